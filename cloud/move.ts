@@ -9,9 +9,9 @@ import { openSqlite } from './engines/sqlite.ts'
 import { SettingError, type Settings } from './settings.ts'
 
 /** Number of rows that are read at once. A single row with a change can have a megabyte. */
-const ROWS = 50
+const ROWS_AT_ONCE = 50
 /** Tables that aren't copied: the list of running processes, and unfinished uploads, which clients start again. */
-const LEFT = ['nodes', 'uploads']
+const SKIPPED_TABLES = ['nodes', 'uploads']
 
 /**
  * Copies all data from the data folder to the database and the bucket that the settings name. The folder stays
@@ -40,7 +40,7 @@ export async function moveToServers({ data, database, objects, say }: Settings):
         throw new SettingError('The database isn’t empty: somebody’s files are there. Nothing was changed.')
       // Copy the objects first. If this is interrupted, the database still has no users, and the move can be started
       // again.
-      const count = await moveObjects(
+      const count = await copyObjects(
         from,
         folderObjects(join(data, 'objects')),
         await bucketObjects(objects),
@@ -49,11 +49,11 @@ export async function moveToServers({ data, database, objects, say }: Settings):
       const tables = await from.all<{ name: string }>(
         "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%' ORDER BY name",
       )
-      const names = tables.map(({ name }) => name).filter((name) => !LEFT.includes(name))
+      const names = tables.map(({ name }) => name).filter((name) => !SKIPPED_TABLES.includes(name))
       await to.tx(async (t) => {
         for (const name of names) {
           await t.all(`DELETE FROM ${name}`)
-          await moveTable(from, t, name)
+          await copyTable(from, t, name)
         }
       })
       say(
@@ -67,10 +67,10 @@ export async function moveToServers({ data, database, objects, say }: Settings):
   }
 }
 
-async function moveTable(from: Db, to: Db, name: string) {
+async function copyTable(from: Db, to: Db, name: string) {
   for (let after = 0; ; ) {
     const rows = await from.all<Record<string, Value> & { place: number }>(
-      `SELECT rowid AS place, * FROM ${name} WHERE rowid > $1 ORDER BY rowid LIMIT ${ROWS}`,
+      `SELECT rowid AS place, * FROM ${name} WHERE rowid > $1 ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`,
       [after],
     )
     for (const { place, ...row } of rows) {
@@ -81,11 +81,11 @@ async function moveTable(from: Db, to: Db, name: string) {
       )
       after = place
     }
-    if (rows.length < ROWS) return
+    if (rows.length < ROWS_AT_ONCE) return
   }
 }
 
-async function moveObjects(from: Db, folder: Objects, bucket: Objects): Promise<number> {
+async function copyObjects(from: Db, folder: Objects, bucket: Objects): Promise<number> {
   let count = 0
   for (let after = ''; ; ) {
     const rows = await from.all<{ id: string; size: number }>(

@@ -26,8 +26,8 @@ export class Refusal extends Error {
  * Marks an exceeded limit that isn't the caller's own. Only the owner of a file can make space for it, so the
  * application has to say that.
  */
-export function forCaller(error: unknown, caller: string | undefined): unknown {
-  if (!(error instanceof Refusal) || !error.account || error.account === caller) return error
+export function forCaller(error: unknown, callerId: string | undefined): unknown {
+  if (!(error instanceof Refusal) || !error.account || error.account === callerId) return error
   return new Refusal(error.code, error.message, { ...error.detail, ofOwner: true })
 }
 
@@ -37,7 +37,7 @@ export const notFound = (detail?: Partial<RefusalBody>) =>
 export const forbidden = () => new Refusal('forbidden', "You don't have access")
 
 /** The response codes for errors that the shared rules of organisations throw. */
-const OF_RULES: Partial<Record<StoreErrorCode, RefusalCode>> = {
+const RULE_ERROR_CODES: Partial<Record<StoreErrorCode, RefusalCode>> = {
   invalid: 'invalid',
   conflict: 'already',
   forbidden: 'forbidden',
@@ -45,12 +45,12 @@ const OF_RULES: Partial<Record<StoreErrorCode, RefusalCode>> = {
 }
 
 /** Whether the server of the object store can't be reached, doesn't respond or reports an internal error. */
-const isStoreAway = ({ name, code, $metadata }: Error & Away) =>
+const isStoreUnavailable = ({ name, code, $metadata }: Error & StoreErrorDetails) =>
   name === 'TimeoutError' ||
   /^E(CONNREFUSED|HOST|NET|NOTFOUND)/.test(code ?? '') ||
   ($metadata?.httpStatusCode ?? 0) >= 500
 
-interface Away {
+interface StoreErrorDetails {
   code?: string
   $metadata?: { httpStatusCode?: number }
 }
@@ -58,7 +58,7 @@ interface Away {
 /** Converts an error to the client's response. Returns null for an internal error of the service. */
 export function refusalFrom(error: Error & { code?: string; statusCode?: number }): Refusal | null {
   if (error instanceof Refusal) return error
-  const ofRules = isStoreError(error) && OF_RULES[error.code]
+  const ofRules = isStoreError(error) && RULE_ERROR_CODES[error.code]
   if (ofRules) {
     const { code = '', ...detail } = (error.detail ?? {}) as { code?: string }
     return new Refusal(code in REFUSALS ? (code as RefusalCode) : ofRules, error.message, detail)
@@ -66,7 +66,7 @@ export function refusalFrom(error: Error & { code?: string; statusCode?: number 
   const full = (error instanceof DbError && error.kind === 'full') || error.code === 'ENOSPC'
   if (full)
     return new Refusal('capacity_reached', 'The server has no room left. Your changes stay on your computer.')
-  const away = error instanceof DbError ? ['met', 'away'].includes(error.kind) : isStoreAway(error)
+  const away = error instanceof DbError ? ['met', 'away'].includes(error.kind) : isStoreUnavailable(error)
   if (away) return new Refusal('busy', 'The server is busy. Try again in a moment.')
   // The call stack overflows only with very deeply nested data from a client.
   if (error instanceof RangeError && /call stack/.test(error.message))

@@ -17,20 +17,23 @@ export const random = (length: number): string => randomText(length, (bytes) => 
 /** Returns the hash with which a token or code is stored. These secrets are long and random, so a fast hash is safe. */
 export const fingerprint = (secret: string): string => createHash('sha256').update(secret).digest('hex')
 
-const COST = { memoryCost: 19 * 1024, timeCost: 2, parallelism: 1 }
+const HASH_OPTIONS = { memoryCost: 19 * 1024, timeCost: 2, parallelism: 1 }
 
 /** Hashes a password. This is slow on purpose, because users may choose passwords that can be guessed. */
-export const hashPassword = (password: string): Promise<string> => hash(password, COST)
+export const hashPassword = (password: string): Promise<string> => hash(password, HASH_OPTIONS)
 
-let nobodys: Promise<string> | undefined
+let dummyHash: Promise<string> | undefined
 /**
  * Checks a password. This takes equally long if no hash is stored, so that the response time doesn't reveal whether an
  * account exists.
  */
-export async function passwordFits(password: string, stored: string | null | undefined): Promise<boolean> {
-  nobodys ??= hashPassword(random(20))
-  const fits = await verify(stored ?? (await nobodys), password)
-  return fits && Boolean(stored)
+export async function passwordFits(
+  password: string,
+  storedHash: string | null | undefined,
+): Promise<boolean> {
+  dummyHash ??= hashPassword(random(20))
+  const fits = await verify(storedHash ?? (await dummyHash), password)
+  return fits && Boolean(storedHash)
 }
 
 /** Signs and encrypts data with the service's master key. */
@@ -52,8 +55,8 @@ export interface Vault {
   open(sealed: string): string
 }
 
-export async function openVault(folder: string, hex: string | null): Promise<Vault> {
-  const key = Buffer.from(hex ?? (await keptKey(join(folder, 'key'))), 'hex')
+export async function openVault(folder: string, masterKey: string | null): Promise<Vault> {
+  const key = Buffer.from(masterKey ?? (await readOrCreateKey(join(folder, 'key'))), 'hex')
   // The key's name is stored with everything that it encrypts, so that the key can be replaced one day.
   const name = fingerprint(`name of ${key.toString('hex')}`).slice(0, 8)
   const mac = (purpose: string, body: string) =>
@@ -89,7 +92,7 @@ export async function openVault(folder: string, hex: string | null): Promise<Vau
   }
 }
 
-async function keptKey(path: string): Promise<string> {
+async function readOrCreateKey(path: string): Promise<string> {
   try {
     const key = (await readFile(path, 'utf8')).trim()
     // An empty key would work too, but then everybody could forge signatures.

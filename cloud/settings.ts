@@ -60,7 +60,7 @@ export class SettingError extends Error {}
 /** Whether a text is a valid master key: 32 bytes in hexadecimal form. */
 export const isKey = (text: string): boolean => /^[0-9a-f]{64}$/i.test(text)
 
-const list = (text: string | undefined) => (text ?? '').split(',').flatMap((part) => part.trim() || [])
+const splitList = (text: string | undefined) => (text ?? '').split(',').flatMap((part) => part.trim() || [])
 
 export const isLoopback = (host: string): boolean =>
   host === 'localhost' || host === '::1' || (isIP(host) === 4 && host.startsWith('127.'))
@@ -76,21 +76,21 @@ export const isOwnAddress = (address: string): boolean =>
 export const isPrivate = ({ host, origin, proxies }: Settings): boolean =>
   isLoopback(host) && proxies.length === 0 && (!origin || isOwnAddress(origin))
 
-function originOf(text: string, name: string): string {
+function parseOrigin(text: string, name: string): string {
   if (URL.canParse(text) && /^https?:$/.test(new URL(text).protocol)) return new URL(text).origin
   throw new SettingError(
     `MIRELO_CLOUD_${name} needs an address such as https://files.example.com, not “${text}”.`,
   )
 }
 
-function isProvider(text: string): boolean {
+function isProviderUrl(text: string): boolean {
   if (!URL.canParse(text)) return false
   const { protocol, hostname, username, password } = new URL(text)
   const safe = protocol === 'https:' || (protocol === 'http:' && isLoopback(hostname))
   return safe && username !== '' && password !== ''
 }
 
-function iceServer(text: string): IceServer {
+function parseIceServer(text: string): IceServer {
   const [, scheme, secret = null, place] = /^(stuns?|turns?):(?:([^@]+)@)?([^@\s/]+)$/.exec(text) ?? []
   // A TURN server without a secret could be used by everybody.
   if (place && scheme.startsWith('turn') === (secret !== null))
@@ -107,7 +107,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
   if (!Number.isInteger(port) || port < 0 || port > 65535)
     throw new SettingError('MIRELO_CLOUD_PORT needs a number from 0 to 65535.')
   const host = of('HOST') ?? '127.0.0.1'
-  const [origin = null, ...returns] = list(of('ORIGIN')).map((text) => originOf(text, 'ORIGIN'))
+  const [origin = null, ...returns] = splitList(of('ORIGIN')).map((text) => parseOrigin(text, 'ORIGIN'))
   const key = of('KEY') ?? null
   if (key && !isKey(key)) throw new SettingError('MIRELO_CLOUD_KEY needs 64 hexadecimal digits.')
   const smtp = of('SMTP') ?? null
@@ -116,7 +116,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
       'MIRELO_CLOUD_SMTP needs an address such as smtp://name:password@mail.example.com.',
     )
   const oidc = of('OIDC') ?? null
-  if (oidc && !isProvider(oidc))
+  if (oidc && !isProviderUrl(oidc))
     throw new SettingError('MIRELO_CLOUD_OIDC needs an address such as https://client:secret@example.com.')
   const database = of('DATABASE') ?? null
   if (database && !/^postgres(ql)?:\/\/[^/]/.test(database))
@@ -143,7 +143,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     peer && Object.entries({ DATABASE: database, OBJECTS: objects, KEY: key }).find(([, value]) => !value)
   if (lacking)
     throw new SettingError(`With MIRELO_CLOUD_PEER all processes share MIRELO_CLOUD_${lacking[0]}.`)
-  const proxies = list(of('PROXIES'))
+  const proxies = splitList(of('PROXIES'))
   const odd = proxies.find((text) => !isIP(text.replace(/\/\d{1,2}$/, '')))
   if (odd) throw new SettingError(`MIRELO_CLOUD_PROXIES needs addresses such as 10.0.0.7, not “${odd}”.`)
   const web = of('WEB') ?? null
@@ -151,7 +151,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     throw new SettingError(
       `MIRELO_CLOUD_WEB needs the folder of a web build, and ${web} holds no index.html.`,
     )
-  const dns = list(of('DNS'))
+  const dns = splitList(of('DNS'))
   const unknown = dns.find((text) => !isIP(text.replace(/^\[(.+)\](:\d+)?$|^([\d.]+):\d+$/, '$1$3')))
   if (unknown) throw new SettingError(`MIRELO_CLOUD_DNS needs addresses such as 10.0.0.2, not “${unknown}”.`)
   const dev = of('DEV') === '1'
@@ -172,7 +172,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     smtp,
     oidc,
     web,
-    ice: list(of('ICE')).map(iceServer),
+    ice: splitList(of('ICE')).map(parseIceServer),
     dns,
     local: of('LOCAL') === '1',
     dev,

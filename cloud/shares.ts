@@ -3,24 +3,24 @@
  * that a new account always gets a part.
  */
 export class Shares {
-  readonly #taken = new Map<string, number>()
-  #all = 0
+  readonly #usedByAccount = new Map<string, number>()
+  #totalUsed = 0
 
   constructor(readonly most: number) {}
 
   /** Reserves an amount for an account. Returns a function that releases it, or null if too little is left. */
-  take(who: string, size: number): (() => void) | null {
-    if (this.#of(who) + size > this.most - this.#all - size) return null
-    this.#add(who, size)
-    return () => this.#add(who, -size)
+  take(accountId: string, amount: number): (() => void) | null {
+    if (this.#usedBy(accountId) + amount > this.most - this.#totalUsed - amount) return null
+    this.#changeUse(accountId, amount)
+    return () => this.#changeUse(accountId, -amount)
   }
 
-  #of = (who: string) => this.#taken.get(who) ?? 0
+  #usedBy = (who: string) => this.#usedByAccount.get(who) ?? 0
 
-  #add(who: string, size: number) {
-    this.#all += size
-    const own = this.#of(who) + size
-    if (own > 0) this.#taken.set(who, own)
-    else this.#taken.delete(who)
+  #changeUse(who: string, size: number) {
+    this.#totalUsed += size
+    const own = this.#usedBy(who) + size
+    if (own > 0) this.#usedByAccount.set(who, own)
+    else this.#usedByAccount.delete(who)
   }
 }

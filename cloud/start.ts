@@ -37,7 +37,7 @@ export interface Running extends Service {
 }
 
 /** How long clients may take to close their connections when the service stops, in ms. */
-const FAREWELL = 500
+const CLOSE_TIMEOUT_MS = 500
 
 export async function startService(settings: Settings): Promise<Running> {
   await mkdir(settings.data, { recursive: true, mode: 0o700 })
@@ -47,7 +47,7 @@ export async function startService(settings: Settings): Promise<Running> {
   let bus: (Bus & { stop?(): Promise<void> }) | undefined
   try {
     const vault = await openVault(settings.data, settings.key)
-    await checkStored(settings, db, vault)
+    await checkStoredData(settings, db, vault)
     nodes = settings.database ? await joinNodes(db, settings.peer, vault.keyName, settings.say) : oneNode()
     const { clock } = nodes
     bus = settings.database ? await postgresBus(settings.database) : memoryBus()
@@ -67,7 +67,7 @@ export async function startService(settings: Settings): Promise<Running> {
       faults,
       settings,
       db,
-      objects: placedObjects(await openObjects(settings), await openEurope(settings), keys.named),
+      objects: placedObjects(await openObjectStore(settings), await openEuropeanStore(settings), keys.named),
       bus,
       nodes,
       passing: noPassing,
@@ -91,7 +91,7 @@ export async function startService(settings: Settings): Promise<Running> {
     app = makeApp(service)
     const rooms = openRooms(service, app.server)
     const inbox = openInbox(service, app.server)
-    const sockets = socketsOf(app.server)
+    const sockets = trackWebSockets(app.server)
     const address = await app.listen({ host: settings.host, port: settings.port })
     service.origin = settings.origin ?? address
     const jobs = [startSweeping(service), startLetters(service), startWebhooks(service)]
@@ -101,7 +101,7 @@ export async function startService(settings: Settings): Promise<Running> {
       await rooms.stop()
       const ending = setInterval(() => {
         for (const socket of sockets) socket.destroy()
-      }, FAREWELL)
+      }, CLOSE_TIMEOUT_MS)
       await app?.close()
       clearInterval(ending)
       await bus?.stop?.()
@@ -121,7 +121,7 @@ export async function startService(settings: Settings): Promise<Running> {
  * Keeps track of all connections that became WebSockets. When the HTTP server closes, it waits for them but doesn't end
  * them. Some belong to clients that connect again during shutdown, others only pass data on to another process.
  */
-function socketsOf(server: Server): ReadonlySet<Duplex> {
+function trackWebSockets(server: Server): ReadonlySet<Duplex> {
   const open = new Set<Duplex>()
   server.on('upgrade', (_request, socket) => {
     open.add(socket)
@@ -149,7 +149,7 @@ async function openDatabase({ database, data }: Settings): Promise<Db> {
  * Checks that the settings match the stored data. With another master key or a missing store, users couldn't open their
  * files, and new data might become unreadable.
  */
-async function checkStored({ data, key, objectsEu }: Settings, db: Db, vault: Vault) {
+async function checkStoredData({ data, key, objectsEu }: Settings, db: Db, vault: Vault) {
   if (!(await isMasterKey(db, vault)))
     throw new SettingError(
       `Organizations’ files are encrypted, and this master key doesn’t open them. ${
@@ -162,7 +162,7 @@ async function checkStored({ data, key, objectsEu }: Settings, db: Db, vault: Va
     )
 }
 
-async function openEurope({ objectsEu }: Settings): Promise<Objects | null> {
+async function openEuropeanStore({ objectsEu }: Settings): Promise<Objects | null> {
   if (typeof objectsEu === 'string') return folderObjects(objectsEu)
   return objectsEu && openBucket(objectsEu)
 }
@@ -172,7 +172,7 @@ const openBucket = (bucket: Bucket) =>
     throw new SettingError(`The bucket “${bucket.bucket}” can’t be used: ${error.name}`)
   })
 
-async function openObjects({ objects, database, data }: Settings): Promise<Objects> {
+async function openObjectStore({ objects, database, data }: Settings): Promise<Objects> {
   if (objects) return openBucket(objects)
   const folder = join(data, 'objects')
   // Another process may be writing to a folder that several processes share, so its unfinished files are kept.

@@ -14,7 +14,7 @@ beforeAll(async () => {
 afterAll(() => app.stop())
 
 /** Runs a function in the editor's page with its engine, and returns the result. */
-const ask = <T>(run: (engine: Engine) => T): Promise<T> =>
+const runInEngine = <T>(run: (engine: Engine) => T): Promise<T> =>
   editor.page.evaluate(`(${run})(window.__quorixEditor.engine)`) as Promise<T>
 
 const press = (keys: string) => app.window.keyboard.press(keys)
@@ -22,20 +22,20 @@ const type = (text: string) => app.window.keyboard.type(text)
 const button = (name: string | RegExp) => editor.page.getByRole('button', { name })
 const option = (name: string | RegExp) => editor.page.getByRole('option', { name })
 
-const closed = () => editor.page.getByRole('dialog').waitFor({ state: 'detached' })
+const waitForDialogToClose = () => editor.page.getByRole('dialog').waitFor({ state: 'detached' })
 
 const selected = () =>
-  ask((engine) => engine.readNodes(engine.getSelection().refs).map(({ type, name }) => [type, name]))
-const step = () => ask((engine) => engine.undoState().undoLabel)
+  runInEngine((engine) => engine.readNodes(engine.getSelection().refs).map(({ type, name }) => [type, name]))
+const step = () => runInEngine((engine) => engine.undoState().undoLabel)
 
-async function inWindow(x: number, y: number): Promise<[number, number]> {
+async function windowPointOf(x: number, y: number): Promise<[number, number]> {
   const box = await (await editor.page.frameElement()).boundingBox()
   return [x + box!.x, y + box!.y]
 }
 
 /** Returns the colour channels of a part of the canvas, as it appears on the screen. */
-async function seen(x: number, y: number, width: number, height: number): Promise<number[]> {
-  const [left, top] = await inWindow(x, y)
+async function canvasChannels(x: number, y: number, width: number, height: number): Promise<number[]> {
+  const [left, top] = await windowPointOf(x, y)
   const clip = { x: left, y: top, width, height }
   const png = [...(await app.window.screenshot({ clip }))]
   return editor.page.evaluate(async (bytes) => {
@@ -50,7 +50,7 @@ async function seen(x: number, y: number, width: number, height: number): Promis
  * Compares two images. `most` is the greatest difference of a colour channel, `many` how many of a thousand channel
  * values differ by more than 3.
  */
-function difference(a: number[], b: number[]) {
+function compareChannels(a: number[], b: number[]) {
   let [most, many] = [0, 0]
   for (let i = 0; i < a.length; i++) {
     const by = Math.abs(a[i]! - b[i]!)
@@ -61,7 +61,7 @@ function difference(a: number[], b: number[]) {
 }
 
 test('the Actions menu finds commands by name and synonym in both languages, and inserts components', async () => {
-  await ask((engine) => engine.setCamera({ x: 0, y: 0, zoom: 1 }))
+  await runInEngine((engine) => engine.setCamera({ x: 0, y: 0, zoom: 1 }))
   await editor.click(900, 300)
   for (const x of [320, 450]) {
     await press('r')
@@ -87,7 +87,7 @@ test('the Actions menu finds commands by name and synonym in both languages, and
   await press('Control+k')
   expect(await editor.page.getByRole('option').first().textContent()).toMatch(/^Create component/)
   await press('Control+k')
-  await closed()
+  await waitForDialogToClose()
 
   // a command that turns something on and off has a check mark while it is on
   await press('Control+k')
@@ -98,14 +98,14 @@ test('the Actions menu finds commands by name and synonym in both languages, and
       .count(),
   ).toBe(0)
   await press('Enter')
-  await closed()
+  await waitForDialogToClose()
   await press('Control+k')
   await type('rulers')
   await option(/^Rulers/)
     .locator('svg')
     .waitFor()
   await press('Control+k')
-  await closed()
+  await waitForDialogToClose()
 
   await press('Control+k')
   await editor.page.getByRole('tab', { name: 'Components' }).click()
@@ -116,7 +116,7 @@ test('the Actions menu finds commands by name and synonym in both languages, and
   await press('Control+k')
   await type('türkçe')
   await press('Enter')
-  await closed()
+  await waitForDialogToClose()
   await press('Control+k')
   await type('gorunumu kopyala')
   expect(await editor.page.getByRole('option').count()).toBe(0)
@@ -126,7 +126,7 @@ test('the Actions menu finds commands by name and synonym in both languages, and
   await press('Escape')
   await type('english')
   await press('Enter')
-  await closed()
+  await waitForDialogToClose()
 })
 
 test('a pencil or brush stroke looks the same while it is drawn and afterwards, also with a brush made from a shape', async () => {
@@ -139,13 +139,13 @@ test('a pencil or brush stroke looks the same while it is drawn and afterwards, 
     await editor.moveTo(340, y)
     await app.window.mouse.down()
     for (let i = 1; i <= 30; i++) await editor.moveTo(340 + i * 15, y + Math.sin(i / 4) * 30)
-    const live = await seen(320, y - 60, 500, 120)
+    const live = await canvasChannels(320, y - 60, 500, 120)
     await app.window.mouse.up()
     return live
   }
   await drag(300)
   const stroke = () =>
-    ask((engine) => {
+    runInEngine((engine) => {
       const node = engine.readNode(engine.getSelection().refs[0]!)!
       return { weight: node.strokeWeight, waves: !!node.dynamicStrokeSettings, brush: node.strokeBrush }
     })
@@ -153,22 +153,22 @@ test('a pencil or brush stroke looks the same while it is drawn and afterwards, 
 
   // a brush created from a star is selected at once, so the next stroke uses it
   await press('Escape')
-  await ask((engine) => engine.setTool('STAR'))
+  await runInEngine((engine) => engine.setTool('STAR'))
   await editor.drag([900, 120], [940, 160])
-  await app.window.mouse.click(...(await inWindow(920, 140)), { button: 'right' })
+  await app.window.mouse.click(...(await windowPointOf(920, 140)), { button: 'right' })
   await editor.page.getByRole('menuitem', { name: 'Create brush' }).click()
   await editor.page.getByRole('menuitem', { name: 'Scatter brush' }).click()
   await press('b')
   await button('Brush').last().waitFor()
   const live = await drag(450)
   const { brush } = await stroke()
-  expect(await ask((engine) => engine.listBrushes())).toContainEqual(
+  expect(await runInEngine((engine) => engine.listBrushes())).toContainEqual(
     expect.objectContaining({ guid: brush, type: 'SCATTER' }),
   )
   expect(await step()).toBe('Brush')
   await press('Escape')
-  await ask((engine) => engine.setSelection([]))
-  expect(difference(live, await seen(320, 390, 500, 120)).many).toBeLessThan(5)
+  await runInEngine((engine) => engine.setSelection([]))
+  expect(compareChannels(live, await canvasChannels(320, 390, 500, 120)).many).toBeLessThan(5)
 
   // leaving Draw mode also leaves the Brush tool
   await press('b')
@@ -201,10 +201,10 @@ test('a document converted to Display P3 and back looks the same, and each conve
       ],
     },
   ])
-  await ask((engine) => engine.setSelection([]))
+  await runInEngine((engine) => engine.setSelection([]))
   const colors = async () => {
     await editor.moveTo(700, 600)
-    return seen(610, 210, 650, 120)
+    return canvasChannels(610, 210, 650, 120)
   }
   const before = await colors()
   const document = await editor.document()
@@ -218,16 +218,16 @@ test('a document converted to Display P3 and back looks the same, and each conve
   expect(await step()).toBe('Convert color profile')
   const wide = await editor.document()
   expect(JSON.stringify(wide)).not.toBe(JSON.stringify(document))
-  expect(difference(before, await colors()).most).toBeLessThan(8)
+  expect(compareChannels(before, await colors()).most).toBeLessThan(8)
   await changeTo('sRGB')
-  expect(difference(before, await colors()).most).toBeLessThan(3)
+  expect(compareChannels(before, await colors()).most).toBeLessThan(3)
   await press('Control+z')
   await press('Control+z')
   expect(await editor.document()).toEqual(document)
 })
 
 test('a photo in an older file gets a placeholder for loading, without an undo step', async () => {
-  const undo = await ask((engine) => engine.undoState())
+  const undo = await runInEngine((engine) => engine.undoState())
   const images = await editor.page.evaluate(async () => {
     const canvas = new OffscreenCanvas(1200, 900)
     const context = canvas.getContext('2d')!
@@ -238,7 +238,9 @@ test('a photo in an older file gets a placeholder for loading, without an undo s
     return images.map((image) => ({ ...image, thumbHash: null, thumbnail: null }))
   })
   const paints = () =>
-    ask((engine) => engine.readNode(engine.getSelection().refs[0]!, { fields: ['fillPaints'] })!.fillPaints!)
+    runInEngine(
+      (engine) => engine.readNode(engine.getSelection().refs[0]!, { fields: ['fillPaints'] })!.fillPaints!,
+    )
   await editor.page.evaluate(
     (message) => {
       const { engine } = window.__quorixEditor!
@@ -248,10 +250,10 @@ test('a photo in an older file gets a placeholder for loading, without an undo s
     imageRectangles(images, { x: 0, y: 0 }),
   )
   expect((await paints())[0]).not.toHaveProperty('thumbHash')
-  const pasted = await ask((engine) => engine.undoState())
+  const pasted = await runInEngine((engine) => engine.undoState())
   expect(pasted).not.toEqual(undo)
   await until('the small copy', async () => (await paints())[0]?.imageThumbnail?.hash)
   expect((await paints())[0]?.thumbHash?.length).toBeGreaterThan(10)
-  expect(await ask((engine) => engine.undoState())).toEqual(pasted)
+  expect(await runInEngine((engine) => engine.undoState())).toEqual(pasted)
   await editor.saved()
 })

@@ -8,16 +8,16 @@ const web = webBuild()
 const rows = (page: Page, list: string) => page.getByRole('grid', { name: list }).locator('[data-row]')
 const row = (page: Page, text: string) => page.locator('[data-row]', { hasText: text }).first()
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last().click()
-const area = (page: Page, name: string) => page.getByRole('tab', { name }).click()
+const openArea = (page: Page, name: string) => page.getByRole('tab', { name }).click()
 /** Waits for a toast, the short message at the bottom of the window. */
-const told = (page: Page, message: string) =>
+const waitForToast = (page: Page, message: string) =>
   page.locator('[data-ds="Toast"]', { hasText: message }).waitFor()
-async function choose(page: Page, person: string, entry: string) {
+async function chooseInRowMenu(page: Page, person: string, entry: string) {
   await row(page, person).hover()
   await row(page, person).locator('.admin-row-menu').click()
   await page.getByRole('menuitem', { name: entry }).click()
 }
-const find = async (page: Page, text: string) => {
+const searchPeople = async (page: Page, text: string) => {
   await page.getByPlaceholder('Search people').fill(text)
   await expect.poll(() => rows(page, 'People').count()).toBeLessThan(12)
 }
@@ -29,40 +29,40 @@ test('an admin manages seats, people and drafts, and every list is updated', asy
 
   // an admin approves a seat request directly in the list of requests
   await row(page, 'Lin Chen').getByRole('button', { name: 'Approve' }).click()
-  await told(page, 'Approved Full seat for Lin Chen')
+  await waitForToast(page, 'Approved Full seat for Lin Chen')
   await expect.poll(() => page.getByRole('tab', { name: 'Seat requests' }).innerText()).toMatch(/5$/)
 
   // Invite three people. If one email address is invalid, the dialog stays open with everything that was typed
-  await area(page, 'People')
+  await openArea(page, 'People')
   await press(page, 'Add people')
   const emails = page.getByRole('textbox', { name: 'Emails' })
   await emails.fill('ada@studio.test, bo@studio.test; cy')
   await press(page, 'Add people')
-  await told(page, '"cy" isn\'t an email address')
+  await waitForToast(page, '"cy" isn\'t an email address')
   expect(await emails.inputValue()).toContain('bo@studio.test')
   await emails.fill('Ada Lovelace <ada@studio.test>, "Berg, Bo" <bo@studio.test>;\n cy@studio.test')
   await press(page, 'Add people')
-  await told(page, 'Invited 3 people')
-  await find(page, 'cy@studio.test')
+  await waitForToast(page, 'Invited 3 people')
+  await searchPeople(page, 'cy@studio.test')
   expect(await row(page, 'cy@studio.test').innerText()).toContain('Invited')
 
   // one of two admins can become a member, but the last admin can't
-  await find(page, 'ayse.yildiz')
-  await choose(page, 'Ayşe Yıldız', 'Make member')
-  await told(page, 'Ayşe Yıldız is now a member')
-  await find(page, 'deniz.aydin')
-  await choose(page, 'Deniz Aydın', 'Make member')
-  await told(page, 'An organization needs at least one admin')
+  await searchPeople(page, 'ayse.yildiz')
+  await chooseInRowMenu(page, 'Ayşe Yıldız', 'Make member')
+  await waitForToast(page, 'Ayşe Yıldız is now a member')
+  await searchPeople(page, 'deniz.aydin')
+  await chooseInRowMenu(page, 'Deniz Aydın', 'Make member')
+  await waitForToast(page, 'An organization needs at least one admin')
 
   // a removed member's drafts are listed as unassigned, so that an admin can give them to somebody else
-  await find(page, 'maya.lindqvist')
-  await choose(page, 'Maya Lindqvist', 'Remove from organization')
+  await searchPeople(page, 'maya.lindqvist')
+  await chooseInRowMenu(page, 'Maya Lindqvist', 'Remove from organization')
   await press(page, 'Remove')
-  await told(page, 'Removed Maya Lindqvist')
+  await waitForToast(page, 'Removed Maya Lindqvist')
   await expect.poll(() => rows(page, 'People').count()).toBe(0)
 
   // the exported CSV file has one line for each person in the filtered list
-  await find(page, '@partner.test')
+  await searchPeople(page, '@partner.test')
   const saved = page.waitForEvent('download')
   await press(page, 'Export')
   const file = await saved
@@ -70,9 +70,9 @@ test('an admin manages seats, people and drafts, and every list is updated', asy
   const lines = (await readFile(await file.path(), 'utf8')).trim().split('\r\n')
   expect(lines).toHaveLength(1 + (await rows(page, 'People').count()))
 
-  await area(page, 'Unassigned drafts')
+  await openArea(page, 'Unassigned drafts')
   await row(page, 'Maya Lindqvist').waitFor()
-  await area(page, 'Activity')
+  await openArea(page, 'Activity')
   const log = await Promise.all([0, 1, 2].map((at) => rows(page, 'Activity').nth(at).innerText()))
   expect(log.join('\n')).toMatch(/Exported the people[^]*Removed a member[^]*Changed a role/)
   expect(errors).toEqual([])
@@ -95,14 +95,14 @@ test('settings are found, changed and saved with mouse and keyboard', async () =
   await press(page, 'Add identity provider')
   await page.getByRole('textbox', { name: 'Metadata URL' }).fill('https://login.idp.test/metadata')
   await press(page, 'Save')
-  await told(page, 'Identity provider added')
+  await waitForToast(page, 'Identity provider added')
   await press(page, 'Test')
-  await told(page, 'SAML SSO works')
+  await waitForToast(page, 'SAML SSO works')
   await press(page, 'Done')
   await setting('Authentication').click()
   await page.getByRole('radio', { name: /SAML/ }).click()
   await page.keyboard.press('Enter')
-  await told(page, 'Settings saved')
+  await waitForToast(page, 'Settings saved')
 
   // the new token is shown only once, so the dialog closes with Done only, and not with Escape
   await press(page, 'Generate new token')
@@ -123,7 +123,7 @@ test('settings are found, changed and saved with mouse and keyboard', async () =
   expect(await rows(page, 'Activity').first().innerText()).toContain('plan access token')
 
   // the first Escape clears the search field, and the second one closes the dialog
-  await area(page, 'Workspaces')
+  await openArea(page, 'Workspaces')
   await page.locator('[data-row]').first().click()
   await press(page, 'Add people')
   await page.getByRole('dialog').getByRole('searchbox').waitFor()

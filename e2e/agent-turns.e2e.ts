@@ -57,7 +57,7 @@ let design: EditorHands
 let closed: string
 
 /** Calls a tool with the token of an answer that has ended, and returns the response. */
-const lateCall = ({ server: { url, headers } }: Kept) =>
+const callWithExpiredToken = ({ server: { url, headers } }: Kept) =>
   fetch(url, {
     method: 'POST',
     headers,
@@ -110,7 +110,7 @@ test('an agent reads the selection and streams its answer, and the next message 
   const second = await programs.started('And now?')
   expect(second.args.slice(-2)).toEqual(['--resume', resume])
   expect(second.server).toEqual(first.server)
-  expect(await lateCall(first)).toContain('nothing runs between messages')
+  expect(await callWithExpiredToken(first)).toContain('nothing runs between messages')
 })
 
 const STUBBORN: Step[] = [
@@ -123,7 +123,7 @@ const STUBBORN: Step[] = [
  * Starts an agent that ignores interrupts and waits for the user to answer a question. `all` contains the ids of its
  * processes.
  */
-async function stubborn(hands: EditorHands, words: string) {
+async function startStubbornAgent(hands: EditorHands, words: string) {
   programs.play({ turns: { [words]: STUBBORN } })
   const { turnId } = await ask(hands, words, { chatId: 'stubborn' })
   const { pid } = await programs.started(words)
@@ -134,15 +134,16 @@ async function stubborn(hands: EditorHands, words: string) {
   return { turnId, pid, all }
 }
 /** Waits until the agent's processes have been killed. Without that they would run for minutes. */
-const ended = ({ all }: { all: number[] }) => until('the end of its programs', () => !all.some(isAlive))
+const waitForProcessesToEnd = ({ all }: { all: number[] }) =>
+  until('the end of its programs', () => !all.some(isAlive))
 
 test('Stop, a reload, closing the tab and quitting each end an agent that ignores interrupts', async () => {
   needs('ps')
-  const first = await stubborn(design, 'Stop me')
+  const first = await startStubbornAgent(design, 'Stop me')
   await stop(design, first.turnId)
   // the token is invalid at once, although the process lives on for a while
-  expect(await lateCall(programs.startOf('Stop me')!)).toContain('nothing runs between messages')
-  await ended(first)
+  expect(await callWithExpiredToken(programs.startOf('Stop me')!)).toContain('nothing runs between messages')
+  await waitForProcessesToEnd(first)
   expect((await answered(design, first.turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
   expect(programs.kept().findLast(({ call }) => call === 'file_action')?.text).toContain("didn't allow")
 
@@ -160,19 +161,19 @@ test('Stop, a reload, closing the tab and quitting each end an agent that ignore
       const { ai } = window.quorix as unknown as { ai: { setSettings(given: object): Promise<unknown> } }
       return ai.setSettings({ patch: { enabled: on } })
     }, enabled)
-  const forbidden = await stubborn(design, 'Forbid me')
+  const forbidden = await startStubbornAgent(design, 'Forbid me')
   await switchAi(false)
   expect(errorOf(await answered(design, forbidden.turnId))).toBe('AI is turned off in Settings › AI.')
-  await ended(forbidden)
+  await waitForProcessesToEnd(forbidden)
   await switchAi(true)
 
-  const second = await stubborn(design, 'Reload me')
+  const second = await startStubbornAgent(design, 'Reload me')
   const other = await chatPage('Closed')
   closed = other.fileKey
-  const third = await stubborn(other, 'Close me')
+  const third = await startStubbornAgent(other, 'Close me')
   await design.page.evaluate(() => setTimeout(() => location.reload(), 50))
   await app.window.keyboard.press('Control+w')
-  await Promise.all([ended(second), ended(third)])
+  await Promise.all([waitForProcessesToEnd(second), waitForProcessesToEnd(third)])
   expect(programs.startOf('Never')).toBeUndefined()
 })
 
@@ -452,9 +453,9 @@ test('each agent of a team has its own role, and each task its own folder and to
 })
 
 test('quitting ends all agents, and the team is still there after a restart', async () => {
-  const last = await stubborn(files[0]!, 'Quit now')
+  const last = await startStubbornAgent(files[0]!, 'Quit now')
   await app.end()
-  await ended(last)
+  await waitForProcessesToEnd(last)
 
   app = await app.restart()
   const home = await app.frame('files')

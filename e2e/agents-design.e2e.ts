@@ -22,7 +22,7 @@ const call: OutsideAgent['call'] = (...of) => agent.call(...of)
 const json: OutsideAgent['json'] = (...of) => agent.json(...of)
 
 /** Returns the current page, selection and camera, which an agent's work must not change. */
-const whereabouts = () =>
+const currentView = () =>
   editor.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     return { page: store.page, selection: [...store.selection.refs], camera: engine.getCamera() }
@@ -81,7 +81,7 @@ test('an agent creates a phone screen with one call, without moving the user’s
   await editor.page.waitForFunction(() => document.hasFocus())
   await app.window.keyboard.press('r')
   await editor.drag([500, 300], [600, 400])
-  const before = await whereabouts()
+  const before = await currentView()
   expect(before.selection).toHaveLength(1)
 
   expect(await json('get_selection')).toMatchObject({ file: 'Screens', selection: [{ type: 'RECTANGLE' }] })
@@ -152,7 +152,7 @@ test('an agent creates a phone screen with one call, without moving the user’s
     [phone, shot.content[0]!.data!] as const,
   )
   expect(differing).toBe(0)
-  expect(await whereabouts()).toEqual(before)
+  expect(await currentView()).toEqual(before)
 })
 
 test('an agent’s changes can be undone by the user, and are still there when the file is reopened', async () => {
@@ -229,10 +229,10 @@ const middleOf = (id: string) =>
  * Lets the agent resize a layer while the user does something else. Returns whether the change waited until the user
  * had finished.
  */
-async function changesMeanwhile(width: number, during: () => Promise<unknown>, end: () => Promise<unknown>) {
+async function resizeDuring(width: number, start: () => Promise<unknown>, end: () => Promise<unknown>) {
   let answered = false
   const change = json('update_nodes', { updates: [{ nodeId: loose, width }] }).then(() => (answered = true))
-  await during()
+  await start()
   const waited = !answered && (await boxOf(loose))[0] !== width
   await end()
   await change
@@ -263,7 +263,7 @@ test('an agent’s change waits until the user has finished dragging or typing',
     }
     await mouse.move(...at(60))
   }
-  expect(await changesMeanwhile(130, drag, () => mouse.up())).toBe(true)
+  expect(await resizeDuring(130, drag, () => mouse.up())).toBe(true)
   expect((await middleOf(own!)).map((to, i) => Math.round(to - from[i]!))).toEqual([60, 60])
 
   await keyboard.press('Escape')
@@ -273,14 +273,14 @@ test('an agent’s change waits until the user has finished dragging or typing',
   const type = async () => {
     await keyboard.type('write, nobody', { delay: 40 })
   }
-  await changesMeanwhile(140, type, async () => {
+  await resizeDuring(140, type, async () => {
     await keyboard.type(' disturbs')
     await keyboard.press('Escape')
   })
   expect(await names()).toContain('While I write, nobody disturbs')
 
   // the user is editing the text that the agent formats
-  const [text] = (await whereabouts()).selection
+  const [text] = (await currentView()).selection
   await keyboard.press('Enter')
   await keyboard.press('ArrowRight')
   await json('update_nodes', { updates: [{ nodeId: text, fontSize: 40, fills: '#FF0000' }] })
@@ -314,12 +314,12 @@ test('clicking an agent’s avatar follows it from page to page, until the user 
     await face.click()
     await bell.waitFor()
   }
-  const { page: ownPage } = await whereabouts()
+  const { page: ownPage } = await currentView()
   await follow()
   const { page } = await json('set_current_page', { pageId: 'Thumbnail' })
   const far = { type: 'FRAME', name: 'Far', x: 9000, y: 7000, width: 400, height: 300 }
   const { created } = await json('create_nodes', { nodes: [far] })
-  await until('the agent’s page', async () => (await whereabouts()).page === page.id)
+  await until('the agent’s page', async () => (await currentView()).page === page.id)
   const canvas = await editor.page.evaluate(() => {
     const { x, y, width, height } = window.__quorixEditor!.canvas!.getBoundingClientRect()
     return [x + width / 2, y + height / 2]
@@ -348,7 +348,7 @@ test('clicking an agent’s avatar follows it from page to page, until the user 
     await until(`the end of following by ${how}`, async () => !(await isFollowing()))
   }
   await json('update_nodes', { updates: [{ nodeId: created[0].id, width: 500 }] })
-  expect((await whereabouts()).page).toBe(ownPage)
+  expect((await currentView()).page).toBe(ownPage)
 })
 
 test('requests that would block the editor for long are refused with a reason and change nothing', async () => {

@@ -67,7 +67,7 @@ afterAll(async () => {
   rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
-const whereabouts = ({ page }: EditorHands) =>
+const currentView = ({ page }: EditorHands) =>
   page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     return { page: store.page, selection: [...store.selection.refs], camera: engine.getCamera() }
@@ -132,7 +132,7 @@ test('an agent creates colours with a dark mode, a style, variants and a mask wi
     ],
   })
   // the view moves to the first design on an empty page, and never again afterwards
-  const before = await whereabouts(editor)
+  const before = await currentView(editor)
   const [home, card, lens, photo] = created.map(({ id }: { id: string }) => id) as string[]
   screen = home!
   layers = await layersOf(editor, screen)
@@ -188,7 +188,7 @@ test('an agent creates colours with a dark mode, a style, variants and a mask wi
   expect(seen).toEqual({ ground: [0x11, 0x18, 0x27], fontSize: 28, mask: 2 })
   const defs = JSON.stringify(await json('get_variable_defs', { all: true }))
   expect(defs).not.toContain('half')
-  expect(await whereabouts(editor)).toEqual(before)
+  expect(await currentView(editor)).toEqual(before)
   await keepScreen('everywhere-dark')
 })
 

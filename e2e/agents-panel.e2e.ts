@@ -34,7 +34,7 @@ afterAll(async () => {
 })
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-async function shot(name: string) {
+async function saveScreenshot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
@@ -45,7 +45,7 @@ async function shot(name: string) {
 const panel = () => editor.page.locator('.agents-panel')
 const field = () => panel().getByRole('textbox', { name: 'Message' })
 const press = (name: string) => panel().getByRole('button', { name, exact: true }).click()
-const sees = (text: string | RegExp) => panel().getByText(text).last().waitFor()
+const waitForText = (text: string | RegExp) => panel().getByText(text).last().waitFor()
 const layers = () =>
   editor.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
@@ -56,14 +56,15 @@ async function ask(text: string) {
   await field().fill(text)
   await field().press('Enter')
 }
-const over = () => panel().getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' })
+const waitForAnswerToEnd = () =>
+  panel().getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' })
 /** Returns the paths of the attachments of messages that are stored on disk. */
-const attached = () =>
+const attachmentPaths = () =>
   readdirSync(join(app.userData, 'agents/work'), { recursive: true, encoding: 'utf8' }).filter((path) =>
     /attachments\/./.test(path),
   )
 /** Returns the log entry of the latest message that the stand-in agent received. */
-const heard = () => programs.kept().findLast(({ input }) => input !== undefined)!
+const lastRequest = () => programs.kept().findLast(({ input }) => input !== undefined)!
 
 test('while AI is off, the panel says so, starts no agent and links to the setting', async () => {
   programs.install('claude')
@@ -72,9 +73,9 @@ test('while AI is off, the panel says so, starts no agent and links to the setti
     return ai.setSettings({ patch: { enabled: false } })
   })
   await editor.page.getByRole('button', { name: 'Agents', exact: true }).click()
-  await sees('AI features are turned off')
+  await waitForText('AI features are turned off')
   expect(await field().count()).toBe(0)
-  await shot('ai-off')
+  await saveScreenshot('ai-off')
   await press('Settings › AI')
   const dialog = editor.page.locator('[data-settings-modal]')
   await dialog.getByRole('switch').first().waitFor()
@@ -86,17 +87,17 @@ test('while AI is off, the panel says so, starts no agent and links to the setti
 })
 
 test('a user without agents starts a model server, and the message that they typed is still there', async () => {
-  await sees('Set up an agent to send messages.')
+  await waitForText('Set up an agent to send messages.')
   await ask('Merhaba İstanbul')
   await press('Set up an agent')
-  await sees('Ollama')
+  await waitForText('Ollama')
   await server.start(OLLAMA)
   await panel().locator('.agent-row', { hasText: 'Ollama' }).locator('.agent-on').waitFor()
   await press('Back')
   await press('Back')
   await field().press('Enter')
-  await sees('Hello')
-  await over()
+  await waitForText('Hello')
+  await waitForAnswerToEnd()
   const { messages } = server.requests.findLast(({ body }) => body)!.body
   expect(JSON.stringify(messages.at(-1))).toContain('Merhaba İstanbul')
 })
@@ -151,25 +152,25 @@ test('an answer’s changes can be undone separately while the user continues to
     .getByText(/^(\d+m )?\d+s$/)
     .waitFor()
   last.open()
-  await over()
-  await sees('Changed 3 layers')
+  await waitForAnswerToEnd()
+  await waitForText('Changed 3 layers')
   expect(await layers()).toEqual(['Rectangle 1', 'One', 'Two', 'Three'])
   // the timestamp that is stored with a status change belongs to the answer, so it doesn't count as a later edit
   expect(await panel().getByText('Partly edited since').count()).toBe(0)
   await press('Undo')
-  await sees('Undone')
+  await waitForText('Undone')
   expect(await layers()).toEqual(['Rectangle 1'])
   await press('Apply')
-  await sees('Changed 3 layers')
+  await waitForText('Changed 3 layers')
   // if the canvas had the keyboard focus before the click on Undo, it gets the focus back
   await editor.click(930 + 38, 630)
   await press('Undo')
-  await sees('Undone')
+  await waitForText('Undone')
   await app.window.keyboard.press('o')
   expect(await editor.page.evaluate(() => window.__quorixEditor!.store.tool)).toBe('ELLIPSE')
   await app.window.keyboard.press('v')
   await press('Apply')
-  await sees('Changed 3 layers')
+  await waitForText('Changed 3 layers')
   await editor.click(930 + 38, 630)
   await app.window.keyboard.press('Control+z')
   expect(await layers()).toEqual(['Rectangle 1', 'One', 'Two', 'Three'])
@@ -180,7 +181,7 @@ test('an answer’s changes can be undone separately while the user continues to
     engine.setSelection([ids[2]!])
   })
   await app.window.keyboard.press('ArrowRight')
-  await sees('Partly edited since')
+  await waitForText('Partly edited since')
   await press('Undo')
   await until('the other cards’ end', async () => (await layers()).join() === 'Rectangle 1,Two')
 })
@@ -266,18 +267,18 @@ test('undoing an answer keeps the user’s own layers in place and restores thei
   })
   await press('New chat')
   await ask('Put them in a column')
-  await sees('Your turn.')
+  await waitForText('Your turn.')
   await select(title)
   await app.window.keyboard.press('Enter')
   await app.window.keyboard.press('Control+a')
   await app.window.keyboard.type('Join us')
   await app.window.keyboard.press('Escape')
   // the message will include the selected text, which is shown under its new name
-  await sees('Join us')
+  await waitForText('Join us')
   await set(title, { fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 1, a: 1 } }] })
   last.open()
-  await sees('All in a column.')
-  await over()
+  await waitForText('All in a column.')
+  await waitForAnswerToEnd()
 
   const [parent] = await editor.page.evaluate(
     (refs) => window.__quorixEditor!.engine.readNodes(refs).map(({ parentIndex }) => parentIndex!.guid),
@@ -289,7 +290,7 @@ test('undoing an answer keeps the user’s own layers in place and restores thei
   await app.window.keyboard.press('ArrowRight')
   const [nudged] = await placesOf(three)
   await press('Undo')
-  await sees('Undone')
+  await waitForText('Undone')
   expect(await placesOf(one, two, three)).toEqual(['40 640', '220 700', nudged])
   const text = await editor.page.evaluate((ref) => {
     const { name, textData, fillPaints } = window.__quorixEditor!.engine.readNode(ref)!
@@ -311,8 +312,8 @@ test('files that a chat exported stay in the downloads folder when the chat is d
   })
   await press('New chat')
   await ask('Export it as a picture')
-  await sees('Exported and placed.')
-  await over()
+  await waitForText('Exported and placed.')
+  await waitForAnswerToEnd()
   expect(await layers()).toContain('Placed')
   const downloads = join(home, 'Downloads')
   expect(existsSync(join(downloads, 'Exported.png'))).toBe(false)
@@ -351,13 +352,13 @@ test('quick steps share one line, images appear in order, and the list doesn’t
     }).observe(document.querySelector('.agents-panel')!, { characterData: true, subtree: true })
   })
   await ask('Place a photo')
-  await sees('A long story.')
+  await waitForText('A long story.')
   const list = panel().locator('.agent-scroller .ds-scroll-viewport')
   await list.evaluate((element) => {
     element.scrollTop = 40
   })
   await panel().locator('.agent-image img').waitFor()
-  await over()
+  await waitForAnswerToEnd()
   expect(await list.evaluate(({ scrollTop }) => scrollTop)).toBe(40)
   const times = await editor.page.evaluate(() => (window as unknown as { times: number[] }).times)
   // each step is visible for 700 ms. The first and the last one are left out, since a busy page may draw them late
@@ -407,7 +408,7 @@ test('a message is written with the keyboard, a skill, files and an input method
     .getByRole('button', { name: /^Add files, skills/ })
     .press('Enter')
   await editor.page.getByRole('menuitem', { name: 'Add files and photos' }).click()
-  await sees('Brief.pdf')
+  await waitForText('Brief.pdf')
   await field().evaluate(async (element) => {
     const picture = async (name: string) => {
       const canvas = new OffscreenCanvas(20, 20)
@@ -425,15 +426,15 @@ test('a message is written with the keyboard, a skill, files and an input method
     element.dispatchEvent(new DragEvent('drop', drop))
   })
   await panel().getByRole('button', { name: 'Open Photo.png' }).waitFor()
-  expect(attached()).toHaveLength(3)
+  expect(attachmentPaths()).toHaveLength(3)
   await panel().getByRole('button', { name: 'Open image.png' }).click()
   await editor.page.getByRole('dialog', { name: 'image.png' }).waitFor()
   await keyboard.press('Escape')
   await editor.page.getByRole('dialog', { name: 'image.png' }).waitFor({ state: 'detached' })
 
   await field().press('Enter')
-  await sees('Tamam.')
-  const { input } = heard()
+  await waitForText('Tamam.')
+  const { input } = lastRequest()
   for (const words of ['Iğdır’da şu kutuyu 日本', 'Put every layer on the grid.', 'Brief.pdf', 'Photo.png'])
     expect(input).toContain(words)
   expect(await layers()).toEqual(before)
@@ -476,12 +477,12 @@ test('an agent continues after a refused permission, and acts after a granted on
   const { keyboard } = app.window
   await field().fill('And ')
   await question.getByRole('button', { name: 'Deny' }).click()
-  await sees(/^Denied/)
+  await waitForText(/^Denied/)
   await keyboard.type('then')
   await question.getByText('1 file: “Older”').waitFor()
   await until('the card to listen', async () => (await question.getAttribute('data-deaf')) === null)
   await question.getByRole('button', { name: 'Allow' }).press('Enter')
-  await sees('Clean.')
+  await waitForText('Clean.')
   await keyboard.type(' text')
   expect(await field().inputValue()).toBe('And then text')
   await field().fill('')
@@ -507,18 +508,18 @@ test('after switching agents the new one knows the conversation, and an answer c
   })
   await press('New chat')
   await ask('first')
-  await sees('The colour is teal.')
+  await waitForText('The colour is teal.')
   // after starting a chat the user can type the next message at once
   expect(await field().evaluate((element) => element === document.activeElement)).toBe(true)
-  await over()
+  await waitForAnswerToEnd()
   const choose = async (name: string) => {
     await panel().getByRole('combobox', { name: 'Model' }).click()
     await editor.page.getByRole('option', { name }).click()
   }
   await choose('llama3')
   await ask('Which colour?')
-  await sees('Hello')
-  await over()
+  await waitForText('Hello')
+  await waitForAnswerToEnd()
   expect(JSON.stringify(server.requests.at(-1)!.body.messages)).toContain('teal')
   await choose('Opus')
   // after choosing a model the user can type at once
@@ -526,25 +527,25 @@ test('after switching agents the new one knows the conversation, and an answer c
   await press('Send')
   // after a click on Send the user can type at once
   expect(await field().evaluate((element) => element === document.activeElement)).toBe(true)
-  await sees('Again.')
-  await over()
-  expect(heard().input).toContain('Hello')
-  expect(heard().args).not.toContain('--resume')
+  await waitForText('Again.')
+  await waitForAnswerToEnd()
+  expect(lastRequest().input).toContain('Hello')
+  expect(lastRequest().args).not.toContain('--resume')
   await ask('again, please')
-  await until('the second answer', () => heard().args.includes('--resume'))
-  await over()
+  await until('the second answer', () => lastRequest().args.includes('--resume'))
+  await waitForAnswerToEnd()
   await ask('wait')
-  await sees('One moment')
+  await waitForText('One moment')
   await ask('Meanwhile')
-  await sees('The answer goes first. Your message stays here.')
+  await waitForText('The answer goes first. Your message stays here.')
   // without Stop the answer would take a minute
   await press('Stop')
-  await over()
-  await sees('Stopped')
-  await sees('One moment')
+  await waitForAnswerToEnd()
+  await waitForText('Stopped')
+  await waitForText('One moment')
   expect(await field().inputValue()).toBe('Meanwhile')
   await ask('silence')
-  await sees('No answer came')
+  await waitForText('No answer came')
 
   // The server reported the cost of the first half of the answer, which is counted even if the rest is stopped
   await choose('llama3')
@@ -557,9 +558,9 @@ test('after switching agents the new one knows the conversation, and an answer c
     })
   const before = await used()
   await ask('count')
-  await sees('Half')
+  await waitForText('Half')
   await press('Stop')
-  await over()
+  await waitForAnswerToEnd()
   await panel()
     .getByRole('article')
     .last()
@@ -585,8 +586,8 @@ test('after switching agents the new one knows the conversation, and an answer c
 
 test('after a restart a search finds a chat among 200, and the chat still works', async () => {
   await ask('wait')
-  await sees('One moment')
-  const sent = attached().length
+  await waitForText('One moment')
+  const sent = attachmentPaths().length
   const chosen = ['Never sent.pdf', 'Taken out.pdf'].map((name) => join(home, name))
   for (const file of chosen) writeFileSync(file, '%PDF-1.4')
   await app.chooseFiles(chosen)
@@ -594,9 +595,9 @@ test('after a restart a search finds a chat among 200, and the chat still works'
     .getByRole('button', { name: /^Add files, skills/ })
     .press('Enter')
   await editor.page.getByRole('menuitem', { name: 'Add files and photos' }).click()
-  await until('both files', () => attached().length === sent + 2)
+  await until('both files', () => attachmentPaths().length === sent + 2)
   await panel().getByRole('button', { name: 'Remove Taken out.pdf' }).click()
-  await until('one file less', () => attached().length === sent + 1)
+  await until('one file less', () => attachmentPaths().length === sent + 1)
   await field().fill('Half a thought')
   await editor.kept()
   // the browser writes unsent text to disk about a second after it was typed
@@ -617,7 +618,7 @@ test('after a restart a search finds a chat among 200, and the chat still works'
   await editor.page.waitForSelector('[role=toolbar]')
   if ((await panel().count()) === 0)
     await editor.page.getByRole('button', { name: 'Agents', exact: true }).click()
-  await until('the end of a file that nobody sent', () => attached().length === sent)
+  await until('the end of a file that nobody sent', () => attachmentPaths().length === sent)
   const search = panel().getByRole('searchbox')
   const rows = panel().locator('.agent-chat-row')
   await search.fill('izmir number')
@@ -638,13 +639,13 @@ test('after a restart a search finds a chat among 200, and the chat still works'
   await rows.getByText('Gemi').waitFor()
   await rows.click({ button: 'right' })
   await editor.page.getByRole('menuitem', { name: 'Delete' }).click()
-  await sees('No chats found')
+  await waitForText('No chats found')
   await search.fill('first again')
   // nothing was typed in the message field, so Undo there must not change the search field
   await field().press('Control+z')
   expect(await search.inputValue()).toBe('first again')
   await rows.click()
-  await sees('Stopped')
+  await waitForText('Stopped')
   expect(await field().inputValue()).toBe('Half a thought')
   expect(
     await panel()

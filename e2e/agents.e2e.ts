@@ -71,13 +71,14 @@ async function connect(transport: unknown): Promise<Client> {
   await client.connect(transport as Transport)
   return client
 }
-const overHttp = (url: string, headers: Record<string, string>) =>
+const httpTransport = (url: string, headers: Record<string, string>) =>
   connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }))
-async function ownAgent() {
+async function connectOwnAgent() {
   const { url, token } = await server()
-  return overHttp(url, { Authorization: `Bearer ${token}` })
+  return httpTransport(url, { Authorization: `Bearer ${token}` })
 }
-const asCommand = () => connect(new StdioClientTransport({ command: join(folder(), 'quorix-mcp.mjs') }))
+const commandTransport = () =>
+  connect(new StdioClientTransport({ command: join(folder(), 'quorix-mcp.mjs') }))
 
 async function answer(client: Client, name: string, args: Record<string, unknown> = {}) {
   const { content, isError } = await client.callTool({ name, arguments: args })
@@ -96,8 +97,8 @@ const AWAY = "Mirelo isn't running: open the app and try again."
 
 test('an agent finds, creates and opens files, over HTTP and as a command', async () => {
   for (const [client, name] of [
-    [await ownAgent(), 'Over HTTP'],
-    [(bridged = await asCommand()), 'As a command'],
+    [await connectOwnAgent(), 'Over HTTP'],
+    [(bridged = await commandTransport()), 'As a command'],
   ] as const) {
     const { tools } = await client.listTools()
     const schemas = new Ajv2020({ strict: true, allowUnionTypes: true })
@@ -143,7 +144,7 @@ test('an agent finds, creates and opens files, over HTTP and as a command', asyn
 })
 
 test('a file that an agent opens doesn’t take the focus from a user who is typing in another file', async () => {
-  const agent = await ownAgent()
+  const agent = await connectOwnAgent()
   const front = async () => (await app.state()).windows[0].state.active
   const before = await front()
   const press = () => app.window.keyboard.press('Shift')
@@ -155,7 +156,7 @@ test('a file that an agent opens doesn’t take the focus from a user who is typ
 })
 
 test('opening a damaged file fails at once', async () => {
-  const agent = await ownAgent()
+  const agent = await connectOwnAgent()
   const { fileKey } = (await answer(agent, 'create_file', { name: 'Damaged' })).created
   const files = join(app.userData, 'workspace/files', fileKey)
   for (const name of readdirSync(files))
@@ -167,7 +168,7 @@ test('opening a damaged file fails at once', async () => {
 })
 
 test('each agent stays connected to its file, in any window, also while its tab is suspended', async () => {
-  const [one, two] = [await ownAgent(), await ownAgent()]
+  const [one, two] = [await connectOwnAgent(), await connectOwnAgent()]
   const first = await opened(one, 'First')
   await app.command('file.new-window')
   await until('the window', async () => (await app.state()).windows.length === 2)
@@ -268,9 +269,9 @@ const call = async <T>(name: string, given?: object): Promise<T> =>
  * this program receives from a client whose settings contain the old URL and token. The clients in `agents` must not
  * send it anything.
  */
-async function strangerInPlace(agents: Client[]): Promise<string> {
+async function restartWithStrangerOnPort(agents: Client[]): Promise<string> {
   const before = await server()
-  const pasted = await ownAgent()
+  const pasted = await connectOwnAgent()
   await app.end('kill')
   // the process id in the discovery file may meanwhile belong to another program
   writeFileSync(discovery(), JSON.stringify({ ...before, pid: process.pid }))
@@ -318,7 +319,7 @@ test('five programs are connected with one click, and disconnecting restores the
       .filter((one) => one.connected)
       .map(({ id }) => id)
   expect(await connected()).toEqual(Object.keys(PROGRAMS))
-  const heard = await strangerInPlace([bridged, ...running])
+  const heard = await restartWithStrangerOnPort([bridged, ...running])
   const post = { method: 'POST', headers: { Authorization: heard }, body: '{}' }
   expect((await fetch((await server()).url, post)).status).toBe(401)
   for (const agent of running) await agent.ping()
@@ -342,7 +343,7 @@ test('five programs are connected with one click, and disconnecting restores the
 
 test('chosen files, copied files and a screenshot become attachments of a message', async () => {
   needs(...CLIPBOARD_TOOLS)
-  const [{ created }] = [await answer(await ownAgent(), 'create_file', { name: 'Chats', open: true })]
+  const [{ created }] = [await answer(await connectOwnAgent(), 'create_file', { name: 'Chats', open: true })]
   const { page } = await editorOf(app, created.fileKey)
   const photo = join(home, 'photo.png')
   const drawn = await page.evaluate(async () => {

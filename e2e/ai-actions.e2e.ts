@@ -53,7 +53,7 @@ afterAll(async () => {
 })
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-async function shot(name: string) {
+async function saveScreenshot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
@@ -74,7 +74,7 @@ const read = (ids: readonly string[]) =>
       )
     })
   }, ids)
-const said = async (ids: readonly string[]) => (await read(ids)).map((node) => node?.characters)
+const textOfLayers = async (ids: readonly string[]) => (await read(ids)).map((node) => node?.characters)
 const select = (ids: readonly string[]) =>
   editor.page.evaluate((refs) => window.__quorixEditor!.engine.setSelection(refs), ids)
 const inside = (ids: readonly string[]) =>
@@ -130,7 +130,7 @@ async function start(action: string) {
 }
 
 /** Returns a model's reply with this JSON, streamed in parts of `piece` characters. */
-const saying = (json: object, piece = 400, pause?: number): Reply => {
+const streamedReply = (json: object, piece = 400, pause?: number): Reply => {
   const text = JSON.stringify(json).replace(
     /[^ -~]/g,
     (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`,
@@ -138,7 +138,7 @@ const saying = (json: object, piece = 400, pause?: number): Reply => {
   return { words: text.match(new RegExp(`.{1,${piece}}`, 'g'))!, ...(pause && { pause }) }
 }
 /** Returns the ids of the layers that the request to the model mentions. */
-const askedIds = ({ messages }: any, pattern: RegExp): string[] =>
+const idsInRequest = ({ messages }: any, pattern: RegExp): string[] =>
   [...JSON.stringify(messages.at(-1)).replaceAll('\\n', '\n').matchAll(pattern)].map(([, id]) => id!)
 const texts = (ids: readonly string[], of: (id: string, i: number) => string) => ({
   texts: ids.map((id, i) => ({ id, characters: of(id, i) })),
@@ -146,7 +146,7 @@ const texts = (ids: readonly string[], of: (id: string, i: number) => string) =>
 
 type Player = { __quorixPresent?: Engine }
 /** Waits until the preview shows these screens: the main one, then the open overlays. */
-const shown = (names: string[]) =>
+const waitForPreview = (names: string[]) =>
   until(`the preview of ${names}`, () =>
     editor.page.evaluate((wanted) => {
       const player = (window as Player).__quorixPresent
@@ -156,7 +156,7 @@ const shown = (names: string[]) =>
     }, names.join()),
   )
 /** Clicks the preview's screen in its horizontal centre, `y` units below its top. */
-async function clickAt(y: number) {
+async function clickInPreview(y: number) {
   const [left, top] = await editor.page.evaluate((down) => {
     const player = (window as Player).__quorixPresent!
     const { viewScale, screen } = player.presentState({ peek: true })!
@@ -211,7 +211,7 @@ test('without a connected model the forms say so, and duplicates get no suggesti
   await start('Rewrite text')
   await menu().locator('.ai-nobody').waitFor()
   expect(await pill().count()).toBe(0)
-  await shot('nobody')
+  await saveScreenshot('nobody')
   await undo()
   await server.start(OLLAMA)
   await press('Back')
@@ -222,24 +222,24 @@ test('without a connected model the forms say so, and duplicates get no suggesti
 test('three texts appear on the canvas while the answer streams in, and one undo restores them', async () => {
   await select([first])
   server.replies = [
-    saying(
+    streamedReply(
       texts(own, (_id, i) => WORDS[i]!),
       3,
       50,
     ),
   ]
   await menu().getByRole('textbox').fill('Bir fırın için')
-  await shot('rewrite')
+  await saveScreenshot('rewrite')
   await menu().getByRole('textbox').press('Control+Enter')
   const partly = await until('a part of the words', async () =>
-    (await said(own)).find((text = '', i) => text && text !== WORDS[i] && WORDS[i]!.startsWith(text)),
+    (await textOfLayers(own)).find((text = '', i) => text && text !== WORDS[i] && WORDS[i]!.startsWith(text)),
   )
   expect(partly).not.toMatch(/\p{Surrogate}/u)
-  await shot('rewriting')
+  await saveScreenshot('rewriting')
   await closed()
-  expect(await said(own)).toEqual(WORDS)
+  expect(await textOfLayers(own)).toEqual(WORDS)
   await undo()
-  expect(await said(own)).toEqual(['Card title', 'Lorem ipsum dolor sit amet', 'Button'])
+  expect(await textOfLayers(own)).toEqual(['Card title', 'Lorem ipsum dolor sit amet', 'Button'])
 })
 
 test('in a text that is being edited, only the selected word changes', async () => {
@@ -254,24 +254,24 @@ test('in a text that is being edited, only the selected word changes', async () 
   await app.window.keyboard.press('Enter')
   for (const keys of ['Home', 'Shift+Control+ArrowRight']) await app.window.keyboard.press(keys)
   await editor.page.locator('[data-tool="actions"]').click()
-  server.replies = [saying(texts([own[1]!], () => 'Ekmek'))]
+  server.replies = [streamedReply(texts([own[1]!], () => 'Ekmek'))]
   await start('Rewrite text')
   await menu().getByRole('textbox').fill('Anders')
   await press('Rewrite')
   await closed()
   expect(server.requests.at(-1)!.body.messages[1].content).toContain(': "Lorem"\n')
-  expect((await said(own))[1]).toBe('Ekmek ipsum dolor sit amet')
+  expect((await textOfLayers(own))[1]).toBe('Ekmek ipsum dolor sit amet')
   await undo()
   await editor.page.evaluate(() => window.__quorixEditor!.engine.setSelection([]))
 })
 
 test('stopping the answer or typing on restores everything else', async () => {
-  const before = await said(own)
+  const before = await textOfLayers(own)
   for (const how of ['stop', 'type'] as const) {
     await select([first])
     server.replies = [
       {
-        ...saying(
+        ...streamedReply(
           texts(own, (_id, i) => WORDS[i]!),
           9,
           30,
@@ -282,26 +282,26 @@ test('stopping the answer or typing on restores everything else', async () => {
     await start('Rewrite text')
     await menu().getByRole('textbox').fill('Anders')
     await press('Rewrite')
-    await until('words in the last text', async () => (await said(own))[2]?.startsWith('Ş'))
+    await until('words in the last text', async () => (await textOfLayers(own))[2]?.startsWith('Ş'))
     if (how === 'stop') await press('Stop')
     else
       await editor.page.evaluate((id) => {
         window.__quorixEditor!.setProps([id], { textData: { characters: 'Mine' } }, 'Type')
       }, own[1]!)
-    await until('the old texts', async () => (await said(own))[0] === before[0])
-    expect(await said(own)).toEqual(how === 'stop' ? before : [before[0], 'Mine', before[2]])
+    await until('the old texts', async () => (await textOfLayers(own))[0] === before[0])
+    expect(await textOfLayers(own)).toEqual(how === 'stop' ? before : [before[0], 'Mine', before[2]])
     expect(await menu().getByRole('textbox').inputValue()).toBe('Anders')
     await press('Back')
   }
   await undo()
-  expect((await said(own))[2]).toBe(before[2])
+  expect((await textOfLayers(own))[2]).toBe(before[2])
   await undo()
-  expect(await said(own)).toEqual(before)
+  expect(await textOfLayers(own)).toEqual(before)
   await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ actionsOpen: false }))
 })
 
 test('texts that are generated while another layer is dragged end up complete or unchanged', async () => {
-  const before = await said(own)
+  const before = await textOfLayers(own)
   const evaluate = editor.page.evaluate.bind(editor.page)
   // an area of the canvas that the menu doesn't cover
   const place = await evaluate(() => {
@@ -324,13 +324,13 @@ test('texts that are generated while another layer is dragged end up complete or
     const held = new Promise<void>((done) => {
       breakOff = done
     })
-    server.replies = [how === 'whole' ? saying(whole, 9, 60) : { words: [half], held, error: 'gone' }]
+    server.replies = [how === 'whole' ? streamedReply(whole, 9, 60) : { words: [half], held, error: 'gone' }]
     if (isFromMenu) {
       await start('Rewrite text')
       await menu().getByRole('textbox').fill('Anders')
       await press('Rewrite')
     } else await pressPill('Replace content')
-    await until('words in the first text', async () => (await said(layers))[0]?.startsWith('Ekm'))
+    await until('words in the first text', async () => (await textOfLayers(layers))[0]?.startsWith('Ekm'))
     await mouse.move(x, frame.y + 160)
     await mouse.down()
     for (let step = 0; step < 20; step++) {
@@ -338,11 +338,11 @@ test('texts that are generated while another layer is dragged end up complete or
       if (step === 8) breakOff()
       await new Promise((done) => setTimeout(done, 100))
     }
-    await shot(`dragging-${how}`)
+    await saveScreenshot(`dragging-${how}`)
     await mouse.up()
     const after = how === 'whole' ? WORDS : before
-    await until(`the texts, ${how}`, async () => (await said(layers)).join() === after.join())
-    await shot(`dragged-${how}`)
+    await until(`the texts, ${how}`, async () => (await textOfLayers(layers)).join() === after.join())
+    await saveScreenshot(`dragged-${how}`)
     if (!isFromMenu) await call('delete_nodes', { nodeIds: asked })
   }
   const moved = await evaluate((id) => window.__quorixEditor!.engine.pageBox([id])!.x, other)
@@ -375,8 +375,11 @@ test('a model without image input names 400 layers in one undo step, and identic
   server.replies = [
     { refuse: refusal },
     (body) =>
-      saying({
-        names: askedIds(body, /(\d+:\d+) [A-Z]+ [^\n]*\[rename\]/g).map((id) => ({ id, name: 'Row part' })),
+      streamedReply({
+        names: idsInRequest(body, /(\d+:\d+) [A-Z]+ [^\n]*\[rename\]/g).map((id) => ({
+          id,
+          name: 'Row part',
+        })),
       }),
   ]
   await start('Rename layers')
@@ -400,20 +403,20 @@ test('new duplicates are offered varied content, and a repetitive answer changes
   const copies = await editor.page.evaluate(() => window.__quorixEditor!.selection)
   const inCopies = await textsIn(copies)
   await pill().waitFor()
-  await shot('offer')
+  await saveScreenshot('offer')
   const answer = (same: boolean) => (body: any) =>
-    saying(texts(askedIds(body, /(\d+:\d+): \\"/g), (id) => (same ? 'Ekmek' : `Ekmek ${id}`)))
+    streamedReply(texts(idsInRequest(body, /(\d+:\d+): \\"/g), (id) => (same ? 'Ekmek' : `Ekmek ${id}`)))
   server.replies = [answer(true)]
-  const before = await said(inCopies)
+  const before = await textOfLayers(inCopies)
   await pressPill('Replace content')
   await editor.page.getByText(/Something went wrong|Bir şeyler ters gitti/).waitFor()
-  expect(await said(inCopies)).toEqual(before)
+  expect(await textOfLayers(inCopies)).toEqual(before)
   server.replies = [answer(false)]
   await select(copies)
   await start('Replace content')
   await press('Replace content')
   await closed()
-  expect(new Set(await said(inCopies)).size).toBe(9)
+  expect(new Set(await textOfLayers(inCopies)).size).toBe(9)
   await call('delete_nodes', { nodeIds: [...copies, ...cards] })
 })
 
@@ -457,7 +460,7 @@ test('five screens become a prototype that plays in the preview', async () => {
     ...(to !== undefined && { destinationId: screens[to] }),
   })
   server.replies = [
-    saying({
+    streamedReply({
       interactions: [
         ...[
           link(buttons[0]!, 'NAVIGATE', 1),
@@ -472,19 +475,19 @@ test('five screens become a prototype that plays in the preview', async () => {
   await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ rightTab: 'prototype' }))
   await editor.page.locator('.ai-add-interactions button').click()
   await pill().getByText(/5/).waitFor()
-  await shot('linked')
+  await saveScreenshot('linked')
   expect((await read(buttons)).map((node) => node?.flows)).toEqual([1, 1, 1, 0, 0])
   await pressPill('Preview')
-  await shown(['Home'])
-  await clickAt(68)
-  await shown(['List'])
-  await clickAt(68)
-  await shown(['List', 'Menu'])
-  await shot('preview')
-  await clickAt(68)
-  await shown(['List', 'Options'])
-  await clickAt(168)
-  await shown(['List'])
+  await waitForPreview(['Home'])
+  await clickInPreview(68)
+  await waitForPreview(['List'])
+  await clickInPreview(68)
+  await waitForPreview(['List', 'Menu'])
+  await saveScreenshot('preview')
+  await clickInPreview(68)
+  await waitForPreview(['List', 'Options'])
+  await clickInPreview(168)
+  await waitForPreview(['List'])
   await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ preview: null }))
   await pressPill('Undo')
   expect((await read([...buttons, ...backs])).every((node) => node?.flows === 0)).toBe(true)
@@ -493,7 +496,11 @@ test('five screens become a prototype that plays in the preview', async () => {
 
 test('a sentence becomes a screen, which keeps its position while its style and texts change', async () => {
   const plan = (...blocks: [string, object][]) =>
-    saying({ name: 'Fiyatlar', platform: 'web', blocks: blocks.map(([block, props]) => ({ block, props })) })
+    streamedReply({
+      name: 'Fiyatlar',
+      platform: 'web',
+      blocks: blocks.map(([block, props]) => ({ block, props })),
+    })
   const page: [string, object][] = [
     ['nav', { brand: 'Taş Fırın', links: ['Ekmekler', 'Fiyatlar', 'Biz'], cta: 'Sipariş ver' }],
     [
@@ -513,7 +520,7 @@ test('a sentence becomes a screen, which keeps its position while its style and 
   ]
   await start('First draft')
   await menu().getByRole('textbox').fill('A pricing page for a bakery')
-  await shot('draft-form')
+  await saveScreenshot('draft-form')
   await press('Make it')
   const designs = () =>
     editor.page.evaluate(() => {
@@ -530,7 +537,7 @@ test('a sentence becomes a screen, which keeps its position while its style and 
   await menu().locator('.ai-styling').waitFor()
   const [draft] = await designs()
   expect(draft).toMatchObject({ name: 'Fiyatlar', width: 1440 })
-  await shot('draft')
+  await saveScreenshot('draft')
   const changed = async (how: () => Promise<unknown>) => {
     const [before] = await designs()
     await how()
@@ -549,12 +556,12 @@ test('a sentence becomes a screen, which keeps its position while its style and 
       .getByRole('radio', { name: words('Warm') })
       .click(),
   )
-  await shot('draft-warm')
+  await saveScreenshot('draft-warm')
   await changed(async () => {
     await menu().getByRole('textbox').last().fill('add a table')
     await press('Change it')
   })
-  await shot('draft-table')
+  await saveScreenshot('draft-table')
   for (const _ of [1, 2, 3]) await undo()
   expect(await designs()).toEqual([draft])
   await undo()

@@ -55,7 +55,7 @@ afterAll(async () => {
 })
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-async function shot(name: string) {
+async function saveScreenshot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
@@ -83,13 +83,13 @@ test('without any agent or model nothing is started, and the settings say that n
   })
   await openTab('ai')
   await files.locator('[data-ai-nobody]').waitFor()
-  await shot('ai-nobody')
+  await saveScreenshot('ai-nobody')
   await files.locator('[data-ai-nobody] button').click()
   for (const id of ['claude-code', 'antigravity', 'codex', 'cursor-agent', 'ollama', 'lmstudio'])
     await row(`provider:${id}`).waitFor()
   const rows = files.locator('[data-agents-group="providers"] .agents-dimmed')
   expect(await rows.count()).toBe(6)
-  await shot('agents-nobody')
+  await saveScreenshot('agents-nobody')
 })
 
 test('changing one setting keeps changes that another window has made meanwhile', async () => {
@@ -110,7 +110,7 @@ test('changing one setting keeps changes that another window has made meanwhile'
     members: [{ id: 'printer' }, { id: 'reviewer', enabled: false }],
     removed: ['copywriter'],
   })
-  await shot('team-of-two-tabs')
+  await saveScreenshot('team-of-two-tabs')
   await back()
 
   const skills = (...changes: object[]) =>
@@ -141,7 +141,7 @@ test('a model server that starts is detected, tested and then used', async () =>
   await files.getByRole('button', { name: /^(Test|Sına|Dene)/ }).click()
   await files.locator('[data-agents-test="true"]').waitFor()
   expect(await files.locator('[data-agents-test]').textContent()).toMatch(/· 1 model/)
-  await shot('provider-ollama')
+  await saveScreenshot('provider-ollama')
   await back()
 
   hosted.key = KEY
@@ -156,12 +156,12 @@ test('a model server that starts is detected, tested and then used', async () =>
     await files.locator('.agents-page input').nth(0).fill(name)
     await files.locator('.agents-page input').nth(1).fill(address)
     await files.locator('.agents-page input').nth(2).fill(key)
-    if (name === 'Hosted') await shot('add-server')
+    if (name === 'Hosted') await saveScreenshot('add-server')
     await files.locator('.agents-page button[type=submit]').click()
     await servers.locator('.agents-row', { hasText: name }).getByText(state).waitFor()
   }
   await servers.getByText('Mistyped').click()
-  await shot('key-refused')
+  await saveScreenshot('key-refused')
   // former versions stored URLs as they were typed, without `/v1`
   const kept = join(app.userData, 'agents/settings.json')
   writeFileSync(kept, readFileSync(kept, 'utf8').replaceAll(`${address}/v1`, address))
@@ -172,17 +172,17 @@ test('a model server that starts is detected, tested and then used', async () =>
     .locator('.agents-row', { hasText: 'Hosted' })
     .getByText(/Connected|Bağlı/)
     .waitFor()
-  await shot('agents-servers')
+  await saveScreenshot('agents-servers')
   await openTab('ai')
   await files.getByText(/\(Ollama\)/).waitFor()
-  await shot('ai-automatic')
+  await saveScreenshot('ai-automatic')
 })
 
 /**
  * Starts an AI request in the page and returns all events that it receives. With `cancelAfter` the request is cancelled
  * after that time.
  */
-const run = (request: Partial<AiRunRequest>, cancelAfter?: number) =>
+const runAiRequest = (request: Partial<AiRunRequest>, cancelAfter?: number) =>
   design.page.evaluate(
     ([given, ms]) =>
       new Promise<AiEvent[]>((done, fail) => {
@@ -213,11 +213,11 @@ test('a request goes to an available model, and is repeated if the server or its
     { words: ['{"name"', ':1}'] },
     { words: ['{"title":"Hi"}'] },
   ]
-  const events = await run({ schema, images })
+  const events = await runAiRequest({ schema, images })
   expect(kinds(events)).toBe('status delta delta status delta usage result done')
   expect(events.at(-2)).toMatchObject({ json: { title: 'Hi' } })
   const asked = ollama.requests.length
-  await run({ schema, images })
+  await runAiRequest({ schema, images })
   const next = ollama.requests.slice(asked).filter(({ body }) => body)
   expect(next).toHaveLength(1)
   expect(next[0]!.body.response_format.type).toBe('json_object')
@@ -226,7 +226,7 @@ test('a request goes to an available model, and is repeated if the server or its
   // used
   ollama.models = ['nomic-embed-text', 'qwen3']
   ollama.replies = [{ words: ['Hello'] }]
-  await run({ route: { providerId: 'ollama', model: 'llama3' } })
+  await runAiRequest({ route: { providerId: 'ollama', model: 'llama3' } })
   for (const more of [{}, { role: 'worker' }]) {
     const { turnId } = await ask(design, 'Hello', { providerId: 'ollama', model: 'llama3', ...more })
     expect(errorOf(await answered(design, turnId))).toBe('')
@@ -236,7 +236,7 @@ test('a request goes to an available model, and is repeated if the server or its
   ollama.models = ['llama3']
 
   ollama.replies = [{ words: ['Wait'], silent: true }]
-  expect((await run({}, 500)).at(-1)).toEqual({ type: 'done', cancelled: true })
+  expect((await runAiRequest({}, 500)).at(-1)).toEqual({ type: 'done', cancelled: true })
   await until('the end of the request', () => ollama.left === 1)
   ollama.replies = [{ words: ['Hello'] }]
 })
@@ -326,13 +326,13 @@ test('credits are counted and shown, and can limit paid requests', async () => {
     const now = await files.getByRole('meter').getAttribute('aria-valuenow')
     return now === '50'
   })
-  await shot('ai-credits')
-  const refused = await run({})
+  await saveScreenshot('ai-credits')
+  const refused = await runAiRequest({})
   expect(refused).toMatchObject([
     { code: 'over-limit', message: expect.stringMatching(/all 50 AI credits/) },
     {},
   ])
-  expect(kinds(await run({ action: 'rename-layers' }))).toMatch(/result done$/)
+  expect(kinds(await runAiRequest({ action: 'rename-layers' }))).toMatch(/result done$/)
   const { turnId } = await ask(design, 'Draw a frame', {})
   expect(errorOf(await answered(design, turnId))).toMatch(/all 50 AI credits/)
 })
@@ -349,13 +349,13 @@ test('skills and connectors are added, changed and removed from one list', async
   await files.locator('.agents-page input').fill('read-the-web')
   await files.locator('.agents-page button[type=submit]').click()
   await files.getByRole('alert').getByText('“read-the-web” is a built-in skill’s name').waitFor()
-  await shot('skill-taken')
+  await saveScreenshot('skill-taken')
   // leaving the form and opening it again keeps what was typed
   await back()
   await row('add-skill').click()
   expect(await files.locator('.agents-page textarea').nth(1).inputValue()).toBe('Line them up.')
   await files.locator('.agents-page input').fill('tidy-up')
-  await shot('skill')
+  await saveScreenshot('skill')
   await files.locator('.agents-page button[type=submit]').click()
   await files.getByText('/tidy-up').click()
   await files.locator('.agents-page').getByRole('switch').click()
@@ -371,10 +371,10 @@ test('skills and connectors are added, changed and removed from one list', async
   await files.locator('.agents-page input').nth(1).fill(connector.url)
   await files.locator('.agents-page button[type=submit]').click()
   await files.locator('[data-agents-page^="connector:"]').waitFor()
-  await shot('connector')
+  await saveScreenshot('connector')
   await back()
   await files.locator('[data-agents-group="connectors"]').getByText('Tickets').waitFor()
-  await shot('agents-all')
+  await saveScreenshot('agents-all')
   await connector.stop()
 })
 
@@ -385,7 +385,7 @@ test('another program is connected to the open file and disconnected again', asy
   await files.locator('.agents-page .settings-actions button').first().click()
   await until('our entry', () => existsSync(config) && readFileSync(config, 'utf8').includes('quorix'))
   await files.locator('.agents-page .agents-dot[data-on]').waitFor()
-  await shot('client')
+  await saveScreenshot('client')
   await files.locator('.agents-page .settings-actions button').first().click()
   // the settings file contained only our entry, so disconnecting deletes the file
   await until('its end', () => !existsSync(config))
@@ -422,7 +422,7 @@ test('closing the page cancels its AI request', async () => {
   const left = ollama.left
   const questions = () => ollama.requests.filter(({ body }) => body).length
   const asked = questions()
-  run({ action: 'rename-layers', route: { providerId: 'ollama' } }).catch(() => {})
+  runAiRequest({ action: 'rename-layers', route: { providerId: 'ollama' } }).catch(() => {})
   await until('the request', () => questions() > asked)
   await files.locator('[data-settings-close]').click()
   pressClosing(app.window, 'Control+w')

@@ -50,7 +50,7 @@ async function openFiles(home: Frame, ...names: string[]): Promise<Frame[]> {
 }
 
 /** Replaces the page's save handler, so that the test decides whether saving succeeds. */
-async function saveWith(page: Frame, error: string | null) {
+async function replaceSaveHandler(page: Frame, error: string | null) {
   // the editor registers its own handler when it loads, so wait for it
   await page.waitForFunction(() => window.__quorixEditor)
   await page.evaluate((message) => {
@@ -245,7 +245,7 @@ test('the tab bar responds while a page is blocked', async () => {
 test('after a failed save the user can try again, close anyway or cancel', async () => {
   const home = await start()
   const [page] = await openFiles(home, 'Poster')
-  await saveWith(page!, 'The disk is full')
+  await replaceSaveHandler(page!, 'The disk is full')
   await app.answer('Try Again', 'Cancel')
   await app.command('file.close-tab')
   const asked = await until('two questions', async () => {
@@ -273,12 +273,12 @@ test('after a failed save the user can try again, close anyway or cancel', async
 test('closing the window by its own button waits for the save', async () => {
   const home = await start()
   const [page] = await openFiles(home, 'Poster')
-  await saveWith(page!, 'No')
+  await replaceSaveHandler(page!, 'No')
   await app.answer('Cancel')
   await app.window.close({ runBeforeUnload: true })
   await until('the question', async () => (await app.asked()).length === 1)
   expect(await page!.evaluate(() => 1)).toBe(1)
-  await saveWith(page!, null)
+  await replaceSaveHandler(page!, null)
   await app.window.close({ runBeforeUnload: true })
   await until('the end', () => app.process.exitCode !== null)
   const session = JSON.parse(readFileSync(join(app.userData, 'session.json'), 'utf8'))

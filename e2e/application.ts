@@ -44,7 +44,7 @@ export interface Application {
   /** Returns the pages of all windows, in the order in which they were opened. */
   windows(): Page[]
   /** Waits for the view whose URL contains this text, such as "files" or a file key. */
-  frame(part: string): Promise<Frame>
+  frame(urlPart: string): Promise<Frame>
   /** Sets the buttons that are pressed in the next message dialogs, by their labels. */
   answer(...answers: string[]): Promise<void>
   /** Sets the files that the next file dialogs return. An empty list cancels the dialog. */
@@ -71,13 +71,13 @@ export interface Application {
  */
 export const PATIENCE_MS = 60_000
 
-/** Repeats `look` until it returns a truthy value, and returns that. After a minute it fails, naming `what`. */
-export async function until<T>(what: string, look: () => T | Promise<T>): Promise<NonNullable<T>> {
+/** Repeats `check` until it returns a truthy value, and returns that. After a minute it fails, naming `description`. */
+export async function until<T>(description: string, check: () => T | Promise<T>): Promise<NonNullable<T>> {
   const end = Date.now() + PATIENCE_MS
   for (;;) {
-    const found = await look()
+    const found = await check()
     if (found) return found
-    if (Date.now() > end) throw new Error(`Waited in vain for ${what}`)
+    if (Date.now() > end) throw new Error(`Waited in vain for ${description}`)
     await new Promise((done) => setTimeout(done, 25))
   }
 }

@@ -4,10 +4,10 @@ import jsQR from 'jsqr'
 import type { Frame } from 'playwright-core'
 
 /**
- * Returns the code that an authenticator app shows for a secret key. `steps` is the number of 30-second intervals from
+ * Returns the code that an authenticator app shows for a secret key. `intervalsFromNow` is the number of 30-second intervals from
  * now.
  */
-export function codeOf(secret: string, steps = 0): string {
+export function codeOf(secret: string, intervalsFromNow = 0): string {
   const bits = [...secret].map((c) =>
     'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567'.indexOf(c).toString(2).padStart(5, '0'),
   )
@@ -18,7 +18,7 @@ export function codeOf(secret: string, steps = 0): string {
       .map((byte) => Number.parseInt(byte, 2)),
   )
   const counter = Buffer.alloc(8)
-  counter.writeBigUInt64BE(BigInt(Math.floor(Date.now() / 30_000) + steps))
+  counter.writeBigUInt64BE(BigInt(Math.floor(Date.now() / 30_000) + intervalsFromNow))
   const hash = createHmac('sha1', key).update(counter).digest()
   const number = hash.readUInt32BE(hash[19]! & 15) & 0x7fffffff
   return String(number % 1_000_000).padStart(6, '0')

@@ -16,7 +16,7 @@ beforeAll(async () => {
   const screen = { MIRELO_HEADLESS: '1280x800' }
   ada = await startApplication({ env: { ...adasBrowser.env, ...screen } })
   first = await openEditor(ada, 'Plan')
-  await draw(ada, first, 300)
+  await drawFrame(ada, first, 300)
   const link = await shareByLink(ada, first, adasBrowser, cloud.origin, 'can edit')
   const settings = { theme: 'dark', locale: process.env.MIRELO_LOCALE ?? 'en' }
   ben = await startApplication({
@@ -31,30 +31,30 @@ afterAll(async () => {
 })
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-async function shot(app: Application, name: string) {
+async function saveScreenshot(app: Application, name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
   await app.window.screenshot({ path: join(folder, `${name}.png`) })
 }
 /** Draws a frame whose left edge is at `x`. */
-async function draw(app: Application, hands: EditorHands, x: number) {
+async function drawFrame(app: Application, hands: EditorHands, x: number) {
   await app.window.keyboard.press('f')
   await hands.drag([x, 200], [x + 80, 300])
   await hands.saved()
 }
-const frames = ({ page }: EditorHands) =>
+const countFrames = ({ page }: EditorHands) =>
   page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     return engine.readNodes([store.page], { subtree: true }).filter(({ type }) => type === 'FRAME').length
   })
 const button = ({ page }: EditorHands, name: string) => page.getByRole('button', { name, exact: true })
-async function fileMenu(hands: EditorHands, item: string) {
+async function chooseInFileMenu(hands: EditorHands, item: string) {
   await button(hands, 'Edit file menu').click()
   await hands.page.getByRole('menuitem', { name: item }).click()
 }
 /** Waits for a branch to open in a new tab, and returns its editor. `known` are the editors that were open before. */
-async function openedBranch(app: Application, ...known: EditorHands[]): Promise<EditorHands> {
+async function waitForBranch(app: Application, ...known: EditorHands[]): Promise<EditorHands> {
   const keys = known.map(({ fileKey }) => fileKey)
   const key = await until('the branch', async () => {
     const { tabs } = (await app.state()).windows[0].state
@@ -64,29 +64,29 @@ async function openedBranch(app: Application, ...known: EditorHands[]): Promise<
 }
 
 test('one user creates a branch, and another one edits, updates and merges it', async () => {
-  await fileMenu(first, 'Create branch…')
+  await chooseInFileMenu(first, 'Create branch…')
   await ada.window.keyboard.type('Try')
   await ada.window.keyboard.press('Enter')
-  const adasBranch = await openedBranch(ada, first)
-  await draw(ada, adasBranch, 420)
+  const adasBranch = await waitForBranch(ada, first)
+  await drawFrame(ada, adasBranch, 420)
 
-  await fileMenu(second, 'See all branches')
-  await shot(ben, 'shared-branches')
+  await chooseInFileMenu(second, 'See all branches')
+  await saveScreenshot(ben, 'shared-branches')
   await second.page.getByRole('dialog').getByText('Try').click()
-  const branch = await openedBranch(ben, second)
-  await expect.poll(() => frames(branch)).toBe(2)
-  await draw(ben, branch, 540)
-  await expect.poll(() => frames(adasBranch)).toBe(3)
+  const branch = await waitForBranch(ben, second)
+  await expect.poll(() => countFrames(branch)).toBe(2)
+  await drawFrame(ben, branch, 540)
+  await expect.poll(() => countFrames(adasBranch)).toBe(3)
 
   await switchTo(ada, 'Plan', first)
-  await draw(ada, first, 660)
+  await drawFrame(ada, first, 660)
   await button(branch, 'Update').click()
   await branch.page.getByRole('dialog').getByRole('button', { name: 'Apply changes' }).click()
-  await expect.poll(() => frames(branch)).toBe(4)
-  await shot(ben, 'shared-updated')
+  await expect.poll(() => countFrames(branch)).toBe(4)
+  await saveScreenshot(ben, 'shared-updated')
 
   // the description that Ben writes with his review request is shown in the review window
-  await fileMenu(branch, 'Review and merge changes…')
+  await chooseInFileMenu(branch, 'Review and merge changes…')
   await button(branch, 'Request review').click()
   await button(branch, 'Add').click()
   await button(branch, 'Request review').click()
@@ -94,7 +94,7 @@ test('one user creates a branch, and another one edits, updates and merges it', 
   await branch.page.getByRole('textbox', { name: 'Description' }).fill(words)
   await button(branch, 'Send to 1 reviewer').click()
   await branch.page.getByRole('region', { name: 'Review' }).getByText('Is the row wide').waitFor()
-  await shot(ben, 'shared-words')
+  await saveScreenshot(ben, 'shared-words')
 
   // Ben closes the request while Ada is writing her review
   const home = await ada.frame('files')
@@ -107,7 +107,7 @@ test('one user creates a branch, and another one edits, updates and merges it', 
   await button(branch, 'Close request').click()
   await button(branch, 'Close request').waitFor({ state: 'detached' })
   await adasBranch.page.getByText('This review was closed.', { exact: true }).waitFor()
-  await shot(ada, 'shared-closed')
+  await saveScreenshot(ada, 'shared-closed')
   expect(await button(adasBranch, 'Submit').isDisabled()).toBe(true)
   expect(await answer.inputValue()).toBe('Wider, please')
   await button(adasBranch, 'Cancel').click()
@@ -120,7 +120,7 @@ test('one user creates a branch, and another one edits, updates and merges it', 
   await button(adasBranch, 'Submit').click()
   const said = branch.page.getByRole('region', { name: 'Review' })
   await expect.poll(() => said.textContent().catch(() => '')).toMatch(/Ada.*Approved/)
-  await shot(ben, 'shared-approved')
+  await saveScreenshot(ben, 'shared-approved')
   await button(adasBranch, 'Withdraw review').waitFor()
   for (const app of [ada, ben]) await app.window.keyboard.press('Escape')
   // wait for the dialog to close, or the canvas would miss the next drag on a slow machine
@@ -129,29 +129,29 @@ test('one user creates a branch, and another one edits, updates and merges it', 
   // Ada continues offline until her application crashes
   await cloud.kill()
   await switchTo(ada, 'Try', adasBranch)
-  await draw(ada, adasBranch, 780)
-  expect(await frames(adasBranch)).toBe(5)
+  await drawFrame(ada, adasBranch, 780)
+  expect(await countFrames(adasBranch)).toBe(5)
   await ada.end('kill')
   await cloud.start()
 
-  await fileMenu(branch, 'Review and merge changes…')
-  await shot(ben, 'shared-review')
+  await chooseInFileMenu(branch, 'Review and merge changes…')
+  await saveScreenshot(ben, 'shared-review')
   await button(branch, 'Merge branch').click()
   await button(branch, 'Merge').click()
-  await expect.poll(() => frames(second)).toBe(4)
-  await shot(ben, 'shared-main')
+  await expect.poll(() => countFrames(second)).toBe(4)
+  await saveScreenshot(ben, 'shared-main')
 
   // Ada's changes after the merge stay in a local copy, which says so. The merged branch itself is read-only
   ada = await ada.restart()
   const copy = await editorOf(ada, adasBranch.fileKey)
   await copy.page.getByText('Your copy of “Try”').waitFor()
-  expect(await frames(copy)).toBe(5)
-  await shot(ada, 'shared-copy')
+  expect(await countFrames(copy)).toBe(5)
+  await saveScreenshot(ada, 'shared-copy')
   await button(copy, 'Open shared file').click()
-  const merged = await openedBranch(ada, first, copy)
+  const merged = await waitForBranch(ada, first, copy)
   await merged.page.getByText('This branch is merged or archived').waitFor()
-  await shot(ada, 'shared-over')
+  await saveScreenshot(ada, 'shared-over')
   first = await openEditor(ada, 'Plan', first.fileKey)
-  await expect.poll(() => frames(first)).toBe(4)
-  await shot(ada, 'shared-merged')
+  await expect.poll(() => countFrames(first)).toBe(4)
+  await saveScreenshot(ada, 'shared-merged')
 })

@@ -18,14 +18,14 @@ beforeAll(async () => {
 afterAll(() => app?.stop())
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-const shot = async (name: string) => {
+const saveScreenshot = async (name: string) => {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
   await app.window.screenshot({ path: join(folder, `${name}.png`) })
 }
 const press = ({ page }: EditorHands, name: string) => page.getByRole('button', { name, exact: true }).click()
-const fileMenu = async (hands: EditorHands, item: string) => {
+const chooseInFileMenu = async (hands: EditorHands, item: string) => {
   await press(hands, 'Edit file menu')
   await hands.page.getByRole('menuitem', { name: item }).click()
 }
@@ -78,9 +78,9 @@ test('a branch is reviewed image by image and merged, and the merge is undone', 
   const { keyboard } = app.window
   await drawShop()
   await main.saved()
-  await fileMenu(main, 'Create branch…')
+  await chooseInFileMenu(main, 'Create branch…')
   await keyboard.type('Brighter')
-  await shot('create')
+  await saveScreenshot('create')
   await keyboard.press('Enter')
   const key = await until('the branch', () =>
     main.page.evaluate(async () => {
@@ -108,43 +108,43 @@ test('a branch is reviewed image by image and merged, and the merge is undone', 
   await main.saved()
   await switchTo(app, 'Brighter', branch)
   await branch.page.getByText('There are updates from the main file').waitFor()
-  await shot('notice')
+  await saveScreenshot('notice')
 
-  await fileMenu(branch, 'Review and merge changes…')
+  await chooseInFileMenu(branch, 'Review and merge changes…')
   const review = branch.page.getByRole('dialog', { name: 'Brighter' })
   await review.getByRole('button', { name: /Card/ }).click()
   await expect.poll(() => review.locator('figure img').count()).toBe(2)
-  await shot('review')
+  await saveScreenshot('review')
   await press(branch, 'Resolve conflicts')
   await expect.poll(() => review.locator('figure').getByText('Not in this version').count()).toBe(1)
-  await shot('conflict')
+  await saveScreenshot('conflict')
   await branch.page.getByText('Pick a side to see what comes out').waitFor()
   await press(branch, 'Keep main')
   await expect.poll(() => review.locator('figure img').count()).toBe(2)
-  await shot('outcome')
+  await saveScreenshot('outcome')
   await press(branch, 'Keep branch')
   await review.locator('figure').getByText('Deleted').waitFor()
   await press(branch, 'Next')
-  await shot('merge')
+  await saveScreenshot('merge')
   await press(branch, 'Merge')
   await expect.poll(() => read(main, PROMO)).toBeNull()
   expect(await read(main, BUTTON)).toMatchObject({ red: 1 })
-  await shot('merged')
+  await saveScreenshot('merged')
   // Undo doesn't go back past the merge
   await switchTo(app, 'Shop', main)
   await keyboard.press('Control+z')
   await main.page.getByText('Undo doesn’t reach behind a merge').waitFor()
-  await shot('undo-end')
+  await saveScreenshot('undo-end')
   expect([await read(main, PROMO), await read(main, CARD)]).toMatchObject([null, { x: 0 }])
   // the branch is still open in its tab, which warns that further changes there won't reach the main file
   await expect.poll(() => branch.page.getByText('won’t reach the main file').count()).toBe(1)
 
-  await fileMenu(main, 'Show version history')
+  await chooseInFileMenu(main, 'Show version history')
   const history = main.page.getByRole('region', { name: 'Version history' })
   await history.getByRole('option', { name: /Merged “Brighter”/ }).click({ button: 'right' })
-  await shot('history')
+  await saveScreenshot('history')
   await main.page.getByRole('menuitem', { name: 'Undo merge' }).click()
-  await shot('undo')
+  await saveScreenshot('undo')
   await main.page.getByRole('dialog').getByRole('button', { name: 'Undo merge' }).click()
   await expect.poll(() => read(main, PROMO)).toMatchObject({ x: 410 })
   expect(await read(main, BUTTON)).toMatchObject({ red: BLUE.r })
@@ -155,7 +155,7 @@ test('a branch is reviewed image by image and merged, and the merge is undone', 
       return (await branches.get(source.fileKey!)).status
     })
   await expect.poll(status).toBe('active')
-  await shot('undone')
+  await saveScreenshot('undone')
   await history.press('Escape')
   await keyboard.press('Control+z')
   await expect.poll(() => read(main, PROMO)).toBeNull()
@@ -172,9 +172,9 @@ test('a branch is updated with changes from the main file', async () => {
   // the card isn't listed, because undoing the merge has restored it
   expect(await branch.page.getByRole('dialog').getByRole('button', { name: /Card/ }).count()).toBe(0)
   await branch.page.getByRole('dialog').locator('figure img').nth(1).waitFor()
-  await shot('update')
+  await saveScreenshot('update')
   await press(branch, 'Force update…')
-  await shot('force')
+  await saveScreenshot('force')
   await branch.page.getByRole('dialog', { name: 'Force update' }).getByText('Apply changes').click()
   await expect.poll(() => read(branch, PROMO)).toMatchObject({ x: 410 })
   expect(await read(branch, BUTTON)).toMatchObject({ red: 1 })
@@ -190,7 +190,7 @@ test('a branch is updated with changes from the main file', async () => {
   // after restoring an older version of the branch, the updates from the main file are missing and offered again
   const { keyboard } = app.window
   const news = branch.page.getByText('There are updates from the main file')
-  await fileMenu(branch, 'Show version history')
+  await chooseInFileMenu(branch, 'Show version history')
   const history = branch.page.getByRole('region', { name: 'Version history' })
   await history
     .getByRole('option', { name: /Autosaved/ })
@@ -199,7 +199,7 @@ test('a branch is updated with changes from the main file', async () => {
   await press(branch, 'Restore this version')
   await expect.poll(() => read(branch, PROMO)).toBeNull()
   await news.waitFor()
-  await shot('branch-restored')
+  await saveScreenshot('branch-restored')
   await history.press('Escape')
   await keyboard.press('Control+z')
   await expect.poll(() => read(branch, PROMO)).toMatchObject({ x: 410 })
@@ -210,13 +210,13 @@ test('a branch is updated with changes from the main file', async () => {
 test('a version is named, previewed and restored, and restoring it is undone', async () => {
   const { keyboard } = app.window
   const history = main.page.getByRole('region', { name: 'Version history' })
-  await fileMenu(main, 'Show version history')
+  await chooseInFileMenu(main, 'Show version history')
   await press(main, 'Add to version history')
   await keyboard.type('Before the sale')
   // clicking outside the form closes it, and the typed text is still there when it opens again
   await main.click(60, 600)
   await press(main, 'Add to version history')
-  await shot('savepoint')
+  await saveScreenshot('savepoint')
   await keyboard.press('Enter')
   const saved = history.getByRole('option', { name: /Before the sale/ })
   await saved.waitFor()
@@ -225,7 +225,7 @@ test('a version is named, previewed and restored, and restoring it is undone', a
   await keyboard.press('Delete')
   await main.saved()
 
-  await fileMenu(main, 'Show version history')
+  await chooseInFileMenu(main, 'Show version history')
   await saved.click({ button: 'right' })
   await main.page.getByRole('menuitem', { name: 'Edit version info' }).click()
   await keyboard.type('Prices of May')
@@ -245,11 +245,11 @@ test('a version is named, previewed and restored, and restoring it is undone', a
   await expect.poll(() => main.page.locator('.version-preview > [data-ds="Spinner"]').count()).toBe(0)
   // while a version is previewed, the layers panel lists the layers of that version
   await row(main, 'Promo').click()
-  await shot('preview')
+  await saveScreenshot('preview')
   await press(main, 'Restore this version')
   await expect.poll(() => read(main, PROMO)).toMatchObject({ x: 410 })
   await expect.poll(() => main.page.locator('#version-preview-canvas').count()).toBe(0)
-  await shot('restored')
+  await saveScreenshot('restored')
   await history.press('Escape')
   await keyboard.press('Control+z')
   await expect.poll(() => read(main, PROMO)).toBeNull()
@@ -260,9 +260,9 @@ test('the card of a file opens its branches', async () => {
   await main.page.evaluate(() => (window.quorix as EditorBridge).nav.goHome())
   await underMouse(app, home)
   await home.getByRole('button', { name: '1 branch' }).click()
-  await shot('card')
+  await saveScreenshot('card')
   await home.getByRole('menuitem', { name: 'See all branches' }).click()
-  await shot('all')
+  await saveScreenshot('all')
   await home.getByRole('dialog').getByText('Brighter').click()
   const active = () => app.state().then((state) => JSON.stringify(state))
   await expect.poll(active).toContain('Brighter')
@@ -289,7 +289,7 @@ test('a variable that was changed in both the main file and the branch shows bot
       value,
     })
   await main.saved()
-  await fileMenu(main, 'Create branch…')
+  await chooseInFileMenu(main, 'Create branch…')
   await keyboard.type('Tighter')
   await keyboard.press('Enter')
   const key = await until('the branch', () =>
@@ -305,10 +305,10 @@ test('a variable that was changed in both the main file and the branch shows bot
   await set(main, 50)
   await main.saved()
   await switchTo(app, 'Tighter', branch)
-  await fileMenu(branch, 'Review and merge changes…')
+  await chooseInFileMenu(branch, 'Review and merge changes…')
   await press(branch, 'Resolve conflicts')
   const review = branch.page.getByRole('dialog', { name: 'Tighter' })
   await review.getByText('Main file: 50 · Branch: 40').waitFor()
-  await shot('variable-conflict')
+  await saveScreenshot('variable-conflict')
   expect(await review.getByText('Not in this version').count()).toBe(0)
 })

@@ -90,7 +90,7 @@ afterEach(async ({ task }) => {
 })
 
 /** Starts a program in its own process group, so that all of its processes can be ended after the test. */
-function start(program: string, ...args: string[]): ChildProcess {
+function startProgram(program: string, ...args: string[]): ChildProcess {
   const data = { HOME: home, QUORIX_USER_DATA: join(home, 'data') }
   const env = { ...process.env, ...login.env, ...screen.env, ...data }
   const child = spawn(program, args, { cwd: root, env, stdio: ['ignore', 'pipe', 'pipe'], detached: true })
@@ -114,14 +114,18 @@ const AGENTS_HEIGHT = 41
 const TOOLBAR = { x: 400, y: 840, width: 640, height: 50 }
 
 /** Finds the highlighted tool in the toolbar. It appears when a file is open and ready. */
-const editorShown = (shot: Shot) => shot.find(BLUE, TOOLBAR)
-const editorIsOpen = () => screen.sees('the toolbar', editorShown)
+const findSelectedTool = (shot: Shot) => shot.find(BLUE, TOOLBAR)
+const waitForEditor = () => screen.sees('the toolbar', findSelectedTool)
 
 /**
  * Waits until the canvas shows an area of this colour with about this size. It may be up to 12 px smaller, since
  * handles can cover its edges.
  */
-const sees = (what: string, color: string, { width, height }: { width: number; height: number }) =>
+const waitForColoredArea = (
+  what: string,
+  color: string,
+  { width, height }: { width: number; height: number },
+) =>
   screen.sees(what, (shot) => {
     const area = shot.find(color, CANVAS)
     return area && area.width > width - 12 && area.height > height - 12 ? area : null
@@ -131,7 +135,7 @@ const sees = (what: string, color: string, { width, height }: { width: number; h
  * Waits until the export section of the design panel ends between two heights, and returns that height. The agents
  * section follows below it.
  */
-const exportsEnd = (from: number, to: number) =>
+const waitForExportSectionEnd = (from: number, to: number) =>
   screen.sees('the end of the exports', (shot) => {
     const lines = shot.find(LINE, PANEL)
     const end = lines ? lines.y + lines.height - AGENTS_HEIGHT : 0
@@ -139,7 +143,7 @@ const exportsEnd = (from: number, to: number) =>
   })
 
 /** Finds a menu or the background of a playing prototype. Only wide areas count, so dark text doesn't match. */
-const darkness = (shot: Shot) => {
+const findDarkArea = (shot: Shot) => {
   const area = shot.find(DARK, LEFT, 60)
   return area && area.height > 100 ? area : null
 }
@@ -148,7 +152,7 @@ const darkness = (shot: Shot) => {
  * Answers a file dialog of the system. The dialog receives keys before it is visible, so wait until it covers the
  * toolbar.
  */
-async function answer(title: string, text = '') {
+async function answerFileDialog(title: string, text = '') {
   await screen.window(title)
   await screen.sees(`${title} drawn`, (shot) => !shot.find(BLUE, { ...TOOLBAR, height: 30 }))
   await screen.type(text)
@@ -156,13 +160,13 @@ async function answer(title: string, text = '') {
 }
 
 /** Chooses a command in the editor's main menu and its submenus by typing the first letters of each name. */
-async function choose(...names: string[]) {
+async function chooseInMainMenu(...names: string[]) {
   await screen.click(MAIN_MENU)
   let width = 0
   for (const [i, name] of names.entries()) {
     // each submenu opens next to the previous menu, so the dark area gets wider
     const menus = await screen.sees(`the menu with ${name}`, (shot) => {
-      const area = darkness(shot)
+      const area = findDarkArea(shot)
       return area && area.width > width + 100 ? area : null
     })
     width = menus.width
@@ -172,7 +176,7 @@ async function choose(...names: string[]) {
 }
 
 /** Logs in through the share dialog, lets anyone with the link open the file, and returns the copied link. */
-async function share(): Promise<string> {
+async function shareByLink(): Promise<string> {
   /** Finds the dialog's primary button. It is the lowest blue element; a switch above it may be blue, too. */
   const button = (what: string, isIt: (at: { x: number; y: number }) => boolean = () => true) =>
     screen.sees(what, (shot) => {
@@ -208,7 +212,7 @@ async function share(): Promise<string> {
 }
 
 test('a user who draws before a new file has opened draws in that file and no other', async () => {
-  start('npm', 'start')
+  startProgram('npm', 'start')
   const [first, second] = [
     { width: 200, height: 150 },
     { width: 100, height: 250 },
@@ -221,7 +225,7 @@ test('a user who draws before a new file has opened draws in that file and no ot
   await screen.sees('the button for a new file', (shot) => shot.find(BLUE))
   await screen.press('ctrl+n', 'r')
   await drawAt(420, first)
-  await sees('the shape', GREY, first)
+  await waitForColoredArea('the shape', GREY, first)
 
   await screen.press('ctrl+n', 'r')
   await drawAt(700, second)
@@ -233,29 +237,29 @@ test('a user who draws before a new file has opened draws in that file and no ot
   await screen.press('Escape', 'ctrl+shift+Tab', 'Delete')
   await screen.sees(
     'the first file without its shape',
-    (shot) => editorShown(shot) && !shot.find(GREY, CANVAS),
+    (shot) => findSelectedTool(shot) && !shot.find(GREY, CANVAS),
   )
   await screen.press('ctrl+z')
-  const kept = await sees('the shape again', GREY, first)
+  const kept = await waitForColoredArea('the shape again', GREY, first)
   expect(kept.x).toBeLessThan(600)
   await screen.press('ctrl+Tab')
-  await sees('the other shape', GREY, second)
-  await sees('the text', '#000000', { width: 100, height: 10 })
+  await waitForColoredArea('the other shape', GREY, second)
+  await waitForColoredArea('the text', '#000000', { width: 100, height: 10 })
 })
 
 test('a drawing is there again after a restart, and can be shared', async () => {
-  const app = start('npm', 'start')
+  const app = startProgram('npm', 'start')
   await screen.click(await screen.sees('the button for a new file', (shot) => shot.find(BLUE)))
-  await editorIsOpen()
+  await waitForEditor()
   await screen.press('r')
   await screen.drag({ x: 420, y: 200 }, { x: 620, y: 350 })
-  const shape = await sees('the shape', GREY, { width: 200, height: 150 })
+  const shape = await waitForColoredArea('the shape', GREY, { width: 200, height: 150 })
 
   await screen.press('t')
   await screen.click({ x: 700, y: 220 })
   await screen.type('Made by hand')
   await screen.press('Escape')
-  await sees('the text', '#000000', { width: 100, height: 10 })
+  await waitForColoredArea('the text', '#000000', { width: 100, height: 10 })
 
   const rows = Buffer.alloc(PICTURE.height * (1 + PICTURE.width * 3))
   for (let y = 0; y < PICTURE.height; y++)
@@ -263,14 +267,14 @@ test('a drawing is there again after a restart, and can be shared', async () => 
   await screen.copy('image/png', pngOf(PICTURE.width, PICTURE.height, rows))
   await screen.click({ x: 700, y: 650 })
   await screen.press('ctrl+v')
-  await sees('the picture', RED, PICTURE)
+  await waitForColoredArea('the picture', RED, PICTURE)
 
   // export a frame with its content through the system's file dialog
   await screen.press('ctrl+a', 'ctrl+alt+g', 'Escape')
-  const end = await exportsEnd(280, 400)
+  const end = await waitForExportSectionEnd(280, 400)
   await screen.click({ x: 1419, y: end - 21 })
-  await screen.click({ x: 1320, y: (await exportsEnd(end + 60, 600)) - 53 })
-  await answer('Save File')
+  await screen.click({ x: 1320, y: (await waitForExportSectionEnd(end + 60, 600)) - 53 })
+  await answerFileDialog('Save File')
   const exported = await until('the exported file', () => {
     const file = join(home, 'Downloads/Page 1.png')
     return existsSync(file) ? pngSize(readFileSync(file)) : null
@@ -279,36 +283,36 @@ test('a drawing is there again after a restart, and can be shared', async () => 
 
   await screen.click(CLOSE)
   await until('the end of the application', () => !running.has(app))
-  start('npm', 'start')
-  await editorIsOpen()
+  startProgram('npm', 'start')
+  await waitForEditor()
   await screen.press('ctrl+w')
   const card = await screen.sees('the file with its picture', (shot) => shot.find(RED, CANVAS))
   await screen.click(card, 2)
-  await editorIsOpen()
-  const again = await sees('the shape again', GREY, { width: 200, height: 150 })
+  await waitForEditor()
+  const again = await waitForColoredArea('the shape again', GREY, { width: 200, height: 150 })
   // the shape is at the same position, except for its handles
   expect(Math.hypot(again.x - shape.x, again.y - shape.y)).toBeLessThan(10)
-  await sees('the text again', '#000000', { width: 100, height: 10 })
-  await sees('the picture again', RED, PICTURE)
+  await waitForColoredArea('the text again', '#000000', { width: 100, height: 10 })
+  await waitForColoredArea('the picture again', RED, PICTURE)
 
   const plugin = join(home, 'plugin')
   mkdirSync(plugin)
   for (const [name, content] of Object.entries(PLUGIN)) writeFileSync(join(plugin, name), content)
-  await choose('plug', 'dev', 'imp')
-  await answer('Open File', join(plugin, 'manifest.json'))
+  await chooseInMainMenu('plug', 'dev', 'imp')
+  await answerFileDialog('Open File', join(plugin, 'manifest.json'))
   await until('the imported plugin', () => existsSync(join(home, 'data/plugins/development.json')))
-  await screen.click(await sees('the shape', GREY, { width: 200, height: 150 }))
-  await choose('plug', 'dev', 'pain')
+  await screen.click(await waitForColoredArea('the shape', GREY, { width: 200, height: 150 }))
+  await chooseInMainMenu('plug', 'dev', 'pain')
   await screen.click(await screen.sees('the plugin’s window', (shot) => shot.find(VIOLET)))
-  await sees('the shape in its new colour', GREEN, { width: 200, height: 150 })
+  await waitForColoredArea('the shape in its new colour', GREEN, { width: 200, height: 150 })
 
   await screen.press('shift+space')
-  const preview = await screen.sees('the preview', darkness)
+  const preview = await screen.sees('the preview', findDarkArea)
   await screen.click({ x: preview.x + preview.width - 47, y: preview.y - 20 })
   await screen.window('Preview')
   const plays = (what: string, color: string) =>
     screen.sees(what, (shot) => {
-      const around = darkness(shot)
+      const around = findDarkArea(shot)
       return around && shot.find(color, around)
     })
   await screen.click(await plays('the first frame in a window of its own', GREEN))
@@ -317,11 +321,11 @@ test('a drawing is there again after a restart, and can be shared', async () => 
   await screen.window('Mirelo')
 
   await cloud.start()
-  const link = await share()
+  const link = await shareByLink()
   // The browser that shows the application also opens the link in a new window. Browsers don't start with a sandbox as
   // root
   const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
-  start(findBrowser()!, `--user-data-dir=${join(home, 'data/browser')}`, ...asRoot, link)
+  startProgram(findBrowser()!, `--user-data-dir=${join(home, 'data/browser')}`, ...asRoot, link)
   // the open share dialog dims the application's window, so the bright green can only be in the browser's
-  await sees('the shape on the service’s page', GREEN, { width: 200, height: 150 })
+  await waitForColoredArea('the shape on the service’s page', GREEN, { width: 200, height: 150 })
 })

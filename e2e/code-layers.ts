@@ -116,7 +116,7 @@ const cell = (column: number, row: number, more: Drawn = {}): Drawn =>
 const fills: Drawn = { stackChildPrimaryGrow: 1, stackChildAlignSelf: 'STRETCH' }
 
 /** Returns a text layer in which some parts have their own style. */
-function mixed(parts: [words: string, style?: Drawn][], more: Drawn = {}): Drawn {
+function mixedText(parts: [words: string, style?: Drawn][], more: Drawn = {}): Drawn {
   const styles = [...new Set(parts.flatMap(([, style]) => style ?? []))]
   const ids = parts.flatMap(([words, style]) =>
     Array.from(words, () => (style ? styles.indexOf(style) + 1 : 0)),
@@ -138,7 +138,11 @@ const link: Drawn = {
   hyperlink: { url: 'https://example.com/' },
 }
 /** Returns the text layer with its paragraphs as list items, each with an indentation level. */
-const listed = (layer: Drawn, lineType: 'ORDERED_LIST' | 'UNORDERED_LIST', levels: number[]): Drawn => ({
+const withListItems = (
+  layer: Drawn,
+  lineType: 'ORDERED_LIST' | 'UNORDERED_LIST',
+  levels: number[],
+): Drawn => ({
   ...layer,
   textData: {
     ...layer.textData,
@@ -146,9 +150,9 @@ const listed = (layer: Drawn, lineType: 'ORDERED_LIST' | 'UNORDERED_LIST', level
   },
 })
 
-const boxed = (characters: string, more: Drawn): Drawn =>
+const fixedSizeText = (characters: string, more: Drawn): Drawn =>
   text(characters, { textAutoResize: 'NONE', ...more })
-const cutAfter = (maxLines: number): Drawn => ({ textTruncation: 'ENDING', maxLines })
+const truncatedAfterLines = (maxLines: number): Drawn => ({ textTruncation: 'ENDING', maxLines })
 
 export const LAYERS: Record<string, Drawn> = {
   plain: { fillPaints: blue },
@@ -260,20 +264,30 @@ export const LAYERS: Record<string, Drawn> = {
     [cell(1, 1, { ...fills, gridColumnSpan: 2 }), cell(2, 2, fills)],
     { stackHorizontalPadding: 8, stackVerticalPadding: 8, stackPaddingRight: 8, stackPaddingBottom: 8 },
   ),
-  'mixed words': mixed([['From '], ['240', orange], [' a night, '], ['breakfast', strong], [' included']]),
-  'words with a link': mixed([['Ask '], ['the crew', link], [' about '], ['boats', strong]]),
-  bullets: listed(mixed([['Tents\n'], ['Boots', strong], ['\nMaps']]), 'UNORDERED_LIST', [1, 1, 2]),
-  numbers: listed(mixed([['Walk\nRest by '], ['the lake', link]]), 'ORDERED_LIST', [1, 1]),
+  'mixed words': mixedText([
+    ['From '],
+    ['240', orange],
+    [' a night, '],
+    ['breakfast', strong],
+    [' included'],
+  ]),
+  'words with a link': mixedText([['Ask '], ['the crew', link], [' about '], ['boats', strong]]),
+  bullets: withListItems(
+    mixedText([['Tents\n'], ['Boots', strong], ['\nMaps']]),
+    'UNORDERED_LIST',
+    [1, 1, 2],
+  ),
+  numbers: withListItems(mixedText([['Walk\nRest by '], ['the lake', link]]), 'ORDERED_LIST', [1, 1]),
   'words in colours': text('Stone', { fontSize: 32, fillPaints: [gradient('GRADIENT_LINEAR')] }),
-  'words in the middle of a box': boxed('Noon', {
+  'words in the middle of a box': fixedSizeText('Noon', {
     textAlignVertical: 'CENTER',
     textAlignHorizontal: 'CENTER',
   }),
-  'words at the bottom of a box': boxed('Light on the river', { textAlignVertical: 'BOTTOM' }),
+  'words at the bottom of a box': fixedSizeText('Light on the river', { textAlignVertical: 'BOTTOM' }),
   'a word wider than its box': text('By Donaudampfschifffahrt'),
-  'words cut after two lines': text('Boats that leave before the sun is up', cutAfter(2)),
-  'words cut after one line': text('Boats that leave early', cutAfter(1)),
-  'words cut by their box': boxed('Boats that leave before the sun is up, every day but Monday', {
+  'words cut after two lines': text('Boats that leave before the sun is up', truncatedAfterLines(2)),
+  'words cut after one line': text('Boats that leave early', truncatedAfterLines(1)),
+  'words cut by their box': fixedSizeText('Boats that leave before the sun is up, every day but Monday', {
     h: 56,
     textTruncation: 'ENDING',
     lineHeight: { value: 18, units: 'PIXELS' },
@@ -474,11 +488,14 @@ export const LAYERS: Record<string, Drawn> = {
     borderBottomWeight: 6,
     borderLeftWeight: 0,
   }),
-  'words cut in the middle of a line': boxed('Boats that leave before the sun is up, every day but Monday', {
-    h: 64,
-    textTruncation: 'ENDING',
-    lineHeight: { value: 18, units: 'PIXELS' },
-  }),
+  'words cut in the middle of a line': fixedSizeText(
+    'Boats that leave before the sun is up, every day but Monday',
+    {
+      h: 64,
+      textTruncation: 'ENDING',
+      lineHeight: { value: 18, units: 'PIXELS' },
+    },
+  ),
   'more corner than side': { h: 40, fillPaints: blue, cornerRadius: 60 },
   'seen through, with its layers': {
     ...frame([box(60, 60, { x: 10, y: 10 }), box(60, 60, { x: 25, y: 25 })], {

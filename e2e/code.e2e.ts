@@ -39,7 +39,7 @@ beforeAll(async () => {
  * Returns the text of a layer as HTML, as a developer would write it: links, lists, and a `span` with the class of the
  * generated code for each style.
  */
-function words({ textData = {} }: EngineNodeChange): string {
+function htmlOfText({ textData = {} }: EngineNodeChange): string {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [], lines } = textData
   const seen: number[] = []
   let at = 0
@@ -88,7 +88,7 @@ it('looks like the design', async () => {
     if (isVectorClass(input.node)) return drawing(id)
     const key = `l${id.replace(':', '-')}`
     rules.push(`.${key} { ${cssText(input)} }`)
-    return `<div class="${key}">${words(input.node)}${(doc.assetNode(id)?.children ?? []).map(markup).join('')}</div>`
+    return `<div class="${key}">${htmlOfText(input.node)}${(doc.assetNode(id)?.children ?? []).map(markup).join('')}</div>`
   }
   const body = markup(SHEET)
   const photoUrl = `data:image/png;base64,${Buffer.from(photo).toString('base64')}`
@@ -150,7 +150,7 @@ body { margin: 0 }</style>${markup(SHEET)}`)
 })
 
 /** Yields every section of the generated code of every test layer. */
-function* writtenIn(language: CodeLanguage) {
+function* generatedSections(language: CodeLanguage) {
   const { doc } = sheetOf(kit)
   for (const cell of doc.assetNode(SHEET)!.children!)
     for (const layer of doc.assetNode(cell)!.children!)
@@ -168,7 +168,7 @@ it.each<[CodeLanguage, string]>([
   const wasm = createRequire(import.meta.url).resolve(`tree-sitter-wasms/out/tree-sitter-${grammar}.wasm`)
   parser.setLanguage(await Language.load(wasm))
   const wrong: string[] = []
-  for (const { name, code } of writtenIn(language)) {
+  for (const { name, code } of generatedSections(language)) {
     const tree = parser.parse(code)!
     if (tree.rootNode.hasError) wrong.push(`${name}\n${code}`)
     tree.delete()
@@ -185,7 +185,7 @@ it('generated XML is well-formed', async () => {
         const whole = code.startsWith('<?xml') ? code : `<all ${names}>${code}</all>`
         return new DOMParser().parseFromString(whole, 'text/xml').querySelector('parsererror')
       }),
-    [...writtenIn('xml')],
+    [...generatedSections('xml')],
   )
   await page.close()
   expect(wrong).toEqual([])

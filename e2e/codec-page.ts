@@ -1,10 +1,10 @@
 // Runs in a page and in its worker. Decodes a document that Node.js has encoded, and encodes it again.
 import { decodeMessage, encodeMessage } from '../src/shared/schema/index.ts'
 
-const again = (bytes: Uint8Array) => encodeMessage(decodeMessage(bytes))
+const reencode = (bytes: Uint8Array) => encodeMessage(decodeMessage(bytes))
 
 if (typeof document === 'undefined') {
-  addEventListener('message', ({ data }) => postMessage(again(data)))
+  addEventListener('message', ({ data }) => postMessage(reencode(data)))
 } else {
   Object.assign(window, {
     async roundTrips(): Promise<{ page: number[]; worker: number[] }> {
@@ -15,7 +15,7 @@ if (typeof document === 'undefined') {
         worker.onerror = failed
       })
       worker.postMessage(bytes)
-      return { page: Array.from(again(bytes)), worker: Array.from((await answer).data) }
+      return { page: Array.from(reencode(bytes)), worker: Array.from((await answer).data) }
     },
   })
 }

@@ -14,7 +14,7 @@ async function start(): Promise<EditorHands> {
 }
 
 /** Sends a key press as the operating system does: `code` is the physical key, `key` the character that it types. */
-async function press(code: string, key: string, { ctrl = false, shift = false } = {}) {
+async function pressPhysicalKey(code: string, key: string, { ctrl = false, shift = false } = {}) {
   const session = await app.window.context().newCDPSession(app.window)
   const modifiers = (ctrl ? 2 : 0) | (shift ? 8 : 0)
   const keyCode = key.length === 1 ? key.toUpperCase().charCodeAt(0) : 0
@@ -303,13 +303,13 @@ test.each([
   await keyboard.press('r')
   await hands.drag([500, 300], [600, 400])
   expect((await state(hands)).layers).toBe(1)
-  await press(z, 'z', { ctrl: true })
+  await pressPhysicalKey(z, 'z', { ctrl: true })
   await until('the rectangle to go', async () => (await state(hands)).layers === 0)
-  await press(y, 'y', { ctrl: true })
+  await pressPhysicalKey(y, 'y', { ctrl: true })
   await until('the rectangle again', async () => (await state(hands)).layers === 1)
   if (layout === 'French') {
     // on a French keyboard A and Q are swapped, so the key labelled A chooses the frame tool
-    await press('KeyQ', 'a')
+    await pressPhysicalKey('KeyQ', 'a')
     expect((await state(hands)).tool).toBe('FRAME')
   }
 })

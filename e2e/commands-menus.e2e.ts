@@ -13,7 +13,7 @@ beforeEach(async () => {
 })
 
 /** Returns the centre of a layer on the screen. */
-const at = (name: string) =>
+const screenCentreOf = (name: string) =>
   page.evaluate((wanted) => {
     const { engine, store } = window.__quorixEditor!
     const node = engine
@@ -48,7 +48,7 @@ test('the context menu fits the layers under the pointer, and its commands work'
   expect(empty.join()).not.toContain('Group selection')
   await keyboard.press('Escape')
 
-  const first = await at('First')
+  const first = await screenCentreOf('First')
   await mouse.click(first.x, first.y)
   await mouse.click(first.x, first.y, { button: 'right' })
   const entries = await menu()
@@ -122,7 +122,7 @@ test('the main menu disables commands that don’t apply, and pasting properties
   await page.keyboard.press('Escape')
   expect(await focused()).toBe('Main menu')
 
-  const [first, triangle] = [await at('First'), await at('Triangle')]
+  const [first, triangle] = [await screenCentreOf('First'), await screenCentreOf('Triangle')]
   await page.mouse.click(first.x, first.y)
   // the focus also returns when the menu of another button is closed
   const zoom = page.getByRole('button', { name: 'Zoom', exact: true })
@@ -159,7 +159,7 @@ test('each tool group remembers the tool that was used last, chosen by button, m
 })
 
 test('offsetting a path has a live preview: Escape cancels it, Enter makes one undo step', async () => {
-  const triangle = await at('Triangle')
+  const triangle = await screenCentreOf('Triangle')
   const size = () => page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]!.size!.x)
   await page.mouse.click(triangle.x, triangle.y)
   const start = await size()
@@ -182,7 +182,7 @@ test('offsetting a path has a live preview: Escape cancels it, Enter makes one u
 })
 
 test('the minimised interface consists of two cards, and can be expanded again', async () => {
-  const first = await at('First')
+  const first = await screenCentreOf('First')
   await page.mouse.click(first.x, first.y)
   await page.keyboard.press('Shift+\\')
   await page.getByRole('button', { name: 'Expand UI' }).click()

@@ -9,7 +9,7 @@ afterEach(() => app?.stop())
  * Returns the names of all layers on the page from front to back, indented by depth, with the marks "locked" and
  * "hidden".
  */
-const layers = ({ page }: EditorHands) =>
+const listLayers = ({ page }: EditorHands) =>
   page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     const lines: string[] = []
@@ -83,7 +83,7 @@ test('layers are named, ordered, locked and hidden by keys, and a button grows w
   await select('Button')
   await keyboard.press('[')
   await keyboard.press('Control+Shift+L')
-  const done = await layers(hands)
+  const done = await listLayers(hands)
   expect(done[0]).toBe('Note hidden')
   expect(done[1]).toBe('Screen')
   expect(done.slice(-2)).toEqual(['  Button locked', '    Order right now'])
@@ -94,8 +94,8 @@ test('layers are named, ordered, locked and hidden by keys, and a button grows w
     await keyboard.press('Control+Z')
     steps++
   }
-  expect(await layers(hands)).toEqual([])
+  expect(await listLayers(hands)).toEqual([])
   for (let n = 0; n < steps; n++) await keyboard.press('Control+Shift+Z')
-  await until('the same document', async () => (await layers(hands)).length === done.length)
+  await until('the same document', async () => (await listLayers(hands)).length === done.length)
   expect(await hands.document()).toEqual(end)
 })

@@ -12,7 +12,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-const keys = async (...names: string[]) => {
+const pressKeys = async (...names: string[]) => {
   for (const name of names) await app.window.keyboard.press(name)
 }
 const pins = () => ed.page.locator('.comment-pin:not([data-draft])')
@@ -21,7 +21,7 @@ const placeOf = async (index = 0) => {
   return [Math.round(x), Math.round(y)]
 }
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-const shot = async (name: string) => {
+const saveScreenshot = async (name: string) => {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
@@ -29,29 +29,29 @@ const shot = async (name: string) => {
 }
 
 test('a comment on a frame moves with it, gets a reply, and is still there after a restart', async () => {
-  await keys('f')
+  await pressKeys('f')
   await ed.drag([400, 200], [800, 600])
-  await keys('c')
+  await pressKeys('c')
   await ed.page.getByRole('dialog', { name: 'Comments panel' }).waitFor()
   await ed.click(600, 400)
   const field = ed.page.getByRole('textbox', { name: 'Add a comment' })
   await field.waitFor()
   await app.window.keyboard.type('Is this ')
-  await keys('Control+b')
+  await pressKeys('Control+b')
   await app.window.keyboard.type('wide')
-  await keys('Control+b')
+  await pressKeys('Control+b')
   await app.window.keyboard.type(' enough?')
-  await keys('Shift+Enter', 'Control+Shift+Digit8')
+  await pressKeys('Shift+Enter', 'Control+Shift+Digit8')
   await app.window.keyboard.type('on phones')
-  await keys('Shift+Enter')
+  await pressKeys('Shift+Enter')
   await app.window.keyboard.type('on tablets')
-  await shot('composer')
-  await keys('Enter')
+  await saveScreenshot('composer')
+  await pressKeys('Enter')
   await expect.poll(() => pins().count()).toBe(1)
   // The frame is still selected. But right after a comment Backspace must not delete it
-  await keys('Backspace')
+  await pressKeys('Backspace')
   expect(await ed.page.evaluate(() => window.__quorixEditor!.selectedNodes().length)).toBe(1)
-  await shot('posted')
+  await saveScreenshot('posted')
 
   const before = await placeOf()
   await ed.page.evaluate(() => {
@@ -66,19 +66,19 @@ test('a comment on a frame moves with it, gets a reply, and is still there after
   expect(await thread.locator('.comment-text b').innerText()).toBe('wide')
   expect(await thread.locator('.comment-text li').allInnerTexts()).toEqual(['on phones', 'on tablets'])
   await app.window.keyboard.type('It is')
-  await keys('Enter')
+  await pressKeys('Enter')
   await expect.poll(() => thread.locator('.comment').count()).toBe(2)
   await thread.locator('.comment').first().hover()
   await thread.getByRole('button', { name: 'Add reaction' }).first().click()
-  await shot('emoji')
+  await saveScreenshot('emoji')
   await ed.page.getByRole('button', { name: 'tada party' }).first().click()
   await thread.getByRole('button', { name: '🎉 1 reaction' }).waitFor()
-  await shot('thread')
+  await saveScreenshot('thread')
   // Removing the reaction removes its button, which had the focus. The next key must not delete the frame
   await ed.page.evaluate(() => window.__quorixEditor!.engine.command('SELECT_ALL'))
   await thread.getByRole('button', { name: '🎉 1 reaction' }).click()
   await thread.getByRole('button', { name: '🎉 1 reaction' }).waitFor({ state: 'detached' })
-  await keys('Backspace')
+  await pressKeys('Backspace')
   expect(await ed.page.evaluate(() => window.__quorixEditor!.selectedNodes().length)).toBe(1)
 
   app = await app.restart()
@@ -89,18 +89,18 @@ test('a comment on a frame moves with it, gets a reply, and is still there after
   await ed.page.getByRole('button', { name: /on phones|wide enough/ }).click()
   await ed.page.getByRole('button', { name: 'Resolve' }).click()
   await expect.poll(() => pins().count()).toBe(0)
-  await shot('resolved')
+  await saveScreenshot('resolved')
 })
 
 test('keys pressed in a comment or its menus never reach the canvas', async () => {
   const tool = () => ed.page.evaluate(() => window.__quorixEditor!.store.tool)
   const selected = () => ed.page.evaluate(() => window.__quorixEditor!.selection.length)
   const dialog = (name: string) => ed.page.getByRole('dialog', { name })
-  await keys('v', 'c')
+  await pressKeys('v', 'c')
   await ed.page.evaluate(() => window.__quorixEditor!.engine.setSelection([]))
   await ed.click(600, 500)
   await dialog('New comment').click({ position: { x: 3, y: 3 } })
-  await keys('r')
+  await pressKeys('r')
   expect(await tool()).toBe('COMMENT')
   await ed.page.getByRole('textbox', { name: 'Add a comment' }).click()
   await app.window.keyboard.type('As')
@@ -115,14 +115,14 @@ test('keys pressed in a comment or its menus never reach the canvas', async () =
   await ed.click(562, 458)
   await app.window.keyboard.type('here')
   expect(await ed.page.getByRole('textbox', { name: 'Add a comment' }).innerText()).toBe('As here')
-  await keys('Control+a', 'Backspace')
-  await shot('emptied')
-  await keys('Control+z')
+  await pressKeys('Control+a', 'Backspace')
+  await saveScreenshot('emptied')
+  await pressKeys('Control+z')
   expect(await ed.page.getByRole('textbox', { name: 'Add a comment' }).innerText()).toBe('As here')
   const picture = { name: 'here.png', mimeType: 'image/png', buffer: await app.window.screenshot() }
   await ed.page.locator('.comment-composer input[type=file]').setInputFiles(picture)
   await ed.page.locator('.comment-composer .comment-thumb').waitFor()
-  await keys('Enter')
+  await pressKeys('Enter')
   await pins().first().click()
 
   const thread = dialog('Comment thread')
@@ -138,7 +138,7 @@ test('keys pressed in a comment or its menus never reach the canvas', async () =
   for (const [what, press] of steps) {
     await press()
     if (what === 'a heading of the emoji') await ed.page.getByText('Frequently used').click()
-    await keys('r', 'Control+a')
+    await pressKeys('r', 'Control+a')
     expect([what, await tool(), await selected()]).toEqual([what, 'COMMENT', 0])
   }
   await thread.getByRole('button', { name: 'More options' }).click()
@@ -146,28 +146,28 @@ test('keys pressed in a comment or its menus never reach the canvas', async () =
   await dialog('Delete comment').waitFor()
   await app.window.mouse.click(300, 800)
   await dialog('Delete comment').waitFor({ state: 'detached' })
-  await keys('r', 'Control+a')
+  await pressKeys('r', 'Control+a')
   expect([await tool(), await selected()]).toEqual(['COMMENT', 0])
   await words.click()
-  await keys('Escape')
+  await pressKeys('Escape')
   await thread.waitFor({ state: 'detached' })
 
   // shortcuts in the list of threads don't change layers either
   await ed.page.evaluate(() => window.__quorixEditor!.engine.command('SELECT_ALL'))
   const drawing = await ed.document()
   await ed.page.locator('.comments-row').first().focus()
-  await keys('ArrowDown', 'ArrowRight', 'Control+d', '5')
+  await pressKeys('ArrowDown', 'ArrowRight', 'Control+d', '5')
   expect(await ed.document()).toEqual(drawing)
 
   // after a choice in the panel's menu, shortcuts choose tools again
   await ed.page.getByRole('button', { name: 'Sort/Filter' }).click()
   await ed.page.getByRole('menuitemradio', { name: 'Sort by unread' }).click()
-  await keys('r')
+  await pressKeys('r')
   expect(await tool()).toBe('RECTANGLE')
 })
 
 test('a comment receives keys and clicks as soon as its tab is in front again', async () => {
-  await keys('v', 'c')
+  await pressKeys('v', 'c')
   await ed.click(600, 300)
   const field = ed.page.getByRole('textbox', { name: 'Add a comment' })
   await field.waitFor()
@@ -179,7 +179,7 @@ test('a comment receives keys and clicks as soon as its tab is in front again', 
   try {
     await app.command('window.previous-tab')
     await ed.page.waitForFunction(() => !document.hidden && document.hasFocus())
-    await keys('Backspace')
+    await pressKeys('Backspace')
     await app.window.keyboard.type('d')
     await app.window.mouse.click(x + 5, y + 10)
     await app.window.keyboard.type('e')

@@ -15,7 +15,7 @@ type Point = [number, number]
  * Returns functions that work as a designer does: with tools, mouse and keyboard on the canvas, and with the fields and
  * buttons of the panel.
  */
-async function designer(editor: EditorHands) {
+async function designerActions(editor: EditorHands) {
   const { page } = editor
   const { keyboard } = app!.window
   const panel = panelOf(page, app!.window)
@@ -97,7 +97,7 @@ test('a component set is created, used, changed, deleted and restored through th
   const editor = await openEditor(app, 'Buttons')
   const { page } = editor
   const { keyboard, mouse } = app.window
-  const hands = await designer(editor)
+  const hands = await designerActions(editor)
   const { panel, button, node, pick, row, fill, menu, shows, variants, settled, shot } = hands
   await until('the faces', () => page.evaluate(() => Number(window.__quorixEditor!.engine.stats().faces) > 0))
   await hands.click(400, 500)
@@ -326,7 +326,7 @@ test('a component set is created, used, changed, deleted and restored through th
   // in another file, selecting a component in the picker copies it from its library
   const screen = await openEditor(app, 'Screen')
   await publishTo(again, screen)
-  const user = await designer(screen)
+  const user = await designerActions(screen)
   await user.click(400, 500)
   await user.draw('r', [0, 0], [40, 40])
   await app.window.keyboard.press('Control+Alt+k')

@@ -14,7 +14,7 @@ interface Playground {
 }
 declare const window: Playground
 
-async function openRows(): Promise<Page> {
+async function openTestDocument(): Promise<Page> {
   const page = await web.open('playground')
   await page.waitForFunction(() => '__quorixEngine' in window)
   const body = Buffer.from(rowsDocument())
@@ -42,7 +42,7 @@ async function openRows(): Promise<Page> {
 
 // this test compares counts instead of times, because they are the same on every machine
 test('among 2,000 instances and 10,000 bound layers, the cost of a change depends only on what it affects', async () => {
-  const page = await openRows()
+  const page = await openTestDocument()
   expect(await page.evaluate(() => window.__quorixEngine.stats())).toMatchObject({
     bodiesBuilt: 1,
     pictures: 1,
@@ -96,7 +96,7 @@ test('among 2,000 instances and 10,000 bound layers, the cost of a change depend
 })
 
 test('dragging a layer in a component updates visible instances with each move, and the others once at the end', async () => {
-  const page = await openRows()
+  const page = await openTestDocument()
   const inner = (n: number) => `I${ROWS.instance(n)};${ROWS.layer(1)}`
   const [changed, far] = [Array.from({ length: 400 }, (_, n) => inner(n * 5)), ROWS.instance(1995)]
   const corner = await page.evaluate(
@@ -138,7 +138,7 @@ test('dragging a layer in a component updates visible instances with each move, 
 })
 
 test('closing a page frees its memory, however often it is opened', async () => {
-  const page = await openRows()
+  const page = await openTestDocument()
   const { start, ends, closed, purged } = await page.evaluate(
     async ([empty, ref]) => {
       const engine = window.__quorixEngine

@@ -23,7 +23,7 @@ interface Box {
 }
 
 /** Returns functions that read and use an open editor of the application. */
-function handsOn(editor: EditorHands) {
+function editorActions(editor: EditorHands) {
   const { page } = editor
   const { mouse, keyboard } = app!.window
   const boxOf = (ref: string) => page.evaluate((id) => window.__quorixEditor!.engine.pageBox([id])!, ref)
@@ -108,7 +108,7 @@ const colorAt = ({ pixels, width, ...box }: Picture, x: number, y: number) => {
 }
 
 /** Returns how many channel values differ by more than 2, which is as much as rounding at curved edges causes. */
-const difference = ({ pixels: a }: Picture, { pixels: b }: Picture) =>
+const countDifferences = ({ pixels: a }: Picture, { pixels: b }: Picture) =>
   a.filter((value, i) => Math.abs(value - b[i]!) > 2).length + Math.abs(a.length - b.length)
 
 test('two cards follow their variables through modes, an extended collection and a deletion, and reopen unchanged', async () => {
@@ -119,14 +119,14 @@ test('two cards follow their variables through modes, an extended collection and
     ...VARIABLES_DOCUMENT,
     nodeChanges: VARIABLES_DOCUMENT.nodeChanges.slice(1),
   })
-  let hands = handsOn(editor)
+  let hands = editorActions(editor)
   const [LIGHT, DARK, THEME, BACKGROUND] = ['2:1', '2:10', '7:2', '5:20']
   const pictures = async () => [
     await hands.picture({ x: 0, y: 0, width: 280, height: 180 }),
     await hands.picture({ x: 320, y: 0, width: 280, height: 180 }),
   ]
   const differences = async (...expected: Picture[]) =>
-    (await pictures()).map((picture, i) => difference(picture, expected[i]!))
+    (await pictures()).map((picture, i) => countDifferences(picture, expected[i]!))
   const looks = async () =>
     (await Promise.all([LIGHT, DARK].map((ref) => read(page, ref)))).map((card) => [
       Math.round(card!.fillPaints![0]!.color!.b * 255),
@@ -180,7 +180,7 @@ test('two cards follow their variables through modes, an extended collection and
 
   await editor.saved()
   app = await app.restart()
-  hands = handsOn(await openEditor(app, 'Variables', editor.fileKey))
+  hands = editorActions(await openEditor(app, 'Variables', editor.fileKey))
   expect(await differences(branded, dark)).toEqual([0, 0])
   await hands.shot('variables-reopened')
 })
@@ -190,7 +190,7 @@ test('overrides deep in a card survive changing variants, swapping, pushing and 
   const editor = await openEditor(app, 'Cards')
   const { page } = editor
   const { keyboard } = app.window
-  const hands = handsOn(editor)
+  const hands = editorActions(editor)
   const { run, find } = hands
   await until('the faces', () => page.evaluate(() => Number(window.__quorixEditor!.engine.stats().faces) > 0))
   const made: Cards = await page.evaluate(`(${buildCards})(window.__quorixEditor.engine)`)
@@ -258,15 +258,15 @@ test('overrides deep in a card survive changing variants, swapping, pushing and 
   const changed = await hands.picture(AROUND)
   await run('SWAP_INSTANCE', { ref: button, main: made.star })
   const swapped = await hands.picture(AROUND)
-  expect(difference(swapped, changed)).toBeGreaterThan(0)
+  expect(countDifferences(swapped, changed)).toBeGreaterThan(0)
   await hands.shot('cards-swapped')
   await run('SWAP_INSTANCE', { ref: button, main: made.variants['Large Green'] })
-  expect(difference(await hands.picture(AROUND), changed)).toBe(0)
+  expect(countDifferences(await hands.picture(AROUND), changed)).toBe(0)
   await changesShow(first, GREEN)
 
   const own = await hands.picture(await hands.boxOf(first))
   await run('PUSH_CHANGES_TO_MAIN', { ref: first })
-  expect(difference(await hands.picture(own), own)).toBe(0)
+  expect(countDifferences(await hands.picture(own), own)).toBe(0)
   await changesShow(second, GREEN, false)
   await hands.shot('cards-pushed')
 
@@ -275,7 +275,7 @@ test('overrides deep in a card survive changing variants, swapping, pushing and 
     await editor.click(...(await hands.middle(await find(card, 'Title'))))
     await keyboard.press('Control+Alt+b')
     await expect.poll(async () => (await read(page, card))!.type).toBe('FRAME')
-    expect(difference(await hands.picture(before), before)).toBe(0)
+    expect(countDifferences(await hands.picture(before), before)).toBe(0)
   }
   await changesShow(first, GREEN)
   await hands.shot('cards-detached')

@@ -19,7 +19,7 @@ const PAGE = 100
 const TOOLS = 250
 
 /** A server whose list of tools has several pages. Each tool returns its own name. */
-function toolServer(): Server {
+function createToolServer(): Server {
   const server = new Server({ name: 'tickets', version: '1' }, { capabilities: { tools: {} } })
   server.setRequestHandler(ListToolsRequestSchema, async ({ params }) => {
     const from = Number(params?.cursor ?? 0)
@@ -103,7 +103,7 @@ export async function startConnector(): Promise<ConnectorServer> {
         onsessioninitialized: (session) => void sessions.set(session, made),
       })
       transport = made
-      await toolServer().connect(transport as never)
+      await createToolServer().connect(transport as never)
     }
     await transport.handleRequest(request, response, request.body)
   })

@@ -16,7 +16,7 @@ afterAll(async () => {
   names?.stop()
 })
 
-const call = (email: string, method: string, path: string, body?: object) =>
+const sendAs = (email: string, method: string, path: string, body?: object) =>
   callsOf(cloud.origin, email)(method, path, body)
 
 test('an admin manages people in the console, with the real service', async () => {
@@ -55,26 +55,26 @@ test('an admin manages people in the console, with the real service', async () =
   await row('eve@example.com').waitFor({ state: 'detached' })
 
   // another member requests a seat from elsewhere
-  const { orgs } = await call('ada@example.com', 'GET', '/orgs')
+  const { orgs } = await sendAs('ada@example.com', 'GET', '/orgs')
   const org = `/orgs/${orgs[0].id}`
   const carol = { emails: ['carol@example.com'], role: 'member', seat: 'view' }
-  await call('ada@example.com', 'POST', `${org}/admin/people`, carol)
+  await sendAs('ada@example.com', 'POST', `${org}/admin/people`, carol)
   await joinOrganizations(cloud.origin, 'carol@example.com')
-  await call('carol@example.com', 'POST', `${org}/seat-requests`, { seat: 'full', note: 'For the launch' })
+  await sendAs('carol@example.com', 'POST', `${org}/seat-requests`, { seat: 'full', note: 'For the launch' })
   await area('Seat requests')
   await row('For the launch').getByRole('button', { name: 'Approve' }).click()
   await home.getByText(/^Approved Full seat/).waitFor()
-  expect((await call('carol@example.com', 'GET', org)).org.seat).toBe('full')
+  expect((await sendAs('carol@example.com', 'GET', org)).org.seat).toBe('full')
 
   await area('Activity')
   await row('Approved a seat request').waitFor()
   await row('Removed a member').waitFor()
 
   // changes by another admin appear without reloading, even the one that removes this admin's own rights
-  const { items } = await call('ada@example.com', 'GET', `${org}/admin/people`)
+  const { items } = await sendAs('ada@example.com', 'GET', `${org}/admin/people`)
   const idOf = (email: string) => items.find((person: { email: string }) => person.email === email).id
   const become = (who: string, email: string, role: string) =>
-    call(who, 'PATCH', `${org}/admin/people`, { userIds: [idOf(email)], role })
+    sendAs(who, 'PATCH', `${org}/admin/people`, { userIds: [idOf(email)], role })
   await become('ada@example.com', 'carol@example.com', 'admin')
   await area('People')
   await row('carol@example.com').getByText('Admin').waitFor()
@@ -82,7 +82,7 @@ test('an admin manages people in the console, with the real service', async () =
   // each admin saves only the settings that she changed, even if her dialog shows older values for the others
   await joinOrganizations(cloud.origin, 'ben@example.com')
   const carols = (method: string, path: string, body: object) =>
-    call('carol@example.com', method, `${org}/admin/${path}`, body)
+    sendAs('carol@example.com', method, `${org}/admin/${path}`, body)
   const { workspace } = await carols('POST', 'workspaces', {
     name: 'Brand',
     adminIds: [idOf('ada@example.com')],
@@ -94,7 +94,7 @@ test('an admin manages people in the console, with the real service', async () =
   await home.getByRole('switch', { name: 'Require passwords' }).click()
   await press('Save')
   await home.getByText('Public sharing saved').waitFor()
-  expect((await call('ada@example.com', 'GET', org)).org.settings).toMatchObject({
+  expect((await sendAs('ada@example.com', 'GET', org)).org.settings).toMatchObject({
     publicLinks: false,
     passwordRequired: true,
   })
@@ -108,7 +108,7 @@ test('an admin manages people in the console, with the real service', async () =
   await home.getByRole('dialog').getByRole('checkbox', { name: 'ben' }).click()
   await press('Save')
   await home.getByText('Workspace changed').waitFor()
-  const { workspaces } = await call('ada@example.com', 'GET', `${org}/admin/workspaces`)
+  const { workspaces } = await sendAs('ada@example.com', 'GET', `${org}/admin/workspaces`)
   const admins = workspaces[0].admins.map(({ email }: { email: string }) => email)
   expect(admins).toEqual(['ada@example.com', 'ben@example.com', 'carol@example.com'])
   await carols('DELETE', `workspaces/${workspace.id}`, {})
@@ -124,7 +124,7 @@ test('an admin manages people in the console, with the real service', async () =
 test('an admin verifies a domain, connects an identity provider and restricts network access', async () => {
   const home = await app.frame('files')
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
-  const ada = (method: string, path: string, body?: object) => call('ada@example.com', method, path, body)
+  const ada = (method: string, path: string, body?: object) => sendAs('ada@example.com', method, path, body)
   const org = `/orgs/${(await ada('GET', '/orgs')).orgs[0].id}`
   await home.getByRole('tab', { name: 'Settings' }).click()
 
@@ -203,7 +203,8 @@ test('an admin verifies a domain, connects an identity provider and restricts ne
 
 test('a removed member no longer sees the organisation', async () => {
   const home = await app.frame('files')
-  const carol = (method: string, path: string, body?: object) => call('carol@example.com', method, path, body)
+  const carol = (method: string, path: string, body?: object) =>
+    sendAs('carol@example.com', method, path, body)
   const admin = `/orgs/${(await carol('GET', '/orgs')).orgs[0].id}/admin`
   const { items } = await carol('GET', `${admin}/people`)
   const ada = items.find(({ email }: { email: string }) => email === 'ada@example.com')

@@ -10,7 +10,7 @@ const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.mi
  * Accessibility rules that some elements break on purpose, with the selectors of these elements. The accessible name of
  * a card or tab is only its title, and the buttons on it are shortcuts for commands that its menu and keys also offer.
  */
-const INTENDED: Readonly<Record<string, string>> = {
+const INTENDED_VIOLATIONS: Readonly<Record<string, string>> = {
   'label-content-name-mismatch': '[data-ds="FileCard"], [data-ds="FolderCard"], [data-profile]',
   'nested-interactive': '[data-ds="FileCard"], [data-ds="FolderCard"], [data-ds="Tab"]',
   'aria-required-children': '.ds-strip-tabs',
@@ -19,7 +19,7 @@ const INTENDED: Readonly<Record<string, string>> = {
 const web = webBuild()
 
 /** Runs in the page. Returns a line for each serious accessibility problem that isn't in `intended`. */
-async function check(intended: Readonly<Record<string, string>>): Promise<string[]> {
+async function findAccessibilityProblems(intended: Readonly<Record<string, string>>): Promise<string[]> {
   const { axe } = window as unknown as { axe: { run(): Promise<AxeResults> } }
   const { violations } = await axe.run()
   return violations
@@ -40,7 +40,11 @@ it.each(['light', 'dark'] as const)('finds nothing serious in the gallery (%s)',
     const page = await web.open(`gallery&section=${section}&theme=${theme}`, { colorScheme: theme })
     await page.getByRole('heading', { name: 'Design system' }).waitFor()
     await page.evaluate(axe)
-    found.push(...(await page.evaluate(check, INTENDED)).map((line) => `${section}: ${line}`))
+    found.push(
+      ...(await page.evaluate(findAccessibilityProblems, INTENDED_VIOLATIONS)).map(
+        (line) => `${section}: ${line}`,
+      ),
+    )
     await page.close()
   }
   expect(found).toEqual([])

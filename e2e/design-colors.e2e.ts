@@ -9,7 +9,7 @@ beforeEach(async () => {
   await page.getByTestId('solid').waitFor()
 })
 
-const log = async () => (await page.getByTestId('log').innerText()).split(' ').filter(Boolean)
+const reportedValues = async () => (await page.getByTestId('log').innerText()).split(' ').filter(Boolean)
 const boxOf = async (locator: Locator) => {
   const box = await locator.boundingBox()
   if (!box) throw new Error('not on the page')
@@ -34,7 +34,7 @@ it('dragging in the colour area changes the colour live, and reports one final v
   await page.mouse.move(box.x - 50, box.y + box.height + 50, { steps: 5 })
   await page.mouse.up()
   expect(await hex().inputValue()).toBe('000000')
-  expect((await log()).filter((line) => line.endsWith('!'))).toHaveLength(2)
+  expect((await reportedValues()).filter((line) => line.endsWith('!'))).toHaveLength(2)
 
   // Black has no hue, but the slider keeps the previous one, which applies again when the colour gets brighter
   const hue = page.getByTestId('solid').getByRole('slider', { name: 'Hue' })

@@ -10,7 +10,7 @@ beforeEach(async () => {
 })
 
 const log = async () => (await page.getByTestId('log').innerText()).split(' ').filter(Boolean)
-const finals = async () => (await log()).filter((line) => line.includes('!'))
+const finalValues = async () => (await log()).filter((line) => line.includes('!'))
 const field = () => page.getByTestId('width').getByRole('textbox')
 const handle = async (id: string) => {
   const box = await page.getByTestId(id).locator('[data-ds-scrub-handle]').boundingBox()
@@ -27,7 +27,7 @@ it('scrubs past the window’s edge and reports one final value', async () => {
   for (let x = 100; x <= 1800; x += 100) await page.mouse.move(at.x + x, at.y)
   await page.mouse.up()
   const lines = await log()
-  expect(await finals()).toHaveLength(1)
+  expect(await finalValues()).toHaveLength(1)
   expect(lines.at(-1)).toMatch(/^scrub!:\d+$/)
   // The window is 1,280 px wide, which allows at most 640 steps. Only a locked pointer can go further
   const value = Number(lines.at(-1)?.split(':')[1])
@@ -46,7 +46,7 @@ it('Escape cancels dragging a number, and a press without movement is a click', 
     document.querySelector('[data-testid="log"]')?.textContent?.endsWith('cancel'),
   )
   await page.mouse.up()
-  expect(await finals()).toHaveLength(0)
+  expect(await finalValues()).toHaveLength(0)
   await page.mouse.click(at.x, at.y)
   expect(await field().evaluate((element) => element === document.activeElement)).toBe(true)
   expect((await log()).at(-1)).toBe('cancel')
@@ -57,7 +57,7 @@ it('Escape cancels dragging a number, and a press without movement is a click', 
   await page.mouse.down()
   await page.mouse.move(at.x + 20, at.y, { steps: 4 })
   await page.mouse.up()
-  expect((await finals()).map((line) => line.split(':')[0])).toEqual(['type!', 'scrub!'])
+  expect((await finalValues()).map((line) => line.split(':')[0])).toEqual(['type!', 'scrub!'])
   expect(Number(await field().inputValue())).toBeCloseTo(110, -1)
 })
 
@@ -85,7 +85,7 @@ it('accepts expressions, arrow keys and the wheel, each with one final value', a
   await page.waitForFunction(() =>
     document.querySelector('[data-testid="log"]')?.textContent?.includes('scrub!'),
   )
-  expect((await finals()).slice(3)).toEqual(['scrub!:35'])
+  expect((await finalValues()).slice(3)).toEqual(['scrub!:35'])
   // typing replaces the value, also if it changed while the field had the focus
   await page.keyboard.type('7')
   await page.keyboard.press('Enter')

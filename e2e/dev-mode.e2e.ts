@@ -38,12 +38,12 @@ afterAll(() => app?.stop())
 
 const button = (name: string | RegExp) => ed.page.getByRole('button', { name })
 const press = (name: string | RegExp) => button(name).first().click()
-const keys = (...names: string[]) =>
+const pressKeys = (...names: string[]) =>
   names.reduce((before, name) => before.then(() => app.window.keyboard.press(name)), Promise.resolve())
 const row = (name: string) => ed.page.getByRole('treeitem').filter({ hasText: name })
 
 /** Returns a point of a layer in coordinates of the canvas. `x` and `y` are fractions of the layer's size. */
-const placeIn = (layer: string, x = 0.5, y = 0.5): Promise<[number, number]> =>
+const pointInLayer = (layer: string, x = 0.5, y = 0.5): Promise<[number, number]> =>
   ed.page.evaluate(
     ([ref, across, down]) => {
       const { engine, store } = window.__quorixEditor!
@@ -87,7 +87,7 @@ test('a card is selected in the layer tree and its code copied; the panel shows 
 })
 
 test('the distances to the layer under the pointer are shown', async () => {
-  await ed.moveTo(...(await placeIn(DESIGN.screen, 0.5, 0.9)))
+  await ed.moveTo(...(await pointInLayer(DESIGN.screen, 0.5, 0.9)))
   const labels = () => ed.page.locator('.dev-measurements text').allTextContents()
   await until('four distances', async () => (await labels()).length === 4)
   expect((await labels()).sort()).toEqual(['24', '24', '240', '40'])
@@ -106,7 +106,7 @@ test('changes to a design that is ready for development are listed and can be co
   )
   // a status stores the second in which it was set, so only a change in a later second counts as a change to the design
   await new Promise((done) => setTimeout(done, 1100))
-  await keys('Shift+D')
+  await pressKeys('Shift+D')
   await ed.page.evaluate(({ title, card, price }) => {
     const editor = window.__quorixEditor!
     editor.setProps([title], { textData: { characters: 'Plan a trip to the sea' } }, 'Edit text')
@@ -115,7 +115,7 @@ test('changes to a design that is ready for development are listed and can be co
     editor.engine.setSelection([price])
     editor.engine.command('DELETE')
   }, DESIGN)
-  await keys('Shift+D')
+  await pressKeys('Shift+D')
   await row('Checkout').click()
   await ed.page.locator('.dev-head .dev-status em', { hasText: 'Changed' }).waitFor()
   await press('More options')
@@ -137,16 +137,16 @@ test('changes to a design that is ready for development are listed and can be co
   const tag = ed.page.locator('.dev-head .dev-status')
   await until('a design without changes', async () => (await tag.innerText()) === 'Ready for dev')
   expect((await read(DESIGN.screen))?.sectionStatusInfo?.description).toBe('Seaside offer')
-  await keys('Control+z')
+  await pressKeys('Control+z')
   await until('its changes again', async () => (await tag.innerText()).includes('Changed'))
   // in Dev Mode, Undo doesn't affect earlier steps that were made in design mode
-  await keys('Control+z', 'Control+z')
+  await pressKeys('Control+z', 'Control+z')
   expect((await read(DESIGN.card))?.fillPaints?.[0]?.color?.b).toBeCloseTo(0.8)
 })
 
 test('notes and measurements are added, changed and undone', async () => {
-  await keys('y')
-  await ed.click(...(await placeIn(DESIGN.card, 0.5, 0.8)))
+  await pressKeys('y')
+  await ed.click(...(await pointInLayer(DESIGN.card, 0.5, 0.8)))
   await app.window.keyboard.type('# Card\nKeeps its shadow')
   await press('Pin a property')
   await ed.page.getByRole('menuitemcheckbox', { name: 'Corner radius' }).click()
@@ -158,20 +158,20 @@ test('notes and measurements are added, changed and undone', async () => {
     properties: [{ type: 'CORNER_RADIUS' }],
   })
 
-  await keys('Shift+M')
-  await ed.drag(await placeIn(DESIGN.card, 0.3, 0), await placeIn(DESIGN.screen, 0.3, 0))
+  await pressKeys('Shift+M')
+  await ed.drag(await pointInLayer(DESIGN.card, 0.3, 0), await pointInLayer(DESIGN.screen, 0.3, 0))
   const measured = () => ed.page.evaluate(() => window.__quorixEditor!.engine.devInfo().measurements)
   await until('the distance', async () => (await measured()).length === 1)
   expect(await measured()).toEqual([expect.objectContaining({ value: 40, text: '' })])
-  const [x, top] = await placeIn(DESIGN.screen, 0.3, 0)
-  const [, bottom] = await placeIn(DESIGN.card, 0.3, 0)
+  const [x, top] = await pointInLayer(DESIGN.screen, 0.3, 0)
+  const [, bottom] = await pointInLayer(DESIGN.card, 0.3, 0)
   await ed.click(x, (top + bottom) / 2)
   await ed.page.getByRole('textbox', { name: 'Measurement text' }).fill('safe area')
-  await keys('Enter')
+  await pressKeys('Enter')
   await until('its words', async () => JSON.stringify(await measured()).includes('safe area'))
-  await keys('Delete')
+  await pressKeys('Delete')
   expect(await measured()).toEqual([])
-  await keys('Control+z', 'Control+z', 'Control+z', 'Control+z')
+  await pressKeys('Control+z', 'Control+z', 'Control+z', 'Control+z')
   expect([await measured(), await notes()]).toEqual([[], []])
 })
 
@@ -180,9 +180,9 @@ test('a component is connected to code and tried out, without changing the file'
   await press('Connect components')
   // Enter in the search field doesn't submit the form
   await ed.page.getByRole('searchbox', { name: 'Search components' }).fill('but')
-  await keys('Enter')
+  await pressKeys('Enter')
   await press('Save')
-  await keys('Escape')
+  await pressKeys('Escape')
   await ed.page.locator('.dev-snippet', { hasText: '<Button label="Book now" />' }).waitFor()
   await press('Edit connections')
   await ed.page.locator('.dev-connection', { hasText: 'React' }).waitFor()
@@ -200,7 +200,7 @@ test('a component is connected to code and tried out, without changing the file'
   await ed.page.getByRole('textbox', { name: 'Instructions for developers and agents' }).fill('Once a screen')
   await press('Save')
   await ed.page.locator('.dev-connection', { hasText: 'Knob · ./knob' }).waitFor()
-  await keys('Escape')
+  await pressKeys('Escape')
 
   await ed.saved()
   const before = await ed.document()
@@ -209,12 +209,12 @@ test('a component is connected to code and tried out, without changing the file'
     .getByRole('dialog', { name: 'Component playground' })
     .getByRole('textbox', { name: 'Label' })
   await words.fill('Reserve')
-  await keys('Enter', 'Escape')
+  await pressKeys('Enter', 'Escape')
   expect(await ed.document()).toEqual(before)
 })
 
 test('a layer’s animation is shown as timings and code, and played on the canvas', async () => {
-  await keys('Shift+D')
+  await pressKeys('Shift+D')
   await ed.page.evaluate((card) => {
     const { engine } = window.__quorixEditor!
     for (const [timeUs, value] of [
@@ -229,7 +229,7 @@ test('a layer’s animation is shown as timings and code, and played on the canv
         easing: 'LINEAR',
       })
   }, DESIGN.card)
-  await keys('Shift+D')
+  await pressKeys('Shift+D')
   await row('Card').click()
   await ed.page.getByRole('tab', { name: 'Motion' }).click()
   expect(await ed.page.locator('.dev-timing').innerText()).toMatch(
@@ -242,7 +242,7 @@ test('a layer’s animation is shown as timings and code, and played on the canv
     ed.page.evaluate((card) => window.__quorixEditor!.engine.pageBox([card])!.x, DESIGN.card)
   const start = await place()
   await ed.page.getByRole('textbox', { name: 'Playhead' }).fill('200')
-  await keys('Enter')
+  await pressKeys('Enter')
   await until('the design half way', async () => Math.round((await place()) - start) === 30)
   await press('Collapse timeline')
   await until('the design at rest', async () => (await place()) === start)
@@ -270,15 +270,15 @@ test('assets are saved one by one and together, and only web addresses become li
   await press('Add a dev resource link')
   const link = ed.page.getByRole('textbox', { name: 'Dev resource link' })
   await link.fill('javascript:alert(1)')
-  await keys('Enter')
+  await pressKeys('Enter')
   await ed.page.getByRole('alert').filter({ hasText: 'https://' }).waitFor()
   await link.fill('https://github.com/acme/card')
-  await keys('Enter')
+  await pressKeys('Enter')
   await button('card · github.com').waitFor()
 
   // closing the tab saves a note that is still being typed
-  await keys('Escape', 'y')
-  await ed.click(...(await placeIn(DESIGN.card, 0.5, 0.8)))
+  await pressKeys('Escape', 'y')
+  await ed.click(...(await pointInLayer(DESIGN.card, 0.5, 0.8)))
   await app.window.keyboard.type('Mind the gap')
   pressClosing(app.window, 'Control+w')
   await until('the closed tab', async () => (await app.state()).windows[0].state.tabs.length === 0)

@@ -9,7 +9,7 @@ import { asColleague, type EditorHands, openEditor } from './editor.ts'
 let app: Application
 afterEach(() => app?.stop())
 
-const takeTool = ({ page }: EditorHands, tool: 'RECTANGLE' | 'ELLIPSE' | 'TEXT') =>
+const chooseTool = ({ page }: EditorHands, tool: 'RECTANGLE' | 'ELLIPSE' | 'TEXT') =>
   page.evaluate((name) => window.__quorixEditor!.setTool(name), tool)
 
 /**
@@ -33,10 +33,10 @@ test('a user’s work survives crashes of the page, the store and the applicatio
   const { page } = editor
   const { keyboard, mouse } = app.window
 
-  await takeTool(editor, 'RECTANGLE')
+  await chooseTool(editor, 'RECTANGLE')
   await editor.drag([500, 200], [640, 300])
 
-  await takeTool(editor, 'TEXT')
+  await chooseTool(editor, 'TEXT')
   await editor.click(500, 400)
   await keyboard.type('Caf')
   // an accent key followed by a letter, which together type one character
@@ -84,10 +84,10 @@ test('a user’s work survives crashes of the page, the store and the applicatio
   expect(await place(again)).toEqual(left)
 
   // the store process crashes while the user works, and the work continues
-  await takeTool(again, 'ELLIPSE')
+  await chooseTool(again, 'ELLIPSE')
   await again.drag([700, 200], [760, 260])
   process.kill((await app.state()).store.pid, 'SIGKILL')
-  await takeTool(again, 'RECTANGLE')
+  await chooseTool(again, 'RECTANGLE')
   await again.drag([700, 300], [760, 360])
   await again.saved()
   const last = await again.document()
@@ -102,7 +102,7 @@ test('a colleague’s edits of the same layers during a drag are kept, and so is
   app = await startApplication()
   const editor = await openEditor(app, 'Shared')
   for (const x of [500, 700]) {
-    await takeTool(editor, 'RECTANGLE')
+    await chooseTool(editor, 'RECTANGLE')
     await editor.drag([x, 200], [x + 100, 300])
   }
   await editor.saved()
@@ -164,7 +164,7 @@ test('a colleague’s edits of the same layers during a drag are kept, and so is
 test('if the editor can’t apply a colleague’s change, it loads the document again', async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Shared')
-  await takeTool(editor, 'RECTANGLE')
+  await chooseTool(editor, 'RECTANGLE')
   await editor.drag([500, 200], [600, 300])
   await editor.saved()
   const before = await place(editor)
@@ -191,7 +191,7 @@ test('if the editor can’t apply a colleague’s change, it loads the document 
 
   // afterwards both users can continue to edit
   asColleague(app, editor.fileKey, { guid: parseGuid(mine!), opacity: 0.5 })
-  await takeTool(editor, 'ELLIPSE')
+  await chooseTool(editor, 'ELLIPSE')
   await editor.drag([700, 200], [760, 260])
   await until('the next change', async () => {
     const node = (await editor.document())[mine!] as { opacity?: number; visible?: boolean }
@@ -199,7 +199,7 @@ test('if the editor can’t apply a colleague’s change, it loads the document 
   })
 
   // a user who is typing stays in the same text while the document is read again
-  await takeTool(editor, 'TEXT')
+  await chooseTool(editor, 'TEXT')
   await editor.click(500, 400)
   const { keyboard } = app.window
   await keyboard.type('The ')
@@ -236,7 +236,7 @@ test('a change that the store refuses stays on the screen until it is safe, and 
       if (reason) files.append = files.saveSnapshot = () => Promise.reject(new Error(reason))
     }, message)
   await refuse('This change is too large to save')
-  await takeTool(editor, 'RECTANGLE')
+  await chooseTool(editor, 'RECTANGLE')
   await editor.drag([500, 200], [600, 300])
   const notice = page.getByText("Your latest changes aren't saved: This change is too large to save")
   await notice.waitFor()

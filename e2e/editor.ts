@@ -111,7 +111,7 @@ export async function editorOf(app: Application, fileKey: string): Promise<Edito
 }
 
 /** Moves a file into a folder, publishes all its assets as a library, and adds the library to another file. */
-export const publishTo = (library: EditorHands, user: EditorHands) =>
+export const publishTo = (library: EditorHands, userFile: EditorHands) =>
   library.page.evaluate(async (userKey) => {
     const { engine, source } = window.__quorixEditor!
     const { workspace, libraries } = (source as unknown as { store: StoreClient }).store
@@ -126,7 +126,7 @@ export const publishTo = (library: EditorHands, user: EditorHands) =>
     }))
     await libraries.publish({ libraryFileKey, assets: assets as unknown as PublishAsset[] })
     await libraries.setEnabled(userKey, libraryFileKey, true)
-  }, user.fileKey)
+  }, userFile.fileKey)
 
 let sent = 0
 /** Lets the store receive a change as if a colleague had made it on another device. */

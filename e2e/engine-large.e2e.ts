@@ -19,7 +19,7 @@ async function openWith(gfx: string, options: DocumentOptions): Promise<Page> {
 }
 
 /** Runs a function in the page, with its engine and the bytes of the test document. */
-const play = <T>(page: Page, run: (engine: Engine, bytes: Uint8Array) => Promise<T>): Promise<T> =>
+const runWithDocument = <T>(page: Page, run: (engine: Engine, bytes: Uint8Array) => Promise<T>): Promise<T> =>
   page.evaluate(
     `fetch('large.bin').then((file) => file.arrayBuffer()).then((bytes) => (${run})(window.__quorixEngine, new Uint8Array(bytes)))`,
   )
@@ -27,7 +27,7 @@ const play = <T>(page: Page, run: (engine: Engine, bytes: Uint8Array) => Promise
 // this test compares counts instead of times, because they are the same on every machine
 test('on a page of 50,000 layers the cost of a frame depends only on what changed', async () => {
   const page = await openWith('auto', { layers: 50_000 })
-  const costs = await play(page, playLargePage)
+  const costs = await runWithDocument(page, playLargePage)
   const nothing = { layers: 0, chunks: 0, tiles: 0 }
   expect(costs).toMatchObject({ pan: nothing, zoom: nothing, chrome: nothing, thumbnails: nothing })
   expect(costs.firstFrame.covered).toBeGreaterThan(0.9)
@@ -52,7 +52,7 @@ test('after the graphics context is lost during a drag of 50,000 layers, the can
     (message) =>
       /webgl|engine/i.test(message.text()) && message.type() === 'error' && problems.push(message.text()),
   )
-  await play(page, async (engine, bytes) => {
+  await runWithDocument(page, async (engine, bytes) => {
     engine.loadKiwi(bytes)
     engine.deriveNext(Number.POSITIVE_INFINITY)
     engine.setCamera({ x: -1000, y: -1000, zoom: 0.4 })
@@ -61,7 +61,7 @@ test('after the graphics context is lost during a drag of 50,000 layers, the can
   await page.mouse.wheel(30, 20)
   await page.mouse.down()
   await page.mouse.move(540, 330, { steps: 4 })
-  const seen = await play(page, async (engine) => {
+  const seen = await runWithDocument(page, async (engine) => {
     const canvas = engine.canvas!
     const gl = canvas.getContext('webgl2')!
     const picture = async () => {
@@ -96,14 +96,14 @@ test('after the graphics context is lost during a drag of 50,000 layers, the can
   expect(seen.tiles).toBeGreaterThan(0)
   expect(seen.colours).toBeGreaterThan(200)
   expect(seen).toMatchObject({ lost: { tiles: 0, exports: 'ok' }, differing: 0 })
-  expect(await play(page, async (engine) => engine.undoState().undoLabel)).toBe('Move')
+  expect(await runWithDocument(page, async (engine) => engine.undoState().undoLabel)).toBe('Move')
   expect(problems).toEqual([])
   await page.context().close()
 })
 
 test('after showing ten pages the engine uses as much memory as before', async () => {
   const page = await openWith('auto', { layers: 8800, pages: 11 })
-  const { pages, start, rounds } = await play(page, playTenPages)
+  const { pages, start, rounds } = await runWithDocument(page, playTenPages)
   expect(pages).toBe(10)
   expect(start.pictures).toBeGreaterThan(0)
   expect(rounds.map(({ held }) => held)).toEqual([start, start])

@@ -18,11 +18,11 @@ async function openPlayground(query = 'playground') {
   return { page, lines }
 }
 
-const engineOf = <T>(page: Page, run: (engine: Engine) => T) =>
+const runInEngine = <T>(page: Page, run: (engine: Engine) => T) =>
   page.evaluate(`(${run.toString()})(window.__quorixEngine)`) as Promise<T>
 
 const selected = (page: Page) =>
-  engineOf(page, (engine): NodeRecord[] => engine.readNodes(engine.getSelection().refs))
+  runInEngine(page, (engine): NodeRecord[] => engine.readNodes(engine.getSelection().refs))
 
 async function drag(page: Page, from: [number, number], to: [number, number]) {
   await page.mouse.move(...from)
@@ -32,7 +32,7 @@ async function drag(page: Page, from: [number, number], to: [number, number]) {
 }
 
 /** Returns a pixel of the canvas after drawing the next frame. */
-async function pixel(page: Page, x: number, y: number): Promise<number[]> {
+async function readPixel(page: Page, x: number, y: number): Promise<number[]> {
   return page.evaluate(
     async ([px, py]) => {
       const canvas = document.querySelector('canvas') as HTMLCanvasElement
@@ -46,7 +46,7 @@ async function pixel(page: Page, x: number, y: number): Promise<number[]> {
 }
 
 /** Returns the bounds of a layer on the canvas. */
-const screen = (page: Page, ref: string) =>
+const canvasBoundsOf = (page: Page, ref: string) =>
   page.evaluate((id) => {
     const { __quorixEngine: engine } = window as unknown as { __quorixEngine: Engine }
     const box = engine.pageBox([id])
@@ -63,13 +63,13 @@ const screen = (page: Page, ref: string) =>
 for (const query of ['playground', 'playground&gfx=webgl2'])
   test(`hands draw, move, copy, group and turn layers, and undo takes all of it back (${query})`, async () => {
     const { page, lines } = await openPlayground(query)
-    const start = await engineOf(page, (engine) => Array.from(engine.encodeDocumentKiwi()).join())
+    const start = await runInEngine(page, (engine) => Array.from(engine.encodeDocumentKiwi()).join())
 
     await page.keyboard.press('r')
     await drag(page, [1160, 100], [1240, 180])
     const [drawn] = await selected(page)
     expect(drawn).toMatchObject({ name: 'Rectangle 1', size: { x: 80, y: 80 }, parentIndex: { guid: '0:1' } })
-    expect(await pixel(page, 1200, 140)).toEqual([217, 217, 217, 255])
+    expect(await readPixel(page, 1200, 140)).toEqual([217, 217, 217, 255])
 
     // Drag the shape into the frame named Desktop, then drag a copy next to it. The click right before the drag must
     // not count as a double click, which would edit the shape's path
@@ -109,21 +109,21 @@ for (const query of ['playground', 'playground&gfx=webgl2'])
 
     await page.mouse.click(500, 620)
     expect((await selected(page))[0]?.guid).toBe(group?.guid)
-    const box = await screen(page, group?.guid ?? '')
+    const box = await canvasBoundsOf(page, group?.guid ?? '')
     await drag(page, [box.right + 9, box.bottom + 9], [box.right - 40, box.bottom + 120])
     const turned = (await selected(page))[0]?.transform
     expect(Math.abs(turned?.m01 ?? 0)).toBeGreaterThan(0.05)
 
-    const labels = async () => (await engineOf(page, (engine) => engine.undoState())).undoLabel
+    const labels = async () => (await runInEngine(page, (engine) => engine.undoState())).undoLabel
     const undone: string[] = []
     for (let label = await labels(); label; label = await labels()) {
       undone.push(label)
       await page.keyboard.press('Control+z')
     }
     expect(undone).toEqual(['Rotate', 'Group', 'Duplicate', 'Move', 'Add rectangle'])
-    expect(await engineOf(page, (engine) => Array.from(engine.encodeDocumentKiwi()).join())).toBe(start)
+    expect(await runInEngine(page, (engine) => Array.from(engine.encodeDocumentKiwi()).join())).toBe(start)
     for (let i = 0; i < undone.length; i++) await page.keyboard.press('Control+Shift+z')
-    expect((await engineOf(page, (engine) => engine.undoState())).canRedo).toBe(false)
+    expect((await runInEngine(page, (engine) => engine.undoState())).canRedo).toBe(false)
     expect(await page.textContent('.playground-zoom')).toBe('100%')
     expect(lines).toEqual([])
     await page.context().close()
@@ -133,21 +133,21 @@ test('scrollbars move the view, and dragging its side widens a text of one line'
   const { page, lines } = await openPlayground()
   await page.mouse.move(600, 400)
   await page.mouse.wheel(500, 300)
-  const camera = () => engineOf(page, (engine) => engine.getCamera())
+  const camera = () => runInEngine(page, (engine) => engine.getCamera())
   const scrolled = await camera()
   // the vertical scrollbar is at the right edge of the canvas
   await drag(page, [1275, 600], [1275, 500])
   const dragged = await camera()
   expect(dragged.x).toBe(scrolled.x)
   expect(dragged.y).toBeGreaterThan(scrolled.y + 50)
-  await engineOf(page, (engine) => engine.setCamera({ x: 0, y: 0, zoom: 1 }))
+  await runInEngine(page, (engine) => engine.setCamera({ x: 0, y: 0, zoom: 1 }))
 
   await page.keyboard.press('t')
   await page.mouse.click(900, 560)
   await page.keyboard.type('One line of text')
   await page.keyboard.press('Escape')
   const [text] = await selected(page)
-  const box = await screen(page, text?.guid ?? '')
+  const box = await canvasBoundsOf(page, text?.guid ?? '')
   const middle = (box.top + box.bottom) / 2
   await drag(page, [box.right, middle], [box.right - 60, middle])
   const [narrow] = await selected(page)
@@ -165,7 +165,7 @@ test('text is typed on the canvas, and a destroyed engine returns empty values',
   await page.keyboard.type('Hello')
   await page.keyboard.press('Escape')
   expect((await selected(page))[0]).toMatchObject({ name: 'Hello', textData: { characters: 'Hello' } })
-  const left = await engineOf(page, (engine) => {
+  const left = await runInEngine(page, (engine) => {
     engine.destroy()
     return {
       status: engine.setProps(['1:1'], {}),

@@ -14,7 +14,7 @@ afterEach(() => app?.stop())
 const TYPES: Record<string, string> = { png: 'image/png', jpg: 'image/jpeg', svg: 'image/svg+xml' }
 
 /** Decodes an image file in the browser, and returns its size and the colour of its centre. */
-const decoded = (page: Frame, path: string) => {
+const decodeImageFile = (page: Frame, path: string) => {
   const type = TYPES[path.split('.').pop()!]!
   const address = `data:${type};base64,${readFileSync(path).toString('base64')}`
   return page.evaluate(async (src) => {
@@ -101,7 +101,7 @@ test('layers are exported with their settings from panel, dialog and menu, unles
   await keyboard.press('Control+A')
   await button('Export 3 layers').click()
   expect(await filesIn(all, 5)).toEqual(['Icon.jpg', 'Icon.png', 'Icon1.png', 'Icon2.png', 'art'])
-  const shape = (name: string) => decoded(page, join(all, name))
+  const shape = (name: string) => decodeImageFile(page, join(all, name))
   expect(await shape('Icon.jpg')).toMatchObject({ width: 300, height: 150 })
   const pngs = [await shape('Icon1.png'), await shape('Icon2.png')].sort((a, b) => b.width - a.width)
   expect(pngs).toEqual([

@@ -16,7 +16,7 @@ afterAll(() => app?.stop())
 const TEXTS = 10_000
 
 /** Creates texts with prices, and a component with an instance at the end. */
-function priceList(): EngineNodeChange[] {
+function createPriceTexts(): EngineNodeChange[] {
   const node = (guid: string, parent: string, at: number, more: object) =>
     ({
       guid,
@@ -63,7 +63,7 @@ test('replacing in ten thousand texts is one undo step, keeps their styles and o
     const { engine } = window.__quorixEditor!
     engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 7, nodeChanges }, 'user')
     engine.setProps(['I8:3;8:2'], { textData: { characters: '1 euro' } })
-  }, priceList())
+  }, createPriceTexts())
   await ed.click(600, 700)
   await press('Control+f')
   await type('euro')

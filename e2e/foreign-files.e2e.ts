@@ -29,7 +29,7 @@ const PICTURE = 'ab'.repeat(20)
 const LOST = 'cd'.repeat(20)
 
 /** Starts a stand-in for the service that provides the images of pasted layers. Returns its URL. */
-async function vuzirService(): Promise<string> {
+async function startImageService(): Promise<string> {
   const server = createServer((request, response) => {
     if (request.url === '/picture') return void response.end(PNG)
     const images = { [PICTURE]: `http://${request.headers.host}/picture` }
@@ -41,7 +41,7 @@ async function vuzirService(): Promise<string> {
 }
 
 /** Returns layers in the clipboard format of the other program. */
-function copied(): string {
+function copiedLayers(): string {
   const id = (localID: number): GUID => ({ sessionID: 5, localID })
   const page = { sessionID: 0, localID: 1 }
   const at = (localID: number, position: string, node: NodeChange): NodeChange => ({
@@ -76,7 +76,7 @@ test('layers pasted from the other program include their images, and can be expo
   ends.push(() => rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }))
   // written by a former version as plain text, so it can be read without a key store
   writeFileSync(join(userData, 'vuzir.json'), JSON.stringify({ token: `raw:${'t'.repeat(20)}` }))
-  app = await startApplication({ userData, settings: { vuzirServer: await vuzirService() } })
+  app = await startApplication({ userData, settings: { vuzirServer: await startImageService() } })
   const copy = join(app.userData, 'copy.fig')
   await app.chooseFiles([copy])
   const editor = await openEditor(app, 'Poster')
@@ -88,7 +88,7 @@ test('layers pasted from the other program include their images, and can be expo
       clipboardData.setData('text/html', html)
       const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
       document.body.dispatchEvent(event)
-    }, copied())
+    }, copiedLayers())
   await paste()
   await page.getByText('An instance was pasted as a frame').waitFor()
   await page.getByText('1 image wasn’t found in the Vuzir file.').waitFor()

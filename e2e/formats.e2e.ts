@@ -57,7 +57,7 @@ interface Design {
   frame: string
 }
 
-function sheetOf(children: Drawn[]): Design {
+function createSheet(children: Drawn[]): Design {
   const { width: w, height: h, blobs } = sheet
   const frame: Drawn = {
     guid: { sessionID: 1, localID: 5 },
@@ -76,7 +76,11 @@ function sheetOf(children: Drawn[]): Design {
 }
 
 /** Exports a design with an engine without a canvas, in this process. */
-function exported({ message, frame }: Design, imageType: 'PNG' | 'SVG' | 'PDF', settings = {}): Uint8Array {
+function exportDesign(
+  { message, frame }: Design,
+  imageType: 'PNG' | 'SVG' | 'PDF',
+  settings = {},
+): Uint8Array {
   const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
   engine.doc.load(message.nodeChanges ?? [], message.blobs?.map(({ bytes }) => bytes!) ?? [])
   engine.loaded(null)
@@ -85,9 +89,10 @@ function exported({ message, frame }: Design, imageType: 'PNG' | 'SVG' | 'PDF', 
   return 'pixels' in answer ? pngOf(answer.pixels) : answer.bytes
 }
 
-const svgOf = (design: Design, settings = {}) => new TextDecoder().decode(exported(design, 'SVG', settings))
+const svgOf = (design: Design, settings = {}) =>
+  new TextDecoder().decode(exportDesign(design, 'SVG', settings))
 
-function poppler(tool: string, pdf: Uint8Array, ...args: string[]): Buffer {
+function runPdfTool(tool: string, pdf: Uint8Array, ...args: string[]): Buffer {
   needs(tool)
   return execFileSync(tool, args, { input: pdf, maxBuffer: 100_000_000 })
 }
@@ -130,22 +135,22 @@ const POPPLER_SMOOTHING = 0.15
 /** Returns how much more a certain layer may differ in a comparison, considering its children too. */
 type Allowance = (layer: Drawn) => number
 
-const holds = (layer: Drawn, found: (layer: Drawn) => unknown): boolean =>
-  !!found(layer) || !!layer.children?.some((child) => holds(child, found))
+const containsLayer = (layer: Drawn, found: (layer: Drawn) => unknown): boolean =>
+  !!found(layer) || !!layer.children?.some((child) => containsLayer(child, found))
 
 /**
  * Ignores differences of the `waves` shader, which is animated on the canvas and stands at its first frame everywhere
  * else.
  */
-const moving: Allowance = ({ fillPaints }) =>
+const allowAnimation: Allowance = ({ fillPaints }) =>
   fillPaints?.[0]?.customEffectId?.assetRef?.key === 'waves' ? 1 : 0
 
 /**
  * Allows more difference for effects that vector files contain as images of a higher resolution. Hard edges in these
  * images fall between pixels.
  */
-const doubled: Allowance = (layer) =>
-  holds(
+const allowRasterized: Allowance = (layer) =>
+  containsLayer(
     layer,
     (l) =>
       l.effects?.some(({ type }) => type === 'GRAIN' || type === 'CUSTOM') ||
@@ -158,19 +163,24 @@ const doubled: Allowance = (layer) =>
  * Allows for faults of `pdftoppm`: it draws two blend modes wrongly and positions characters at whole pixels.
  * `pdftocairo` draws the same file correctly.
  */
-const misdrawn: Allowance = (layer) => {
-  if (holds(layer, ({ blendMode }) => blendMode === 'HUE' || blendMode === 'SATURATION')) return 1
-  return Math.max(doubled(layer), layer.type === 'TEXT' ? 0.3 : 0)
+const allowPdfToolFaults: Allowance = (layer) => {
+  if (containsLayer(layer, ({ blendMode }) => blendMode === 'HUE' || blendMode === 'SATURATION')) return 1
+  return Math.max(allowRasterized(layer), layer.type === 'TEXT' ? 0.3 : 0)
 }
 
 /** Ignores differences of brush strokes, which other programs don't support. */
-const brushed: Allowance = ({ strokeBrush }) => (strokeBrush ? 1 : 0)
+const allowBrushes: Allowance = ({ strokeBrush }) => (strokeBrush ? 1 : 0)
 
 /**
  * Returns the cells of the test sheet, of 120 × 120 px each, in which two images differ too much. The key is
  * "column,row", the value the difference.
  */
-function differences(a: Picture, b: Picture, most = SMOOTHING, allowed?: Allowance): Record<string, number> {
+function differingCells(
+  a: Picture,
+  b: Picture,
+  most = SMOOTHING,
+  allowed?: Allowance,
+): Record<string, number> {
   expect([b.width, b.height]).toEqual([a.width, a.height])
   const cellOf = (x = 0, y = 0) => `${Math.floor((x - 4) / 120)},${Math.floor((y - 4) / 120)}`
   const more = new Map(sheet.layers.map((layer) => [cellOf(layer.x, layer.y), allowed?.(layer) ?? 0]))
@@ -184,26 +194,28 @@ function differences(a: Picture, b: Picture, most = SMOOTHING, allowed?: Allowan
 }
 
 describe.each([
-  ['the sheet', sheetOf(sheet.layers)],
+  ['the sheet', createSheet(sheet.layers)],
   ['the sample', { message: messageToKiwi(PAINTS_DOCUMENT), frame: '3:1' }],
 ])('%s', (name, design) => {
   const onSheet = (allowed: Allowance) => (name === 'the sheet' ? allowed : undefined)
   let png: Uint8Array
   let headless: Picture
   beforeAll(() => {
-    png = exported(design, 'PNG')
+    png = exportDesign(design, 'PNG')
     headless = pictureOf(`${name} png`, png)
   })
 
   it('exports identical PNG files twice', () => {
-    expect(Buffer.from(exported(design, 'PNG')).equals(png)).toBe(true)
+    expect(Buffer.from(exportDesign(design, 'PNG')).equals(png)).toBe(true)
   })
 
   it('looks the same on the canvas', async () => {
     const page = await editorWith(design)
     const shot = await canvasShot(page, design.frame)
     await page.close()
-    expect(differences(headless, pictureOf(`${name} canvas`, shot), SMOOTHING, onSheet(moving))).toEqual({})
+    expect(
+      differingCells(headless, pictureOf(`${name} canvas`, shot), SMOOTHING, onSheet(allowAnimation)),
+    ).toEqual({})
   })
 
   it('looks the same after conversion to a copy for other programs and back', async () => {
@@ -221,8 +233,8 @@ describe.each([
     const message = decodeMessage(read.message)
     const isTop = ({ parentIndex, type }: NodeChange) => type === 'FRAME' && parentIndex?.guid.sessionID === 0
     const { guid } = message.nodeChanges!.find(isTop)!
-    const shot = pictureOf(`${name} fig`, exported({ message, frame: guidKey(guid!) }, 'PNG'))
-    expect(differences(headless, shot, 0, onSheet(brushed))).toEqual({})
+    const shot = pictureOf(`${name} fig`, exportDesign({ message, frame: guidKey(guid!) }, 'PNG'))
+    expect(differingCells(headless, shot, 0, onSheet(allowBrushes))).toEqual({})
   })
 
   it.each([
@@ -232,22 +244,22 @@ describe.each([
     const { width, height } = headless
     const shot = await svgShot(web.browser, svgOf(design, settings), { width, height })
     const seen = pictureOf(`${name} ${kind}`, shot)
-    expect(differences(headless, seen, BROWSER_DASHES, onSheet(doubled))).toEqual({})
+    expect(differingCells(headless, seen, BROWSER_DASHES, onSheet(allowRasterized))).toEqual({})
   })
 
   it.each([
-    ['pdftoppm', [], misdrawn],
-    ['pdftocairo', ['-'], doubled],
+    ['pdftoppm', [], allowPdfToolFaults],
+    ['pdftocairo', ['-'], allowRasterized],
   ])('looks the same as PDF by %s', (tool, out, allowed) => {
-    const shot = poppler(tool, exported(design, 'PDF'), ...AT_72, ...out)
+    const shot = runPdfTool(tool, exportDesign(design, 'PDF'), ...AT_72, ...out)
     expect(
-      differences(headless, pictureOf(`${name} ${tool}`, shot), POPPLER_SMOOTHING, onSheet(allowed)),
+      differingCells(headless, pictureOf(`${name} ${tool}`, shot), POPPLER_SMOOTHING, onSheet(allowed)),
     ).toEqual({})
   })
 })
 
 it('makes the texts of a PDF searchable, whatever their fill is', () => {
-  const text = poppler('pdftotext', exported(sheetOf(sheet.layers), 'PDF'), '-', '-').toString()
+  const text = runPdfTool('pdftotext', exportDesign(createSheet(sheet.layers), 'PDF'), '-', '-').toString()
   for (const word of ['Hello', 'Ångström', 'Ag', 'Misty']) expect(text).toContain(word)
 })
 
@@ -276,15 +288,15 @@ it('makes the words of a PDF searchable and copies them correctly', () => {
     },
   }
   const read = Object.values(shown).map((text) => {
-    const design = sheetOf([{ ...words, ...text, w: 400, fontSize: 24 }])
-    return poppler('pdftotext', exported(design, 'PDF'), '-', '-').toString().trim()
+    const design = createSheet([{ ...words, ...text, w: 400, fontSize: 24 }])
+    return runPdfTool('pdftotext', exportDesign(design, 'PDF'), '-', '-').toString().trim()
   })
   expect(read).toEqual(Object.keys(shown))
 })
 
 it('exports the same files in a page, which provides the images and encodes the pixels', async () => {
-  const design = sheetOf(sheet.layers.filter(({ fillPaints }) => fillPaints?.[0]?.type === 'IMAGE'))
-  const headless = pictureOf('pictures png', exported(design, 'PNG'))
+  const design = createSheet(sheet.layers.filter(({ fillPaints }) => fillPaints?.[0]?.type === 'IMAGE'))
+  const headless = pictureOf('pictures png', exportDesign(design, 'PNG'))
   const page = await editorWith(design)
   const entryPoints = ['src/shared/export/pipeline.ts']
   const { outputFiles } = await build({
@@ -311,12 +323,12 @@ it('exports the same files in a page, which provides the images and encodes the 
     png: await made('PNG'),
     jpeg: await made('JPEG'),
     svg: await svgShot(web.browser, (await made('SVG')).toString(), { width, height }),
-    pdf: poppler('pdftoppm', await made('PDF'), ...AT_72),
+    pdf: runPdfTool('pdftoppm', await made('PDF'), ...AT_72),
   }
   await page.close()
   for (const [kind, shot] of Object.entries(shots))
     expect(
-      differences(headless, pictureOf(`pictures from a page ${kind}`, shot), POPPLER_SMOOTHING),
+      differingCells(headless, pictureOf(`pictures from a page ${kind}`, shot), POPPLER_SMOOTHING),
       kind,
     ).toEqual({})
 })
@@ -325,7 +337,7 @@ it('exports the same files in a page, which provides the images and encodes the 
 const isClip = ({ mask, maskType }: Drawn) => mask && maskType !== 'LUMINANCE'
 
 /** Returns a layer without what an SVG import drops: images, filters, blend modes, and masks that aren't clip paths. */
-function asPasted(layer: Drawn): Drawn[] {
+function withoutUnsupported(layer: Drawn): Drawn[] {
   const { effects = [], children = [] } = layer
   const isPicture = effects.some(
     (e) => ['NOISE', 'GRAIN', 'CUSTOM'].includes(e.type!) || e.blurOpType === 'PROGRESSIVE',
@@ -346,7 +358,7 @@ function asPasted(layer: Drawn): Drawn[] {
       effects: behind.map(({ radius }) => ({ type: 'BACKGROUND_BLUR', radius })),
       fillPaints: paints(layer.fillPaints),
       strokePaints: paints(layer.strokePaints),
-      children: children.flatMap(asPasted),
+      children: children.flatMap(withoutUnsupported),
     },
   ]
 }
@@ -359,7 +371,7 @@ describe('the sheet’s SVG, pasted back', () => {
     page = await emptyEditor()
     await page.evaluate(
       (svg) => navigator.clipboard.writeText(svg),
-      svgOf(sheetOf(sheet.layers), { svgIDMode: 'ALWAYS' }),
+      svgOf(createSheet(sheet.layers), { svgIDMode: 'ALWAYS' }),
     )
     await page.mouse.click(700, 800)
     await page.keyboard.press('Control+v')
@@ -379,8 +391,11 @@ describe('the sheet’s SVG, pasted back', () => {
   const paintedBy = (type: string) => (layer: Drawn) => layer.fillPaints?.[0]?.type === type
 
   it('looks the same, except for unsupported features', async () => {
-    const expected = pictureOf('pasted expected', exported(sheetOf(sheet.layers.flatMap(asPasted)), 'PNG'))
-    expect(differences(expected, pictureOf('pasted', await canvasShot(page, top)))).toEqual({})
+    const expected = pictureOf(
+      'pasted expected',
+      exportDesign(createSheet(sheet.layers.flatMap(withoutUnsupported)), 'PNG'),
+    )
+    expect(differingCells(expected, pictureOf('pasted', await canvasShot(page, top)))).toEqual({})
   })
 
   it('contains rectangles and ellipses as such, each with its stroke in one layer', () => {

@@ -16,9 +16,9 @@ import { startAs } from './people.ts'
 /** The service in this process. It is imported dynamically and untyped, because it has its own packages and types. */
 let cloud: any
 let sayYes: (cloud: unknown, org: string) => Promise<void>
-let way: Server
+let serviceProxy: Server
 /** The open connections between Ben's application and the service. They go through a proxy, which the tests can cut. */
-const lines = new Set<Socket>()
+const proxyConnections = new Set<Socket>()
 let ben: Application
 let home: Frame
 let editor: Frame
@@ -29,57 +29,61 @@ let benId: string
 const ADDRESS = '127.0.0.9'
 
 /** Sends a request to the service as the organisation's admin, and returns the response. */
-const admin = async (route: string, body?: object, params: object = {}) => {
+const requestAsAdmin = async (route: string, body?: object, params: object = {}) => {
   const answer = await cloud.call('owner', route, { params: { org, ...params }, body })
   if (answer.status !== 200) throw new Error(`${route}: ${answer.text}`)
   return answer.json
 }
-const settle = (settings: object) => admin('PATCH /orgs/:org/admin/settings', settings)
+const changeOrgSettings = (settings: object) => requestAsAdmin('PATCH /orgs/:org/admin/settings', settings)
 
 beforeAll(async () => {
   const testing = await import(join(root, 'cloud/testing/service.ts'))
   cloud = await testing.startTestCloud()
   ;({ sayYes } = await import(join(root, 'cloud/testing/organisation.ts')))
   const port = Number(new URL(cloud.service.origin).port)
-  way = createServer((socket) => {
+  serviceProxy = createServer((socket) => {
     const onward = connect({ port, host: '127.0.0.1', localAddress: ADDRESS })
     for (const end of [socket, onward]) end.on('error', () => {})
-    lines.add(socket)
+    proxyConnections.add(socket)
     socket.pipe(onward).pipe(socket)
     socket.on('close', () => onward.destroy())
     onward.on('close', () => socket.destroy())
   })
-  await new Promise<void>((done) => void way.listen(0, '127.0.0.1', done))
+  await new Promise<void>((done) => void serviceProxy.listen(0, '127.0.0.1', done))
 
-  const server = `http://127.0.0.1:${(way.address() as AddressInfo).port}`
+  const server = `http://127.0.0.1:${(serviceProxy.address() as AddressInfo).port}`
   ben = await startAs('Ben', server, { env: { MIRELO_HEADLESS: '1280x800' } })
   home = await ben.frame('files')
 
   const made = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
   org = made.json.org.id
-  await admin('POST /orgs/:org/admin/people', { emails: ['ben@example.com'], role: 'guest', seat: 'full' })
+  await requestAsAdmin('POST /orgs/:org/admin/people', {
+    emails: ['ben@example.com'],
+    role: 'guest',
+    seat: 'full',
+  })
   await sayYes(cloud, org)
-  const { people } = await admin('GET /orgs/:org/people')
+  const { people } = await requestAsAdmin('GET /orgs/:org/people')
   benId = people.find(({ email }: { email: string }) => email === 'ben@example.com').id
-  team = (await admin('POST /orgs/:org/teams', { name: 'Brand' })).team.id
-  await admin('POST /teams/:team/projects', { name: 'Spring' }, { team })
-  await admin('PUT /teams/:team/members', { email: 'ben@example.com', role: 'editor' }, { team })
+  team = (await requestAsAdmin('POST /orgs/:org/teams', { name: 'Brand' })).team.id
+  await requestAsAdmin('POST /teams/:team/projects', { name: 'Spring' }, { team })
+  await requestAsAdmin('PUT /teams/:team/members', { email: 'ben@example.com', role: 'editor' }, { team })
 })
 afterAll(async () => {
   await ben?.stop()
-  way?.close()
+  serviceProxy?.close()
   await cloud?.stop()
 })
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-async function shot(name: string) {
+async function saveScreenshot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
   await ben.window.screenshot({ path: join(folder, `gates-${name}.png`) })
 }
 /** Waits until no rule blocks the open file any more. */
-const isOpen = () => editor.locator('.gate').waitFor({ state: 'detached' })
+const waitForAccess = () => editor.locator('.gate').waitFor({ state: 'detached' })
 
 test('a guest turns on two-factor authentication, and the open file continues without reloading', async () => {
   await expect
@@ -97,10 +101,10 @@ test('a guest turns on two-factor authentication, and the open file continues wi
   await until('his file', async () => (await ben.state()).windows[0].state.tabs[0]?.status === 'ready')
   editor = await ben.frame('//e1.')
 
-  await admin('PUT /orgs/:org/admin/governance', { governancePlus: true })
-  await settle({ twoFactorForGuests: true })
+  await requestAsAdmin('PUT /orgs/:org/admin/governance', { governancePlus: true })
+  await changeOrgSettings({ twoFactorForGuests: true })
   await editor.getByText('Studio requires two-factor authentication for guests.').waitFor()
-  await shot('two-factor')
+  await saveScreenshot('two-factor')
   await editor.getByRole('button', { name: 'Set up two-factor authentication' }).click()
   await editor.getByRole('button', { name: 'Enable two-factor authentication' }).click()
   await editor.locator('[data-two-factor-qr]').waitFor()
@@ -112,50 +116,51 @@ test('a guest turns on two-factor authentication, and the open file continues wi
     .getByRole('button', { name: 'Done' })
     .click()
   await editor.getByRole('dialog', { name: 'Settings' }).press('Escape')
-  await isOpen()
+  await waitForAccess()
 })
 
 test('a policy covers the open file until the user accepts it', async () => {
   const policy = { title: 'Care', text: 'Be careful.', audience: 'guests', cadence: 'once' }
-  await admin('POST /orgs/:org/admin/policies', policy)
+  await requestAsAdmin('POST /orgs/:org/admin/policies', policy)
   await editor.getByText('Agree to Studio’s policies to open this file.').waitFor()
-  await shot('policy')
+  await saveScreenshot('policy')
   await editor.getByRole('button', { name: 'Agree' }).click()
-  await isOpen()
+  await waitForAccess()
   await home.locator('.gate').waitFor({ state: 'detached' })
 })
 
 test('a guest is warned before their access expires, and can stay as a member', async () => {
   const day = 86_400_000
   const expiresAt = Date.now() + 5 * day - 60_000
-  await admin('PUT /orgs/:org/admin/guests/expiration', { userIds: [benId], expiresAt })
+  await requestAsAdmin('PUT /orgs/:org/admin/guests/expiration', { userIds: [benId], expiresAt })
   await home.getByText('Your guest access to Studio ends in 5 days.').waitFor({ state: 'attached' })
   cloud.service.faults.ahead = 6 * day
-  await admin('PATCH /orgs/:org', { name: 'Studio' })
+  await requestAsAdmin('PATCH /orgs/:org', { name: 'Studio' })
   for (const page of [editor, home])
     await page.getByText('Your guest access to Studio has ended.').waitFor({ state: 'attached' })
-  await shot('guest')
-  await admin('PATCH /orgs/:org/admin/people', { userIds: [benId], role: 'member' })
+  await saveScreenshot('guest')
+  await requestAsAdmin('PATCH /orgs/:org/admin/people', { userIds: [benId], role: 'member' })
   await sayYes(cloud, org)
-  await isOpen()
+  await waitForAccess()
   await home.locator('.gate').waitFor({ state: 'detached' })
   cloud.service.faults.ahead = 0
 })
 
 test('a member with another email domain is told which address isn’t approved', async () => {
-  await admin('POST /orgs/:org/admin/domains', { domain: 'example.com' })
+  await requestAsAdmin('POST /orgs/:org/admin/domains', { domain: 'example.com' })
   await cloud.service.db.all(
     `UPDATE org_parts SET value = replace(value, '"verified":false', '"verified":true') WHERE part = 'identity'`,
   )
-  const allow = (...ranges: string[]) => admin('PUT /orgs/:org/admin/ip-allowlist', { enabled: true, ranges })
+  const allow = (...ranges: string[]) =>
+    requestAsAdmin('PUT /orgs/:org/admin/ip-allowlist', { enabled: true, ranges })
   await allow('203.0.113.0/24')
   for (const page of [editor, home]) {
     await page.getByText('Studio only allows access from approved networks.').waitFor({ state: 'attached' })
     await page.getByText(`Your IP address: ${ADDRESS}`).waitFor({ state: 'attached' })
   }
-  await shot('address')
+  await saveScreenshot('address')
   await allow('203.0.113.0/24', ADDRESS)
-  await isOpen()
+  await waitForAccess()
   await home.locator('.gate').waitFor({ state: 'detached' })
 })
 
@@ -172,7 +177,7 @@ test('image tools say that the organisation has turned off AI', async () => {
     }
   })
   await draw(hands, [{ type: 'ROUNDED_RECTANGLE', fillPaints: [paint as never] }])
-  await settle({ aiEnabled: false })
+  await changeOrgSettings({ aiEnabled: false })
   const tool = editor.locator('[data-image-tool="vectorize"]')
   await until('the refusal', async () => {
     if (await editor.getByText('Your organization has turned off AI features.').count()) return true
@@ -182,14 +187,14 @@ test('image tools say that the organisation has turned off AI', async () => {
     await tool.click()
     return false
   })
-  await settle({ aiEnabled: true })
+  await changeOrgSettings({ aiEnabled: true })
 })
 
 test('a changed role in a folder takes effect on its open page at once', async () => {
   const makes = home.getByRole('button', { name: 'New design file' })
   await makes.waitFor({ state: 'attached' })
   const change = (role: string) =>
-    admin('PATCH /teams/:team/members/:principal', { role }, { team, principal: `u:${benId}` })
+    requestAsAdmin('PATCH /teams/:team/members/:principal', { role }, { team, principal: `u:${benId}` })
   const tools = editor.locator('.image-bar')
   await tools.waitFor({ state: 'attached' })
   // Make somebody else the owner, because a file's owner can always edit it
@@ -202,14 +207,14 @@ test('a changed role in a folder takes effect on its open page at once', async (
 })
 
 test('access that was blocked stays blocked offline, and a prototype-only viewer still sees only the prototype', async () => {
-  const { port } = way.address() as AddressInfo
+  const { port } = serviceProxy.address() as AddressInfo
   const goOffline = async () => {
-    const closed = new Promise((done) => way.close(done))
-    for (const line of lines) line.destroy()
+    const closed = new Promise((done) => serviceProxy.close(done))
+    for (const line of proxyConnections) line.destroy()
     await closed
   }
   const allow = (range: string) =>
-    admin('PUT /orgs/:org/admin/ip-allowlist', { enabled: true, ranges: [range] })
+    requestAsAdmin('PUT /orgs/:org/admin/ip-allowlist', { enabled: true, ranges: [range] })
   const refusal = () => editor.getByText('Studio only allows access from approved networks.')
   const draws = () => editor.locator('[data-editor]').waitFor({ state: 'attached' })
   await allow('203.0.113.0/24')
@@ -218,15 +223,15 @@ test('access that was blocked stays blocked offline, and a prototype-only viewer
   ben = await ben.restart()
   editor = await ben.frame('//e1.')
   await refusal().waitFor({ state: 'attached' })
-  await shot('offline')
+  await saveScreenshot('offline')
 
-  await new Promise<void>((done) => void way.listen(port, '127.0.0.1', done))
+  await new Promise<void>((done) => void serviceProxy.listen(port, '127.0.0.1', done))
   await allow(ADDRESS)
   await draws()
-  const { files } = await admin('GET /orgs/:org/files')
+  const { files } = await requestAsAdmin('GET /orgs/:org/files')
   const params = { key: files[0].key }
-  await admin('PUT /files/:key/prototype-members', { email: 'ben@example.com' }, params)
-  await admin('DELETE /teams/:team/members/:principal', undefined, { team, principal: `u:${benId}` })
+  await requestAsAdmin('PUT /files/:key/prototype-members', { email: 'ben@example.com' }, params)
+  await requestAsAdmin('DELETE /teams/:team/members/:principal', undefined, { team, principal: `u:${benId}` })
   await editor.locator('.present').waitFor({ state: 'attached' })
   await goOffline()
   ben = await ben.restart()
@@ -234,10 +239,10 @@ test('access that was blocked stays blocked offline, and a prototype-only viewer
   await editor.locator('.present').waitFor({ state: 'attached' })
   await editor.locator('.present-wait').waitFor({ state: 'detached' })
   expect(await editor.locator('[data-editor]').count()).toBe(0)
-  await shot('prototype')
+  await saveScreenshot('prototype')
 
-  await new Promise<void>((done) => void way.listen(port, '127.0.0.1', done))
-  await admin('PUT /teams/:team/members', { email: 'ben@example.com', role: 'editor' }, { team })
+  await new Promise<void>((done) => void serviceProxy.listen(port, '127.0.0.1', done))
+  await requestAsAdmin('PUT /teams/:team/members', { email: 'ben@example.com', role: 'editor' }, { team })
   await draws()
   home = await ben.frame('files')
 })
@@ -280,5 +285,5 @@ test('an inactive user with several windows is warned once and logged out in all
   await ben.reconnect()
   const welcome = await ben.frame('welcome')
   await welcome.getByText('You were logged out because you were inactive.').waitFor()
-  await shot('logged-out')
+  await saveScreenshot('logged-out')
 })

@@ -19,7 +19,7 @@ const touch = (hand: CDPSession, type: 'touchStart' | 'touchMove' | 'touchEnd', 
  * Moves one or more fingers at the speed of a real swipe. The browser uses the given timestamps, not the time that
  * passes.
  */
-async function stroke(hand: CDPSession, ...fingers: (readonly [from: Point, to: Point])[]) {
+async function swipeFingers(hand: CDPSession, ...fingers: (readonly [from: Point, to: Point])[]) {
   let timestamp = Date.now() / 1000
   const at = (part: number) =>
     fingers.map(([[x, y], to], id) => ({ id, x: x + (to[0] - x) * part, y: y + (to[1] - y) * part }))
@@ -72,7 +72,7 @@ test('a pen stroke isn’t disturbed by touches of the hand', async () => {
   const after = await drawn(page)
   expect(after).toEqual({ camera: before.camera, paths: [200, 200] })
   // without a pen on the screen, a single finger draws again
-  await stroke(hand, [
+  await swipeFingers(hand, [
     [500, 400],
     [600, 400],
   ])
@@ -99,7 +99,7 @@ test('touch works again after a pen was lifted outside the canvas', async () => 
   await page.keyboard.press('Escape')
   await page.keyboard.press('Escape')
   await page.keyboard.press('Shift+P')
-  await stroke(hand, [
+  await swipeFingers(hand, [
     [500, 400],
     [600, 400],
   ])
@@ -110,7 +110,7 @@ test('a tap works right after a quick swipe', async () => {
   const { page, hand } = await open('empty')
   await page.mouse.click(700, 300)
   await page.keyboard.press('Shift+P')
-  await stroke(hand, [
+  await swipeFingers(hand, [
     [500, 300],
     [800, 500],
   ])
@@ -130,7 +130,7 @@ test('a finger scrolls the layer list without selecting, and selects with a tap'
   await rows.nth(0).click()
   const before = await selected()
   const { x, y } = (await rows.nth(3).boundingBox())!
-  await stroke(hand, [
+  await swipeFingers(hand, [
     [x + 60, y + 10],
     [x + 60, y - 60],
   ])
@@ -144,7 +144,7 @@ test('a finger scrolls the layer list without selecting, and selects with a tap'
 test('a pinch on a panel doesn’t zoom the page', async () => {
   const { page, hand } = await open('sample')
   for (const x of [150, 1150])
-    await stroke(
+    await swipeFingers(
       hand,
       [
         [x, 300],

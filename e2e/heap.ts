@@ -16,10 +16,10 @@ export async function heaps(app: Application): Promise<{ main: number; store: nu
     const addresses = app.output().match(/ws:\/\/127\.0\.0\.1:\d+\/[\w-]+/g)
     return addresses && addresses.length >= 2 ? addresses : null
   })
-  return { main: await heapAt(main), store: await heapAt(store!) }
+  return { main: await measureHeapAt(main), store: await measureHeapAt(store!) }
 }
 
-async function heapAt(address: string): Promise<number> {
+async function measureHeapAt(address: string): Promise<number> {
   const socket = new WebSocket(address)
   await once(socket, 'open')
   socket.send(JSON.stringify({ id: 1, method: 'HeapProfiler.takeHeapSnapshot' }))

@@ -13,17 +13,17 @@ const named = (home: Frame) =>
   home
     .locator('.home-collection [data-collection-item]')
     .evaluateAll((cards) => cards.map((card) => card.getAttribute('aria-label')))
-const lists = (home: Frame, ...names: string[]) =>
+const waitForItems = (home: Frame, ...names: string[]) =>
   until(`the list ${names}`, async () => JSON.stringify(await named(home)) === JSON.stringify(names))
 const tabs = async () => (await app.state()).windows[0].state.tabs as { title: string }[]
-const choose = async (home: Frame, target: Locator, ...path: string[]) => {
+const chooseInContextMenu = async (home: Frame, target: Locator, ...path: string[]) => {
   await target.click({ button: 'right' })
   for (const name of path) await home.getByRole('menuitem', { name, exact: true }).click()
 }
 
-/** Returns to Home from the editor of a new file. `made` is the number of tabs that are then open. */
-async function backHome(made: number) {
-  await until('the new file’s tab', async () => (await tabs()).length === made)
+/** Returns to Home from the editor of a new file. `openTabs` is the number of tabs that are then open. */
+async function returnToHome(openTabs: number) {
+  await until('the new file’s tab', async () => (await tabs()).length === openTabs)
   await app.command('file.open-file-browser')
   await until('Home', async () => (await app.state()).windows[0].shown === 'home')
   await underMouse(app, await app.frame('files'))
@@ -41,15 +41,15 @@ test('files are managed with the mouse, also after a crash of the store', async 
   await place(home, 'Çizimler').click()
   await home.getByText('This folder is empty').waitFor()
   await home.locator('.home-placebar').getByRole('button', { name: 'New design file' }).click()
-  await backHome(1)
-  await lists(home, 'Untitled')
+  await returnToHome(1)
+  await waitForItems(home, 'Untitled')
 
-  await choose(home, item(home, 'Untitled'), 'Rename')
+  await chooseInContextMenu(home, item(home, 'Untitled'), 'Rename')
   await app.window.keyboard.type('Poster')
   // clicking another field confirms the new name, and that field keeps the focus
   const search = home.getByRole('searchbox').first()
   await search.click()
-  await lists(home, 'Poster')
+  await waitForItems(home, 'Poster')
   await app.window.keyboard.type('Nothing')
   await home.getByText('No results').waitFor()
   await search.fill('')
@@ -62,7 +62,7 @@ test('files are managed with the mouse, also after a crash of the store', async 
   await home.getByText('Moved to Drafts').waitFor()
   await home.getByText('This folder is empty').waitFor()
   await home.getByRole('button', { name: 'Undo' }).click()
-  await lists(home, 'Poster')
+  await waitForItems(home, 'Poster')
 
   // move a file to Trash and restore it
   await item(home, 'Poster').click()
@@ -71,19 +71,19 @@ test('files are managed with the mouse, also after a crash of the store', async 
   await place(home, 'Trash').click()
   await item(home, 'Poster').dblclick()
   await home.getByText('Restore this file to open it').waitFor()
-  await choose(home, item(home, 'Poster'), 'Restore')
+  await chooseInContextMenu(home, item(home, 'Poster'), 'Restore')
   await home.getByText('Trash is empty').waitFor()
 
   // the search ignores accents and letter case, and also finds folders
   await search.pressSequentially('cizim')
-  await lists(home, 'Çizimler')
+  await waitForItems(home, 'Çizimler')
   await search.fill('POST')
-  await lists(home, 'Poster')
+  await waitForItems(home, 'Poster')
   // while the search field has the focus, commands of the menu bar don't affect the selected file
   await item(home, 'Poster').click()
   await search.focus()
   for (const command of ['file.delete', 'edit.delete', 'file.duplicate']) await app.command(command)
-  await lists(home, 'Poster')
+  await waitForItems(home, 'Poster')
   await item(home, 'Poster').dblclick()
   await until('the file in front', async () => (await app.state()).windows[0].shown !== 'home')
   expect(await tabs()).toMatchObject([{ title: 'Poster' }])
@@ -101,11 +101,11 @@ test('files are managed with the mouse, also after a crash of the store', async 
   app = await app.restart()
   const again = await app.frame('files')
   await place(again, 'Çizimler').click()
-  await lists(again, 'Poster')
+  await waitForItems(again, 'Poster')
   await place(again, 'Recents').click()
-  await lists(again, 'Poster')
-  await choose(again, item(again, 'Poster'), 'Duplicate')
-  await lists(again, 'Poster (Copy)', 'Poster')
+  await waitForItems(again, 'Poster')
+  await chooseInContextMenu(again, item(again, 'Poster'), 'Duplicate')
+  await waitForItems(again, 'Poster (Copy)', 'Poster')
 })
 
 test('files are managed with the keyboard alone', async () => {
@@ -146,18 +146,18 @@ test('files are managed with the keyboard alone', async () => {
   await home.getByText('This folder is empty').waitFor()
   await reach('New design file')
   await press('Enter')
-  await backHome(1)
-  await lists(home, 'Untitled')
+  await returnToHome(1)
+  await waitForItems(home, 'Untitled')
 
   await press('ArrowRight', 'F2')
   await home.getByRole('textbox', { name: 'Rename' }).waitFor()
   await keyboard.type('Arrows')
   await press('Enter')
-  await lists(home, 'Arrows')
+  await waitForItems(home, 'Arrows')
   await pick('Add to starred')
   await home.locator('.home-sidebar section').filter({ hasText: 'Starred' }).getByText('Arrows').waitFor()
   await pick('Duplicate')
-  await lists(home, 'Arrows (Copy)', 'Arrows')
+  await waitForItems(home, 'Arrows (Copy)', 'Arrows')
 
   await press('Control+a', 'Delete')
   await home.getByText('2 items moved to Trash').waitFor()
@@ -177,7 +177,7 @@ test('files are managed with the keyboard alone', async () => {
 
   await press('Control+f')
   await keyboard.type('copy')
-  await lists(home, 'Arrows (Copy)')
+  await waitForItems(home, 'Arrows (Copy)')
   // files in Trash have no star button, so its appearance shows that the search results are there
   await home.locator('.ds-card').getByRole('button', { name: 'Star', exact: true }).waitFor()
   await press('ArrowDown')

@@ -56,7 +56,7 @@ afterAll(async () => {
 })
 
 /** Stores a test photo in the file and returns its paint: a red sun with fine stripes in front of green leaves. */
-const photo = ({ page }: EditorHands, width = 360, height = 240) =>
+const storeTestPhoto = ({ page }: EditorHands, width = 360, height = 240) =>
   page.evaluate(
     async ([w, h]) => {
       const canvas = new OffscreenCanvas(w, h)
@@ -91,7 +91,7 @@ const photo = ({ page }: EditorHands, width = 360, height = 240) =>
 const fills = async (id: string) => (await read(editor.page, id))?.fillPaints ?? []
 /** The image models take up to a minute on a busy machine. */
 const MODEL_MS = 110_000
-const changed = async (id: string, work: () => Promise<unknown>) => {
+const waitForChangedFill = async (id: string, work: () => Promise<unknown>) => {
   const before = JSON.stringify(await fills(id))
   await work()
   const end = Date.now() + MODEL_MS
@@ -103,12 +103,12 @@ const changed = async (id: string, work: () => Promise<unknown>) => {
 }
 const select = (id: string) =>
   editor.page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), id)
-const tool = (id: string) => editor.page.click(`[data-image-tool="${id}"]`)
+const clickImageTool = (id: string) => editor.page.click(`[data-image-tool="${id}"]`)
 /**
  * Compares an export of the layer at four times its size with the previous one. Returns the difference outside a lasso
  * of 40 × 24 in the layer's centre, beyond `margin`, and the difference inside it.
  */
-const difference = (id: string, margin = 0) =>
+const compareWithPreviousExport = (id: string, margin = 0) =>
   editor.page.evaluate(
     async ([ref, beside]) => {
       const { engine } = window.__quorixEditor!
@@ -142,7 +142,7 @@ test('an edit with a lasso changes only what it surrounds, however the layer is 
     const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
     return { m00: cos * mirror, m01: -sin, m02: x, m10: sin * mirror, m11: cos, m12: y }
   }
-  const paint = await photo(editor)
+  const paint = await storeTestPhoto(editor)
   const size = { x: 180, y: 120 }
   const crop = { m00: 0.5, m01: 0, m02: 0.3, m10: 0, m11: 0.5, m12: 0.2 }
   const layer = (transform: object, own: object = {}, more: object = {}) =>
@@ -171,8 +171,8 @@ test('an edit with a lasso changes only what it surrounds, however the layer is 
     const box = await editor.page.evaluate((ref) => window.__quorixEditor!.engine.pageBox([ref])!, id)
     const [x, y] = [300 + box.x + box.width / 2, 100 + box.y + box.height / 2]
     await editor.page.evaluate(() => delete (window as { before?: unknown }).before)
-    await difference(id)
-    await tool(name)
+    await compareWithPreviousExport(id)
+    await clickImageTool(name)
     const frame = (await (await editor.page.frameElement()).boundingBox())!
     const { mouse, keyboard } = app.window
     const to = (dx: number, dy: number) => mouse.move(frame.x + x + dx, frame.y + y + dy, { steps: 4 })
@@ -185,8 +185,8 @@ test('an edit with a lasso changes only what it surrounds, however the layer is 
     ] as const)
       await to(dx, dy)
     await mouse.up()
-    await changed(id, () => keyboard.press('Enter'))
-    const { outside, within } = await difference(id, margin)
+    await waitForChangedFill(id, () => keyboard.press('Enter'))
+    const { outside, within } = await compareWithPreviousExport(id, margin)
     expect([name, outside <= 2, within > 8]).toEqual([name, true, true])
   }
 })
@@ -200,20 +200,20 @@ test(
         type: 'ROUNDED_RECTANGLE',
         size: { x: 360, y: 240 },
         transform: at(0, 0),
-        fillPaints: [await photo(editor)],
+        fillPaints: [await storeTestPhoto(editor)],
       },
     ])
     const { page } = editor
     const download = () => page.click('[role="dialog"] [data-variant="primary"]')
     // A damaged download is reported. Trying again works, even if the connection breaks in the middle
     repository.trouble.wrongByte = true
-    await tool('remove-background')
+    await clickImageTool('remove-background')
     await download()
     await page.waitForSelector('text=ISNet arrived damaged. Try again.')
     expect(await fills(id!)).toHaveLength(1)
     Object.assign(repository.trouble, { breakAfter: 30_000_000 })
-    await changed(id!, async () => {
-      await tool('remove-background')
+    await waitForChangedFill(id!, async () => {
+      await clickImageTool('remove-background')
       await download()
     })
     expect(repository.asked.filter(({ range }) => range).length).toBe(1)
@@ -246,13 +246,13 @@ test('a provider generates an image for the selected frame and extends a rotated
       type: 'ROUNDED_RECTANGLE',
       size: { x: 240, y: 160 },
       transform: quarter,
-      fillPaints: [await photo(editor)],
+      fillPaints: [await storeTestPhoto(editor)],
     },
     { type: 'FRAME', size: { x: 300, y: 200 }, transform: at(500, 0), fillPaints: [] },
   ])
   // a refused key is reported and changes nothing
   await select(photoLayer!)
-  await tool('edit-image')
+  await clickImageTool('edit-image')
   service.next = { status: 401, body: {} }
   await page.fill('.image-prompt textarea', 'At dusk')
   await page.click('.image-prompt [data-variant="primary"]')
@@ -260,7 +260,7 @@ test('a provider generates an image for the selected frame and extends a rotated
   expect(await fills(photoLayer!)).toHaveLength(1)
   await page.click('.image-prompt header button')
 
-  await tool('expand-image')
+  await clickImageTool('expand-image')
   const handle = (await (await page.waitForSelector('[data-expand-handle="e"]')).boundingBox())!
   const { mouse, keyboard } = app.window
   await mouse.move(handle.x + 5, handle.y + 5)
@@ -268,7 +268,7 @@ test('a provider generates an image for the selected frame and extends a rotated
   // the layer is rotated, so its right side points down
   await mouse.move(handle.x + 35, handle.y + 65, { steps: 4 })
   await mouse.up()
-  await changed(photoLayer!, () => keyboard.press('Enter'))
+  await waitForChangedFill(photoLayer!, () => keyboard.press('Enter'))
   const grown = (await read(page, photoLayer!))!
   expect([grown.size, grown.transform]).toEqual([
     { x: 300, y: 160 },
@@ -285,7 +285,7 @@ test('a provider generates an image for the selected frame and extends a rotated
   await keyboard.type('Make an image')
   await keyboard.press('Enter')
   await page.fill('.image-prompt textarea', 'A fox in the snow')
-  await changed(frame!, () => keyboard.press('Control+Enter'))
+  await waitForChangedFill(frame!, () => keyboard.press('Control+Enter'))
   expect((await fills(frame!)).map(({ image }) => image?.name)).toEqual(['A fox in the snow'])
 })
 
@@ -296,7 +296,7 @@ test('a photo is edited by each of the other providers', async () => {
       type: 'ROUNDED_RECTANGLE',
       size: { x: 360, y: 240 },
       transform: at(0, 0),
-      fillPaints: [await photo(editor)],
+      fillPaints: [await storeTestPhoto(editor)],
     },
   ])
   // One agent saves its image in the working folder, the other deep in its own folder. Both take some time
@@ -317,9 +317,9 @@ test('a photo is edited by each of the other providers', async () => {
       await ai.setSettings({ patch: { image: { providerId: chosen } } })
     }, providerId)
     const before = (await fills(id!)).length
-    await tool('edit-image')
+    await clickImageTool('edit-image')
     await page.fill('.image-prompt textarea', 'At dusk')
-    await changed(id!, () => page.click('.image-prompt [data-variant="primary"]'))
+    await waitForChangedFill(id!, () => page.click('.image-prompt [data-variant="primary"]'))
     expect((await fills(id!)).length).toBe(before + 1)
     const own = plan?.color ?? answerColor(service.asked.length)
     await until(`the picture of ${providerId}`, async () =>
@@ -343,7 +343,7 @@ test('without credits or with AI off no request is sent, and a layer deleted mea
       const { ai } = window.quorix as unknown as { ai: { setSettings(given: object): Promise<unknown> } }
       return ai.setSettings({ patch: given })
     }, patch)
-  const paint = await photo(editor)
+  const paint = await storeTestPhoto(editor)
   const layer = { type: 'ROUNDED_RECTANGLE' as const, size: { x: 180, y: 120 }, fillPaints: [paint] }
   const [id] = await draw(editor, [{ ...layer, transform: at(0, 0) }])
   const send = async () => {
@@ -351,7 +351,7 @@ test('without credits or with AI off no request is sent, and a layer deleted mea
     await page.click('.image-prompt [data-variant="primary"]')
   }
   const asked = service.asked.length
-  await tool('edit-image')
+  await clickImageTool('edit-image')
   for (const [patch, sentence] of [
     [{ enabled: false }, 'AI is turned off in Settings › AI.'],
     [{ enabled: true, stopAtLimit: true, monthlyCredits: 0 }, "You don't have any AI credits this month."],
@@ -368,7 +368,7 @@ test('without credits or with AI off no request is sent, and a layer deleted mea
   await page.click('.image-prompt header button')
 
   await select(id!)
-  await tool('edit-image')
+  await clickImageTool('edit-image')
   let go = () => {}
   service.before = new Promise<void>((done) => {
     go = done
@@ -419,7 +419,7 @@ test('vectorising a logo gives one shape per colour: Escape cancels it, Enter ma
   const step = await label()
   for (const key of ['Control+z', 'Escape', 'Enter']) {
     await select(id!)
-    await tool('vectorize')
+    await clickImageTool('vectorize')
     await page.waitForSelector('.image-bar [role="slider"]')
     await app.window.keyboard.press(key)
     await page.waitForSelector('.image-bar [role="slider"]', { state: 'detached' })
@@ -431,7 +431,7 @@ test('vectorising a logo gives one shape per colour: Escape cancels it, Enter ma
 
 test('extending a photo frame keeps its children in place, also in auto layout', async () => {
   const { page } = editor
-  const fillPaints = [await photo(editor)]
+  const fillPaints = [await storeTestPhoto(editor)]
   const [photoFrame, headline] = await draw(editor, [
     {
       type: 'FRAME',
@@ -459,14 +459,14 @@ test('extending a photo frame keeps its children in place, also in auto layout',
     { x: 80, y: 60, width: 80, height: 40 },
   ])
   await select(photoFrame!)
-  await tool('expand-image')
+  await clickImageTool('expand-image')
   const handle = (await (await page.waitForSelector('[data-expand-handle="w"]')).boundingBox())!
   const { mouse, keyboard } = app.window
   await mouse.move(handle.x + 5, handle.y + 5)
   await mouse.down()
   await mouse.move(handle.x - 55, handle.y + 5, { steps: 4 })
   await mouse.up()
-  await changed(photoFrame!, () => keyboard.press('Enter'))
+  await waitForChangedFill(photoFrame!, () => keyboard.press('Enter'))
   expect(await boxes()).toEqual([
     { x: -60, y: 0, width: 300, height: 160 },
     { x: 80, y: 60, width: 80, height: 40 },

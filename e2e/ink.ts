@@ -30,7 +30,7 @@ export function blockDifferences(a: Picture, b: Picture): { x: number; y: number
     for (let x = 0; x < a.width; x++) {
       const at = (y * a.width + x) * 4
       const block = (Math.floor(y / BLOCK) * across + Math.floor(x / BLOCK)) * 3
-      for (let c = 0; c < 3; c++) sums[block + c] += onWhite(a, at, c) - onWhite(b, at, c)
+      for (let c = 0; c < 3; c++) sums[block + c] += channelOnWhite(a, at, c) - channelOnWhite(b, at, c)
     }
   return Array.from({ length: count }, (_, i) => ({
     x: (i % across) * BLOCK,
@@ -39,7 +39,7 @@ export function blockDifferences(a: Picture, b: Picture): { x: number; y: number
   }))
 }
 
-const onWhite = ({ pixels }: Picture, at: number, channel: number) =>
+const channelOnWhite = ({ pixels }: Picture, at: number, channel: number) =>
   255 - ((255 - pixels[at + channel]) * pixels[at + 3]) / 255
 
 /**

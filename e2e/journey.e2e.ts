@@ -9,14 +9,14 @@ let app: Application
 afterEach(() => app?.stop())
 
 /** Returns the colours that the page shows at points of the document, as "red,green,blue". */
-const colors = async ({ page }: EditorHands, ...points: [x: number, y: number][]) =>
+const colorsAtPoints = async ({ page }: EditorHands, ...points: [x: number, y: number][]) =>
   (await colorsAt(page, ...points)).map((color) => color.join())
 
 const selected = ({ page }: EditorHands) =>
   page.evaluate(() => window.__quorixEditor!.selectedNodes().map(({ guid, name }) => ({ guid, name })))
 
 /** Writes an image file that is half red and half blue. */
-async function picture({ page }: EditorHands, path: string) {
+async function writeTestImage({ page }: EditorHands, path: string) {
   const bytes = await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(200, 200)
     const context = canvas.getContext('2d')!
@@ -124,9 +124,9 @@ test('a landing page is designed from the first start on, and its file reopens u
   await editor.click(...(await seen(250, 650)))
   const choosing = app.window.waitForEvent('filechooser')
   await keyboard.press('Control+Shift+K')
-  await (await choosing).setFiles(await picture(editor, join(app.userData, 'halves.png')))
+  await (await choosing).setFiles(await writeTestImage(editor, join(app.userData, 'halves.png')))
   await until('the picture', async () => (await node(card!.guid))?.fillPaints?.[0]?.type === 'IMAGE')
-  await expect.poll(() => colors(editor, [150, 650], [350, 650])).toEqual(['255,0,0', '0,0,255'])
+  await expect.poll(() => colorsAtPoints(editor, [150, 650], [350, 650])).toEqual(['255,0,0', '0,0,255'])
 
   // the button's colour becomes a variable, and the page is switched to the variable's other mode
   await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), button!.guid)
@@ -136,7 +136,7 @@ test('a landing page is designed from the first start on, and its file reopens u
   await showDark(page, { r: 0, g: 1, b: 0, a: 1 })
   const { transform, size } = (await node(instance))!
   const inside: [number, number] = [(transform?.m02 ?? 0) + 5, (transform?.m12 ?? 0) + (size?.y ?? 0) / 2]
-  await expect.poll(() => colors(editor, inside)).toEqual(['0,255,0'])
+  await expect.poll(() => colorsAtPoints(editor, inside)).toEqual(['0,255,0'])
 
   // a file can also be renamed in the menu of its tab, even while Home is shown
   const strip = await app.frame('tabbar')
@@ -150,7 +150,7 @@ test('a landing page is designed from the first start on, and its file reopens u
 
   await editor.saved()
   const left = await editor.document()
-  const look = () => colors(editor, [150, 650], [350, 650], [600, 650], inside)
+  const look = () => colorsAtPoints(editor, [150, 650], [350, 650], [600, 650], inside)
   const looked = await look()
   await page.evaluate(() => {
     ;(window as { old?: boolean }).old = true
@@ -168,12 +168,12 @@ test('a landing page is designed from the first start on, and its file reopens u
     return (await hands.page.evaluate(() => 'old' in window)) ? null : hands
   })
   expect(await again.document()).toEqual(left)
-  await expect.poll(() => colors(again, [150, 650], [350, 650], [600, 650], inside)).toEqual(looked)
+  await expect.poll(() => colorsAtPoints(again, [150, 650], [350, 650], [600, 650], inside)).toEqual(looked)
   // the undo history is still there after closing and reopening the file
   await until('the history', () =>
     again.page.evaluate(() => window.__quorixEditor!.engine.undoState().canUndo),
   )
   await again.page.waitForFunction(() => document.hasFocus())
   await keyboard.press('Control+Z')
-  await expect.poll(() => colors(again, inside)).toEqual(['37,99,235'])
+  await expect.poll(() => colorsAtPoints(again, inside)).toEqual(['37,99,235'])
 })

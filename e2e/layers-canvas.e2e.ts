@@ -5,7 +5,7 @@ import { openSample, webBuild } from './web.ts'
 const web = webBuild()
 let page: Page
 
-async function open(doc: string) {
+async function openSampleDocument(doc: string) {
   page = await openSample(web, doc)
   await page.waitForSelector('.ds-layer')
 }
@@ -37,7 +37,7 @@ const drag = async (from: [number, number], to: [number, number]) => {
 }
 
 test('guides are dragged out of the rulers, and removed by dragging them back or by menu', async () => {
-  await open('sample')
+  await openSampleDocument('sample')
   await page.mouse.click(700, 640)
   await page.keyboard.press('Shift+R')
   await page.locator('.ruler-left').waitFor()
@@ -57,7 +57,7 @@ test('guides are dragged out of the rulers, and removed by dragging them back or
 })
 
 test('titles, gaps and links are edited directly on the canvas', async () => {
-  await open('types')
+  await openSampleDocument('types')
   const frame = await layer('Auto layout')
   const title = await page.evaluate(() => {
     const { engine, store, canvas } = window.__quorixEditor!
@@ -110,7 +110,7 @@ test('titles, gaps and links are edited directly on the canvas', async () => {
 const selection = () => page.evaluate(() => window.__quorixEditor!.store.selection.refs)
 
 test('a link to a layer on another page opens that page', async () => {
-  await open('types')
+  await openSampleDocument('types')
   const frame = await layer('Auto layout')
   await page.getByRole('button', { name: 'Add new page' }).click()
   await page.keyboard.press('Enter')
@@ -159,7 +159,7 @@ test('a link to a layer on another page opens that page', async () => {
 })
 
 test('a colour is picked from the canvas’s own pixels', async () => {
-  await open('sample')
+  await openSampleDocument('sample')
   const [button, locked] = [await layer('Button'), await layer('Turned')]
   await page.mouse.click(button.x, button.y)
   await page.keyboard.press('i')
@@ -182,7 +182,7 @@ test('a colour is picked from the canvas’s own pixels', async () => {
 })
 
 test('arrow keys move layers by the chosen distance, also after a reload', async () => {
-  await open('sample')
+  await openSampleDocument('sample')
   await page.evaluate(() => window.__quorixEditor!.ui.set({ nudgeDialog: true }))
   await page.getByRole('textbox', { name: 'Small nudge' }).fill('4')
   await page.keyboard.press('Enter')

@@ -13,7 +13,7 @@ const names = ({ page }: EditorHands) =>
   })
 
 /** Returns the bounds of the selection on its page. */
-const box = ({ page }: EditorHands) =>
+const selectionBounds = ({ page }: EditorHands) =>
   page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     return engine.pageBox(engine.getSelection().refs)
@@ -29,7 +29,7 @@ test('layers are copied to another file and back with the keyboard', async () =>
   await keyboard.press('o')
   await first.drag([520, 200], [560, 240])
   await keyboard.press('Control+a')
-  const there = await box(first)
+  const there = await selectionBounds(first)
   await keyboard.press('Control+c')
 
   const second = await openEditor(app, 'Second')
@@ -37,7 +37,7 @@ test('layers are copied to another file and back with the keyboard', async () =>
   await keyboard.press('Control+v')
   await until('the copies', async () => (await names(second)).length === 2)
   expect(await names(second)).toEqual(await names(first))
-  expect(await box(second)).toMatchObject({ width: there!.width, height: there!.height })
+  expect(await selectionBounds(second)).toMatchObject({ width: there!.width, height: there!.height })
 
   await keyboard.press('Control+x')
   expect(await names(second)).toEqual([])
@@ -117,7 +117,7 @@ test('texts and images from other programs become layers, and context menus past
   await keyboard.press('Control+z')
   await keyboard.press('o')
   await editor.drag([400, 150], [500, 250])
-  const ellipse = await box(editor)
+  const ellipse = await selectionBounds(editor)
   for (const [keys, layers, size] of [
     ['Control+Shift+v', 3, { width: 30, height: 20 }],
     // “Paste to replace” gives the image the size of the replaced layer
@@ -125,7 +125,7 @@ test('texts and images from other programs become layers, and context menus past
   ] as const) {
     await keyboard.press(keys)
     await until('the picture', async () => (await selected())?.type !== 'ELLIPSE')
-    expect(await box(editor)).toEqual({ ...ellipse, ...size })
+    expect(await selectionBounds(editor)).toEqual({ ...ellipse, ...size })
     expect(await names(editor)).toHaveLength(layers)
     await keyboard.press('Control+z')
   }
@@ -266,7 +266,7 @@ test('a copy is pasted over a frame, in place of layers in a row, and as an inst
   const draw = async (tool: string, x: number, y: number, side = 40) => {
     await keyboard.press(tool)
     await editor.drag([x, y], [x + side, y + side])
-    return (await box(editor))!
+    return (await selectionBounds(editor))!
   }
   const inSelected = () =>
     page.evaluate(() => {
@@ -287,19 +287,19 @@ test('a copy is pasted over a frame, in place of layers in a row, and as an inst
   await keyboard.press('Control+Shift+v')
   await until('the copy', async () => (await names(editor)).length === 4)
   expect(await names(editor)).toEqual(['Frame 1', 'Frame 2', 'Ellipse 1', 'Ellipse 1'])
-  expect(await box(editor)).toEqual({ x: frame.x, y: frame.y, width: 40, height: 40 })
+  expect(await selectionBounds(editor)).toEqual({ x: frame.x, y: frame.y, width: 40, height: 40 })
   await keyboard.press('Control+z')
   expect(await editor.document()).toEqual(before)
 
   await editor.click(420, 420)
-  const first = await box(editor)
+  const first = await selectionBounds(editor)
   await keyboard.down('Shift')
   await editor.click(540, 420)
   await keyboard.up('Shift')
   await keyboard.press('Control+Shift+r')
   await until('the copies', async () => (await inSelected()).includes('Ellipse 1'))
   expect(await inSelected()).toEqual(['Ellipse 1', 'Rectangle 2', 'Ellipse 1'])
-  expect(await box(editor)).toEqual({ ...first, width: 160 })
+  expect(await selectionBounds(editor)).toEqual({ ...first, width: 160 })
   await keyboard.press('Control+z')
   expect(await editor.document()).toEqual(before)
 
@@ -314,5 +314,5 @@ test('a copy is pasted over a frame, in place of layers in a row, and as an inst
   await page.getByRole('menuitem', { name: 'Paste here' }).click()
   await until('the instance', async () => (await names(editor)).length > 4)
   expect(await names(editor)).toHaveLength(5)
-  expect(await box(editor)).toMatchObject({ x: frame.x, y: frame.y + 400 })
+  expect(await selectionBounds(editor)).toMatchObject({ x: frame.x, y: frame.y + 400 })
 })

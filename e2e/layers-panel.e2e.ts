@@ -6,7 +6,7 @@ import { openSample, webBuild } from './web.ts'
 const web = webBuild()
 let page: Page
 
-async function open(doc: string) {
+async function openSampleDocument(doc: string) {
   page = await openSample(web, doc)
   await page.waitForSelector('.ds-layer')
 }
@@ -32,14 +32,14 @@ async function middle(name: string, fraction = 0.5): Promise<[number, number]> {
  * Drags a row over other rows without releasing the mouse button. `way` lists these rows and the height at which each
  * is crossed.
  */
-async function drag(name: string, ...way: [name: string, fraction: number][]) {
+async function dragRowOver(name: string, ...way: [name: string, fraction: number][]) {
   await page.mouse.move(...(await middle(name)))
   await page.mouse.down()
   for (const [over, fraction] of way) await page.mouse.move(...(await middle(over, fraction)), { steps: 4 })
 }
 
 test('rows are selected singly and in ranges, and the selection is the same on the canvas', async () => {
-  await open('sample')
+  await openSampleDocument('sample')
   expect(await rows()).toEqual(['Locked', 'Group 1', 'Turned', 'Ring', 'Outside stroke', 'Mobile', 'Desktop'])
   await row('Group 1').click()
   await row('Ring').click({ modifiers: ['Shift'] })
@@ -58,7 +58,7 @@ test('rows are selected singly and in ranges, and the selection is the same on t
 })
 
 test('a layer that is dragged into a collapsed frame on the canvas stays visible in the list', async () => {
-  await open('sample')
+  await openSampleDocument('sample')
   const onCanvas = (name: string) =>
     page.evaluate((wanted) => {
       const { engine, store, canvas } = window.__quorixEditor!
@@ -78,7 +78,7 @@ test('a layer that is dragged into a collapsed frame on the canvas stays visible
 })
 
 test('after a click on a row, Enter selects the layer’s children, Space pans, and a name can be edited', async () => {
-  await open('sample')
+  await openSampleDocument('sample')
   await row('Mobile').click()
   await page.keyboard.press('Enter')
   await expect.poll(selected).toContain('Handle')
@@ -100,15 +100,15 @@ test('after a click on a row, Enter selects the layer’s children, Space pans, 
 })
 
 test('rows are dragged between others and into collapsed frames, but not into forbidden places', async () => {
-  await open('sample')
-  await drag('Ring', ['Locked', 0.1])
+  await openSampleDocument('sample')
+  await dragRowOver('Ring', ['Locked', 0.1])
   await expect(row('Locked').getAttribute('data-drop')).resolves.toBe('before')
   await page.mouse.up()
   await expect
     .poll(rows)
     .toEqual(['Ring', 'Locked', 'Group 1', 'Turned', 'Outside stroke', 'Mobile', 'Desktop'])
 
-  await drag('Ring', ['Turned', 0.5], ['Mobile', 0.5])
+  await dragRowOver('Ring', ['Turned', 0.5], ['Mobile', 0.5])
   await expect.poll(rows).toContain('Handle')
   await page.mouse.move(...(await middle('Handle', 0.9)), { steps: 3 })
   await page.mouse.up()
@@ -117,24 +117,24 @@ test('rows are dragged between others and into collapsed frames, but not into fo
     .toEqual(['Outside stroke', 'Mobile', 'Handle', 'Ring', 'Label'])
 
   // dropping a row below the last one moves the layer to the back of the page
-  await drag('Locked', ['Turned', 0.5])
+  await dragRowOver('Locked', ['Turned', 0.5])
   const list = (await page.locator('.layers').boundingBox())!
   await page.mouse.move(list.x + 100, list.y + list.height - 40)
   await page.mouse.up()
   await expect.poll(async () => (await rows()).at(-1)).toBe('Locked')
 
   const before = await rows()
-  await drag('Mobile', ['Handle', 0.5])
+  await dragRowOver('Mobile', ['Handle', 0.5])
   expect(await page.locator('[data-drop]').count()).toBe(0)
   await page.mouse.up()
-  await drag('Group 1', ['Desktop', 0.9])
+  await dragRowOver('Group 1', ['Desktop', 0.9])
   await page.keyboard.press('Escape')
   await page.mouse.up()
   expect(await rows()).toEqual(before)
 })
 
 test('dragging over visibility buttons hides every crossed layer in one undo step', async () => {
-  await open('sample')
+  await openSampleDocument('sample')
   const hidden = () => page.locator('.ds-layer[data-hidden=""]').count()
   await row('Group 1').hover()
   const eye = (await row('Group 1').locator('[data-cell=visible]').boundingBox())!
@@ -161,7 +161,7 @@ test('dragging over visibility buttons hides every crossed layer in one undo ste
 })
 
 test('names are edited in the list, and Tab continues with the next row', async () => {
-  await open('sample')
+  await openSampleDocument('sample')
   const field = page.locator('.ds-layer input')
   await row('Group 1').locator('[data-layer-name]').dblclick()
   await field.fill('First')
@@ -180,7 +180,7 @@ test('names are edited in the list, and Tab continues with the next row', async 
 })
 
 test('pages are added, renamed, turned into dividers, sorted and switched', async () => {
-  await open('sample')
+  await openSampleDocument('sample')
   const pages = () =>
     page.locator('[data-ds=PageRow]').evaluateAll((all) => all.map((each) => each.textContent))
   const add = () => page.getByRole('button', { name: 'Add new page' }).click()
@@ -201,7 +201,7 @@ test('pages are added, renamed, turned into dividers, sorted and switched', asyn
 })
 
 test('the icon of a shape’s row shows its current proportions', async () => {
-  await open('sample')
+  await openSampleDocument('sample')
   await page.keyboard.press('r')
   await page.mouse.move(400, 100)
   await page.mouse.down()
@@ -219,7 +219,7 @@ test('the icon of a shape’s row shows its current proportions', async () => {
 })
 
 test('the list expands to show a layer that is dropped into a slot', async () => {
-  await open('sample')
+  await openSampleDocument('sample')
   const inside = (guid: string, parent: string, name: string) =>
     layer(guid, '!', 0, 0, { type: 'FRAME', name, parentIndex: { guid: parent, position: '!' } })
   const { make, select, selection } = panelOf(page, page)
@@ -239,7 +239,7 @@ test('the list expands to show a layer that is dropped into a slot', async () =>
   }
   const top = async () => (await rows()).slice(0, 4)
   await toggleAll()
-  await drag('Ring', ['Turned', 0.5], ['Body', 0.5])
+  await dragRowOver('Ring', ['Turned', 0.5], ['Body', 0.5])
   await page.mouse.up()
   await expect.poll(top).toEqual(['Offer', 'Middle', 'Body', 'Ring'])
 
@@ -253,7 +253,7 @@ test('the list expands to show a layer that is dropped into a slot', async () =>
 })
 
 test('input that arrives before the design panel is updated still changes the selected layer', async () => {
-  await open('sample')
+  await openSampleDocument('sample')
   const hands = panelOf(page, page)
   await hands.make([layer('9:1', '~1', 0, 0), layer('9:2', '~2', 300, 0)], ['9:1'])
   await expect.poll(() => hands.field('Width').inputValue()).toBe('100')

@@ -7,7 +7,7 @@ let app: Application
 afterEach(() => app?.stop())
 
 /** Returns a hash of the page's image, to compare it with that of another time or editor. */
-const picture = ({ page }: EditorHands) =>
+const pageImageHash = ({ page }: EditorHands) =>
   page.evaluate(async () => {
     const { engine, store } = window.__quorixEditor!
     const seen = engine.renderThumbnailPixels({ page: store.page, maxSize: 800 })!
@@ -33,16 +33,16 @@ test('a mobile screen is drawn with mouse and keyboard, and survives undo, redo,
   expect(await count(first)).toBe(names.length + copied)
 
   const last = await first.document()
-  const seen = await picture(first)
+  const seen = await pageImageHash(first)
   await goThroughHistory('undo', { app, hands: first })
   expect(await first.document()).toEqual(empty)
   await goThroughHistory('redo', { app, hands: first })
   expect(await first.document()).toEqual(last)
-  expect(await picture(first)).toBe(seen)
+  expect(await pageImageHash(first)).toBe(seen)
 
   await first.saved()
   app = await app.restart()
   const again = await openEditor(app, 'Shop', first.fileKey)
   expect(await again.document()).toEqual(last)
-  await until('the same picture', async () => (await picture(again)) === seen)
+  await until('the same picture', async () => (await pageImageHash(again)) === seen)
 })

@@ -16,7 +16,7 @@ afterAll(() => app?.stop())
 const grey = (r: number) => [{ type: 'SOLID', color: { r, g: r, b: r, a: 1 } }]
 
 /** Creates and selects a frame at the point (400, 200) of the canvas, with some boxes of 60 × 40 in it. */
-const show = (frame: string, fields: object, boxes: number) =>
+const createFrameWithBoxes = (frame: string, fields: object, boxes: number) =>
   editor.page.evaluate(
     (nodeChanges) => {
       const { engine, store } = window.__quorixEditor!
@@ -46,7 +46,7 @@ const cursor = () => editor.page.evaluate(() => document.querySelector('canvas')
 it('gaps and paddings are changed by dragging their handles, or typed after a click on them', async () => {
   const { keyboard, mouse } = app.window
   const row = { stackMode: 'HORIZONTAL', stackCounterSizing: 'RESIZE_TO_FIT', stackSpacing: 20 }
-  await show('7:1', { ...row, stackHorizontalPadding: 20, stackVerticalPadding: 10 }, 3)
+  await createFrameWithBoxes('7:1', { ...row, stackHorizontalPadding: 20, stackVerticalPadding: 10 }, 3)
   await editor.moveTo(490, 213)
   const plain = await cursor()
   await editor.moveTo(490, 230)
@@ -79,7 +79,11 @@ it('gaps and paddings are changed by dragging their handles, or typed after a cl
   await keyboard.type('12\n')
   await until('the typed gap', async () => (await read('7:1')).stackSpacing === 12)
 
-  await show('7:2', { ...row, stackWrap: 'WRAP', stackPrimarySizing: 'FIXED', size: { x: 160, y: 100 } }, 4)
+  await createFrameWithBoxes(
+    '7:2',
+    { ...row, stackWrap: 'WRAP', stackPrimarySizing: 'FIXED', size: { x: 160, y: 100 } },
+    4,
+  )
   await editor.drag([480, 250], [480, 260])
   expect(await read('7:2')).toMatchObject({ stackSpacing: 20, stackCounterSpacing: 30 })
 })
@@ -97,7 +101,7 @@ it('rows and columns of a grid are resized, moved, added and deleted with their 
     gridRowGap: 15,
     size: { x: 330, y: 140 },
   }
-  await show('7:3', grid, 4)
+  await createFrameWithBoxes('7:3', grid, 4)
   const sizes = async () =>
     tracksOf((await read('7:3')) as EngineNodeChange, 'columns').map(
       ({ sizing }) => `${sizing.value} ${sizing.type}`,

@@ -35,19 +35,19 @@ const INTER = readFileSync(UPRIGHT).toString('base64')
 const SHEET = `font:16px Twin,'Noto Sans Hebrew','DejaVu Sans';position:absolute;left:0;top:0`
 
 /** Creates a file in the application with these layers, and waits until their fonts are loaded. */
-async function fileWith(name: string, nodeChanges: EngineNodeChange[]): Promise<EditorHands> {
+async function createFileWith(name: string, nodeChanges: EngineNodeChange[]): Promise<EditorHands> {
   const editor = await openEditor(app, name)
   await editor.page.evaluate((nodeChanges) => {
     const { engine, store } = window.__quorixEditor!
     for (const { parentIndex } of nodeChanges) if (parentIndex?.guid === '0:1') parentIndex.guid = store.page
     engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges }, 'user')
   }, nodeChanges)
-  await fontsCame(editor)
+  await waitForFonts(editor)
   return editor
 }
 
 /** Waits for the fonts by exporting the layers, since an export is only ready when it has all of its fonts. */
-const fontsCame = ({ page }: EditorHands) =>
+const waitForFonts = ({ page }: EditorHands) =>
   until('the fonts', () =>
     page.evaluate(() => {
       const constraint = { type: 'CONTENT_WIDTH', value: 8 }
@@ -151,7 +151,7 @@ it('boxes and lines have the same positions as in a browser', async () => {
     let next = 0
     return layersOf(design, () => `${i + 10}:${++next}`, '0:1', `!${i + 10}`)
   })
-  const editor = await fileWith('Twins', layers)
+  const editor = await createFileWith('Twins', layers)
   const markup = designs.map((design) => `<section style="position:absolute">${markupOf(design)}</section>`)
   const refs = layers.map(({ guid }) => guid as string)
   expect(await differences(editor, refs, markup.join(''))).toEqual([])
@@ -179,7 +179,7 @@ const SPECIMEN = { x: 0, y: 0, width: 440, height: 680 }
 const SPECIMEN_LAYERS = TEXT_DOCUMENT.nodeChanges.slice(3)
 
 /** Returns a screenshot of this HTML in the browser. */
-async function drawn(markup: string) {
+async function screenshotOf(markup: string) {
   const page = await web.browser.newPage({ viewport: SPECIMEN })
   const face = `@font-face{font-family:Twin;font-weight:100 900;src:url(data:font/ttf;base64,${INTER})}`
   await page.setContent(`<style>${face}svg{display:block}</style><body style="margin:0;${SHEET}">${markup}`)
@@ -191,7 +191,7 @@ async function drawn(markup: string) {
 
 it('the sample "Text" has the same positions and appearance as in the browser', async () => {
   needs('a Hebrew font')
-  const editor = await fileWith('Text', SPECIMEN_LAYERS)
+  const editor = await createFileWith('Text', SPECIMEN_LAYERS)
   const twin = (fields: EngineNodeChange) => {
     const width = fields.textAutoResize === 'HEIGHT' ? `${fields.size?.x}px` : 'max-content'
     const css = `position:absolute;left:${fields.transform?.m02}px;top:${fields.transform?.m12}px;width:${width};`
@@ -204,13 +204,15 @@ it('the sample "Text" has the same positions and appearance as in the browser', 
   // List markers and underlines are drawn differently from browsers on purpose
   const own = ['4:3', '4:4', '4:5', '4:6', '4:10']
   await editor.page.evaluate((own) => window.__quorixEditor!.engine.setProps(own, { visible: false }), own)
-  const theirs = await drawn(texts.map((text, i) => (own.includes(refs[i]) ? '' : twin(text))).join(''))
+  const theirs = await screenshotOf(
+    texts.map((text, i) => (own.includes(refs[i]) ? '' : twin(text))).join(''),
+  )
   const ours = await canvasPicture(editor.page, SPECIMEN)
   expect(inkDifference(ours, theirs)).toBeLessThan(0.2)
 })
 
 it('the sample "Text" looks the same as outlines, in SVG and from a snapshot without its fonts', async () => {
-  const editor = await fileWith('Outlines', SPECIMEN_LAYERS)
+  const editor = await createFileWith('Outlines', SPECIMEN_LAYERS)
   const bare = await openSample(web, 'empty')
   for (const family of ['Inter', RARE]) {
     await editor.page.evaluate((family) => {
@@ -221,7 +223,7 @@ it('the sample "Text" looks the same as outlines, in SVG and from a snapshot wit
       }))
       window.__quorixEditor!.engine.command('REPLACE_FONTS', { fonts })
     }, family)
-    await fontsCame(editor)
+    await waitForFonts(editor)
     const shown = await canvasPicture(editor.page, SPECIMEN)
     const { svg, snapshot } = await editor.page.evaluate(() => {
       const { engine } = window.__quorixEditor!
@@ -230,7 +232,7 @@ it('the sample "Text" looks the same as outlines, in SVG and from a snapshot wit
       return { svg, snapshot: [...engine.encodeDocumentKiwi({ derived: true })] }
     })
     expect(svg).not.toContain('<text')
-    const again = await drawn(svg)
+    const again = await screenshotOf(svg)
     await bare.evaluate((bytes) => window.__quorixEditor!.engine.loadKiwi(Uint8Array.from(bytes)), snapshot)
     const far = await canvasPicture(bare, SPECIMEN)
     expect(inkDifference(again, shown), `${family} as SVG`).toBeLessThan(0.2)

@@ -15,7 +15,7 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-async function look(app: Application, name: string) {
+async function saveScreenshot(app: Application, name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
@@ -25,11 +25,11 @@ async function look(app: Application, name: string) {
 
 const press = ({ page }: EditorHands, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true }).first().click()
-const says = ({ page }: EditorHands, text: string) =>
+const waitForText = ({ page }: EditorHands, text: string) =>
   until(`“${text}”`, () => page.evaluate((words) => document.body.innerText.includes(words), text))
 
 /** Opens a folder of the organisation in Home, and returns Home's page. */
-async function toFolder(app: Application, team: string, folder: string) {
+async function openFolder(app: Application, team: string, folder: string) {
   const home = await app.frame('files')
   await expect
     .poll(async () => {
@@ -53,7 +53,7 @@ async function shownFile(app: Application): Promise<EditorHands> {
   return editor
 }
 
-async function component(app: Application, editor: EditorHands, name: string, x: number) {
+async function createComponent(app: Application, editor: EditorHands, name: string, x: number) {
   await app.window.keyboard.press('r')
   await editor.drag([x, 200], [x + 120, 240])
   await app.window.keyboard.press('Control+Alt+K')
@@ -76,7 +76,7 @@ const instances = ({ page }: EditorHands) =>
   })
 
 /** Drags a component from the library's card in the assets panel to the canvas. */
-async function place(app: Application, { page }: EditorHands, y: number) {
+async function dragComponentToCanvas(app: Application, { page }: EditorHands, y: number) {
   const tile = page.getByRole('button', { name: 'Button', exact: true })
   const picture = tile.locator('img').first()
   await until('its picture', () =>
@@ -102,33 +102,33 @@ test('one team uses another team’s library, also offline; of two simultaneous 
   const systems = await makeTeam(asAda, 'Systems', 'Library')
   await makeTeam(asBen, 'Product', 'Screens')
 
-  const home = await toFolder(ada, 'Systems', 'Library')
+  const home = await openFolder(ada, 'Systems', 'Library')
   await home.getByRole('button', { name: 'New design file' }).first().click()
   const kit = await shownFile(ada)
   await kit.page.evaluate(() => window.__quorixEditor!.source.rename!('Kit'))
-  await component(ada, kit, 'Button', 500)
+  await createComponent(ada, kit, 'Button', 500)
   await showPublish(kit)
   await kit.page.getByRole('combobox', { name: 'Who can use this library' }).click()
   await kit.page.getByRole('option', { name: 'All files of Studio' }).click()
-  await look(ada, '01-publish')
+  await saveScreenshot(ada, '01-publish')
   await press(kit, /^Publish \d+ changes?$/)
-  await says(kit, 'Library published')
+  await waitForText(kit, 'Library published')
 
-  const his = await toFolder(ben, 'Product', 'Screens')
+  const his = await openFolder(ben, 'Product', 'Screens')
   await his.getByRole('button', { name: 'New design file' }).first().click()
   const screens = await shownFile(ben)
   await ben.window.keyboard.press('Alt+2')
   await press(screens, 'Libraries')
   await screens.page.locator('.library-tile', { hasText: 'Kit' }).waitFor()
-  await look(ben, '02-libraries')
+  await saveScreenshot(ben, '02-libraries')
   await screens.page.locator('.library-tile', { hasText: 'Kit' }).click()
-  await look(ben, '03-preview')
+  await saveScreenshot(ben, '03-preview')
   await press(screens, 'Add to file')
-  await says(screens, 'Added Kit to this file')
-  await look(ben, '04-added')
+  await waitForText(screens, 'Added Kit to this file')
+  await saveScreenshot(ben, '04-added')
   await ben.window.keyboard.press('Escape')
   await screens.page.locator('.library-card', { hasText: 'Kit' }).click()
-  await place(ben, screens, 300)
+  await dragComponentToCanvas(ben, screens, 300)
   await until('the instance', async () => (await instances(screens)) === 1)
   await screens.saved()
 
@@ -141,9 +141,9 @@ test('one team uses another team’s library, also offline; of two simultaneous 
   await underMouse(ben, again.page)
   await ben.window.keyboard.press('Alt+2')
   await again.page.locator('.library-card', { hasText: 'Kit' }).click()
-  await place(ben, again, 500)
+  await dragComponentToCanvas(ben, again, 500)
   await until('another instance', async () => (await instances(again)) === 2)
-  await look(ben, '05-offline')
+  await saveScreenshot(ben, '05-offline')
 
   // Ada publishes an update before Ben is connected again. His application must then ask for what it missed
   await cloud.start()
@@ -154,8 +154,8 @@ test('one team uses another team’s library, also offline; of two simultaneous 
   })
   await showPublish(kit)
   await press(kit, /^Publish \d+ changes?$/)
-  await says(kit, 'Library published')
-  await says(again, '1 library update available')
+  await waitForText(kit, 'Library published')
+  await waitForText(again, '1 library update available')
 
   // the assets of Ada's own library can be searched from another file that uses the library
   const library = await kit.page.evaluate(() => {
@@ -184,7 +184,7 @@ test('one team uses another team’s library, also offline; of two simultaneous 
   }
   await expect.poll(isFound, { timeout: 120_000 }).toBe(true)
   await tile.locator('img').waitFor()
-  await look(ada, '06-search')
+  await saveScreenshot(ada, '06-search')
   await tile.locator('button').first().click()
   await until('the instance that was found', async () => (await instances(poster)) === 1)
   await switchTo(ada, 'Kit', kit)
@@ -193,10 +193,10 @@ test('one team uses another team’s library, also offline; of two simultaneous 
   await asAda('PUT', `/teams/${systems}/members`, { email: 'ben@example.com', role: 'editor' })
   await ben.window.keyboard.press('Control+w')
   await until('Home', async () => (await ben.state()).windows[0].state.tabs.length === 0)
-  const folder = await toFolder(ben, 'Systems', 'Library')
+  const folder = await openFolder(ben, 'Systems', 'Library')
   await folder.getByRole('option', { name: 'Kit' }).dblclick()
   const bens = await shownFile(ben)
-  await component(ada, kit, 'Card', 700)
+  await createComponent(ada, kit, 'Card', 700)
   await until('the card at Ben’s', async () =>
     Object.values(await bens.document()).some((node) => (node as { name?: string }).name === 'Card'),
   )
@@ -207,8 +207,8 @@ test('one team uses another team’s library, also offline; of two simultaneous 
       if ((await editor.page.getByText('Someone else published this library').count()) > 0) return editor
     return null
   })
-  await says(refused === kit ? bens : kit, 'Library published')
-  await look(refused === kit ? ada : ben, '07-refused')
+  await waitForText(refused === kit ? bens : kit, 'Library published')
+  await saveScreenshot(refused === kit ? ada : ben, '07-refused')
   await press(refused, 'Review')
   await refused.page.getByRole('dialog', { name: 'Publish changes' }).waitFor()
 })

@@ -8,7 +8,7 @@ let app: Application
 afterEach(() => app?.stop())
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-async function look(name: string) {
+async function saveScreenshot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
@@ -25,7 +25,7 @@ async function open(name: string, fileKey?: string): Promise<EditorHands> {
 }
 
 /** Waits until the page shows this text, which may appear late or in a toast behind another one. */
-const says = ({ page }: EditorHands, text: string) =>
+const waitForText = ({ page }: EditorHands, text: string) =>
   until(`“${text}”`, () => page.evaluate((words) => document.body.innerText.includes(words), text))
 
 const press = ({ page }: EditorHands, name: string | RegExp) =>
@@ -36,14 +36,14 @@ async function publish(editor: EditorHands, leftOut: string[] = []) {
   await editor.page.waitForSelector('[data-change]')
   for (const name of leftOut) await editor.page.locator(`[data-change="${name}"] input`).uncheck()
   await press(editor, /^Publish \d+ changes?$/)
-  await says(editor, 'Library published')
+  await waitForText(editor, 'Library published')
 }
 
 const selected = ({ page }: EditorHands) =>
   page.evaluate(() => window.__quorixEditor!.selectedNodes()[0] ?? null)
 
 /** Returns the colour of the first layer that has a fill, for example of the shape in a component. */
-const color = ({ page }: EditorHands, ref: string) =>
+const firstFillColor = ({ page }: EditorHands, ref: string) =>
   page.evaluate((id) => {
     const layers = window.__quorixEditor!.engine.readNodes([id], { subtree: true })
     const found = layers.flatMap(({ fillPaints }) => fillPaints?.[0]?.color ?? [])[0]
@@ -97,41 +97,41 @@ test('a library is published, used and updated, and its users keep their overrid
   await keyboard.press('Alt+2')
   await press(kit, 'Libraries')
   await press(kit, 'Publish…')
-  await look('01-move')
+  await saveScreenshot('01-move')
   await press(kit, 'Create folder and move')
   await kit.page.waitForSelector('[data-change]')
-  await look('02-publish')
+  await saveScreenshot('02-publish')
   await press(kit, /^Publish \d+ changes$/)
-  await says(kit, 'Library published')
+  await waitForText(kit, 'Library published')
 
   // removing the library and publishing it again restores it, so that other files still find it
   await press(kit, 'Libraries')
   await press(kit, 'Remove library')
   await kit.page.getByRole('button', { name: 'Remove library' }).last().click()
-  await says(kit, 'Library unpublished')
+  await waitForText(kit, 'Library unpublished')
   await press(kit, 'Publish…')
   await press(kit, 'Publish')
-  await says(kit, 'Library published')
+  await waitForText(kit, 'Library published')
 
   const screens = await open('Screens')
   await keyboard.press('Alt+2')
   await press(screens, 'Libraries')
   await screens.page.locator('.library-tile').click()
-  await look('03-preview')
+  await saveScreenshot('03-preview')
   await press(screens, 'Add to file')
-  await says(screens, 'Added Kit to this file')
+  await waitForText(screens, 'Added Kit to this file')
   await keyboard.press('Escape')
   await screens.page.locator('.library-card', { hasText: 'Kit' }).click()
-  await look('04-assets')
+  await saveScreenshot('04-assets')
   const tile = (await screens.page.getByRole('button', { name: 'Button', exact: true }).boundingBox())!
   await mouse.move(tile.x + 30, tile.y + 30)
   await mouse.down()
   await mouse.move(700, 300, { steps: 10 })
   await mouse.up()
   await until('the instance', async () => (await selected(screens))?.type === 'INSTANCE')
-  await look('05-dropped')
+  await saveScreenshot('05-dropped')
   const instance = (await selected(screens))!
-  expect(await color(screens, instance.guid)).toBe('255,0,0')
+  expect(await firstFillColor(screens, instance.guid)).toBe('255,0,0')
 
   // override the instance's opacity, which must survive all later updates
   await screens.page.evaluate((ref) => {
@@ -142,9 +142,9 @@ test('a library is published, used and updated, and its users keep their overrid
   await screens.drag([700, 500], [800, 560])
   const box = (await selected(screens))!.guid
   await screens.page.getByRole('button', { name: /^Fill, Apply styles/ }).click()
-  await look('06-styles')
+  await saveScreenshot('06-styles')
   await screens.page.getByText('Brand', { exact: true }).click()
-  await until('the style', async () => (await color(screens, box)) === '0,0,255')
+  await until('the style', async () => (await firstFillColor(screens, box)) === '0,0,255')
   const before = await screens.document()
   await screens.saved()
 
@@ -159,16 +159,17 @@ test('a library is published, used and updated, and its users keep their overrid
   await publish(kit)
 
   await open('Screens', screens.fileKey)
-  await says(screens, 'library updates available')
-  await look('07-toast')
+  await waitForText(screens, 'library updates available')
+  await saveScreenshot('07-toast')
   await press(screens, 'Review')
   await screens.page.waitForSelector('[data-update]')
-  await look('08-updates')
+  await saveScreenshot('08-updates')
   await press(screens, 'Update all')
-  await says(screens, 'Everything is up to date')
-  await look('09-updated')
+  await waitForText(screens, 'Everything is up to date')
+  await saveScreenshot('09-updated')
   await keyboard.press('Escape')
-  const colors = async () => `${await color(screens, instance.guid)} ${await color(screens, box)}`
+  const colors = async () =>
+    `${await firstFillColor(screens, instance.guid)} ${await firstFillColor(screens, box)}`
   expect(await colors()).toBe('0,255,0 0,255,0')
   expect((await screens.document())[instance.guid]).toMatchObject({ opacity: 0.5 })
   await screens.page.evaluate(() => window.__quorixEditor!.focusCanvas())
@@ -210,7 +211,7 @@ test('components that are moved, deleted or lose their library still work, and c
     await press(editor, /^(Create folder and move|Move file)$/)
     await editor.page.waitForSelector('[data-change]')
     await press(editor, /^Publish \d+ changes?$/)
-    await says(editor, 'Library published')
+    await waitForText(editor, 'Library published')
   }
   await publishNew(kit)
 
@@ -219,7 +220,7 @@ test('components that are moved, deleted or lose their library still work, and c
   await press(screens, 'Libraries')
   await screens.page.getByRole('searchbox', { name: 'Search libraries' }).fill('ki')
   await screens.page.getByRole('switch', { name: 'Use Kit in this file' }).click()
-  await says(screens, 'Added Kit to this file')
+  await waitForText(screens, 'Added Kit to this file')
   await keyboard.press('Escape')
   await keyboard.press('Escape')
   await screens.page.locator('.library-card', { hasText: 'Kit' }).click()
@@ -258,14 +259,14 @@ test('components that are moved, deleted or lose their library still work, and c
   await publish(kit)
 
   await open('Screens', screens.fileKey)
-  await look('10-before')
+  await saveScreenshot('10-before')
   await press(screens, 'Review library updates')
   await screens.page
     .locator('[data-update="Dot"][data-kind="moved"]')
     .getByRole('button', { name: 'Update' })
     .click()
   await until('the new library', async () => (await libraryOf(used.dot)) === icons.fileKey)
-  await look('11-moved')
+  await saveScreenshot('11-moved')
   await screens.page.locator('[data-update="Old"]').getByRole('button', { name: 'Restore' }).click()
   await until('a component of its own', async () => (await libraryOf(used.old)) === null)
   expect((await selected(screens))?.type).toBe('SYMBOL')
@@ -277,7 +278,7 @@ test('components that are moved, deleted or lose their library still work, and c
   await screens.page.getByRole('combobox', { name: 'Library' }).click()
   await screens.page.getByRole('option', { name: 'Icons' }).click()
   await screens.page.waitForSelector('[data-swap="Card"]')
-  await look('12-swap')
+  await saveScreenshot('12-swap')
   await screens.page.locator('.libraries-foot').getByRole('button', { name: 'Swap library' }).click()
   await until('the other card', async () => (await libraryOf(used.card)) === icons.fileKey)
   expect(await libraryOf(used.dot)).toBe(icons.fileKey)
@@ -302,8 +303,8 @@ test('components that are moved, deleted or lose their library still work, and c
   await home.getByText('Trash is empty').waitFor()
   await open('Screens', screens.fileKey)
   await press(screens, 'Libraries')
-  await says(screens, '1 missing library')
-  await look('13-missing')
+  await waitForText(screens, '1 missing library')
+  await saveScreenshot('13-missing')
   await press(screens, /1 missing library/)
   await press(screens, 'Swap library')
   await screens.page.getByRole('combobox', { name: 'Library' }).click()

@@ -15,7 +15,7 @@ afterAll(async () => {
 })
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-async function look(name: string) {
+async function saveScreenshot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
@@ -52,7 +52,7 @@ async function publishCard({ page }: EditorHands) {
 }
 
 /** Inserts five instances of the library's card, detaches one of them, and undoes that. */
-const useCard = ({ page }: EditorHands, library: string) =>
+const insertCards = ({ page }: EditorHands, library: string) =>
   page.evaluate(async (key) => {
     const { engine, source } = window.__quorixEditor!
     const { assets } = await source.libraries!.version(key)
@@ -71,7 +71,7 @@ test('the library’s analytics count five inserted cards and one detachment tha
   const [kitKey, screensKey] = await makeFiles(await openEditor(app, 'Notes'))
   const library = await publishCard(await openEditor(app, 'Kit', kitKey))
   const screens = await openEditor(app, 'Screens', screensKey)
-  await useCard(screens, library)
+  await insertCards(screens, library)
   await screens.saved()
   // the file reports which library assets it uses when its tab is closed
   await app.window.keyboard.press('Control+w')
@@ -90,13 +90,13 @@ test('the library’s analytics count five inserted cards and one detachment tha
   const figures = page.getByRole('dialog', { name: 'Library analytics' })
   await page.evaluate(() => window.__quorixEditor!.ui.set({ librariesDialog: { tab: 'libraries' } }))
   await page.getByRole('button', { name: 'Library analytics' }).click()
-  await look('opened')
+  await saveScreenshot('opened')
   await figures.getByText('5 insertions · 1 detachment').waitFor()
-  await look('overview')
+  await saveScreenshot('overview')
   await figures.getByRole('tab', { name: 'Analytics' }).click()
   const row = figures.locator('tbody tr', { hasText: 'Card' })
   await expect.poll(() => row.locator('td').allInnerTexts()).toEqual(['Card', '5', '1', '5', '1', '1'])
-  await look('analytics')
+  await saveScreenshot('analytics')
   const csv = await page.evaluate((key) => {
     const { views } = window.__quorixEditor!.source.libraries!.analytics
     return views.analytics.csv(key, { type: 'component', range: 30 })

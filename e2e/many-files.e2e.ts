@@ -7,7 +7,7 @@ import { generatedFiles } from './generated-files.ts'
 import { heaps, INSPECTED } from './heap.ts'
 
 /** Waits until `count` hasn't changed for 8 s, and returns its value. */
-async function countAtRest(count: () => number): Promise<number> {
+async function waitForStableCount(count: () => number): Promise<number> {
   let [last, since] = [count(), Date.now()]
   await until('an end of the changes', async () => {
     await sleep(200)
@@ -28,7 +28,7 @@ test('opening and closing fifty files leaves no processes behind and frees their
   const spareEditor = () => app.frame('editor')
   await spareEditor()
   // after the spare editor page, the application also starts a process for the next one
-  const processes = await countAtRest(() => processesOf(userData).length)
+  const processes = await waitForStableCount(() => processesOf(userData).length)
   const before = await heaps(app)
 
   for (const fileKey of files) {

@@ -31,10 +31,13 @@ const probe = (path: string): Probed =>
   )
 
 /** Waits until the file exists. Rendering takes long on a busy machine. */
-const arrives = (path: string) => expect.poll(() => existsSync(path), { timeout: 120_000 }).toBe(true)
+const waitForFile = (path: string) => expect.poll(() => existsSync(path), { timeout: 120_000 }).toBe(true)
 
 /** Plays the exported SVG and Lottie files in a browser, and returns a screenshot of each at every time of `TIMES`. */
-async function played(svg: string, lottie: string): Promise<Record<'svg' | 'lottie', string[]>> {
+async function screenshotsOfPlayback(
+  svg: string,
+  lottie: string,
+): Promise<Record<'svg' | 'lottie', string[]>> {
   const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   const page = await browser.newPage({ viewport: { width: WIDTH, height: HEIGHT } })
   const player = createRequire(import.meta.url).resolve('lottie-web/build/player/lottie.js')
@@ -93,7 +96,7 @@ test('a timeline is exported in every format with its sound, and looks the same 
     await page.getByRole('option', { name: label, exact: true }).click()
     await hands.select([SCENE])
     await go.click()
-    await arrives(path)
+    await waitForFile(path)
     await started.waitFor({ state: 'detached' })
     return path
   }
@@ -112,7 +115,7 @@ test('a timeline is exported in every format with its sound, and looks the same 
 
   const read = (path: string) => readFileSync(path, 'utf8')
   const lottie = read(await save('Lottie', 'json'))
-  const pictures = await played(read(await save('SVG', 'svg')), lottie)
+  const pictures = await screenshotsOfPlayback(read(await save('SVG', 'svg')), lottie)
   const archive = await save('dotLottie', 'lottie')
   expect(execFileSync('unzip', ['-p', archive, 'animations/Scene.json'], { encoding: 'utf8' })).toContain(
     '"comp_0"',
@@ -204,7 +207,7 @@ test('an export can be cancelled, ignores later edits, prevents a second export,
   // the toasts replace each other within a second, so wait for all of them at once
   const told = ['Saved film.mp4', 'Broken can’t be played', /An image couldn't be loaded and is missing/]
   await Promise.all(told.map((text) => page.getByText(text).waitFor()))
-  await arrives(film)
+  await waitForFile(film)
   // the background of the last frame is still light, since edits during the export don't affect it
   const pixel = execFileSync('ffmpeg', [
     ...['-v', 'error', '-sseof', '-0.1', '-i', film, '-frames:v', '1'],

@@ -29,7 +29,7 @@ const SHADOW = {
 const BLUR = { type: 'FOREGROUND_BLUR', visible: true, radius: 3 }
 
 let last = 0
-const put = (guid: string, parent: string, [x, y, w, h]: number[], more: Fields = {}) =>
+const createLayer = (guid: string, parent: string, [x, y, w, h]: number[], more: Fields = {}) =>
   layer(guid, String.fromCharCode(97 + last++), x!, y!, {
     parentIndex: { guid: parent, position: String.fromCharCode(97 + last) },
     size: { x: w, y: h },
@@ -37,11 +37,15 @@ const put = (guid: string, parent: string, [x, y, w, h]: number[], more: Fields 
   })
 
 const LAYERS = [
-  put(SCENE, '0:1', [0, 0, 480, 270], { type: 'FRAME', name: 'Scene', fillPaints: solid(0.97, 0.96, 0.9) }),
-  put('9:2', SCENE, [20, 20, 60, 40]),
-  put('9:3', SCENE, [120, 30, 40, 40], { cornerRadius: 6, fillPaints: solid(0.9, 0.3, 0.3) }),
-  put('9:4', SCENE, [200, 20, 80, 50], { fillPaints: [GRADIENT] }),
-  put('9:5', SCENE, [20, 100, 200, 40], {
+  createLayer(SCENE, '0:1', [0, 0, 480, 270], {
+    type: 'FRAME',
+    name: 'Scene',
+    fillPaints: solid(0.97, 0.96, 0.9),
+  }),
+  createLayer('9:2', SCENE, [20, 20, 60, 40]),
+  createLayer('9:3', SCENE, [120, 30, 40, 40], { cornerRadius: 6, fillPaints: solid(0.9, 0.3, 0.3) }),
+  createLayer('9:4', SCENE, [200, 20, 80, 50], { fillPaints: [GRADIENT] }),
+  createLayer('9:5', SCENE, [20, 100, 200, 40], {
     type: 'TEXT',
     fontSize: 28,
     fillPaints: solid(0.1, 0.1, 0.2),
@@ -49,28 +53,36 @@ const LAYERS = [
     fontName: { family: 'Inter', style: 'Bold', postscript: '' },
     textElementDelayBehaviour: { enabled: true, delayMs: 100, grouping: 'CHARACTER' },
   }),
-  put('9:6', SCENE, [240, 90, 100, 80], { type: 'FRAME', fillPaints: [] }),
-  put('9:61', '9:6', [10, 10, 60, 60], { type: 'ELLIPSE', mask: true, maskType: 'ALPHA' }),
-  put('9:62', '9:6', [0, 20, 60, 20], { fillPaints: solid(0.1, 0.7, 0.4) }),
-  put('9:7', SCENE, [360, 20, 100, 60], { type: 'FRAME', cornerRadius: 20, fillPaints: solid(1, 1, 1) }),
-  put('9:71', '9:7', [10, 10, 40, 40], { type: 'ELLIPSE', fillPaints: solid(0.95, 0.6, 0.1) }),
-  put('9:8', SCENE, [20, 160, 60, 60], { type: 'FRAME', fillPaints: solid(0.2, 0.2, 0.2) }),
-  put('9:81', '9:8', [20, 20, 60, 60], { fillPaints: solid(0.9, 0.9, 0.2) }),
-  put('9:9', SCENE, [110, 170, 40, 30], { cornerRadius: 4, fillPaints: solid(0.5, 0.2, 0.7) }),
-  put('9:10', SCENE, [360, 110, 80, 80], {
+  createLayer('9:6', SCENE, [240, 90, 100, 80], { type: 'FRAME', fillPaints: [] }),
+  createLayer('9:61', '9:6', [10, 10, 60, 60], { type: 'ELLIPSE', mask: true, maskType: 'ALPHA' }),
+  createLayer('9:62', '9:6', [0, 20, 60, 20], { fillPaints: solid(0.1, 0.7, 0.4) }),
+  createLayer('9:7', SCENE, [360, 20, 100, 60], {
+    type: 'FRAME',
+    cornerRadius: 20,
+    fillPaints: solid(1, 1, 1),
+  }),
+  createLayer('9:71', '9:7', [10, 10, 40, 40], { type: 'ELLIPSE', fillPaints: solid(0.95, 0.6, 0.1) }),
+  createLayer('9:8', SCENE, [20, 160, 60, 60], { type: 'FRAME', fillPaints: solid(0.2, 0.2, 0.2) }),
+  createLayer('9:81', '9:8', [20, 20, 60, 60], { fillPaints: solid(0.9, 0.9, 0.2) }),
+  createLayer('9:9', SCENE, [110, 170, 40, 30], { cornerRadius: 4, fillPaints: solid(0.5, 0.2, 0.7) }),
+  createLayer('9:10', SCENE, [360, 110, 80, 80], {
     type: 'ELLIPSE',
     fillPaints: [],
     strokePaints: solid(0.1, 0.4, 0.8),
     strokeWeight: 6,
     strokeAlign: 'CENTER',
   }),
-  put('9:11', SCENE, [240, 200, 50, 40], { fillPaints: solid(1, 1, 1), effects: [SHADOW] }),
+  createLayer('9:11', SCENE, [240, 200, 50, 40], { fillPaints: solid(1, 1, 1), effects: [SHADOW] }),
   // frames with shadows or blur, whose children must still be animated in exported files
-  put('9:12', SCENE, [310, 205, 70, 45], { type: 'FRAME', fillPaints: solid(1, 1, 1), effects: [SHADOW] }),
-  put('9:121', '9:12', [5, 5, 30, 20], { fillPaints: solid(0.95, 0.6, 0.1) }),
-  put('9:122', '9:12', [15, 15, 30, 20], { fillPaints: solid(0.2, 0.8, 0.9), blendMode: 'MULTIPLY' }),
-  put('9:13', SCENE, [400, 205, 70, 50], { type: 'FRAME', fillPaints: [], effects: [SHADOW, BLUR] }),
-  put('9:131', '9:13', [10, 10, 20, 20], { fillPaints: solid(0.3, 0.6, 0.3) }),
+  createLayer('9:12', SCENE, [310, 205, 70, 45], {
+    type: 'FRAME',
+    fillPaints: solid(1, 1, 1),
+    effects: [SHADOW],
+  }),
+  createLayer('9:121', '9:12', [5, 5, 30, 20], { fillPaints: solid(0.95, 0.6, 0.1) }),
+  createLayer('9:122', '9:12', [15, 15, 30, 20], { fillPaints: solid(0.2, 0.8, 0.9), blendMode: 'MULTIPLY' }),
+  createLayer('9:13', SCENE, [400, 205, 70, 50], { type: 'FRAME', fillPaints: [], effects: [SHADOW, BLUR] }),
+  createLayer('9:131', '9:13', [10, 10, 20, 20], { fillPaints: solid(0.3, 0.6, 0.3) }),
 ]
 
 const EASED = 'EASE_IN_AND_OUT'

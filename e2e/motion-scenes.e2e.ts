@@ -24,7 +24,7 @@ async function openMotion() {
  * Returns a hash of a design's image on the canvas. `withSelection` keeps the selection, for tests of controls that
  * close when the selection changes, such as the easing editor.
  */
-const pictureOf = (page: Page, design: string, withSelection = false) =>
+const canvasImageHash = (page: Page, design: string, withSelection = false) =>
   page.evaluate(
     async ([root, isSelected]) => {
       const { engine, canvas } = window.__quorixEditor!
@@ -47,12 +47,12 @@ const pictureOf = (page: Page, design: string, withSelection = false) =>
     [design, withSelection] as const,
   )
 
-const seek = async (page: Page, time: string) => {
+const movePlayhead = async (page: Page, time: string) => {
   const field = page.getByRole('textbox', { name: 'Playhead' })
   await field.fill(time)
   await field.press('Enter')
 }
-const bytes = (page: Page) =>
+const encodedDocument = (page: Page) =>
   page.evaluate(async () => {
     const all = window.__quorixEditor!.engine.encodeDocumentKiwi() as Uint8Array<ArrayBuffer>
     return btoa(String.fromCharCode(...new Uint8Array(await crypto.subtle.digest('SHA-1', all))))
@@ -64,7 +64,7 @@ test('Space plays the animated logo without changing the document', async () => 
     const { engine, store } = window.__quorixEditor!
     return engine.readNode(store.page, { childIds: true })!.childIds![0]!
   })
-  const [rest, stored] = [await pictureOf(page, root), await bytes(page)]
+  const [rest, stored] = [await canvasImageHash(page, root), await encodedDocument(page)]
   await mode('Motion')
   const playhead = () => page.evaluate(() => window.__quorixEditor!.ui.get().motion!.timeUs)
   await page.keyboard.press('Space')
@@ -85,12 +85,12 @@ test('Space plays the animated logo without changing the document', async () => 
     .toBeGreaterThan(1)
   expect(seen.size).toBeGreaterThan(10)
   await page.keyboard.press('Space')
-  await seek(page, '800')
-  const early = await pictureOf(page, root)
-  await seek(page, '1500')
-  expect(new Set([rest, early, await pictureOf(page, root)]).size).toBe(3)
+  await movePlayhead(page, '800')
+  const early = await canvasImageHash(page, root)
+  await movePlayhead(page, '1500')
+  expect(new Set([rest, early, await canvasImageHash(page, root)]).size).toBe(3)
   await mode('Design')
-  expect([await pictureOf(page, root), await bytes(page)]).toEqual([rest, stored])
+  expect([await canvasImageHash(page, root), await encodedDocument(page)]).toEqual([rest, stored])
 })
 
 const [DESIGN, GROUP, CARD, OTHER] = ['9:1', '9:2', '9:3', '9:4']
@@ -113,12 +113,12 @@ const CARDS = [
 test('edits at a time of the timeline create keyframes there, each in one undo step', async () => {
   const { page, hands, mode } = await openMotion()
   await hands.make(CARDS, [CARD])
-  const stored = await bytes(page)
+  const stored = await encodedDocument(page)
   await mode('Motion')
   await hands.select([CARD])
-  await seek(page, '0')
-  const start = await pictureOf(page, DESIGN)
-  await seek(page, '1s')
+  await movePlayhead(page, '0')
+  const start = await canvasImageHash(page, DESIGN)
+  await movePlayhead(page, '1s')
   await page.getByRole('button', { name: 'Auto-keyframe' }).click()
 
   const box = () => page.evaluate((ref) => window.__quorixEditor!.engine.pageBox([ref])!, CARD)
@@ -143,12 +143,12 @@ test('edits at a time of the timeline create keyframes there, each in one undo s
   await hands.type('Rotation', '20')
   await hands.select([CARD, OTHER])
   await hands.button('Align left').click()
-  const left = await pictureOf(page, DESIGN)
+  const left = await canvasImageHash(page, DESIGN)
   expect(left).not.toBe(start)
-  await seek(page, '0')
-  expect(await pictureOf(page, DESIGN)).toBe(start)
-  await seek(page, '1s')
-  expect(await pictureOf(page, DESIGN)).toBe(left)
+  await movePlayhead(page, '0')
+  expect(await canvasImageHash(page, DESIGN)).toBe(start)
+  await movePlayhead(page, '1s')
+  expect(await canvasImageHash(page, DESIGN)).toBe(left)
 
   // with automatic keyframes off, changes apply to the design itself
   await page.getByRole('button', { name: 'Auto-keyframe' }).click()
@@ -160,7 +160,7 @@ test('edits at a time of the timeline create keyframes there, each in one undo s
   await mode('Design')
   // the first undo step was the creation of the layers, so redo it
   await page.evaluate(() => window.__quorixEditor!.engine.redo())
-  expect(await bytes(page)).toBe(stored)
+  expect(await encodedDocument(page)).toBe(stored)
 })
 
 const [TITLES, TEXT] = ['9:1', '9:2']
@@ -190,7 +190,7 @@ test('a text enters word by word, exits and enters again', async () => {
     ['2s', 'Fade out'],
     ['4s', 'Fade in'],
   ] as const) {
-    await seek(page, time)
+    await movePlayhead(page, time)
     await hands.button('Animation styles').click()
     await page.getByRole('menuitem', { name: style, exact: true }).click()
   }
@@ -198,8 +198,8 @@ test('a text enters word by word, exits and enters again', async () => {
   const all = async () => {
     const pictures: string[] = []
     for (const time of ['0', '250', '1500', '2300', '3500', '4999']) {
-      await seek(page, time)
-      pictures.push(await pictureOf(page, TITLES))
+      await movePlayhead(page, time)
+      pictures.push(await canvasImageHash(page, TITLES))
     }
     return pictures
   }
@@ -278,7 +278,7 @@ test('instances of an animated component play in their design, each with its own
   )
   await hands.select([ROW])
   const dots = async (time: string) => {
-    await seek(page, time)
+    await movePlayhead(page, time)
     return page.evaluate(
       ([badges, dot]) => {
         const { engine } = window.__quorixEditor!
@@ -293,18 +293,18 @@ test('instances of an animated component play in their design, each with its own
   expect(await dots('0')).toEqual([0, 0, 0, 0])
   expect(await dots('500')).toEqual([20, 0, 0, 0])
   expect(await dots('1s')).toEqual([40, 20, 0, 0])
-  const before = await pictureOf(page, ROW)
+  const before = await canvasImageHash(page, ROW)
   await hands.select([BADGES[1]!])
   await page.keyboard.press('Control+Alt+b')
   expect((await hands.node(BADGES[1]!)).type).toBe('FRAME')
-  expect(await pictureOf(page, ROW)).toBe(before)
+  expect(await canvasImageHash(page, ROW)).toBe(before)
 
   // all instances show a change of the component at once
   await page.evaluate((dot) => {
     const { engine } = window.__quorixEditor!
     engine.setProps([dot], { size: { x: 10, y: 10 } } as never)
   }, DOT)
-  expect(await pictureOf(page, ROW)).not.toBe(before)
+  expect(await canvasImageHash(page, ROW)).not.toBe(before)
 })
 
 test('the easing between two keyframes can be a custom curve, a spring or a variable, each in one undo step', async () => {
@@ -312,11 +312,11 @@ test('the easing between two keyframes can be a custom curve, a spring or a vari
   await mode('Motion')
   const shown = async () => {
     const root = await page.evaluate(() => window.__quorixEditor!.engine.motionTimeline(null)!.root)
-    return pictureOf(page, root, true)
+    return canvasImageHash(page, root, true)
   }
   const steps = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
   await page.locator('.timeline-name', { hasText: 'Dot' }).click()
-  await seek(page, '1s')
+  await movePlayhead(page, '1s')
   await page.locator('.timeline-segment').first().click()
   const easing = page.getByRole('region', { name: 'Easing', exact: true })
   await easing.waitFor()
@@ -395,10 +395,10 @@ test('shortcuts apply to selected keyframes, and Escape cancels a drag', async (
   // after a time has been typed, shortcuts apply to the timeline again
   await key(0).click()
   await page.keyboard.press('Control+c')
-  await seek(page, '1200')
+  await movePlayhead(page, '1200')
   await page.keyboard.press('Control+v')
   await expect.poll(times).toEqual([500, 1200, 2000])
-  await seek(page, '300')
+  await movePlayhead(page, '300')
   // holding the key repeats it, but only the selected keyframe may be deleted
   await page.keyboard.down('Delete')
   await page.keyboard.down('Delete')
@@ -417,7 +417,7 @@ test('shortcuts apply to selected keyframes, and Escape cancels a drag', async (
   expect([await times(), await steps()]).toEqual([[500, 2000], label])
 
   // when the timeline gets shorter, the playhead moves to its new end
-  await seek(page, '4400')
+  await movePlayhead(page, '4400')
   const end = (await page.locator('.timeline-end-handle').boundingBox())!
   await page.mouse.move(end.x + end.width / 2, end.y + end.height / 2)
   await page.mouse.down()

@@ -40,7 +40,7 @@ const LAYERS = [
 ]
 
 /** Returns the canvas's pixels around the frame at a time of its timeline, as a string. */
-const pictureAt = ({ page }: EditorHands, timeUs: number) =>
+const canvasPixelsAt = ({ page }: EditorHands, timeUs: number) =>
   page.evaluate(
     async ([time, frame]) => {
       const { engine, canvas } = window.__quorixEditor!
@@ -169,7 +169,7 @@ test('a design is animated and plays the same after reopening, and each undo rev
   )
   const times = [0, 0.25 * SECOND, 0.5 * SECOND, SECOND, 5 * SECOND]
   const before: string[] = []
-  for (const each of times) before.push(await pictureAt(editor, each))
+  for (const each of times) before.push(await canvasPixelsAt(editor, each))
   expect(new Set(before).size).toBeGreaterThan(3)
 
   await editor.saved()
@@ -178,7 +178,7 @@ test('a design is animated and plays the same after reopening, and each undo rev
   await editor.page.waitForSelector('.design-panel')
   await editor.page.locator('.ds-toolbar [aria-label="Motion"]').click()
   const after: string[] = []
-  for (const each of times) after.push(await pictureAt(editor, each))
+  for (const each of times) after.push(await canvasPixelsAt(editor, each))
   expect(after).toEqual(before)
   await switchTo(app, 'Moving', editor)
 

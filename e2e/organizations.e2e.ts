@@ -14,12 +14,12 @@ afterAll(async () => {
 })
 
 const homeOf = (app: Application) => app.frame('files')
-const space = async (app: Application, name: string) => {
+const switchToSpace = async (app: Application, name: string) => {
   const home = await homeOf(app)
   await home.locator('.home-space').click()
   await home.getByRole('menuitemradio', { name }).click()
 }
-const shown = async (app: Application, name: string) =>
+const waitForItem = async (app: Application, name: string) =>
   (await homeOf(app)).getByRole('option', { name }).waitFor()
 
 test('members of an organisation share its folders and files, also while the service is unavailable', async () => {
@@ -47,7 +47,7 @@ test('members of an organisation share its folders and files, also while the ser
     await home.getByRole('button', { name: 'New folder' }).first().click()
     await home.getByRole('textbox', { name: 'Folder name' }).fill(name)
     await home.getByRole('button', { name: 'Create folder' }).click()
-    await shown(ada, name)
+    await waitForItem(ada, name)
   }
   await home.getByRole('tab', { name: 'Members' }).click()
   await home.getByRole('textbox', { name: 'Email' }).fill('ben@example.com')
@@ -68,11 +68,11 @@ test('members of an organisation share its folders and files, also while the ser
   await his.getByRole('button', { name: 'Brand' }).click()
   await his.getByRole('option', { name: 'Spring' }).dblclick()
   await his.getByText('This folder is empty').waitFor()
-  await space(ada, 'My team')
+  await switchToSpace(ada, 'My team')
   await home.getByRole('option', { name: 'Untitled' }).click({ button: 'right' })
   await home.getByRole('menuitem', { name: 'Move to folder…' }).click()
   await home.getByRole('dialog').getByRole('option', { name: 'Spring' }).dblclick()
-  await shown(ben, 'Untitled')
+  await waitForItem(ben, 'Untitled')
   await his.getByRole('option', { name: 'Untitled' }).dblclick()
   await until(
     'the file at Ben’s',
@@ -86,19 +86,19 @@ test('members of an organisation share its folders and files, also while the ser
   await ben.end('quit')
   ben = await ben.restart()
   await (await homeOf(ben)).getByRole('button', { name: 'Brand' }).click()
-  await shown(ben, 'Spring')
-  await shown(ben, 'Untitled')
+  await waitForItem(ben, 'Spring')
+  await waitForItem(ben, 'Untitled')
 
   // when Ada moves a file, it also moves in Ben's open list
   await cloud.start()
-  await space(ada, 'Studio')
+  await switchToSpace(ada, 'Studio')
   await home.getByRole('option', { name: 'Untitled' }).click({ button: 'right' })
   await home.getByRole('menuitem', { name: 'Move to…' }).click()
   await home.getByRole('dialog').getByRole('option', { name: 'Archive' }).dblclick()
   await home.getByText('Moved to Archive').waitFor()
   const bens = await homeOf(ben)
   await bens.getByRole('option', { name: 'Archive' }).dblclick()
-  await shown(ben, 'Untitled')
+  await waitForItem(ben, 'Untitled')
 
   // an open draft can be moved to the same folders while it is being edited
   const poster = await openEditor(ada, 'Poster')
@@ -107,7 +107,7 @@ test('members of an organisation share its folders and files, also while the ser
   const places = poster.page.getByRole('dialog')
   await places.getByText('Studio / Brand / Archive').click()
   await places.getByRole('button', { name: 'Move', exact: true }).click()
-  await shown(ben, 'Poster')
+  await waitForItem(ben, 'Poster')
   await poster.saved()
   await ada.window.keyboard.press('Control+w')
   await until('Home again', async () => (await ada.state()).windows[0].state.tabs.length === 0)
@@ -125,7 +125,7 @@ test('members of an organisation share its folders and files, also while the ser
   await home.getByText('Policy created').waitFor()
   await bens.getByText('Agree to Studio’s policies to go on.').waitFor()
   await bens.getByRole('button', { name: 'Agree' }).click()
-  await shown(ben, 'Untitled')
+  await waitForItem(ben, 'Untitled')
 
   // The admin continues in the console. Ben is a guest, since he was only invited to a team. To become a member he must
   // accept an invitation

@@ -12,7 +12,7 @@ import { CloudProcess, openLink, ownBrowser, shareByLink } from './people.ts'
 // ends with the same document on both sides.
 
 /** A proxy between one user and the service, which can cut the connection. */
-class Line {
+class ConnectionProxy {
   readonly #sockets = new Set<Socket>()
   #isCut = false
   origin = ''
@@ -45,7 +45,7 @@ class Line {
 }
 
 const cloud = new CloudProcess()
-const line = new Line()
+const line = new ConnectionProxy()
 let ada: Application
 let ben: Application
 const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
@@ -53,7 +53,7 @@ const bensFolder = mkdtempSync(join(tmpdir(), 'mirelo-ben-'))
 let bensWorld: Record<string, string>
 let first: EditorHands
 let second: EditorHands
-const dev = (path: string, body: object) =>
+const controlService = (path: string, body: object) =>
   fetch(`${cloud.origin}/dev/${path}`, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
@@ -64,7 +64,7 @@ beforeAll(async () => {
   await cloud.start()
   await line.open(cloud.origin)
   // No clock is right: the service is an hour behind, and Ben's application is a day ahead
-  await dev('clock', { ahead: -3_600_000 })
+  await controlService('clock', { ahead: -3_600_000 })
   const clock = join(bensBrowser.folder, 'clock.cjs')
   writeFileSync(
     clock,
@@ -100,7 +100,7 @@ const names = ({ page }: EditorHands) =>
   })
 
 /** Draws a rectangle with the mouse and names it. */
-async function draw(app: Application, editor: EditorHands, name: string, at: [number, number]) {
+async function drawNamedRectangle(app: Application, editor: EditorHands, name: string, at: [number, number]) {
   await app.window.keyboard.press('r')
   await editor.drag(at, [at[0] + 40, at[1] + 30])
   await rename(editor, name)
@@ -115,7 +115,7 @@ const rename = ({ page }: EditorHands, name: string) =>
   }, name)
 
 const patience = { timeout: 60_000 }
-async function agreeOn(...expected: string[]) {
+async function waitForSameDocument(...expected: string[]) {
   for (const each of [first, second]) await expect.poll(() => names(each), patience).toEqual(expected.sort())
   const areAlike = async () => isDeepStrictEqual(await first.document(), await second.document())
   await expect.poll(areAlike, patience).toBe(true)
@@ -126,25 +126,25 @@ test('repeated crashes of the service lose no change', async () => {
   for (let round = 0; round < 3; round++) {
     const y = 250 + round * 60
     // in one round the service crashes after it has stored a change, but before it has confirmed it to anybody
-    if (round === 1) await dev('fault', { dieUntold: true })
-    await draw(ada, first, `A${round}`, [400, y])
+    if (round === 1) await controlService('fault', { dieUntold: true })
+    await drawNamedRectangle(ada, first, `A${round}`, [400, y])
     await cloud.kill()
-    await draw(ben, second, `B${round}`, [600, y])
+    await drawNamedRectangle(ben, second, `B${round}`, [600, y])
     drawn.push(`A${round}`, `B${round}`)
     await cloud.start()
   }
-  await dev('clock', { ahead: -3_600_000 })
+  await controlService('clock', { ahead: -3_600_000 })
   // Ada deletes a layer and restores it while Ben draws
   await ada.window.keyboard.press('Delete')
-  await draw(ben, second, 'C', [700, 250])
+  await drawNamedRectangle(ben, second, 'C', [700, 250])
   await ada.window.keyboard.press('Control+z')
-  await agreeOn(...drawn, 'C')
+  await waitForSameDocument(...drawn, 'C')
 })
 
 test('after an interrupted connection both users get each other’s changes', async () => {
   const before = await names(first)
-  await draw(ada, first, 'Both', [400, 480])
-  await agreeOn(...before, 'Both')
+  await drawNamedRectangle(ada, first, 'Both', [400, 480])
+  await waitForSameDocument(...before, 'Both')
   line.cut(true)
   await second.page.evaluate(() => {
     const { engine } = window.__quorixEditor!
@@ -153,23 +153,23 @@ test('after an interrupted connection both users get each other’s changes', as
   })
   await rename(second, 'By Ben')
   await rename(first, 'By Ada')
-  await draw(ben, second, 'Offline', [600, 480])
-  await draw(ada, first, 'Online', [700, 480])
+  await drawNamedRectangle(ben, second, 'Offline', [600, 480])
+  await drawNamedRectangle(ada, first, 'Online', [700, 480])
   line.cut(false)
   // if both changed the same value, the change that reached the service last wins
-  await agreeOn(...before, 'By Ben', 'Offline', 'Online')
+  await waitForSameDocument(...before, 'By Ben', 'Offline', 'Online')
 })
 
 test('while its disk is full the service loses nothing, and stores everything when there is space again', async () => {
   const before = await names(first)
-  await dev('fault', { full: true })
+  await controlService('fault', { full: true })
   // a change that is larger than the remaining space on the disk
-  await draw(ada, first, 'Waits'.padEnd(500_000), [400, 540])
-  await draw(ben, second, 'Waits too', [600, 540])
+  await drawNamedRectangle(ada, first, 'Waits'.padEnd(500_000), [400, 540])
+  await drawNamedRectangle(ben, second, 'Waits too', [600, 540])
   await second.page.waitForTimeout(2000)
   expect(await names(second)).not.toContain('Waits')
-  await dev('fault', { full: false })
-  await agreeOn(...before, 'Waits', 'Waits too')
+  await controlService('fault', { full: false })
+  await waitForSameDocument(...before, 'Waits', 'Waits too')
 })
 
 test('a colleague’s text appears exactly once, although the application is killed while it arrives', async () => {
@@ -223,7 +223,7 @@ test('revoking a session in the middle of a drag loses no changes', async () => 
   const before = await names(first)
   const ask = async (method: string, path: string, token: string) =>
     (await fetch(cloud.origin + path, { method, headers: { authorization: `Bearer ${token}` } })).json()
-  const { token } = await (await dev('token', { email: 'ben@example.com' })).json()
+  const { token } = await (await controlService('token', { email: 'ben@example.com' })).json()
   const { sessions } = await ask('GET', '/me/sessions', token)
   await ben.window.keyboard.press('r')
   const { mouse } = ben.window

@@ -32,12 +32,12 @@ async function openFile(home: Frame, name: string): Promise<Frame> {
 /**
  * Replaces the page's content with simple HTML, so that the application's own shortcuts and handlers don't interfere.
  */
-const show = (frame: Frame, html: string) =>
+const replaceContent = (frame: Frame, html: string) =>
   frame.evaluate((text) => {
     document.body.innerHTML = text
   }, html)
 
-async function menu(...path: string[]) {
+async function chooseInMainMenu(...path: string[]) {
   const strip = await app.frame('tabbar')
   await strip.getByRole('button', { name: 'Main menu' }).click()
   const item = (name: string) => app.window.getByRole('menuitem', { name, exact: true })
@@ -47,15 +47,15 @@ async function menu(...path: string[]) {
 
 test('the Edit menu works in the focused text field', async () => {
   const home = await start()
-  await show(home, '<input id="field" value="twice">')
+  await replaceContent(home, '<input id="field" value="twice">')
   const field = home.locator('#field')
   await field.click()
   await field.press('Control+A')
   const copied = home.evaluate(() => new Promise((done) => addEventListener('copy', () => setTimeout(done))))
-  await menu('Edit', 'Copy')
+  await chooseInMainMenu('Edit', 'Copy')
   await copied
   await field.press('End')
-  await menu('Edit', 'Paste')
+  await chooseInMainMenu('Edit', 'Paste')
   await until('the pasted text', async () => (await field.inputValue()) === 'twicetwice')
   await field.press('Control+Z')
   await until('the old text', async () => (await field.inputValue()) === 'twice')
@@ -115,7 +115,7 @@ test('an older browser also gets a process and shared memory for each view, and 
 
 test('the main process knows the path of a chosen file, and pages get it only from there', async () => {
   const home = await start()
-  await show(home, '<input id="file" type="file">')
+  await replaceContent(home, '<input id="file" type="file">')
   const path = join(app.userData, 'picked ü.fig')
   writeFileSync(path, 'x')
   const session = await app.browser.newBrowserCDPSession()
@@ -155,7 +155,7 @@ test('a new editor page whose workers don’t start loads its file and engine it
 })
 
 /** Opens an editor with an additional text field, which has the focus and contains "before ". */
-async function pageWithField(): Promise<Frame> {
+async function openEditorWithField(): Promise<Frame> {
   const page = await openFile(await start(), 'Poster')
   await page.waitForFunction(() => window.__quorixEditor)
   await page.evaluate(() => {
@@ -168,7 +168,7 @@ async function pageWithField(): Promise<Frame> {
   return page
 }
 
-const block = (page: Frame, ms: number) =>
+const blockPage = (page: Frame, ms: number) =>
   page.evaluate((time) => {
     const end = Date.now() + time
     while (Date.now() < end);
@@ -178,13 +178,13 @@ test.each([
   ['in front', false],
   ['that its tab has just brought forward', true],
 ])('a busy page %s gets every key, in the field that had the keyboard', async (_, behind) => {
-  const page = await pageWithField()
+  const page = await openEditorWithField()
   const { keyboard } = app.window
   if (behind) {
     await app.command('window.next-tab')
     await page.waitForFunction(() => document.hidden && !document.hasFocus(), null, { polling: 20 })
   }
-  const busy = block(page, 5500)
+  const busy = blockPage(page, 5500)
   await sleep(3500)
   if (behind) {
     await app.command('window.next-tab')
@@ -203,7 +203,7 @@ test.each([
 const HANG_MS = 14_000
 
 test('typed text is complete although a page behind takes the focus or the own page is still loading', async () => {
-  const page = await pageWithField()
+  const page = await openEditorWithField()
   const home = await app.frame('files')
   // simulates a busy machine, on which the window pauses while it passes on the focus
   await app.window.evaluate(() => {
@@ -229,9 +229,9 @@ test('typed text is complete although a page behind takes the focus or the own p
 })
 
 test('a page that was hanging gets the focus back when the warning about it closes', async () => {
-  const page = await pageWithField()
+  const page = await openEditorWithField()
   const question = app.window.getByText('“Poster” isn’t responding.')
-  await Promise.all([block(page, HANG_MS), question.waitFor()])
+  await Promise.all([blockPage(page, HANG_MS), question.waitFor()])
   await page.waitForFunction(() => document.hasFocus() && document.activeElement?.id === 'field')
   await app.window.keyboard.type('after')
   expect(await page.locator('#field').inputValue()).toBe('before after')
@@ -240,7 +240,7 @@ test('a page that was hanging gets the focus back when the warning about it clos
 test('while a page hangs, shortcuts still work and the user can wait for it', async () => {
   const home = await start()
   const page = await openFile(home, 'Poster')
-  const busy = block(page, HANG_MS)
+  const busy = blockPage(page, HANG_MS)
   await app.window.getByText('“Poster” isn’t responding.').waitFor()
   await app.window.getByRole('button', { name: 'Wait' }).click()
   await app.window.keyboard.press('Control+Tab')
@@ -251,7 +251,10 @@ test('while a page hangs, shortcuts still work and the user can wait for it', as
 
 test('shortcuts don’t zoom the browser, and links open outside the application', async () => {
   const home = await start()
-  await show(home, '<a id="link" href="https://example.test/">out</a><div style="height: 300px"></div>')
+  await replaceContent(
+    home,
+    '<a id="link" href="https://example.test/">out</a><div style="height: 300px"></div>',
+  )
   const ratio = () => home.evaluate(() => devicePixelRatio)
   const before = await ratio()
   await app.window.mouse.move(400, 300)

@@ -17,7 +17,12 @@ afterAll(async () => {
 })
 
 /** Writes an image file whose left half is red and whose right half is blue, and returns its path. */
-async function picture({ page }: EditorHands, name: string, width: number, height: number): Promise<string> {
+async function writeTestImage(
+  { page }: EditorHands,
+  name: string,
+  width: number,
+  height: number,
+): Promise<string> {
   const bytes = await page.evaluate(
     async ([w, h]) => {
       const canvas = new OffscreenCanvas(w, h)
@@ -41,7 +46,10 @@ test('images fill the selected shapes, the next one is placed by dragging, then 
   const [box] = await draw(editor, [
     { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#cccccc')] },
   ])
-  const files = [await picture(editor, 'first.png', 200, 100), await picture(editor, 'second.png', 400, 200)]
+  const files = [
+    await writeTestImage(editor, 'first.png', 200, 100),
+    await writeTestImage(editor, 'second.png', 400, 200),
+  ]
   files.push(files[0]!)
   const choosing = app.window.waitForEvent('filechooser')
   await editor.click(350, 500)
@@ -186,7 +194,7 @@ test('an image that takes long to load goes into the fill that it was chosen for
   await page.getByRole('radio', { name: 'Image' }).click()
   const choosing = app.window.waitForEvent('filechooser')
   await page.getByRole('button', { name: 'Upload from computer' }).click()
-  await (await choosing).setFiles([await picture(editor, 'late.png', 200, 100)])
+  await (await choosing).setFiles([await writeTestImage(editor, 'late.png', 200, 100)])
   await page.waitForFunction(() => 'arrive' in window)
   // meanwhile a colleague removes the fill below it, and the picker closes
   const [, image] = (await read(page, box!))!.fillPaints!
@@ -240,7 +248,7 @@ test('replacing a photo in a style changes all layers that use it', async () => 
   const choose = async (name: string, width: number, press: () => Promise<void>) => {
     const choosing = app.window.waitForEvent('filechooser')
     await press()
-    await (await choosing).setFiles([await picture(editor, name, width, 100)])
+    await (await choosing).setFiles([await writeTestImage(editor, name, width, 100)])
     await until('the picture', async () =>
       (await fills()).every((paint) => paint?.originalImageWidth === width),
     )

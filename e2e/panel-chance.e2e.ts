@@ -10,7 +10,7 @@ const GROUP = { type: 'FRAME', resizeToFit: true }
 const SETS = [{}, ROW, { type: 'FRAME', stackMode: 'GRID' }, GROUP, { inside: ROW }, { inside: GROUP }]
 const COUNT = 3
 
-function drawing() {
+function createLayerSets() {
   const selections: string[][] = []
   const layers = SETS.flatMap(({ inside, ...fields }: Record<string, unknown>, set) => {
     const refs = Array.from({ length: COUNT }, (_, at) => `${20 + set}:${at + 1}`)
@@ -30,7 +30,7 @@ function drawing() {
 test('after random changes, the panel shows the same as after a full refresh', async () => {
   const page = await openSample(web, 'empty')
   const hands = panelOf(page, page)
-  const { selections, layers } = drawing()
+  const { selections, layers } = createLayerSets()
   await hands.make(layers, [])
   const faults = await page.evaluate(async (all) => {
     const { engine, store, frameQueue } = window.__quorixEditor!

@@ -79,7 +79,7 @@ const layers = (page: Page) =>
     (refs) => window.__quorixEditor!.engine.readNodes(refs).map(({ editInfo: _, ...node }) => node),
     both,
   )
-const shown = (page: Page) =>
+const panelContent = (page: Page) =>
   page.$$eval('.design-panel input', (all) =>
     (all as HTMLInputElement[]).map(({ ariaLabel, value, placeholder }) => [ariaLabel, value || placeholder]),
   )
@@ -94,7 +94,7 @@ interface Between {
  * Changes each number field under `root` by typing, arrow keys and dragging. Each change must be one undo step, and
  * Escape must cancel the drag.
  */
-async function tryEach(page: Page, root: string, { reopen, afterScrub }: Between) {
+async function changeEachNumber(page: Page, root: string, { reopen, afterScrub }: Between) {
   const { keyboard, mouse } = page
   const { undo } = panelOf(page, page)
   const inputs = page.locator(`${root} ${NUMBER}`)
@@ -168,13 +168,13 @@ test.each(Object.keys(KINDS))(
       ),
       both,
     )
-    const tried = await tryEach(page, '.design-panel', {
+    const tried = await changeEachNumber(page, '.design-panel', {
       afterScrub: async (label) => {
         // sections that weren't rendered again must show the same as a newly opened panel
-        const kept = await shown(page)
+        const kept = await panelContent(page)
         await select([])
         await select(both)
-        expect(await shown(page), `after ${label}`).toEqual(kept)
+        expect(await panelContent(page), `after ${label}`).toEqual(kept)
       },
     })
     expect(tried).toBeGreaterThan(7)
@@ -190,5 +190,5 @@ test.each(POPOVERS)('each change of a number for %s is one undo step', async (_,
     if ((await page.locator('.ds-popover').count()) === 0) await button(opener).click()
   }
   await reopen()
-  expect(await tryEach(page, '.ds-popover', { reopen })).toBeGreaterThan(1)
+  expect(await changeEachNumber(page, '.ds-popover', { reopen })).toBeGreaterThan(1)
 })

@@ -36,7 +36,7 @@ const OPENERS = `:is(button[aria-expanded="false"]:not([aria-haspopup="menu"], [
 /**
  * Returns a line for each text that is cut off, and each popover that extends outside the window or covers another one.
  */
-const flaws = (page: Frame) =>
+const findLayoutProblems = (page: Frame) =>
   page.evaluate(async (popover) => {
     // popovers are positioned one frame after their size is known
     for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
@@ -80,7 +80,7 @@ test.each([
     })
     const popovers = page.locator(POPOVER)
     const seen = new Set<string>()
-    const look = async (where: string) => expect(await flaws(page), where).toEqual([])
+    const look = async (where: string) => expect(await findLayoutProblems(page), where).toEqual([])
     const closeAll = async () => {
       while ((await popovers.count()) > 0) await app.window.keyboard.press('Escape')
     }

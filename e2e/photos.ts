@@ -27,7 +27,7 @@ export const PHOTO = { width: 400, height: 300, step: 420, columns: 20 }
  * placeholder, bars that need the small copy, and hairlines that only the full image shows. There are four different
  * photos, one with a wide colour gamut and one with transparency.
  */
-async function storePhotos(page: Page | Frame, count: number): Promise<ImportedImage[]> {
+async function storeTestPhotos(page: Page | Frame, count: number): Promise<ImportedImage[]> {
   const photos = await page.evaluate(async (count) => {
     const { images } = window.__quorixEditor!
     const files: File[] = []
@@ -69,7 +69,7 @@ async function storePhotos(page: Page | Frame, count: number): Promise<ImportedI
  * page's origin.
  */
 export async function slowPhotos(page: Page | Frame, count: number) {
-  const photos = await storePhotos(page, count)
+  const photos = await storeTestPhotos(page, count)
   const message = imageRectangles(photos, { x: 0, y: 0 })
   for (const [i, node] of message.nodeChanges.entries()) {
     const [m02, m12] = [(i % PHOTO.columns) * PHOTO.step, Math.floor(i / PHOTO.columns) * PHOTO.step]

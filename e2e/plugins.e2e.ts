@@ -99,7 +99,7 @@ async function listenToToasts() {
 }
 
 /** Finds a plugin in the Actions menu and runs it. */
-async function run(name: string) {
+async function runPlugin(name: string) {
   await editor.locator('[data-tool="actions"]').click()
   await editor.getByLabel('Search actions').fill(name)
   await editor.getByRole('option', { name, exact: true }).first().click()
@@ -108,7 +108,7 @@ async function run(name: string) {
 }
 
 /** Chooses a command from the Plugins > Development menu. */
-async function development(name: string) {
+async function chooseDevelopmentCommand(name: string) {
   await editor.getByRole('button', { name: 'Main menu' }).click()
   await editor.getByRole('menuitem', { name: 'Plugins' }).hover()
   await editor.getByRole('menuitem', { name: 'Development' }).hover()
@@ -116,7 +116,7 @@ async function development(name: string) {
 }
 
 /** Waits until a toast with this text has appeared, even if it is already gone, and returns its whole text. */
-async function said(text: string): Promise<string> {
+async function waitForToast(text: string): Promise<string> {
   const whole = await until(`“${text}”`, () =>
     editor.evaluate(
       (wanted) => (window as unknown as { told: string[] }).told.find((each) => each.includes(wanted)),
@@ -132,12 +132,12 @@ async function said(text: string): Promise<string> {
 test('plugins draw while the user works, exchange messages with their windows, and can be stopped', async () => {
   const { window } = app
   const count = async (expected: number) => {
-    await run('Count')
-    await said(`There are ${expected}`)
+    await runPlugin('Count')
+    await waitForToast(`There are ${expected}`)
   }
 
   // the user drags a layer and a colleague adds one while the plugin draws, and nobody's changes are lost
-  await run('Many')
+  await runPlugin('Many')
   await window.mouse.move(700, 300)
   await window.mouse.down()
   const theirs = { sessionID: 77, localID: 1 }
@@ -155,7 +155,7 @@ test('plugins draw while the user works, exchange messages with their windows, a
       })
   }
   await window.mouse.up()
-  await said('All drawn')
+  await waitForToast('All drawn')
   await count(501)
   await window.keyboard.press('Escape')
   await window.keyboard.press('Control+z')
@@ -163,8 +163,8 @@ test('plugins draw while the user works, exchange messages with their windows, a
   asColleague(app, hands.fileKey, { guid: theirs, phase: 'REMOVED' })
   await until('its end', async () => !('77:1' in (await hands.document())))
 
-  await run('Talk')
-  await said('Got 2 bytes, first 6')
+  await runPlugin('Talk')
+  await waitForToast('Got 2 bytes, first 6')
   const page = await until('the window', () =>
     window.frames().find((frame) => frame.url() === 'about:srcdoc'),
   )
@@ -172,15 +172,15 @@ test('plugins draw while the user works, exchange messages with their windows, a
   await editor.getByRole('dialog', { name: 'Talk' }).getByRole('button', { name: 'Close' }).click()
   await until('its end', async () => (await editor.getByRole('dialog', { name: 'Talk' }).count()) === 0)
 
-  await run('Loop')
-  await said('Loop took too long and was stopped')
+  await runPlugin('Loop')
+  await waitForToast('Loop took too long and was stopped')
   await editor.getByRole('button', { name: 'Dismiss' }).click()
 
   // errors in asynchronous functions must also be reported, since nearly every plugin uses them
   const errors: string[] = []
   window.on('console', (message) => void (message.type() === 'error' && errors.push(message.text())))
-  await run('Fails')
-  await said('Fails: TypeError')
+  await runPlugin('Fails')
+  await waitForToast('Fails: TypeError')
   expect(errors.join()).toMatch(/\[Fails\] TypeError.+\n\s+at .*code\.js:4/)
   const running = editor.getByText('Running Fails')
   const [above, below] = [await running.boundingBox(), await editor.getByText('Fails: Type').boundingBox()]
@@ -206,10 +206,10 @@ test('plugins draw while the user works, exchange messages with their windows, a
   await window.keyboard.press('Escape')
 
   // a plugin whose `close` handler never finishes is still restarted when its file changes
-  await run('Stays')
-  await said('Version 1')
+  await runPlugin('Stays')
+  await waitForToast('Version 1')
   writeFileSync(join(folderOf('Stays'), 'code.js'), "vuzir.notify('Version 2')")
-  await said('Version 2')
+  await waitForToast('Version 2')
   await editor.getByRole('button', { name: 'Cancel' }).click()
   await count(0)
 })
@@ -224,8 +224,8 @@ test('a plugin can only connect to hosts that its manifest allows', async () => 
     const { plugins } = window.quorix as EditorBridge
     return plugins.storage({ pluginId: 'test-Spy', op: 'set', key: 'address', value })
   }, `${origin}/`)
-  await run('Spy')
-  await said('page: hello,refused,refused,refused code: hello,Failed to fetch,Failed to fetch')
+  await runPlugin('Spy')
+  await waitForToast('page: hello,refused,refused,refused code: hello,Failed to fetch,Failed to fetch')
   // the browser's error message contains only the origin of a blocked frame
   const framed = (address: string) =>
     refused.filter((text) => text.startsWith(`Framing '${address}/'`)).length
@@ -237,12 +237,12 @@ test('a plugin can only connect to hosts that its manifest allows', async () => 
   expect(await editor.evaluate(() => typeof RTCPeerConnection)).toBe('function')
   await editor.getByRole('dialog', { name: 'Spy' }).getByRole('button', { name: 'Close' }).click()
 
-  await run('Leaves')
+  await runPlugin('Leaves')
   const page = () => app.window.frames().findLast((frame) => frame.url() === 'about:srcdoc')
   await until('its button', async () => (await page()?.getByRole('button', { name: 'Out' }).count()) === 1)
   const box = await editor.getByRole('dialog', { name: 'Leaves' }).locator('iframe').boundingBox()
   await app.window.mouse.click(box!.x + 25, box!.y + 18)
-  await said('Leaves wants to open https://unnamed.example/8')
+  await waitForToast('Leaves wants to open https://unnamed.example/8')
   expect(readFileSync(left, 'utf8')).toBe('https://unnamed.example/0\n')
   await editor.getByRole('button', { name: 'Open', exact: true }).click()
   await until('the other address', () => readFileSync(left, 'utf8').endsWith('/8\n'))
@@ -251,33 +251,33 @@ test('a plugin can only connect to hosts that its manifest allows', async () => 
 
 test('a design system created by a plugin is one undo step, and looks the same after reopening', async () => {
   const { window } = app
-  await run('System')
-  await said('Built 1')
-  await run('Picture')
-  await said('The picture is the same')
+  await runPlugin('System')
+  await waitForToast('Built 1')
+  await runPlugin('Picture')
+  await waitForToast('The picture is the same')
   await window.keyboard.press('Escape')
   await window.keyboard.press('Control+z')
-  await run('Count')
-  await said('There are 0')
+  await runPlugin('Count')
+  await waitForToast('There are 0')
   await window.keyboard.press('Control+Shift+z')
-  await run('Picture')
-  await said('The picture is the same')
+  await runPlugin('Picture')
+  await waitForToast('The picture is the same')
   await app.command('file.close-tab')
   await until('the end of the editor', () => editor.isDetached())
   await app.command('file.reopen-closed-tab')
   hands = await editorOf(app, hands.fileKey)
   await listenToToasts()
-  await run('Picture')
-  await said('The picture is the same')
-  await run('Mark')
-  await said('Marked first')
+  await runPlugin('Picture')
+  await waitForToast('The picture is the same')
+  await runPlugin('Mark')
+  await waitForToast('Marked first')
   await editor.getByRole('button', { name: 'Mark again' }).click()
-  await said('Marked again')
+  await waitForToast('Marked again')
   // in the developer mode, where the browser's debugger can pause plugins, they give the same results
-  await development('Use developer VM')
-  await run('Picture')
-  await said('The picture is the same')
-  await development('Use developer VM')
+  await chooseDevelopmentCommand('Use developer VM')
+  await runPlugin('Picture')
+  await waitForToast('The picture is the same')
+  await chooseDevelopmentCommand('Use developer VM')
 })
 
 test('data that a plugin has stored survives a crash of the application', async () => {
@@ -285,14 +285,14 @@ test('data that a plugin has stored survives a crash of the application', async 
   app.window.on('console', (message) => {
     kept = Math.max(kept, Number(/kept (\d+)/.exec(message.text())?.[1] ?? 0))
   })
-  await run('Keeps')
+  await runPlugin('Keeps')
   await until('some writes', () => kept > 20)
   await app.end('kill')
   app = await startApplication({ userData })
   hands = await openEditor(app, 'Untitled')
   await listenToToasts()
-  await run('Keeps')
-  const [, number] = /Found (\d+) 300000/.exec(await said('Found ')) ?? []
+  await runPlugin('Keeps')
+  const [, number] = /Found (\d+) 300000/.exec(await waitForToast('Found ')) ?? []
   // the plugin's log arrives with a delay, so the stored number may be higher than the last logged one
   expect(Number(number)).toBeGreaterThanOrEqual(kept)
 })
@@ -301,7 +301,7 @@ test('every template for new plugins works unchanged, those for Dev Mode in its 
   const folder = join(userData, 'new')
   mkdirSync(folder)
   const make = async (name: string, template: string, place = 'Vuzir design') => {
-    await development('New plugin…')
+    await chooseDevelopmentCommand('New plugin…')
     const dialog = editor.getByRole('dialog', { name: 'Create a plugin' })
     await dialog.getByRole('radio', { name: place }).click()
     await dialog.getByRole('textbox').fill(name)
@@ -315,14 +315,14 @@ test('every template for new plugins works unchanged, those for Dev Mode in its 
     until('a plugin’s page', () => app.window.frames().find((frame) => frame.url() === 'about:srcdoc'))
 
   await make('Watches', 'Default')
-  await run('Watches')
-  await said('Select layers to see their names')
+  await runPlugin('Watches')
+  await waitForToast('Select layers to see their names')
   await editor.getByRole('button', { name: 'Cancel' }).click()
   await make('Draws', 'Run once')
-  await run('Draws')
-  await said('Drew 5 rectangles')
+  await runPlugin('Draws')
+  await waitForToast('Drew 5 rectangles')
   await make('Shows', 'Custom UI')
-  await run('Shows')
+  await runPlugin('Shows')
   await (await page()).locator('#count').fill('3')
   await (await page()).locator('#draw').click()
   await editor.getByRole('dialog', { name: 'Shows' }).waitFor({ state: 'detached' })

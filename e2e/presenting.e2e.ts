@@ -203,7 +203,7 @@ test('a video plays on its screen, and shows its poster elsewhere', async () => 
 })
 
 /** Returns the centre of a layer of the playing prototype, in the window that shows it. */
-const middleIn = (page: Frame, ref: string) =>
+const centreInPrototype = (page: Frame, ref: string) =>
   page.evaluate((ref) => {
     const player = (window as Player).__quorixPresent!
     const { viewScale, screen, baseScroll } = player.presentState({ peek: true })!
@@ -226,7 +226,7 @@ test('a preview that is dragged into a separate window keeps its state and shows
   await page.evaluate((shop) => window.__quorixEditor!.engine.setSelection([shop]), SHOP)
   await press('Shift+Space')
   await shows(page, 'Shop')
-  await editor.click(...(await middleIn(page, ADD)))
+  await editor.click(...(await centreInPrototype(page, ADD)))
   await until('the first one', async () => (await words(page, COUNT)) === '1')
 
   const header = page.locator('.preview-header h2')
@@ -247,16 +247,16 @@ test('a preview that is dragged into a separate window keeps its state and shows
   await until('the other window', alone)
   await shows(page, 'Shop')
   expect(await words(page, COUNT)).toBe('1')
-  await own.mouse.click(...(await middleIn(page, ADD)))
+  await own.mouse.click(...(await centreInPrototype(page, ADD)))
   await until('the second one', async () => (await words(page, COUNT)) === '2')
 
   // the prototype's window continues to work while its editor is hidden behind Home
   await (await app.frame('tabbar')).locator('.ds-strip-home').click()
   await until('a hidden editor', () => page.evaluate(() => document.hidden))
-  const [x, y] = await middleIn(page, COUNT)
+  const [x, y] = await centreInPrototype(page, COUNT)
   const badge = { x: x - 16, y: y - 16, width: 32, height: 32 }
   const before = await own.screenshot({ clip: badge })
-  await own.mouse.click(...(await middleIn(page, ADD)))
+  await own.mouse.click(...(await centreInPrototype(page, ADD)))
   await until('the third one', async () => (await words(page, COUNT)) === '3')
   await until('its picture', async () => !before.equals(await own.screenshot({ clip: badge })))
   await switchTo(app, 'Played', editor)
@@ -287,7 +287,7 @@ test('a form limits the length of texts, is kept after a reload, but without pas
   await page.getByRole('menuitem', { name: 'Present in this tab' }).click()
   await shows(page, 'Form')
   const type = async (ref: string, text: string) => {
-    await editor.click(...(await middleIn(page, ref)))
+    await editor.click(...(await centreInPrototype(page, ref)))
     await page.locator('.present-entry').waitFor({ state: 'attached' })
     await app.window.keyboard.insertText(text)
   }
@@ -354,9 +354,9 @@ test('buttons with interactions from the panel start and mute a video', async ()
     })
   await until('the film', async () => (await film()).muted === false)
   expect(await film()).toEqual({ plays: false, muted: false })
-  await editor.click(...(await middleIn(page, '78:0')))
+  await editor.click(...(await centreInPrototype(page, '78:0')))
   await until('a film that plays', async () => (await film()).plays)
-  await editor.click(...(await middleIn(page, '78:1')))
+  await editor.click(...(await centreInPrototype(page, '78:1')))
   await until('a silent film', async () => (await film()).muted === true)
   await press('Shift+Space')
 })

@@ -39,7 +39,7 @@ afterAll(async () => {
  * Creates two organisations. The lab publishes plugins. The studio only allows approved plugins, and has a workspace
  * for each team.
  */
-async function organisations(hands: EditorHands) {
+async function createOrganisations(hands: EditorHands) {
   return hands.page.evaluate(async () => {
     const { orgs, admin, teams, projects } = (
       window.__quorixEditor!.source as unknown as { store: StoreClient }
@@ -67,18 +67,18 @@ async function organisations(hands: EditorHands) {
 }
 
 /** Runs a plugin from the Actions menu, where it can be in two lists: recently used and published. */
-async function run({ page }: EditorHands, which: 'recent' | 'published', name = 'Greeter') {
+async function runPlugin({ page }: EditorHands, which: 'recent' | 'published', name = 'Greeter') {
   await page.locator('[data-tool="actions"]').click()
   await page.getByRole('tab', { name: 'Plugins' }).click()
   const rows = page.getByRole('option', { name })
   await (which === 'recent' ? rows.first() : rows.last()).click()
 }
-const said = ({ page }: EditorHands, text: string) =>
+const waitForToast = ({ page }: EditorHands, text: string) =>
   page.locator('[data-ds="Toast"]', { hasText: text }).waitFor()
 
 test('a plugin of one organisation only runs where another organisation has approved it', async () => {
   app = await startAs('Ada', cloud.origin, { userData })
-  const { tools, brand, web } = await organisations(await openEditor(app, 'Mine'))
+  const { tools, brand, web } = await createOrganisations(await openEditor(app, 'Mine'))
 
   const lab = await openEditor(app, 'Tools', tools)
   const publish = async (names: readonly string[], version: number) => {
@@ -89,26 +89,26 @@ test('a plugin of one organisation only runs where another organisation has appr
     for (const name of names) {
       const row = lab.page.locator('.plugin-list').first().getByRole('listitem').filter({ hasText: name })
       await row.getByRole('button', { name: 'Publish' }).click()
-      await said(lab, `Published version ${version} of ${name}`)
+      await waitForToast(lab, `Published version ${version} of ${name}`)
     }
     await app.window.keyboard.press('Escape')
   }
   await publish(['Greeter', 'Impostor'], 1)
-  await run(lab, 'published')
-  await said(lab, 'Hello there')
+  await runPlugin(lab, 'published')
+  await waitForToast(lab, 'Hello there')
   // A plugin in development is identified by the id in its manifest, so it can read the data of another one on its
   // author's device. A published plugin can't
-  await run(lab, 'recent', 'Impostor')
-  await said(lab, 'Found secret')
-  await run(lab, 'published', 'Impostor')
-  await said(lab, 'Found nothing')
+  await runPlugin(lab, 'recent', 'Impostor')
+  await waitForToast(lab, 'Found secret')
+  await runPlugin(lab, 'published', 'Impostor')
+  await waitForToast(lab, 'Found nothing')
 
   // a user of the studio asks for approval, and an admin approves the plugin for one workspace
   const inWeb = await openEditor(app, 'Web', web)
-  await run(inWeb, 'recent')
-  await said(inWeb, 'Your organization only allows approved plugins')
+  await runPlugin(inWeb, 'recent')
+  await waitForToast(inWeb, 'Your organization only allows approved plugins')
   await inWeb.page.getByRole('button', { name: 'Ask for approval' }).click()
-  await said(inWeb, 'Asked your admins to approve Greeter')
+  await waitForToast(inWeb, 'Asked your admins to approve Greeter')
   await app.command('file.open-file-browser')
   const home = await app.frame('files')
   await underMouse(app, home)
@@ -123,18 +123,18 @@ test('a plugin of one organisation only runs where another organisation has appr
   await home.getByText('Approved Greeter').waitFor()
 
   const inBrand = await openEditor(app, 'Brand', brand)
-  await run(inBrand, 'recent')
-  await said(inBrand, 'Hello there')
+  await runPlugin(inBrand, 'recent')
+  await waitForToast(inBrand, 'Hello there')
   // the list of recent plugins runs the latest published version
   writeFileSync(join(userData, 'Greeter/code.js'), `vuzir.closePlugin('Hello again')`)
   await switchTo(app, 'Tools', lab)
   await publish(['Greeter'], 2)
   await switchTo(app, 'Brand', inBrand)
-  await run(inBrand, 'recent')
-  await said(inBrand, 'Hello again')
+  await runPlugin(inBrand, 'recent')
+  await waitForToast(inBrand, 'Hello again')
   await switchTo(app, 'Web', inWeb)
-  await run(inWeb, 'recent')
-  await said(inWeb, 'Your organization only allows approved plugins')
+  await runPlugin(inWeb, 'recent')
+  await waitForToast(inWeb, 'Your organization only allows approved plugins')
 
   // a plugin that an admin has removed is still listed as recently used, but doesn't start any more
   await switchTo(app, 'Tools', lab)
@@ -142,14 +142,14 @@ test('a plugin of one organisation only runs where another organisation has appr
   const labId = await lab.page.evaluate(() => window.__quorixEditor!.source.fileSpace!()!.orgId)
   const { plugins } = await call('GET', `/orgs/${labId}/plugins`)
   await call('DELETE', `/plugins/${plugins.find(({ name }: { name: string }) => name === 'Impostor').id}`)
-  await run(lab, 'recent', 'Impostor')
-  await said(lab, 'Your organization removed it')
+  await runPlugin(lab, 'recent', 'Impostor')
+  await waitForToast(lab, 'Your organization removed it')
 
   // without the service, the plugin and its approval are read from this device
   await cloud.kill()
   await app.end('quit')
   app = await app.restart()
   const later = await openEditor(app, 'Brand', brand)
-  await run(later, 'recent')
-  await said(later, 'Hello again')
+  await runPlugin(later, 'recent')
+  await waitForToast(later, 'Hello again')
 })

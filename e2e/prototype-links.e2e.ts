@@ -19,7 +19,7 @@ let client: Page
 let link = ''
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const person = async () => {
+const openBrowserPage = async () => {
   const context = await browser.newContext({
     viewport: { width: 1000, height: 700 },
     permissions: ['clipboard-read', 'clipboard-write'],
@@ -27,7 +27,7 @@ const person = async () => {
   context.setDefaultTimeout(PATIENCE_MS)
   return context.newPage()
 }
-const copied = (page: Page) => page.evaluate(() => navigator.clipboard.readText())
+const clipboardText = (page: Page) => page.evaluate(() => navigator.clipboard.readText())
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function shot(page: Page, name: string) {
@@ -46,12 +46,12 @@ const closeDialogs = () =>
     })
     .toBe(0)
 
-const shows = (page: Page, name: string) => expect.poll(() => playedScreen(page)).toBe(name)
+const waitForScreen = (page: Page, name: string) => expect.poll(() => playedScreen(page)).toBe(name)
 
 beforeAll(async () => {
   await cloud.start()
   browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
-  ada = await person()
+  ada = await openBrowserPage()
   await ada.goto(cloud.origin)
   await button(ada, 'Log in').click()
   await ada.getByText('Create an account').click()
@@ -97,33 +97,33 @@ test('a client without an account plays the linked screen while the designer edi
   const opening = ada.context().waitForEvent('page')
   await ada.keyboard.press('Control+Alt+Enter')
   const player = await opening
-  await shows(player, 'There')
+  await waitForScreen(player, 'There')
   await button(player, 'Share prototype').click()
   await player.getByRole('combobox', { name: 'Who can open the prototype' }).click()
   await player.getByRole('option', { name: 'Anyone with the link' }).click()
   await button(player, 'Copy link').click()
   await button(player, 'Copied').waitFor()
-  link = await copied(player)
+  link = await clipboardText(player)
   await shot(player, 'proto-share')
   const address = player.url()
 
-  client = await person()
+  client = await openBrowserPage()
   await client.addInitScript(() => {
     window.open = () => null
   })
   await client.goto(link)
-  await shows(client, 'There')
+  await waitForScreen(client, 'There')
   await ada.evaluate(() => window.__quorixEditor!.engine.setProps(['77:3'], { name: 'Drawn since' }))
-  await shows(client, 'Drawn since')
+  await waitForScreen(client, 'Drawn since')
   await shot(client, 'proto-client')
 
   // all ways to copy the link lead others to the same screen
   await button(client, 'Copy link').click()
-  await expect.poll(() => copied(client)).toContain('m=proto')
-  for (const way of [await copied(client), client.url(), address]) {
-    const other = await person()
+  await expect.poll(() => clipboardText(client)).toContain('m=proto')
+  for (const way of [await clipboardText(client), client.url(), address]) {
+    const other = await openBrowserPage()
     await other.goto(way)
-    await shows(other, 'Drawn since')
+    await waitForScreen(other, 'Drawn since')
     await other.context().close()
   }
   await player.close()
@@ -164,7 +164,7 @@ test('on a phone a list follows the finger, and a fixed header stays while the p
   })
   const phone = await context.newPage()
   await phone.goto(link.replace(/node-id=[^&]+/, 'node-id=78-1'))
-  await shows(phone, 'Tall')
+  await waitForScreen(phone, 'Tall')
   const hand = await context.newCDPSession(phone)
   const swipe = async (from: number, to: number) => {
     const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) =>
@@ -194,7 +194,7 @@ test('after a transition each screen equals its design, even with slow frames', 
   await keepBusy(client)
   const visit = async (name: string) => {
     await client.mouse.click(500, 500)
-    await shows(client, name)
+    await waitForScreen(client, name)
     await expect.poll(() => differingShare(client)).toBeLessThan(0.5)
   }
   for (let i = 0; i < 5; i++) {
@@ -223,12 +223,12 @@ test('a guest who logs in to send a comment keeps its text, and isn’t asked fo
   await client.getByRole('textbox', { name: 'Password' }).fill('open sesame')
   await button(client, 'Continue').click()
   // with the new password the prototype starts again at the screen of the link
-  await shows(client, 'Drawn since')
+  await waitForScreen(client, 'Drawn since')
   await client.mouse.click(500, 500)
   await ada.evaluate(() => window.__quorixEditor!.engine.setProps(['77:2'], { name: 'Drawn later' }))
-  await shows(client, 'Drawn later')
+  await waitForScreen(client, 'Drawn later')
 
-  const guest = await person()
+  const guest = await openBrowserPage()
   await guest.goto(link.replace('m=proto', ''))
   const password = guest.getByRole('textbox', { name: 'Password' })
   await password.fill('open sesame')
@@ -237,7 +237,7 @@ test('a guest who logs in to send a comment keeps its text, and isn’t asked fo
   const opening = guest.context().waitForEvent('page')
   await button(guest, 'Present').click()
   const player = await opening
-  await shows(player, 'Drawn since')
+  await waitForScreen(player, 'Drawn since')
   const goingBack = guest.context().waitForEvent('page')
   await button(player, 'Open in editor').click()
   const beside = await goingBack
@@ -269,7 +269,7 @@ test('a guest who logs in to send a comment keeps its text, and isn’t asked fo
 })
 
 test('a client who loses access to the file can still play the prototype', async () => {
-  const viewer = await person()
+  const viewer = await openBrowserPage()
   await viewer.goto(link.replace('m=proto', ''))
   await viewer.getByRole('textbox', { name: 'Password' }).fill('open sesame')
   await button(viewer, 'Continue').click()
@@ -279,13 +279,13 @@ test('a client who loses access to the file can still play the prototype', async
   await ada.getByRole('combobox', { name: 'Who can open the link' }).click()
   await ada.getByRole('option', { name: /invited/i }).click()
   await button(ada, 'Save').click()
-  await shows(viewer, 'Drawn since')
+  await waitForScreen(viewer, 'Drawn since')
   expect(await viewer.getByRole('toolbar').count()).toBe(0)
   await shot(viewer, 'proto-closed')
 
   // the prototype's page doesn't link to the file either, and remembers the password
   await viewer.goto(link)
-  await shows(viewer, 'Drawn since')
+  await waitForScreen(viewer, 'Drawn since')
   await expect.poll(() => button(viewer, 'Open in editor').count()).toBe(0)
 
   // a visitor without access is offered to log in, because their account may have been invited
@@ -298,7 +298,7 @@ test('a client who loses access to the file can still play the prototype', async
   await player.getByRole('option', { name: 'Only people invited' }).click()
   await viewer.getByText('Someone revoked access to the file you had open.').waitFor()
   await shot(viewer, 'proto-revoked')
-  const stranger = await person()
+  const stranger = await openBrowserPage()
   await stranger.goto(link)
   await button(stranger, 'Log in').waitFor()
 })

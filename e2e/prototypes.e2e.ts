@@ -90,7 +90,7 @@ const click = async (ref: string) => {
 }
 
 /** Returns the number of pixels in which the current screen differs from its export. */
-const differing = (screen: string) =>
+const countPixelsUnlikeExport = (screen: string) =>
   page.evaluate((screen) => {
     const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
     engine.frameNow()
@@ -116,10 +116,10 @@ const differing = (screen: string) =>
 
 test('every screen of a tour equals its design, with transitions between them', async () => {
   expect(await present()).toBe(0)
-  expect(await differing('5:1')).toBe(0)
+  expect(await countPixelsUnlikeExport('5:1')).toBe(0)
   await click('5:11')
   expect((await state())!.screen).toBe('5:2')
-  await expect.poll(() => differing('5:2')).toBe(0)
+  await expect.poll(() => countPixelsUnlikeExport('5:2')).toBe(0)
   await click('5:21')
   expect((await state())!.screen).toBe('5:1')
   await page.waitForTimeout(500)
@@ -128,14 +128,14 @@ test('every screen of a tour equals its design, with transitions between them', 
   expect((await state())!.overlays).toEqual(['5:3'])
   await page.mouse.click(640, 100)
   expect((await state())!.overlays).toEqual([])
-  await expect.poll(() => differing('5:1')).toBe(0)
+  await expect.poll(() => countPixelsUnlikeExport('5:1')).toBe(0)
 
   // click again before the transition between the screens has ended
   const [next, back] = [await middleOf('5:11'), await middleOf('5:12')]
   for (const [x, y] of [next, back, next, back, next]) await page.mouse.click(x, y)
   const { screen, overlays } = (await state())!
   expect([screen, overlays]).toEqual(['5:2', []])
-  await expect.poll(() => differing('5:2')).toBe(0)
+  await expect.poll(() => countPixelsUnlikeExport('5:2')).toBe(0)
 })
 
 test('a shop prototype counts items, changes its language and keeps the variant of a button', async () => {
@@ -258,7 +258,7 @@ test('a long page scrolls below its header, its list scrolls separately, and bot
  * Returns the number of pixels that change when the whole canvas is painted again. A frame that was painted only in
  * part must show the same.
  */
-const patched = () =>
+const countPixelsChangedByRepaint = () =>
   page.evaluate(() => {
     const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
     const canvas = engine.canvas!
@@ -289,7 +289,7 @@ test('frames that are painted only in part equal frames that are painted complet
     await step()
     // compare some frames during the transition, and some after it
     await page.waitForTimeout(500)
-    wrong.push(await patched())
+    wrong.push(await countPixelsChangedByRepaint())
   }
   // allow small differences, which antialiasing causes at the edges of repainted areas
   expect(wrong.every((count) => count < 20)).toBe(true)
@@ -309,7 +309,7 @@ test('a long screen that scrolls with cached pixels looks the same as when it is
   for (const by of [130, 300, 333, -200]) {
     await page.mouse.wheel(0, by)
     await page.waitForTimeout(50)
-    seen.push(await patched())
+    seen.push(await countPixelsChangedByRepaint())
   }
   expect(seen).toEqual([0, 0, 0, 0])
   expect((await state())!.baseScroll[1]).toBe(563)

@@ -29,9 +29,9 @@ const programs = new AgentPrograms(join(home, 'standins'))
 const site = new WebSite()
 const project = join(home, 'project')
 /** Connections from web pages to this device, all of which should have been blocked. */
-const heardHere: string[] = []
+const unwantedConnections: string[] = []
 const listener = createServer((socket) => {
-  heardHere.push('a connection')
+  unwantedConnections.push('a connection')
   socket.destroy()
 })
 const udp = createSocket('udp4')
@@ -47,7 +47,7 @@ beforeAll(async () => {
   await site.start()
   listener.listen(0, '127.0.0.1')
   await once(listener, 'listening')
-  udp.on('message', () => heardHere.push('a packet')).bind(0, '127.0.0.1')
+  udp.on('message', () => unwantedConnections.push('a packet')).bind(0, '127.0.0.1')
   await once(udp, 'listening')
   site.prey = { port: (listener.address() as AddressInfo).port, udp: udp.address().port }
   const names = {
@@ -109,7 +109,7 @@ interface Agent {
   end(): Promise<void>
 }
 /** Starts an agent's answer that stays open. The returned functions call tools with its token. */
-async function answering(words: string): Promise<Agent> {
+async function startOpenAnswer(words: string): Promise<Agent> {
   programs.play({ turns: { [words]: [{ wait: 300_000 }] } })
   const { turnId } = await ask(design, words, { chatId: 'reach' })
   const { server } = await programs.started(words)
@@ -141,7 +141,7 @@ async function answering(words: string): Promise<Agent> {
 const YES = { allow: true }
 
 test('the user’s settings apply from the next tool call on, also during an answer', async () => {
-  const agent = await answering('Look at the site')
+  const agent = await startOpenAnswer('Look at the site')
   const open = { url: 'http://site.example/form?key=1' }
   expect(await agent.says('open_web_page', open, { allow: false })).toMatch(
     "The owner didn't allow open_web_page",
@@ -188,7 +188,7 @@ test('an agent can read a granted project folder, but nothing outside it and no 
   expect((await reach('addFolder')).settings.files.folders).toEqual([project])
   await reach('set', { policies: { files: 'allow' } })
 
-  const agent = await answering('Read my project')
+  const agent = await startOpenAnswer('Read my project')
   expect(await agent.says('list_local_files', { path: '.' })).toContain('part-7/')
   const first = await agent.says('read_file', { path: 'long.md' })
   const next = /read on with offset (\d+)/.exec(first)![1]
@@ -217,7 +217,7 @@ const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwA
 
 test('web pages are read, and can’t connect to this device', async () => {
   await reach('set', { policies: { web: 'allow' } })
-  const agent = await answering('Read the pages')
+  const agent = await startOpenAnswer('Read the pages')
   const read = (path: string, more = {}) =>
     agent.call('open_web_page', { url: `http://site.example/${path}`, ...more })
   const sizeOf = ({ content }: ToolResult) => {
@@ -263,12 +263,12 @@ test('web pages are read, and can’t connect to this device', async () => {
   expect(await agent.says('open_web_page', { url: `http://localhost:${site.port}/prying` })).toMatch(
     'Camera: denied',
   )
-  expect(heardHere).toEqual([])
+  expect(unwantedConnections).toEqual([])
   await agent.end()
 })
 
 /** Returns the position and size of each layer on the canvas. */
-async function placed() {
+async function layersWithBounds() {
   const nodes = (await design.document()) as Record<string, any>
   const at = (guid: string): { x: number; y: number } => {
     const { transform, parentIndex } = nodes[guid] ?? {}
@@ -293,7 +293,7 @@ const sizeOf = ({ size }: { size?: { x: number; y: number } }) => ({
 })
 
 /** Saves the image of a tool's result in the folder that `MIRELO_SHOTS` names, if it is set. */
-async function shot(name: string, { content }: ToolResult) {
+async function saveResultImage(name: string, { content }: ToolResult) {
   const folder = process.env.MIRELO_SHOTS
   const picture = content.find((item) => item.type === 'image')
   if (!folder || !picture) return
@@ -303,7 +303,7 @@ async function shot(name: string, { content }: ToolResult) {
 
 test('captured web pages become layers with the same positions', async () => {
   await reach('set', { policies: { web: 'allow' } })
-  let agent = await answering('Bring the pages in')
+  let agent = await startOpenAnswer('Bring the pages in')
   const page = await design.page.evaluate(() => window.__quorixEditor!.store.page)
   const misplaced: string[] = []
   const looks = new Map<string, string | undefined>()
@@ -311,16 +311,16 @@ test('captured web pages become layers with the same positions', async () => {
   const lines: unknown[] = []
   let [hebrew, shade, mixed, steps] = [{}, {}, {}, {}]
   for (const name of Object.keys(PAGE_TITLES)) {
-    const before = new Set((await placed()).map(({ guid }) => guid))
+    const before = new Set((await layersWithBounds()).map(({ guid }) => guid))
     const made = await agent.call('capture_web_design', {
       url: `http://site.example/${name}`,
       parentId: page,
     })
     expect(resultText(made)).toContain(`Captured site.example/${name} at 1440 px`)
-    const layers = (await placed()).filter(({ guid }) => !before.has(guid))
-    await shot(`${name}-page`, made)
+    const layers = (await layersWithBounds()).filter(({ guid }) => !before.has(guid))
+    await saveResultImage(`${name}-page`, made)
     const root = layers.find(({ node }) => node.name.startsWith(PAGE_TITLES[name]))!
-    await shot(`${name}-layers`, await agent.call('get_screenshot', { nodeId: root.guid }))
+    await saveResultImage(`${name}-layers`, await agent.call('get_screenshot', { nodeId: root.guid }))
     for (const box of site.told.get(name)!.filter(({ width }) => width > 0)) {
       const stands = layers.some(
         ({ x, y, width, height }) =>
@@ -366,11 +366,11 @@ test('captured web pages become layers with the same positions', async () => {
   expect(hebrew).toMatchObject({ textAlignHorizontal: 'RIGHT' })
   await agent.end()
 
-  agent = await answering('Bring a part in')
+  agent = await startOpenAnswer('Bring a part in')
   const part = { url: 'http://site.example/shop', selector: '.menu', parentId: page }
-  const before = new Set((await placed()).map(({ guid }) => guid))
+  const before = new Set((await layersWithBounds()).map(({ guid }) => guid))
   expect(await agent.says('capture_web_design', part)).toContain('(.menu) at 1440 px: 4 layers')
-  const menu = async () => (await placed()).filter(({ guid }) => !before.has(guid))
+  const menu = async () => (await layersWithBounds()).filter(({ guid }) => !before.has(guid))
   const word = async (text: string) => (await menu()).find(({ node }) => node.name === text)!
   const [green, black] = [await word('Green'), await word('Black')]
   await agent.call('update_nodes', { updates: [{ nodeId: green.guid, characters: 'Green and white' }] })
@@ -405,7 +405,7 @@ test('captured web pages become layers with the same positions', async () => {
   expect(tall.find(({ node }) => node.name === 'Tall')!.height).toBeGreaterThan(20_200)
   const picture = tall.find(({ node }) => node.name === 'Picture')!
   expect(picture.node.fillPaints).toMatchObject([{ type: 'IMAGE' }])
-  await shot('tall-end', await agent.call('get_screenshot', { nodeId: picture.guid }))
+  await saveResultImage('tall-end', await agent.call('get_screenshot', { nodeId: picture.guid }))
   await agent.end()
 })
 const PAGE_TITLES: Record<string, string> = {
@@ -419,7 +419,7 @@ const PAGE_TITLES: Record<string, string> = {
 
 test('GitHub is used with a token or a login code, and only for the repositories that the user chose', async () => {
   await reach('set', { policies: { github: 'allow' } })
-  const agent = await answering('Read the code')
+  const agent = await startOpenAnswer('Read the code')
   await expect(reach('githubToken', { token: `github_pat_${'b'.repeat(30)}` })).rejects.toThrow(/token/)
   site.codes.push({ error: 'slow_down' }, { error: 'access_denied' })
   const poll = async () => ((await reach('githubDevicePoll')) as unknown as { state: string }).state
@@ -442,7 +442,7 @@ test('GitHub is used with a token or a login code, and only for the repositories
 })
 
 test('a skill is installed after the user has reviewed it', async () => {
-  const agent = await answering('Install a skill')
+  const agent = await startOpenAnswer('Install a skill')
   const at = (name: string) => ({ url: `https://github.com/ada/skills/tree/main/${name}` })
   const found = await agent.says('find_skills', { repo: 'ada/skills', query: 'calm drawings' })
   expect(found).toContain(`- calm — How calm drawings are made.\n  install_skill {url: "${at('calm').url}"}`)
@@ -463,7 +463,7 @@ test('a skill is installed after the user has reviewed it', async () => {
 })
 
 /** Returns the example calls in a skill's instructions, written as "tool {arguments}". */
-function examplesIn(text: string): { tool: string; given: string }[] {
+function findExampleCalls(text: string): { tool: string; given: string }[] {
   return [...text.matchAll(/\b([a-z]+(?:_[a-z]+)+) (?=\{)/g)].map((match) => {
     const from = match.index + match[0].length
     let end = from
@@ -476,7 +476,7 @@ function examplesIn(text: string): { tool: string; given: string }[] {
 }
 
 test('every example call in the built-in skills works', async () => {
-  const agent = await answering('Follow the guides')
+  const agent = await startOpenAnswer('Follow the guides')
   const made = async (tool: string, args: object) => JSON.parse(await agent.says(tool, args))
   const words = { type: 'TEXT', characters: 'Words' }
   const card = { type: 'FRAME', layoutMode: 'VERTICAL', children: [words] }
@@ -540,7 +540,7 @@ test('every example call in the built-in skills works', async () => {
   const failed: string[] = []
   for (const { name, instructions } of DEFAULT_SKILLS) {
     expect(await agent.says('get_skill', { name })).toContain(instructions)
-    for (const { tool, given } of examplesIn(instructions)) {
+    for (const { tool, given } of findExampleCalls(instructions)) {
       const isPosts = /caption|headline/.test(given)
       const values = isPosts ? forPosts : /characters|"text"/.test(given) ? forTexts : known
       const args = new Function(...Object.keys(values), `return ${given}`)(...Object.values(values))
@@ -567,7 +567,7 @@ const TITLES = ['One', 'Two', 'Three']
 
 test('an agent can only capture the window that the user has chosen', async () => {
   needs(...WINDOW_TOOLS)
-  const agent = await answering('Look at my windows')
+  const agent = await startOpenAnswer('Look at my windows')
   const env = { ...process.env, ...screen!.env }
   const open = (title: string, i: number) => {
     const args = ['-geometry', `300x200+${i * 320}+40`, '-title', title, `This is ${title}`]

@@ -31,10 +31,10 @@ export async function costsOfEdits(web: WebBuild) {
     await page.route(`**/${name}.bin`, (route) => route.fulfill({ body: Buffer.from(bytes) }))
   // the benchmarks' build wraps named functions in a helper, which must exist in the page
   await page.evaluate('window.__name = (named) => named')
-  return page.evaluate(play, [REFS, COUNTED] as const)
+  return page.evaluate(playEdits, [REFS, COUNTED] as const)
 }
 
-async function play([refs, counted]: readonly [typeof REFS, typeof COUNTED]) {
+async function playEdits([refs, counted]: readonly [typeof REFS, typeof COUNTED]) {
   const { __quorixEngine: engine } = window as unknown as { __quorixEngine: Engine }
   const [plain, outlined] = await Promise.all(
     ['plain', 'outlined'].map(

@@ -28,7 +28,7 @@ afterAll(async () => {
 })
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-async function shot(name: string) {
+async function saveScreenshot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
@@ -37,7 +37,7 @@ async function shot(name: string) {
 const button = (name: string) => home.getByRole('button', { name, exact: true })
 
 /** Simulates that another window has the focus. Returns a function for the notifications that the system would show. */
-async function lookAway() {
+async function simulateOtherWindow() {
   await app.window.evaluate(() => {
     const told: string[][] = []
     class Notice extends EventTarget {
@@ -54,7 +54,7 @@ async function lookAway() {
   return () => app.window.evaluate(() => (window as unknown as { told: string[][] }).told)
 }
 
-const dev = async <T>(path: string, body: object, token?: string): Promise<T> => {
+const controlService = async <T>(path: string, body: object, token?: string): Promise<T> => {
   const headers = { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) }
   const answer = await fetch(`${cloud.origin}${path}`, {
     method: 'POST',
@@ -68,24 +68,27 @@ const dev = async <T>(path: string, body: object, token?: string): Promise<T> =>
 test('an inactive user gets system notifications about the logout and about news', async () => {
   const email = 'ada@example.com'
   // The warning comes one minute before the logout. So there are 15 s to switch to another window
-  await dev('/dev/idle', { email, limit: 75_000 })
+  await controlService('/dev/idle', { email, limit: 75_000 })
   await home.getByRole('heading', { name: 'Recents' }).click()
-  const told = await lookAway()
+  const told = await simulateOtherWindow()
   const warning = home.getByRole('dialog', { name: 'Are you still there?' })
   await warning.waitFor()
-  await shot('idle')
+  await saveScreenshot('idle')
   expect(await told()).toEqual([
     ["You'll be logged out soon", "For your security, you'll be logged out because you've been inactive."],
   ])
-  await dev('/dev/idle', { email, limit: null })
+  await controlService('/dev/idle', { email, limit: null })
   await warning.getByRole('button', { name: 'Stay logged in' }).click()
   await warning.waitFor({ state: 'detached' })
 
-  await lookAway()
-  const { token } = await dev<{ token: string }>('/dev/token', { email: 'ben@example.com', name: 'Ben' })
+  await simulateOtherWindow()
+  const { token } = await controlService<{ token: string }>('/dev/token', {
+    email: 'ben@example.com',
+    name: 'Ben',
+  })
   const key = newRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
-  await dev('/files', { key, name: 'Poster' }, token)
-  await dev(`/files/${key}/members`, { email, role: 'editor' }, token)
+  await controlService('/files', { key, name: 'Poster' }, token)
+  await controlService(`/files/${key}/members`, { email, role: 'editor' }, token)
   await expect.poll(told).toEqual([['Ben', 'Invited you to edit · Poster']])
   await app.window.evaluate(() => {
     document.hasFocus = () => true
@@ -96,10 +99,10 @@ test('an inactive user gets system notifications about the logout and about news
 test('a user changes name and profile picture from Home', async () => {
   await button('Account').click()
   await home.getByRole('menuitem', { name: 'Settings' }).click()
-  await shot('account')
+  await saveScreenshot('account')
   await button('Change name').click()
   await home.getByRole('textbox', { name: 'Name' }).fill('Ada Lovelace')
-  await shot('name')
+  await saveScreenshot('name')
   await button('Save').click()
   await home.getByRole('dialog', { name: 'Settings' }).getByText('Ada Lovelace').waitFor()
   // a transparent image that is twice as wide as high
@@ -126,7 +129,7 @@ test('a user changes name and profile picture from Home', async () => {
     return [64, 192].map((y) => context.getImageData(128, y, 1, 1).data[0])
   })
   expect(colors).toEqual([0, 255])
-  await shot('picture')
+  await saveScreenshot('picture')
 })
 
 test('users change their fonts, the size of the cache, and which notifications they get', async () => {
@@ -135,7 +138,7 @@ test('users change their fonts, the size of the cache, and which notifications t
   await app.chooseFiles([font])
   await button('Upload font').click()
   await home.getByText('Unter Variable').first().waitFor()
-  await shot('font')
+  await saveScreenshot('font')
   await home
     .getByRole('button', { name: /^Remove Unter/ })
     .first()
@@ -154,7 +157,7 @@ test('users change their fonts, the size of the cache, and which notifications t
   await tab('Notifications')
   await choose('Comments on this computer', 'Replies and mentions')
   await home.getByRole('switch', { name: 'Email notifications' }).click()
-  await shot('notifications')
+  await saveScreenshot('notifications')
   await tab('Account')
   await home.getByText('Up to 1 GB').waitFor()
   await tab('Notifications')
@@ -165,10 +168,10 @@ test('users change their fonts, the size of the cache, and which notifications t
 test('two-factor authentication is turned on with an authenticator app, and off again', async () => {
   await home.getByRole('tab', { name: 'Security' }).click()
   await home.locator('[data-session]').waitFor()
-  await shot('security')
+  await saveScreenshot('security')
   await button('Enable two-factor authentication').click()
   await home.locator('[data-two-factor-qr]').waitFor()
-  await shot('scan')
+  await saveScreenshot('scan')
   const secret = new URL(await scan(home)).searchParams.get('secret')!
   const code = home.getByRole('textbox', { name: '6-digit code' })
   await code.fill('000000')
@@ -180,7 +183,7 @@ test('two-factor authentication is turned on with an authenticator app, and off 
   // recovery codes are shown only once, so only the dialog's own button closes it
   const once = home.getByRole('dialog', { name: 'Save your recovery codes' })
   await once.waitFor()
-  await shot('codes')
+  await saveScreenshot('codes')
   const [recovery] = await once.getByRole('listitem').allTextContents()
   await app.window.keyboard.press('Escape')
   await app.window.mouse.click(30, 400)
@@ -188,7 +191,7 @@ test('two-factor authentication is turned on with an authenticator app, and off 
   await once.getByRole('button', { name: 'Done' }).click()
 
   await home.getByText('Two-factor authentication is on.').waitFor()
-  await shot('on')
+  await saveScreenshot('on')
   await button('Turn off two-factor authentication').click()
   await home.getByRole('textbox', { name: 'Code' }).fill(recovery!)
   await button('Turn off').click()
@@ -198,26 +201,26 @@ test('two-factor authentication is turned on with an authenticator app, and off 
 test('an access token is shown once and can be revoked', async () => {
   await button('Generate new token').click()
   await home.getByRole('textbox', { name: 'What is it for?' }).fill('Nightly export')
-  await shot('token')
+  await saveScreenshot('token')
   await button('Generate token').click()
   const token = await home.locator('[data-new-token]').textContent()
   expect(token).toMatch(/^\S{20,}$/)
   await button('Done').click()
   await home.getByText('Nightly export').waitFor()
-  await shot('tokens')
+  await saveScreenshot('tokens')
   await button('Revoke access: Nightly export').click()
   await home.getByText('Nightly export').waitFor({ state: 'detached' })
 })
 
 test('the service’s administrator decides who can use it, and sets limits', async () => {
-  await dev('/dev/token', { email: 'ben@example.com' })
+  await controlService('/dev/token', { email: 'ben@example.com' })
   await home.getByRole('tab', { name: 'Operator' }).click()
   await home.getByRole('combobox', { name: 'Sign-up' }).click()
   await home.getByRole('option', { name: 'Invited people' }).click()
   await home.getByRole('textbox', { name: 'Email' }).fill('cem@example.com')
   await button('Allow').click()
   await home.getByText('cem@example.com').waitFor()
-  await shot('operator')
+  await saveScreenshot('operator')
 
   const ben = home.getByRole('listitem').filter({ hasText: 'ben@example.com' })
   await ben.getByRole('button', { name: 'Quota…' }).click()
@@ -225,16 +228,16 @@ test('the service’s administrator decides who can use it, and sets limits', as
   await limits.getByRole('textbox', { name: 'Value' }).fill('12a3')
   await limits.getByRole('button', { name: 'Save' }).click()
   await limits.getByText('Now 123 MB (default 53.7 GB)').waitFor()
-  await shot('operator-quota')
+  await saveScreenshot('operator-quota')
   await limits.getByRole('button', { name: 'Close' }).click()
   await ben.getByText('custom limits').waitFor()
 
   await ben.getByRole('button', { name: 'Suspend' }).click()
   await home.getByRole('textbox', { name: 'Reason' }).fill('Spam')
-  await shot('operator-suspend')
+  await saveScreenshot('operator-suspend')
   await home.getByRole('dialog', { name: 'Suspend account' }).getByRole('button', { name: 'Suspend' }).click()
   await ben.getByText('Suspended: Spam').waitFor()
-  await shot('operator-accounts')
+  await saveScreenshot('operator-accounts')
   await ben.getByRole('button', { name: 'Unsuspend' }).click()
   await ben.getByRole('button', { name: 'Suspend', exact: true }).waitFor()
   await home.getByRole('tab', { name: 'Account' }).click()
@@ -245,7 +248,7 @@ test('the editor’s menu opens the same settings', async () => {
   const { page } = await openEditor(app, 'Plan')
   await app.command('prefs.settings')
   await page.getByRole('dialog', { name: 'Settings' }).getByText('Ada Lovelace').waitFor()
-  await shot('editor')
+  await saveScreenshot('editor')
   await page.getByRole('dialog', { name: 'Settings' }).press('Escape')
 })
 
@@ -263,7 +266,7 @@ test('a library that is enabled for drafts is also available in existing drafts'
   await app.command('prefs.settings')
   await page.getByRole('button', { name: 'Choose libraries…' }).click()
   await page.getByRole('switch', { name: 'Enable Kit' }).click()
-  await shot('libraries')
+  await saveScreenshot('libraries')
   await page.getByRole('button', { name: 'Done' }).click()
 })
 
@@ -274,7 +277,7 @@ test('a file’s details show its folder, size, members and history', async () =
   await home.getByText('Plan').first().click({ button: 'right' })
   await home.getByRole('menuitem', { name: 'File settings…' }).click()
   await dialog.getByText('On the server').waitFor()
-  await shot('file-overview')
+  await saveScreenshot('file-overview')
   for (const [tab, text] of [
     ['Storage', 'Your account’s quota'],
     ['People', 'ada@example.com'],
@@ -291,7 +294,7 @@ test('a file’s details show its folder, size, members and history', async () =
       await home.getByRole('option', { name: 'can view' }).click()
       await role.getByText('can view').waitFor()
     }
-    await shot(`file-${tab.toLowerCase()}`)
+    await saveScreenshot(`file-${tab.toLowerCase()}`)
   }
   await dialog.getByRole('switch', { name: 'Kit', checked: true }).waitFor()
 })

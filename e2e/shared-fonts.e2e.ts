@@ -19,7 +19,7 @@ afterAll(async () => {
 })
 
 /** Creates a team with a folder that Ada and Ben share. */
-async function makeFolder() {
+async function createSharedFolder() {
   const call = callsOf(cloud.origin, 'ada@example.com')
   const { team } = await call('POST', `/orgs/${await makeStudio(cloud.origin)}/teams`, { name: 'Brand' })
   await call('PUT', `/teams/${team.id}/members`, { email: 'ben@example.com', role: 'editor' })
@@ -43,7 +43,7 @@ async function teamOf(app: Application) {
 
 test('a shared font can be used by the whole team, also while the service is unavailable', async () => {
   ;[ada, ben] = await Promise.all([startAs('Ada', cloud.origin), startAs('Ben', cloud.origin)])
-  await makeFolder()
+  await createSharedFolder()
 
   // Ben has a file open while Ada uploads the font
   const his = await teamOf(ben)

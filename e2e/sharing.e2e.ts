@@ -26,7 +26,7 @@ const names = ({ page }: EditorHands) =>
   })
 
 /** Draws a rectangle with the mouse and names it. */
-async function draw(app: Application, editor: EditorHands, name: string, at: [number, number]) {
+async function drawNamedRectangle(app: Application, editor: EditorHands, name: string, at: [number, number]) {
   await app.window.keyboard.press('r')
   await editor.drag(at, [at[0] + 60, at[1] + 40])
   await editor.page.evaluate((name) => {
@@ -35,7 +35,7 @@ async function draw(app: Application, editor: EditorHands, name: string, at: [nu
   }, name)
 }
 
-const sees = (editor: EditorHands, ...expected: string[]) =>
+const waitForLayers = (editor: EditorHands, ...expected: string[]) =>
   expect.poll(() => names(editor)).toEqual(expected.sort())
 
 const postOf = ({ page }: EditorHands, patch?: object) =>
@@ -55,7 +55,7 @@ const postOf = ({ page }: EditorHands, patch?: object) =>
 /**
  * Checks that undoing an agent's changes keeps a new component if another user has already inserted an instance of it.
  */
-async function undoAgent(first: EditorHands, second: EditorHands) {
+async function checkUndoOfAgent(first: EditorHands, second: EditorHands) {
   const main = await first.page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const guid = engine.newGuid()
@@ -98,7 +98,7 @@ async function undoAgent(first: EditorHands, second: EditorHands) {
  * Checks that two users can type in the same word, also while the service is unavailable: every character is kept, in
  * the order of its author. Meanwhile one of them edits the caption of a post, and the other sets its status.
  */
-async function typeTogether(first: EditorHands, second: EditorHands) {
+async function checkTypingTogether(first: EditorHands, second: EditorHands) {
   const textIn = ({ page }: EditorHands) =>
     page.evaluate(() => {
       const { engine } = window.__quorixEditor!
@@ -146,8 +146,8 @@ test('two users draw in one file, also offline, and a crash loses nothing', asyn
   const server = cloud.origin
   ada = await startApplication({ env: adasBrowser.env })
   const first = await openEditor(ada, 'Plan')
-  await draw(ada, first, 'Card', [400, 300])
-  await sees(first, 'Card')
+  await drawNamedRectangle(ada, first, 'Card', [400, 300])
+  await waitForLayers(first, 'Card')
 
   // sharing uploads Ada's file to the service
   const link = await shareByLink(ada, first, adasBrowser, server)
@@ -156,28 +156,28 @@ test('two users draw in one file, also offline, and a crash loses nothing', asyn
   // Ben's application is preset to this service, so he first has to log in
   ben = await startApplication({ env: { ...bensBrowser.env, MIRELO_SERVER: server } })
   let second = await openLink(ben, bensBrowser, 'Ben', link)
-  await sees(second, 'Card')
+  await waitForLayers(second, 'Card')
 
-  await draw(ben, second, 'Button', [600, 300])
-  await sees(first, 'Button', 'Card')
-  await draw(ada, first, 'Badge', [400, 500])
-  await sees(second, 'Badge', 'Button', 'Card')
+  await drawNamedRectangle(ben, second, 'Button', [600, 300])
+  await waitForLayers(first, 'Button', 'Card')
+  await drawNamedRectangle(ada, first, 'Badge', [400, 500])
+  await waitForLayers(second, 'Badge', 'Button', 'Card')
 
   // the service is unavailable for a while, and Ben's application crashes meanwhile
   await cloud.kill()
-  await draw(ada, first, 'Offline A', [500, 500])
-  await draw(ben, second, 'Offline B', [700, 500])
+  await drawNamedRectangle(ada, first, 'Offline A', [500, 500])
+  await drawNamedRectangle(ben, second, 'Offline B', [700, 500])
   await second.saved()
   await ben.end('kill')
   await cloud.start()
   ben = await ben.restart()
   second = await openEditor(ben, 'Plan', second.fileKey)
   const everything = ['Badge', 'Button', 'Card', 'Offline A', 'Offline B']
-  await sees(first, ...everything)
-  await sees(second, ...everything)
+  await waitForLayers(first, ...everything)
+  await waitForLayers(second, ...everything)
 
-  await typeTogether(first, second)
-  await undoAgent(first, second)
+  await checkTypingTogether(first, second)
+  await checkUndoOfAgent(first, second)
 
   // the stored tokens are encrypted, so copying a user's files doesn't give access to the account
   for (const { userData } of [ada, ben]) {

@@ -43,7 +43,7 @@ const call = (method: string, path: string, body?: object) =>
   callsOf(cloud.origin, 'ada@example.com')(method, path, body)
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-async function shot(page: Page, name: string) {
+async function saveScreenshot(page: Page, name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
@@ -51,12 +51,12 @@ async function shot(page: Page, name: string) {
 }
 
 /** Opens a page in a new browser profile. */
-async function visit(address: string, options?: BrowserContextOptions): Promise<Page> {
+async function openInNewProfile(address: string, options?: BrowserContextOptions): Promise<Page> {
   const page = await (await browser.newContext(options)).newPage()
   await page.goto(address)
   return page
 }
-async function atProvider(page: Page, name: string) {
+async function logInAtProvider(page: Page, name: string) {
   await page.locator('#username').fill(name)
   await page.locator('#password').fill(name)
   await page.keyboard.press('Enter')
@@ -95,12 +95,12 @@ test('an admin sets up an identity provider, and colleagues log in through it', 
 
   // the admin tests the login in a browser, and stays logged in to the application as before
   await press('Test')
-  const tried = await visit(await own.opened())
-  await atProvider(tried, 'cara')
+  const tried = await openInNewProfile(await own.opened())
+  await logInAtProvider(tried, 'cara')
   await tried.getByRole('heading', { name: 'SAML SSO works' }).waitFor()
-  await shot(tried, 'tested')
+  await saveScreenshot(tried, 'tested')
   await home.getByText('SAML SSO works').waitFor()
-  await shot(app.window, 'console')
+  await saveScreenshot(app.window, 'console')
   await press('Done')
   await press('Change: Authentication')
   await home.getByRole('radio', { name: /SAML/ }).click()
@@ -110,11 +110,11 @@ test('an admin sets up an identity provider, and colleagues log in through it', 
   // a colleague logs in when starting the application for the first time
   const colleague = await start()
   await colleague.welcome.getByRole('button', { name: 'Log in with SSO' }).click()
-  const bens = await visit(await own.opened())
-  await shot(bens, 'address')
+  const bens = await openInNewProfile(await own.opened())
+  await saveScreenshot(bens, 'address')
   await bens.getByLabel('Work email').fill('ben@corp.test')
   await bens.keyboard.press('Enter')
-  await atProvider(bens, 'ben')
+  await logInAtProvider(bens, 'ben')
   await bens.getByText("You're signed in").waitFor()
   await leftWelcome(colleague.app)
   const his = await colleague.app.frame('files')
@@ -122,13 +122,13 @@ test('an admin sets up an identity provider, and colleagues log in through it', 
   await his.getByRole('menuitemradio', { name: 'Studio' }).waitFor()
 
   // another colleague starts at the identity provider's page, and gets to the web version
-  const caras = await visit(saved.startUrl, { viewport: { width: 1280, height: 800 } })
+  const caras = await openInNewProfile(saved.startUrl, { viewport: { width: 1280, height: 800 } })
   await caras.getByRole('dialog', { name: 'Log in with SSO?' }).waitFor()
-  await shot(caras, 'asked')
+  await saveScreenshot(caras, 'asked')
   await caras.getByRole('button', { name: 'Log in', exact: true }).click()
-  await atProvider(caras, 'cara')
+  await logInAtProvider(caras, 'cara')
   await caras.getByRole('button', { name: 'New design file', exact: true }).first().waitFor()
-  await shot(caras, 'web')
+  await saveScreenshot(caras, 'web')
   const { items } = await call('GET', `${org}/people`)
   expect(items.map(({ email }: { email: string }) => email).sort()).toEqual([
     'ada@example.com',

@@ -11,7 +11,7 @@ const STEPS = 60
 let app: Application
 afterEach(() => app?.stop())
 
-function chance(seed: number) {
+function createRandom(seed: number) {
   let state = seed
   const next = () => {
     state = (state * 1103515245 + 12345) & 0x7fffffff
@@ -21,7 +21,7 @@ function chance(seed: number) {
   return { below, of: <T>(list: readonly T[]) => list[below(list.length)] as T }
 }
 
-const { below, of } = chance(SEED)
+const { below, of } = createRandom(SEED)
 
 const layersOf = ({ page }: EditorHands) =>
   page.evaluate(() => {
@@ -49,7 +49,7 @@ const command = ({ page }: EditorHands, name: 'DELETE' | 'GROUP' | 'UNDO' | 'RED
 const at = () => ({ m00: 1, m01: 0, m02: below(500), m10: 0, m11: 1, m12: below(400) })
 
 let theirs = 0
-async function step(editor: EditorHands) {
+async function playRandomStep(editor: EditorHands) {
   const layers = await layersOf(editor)
   const layer = of(layers)
   const kind = layer ? below(20) : 0
@@ -84,7 +84,7 @@ test('after any mix of own, undone and a colleague’s steps, and a dying store,
   let editor = await openEditor(app, 'Soak')
   for (let round = 0; round < ROUNDS; round++) {
     for (let i = 0; i < STEPS; i++) {
-      await step(editor)
+      await playRandomStep(editor)
       if (i % 25 === 24) process.kill((await app.state()).store.pid, 'SIGKILL')
     }
     await editor.saved()

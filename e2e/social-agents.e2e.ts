@@ -38,7 +38,7 @@ async function answers(name: string, args: object = {}): Promise<string[]> {
   return texts
 }
 const json = async (name: string, args?: object) => JSON.parse((await answers(name, args))[0]!)
-const whereabouts = () =>
+const currentView = () =>
   board.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     return { page: store.page, selection: [...store.selection.refs], camera: engine.getCamera() }
@@ -57,7 +57,7 @@ test('an agent creates a campaign from a template, fills, checks and exports it 
     engine.setCurrentPage(own)
     return made!
   })
-  const before = await whereabouts()
+  const before = await currentView()
   await json('set_current_page', { pageId: autumn })
   const formatId = 'instagram.post'
   const { nodeId: first } = await json('new_post', { formatId })
@@ -98,7 +98,7 @@ test('an agent creates a campaign from a template, fills, checks and exports it 
       campaign.posts.map(({ status }) => status),
     )
   expect(await states()).toEqual([['exported', 'exported', 'exported']])
-  expect(await whereabouts()).toEqual(before)
+  expect(await currentView()).toEqual(before)
   // the agent's latest call is the latest step of the user's undo history
   await board.page.evaluate(() => window.__quorixEditor!.engine.undo())
   expect(await states()).toEqual([['draft', 'draft', 'draft']])
@@ -110,7 +110,8 @@ test('an agent creates a campaign from a template, fills, checks and exports it 
 const button = (name: string | RegExp) => board.page.getByRole('button', { name, exact: true })
 const panel = () => board.page.locator('.agents-panel')
 const message = () => panel().getByRole('textbox', { name: 'Message' })
-const over = () => panel().getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' })
+const waitForAnswerToEnd = () =>
+  panel().getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' })
 
 test('commands for brands and posts start the right agent with a suitable message', async () => {
   programs.play({
@@ -143,7 +144,7 @@ test('commands for brands and posts start the right agent with a suitable messag
   await app.window.keyboard.type('two stories')
   await app.window.keyboard.press('Enter')
   await panel().getByText('On it.').waitFor()
-  await over()
+  await waitForAnswerToEnd()
   const { input } = programs.startOf('Design posts for Ada: two stories')!
   expect(input).toContain('You are the MANAGER of this chat')
 

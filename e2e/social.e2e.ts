@@ -445,7 +445,7 @@ test('templates can use the brands library, and every post can use any brand', a
       return (engine.pageBox(selection)?.x ?? Number.NaN) * zoom + x
     })
   await expect.poll(left).toBeGreaterThan(0)
-  await page.evaluate(compose)
+  await page.evaluate(fillPostWithBrand)
   await page.evaluate(() => {
     const { ui, selection } = window.__quorixEditor!
     ui.set({ socialSaveTemplate: selection[0] })
@@ -501,7 +501,7 @@ test('templates can use the brands library, and every post can use any brand', a
 })
 
 /** Fills the new post with the brand's colour and logo, a headline and a photo. The post stays selected. */
-function compose() {
+function fillPostWithBrand() {
   const { engine, store } = window.__quorixEditor!
   const post = engine.readNode(store.page, { childIds: true })!.childIds!.at(-1)!
   const put = (type: string, name: string, y: number, more: object) => {

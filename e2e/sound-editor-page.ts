@@ -12,7 +12,7 @@ import {
   type SoundRecipe,
 } from '../src/shared/sound/index.ts'
 
-const made = (recipe: SoundRecipe, placement: Placement, times = 1) => {
+const prepareSound = (recipe: SoundRecipe, placement: Placement, times = 1) => {
   const sound = renderSound(recipe)
   const { pcm } = sound
   return { pcm, wav: encodeWav(pcm), clips: repeated(planClip(sound, placement), times) }
@@ -24,11 +24,11 @@ const soundEditor = {
     placeSounds(
       window.__quorixEditor!,
       root,
-      cues.flatMap(cueSounds).map(({ recipe, at }) => made(recipe, { at })),
+      cues.flatMap(cueSounds).map(({ recipe, at }) => prepareSound(recipe, { at })),
     ),
   placeLoop: (root: string, recipe: SoundRecipe, times: number) =>
     placeSounds(window.__quorixEditor!, root, [
-      made({ ...recipe, loop: true }, { align: 'start', volumeDb: 0 }, times),
+      prepareSound({ ...recipe, loop: true }, { align: 'start', volumeDb: 0 }, times),
     ]),
 }
 export type SoundEditor = typeof soundEditor

@@ -52,15 +52,15 @@ function soundOf(film: string): Float32Array {
 
 const WIDTH = Math.round(0.02 * RATE)
 /** Returns the volume in the 20 ms around a moment. */
-function levelAt(samples: Float32Array, seconds: number): number {
+function volumeAt(samples: Float32Array, seconds: number): number {
   const start = Math.round(seconds * RATE) - WIDTH / 2
   return Math.sqrt(samples.subarray(start, start + WIDTH).reduce((sum, x) => sum + x * x, 0) / WIDTH)
 }
 
 /** Returns the loudest moment within 0.3 s of the given one. */
-function loudestNear(samples: Float32Array, seconds: number): number {
+function loudestMomentNear(samples: Float32Array, seconds: number): number {
   const moments = Array.from({ length: 601 }, (_, k) => seconds + (k - 300) / 1000)
-  return moments.reduce((a, b) => (levelAt(samples, b) > levelAt(samples, a) ? b : a))
+  return moments.reduce((a, b) => (volumeAt(samples, b) > volumeAt(samples, a) ? b : a))
 }
 
 test('sounds for animations are at the right times in the video, and a loop has no audible seam', async () => {
@@ -115,7 +115,7 @@ test('sounds for animations are at the right times in the video, and a loop has 
   expect(await clips()).toHaveLength(4)
   const heard = await film('Cues')
   for (const { t, sound, times } of cues)
-    if (!times) expect(Math.abs(loudestNear(heard, t) - t), sound).toBeLessThan(FRAME)
+    if (!times) expect(Math.abs(loudestMomentNear(heard, t) - t), sound).toBeLessThan(FRAME)
   await hands.undo()
   expect(await clips()).toEqual([])
 
@@ -127,14 +127,14 @@ test('sounds for animations are at the right times in the video, and a loop has 
   // play the video twice in a row, as a loop does
   const once = (await film('Loop')).subarray(0, SECONDS * RATE)
   const music = new Float32Array([...once, ...once])
-  const levels = Array.from({ length: 90 }, (_, k) => levelAt(music, 0.1 + k / 10)).sort((a, b) => a - b)
+  const levels = Array.from({ length: 90 }, (_, k) => volumeAt(music, 0.1 + k / 10)).sort((a, b) => a - b)
   const bendAt = (i: number) => Math.abs(music[i + 1]! - 2 * music[i]! + music[i - 1]!)
   const sharpest = (from: number, to: number) => {
     let most = 0
     for (let i = Math.round(from * RATE); i < to * RATE; i++) most = Math.max(most, bendAt(i))
     return most
   }
-  for (const seam of [half, SECONDS]) expect(levelAt(music, seam)).toBeGreaterThan(levels[45]! / 2)
+  for (const seam of [half, SECONDS]) expect(volumeAt(music, seam)).toBeGreaterThan(levels[45]! / 2)
   // the ends of the video are compared less strictly, because its audio format can change them
   expect(sharpest(half - 0.002, half + 0.002)).toBeLessThan(sharpest(0.1, half - 0.1))
 })

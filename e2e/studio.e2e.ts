@@ -49,7 +49,7 @@ afterAll(async () => {
 
 const panel = () => file.page.locator('.agents-panel')
 const press = (name: string) => panel().getByRole('button', { name, exact: true }).last().click()
-const sees = (text: string | RegExp) => panel().getByText(text).last().waitFor()
+const waitForText = (text: string | RegExp) => panel().getByText(text).last().waitFor()
 const field = () => panel().getByRole('textbox', { name: 'Message' })
 async function ask(text: string) {
   await field().fill(text)
@@ -266,7 +266,7 @@ test('one sentence creates posts with the requested brand, product and image mod
     'Relayout: Jerrycan – Post 1',
     'Picture again: Jerrycan – Post 2',
   ])
-  await sees('All three are ready.')
+  await waitForText('All three are ready.')
   expect(service.asked).toHaveLength(4)
   expect((await frames())[0]!.name).toBe('Mended')
   await expect.poll(problems).toEqual([])
@@ -276,7 +276,7 @@ test('one sentence creates posts with the requested brand, product and image mod
 
 // ---------------------------------------------------------------- errors and interruptions
 
-const posts = (formats: string[], more: object = {}): Step => ({
+const makePostsStep = (formats: string[], more: object = {}): Step => ({
   call: 'make_posts',
   args: { brand: 'Aqua', products: ['Jerrycan'], formats, variations: 1, ...more },
 })
@@ -289,7 +289,7 @@ test('failed, stopped and deleted posts don’t affect the others, and no image 
       'Post 2\\" (': [{ wait: 600_000 }],
       'Jerrycan – Story\\" (': [{ wait: 600_000 }],
       ...WORKERS,
-      summer: [posts(['post', 'post', 'story']), waited, { say: 'What could be done is done.' }],
+      summer: [makePostsStep(['post', 'post', 'story']), waited, { say: 'What could be done is done.' }],
     },
   })
   const [before, paid] = [(await frames()).length, service.asked.length]
@@ -304,7 +304,7 @@ test('failed, stopped and deleted posts don’t affect the others, and no image 
     const row = panel().locator('.agent-dock-row', { hasText: name })
     await row.getByRole('button', { name: 'Stop' }).click()
   }
-  await sees('What could be done is done.')
+  await waitForText('What could be done is done.')
   const told = await task('Review: Jerrycan').textContent()
   for (const words of ['2 posts ready', 'Post 2” was stopped', 'Out of paint', 'Story” isn’t there any more'])
     expect(told).toContain(words)
@@ -314,7 +314,11 @@ test('failed, stopped and deleted posts don’t affect the others, and no image 
 
 test('tasks that ran when the application was closed are stopped, and can run again with other instructions', async () => {
   programs.play({
-    turns: { ...WORKERS, 'Finish one social post': [{ wait: 600_000 }], autumn: [posts(['story']), waited] },
+    turns: {
+      ...WORKERS,
+      'Finish one social post': [{ wait: 600_000 }],
+      autumn: [makePostsStep(['story']), waited],
+    },
   })
   const before = (await frames()).length
   await ask('One for autumn')
@@ -362,7 +366,7 @@ test('a video post stays within its platform’s length, and a worker can’t fo
       ],
       'Finish one social post': [...layout, trash],
       reel: [
-        posts(['instagram.reel'], { animate: { seconds: 4 } }),
+        makePostsStep(['instagram.reel'], { animate: { seconds: 4 } }),
         waited,
         { call: 'get_board' },
         { say: 'It moves.' },
@@ -370,7 +374,7 @@ test('a video post stays within its platform’s length, and a worker can’t fo
     },
   })
   await ask('A reel')
-  await sees('It moves.')
+  await waitForText('It moves.')
   expect(calls('file_action').map(({ isError }) => isError)).toEqual([true])
   const reel = (await frames()).at(-1)!
   expect(reel).toMatchObject({ hasPicture: true, post: { formatId: 'instagram.reel' } })
@@ -395,7 +399,7 @@ test('in a design file each request creates a row of frames next to the existing
   programs.play({
     turns: {
       'Make one social post frame': [{ call: 'create_nodes', args: { nodes: [frame] } }],
-      row: [posts(['post', 'post']), waited, { say: 'There they stand.' }],
+      row: [makePostsStep(['post', 'post']), waited, { say: 'There they stand.' }],
     },
   })
   file = await openEditor(app, 'Designs')
@@ -411,7 +415,7 @@ test('in a design file each request creates a row of frames next to the existing
         .first()
         .click()
     await expect.poll(async () => (await frames()).filter(({ hasPicture }) => hasPicture).length).toBe(count)
-    await sees('There they stand.')
+    await waitForText('There they stand.')
   }
   const places = (await frames()).map(({ box: [x, y] }) => [x, y] as const)
   expect(places.sort(([ax, ay], [bx, by]) => ay - by || ax - bx)).toEqual([
@@ -526,11 +530,15 @@ test('the manager creates a separate brands library, whatever variables the open
         { call: 'create_nodes', args: { nodes: [frame] } },
         { call: 'place_image', args: { ...logo, x: 80, y: 80 } },
       ],
-      kettle: [posts(['post'], { brand: 'Bora', products: ['Kettle'] }), waited, { say: 'It has its logo.' }],
+      kettle: [
+        makePostsStep(['post'], { brand: 'Bora', products: ['Kettle'] }),
+        waited,
+        { say: 'It has its logo.' },
+      ],
     },
   })
   await switchTo(app, 'Designs', designs)
   await ask('A post for the kettle')
-  await sees('It has its logo.')
+  await waitForText('It has its logo.')
   expect((await frames()).find(({ name }) => name.startsWith('Kettle'))?.layers).toContain('Logo')
 })

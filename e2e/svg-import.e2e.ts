@@ -13,7 +13,7 @@ import { canvasShot, pictureOf, svgShot } from './shots.ts'
 import { openSample, webBuild } from './web.ts'
 
 /** Adds a shape with a blend mode, which the import can't convert, to the SVG. */
-const blended = (svg: string, more = '') =>
+const withUnsupportedBlendMode = (svg: string, more = '') =>
   svg.replace('</svg>', `<circle r="5" style="mix-blend-mode: multiply"/>${more}</svg>`)
 const PLAINER = 'Some looks of the artwork were left out or made plainer'
 
@@ -117,7 +117,7 @@ describe('in the application', () => {
   it('pastes SVG markup as layers in the centre of the view, and reports what was left out', () =>
     inOneStep(async () => {
       await paste({
-        'text/plain': blended(DRAWINGS['classes and entities'], '<text>Hi</text>'),
+        'text/plain': withUnsupportedBlendMode(DRAWINGS['classes and entities'], '<text>Hi</text>'),
       })
       expect(await arrived()).toMatchObject([{ type: 'FRAME', name: 'Group', resizeToFit: true }])
       await toast('Text was left out.')
@@ -186,7 +186,7 @@ describe('in the application', () => {
       const contents = {
         'Face.svg': DRAWINGS['line icon'],
         'Broken.svg': 'no markup',
-        'Clips.svgz': gzipSync(blended(DRAWINGS.clips)),
+        'Clips.svgz': gzipSync(withUnsupportedBlendMode(DRAWINGS.clips)),
         'Dot.png': await editor.page.locator('[role=toolbar]').first().screenshot(),
       }
       await drop(

@@ -37,7 +37,7 @@ afterAll(async () => {
 })
 
 /** Saves screenshots of both applications in the folder that `MIRELO_SHOTS` names, if it is set. */
-async function shot(name: string) {
+async function saveScreenshots(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
@@ -62,7 +62,7 @@ test('a user who opened the file by its link is asked for the new password, and 
   await second.page.getByText('Incorrect password').waitFor()
   await button(second, 'Cancel').click()
   await button(second, 'Enter password').click()
-  await shot('password')
+  await saveScreenshots('password')
   await field.fill('open sesame')
   await button(second, 'Continue').click()
   await field.waitFor({ state: 'detached' })
@@ -76,9 +76,9 @@ test('a viewer requests edit access, again after a refusal, and can then edit wi
   await button(second, 'Ask to edit').click()
   // if Ada misses the toast, the Share button still shows the number of requests
   await first.page.getByRole('button', { name: /^Share ?1$/ }).waitFor()
-  await shot('asked')
+  await saveScreenshots('asked')
   await button(first, 'Review').click()
-  await shot('request')
+  await saveScreenshots('request')
   // Enter in the dialog sends invitations, and must not approve Ben's request
   await button(first, 'Deny').waitFor()
   await ada.window.keyboard.press('Enter')
@@ -168,7 +168,7 @@ test('a dragged layer ends up where it is dropped, whatever another user does to
   await ada.window.waitForTimeout(11_000)
   const drawn = await onPage(first, 'ELLIPSE')
   await ada.window.mouse.up()
-  await shot('drawn')
+  await saveScreenshots('drawn')
   expect(drawn).toHaveLength(1)
   for (const hands of [first, second]) await expect.poll(() => onPage(hands, 'ELLIPSE')).toEqual(drawn)
   // Ada's ellipse keeps its position when Ben undoes the deletion
@@ -196,7 +196,7 @@ test('a dragged layer ends up where it is dropped, whatever another user does to
       await expect.poll(() => onPage(hands, 'ROUNDED_RECTANGLE')).toEqual([taken])
   }
   await expectTaken()
-  await shot('taken')
+  await saveScreenshots('taken')
   await second.page.evaluate(() => window.__quorixEditor!.engine.undo())
   await expect.poll(() => onPage(first, 'FRAME')).not.toEqual([])
   await expectTaken()
@@ -237,7 +237,7 @@ test('edits of a list’s item apply to that item, although another user changes
   await rows.nth(2).getByRole('textbox').first().fill('FF')
   await write(second, { fillPaints: [fill(0.2), fill(0.4), fill(0.6)] })
   await expect.poll(() => rows.count()).toBe(3)
-  await shot('half-typed')
+  await saveScreenshots('half-typed')
   await ada.window.keyboard.type('0000')
   await ada.window.keyboard.press('Enter')
   await expect.poll(async () => (await read(second))[0]).toBe('100,40,60')
@@ -249,7 +249,7 @@ test('edits of a list’s item apply to that item, although another user changes
   await picker.waitFor()
   await write(second, { fillPaints: [fill(0.4), fill(0.6)] })
   await expect.poll(() => rows.count()).toBe(2)
-  await shot('picker')
+  await saveScreenshots('picker')
   await picker.getByRole('textbox').first().fill('330000')
   await ada.window.keyboard.press('Enter')
   await expect.poll(async () => (await read(second))[0]).toBe('20,60')
@@ -282,7 +282,7 @@ test('edits of a list’s item apply to that item, although another user changes
   await editor.getByRole('textbox').fill('Two, edited')
   await write(second, { annotations: [note('Two'), note('Three')] })
   await expect.poll(async () => (await read(first))[1]).toBe('Two,Three')
-  await shot('note')
+  await saveScreenshots('note')
   await button(first, 'Done').click()
   await expect.poll(async () => (await read(second))[1]).toBe('Two, edited,Three')
   await openNote(1)
@@ -318,7 +318,7 @@ test('a reopened form keeps the typed text, without reverting another user’s c
   await open()
   await expect.poll(() => dialog.getByRole('textbox', { name: 'Title' }).inputValue()).toBe('For Monday')
   expect(await about.inputValue()).toBe('All screens')
-  await shot('version')
+  await saveScreenshots('version')
   await button(first, 'Save').click()
   await dialog.waitFor({ state: 'detached' })
   expect(await versionOf(second)).toMatchObject({ title: 'For Monday', description: 'All screens' })
@@ -330,18 +330,18 @@ test('users see each other’s cursors, present and follow each other', async ()
   await button(first, 'Follow Ben').waitFor()
   await ben.window.keyboard.press('/')
   await ben.window.keyboard.type('Look here')
-  await shot('chat')
+  await saveScreenshots('chat')
   await ben.window.keyboard.press('Escape')
 
   await button(first, 'People in this file').click()
   await first.page.getByRole('menuitem', { name: 'Spotlight me' }).click()
   await second.page.getByText('Ada is spotlighting').waitFor()
-  await shot('offer')
+  await saveScreenshots('offer')
   await button(second, 'Stop').waitFor()
   await first.page.evaluate(() => window.__quorixEditor!.engine.centerOn(1234, 567, 1))
   await expect.poll(async () => Math.round((await camera(second)).x)).toBe(1234)
   await first.page.getByText('1 follower').waitFor()
-  await shot('following')
+  await saveScreenshots('following')
   await second.click(500, 400)
   await first.page.getByText('1 follower').waitFor({ state: 'detached' })
   await first.page.evaluate(() => window.__quorixEditor!.engine.centerOn(0, 0, 1))
@@ -389,7 +389,7 @@ test('developers share links and statuses, and another user’s edits mark the d
     await button(first, 'Done with changes').click()
     await expect.poll(() => status(second).innerText()).toBe('Ready for dev')
   }
-  await shot('ready')
+  await saveScreenshots('ready')
   for (const app of [ada, ben]) await app.window.keyboard.press('Shift+D')
 })
 
@@ -404,7 +404,7 @@ test('users join a call, mute themselves and leave', async () => {
     await app.window.waitForTimeout(100)
   }
   for (const { page } of [first, second]) await page.locator('.people-audio .people-face').waitFor()
-  await shot('audio')
+  await saveScreenshots('audio')
   await button(second, 'Mute').click()
   await button(second, 'Unmute').waitFor()
   for (const hands of [first, second]) await button(hands, 'Leave').click()
@@ -418,7 +418,7 @@ test('a mention creates a notification that opens its thread, and offline no com
   await first.page.getByRole('textbox', { name: 'Add a comment' }).waitFor()
   await ada.window.keyboard.type('Look @b')
   await first.page.getByRole('option', { name: /Ben/ }).waitFor()
-  await shot('mention')
+  await saveScreenshots('mention')
   await ada.window.keyboard.press('Enter')
   // undo restores the typed text, and typing then continues after it
   await ada.window.keyboard.press('Control+z')
@@ -436,7 +436,7 @@ test('a mention creates a notification that opens its thread, and offline no com
   const files = await ben.frame('files')
   await underMouse(ben, files)
   await files.getByRole('button', { name: /Notifications, \d unread/ }).click()
-  await shot('bell')
+  await saveScreenshots('bell')
   await files.getByRole('button', { name: /Ada mentioned you/ }).click()
   const thread = (hands: EditorHands) => hands.page.getByRole('dialog', { name: 'Comment thread' })
   await thread(second).getByRole('textbox', { name: 'Reply' }).waitFor()
@@ -453,7 +453,7 @@ test('a mention creates a notification that opens its thread, and offline no com
   await pin(first).click()
   await expect.poll(() => thread(first).getByRole('textbox', { name: 'Reply' }).innerText()).toBe('Then')
   await thread(first).getByRole('button', { name: '👍 1 reaction' }).waitFor()
-  await shot('answered')
+  await saveScreenshots('answered')
 
   // Ada's agent edits the comment: Ben sees the new text, and is still mentioned
   const agent = await connectAgent(ada)
@@ -477,7 +477,7 @@ test('a mention creates a notification that opens its thread, and offline no com
   await ada.window.keyboard.press('Enter')
   const draft = first.page.getByRole('textbox', { name: 'Add a comment' })
   await expect.poll(() => draft.innerText().catch(() => ''), { timeout: 60_000 }).toBe('Nor this')
-  await shot('offline')
+  await saveScreenshots('offline')
   await cloud.start()
   await expect
     .poll(
@@ -541,7 +541,7 @@ test('a colleague with other brands changes neither the shared brands library no
   await his.page.getByText('Brands library · 1 brand changed').waitFor()
   await button(his, 'Update').click()
   await his.page.getByRole('checkbox', { name: 'Rose' }).waitFor()
-  await shot('brands')
+  await saveScreenshots('brands')
   await button(his, 'Keep all').click()
   const both = { modes: ['Ada', 'Rose', 'Ben'], logos: ['Ada IMAGE', 'Rose IMAGE', 'Ben IMAGE'] }
   for (const hands of [his, hers]) await expect.poll(() => library(hands)).toEqual(both)
@@ -578,7 +578,7 @@ test('a colleague with other brands changes neither the shared brands library no
   await shared.page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: 400, y: 300, zoom: 0.2 }))
   await shared.page.locator('.canvas-profile .phone-name').dblclick()
   await shared.page.getByText('This board’s brand isn’t on this computer').waitFor()
-  await shot('profile')
+  await saveScreenshots('profile')
   expect(await shared.page.getByRole('textbox', { name: 'Brand name' }).count()).toBe(0)
   expect(await records(shared)).toBe(before)
 })
@@ -606,7 +606,7 @@ test('all users see that a file was renamed, also offline, or moved to Trash', a
   await expect.poll(() => titles(ada)).not.toContain('Site plan')
   const notice = second.page.getByText('This file is in Trash')
   await notice.waitFor()
-  await shot('trash')
+  await saveScreenshots('trash')
   await home.getByRole('button', { name: 'Undo' }).click()
   await notice.waitFor({ state: 'detached' })
   expect(await titles(ben)).toContain('Site plan')

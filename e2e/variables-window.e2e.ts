@@ -52,7 +52,7 @@ async function setValue(name: string, mode: number, value: string) {
 }
 
 /** Returns a collection's modes and its variables, with all properties that token files can contain. */
-const records = (of: Frame, collection: string) =>
+const readCollection = (of: Frame, collection: string) =>
   of.evaluate((wanted) => {
     const { engine } = window.__quorixEditor!
     const set = engine.variableCollections().find(({ name }) => name === wanted)!
@@ -185,7 +185,7 @@ test('several variables are edited at once with keys and by dragging, each in on
   await page.click('label:has-text("Show in all supported properties")')
   await page.click('label:has-text("Gap")')
   await press('Escape')
-  const { variables } = await records(page, 'Theme')
+  const { variables } = await readCollection(page, 'Theme')
   expect(variables.map(({ scopes }) => scopes)).toEqual([['ALL_SCOPES'], ['GAP'], ['GAP']])
 })
 
@@ -229,7 +229,7 @@ test('modes are exported to token files, and importing these in another file giv
   await page.click('[data-collection="Tokens"]', { button: 'right' })
   await choose('Export modes')
   await until('both files', () => saved.length === 2)
-  const sent = await records(page, 'Tokens')
+  const sent = await readCollection(page, 'Tokens')
   // Sort the files by mode, since they may be written in any order, and importing them creates the modes in their order
   const files = sent.modes.map((mode) => saved.find((path) => path.includes(mode))!)
 
@@ -246,12 +246,12 @@ test('modes are exported to token files, and importing these in another file giv
   writeFileSync(broken, '{ "color": ')
   await bring(...files, broken)
   await page.locator("text=Couldn't import “Broken.json”").waitFor()
-  expect(await records(page, 'Tokens')).toEqual({ modes: ['Mode 1'], variables: [] })
+  expect(await readCollection(page, 'Tokens')).toEqual({ modes: ['Mode 1'], variables: [] })
 
   await bring(...files)
   await row('surface').waitFor()
   const byName = (a: { name?: string }, b: { name?: string }) => (a.name! < b.name! ? -1 : 1)
-  const got = await records(page, 'Tokens')
+  const got = await readCollection(page, 'Tokens')
   expect(got.modes).toEqual(sent.modes)
   expect(got.variables.sort(byName)).toEqual(sent.variables.sort(byName))
   await press('Control+z')

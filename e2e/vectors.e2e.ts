@@ -13,14 +13,14 @@ beforeAll(async () => {
 afterAll(() => app.stop())
 
 /** Runs a function in the editor's page with its engine, and returns the result. */
-const ask = <T>(run: (engine: Engine) => T): Promise<T> =>
+const runInEngine = <T>(run: (engine: Engine) => T): Promise<T> =>
   editor.page.evaluate(`(${run})(window.__quorixEditor.engine)`) as Promise<T>
 
 const press = (keys: string) => app.window.keyboard.press(keys)
 
 /** Returns the bounds of everything that is drawn, as left, top, right and bottom. */
-const ink = () =>
-  ask((engine) => {
+const drawnBounds = () =>
+  runInEngine((engine) => {
     const { pixels } = engine.renderRegionPixels({ x: 0, y: 0, w: 900, h: 700, width: 900, height: 700 })!
     const edges = [900, 700, 0, 0]
     for (let i = 0; i < 900 * 700; i++) {
@@ -37,17 +37,17 @@ type Place = readonly [x: number, y: number]
  * Drags with the mouse from the first point over the others. Checks that releasing the button doesn't change the
  * drawing.
  */
-async function pull(first: Place, ...others: Place[]) {
+async function dragThrough(first: Place, ...others: Place[]) {
   await editor.moveTo(...first)
   await app.window.mouse.down()
   for (const place of others) await editor.moveTo(...place)
-  const held = await ink()
+  const held = await drawnBounds()
   await app.window.mouse.up()
-  expect(await ink()).toEqual(held)
+  expect(await drawnBounds()).toEqual(held)
 }
 
 const shape = () =>
-  ask((engine) => {
+  runInEngine((engine) => {
     const { refs } = engine.getSelection()
     return {
       type: engine.readNode(refs[0]!)?.type,
@@ -57,7 +57,7 @@ const shape = () =>
     }
   })
 
-const stored = () => ask((engine) => [...engine.encodeDocumentKiwi()].join())
+const stored = () => runInEngine((engine) => [...engine.encodeDocumentKiwi()].join())
 
 async function fromMenu(...entries: (string | RegExp)[]) {
   await editor.page.getByRole('button', { name: 'Main menu' }).click()
@@ -65,7 +65,7 @@ async function fromMenu(...entries: (string | RegExp)[]) {
 }
 
 it('paths are drawn, bent, cut, filled, combined, flattened, outlined and simplified, and all steps are undone', async () => {
-  await ask((engine) => engine.setCamera({ x: 0, y: 0, zoom: 1 }))
+  await runInEngine((engine) => engine.setCamera({ x: 0, y: 0, zoom: 1 }))
   await editor.click(800, 150)
   const before = await stored()
   const [GREY, PAGE] = [217, 245]
@@ -79,54 +79,55 @@ it('paths are drawn, bent, cut, filled, combined, flattened, outlined and simpli
     [400, 400],
     [400, 200],
   ] as const)
-    await pull(corner)
+    await dragThrough(corner)
   const box = { x: 400, y: 200, width: 200, height: 200 }
   expect(await shape()).toEqual({ type: 'VECTOR', box, step: 'Add point', segments: 4 })
-  expect(await ask((engine) => engine.canvas!.style.cursor)).toMatch(/crosshair$/)
+  expect(await runInEngine((engine) => engine.canvas!.style.cursor)).toMatch(/crosshair$/)
 
   await press('Shift+B')
-  await pull([500, 200], [500, 150])
+  await dragThrough([500, 200], [500, 150])
   expect(await shape()).toMatchObject({ step: 'Bend', box: { y: expect.closeTo(150, 0) } })
 
   await press('c')
-  await pull([350, 300], [650, 300])
+  await dragThrough([350, 300], [650, 300])
   expect(await shape()).toMatchObject({ step: 'Cut path', segments: 8 })
 
   await press('b')
-  await pull([500, 250])
+  await dragThrough([500, 250])
   expect(await shape()).toMatchObject({ step: 'Fill area' })
   expect(await halves()).toEqual([GREY, PAGE])
 
   await press('m')
-  await pull([500, 250], [500, 350])
+  await dragThrough([500, 250], [500, 350])
   expect(await shape()).toMatchObject({ step: 'Shape builder', segments: 6 })
   expect(await halves()).toEqual([GREY, GREY])
   await press('Escape')
-  expect(await ask((engine) => engine.vectorEdit)).toBeNull()
+  expect(await runInEngine((engine) => engine.vectorEdit)).toBeNull()
 
   await editor.page.getByRole('button', { name: 'Shape tools' }).click()
   await editor.page.getByRole('menu').getByText('Star').click()
-  await pull([520, 320], [720, 520])
+  await dragThrough([520, 320], [720, 520])
   // send the star behind the path, because the union takes the stroke of the front layer
   await press('[')
   await press('Control+A')
   await press('Alt+Shift+U')
   const united = await shape()
   expect(united).toMatchObject({ type: 'BOOLEAN_OPERATION', step: 'Union' })
-  const drawn = await ink()
+  const drawn = await drawnBounds()
 
   await press('Control+E')
   expect(await shape()).toMatchObject({ type: 'VECTOR', step: 'Flatten' })
-  expect(await ink()).toEqual(drawn)
+  expect(await drawnBounds()).toEqual(drawn)
 
   await press('Control+Alt+O')
   expect(await shape()).toMatchObject({ type: 'VECTOR', step: 'Outline stroke' })
   // Allow a difference of 1 px, because the tips of the star are antialiased differently as an area than as a thin
   // stroke
-  for (const [i, edge] of (await ink()).entries()) expect(Math.abs(edge - drawn[i]!)).toBeLessThanOrEqual(1)
+  for (const [i, edge] of (await drawnBounds()).entries())
+    expect(Math.abs(edge - drawn[i]!)).toBeLessThanOrEqual(1)
 
   const size = () =>
-    ask(
+    runInEngine(
       (engine) =>
         engine.blob(engine.readNode(engine.getSelection().refs[0]!)!.vectorData!.vectorNetworkBlob!)!.length,
     )
@@ -138,7 +139,7 @@ it('paths are drawn, bent, cut, filled, combined, flattened, outlined and simpli
 
   await until('the first step to be undone', async () => {
     await press('Control+Z')
-    return !(await ask((engine) => engine.undoState().canUndo))
+    return !(await runInEngine((engine) => engine.undoState().canUndo))
   })
   expect(await stored()).toBe(before)
 })

@@ -19,7 +19,7 @@ afterAll(async () => {
 })
 
 const shots = process.env.MIRELO_SHOTS
-const shot = async (name: string) => {
+const saveScreenshot = async (name: string) => {
   if (shots) await app.window.screenshot({ path: join(shots, `visual-search-${name}.png`) })
 }
 
@@ -91,7 +91,7 @@ test('a design is found by its appearance, text and name, and inserted into anot
     }, label)
   await open(screens, 'Giriş ekranı')
   await page.locator('.visual-search .ds-empty').waitFor()
-  await shot('without-models')
+  await saveScreenshot('without-models')
   await page.locator('.visual-search .ds-banner button').first().click()
   const [alike] = await until('designs that look alike', async () => {
     const found = await tiles(screens)
@@ -99,7 +99,7 @@ test('a design is found by its appearance, text and name, and inserted into anot
   })
   expect(alike).toBe('Welcome')
   expect(await tiles(screens)).not.toContain('Giriş ekranı')
-  await shot('alike')
+  await saveScreenshot('alike')
   await page.locator('.visual-search input').first().fill('checkout cart')
   await until('a design by its words', async () => (await tiles(screens))[0] === 'Sepet')
 
@@ -124,7 +124,7 @@ test('a design is found by its appearance, text and name, and inserted into anot
   const tile = work.page.locator('.visual-search-grid > li', { hasText: 'Giriş ekranı' })
   await tile.locator('img').waitFor()
   expect(await tile.locator('small').textContent()).toBe('Screens')
-  await shot('by-name')
+  await saveScreenshot('by-name')
   await tile.locator('button').first().click()
   const names = await until('the copy', () =>
     work.page.evaluate(() => {
@@ -138,7 +138,7 @@ test('a design is found by its appearance, text and name, and inserted into anot
   await work.page.evaluate(() => window.__quorixEditor!.ui.set({ visualSearch: null, railTab: 'assets' }))
   await work.page.locator('.assets-search input').fill('checkout')
   await work.page.locator('.assets-group .asset[aria-label="Ödeme"] img').waitFor()
-  await shot('similar')
+  await saveScreenshot('similar')
   // until the library is added to this file, clicking a result inserts a copy instead of an instance
   const placed = async () => {
     const before = await work.page.evaluate(() => window.__quorixEditor!.selection[0])

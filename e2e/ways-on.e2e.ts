@@ -31,7 +31,7 @@ beforeAll(async () => {
   await ada('POST', `/orgs/${org}/policies/${made.policy.id}/acknowledge`, {})
 })
 afterAll(async () => {
-  if (ben) await shot('end')
+  if (ben) await saveScreenshot('end')
   await browser?.close()
   await cloud.stop()
 })
@@ -39,13 +39,13 @@ afterAll(async () => {
 const button = (name: string | RegExp) => ben.getByRole('button', { name, exact: true })
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-async function shot(name: string) {
+async function saveScreenshot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
   await ben.screenshot({ path: join(folder, `ways-${name}.png`) })
 }
-const opened = () => ben.waitForFunction(() => window.__quorixEditor)
+const waitForEditor = () => ben.waitForFunction(() => window.__quorixEditor)
 const layers = () =>
   ben.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
@@ -76,16 +76,16 @@ test('an invitation email leads through signing up and accepting a policy to a f
   await ben.getByLabel('Password').fill('correct horse')
   await ben.keyboard.press('Enter')
   await ben.getByRole('dialog', { name: 'Join Studio?' }).waitFor()
-  await shot('join')
+  await saveScreenshot('join')
   await button('Join').click()
   await ben.getByRole('dialog', { name: 'Care' }).waitFor()
-  await shot('policy')
+  await saveScreenshot('policy')
   await button('Agree').click()
   await ada('PUT', `/teams/${team}/members`, { email: 'ben@example.com', role: 'editor' })
   await button('Brand').click()
   await ben.getByRole('option', { name: 'Spring' }).dblclick()
   await button('New design file').first().click()
-  await opened()
+  await waitForEditor()
   await draw([500, 300])
   await expect.poll(layers).toBe(1)
   await expect
@@ -103,7 +103,7 @@ test('an invitation email leads through signing up and accepting a policy to a f
 test('files of a deleted team can’t be edited until the team is restored', async () => {
   await ada('DELETE', `/teams/${team}`, {})
   await ben.getByText('This file’s team or folder was deleted.').waitFor()
-  await shot('deleted')
+  await saveScreenshot('deleted')
   // neither the canvas nor the panels are shown
   expect(await ben.locator('[data-editor]').count()).toBe(0)
   await ada('POST', `/teams/${team}/restore`, {})
@@ -126,7 +126,7 @@ test('a team’s file opens from Home in a browser that never had it', async () 
   await button('Brand').click()
   await ben.getByRole('option', { name: 'Spring' }).dblclick()
   await ben.getByRole('option', { name: 'Untitled' }).dblclick()
-  await opened()
+  await waitForEditor()
   await expect.poll(layers).toBe(2)
   // the browser's Back button returns to the folder from which the file was opened, and then to the previous ones
   await ben.goBack()
@@ -159,7 +159,7 @@ test('a user with a view-only seat requests a full one in the file, and can edit
   const { id } = people.find(({ email }: { email: string }) => email === 'ben@example.com')
   await ada('PATCH', `/orgs/${org}/admin/people`, { userIds: [id], seat: 'view' })
   await ben.getByText('Your seat only lets you view this file.').waitFor()
-  await shot('seat')
+  await saveScreenshot('seat')
   await button('Ask to upgrade').click()
   await button('Send request').click()
   await button('Requested').waitFor()

@@ -24,7 +24,7 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-const person = async (options: BrowserContextOptions = {}) => {
+const openBrowserPage = async (options: BrowserContextOptions = {}) => {
   const context = await browser.newContext({ viewport: { width: 1280, height: 800 }, ...options })
   context.setDefaultTimeout(PATIENCE_MS)
   return context.newPage()
@@ -32,7 +32,7 @@ const person = async (options: BrowserContextOptions = {}) => {
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
-async function shot(page: Page, name: string) {
+async function saveScreenshot(page: Page, name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
@@ -48,7 +48,7 @@ async function signUp(page: Page, name: string) {
   await page.keyboard.press('Enter')
   await button(page, 'New design file').first().waitFor()
 }
-const opened = (page: Page) => page.waitForFunction(() => window.__quorixEditor)
+const waitForEditor = (page: Page) => page.waitForFunction(() => window.__quorixEditor)
 const layers = (page: Page) =>
   page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
@@ -61,17 +61,18 @@ async function drag(page: Page, key: string, from: [number, number], to: [number
   await page.mouse.move(...to, { steps: 5 })
   await page.mouse.up()
 }
-const drawn = (page: Page, count: number) => expect.poll(() => layers(page).catch(() => null)).toBe(count)
+const waitForLayerCount = (page: Page, count: number) =>
+  expect.poll(() => layers(page).catch(() => null)).toBe(count)
 
 test('a user logs in, draws, and shares a link that opens without an account', async () => {
-  ada = await person({ permissions: ['clipboard-read', 'clipboard-write'] })
+  ada = await openBrowserPage({ permissions: ['clipboard-read', 'clipboard-write'] })
   await ada.goto(cloud.origin)
   await signUp(ada, 'Ada')
-  await shot(ada, 'web-home')
+  await saveScreenshot(ada, 'web-home')
   await button(ada, 'New design file').first().click()
-  await opened(ada)
+  await waitForEditor(ada)
   await drag(ada, 'f', [500, 300], [700, 500])
-  await drawn(ada, 1)
+  await waitForLayerCount(ada, 1)
   await button(ada, 'Share').click()
   await ada.getByRole('button', { name: /People invited to file/ }).click()
   await ada.getByRole('combobox', { name: 'Who can open the link' }).click()
@@ -84,15 +85,15 @@ test('a user logs in, draws, and shares a link that opens without an account', a
   link = await ada.evaluate(() => navigator.clipboard.readText())
   await ada.keyboard.press('Escape')
 
-  const guest = await person({ colorScheme: 'dark' })
+  const guest = await openBrowserPage({ colorScheme: 'dark' })
   await guest.goto(link)
-  await opened(guest)
-  await drawn(guest, 1)
+  await waitForEditor(guest)
+  await waitForLayerCount(guest, 1)
   await drag(ada, 'r', [520, 320], [560, 360])
-  await drawn(guest, 2)
+  await waitForLayerCount(guest, 2)
   await button(guest, 'Sign up').waitFor()
   expect(await button(guest, 'Share').count()).toBe(0)
-  await shot(guest, 'web-guest')
+  await saveScreenshot(guest, 'web-guest')
   // the notice above the canvas also offers to log in
   await button(guest, 'Log in').last().click()
   await guest.getByText('Create an account').waitFor()
@@ -103,7 +104,7 @@ test('a user logs in, draws, and shares a link that opens without an account', a
 })
 
 test('pages say so if the browser doesn’t let them store anything', async () => {
-  const page = await person()
+  const page = await openBrowserPage()
   await page.addInitScript(() => {
     const get = () => {
       throw new DOMException('Access is denied', 'SecurityError')
@@ -116,25 +117,25 @@ test('pages say so if the browser doesn’t let them store anything', async () =
 })
 
 test('drawings made offline survive closing the page, and reach other users', async () => {
-  ben = await person()
+  ben = await openBrowserPage()
   await ben.goto(cloud.origin)
   await signUp(ben, 'Ben')
   await ben.goto(link)
-  await opened(ben)
-  await drawn(ben, 2)
+  await waitForEditor(ben)
+  await waitForLayerCount(ben, 2)
   await cloud.kill()
   await drag(ben, 'r', [600, 320], [640, 360])
   await drag(ada, 'r', [520, 420], [560, 460])
-  await drawn(ben, 3)
+  await waitForLayerCount(ben, 3)
   await ben.evaluate(() => window.__quorixEditor!.flush())
   await ben.close()
   await cloud.start()
   ben = await ben.context().newPage()
   await ben.goto(link)
-  await opened(ben)
-  await drawn(ben, 4)
-  await drawn(ada, 4)
-  await shot(ben, 'web-together')
+  await waitForEditor(ben)
+  await waitForLayerCount(ben, 4)
+  await waitForLayerCount(ada, 4)
+  await saveScreenshot(ben, 'web-together')
 })
 
 test('text typed while a colleague closes their tab appears once, for them and for new visitors', async () => {
@@ -152,14 +153,14 @@ test('text typed while a colleague closes their tab appears once, for them and f
   await typing
   await ada.keyboard.press('Escape')
   ben = await ben.context().newPage()
-  const newcomer = await person()
+  const newcomer = await openBrowserPage()
   // the URL in the address bar of the browser works like the shared link
   for (const [page, address] of [
     [ben, link],
     [newcomer, ada.url()],
   ] as const) {
     await page.goto(address)
-    await opened(page)
+    await waitForEditor(page)
     await expect.poll(() => words(page)).toBe('one two three four five six seven eight nine ten')
   }
   await newcomer.context().close()
@@ -258,8 +259,8 @@ test('a tab asks for confirmation before closing while a photo is being uploaded
   })
   const before = await layers(ada)
   await ada.keyboard.press('Control+V')
-  await drawn(ada, before + 1)
-  await drawn(ben, before + 1)
+  await waitForLayerCount(ada, before + 1)
+  await waitForLayerCount(ben, before + 1)
   // the change has been sent by now, but the photo hasn't
   const question = ada.waitForEvent('dialog')
   await ada.close({ runBeforeUnload: true })
@@ -279,24 +280,24 @@ test('a link shows its frame even if it arrives later, and visitors see it after
   await button(ada, 'Add new page').click()
   await ada.keyboard.press('Escape')
   await drag(ada, 'f', [500, 300], [600, 400])
-  await drawn(ada, 1)
+  await waitForLayerCount(ada, 1)
   const { page, selection } = await shown(ada)
   const next = selection[0]!.replace(/\d+$/, (count) => `${Number(count) + 1}`)
   const there = { page, selection: [next] }
   const address = link.replace(/\?.*|$/, `?node-id=${next.replace(':', '-')}`)
   await ben.goto(address)
-  await opened(ben)
+  await waitForEditor(ben)
   expect((await shown(ben)).page).not.toBe(page)
   await drag(ada, 'f', [650, 300], [750, 400])
   await expect.poll(() => shown(ada)).toEqual(there)
   await expect.poll(() => shown(ben)).toEqual(there)
 
-  const guest = await person()
+  const guest = await openBrowserPage()
   await guest.goto(address)
-  await opened(guest)
+  await waitForEditor(guest)
   await expect.poll(() => shown(guest)).toEqual(there)
   await guest.reload()
-  await opened(guest)
+  await waitForEditor(guest)
   await expect.poll(() => shown(guest)).toEqual(there)
   await guest.context().close()
 })
@@ -305,7 +306,7 @@ test('a file that is moved to Trash in another tab keeps everything typed until 
   const writing = await ada.context().newPage()
   await writing.goto(cloud.origin)
   await button(writing, 'New design file').first().click()
-  await opened(writing)
+  await waitForEditor(writing)
   const key = await writing.evaluate(() => window.__quorixEditor!.source.fileKey!)
   const inTrash = (put: boolean) =>
     ada.evaluate(
@@ -342,7 +343,7 @@ test('a file that is moved to Trash in another tab keeps everything typed until 
   expect(questions).toEqual([])
   await inTrash(false)
   await writing.goto(`${cloud.origin}/?editor&file=${key}`)
-  await opened(writing)
+  await waitForEditor(writing)
   const words = await writing.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     return engine.readNodes([store.page], { subtree: true }).at(-1)?.textData?.characters
@@ -353,7 +354,7 @@ test('a file that is moved to Trash in another tab keeps everything typed until 
 
 test('a user whose session ends during a drag is told, and keeps the drawing after logging in', async () => {
   await ben.goto(link)
-  await opened(ben)
+  await waitForEditor(ben)
   await button(ben, 'Share').waitFor()
   const before = await layers(ben)
   await ben.keyboard.press('r')
@@ -371,7 +372,7 @@ test('a user whose session ends during a drag is told, and keeps the drawing aft
   await ben.getByLabel('Email').fill('ben@example.com')
   await ben.getByLabel('Password').fill('correct horse')
   await ben.keyboard.press('Enter')
-  await drawn(ben, before + 1)
+  await waitForLayerCount(ben, before + 1)
 })
 
 test('returning to Home finishes the path that is being drawn, and a colleague sees it', async () => {
@@ -415,7 +416,7 @@ test('logging out hides the files, and logging in again shows them', async () =>
 test('deleting an account removes its data from the browser, and all open pages say so', async () => {
   const other = await ada.context().newPage()
   await other.goto(link)
-  await opened(other)
+  await waitForEditor(other)
   await button(ada, 'Account').click()
   await ada.getByRole('menuitem', { name: 'Settings' }).click()
   await button(ada, 'Delete account…').click()

@@ -15,7 +15,7 @@ addEventListener('load', () => document.fonts.ready.then(() => {
 }))
 </script>`
 
-const page = (title: string, style: string, body: string) => `<!doctype html><html lang="en"><head>
+const htmlPage = (title: string, style: string, body: string) => `<!doctype html><html lang="en"><head>
 <meta charset="utf-8"><title>${title}</title><meta name="description" content="${title} for a test">
 <style>
 @font-face { font-family: Inter; src: url(/inter.woff2); font-weight: 100 900 }
@@ -24,10 +24,10 @@ body { font: 16px/24px Inter; color: #1c1b22; background: #fff }
 ${style}
 </style></head><body>${body}${TELL}</body></html>`
 
-const product = (name: string, price: string) => `<li class="product-${name}"><img src="/tea.svg" alt="">
+const productHtml = (name: string, price: string) => `<li class="product-${name}"><img src="/tea.svg" alt="">
 <div class="words-${name}"><h3>${name}</h3><span class="price-${name}">${price}</span></div></li>`
 
-const shop = page(
+const shop = htmlPage(
   'Tea shop',
   `header { display: flex; align-items: center; gap: 24px; padding: 16px 32px; border-bottom: 1px solid #ddd }
   .logo { font-weight: 700; font-size: 20px }
@@ -43,10 +43,10 @@ const shop = page(
   `<header class="top"><a class="logo" href="/">Leaf</a><nav class="menu"><a class="first" href="/green">Green</a>
   <a class="second" href="/black">Black</a><a class="third" href="https://other.example/x">Gifts</a></nav>
   <button class="cart" style="border:0;font:inherit">Cart<i class="count"></i></button></header>
-  <ul class="products">${product('Sencha', '€12.50')}${product('Assam', '€9')}${product('Oolong', '€21')}</ul>
+  <ul class="products">${productHtml('Sencha', '€12.50')}${productHtml('Assam', '€9')}${productHtml('Oolong', '€21')}</ul>
   <b class="sale">Sale</b><h1 hidden>Never seen</h1>`,
 )
-const article = page(
+const article = htmlPage(
   'On steeping',
   `article { width: 640px; margin: 0 auto; padding: 48px 0 }
   h1 { font-size: 40px; line-height: 48px; margin-bottom: 16px }
@@ -61,7 +61,7 @@ const article = page(
   <div class="steps" align="right">First <b>boil</b> it.<br><br>Then <i>wait</i>.</div>
   <div class="far">The end</div></article>`,
 )
-const dashboard = page(
+const dashboard = htmlPage(
   'Dashboard',
   `body { display: grid; grid-template-columns: 200px 1fr; height: 700px; background: #f5f5f7 }
   aside { background: #1c1b22; color: color-mix(in srgb, white 80%, black); padding: 24px; display: flex; flex-direction: column; gap: 12px }
@@ -76,7 +76,7 @@ const dashboard = page(
   <script>customElements.define('new-badge', class extends HTMLElement { constructor() { super()
   this.attachShadow({ mode: 'open' }).innerHTML = '<span style="display:inline-block;background:#def;padding:4px 8px">Shadow words</span>' } })</script>`,
 )
-const landing = page(
+const landing = htmlPage(
   'Landing',
   `.hero { position: relative; height: 480px; display: flex; flex-direction: column; justify-content: center; align-items: center; gap: 16px;
     background: linear-gradient(90deg, #1c1b22, #5b21b6); color: white; overflow: hidden }
@@ -98,7 +98,7 @@ const landing = page(
   <i class="icon" style="display: block"></i><div class="halo">Halo</div><p dir="rtl" class="right">שלום</p>
   <table><tr><td class="first-cell">One</td><td class="last-cell">Two</td></tr></table>`,
 )
-const form = page(
+const form = htmlPage(
   'Form',
   `form { width: 400px; margin: 40px; display: flex; flex-direction: column; gap: 12px }
   input, textarea { font: inherit; padding: 8px 12px; border: 1px solid #999; border-radius: 6px; width: 100% }
@@ -112,7 +112,7 @@ lines</textarea><select class="kind"><option>Black</option><option selected>Gree
   <div class="row"><button class="back">Back</button><button class="send">Send</button></div></form>`,
 )
 
-const notice = page(
+const notice = htmlPage(
   'Notice',
   `html, body { height: 0; overflow: hidden } aside { height: 0; overflow: hidden }
   .bar { position: fixed; inset: 0 0 auto; height: 56px; background: #1c1b22; color: white }

@@ -30,7 +30,7 @@ const font = () => {
   return readFileSync(join(folder, 'variable/InterVariable.woff2'))
 }
 
-const SKILL = (name: string, words = 'Draw calmly.') =>
+const skillFile = (name: string, words = 'Draw calmly.') =>
   `---\nname: ${name}\ndescription: How calm drawings are made.\n---\n${words}`
 
 /**
@@ -128,11 +128,11 @@ export class WebSite {
       case '/repos/ada/skills/git/trees/main':
         return void send('application/json', '{"tree":[{"path":"calm/SKILL.md","type":"blob"}]}')
       case '/ada/skills/main/calm/SKILL.md':
-        return void send('text/plain', SKILL('calm'))
+        return void send('text/plain', skillFile('calm'))
       case '/ada/skills/main/long/SKILL.md':
-        return void send('text/plain', SKILL('long', 'x'.repeat(70_000)))
+        return void send('text/plain', skillFile('long', 'x'.repeat(70_000)))
       case '/ada/skills/main/ux-review/SKILL.md':
-        return void send('text/plain', SKILL('calm'))
+        return void send('text/plain', skillFile('calm'))
       default:
         response.writeHead(404).end('nothing')
     }

@@ -5,10 +5,10 @@ import type { FileMeta, FolderRecord, WorkspacePrefs } from '../src/shared/store
 import { pngOf } from './png.ts'
 
 /** Returns a key or id with this number, padded with zeros to a fixed length. */
-const counted = (prefix: string, n: number, length: number) =>
+const paddedId = (prefix: string, n: number, length: number) =>
   prefix + String(n).padStart(length - prefix.length, '0')
-export const fileKeyOf = (n: number): string => counted('F', n, 22)
-const folderIdOf = (n: number): string => counted('D', n, 16)
+export const fileKeyOf = (n: number): string => paddedId('F', n, 22)
+const folderIdOf = (n: number): string => paddedId('D', n, 16)
 
 const SUBJECTS = ['Website', 'Mobile app', 'Icons', 'Poster', 'Brand', 'Checkout', 'Onboarding', 'Dashboard']
 const KINDS = ['sketches', 'flows', 'components', 'review', 'final', 'ideas', 'v2']
@@ -48,7 +48,7 @@ export function writeWorkspace(
       _clk: {},
     }
   })
-  const paintings = Array.from({ length: 12 }, (_, n) => picture(n))
+  const paintings = Array.from({ length: 12 }, (_, n) => createThumbnail(n))
   const fileRecords = Array.from({ length: files }, (_, n): FileMeta => {
     const at = now - 60_000 * (n * n * 0.7 + n * 11 + 3)
     return {
@@ -91,7 +91,7 @@ export function writeWorkspace(
  * Returns an image for a thumbnail that looks like a small page: a title, columns and a button, in a colour that
  * depends on `n`.
  */
-function picture(n: number, width = 400, height = 250): Buffer {
+function createThumbnail(n: number, width = 400, height = 250): Buffer {
   const rows = Buffer.alloc(height * (1 + width * 3))
   const fill = (x: number, y: number, w: number, h: number, color: readonly number[]) => {
     for (let row = y; row < y + h; row++)

@@ -7,7 +7,7 @@ type Case = Parameters<typeof written.play>[0]
 type Step = Case['steps'][number]
 
 /** Plays the steps both in a comment field and in a plain text field of the browser, and compares the results. */
-const play = (words: string, ...steps: (Step | string)[]) =>
+const compareWithPlainField = (words: string, ...steps: (Step | string)[]) =>
   written.play({
     field: 'comment',
     words: [words],
@@ -34,7 +34,10 @@ test('from a mention at the start of a line, the caret moves within the line and
     ['ArrowRight', 'Home'],
     ['ArrowRight', 'Shift+End', 'Delete'],
   ])
-    await expect(play('one\ntwo', ...before, ...keys), keys.join(', ')).resolves.toBeUndefined()
+    await expect(
+      compareWithPlainField('one\ntwo', ...before, ...keys),
+      keys.join(', '),
+    ).resolves.toBeUndefined()
 })
 
 test('lists, dragged words and text pasted before a mention keep all words in the right order', async () => {
@@ -59,5 +62,5 @@ test('lists, dragged words and text pasted before a mention keep all words in th
     ],
   ]
   for (const [words, ...steps] of cases)
-    await expect(play(words, ...steps), JSON.stringify(steps)).resolves.toBeUndefined()
+    await expect(compareWithPlainField(words, ...steps), JSON.stringify(steps)).resolves.toBeUndefined()
 })

@@ -288,7 +288,7 @@ export type ChangeKind = 'user' | 'system' | 'peer' | 'remote' | 'load' | 'resto
 
 // ---------------------------------------------------------------- events
 
-interface Field {
+interface EditedField {
   ref: string
   x: number
   y: number
@@ -344,8 +344,8 @@ export interface EngineEvents {
   /** A field that the user changed became a keyframe at the playhead. */
   KEYFRAME_SET: object
   COLOR_PICK: Point
-  REQUEST_INLINE_EDIT: Field & { field: string; value: number | string }
-  REQUEST_RENAME: Field
+  REQUEST_INLINE_EDIT: EditedField & { field: string; value: number | string }
+  REQUEST_RENAME: EditedField
   GRID_TRACKS: { frame: string; axis: string; tracks: number[]; edit?: boolean; [box: string]: unknown }
   /**
    * The user clicked an annotation, or a layer with the annotation tool; `index` is -1 then. `dot`: whether the

@@ -85,8 +85,8 @@ const PAINTED_OPTIONS = [
  * In documents with more nodes than this, pages open with the positions and sizes that were stored. Layout follows in
  * time slices.
  */
-const MOST_AT_ONCE = 4000
-const NOTHING: readonly string[] = []
+const MAX_IMMEDIATE_LAYOUT = 4000
+const NO_REFS: readonly string[] = []
 const NO_FIELDS: ReadonlySet<string> = new Set()
 
 /** Thrown to refuse a command or write with a reason, which the user sees. */
@@ -116,7 +116,7 @@ export interface Viewport {
 const NO_POSTS: ReadonlySet<string> = new Set()
 
 type Insets = [left: number, top: number, right: number, bottom: number]
-const RIM = 16
+const PANEL_MARGIN = 16
 
 export interface InstanceOptions {
   sessionID: number
@@ -194,7 +194,7 @@ export class EngineInstance implements StepsHost {
   #told: { page: string | null; refs: readonly string[]; undo: UndoState }
   #laidPages = new Set<DocNode>()
   /** Whether stored positions are still being replaced by computed ones on a large page that was just opened. */
-  #correcting = false
+  #isCorrectingLayout = false
   /** Whether the next frame has anything new to draw. */
   dirty = true
 
@@ -266,21 +266,22 @@ export class EngineInstance implements StepsHost {
     return this.#actor ? this.#actor.refs : this.shownSelection
   }
   get shownSelection(): readonly string[] {
-    return (this.#page && this.#selections.get(this.#page)) || NOTHING
+    return (this.#page && this.#selections.get(this.#page)) || NO_REFS
   }
   get selected(): Layer[] {
     return this.layers(this.selection)
   }
 
-  #found: { refs: readonly string[]; population: number; layers: readonly Layer[] } | null = null
+  #shownLayersCache: { refs: readonly string[]; population: number; layers: readonly Layer[] } | null = null
   /** The layers that the user selected, cached because every frame needs them. */
   get shownLayers(): readonly Layer[] {
     const refs = this.shownSelection
     const { population } = this.doc
-    if (this.#found?.refs === refs && this.#found.population === population) return this.#found.layers
+    if (this.#shownLayersCache?.refs === refs && this.#shownLayersCache.population === population)
+      return this.#shownLayersCache.layers
     const layers = this.layers(refs)
     // layers inside instances get new objects when the instance changes, so they can't be cached
-    this.#found = layers.some(({ holder }) => holder) ? null : { refs, population, layers }
+    this.#shownLayersCache = layers.some(({ holder }) => holder) ? null : { refs, population, layers }
     return layers
   }
 
@@ -305,9 +306,9 @@ export class EngineInstance implements StepsHost {
   }
 
   /** Selects layers for the user. If other layers are selected than before, this ends editing a text or path. */
-  choose(refs: readonly string[]) {
-    if (!sameRefs(refs, this.shownSelection)) this.leaveMode()
-    this.select(refs)
+  choose(layerIds: readonly string[]) {
+    if (!sameRefs(layerIds, this.shownSelection)) this.leaveMode()
+    this.select(layerIds)
   }
 
   /** Cancels the user's current drag and any open write, and leaves text or path editing. */
@@ -354,9 +355,9 @@ export class EngineInstance implements StepsHost {
     this.select(refs)
   }
 
-  actAs(scene: { page: string | null; refs: readonly string[] } | null) {
-    this.#actor = scene && { page: scene.page, refs: [] }
-    if (scene) this.select(scene.refs)
+  actAs(context: { page: string | null; refs: readonly string[] } | null) {
+    this.#actor = context && { page: context.page, refs: [] }
+    if (context) this.select(context.refs)
   }
 
   // ---------------------------------------------------------------- writing
@@ -439,9 +440,9 @@ export class EngineInstance implements StepsHost {
   open(page: DocNode) {
     if (this.#laidPages.has(page)) return
     this.#laidPages.add(page)
-    if (this.doc.size <= MOST_AT_ONCE) this.doc.marked.add(page, 255)
+    if (this.doc.size <= MAX_IMMEDIATE_LAYOUT) this.doc.marked.add(page, 255)
     else for (const top of page.nodes) this.doc.owed.add(top)
-    this.#correcting ||= this.doc.owed.size > 0
+    this.#isCorrectingLayout ||= this.doc.owed.size > 0
   }
 
   /** Lays out a whole page now. */
@@ -454,41 +455,41 @@ export class EngineInstance implements StepsHost {
 
   /** Whether some layers still show stored positions and sizes instead of computed ones. */
   get owesLayout(): boolean {
-    return this.#correcting || this.doc.unsure.size > 0
+    return this.#isCorrectingLayout || this.doc.unsure.size > 0
   }
 
-  /** Continues indexing and laying out a large document until the time `until`. */
-  layOutOwed(until: number) {
+  /** Continues indexing and laying out a large document until the time `deadline`. */
+  layOutOwed(deadline: number) {
     const { doc } = this
-    if (!hooks.index(doc, until)) return
+    if (!hooks.index(doc, deadline)) return
     this.settle()
     this.scenes?.follow()
     // repaint only once, when all corrections are done
-    this.#correcting = true
+    this.#isCorrectingLayout = true
     this.scenes?.postponeDamage(true)
     try {
       for (const top of doc.owed) {
         doc.layOutOwed(top)
         this.scenes?.follow()
-        if (performance.now() >= until) break
+        if (performance.now() >= deadline) break
       }
-      if (!doc.owed.size) this.#lookBeyond(until)
+      if (!doc.owed.size) this.#remeasureUnsureInstances(deadline)
     } finally {
       this.scenes?.postponeDamage(false)
     }
     if (doc.owed.size || doc.unsure.size) return
-    this.#correcting = false
+    this.#isCorrectingLayout = false
     this.scenes?.releaseDamage()
     this.redraw()
   }
 
-  /** Measures instances that may show content outside their boxes, until the time `until`. */
-  #lookBeyond(until: number) {
+  /** Measures instances that may show content outside their boxes, until the time `deadline`. */
+  #remeasureUnsureInstances(deadline: number) {
     const { doc, view } = this
     for (const instance of doc.unsure) {
       doc.unsure.delete(instance)
       if (hooks.hasOtherOverhang(instance, !!view.outlines)) doc.touch(instance, 0)
-      if (performance.now() >= until) break
+      if (performance.now() >= deadline) break
     }
     this.scenes?.follow()
   }
@@ -513,13 +514,13 @@ export class EngineInstance implements StepsHost {
     for (const part of message instanceof PlainChange ? [message] : splitMessage(message)) {
       const plain = part instanceof PlainChange
       const event = { type: 'DOCUMENT_CHANGED', kind, label, plain, ...(actor && { actor }) }
-      this.raise(withMessage(event, part, this.wire, part === message ? refs : null))
+      this.raise(withLazyMessage(event, part, this.wire, part === message ? refs : null))
     }
   }
 
   /** Reports that a change by another user was applied. */
   peerChanged(message: Message) {
-    this.raise(withMessage({ type: 'PEER_CHANGED', kind: 'SYSTEM' }, message, this.wire))
+    this.raise(withLazyMessage({ type: 'PEER_CHANGED', kind: 'SYSTEM' }, message, this.wire))
   }
 
   historyChanged() {}
@@ -529,32 +530,32 @@ export class EngineInstance implements StepsHost {
     const pages = [...this.#laidPages]
     this.#laidPages.clear()
     for (const page of pages) this.open(page)
-    this.#fontsCame = true
-    this.#takeFonts()
+    this.#hasNewFonts = true
+    this.#storeFontResults()
     this.canvas?.textsChanged()
     this.redraw()
   }
 
-  #fontsCame = false
+  #hasNewFonts = false
 
   /** Lets layout and text store their results for new fonts, as soon as no write is open. */
-  #takeFonts() {
-    if (!this.#fontsCame || this.steps.open) return
-    this.#fontsCame = false
+  #storeFontResults() {
+    if (!this.#hasNewFonts || this.steps.open) return
+    this.#hasNewFonts = false
     hooks.fontsBound(this)
   }
 
   /**
-   * Resets all state after a whole document was loaded. `again`: it is the same document as before, so text editing can
+   * Resets all state after a whole document was loaded. `isSameDocument`: it is the same document as before, so text editing can
    * continue.
    */
-  loaded(page: string | null, again = false) {
+  loaded(page: string | null, isSameDocument = false) {
     this.steps.forget()
     this.doc.pose?.forget()
-    this.mode = again && this.mode?.readAnew ? this.mode : null
+    this.mode = isSameDocument && this.mode?.readAnew ? this.mode : null
     this.#selections.clear()
     this.#laidPages.clear()
-    this.#correcting = false
+    this.#isCorrectingLayout = false
     this.scenes?.forget()
     this.#actor = null
     this.hover = null
@@ -573,7 +574,7 @@ export class EngineInstance implements StepsHost {
     }
     this.canvas?.loaded()
     this.raise({ type: 'STRUCTURE_CHANGED', parents: null, gone: [] })
-    this.#isReadAnew = again
+    this.#wasLoadedAgain = isSameDocument
     this.redraw()
   }
 
@@ -581,7 +582,7 @@ export class EngineInstance implements StepsHost {
    * Whether the open document was just loaded a second time. Text editing then continues as soon as the changes that
    * followed the loaded state were applied.
    */
-  #isReadAnew = false
+  #wasLoadedAgain = false
 
   encode({ derived = false } = {}): Message {
     return encodeNodes(this.doc, orderedNodes(this.doc), { derived })
@@ -635,7 +636,7 @@ export class EngineInstance implements StepsHost {
    * Sets the layer under the pointer. `more`: other layers to highlight with it until the pointer moves over the
    * canvas.
    */
-  setHover(ref: string | null, more = NOTHING) {
+  setHover(ref: string | null, more = NO_REFS) {
     const same = this.hover === ref
     if (same && !more.length && !this.hoverMore.length) return
     this.hover = ref
@@ -646,7 +647,7 @@ export class EngineInstance implements StepsHost {
 
   /** The part of the canvas that no panel covers, in CSS pixels, extended by a small margin under the panels. */
   get seen(): Box {
-    const [left, top, right, bottom] = this.insets.map((inset) => Math.max(0, inset - RIM)) as Insets
+    const [left, top, right, bottom] = this.insets.map((inset) => Math.max(0, inset - PANEL_MARGIN)) as Insets
     const { width, height } = this.viewport
     return {
       x: left,
@@ -670,47 +671,47 @@ export class EngineInstance implements StepsHost {
     return apply(invert(layer.node.type === 'CANVAS' ? IDENTITY : this.doc.pageMatrix(layer)), page.x, page.y)
   }
 
-  #toldMotion = 0
-  #toldCamera: Camera = this.camera
+  #reportedMotionVersion = 0
+  #reportedCamera: Camera = this.camera
 
   /** Returns all events since the last call, in the order in which pages must receive them. */
   takeEvents(): EngineEvent[] {
-    this.#collect()
+    this.#collectEvents()
     if (!this.#events.length) return []
     const events = this.#events
     this.#events = []
     // the sort is stable: events of equal rank keep their order
-    return events.sort((a, b) => rankOf(a) - rankOf(b))
+    return events.sort((a, b) => eventOrderOf(a) - eventOrderOf(b))
   }
 
   get hasEvents(): boolean {
-    this.#collect()
+    this.#collectEvents()
     return this.#events.length > 0
   }
 
-  #collect() {
-    this.#takeFonts()
+  #collectEvents() {
+    this.#storeFontResults()
     this.settle()
     const changes = this.doc.takeChanges()
     const { groups, parents, gone } = changes
     if (changes.variables) this.raise({ type: 'VARIABLES_CHANGED' })
     if (changes.styles) this.raise({ type: 'STYLES_CHANGED' })
-    if (this.#toldMotion !== this.doc.motion) {
-      this.#toldMotion = this.doc.motion
+    if (this.#reportedMotionVersion !== this.doc.motion) {
+      this.#reportedMotionVersion = this.doc.motion
       this.raise({ type: 'MOTION_CHANGED' })
     }
     if (changes.components.size)
       this.raise({ type: 'COMPONENTS_CHANGED', refs: [...changes.components].map((node) => node.key) })
-    if (gone.size) this.#dropGone()
+    if (gone.size) this.#forgetRemovedLayers()
     this.layerLog.note(changes)
     if (parents.size || gone.size)
       this.raise({
         type: 'STRUCTURE_CHANGED',
         parents: parents.size > 1000 ? null : [...parents].map((node) => node.key),
-        gone: goneLayers(gone),
+        gone: listRemovedLayers(gone),
       })
     if (groups.nodes.length) {
-      const { refs, masks } = changedLayers(groups)
+      const { refs, masks } = listChangedLayers(groups)
       if (refs.length) this.raise({ type: 'NODES_CHANGED', refs, fieldGroupMask: masks })
     }
     if (groups.nodes.length || parents.size || gone.size) {
@@ -719,13 +720,13 @@ export class EngineInstance implements StepsHost {
       this.mode?.outside?.(groups.nodes)
       this.redraw()
     }
-    if (this.#isReadAnew) {
-      this.#isReadAnew = false
+    if (this.#wasLoadedAgain) {
+      this.#wasLoadedAgain = false
       this.mode?.readAnew?.()
     }
     if (changes.pages) this.raise({ type: 'PAGES_CHANGED' })
-    if (this.#toldCamera !== this.camera) {
-      this.#toldCamera = this.camera
+    if (this.#reportedCamera !== this.camera) {
+      this.#reportedCamera = this.camera
       this.raise({ type: 'CAMERA_CHANGED', ...this.camera })
       this.mode?.cameraMoved?.()
     }
@@ -754,7 +755,7 @@ export class EngineInstance implements StepsHost {
     }
   }
 
-  #dropGone() {
+  #forgetRemovedLayers() {
     for (const [page, refs] of this.#selections) {
       const kept = refs.filter((ref) => {
         const layer = this.doc.layer(ref)
@@ -774,7 +775,7 @@ export class EngineInstance implements StepsHost {
 }
 
 /** Returns the ids of the changed layers that pages know, with the groups of their fields that changed. */
-function changedLayers({ nodes, bits }: Marked) {
+function listChangedLayers({ nodes, bits }: Marked) {
   // allocate the full length, as growing arrays would be copied several times
   const refs = new Array<string>(nodes.length)
   const masks = new Array<number>(nodes.length)
@@ -795,7 +796,7 @@ function changedLayers({ nodes, bits }: Marked) {
 }
 
 /** Returns the ids of removed nodes, and of the layers that pages have read inside removed instances. */
-function goneLayers(gone: ReadonlySet<DocNode>): string[] {
+function listRemovedLayers(gone: ReadonlySet<DocNode>): string[] {
   const refs: string[] = []
   for (const node of gone) {
     refs.push(node.key)
@@ -804,7 +805,7 @@ function goneLayers(gone: ReadonlySet<DocNode>): string[] {
   return refs
 }
 
-const RANKS: Partial<Record<EngineEvent['type'], number>> = {
+const EVENT_ORDER: Partial<Record<EngineEvent['type'], number>> = {
   REQUEST_FONT: 0,
   REQUEST_IMAGE: 0,
   REQUEST_INLINE_EDIT: 0,
@@ -823,8 +824,8 @@ const RANKS: Partial<Record<EngineEvent['type'], number>> = {
   PEER_CHANGED: 9,
 }
 
-function rankOf(event: EngineEvent): number {
-  return RANKS[event.type] ?? 7
+function eventOrderOf(event: EngineEvent): number {
+  return EVENT_ORDER[event.type] ?? 7
 }
 
 function sameRefs(a: readonly string[], b: readonly string[]): boolean {
@@ -835,7 +836,7 @@ function sameRefs(a: readonly string[], b: readonly string[]): boolean {
 }
 
 /** Adds the message to an event. It is encoded and converted only when a listener reads it. */
-function withMessage(
+function withLazyMessage(
   event: object,
   change: Message | PlainChange,
   wire: 'json' | 'kiwi',

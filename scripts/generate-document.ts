@@ -44,7 +44,7 @@ const COLORS = [
 
 /** Generates a document with many kinds of layers: frames, texts, vectors, components and instances. */
 export function generateDocument({ layers = 50_000, seed = 1, pages = 1 }: DocumentOptions = {}): Message {
-  const drawing = new Drawing(seed)
+  const drawing = new DocumentGenerator(seed)
   drawing.root()
   const ends = Array.from({ length: pages }, (_, i) => Math.round((layers * (i + 1)) / pages))
   for (const [i, end] of ends.entries()) {
@@ -62,7 +62,7 @@ export function generateDocument({ layers = 50_000, seed = 1, pages = 1 }: Docum
 }
 
 /** A parent for new layers. `last` is the position key of its last child. */
-interface Place {
+interface Parent {
   guid: GUID
   last: string
 }
@@ -73,7 +73,7 @@ interface Component {
   label: GUID
 }
 
-class Drawing {
+class DocumentGenerator {
   readonly nodes: NodeChange[] = []
   readonly blobs: Uint8Array[] = []
   layers = 0
@@ -81,13 +81,13 @@ class Drawing {
   private readonly random: () => number
 
   constructor(seed: number) {
-    this.random = mulberry(seed)
+    this.random = seededRandom(seed)
   }
 
   root() {
     this.nodes.push(
-      created({ guid: guid(0, 0), type: 'DOCUMENT', name: 'Document', documentColorProfile: 'SRGB' }),
-      created({
+      createdNode({ guid: guid(0, 0), type: 'DOCUMENT', name: 'Document', documentColorProfile: 'SRGB' }),
+      createdNode({
         guid: guid(0, 2),
         type: 'CANVAS',
         name: 'Internal Only Canvas',
@@ -98,14 +98,14 @@ class Drawing {
     )
   }
 
-  page(index: number): Place {
+  page(index: number): Parent {
     const id = index === 0 ? guid(0, 1) : guid(SESSION, 4_000_000 + index)
     this.nodes.push(
-      created({
+      createdNode({
         guid: id,
         type: 'CANVAS',
         name: `Page ${index + 1}`,
-        parentIndex: { guid: guid(0, 0), position: index === 0 ? '!' : `"${keyOf(index)}` },
+        parentIndex: { guid: guid(0, 0), position: index === 0 ? '!' : `"${pageKey(index)}` },
         backgroundColor: parseColor('#F5F5F5'),
         backgroundOpacity: 1,
         backgroundEnabled: true,
@@ -115,10 +115,10 @@ class Drawing {
   }
 
   /** Adds main components in a column to the left of the screens. */
-  components(page: Place, end: number) {
+  components(page: Parent, end: number) {
     for (let i = 0; i < 12 && this.layers + 4 <= end; i++) {
       const size = { x: 96 + i * 16, y: i % 3 === 0 ? 32 : 44 }
-      const main = this.add(page, 'SYMBOL', `Button/${WORDS[i]}`, at(-400, i * 80), size, {
+      const main = this.add(page, 'SYMBOL', `Button/${WORDS[i]}`, translation(-400, i * 80), size, {
         fillPaints: [solid(COLORS[2 + (i % 5)])],
         strokePaints: [],
         cornerRadius: 8,
@@ -130,11 +130,11 @@ class Drawing {
         stackCounterAlignItems: 'CENTER',
         stackPrimaryAlignItems: 'CENTER',
       })
-      this.icon(main, at(16, (size.y - 16) / 2), 16)
+      this.icon(main, translation(16, (size.y - 16) / 2), 16)
       const label = this.text(
         main,
         'Label',
-        at(40, (size.y - 16) / 2),
+        translation(40, (size.y - 16) / 2),
         { x: size.x - 56, y: 16 },
         13,
         WORDS[i],
@@ -143,9 +143,12 @@ class Drawing {
     }
   }
 
-  screen(page: Place, index: number, end: number) {
+  screen(page: Parent, index: number, end: number) {
     const columns = 40
-    const origin = at((index % columns) * (SCREEN.x + GAP), Math.floor(index / columns) * (SCREEN.y + GAP))
+    const origin = translation(
+      (index % columns) * (SCREEN.x + GAP),
+      Math.floor(index / columns) * (SCREEN.y + GAP),
+    )
     const frame = this.add(page, 'FRAME', `Screen ${index + 1}`, origin, SCREEN, {
       fillPaints: [solid(COLORS[1])],
       frameMaskDisabled: false,
@@ -160,26 +163,26 @@ class Drawing {
     while (this.layers < end && end - this.layers <= 12) this.dot(frame)
   }
 
-  private header(frame: Place) {
+  private header(frame: Parent) {
     const bar = this.add(
       frame,
       'FRAME',
       'Header',
-      at(0, 0),
+      translation(0, 0),
       { x: 390, y: 96 },
       {
-        ...flow('HORIZONTAL', 12, 20),
+        ...autoLayout('HORIZONTAL', 12, 20),
         fillPaints: [gradient(this.pick(COLORS), this.pick(COLORS))],
         effects: [shadow(4)],
       },
     )
-    this.icon(bar, at(20, 36), 24)
-    this.text(bar, 'Title', at(56, 32), { x: 220, y: 32 }, 24, this.words(2))
+    this.icon(bar, translation(20, 36), 24)
+    this.text(bar, 'Title', translation(56, 32), { x: 220, y: 32 }, 24, this.words(2))
     this.add(
       bar,
       'ELLIPSE',
       'Avatar',
-      at(334, 30),
+      translation(334, 30),
       { x: 36, y: 36 },
       {
         fillPaints: [this.image()],
@@ -190,12 +193,12 @@ class Drawing {
     )
   }
 
-  private picture(frame: Place) {
+  private picture(frame: Parent) {
     this.add(
       frame,
       'ROUNDED_RECTANGLE',
       'Picture',
-      at(20, 116),
+      translation(20, 116),
       { x: 350, y: 164 },
       {
         fillPaints: [this.image(), { ...solid(COLORS[0]), opacity: 0.2, blendMode: 'MULTIPLY' }],
@@ -206,7 +209,7 @@ class Drawing {
       frame,
       'FRAME',
       'Badge',
-      turned(300, 130, 0.12),
+      rotatedAt(300, 130, 0.12),
       { x: 56, y: 24 },
       {
         resizeToFit: true,
@@ -217,7 +220,7 @@ class Drawing {
       badge,
       'STAR',
       'Star',
-      at(0, 0),
+      translation(0, 0),
       { x: 24, y: 24 },
       {
         fillPaints: [solid(COLORS[5])],
@@ -225,18 +228,18 @@ class Drawing {
         starInnerScale: 0.382,
       },
     )
-    this.text(badge, 'Rating', at(28, 4), { x: 28, y: 16 }, 13, (3 + this.random() * 2).toFixed(1))
+    this.text(badge, 'Rating', translation(28, 4), { x: 28, y: 16 }, 13, (3 + this.random() * 2).toFixed(1))
   }
 
-  private card(frame: Place, y: number) {
+  private card(frame: Parent, y: number) {
     const card = this.add(
       frame,
       'FRAME',
       'Card',
-      at(20, y),
+      translation(20, y),
       { x: 350, y: 104 },
       {
-        ...flow('VERTICAL', 8, 16),
+        ...autoLayout('VERTICAL', 8, 16),
         fillPaints: [solid({ r: 1, g: 1, b: 1, a: 1 })],
         strokePaints: [solid(COLORS[7])],
         strokeWeight: 1,
@@ -249,23 +252,30 @@ class Drawing {
       card,
       'FRAME',
       'Row',
-      at(16, 16),
+      translation(16, 16),
       { x: 318, y: 24 },
       {
-        ...flow('HORIZONTAL', 8, 0),
+        ...autoLayout('HORIZONTAL', 8, 0),
         stackChildAlignSelf: 'STRETCH',
       },
     )
-    this.icon(row, at(0, 0), 24)
-    this.text(row, 'Heading', at(32, 2), { x: 200, y: 20 }, 16, this.words(3))
-    this.add(row, 'ELLIPSE', 'Dot', at(240, 8), { x: 8, y: 8 }, { fillPaints: [solid(this.pick(COLORS))] })
-    this.text(card, 'Body', at(16, 48), { x: 318, y: 32 }, 13, this.words(14))
+    this.icon(row, translation(0, 0), 24)
+    this.text(row, 'Heading', translation(32, 2), { x: 200, y: 20 }, 16, this.words(3))
+    this.add(
+      row,
+      'ELLIPSE',
+      'Dot',
+      translation(240, 8),
+      { x: 8, y: 8 },
+      { fillPaints: [solid(this.pick(COLORS))] },
+    )
+    this.text(card, 'Body', translation(16, 48), { x: 318, y: 32 }, 13, this.words(14))
     const fresh = this.random() < 0.3
     this.add(
       card,
       fresh ? 'RECTANGLE' : 'LINE',
       fresh ? 'Progress' : 'Line',
-      at(16, 88),
+      translation(16, 88),
       { x: 318, y: fresh ? 4 : 0 },
       {
         [fresh ? 'fillPaints' : 'strokePaints']: [solid(COLORS[7])],
@@ -274,15 +284,15 @@ class Drawing {
     )
   }
 
-  private toolbar(frame: Place) {
+  private toolbar(frame: Parent) {
     const bar = this.add(
       frame,
       'FRAME',
       'Toolbar',
-      at(0, 772),
+      translation(0, 772),
       { x: 390, y: 72 },
       {
-        ...flow('HORIZONTAL', 12, 16),
+        ...autoLayout('HORIZONTAL', 12, 16),
         fillPaints: [{ ...solid(COLORS[1]), opacity: 0.8 }],
         effects: [{ type: 'BACKGROUND_BLUR', radius: 20, visible: true }],
       },
@@ -294,7 +304,7 @@ class Drawing {
         guidPath: { guids: [main.label] },
         textData: { characters: this.words(1) },
       }
-      this.add(bar, 'INSTANCE', 'Button', at(x, 14), main.size, {
+      this.add(bar, 'INSTANCE', 'Button', translation(x, 14), main.size, {
         symbolData: {
           symbolID: main.guid,
           symbolOverrides: this.random() < 0.6 ? [renamed] : [],
@@ -305,13 +315,13 @@ class Drawing {
     }
   }
 
-  private dot(parent: Place) {
-    const place = at(Math.round(this.random() * 340), Math.round(this.random() * 800))
+  private dot(parent: Parent) {
+    const place = translation(Math.round(this.random() * 340), Math.round(this.random() * 800))
     this.add(parent, 'ELLIPSE', 'Dot', place, { x: 8, y: 8 }, { fillPaints: [solid(this.pick(COLORS))] })
   }
 
   private text(
-    parent: Place,
+    parent: Parent,
     name: string,
     place: Matrix,
     size: { x: number; y: number },
@@ -336,7 +346,7 @@ class Drawing {
     }).guid
   }
 
-  private icon(parent: Place, place: Matrix, size: number) {
+  private icon(parent: Parent, place: Matrix, size: number) {
     // most icons use one of 60 shapes, others get a new shape
     const fresh = this.blobs.length < 60 || this.random() < 0.2
     if (fresh) this.blobs.push(this.network(size))
@@ -379,16 +389,16 @@ class Drawing {
   }
 
   private add(
-    parent: Place,
+    parent: Parent,
     type: NodeType,
     name: string,
     transform: Matrix,
     size: { x: number; y: number },
     fields: NodeChange,
-  ): Place {
+  ): Parent {
     this.layers++
     parent.last = keyAfter(parent.last)
-    const node = created({
+    const node = createdNode({
       guid: guid(SESSION, this.layers),
       type,
       name: name === 'Icon' ? `Vector ${this.layers}` : name,
@@ -427,18 +437,22 @@ class Drawing {
   }
 }
 
-const created = (node: NodeChange): NodeChange => ({ guid: node.guid, phase: 'CREATED', ...node })
+const createdNode = (node: NodeChange): NodeChange => ({ guid: node.guid, phase: 'CREATED', ...node })
 const guid = (sessionID: number, localID: number): GUID => ({ sessionID, localID })
-const at = (x: number, y: number): Matrix => ({ ...IDENTITY, m02: x, m12: y })
-const keyOf = (index: number) => String.fromCharCode(33 + Math.floor(index / 90), 33 + (index % 90))
+const translation = (x: number, y: number): Matrix => ({ ...IDENTITY, m02: x, m12: y })
+const pageKey = (index: number) => String.fromCharCode(33 + Math.floor(index / 90), 33 + (index % 90))
 const font = (style: string) => ({ family: 'Inter', style, postscript: '' })
 
-function turned(x: number, y: number, angle: number): Matrix {
+function rotatedAt(x: number, y: number, angle: number): Matrix {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
   return { m00: cos, m01: -sin, m02: x, m10: sin, m11: cos, m12: y }
 }
 
-const flow = (stackMode: 'HORIZONTAL' | 'VERTICAL', stackSpacing: number, padding: number): NodeChange => ({
+const autoLayout = (
+  stackMode: 'HORIZONTAL' | 'VERTICAL',
+  stackSpacing: number,
+  padding: number,
+): NodeChange => ({
   stackMode,
   stackSpacing,
   stackHorizontalPadding: padding,
@@ -489,7 +503,7 @@ function parseColor(hex: string): Color {
 /**
  * Returns a generator of pseudo-random numbers between 0 and 1. The same seed gives the same numbers on every device.
  */
-function mulberry(seed: number): () => number {
+function seededRandom(seed: number): () => number {
   let state = seed >>> 0
   return () => {
     state = (state + 0x6d2b79f5) >>> 0

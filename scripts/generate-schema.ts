@@ -6,8 +6,8 @@ import { parseSchema } from './schema/parse.ts'
 import { tablesModule } from './schema/tables.ts'
 import { engineTypes, schemaTypes } from './schema/types.ts'
 
-const at = (path: string) => new URL(`../${path}`, import.meta.url)
-const definitions = parseSchema(readFileSync(at('schema/document'), 'utf8'))
+const projectFile = (path: string) => new URL(`../${path}`, import.meta.url)
+const definitions = parseSchema(readFileSync(projectFile('schema/document'), 'utf8'))
 
 for (const [file, text] of [
   ['types', schemaTypes(definitions)],
@@ -15,6 +15,6 @@ for (const [file, text] of [
   ['codec', codecModule(definitions)],
   ['tables', tablesModule(definitions)],
 ]) {
-  writeFileSync(at(`src/shared/schema/${file}.generated.ts`), text)
+  writeFileSync(projectFile(`src/shared/schema/${file}.generated.ts`), text)
 }
 console.log(`${definitions.length} definitions`)

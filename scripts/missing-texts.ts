@@ -20,10 +20,10 @@ const TEXT_ARGUMENTS: Record<string, readonly number[]> = {
 }
 
 /**
- * Returns the strings among a call's arguments. `from` is the position of the call's opening parenthesis, and `wanted`
+ * Returns the strings among a call's arguments. `from` is the position of the call's opening parenthesis, and `argumentIndexes`
  * has the indexes of the arguments to read.
  */
-function literals(source: string, from: number, wanted: readonly number[]): string[] {
+function stringArguments(source: string, from: number, argumentIndexes: readonly number[]): string[] {
   const found: string[] = []
   let depth = 0
   let argument = 0
@@ -34,7 +34,7 @@ function literals(source: string, from: number, wanted: readonly number[]): stri
       while (end < source.length && source[end] !== character) end += source[end] === '\\' ? 2 : 1
       const text = source.slice(at + 1, end)
       const compared = /[=!]==\s*$/.test(source.slice(from, at))
-      if (depth === 1 && !compared && wanted.includes(argument) && character !== '`')
+      if (depth === 1 && !compared && argumentIndexes.includes(argument) && character !== '`')
         found.push(
           text
             .replace(/\\u([0-9a-f]{4})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
@@ -50,27 +50,28 @@ function literals(source: string, from: number, wanted: readonly number[]): stri
 }
 
 const missing = new Map<string, Set<string>>()
-function look(text: string, folder: string): void {
+function noteIfMissing(text: string, folder: string): void {
   if (/\p{L}/u.test(text) && !Object.hasOwn(TR, text))
     missing.set(folder, (missing.get(folder) ?? new Set()).add(text))
 }
 
-function visit(path: string): void {
+function checkFiles(path: string): void {
   if (statSync(join(root, path)).isDirectory()) {
-    for (const name of readdirSync(join(root, path))) if (name !== 'node_modules') visit(`${path}/${name}`)
+    for (const name of readdirSync(join(root, path)))
+      if (name !== 'node_modules') checkFiles(`${path}/${name}`)
     return
   }
   if (!/\.tsx?$/.test(path) || /\.test\.tsx?$/.test(path) || path.includes('/i18n/')) return
   const source = readFileSync(join(root, path), 'utf8')
   for (const { 1: name = '', index } of source.matchAll(/(?<![\w.])(t|tp|tx|refuse|Refusal)\(/g))
-    for (const text of literals(source, index + name.length, TEXT_ARGUMENTS[name] ?? []))
-      look(text, path.split('/').slice(0, 4).join('/'))
+    for (const text of stringArguments(source, index + name.length, TEXT_ARGUMENTS[name] ?? []))
+      noteIfMissing(text, path.split('/').slice(0, 4).join('/'))
 }
 
 /**
  * Checks the names of the editor's commands. Only the bundler can find the editor's features, so it has to load them.
  */
-async function visitCommands(): Promise<void> {
+async function checkCommandNames(): Promise<void> {
   const bundler = await createServer({
     root,
     configFile: false,
@@ -82,14 +83,14 @@ async function visitCommands(): Promise<void> {
   try {
     await bundler.ssrLoadModule('/src/renderer/editor/features/all.ts')
     const { COMMANDS } = await bundler.ssrLoadModule('/src/renderer/editor/commands/registry.ts')
-    for (const { label } of COMMANDS as { label: string }[]) look(label, 'commands of the editor')
+    for (const { label } of COMMANDS as { label: string }[]) noteIfMissing(label, 'commands of the editor')
   } finally {
     await bundler.close()
   }
 }
 
 const paths = process.argv.slice(2)
-for (const path of paths.length > 0 ? paths : ['src']) visit(path)
-if (paths.length === 0) await visitCommands()
+for (const path of paths.length > 0 ? paths : ['src']) checkFiles(path)
+if (paths.length === 0) await checkCommandNames()
 for (const [folder, texts] of missing)
   console.log([`\n${folder}`, ...[...texts].map((text) => `  ${JSON.stringify(text)}`)].join('\n'))

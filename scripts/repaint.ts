@@ -19,7 +19,7 @@ if (process.argv[2]?.endsWith('.json')) {
   const play = JSON.parse(readFileSync(process.argv[2], 'utf8'))
   const fault = faultOf(play, true) ?? faultOf(play)
   console.log(fault ? `${fault.step}: ${fault.what}` : 'nothing')
-  if (fault) report(process.argv[2].replace('.json', ''), { fault, play })
+  if (fault) writeReport(process.argv[2].replace('.json', ''), { fault, play })
 } else {
   const [first = 1, count = 20, steps = 60] = process.argv.slice(2).map(Number)
   let played = 0
@@ -32,12 +32,12 @@ if (process.argv[2]?.endsWith('.json')) {
     process.stdout.write(found ? '\n' : '.')
     if (!found) continue
     console.log(`${seed}: step ${found.fault.step}, ${found.fault.what}`)
-    report(`${OUT}/${seed}`, found)
+    writeReport(`${OUT}/${seed}`, found)
   }
   console.log(`\n${count} seeds, ${played} steps`)
 }
 
-function report(file: string, found: Found) {
+function writeReport(file: string, found: Found) {
   writeFileSync(`${file}.json`, JSON.stringify(found.play))
   const { fault, play } = shrink(found, Date.now() + Number(process.env.REPAINT_SHRINK ?? 40) * 1000)
   const text = JSON.stringify(play)

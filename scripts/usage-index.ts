@@ -16,12 +16,12 @@ const PAGES = 'src/renderer'
 /** Folders to skip: the design system itself, and pages for developers. */
 const SKIPPED = /^src\/renderer\/(design|gallery|playground|boot\/dev)\//
 /** Properties that change how a component looks. All others are content or behaviour. */
-const LOOK_INPUTS =
+const APPEARANCE_PROPS =
   /^(variant|tone|size|icon|prefix|suffix|unit|fullWidth|width|disabled|shape|hideLabel|showLabel|prefixTone|floating|secondary|compact|chevron|collapsible|header|pad|axis|side)$/
 const CONTROL_TAGS = /^(button|a|input|select|textarea)$/
 /** Values of `role` that turn an element of any kind into a control. */
 const CONTROL_ROLES = /^(button|option|tab|slider|switch|checkbox|radio|menuitem)$/
-const MOST_PLACES = 10
+const MAX_PLACES = 10
 
 interface Element {
   name: string
@@ -33,7 +33,7 @@ interface Element {
 }
 
 /** Returns the end of the braced expression or quoted string that begins at `at`. */
-function endOf(source: string, at: number): number {
+function endOfExpression(source: string, at: number): number {
   const open = source[at]
   if (open !== '{') return source.indexOf(open as string, at + 1) + 1
   let depth = 0
@@ -48,7 +48,7 @@ function endOf(source: string, at: number): number {
   return source.length
 }
 
-function literal(text: string): string | number | true {
+function literalValue(text: string): string | number | true {
   if (text.startsWith('"')) return text.slice(1, -1)
   const inside = text.slice(1, -1).trim()
   const [, quoted] = /^(?:t\()?'((?:[^'\\]|\\.)*)'\)?$/.exec(inside) ?? []
@@ -65,15 +65,15 @@ function* elementsOf(source: string): Generator<Element> {
     let at = index + 1 + name.length
     for (;;) {
       while (/\s/.test(source[at] ?? '')) at++
-      if (source[at] === '{') at = endOf(source, at)
+      if (source[at] === '{') at = endOfExpression(source, at)
       else {
         const [key] = /^[\w-]+/.exec(source.slice(at, at + 60)) ?? []
         if (!key) break
         at += key.length
         if (source[at] !== '=') inputs.set(key, true)
         else {
-          const end = endOf(source, at + 1)
-          inputs.set(key, literal(source.slice(at + 1, end)))
+          const end = endOfExpression(source, at + 1)
+          inputs.set(key, literalValue(source.slice(at + 1, end)))
           at = end
         }
       }
@@ -88,19 +88,19 @@ const isControl = ({ name, inputs }: Element) =>
   /^[a-z]/.test(name) && CONTROL_ROLES.test(String(inputs.get('role')))
 
 /** Returns the text that a reader sees between the tags, or undefined if it is computed. */
-function textIn(inside: string): string | undefined {
+function visibleText(inside: string): string | undefined {
   const [, translated] = /\bt\(\s*'([^']+)'/.exec(inside) ?? []
   const plain = inside.replace(/<[^>]*>/g, '').trim()
   return translated ?? (/^[^{}"'`=]+$/.test(plain) ? plain : undefined)
 }
 
-const place = (where: { locs: SourcePlace[]; count: number }, at: SourcePlace) => {
+const addPlace = (where: { locs: SourcePlace[]; count: number }, at: SourcePlace) => {
   where.count++
-  if (where.locs.length < MOST_PLACES) where.locs.push(at)
+  if (where.locs.length < MAX_PLACES) where.locs.push(at)
 }
 
 /** Returns the component of the design system that could replace a custom control, and the properties to use. */
-function resembled(
+function suggestComponent(
   element: Element,
   text: string | undefined,
   icon: string | undefined,
@@ -164,7 +164,7 @@ export function usageIndex(root: string): UsageIndex {
     )
     for (const element of elementsOf(source)) {
       const at = { file, line: element.line }
-      const text = textIn(element.inside)
+      const text = visibleText(element.inside)
       if (imported.includes(element.name)) addUse(element, at, text)
       else if (CONTROL_TAGS.test(element.name) || isControl(element)) addCustom(element, at, text, styles)
     }
@@ -176,7 +176,7 @@ export function usageIndex(root: string): UsageIndex {
       use = { name: element.name, count: 0, files: 0, looks: [], seen: new Set(), byLook: new Map() }
       components.set(element.name, use)
     }
-    const inputs = [...element.inputs].filter(([key]) => LOOK_INPUTS.test(key))
+    const inputs = [...element.inputs].filter(([key]) => APPEARANCE_PROPS.test(key))
     const props = Object.fromEntries(
       inputs.map(([key, value]) => [
         key,
@@ -195,7 +195,7 @@ export function usageIndex(root: string): UsageIndex {
       use.byLook.set(key, look)
       use.looks.push(look)
     }
-    place(look, at)
+    addPlace(look, at)
     use.count++
     use.seen.add(at.file)
   }
@@ -231,13 +231,13 @@ export function usageIndex(root: string): UsageIndex {
         hasIcon: element.inside.includes('<Icon'),
         needsContext: className === '(dynamic)' ? 'class chosen at run time' : undefined,
         ...style,
-        ...resembled(element, text, icon),
+        ...suggestComponent(element, text, icon),
         locs: [],
         count: 0,
       }
       custom.set(key, control)
     }
-    place(control, at)
+    addPlace(control, at)
   }
 
   const visit = (path: string) => {

@@ -60,7 +60,7 @@ export interface Access {
 
 /**
  * Determines what a user may do with a file. All requests, WebSockets and pages check access with this function. Throws
- * `gone`, `link_expired` or `not_found`; the last one also if the file exists but the user has no access, so that this
+ * `fileDeletedError`, `link_expired` or `not_found`; the last one also if the file exists but the user has no access, so that this
  * isn't revealed.
  */
 export async function accessOf(
@@ -91,7 +91,7 @@ export async function accessOf(
   if (!bounds) return outside(judge(service, person, { ...row, place }, pass), keepers)
   const access = judge(service, person, { ...linkWithin(row, bounds, service.now()), place }, pass)
   if (bounds.role !== null) await passGates(service, db, row.org_id ?? '', person)
-  await passClosed(db, row)
+  await requireOpenFolder(db, row)
   const { link_access, proto_link_access } = row
   const judged = { ...access, file: { ...access.file, link_access, proto_link_access } }
   return outside(within(judged, bounds), keepers)
@@ -125,7 +125,7 @@ export async function accessOfAll(
  * Throws if the file's team was deleted or its folder is in the trash. With this error, local copies stay linked to the
  * file and wait until it is restored.
  */
-async function passClosed(db: Db, { folder_id }: FileRow): Promise<void> {
+async function requireOpenFolder(db: Db, { folder_id }: FileRow): Promise<void> {
   const closed = folder_id && (await closedBy(db, folder_id))
   if (closed === 'team')
     throw new Refusal('place_closed', 'This file’s team was deleted. An admin can restore it.')
@@ -172,7 +172,7 @@ async function accessOfBranch(
   pass: string | undefined,
   db: Db,
 ): Promise<Access> {
-  if (row.deleted_at !== null) throw gone()
+  if (row.deleted_at !== null) throw fileDeletedError()
   const main = await accessOf(service, person, row.main_key, pass, db)
   // Users who may only play the prototype have no access to branches.
   if (main.rights.prototypeOnly) throw notFound()
@@ -193,7 +193,7 @@ async function accessOfBranch(
   }
 }
 
-const gone = () => new Refusal('gone', 'This file was deleted')
+const fileDeletedError = () => new Refusal('gone', 'This file was deleted')
 
 /** Returns the key of the file whose list of people applies: for a branch its main file, otherwise the file itself. */
 export async function peopleKeyOf(db: Db, key: string): Promise<string> {
@@ -215,7 +215,7 @@ export type JudgedRow = FileRow & {
 
 /** Determines the access to a file whose row was read already, without further queries. */
 export function judge(service: Service, person: Person, row: JudgedRow, pass?: string): Access {
-  if (row.deleted_at !== null) throw gone()
+  if (row.deleted_at !== null) throw fileDeletedError()
   const { member_role, owner_suspended_at, place = null, plays_as, ...file } = row
   const now = service.now()
   const facts: Facts = {

@@ -81,11 +81,12 @@ export function publicLink<File extends FileRow>(file: File, settings: OrgSettin
 
 /**
  * Reduces the user's access to read-only if an organisation doesn't allow its members to edit files elsewhere.
- * `keepers` contains the IDs of such organisations. A user's own files aren't affected.
+ * `restrictingOrgs` contains the IDs of such organisations. A user's own files aren't affected.
  */
-export function outside(access: Access, keepers: ReadonlySet<string>): Access {
+export function outside(access: Access, restrictingOrgs: ReadonlySet<string>): Access {
   const { rights, file } = access
-  if (keepers.size === 0 || rights.role === 'owner' || keepers.has(file.org_id ?? '')) return access
+  if (restrictingOrgs.size === 0 || rights.role === 'owner' || restrictingOrgs.has(file.org_id ?? ''))
+    return access
   return { ...access, rights: { ...rights, ...LOOKS_ON, capped: 'external' } }
 }
 
@@ -107,9 +108,9 @@ export function seated(access: Access, { role, seat }: Pick<Bounds, 'role' | 'se
   return { ...access, rights: { ...rights, ...lowered } }
 }
 
-export function within(access: Access, bounds: Bounds): Access {
-  const { role, seat, settings } = bounds
-  const { rights: lowered } = seated(access, bounds)
+export function within(access: Access, limits: Bounds): Access {
+  const { role, seat, settings } = limits
+  const { rights: lowered } = seated(access, limits)
   const develops = lowered.canDevMode && (seat === 'dev' || seat === 'full')
   const { fileExporting } = settings
   const keeps =

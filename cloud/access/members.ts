@@ -67,7 +67,7 @@ export async function setMember(
     await t.all('DELETE FROM edit_requests WHERE file_key = $1 AND user_id = $2', [key, member.userId])
 }
 
-interface Invited {
+interface Invitation {
   file_key: string
   role: string
   created_at: number
@@ -79,11 +79,11 @@ interface Invited {
  * `tellRights` for the user afterwards.
  */
 export async function joinInvited(t: Db, userId: string, email: string, now: number): Promise<boolean> {
-  const joined = await t.all<Invited>(
+  const joined = await t.all<Invitation>(
     'UPDATE members SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING file_key, role, created_at',
     [userId, email.toLowerCase()],
   )
-  const players = await t.all<Invited>(
+  const players = await t.all<Invitation>(
     `UPDATE prototype_members SET user_id = $1 WHERE email = $2 AND user_id IS NULL
      RETURNING file_key, 'viewer' AS role, created_at`,
     [userId, email.toLowerCase()],

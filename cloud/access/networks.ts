@@ -14,8 +14,8 @@ export interface Networks {
 }
 
 /** How long the ranges are cached, in ms, in case the notification of a change gets lost. */
-const REMEMBERED = 60_000
-const WEEK = 7 * 86_400_000
+const CACHE_MS = 60_000
+const WEEK_MS = 7 * 86_400_000
 
 /** Returns the IP ranges that an organisation enforces, as JSON, or null if there are none. */
 export const enforcedRanges = ({ governance }: Pick<OrgState, 'governance'>): string | null => {
@@ -40,7 +40,7 @@ export function openNetworks(db: Db, bus: Bus): Networks {
     })
   }
   function enforced() {
-    if (known && performance.now() - readAt < REMEMBERED) return known
+    if (known && performance.now() - readAt < CACHE_MS) return known
     readAt = performance.now()
     const reading = read()
     known = reading
@@ -66,7 +66,7 @@ export function openNetworks(db: Db, bus: Bus): Networks {
       if (own.length > 0) return
       const [user] = await db.all<{ email: string }>('SELECT email FROM users WHERE id = $1', [userId])
       for (const { id, ranges } of owners) {
-        const closes = await closing(db, id, ranges)
+        const closes = await createBlockCheck(db, id, ranges)
         if (ranges.some((range) => closes(range, user?.email ?? '')))
           throw new Refusal(
             'network_restricted',
@@ -86,7 +86,7 @@ export function openNetworks(db: Db, bus: Bus): Networks {
  * proving that it is its own. The range therefore blocks only accounts with the organisation's own verified domains, or
  * all others if an operator of the service has added it.
  */
-async function closing(db: Db, orgId: string, ranges: readonly NetworkRange[]) {
+async function createBlockCheck(db: Db, orgId: string, ranges: readonly NetworkRange[]) {
   const makers = ranges.map(({ createdBy }) => createdBy.id)
   const operators = await db.all<{ id: string }>(
     `SELECT id FROM users WHERE operator = 1 AND id IN ${places(makers.length)}`,
@@ -111,9 +111,9 @@ export async function countBlocked(
   const others = await db.all<{ user_id: string; ip: string; email: string | null }>(
     `SELECT DISTINCT s.user_id, s.ip, u.email FROM auth_sessions s LEFT JOIN users u ON u.id = s.user_id
      WHERE s.active_at > $2 AND s.ip <> '' AND s.user_id NOT IN (SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL)`,
-    [orgId, now() - WEEK],
+    [orgId, now() - WEEK_MS],
   )
-  const closes = await closing(db, orgId, ranges)
+  const closes = await createBlockCheck(db, orgId, ranges)
   for (const range of ranges) {
     const kept = others.filter(({ ip, email }) => ipInCidr(ip, range.cidr) && closes(range, email ?? ''))
     range.wouldBlock7d = new Set(kept.map((row) => row.user_id)).size

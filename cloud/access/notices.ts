@@ -18,32 +18,33 @@ export const tellRoom = (
   key: string,
   to: RoomNotice['to'],
   notice: Omit<Extract<FromRoom, { t: 'notice' }>, 't'>,
-) => tell(service, { key, to, notice: { t: 'notice', ...notice } })
+) => sendRoomNotice(service, { key, to, notice: { t: 'notice', ...notice } })
 
 /**
  * Notifies a file's editors that a request for permission to edit was answered, so that they count the open requests
  * again.
  */
 export const tellAnswered = (service: Service, key: string) =>
-  tell(service, { key, to: 'editors', notice: { t: 'requests' } })
+  sendRoomNotice(service, { key, to: 'editors', notice: { t: 'requests' } })
 
 export const tellReview = (service: Service, branchKey: string) =>
-  tell(service, { key: branchKey, to: 'all', notice: { t: 'review' } })
+  sendRoomNotice(service, { key: branchKey, to: 'all', notice: { t: 'review' } })
 
 export const tellImage = (service: Service, key: string, sha1: string) =>
-  tell(service, { key, to: 'all', notice: { t: 'image', sha1 } })
+  sendRoomNotice(service, { key, to: 'all', notice: { t: 'image', sha1 } })
 
 export const tellComments = (service: Service, key: string) =>
-  tell(service, { key, to: 'all', notice: { t: 'comments' } })
+  sendRoomNotice(service, { key, to: 'all', notice: { t: 'comments' } })
 
-export const tellHandOff = (service: Service, key: string, what: 'dev-resources' | 'code-connect') =>
-  tell(service, { key, to: 'all', notice: { t: what } })
+export const tellHandOff = (service: Service, key: string, kind: 'dev-resources' | 'code-connect') =>
+  sendRoomNotice(service, { key, to: 'all', notice: { t: kind } })
 
-const tell = (service: Service, notice: RoomNotice) => service.bus.tell('notice', JSON.stringify(notice))
+const sendRoomNotice = (service: Service, notice: RoomNotice) =>
+  service.bus.tell('notice', JSON.stringify(notice))
 
 /**
- * Calls `hear` for each notification to users who have a file open. The process that serves the file passes it on to
+ * Calls `listener` for each notification to users who have a file open. The process that serves the file passes it on to
  * them.
  */
-export const onRoomNotice = (service: Service, hear: (notice: RoomNotice) => void) =>
-  service.bus.on('notice', (text) => hear(JSON.parse(text)))
+export const onRoomNotice = (service: Service, listener: (notice: RoomNotice) => void) =>
+  service.bus.on('notice', (text) => listener(JSON.parse(text)))

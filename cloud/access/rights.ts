@@ -28,7 +28,7 @@ export type Rights =
   | 'expired'
   | null
 
-const RANK = { none: 0, viewer: 1, editor: 2, owner: 3 }
+const ROLE_RANK = { none: 0, viewer: 1, editor: 2, owner: 3 }
 
 /**
  * Combines all permissions of a user; the highest one counts. Returns null if there are none, in which case the file
@@ -37,10 +37,10 @@ const RANK = { none: 0, viewer: 1, editor: 2, owner: 3 }
 export function rightsFrom(facts: Facts): Rights {
   const given = facts.member ?? 'none'
   const placed = facts.place?.role ?? 'none'
-  const byPlace = RANK[placed] > RANK[given]
+  const byPlace = ROLE_RANK[placed] > ROLE_RANK[given]
   const own = facts.guest ? 'none' : facts.owner ? 'owner' : byPlace ? placed : given
   const link = facts.linkExpired || facts.passMissing ? 'none' : facts.link
-  if (RANK[own] > 0 && RANK[own] >= RANK[link])
+  if (ROLE_RANK[own] > 0 && ROLE_RANK[own] >= ROLE_RANK[link])
     return {
       role: own as FileAccess['role'],
       prototypeOnly: false,

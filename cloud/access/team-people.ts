@@ -4,13 +4,19 @@ import { placeFor } from '../orgs/folders.ts'
 import type { Access, FileRow } from './access.ts'
 import { membersOf } from './members.ts'
 
-type Given = 'none' | 'viewer' | 'editor'
+type OrgAccess = 'none' | 'viewer' | 'editor'
 
 /** Returns the organisation, team and folder to which a file belongs. */
 export async function placeOf(db: Db, { org_id, folder_id }: FileRow): Promise<FileInfo['org']> {
   if (!org_id) return undefined
   const place = await one(
-    db.all<{ id: string; name: string; team_id: string | null; team: string | null; access: Given | null }>(
+    db.all<{
+      id: string
+      name: string
+      team_id: string | null
+      team: string | null
+      access: OrgAccess | null
+    }>(
       `WITH RECURSIVE around (parent_id, access) AS (
          SELECT parent_id, access FROM folders WHERE id = $2
          UNION ALL SELECT f.parent_id, f.access FROM folders f JOIN around a ON f.id = a.parent_id)
@@ -53,17 +59,17 @@ export async function everybodyIn(db: Db, file: FileRow): Promise<(FileMember & 
 /**
  * Maximum number of colleagues that are suggested for mentions, if the file's team is open to the whole organisation.
  */
-const MOST_COLLEAGUES = 2000
+const MAX_COLLEAGUES = 2000
 
 /**
  * Returns everybody who can be mentioned in a file and notified of replies. This includes members of the organisation
- * who haven't joined the file's team but could. `reader` is the user who receives the list: guests and people outside
+ * who haven't joined the file's team but could. `readerId` is the user who receives the list: guests and people outside
  * don't see who else is in the organisation.
  */
 export async function colleaguesIn(
   db: Db,
   file: FileRow,
-  reader: string | null = null,
+  readerId: string | null = null,
 ): Promise<(FileMember & { byTeam?: true })[]> {
   const people = await everybodyIn(db, file)
   const place = file.folder_id ? await placeOf(db, file) : undefined
@@ -75,8 +81,8 @@ export async function colleaguesIn(
        AND NOT EXISTS (SELECT 1 FROM exclusions e WHERE e.file_key = $2 AND e.user_id = u.id)
        AND ($3 = '' OR EXISTS (
          SELECT 1 FROM org_people r WHERE r.org_id = $1 AND r.user_id = $3 AND r.role <> 'guest'))
-     ORDER BY lower(u.name), u.id LIMIT ${MOST_COLLEAGUES}`,
-    [orgId, file.main_key ?? file.key, reader ?? ''],
+     ORDER BY lower(u.name), u.id LIMIT ${MAX_COLLEAGUES}`,
+    [orgId, file.main_key ?? file.key, readerId ?? ''],
   )
   const known = new Set(people.map(({ userId }) => userId))
   const others = rows.filter(({ id }) => !known.has(id))

@@ -9,7 +9,7 @@ interface CodeRow {
   data: string
   expires_at: number
 }
-interface Meaning<T> {
+interface CodeContent<T> {
   userId: string | null
   data: T
 }
@@ -37,9 +37,9 @@ export async function takeCode<T>(
   service: Service,
   kind: CodeKind,
   code: string,
-): Promise<Meaning<T> | null> {
+): Promise<CodeContent<T> | null> {
   const sql = 'DELETE FROM codes WHERE hash = $1 AND kind = $2 RETURNING user_id, data, expires_at'
-  return meaning(service, await one(service.db.all<CodeRow>(sql, [fingerprint(code), kind])))
+  return contentOfCode(service, await one(service.db.all<CodeRow>(sql, [fingerprint(code), kind])))
 }
 
 /**
@@ -50,10 +50,10 @@ export async function readCode<T>(
   service: Service,
   kind: CodeKind,
   code: string,
-): Promise<Meaning<T> | null> {
+): Promise<CodeContent<T> | null> {
   const sql = 'SELECT user_id, data, expires_at FROM codes WHERE hash = $1 AND kind = $2'
-  return meaning(service, await one(service.db.all<CodeRow>(sql, [fingerprint(code), kind])))
+  return contentOfCode(service, await one(service.db.all<CodeRow>(sql, [fingerprint(code), kind])))
 }
 
-const meaning = <T>(service: Service, row: CodeRow | undefined): Meaning<T> | null =>
+const contentOfCode = <T>(service: Service, row: CodeRow | undefined): CodeContent<T> | null =>
   row && row.expires_at > service.now() ? { userId: row.user_id, data: JSON.parse(row.data) } : null

@@ -7,13 +7,13 @@ import type { Service } from '../service.ts'
 import { replaceOperator } from './operators.ts'
 import { endForGood, tellEnded } from './sessions.ts'
 
-const BELL = ['notifications', 'notification_prefs', 'comment_reads']
+const NOTIFICATION_TABLES = ['notifications', 'notification_prefs', 'comment_reads']
 
 /**
  * Deletes a user's comments and reactions, and returns the files that contained them. If others have replied to a
  * comment, an empty one takes its place.
  */
-async function dropComments(t: Db, userId: string): Promise<Set<string>> {
+async function deleteComments(t: Db, userId: string): Promise<Set<string>> {
   const rows = await t.all<{ file_key: string }>(
     'SELECT DISTINCT file_key FROM comments WHERE user_id = $1 UNION SELECT file_key FROM comment_reactions WHERE user_id = $1',
     [userId],
@@ -43,8 +43,16 @@ export async function deleteUser(service: Service, userId: string): Promise<void
       service.now(),
     ])
     await dropPreviews(t, 'user_id', userId)
-    const commented = await dropComments(t, userId)
-    const own = ['members', 'edit_requests', 'opened', 'api_tokens', 'quotas', 'codes', ...BELL]
+    const commented = await deleteComments(t, userId)
+    const own = [
+      'members',
+      'edit_requests',
+      'opened',
+      'api_tokens',
+      'quotas',
+      'codes',
+      ...NOTIFICATION_TABLES,
+    ]
     for (const table of own) await t.all(`DELETE FROM ${table} WHERE user_id = $1`, [userId])
     // Keep the device's entry without a user, because other accounts may use the same device.
     await t.all(`UPDATE devices SET user_id = '' WHERE user_id = $1`, [userId])

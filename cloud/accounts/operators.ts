@@ -4,7 +4,7 @@ import type { Service } from '../service.ts'
 import { type UserRow, userByEmail } from './users.ts'
 
 /** Returns the values for the set-up code's row in the table of one-time codes. */
-const setupRow = (service: Service, code: string) => [
+const setupCodeValues = (service: Service, code: string) => [
   fingerprint(code),
   JSON.stringify({ sealed: service.vault.seal(code) }),
   Number.MAX_SAFE_INTEGER,
@@ -28,7 +28,7 @@ export async function setupCode(service: Service): Promise<string | null> {
 export const putBackSetupCode = (service: Service, code: string) =>
   service.db.all(
     "INSERT INTO codes (hash, data, expires_at, kind) VALUES ($1, $2, $3, 'setup')",
-    setupRow(service, code),
+    setupCodeValues(service, code),
   )
 
 /**

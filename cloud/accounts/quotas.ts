@@ -6,7 +6,7 @@ import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { spendingOf } from './server.ts'
 
-const DAY = 24 * 60 * 60 * 1000
+const DAY_MS = 24 * 60 * 60 * 1000
 
 /** Returns an account's limit: the one that an operator has set for it, or the one for everybody. */
 export async function limitOf(service: Service, db: Db, userId: string, kind: QuotaKind): Promise<number> {
@@ -34,21 +34,21 @@ export async function usageOf(db: Db, userId: string) {
     arriving: number
   }>(
     `SELECT (SELECT COUNT(*) FROM files WHERE owner_id = $1 AND deleted_at IS NULL) AS files,
-       ${sum('file_blobs', `file_key IN (${own})`)} AS blobs,
-       ${sum('snapshots', `room IN (${own})`)}
-         + ${sum('thumbnails', `file_key IN (${own})`, 'octet_length(bytes)')} AS documents,
-       ${sum('rooms', `key IN (${own})`, 'bytes')} AS changes,
-       ${sum('versions', `room IN (${own})`)} AS versions,
-       ${sum('branch_bases', `branch IN (${own})`)} AS bases,
-       ${sum('library_parts', `library_key IN (${own})`)}
-         + ${sum('library_versions', `library_key IN (${own})`)} AS libraries,
+       ${sumOfColumn('file_blobs', `file_key IN (${own})`)} AS blobs,
+       ${sumOfColumn('snapshots', `room IN (${own})`)}
+         + ${sumOfColumn('thumbnails', `file_key IN (${own})`, 'octet_length(bytes)')} AS documents,
+       ${sumOfColumn('rooms', `key IN (${own})`, 'bytes')} AS changes,
+       ${sumOfColumn('versions', `room IN (${own})`)} AS versions,
+       ${sumOfColumn('branch_bases', `branch IN (${own})`)} AS bases,
+       ${sumOfColumn('library_parts', `library_key IN (${own})`)}
+         + ${sumOfColumn('library_versions', `library_key IN (${own})`)} AS libraries,
        (SELECT COUNT(*) FROM previews WHERE user_id = $1) AS previews,
-       ${sum('preview_files', 'preview_id IN (SELECT id FROM previews WHERE user_id = $1)')} AS shown,
-       ${sum('uploads', 'file_key IN (SELECT key FROM files WHERE owner_id = $1)')}
-         + ${sum('objects', 'arriving_for = $1')} AS arriving,
-       ${sum('plugin_versions', 'user_id = $1', 'octet_length(record)')}
-         + ${sum('plugin_parts', `(plugin_id, version) IN (${VERSIONS})`)} AS plugins,
-       ${sum('fonts', `uploaded_by = $1 AND org_id IN (${ORGS})`)} AS fonts`,
+       ${sumOfColumn('preview_files', 'preview_id IN (SELECT id FROM previews WHERE user_id = $1)')} AS shown,
+       ${sumOfColumn('uploads', 'file_key IN (SELECT key FROM files WHERE owner_id = $1)')}
+         + ${sumOfColumn('objects', 'arriving_for = $1')} AS arriving,
+       ${sumOfColumn('plugin_versions', 'user_id = $1', 'octet_length(record)')}
+         + ${sumOfColumn('plugin_parts', `(plugin_id, version) IN (${PLUGIN_VERSIONS_OF_USER})`)} AS plugins,
+       ${sumOfColumn('fonts', `uploaded_by = $1 AND org_id IN (${ORGS_OF_USER})`)} AS fonts`,
     [userId],
   )
   const { blobs, documents, changes, versions, bases, libraries, shown, plugins, fonts, arriving } = usage
@@ -64,12 +64,12 @@ export async function usageOf(db: Db, userId: string) {
  * The organisations to which a user belongs. Fonts that were shared in others don't count, because the user can no
  * longer remove them.
  */
-const ORGS = 'SELECT org_id FROM org_people WHERE user_id = $1'
+const ORGS_OF_USER = 'SELECT org_id FROM org_people WHERE user_id = $1'
 
-const VERSIONS = 'SELECT plugin_id, version FROM plugin_versions WHERE user_id = $1'
+const PLUGIN_VERSIONS_OF_USER = 'SELECT plugin_id, version FROM plugin_versions WHERE user_id = $1'
 
-const sum = (table: string, which: string, column = 'size') =>
-  `(SELECT CAST(COALESCE(SUM(${column}), 0) AS BIGINT) FROM ${table} WHERE ${which})`
+const sumOfColumn = (table: string, condition: string, column = 'size') =>
+  `(SELECT CAST(COALESCE(SUM(${column}), 0) AS BIGINT) FROM ${table} WHERE ${condition})`
 
 export async function orgsMadeBy(db: Db, userId: string): Promise<number> {
   const [{ made }] = await db.all<{ made: number }>(
@@ -88,9 +88,9 @@ export async function requireRoom(
   db: Db,
   userId: string,
   kind: 'shared_files' | 'storage_bytes' | 'previews',
-  more: number,
+  added: number,
 ) {
-  if (kind === 'storage_bytes' && more > 0 && db === service.db) await requireServerRoom(service, more)
+  if (kind === 'storage_bytes' && added > 0 && db === service.db) await requireServerStorage(service, added)
   const limit = await limitOf(service, db, userId, kind)
   const usage = await usageOf(db, userId)
   const used = {
@@ -98,16 +98,16 @@ export async function requireRoom(
     storage_bytes: usage.storageBytes,
     previews: usage.previews,
   }
-  if (used[kind] + more > limit) throw exceededBy(userId, kind, limit)
-  if (kind === 'storage_bytes' && db === service.db && used[kind] + more > limit * NEARLY_FULL)
-    await warn(service, userId, Math.floor(((used[kind] + more) / limit) * 100))
+  if (used[kind] + added > limit) throw exceededBy(userId, kind, limit)
+  if (kind === 'storage_bytes' && db === service.db && used[kind] + added > limit * NEARLY_FULL)
+    await warnNearlyFull(service, userId, Math.floor(((used[kind] + added) / limit) * 100))
 }
 
 /** Share of the storage limit above which users are warned, once a week. */
 const NEARLY_FULL = 0.9
 
-async function warn(service: Service, userId: string, percent: number) {
-  const { n } = await addOne(service, `user:${userId}`, 'capacity_warning', 7 * DAY)
+async function warnNearlyFull(service: Service, userId: string, percent: number) {
+  const { n } = await addOne(service, `user:${userId}`, 'capacity_warning', 7 * DAY_MS)
   if (n === 1)
     await ring(service, [{ userId, kind: 'capacity_warning', actorId: null, text: `${percent} %` }])
 }
@@ -116,39 +116,39 @@ async function warn(service: Service, userId: string, percent: number) {
  * Throws if an upload would exceed the storage of the whole service. Changes to documents are still stored after that,
  * as long as the disk has space.
  */
-async function requireServerRoom(service: Service, more: number) {
+async function requireServerStorage(service: Service, addedBytes: number) {
   const { used, limit } = await spendingOf(service)
-  if (limit !== null && used + more > limit) throw exceeded('server_storage_bytes', limit)
+  if (limit !== null && used + addedBytes > limit) throw exceeded('server_storage_bytes', limit)
 }
 
 /**
  * Changes to documents may exceed the storage limit by a tenth. Otherwise, an image that uses up the storage would
  * interrupt users while they work.
  */
-const CHANGES_MORE = 1.1
+const CHANGES_TOLERANCE = 1.1
 
 /** Returns how many more bytes of changes can be stored in an account's files. */
 export async function roomForChanges(service: Service, db: Db, userId: string): Promise<number> {
   const limit = await limitOf(service, db, userId, 'storage_bytes')
-  return limit * CHANGES_MORE - (await usageOf(db, userId)).storageBytes
+  return limit * CHANGES_TOLERANCE - (await usageOf(db, userId)).storageBytes
 }
 
 /**
  * Counts actions that are limited per day, and throws above the limit, in which case they don't count. A negative
  * `more` takes back actions that have failed. Don't call this inside a transaction.
  */
-export async function countToday(service: Service, userId: string, kind: QuotaKind, more = 1) {
+export async function countToday(service: Service, userId: string, kind: QuotaKind, amount = 1) {
   if (!service.faults.limits && service.faults.quota[kind] === undefined) return
   const limit = await limitOf(service, service.db, userId, kind)
-  const add = (more: number) => addOne(service, `user:${userId}`, kind, DAY, more)
-  const { n } = await add(more)
-  if (n <= limit || more < 0) return
-  await add(-more)
-  throw exceeded(kind, limit, Math.max(0, limit - (n - more)))
+  const add = (more: number) => addOne(service, `user:${userId}`, kind, DAY_MS, more)
+  const { n } = await add(amount)
+  if (n <= limit || amount < 0) return
+  await add(-amount)
+  throw exceeded(kind, limit, Math.max(0, limit - (n - amount)))
 }
 
-type Exceeded = QuotaKind | 'server_storage_bytes'
-const SENTENCES: Partial<Record<Exceeded, string>> = {
+type ExceededQuota = QuotaKind | 'server_storage_bytes'
+const QUOTA_MESSAGES: Partial<Record<ExceededQuota, string>> = {
   server_storage_bytes: 'The server is out of storage. Whoever runs it can make room.',
   previews: 'This account has as many previews as it may. Unpublish some first.',
   shared_files: 'This account holds as many files as it may. Delete some first.',
@@ -163,8 +163,8 @@ export const exceededBy = (userId: string, kind: QuotaKind, limit: number) =>
  * Creates the error for an exceeded limit. `left` is how many actions are still possible today, if fewer would have
  * been accepted.
  */
-export const exceeded = (kind: Exceeded, limit: number, left?: number) =>
-  new Refusal('quota_exceeded', SENTENCES[kind] ?? 'That was enough for today. Go on tomorrow.', {
+export const exceeded = (kind: ExceededQuota, limit: number, left?: number) =>
+  new Refusal('quota_exceeded', QUOTA_MESSAGES[kind] ?? 'That was enough for today. Go on tomorrow.', {
     kind,
     limit,
     left,

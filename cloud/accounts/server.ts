@@ -53,19 +53,19 @@ export const isInvited = async (db: Db, email: string): Promise<boolean> => {
   return invited.length > 0
 }
 
-/** Whether somebody may sign up. `near` says whether the request comes from this device. */
-export async function maySignUp({ db }: Service, email: string, near: boolean): Promise<boolean> {
+/** Whether somebody may sign up. `isOwnDevice` says whether the request comes from this device. */
+export async function maySignUp({ db }: Service, email: string, isOwnDevice: boolean): Promise<boolean> {
   const { signupMode, allowlist } = await serverSettings(db)
   if (signupMode === 'closed') return false
-  if (signupMode === 'open' || (signupMode === null && near)) return true
+  if (signupMode === 'open' || (signupMode === null && isOwnDevice)) return true
   const address = email.toLowerCase()
   return allowlist.includes(address) || isInvited(db, address)
 }
 
 /** Share of the available disk space that the service may use. */
-const SHARE = 0.9
+const MAX_DISK_SHARE = 0.9
 /** How long a calculated result is reused, in ms. */
-const COUNTED = 60_000
+const CACHE_MS = 60_000
 
 export interface Spending {
   used: number
@@ -73,23 +73,23 @@ export interface Spending {
   limit: number | null
 }
 
-const counts = new WeakMap<Service, { at: number; spending: Promise<Spending> }>()
+const cachedStorageUse = new WeakMap<Service, { at: number; spending: Promise<Spending> }>()
 
 /**
- * Returns how much storage all data takes, and the limit. `anew` calculates this again instead of using a recent
+ * Returns how much storage all data takes, and the limit. `skipCache` calculates this again instead of using a recent
  * result.
  */
-export function spendingOf(service: Service, anew = false): Promise<Spending> {
-  const known = counts.get(service)
+export function spendingOf(service: Service, skipCache = false): Promise<Spending> {
+  const known = cachedStorageUse.get(service)
   const now = service.now()
-  if (known && !anew && Math.abs(now - known.at) < COUNTED) return known.spending
-  const spending = count(service)
-  counts.set(service, { at: now, spending })
-  spending.catch(() => counts.delete(service))
+  if (known && !skipCache && Math.abs(now - known.at) < CACHE_MS) return known.spending
+  const spending = calculateStorageUse(service)
+  cachedStorageUse.set(service, { at: now, spending })
+  spending.catch(() => cachedStorageUse.delete(service))
   return spending
 }
 
-async function count({ db, settings, faults }: Service): Promise<Spending> {
+async function calculateStorageUse({ db, settings, faults }: Service): Promise<Spending> {
   const [{ used }] = await db.all<{ used: number }>(
     `SELECT CAST((SELECT COALESCE(SUM(size), 0) FROM objects) + (SELECT COALESCE(SUM(size), 0) FROM uploads) + (SELECT COALESCE(SUM(bytes), 0) FROM rooms)
        AS BIGINT) AS used`,
@@ -97,5 +97,5 @@ async function count({ db, settings, faults }: Service): Promise<Spending> {
   const storageLimit = faults.quota.server_storage_bytes ?? (await serverSettings(db)).storageLimit
   if (storageLimit !== null || settings.objects) return { used, limit: storageLimit }
   const { bavail, bsize } = await statfs(settings.data)
-  return { used, limit: Math.floor(SHARE * (used + bavail * bsize)) }
+  return { used, limit: Math.floor(MAX_DISK_SHARE * (used + bavail * bsize)) }
 }

@@ -48,9 +48,9 @@ interface Row {
  * Hashes of sessions that have ended because of inactivity. Pages send several requests at once, and each of them must
  * get this reason.
  */
-const idled = new Set<string>()
-const MOST_IDLED = 10_000
-const wentIdle = () => new Refusal('idle_timeout', 'You were logged out because you were inactive.')
+const idleSessions = new Set<string>()
+const MAX_IDLE_SESSIONS = 10_000
+const idleError = () => new Refusal('idle_timeout', 'You were logged out because you were inactive.')
 
 /**
  * Returns the user to whom a token belongs. Throws for sessions that have ended, suspended accounts and blocked
@@ -67,7 +67,7 @@ export async function callerOf(service: Service, token: string, ip: string): Pro
       [fingerprint(token), IDLE_DEFAULT_HOURS * 3_600_000],
     ),
   )
-  if (!row && idled.has(fingerprint(token))) throw wentIdle()
+  if (!row && idleSessions.has(fingerprint(token))) throw idleError()
   if (!row || row.expires_at <= service.now())
     throw new Refusal('session_ended', 'Your session expired. Log in again.')
   if (row.ended_at !== null) throw new Refusal('logged_out', 'Your session expired. Log in again.')
@@ -80,9 +80,9 @@ export async function callerOf(service: Service, token: string, ip: string): Pro
       row.hash,
       row.active_at,
     ])
-    idled.add(row.hash)
-    if (idled.size > MOST_IDLED) idled.delete(idled.values().next().value!)
-    throw wentIdle()
+    idleSessions.add(row.hash)
+    if (idleSessions.size > MAX_IDLE_SESSIONS) idleSessions.delete(idleSessions.values().next().value!)
+    throw idleError()
   }
   await service.networks.check(row.user_id, ip)
   return {
@@ -173,6 +173,6 @@ export async function endForGood(t: Db, userId: string): Promise<string[]> {
 }
 
 /** Makes all processes close the WebSockets of ended sessions. */
-export function tellEnded(service: Service, ids: string[]) {
-  for (const id of ids) service.bus.tell('session-ended', id)
+export function tellEnded(service: Service, sessionIds: string[]) {
+  for (const id of sessionIds) service.bus.tell('session-ended', id)
 }

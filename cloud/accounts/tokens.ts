@@ -7,7 +7,7 @@ import { type Caller, suspended } from './sessions.ts'
 import type { UserRow } from './users.ts'
 
 /** Minimum time between two updates of when a token was last used, in ms. */
-const NOTE_EVERY = 60_000
+const LAST_USE_INTERVAL_MS = 60_000
 
 type Row = Pick<UserRow, 'email' | 'name' | 'picture' | 'suspended_at'> & {
   hash: string
@@ -41,7 +41,7 @@ export async function callerOfToken(
   await service.networks.check(row.user_id, ip)
   if (!JSON.parse(row.scopes).includes(scope))
     throw new Refusal('forbidden', `This token lacks the scope ${scope}`)
-  if ((row.last_used_at ?? 0) < now - NOTE_EVERY)
+  if ((row.last_used_at ?? 0) < now - LAST_USE_INTERVAL_MS)
     await db.all('UPDATE api_tokens SET last_used_at = $2 WHERE hash = $1', [row.hash, now])
   const { email, name, picture } = row
   return {

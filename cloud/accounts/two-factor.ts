@@ -16,16 +16,16 @@ interface TwoFactor {
 }
 
 /** How long users may take to scan the key and enter its first code, in ms. */
-const SETUP = 30 * 60 * 1000
+const SETUP_MS = 30 * 60 * 1000
 
-async function sealedOf({ db }: Service, userId: string): Promise<string | null> {
+async function encryptedStateOf({ db }: Service, userId: string): Promise<string | null> {
   const sql = 'SELECT two_factor FROM users WHERE id = $1'
   return (await one(db.all<{ two_factor: string | null }>(sql, [userId])))?.two_factor ?? null
 }
 
 /** Returns how many recovery codes are left, or null if two-factor login is off. */
 export async function recoveryCodesLeft(service: Service, userId: string): Promise<number | null> {
-  const sealed = await sealedOf(service, userId)
+  const sealed = await encryptedStateOf(service, userId)
   return sealed === null ? null : (JSON.parse(service.vault.open(sealed)) as TwoFactor).recovery.length
 }
 
@@ -34,7 +34,7 @@ export async function recoveryCodesLeft(service: Service, userId: string): Promi
  * it.
  */
 export async function setUp(service: Service, user: { id: string; email: string }) {
-  if (await sealedOf(service, user.id)) throw isOn()
+  if (await encryptedStateOf(service, user.id)) throw alreadyOnError()
   const secret = new Secret()
   await service.db.all(
     `INSERT INTO codes (hash, kind, user_id, data, expires_at) VALUES ($1, 'two-factor', $2, $3, $4)
@@ -43,7 +43,7 @@ export async function setUp(service: Service, user: { id: string; email: string 
       fingerprint(`two-factor of ${user.id}`),
       user.id,
       JSON.stringify(service.vault.seal(secret.base32)),
-      service.now() + SETUP,
+      service.now() + SETUP_MS,
     ],
   )
   const otpauthUrl = new TOTP({ issuer: 'Mirelo', label: user.email, secret }).toString()
@@ -55,7 +55,7 @@ export async function setUp(service: Service, user: { id: string; email: string 
  * stored.
  */
 export async function enable(service: Service, userId: string, code: string): Promise<string[]> {
-  await countCode(service, userId)
+  await countCodeAttempt(service, userId)
   const { db, vault } = service
   const key = fingerprint(`two-factor of ${userId}`)
   const waiting = await one(
@@ -66,8 +66,8 @@ export async function enable(service: Service, userId: string, code: string): Pr
   )
   if (!waiting) throw new Refusal('setup_expired', 'This setup expired. Start again.')
   const secret = vault.open(JSON.parse(waiting.data))
-  const step = stepOf(service, secret, code)
-  if (step === null) throw wrongCode()
+  const step = timeStepOf(service, secret, code)
+  if (step === null) throw wrongCodeError()
   const recovery = await newRecoveryCodes()
   await db.tx(async (t) => {
     const sealed = vault.seal(JSON.stringify({ secret, step, recovery: recovery.hashes } satisfies TwoFactor))
@@ -76,7 +76,7 @@ export async function enable(service: Service, userId: string, code: string): Pr
       'UPDATE users SET two_factor = $2 WHERE id = $1 AND two_factor IS NULL RETURNING id',
       [userId, sealed],
     )
-    if (on.length === 0) throw isOn()
+    if (on.length === 0) throw alreadyOnError()
     await t.all('DELETE FROM codes WHERE hash = $1', [key])
   })
   await forgetTries(service, `user:${userId}`, 'two-factor')
@@ -84,54 +84,55 @@ export async function enable(service: Service, userId: string, code: string): Pr
 }
 
 /**
- * Checks a code of the authenticator app or a recovery code, each of which can be used only once. `then` says whether
+ * Checks a code of the authenticator app or a recovery code, each of which can be used only once. `outcome` says whether
  * two-factor login stays on, is turned off, or gets new recovery codes.
  */
 export async function spendCode(
   service: Service,
   userId: string,
   code: string,
-  then: 'keep' | 'end' | { hashes: string[] } = 'keep',
+  outcome: 'keep' | 'end' | { hashes: string[] } = 'keep',
 ): Promise<void> {
-  await countCode(service, userId)
-  const sealed = await sealedOf(service, userId)
-  const next = sealed && (await after(service, JSON.parse(service.vault.open(sealed)), code))
-  if (!next) throw wrongCode()
-  if (typeof then === 'object') next.recovery = then.hashes
+  await countCodeAttempt(service, userId)
+  const sealed = await encryptedStateOf(service, userId)
+  const next = sealed && (await stateAfterCode(service, JSON.parse(service.vault.open(sealed)), code))
+  if (!next) throw wrongCodeError()
+  if (typeof outcome === 'object') next.recovery = outcome.hashes
   // If the same code is sent twice at the same time, the second request finds a changed value and is refused.
   const used = await service.db.all(
     'UPDATE users SET two_factor = $3 WHERE id = $1 AND two_factor = $2 RETURNING id',
-    [userId, sealed, then === 'end' ? null : service.vault.seal(JSON.stringify(next))],
+    [userId, sealed, outcome === 'end' ? null : service.vault.seal(JSON.stringify(next))],
   )
-  if (used.length === 0) throw wrongCode()
+  if (used.length === 0) throw wrongCodeError()
   await forgetTries(service, `user:${userId}`, 'two-factor')
 }
 
 /** Returns the new state after a code was used, or null if the code is wrong. */
-async function after(service: Service, now: TwoFactor, code: string): Promise<TwoFactor | null> {
-  const step = stepOf(service, now.secret, code, now.step)
-  if (step !== null) return { ...now, step }
-  const plain = plainCode(code)
+async function stateAfterCode(service: Service, state: TwoFactor, code: string): Promise<TwoFactor | null> {
+  const step = timeStepOf(service, state.secret, code, state.step)
+  if (step !== null) return { ...state, step }
+  const plain = normalizeCode(code)
   if (plain.length !== RECOVERY_LENGTH) return null
-  for (const hash of now.recovery)
-    if (await passwordFits(plain, hash)) return { ...now, recovery: now.recovery.filter((h) => h !== hash) }
+  for (const hash of state.recovery)
+    if (await passwordFits(plain, hash))
+      return { ...state, recovery: state.recovery.filter((h) => h !== hash) }
   return null
 }
 
 /**
- * Returns the time step to which a code belongs, or null if it is wrong or not later than `last`. The steps before and
+ * Returns the time step to which a code belongs, or null if it is wrong or not later than `lastStep`. The steps before and
  * after the current one are accepted as well, because clocks may differ by half a minute.
  */
-function stepOf(service: Service, secret: string, code: string, last = 0): number | null {
+function timeStepOf(service: Service, secret: string, code: string, lastStep = 0): number | null {
   const token = code.replace(/\s/g, '')
   const timestamp = service.now()
   const totp = new TOTP({ secret: Secret.fromBase32(secret) })
-  const distance = totp.validate({ token, timestamp, window: 1, afterCounter: last })
+  const distance = totp.validate({ token, timestamp, window: 1, afterCounter: lastStep })
   return distance === null ? null : TOTP.counter({ timestamp }) + distance
 }
 
 const RECOVERY_LENGTH = 8
-const plainCode = (code: string) => code.toUpperCase().replace(/[^A-Z2-7]/g, '')
+const normalizeCode = (code: string) => code.toUpperCase().replace(/[^A-Z2-7]/g, '')
 
 /** Creates recovery codes such as "ABCD-2345". They contain no characters that look alike. */
 export async function newRecoveryCodes(): Promise<{ codes: string[]; hashes: string[] }> {
@@ -142,10 +143,10 @@ export async function newRecoveryCodes(): Promise<{ codes: string[]; hashes: str
   }
 }
 
-const countCode = (service: Service, userId: string) =>
+const countCodeAttempt = (service: Service, userId: string) =>
   countTry(service, `user:${userId}`, 'two-factor', TRIES.twoFactor.each, TRIES.twoFactor.window)
 
-const isOn = () => new Refusal('already', 'Two-factor authentication is on already')
+const alreadyOnError = () => new Refusal('already', 'Two-factor authentication is on already')
 
-const wrongCode = () =>
+const wrongCodeError = () =>
   new Refusal('two_factor_invalid', 'That code didn’t work. Try again.', { field: 'code' })

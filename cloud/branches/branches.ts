@@ -24,7 +24,7 @@ export interface BranchRow {
   creator: string | null
 }
 
-const ROWS = `SELECT b.*, f.main_key, f.name, u.name AS creator FROM branches b JOIN files f ON f.key = b.key
+const BRANCH_QUERY = `SELECT b.*, f.main_key, f.name, u.name AS creator FROM branches b JOIN files f ON f.key = b.key
   LEFT JOIN users u ON u.id = b.created_by`
 
 export const reviewOf = ({ review }: Pick<BranchRow, 'review'>): BranchReview | null =>
@@ -47,7 +47,7 @@ export const branchRecord = (row: BranchRow): Branch => ({
 })
 
 export async function branchOf(db: Db, key: string): Promise<BranchRow> {
-  const row = await one(db.all<BranchRow>(`${ROWS} WHERE b.key = $1`, [key]))
+  const row = await one(db.all<BranchRow>(`${BRANCH_QUERY} WHERE b.key = $1`, [key]))
   if (!row) throw notFound()
   return row
 }
@@ -63,7 +63,7 @@ export async function branchesOf(
   userId: string,
 ): Promise<Branch[]> {
   const rows = await db.all<BranchRow>(
-    `${ROWS} WHERE f.main_key = $1 AND f.deleted_at IS NULL
+    `${BRANCH_QUERY} WHERE f.main_key = $1 AND f.deleted_at IS NULL
        AND EXISTS (SELECT 1 FROM branch_bases base WHERE base.branch = b.key) ORDER BY b.created_at DESC, b.key`,
     [mainKey],
   )

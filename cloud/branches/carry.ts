@@ -11,7 +11,7 @@ import { framePlace, KEY_OF_ROOM } from '../rooms/frames.ts'
 import type { Service } from '../service.ts'
 import { type BranchRow, branchOf, branchRecord, reviewOf } from './branches.ts'
 
-interface Carried {
+interface CopiedChanges {
   service: Service
   user: User
   words: Envelope
@@ -22,23 +22,23 @@ interface Carried {
  * Runs an operation on a branch and its main file, after everything that was sent to them before is stored. Throws if
  * either file has changed since the user has seen the preview.
  */
-async function between<T>(
-  { service, words }: Carried,
+async function runOnBothFiles<T>(
+  { service, words }: CopiedChanges,
   { key, main_key }: BranchRow,
-  judge: () => Promise<unknown>,
-  step: (t: Db, branch: BranchRow) => Promise<T>,
+  checkAccess: () => Promise<unknown>,
+  operation: (t: Db, branch: BranchRow) => Promise<T>,
 ): Promise<T> {
   const [first, second] = [key, main_key].sort() as [string, string]
   const { line, db } = service
   return line.run(first, () =>
     line.run(second, async () => {
-      await judge()
+      await checkAccess()
       return db.tx(async (t) => {
         for (const room of [first, second])
-          await holdAt(t, room, room === key ? words.branchSeq : words.mainSeq)
+          await lockRoomAt(t, room, room === key ? words.branchSeq : words.mainSeq)
         const branch = await branchOf(t, key)
         requireActive(branch)
-        return step(t, branch)
+        return operation(t, branch)
       })
     }),
   )
@@ -46,15 +46,15 @@ async function between<T>(
 
 /**
  * Prevents all processes from adding changes to a room until the transaction ends. Throws if the number of the room's
- * last change isn't `head`.
+ * last change isn't `lastSeq`.
  */
-async function holdAt(t: Db, room: string, head: number) {
+async function lockRoomAt(t: Db, room: string, lastSeq: number) {
   await t.all(`INSERT INTO rooms (key, key_name) VALUES ($1, ${KEY_OF_ROOM}) ON CONFLICT (key) DO NOTHING`, [
     room,
   ])
   const held = await t.all('UPDATE rooms SET head = head WHERE key = $1 AND head = $2 RETURNING key', [
     room,
-    head,
+    lastSeq,
   ])
   if (held.length === 0) throw new Refusal('head_moved', 'The files changed meanwhile')
 }
@@ -68,20 +68,20 @@ export function requireActive({ status }: BranchRow) {
  * Adds a change to a room, with the images of the file from which it comes. An empty change is skipped. Returns the
  * number of the room's last change.
  */
-async function addFrame(
-  { service, user, words, batch }: Carried,
+async function addChange(
+  { service, user, words, batch }: CopiedChanges,
   t: Db,
   room: string,
-  head: number,
-  from: string,
+  lastSeq: number,
+  sourceKey: string,
 ): Promise<number> {
-  if (batch.length === 0) return head
+  if (batch.length === 0) return lastSeq
   await t.all(
     `INSERT INTO file_blobs (file_key, sha1, object, size)
      SELECT $1, sha1, object, size FROM file_blobs WHERE file_key = $2 ON CONFLICT (file_key, sha1) DO NOTHING`,
-    [room, from],
+    [room, sourceKey],
   )
-  const seq = head + 1
+  const seq = lastSeq + 1
   const now = service.now()
   const [{ key_name }] = await t.all<{ key_name: string | null }>(
     'UPDATE rooms SET head = $2, bytes = bytes + $3 WHERE key = $1 RETURNING key_name',
@@ -107,19 +107,19 @@ async function addFrame(
  * uploaded before.
  */
 export async function update(
-  carried: Carried,
+  changes: CopiedChanges,
   branch: BranchRow,
-  judge: () => Promise<unknown>,
+  checkAccess: () => Promise<unknown>,
 ): Promise<{ branch: Branch; seq: number; versionId: string }> {
-  const { service, user, words } = carried
+  const { service, user, words } = changes
   const { key } = branch
-  const done = await between(carried, branch, judge, async (t) => {
+  const done = await runOnBothFiles(changes, branch, checkAccess, async (t) => {
     const base = await one(
       t.all('SELECT seq FROM branch_bases WHERE branch = $1 AND seq = $2', [key, words.mainSeq]),
     )
     if (!base) throw new Refusal('invalid', 'The branch’s new base is missing', { field: 'mainSeq' })
     await addVersion(service, t, key, words.branchSeq, user, { kind: 'autosave' })
-    const seq = await addFrame(carried, t, key, words.branchSeq, branch.main_key)
+    const seq = await addChange(changes, t, key, words.branchSeq, branch.main_key)
     const version = await addVersion(service, t, key, seq, user, { kind: 'update' })
     await t.all('UPDATE branches SET base_seq = $2 WHERE key = $1', [key, words.mainSeq])
     return { branch: branchRecord(await branchOf(t, key)), seq, versionId: version.id }
@@ -129,10 +129,10 @@ export async function update(
 }
 
 /** Copies the branch's changes to the main file. The branch is read-only afterwards. */
-export async function merge(carried: Carried, branch: BranchRow, judge: () => Promise<unknown>) {
-  const { service, user, words } = carried
+export async function merge(changes: CopiedChanges, branch: BranchRow, checkAccess: () => Promise<unknown>) {
+  const { service, user, words } = changes
   const { key, main_key: mainKey } = branch
-  const done = await between(carried, branch, judge, async (t, now) => {
+  const done = await runOnBothFiles(changes, branch, checkAccess, async (t, now) => {
     const main = await one(
       t.all<{ trashed_at: number | null }>('SELECT trashed_at FROM files WHERE key = $1', [mainKey]),
     )
@@ -141,7 +141,7 @@ export async function merge(carried: Carried, branch: BranchRow, judge: () => Pr
     const texts = { title: words.title?.trim() || now.name, description: words.description?.trim() || null }
     const before = await addVersion(service, t, mainKey, words.mainSeq, user, { kind: 'autosave' })
     await addVersion(service, t, key, words.branchSeq, user, { kind: 'autosave' })
-    const mainSeq = await addFrame(carried, t, mainKey, words.mainSeq, key)
+    const mainSeq = await addChange(changes, t, mainKey, words.mainSeq, key)
     const version = await addVersion(service, t, mainKey, mainSeq, user, { kind: 'merge', ...texts })
     const own = await addVersion(service, t, key, words.branchSeq, user, { kind: 'merge', ...texts })
     const review = reviewOf(now)

@@ -61,7 +61,7 @@ export async function commentsOf(
   ])
   const me: CommentUser = { ...user, name: user.name || user.email, picture: user.picture || null }
   const ids = [...rows.flatMap((row) => [row.user_id, row.resolved_by]), ...reacted.map((row) => row.user_id)]
-  const people = await peopleOf(db, ids)
+  const people = await readCommentUsers(db, ids)
   people.set(me.id, me)
   const person = (id: string): CommentUser => people.get(id) ?? { id, name: '', email: null, picture: null }
 
@@ -115,13 +115,13 @@ export async function callsFor(
   return rows.filter(({ mentions }) => JSON.parse(mentions).includes(email))
 }
 
-const AT_ONCE = 500
+const USERS_AT_ONCE = 500
 
-async function peopleOf(db: Db, ids: (string | null)[]): Promise<Map<string, CommentUser>> {
+async function readCommentUsers(db: Db, ids: (string | null)[]): Promise<Map<string, CommentUser>> {
   const wanted = [...new Set(ids)].filter((id) => id !== null)
   const people = new Map<string, CommentUser>()
-  for (let from = 0; from < wanted.length; from += AT_ONCE) {
-    const some = wanted.slice(from, from + AT_ONCE)
+  for (let from = 0; from < wanted.length; from += USERS_AT_ONCE) {
+    const some = wanted.slice(from, from + USERS_AT_ONCE)
     const found = await db.all<{ id: string; name: string; picture: string }>(
       `SELECT id, name, picture FROM users WHERE id IN ${places(some.length)}`,
       some,
@@ -133,7 +133,7 @@ async function peopleOf(db: Db, ids: (string | null)[]): Promise<Map<string, Com
 }
 
 /** Runs a validation function, and converts its error to a response for the client. */
-function checked<T>(clean: () => T): T {
+function validate<T>(clean: () => T): T {
   try {
     return clean()
   } catch (error) {
@@ -142,12 +142,12 @@ function checked<T>(clean: () => T): T {
   }
 }
 
-function textOf(body: Written) {
-  const message = checked(() => cleanMessage(body.message))
+function validateText(body: CommentBody) {
+  const message = validate(() => cleanMessage(body.message))
   return { message, mentions: cleanMentions(body.mentions), meta: cleanMeta(body.messageMeta, message) }
 }
 
-interface Written {
+interface CommentBody {
   message: unknown
   mentions?: unknown
   messageMeta?: unknown
@@ -159,15 +159,15 @@ interface Written {
 export async function addComment(
   t: Db,
   key: string,
-  body: Written & { id: string; threadId: string | null; anchor?: unknown },
+  body: CommentBody & { id: string; threadId: string | null; anchor?: unknown },
   { user, now }: Reader,
 ): Promise<boolean> {
   const { id, threadId } = body
   if (!COMMENT_ID.test(id)) throw new Refusal('invalid', 'id')
-  const { message, mentions, meta } = textOf(body)
+  const { message, mentions, meta } = validateText(body)
   const anchor = threadId ? null : validAnchor(body.anchor)
   if (!threadId && !anchor) throw new Refusal('invalid', 'A new comment needs its place')
-  if (threadId) await commentAt(t, key, threadId, true)
+  if (threadId) await requireComment(t, key, threadId, true)
   const added = await t.all(
     `INSERT INTO comments (file_key, id, thread_id, user_id, message, meta, mentions, created_at, anchor, number)
      VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9,
@@ -179,14 +179,14 @@ export async function addComment(
     ],
   )
   if (added.length === 0) {
-    if ((await commentAt(t, key, id)).user_id !== user.id) throw new Refusal('taken', 'id')
+    if ((await requireComment(t, key, id)).user_id !== user.id) throw new Refusal('taken', 'id')
     return false
   }
   await markRead(t, key, [threadId ?? id], true, { user, now })
   return true
 }
 
-async function commentAt(t: Db, key: string, id: string, first = false): Promise<CommentRow> {
+async function requireComment(t: Db, key: string, id: string, first = false): Promise<CommentRow> {
   const row = await one(
     t.all<CommentRow>('SELECT * FROM comments WHERE file_key = $1 AND id = $2', [key, id]),
   )
@@ -202,15 +202,15 @@ export async function changeComment(
   t: Db,
   key: string,
   id: string,
-  change: Partial<Written> & { resolved?: boolean; anchor?: unknown },
+  change: Partial<CommentBody> & { resolved?: boolean; anchor?: unknown },
   { user, edits, now }: Reader,
 ): Promise<void> {
   const isThread = change.resolved !== undefined || change.anchor !== undefined
-  const row = await commentAt(t, key, id, isThread)
+  const row = await requireComment(t, key, id, isThread)
   const owns = row.user_id === user.id
   if (change.message !== undefined) {
     if (!owns) throw forbidden()
-    const { message, mentions, meta } = textOf(change as Written)
+    const { message, mentions, meta } = validateText(change as CommentBody)
     await t.all(
       'UPDATE comments SET message = $3, mentions = $4, meta = $5, edited_at = $6 WHERE file_key = $1 AND id = $2',
       [key, id, message, JSON.stringify(mentions), meta ? JSON.stringify(meta) : null, now],
@@ -231,7 +231,7 @@ export async function changeComment(
 
 /** Deletes a comment, or the whole thread if it is the first comment. */
 export async function removeComment(t: Db, key: string, id: string, { user, edits }: Reader): Promise<void> {
-  const row = await commentAt(t, key, id)
+  const row = await requireComment(t, key, id)
   if (row.user_id !== user.id && !edits) throw forbidden()
   const gone = await t.all<{ id: string }>(
     'DELETE FROM comments WHERE file_key = $1 AND (id = $2 OR thread_id = $2) RETURNING id',
@@ -265,12 +265,12 @@ export async function react(
   key: string,
   id: string,
   given: unknown,
-  on: boolean,
+  isAdded: boolean,
   { user, now }: Reader,
 ): Promise<boolean> {
-  const emoji = checked(() => cleanEmoji(given))
-  await commentAt(t, key, id)
-  const changed = on
+  const emoji = validate(() => cleanEmoji(given))
+  await requireComment(t, key, id)
+  const changed = isAdded
     ? await t.all(
         `INSERT INTO comment_reactions (file_key, comment_id, emoji, user_id, at) VALUES ($1, $2, $3, $4, $5)
          ON CONFLICT (file_key, comment_id, emoji, user_id) DO NOTHING RETURNING at`,

@@ -12,7 +12,7 @@ import { forgetFile } from './notifications.ts'
  */
 export type Hearing = 'all' | 'name' | 'nothing' | 'lost' | 'gone'
 
-const LOST: ReadonlySet<RefusalCode> = new Set(['not_found', 'link_expired', 'guest_expired'])
+const LOST_ACCESS_CODES: ReadonlySet<RefusalCode> = new Set(['not_found', 'link_expired', 'guest_expired'])
 
 /**
  * Determines what a user may learn about a file from notifications. Without `ip`, it isn't checked whether the user is in
@@ -29,7 +29,7 @@ export async function hearingOf(
     return rights.prototypeOnly ? 'name' : 'all'
   } catch (error) {
     if (!(error instanceof Refusal)) throw error
-    if (LOST.has(error.code)) return 'lost'
+    if (LOST_ACCESS_CODES.has(error.code)) return 'lost'
     if (error.code === 'gone') return 'gone'
     // A file that is temporarily closed for everybody may still be named.
     return error.detail.gate ? 'nothing' : 'all'
@@ -56,8 +56,8 @@ export async function hearings(
 }
 
 /** Removes the details from a notification that its reader may not learn about the file. */
-export function asHeard(item: NotificationItem, hearing: Hearing = 'all'): NotificationItem {
-  if (hearing === 'all' || (hearing === 'name' && item.kind === 'invite')) return item
+export function asHeard(item: NotificationItem, access: Hearing = 'all'): NotificationItem {
+  if (access === 'all' || (access === 'name' && item.kind === 'invite')) return item
   const { fileName: _, text: __, ...others } = item
   return others
 }

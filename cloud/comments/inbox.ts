@@ -14,24 +14,28 @@ import type { Service } from '../service.ts'
 import { asHeard, hearingOf } from './hearing.ts'
 import type { InboxNotice } from './tell.ts'
 
-const SOCKETS_PER_PERSON = 50
+const MAX_SOCKETS_PER_USER = 50
 /** Maximum size of a message from a client, in bytes. Clients only send "ping". */
-const LONGEST = 100
+const MAX_MESSAGE_BYTES = 100
 /** Time without a message after which a connection is closed, in ms. Clients send "ping" every minute. */
-const SILENCE = 3 * 60_000
+const IDLE_TIMEOUT_MS = 3 * 60_000
 
 /**
  * Accepts the WebSockets through which users receive notifications, whether or not a file is open. Nothing is kept here
  * for users who aren't connected.
  */
 export function openInbox(service: Service, server: Server): { stop(): void } {
-  const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: LONGEST })
+  const sockets = new WebSocketServer({
+    noServer: true,
+    perMessageDeflate: false,
+    maxPayload: MAX_MESSAGE_BYTES,
+  })
   const open = new Map<string, Map<WebSocket, { signIn: string; ip: string; heardAt: number }>>()
 
   async function receive(socket: WebSocket, token: string, ip: string) {
     const { user, guest, session } = await callerOf(service, token, ip)
     const own = open.get(user.id) ?? new Map()
-    if (guest || own.size >= SOCKETS_PER_PERSON || socket.readyState !== socket.OPEN)
+    if (guest || own.size >= MAX_SOCKETS_PER_USER || socket.readyState !== socket.OPEN)
       return socket.close(CLOSE.access)
     open.set(user.id, own)
     const state = { signIn: session.id, ip, heardAt: performance.now() }
@@ -88,7 +92,8 @@ export function openInbox(service: Service, server: Server): { stop(): void } {
   ]
   const looking = setInterval(() => {
     for (const own of open.values())
-      for (const [socket, { heardAt }] of own) if (performance.now() - heardAt > SILENCE) socket.terminate()
+      for (const [socket, { heardAt }] of own)
+        if (performance.now() - heardAt > IDLE_TIMEOUT_MS) socket.terminate()
   }, ROOM_TIMES.heartbeat)
   return {
     stop() {

@@ -23,7 +23,7 @@ export interface News {
   letterAt?: number | null
 }
 
-const DAY = 24 * 60 * 60 * 1000
+const DAY_MS = 24 * 60 * 60 * 1000
 /** Kinds of notifications that wait for an answer, which is then stored as their state. */
 export const REQUESTS = "('edit-request', 'org_invite', 'team_join_request', 'seat_request', 'guest_request')"
 
@@ -55,7 +55,7 @@ export async function notify(t: Db, news: News, now: number): Promise<string> {
          WHERE user_id = $1 AND kind = $2 AND thread_id = $3 AND file_key = $7 AND read_at IS NULL
            AND created_at > $4 RETURNING id`,
         [
-          ...[userId, kind, threadId, now - DAY, now, actorId, fileKey, letterAt],
+          ...[userId, kind, threadId, now - DAY_MS, now, actorId, fileKey, letterAt],
           ...(about === null ? ['', text, ''] : [`% ${about} %`, text, `${about} `]),
         ],
       ),
@@ -118,7 +118,7 @@ export function itemOf(row: NoticeRow): NotificationItem {
   }
 }
 
-interface Query {
+interface NotificationQuery {
   filter?: string
   file?: string
   /** The value `next` of the previous page */
@@ -127,7 +127,11 @@ interface Query {
 }
 
 /** Returns a page of a user's notifications, the newest first. */
-export async function listNotifications(db: Db, userId: string, query: Query): Promise<NotificationPage> {
+export async function listNotifications(
+  db: Db,
+  userId: string,
+  query: NotificationQuery,
+): Promise<NotificationPage> {
   const { filter, file, before, limit = COUNTS.page } = query
   const args: Value[] = [userId]
   const add = (value: Value) => `$${args.push(value)}`

@@ -31,12 +31,12 @@ export function whoHears({ actor, mentions, participants, members }: CommentNews
   return new Map(hears.map(({ member, kind }) => [member.id, kind]))
 }
 
-const fits = (choice: 'all' | 'mentions' | 'none', kind: string) =>
+const isChosen = (choice: 'all' | 'mentions' | 'none', kind: string) =>
   choice === 'all' || (choice === 'mentions' && (kind === 'mention' || kind === 'reply'))
 
-const COMMENTS = new Set(['comment', 'reply', 'mention', 'reaction'])
-export const isOfComments = (kind: string): boolean => COMMENTS.has(kind)
-const DEV = new Set(['dev_ready', 'dev_completed', 'dev_changed'])
+const COMMENT_KINDS = new Set(['comment', 'reply', 'mention', 'reaction'])
+export const isOfComments = (kind: string): boolean => COMMENT_KINDS.has(kind)
+const DEV_MODE_KINDS = new Set(['dev_ready', 'dev_completed', 'dev_changed'])
 
 /**
  * Whether the user wants a desktop notification of this kind. The application's list of notifications contains it in
@@ -44,11 +44,11 @@ const DEV = new Set(['dev_ready', 'dev_completed', 'dev_changed'])
  */
 export function wantsDesktop({ desktop, devMode }: NotificationPrefs, kind: string): boolean {
   if (!desktop.enabled) return false
-  if (DEV.has(kind)) return devMode === 'status'
-  return !COMMENTS.has(kind) || fits(desktop.comments, kind)
+  if (DEV_MODE_KINDS.has(kind)) return devMode === 'status'
+  return !COMMENT_KINDS.has(kind) || isChosen(desktop.comments, kind)
 }
 
-const INVITES = new Set([
+const INVITE_KINDS = new Set([
   'invite',
   'org_invite',
   'team_invite',
@@ -56,7 +56,7 @@ const INVITES = new Set([
   'ownership',
   'edit-request',
 ])
-const ANSWERS = new Set([
+const ANSWER_KINDS = new Set([
   'request-approved',
   'request-denied',
   'seat_request_approved',
@@ -66,24 +66,24 @@ const ANSWERS = new Set([
 /** Whether the user wants an email about notifications of this kind. */
 export function wantsLetter({ email, devMode }: NotificationPrefs, kind: string): boolean {
   if (!email.enabled) return false
-  if (COMMENTS.has(kind)) return fits(email.comments, kind)
-  if (DEV.has(kind)) return devMode === 'status'
-  if (ANSWERS.has(kind)) return email.invites !== 'none'
-  return INVITES.has(kind) ? email.invites === 'all' : email.workspace === 'all'
+  if (COMMENT_KINDS.has(kind)) return isChosen(email.comments, kind)
+  if (DEV_MODE_KINDS.has(kind)) return devMode === 'status'
+  if (ANSWER_KINDS.has(kind)) return email.invites !== 'none'
+  return INVITE_KINDS.has(kind) ? email.invites === 'all' : email.workspace === 'all'
 }
 
 /** Kinds of notifications about which an email was already sent together with the invitation. */
-const WRITTEN = new Set(['invite', 'org_invite'])
-const MINUTE = 60_000
-const DAY = 24 * 60 * MINUTE
+const ALREADY_EMAILED_KINDS = new Set(['invite', 'org_invite'])
+const MINUTE_MS = 60_000
+const DAY_MS = 24 * 60 * MINUTE_MS
 /** Delay of emails about comments, in ms. Most comments have been read by then. */
-const COMMENTS_WAIT = 10 * MINUTE
+const COMMENT_EMAIL_DELAY_MS = 10 * MINUTE_MS
 /** Time of the daily summary, in ms after midnight (UTC). */
-const DIGEST_AT = 6 * 60 * MINUTE
+const DIGEST_TIME_MS = 6 * 60 * MINUTE_MS
 
 /** Returns when to send an email about a notification that hasn't been read by then; null for never. */
 export function letterDue(prefs: NotificationPrefs, kind: string, now: number): number | null {
-  if (WRITTEN.has(kind) || !wantsLetter(prefs, kind)) return null
-  if (prefs.email.digest) return Math.ceil((now - DIGEST_AT) / DAY) * DAY + DIGEST_AT
-  return COMMENTS.has(kind) ? now + COMMENTS_WAIT : now
+  if (ALREADY_EMAILED_KINDS.has(kind) || !wantsLetter(prefs, kind)) return null
+  if (prefs.email.digest) return Math.ceil((now - DIGEST_TIME_MS) / DAY_MS) * DAY_MS + DIGEST_TIME_MS
+  return COMMENT_KINDS.has(kind) ? now + COMMENT_EMAIL_DELAY_MS : now
 }

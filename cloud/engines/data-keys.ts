@@ -14,10 +14,10 @@ export interface DataKeys {
   open(name: string, place: string, bytes: Uint8Array): Promise<Uint8Array>
 }
 
-const NONCE = 12
-const TAG = 16
+const NONCE_BYTES = 12
+const TAG_BYTES = 16
 /** Number of bytes that encryption adds. */
-export const SEAL = NONCE + TAG
+export const SEAL = NONCE_BYTES + TAG_BYTES
 
 export function openDataKeys(db: Db, vault: Vault): DataKeys {
   const known = new Map<string, Buffer>()
@@ -37,15 +37,15 @@ export function openDataKeys(db: Db, vault: Vault): DataKeys {
   return {
     named,
     async seal(name, place, bytes) {
-      const nonce = randomBytes(NONCE)
+      const nonce = randomBytes(NONCE_BYTES)
       const cipher = createCipheriv('aes-256-gcm', await named(name), nonce).setAAD(Buffer.from(place))
       const sealed = Buffer.concat([cipher.update(bytes), cipher.final()])
       return Buffer.concat([nonce, cipher.getAuthTag(), sealed])
     },
     async open(name, place, bytes) {
-      const decipher = createDecipheriv('aes-256-gcm', await named(name), bytes.subarray(0, NONCE))
-      decipher.setAAD(Buffer.from(place)).setAuthTag(bytes.subarray(NONCE, NONCE + TAG))
-      return Buffer.concat([decipher.update(bytes.subarray(NONCE + TAG)), decipher.final()])
+      const decipher = createDecipheriv('aes-256-gcm', await named(name), bytes.subarray(0, NONCE_BYTES))
+      decipher.setAAD(Buffer.from(place)).setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES))
+      return Buffer.concat([decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()])
     },
   }
 }

@@ -16,7 +16,7 @@ export interface Mail {
 }
 
 /** Writes emails to a folder and to the console, for a service without a mail server. */
-export function folderMail(folder: string, say: (line: string) => void): Mail {
+export function folderMail(folder: string, printLine: (line: string) => void): Mail {
   let count = 0
   return {
     isDown: () => true,
@@ -27,7 +27,7 @@ export function folderMail(folder: string, say: (line: string) => void): Mail {
         mode: 0o600,
       })
       await writeFile(join(folder, `${name}.html`), html, { mode: 0o600 })
-      say(`Letter to ${to}: ${subject}\n${text}`)
+      printLine(`Letter to ${to}: ${subject}\n${text}`)
     },
   }
 }
@@ -36,11 +36,11 @@ export function folderMail(folder: string, say: (line: string) => void): Mail {
  * Number of emails that are sent at the same time. Many mail servers refuse more connections, but up to sixty
  * colleagues may be invited at once.
  */
-const AT_ONCE = 3
+const MAX_PARALLEL_EMAILS = 3
 /** How long a mail server counts as unavailable after a failure, in ms. */
-const DOWN = 15 * 60_000
+const UNAVAILABLE_MS = 15 * 60_000
 /** SMTP commands whose failure concerns only a single email or its recipient, and not the mail server as a whole. */
-const OF_ONE_LETTER = /^(RCPT|DATA|API)/
+const SINGLE_EMAIL_COMMANDS = /^(RCPT|DATA|API)/
 
 /**
  * Sends emails through a mail server: smtp://name:password@host:port?from=sender, or smtps:// if the connection is
@@ -64,13 +64,13 @@ export function smtpMail(address: string): Mail {
     },
     { from: from.includes('<') ? from : { name: 'Mirelo', address: from } },
   )
-  const lines = Array.from({ length: AT_ONCE }, () => Promise.resolve())
+  const lines = Array.from({ length: MAX_PARALLEL_EMAILS }, () => Promise.resolve())
   let count = 0
   let downUntil = 0
   return {
     isDown: () => Date.now() < downUntil,
     send(letter) {
-      const line = count++ % AT_ONCE
+      const line = count++ % MAX_PARALLEL_EMAILS
       // An object is always a single address. In a text, a comma would add another recipient.
       const to = { name: '', address: letter.to }
       const sent = lines[line]!.then(async () => {
@@ -79,7 +79,7 @@ export function smtpMail(address: string): Mail {
           downUntil = 0
         } catch (error) {
           const { command = '' } = error as { command?: string }
-          if (!OF_ONE_LETTER.test(command)) downUntil = Date.now() + DOWN
+          if (!SINGLE_EMAIL_COMMANDS.test(command)) downUntil = Date.now() + UNAVAILABLE_MS
           throw error
         }
       })

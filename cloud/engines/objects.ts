@@ -56,7 +56,7 @@ export function folderObjects(folder: string): Objects {
     try {
       await pipeline(bytes, counted(size), file.createWriteStream({ flush: true }))
       await rename(temporary, path)
-      await flush(dirname(path))
+      await syncFolder(dirname(path))
     } catch (error) {
       await file.close().catch(() => {})
       await rm(temporary, { force: true })
@@ -118,7 +118,7 @@ export function counted(size: number) {
 }
 
 /** Writes a folder's list of files to the disk. Without this, a power failure could undo the renaming of a file. */
-async function flush(folder: string) {
+async function syncFolder(folder: string) {
   if (process.platform === 'win32') return
   const handle = await open(folder)
   await handle.sync().finally(() => handle.close())

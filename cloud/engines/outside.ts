@@ -30,8 +30,8 @@ export interface OutsideSettings {
   dns: string[]
 }
 
-const PATIENCE = 10_000
-const LONGEST = 1024 * 1024
+const TIMEOUT_MS = 10_000
+const MAX_RESPONSE_BYTES = 1024 * 1024
 
 /** The reason why a URL can't be requested, as a text for users. */
 export class OutsideError extends Error {}
@@ -67,7 +67,7 @@ export function openOutside({ local, dns }: OutsideSettings): Outside {
     },
     async call(address, { method = 'GET', headers, body } = {}) {
       const { url, pinned } = await target(address)
-      const signal = AbortSignal.timeout(PATIENCE)
+      const signal = AbortSignal.timeout(TIMEOUT_MS)
       const options = {
         method,
         headers: { ...headers, ...(body !== undefined && { 'content-length': Buffer.byteLength(body) }) },
@@ -89,7 +89,7 @@ export function openOutside({ local, dns }: OutsideSettings): Outside {
           answer.on('data', (chunk: Buffer) => {
             size += chunk.length
             chunks.push(chunk)
-            if (size <= LONGEST) return
+            if (size <= MAX_RESPONSE_BYTES) return
             reject(new OutsideError(`${url.host} sent too much`))
             sent.destroy()
           })

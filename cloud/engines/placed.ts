@@ -9,21 +9,21 @@ import { type Bytes, counted, type Objects } from './objects.ts'
  * have no such beginning.
  */
 export function placedObjects(
-  home: Objects,
-  eu: Objects | null,
+  defaultStore: Objects,
+  europeanStore: Objects | null,
   keyNamed: (name: string) => Promise<Buffer>,
 ): Objects {
   const storeOf = (id: string) => {
-    if (!id.startsWith('eu-')) return home
-    if (!eu) throw new Error('MIRELO_CLOUD_OBJECTS_EU is missing, and objects lie there')
-    return eu
+    if (!id.startsWith('eu-')) return defaultStore
+    if (!europeanStore) throw new Error('MIRELO_CLOUD_OBJECTS_EU is missing, and objects lie there')
+    return europeanStore
   }
   /**
    * Returns an object's encryption key, or null if it isn't encrypted. Every object has its own key, so the number of a
    * chunk is sufficient to encrypt each chunk differently.
    */
   async function keyOf(id: string): Promise<Buffer | null> {
-    const name = keyName(id)
+    const name = encryptionKeyName(id)
     return name === null
       ? null
       : createHmac('sha256', await keyNamed(name))
@@ -31,7 +31,7 @@ export function placedObjects(
           .digest()
   }
   const sealed = (key: Buffer | null, bytes: Bytes, size: number, first = 0) =>
-    key ? seal(key, counted(size)(bytes), first) : bytes
+    key ? encryptChunks(key, counted(size)(bytes), first) : bytes
 
   const objects: Objects = {
     async put(id, bytes, size) {
@@ -42,37 +42,40 @@ export function placedObjects(
       const key = await keyOf(id)
       if (!key) return storeOf(id).get(id, range)
       const { start = 0, end = Number.MAX_SAFE_INTEGER } = range ?? {}
-      const first = Math.floor(start / CHUNK)
+      const first = Math.floor(start / CHUNK_BYTES)
       const stored = range && {
-        start: first * SEALED,
-        end: (Math.floor(end / CHUNK) + 1) * SEALED - 1,
+        start: first * ENCRYPTED_CHUNK_BYTES,
+        end: (Math.floor(end / CHUNK_BYTES) + 1) * ENCRYPTED_CHUNK_BYTES - 1,
       }
-      const bytes = unseal(key, await storeOf(id).get(id, stored), first)
-      return Readable.from(within(bytes, start - first * CHUNK, end - start + 1), { objectMode: false })
+      const bytes = decryptChunks(key, await storeOf(id).get(id, stored), first)
+      return Readable.from(sliceBytes(bytes, start - first * CHUNK_BYTES, end - start + 1), {
+        objectMode: false,
+      })
     },
     async find(id, size) {
       const [key, bytes] = [await keyOf(id), await storeOf(id).find(id, storedSize(id, size))]
-      return key && bytes ? Readable.from(unseal(key, bytes, 0), { objectMode: false }) : bytes
+      return key && bytes ? Readable.from(decryptChunks(key, bytes, 0), { objectMode: false }) : bytes
     },
     async copy(from, to) {
-      if (placeOf(from) === '' && placeOf(to) === '') return home.copy(from, to)
+      if (placeOf(from) === '' && placeOf(to) === '') return defaultStore.copy(from, to)
       throw new Error('Objects with a place are written anew')
     },
     drop: (id) => storeOf(id).drop(id),
     parts: {
       async put(upload, part, bytes, size) {
         // Number the chunks of all parts consecutively, so that the parts can be decrypted as one object.
-        const whole = sealed(await keyOf(upload), bytes, size, (part - 1) * (SIZES.blobPart / CHUNK))
+        const whole = sealed(await keyOf(upload), bytes, size, (part - 1) * (SIZES.blobPart / CHUNK_BYTES))
         await storeOf(upload).parts.put(upload, part, whole, storedSize(upload, size))
       },
       async join(upload, count, id, size) {
-        if (placeOf(upload) === '' && placeOf(id) === '') return home.parts.join(upload, count, id, size)
+        if (placeOf(upload) === '' && placeOf(id) === '')
+          return defaultStore.parts.join(upload, count, id, size)
         await objects.put(id, objects.parts.read(upload, count), size)
       },
       async *read(upload, count) {
         const key = await keyOf(upload)
         const bytes = storeOf(upload).parts.read(upload, count)
-        yield* key ? unseal(key, bytes, 0) : bytes
+        yield* key ? decryptChunks(key, bytes, 0) : bytes
       },
       drop: (upload) => storeOf(upload).parts.drop(upload),
     },
@@ -81,20 +84,20 @@ export function placedObjects(
   return objects
 }
 
-const RANDOM = 20
+const RANDOM_PART_LENGTH = 20
 /** Returns the beginning of an object's ID, which says where and how it is stored. */
-export const placeOf = (id: string): string => id.slice(0, -RANDOM)
-const keyName = (id: string): string | null => /^(?:eu-)?k(\w+)-/.exec(id)?.[1] ?? null
+export const placeOf = (id: string): string => id.slice(0, -RANDOM_PART_LENGTH)
+const encryptionKeyName = (id: string): string | null => /^(?:eu-)?k(\w+)-/.exec(id)?.[1] ?? null
 
-const CHUNK = 64 * 1024
-const TAG = 16
-const SEALED = CHUNK + TAG
+const CHUNK_BYTES = 64 * 1024
+const TAG_BYTES = 16
+const ENCRYPTED_CHUNK_BYTES = CHUNK_BYTES + TAG_BYTES
 
 /** Returns the number of bytes that an object takes in its store. Encryption adds some. */
 export const storedSize = (id: string, size: number): number =>
-  keyName(id) === null ? size : size + TAG * Math.ceil(size / CHUNK)
+  encryptionKeyName(id) === null ? size : size + TAG_BYTES * Math.ceil(size / CHUNK_BYTES)
 
-async function* chunksOf(bytes: Bytes, length: number): AsyncGenerator<Buffer> {
+async function* splitIntoChunks(bytes: Bytes, length: number): AsyncGenerator<Buffer> {
   let held: Uint8Array[] = []
   let size = 0
   for await (const piece of bytes) {
@@ -116,25 +119,25 @@ function nonceOf(chunk: number) {
   return nonce
 }
 
-async function* seal(key: Buffer, bytes: Bytes, first: number) {
-  let at = first
-  for await (const chunk of chunksOf(bytes, CHUNK)) {
+async function* encryptChunks(key: Buffer, bytes: Bytes, firstChunk: number) {
+  let at = firstChunk
+  for await (const chunk of splitIntoChunks(bytes, CHUNK_BYTES)) {
     const cipher = createCipheriv('aes-256-gcm', key, nonceOf(at++))
     yield Buffer.concat([cipher.update(chunk), cipher.final(), cipher.getAuthTag()])
   }
 }
 
-async function* unseal(key: Buffer, bytes: Bytes, first: number) {
-  let at = first
-  for await (const chunk of chunksOf(bytes, SEALED)) {
+async function* decryptChunks(key: Buffer, bytes: Bytes, firstChunk: number) {
+  let at = firstChunk
+  for await (const chunk of splitIntoChunks(bytes, ENCRYPTED_CHUNK_BYTES)) {
     const decipher = createDecipheriv('aes-256-gcm', key, nonceOf(at++))
-    decipher.setAuthTag(chunk.subarray(-TAG))
-    yield Buffer.concat([decipher.update(chunk.subarray(0, -TAG)), decipher.final()])
+    decipher.setAuthTag(chunk.subarray(-TAG_BYTES))
+    yield Buffer.concat([decipher.update(chunk.subarray(0, -TAG_BYTES)), decipher.final()])
   }
 }
 
 /** Skips the first `skip` bytes, and passes on the following `length` bytes. */
-async function* within(bytes: Bytes, skip: number, length: number) {
+async function* sliceBytes(bytes: Bytes, skip: number, length: number) {
   let [before, left] = [skip, length]
   for await (const chunk of bytes) {
     const part = chunk.subarray(before, before + left)

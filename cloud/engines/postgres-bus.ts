@@ -7,18 +7,18 @@ const CHANNEL = 'mirelo'
  * How long messages are collected before they are sent, in ms. Each query slows down everybody who writes to the
  * database.
  */
-const COLLECT = 20
+const COLLECT_MS = 20
 /**
  * Maximum number of characters in a part of a message. The database accepts 8,000 bytes, and a character takes up to
  * three.
  */
-const PART = 2500
+const MAX_PART_LENGTH = 2500
 /** Delay before a lost connection is opened again, in ms. */
-const RETRY = 1000
+const RETRY_MS = 1000
 /** Maximum number of incomplete messages that wait for their other parts. */
-const MOST_PARTS = 1000
+const MAX_INCOMPLETE_MESSAGES = 1000
 
-interface Part {
+interface MessagePart {
   from: string
   topic: Topic
   /** For a message in several parts: the index of this part, the number of parts, and the message's number */
@@ -34,14 +34,14 @@ export async function postgresBus(address: string): Promise<Bus & { stop(): Prom
   const here = memoryBus()
   const own = random(8)
   const parts = new Map<string, string[]>()
-  let waiting: Part[] = []
+  let waiting: MessagePart[] = []
   let count = 0
   let client: pg.Client | null = null
   let stopped = false
   let sending: NodeJS.Timeout | undefined
 
   function hear(payload: string) {
-    const { from, topic, part, text } = JSON.parse(payload) as Part
+    const { from, topic, part, text } = JSON.parse(payload) as MessagePart
     if (from === own) return
     if (!part) return here.tell(topic, text)
     const [at, of, notice] = part
@@ -52,7 +52,7 @@ export async function postgresBus(address: string): Promise<Bus & { stop(): Prom
     if (known.filter((each) => each !== undefined).length === of) {
       parts.delete(name)
       here.tell(topic, known.join(''))
-    } else if (parts.size > MOST_PARTS) parts.delete(parts.keys().next().value!)
+    } else if (parts.size > MAX_INCOMPLETE_MESSAGES) parts.delete(parts.keys().next().value!)
   }
 
   async function connect(): Promise<void> {
@@ -61,7 +61,7 @@ export async function postgresBus(address: string): Promise<Bus & { stop(): Prom
     next.on('notification', ({ payload }) => hear(payload ?? ''))
     next.on('end', () => {
       if (client === next) client = null
-      if (!stopped) setTimeout(() => stopped || connect().catch(() => {}), RETRY).unref()
+      if (!stopped) setTimeout(() => stopped || connect().catch(() => {}), RETRY_MS).unref()
     })
     await next.connect()
     await next.query(`LISTEN ${CHANNEL}`)
@@ -88,7 +88,7 @@ export async function postgresBus(address: string): Promise<Bus & { stop(): Prom
     tell(topic, text) {
       here.tell(topic, text)
       const notice = ++count
-      const of = Math.ceil(text.length / PART)
+      const of = Math.ceil(text.length / MAX_PART_LENGTH)
       if (of <= 1) waiting.push({ from: own, topic, text })
       else
         for (let at = 0; at < of; at++)
@@ -96,9 +96,9 @@ export async function postgresBus(address: string): Promise<Bus & { stop(): Prom
             from: own,
             topic,
             part: [at, of, notice],
-            text: text.slice(at * PART, (at + 1) * PART),
+            text: text.slice(at * MAX_PART_LENGTH, (at + 1) * MAX_PART_LENGTH),
           })
-      sending ??= setTimeout(send, COLLECT)
+      sending ??= setTimeout(send, COLLECT_MS)
     },
     async stop() {
       clearTimeout(sending)

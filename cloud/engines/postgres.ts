@@ -3,18 +3,18 @@ import { type Db, DbError, type Value } from './db.ts'
 import { steps } from './steps.mjs'
 
 /** Maximum number of connections per process. Each runs one transaction at a time. */
-const CONNECTIONS = 20
+const MAX_CONNECTIONS = 20
 /** How often a transaction is tried if it conflicts with others. */
-const TRIES = 30
+const MAX_TRIES = 30
 /**
  * How long to wait for a statement's result, in ms. If the database server loses power, the connection doesn't report
  * it.
  */
-const PATIENCE = 30_000
+const STATEMENT_TIMEOUT_MS = 30_000
 /**
  * Maximum number of prepared statements per connection. Lists of different lengths lead to many different statements.
  */
-const MOST_NAMES = 1000
+const MAX_PREPARED_STATEMENTS = 1000
 /**
  * Numbers of locks in the database. `tables` is held while tables are created or updated, so that only one process does
  * it. `service` is held by every process that uses the database.
@@ -24,17 +24,17 @@ const LOCKS = { tables: 8790, service: 8791 }
 const KEEP_ALIVE = '-c tcp_keepalives_idle=5 -c tcp_keepalives_interval=2 -c tcp_keepalives_count=3'
 
 const { builtins } = pg.types
-const NUMBERS: number[] = [builtins.INT8, builtins.NUMERIC]
+const NUMBER_TYPES: number[] = [builtins.INT8, builtins.NUMERIC]
 /** Converts values so that queries return the same results as in SQLite. */
 const types = {
   getTypeParser(type: number, format?: 'text' | 'binary') {
-    if (NUMBERS.includes(type)) return Number
+    if (NUMBER_TYPES.includes(type)) return Number
     if (type === builtins.BOOL) return (text: string) => (text === 't' ? 1 : 0)
     return pg.types.getTypeParser(type, format)
   },
 } as pg.CustomTypesConfig
 
-const ofPostgres = (value: Value) =>
+const toPostgresValue = (value: Value) =>
   typeof value === 'boolean'
     ? Number(value)
     : typeof value === 'string'
@@ -43,29 +43,29 @@ const ofPostgres = (value: Value) =>
       : value
 
 /** Error codes for a conflict of two transactions, of which only one could succeed. */
-const MET = ['40001', '40P01']
-const UNIQUE = '23505'
+const CONFLICT_CODES = ['40001', '40P01']
+const UNIQUE_CODE = '23505'
 /**
  * The error for a prepared statement whose table has got another column since, because a newer version of the service
  * has been started.
  */
-const CHANGED = 'cached plan must not change result type'
+const CHANGED_TABLE_ERROR = 'cached plan must not change result type'
 
-function kindOf(code: string | undefined): DbError['kind'] {
-  if (code === UNIQUE) return 'unique'
+function errorKindOf(code: string | undefined): DbError['kind'] {
+  if (code === UNIQUE_CODE) return 'unique'
   if (code === '53100') return 'full'
-  if (code && MET.includes(code)) return 'met'
+  if (code && CONFLICT_CODES.includes(code)) return 'met'
   // the server was shut down or restarted, or can't be reached
   const away = !code || /^(08|57P|53300|E[A-Z]+$)/.test(code)
   return away ? 'away' : 'other'
 }
 
 /** Adds a time limit. The library supports this option, but its types don't contain it. */
-const within = (statement: pg.QueryConfig): pg.QueryConfig =>
-  Object.assign(statement, { query_timeout: PATIENCE })
+const withTimeLimit = (statement: pg.QueryConfig): pg.QueryConfig =>
+  Object.assign(statement, { query_timeout: STATEMENT_TIMEOUT_MS })
 
-const dbError = (error: Error & { code?: string }) =>
-  error instanceof DbError ? error : new DbError(kindOf(error.code), error.message)
+const toDbError = (error: Error & { code?: string }) =>
+  error instanceof DbError ? error : new DbError(errorKindOf(error.code), error.message)
 
 /**
  * Opens a PostgreSQL database, which several processes can use at the same time. Transactions are serializable: after a
@@ -74,7 +74,7 @@ const dbError = (error: Error & { code?: string }) =>
 export async function openPostgres(address: string, schema: string): Promise<Db> {
   const pool = new pg.Pool({
     connectionString: address,
-    max: CONNECTIONS,
+    max: MAX_CONNECTIONS,
     types,
     application_name: 'mirelo',
     connectionTimeoutMillis: 10_000,
@@ -87,44 +87,48 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
   let named = 0
   function nameOf(sql: string): string | undefined {
     const name = names.get(sql)
-    if (name || names.size >= MOST_NAMES) return name
+    if (name || names.size >= MAX_PREPARED_STATEMENTS) return name
     names.set(sql, `s${named++}`)
     return names.get(sql)
   }
   let full = false
   let holder: pg.Client | undefined
   let closing: Promise<void> | undefined
-  const ask = async <T>(on: pg.Pool | pg.PoolClient, sql: string, args: Value[] = []): Promise<T[]> => {
+  const runStatement = async <T>(
+    on: pg.Pool | pg.PoolClient,
+    sql: string,
+    args: Value[] = [],
+  ): Promise<T[]> => {
     if (full && !/^\s*(select|delete)\b/i.test(sql)) throw new DbError('full', 'The disk is full')
-    const values = args.map(ofPostgres)
+    const values = args.map(toPostgresValue)
     try {
-      return (await on.query(within({ name: nameOf(sql), text: sql, values }))).rows as T[]
+      return (await on.query(withTimeLimit({ name: nameOf(sql), text: sql, values }))).rows as T[]
     } catch (error) {
-      if ((error as Error).message === CHANGED) {
+      if ((error as Error).message === CHANGED_TABLE_ERROR) {
         names.delete(sql)
-        throw new DbError('met', CHANGED)
+        throw new DbError('met', CHANGED_TABLE_ERROR)
       }
-      throw dbError(error as Error)
+      throw toDbError(error as Error)
     }
   }
 
-  async function again<T>(run: () => Promise<T>): Promise<T> {
+  async function retryConflicts<T>(run: () => Promise<T>): Promise<T> {
     for (let tries = 1; ; tries++) {
       try {
         return await run()
       } catch (error) {
-        const { kind } = dbError(error as Error)
+        const { kind } = toDbError(error as Error)
         // Another transaction may just have added the same row. A second try will find it.
         const met = error instanceof DbError && (kind === 'met' || (kind === 'unique' && tries < 3))
-        if (!met || tries === TRIES) throw error
+        if (!met || tries === MAX_TRIES) throw error
         await new Promise((done) => setTimeout(done, Math.random() * Math.min(tries * 4, 100)))
       }
     }
   }
 
-  async function once<T>(run: (t: Db) => Promise<T>): Promise<T> {
+  async function runTransaction<T>(run: (t: Db) => Promise<T>): Promise<T> {
     const client = await pool.connect().catch((error) => {
-      throw dbError(error)
+      throw toDbError(error)
     })
     let failed: DbError | undefined
     let broken: Error | undefined
@@ -141,7 +145,7 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
       all<T>(sql: string, args?: Value[]) {
         const rows = last.then(() => {
           if (failed) throw failed
-          return ask<T>(client, sql, args)
+          return runStatement<T>(client, sql, args)
         })
         last = rows.catch((error: DbError) => {
           failed ??= error
@@ -151,16 +155,16 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
       tx: (nested) => nested(inside),
     }
     try {
-      await ask(client, 'BEGIN')
+      await runStatement(client, 'BEGIN')
       const result = await run(inside)
       await last
       // After an error, the transaction can't be committed, even if the caller has caught the error.
       if (failed) throw failed
-      await ask(client, 'COMMIT')
+      await runStatement(client, 'COMMIT')
       return result
     } catch (error) {
       await last
-      await client.query(within({ text: 'ROLLBACK' })).catch(lost)
+      await client.query(withTimeLimit({ text: 'ROLLBACK' })).catch(lost)
       throw error
     } finally {
       client.off('error', lost)
@@ -169,11 +173,14 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
   }
 
   const db: Db = {
-    all: (sql, args) => again(() => ask(pool, sql, args)),
-    tx: (run) => again(() => once(run)),
+    all: (sql, args) => retryConflicts(() => runStatement(pool, sql, args)),
+    tx: (run) => retryConflicts(() => runTransaction(run)),
     clock: async () =>
       (
-        await ask<{ now: number }>(pool, 'SELECT floor(extract(epoch FROM clock_timestamp()) * 1000) AS now')
+        await runStatement<{ now: number }>(
+          pool,
+          'SELECT floor(extract(epoch FROM clock_timestamp()) * 1000) AS now',
+        )
       )[0].now,
     async hold(alone) {
       const client = new pg.Client({ connectionString: address, options: KEEP_ALIVE })
@@ -199,7 +206,7 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
     await prepareTables(pool, schema)
   } catch (error) {
     await pool.end()
-    throw dbError(error as Error)
+    throw toDbError(error as Error)
   }
   return db
 }

@@ -4,7 +4,7 @@ import { isId } from '../../src/shared/cloud/keys.ts'
 import { type Bytes, counted, type Objects } from './objects.ts'
 
 /** How long a store may send nothing before a request fails, in ms. */
-const SILENCE = 20_000
+const IDLE_TIMEOUT_MS = 20_000
 
 /** The location of a bucket, from a URL such as `https://id:secret@host/bucket/folder?region=…`. */
 export interface Bucket {
@@ -36,7 +36,7 @@ export function bucketOf(address: string): Bucket | null {
  * Delays each chunk until the next one is available. If the data fails at its end, the store has then received too
  * little and keeps nothing.
  */
-async function* withoutEnd(bytes: Bytes) {
+async function* holdBackLastChunk(bytes: Bytes) {
   let held: Uint8Array | undefined
   for await (const chunk of bytes) {
     if (held) yield held
@@ -65,7 +65,7 @@ export async function bucketObjects({
     // Few stores support the bucket's name as a part of the host name.
     forcePathStyle: true,
     // By default, the library waits forever for a store that doesn't respond.
-    requestHandler: { connectionTimeout: 5000, socketTimeout: SILENCE },
+    requestHandler: { connectionTimeout: 5000, socketTimeout: IDLE_TIMEOUT_MS },
     // Many stores refuse the checksums that the library sends by default.
     requestChecksumCalculation: 'WHEN_REQUIRED',
     responseChecksumValidation: 'WHEN_REQUIRED',
@@ -77,7 +77,7 @@ export async function bucketObjects({
   const isAway = (error: S3ServiceException) => error.$metadata?.httpStatusCode === 404
 
   async function put(where: { Bucket: string; Key: string }, bytes: Bytes, size: number): Promise<void> {
-    const body = Readable.from(withoutEnd(counted(size)(bytes)), { objectMode: false })
+    const body = Readable.from(holdBackLastChunk(counted(size)(bytes)), { objectMode: false })
     let failed: Error | undefined
     const sending = new AbortController()
     body.on('error', (error) => {

@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads'
 import { type Db, DbError, type Value } from './db.ts'
 
-interface Reply {
+interface WorkerReply {
   id: number
   rows?: unknown[]
   error?: { kind: DbError['kind']; message: string }
@@ -25,7 +25,7 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
     for (const { failed } of waiting.values()) failed(error)
     waiting.clear()
   }
-  worker.on('message', ({ id, rows, error }: Reply) => {
+  worker.on('message', ({ id, rows, error }: WorkerReply) => {
     const call = waiting.get(id)
     waiting.delete(id)
     if (error) call?.failed(new DbError(error.kind, error.message))
@@ -34,7 +34,11 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
   // An error in the worker isn't handled here. It ends the process, which can then be started again.
   worker.on('exit', () => end(new DbError('other', 'The database is closed')))
 
-  const ask = <T>(on: 'read' | 'write' | 'inside' | 'open' | 'close', sql = '', args: Value[] = []) =>
+  const sendToWorker = <T>(
+    on: 'read' | 'write' | 'inside' | 'open' | 'close',
+    sql = '',
+    args: Value[] = [],
+  ) =>
     new Promise<T[]>((done, failed) => {
       if (ended) return failed(ended)
       const id = ++count
@@ -47,14 +51,14 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
    * the worker, which would be blocked for queries too.
    */
   let line: Promise<unknown> = Promise.resolve()
-  function inLine<T>(run: () => Promise<T>): Promise<T> {
+  function runInOrder<T>(run: () => Promise<T>): Promise<T> {
     const turn = line.then(run)
     line = turn.catch(() => {})
     return turn
   }
 
   const inside: Db = {
-    all: (sql, args) => ask('inside', sql, args),
+    all: (sql, args) => sendToWorker('inside', sql, args),
     tx: (run) => run(inside),
     clock: async () => Date.now(),
     hold: async () => true,
@@ -64,17 +68,19 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
 
   const db: Db = {
     all: (sql, args) =>
-      /^\s*select\b/i.test(sql) ? ask('read', sql, args) : inLine(() => ask('write', sql, args)),
+      /^\s*select\b/i.test(sql)
+        ? sendToWorker('read', sql, args)
+        : runInOrder(() => sendToWorker('write', sql, args)),
     tx: (run) =>
-      inLine(async () => {
-        await ask('write', 'BEGIN IMMEDIATE')
+      runInOrder(async () => {
+        await sendToWorker('write', 'BEGIN IMMEDIATE')
         try {
           const result = await run(inside)
-          await ask('inside', 'COMMIT')
+          await sendToWorker('inside', 'COMMIT')
           return result
         } catch (error) {
           // SQLite may have rolled the transaction back already because of a full disk.
-          await ask('write', 'ROLLBACK').catch(() => {})
+          await sendToWorker('write', 'ROLLBACK').catch(() => {})
           throw error
         }
       }),
@@ -86,14 +92,14 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
       await db.all(`PRAGMA max_page_count = ${full ? 1 : 4294967294}`)
     },
     close: () =>
-      inLine(async () => {
+      runInOrder(async () => {
         if (ended) return
-        await ask('close')
+        await sendToWorker('close')
         await worker.terminate()
       }),
   }
   try {
-    await ask('open')
+    await sendToWorker('open')
   } catch (error) {
     await worker.terminate()
     throw error

@@ -19,7 +19,7 @@ export const addEvent = (
   )
 
 /** Time within which viewing or editing a file again counts as the same visit, in ms. */
-const VISIT = 60 * 60 * 1000
+const VISIT_MS = 60 * 60 * 1000
 
 /** Stores when a user has last viewed a file. The user's list of shared files and the file's history show it. */
 export async function noteVisit(service: Service, key: string, userId: string) {
@@ -30,7 +30,7 @@ export async function noteVisit(service: Service, key: string, userId: string) {
       userId,
     ]),
   )
-  if (last && last.at > now - VISIT) return
+  if (last && last.at > now - VISIT_MS) return
   const note = service.db.tx(async (t) => {
     await t.all(
       `INSERT INTO opened (file_key, user_id, at) VALUES ($1, $2, $3)
@@ -52,7 +52,7 @@ export async function noteVisit(service: Service, key: string, userId: string) {
 export async function noteEdit(service: Service, t: Db, key: string, userId: string) {
   const recent = await t.all(
     "SELECT id FROM file_activity WHERE file_key = $1 AND actor_id = $2 AND action = 'edited' AND at > $3 LIMIT 1",
-    [key, userId, service.now() - VISIT],
+    [key, userId, service.now() - VISIT_MS],
   )
   if (recent.length === 0) await addEvent(service, t, key, 'edited', userId)
 }

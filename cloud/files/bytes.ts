@@ -49,38 +49,38 @@ export async function* arriving(stream: Readable): AsyncGenerator<Uint8Array> {
 }
 
 /** The account whose storage the data takes, and the organisation that determines where it is stored. */
-interface Owner {
+interface StorageOwner {
   owner_id: string
   org_id: string | null
 }
 
 /**
- * Receives data and passes it to `use`, which stores it permanently. The data counts for the owner's storage from the
+ * Receives data and passes it to `store`, which stores it permanently. The data counts for the owner's storage from the
  * beginning, so that unfinished uploads can't exceed the limit. After an error it is deleted and no longer counts.
- * `judge` throws if `more` additional bytes aren't allowed.
+ * `checkQuota` throws if `more` additional bytes aren't allowed.
  */
 export async function takeIn<T>(
   service: Service,
   { stream, size }: { stream: Readable; size: number },
-  owner: Owner,
-  use: (received: Received) => Promise<T>,
-  judge = (t: Db, more: number) => requireRoom(service, t, owner.owner_id, 'storage_bytes', more),
+  owner: StorageOwner,
+  store: (received: Received) => Promise<T>,
+  checkQuota = (t: Db, more: number) => requireRoom(service, t, owner.owner_id, 'storage_bytes', more),
 ): Promise<T> {
   const { db } = service
-  await judge(db, size)
+  await checkQuota(db, size)
   const id = await placedId(service, owner)
   await db.tx(async (t) => {
-    await addObject(service, t, id, size, owner.owner_id)
+    await insertObjectRow(service, t, id, size, owner.owner_id)
     // Check again, because other uploads may have started at the same moment.
-    await judge(t, 0)
+    await checkQuota(t, 0)
   })
   let received: Received | undefined
   try {
-    received = await write(service, id, stream, size)
-    return await use(received)
+    received = await storeStream(service, id, stream, size)
+    return await store(received)
   } catch (error) {
     const left = await db
-      .all(`${ARRIVED} WHERE id = $1 AND arriving_for IS NOT NULL RETURNING id`, [id])
+      .all(`${CLEAR_ARRIVING} WHERE id = $1 AND arriving_for IS NOT NULL RETURNING id`, [id])
       .catch(() => [])
     // If no row is left, the data was stored permanently after all, and only the confirmation got lost. Don't delete it
     // then.
@@ -89,7 +89,7 @@ export async function takeIn<T>(
   }
 }
 
-const ARRIVED = 'UPDATE objects SET arriving_for = NULL'
+const CLEAR_ARRIVING = 'UPDATE objects SET arriving_for = NULL'
 
 /**
  * After a restart, stops counting the uploads that were interrupted. Call this only while no other process uses the
@@ -97,17 +97,17 @@ const ARRIVED = 'UPDATE objects SET arriving_for = NULL'
  */
 export const forgetArriving = (db: Db) =>
   // Ignore a full disk: the service must start, so that somebody can delete files.
-  db.all(`${ARRIVED} WHERE arriving_for IS NOT NULL`).catch(() => {})
+  db.all(`${CLEAR_ARRIVING} WHERE arriving_for IS NOT NULL`).catch(() => {})
 
 /** Receives data that doesn't count for anybody's storage. */
 export async function receive(
   service: Service,
   { stream, size }: { stream: Readable; size: number },
 ): Promise<Received> {
-  return write(service, await newObject(service, size, null), stream, size)
+  return storeStream(service, await newObject(service, size, null), stream, size)
 }
 
-async function write(service: Service, id: string, stream: Readable, size: number): Promise<Received> {
+async function storeStream(service: Service, id: string, stream: Readable, size: number): Promise<Received> {
   const { bytes, digest } = hashing(arriving(stream))
   await service.objects.put(id, bytes, size).catch(async (error) => {
     // After an error of the store, deleting would probably fail as well and take just as long. A regular cleanup
@@ -136,11 +136,17 @@ export async function newObject(
   owner: { org_id: string | null } | null,
 ): Promise<string> {
   const id = await placedId(service, owner)
-  await addObject(service, service.db, id, size)
+  await insertObjectRow(service, service.db, id, size)
   return id
 }
 
-const addObject = (service: Service, t: Db, id: string, size: number, arrivingFor: string | null = null) =>
+const insertObjectRow = (
+  service: Service,
+  t: Db,
+  id: string,
+  size: number,
+  arrivingFor: string | null = null,
+) =>
   t.all("INSERT INTO objects (id, sha256, size, at, arriving_for) VALUES ($1, '', $2, $3, $4)", [
     id,
     size,
@@ -153,7 +159,7 @@ export async function discard(service: Service, id: string): Promise<void> {
   await service.db.all('DELETE FROM objects WHERE id = $1', [id])
 }
 
-interface Stored {
+interface StoredData {
   object: string
   size: number
 }
@@ -162,9 +168,9 @@ interface Stored {
  * Returns stored data, or null if it is lost or damaged. That is noted in the database, so that clients with the same
  * data can upload it again.
  */
-export async function findStored(service: Service, { object, size }: Stored): Promise<Readable | null> {
+export async function findStored(service: Service, { object, size }: StoredData): Promise<Readable | null> {
   const bytes = await service.objects.find(object, size)
-  if (!bytes) await noteLost(service, object)
+  if (!bytes) await markLost(service, object)
   return bytes
 }
 
@@ -174,7 +180,7 @@ export async function findStored(service: Service, { object, size }: Stored): Pr
  */
 export async function readStored(
   service: Service,
-  stored: Stored,
+  stored: StoredData,
   headers?: BytesAnswer['headers'],
 ): Promise<BytesAnswer> {
   const bytes = await findStored(service, stored)
@@ -182,13 +188,13 @@ export async function readStored(
   return { bytes, size: stored.size, headers }
 }
 
-export async function isStored(service: Service, { object, size }: Stored): Promise<boolean> {
+export async function isStored(service: Service, { object, size }: StoredData): Promise<boolean> {
   if (await service.objects.has(object, size)) return true
-  await noteLost(service, object)
+  await markLost(service, object)
   return false
 }
 
-async function noteLost(service: Service, object: string): Promise<void> {
+async function markLost(service: Service, object: string): Promise<void> {
   service.settings.say(`Object ${object} is lost or damaged`)
   // this fails on a full disk
   await service.db
@@ -197,13 +203,13 @@ async function noteLost(service: Service, object: string): Promise<void> {
 }
 
 /**
- * Stores received data permanently. `point` adds the row that refers to it, in the same transaction, and may throw to
+ * Stores received data permanently. `addReference` adds the row that refers to it, in the same transaction, and may throw to
  * refuse it. Identical data is stored only once.
  */
 export async function keep(
   service: Service,
   received: Received,
-  point: (t: Db, object: string) => Promise<unknown>,
+  addReference: (t: Db, object: string) => Promise<unknown>,
 ): Promise<void> {
   const { id, sha256, size } = received
   let kept = ''
@@ -236,7 +242,7 @@ export async function keep(
       }
       if (!same)
         await t.all('UPDATE objects SET sha256 = $1, arriving_for = NULL WHERE id = $2', [sha256, id])
-      await point(t, same?.id ?? id)
+      await addReference(t, same?.id ?? id)
       kept = same?.id ?? id
     })
   } finally {

@@ -5,9 +5,9 @@ import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
 /** Maximum value of the counter in a layer's ID, which has 20 bits. */
-const MOST_COUNTERS = 2 ** 20
+const MAX_COUNTER = 2 ** 20
 
-const usedUp = () =>
+const noIdsLeftError = () =>
   new Refusal('capacity_reached', 'This file has no ids left for new layers on this computer')
 
 /**
@@ -28,10 +28,10 @@ export function nextIds(
         [family, installation],
       ),
     )
-    const ordinal = known?.ordinal ?? (await freeNumber(t, family, installation))
+    const ordinal = known?.ordinal ?? (await findFreeDeviceNumber(t, family, installation))
     const start = Math.max(known?.next ?? 1, after + 1)
     const end = start + COUNTS.idBlock
-    if (end > MOST_COUNTERS) throw usedUp()
+    if (end > MAX_COUNTER) throw noIdsLeftError()
     await t.all(
       `INSERT INTO family_numbers (family, ordinal, installation, next) VALUES ($1, $2, $3, $4)
        ON CONFLICT (family, ordinal) DO UPDATE SET next = $4`,
@@ -45,7 +45,7 @@ export function nextIds(
  * Returns the number with which a device's layer IDs begin in a file and its branches. Prefers the device's own number
  * if it is free, so that its IDs look alike in all files.
  */
-async function freeNumber(t: Db, family: string, installation: string): Promise<number> {
+async function findFreeDeviceNumber(t: Db, family: string, installation: string): Promise<number> {
   const own = await one(
     t.all<{ ordinal: number }>('SELECT ordinal FROM devices WHERE installation = $1', [installation]),
   )
@@ -56,5 +56,5 @@ async function freeNumber(t: Db, family: string, installation: string): Promise<
   if (own && !taken.has(own.ordinal)) return own.ordinal
   for (let ordinal: number = ORDINALS.first; ordinal <= ORDINALS.lastInFamily; ordinal++)
     if (!taken.has(ordinal)) return ordinal
-  throw usedUp()
+  throw noIdsLeftError()
 }

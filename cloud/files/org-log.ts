@@ -3,7 +3,7 @@ import { type Db, one } from '../engines/db.ts'
 import { type Acting, note } from '../orgs/log.ts'
 import type { Service } from '../service.ts'
 
-type Noted = Pick<FileRow, 'key' | 'name' | 'main_key' | 'org_id' | 'folder_id'>
+type LoggedFile = Pick<FileRow, 'key' | 'name' | 'main_key' | 'org_id' | 'folder_id'>
 
 /**
  * Adds an event about a file to its organisation's log, in the transaction of the event. Private files have no such
@@ -13,7 +13,7 @@ export async function noteFile(
   service: Service,
   t: Db,
   by: Acting,
-  { key, name, main_key: main, org_id: orgId, folder_id: folderId }: Noted,
+  { key, name, main_key: main, org_id: orgId, folder_id: folderId }: LoggedFile,
   type: string,
   details: Record<string, unknown> = {},
 ): Promise<void> {
@@ -35,14 +35,14 @@ export async function folderName(t: Db, id: string | null): Promise<string | nul
 }
 
 /** The columns that determine who can open a file by its link. */
-const DOORS = ['link_access', 'org_link_access', 'proto_link_access', 'proto_org_link_access'] as const
+const LINK_COLUMNS = ['link_access', 'org_link_access', 'proto_link_access', 'proto_org_link_access'] as const
 
 /**
  * Logs that a file's link gives access to other people than before. Only changing its password or expiry date isn't
  * logged.
  */
 export async function noteDoors(service: Service, t: Db, by: Acting, before: FileRow, after: FileRow) {
-  if (DOORS.every((door) => before[door] === after[door])) return
-  const details = Object.fromEntries(DOORS.map((door) => [door, after[door]]))
+  if (LINK_COLUMNS.every((door) => before[door] === after[door])) return
+  const details = Object.fromEntries(LINK_COLUMNS.map((door) => [door, after[door]]))
   await noteFile(service, t, by, after, 'fig_file_link_access_change', details)
 }

@@ -1,9 +1,14 @@
 import type { Db } from '../engines/db.ts'
 
 /** Deletes the previews with this ID, or all of a user or a file. A regular cleanup deletes their data later. */
-export async function dropPreviews(t: Db, by: 'id' | 'user_id' | 'file_key', value: string): Promise<void> {
-  await t.all(`DELETE FROM preview_files WHERE preview_id IN (SELECT id FROM previews WHERE ${by} = $1)`, [
-    value,
-  ])
-  await t.all(`DELETE FROM previews WHERE ${by} = $1`, [value])
+export async function dropPreviews(
+  t: Db,
+  column: 'id' | 'user_id' | 'file_key',
+  value: string,
+): Promise<void> {
+  await t.all(
+    `DELETE FROM preview_files WHERE preview_id IN (SELECT id FROM previews WHERE ${column} = $1)`,
+    [value],
+  )
+  await t.all(`DELETE FROM previews WHERE ${column} = $1`, [value])
 }

@@ -21,19 +21,19 @@ interface Snapshot {
  * Number of recent snapshots to keep. If the last one can't be read because of a faulty editor, the file can still be
  * opened from an earlier one.
  */
-const KEPT = 3
+const KEPT_SNAPSHOTS = 3
 /** Minimum time between two versions that are saved automatically with a snapshot, in ms. */
-const AUTOSAVE_EVERY = 30 * 60_000
+const AUTOSAVE_INTERVAL_MS = 30 * 60_000
 
-const newestOf = (db: Db, room: string, atMost = Number.MAX_SAFE_INTEGER) =>
+const newestSnapshotOf = (db: Db, room: string, maxSeq = Number.MAX_SAFE_INTEGER) =>
   one(
     db.all<Snapshot>(
       'SELECT seq, object, sha1, size FROM snapshots WHERE room = $1 AND seq <= $2 ORDER BY seq DESC LIMIT 1',
-      [room, atMost],
+      [room, maxSeq],
     ),
   )
 
-const noContent = () => new Refusal('no_snapshot', 'This file’s content hasn’t arrived yet')
+const noContentError = () => new Refusal('no_snapshot', 'This file’s content hasn’t arrived yet')
 
 /**
  * Returns the number of the last change that a room's newest snapshot contains. Lost snapshots don't count, so that a
@@ -54,32 +54,32 @@ export const isEmpty = async (db: Db, room: string): Promise<boolean> =>
   (await db.all('SELECT 1 AS one FROM snapshots WHERE room = $1 LIMIT 1', [room])).length === 0
 
 /**
- * Returns a room's newest snapshot, or the newest that contains no changes after number `atMost`. If that one is lost,
+ * Returns a room's newest snapshot, or the newest that contains no changes after number `maxSeq`. If that one is lost,
  * returns the one before it: the changes since then are kept for this case.
  */
-export async function readSnapshot(service: Service, room: string, atMost?: number): Promise<BytesAnswer> {
-  let snapshot = await newestOf(service.db, room, atMost)
-  if (!snapshot) throw noContent()
+export async function readSnapshot(service: Service, room: string, maxSeq?: number): Promise<BytesAnswer> {
+  let snapshot = await newestSnapshotOf(service.db, room, maxSeq)
+  if (!snapshot) throw noContentError()
   while (snapshot) {
     const { seq, sha1, size }: Snapshot = snapshot
     const bytes = await findStored(service, snapshot)
     if (bytes) return { bytes, size, headers: { 'x-seq': String(seq), 'x-sha1': sha1 } }
-    snapshot = await newestOf(service.db, room, seq - 1)
+    snapshot = await newestSnapshotOf(service.db, room, seq - 1)
   }
   // A client that still has the file will upload it again.
-  throw noContent()
+  throw noContentError()
 }
 
 /**
  * A plausible snapshot consists of the previous one and the changes since. These may take up to this many times their
  * size, because outlines of characters are added.
  */
-const GROWTH = 4
+const MAX_GROWTH = 4
 /**
  * Bytes that a small change may add to a snapshot beyond that. They are granted once for an account, not for each of
  * its files.
  */
-const SLACK = 2 ** 20
+const SLACK_BYTES = 2 ** 20
 
 /**
  * Throws if a file's owner has no storage for a snapshot of `size` bytes, of which `more` aren't counted yet. The first
@@ -93,7 +93,7 @@ export async function requireRoomAt(
   { key, owner_id: owner }: FileRow,
   { seq, size, more }: { seq: number; size: number; more: number },
 ): Promise<void> {
-  const newest = await newestOf(t, key)
+  const newest = await newestSnapshotOf(t, key)
   if (!newest) return requireRoom(service, t, owner, 'storage_bytes', more)
   const left = (await roomForChanges(service, t, owner)) - more
   if (left >= 0) return
@@ -104,7 +104,7 @@ export async function requireRoomAt(
     [key, newest.seq, owner],
   )
   const before = left + size
-  const most = newest.size + GROWTH * since + Math.max(0, SLACK + Math.min(0, before))
+  const most = newest.size + MAX_GROWTH * since + Math.max(0, SLACK_BYTES + Math.min(0, before))
   const areChangesStored = before > 0
   const isPlace = seq === last || seq === newest.seq
   if (areChangesStored ? size <= most : isPlace && arriving + more <= most) return
@@ -133,19 +133,19 @@ export async function keepSnapshot(
     // others may have read it.
     if (there?.sha1 === sha1) return
     if (there) throw new Refusal('already', 'There is a snapshot of this place')
-    const newest = await newestOf(t, key)
+    const newest = await newestSnapshotOf(t, key)
     const room = await one(t.all<{ head: number }>('SELECT head FROM rooms WHERE key = $1', [key]))
     if (newest ? seq < newest.seq : seq > 0) throw new Refusal('head_moved', 'The file has moved on')
     if (seq > (room?.head ?? 0)) throw new Refusal('invalid', 'The file isn’t there yet', { field: 'seq' })
-    if (!newest) mayFill(service, file, caller)
+    if (!newest) requireUploader(service, file, caller)
     const now = service.now()
     await t.all(
       `INSERT INTO snapshots (room, seq, object, sha1, size, by_user, at) VALUES ($1, $2, $3, $4, $5, $6, $7)
        ON CONFLICT (room, seq) DO UPDATE SET object = $3, sha1 = $4, size = $5, by_user = $6, at = $7`,
       [key, seq, object, sha1, size, caller.user.id, now],
     )
-    await addAutosave(service, t, key, seq, caller.user, AUTOSAVE_EVERY)
-    await forgetOld(t, key, now)
+    await addAutosave(service, t, key, seq, caller.user, AUTOSAVE_INTERVAL_MS)
+    await deleteOldChanges(t, key, now)
   })
 }
 
@@ -153,7 +153,11 @@ export async function keepSnapshot(
  * Throws if another device is uploading the first content of this file. The device that has registered the file may do
  * that, and others only if it hasn't finished after some time.
  */
-function mayFill(service: Service, { upload_installation, created_at }: FileRow, { session }: Caller) {
+function requireUploader(
+  service: Service,
+  { upload_installation, created_at }: FileRow,
+  { session }: Caller,
+) {
   if (upload_installation === null || upload_installation === session.installation) return
   if (service.now() - created_at < LIFETIMES.uploadClaim)
     throw new Refusal('uploading_elsewhere', 'Another device is uploading this file')
@@ -164,10 +168,10 @@ function mayFill(service: Service, { upload_installation, created_at }: FileRow,
  * month old with all changes since. Even if somebody stores unreadable snapshots again and again, the file can
  * therefore be recovered.
  */
-async function forgetOld(t: Db, room: string, now: number) {
+async function deleteOldChanges(t: Db, room: string, now: number) {
   const newest = await t.all<{ seq: number }>(
     'SELECT seq FROM snapshots WHERE room = $1 ORDER BY seq DESC LIMIT $2',
-    [room, KEPT],
+    [room, KEPT_SNAPSHOTS],
   )
   const oldest = newest.at(-1)!.seq
   const [{ seq: base }] = await t.all<{ seq: number }>(

@@ -76,17 +76,17 @@ export async function addVersion(
   return row
 }
 
-const lastVersion = (t: Db, room: string, atMost: number) =>
+const lastVersion = (t: Db, room: string, maxSeq: number) =>
   one(
     t.all<VersionRow>(
       'SELECT * FROM versions WHERE room = $1 AND seq <= $2 ORDER BY seq DESC, at DESC LIMIT 1',
-      [room, atMost],
+      [room, maxSeq],
     ),
   )
 
 /**
  * Adds an automatic version. Does nothing if the file hasn't changed since the last version, or if that is younger than
- * `every` ms.
+ * `intervalMs` ms.
  */
 export async function addAutosave(
   service: Service,
@@ -94,10 +94,10 @@ export async function addAutosave(
   room: string,
   seq: number,
   by: User,
-  every: number,
+  intervalMs: number,
 ) {
   const last = await lastVersion(t, room, seq)
-  if (seq === (last?.seq ?? 0) || (last && service.now() - last.at < every)) return
+  if (seq === (last?.seq ?? 0) || (last && service.now() - last.at < intervalMs)) return
   await addVersion(service, t, room, seq, by, { kind: 'autosave' })
 }
 

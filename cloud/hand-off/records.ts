@@ -6,22 +6,22 @@ import type { Db } from '../engines/db.ts'
  * Information that developers add to a file: links on layers, and the code of components. Each record is a row in the
  * database.
  */
-interface Records {
+interface HandOffRecords {
   link: DevResourceRecord
   code: CodeConnectMapping
 }
-type Kind = keyof Records
+type HandOffKind = keyof HandOffRecords
 
-const idOf = (record: DevResourceRecord | CodeConnectMapping): string =>
+const recordId = (record: DevResourceRecord | CodeConnectMapping): string =>
   'id' in record ? record.id : `${record.nodeId} ${record.label}`
 
 /** Returns a file's records of one kind, or only those of one layer. */
-export async function recordsOf<K extends Kind>(
+export async function recordsOf<K extends HandOffKind>(
   db: Db,
   key: string,
   kind: K,
   nodeId: string | null = null,
-): Promise<Records[K][]> {
+): Promise<HandOffRecords[K][]> {
   const rows = await db.all<{ record: string }>(
     `SELECT record FROM hand_off WHERE file_key = $1 AND kind = $2${nodeId === null ? '' : ' AND node_id = $3'}`,
     nodeId === null ? [key, kind] : [key, kind, nodeId],
@@ -30,20 +30,24 @@ export async function recordsOf<K extends Kind>(
 }
 
 /** Stores a changed list of records. Only the rows that differ between `before` and `after` are written. */
-export async function keepRecords<K extends Kind>(
+export async function keepRecords<K extends HandOffKind>(
   t: Db,
   key: string,
   kind: K,
-  before: readonly Records[K][],
-  after: readonly Records[K][],
+  before: readonly HandOffRecords[K][],
+  after: readonly HandOffRecords[K][],
 ): Promise<void> {
-  const ids = new Set(after.map(idOf))
-  for (const gone of before.filter((record) => !ids.has(idOf(record))))
-    await t.all('DELETE FROM hand_off WHERE file_key = $1 AND kind = $2 AND id = $3', [key, kind, idOf(gone)])
+  const ids = new Set(after.map(recordId))
+  for (const gone of before.filter((record) => !ids.has(recordId(record))))
+    await t.all('DELETE FROM hand_off WHERE file_key = $1 AND kind = $2 AND id = $3', [
+      key,
+      kind,
+      recordId(gone),
+    ])
   for (const record of after.filter((record) => !before.includes(record)))
     await t.all(
       `INSERT INTO hand_off (file_key, kind, id, node_id, record) VALUES ($1, $2, $3, $4, $5)
        ON CONFLICT (file_key, kind, id) DO UPDATE SET record = excluded.record`,
-      [key, kind, idOf(record), record.nodeId, JSON.stringify(record)],
+      [key, kind, recordId(record), record.nodeId, JSON.stringify(record)],
     )
 }

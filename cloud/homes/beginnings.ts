@@ -7,7 +7,7 @@ import { one } from './day.ts'
 import { Home } from './fixture.ts'
 
 /** Maximum number of computers, including the first one. */
-const MOST = 3
+const MAX_COMPUTERS = 3
 
 /**
  * A random test in which Ada works before she has an account, copies her folder to other computers, and signs in on
@@ -22,7 +22,7 @@ export class Beginning {
   readonly #backedUp = new Map<string, Set<string>>()
   readonly #drawn = new Set<string>()
   /** Layers that are lost because a backup without them was restored */
-  readonly #setBack = new Set<string>()
+  readonly #lostByRestore = new Set<string>()
 
   constructor(private readonly cloud: TestCloud) {}
 
@@ -59,7 +59,7 @@ export class Beginning {
   }
 
   /** Waits until a computer has uploaded all changes, so that nothing is lost when its folder is replaced. */
-  async #settle(home: Home) {
+  async #waitForUploads(home: Home) {
     if (home.isLoggedOut) return
     await home.sent()
     this.#only.get(home)!.clear()
@@ -76,12 +76,12 @@ export class Beginning {
     } else if (act === 5) await this.#make(home)
     else if (act === 6) await home.logIn()
     else if (act === 7) {
-      await this.#settle(home)
+      await this.#waitForUploads(home)
       await home.backUp()
       this.#backedUp.set(home.backups.at(-1)!, new Set(only))
     } else if (act === 8) await this.#restore(home, random)
-    else if (this.homes.length < MOST) {
-      await this.#settle(home)
+    else if (this.homes.length < MAX_COMPUTERS) {
+      await this.#waitForUploads(home)
       const folder = await mkdtemp(join(tmpdir(), 'mirelo-copied-'))
       const from = await home.at.quit()
       // A record that is being written to disk is missing in the folder for a moment.
@@ -98,11 +98,11 @@ export class Beginning {
   async #restore(home: Home, random: () => number) {
     const backup = one(home.backups, random())
     if (!backup) return
-    await this.#settle(home)
+    await this.#waitForUploads(home)
     const kept = this.#backedUp.get(backup)!
     const others = this.homes.filter((other) => other !== home).map((other) => this.#only.get(other)!)
     for (const layer of this.#only.get(home)!)
-      if (!kept.has(layer) && !others.some((only) => only.has(layer))) this.#setBack.add(layer)
+      if (!kept.has(layer) && !others.some((only) => only.has(layer))) this.#lostByRestore.add(layer)
     this.#only.set(home, new Set(kept))
     const isEmptied = random() < 0.5
     this.told.push(`${home.name} gets backup ${home.backups.indexOf(backup)}${isEmptied ? ' alone' : ''}`)
@@ -121,7 +121,7 @@ export class Beginning {
       }
       for (const layer of this.#drawn) {
         const times = found.filter((each) => each === layer).length
-        if (times > 1 || (times === 0 && !this.#setBack.has(layer)))
+        if (times > 1 || (times === 0 && !this.#lostByRestore.has(layer)))
           faults.push(`${name}: ${layer} ${times} times`)
       }
     }

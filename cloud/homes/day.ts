@@ -22,7 +22,7 @@ interface File {
 /**
  * The computer for a random action, and two numbers from 0 to 1 that choose among the files or folders that exist then.
  */
-interface Moment {
+interface ActionContext {
   home: Home
   which: number
   other: number
@@ -83,7 +83,7 @@ export class Day {
   }
 
   /** Returns the known files in one of the lists that a computer shows. */
-  async listed({ home }: Pick<Moment, 'home'>, where: 'drafts' | 'trash') {
+  async listed({ home }: Pick<ActionContext, 'home'>, where: 'drafts' | 'trash') {
     const rows = await home.at.api.workspace.listFiles({ in: where })
     return rows.flatMap(({ fileKey, name }) => {
       const file = this.fileOf(home, fileKey)
@@ -95,7 +95,12 @@ export class Day {
    * Runs an action and logs it. Returns false if it failed for a valid reason: no connection, or another user was
    * faster.
    */
-  async does({ home }: Moment, what: string, run: () => Promise<unknown>, file?: File): Promise<boolean> {
+  async does(
+    { home }: ActionContext,
+    what: string,
+    run: () => Promise<unknown>,
+    file?: File,
+  ): Promise<boolean> {
     const line = `${home.name}${home.isDown ? ' (offline)' : ''} ${what}${file ? ` “${file.name}”` : ''}`
     try {
       await run()
@@ -115,14 +120,15 @@ export class Day {
   }
 }
 
-export const one = <T>(list: readonly T[], by: number): T | undefined => list[Math.floor(by * list.length)]
+export const one = <T>(list: readonly T[], fraction: number): T | undefined =>
+  list[Math.floor(fraction * list.length)]
 
-export const ACTS: Record<string, (day: Day, moment: Moment) => Promise<unknown>> = {
+export const ACTS: Record<string, (day: Day, moment: ActionContext) => Promise<unknown>> = {
   async 'makes a file'(day, { home }) {
     const [name, layer] = [day.name('Plan'), day.name('Layer')]
     const { fileKey } = await home.at.api.workspace.createFile({ name })
     await home.at.draw(fileKey, layer)
-    day.files.push(fresh(home, fileKey, name, [layer]))
+    day.files.push(newFile(home, fileKey, name, [layer]))
     day.told.push(`${home.name} makes “${name}” with ${layer}`)
   },
   async draws(day, moment) {
@@ -133,13 +139,13 @@ export const ACTS: Record<string, (day: Day, moment: Moment) => Promise<unknown>
       row.file.layers.add(layer)
   },
   async renames(day, moment) {
-    const row = one(await own(day, moment), moment.which)
+    const row = one(await ownDrafts(day, moment), moment.which)
     const name = day.name('Name')
     const rename = () => moment.home.at.api.workspace.renameFile(row!.fileKey, name)
     if (row && (await day.does(moment, `calls it ${name}:`, rename, row.file))) row.file.name = name
   },
   async duplicates(day, moment) {
-    const row = one(await own(day, moment), moment.which)
+    const row = one(await ownDrafts(day, moment), moment.which)
     if (!row) return
     const name = day.name('Copy')
     const { home } = moment
@@ -148,10 +154,10 @@ export const ACTS: Record<string, (day: Day, moment: Moment) => Promise<unknown>
       ;({ fileKey } = await home.at.api.workspace.duplicateFile(row.fileKey, { name }))
     }
     if (await day.does(moment, `duplicates as ${name}`, copy, row.file))
-      day.files.push(fresh(home, fileKey, name, await home.layers(fileKey)))
+      day.files.push(newFile(home, fileKey, name, await home.layers(fileKey)))
   },
   async 'throws away'(day, moment) {
-    const row = one(await own(day, moment), moment.which)
+    const row = one(await ownDrafts(day, moment), moment.which)
     const trash = () => moment.home.at.api.workspace.trash({ files: [row!.fileKey] })
     if (row && (await day.does(moment, 'throws away', trash, row.file))) row.file.isTrashed = true
   },
@@ -169,7 +175,7 @@ export const ACTS: Record<string, (day: Day, moment: Moment) => Promise<unknown>
     if (await day.does(moment, 'deletes for good', remove, row.file)) row.file.isGone = true
   },
   async 'puts into a folder'(day, moment) {
-    const row = one(await own(day, moment), moment.which)
+    const row = one(await ownDrafts(day, moment), moment.which)
     if (!row) return
     const { workspace } = moment.home.at.api
     const folders = (await workspace.listFolders()).filter(({ trashedAt }) => trashedAt === null)
@@ -204,7 +210,7 @@ export const ACTS: Record<string, (day: Day, moment: Moment) => Promise<unknown>
     await home.restore(backup, isEmptied)
   },
   async 'shares with Ben'(day, moment) {
-    const row = one(await own(day, moment), moment.which)
+    const row = one(await ownDrafts(day, moment), moment.which)
     const { home } = moment
     if (!row || home.isDown || home.account === day.homes[2]!.account || row.file.shared) return
     const role = moment.other < 0.7 ? 'editor' : 'viewer'
@@ -232,7 +238,7 @@ export const ACTS: Record<string, (day: Day, moment: Moment) => Promise<unknown>
   async 'moves into the team'(day, moment) {
     const { home } = moment
     const row = one(
-      (await own(day, moment)).filter(({ file }) => !file.shared && file.branches.length === 0),
+      (await ownDrafts(day, moment)).filter(({ file }) => !file.shared && file.branches.length === 0),
       moment.which,
     )
     // While a computer is offline, the result can't be predicted: its unsent changes may follow the file or become a
@@ -247,7 +253,7 @@ export const ACTS: Record<string, (day: Day, moment: Moment) => Promise<unknown>
   },
   async branches(day, moment) {
     const { home } = moment
-    const row = one(await own(day, moment), moment.which)
+    const row = one(await ownDrafts(day, moment), moment.which)
     if (!row || home.isDown) return
     const [name, layer] = [day.name('Branch'), day.name('Layer')]
     let key = ''
@@ -285,7 +291,7 @@ export const ACTS: Record<string, (day: Day, moment: Moment) => Promise<unknown>
  * Moves a folder to the trash or restores it. Folders exist only on one computer, but their files are trashed or
  * restored on all of them.
  */
-async function moveFolder(day: Day, moment: Moment, isIntoTrash: boolean) {
+async function moveFolder(day: Day, moment: ActionContext, isIntoTrash: boolean) {
   const { at } = moment.home
   const folders = await at.api.workspace.listFolders()
   const folder = one(
@@ -302,7 +308,7 @@ async function moveFolder(day: Day, moment: Moment, isIntoTrash: boolean) {
   if (await day.does(moment, words, move)) for (const file of inside) file.isTrashed = isIntoTrash
 }
 
-const fresh = (home: Home, fileKey: string, name: string, layers: readonly string[]): File => ({
+const newFile = (home: Home, fileKey: string, name: string, layers: readonly string[]): File => ({
   key: home.keyOf(fileKey)!,
   owner: home.account,
   name,
@@ -314,7 +320,7 @@ const fresh = (home: Home, fileKey: string, name: string, layers: readonly strin
   branches: [],
 })
 
-const own = async (day: Day, moment: Moment) =>
+const ownDrafts = async (day: Day, moment: ActionContext) =>
   (await day.listed(moment, 'drafts')).filter(({ isOwn }) => isOwn)
 
 /** Returns what a computer's lists must show. */

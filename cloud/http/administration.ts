@@ -41,17 +41,17 @@ export const registerAdministration: Group = (serve, service) => {
    * organisation is notified. Some rules need more data than the organisation's own: `add` puts it into the state that
    * they read.
    */
-  async function ruled<T>(
+  async function runRules<T>(
     call: AdminCall,
     isWrite: boolean,
     run: (rules: OrganisationRules) => T,
     add?: (desk: Desk) => void,
     /** Stores further data in the same transaction. */
     store?: (t: Db, answer: T) => Promise<unknown>,
-    need: Need = 'admin',
+    requiredRole: Need = 'admin',
   ): Promise<T> {
     const answer = await db.tx(async (t) => {
-      const org = await orgOf(t, call.caller, call.params.org, need)
+      const org = await orgOf(t, call.caller, call.params.org, requiredRole)
       const answer = await withRules(service, t, org, call, run, add)
       await store?.(t, answer)
       return answer
@@ -60,7 +60,7 @@ export const registerAdministration: Group = (serve, service) => {
     return answer
   }
   /** Registers a route whose response is the result of a rule. */
-  const rule = <R extends RouteName>(
+  const serveRule = <R extends RouteName>(
     name: R,
     run: (rules: OrganisationRules, call: Call<R>, org: string) => unknown,
     /**
@@ -74,7 +74,7 @@ export const registerAdministration: Group = (serve, service) => {
       const admin = call as unknown as AdminCall
       await orgOf(db, admin.caller, admin.params.org, need)
       const add = await load?.(admin.params.org, call)
-      const answer = await ruled(
+      const answer = await runRules(
         admin,
         !name.startsWith('GET'),
         (rules) => run(rules, call, admin.params.org),
@@ -88,19 +88,19 @@ export const registerAdministration: Group = (serve, service) => {
    * Registers a route that all members may call. The rule itself checks which workspaces or billing groups the member
    * manages.
    */
-  const managerRule = <R extends RouteName>(name: R, run: Parameters<typeof rule<R>>[1]) =>
-    rule(name, run, undefined, 'member')
+  const serveRuleForMembers = <R extends RouteName>(name: R, run: Parameters<typeof serveRule<R>>[1]) =>
+    serveRule(name, run, undefined, 'member')
 
-  rule('GET /orgs/:org/admin/dashboard', ({ admin }, _, org) => admin.dashboard(org))
-  managerRule('GET /orgs/:org/admin/people', ({ admin }, { query }, org) => {
-    const wanted = peopleQuery(query)
+  serveRule('GET /orgs/:org/admin/dashboard', ({ admin }, _, org) => admin.dashboard(org))
+  serveRuleForMembers('GET /orgs/:org/admin/people', ({ admin }, { query }, org) => {
+    const wanted = parsePeopleQuery(query)
     return query.format ? admin.exportCsv(org, 'people', wanted) : admin.people(org, wanted)
   })
   serve('POST /orgs/:org/admin/people', async (call) => {
     const { body, caller, languages, params } = call
     const count = (more: number) => countToday(service, caller.user.id, 'invitations_per_day', more)
     await count(body.emails.length)
-    const emails = await ruled(call, true, ({ admin }) =>
+    const emails = await runRules(call, true, ({ admin }) =>
       admin.addPeople(params.org, body).map(({ email }) => email),
     ).catch(async (reason) => {
       await count(-body.emails.length)
@@ -119,7 +119,7 @@ export const registerAdministration: Group = (serve, service) => {
   })
   serve('PATCH /orgs/:org/admin/people', async (call) => {
     const { org } = call.params
-    const changed = await ruled(call, true, ({ admin }) =>
+    const changed = await runRules(call, true, ({ admin }) =>
       admin.updatePeople(org, call.body).map(({ email }) => email),
     )
     await askToJoin(service, call, org)
@@ -134,7 +134,7 @@ export const registerAdministration: Group = (serve, service) => {
     const members = new Set(
       (await peopleOf(db, params.org)).flatMap(({ id, pending }) => (pending ? [] : id)),
     )
-    await ruled(call, true, ({ admin }) => admin.removePeople(params.org, body.userIds))
+    await runRules(call, true, ({ admin }) => admin.removePeople(params.org, body.userIds))
     tellPeople(service, body.userIds, { what: 'orgs' })
     await tellOrg(service, params.org, { what: 'orgs' })
     const actorId = caller.user.id
@@ -146,28 +146,30 @@ export const registerAdministration: Group = (serve, service) => {
     return {}
   })
 
-  rule('GET /orgs/:org/admin/seat-requests', ({ admin }, { query }, org) => ({
+  serveRule('GET /orgs/:org/admin/seat-requests', ({ admin }, { query }, org) => ({
     requests: admin.seatRequests(org, query.state),
   }))
   serve('POST /orgs/:org/admin/seat-requests/:id', async (call) => ({
     request: await answerSeat(service, call, call.params.org, call.params.id, call.body.approve),
   }))
-  rule('GET /orgs/:org/admin/guest-requests', ({ admin }, _, org) => ({ requests: admin.guestRequests(org) }))
+  serveRule('GET /orgs/:org/admin/guest-requests', ({ admin }, _, org) => ({
+    requests: admin.guestRequests(org),
+  }))
   serve('POST /orgs/:org/admin/guest-requests/:id', async (call) => ({
     request: await answerGuest(service, call, call.params.org, call.params.id, call.body.approve),
   }))
-  managerRule('GET /orgs/:org/admin/teams', ({ admin }, { query }, org) => {
+  serveRuleForMembers('GET /orgs/:org/admin/teams', ({ admin }, { query }, org) => {
     const wanted: TeamQuery = {
-      ...pick(query, 'text', 'workspaceId'),
-      includeHidden: isOn(query.includeHidden),
-      includeDeleted: isOn(query.includeDeleted),
+      ...pickTexts(query, 'text', 'workspaceId'),
+      includeHidden: isTrueText(query.includeHidden),
+      includeDeleted: isTrueText(query.includeDeleted),
     }
     return query.format ? admin.exportCsv(org, 'teams', wanted) : { teams: admin.teams(org, wanted) }
   })
-  rule(
+  serveRule(
     'GET /orgs/:org/admin/activity',
     ({ admin }, { query }, org) => {
-      const wanted = activityQuery(query)
+      const wanted = parseActivityQuery(query)
       return query.format ? admin.exportCsv(org, 'activity', wanted) : admin.activity(org, wanted)
     },
     async (org) => {
@@ -178,42 +180,44 @@ export const registerAdministration: Group = (serve, service) => {
     },
   )
 
-  managerRule('GET /orgs/:org/admin/workspaces', ({ admin }, _, org) => ({
+  serveRuleForMembers('GET /orgs/:org/admin/workspaces', ({ admin }, _, org) => ({
     workspaces: admin.workspaces(org),
   }))
-  rule('POST /orgs/:org/admin/workspaces', ({ admin }, { body }, org) => ({
+  serveRule('POST /orgs/:org/admin/workspaces', ({ admin }, { body }, org) => ({
     workspace: admin.createWorkspace(org, body),
   }))
   serve('PATCH /orgs/:org/admin/workspaces/:id', async (call) => {
     const { params, body } = call
     const change = ({ admin }: OrganisationRules) => admin.updateWorkspace(params.id, body)
-    const workspace = await ruled(call, true, change, undefined, undefined, 'member')
+    const workspace = await runRules(call, true, change, undefined, undefined, 'member')
     // New members of a workspace have also joined its default teams.
     if (body.members) await tellOrg(service, params.org, { what: 'teams' })
     return { workspace }
   })
-  rule('DELETE /orgs/:org/admin/workspaces/:id', ({ admin }, { params }) => admin.deleteWorkspace(params.id))
-  managerRule('GET /orgs/:org/admin/billing-groups', ({ admin }, _, org) => ({
+  serveRule('DELETE /orgs/:org/admin/workspaces/:id', ({ admin }, { params }) =>
+    admin.deleteWorkspace(params.id),
+  )
+  serveRuleForMembers('GET /orgs/:org/admin/billing-groups', ({ admin }, _, org) => ({
     billingGroups: admin.billingGroups(org),
   }))
-  rule('POST /orgs/:org/admin/billing-groups', ({ admin }, { body }, org) => ({
+  serveRule('POST /orgs/:org/admin/billing-groups', ({ admin }, { body }, org) => ({
     billingGroup: admin.createBillingGroup(org, body),
   }))
-  managerRule('PATCH /orgs/:org/admin/billing-groups/:id', ({ admin }, { params, body }) => ({
+  serveRuleForMembers('PATCH /orgs/:org/admin/billing-groups/:id', ({ admin }, { params, body }) => ({
     billingGroup: admin.updateBillingGroup(params.id, body),
   }))
-  rule('DELETE /orgs/:org/admin/billing-groups/:id', ({ admin }, { params }) =>
+  serveRule('DELETE /orgs/:org/admin/billing-groups/:id', ({ admin }, { params }) =>
     admin.deleteBillingGroup(params.id),
   )
 
-  rule('GET /orgs/:org/admin/settings', ({ admin }, _, org) => ({ settings: admin.settings(org) }))
+  serveRule('GET /orgs/:org/admin/settings', ({ admin }, _, org) => ({ settings: admin.settings(org) }))
   serve('PATCH /orgs/:org/admin/settings', async (call) => {
     const { org } = call.params
     await orgOf(db, call.caller, org, 'admin')
     if (call.body.authMethod === 'google' && service.provider === null)
       throw new Refusal('invalid', 'This service has no log-in with Google', { field: 'authMethod' })
-    const add = await loadOutside(org)
-    const settings = await ruled(call, true, ({ admin }) => admin.updateSettings(org, call.body), add)
+    const add = await loadOutsideAccounts(org)
+    const settings = await runRules(call, true, ({ admin }) => admin.updateSettings(org, call.body), add)
     if (call.body.externalContent) for (const scope of await raisePeople(db, org)) tellRights(service, scope)
     return { settings }
   })
@@ -224,7 +228,7 @@ export const registerAdministration: Group = (serve, service) => {
       desk.org.unassigned = unassigned
     }
   }
-  rule(
+  serveRule(
     'GET /orgs/:org/admin/unassigned',
     ({ admin }, _, org) => ({ unassigned: admin.unassignedDrafts(org) }),
     loadUnassigned,
@@ -233,7 +237,7 @@ export const registerAdministration: Group = (serve, service) => {
    * Finds the drafts of removed people that a request selects, by owner or by file. Also returns a function that puts
    * all drafts of removed people into the state that the rules read.
    */
-  async function leftDrafts(
+  async function selectUnassignedDrafts(
     call: AdminCall,
     { ownerId, fileKeys = [] }: { ownerId?: string; fileKeys?: string[] },
   ) {
@@ -249,81 +253,87 @@ export const registerAdministration: Group = (serve, service) => {
   }
   serve('POST /orgs/:org/admin/unassigned/move', async (call) => {
     const { params, body, caller } = call
-    const { files, add } = await leftDrafts(call, body)
+    const { files, add } = await selectUnassignedDrafts(call, body)
     await moveUnassigned(service, caller, params.org, files, body.to)
-    await ruled(call, true, ({ admin }) => admin.moveUnassigned(params.org, body), add)
+    await runRules(call, true, ({ admin }) => admin.moveUnassigned(params.org, body), add)
     await tellOrg(service, params.org, { what: 'teams' })
     return {}
   })
   serve('POST /orgs/:org/admin/unassigned/delete', async (call) => {
     const { params, body } = call
-    const { files, add } = await leftDrafts(call, body)
+    const { files, add } = await selectUnassignedDrafts(call, body)
     await deleteUnassigned(service, files)
-    await ruled(call, true, ({ admin }) => admin.deleteUnassigned(params.org, body.fileKeys), add)
+    await runRules(call, true, ({ admin }) => admin.deleteUnassigned(params.org, body.fileKeys), add)
     return {}
   })
 
-  rule('GET /orgs/:org/admin/plan-tokens', ({ admin }, _, org) => ({ tokens: admin.planTokens(org) }))
+  serveRule('GET /orgs/:org/admin/plan-tokens', ({ admin }, _, org) => ({ tokens: admin.planTokens(org) }))
   /** Creates an access token and stores it in the same transaction as the organisation's list of tokens. */
-  const made = <T extends { token: string; info: { id: string } }>(
+  const createToken = <T extends { token: string; info: { id: string } }>(
     call: AdminCall,
     run: (rules: OrganisationRules) => T,
-  ) => ruled(call, true, run, undefined, (t, token) => keepToken(t, call.params.org, token))
+  ) => runRules(call, true, run, undefined, (t, token) => keepToken(t, call.params.org, token))
   serve('POST /orgs/:org/admin/plan-tokens', (call) =>
-    made(call, ({ admin }) => admin.createPlanToken(call.params.org, call.body)),
+    createToken(call, ({ admin }) => admin.createPlanToken(call.params.org, call.body)),
   )
-  rule('DELETE /orgs/:org/admin/plan-tokens/:id', ({ admin }, { params }, org) =>
+  serveRule('DELETE /orgs/:org/admin/plan-tokens/:id', ({ admin }, { params }, org) =>
     admin.revokePlanToken(org, params.id),
   )
 
-  rule('GET /orgs/:org/admin/identity', ({ identity }, _, org) => ({
+  serveRule('GET /orgs/:org/admin/identity', ({ identity }, _, org) => ({
     ...identity.overview(org),
     google: service.provider !== null,
   }))
-  rule(
+  serveRule(
     'PUT /orgs/:org/admin/identity/saml',
     ({ identity }, { body }, org) => ({ idp: identity.saveIdp(org, body as never) }),
     (_, { body }) => askProvider(service, body),
   )
-  rule('DELETE /orgs/:org/admin/identity/saml', ({ identity }, _, org) => identity.deleteIdp(org))
-  rule(
+  serveRule('DELETE /orgs/:org/admin/identity/saml', ({ identity }, _, org) => identity.deleteIdp(org))
+  serveRule(
     'POST /orgs/:org/admin/identity/saml/refresh',
     ({ identity }, _, org) => ({ idp: identity.refreshIdpMetadata(org) }),
     (org) => askProviderAgain(service, org),
   )
   serve('POST /orgs/:org/admin/identity/scim-token', (call) =>
-    made(call, ({ identity }) => identity.generateScimToken(call.params.org)),
+    createToken(call, ({ identity }) => identity.generateScimToken(call.params.org)),
   )
-  rule('DELETE /orgs/:org/admin/identity/scim-token', ({ identity }, _, org) => identity.revokeScimToken(org))
-  rule('GET /orgs/:org/admin/identity/idps', ({ governance }, _, org) => ({ idps: governance.idps(org) }))
-  rule(
+  serveRule('DELETE /orgs/:org/admin/identity/scim-token', ({ identity }, _, org) =>
+    identity.revokeScimToken(org),
+  )
+  serveRule('GET /orgs/:org/admin/identity/idps', ({ governance }, _, org) => ({
+    idps: governance.idps(org),
+  }))
+  serveRule(
     'POST /orgs/:org/admin/identity/idps',
     ({ governance }, { body }, org) => ({ idp: governance.saveIdp(org, null, body as never) }),
     (_, { body }) => askProvider(service, body),
   )
-  rule(
+  serveRule(
     'PUT /orgs/:org/admin/identity/idps/:tenant',
     ({ governance }, { params, body }, org) => ({
       idp: governance.saveIdp(org, params.tenant, body as never),
     }),
     (_, { body }) => askProvider(service, body),
   )
-  rule('DELETE /orgs/:org/admin/identity/idps/:tenant', ({ governance }, { params }, org) =>
+  serveRule('DELETE /orgs/:org/admin/identity/idps/:tenant', ({ governance }, { params }, org) =>
     governance.removeIdp(org, params.tenant),
   )
-  rule(
+  serveRule(
     'POST /orgs/:org/admin/identity/idps/:tenant/refresh',
     ({ governance }, { params }, org) => ({ idp: governance.refreshIdp(org, params.tenant) }),
     (org, { params }) => askProviderAgain(service, org, params.tenant),
   )
   serve('POST /orgs/:org/admin/identity/idps/:tenant/scim-token', (call) =>
-    made(call, ({ governance }) => governance.generateIdpScimToken(call.params.org, call.params.tenant)),
+    createToken(call, ({ governance }) =>
+      governance.generateIdpScimToken(call.params.org, call.params.tenant),
+    ),
   )
-  rule('DELETE /orgs/:org/admin/identity/idps/:tenant/scim-token', ({ governance }, { params }, org) =>
+  serveRule('DELETE /orgs/:org/admin/identity/idps/:tenant/scim-token', ({ governance }, { params }, org) =>
     governance.revokeIdpScimToken(org, params.tenant),
   )
 
-  rule(
+  serveRule(
     'POST /orgs/:org/admin/domains',
     ({ identity }, { body }, org) => ({ domain: identity.addDomain(org, body.domain) }),
     async (org, { body }) => {
@@ -333,7 +343,7 @@ export const registerAdministration: Group = (serve, service) => {
       }
     },
   )
-  rule(
+  serveRule(
     'POST /orgs/:org/admin/domains/:name/verify',
     ({ identity }, { params }, org) => ({ domain: identity.verifyDomain(org, params.name) }),
     async (org, { params: { name } }) => {
@@ -342,40 +352,44 @@ export const registerAdministration: Group = (serve, service) => {
       const { domains } = await partOf(db, org, 'identity')
       const isAdded = domains.some(({ domain }) => domain === name)
       const records = isAdded ? await service.outside.records(name) : []
-      const addOutside = await loadOutside(org, undefined, name)
+      const addOutside = await loadOutsideAccounts(org, undefined, name)
       return (desk) => {
         addOutside(desk)
         Object.assign(desk.org.identity, { taken, dns: { [name]: records } })
       }
     },
   )
-  rule('DELETE /orgs/:org/admin/domains/:name', ({ identity }, { params }, org) =>
+  serveRule('DELETE /orgs/:org/admin/domains/:name', ({ identity }, { params }, org) =>
     identity.removeDomain(org, params.name),
   )
-  rule(
+  serveRule(
     'GET /orgs/:org/admin/domains/:name/accounts',
     ({ identity }, { params }, org) => ({ people: identity.domainAccounts(org, params.name) }),
-    loadOutside,
+    loadOutsideAccounts,
   )
-  rule('PUT /orgs/:org/admin/domains/:name/idp', ({ governance }, { params, body }, org) => {
+  serveRule('PUT /orgs/:org/admin/domains/:name/idp', ({ governance }, { params, body }, org) => {
     const domain = governance.mapDomain(org, params.name, body.tenantId)
     return { domain, tenantId: domain.tenantId ?? null }
   })
-  const loadStored = async (org: string) => {
+  const loadStoredObjects = async (org: string) => {
     const { objects, files } = await storedIn(db, org)
     return (desk: Desk) => {
       Object.assign(desk.org.identity, { objects, regionAvailable: service.settings.objectsEu !== null })
       desk.org.governance.files = files
     }
   }
-  rule('GET /orgs/:org/admin/data-region', ({ identity }, _, org) => identity.dataRegion(org), loadStored)
+  serveRule(
+    'GET /orgs/:org/admin/data-region',
+    ({ identity }, _, org) => identity.dataRegion(org),
+    loadStoredObjects,
+  )
   serve('PUT /orgs/:org/admin/data-region', async (call) => {
     const { org } = call.params
     await orgOf(db, call.caller, org, 'admin')
     const set = ({ identity }: OrganisationRules) => identity.setDataRegion(org, call.body.region)
-    await ruled(call, true, set, await loadStored(org), (t) => placeNew(t, org))
+    await runRules(call, true, set, await loadStoredObjects(org), (t) => placeNew(t, org))
     // Read the stored objects again: those that were already in the new region count as moved.
-    return ruled(call, false, ({ identity }) => identity.dataRegion(org), await loadStored(org))
+    return runRules(call, false, ({ identity }) => identity.dataRegion(org), await loadStoredObjects(org))
   })
   serve('POST /orgs/:org/admin/data-region/move', async (call) => {
     const { org } = call.params
@@ -384,12 +398,12 @@ export const registerAdministration: Group = (serve, service) => {
     const { region } = await partOf(db, org, 'identity')
     const away = objects.filter((object) => object.region !== region)
     const inTurn = (['file', 'library'] as const).flatMap((kind) => away.filter((one) => one.kind === kind))
-    const add = await loadStored(org)
+    const add = await loadStoredObjects(org)
     // Copy the data first, so that the rule records only completed moves. Files with lost data are skipped.
     const lost = await settleNext(service, org, inTurn, ({ kind }) => [kind])
     const isLost = (object: (typeof away)[number]) =>
       [...lost].some(({ key, kind }) => key === object.key && kind === object.kind)
-    const status = await ruled(
+    const status = await runRules(
       call,
       true,
       ({ identity }) => identity.moveNext(org),
@@ -404,25 +418,25 @@ export const registerAdministration: Group = (serve, service) => {
 
   serve('GET /orgs/:org/admin/governance', async (call) => {
     const { org } = call.params
-    const overview = await ruled(call, false, ({ governance }) => governance.overview(org))
+    const overview = await runRules(call, false, ({ governance }) => governance.overview(org))
     await countBlocked(service, org, overview.networkRanges)
     return overview
   })
   serve('PUT /orgs/:org/admin/governance', async (call) => {
     const { params, body } = call
-    const overview = await ruled(call, true, ({ governance }) =>
+    const overview = await runRules(call, true, ({ governance }) =>
       governance.setGovernancePlus(params.org, body.governancePlus),
     )
     networks.tellChanged()
     await countBlocked(service, params.org, overview.networkRanges)
     return overview
   })
-  rule('PUT /orgs/:org/admin/ip-allowlist', ({ governance }, { body }, org) =>
+  serveRule('PUT /orgs/:org/admin/ip-allowlist', ({ governance }, { body }, org) =>
     governance.setIpAllowlist(org, body),
   )
   serve('POST /orgs/:org/admin/network-ranges', async (call) => {
     const { params, body } = call
-    const range = await ruled(call, true, ({ governance }) =>
+    const range = await runRules(call, true, ({ governance }) =>
       governance.addNetworkRange(params.org, body.cidr),
     )
     await countBlocked(service, params.org, [range])
@@ -430,7 +444,7 @@ export const registerAdministration: Group = (serve, service) => {
   })
   serve('PATCH /orgs/:org/admin/network-ranges/:id', async (call) => {
     const { params, body } = call
-    const range = await ruled(call, true, ({ governance }) =>
+    const range = await runRules(call, true, ({ governance }) =>
       governance.setNetworkRange(params.org, params.id, body.state),
     )
     networks.tellChanged()
@@ -439,37 +453,43 @@ export const registerAdministration: Group = (serve, service) => {
   })
   serve('DELETE /orgs/:org/admin/network-ranges/:id', async (call) => {
     const { params } = call
-    await ruled(call, true, ({ governance }) => governance.removeNetworkRange(params.org, params.id))
+    await runRules(call, true, ({ governance }) => governance.removeNetworkRange(params.org, params.id))
     networks.tellChanged()
     return {}
   })
-  rule('GET /orgs/:org/admin/policies', ({ governance }, _, org) => ({ policies: governance.policies(org) }))
-  rule('POST /orgs/:org/admin/policies', ({ governance }, { body }, org) => ({
+  serveRule('GET /orgs/:org/admin/policies', ({ governance }, _, org) => ({
+    policies: governance.policies(org),
+  }))
+  serveRule('POST /orgs/:org/admin/policies', ({ governance }, { body }, org) => ({
     policy: governance.createPolicy(org, body),
   }))
-  rule('PATCH /orgs/:org/admin/policies/:id', ({ governance }, { params, body }, org) => ({
+  serveRule('PATCH /orgs/:org/admin/policies/:id', ({ governance }, { params, body }, org) => ({
     policy: governance.setPolicyEnabled(org, params.id, body.enabled),
   }))
-  rule('PUT /orgs/:org/admin/guests/expiration', ({ governance }, { body }, org) =>
+  serveRule('PUT /orgs/:org/admin/guests/expiration', ({ governance }, { body }, org) =>
     governance.setGuestExpiration(org, body.userIds, body.expiresAt),
   )
-  rule('GET /orgs/:org/admin/key-management', ({ governance }, _, org) => governance.ekm(org), loadStored)
+  serveRule(
+    'GET /orgs/:org/admin/key-management',
+    ({ governance }, _, org) => governance.ekm(org),
+    loadStoredObjects,
+  )
   serve('PUT /orgs/:org/admin/key-management', async (call) => {
     const { org } = call.params
     await orgOf(db, call.caller, org, 'admin')
     const enable = ({ governance }: OrganisationRules) => governance.enableEkm(org, call.body)
-    return ruled(call, true, enable, await loadStored(org), (t) => startEncrypting(service, t, org))
+    return runRules(call, true, enable, await loadStoredObjects(org), (t) => startEncrypting(service, t, org))
   })
   serve('POST /orgs/:org/admin/key-management/encrypt-next', async (call) => {
     const { org } = call.params
     await orgOf(db, call.caller, org, 'admin')
     const { ekm } = await partOf(db, org, 'governance')
     const open = ekm.enabled ? (await storedIn(db, org)).files.filter(({ encrypted }) => !encrypted) : []
-    const add = await loadStored(org)
+    const add = await loadStoredObjects(org)
     const lost = await settleNext(service, org, open, () => ['file', 'library'])
     for (const { key } of open.slice(0, lost.size + 1)) await encryptFrames(service, org, key)
     const keys = new Set([...lost].map(({ key }) => key))
-    const state = await ruled(
+    const state = await runRules(
       call,
       true,
       ({ governance }) => governance.encryptNext(org),
@@ -481,7 +501,7 @@ export const registerAdministration: Group = (serve, service) => {
     )
     return { ...state, lost: lost.size }
   })
-  rule(
+  serveRule(
     'GET /orgs/:org/admin/developer-logs',
     ({ governance }, { query }, org) => ({
       meta: governance.developerLogs(org, { ...query, limit: query.limit ? Number(query.limit) : undefined }),
@@ -498,10 +518,10 @@ export const registerAdministration: Group = (serve, service) => {
    * Finds accounts with email addresses at the organisation's verified domains that don't belong to the organisation.
    * Returns a function that puts them into the state that the rules read.
    */
-  async function loadOutside(org: string, _call?: unknown, alsoAt?: string) {
+  async function loadOutsideAccounts(org: string, _call?: unknown, additionalDomain?: string) {
     const { domains } = await partOf(db, org, 'identity')
     const ours = new Set(
-      domains.flatMap(({ domain, verified }) => (verified || domain === alsoAt ? domain : [])),
+      domains.flatMap(({ domain, verified }) => (verified || domain === additionalDomain ? domain : [])),
     )
     const rows: { id: string; email: string; name: string; picture: string }[] = []
     for (const domain of ours)
@@ -527,24 +547,24 @@ export const registerAdministration: Group = (serve, service) => {
 }
 
 type Texts = Partial<Record<string, string>>
-const isOn = (text: string | undefined) => text === '1' || text === 'true'
-const pick = <Name extends string>(query: Texts, ...names: Name[]) =>
+const isTrueText = (text: string | undefined) => text === '1' || text === 'true'
+const pickTexts = <Name extends string>(query: Texts, ...names: Name[]) =>
   Object.fromEntries(names.flatMap((name) => (query[name] ? [[name, query[name]]] : []))) as {
     [N in Name]?: string
   }
-const numbers = <Name extends string>(query: Texts, ...names: Name[]) =>
+const pickNumbers = <Name extends string>(query: Texts, ...names: Name[]) =>
   Object.fromEntries(names.flatMap((name) => (query[name] ? [[name, Number(query[name])]] : []))) as {
     [N in Name]?: number
   }
 
-const peopleQuery = (query: Texts): PeopleQuery =>
+const parsePeopleQuery = (query: Texts): PeopleQuery =>
   ({
-    ...pick(query, 'text', 'role', 'seat', 'workspaceId', 'billingGroupId'),
-    ...numbers(query, 'activeBefore'),
+    ...pickTexts(query, 'text', 'role', 'seat', 'workspaceId', 'billingGroupId'),
+    ...pickNumbers(query, 'activeBefore'),
   }) as PeopleQuery
-const activityQuery = (query: Texts): ActivityQuery =>
+const parseActivityQuery = (query: Texts): ActivityQuery =>
   ({
-    ...pick(query, 'email', 'teamId', 'order', 'cursor'),
-    ...numbers(query, 'startTime', 'endTime', 'limit'),
+    ...pickTexts(query, 'email', 'teamId', 'order', 'cursor'),
+    ...pickNumbers(query, 'startTime', 'endTime', 'limit'),
     ...(query.events && { events: query.events.split(',') }),
   }) as ActivityQuery

@@ -17,7 +17,7 @@ import type { Call, Group } from './serve.ts'
  * Returns the organisation of each file or library. Files without an organisation, branches and deleted files are left
  * out, and their usage isn't counted.
  */
-async function orgsOf(db: Db, keys: readonly string[]): Promise<Map<string, string>> {
+async function findOrgsOfFiles(db: Db, keys: readonly string[]): Promise<Map<string, string>> {
   if (keys.length === 0) return new Map()
   const rows = await db.all<{ key: string; org_id: string }>(
     `SELECT key, org_id FROM files WHERE org_id IS NOT NULL AND main_key IS NULL AND deleted_at IS NULL
@@ -36,7 +36,9 @@ export const registerAnalytics: Group = (serve, service) => {
     const now = service.now()
     const days = { first: firstUsageDay(now), last: utcDay(now + DAY) }
     const recent = body.events.filter(({ day }) => day >= days.first && day <= days.last)
-    const orgs = await orgsOf(db, [...new Set(recent.flatMap(({ file, library }) => [file, library]))])
+    const orgs = await findOrgsOfFiles(db, [
+      ...new Set(recent.flatMap(({ file, library }) => [file, library])),
+    ])
     const editable = new Set<string>()
     for (const file of new Set(recent.map((event) => event.file))) {
       // A use of a library isn't counted if the user has lost access to the file since.
@@ -75,7 +77,7 @@ export const registerAnalytics: Group = (serve, service) => {
 
   serve('PUT /files/:key/library-usage', async ({ params: { key }, body }) => {
     const libraries = [...new Set([...body.assets, ...body.modes].map(({ library }) => library))]
-    const orgs = await orgsOf(db, [key, ...libraries.slice(0, MOST_LIBRARIES)])
+    const orgs = await findOrgsOfFiles(db, [key, ...libraries.slice(0, MAX_REPORTED_LIBRARIES)])
     const isOwn = ({ library }: { library: string }) => orgs.has(key) && orgs.get(library) === orgs.get(key)
     const rows = [
       ...body.assets.filter(isOwn).map((row) => [row.library, row.asset, row.type, '', row.instances]),
@@ -130,7 +132,7 @@ export const registerAnalytics: Group = (serve, service) => {
   /**
    * Returns the library of a request. Throws if the user can't publish it, because only publishers may see its usage.
    */
-  const libraryOf = async ({
+  const requirePublishedLibrary = async ({
     access,
     caller,
   }: Pick<Call<'GET /libraries/:key/analytics/overview'>, 'access' | 'caller'>) => {
@@ -140,27 +142,36 @@ export const registerAnalytics: Group = (serve, service) => {
     return library
   }
 
-  serve('GET /libraries/:key/analytics/overview', async (call) => overviewOf(service, await libraryOf(call)))
+  serve('GET /libraries/:key/analytics/overview', async (call) =>
+    overviewOf(service, await requirePublishedLibrary(call)),
+  )
 
   serve('GET /libraries/:key/analytics/actions', async (call) => {
     const { type, range, compare } = call.query
     const period = { type, range: Number(range) }
-    return actionsOf(service, await libraryOf(call), call, period, compare)
+    return actionsOf(service, await requirePublishedLibrary(call), call, period, compare)
   })
 
   serve('GET /libraries/:key/analytics/usage/:asset', async (call) => {
-    const usage = await assetUsageOf(service, await libraryOf(call), call.caller.user.id, call.params.asset)
+    const usage = await assetUsageOf(
+      service,
+      await requirePublishedLibrary(call),
+      call.caller.user.id,
+      call.params.asset,
+    )
     if (!usage) throw notFound()
     return usage
   })
 
   serve('GET /libraries/:key/analytics/modes', async (call) => ({
-    modes: await modesOf(service, await libraryOf(call), call.query.collection),
+    modes: await modesOf(service, await requirePublishedLibrary(call), call.query.collection),
   }))
 
   serve('GET /libraries/:key/analytics/csv', async (call) => {
     const { type, range } = call.query
-    const bytes = Buffer.from(await csvOf(service, await libraryOf(call), { type, range: Number(range) }))
+    const bytes = Buffer.from(
+      await csvOf(service, await requirePublishedLibrary(call), { type, range: Number(range) }),
+    )
     return { bytes, size: bytes.length, headers: { 'content-type': 'text/csv; charset=utf-8' } }
   })
 }
@@ -168,4 +179,4 @@ export const registerAnalytics: Group = (serve, service) => {
 /**
  * Maximum number of libraries that are looked up for one usage report. A client could send any number of invented keys.
  */
-const MOST_LIBRARIES = 1000
+const MAX_REPORTED_LIBRARIES = 1000

@@ -44,7 +44,7 @@ import { registerVersions } from './versions.ts'
 import { serveWeb } from './web.ts'
 
 /** Functions that register the service's routes, one for each file in this folder */
-const GROUPS: Group[] = [
+const ROUTE_GROUPS: Group[] = [
   registerSignIn,
   registerProvider,
   registerSaml,
@@ -82,12 +82,12 @@ const GROUPS: Group[] = [
 /**
  * Time without any traffic after which a connection is closed, in ms. WebSockets of open files have their own limit.
  */
-const SILENCE = 5 * 60 * 1000
+const IDLE_TIMEOUT_MS = 5 * 60 * 1000
 /**
  * Time in which a request's headers must arrive, in ms. This closes connections that clients block by sending headers
  * very slowly. A body may take hours.
  */
-const HEADERS = 30_000
+const HEADERS_TIMEOUT_MS = 30_000
 
 export function makeApp(service: Service): FastifyInstance {
   const { settings } = service
@@ -97,11 +97,11 @@ export function makeApp(service: Service): FastifyInstance {
     bodyLimit: SIZES.json,
     trustProxy: settings.proxies.length > 0 ? settings.proxies : false,
     forceCloseConnections: true,
-    connectionTimeout: SILENCE,
+    connectionTimeout: IDLE_TIMEOUT_MS,
     // Some URLs contain a member's email address, which can be longer than the default limit of 100 characters.
     routerOptions: { maxParamLength: 1000 },
   })
-  app.server.headersTimeout = HEADERS
+  app.server.headersTimeout = HEADERS_TIMEOUT_MS
 
   readJson(app)
   // Binary bodies aren't read into memory. The route receives them as a stream.
@@ -162,6 +162,7 @@ export function makeApp(service: Service): FastifyInstance {
   })
 
   const routes = routesOf(app, service)
-  for (const register of settings.dev ? [...GROUPS, registerDev] : GROUPS) register(routes, service)
+  for (const register of settings.dev ? [...ROUTE_GROUPS, registerDev] : ROUTE_GROUPS)
+    register(routes, service)
   return app
 }

@@ -16,7 +16,7 @@ import type { Service } from '../service.ts'
  * As soon as one of them has answered, all these notifications show the answer. They share a thread ID, see `askName`.
  */
 
-type Ask = 'guest_request' | 'seat_request' | 'team_join_request'
+type AdminRequestKind = 'guest_request' | 'seat_request' | 'team_join_request'
 
 /**
  * Returns the thread ID under which all notifications of one request are stored. `placeId` is the ID of the
@@ -28,7 +28,12 @@ export const askName = (placeId: string, id: string) => `${placeId}/${id}`
  * Marks all notifications of a request as answered. Returns the users who had one. Call `tellCounts` for them after the
  * commit.
  */
-export async function settleAsk(t: Db, kind: Ask, name: string, approve: boolean): Promise<string[]> {
+export async function settleAsk(
+  t: Db,
+  kind: AdminRequestKind,
+  name: string,
+  approve: boolean,
+): Promise<string[]> {
   const asked = await t.all<{ user_id: string }>(
     `UPDATE notifications SET state = $3 WHERE kind = $1 AND thread_id = $2 AND state IS NULL RETURNING user_id`,
     [kind, name, approve ? 'approved' : 'denied'],
@@ -37,19 +42,19 @@ export async function settleAsk(t: Db, kind: Ask, name: string, approve: boolean
 }
 
 /** Notifies all admins of an organisation except the user who caused the notification. */
-export async function ringAdmins(service: Service, orgId: string, news: Omit<News, 'userId'>) {
+export async function ringAdmins(service: Service, orgId: string, notification: Omit<News, 'userId'>) {
   const admins = await service.db.all<{ user_id: string }>(
     "SELECT user_id FROM org_people WHERE org_id = $1 AND role = 'admin' AND user_id IS NOT NULL AND user_id <> $2",
-    [orgId, news.actorId],
+    [orgId, notification.actorId],
   )
   await ring(
     service,
-    admins.map(({ user_id: userId }) => ({ userId, ...news })),
+    admins.map(({ user_id: userId }) => ({ userId, ...notification })),
   )
 }
 
-export async function askForSeat(service: Service, by: By, orgId: string, request: SeatRequest) {
-  const { id: actorId } = by.caller.user
+export async function askForSeat(service: Service, actor: By, orgId: string, request: SeatRequest) {
+  const { id: actorId } = actor.caller.user
   // A new request for a seat replaces the member's older ones.
   const older = await service.db.all<{ user_id: string }>(
     `DELETE FROM notifications WHERE kind = 'seat_request' AND actor_id = $1 AND thread_id LIKE $2
@@ -68,20 +73,26 @@ export async function askForSeat(service: Service, by: By, orgId: string, reques
   })
 }
 
-export async function answerSeat(service: Service, by: By, orgId: string, id: string, approve: boolean) {
+export async function answerSeat(
+  service: Service,
+  actor: By,
+  orgId: string,
+  requestId: string,
+  isApproved: boolean,
+) {
   const { request, asked } = await service.db.tx(async (t) => {
-    const org = await orgOf(t, by.caller, orgId, 'admin')
-    const request = await withRules(service, t, org, by, ({ admin }) =>
-      admin.answerSeatRequest(orgId, id, approve),
+    const org = await orgOf(t, actor.caller, orgId, 'admin')
+    const request = await withRules(service, t, org, actor, ({ admin }) =>
+      admin.answerSeatRequest(orgId, requestId, isApproved),
     )
-    return { request, asked: await settleAsk(t, 'seat_request', askName(orgId, id), approve) }
+    return { request, asked: await settleAsk(t, 'seat_request', askName(orgId, requestId), isApproved) }
   })
   for (const userId of asked) await tellCounts(service, userId)
   await ring(service, [
     {
       userId: request.userId,
-      kind: approve ? 'seat_request_approved' : 'seat_request_denied',
-      actorId: by.caller.user.id,
+      kind: isApproved ? 'seat_request_approved' : 'seat_request_denied',
+      actorId: actor.caller.user.id,
       role: request.seat,
     },
   ])
@@ -91,13 +102,13 @@ export async function answerSeat(service: Service, by: By, orgId: string, id: st
 }
 
 /** Notifies a team's admins that a member of the organisation wants to join the team. */
-export async function askForTeam(service: Service, by: By, team: Team) {
+export async function askForTeam(service: Service, actor: By, team: Team) {
   const leading = await service.db.all<{ user_id: string }>(
     `SELECT p.user_id FROM team_members m JOIN org_people p ON p.org_id = $2 AND p.email = m.email
      WHERE m.team_id = $1 AND m.admin = 1 AND p.user_id IS NOT NULL`,
     [team.id, team.org_id],
   )
-  const { id: actorId } = by.caller.user
+  const { id: actorId } = actor.caller.user
   const threadId = askName(team.id, actorId)
   const news = { kind: 'team_join_request', actorId, threadId, text: team.name }
   await ring(
@@ -108,25 +119,25 @@ export async function askForTeam(service: Service, by: By, team: Team) {
 
 export async function answerForTeam(
   service: Service,
-  by: By,
+  actor: By,
   teamId: string,
   userId: string,
-  approve: boolean,
+  isApproved: boolean,
 ) {
   const { team, asked } = await service.db.tx(async (t) => {
-    const team = await teamOf(t, by.caller, teamId, 'manage')
+    const team = await teamOf(t, actor.caller, teamId, 'manage')
     const waiting = await t.all(
       'DELETE FROM team_requests WHERE team_id = $1 AND user_id = $2 RETURNING user_id',
       [team.id, userId],
     )
     if (waiting.length === 0) throw new Refusal('already', 'This request was answered')
-    const asked = await settleAsk(t, 'team_join_request', askName(team.id, userId), approve)
-    if (!approve) return { team, asked }
+    const asked = await settleAsk(t, 'team_join_request', askName(team.id, userId), isApproved)
+    if (!isApproved) return { team, asked }
     const email = await emailOf(t, team.org_id, `u:${userId}`)
     await setTeamMember(t, team.id, email, { role: 'editor', admin: false })
-    const org = await orgOf(t, by.caller, team.org_id)
+    const org = await orgOf(t, actor.caller, team.org_id)
     const entity = { type: 'team', id: team.id, name: team.name }
-    await note(service, t, org, by, 'team_member_add', entity, { email }, team.id)
+    await note(service, t, org, actor, 'team_member_add', entity, { email }, team.id)
     return { team, asked }
   })
   for (const asker of asked) await tellCounts(service, asker)

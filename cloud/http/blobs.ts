@@ -34,26 +34,26 @@ export const registerBlobs: Group = (serve, service) => {
   const { db, objects } = service
 
   serve('GET /files/:key/blobs/:sha1', async ({ params }) => {
-    const blob = await blobOf(service, params)
+    const blob = await findBlob(service, params)
     if (!blob) throw notFound()
-    return readStored(service, blob, UNCHANGING)
+    return readStored(service, blob, IMMUTABLE_HEADERS)
   })
 
   serve('PUT /files/:key/blobs/:sha1', async ({ params, bytes, access, caller, judgeAgain }) => {
-    if (await isThere(service, params)) {
+    if (await isBlobStored(service, params)) {
       bytes.stream.resume()
       return {}
     }
     await countToday(service, caller.user.id, 'uploads_per_day')
     await takeIn(service, bytes, access.file, async (received) => {
       await judgeAgain()
-      await keepBlob(service, access.file, params.sha1, received)
+      await storeBlob(service, access.file, params.sha1, received)
     })
     return {}
   })
 
   /** Returns the size of each requested image that the file has, by hash. */
-  async function sizesOf(key: string, sha1s: string[]): Promise<Record<string, number>> {
+  async function storedSizesOf(key: string, sha1s: string[]): Promise<Record<string, number>> {
     if (sha1s.length === 0) return {}
     const rows = await db.all<{ sha1: string; size: number }>(
       `SELECT b.sha1, b.size FROM file_blobs b LEFT JOIN objects o ON o.id = b.object
@@ -64,16 +64,16 @@ export const registerBlobs: Group = (serve, service) => {
   }
 
   serve('POST /files/:key/blobs/sizes', async ({ params, body }) => ({
-    sizes: await sizesOf(params.key, body.sha1s),
+    sizes: await storedSizesOf(params.key, body.sha1s),
   }))
 
   serve('POST /files/:key/blobs/missing', async ({ params, body }) => {
-    const there = await sizesOf(params.key, body.sha1s)
+    const there = await storedSizesOf(params.key, body.sha1s)
     return { missing: [...new Set(body.sha1s)].filter((sha1) => !(sha1 in there)) }
   })
 
   serve('POST /files/:key/blobs/:sha1/uploads', async ({ params, body, access, caller }) => {
-    if (await isThere(service, params)) return { done: true as const }
+    if (await isBlobStored(service, params)) return { done: true as const }
     const now = service.now()
     // Continue an upload that the user started before, for example if the response was lost. Its size is already
     // included in the used storage.
@@ -99,7 +99,7 @@ export const registerBlobs: Group = (serve, service) => {
     return { uploadId, partSize: SIZES.blobPart }
   })
 
-  async function uploadOf(params: { key: string; sha1: string; upload: string }): Promise<Upload> {
+  async function requireUpload(params: { key: string; sha1: string; upload: string }): Promise<Upload> {
     const upload = await one(
       db.all<Upload>(
         'SELECT id, size FROM uploads WHERE id = $1 AND file_key = $2 AND sha1 = $3 AND expires_at > $4',
@@ -109,26 +109,26 @@ export const registerBlobs: Group = (serve, service) => {
     if (!upload) throw notFound()
     return upload
   }
-  const partsOf = ({ size }: Upload) => Math.ceil(size / SIZES.blobPart)
+  const partCountOf = ({ size }: Upload) => Math.ceil(size / SIZES.blobPart)
   /**
    * Parts of uploads that are being received. If a client sends a part again, the first attempt is aborted, so that
    * only one uses resources.
    */
-  const onTheirWay = new Map<string, Readable>()
+  const incomingParts = new Map<string, Readable>()
 
   serve('PUT /files/:key/blobs/:sha1/uploads/:upload/parts/:part', async ({ params, bytes }) => {
-    const upload = await uploadOf(params)
+    const upload = await requireUpload(params)
     const part = Number(params.part)
-    if (!(Number.isInteger(part) && part >= 1 && part <= partsOf(upload))) throw notFound()
+    if (!(Number.isInteger(part) && part >= 1 && part <= partCountOf(upload))) throw notFound()
     const size = Math.min(SIZES.blobPart, upload.size - (part - 1) * SIZES.blobPart)
     if (bytes.size !== size) throw new Refusal('invalid', `Part ${part} has ${size} bytes`)
     const { stream } = bytes
     const hashed = hashing(arriving(stream))
     const place = `${upload.id} ${part}`
-    onTheirWay.get(place)?.destroy(new Refusal('busy', 'This part is sent again'))
-    onTheirWay.set(place, stream)
+    incomingParts.get(place)?.destroy(new Refusal('busy', 'This part is sent again'))
+    incomingParts.set(place, stream)
     await objects.parts.put(upload.id, part, hashed.bytes, size).finally(() => {
-      if (onTheirWay.get(place) === stream) onTheirWay.delete(place)
+      if (incomingParts.get(place) === stream) incomingParts.delete(place)
     })
     return { part, sha1: hashed.digest().sha1 }
   })
@@ -137,9 +137,9 @@ export const registerBlobs: Group = (serve, service) => {
     'POST /files/:key/blobs/:sha1/uploads/:upload/complete',
     async ({ params, body, access, judgeAgain }) => {
       // The upload was completed before, but the client didn't receive the response.
-      if (await isThere(service, params)) return {}
-      const upload = await uploadOf(params)
-      const count = partsOf(upload)
+      if (await isBlobStored(service, params)) return {}
+      const upload = await requireUpload(params)
+      const count = partCountOf(upload)
       if (body.parts.length !== count || body.parts.some(({ part }, i) => part !== i + 1))
         throw new Refusal('invalid', 'Parts are missing', { field: 'parts' })
       const { bytes, digest } = hashing(objects.parts.read(upload.id, count))
@@ -149,34 +149,34 @@ export const registerBlobs: Group = (serve, service) => {
         const id = await newObject(service, upload.size, access.file)
         await objects.parts.join(upload.id, count, id, upload.size)
         await judgeAgain()
-        await keepBlob(service, access.file, params.sha1, { id, size: upload.size, ...hashes }, upload.id)
+        await storeBlob(service, access.file, params.sha1, { id, size: upload.size, ...hashes }, upload.id)
       }
-      await dropUpload(upload)
+      await deleteUpload(upload)
       if (hashes.sha1 !== params.sha1) throw wrongHash()
       return {}
     },
   )
 
   serve('DELETE /files/:key/blobs/:sha1/uploads/:upload', async ({ params }) => {
-    await dropUpload(await uploadOf(params))
+    await deleteUpload(await requireUpload(params))
     return {}
   })
 
-  async function dropUpload({ id }: Upload) {
+  async function deleteUpload({ id }: Upload) {
     await objects.parts.drop(id)
     await db.all('DELETE FROM uploads WHERE id = $1', [id])
   }
 }
 
 /** Clients may cache an image for a year, because its URL contains the hash of its content. */
-const UNCHANGING = { 'cache-control': 'private, max-age=31536000, immutable' }
+const IMMUTABLE_HEADERS = { 'cache-control': 'private, max-age=31536000, immutable' }
 
-interface Place {
+interface BlobKey {
   key: string
   sha1: string
 }
 
-const blobOf = (service: Service, { key, sha1 }: Place) =>
+const findBlob = (service: Service, { key, sha1 }: BlobKey) =>
   one(
     service.db.all<{ object: string; size: number }>(
       'SELECT object, size FROM file_blobs WHERE file_key = $1 AND sha1 = $2',
@@ -188,12 +188,12 @@ const blobOf = (service: Service, { key, sha1 }: Place) =>
  * Whether a file has this image. An image whose stored data was lost counts as missing, so that clients upload it
  * again.
  */
-async function isThere(service: Service, place: Place): Promise<boolean> {
-  const blob = await blobOf(service, place)
+async function isBlobStored(service: Service, blobKey: BlobKey): Promise<boolean> {
+  const blob = await findBlob(service, blobKey)
   return blob !== undefined && isStored(service, blob)
 }
 
-async function keepBlob(
+async function storeBlob(
   service: Service,
   file: FileRow,
   sha1: string,

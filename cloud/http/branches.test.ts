@@ -16,7 +16,7 @@ let made = 0
  * Creates a branch as "editor", from a file with three changes. `step` merges or updates the branch. `heads` are the
  * last changes of the main file and the branch that the client knows.
  */
-async function branched() {
+async function createBranch() {
   const main = await cloud.addFile()
   await cloud.service.db.all('INSERT INTO rooms (key, head) VALUES ($1, 3)', [main])
   const branchKey = `branch-${++made}`
@@ -34,7 +34,7 @@ async function branched() {
 }
 
 it('lets editors of a file create a branch, and shows it to everybody with access to the file', async () => {
-  const { main, branchKey, json, body, params } = await branched()
+  const { main, branchKey, json, body, params } = await createBranch()
   expect(json.branch).toMatchObject({ mainKey: main, branchKey, status: 'active', baseSeq: 3, review: null })
   const again = await cloud.call('editor', 'POST /files/:key/branches', { params: { key: main }, body })
   expect(again.json).toEqual(json)
@@ -52,7 +52,7 @@ it('lets editors of a file create a branch, and shows it to everybody with acces
 })
 
 it('gives a branch the members of its main file, until that is deleted', async () => {
-  const { main, params } = await branched()
+  const { main, params } = await createBranch()
   const { email } = cloud.people.viewer
   // A request with the branch's key changes the members of its main file.
   const members = await cloud.call('owner', 'POST /files/:key/members', {
@@ -68,7 +68,7 @@ it('gives a branch the members of its main file, until that is deleted', async (
 })
 
 it('merges only if the main file hasn’t changed since the preview, and makes the branch read-only', async () => {
-  const { main, branchKey, params, step } = await branched()
+  const { main, branchKey, params, step } = await createBranch()
   expect((await step('viewer', 'merge', [3, 0])).status).toBe(403)
   expect((await step('editor', 'merge', [2, 0])).json.code).toBe('head_moved')
   const { json } = await step('owner', 'merge', [3, 0])
@@ -88,7 +88,7 @@ it('merges only if the main file hasn’t changed since the preview, and makes t
 })
 
 it('updates a branch only if the new state of its main file was uploaded, which can’t be replaced later', async () => {
-  const { params, step } = await branched()
+  const { params, step } = await createBranch()
   const put = (seq: string, text: string) =>
     cloud.call('editor', 'PUT /branches/:key/base', { params, query: { seq }, bytes: bytes(text) })
   const base = async (seq?: string) =>
@@ -110,7 +110,7 @@ it('updates a branch only if the new state of its main file was uploaded, which 
 })
 
 it('requests reviews, and lets each reviewer answer for themselves', async () => {
-  const { params } = await branched()
+  const { params } = await createBranch()
   const { viewer, owner, stranger } = cloud.people
   // People without access to the file aren't notified, and their names aren't revealed.
   const body = { reviewerIds: [viewer.id, stranger.id, 'nobody'], description: 'Look' }

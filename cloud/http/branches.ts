@@ -25,7 +25,7 @@ import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import type { Call, Group } from './serve.ts'
 
-const Words = Compile(
+const EnvelopeSchema = Compile(
   Type.Object({
     mainSeq: Count,
     branchSeq: Count,
@@ -35,11 +35,11 @@ const Words = Compile(
   }),
 )
 
-async function envelopeOf({ stream }: Call<'POST /branches/:key/merge'>['bytes']) {
+async function readEnvelope({ stream }: Call<'POST /branches/:key/merge'>['bytes']) {
   const parts: Uint8Array[] = []
   for await (const part of arriving(stream)) parts.push(part)
   const envelope = unpackEnvelope(Buffer.concat(parts))
-  if (!envelope || !Words.Check(envelope.words))
+  if (!envelope || !EnvelopeSchema.Check(envelope.words))
     throw new Refusal('invalid', 'That isn’t a change of a branch')
   return { words: envelope.words as Envelope, batch: envelope.batch }
 }
@@ -48,7 +48,7 @@ async function envelopeOf({ stream }: Call<'POST /branches/:key/merge'>['bytes']
  * Throws if the user can't edit the branch's main file. The rights to the branch itself don't matter here, because
  * merged and archived branches are read-only.
  */
-function requireEditor({ main }: Access) {
+function requireMainFileEditor({ main }: Access) {
   if (!main) throw notFound()
   if (!main.canEdit) throw forbidden()
 }
@@ -70,7 +70,7 @@ export const registerBranches: Group = (serve, service) => {
   }))
 
   serve('PATCH /branches/:key', async ({ params: { key }, access, body, caller }) => {
-    requireEditor(access)
+    requireMainFileEditor(access)
     const branch = await db.tx(async (t) => {
       const before = await branchOf(t, key)
       const { name = before.name, status = before.status } = body
@@ -109,7 +109,7 @@ export const registerBranches: Group = (serve, service) => {
   })
 
   serve('PUT /branches/:key/base', async ({ params: { key }, query, bytes, access, judgeAgain }) => {
-    requireEditor(access)
+    requireMainFileEditor(access)
     await takeIn(service, bytes, access.file, async (received) => {
       await judgeAgain()
       await keep(service, received, async (t, object) => {
@@ -132,11 +132,11 @@ export const registerBranches: Group = (serve, service) => {
     ['POST /branches/:key/merge', merge],
   ] as const)
     serve(route as 'POST /branches/:key/merge', async ({ params, access, bytes, caller, judgeAgain }) => {
-      requireEditor(access)
+      requireMainFileEditor(access)
       const branch = await branchOf(db, params.key)
       requireActive(branch)
-      const carried = { service, user: caller.user, ...(await envelopeOf(bytes)) }
-      const done = await step(carried, branch, async () => requireEditor(await judgeAgain()))
+      const carried = { service, user: caller.user, ...(await readEnvelope(bytes)) }
+      const done = await step(carried, branch, async () => requireMainFileEditor(await judgeAgain()))
       if (route === 'POST /branches/:key/merge' && branch.created_by !== caller.user.id)
         await ring(service, [
           {
@@ -153,7 +153,7 @@ export const registerBranches: Group = (serve, service) => {
    * Changes a branch's review with `step`, stores it with the current names of the reviewers, and notifies everybody
    * who has the branch open.
    */
-  async function review(
+  async function changeReview(
     key: string,
     step: (review: BranchReview | null, row: BranchRow) => BranchReview,
   ): Promise<{ review: BranchReview; row: BranchRow }> {
@@ -182,12 +182,12 @@ export const registerBranches: Group = (serve, service) => {
   }
   const personOf = ({ user: { id, name } }: Caller) => ({ id, name })
   /** Throws if a review was answered or closed that isn't the branch's current one. */
-  const requireSame = (review: BranchReview | null, id: string) => {
+  const requireCurrentReview = (review: BranchReview | null, id: string) => {
     if (review?.id !== id) throw new Refusal('invalid', 'No review was requested')
   }
 
   serve('POST /branches/:key/reviews', async ({ params: { key }, access, body, caller }) => {
-    requireEditor(access)
+    requireMainFileEditor(access)
     const person = { user: personOf(caller), now: service.now(), newId: () => random(16) }
     // Only people with access to the file can review it. Others would learn the branch's name from the notification,
     // and the response would reveal their names.
@@ -195,7 +195,7 @@ export const registerBranches: Group = (serve, service) => {
     for (const id of new Set(body.reviewerIds))
       if (await hasFile(service, { id, guest: false }, key)) allowed.add(id)
     const asked = { ...body, reviewerIds: body.reviewerIds.filter((id) => allowed.has(id)) }
-    const done = await review(key, (before, row) => {
+    const done = await changeReview(key, (before, row) => {
       requireActive(row)
       return requested(before, asked, person)
     })
@@ -214,8 +214,8 @@ export const registerBranches: Group = (serve, service) => {
 
   serve('POST /branches/:key/reviews/:review/verdict', async ({ params, access, body, caller }) => {
     if (!access.main) throw notFound()
-    const done = await review(params.key, (before) => {
-      requireSame(before, params.review)
+    const done = await changeReview(params.key, (before) => {
+      requireCurrentReview(before, params.review)
       return answered(before, body, { user: personOf(caller), now: service.now() })
     })
     const { requestedBy } = done.review
@@ -234,17 +234,17 @@ export const registerBranches: Group = (serve, service) => {
 
   serve('DELETE /branches/:key/reviews/:review/verdict', async ({ params, access, caller }) => {
     if (!access.main) throw notFound()
-    const done = await review(params.key, (before) => {
-      requireSame(before, params.review)
+    const done = await changeReview(params.key, (before) => {
+      requireCurrentReview(before, params.review)
       return withdrawn(before, personOf(caller))
     })
     return { review: done.review }
   })
 
   serve('POST /branches/:key/reviews/:review/close', async ({ params, access }) => {
-    requireEditor(access)
-    const done = await review(params.key, (before) => {
-      requireSame(before, params.review)
+    requireMainFileEditor(access)
+    const done = await changeReview(params.key, (before) => {
+      requireCurrentReview(before, params.review)
       return closed(before)
     })
     return { review: done.review }

@@ -13,11 +13,11 @@ export function callerAddress(
 ): string {
   const origin = passing.originOf(request)
   if (origin) return origin.ip
-  const near = request.socket.remoteAddress ?? ''
-  const said = [request.headers['x-forwarded-for'] ?? []].flat().join().split(',')
-  const way = [...said.map((part) => part.trim()).filter(Boolean), near]
+  const socketIp = request.socket.remoteAddress ?? ''
+  const reportedIps = [request.headers['x-forwarded-for'] ?? []].flat().join().split(',')
+  const ipChain = [...reportedIps.map((part) => part.trim()).filter(Boolean), socketIp]
   const isProxy = (ip: string) => proxies.some((range) => ipInCidr(ip, range))
   // Go back from the nearest address to the first one that isn't a known proxy.
-  while (way.length > 1 && isProxy(way.at(-1) ?? '')) way.pop()
-  return way.at(-1) ?? near
+  while (ipChain.length > 1 && isProxy(ipChain.at(-1) ?? '')) ipChain.pop()
+  return ipChain.at(-1) ?? socketIp
 }

@@ -19,7 +19,7 @@ beforeAll(async () => {
 afterAll(() => cloud.stop())
 
 /** All routes about a single file, except those that need no login */
-const OF_A_FILE = (Object.keys(ROUTES) as RouteName[]).filter(
+const FILE_ROUTES = (Object.keys(ROUTES) as RouteName[]).filter(
   (route) => /\/:key\b/.test(route) && ROUTES[route].who !== 'anybody',
 )
 
@@ -28,7 +28,7 @@ const PARAMS = { sha1: '0'.repeat(40), hash: '0'.repeat(40), email: 'somebody@ex
 
 const ANCHOR = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
 const EXPIRED = { link_access: 'viewer', link_expires_at: 1 }
-const PLAYED = [
+const PROTOTYPE_ROUTES = [
   'GET /files/:key',
   'POST /files/:key/unlock',
   'GET /files/:key/snapshot',
@@ -37,7 +37,7 @@ const PLAYED = [
   'POST /files/:key/blobs/sizes',
 ]
 
-interface Shut {
+interface LostAccess {
   /** Creates a file and then takes the person's access away. */
   shut(): Promise<string>
   who: Person
@@ -63,11 +63,11 @@ const inFolder = async (columns: Record<string, string | number> = {}) => {
   return { ...place, key: await cloud.addFile({ org_id: org, folder_id: project, ...EXPIRED, ...columns }) }
 }
 
-const people: Record<string, Shut> = {
+const lostAccessCases: Record<string, LostAccess> = {
   'plays the prototype': {
     who: 'stranger',
     hears: "You don't have access",
-    stillOpen: PLAYED,
+    stillOpen: PROTOTYPE_ROUTES,
     listed: true,
     bell: ['mention', 'invite Plan'],
     written: true,
@@ -141,7 +141,7 @@ const people: Record<string, Shut> = {
 }
 
 /** Creates an access token, which external programs use instead of a session. */
-async function tokenOf(who: Person): Promise<string> {
+async function createAccessToken(who: Person): Promise<string> {
   const { service } = cloud
   const token = random(24)
   await service.db.all(
@@ -158,14 +158,14 @@ async function tokenOf(who: Person): Promise<string> {
   return token
 }
 
-it.each(Object.entries(people))(
+it.each(Object.entries(lostAccessCases))(
   'denies a user who %s access to a file, on all routes',
   async (_, shutOut) => {
     const { who, hears, stillOpen = [], listed = false, bell = [], written = false } = shutOut
     const key = await shutOut.shut()
-    const token = await tokenOf(who)
+    const token = await createAccessToken(who)
     const open: string[] = []
-    for (const name of OF_A_FILE) {
+    for (const name of FILE_ROUTES) {
       const route: Route = ROUTES[name]
       const ids = Object.fromEntries([...name.matchAll(/:(\w+)/g)].map(([, id]) => [id, 'somebodys']))
       const { json } = await cloud.call(who, name, {

@@ -16,11 +16,11 @@ beforeAll(async () => {
 afterAll(() => cloud.stop())
 
 const ANCHOR = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
-const heard = async (who: Person) => {
+const notificationKindsOf = async (who: Person) => {
   const { items } = (await cloud.call(who, 'GET /notifications')).json
   return (items as { kind: string }[]).map(({ kind }) => kind)
 }
-const say = (who: Person, id: string, mentions: string[] = [], threadId: string | null = null) =>
+const addComment = (who: Person, id: string, mentions: string[] = [], threadId: string | null = null) =>
   cloud.call(who, 'POST /files/:key/comments', {
     params,
     body: { id, threadId, message: 'Hello', mentions, ...(threadId === null && { anchor: ANCHOR }) },
@@ -35,26 +35,32 @@ it('suggests the team’s members after “@”, and notifies them of mentions, 
     'viewer viewer@example.com',
   ])
   const { viewer, owner } = cloud.people
-  expect((await say('editor', 'c_first1', [viewer.id])).status).toBe(200)
-  expect([await heard('viewer'), await heard('owner'), await heard('stranger')]).toEqual([
-    ['mention'],
-    [],
-    [],
-  ])
-  await say('viewer', 'c_second', [], 'c_first1')
-  await say('editor', 'c_third1', [], 'c_first1')
-  expect(await heard('viewer')).toEqual(['reply', 'mention'])
+  expect((await addComment('editor', 'c_first1', [viewer.id])).status).toBe(200)
+  expect([
+    await notificationKindsOf('viewer'),
+    await notificationKindsOf('owner'),
+    await notificationKindsOf('stranger'),
+  ]).toEqual([['mention'], [], []])
+  await addComment('viewer', 'c_second', [], 'c_first1')
+  await addComment('editor', 'c_third1', [], 'c_first1')
+  expect(await notificationKindsOf('viewer')).toEqual(['reply', 'mention'])
   await cloud.call('owner', 'PUT /files/:key/comments/:id/reactions', {
     params: { key, id: 'c_second' },
     body: { emoji: '👍' },
   })
-  expect((await heard('viewer'))[0]).toBe('reaction')
+  expect((await notificationKindsOf('viewer'))[0]).toBe('reaction')
   await cloud.call('viewer', 'POST /files/:key/requests', { params })
-  expect([(await heard('editor'))[0], (await heard('owner'))[0]]).toEqual(['edit-request', 'edit-request'])
+  expect([(await notificationKindsOf('editor'))[0], (await notificationKindsOf('owner'))[0]]).toEqual([
+    'edit-request',
+    'edit-request',
+  ])
   // After users were excluded from the file, they get no notifications about it, and earlier ones disappear.
   await cloud.call('editor', 'PUT /files/:key/exclusions/:user', { params: { key, user: viewer.id } })
-  await say('editor', 'c_fourth', [viewer.id, owner.id])
-  expect([await heard('viewer'), (await heard('owner'))[0]]).toEqual([[], 'mention'])
+  await addComment('editor', 'c_fourth', [viewer.id, owner.id])
+  expect([await notificationKindsOf('viewer'), (await notificationKindsOf('owner'))[0]]).toEqual([
+    [],
+    'mention',
+  ])
 })
 
 it('notifies users who came by a link of replies to their comments, while the link is open', async () => {
@@ -69,9 +75,9 @@ it('notifies users who came by a link of replies to their comments, while the li
   }
   const body = { id: 'c_byLink', threadId: null, message: 'Prove it', mentions: [], anchor: ANCHOR }
   expect((await cloud.call(null, 'POST /files/:key/comments', { params, headers, body })).status).toBe(200)
-  await say('editor', 'c_other1')
+  await addComment('editor', 'c_other1')
   expect(await bell()).toEqual([])
-  await say('editor', 'c_answer', [], 'c_byLink')
+  await addComment('editor', 'c_answer', [], 'c_byLink')
   expect(await bell()).toEqual(['reply'])
   const reaction = { params: { key, id: 'c_byLink' }, body: { emoji: '👍' } }
   await cloud.call('editor', 'PUT /files/:key/comments/:id/reactions', reaction)
@@ -79,10 +85,10 @@ it('notifies users who came by a link of replies to their comments, while the li
   // Users who may only play the prototype can't see comments, so they aren't notified of replies.
   await cloud.call(null, 'POST /notifications/read', { headers, body: { all: true, read: true } })
   await link('none', { protoLinkAccess: 'viewer' })
-  await say('editor', 'c_played', [], 'c_byLink')
+  await addComment('editor', 'c_played', [], 'c_byLink')
   expect(await bell()).toHaveLength(2)
   await link('none', { protoLinkAccess: 'none' })
-  await say('editor', 'c_later1', [], 'c_byLink')
+  await addComment('editor', 'c_later1', [], 'c_byLink')
   expect(await bell()).toEqual([])
 })
 
@@ -110,9 +116,9 @@ it('suggests the whole organisation after “@” if the team is open to it, but
     const { items } = (await cloud.call(null, 'GET /notifications', { query: { file: key }, headers })).json
     return (items as { kind: string }[]).map(({ kind }) => kind)
   }
-  await say('editor', 'c_aside1')
+  await addComment('editor', 'c_aside1')
   expect(await told()).toEqual([])
-  await say('editor', 'c_called', [far.user.id])
+  await addComment('editor', 'c_called', [far.user.id])
   expect(await told()).toEqual(['mention'])
 
   // Users who can edit only through the link can't exclude members of the team, or remove the file from it.

@@ -22,7 +22,7 @@ import { forbidden, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import type { Group } from './serve.ts'
 
-const MINUTE = 60_000
+const MINUTE_MS = 60_000
 
 /**
  * Registers the routes for comments of files. Most respond with all current comments, so that the client also gets what
@@ -30,42 +30,46 @@ const MINUTE = 60_000
  */
 export const registerComments: Group = (serve, service) => {
   const { db } = service
-  const readerOf = ({ caller: { user }, access }: { caller: Caller; access: Access }): Reader => ({
+  const viewerOf = ({ caller: { user }, access }: { caller: Caller; access: Access }): Reader => ({
     user: { id: user.id, name: user.name, email: user.email, picture: user.picture },
     edits: access.rights.canEdit,
     now: service.now(),
   })
   /** Returns the user as the author of a change. Throws if they can't comment. */
-  const writerOf = (call: { caller: Caller; access: Access }): Reader => {
+  const requireCommenter = (call: { caller: Caller; access: Access }): Reader => {
     if (!call.access.rights.canComment) throw forbidden()
-    return readerOf(call)
+    return viewerOf(call)
   }
-  const answer = async (key: string, reader: Reader, isNews = true) => {
+  const currentComments = async (key: string, reader: Reader, isNews = true) => {
     if (isNews) tellComments(service, key)
     return commentsOf(db, key, reader)
   }
 
   /** Marks the notifications about threads as read that the user has just read in the file. */
-  const silence = async (key: string, threadIds: readonly string[], { user, now }: Reader) => {
+  const markNotificationsAsRead = async (
+    key: string,
+    threadIds: readonly string[],
+    { user, now }: Reader,
+  ) => {
     if (await db.tx((t) => readThreads(t, user.id, key, threadIds, now))) await tellCounts(service, user.id)
   }
 
-  serve('GET /files/:key/comments', (call) => commentsOf(db, call.params.key, readerOf(call)))
+  serve('GET /files/:key/comments', (call) => commentsOf(db, call.params.key, viewerOf(call)))
 
   serve('POST /files/:key/comments', async (call) => {
     const { params, body } = call
-    const writer = writerOf(call)
-    await countMinute(service, writer.user.id)
+    const writer = requireCommenter(call)
+    await requireCommentRate(service, writer.user.id)
     const isNew = await db.tx((t) => addComment(t, params.key, body, writer))
-    if (isNew) await tellOf(service, call.access.file, body, writer)
-    if (body.threadId) await silence(params.key, [body.threadId], writer)
-    return answer(params.key, writer, isNew)
+    if (isNew) await notifyOfComment(service, call.access.file, body, writer)
+    if (body.threadId) await markNotificationsAsRead(params.key, [body.threadId], writer)
+    return currentComments(params.key, writer, isNew)
   })
 
   serve('POST /files/:key/comments/carried', async (call) => {
     const { key } = call.params
-    const writer = writerOf(call)
-    await countMinute(service, writer.user.id)
+    const writer = requireCommenter(call)
+    await requireCommentRate(service, writer.user.id)
     await db.tx(async (t) => {
       for (const { resolved, reactions, ...comment } of call.body.comments) {
         // An earlier attempt may have imported this comment already. Skip it, because it may have been changed since.
@@ -80,34 +84,34 @@ export const registerComments: Group = (serve, service) => {
 
   serve('PATCH /files/:key/comments/:id', async (call) => {
     const { key, id } = call.params
-    const writer = writerOf(call)
+    const writer = requireCommenter(call)
     await db.tx((t) => changeComment(t, key, id, call.body, writer))
-    return answer(key, writer)
+    return currentComments(key, writer)
   })
 
   serve('DELETE /files/:key/comments/:id', async (call) => {
     const { key, id } = call.params
-    const writer = writerOf(call)
+    const writer = requireCommenter(call)
     await db.tx((t) => removeComment(t, key, id, writer))
-    return answer(key, writer)
+    return currentComments(key, writer)
   })
 
   // Only the user's own view changes, so other clients aren't notified.
   serve('POST /files/:key/comments/read', async (call) => {
     const { params, body } = call
-    const reader = readerOf(call)
+    const reader = viewerOf(call)
     await db.tx((t) => markRead(t, params.key, body.threadIds, body.read, reader))
-    if (body.read) await silence(params.key, body.threadIds, reader)
-    return answer(params.key, reader, false)
+    if (body.read) await markNotificationsAsRead(params.key, body.threadIds, reader)
+    return currentComments(params.key, reader, false)
   })
 
-  const reacts = async (
+  const changeReaction = async (
     call: { params: { key: string; id: string }; caller: Caller; access: Access },
     emoji: string,
     on: boolean,
   ) => {
     const { key, id } = call.params
-    const writer = writerOf(call)
+    const writer = requireCommenter(call)
     const changed = await db.tx((t) => react(t, key, id, emoji, on, writer))
     const comment = await one(
       db.all<{ user_id: string; thread_id: string }>(
@@ -120,22 +124,22 @@ export const registerComments: Group = (serve, service) => {
       const { user_id: userId, thread_id: threadId } = comment
       await ring(service, [{ userId, kind: 'reaction', actorId: writer.user.id, fileKey: key, threadId }])
     }
-    return answer(key, writer, changed)
+    return currentComments(key, writer, changed)
   }
-  serve('PUT /files/:key/comments/:id/reactions', (call) => reacts(call, call.body.emoji, true))
-  serve('DELETE /files/:key/comments/:id/reactions', (call) => reacts(call, call.query.emoji, false))
+  serve('PUT /files/:key/comments/:id/reactions', (call) => changeReaction(call, call.body.emoji, true))
+  serve('DELETE /files/:key/comments/:id/reactions', (call) => changeReaction(call, call.query.emoji, false))
 }
 
-async function countMinute(service: Service, userId: string) {
+async function requireCommentRate(service: Service, userId: string) {
   const kind = 'comments_per_minute'
   if (!service.faults.limits && service.faults.quota[kind] === undefined) return
   const limit = await limitOf(service, service.db, userId, kind)
-  const { n } = await addOne(service, `user:${userId}`, kind, MINUTE)
+  const { n } = await addOne(service, `user:${userId}`, kind, MINUTE_MS)
   if (n > limit) throw new Refusal('quota_exceeded', 'That was fast. Go on in a minute.', { kind, limit })
 }
 
 /** Notifies the users whom a new comment concerns: those it mentions, and those who wrote in the thread before. */
-async function tellOf(
+async function notifyOfComment(
   service: Service,
   file: FileRow,
   { id, threadId }: { id: string; threadId: string | null },

@@ -15,11 +15,11 @@ import { type Sent, startTestCloud, type TestCloud } from '../testing/service.ts
 let cloud: TestCloud
 beforeAll(async () => {
   cloud = await startTestCloud()
-  for (const who of ['owner', 'editor'] as const) await bind(who, `computer of ${who}`)
+  for (const who of ['owner', 'editor'] as const) await setInstallation(who, `computer of ${who}`)
 })
 afterAll(() => cloud.stop())
 
-const bind = (who: 'owner' | 'editor', installation: string) =>
+const setInstallation = (who: 'owner' | 'editor', installation: string) =>
   cloud.service.db.all('UPDATE auth_sessions SET installation = $1 WHERE user_id = $2', [
     installation,
     cloud.people[who].id,
@@ -37,7 +37,7 @@ const putSnapshot = (key: string, seq: number, text: string, who: 'owner' | 'edi
   })
 
 /** Connects to a file as "editor" and renames its first page `times` times. Each time adds one change to the file. */
-async function edited(key: string, times: number): Promise<void> {
+async function renamePageTimes(key: string, times: number): Promise<void> {
   const address = `${cloud.service.origin.replace('http', 'ws')}/files/${key}/ws?token=${cloud.people.editor.token}`
   const disk = newDisk(newDocumentMessage())
   const link = new CopyLink(disk, () => address)
@@ -125,7 +125,7 @@ it('lets one device upload the first content, and accepts no older snapshots aft
   expect(await code(putSnapshot(key, 0, 'other'))).toBe('already')
   expect(await code(putSnapshot(key, 1, 'ahead'))).toBe('invalid')
 
-  await edited(key, 5)
+  await renamePageTimes(key, 5)
   expect(await code(putSnapshot(key, 4, 'fourth', 'editor'))).toBe('fine')
   expect(await code(putSnapshot(key, 3, 'third'))).toBe('head_moved')
   const newest = await get()
@@ -142,7 +142,7 @@ it('lets one device upload the first content, and accepts no older snapshots aft
 it('deletes old snapshots and changes that no version needs', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'first')
-  await edited(key, 12)
+  await renamePageTimes(key, 12)
   const { db } = cloud.service
   const seqs = async (table: string) =>
     (await db.all<{ seq: number }>(`SELECT seq FROM ${table} WHERE room = $1 ORDER BY seq`, [key])).map(
@@ -205,7 +205,7 @@ it('refuses an image while the disk is full, and handles the next request on the
 it('keeps a readable snapshot even if an editor stores unreadable ones again and again', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'document')
-  await edited(key, 8)
+  await renamePageTimes(key, 8)
   for (let seq = 1; seq <= 8; seq++) expect((await putSnapshot(key, seq, 'x', 'editor')).status).toBe(200)
   let at = 9
   for (let text = 'x'; text === 'x'; ) {
@@ -315,7 +315,7 @@ it('reads a version whose document was lost from the file’s snapshot, until it
 it('accepts the document from a client again after all snapshots of a file were lost', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'first')
-  await edited(key, 3)
+  await renamePageTimes(key, 3)
   await putSnapshot(key, 3, 'second')
   for (const seq of [0, 3]) await cloud.damage('snapshots', `seq = ${seq} AND room = $1`, key)
   const read = () => cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })
@@ -332,7 +332,7 @@ it.each([0, 3])(
   async (left) => {
     const key = await cloud.addFile()
     await putSnapshot(key, 0, 'first')
-    await edited(key, 3)
+    await renamePageTimes(key, 3)
     await putSnapshot(key, 2, 'second')
     await cloud.damage('snapshots', 'seq = 2 AND room = $1', key, left)
     const read = await cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })
@@ -480,7 +480,7 @@ it('accepts plausible snapshots of stored changes although the account is full',
   const status = async (seq: number, size: number) =>
     (await putSnapshot(key, seq, 'x'.repeat(size), 'editor')).status
   expect(await status(0, 1000)).toBe(200)
-  await edited(key, 6)
+  await renamePageTimes(key, 6)
   for (const seq of [1, 3, 6]) expect(await status(seq, 3_000_000)).toBe(403)
   // Outlines of characters can make a snapshot much larger than the changes themselves.
   expect(await status(3, 100_000)).toBe(200)
@@ -495,7 +495,7 @@ it('accepts plausible snapshots of stored changes although the account is full',
   await allow(1_000_000)
   for (const each of files) {
     await putSnapshot(each, 0, 'x'.repeat(1000), 'editor')
-    await edited(each, 1)
+    await renamePageTimes(each, 1)
   }
   await allow(150_000)
   const grown: number[] = []
@@ -507,7 +507,7 @@ it('accepts plausible snapshots of stored changes although the account is full',
   await allow(3_000_000)
   const large = await cloud.addFile({ owner_id: owner })
   expect((await putSnapshot(large, 0, 'x'.repeat(2_000_000), 'editor')).status).toBe(200)
-  await edited(large, 1)
+  await renamePageTimes(large, 1)
   expect((await putSnapshot(large, 1, 'x'.repeat(3_500_000), 'editor')).status).toBe(403)
   expect((await putSnapshot(large, 1, 'x'.repeat(2_100_000), 'editor')).status).toBe(200)
 })
@@ -517,9 +517,9 @@ it('lists the editors of each version, and seldom saves versions automatically',
   await putSnapshot(key, 0, 'first')
   const savepoint = () => cloud.call('owner', 'POST /files/:key/savepoint', { params: { key } })
   await savepoint()
-  await edited(key, 2)
+  await renamePageTimes(key, 2)
   await savepoint()
-  await edited(key, 1)
+  await renamePageTimes(key, 1)
   await savepoint()
   await cloud.call('owner', 'POST /files/:key/versions', { params: { key }, body: { title: 'Done' } })
   const { versions } = (await cloud.call('viewer', 'GET /files/:key/versions', { params: { key } })).json

@@ -12,7 +12,7 @@ import { downFrame, readFrames, schemaText } from '../rooms/frames.ts'
 import type { Group } from './serve.ts'
 
 const sha1Of = (bytes: Uint8Array) => createHash('sha1').update(bytes).digest('hex')
-const PNG = Buffer.from('89504e470d0a1a0a', 'hex')
+const PNG_SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex')
 
 /**
  * Registers the routes for a file's content: IDs for new layers, snapshots of the document, the changes since a
@@ -32,13 +32,14 @@ export const registerContent: Group = (serve, service) => {
   serve('PUT /files/:key/snapshot', async ({ params, query, bytes, caller, access, judgeAgain }) => {
     const { file } = access
     const seq = Number(query.seq)
-    const judge = (t: Db, more: number) => requireRoomAt(service, t, file, { seq, size: bytes.size, more })
+    const checkQuota = (t: Db, more: number) =>
+      requireRoomAt(service, t, file, { seq, size: bytes.size, more })
     const store = (received: Received) =>
       service.line.run(params.key, async () => {
         await judgeAgain()
         await keepSnapshot(service, file, seq, caller, received)
       })
-    await takeIn(service, bytes, file, store, judge)
+    await takeIn(service, bytes, file, store, checkQuota)
     return {}
   })
 
@@ -72,7 +73,8 @@ export const registerContent: Group = (serve, service) => {
       throw exceededBy(owner, 'storage_bytes', await limitOf(service, db, owner, 'storage_bytes'))
     const picture = Buffer.concat(await bytes.stream.toArray())
     await judgeAgain()
-    if (!picture.subarray(0, PNG.length).equals(PNG)) throw new Refusal('invalid', 'A thumbnail is a PNG')
+    if (!picture.subarray(0, PNG_SIGNATURE.length).equals(PNG_SIGNATURE))
+      throw new Refusal('invalid', 'A thumbnail is a PNG')
     await db.all(
       `INSERT INTO thumbnails (file_key, bytes, at) VALUES ($1, $2, $3)
        ON CONFLICT (file_key) DO UPDATE SET bytes = $2, at = $3`,

@@ -91,7 +91,7 @@ export const registerFiles: Group = (serve, service) => {
   serve('DELETE /files/:key', async (call) => {
     const { params, query, access } = call
     const { key } = params
-    if (query.draft) requireDraft(access, call.caller)
+    if (query.draft) requireOwnDraft(access, call.caller)
     // A client's list of the trash may be out of date. If the file was restored in the meantime, others may be working
     // on it.
     if (!query.empty && access.file.trashed_at === null)
@@ -124,7 +124,7 @@ export const registerFiles: Group = (serve, service) => {
       const { file } = call.access
       const trash = action === 'trashed'
       requireInvited(call.access)
-      if (call.query.draft) requireDraft(call.access, call.caller)
+      if (call.query.draft) requireOwnDraft(call.access, call.caller)
       if (trash === (file.trashed_at !== null))
         throw new Refusal('already', trash ? 'This file is in the trash' : 'This file isn’t in the trash')
       await db.tx(async (t) => {
@@ -143,7 +143,7 @@ export const registerFiles: Group = (serve, service) => {
     })
 }
 
-function requireDraft({ file }: Access, { user }: Caller) {
+function requireOwnDraft({ file }: Access, { user }: Caller) {
   const isDraft = file.owner_id === user.id && file.org_id === null && file.main_key === null
   if (!isDraft) throw new Refusal('no_draft', 'This file isn’t among your drafts any more')
 }

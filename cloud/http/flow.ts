@@ -14,12 +14,12 @@ export type Flow = Query<'GET /auth/login'>
 
 /**
  * How a user has proved their identity: with a password, the configured identity provider, or an organisation's single
- * sign-on (SAML), which may limit the session to the time `until`
+ * sign-on (SAML), which may limit the session to the time `sessionEndsAt`
  */
 export type Proof = { by: 'password' | 'google' } | { by: 'saml'; tenant: string; until: number | null }
 
 /** Time in which a two-factor code must be entered, in ms */
-const SECOND = 10 * 60 * 1000
+const TWO_FACTOR_TIME_MS = 10 * 60 * 1000
 
 /**
  * Continues a sign-in after the user has proved their identity in one way. If their organisation requires another way,
@@ -53,7 +53,7 @@ export async function askSecond(
   languages: string,
   { until, wrong }: { until: number | null; wrong?: string },
 ) {
-  const code = { userId: user.id, data: { until }, life: SECOND }
+  const code = { userId: user.id, data: { until }, life: TWO_FACTOR_TIME_MS }
   const pending = await makeCode(service, service.db, 'second', code)
   const cancel = wayBack(service, flow, { error: 'access_denied' })
   return { html: secondPage(languages, flow, cancel, pending, wrong) }
@@ -71,16 +71,16 @@ export async function signedIn(
   service: Service,
   flow: Flow,
   user: UserRow,
-  until: number | null,
+  sessionEndsAt: number | null,
 ): Promise<PageAnswer> {
-  const data: SignedIn = { challenge: flow.challenge, until }
+  const data: SignedIn = { challenge: flow.challenge, until: sessionEndsAt }
   const code = await makeCode(service, service.db, 'sign-in', { userId: user.id, data, life: LIFETIMES.code })
   return goBack(service, flow, { code })
 }
 
-type Outcome = { code: string } | { error: SignInErrorCode }
+type SignInOutcome = { code: string } | { error: SignInErrorCode }
 
-export const goBack = (service: Service, flow: Flow, outcome: Outcome): PageAnswer => ({
+export const goBack = (service: Service, flow: Flow, outcome: SignInOutcome): PageAnswer => ({
   redirect: wayBack(service, flow, outcome),
 })
 
@@ -88,7 +88,7 @@ export const goBack = (service: Service, flow: Flow, outcome: Outcome): PageAnsw
  * Returns the URL to which a sign-in leads back: a port on the user's own device, a link that opens the application, or
  * a page of an allowed web build. Throws for all other targets, because the URL can contain the sign-in code.
  */
-export function wayBack(service: Service, flow: Flow, outcome: Outcome): string {
+export function wayBack(service: Service, flow: Flow, outcome: SignInOutcome): string {
   const values = { ...outcome, state: flow.state }
   const targets = [flow.port, flow.callback, flow.return].filter(Boolean)
   if (targets.length === 1) {

@@ -28,9 +28,9 @@ import type { Group } from './serve.ts'
 export const registerFolders: Group = (serve, service) => {
   const { db } = service
 
-  const tell = (team: Team, parentId: string | null) =>
+  const notifyFoldersChanged = (team: Team, parentId: string | null) =>
     tellOrg(service, team.org_id, { what: 'projects', teamId: team.id, ...(parentId && { parentId }) })
-  const again = async ({ caller }: By, id: string) => {
+  const readProject = async ({ caller }: By, id: string) => {
     const { folders, folder } = await folderOf(db, caller, id, 'read')
     return { project: projectRecord(folders, folder) }
   }
@@ -60,11 +60,11 @@ export const registerFolders: Group = (serve, service) => {
       if (access === 'limited') await setFolderMember(t, id, team.email, 'editor')
       return team
     })
-    await tell(team, parentId)
-    return again(call, id)
+    await notifyFoldersChanged(team, parentId)
+    return readProject(call, id)
   })
 
-  serve('GET /projects/:project', (call) => again(call, call.params.project))
+  serve('GET /projects/:project', (call) => readProject(call, call.params.project))
 
   serve('PATCH /projects/:project', async (call) => {
     const place = await db.tx(async (t) => {
@@ -80,8 +80,8 @@ export const registerFolders: Group = (serve, service) => {
         await setFolderMember(t, folder.id, team.email, 'editor')
       return place
     })
-    await tell(place.team, place.folder.parent_id)
-    return again(call, place.folder.id)
+    await notifyFoldersChanged(place.team, place.folder.parent_id)
+    return readProject(call, place.folder.id)
   })
 
   serve('POST /projects/:project/move', async (call) => {
@@ -109,14 +109,14 @@ export const registerFolders: Group = (serve, service) => {
       await t.all('UPDATE folders SET parent_id = $2 WHERE id = $1', [from.folder.id, parentId])
       return { from, to, parentId }
     })
-    await tell(from.team, from.folder.parent_id)
-    await tell(to, parentId)
-    return again(call, params.project)
+    await notifyFoldersChanged(from.team, from.folder.parent_id)
+    await notifyFoldersChanged(to, parentId)
+    return readProject(call, params.project)
   })
 
   const setTrashed = async ({ team, folder }: Place, at: number | null) => {
     await db.all('UPDATE folders SET trashed_at = $2 WHERE id = $1', [folder.id, at])
-    await tell(team, folder.parent_id)
+    await notifyFoldersChanged(team, folder.parent_id)
   }
 
   serve('POST /projects/:project/trash', async ({ caller, params }) => {
@@ -128,17 +128,17 @@ export const registerFolders: Group = (serve, service) => {
   })
 
   serve('POST /projects/:project/restore', async (call) => {
-    const place = await trashed(call)
+    const place = await requireTrashedFolder(call)
     // A folder can't be restored while its parent is in the trash. It would appear at the top of the team, where people
     // could open it who had no access to the parent.
     if (place.folders.get(place.folder.parent_id ?? '')?.gone)
       throw new Refusal('invalid', 'Restore the folder around this one first')
     await setTrashed(place, null)
-    return again(call, place.folder.id)
+    return readProject(call, place.folder.id)
   })
 
   serve('DELETE /projects/:project', async (call) => {
-    const place = await trashed(call)
+    const place = await requireTrashedFolder(call)
     await requireWorkInside(db, place)
     const { team, folders, folder } = place
     const deleted = await db.tx(async (t) => {
@@ -158,11 +158,14 @@ export const registerFolders: Group = (serve, service) => {
       return deleted
     })
     for (const { key } of deleted) tellRights(service, `file:${key}`)
-    await tell(team, folder.parent_id)
+    await notifyFoldersChanged(team, folder.parent_id)
     return {}
   })
 
-  async function trashed({ caller, params }: By & { params: { project: string } }): Promise<Place> {
+  async function requireTrashedFolder({
+    caller,
+    params,
+  }: By & { params: { project: string } }): Promise<Place> {
     const place = await folderOf(db, caller, params.project, 'edit', true)
     if (place.folder.trashed_at === null) throw new Refusal('invalid', 'This folder isn’t in the trash')
     return place
@@ -174,7 +177,7 @@ export const registerFolders: Group = (serve, service) => {
 
   serve('PUT /projects/:project/members', async (call) => {
     const { caller, params, body } = call
-    if (body.email === undefined) return setGroup(call, body.groupId ?? '', body.role)
+    if (body.email === undefined) return setGroupRole(call, body.groupId ?? '', body.role)
     const email = body.email.toLowerCase()
     const { place, org, entry, known } = await db.tx(async (t) => {
       const place = await folderOf(t, caller, params.project, 'edit')
@@ -193,31 +196,31 @@ export const registerFolders: Group = (serve, service) => {
     const invited = { type: 'project' as const, id, name, role: body.role }
     const news = known.length === 0 ? invited : undefined
     const isTold = await tellInvited(service, call, org, email, entry, news)
-    await tell(place.team, place.folder.id)
+    await notifyFoldersChanged(place.team, place.folder.id)
     const there = markUntold(await members(place), isTold ? [] : [email])
     return { members: there, ...(typeof entry === 'object' && { asked: true }) }
   })
 
   serve('PATCH /projects/:project/members/:principal', async (call) => {
     const groupId = groupOf(call.params.principal)
-    if (groupId !== null) return setGroup(call, groupId, call.body.role, true)
-    const { place, email } = await member(call)
+    if (groupId !== null) return setGroupRole(call, groupId, call.body.role, true)
+    const { place, email } = await requireChangeableMember(call)
     await setFolderMember(db, place.folder.id, email, call.body.role)
-    await tell(place.team, place.folder.id)
+    await notifyFoldersChanged(place.team, place.folder.id)
     return { members: await members(place) }
   })
 
   serve('DELETE /projects/:project/members/:principal', async (call) => {
     const groupId = groupOf(call.params.principal)
-    if (groupId !== null) return setGroup(call, groupId, null, true)
-    const { place, email } = await member(call, true)
+    if (groupId !== null) return setGroupRole(call, groupId, null, true)
+    const { place, email } = await requireChangeableMember(call, true)
     await db.all('DELETE FROM folder_members WHERE folder_id = $1 AND email = $2', [place.folder.id, email])
-    await tell(place.team, place.folder.id)
+    await notifyFoldersChanged(place.team, place.folder.id)
     return { members: email === place.team.email ? [] : await members(place) }
   })
 
   /** Sets what a user group may do in a folder. If `role` is null, the group loses its access. */
-  async function setGroup(
+  async function setGroupRole(
     { caller, params }: By & { params: { project: string } },
     groupId: string,
     role: Role | null,
@@ -232,7 +235,7 @@ export const registerFolders: Group = (serve, service) => {
       if (role) await setGroupIn(t, team.org_id, folder.id, groupId, { role })
       else await takeGroupOut(t, folder.id, groupId)
     })
-    await tell(team, folder.id)
+    await notifyFoldersChanged(team, folder.id)
     return { members: await members(place) }
   }
 
@@ -240,7 +243,7 @@ export const registerFolders: Group = (serve, service) => {
    * Returns a folder's member whom the caller may change or remove. This requires the right to edit the folder, except
    * that all members may remove themselves (`leaving`).
    */
-  async function member(
+  async function requireChangeableMember(
     { caller, params }: By & { params: { project: string; principal: string } },
     leaving = false,
   ) {

@@ -20,9 +20,11 @@ import { notFound, Refusal } from '../refusal.ts'
 import { fingerprint, random } from '../secrets.ts'
 import type { Call, Group } from './serve.ts'
 
-type Place = { org: string; team?: string }
-type Upload = Pick<Call<'PUT /orgs/:org/fonts'>, 'caller' | 'query' | 'bytes' | 'header'> & { params: Place }
-type Removal = Pick<Call<'DELETE /orgs/:org/fonts'>, 'caller' | 'query'> & { params: Place }
+type FontLocation = { org: string; team?: string }
+type FontUpload = Pick<Call<'PUT /orgs/:org/fonts'>, 'caller' | 'query' | 'bytes' | 'header'> & {
+  params: FontLocation
+}
+type FontRemoval = Pick<Call<'DELETE /orgs/:org/fonts'>, 'caller' | 'query'> & { params: FontLocation }
 
 /** Registers the routes for fonts that organisations and teams share, and for the public catalogue of Google Fonts. */
 export const registerFonts: Group = (serve, service) => {
@@ -54,13 +56,13 @@ export const registerFonts: Group = (serve, service) => {
     return { conflicts: conflicts.filter(({ existing }) => existing > 0) }
   })
 
-  const list = async ({ caller, params }: { caller: Upload['caller']; params: Place }) => ({
+  const listFonts = async ({ caller, params }: { caller: FontUpload['caller']; params: FontLocation }) => ({
     faces: facesOf(await fontsIn(db, await fontPlace(db, caller, params, 'see'))),
   })
-  serve('GET /orgs/:org/fonts', list)
-  serve('GET /orgs/:org/teams/:team/fonts', list)
+  serve('GET /orgs/:org/fonts', listFonts)
+  serve('GET /orgs/:org/teams/:team/fonts', listFonts)
 
-  async function upload({ caller, params, query, bytes, header }: Upload) {
+  async function uploadFont({ caller, params, query, bytes, header }: FontUpload) {
     if (header('x-font-licence') !== 'confirmed')
       throw new Refusal('invalid', 'Confirm that you may share this font', { field: 'x-font-licence' })
     const { id: userId } = caller.user
@@ -72,7 +74,13 @@ export const registerFonts: Group = (serve, service) => {
     const family = await takeIn(service, bytes, { owner_id: userId, org_id: null }, async (received) => {
       const font = await readFont(service, received)
       const { sha1, size } = received
-      const own = { id, sha1, size, file_name: fileName(header('x-font-file-name')), uploaded_by: userId }
+      const own = {
+        id,
+        sha1,
+        size,
+        file_name: cleanFileName(header('x-font-file-name')),
+        uploaded_by: userId,
+      }
       await keep(service, received, async (t, object) => {
         // Check the rights again, because they may have changed during the upload.
         const place = await fontPlace(t, caller, params, 'manage')
@@ -85,10 +93,10 @@ export const registerFonts: Group = (serve, service) => {
     const named = ({ id, family }: { id: string; family: string }) => ({ id, family })
     return { uploaded: [{ id, family }], replaced: replaced.map(named) }
   }
-  serve('PUT /orgs/:org/fonts', upload)
-  serve('PUT /orgs/:org/teams/:team/fonts', upload)
+  serve('PUT /orgs/:org/fonts', uploadFont)
+  serve('PUT /orgs/:org/teams/:team/fonts', uploadFont)
 
-  async function remove({ caller, params, query }: Removal) {
+  async function removeFontFamily({ caller, params, query }: FontRemoval) {
     const left = await db.tx(async (t) => {
       const place = await fontPlace(t, caller, params, 'manage')
       await dropFonts(t, ofFamily(await fontsIn(t, place), query.family))
@@ -97,8 +105,8 @@ export const registerFonts: Group = (serve, service) => {
     await tellFonts(service, params.org)
     return { faces: facesOf(left) }
   }
-  serve('DELETE /orgs/:org/fonts', remove)
-  serve('DELETE /orgs/:org/teams/:team/fonts', remove)
+  serve('DELETE /orgs/:org/fonts', removeFontFamily)
+  serve('DELETE /orgs/:org/teams/:team/fonts', removeFontFamily)
 
   serve('DELETE /orgs/:org/fonts/:font', async ({ caller, params }) => {
     const left = await db.tx(async (t) => {
@@ -117,7 +125,7 @@ export const registerFonts: Group = (serve, service) => {
     return { faces: facesOf(left) }
   })
 
-  const catalog = googleCatalog(service.now)
+  const catalog = createCatalogueReader(service.now)
   serve('GET /google-fonts/catalog', async () => ({ families: await catalog() }))
 }
 
@@ -125,10 +133,10 @@ export const registerFonts: Group = (serve, service) => {
  * Returns the uploaded file's name for display: without folders and control characters, and with at most 200
  * characters.
  */
-function fileName(header: string): string {
-  let name = header
+function cleanFileName(encodedName: string): string {
+  let name = encodedName
   try {
-    name = decodeURIComponent(header)
+    name = decodeURIComponent(encodedName)
   } catch {
     // The name isn't encoded, so it is used unchanged.
   }
@@ -141,34 +149,36 @@ function fileName(header: string): string {
   )
 }
 
-const DAY = 24 * 60 * 60 * 1000
+const DAY_MS = 24 * 60 * 60 * 1000
 /** How long Google Fonts may take to respond, in ms */
-const PATIENCE = 30_000
+const CATALOGUE_TIMEOUT_MS = 30_000
 /** How long a client's request waits for the first catalogue, in ms */
-const CALLER_PATIENCE = 1000
+const MAX_CLIENT_WAIT_MS = 1000
 
 /**
  * Returns a function that reads the catalogue of Google Fonts. The catalogue is requested again after a day. Until the
  * new one arrives, the old one is returned.
  */
-function googleCatalog(now: () => number) {
+function createCatalogueReader(now: () => number) {
   let kept: { families: GoogleFamily[]; at: number } | null = null
   let asking: Promise<void> | null = null
-  const ask = async () => {
-    const answer = await fetch(GOOGLE_ADDRESSES.catalog, { signal: AbortSignal.timeout(PATIENCE) })
+  const requestCatalogue = async () => {
+    const answer = await fetch(GOOGLE_ADDRESSES.catalog, {
+      signal: AbortSignal.timeout(CATALOGUE_TIMEOUT_MS),
+    })
     const families = answer.ok ? parseCatalog(await answer.text()) : []
     if (families.length > 0) kept = { families, at: now() }
   }
   return async () => {
-    if (!kept || kept.at + DAY < now()) {
-      asking ??= ask()
+    if (!kept || kept.at + DAY_MS < now()) {
+      asking ??= requestCatalogue()
         .catch(() => {})
         .finally(() => {
           asking = null
         })
       // Pages can't draw anything until they know their fonts, so they don't wait longer than this. They try again
       // after a minute.
-      if (!kept) await Promise.race([asking, new Promise((done) => setTimeout(done, CALLER_PATIENCE))])
+      if (!kept) await Promise.race([asking, new Promise((done) => setTimeout(done, MAX_CLIENT_WAIT_MS))])
     }
     if (kept) return kept.families
     throw new Refusal('busy', 'Google Fonts can’t be reached. Try again in a moment.')

@@ -33,9 +33,9 @@ const logIn = async (email: string) => {
   const { json } = await cloud.call(null, 'POST /dev/token', { body: { email } })
   return { authorization: `Bearer ${json.token}` }
 }
-const bell = async () =>
+const openRequestsOfOwner = async () =>
   (await cloud.call('owner', 'GET /notifications', { query: { filter: 'requests' } })).json.items
-const settle = (settings: object) =>
+const setOrgSettings = (settings: object) =>
   cloud.service.db.all('UPDATE orgs SET settings = $2 WHERE id = $1', [params.org, JSON.stringify(settings)])
 
 it('asks an admin before people from outside get access to a folder or file', async () => {
@@ -67,7 +67,7 @@ it('asks an admin before people from outside get access to a folder or file', as
   })
   expect(answered.json.request).toMatchObject({ state: 'approved' })
   expect(await open()).toBe('editor')
-  const asks = await bell()
+  const asks = await openRequestsOfOwner()
   expect(asks).toMatchObject([{ kind: 'guest_request', text: 'dana@agency.test', actor: { name: 'editor' } }])
   const folders = async () =>
     (await cloud.call(null, 'GET /projects/:project', { params: { project }, headers })).status
@@ -76,7 +76,7 @@ it('asks an admin before people from outside get access to a folder or file', as
     params: { id: (asks as { id: string }[])[0]!.id },
     body: { approve: true },
   })
-  expect([await folders(), await bell(), await requests()]).toEqual([200, [], []])
+  expect([await folders(), await openRequestsOfOwner(), await requests()]).toEqual([200, [], []])
 })
 
 it('accepts people at the organisation’s own domain at once, and can refuse all others', async () => {
@@ -92,10 +92,10 @@ it('accepts people at the organisation’s own domain at once, and can refuse al
     body: { email: 'emre@agency.test', role: 'viewer' },
   })
   const moved = { key: shared, name: 'Poster', orgId: params.org, projectId: project }
-  await settle({ guestMembership: 'blocked' })
+  await setOrgSettings({ guestMembership: 'blocked' })
   expect((await invite('finn@agency.test')).json.code).toBe('guest_blocked')
   expect((await cloud.call('editor', 'POST /files', { body: moved })).json.code).toBe('guest_blocked')
-  await settle({ guestMembership: 'allowed' })
+  await setOrgSettings({ guestMembership: 'allowed' })
   // People with whom the file was shared before become guests of the organisation, so that its rules apply to them.
   expect((await cloud.call('editor', 'POST /files', { body: moved })).status).toBe(200)
   await invite('finn@agency.test')
@@ -136,17 +136,17 @@ it('applies the rule for guests also to requests for permission to edit, and to 
   }
 
   await ask()
-  await settle({ guestMembership: 'blocked' })
+  await setOrgSettings({ guestMembership: 'blocked' })
   expect([(await approve('editor')).code, await play()]).toEqual(['guest_blocked', 'guest_blocked'])
-  await settle({ guestMembership: 'approval', publicLinks: false })
+  await setOrgSettings({ guestMembership: 'approval', publicLinks: false })
   expect(await play()).toBe('admins_only')
-  await settle({ guestMembership: 'approval' })
+  await setOrgSettings({ guestMembership: 'approval' })
   // Users who have the file only by its link can't bring anybody into the organisation.
   expect((await approve('stranger')).code).toBe('admins_only')
   expect((await approve('editor')).requests).toEqual([])
   expect(await roles()).toEqual(['editor@example.com owner'])
 
-  const [asked] = (await bell()) as { id: string }[]
+  const [asked] = (await openRequestsOfOwner()) as { id: string }[]
   await cloud.call('owner', 'POST /notifications/:id/answer', {
     params: { id: asked!.id },
     body: { approve: true },
@@ -171,7 +171,7 @@ it('makes files outside the organisation read-only if it doesn’t let its membe
     ['owner', null],
     ['owner', null],
   ])
-  await settle({ domainCapture: true, externalContent: 'restricted' })
+  await setOrgSettings({ domainCapture: true, externalContent: 'restricted' })
   expect(await rights()).toEqual([
     ['viewer', 'external'],
     ['owner', null],
@@ -184,19 +184,19 @@ it('makes files outside the organisation read-only if it doesn’t let its membe
 })
 
 it('gives a guest no access to a file that left the organisation before an admin answered', async () => {
-  await settle({})
+  await setOrgSettings({})
   const key = await newFile('m')
   await cloud.call('editor', 'POST /files/:key/members', {
     params: { key },
     body: { email: 'lee@agency.test', role: 'editor' },
   })
   await cloud.service.db.all('UPDATE files SET org_id = NULL, folder_id = NULL WHERE key = $1', [key])
-  const [ask] = (await bell()) as { id: string }[]
+  const [ask] = (await openRequestsOfOwner()) as { id: string }[]
   await cloud.call('owner', 'POST /notifications/:id/answer', {
     params: { id: ask!.id },
     body: { approve: true },
   })
-  expect(await bell()).toEqual([])
+  expect(await openRequestsOfOwner()).toEqual([])
   const { json } = await cloud.call('editor', 'GET /files/:key/members', { params: { key } })
   expect(json.members).toMatchObject([{ role: 'owner' }])
 })

@@ -10,7 +10,7 @@ import type { Service } from '../service.ts'
 import { askName, ringAdmins, settleAsk } from './asks.ts'
 import { type InvitedTo, inviteByLetter } from './orgs.ts'
 
-type Inviting = By & { languages: string }
+type InvitationContext = By & { languages: string }
 
 /**
  * Sends notifications and emails after an invitation to a team, folder or file: to the invited person, or to the admins
@@ -19,20 +19,20 @@ type Inviting = By & { languages: string }
  */
 export async function tellInvited(
   service: Service,
-  { caller: { user }, languages }: Inviting,
+  { caller: { user }, languages }: InvitationContext,
   org: Org,
   email: string,
   entry: Entry,
   /** The team or folder to which the person was invited; omitted if they were a member of it before */
-  place?: InvitedTo & { type: 'team' | 'project'; id: string; role: string },
+  invitedTo?: InvitedTo & { type: 'team' | 'project'; id: string; role: string },
 ): Promise<boolean> {
-  if (place && typeof entry === 'string') {
+  if (invitedTo && typeof entry === 'string') {
     const [person] = await service.db.all<{ user_id: string | null }>(
       'SELECT user_id FROM org_people WHERE org_id = $1 AND email = $2',
       [org.id, email],
     )
     if (person?.user_id && person.user_id !== user.id) {
-      const { type, id, name: text, role } = place
+      const { type, id, name: text, role } = invitedTo
       const threadId = askName(org.id, id)
       const kind = `${type}_invite` as const
       await ring(service, [{ userId: person.user_id, actorId: user.id, threadId, kind, role, text }])
@@ -40,7 +40,7 @@ export async function tellInvited(
   }
   if (entry === 'known') return true
   if (entry === 'new') {
-    const isTold = await inviteByLetter(service, org, user, email, languages, { place })
+    const isTold = await inviteByLetter(service, org, user, email, languages, { place: invitedTo })
     await tellOrg(service, org.id, { what: 'orgs' })
     return isTold
   }
@@ -56,25 +56,25 @@ export async function tellInvited(
  */
 export async function answerGuest(
   service: Service,
-  by: Inviting,
+  actor: InvitationContext,
   orgId: string,
-  id: string,
-  approve: boolean,
+  requestId: string,
+  isApproved: boolean,
 ): Promise<GuestRequest> {
   const { db } = service
   const { request, org, asked } = await db.tx(async (t) => {
-    const org = await orgOf(t, by.caller, orgId, 'admin')
-    const request = await withRules(service, t, org, by, ({ admin }) =>
-      admin.answerGuestRequest(orgId, id, approve),
+    const org = await orgOf(t, actor.caller, orgId, 'admin')
+    const request = await withRules(service, t, org, actor, ({ admin }) =>
+      admin.answerGuestRequest(orgId, requestId, isApproved),
     )
-    if (approve) await joinAsked(t, orgId, request, service.now())
-    return { request, org, asked: await settleAsk(t, 'guest_request', askName(orgId, id), approve) }
+    if (isApproved) await joinAsked(t, orgId, request, service.now())
+    return { request, org, asked: await settleAsk(t, 'guest_request', askName(orgId, requestId), isApproved) }
   })
   for (const userId of asked) await tellCounts(service, userId)
-  if (approve) {
+  if (isApproved) {
     const { type, id: fileKey } = request.resource as { type: string; id?: string }
     if (type === 'file' && fileKey) tellRights(service, `file:${fileKey}`)
-    await inviteByLetter(service, org, by.caller.user, request.email, by.languages, {
+    await inviteByLetter(service, org, actor.caller.user, request.email, actor.languages, {
       place: request.resource,
     })
     await tellOrg(service, orgId, { what: 'teams' })

@@ -31,7 +31,7 @@ import type { Group } from './serve.ts'
  */
 export const registerHandOff: Group = (serve, service) => {
   const { db } = service
-  const writer = ({ user }: Caller) => ({ userId: user.id, now: service.now(), newId: () => random(20) })
+  const authorOf = ({ user }: Caller) => ({ userId: user.id, now: service.now(), newId: () => random(20) })
 
   serve('GET /files/:key/dev-resources', async ({ params: { key }, query: { nodeIds } }) => {
     const ids = cleanNodeIds(nodeIds?.split(','))
@@ -40,14 +40,14 @@ export const registerHandOff: Group = (serve, service) => {
 
   serve('POST /files/:key/dev-resources', async ({ params: { key }, body, caller }) => {
     const before = await recordsOf(db, key, 'link', cleanNodeId(body.nodeId))
-    const { list, added } = addResource(before, key, body, writer(caller))
+    const { list, added } = addResource(before, key, body, authorOf(caller))
     await db.tx((t) => keepRecords(t, key, 'link', before, list))
     tellHandOff(service, key, 'dev-resources')
     return { devResource: added }
   })
 
   /** Returns all links of the layer to which the link with this ID belongs. */
-  const besides = async (key: string, id: string) => {
+  const linksOfSameLayer = async (key: string, id: string) => {
     const row = await one(
       db.all<{ node_id: string }>(
         "SELECT node_id FROM hand_off WHERE file_key = $1 AND kind = 'link' AND id = $2",
@@ -58,15 +58,15 @@ export const registerHandOff: Group = (serve, service) => {
   }
 
   serve('PATCH /files/:key/dev-resources/:id', async ({ params: { key, id }, body, caller }) => {
-    const before = await besides(key, id)
-    const { list, edited } = editResource(before, id, body, writer(caller))
+    const before = await linksOfSameLayer(key, id)
+    const { list, edited } = editResource(before, id, body, authorOf(caller))
     await db.tx((t) => keepRecords(t, key, 'link', before, list))
     tellHandOff(service, key, 'dev-resources')
     return { devResource: edited }
   })
 
   serve('DELETE /files/:key/dev-resources/:id', async ({ params: { key, id } }) => {
-    const before = await besides(key, id)
+    const before = await linksOfSameLayer(key, id)
     const list = removeResource(before, id)
     await db.tx((t) => keepRecords(t, key, 'link', before, list))
     tellHandOff(service, key, 'dev-resources')
@@ -79,7 +79,7 @@ export const registerHandOff: Group = (serve, service) => {
 
   serve('PUT /files/:key/code-connect', async ({ params: { key }, body, caller }) => {
     const before = await recordsOf(db, key, 'code', cleanNodeId(body.nodeId))
-    const { list, mapping } = setMapping(before, key, body, writer(caller))
+    const { list, mapping } = setMapping(before, key, body, authorOf(caller))
     await db.tx((t) => keepRecords(t, key, 'code', before, list))
     tellHandOff(service, key, 'code-connect')
     return { mapping }
@@ -94,7 +94,7 @@ export const registerHandOff: Group = (serve, service) => {
   })
 
   serve('POST /files/:key/dev-status', async ({ access, body, caller }) => {
-    await tellReaders(service, access.file, cleanReport(body), caller.user.id)
+    await notifyOfDesignStatus(service, access.file, cleanReport(body), caller.user.id)
     return {}
   })
 
@@ -172,13 +172,17 @@ export const registerHandOff: Group = (serve, service) => {
   })
 }
 
-const NEWS = { ready: 'dev_ready', completed: 'dev_completed', changed_done: 'dev_changed' } as const
+const NOTIFICATION_KINDS = {
+  ready: 'dev_ready',
+  completed: 'dev_completed',
+  changed_done: 'dev_changed',
+} as const
 
 /**
  * Notifies users who have viewed the file in Dev Mode of a design's new status, unless they turned these notifications
  * off.
  */
-async function tellReaders(service: Service, file: FileRow, report: StatusReport, actorId: string) {
+async function notifyOfDesignStatus(service: Service, file: FileRow, report: StatusReport, actorId: string) {
   const { kind, nodeId, nodeName, changeMessage } = report
   if (kind === 'removed') return
   const { key } = file
@@ -197,7 +201,17 @@ async function tellReaders(service: Service, file: FileRow, report: StatusReport
     members.flatMap(({ userId }) =>
       userId && userId !== actorId && reads.has(userId)
         ? // Several designs of a file within a day share one notification.
-          [{ userId, kind: NEWS[kind], actorId, fileKey: key, threadId: 'designs', text, about: nodeId }]
+          [
+            {
+              userId,
+              kind: NOTIFICATION_KINDS[kind],
+              actorId,
+              fileKey: key,
+              threadId: 'designs',
+              text,
+              about: nodeId,
+            },
+          ]
         : [],
     ),
   )

@@ -3,24 +3,24 @@ import { Refusal } from '../refusal.ts'
 import { Shares } from '../shares.ts'
 
 /** Maximum size of all request bodies in memory together, in bytes */
-const MOST = 512 * 1024 * 1024
+const MAX_BODY_BYTES_IN_MEMORY = 512 * 1024 * 1024
 /** How long a request waits for free memory, in ms */
-const PATIENCE = 120_000
+const MAX_WAIT_MS = 120_000
 /** How often a waiting request checks for free memory, in ms */
-const LOOK = 100
+const CHECK_INTERVAL_MS = 100
 
 /**
  * Returns a function that waits until there is enough memory for a request's body. The memory is reserved until the
  * response was sent.
  */
 export function bodiesInMemory() {
-  const room = new Shares(MOST)
+  const room = new Shares(MAX_BODY_BYTES_IN_MEMORY)
   return async (who: string, size: number, reply: FastifyReply) => {
-    const end = performance.now() + PATIENCE
+    const end = performance.now() + MAX_WAIT_MS
     while (!reply.raw.closed && performance.now() < end) {
       const free = room.take(who, size)
       if (free) return reply.raw.once('close', free)
-      await new Promise((done) => setTimeout(done, LOOK))
+      await new Promise((done) => setTimeout(done, CHECK_INTERVAL_MS))
     }
     throw new Refusal('busy', 'The server is busy. Try again in a moment.')
   }

@@ -15,8 +15,13 @@ import type { Service } from '../service.ts'
  * Notifies people whom an admin has just added to an organisation, or given a higher role. They are asked whether they
  * accept. People with an email address at the organisation's own domain have joined already and are only informed.
  */
-export async function askToJoin(service: Service, by: By, orgId: string, added: readonly string[] = []) {
-  const { id: actorId } = by.caller.user
+export async function askToJoin(
+  service: Service,
+  actor: By,
+  orgId: string,
+  addedEmails: readonly string[] = [],
+) {
+  const { id: actorId } = actor.caller.user
   await ring(service, await invitationsFor(service.db, { orgId }, actorId))
   // For people who have joined already, the notification was stored before. Only the number of unread notifications
   // must be sent to them.
@@ -25,10 +30,10 @@ export async function askToJoin(service: Service, by: By, orgId: string, added: 
     [orgId],
   )
   for (const { email, user_id: userId } of people)
-    if (added.includes(email)) await tellCounts(service, userId)
+    if (addedEmails.includes(email)) await tellCounts(service, userId)
 }
 
-interface Entry {
+interface InvitedPerson {
   email: string
   user_id: string | null
   role: OrgRole
@@ -37,13 +42,13 @@ interface Entry {
 }
 
 /** Accepts or declines an invitation to an organisation for the user who was invited. */
-export async function answerInvitation(service: Service, by: By, orgId: string, approve: boolean) {
+export async function answerInvitation(service: Service, actor: By, orgId: string, isAccepted: boolean) {
   const { db } = service
-  const { user } = by.caller
+  const { user } = actor.caller
   const email = user.email.toLowerCase()
   await db.tx(async (t) => {
     const entry = await one(
-      t.all<Entry>(
+      t.all<InvitedPerson>(
         `SELECT p.email, p.user_id, p.role, p.offered, o.name
          FROM org_people p JOIN orgs o ON o.id = p.org_id AND o.deleted_at IS NULL
          JOIN users u ON u.id = $2 AND u.confirmed_at IS NOT NULL
@@ -56,12 +61,12 @@ export async function answerInvitation(service: Service, by: By, orgId: string, 
     await t.all(
       `UPDATE notifications SET state = $3, read_at = COALESCE(read_at, $4)
        WHERE kind = 'org_invite' AND thread_id = $1 AND user_id = $2 AND state IS NULL`,
-      [orgId, user.id, approve ? 'approved' : 'denied', service.now()],
+      [orgId, user.id, isAccepted ? 'approved' : 'denied', service.now()],
     )
     const org = { id: orgId, name: entry.name }
     const role = entry.offered ?? entry.role
     const person = userEntity({ id: user.id, email, name: user.name || null, picture: null, role })
-    if (approve) {
+    if (isAccepted) {
       await t.all(
         `UPDATE org_people SET user_id = $3, role = $4, offered = NULL, joined_at = $5,
            expires_at = CASE WHEN $4 = 'guest' THEN expires_at ELSE NULL END WHERE org_id = $1 AND email = $2`,
@@ -74,7 +79,7 @@ export async function answerInvitation(service: Service, by: By, orgId: string, 
         service,
         t,
         org,
-        by,
+        actor,
         role === 'guest' ? 'org_user_create_external' : 'org_user_create',
         person,
       )
@@ -85,7 +90,7 @@ export async function answerInvitation(service: Service, by: By, orgId: string, 
         entry.email,
       ])
     else {
-      await note(service, t, org, by, 'org_user_delete', person)
+      await note(service, t, org, actor, 'org_user_delete', person)
       await dropPerson(service, t, orgId, { email: entry.email, id: entry.email }, '')
     }
     await raiseRights(t, `user:${user.id}`)

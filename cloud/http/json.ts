@@ -12,14 +12,14 @@ declare module 'fastify' {
 const [COMMA, LIST, OBJECT] = [...',[{'].map((sign) => sign.charCodeAt(0))
 
 /**
- * Whether a JSON text contains more than `most` values, estimated by its commas and opening brackets: each value except
+ * Whether a JSON text contains more than `maxValues` values, estimated by its commas and opening brackets: each value except
  * the first follows one of them. Strings can contain them too, but few in relation to their length.
  */
-function hasMoreValues(text: string, most: number): boolean {
-  let signs = 0
+function hasMoreJsonValues(text: string, maxValues: number): boolean {
+  let valueCount = 0
   for (let at = 0; at < text.length; at++) {
     const code = text.charCodeAt(at)
-    if ((code === COMMA || code === LIST || code === OBJECT) && ++signs > most) return true
+    if ((code === COMMA || code === LIST || code === OBJECT) && ++valueCount > maxValues) return true
   }
   return false
 }
@@ -32,7 +32,7 @@ export function readJson(app: FastifyInstance): void {
   const read = app.getDefaultJsonParser('error', 'error')
   app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, text, done) => {
     const most = request.routeOptions.config.values ?? COUNTS.values
-    if (text.length > SIZES.json && hasMoreValues(String(text), most))
+    if (text.length > SIZES.json && hasMoreJsonValues(String(text), most))
       return done(new Refusal('too_large', 'That is too large'))
     return read(request, String(text), done)
   })

@@ -32,7 +32,7 @@ export const registerLetterLinks: Group = (serve, service) => {
 
   serve('GET /auth/confirm', async ({ query, languages }) => {
     const found = await readCode<NewAccount>(service, 'confirm', query.code)
-    if (!found) throw outdated()
+    if (!found) throw expiredLinkError()
     return { html: confirmPage(languages, query.code, found.data.email) }
   })
 
@@ -40,14 +40,14 @@ export const registerLetterLinks: Group = (serve, service) => {
   // signed up.
   serve('POST /auth/confirm', async ({ body, languages }) => {
     const found = await readCode<NewAccount>(service, 'confirm', body.code)
-    if (!found) throw outdated()
+    if (!found) throw expiredLinkError()
     const { email, name, password } = found.data
     if (!(await passwordFits(body.password, password)))
       return {
         status: 403,
         html: confirmPage(languages, body.code, email, 'That isn’t the password you signed up with.'),
       }
-    if (!(await takeCode(service, 'confirm', body.code))) throw outdated()
+    if (!(await takeCode(service, 'confirm', body.code))) throw expiredLinkError()
     const user = await createUser(service, db, {
       email,
       name,
@@ -77,21 +77,21 @@ export const registerLetterLinks: Group = (serve, service) => {
   serve('GET /auth/reset', async ({ query, languages }) => {
     const userId = (await readCode(service, 'reset', query.code))?.userId
     const user = userId && (await userById(db, userId))
-    if (!user) throw outdated()
+    if (!user) throw expiredLinkError()
     return { html: resetPage(languages, query.code, user.email) }
   })
 
   serve('POST /auth/reset', async ({ body, ip, languages }) => {
     const password = await hashPassword(body.password)
     const userId = (await takeCode(service, 'reset', body.code))?.userId
-    if (!userId) throw outdated()
+    if (!userId) throw expiredLinkError()
     const now = service.now()
     const { user, ended } = await db.tx(async (t) => {
       const [user] = await t.all<UserRow>(
         'UPDATE users SET password = $2, confirmed_at = COALESCE(confirmed_at, $3) WHERE id = $1 RETURNING *',
         [userId, password, now],
       )
-      if (!user) throw outdated()
+      if (!user) throw expiredLinkError()
       await joinInvited(t, userId, user.email, now)
       // If the address was confirmed before, the account has already joined the organisation that owns the domain.
       if (user.confirmed_at === now) await joinByDomain(service, t, user)
@@ -107,21 +107,26 @@ export const registerLetterLinks: Group = (serve, service) => {
   })
 }
 
-const outdated = () => new Refusal('invalid', 'This link is out of date. Ask for a new email.')
+const expiredLinkError = () => new Refusal('invalid', 'This link is out of date. Ask for a new email.')
 
 /**
  * Sends an email with a link to confirm a new account, so that nobody can create accounts with other people's
  * addresses. Don't wait for it: the response must not reveal, not even by its timing, whether the address has an
  * account.
  */
-export const askToConfirm = (service: Service, account: NewAccount, near: boolean, languages: string) =>
-  unseen(service, async () => {
+export const askToConfirm = (
+  service: Service,
+  account: NewAccount,
+  isOwnDevice: boolean,
+  languages: string,
+) =>
+  runInBackground(service, async () => {
     if (await userByEmail(service.db, account.email))
-      return sendLetter(service, account.email, languages, () => knownAddress(), true)
-    if (!(await maySignUp(service, account.email, near))) return
+      return sendLetter(service, account.email, languages, () => existingAccountEmail(), true)
+    if (!(await maySignUp(service, account.email, isOwnDevice))) return
     const code = await makeCode(service, service.db, 'confirm', { data: account, life: LIFETIMES.letterCode })
     const address = `${service.origin}/auth/confirm?code=${code}`
-    await sendLetter(service, account.email, languages, () => confirmation(address), true)
+    await sendLetter(service, account.email, languages, () => confirmationEmail(address), true)
   })
 
 /**
@@ -129,18 +134,18 @@ export const askToConfirm = (service: Service, account: NewAccount, near: boolea
  * would reveal whether there is an account.
  */
 export const askToReset = (service: Service, email: string, languages: string) =>
-  unseen(service, async () => {
+  runInBackground(service, async () => {
     const user = await userByEmail(service.db, email)
     if (!user || user.suspended_at !== null) return
     const code = await makeCode(service, service.db, 'reset', { userId: user.id, life: LIFETIMES.letterCode })
     const address = `${service.origin}/auth/reset?code=${code}`
-    await sendLetter(service, user.email, languages, () => newPassword(address), true)
+    await sendLetter(service, user.email, languages, () => newPasswordEmail(address), true)
   })
 
-const unseen = (service: Service, work: () => Promise<unknown>) =>
+const runInBackground = (service: Service, work: () => Promise<unknown>) =>
   work().catch((error) => service.settings.say(`A letter failed: ${error}`))
 
-const confirmation = (address: string): LetterText => ({
+const confirmationEmail = (address: string): LetterText => ({
   subject: text('Confirm your email address'),
   lines: [
     text('Somebody signed up to Mirelo with this address. If it was you, confirm it within a day.'),
@@ -149,7 +154,7 @@ const confirmation = (address: string): LetterText => ({
   link: { text: text('Confirm address'), address },
 })
 
-const knownAddress = (): LetterText => ({
+const existingAccountEmail = (): LetterText => ({
   subject: text('You have a Mirelo account'),
   lines: [
     text('Somebody signed up to Mirelo with this address, but it has an account already.'),
@@ -157,7 +162,7 @@ const knownAddress = (): LetterText => ({
   ],
 })
 
-const newPassword = (address: string): LetterText => ({
+const newPasswordEmail = (address: string): LetterText => ({
   subject: text('Choose a new password'),
   lines: [
     text('Somebody asked for a new password for your Mirelo account. The link works for a day.'),

@@ -132,22 +132,22 @@ export const registerLibraries: Group = (serve, service) => {
 
   serve('GET /orgs/:org/libraries', async (call) => {
     const org = await orgOf(db, call.caller, call.params.org, 'member')
-    const query = queryFrom(call.query)
+    const query = parseLibraryQuery(call.query)
     return { libraries: await readRules(service, org, call, (rules) => rules.list(org.id, query)) }
   })
 
-  const info = async (call: By, orgId: string, key: string) => {
+  const libraryInfoOf = async (call: By, orgId: string, key: string) => {
     const org = await orgOf(db, call.caller, orgId, 'member')
     return readRules(service, org, call, (rules) => rules.get(org.id, key))
   }
   serve('GET /orgs/:org/libraries/:library', async (call) => ({
-    library: await info(call, call.params.org, call.params.library),
+    library: await libraryInfoOf(call, call.params.org, call.params.library),
   }))
 
   serve('PUT /orgs/:org/libraries/:library/settings', async (call) => {
     const { params, body } = call
     const org = await orgOf(db, call.caller, params.org, 'member')
-    const isOff = async () => {
+    const turnedOffIn = async () => {
       const settings = await settingsIn(db, org.id, 'librarySettings')
       const row = settings[`${params.library}|${body.scope.type}|${body.scope.id}`]
       const isApproved = settings[`${params.library}|org|${org.id}`]?.approved
@@ -155,11 +155,11 @@ export const registerLibraries: Group = (serve, service) => {
         ? (row?.scopeName ?? '')
         : null
     }
-    const before = await isOff()
+    const before = await turnedOffIn()
     const library = await changeByRules(service, org, call, (rules) =>
       rules.updateSettings(org.id, params.library, body),
     )
-    const place = await isOff()
+    const place = await turnedOffIn()
     if (place !== null && before === null)
       await ringAdmins(service, org.id, {
         kind: 'library_default_override',
@@ -177,7 +177,7 @@ export const registerLibraries: Group = (serve, service) => {
   })
 }
 
-const queryFrom = (query: Query<'GET /orgs/:org/libraries'>): LibraryQuery => ({
+const parseLibraryQuery = (query: Query<'GET /orgs/:org/libraries'>): LibraryQuery => ({
   ...(query.text && { text: query.text }),
   ...(query.workspace && { workspaceId: query.workspace }),
   ...(query.team && { teamId: query.team }),

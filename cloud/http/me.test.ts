@@ -12,14 +12,14 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-const heard = (topic: 'rights' | 'session-ended') => {
+const recordMessages = (topic: 'rights' | 'session-ended') => {
   const texts: string[] = []
   cloud.service.bus.on(topic, (text) => texts.push(text))
   return texts
 }
 
 /** Creates a user with a file that "editor" may edit. */
-async function newcomer(email: string) {
+async function createUserWithFile(email: string) {
   const { service } = cloud
   const user = await createUser(service, service.db, { email, name: 'New', provider: 'dev', confirmed: true })
   const { token } = await openSession(service, service.db, { userId: user.id, client: 'test', ip: '' })
@@ -56,7 +56,7 @@ it('gives each device a number, and reuses numbers only after all of them were g
 
 it('ends a session after the idle time of the account', async () => {
   const email = 'away@example.com'
-  const { headers } = await newcomer(email)
+  const { headers } = await createUserWithFile(email)
   const ahead = (ms: number) => cloud.call(null, 'POST /dev/clock', { body: { ahead: ms } })
   await cloud.call(null, 'POST /dev/idle', { body: { email, limit: 100_000 } })
   await ahead(90_000)
@@ -72,8 +72,8 @@ it('ends a session after the idle time of the account', async () => {
 })
 
 it('ends another session of the user, and notifies its connections', async () => {
-  const { headers } = await newcomer('two@example.com')
-  const ended = heard('session-ended')
+  const { headers } = await createUserWithFile('two@example.com')
+  const ended = recordMessages('session-ended')
   const other = cloud.people.stranger
   const { sessions } = (await cloud.call(null, 'GET /me/sessions', { headers })).json
   expect(sessions).toMatchObject([{ client: 'test', current: true }])
@@ -87,8 +87,8 @@ it('ends another session of the user, and notifies its connections', async () =>
 
 it('suspends an account: ends its sessions and closes its files until it is restored', async () => {
   const { db } = cloud.service
-  const { id, key, headers } = await newcomer('three@example.com')
-  const rights = heard('rights')
+  const { id, key, headers } = await createUserWithFile('three@example.com')
+  const rights = recordMessages('rights')
   const read = async () => (await cloud.call('editor', 'GET /files/:key', { params: { key } })).status
   const suspend = (id: string) =>
     cloud.call('owner', 'POST /operator/accounts/:id/suspend', { params: { id }, body: { reason: ' Spam ' } })
@@ -125,8 +125,8 @@ it('suspends an account: ends its sessions and closes its files until it is rest
 })
 
 it('deletes an account with its files, and allows a new account with the same address', async () => {
-  const { id, key, headers } = await newcomer('Four@example.com')
-  const rights = heard('rights')
+  const { id, key, headers } = await createUserWithFile('Four@example.com')
+  const rights = recordMessages('rights')
   const body = { confirm: ' four@EXAMPLE.com ' }
   expect((await cloud.call(null, 'DELETE /me', { headers, body })).status).toBe(200)
   // The user's other devices learn that the account was deleted, and keep their local files.
@@ -135,12 +135,12 @@ it('deletes an account with its files, and allows a new account with the same ad
   expect((await cloud.call(null, 'POST /accounts/deleted', { body: { ids } })).json).toEqual({ ids: [id] })
   expect((await cloud.call('editor', 'GET /files/:key', { params: { key } })).json.code).toBe('gone')
   expect(rights.sort()).toEqual([`file:${key}`, `user:${id}`])
-  await newcomer('four@example.com')
+  await createUserWithFile('four@example.com')
 })
 
 it('keeps a deleted account’s files in organisations, and returns guests’ files to them', async () => {
   const email = 'six@example.com'
-  const { id, headers } = await newcomer(email)
+  const { id, headers } = await createUserWithFile(email)
   const { org, team, project } = await organisation(cloud)
   const join = { emails: [email], role: 'member' as const, seat: 'full' as const }
   await cloud.call('owner', 'POST /orgs/:org/admin/people', { params: { org }, body: join })
@@ -176,7 +176,7 @@ it('keeps a deleted account’s files in organisations, and returns guests’ fi
 })
 
 it('creates no file for an account that is being deleted', async () => {
-  const { id, headers } = await newcomer('five@example.com')
+  const { id, headers } = await createUserWithFile('five@example.com')
   const { tx } = cloud.service.db
   cloud.service.db.tx = async (run) => {
     cloud.service.db.tx = tx
@@ -213,7 +213,7 @@ it('returns an access token once, and afterwards only its description', async ()
 })
 
 it('deletes a user’s comments with their account, but keeps the replies of others', async () => {
-  const { id, headers } = await newcomer('six@example.com')
+  const { id, headers } = await createUserWithFile('six@example.com')
   const key = await cloud.addFile({ link_access: 'viewer' })
   const anchor = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
   const say = (who: 'editor' | null, id: string, threadId: string | null) =>

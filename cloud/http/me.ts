@@ -42,7 +42,7 @@ export const registerMe: Group = (serve, service) => {
   serve('GET /me/profile', async ({ caller }) => {
     const user = await userById(db, caller.user.id)
     if (!user) throw notFound()
-    return profileOf(user)
+    return toProfile(user)
   })
 
   serve('PATCH /me/profile', async ({ body, caller }) => {
@@ -67,7 +67,7 @@ export const registerMe: Group = (serve, service) => {
       )
       return row
     })
-    return profileOf(user)
+    return toProfile(user)
   })
 
   serve('POST /devices', async ({ body, caller, languages }) => {
@@ -139,7 +139,7 @@ export const registerMe: Group = (serve, service) => {
   })
 }
 
-const profileOf = (user: UserRow): Profile => ({
+const toProfile = (user: UserRow): Profile => ({
   id: user.id,
   provider: user.provider,
   email: user.email,

@@ -16,7 +16,7 @@ import type { Group } from './serve.ts'
 export const registerNotifications: Group = (serve, service) => {
   const { db } = service
 
-  async function pageFor(
+  async function readNotificationPage(
     { caller, ip }: { caller: Caller; ip: string },
     query: Parameters<typeof listNotifications>[2],
   ): Promise<NotificationPage> {
@@ -25,13 +25,13 @@ export const registerNotifications: Group = (serve, service) => {
     const files = page.items.map(({ fileKey }) => fileKey)
     const heard = await hearings(service, { id, ip }, files)
     // Notifications about files that the user can no longer open were just deleted. Read the page again to fill it up.
-    if ([...heard.values()].includes('lost')) return pageFor({ caller, ip }, query)
+    if ([...heard.values()].includes('lost')) return readNotificationPage({ caller, ip }, query)
     return { ...page, items: page.items.map((item) => asHeard(item, heard.get(item.fileKey ?? ''))) }
   }
 
   serve('GET /notifications', (call) => {
     const { limit, ...query } = call.query
-    return pageFor(call, { ...query, ...(Number(limit) > 0 && { limit: Number(limit) }) })
+    return readNotificationPage(call, { ...query, ...(Number(limit) > 0 && { limit: Number(limit) }) })
   })
 
   serve('POST /notifications/read', async ({ caller: { user }, body: { all, ids = [], read } }) => {
@@ -71,7 +71,7 @@ export const registerNotifications: Group = (serve, service) => {
     const answer = answers[entry?.kind ?? '']
     if (answer) {
       await answer()
-      return pageFor(call, { filter: 'requests' })
+      return readNotificationPage(call, { filter: 'requests' })
     }
     if (!entry?.file_key || !entry.actor_id) throw notFound()
     // The user's current rights count, not those from when the request was made.
@@ -79,6 +79,6 @@ export const registerNotifications: Group = (serve, service) => {
     if (!access.rights.canEdit || access.locked) throw forbidden()
     await answerRequest(service, access.file, entry.actor_id, approve, call)
     await tellCounts(service, caller.user.id)
-    return pageFor(call, { filter: 'requests' })
+    return readNotificationPage(call, { filter: 'requests' })
   })
 }

@@ -9,17 +9,17 @@ import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import type { Group } from './serve.ts'
 
-const MOST_ALLOWED = 1000
+const MAX_ALLOWED_EMAILS = 1000
 /** Maximum number of accounts per response. Calculating the used storage takes time for each of them. */
-const PAGE = 50
+const ACCOUNTS_PER_PAGE = 50
 /** Number of accounts that a search reads from the database at a time */
-const READ = 1000
+const ACCOUNTS_PER_SEARCH = 1000
 
 /** Registers the routes with which operators manage the service: its settings, storage limit and accounts. */
 export const registerOperator: Group = (serve, service) => {
   const { db } = service
 
-  const signup = async (settings: Awaited<ReturnType<typeof serverSettings>>) => {
+  const toSignUpSettings = async (settings: Awaited<ReturnType<typeof serverSettings>>) => {
     const [{ accounts }] = await db.all<{ accounts: number }>('SELECT COUNT(*) AS accounts FROM users')
     return {
       signupMode: signupModeOf(service, settings),
@@ -28,43 +28,43 @@ export const registerOperator: Group = (serve, service) => {
       allowlist: settings.allowlist,
     }
   }
-  serve('GET /operator/settings', async () => signup(await serverSettings(db)))
+  serve('GET /operator/settings', async () => toSignUpSettings(await serverSettings(db)))
   serve('PATCH /operator/settings', async ({ body: { signupMode, allow, disallow } }) => {
     const settings = await db.tx((t) =>
       changeServer(t, ({ allowlist }) => {
         const left = allowlist.filter(
           (email) => ![allow, disallow].some((one) => one?.toLowerCase() === email),
         )
-        if (allow && left.length >= MOST_ALLOWED) throw new Refusal('invalid', 'The allowlist is full')
+        if (allow && left.length >= MAX_ALLOWED_EMAILS) throw new Refusal('invalid', 'The allowlist is full')
         return {
           ...(signupMode && { signupMode }),
           allowlist: allow ? [...left, allow.toLowerCase()].sort() : left,
         }
       }),
     )
-    return signup(settings)
+    return toSignUpSettings(settings)
   })
 
-  const guard = async (anew: boolean) => {
-    const { used, limit } = await spendingOf(service, anew)
+  const readStorageGuard = async (skipCache: boolean) => {
+    const { used, limit } = await spendingOf(service, skipCache)
     return {
       metrics: [{ metric: 'server_storage_bytes', used, limit }],
       stopped: limit !== null && used > limit,
     }
   }
-  serve('GET /operator/spend-guard', () => guard(false))
+  serve('GET /operator/spend-guard', () => readStorageGuard(false))
   serve('PATCH /operator/spend-guard', async ({ body }) => {
     await db.tx((t) => changeServer(t, () => ({ storageLimit: body.limit })))
-    return guard(true)
+    return readStorageGuard(true)
   })
-  serve('POST /operator/spend-guard/check', () => guard(true))
+  serve('POST /operator/spend-guard/check', () => readStorageGuard(true))
 
   serve('GET /operator/accounts', async ({ query }) => {
     const wanted = searchKey(query.text?.trim() ?? '')
     // Filter here and not in the database, because databases ignore upper and lower case only for English letters.
     const fits = ({ email, name }: UserRow) =>
       searchKey(email).includes(wanted) || searchKey(name).includes(wanted)
-    const most = wanted ? READ : PAGE + 1
+    const most = wanted ? ACCOUNTS_PER_SEARCH : ACCOUNTS_PER_PAGE + 1
     const users: (UserRow & { place: string })[] = []
     for (let after = query.cursor ?? ''; ; ) {
       const rows = await db.all<UserRow & { place: string }>(
@@ -73,11 +73,11 @@ export const registerOperator: Group = (serve, service) => {
       )
       users.push(...rows.filter(fits))
       after = rows.at(-1)?.place ?? ''
-      if (users.length > PAGE || rows.length < most) break
+      if (users.length > ACCOUNTS_PER_PAGE || rows.length < most) break
     }
-    const shown = users.slice(0, PAGE)
-    const accounts = await Promise.all(shown.map((user) => accountOf(service, user)))
-    return { accounts, cursor: users.length > PAGE ? (shown.at(-1)?.place ?? null) : null }
+    const shown = users.slice(0, ACCOUNTS_PER_PAGE)
+    const accounts = await Promise.all(shown.map((user) => toAccountOverview(service, user)))
+    return { accounts, cursor: users.length > ACCOUNTS_PER_PAGE ? (shown.at(-1)?.place ?? null) : null }
   })
 
   serve('POST /operator/accounts/:id/quota', async ({ params: { id }, body: { kind, limit } }) => {
@@ -90,22 +90,22 @@ export const registerOperator: Group = (serve, service) => {
          ON CONFLICT (user_id, kind) DO UPDATE SET most = excluded.most`,
         [id, kind, limit],
       )
-    return { account: await accountOf(service, user) }
+    return { account: await toAccountOverview(service, user) }
   })
 
   serve('POST /operator/accounts/:id/suspend', async ({ params, body }) => ({
-    account: await suspend(service, params.id, service.now(), body.reason?.trim() || null),
+    account: await setSuspended(service, params.id, service.now(), body.reason?.trim() || null),
   }))
   serve('POST /operator/accounts/:id/unsuspend', async ({ params }) => ({
-    account: await suspend(service, params.id, null, null),
+    account: await setSuspended(service, params.id, null, null),
   }))
 }
 
-/** Suspends an account: ends its sessions and blocks access to its files. If `at` is null, restores the account. */
-async function suspend(
+/** Suspends an account: ends its sessions and blocks access to its files. If `suspendedAt` is null, restores the account. */
+async function setSuspended(
   service: Service,
   userId: string,
-  at: number | null,
+  suspendedAt: number | null,
   reason: string | null,
 ): Promise<Account> {
   const { user, ended, scopes } = await service.db.tx(async (t) => {
@@ -114,18 +114,18 @@ async function suspend(
     if (old.operator) throw new Refusal('forbidden', 'Operators can’t be suspended')
     const [user] = await t.all<UserRow>(
       'UPDATE users SET suspended_at = $2, suspended_reason = $3 WHERE id = $1 RETURNING *',
-      [userId, at, reason],
+      [userId, suspendedAt, reason],
     )
     await raiseRights(t, `user:${userId}`)
     const scopes = await raiseOwned(t, userId)
-    return { user, scopes, ended: at === null ? [] : await endSessions(t, userId) }
+    return { user, scopes, ended: suspendedAt === null ? [] : await endSessions(t, userId) }
   })
   tellEnded(service, ended)
   for (const scope of [...scopes, `user:${userId}` as const]) tellRights(service, scope)
-  return accountOf(service, user)
+  return toAccountOverview(service, user)
 }
 
-async function accountOf({ db }: Service, user: UserRow): Promise<Account> {
+async function toAccountOverview({ db }: Service, user: UserRow): Promise<Account> {
   const quotas = await db.all<{ kind: string; most: number }>(
     'SELECT kind, most FROM quotas WHERE user_id = $1',
     [user.id],

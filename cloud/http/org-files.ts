@@ -36,7 +36,7 @@ export const registerOrgFiles: Group = (serve, service) => {
   serve('POST /projects/:project/files', async (call) => {
     const { caller, params, body } = call
     const { team, folder } = await folderOf(db, caller, params.project, 'edit')
-    return { file: await add(call, { ...body, orgId: team.org_id, projectId: folder.id }) }
+    return { file: await addFile(call, { ...body, orgId: team.org_id, projectId: folder.id }) }
   })
 
   serve('GET /orgs/:org/files', async ({ caller, params, query }) => {
@@ -78,10 +78,10 @@ export const registerOrgFiles: Group = (serve, service) => {
   })
 
   serve('POST /orgs/:org/drafts', async (call) => ({
-    file: await add(call, { ...call.body, orgId: call.params.org }),
+    file: await addFile(call, { ...call.body, orgId: call.params.org }),
   }))
 
-  async function add(by: By, file: Body<'POST /files'> & { orgId: string }): Promise<OrgFile> {
+  async function addFile(by: By, file: Body<'POST /files'> & { orgId: string }): Promise<OrgFile> {
     await registerFile(service, by, file)
     await tellPlaced(service, file.key, file.orgId, [file.projectId ?? null])
     const [added] = await filesWhere(service, by.caller, 'f.key = $2', [file.key])

@@ -20,7 +20,7 @@ import type { Group } from './serve.ts'
 export const registerOrgPeople: Group = (serve, service) => {
   const { db } = service
 
-  const ruled = async <T>(
+  const runRules = async <T>(
     call: By,
     orgId: string,
     need: 'person' | 'member' | 'admin',
@@ -40,7 +40,7 @@ export const registerOrgPeople: Group = (serve, service) => {
 
   serve('POST /orgs/:org/seat-requests', async (call) => {
     const { caller, params, body } = call
-    const request = await ruled(
+    const request = await runRules(
       call,
       params.org,
       'person',
@@ -52,13 +52,13 @@ export const registerOrgPeople: Group = (serve, service) => {
   })
 
   serve('GET /orgs/:org/policies/pending', async (call) => ({
-    policies: await ruled(call, call.params.org, 'person', ({ governance }) =>
+    policies: await runRules(call, call.params.org, 'person', ({ governance }) =>
       governance.pendingPolicies(call.params.org),
     ),
   }))
   serve('POST /orgs/:org/policies/:policy/acknowledge', async (call) => {
     const { org, policy } = call.params
-    await ruled(call, org, 'person', ({ governance }) => governance.acknowledgePolicy(org, policy))
+    await runRules(call, org, 'person', ({ governance }) => governance.acknowledgePolicy(org, policy))
     return {}
   })
 
@@ -66,7 +66,7 @@ export const registerOrgPeople: Group = (serve, service) => {
    * Runs rules about user groups. Members must meet the organisation's access conditions first. Admins needn't, because
    * the admin console uses these routes and must stay usable for changing the conditions.
    */
-  async function ruledGroups<T>(
+  async function runGroupRules<T>(
     call: By,
     orgId: string,
     need: 'member' | 'admin',
@@ -74,11 +74,11 @@ export const registerOrgPeople: Group = (serve, service) => {
   ): Promise<T> {
     const { role } = await orgOf(db, call.caller, orgId, need)
     if (role !== 'admin') await passGates(service, db, orgId, { id: call.caller.user.id, ip: call.ip })
-    return ruled(call, orgId, need, run)
+    return runRules(call, orgId, need, run)
   }
   serve('GET /orgs/:org/groups', async (call) => {
     const { id, role } = await orgOf(db, call.caller, call.params.org, 'member')
-    const groups = await ruledGroups(call, id, 'member', ({ orgs }) => orgs.groups(id))
+    const groups = await runGroupRules(call, id, 'member', ({ orgs }) => orgs.groups(id))
     return {
       groups: groups.map((group) => ({
         ...group,
@@ -88,7 +88,7 @@ export const registerOrgPeople: Group = (serve, service) => {
   })
   serve('POST /orgs/:org/groups', async (call) => {
     const { org } = call.params
-    const group = await ruledGroups(call, org, 'member', ({ orgs }) => orgs.createGroup(org, call.body))
+    const group = await runGroupRules(call, org, 'member', ({ orgs }) => orgs.createGroup(org, call.body))
     await tellOrg(service, org, { what: 'org' })
     return { group }
   })
@@ -97,7 +97,7 @@ export const registerOrgPeople: Group = (serve, service) => {
    * Finds a user group by its ID in all organisations of the user, because the routes for groups don't contain the
    * organisation's ID.
    */
-  async function groupById(userId: string, id: string): Promise<{ org: string; group: OrgGroup }> {
+  async function findGroup(userId: string, id: string): Promise<{ org: string; group: OrgGroup }> {
     const rows = await db.all<{ org_id: string; value: string }>(
       `SELECT org_id, value FROM org_parts WHERE part = 'groups'
          AND org_id IN (SELECT org_id FROM org_people WHERE user_id = $1)`,
@@ -113,9 +113,9 @@ export const registerOrgPeople: Group = (serve, service) => {
     call: By & { params: { group: string } },
     run: (rules: OrganisationRules) => T,
   ) => {
-    const { org, group } = await groupById(call.caller.user.id, call.params.group)
+    const { org, group } = await findGroup(call.caller.user.id, call.params.group)
     const isOwn = group.createdBy === call.caller.user.id
-    const answer = await ruledGroups(call, org, isOwn ? 'member' : 'admin', run)
+    const answer = await runGroupRules(call, org, isOwn ? 'member' : 'admin', run)
     await tellOrg(service, org, { what: 'org' })
     // People who were added or removed now have access to other teams.
     await tellOrg(service, org, { what: 'teams' })

@@ -187,7 +187,7 @@ const rows: { [R in Routes]: Row<R> } = {
   ],
 }
 
-async function place(): Promise<Ids> {
+async function createOrganisation(): Promise<Ids> {
   const ids = await organisation(cloud, others.lead)
   const made = await cloud.call('owner', 'POST /orgs/:org/groups', {
     params: { org: ids.org },
@@ -279,7 +279,7 @@ it('lists a user’s own file even in a team that they can’t see, until the fi
 
 it('checks each route as each kind of user', async () => {
   cloud.service.faults.quota.orgs_created = 10_000
-  let ids = await place()
+  let ids = await createOrganisation()
   for (const route of Object.keys(rows) as Routes[]) {
     const [sent, expected] = rows[route] as Row<typeof route>
     const statuses: number[] = []
@@ -290,7 +290,7 @@ it('checks each route as each kind of user', async () => {
       const headers = other && { authorization: `Bearer ${other.token}` }
       const { status } = await cloud.call(other ? null : (who as Person), route, { ...sent(ids), headers })
       statuses.unshift(status)
-      if (status === 200 && !route.startsWith('GET')) ids = await place()
+      if (status === 200 && !route.startsWith('GET')) ids = await createOrganisation()
     }
     expect(statuses.join(' '), route).toBe(expected)
   }

@@ -164,10 +164,10 @@ export interface InvitedTo {
  * Returns the URL that opens an organisation in the browser, or one of its teams or folders. The page asks users to
  * join first if necessary.
  */
-export function placeOfOrg({ origin }: Service, orgId: string, place?: InvitedTo): string {
+export function placeOfOrg({ origin }: Service, orgId: string, target?: InvitedTo): string {
   const query = new URLSearchParams({ org: orgId })
   // The URL never contains a file's key, because anybody who has it might be able to open the file.
-  if (place?.id && place.type !== 'file') query.set(place.type, place.id)
+  if (target?.id && target.type !== 'file') query.set(target.type, target.id)
   return `${origin}/?${query}`
 }
 
@@ -185,18 +185,18 @@ interface OrgInvitation {
 export function inviteByLetter(
   service: Service,
   org: Org,
-  from: { name: string; email: string },
-  to: string,
+  inviter: { name: string; email: string },
+  recipient: string,
   languages: string,
   { asks = false, place }: OrgInvitation = {},
 ): Promise<boolean> {
   const values = {
-    name: from.name || from.email,
+    name: inviter.name || inviter.email,
     organization: org.name,
     server: service.origin,
     place: place?.name ?? '',
   }
-  return sendInvitation(service, to, languages, () => ({
+  return sendInvitation(service, recipient, languages, () => ({
     subject: place
       ? text('{name} invited you to “{place}”', values)
       : text('{name} invited you to {organization}', values),

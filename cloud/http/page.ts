@@ -13,20 +13,20 @@ export class Html {
   }
 }
 
-const asHtml = (value: unknown): string =>
+const toHtml = (value: unknown): string =>
   value instanceof Html
     ? value.text
     : Array.isArray(value)
-      ? value.map(asHtml).join('')
+      ? value.map(toHtml).join('')
       : value === null || value === undefined || value === false
         ? ''
         : escapeHtml(String(value))
 
 /** Template tag for HTML. Inserted values are escaped, except for HTML that this tag has created. */
 export const html = (parts: TemplateStringsArray, ...values: unknown[]): Html =>
-  new Html(parts.reduce((text, part, i) => text + asHtml(values[i - 1]) + part))
+  new Html(parts.reduce((text, part, i) => text + toHtml(values[i - 1]) + part))
 
-const COLORS: VuzirColor[] = [
+const PAGE_COLORS: VuzirColor[] = [
   'bg',
   'bg-secondary',
   'bg-brand-secondary',
@@ -40,11 +40,12 @@ const COLORS: VuzirColor[] = [
   'text-onbrand',
   'text-brand',
 ]
-const colors = (theme: 0 | 1) => COLORS.map((name) => `--${name}:${vuzirColor[name][theme]}`).join(';')
+const cssColorsOf = (theme: 0 | 1) =>
+  PAGE_COLORS.map((name) => `--${name}:${vuzirColor[name][theme]}`).join(';')
 
 const STYLE = `
-:root{color-scheme:light dark;${colors(0)}}
-@media(prefers-color-scheme:dark){:root{${colors(1)}}}
+:root{color-scheme:light dark;${cssColorsOf(0)}}
+@media(prefers-color-scheme:dark){:root{${cssColorsOf(1)}}}
 *{box-sizing:border-box;margin:0}
 body{min-height:100vh;display:grid;place-items:center;padding:24px;background:var(--bg-secondary);color:var(--text);
 font:13px/20px Inter,system-ui,-apple-system,sans-serif}
@@ -113,9 +114,9 @@ export const notice = (
   languages: string,
   title: string,
   sentence: string,
-  next?: { text: string; address: string },
+  nextLink?: { text: string; address: string },
 ): string =>
   page(languages, () => ({
     title: t(title),
-    body: html`<h1>${t(title)}</h1><p>${t(sentence)}</p>${next && html`<a class="button" href="${next.address}">${t(next.text)}</a>`}`,
+    body: html`<h1>${t(title)}</h1><p>${t(sentence)}</p>${nextLink && html`<a class="button" href="${nextLink.address}">${t(nextLink.text)}</a>`}`,
   }))

@@ -30,19 +30,19 @@ export const registerPages: Group = (serve, service) => {
     if (service.settings.web) {
       // The user isn't known here. The editor page itself switches to the prototype for users who may only play it.
       const view = query.m === 'proto' ? 'present' : 'editor'
-      return { redirect: `/?${view}&file=${key}${intentOf(query)}` }
+      return { redirect: `/?${view}&file=${key}${linkQueryOf(query)}` }
     }
-    const seen = await seenByAnybody(service, key)
+    const seen = await publicAccessOf(service, key)
     const name = seen && !seen.locked ? seen.file.name : null
     const body = () => html`<h1>${name ?? t('A file in Mirelo')}</h1>
 <p>${t('It opens in the application on your computer.')}</p>
-<a class="button" data-hash href="quorix://open?key=${key}&amp;server=${encodeURIComponent(service.origin)}${intentOf(query)}">${t('Open in Mirelo')}</a>
+<a class="button" data-hash href="quorix://open?key=${key}&amp;server=${encodeURIComponent(service.origin)}${linkQueryOf(query)}">${t('Open in Mirelo')}</a>
 <p class="quiet">${t('Mirelo has to be connected to {server}.', { server: service.origin })}</p>`
     return { html: page(languages, () => ({ title: name ?? t('A file in Mirelo'), body: body() })) }
   })
 
   serve('GET /embed/:key', async ({ params: { key }, query, languages }) => {
-    const seen = await seenByAnybody(service, key).catch((error) => {
+    const seen = await publicAccessOf(service, key).catch((error) => {
       if (error instanceof Refusal) return null
       throw error
     })
@@ -53,7 +53,7 @@ export const registerPages: Group = (serve, service) => {
         ? t('This file has no picture yet.')
         : t('Only files that anyone with the link can view show here.')
     const footer = (name: string): Html => html`<footer><b>${name}</b>
-<a class="button" target="_blank" rel="noopener" href="/f/${key}?${intentOf(query).slice(1)}">${t('Open in Mirelo')}</a></footer>`
+<a class="button" target="_blank" rel="noopener" href="/f/${key}?${linkQueryOf(query).slice(1)}">${t('Open in Mirelo')}</a></footer>`
     return {
       framed: true,
       status: shown ? 200 : 404,
@@ -71,7 +71,7 @@ ${shown && footer(seen.file.name)}`,
  * Returns the access that everybody has through a file's link, without an account. Returns null both for unknown and
  * for private files, so that strangers can't tell them apart.
  */
-async function seenByAnybody(service: Service, key: string): Promise<Access | null> {
+async function publicAccessOf(service: Service, key: string): Promise<Access | null> {
   try {
     return await accessOf(service, { id: '', guest: true }, key)
   } catch (error) {
@@ -80,7 +80,7 @@ async function seenByAnybody(service: Service, key: string): Promise<Access | nu
   }
 }
 
-const intentOf = (query: Query<'GET /f/:key'>): string =>
+const linkQueryOf = (query: Query<'GET /f/:key'>): string =>
   intentQuery(intentFromLink(`?${new URLSearchParams(query as Record<string, string>)}`))
 
 async function thumbnailOf({ db }: Service, key: string): Promise<string | null> {

@@ -10,11 +10,11 @@ import type { Vault } from '../secrets.ts'
  * Header with the signed data of the original request. One process of the service sends it to another with each
  * forwarded request.
  */
-const HEADER = 'x-mirelo-peer'
+const FORWARDED_REQUEST_HEADER = 'x-mirelo-peer'
 /** How long the signature of a forwarded request is valid, in ms */
-const GOOD_FOR = 30_000
+const SIGNATURE_LIFETIME_MS = 30_000
 
-interface Origin {
+interface OriginalRequest {
   method: string
   url: string
   ip: string
@@ -27,7 +27,7 @@ interface Origin {
  */
 export interface Passing {
   /** Returns the original request's data if another process has forwarded it, otherwise null. */
-  originOf(request: IncomingMessage): Origin | null
+  originOf(request: IncomingMessage): OriginalRequest | null
   /**
    * Forwards a request to the process that owns the room `key`. Returns false if this process should handle the request
    * itself.
@@ -56,13 +56,13 @@ export function openPassing(nodes: Nodes, vault: Vault): Passing {
   const targetOf = async (request: IncomingMessage, key: string) =>
     originOf(request) ? null : nodes.ownerOf(key)
 
-  function originOf({ headers, method = '', url = '' }: IncomingMessage): Origin | null {
-    const text = headers[HEADER]
-    const said = typeof text === 'string' ? vault.check<Origin>('peer', text, nodes.clock()) : null
+  function originOf({ headers, method = '', url = '' }: IncomingMessage): OriginalRequest | null {
+    const text = headers[FORWARDED_REQUEST_HEADER]
+    const said = typeof text === 'string' ? vault.check<OriginalRequest>('peer', text, nodes.clock()) : null
     return said?.method === method && said.url === url ? said : null
   }
-  const signed = ({ method = '', url = '' }: IncomingMessage, ip: string) =>
-    vault.sign('peer', { method, url, ip } satisfies Origin, nodes.clock() + GOOD_FOR)
+  const signRequest = ({ method = '', url = '' }: IncomingMessage, ip: string) =>
+    vault.sign('peer', { method, url, ip } satisfies OriginalRequest, nodes.clock() + SIGNATURE_LIFETIME_MS)
 
   return {
     originOf,
@@ -72,7 +72,7 @@ export function openPassing(nodes: Nodes, vault: Vault): Passing {
       if (!address) return false
       const far = callFar(`http://${address}${raw.url}`, {
         method: raw.method,
-        headers: { ...raw.headers, [HEADER]: signed(raw, ip) },
+        headers: { ...raw.headers, [FORWARDED_REQUEST_HEADER]: signRequest(raw, ip) },
       })
       open.set(far, address)
       far.on('close', () => open.delete(far))
@@ -98,9 +98,9 @@ export function openPassing(nodes: Nodes, vault: Vault): Passing {
       const far = connect(Number(port), hostname.replace(/^\[|\]$/g, ''))
       const lines = [`${request.method} ${request.url} HTTP/1.1`]
       for (let at = 0; at < request.rawHeaders.length; at += 2)
-        if (request.rawHeaders[at]!.toLowerCase() !== HEADER)
+        if (request.rawHeaders[at]!.toLowerCase() !== FORWARDED_REQUEST_HEADER)
           lines.push(`${request.rawHeaders[at]}: ${request.rawHeaders[at + 1]}`)
-      far.write(`${lines.join('\r\n')}\r\n${HEADER}: ${signed(request, ip)}\r\n\r\n`)
+      far.write(`${lines.join('\r\n')}\r\n${FORWARDED_REQUEST_HEADER}: ${signRequest(request, ip)}\r\n\r\n`)
       far.write(head)
       open.set(far, address)
       const end = () => {

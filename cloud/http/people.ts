@@ -23,7 +23,7 @@ import { tellInvited } from './guests.ts'
 import { type LetterText, markUntold, sendInvitation } from './letters.ts'
 import type { Group } from './serve.ts'
 
-interface OfPerson {
+interface MemberRequest {
   access: Access
   caller: Caller
   params: { user: string }
@@ -56,8 +56,10 @@ export const registerPeople: Group = (serve, service) => {
     if (known?.role === 'editor' || email === caller.user.email.toLowerCase()) requireInvited(call.access)
     if (!known) await countToday(service, caller.user.id, 'invitations_per_day')
 
-    const entered = known ? null : await db.tx((t) => enterWith(service, t, call, file, email, body.role))
-    if (entered && (await tellEntered(service, call, entered, email)))
+    const entered = known
+      ? null
+      : await db.tx((t) => addToOrgOfFile(service, t, call, file, email, body.role))
+    if (entered && (await notifyOrgOfNewPerson(service, call, entered, email)))
       return { members: await membersOf(db, key), asked: true }
 
     const userId = await db.tx(async (t) => {
@@ -123,9 +125,9 @@ export const registerPeople: Group = (serve, service) => {
     people: await teamPeople(db, file),
   }))
 
-  const exclude =
+  const createExclusionHandler =
     (isExcluded: boolean) =>
-    async ({ access, caller, params: { user } }: OfPerson) => {
+    async ({ access, caller, params: { user } }: MemberRequest) => {
       if (isExcluded || user === caller.user.id) requireInvited(access)
       const { file } = access
       const { key } = file
@@ -144,8 +146,8 @@ export const registerPeople: Group = (serve, service) => {
       await tellListed(service, file)
       return { people: await teamPeople(db, file) }
     }
-  serve('PUT /files/:key/exclusions/:user', exclude(true))
-  serve('DELETE /files/:key/exclusions/:user', exclude(false))
+  serve('PUT /files/:key/exclusions/:user', createExclusionHandler(true))
+  serve('DELETE /files/:key/exclusions/:user', createExclusionHandler(false))
 
   serve('GET /files/:key/requests', async ({ params: { key } }) => ({ requests: await requestsOf(db, key) }))
 
@@ -209,37 +211,42 @@ export const registerPeople: Group = (serve, service) => {
   })
 }
 
-type Giving = By & { languages: string }
-type Entered = { org: Org; entry: Entry }
+type SharingContext = By & { languages: string }
+type AddedToOrg = { org: Org; entry: Entry }
 
 /**
  * Adds a person to the organisation that owns the file, according to the organisation's rules. This comes before giving
  * them the file. Returns null if they are in the organisation already, or if no organisation owns the file.
  */
-async function enterWith(
+async function addToOrgOfFile(
   service: Service,
   t: Db,
-  by: Giving,
+  actor: SharingContext,
   { key: id, name, org_id: orgId }: FileRow,
   email: string,
   role: 'editor' | 'viewer',
-): Promise<Entered | null> {
+): Promise<AddedToOrg | null> {
   if (!orgId || (await isIn(t, orgId, email))) return null
   // A user who can edit the file only by its link isn't in the organisation, and can't bring anybody into it.
-  const org = await orgOf(t, by.caller, orgId).catch(() => Promise.reject(adminsOnly()))
+  const org = await orgOf(t, actor.caller, orgId).catch(() => Promise.reject(adminsOnly()))
   return {
     org,
-    entry: await letIn(service, t, org, by, email, { role, resource: { type: 'file', id, name } }),
+    entry: await letIn(service, t, org, actor, email, { role, resource: { type: 'file', id, name } }),
   }
 }
 
 /**
- * Notifies the organisation of a person whom `enterWith` has added. Returns true if an admin must approve the person
+ * Notifies the organisation of a person whom `addToOrgOfFile` has added. Returns true if an admin must approve the person
  * first. Call this after the commit.
  */
-async function tellEntered(service: Service, by: Giving, { org, entry }: Entered, email: string) {
+async function notifyOrgOfNewPerson(
+  service: Service,
+  actor: SharingContext,
+  { org, entry }: AddedToOrg,
+  email: string,
+) {
   const isAsked = typeof entry === 'object'
-  if (isAsked) await tellInvited(service, by, org, email, entry)
+  if (isAsked) await tellInvited(service, actor, org, email, entry)
   else await tellOrg(service, org.id, { what: 'orgs' })
   return isAsked
 }
@@ -251,11 +258,11 @@ export async function answerRequest(
   service: Service,
   file: FileRow,
   userId: string,
-  approve: boolean,
-  by: Giving,
+  isApproved: boolean,
+  actor: SharingContext,
 ): Promise<void> {
   const { key } = file
-  const { id: answerer, name } = by.caller.user
+  const { id: answerer, name } = actor.caller.user
   const given = await service.db.tx(async (t) => {
     const asked = await t.all(
       'DELETE FROM edit_requests WHERE file_key = $1 AND user_id = $2 RETURNING user_id',
@@ -266,11 +273,11 @@ export async function answerRequest(
     await t.all(
       `UPDATE notifications SET state = $3 WHERE kind = 'edit-request' AND file_key = $1 AND actor_id = $2
        AND state IS NULL`,
-      [key, userId, approve ? 'approved' : 'denied'],
+      [key, userId, isApproved ? 'approved' : 'denied'],
     )
-    if (!approve) return null
+    if (!isApproved) return null
     const email = user.email.toLowerCase()
-    const entered = await enterWith(service, t, by, file, email, 'editor')
+    const entered = await addToOrgOfFile(service, t, actor, file, email, 'editor')
     if (typeof entered?.entry === 'object') return { email, entered }
     await setMember(t, key, { email, userId, role: 'editor', now: service.now() })
     await addEvent(service, t, key, 'invited', answerer, user.email)
@@ -279,12 +286,12 @@ export async function answerRequest(
   })
   tellAnswered(service, key)
   // An admin must approve the person first. They are notified afterwards.
-  if (given?.entered && (await tellEntered(service, by, given.entered, given.email))) return
+  if (given?.entered && (await notifyOrgOfNewPerson(service, actor, given.entered, given.email))) return
   // Notify the user before their rights change, because that closes the connection on which they receive the
   // notification.
-  tellRoom(service, key, userId, { kind: approve ? 'access-granted' : 'access-denied', name })
-  if (approve) tellRights(service, `file:${key}`)
-  const kind = approve ? 'request-approved' : 'request-denied'
+  tellRoom(service, key, userId, { kind: isApproved ? 'access-granted' : 'access-denied', name })
+  if (isApproved) tellRights(service, `file:${key}`)
+  const kind = isApproved ? 'request-approved' : 'request-denied'
   await ring(service, [{ userId, kind, actorId: answerer, fileKey: key }])
 }
 
@@ -295,11 +302,11 @@ export async function answerRequest(
 export function invitation(
   service: Service,
   file: FileRow,
-  from: { name: string; email: string },
+  inviter: { name: string; email: string },
   userId: string | null,
 ): LetterText {
   const { origin, settings } = service
-  const values = { name: from.name || from.email, file: file.name, server: origin }
+  const values = { name: inviter.name || inviter.email, file: file.name, server: origin }
   const opening = { text: text('Open in Mirelo'), address: `${origin}/f/${file.key}` }
   const shared = text('{name} shared the file “{file}” with you in Mirelo.', values)
   const subject = text('{name} shared “{file}” with you', values)

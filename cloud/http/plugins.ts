@@ -15,19 +15,19 @@ import { withRules } from '../orgs/rules.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
-interface Asked {
+interface PluginRequestContext {
   caller: Caller
   ip: string
   params: { id: string }
 }
 type Plugins = OrganisationRules['plugins']
-const kindOf = (kind: ExtensionKind | undefined) => kind ?? 'plugin'
+const kindOrDefault = (kind: ExtensionKind | undefined) => kind ?? 'plugin'
 
 /** Registers the routes to publish plugins within an organisation, and to approve plugins for its files. */
 export const registerPlugins: Group = (serve, service) => {
   const { db } = service
 
-  async function tell(orgId: string) {
+  async function notifyPluginsChanged(orgId: string) {
     const people = await db.all<{ user_id: string }>(
       'SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
       [orgId],
@@ -36,14 +36,14 @@ export const registerPlugins: Group = (serve, service) => {
   }
 
   /** Returns the organisation of a plugin. Throws if the user isn't a member of it. */
-  async function found({ caller, ip, params: { id } }: Asked) {
+  async function requirePluginOrg({ caller, ip, params: { id } }: PluginRequestContext) {
     const plugin = await orgOfPlugin(db, id)
     if (!plugin) throw notFound()
     const org = await orgOf(db, caller, plugin.org_id, 'member')
     await passGatesTo(service, { org: org.id }, { id: caller.user.id, ip })
     return { org, version: plugin.version }
   }
-  async function published(caller: Caller, org: Org, id: string) {
+  async function requirePublishedPlugin(caller: Caller, org: Org, id: string) {
     const [plugin] = await pluginsOf(db, org, caller.user.id, id)
     if (!plugin) throw notFound()
     return plugin
@@ -68,16 +68,16 @@ export const registerPlugins: Group = (serve, service) => {
     }),
   )
   serve('GET /plugins/:id', async (call) => {
-    const { org } = await found(call)
-    return { plugin: await published(call.caller, org, call.params.id) }
+    const { org } = await requirePluginOrg(call)
+    return { plugin: await requirePublishedPlugin(call.caller, org, call.params.id) }
   })
   serve('DELETE /plugins/:id', async (call) => {
-    const { org } = await found(call)
+    const { org } = await requirePluginOrg(call)
     const { caller } = call
     const { id } = call.params
-    if (!(await published(caller, org, id)).canManage) throw forbidden()
+    if (!(await requirePublishedPlugin(caller, org, id)).canManage) throw forbidden()
     await db.tx((t) => dropPlugins(t, 'id', id))
-    await tell(org.id)
+    await notifyPluginsChanged(org.id)
     return {}
   })
 
@@ -85,7 +85,7 @@ export const registerPlugins: Group = (serve, service) => {
     const { caller, params, bytes } = call
     const { id, part: name } = params
     const version = Number(params.version)
-    await found(call)
+    await requirePluginOrg(call)
     const part = await one(
       db.all<{ sha1: string; size: number }>(
         `SELECT q.sha1, q.size FROM plugin_parts q
@@ -110,7 +110,7 @@ export const registerPlugins: Group = (serve, service) => {
     return {}
   })
   serve('GET /plugins/:id/parts/:version/:part', async (call) => {
-    const { version } = await found(call)
+    const { version } = await requirePluginOrg(call)
     const { params } = call
     const asked = Number(params.version) || 0
     const part = await one(
@@ -124,18 +124,18 @@ export const registerPlugins: Group = (serve, service) => {
     return readStored(service, part)
   })
   serve('POST /plugins/:id/versions/:version/commit', async (call) => {
-    const { org } = await found(call)
+    const { org } = await requirePluginOrg(call)
     const { caller } = call
     const { id, version } = call.params
     await db.tx((t) => commitVersion(t, id, Number(version) || 0, caller.user.id, service.now()))
-    await tell(org.id)
-    return { plugin: await published(caller, org, id) }
+    await notifyPluginsChanged(org.id)
+    return { plugin: await requirePublishedPlugin(caller, org, id) }
   })
 
   serve('GET /orgs/:org/plugins/approved', async ({ caller, params, query }) => {
     const org = await orgOf(db, caller, params.org)
     const approvals = await partOf(db, org.id, 'approvals')
-    return { approved: approvals.filter(({ kind }) => kind === kindOf(query.kind)) }
+    return { approved: approvals.filter(({ kind }) => kind === kindOrDefault(query.kind)) }
   })
   serve('GET /orgs/:org/plugins/requests', async ({ caller, params }) => {
     const org = await orgOf(db, caller, params.org)
@@ -144,7 +144,10 @@ export const registerPlugins: Group = (serve, service) => {
   })
 
   /** Runs a rule about plugins on behalf of a member, and stores what it changes. */
-  async function ruled<T>(call: By & { params: { org: string } }, run: (plugins: Plugins) => T): Promise<T> {
+  async function runPluginRules<T>(
+    call: By & { params: { org: string } },
+    run: (plugins: Plugins) => T,
+  ): Promise<T> {
     const { caller, params } = call
     const org = await orgOf(db, caller, params.org, 'member')
     const privatePlugins = (await pluginsOf(db, org, caller.user.id)) as unknown[]
@@ -165,10 +168,10 @@ export const registerPlugins: Group = (serve, service) => {
   serve('POST /orgs/:org/plugins/requests', async (call) => {
     const { params, body, caller } = call
     const before = await partOf(db, params.org, 'pluginRequests')
-    const request = await ruled(call, (plugins) =>
+    const request = await runPluginRules(call, (plugins) =>
       plugins.request(params.org, body as Parameters<Plugins['request']>[1]),
     )
-    await tell(params.org)
+    await notifyPluginsChanged(params.org)
     const admins = await db.all<{ user_id: string }>(
       `SELECT user_id FROM org_people WHERE org_id = $1 AND role = 'admin' AND user_id IS NOT NULL`,
       [params.org],
@@ -189,25 +192,29 @@ export const registerPlugins: Group = (serve, service) => {
   serve(
     'GET /orgs/:org/admin/plugins',
     (call) =>
-      ruled(call, (plugins) => plugins.admin(call.params.org, kindOf(call.query.kind))) as Promise<
-        Answer<'GET /orgs/:org/admin/plugins'>
-      >,
+      runPluginRules(call, (plugins) =>
+        plugins.admin(call.params.org, kindOrDefault(call.query.kind)),
+      ) as Promise<Answer<'GET /orgs/:org/admin/plugins'>>,
   )
   serve('POST /orgs/:org/admin/plugins/approvals', async (call) => {
-    await ruled(call, (plugins) => plugins.approve(call.params.org, call.body))
-    await tell(call.params.org)
+    await runPluginRules(call, (plugins) => plugins.approve(call.params.org, call.body))
+    await notifyPluginsChanged(call.params.org)
     return {}
   })
   serve('DELETE /orgs/:org/admin/plugins/approvals/:id', async (call) => {
     const { params, query } = call
-    await ruled(call, (plugins) => plugins.unapprove(params.org, params.id, query.workspace, query.kind))
-    await tell(params.org)
+    await runPluginRules(call, (plugins) =>
+      plugins.unapprove(params.org, params.id, query.workspace, query.kind),
+    )
+    await notifyPluginsChanged(params.org)
     return {}
   })
   serve('POST /orgs/:org/admin/plugins/requests/:id', async (call) => {
     const { params, body, caller } = call
-    const request: PluginRequest = await ruled(call, (plugins) => plugins.answer(params.org, params.id, body))
-    await tell(params.org)
+    const request: PluginRequest = await runPluginRules(call, (plugins) =>
+      plugins.answer(params.org, params.id, body),
+    )
+    await notifyPluginsChanged(params.org)
     const { requestedBy, name: text, state } = request
     await ring(service, [
       {

@@ -25,16 +25,16 @@ interface PreviewRow {
 
 type ShownFile = Pick<JudgedRow, 'org_id' | 'folder_id' | 'deleted_at' | 'owner_suspended_at'>
 
-const over = () => new Refusal('link_expired', 'This preview has expired')
+const expiredPreviewError = () => new Refusal('link_expired', 'This preview has expired')
 /**
  * Browsers must check for a new version each time, because a published preview can change while its URL stays the same.
  */
-const FRESH = { 'cache-control': 'no-cache' }
+const REVALIDATE_HEADERS = { 'cache-control': 'no-cache' }
 
 /** Registers the routes for previews, which are read-only copies of files that anybody can open. */
 export const registerPreviews: Group = (serve, service) => {
   const { db } = service
-  const rowOf = (t: Db, id: string) =>
+  const findPreview = (t: Db, id: string) =>
     one(
       t.all<PreviewRow>('SELECT id, user_id, file_key, manifest, expires_at FROM previews WHERE id = $1', [
         id,
@@ -42,20 +42,20 @@ export const registerPreviews: Group = (serve, service) => {
     )
 
   /** Returns a preview that anybody may open now. Throws if it isn't published, has expired, or its file is closed. */
-  async function published(id: string): Promise<PreviewRow & { manifest: string }> {
-    const preview = await rowOf(db, id)
+  async function requireOpenPreview(id: string): Promise<PreviewRow & { manifest: string }> {
+    const preview = await findPreview(db, id)
     if (!preview?.manifest) throw notFound()
     const [closed] = await db.all('SELECT id FROM users WHERE id = $1 AND suspended_at IS NOT NULL', [
       preview.user_id,
     ])
-    const file = preview.file_key && (await fileOf(preview.file_key))
-    if (closed || (file && ((await isClosed(file)) || (await faultOf(file, preview.expires_at)))))
+    const file = preview.file_key && (await findShownFile(preview.file_key))
+    if (closed || (file && ((await isFileClosed(file)) || (await brokenRuleOf(file, preview.expires_at)))))
       throw notFound()
-    if (preview.expires_at !== null && preview.expires_at <= service.now()) throw over()
+    if (preview.expires_at !== null && preview.expires_at <= service.now()) throw expiredPreviewError()
     return { ...preview, manifest: preview.manifest }
   }
 
-  const fileOf = (key: string) =>
+  const findShownFile = (key: string) =>
     one(
       db.all<ShownFile>(
         `SELECT f.org_id, f.folder_id, f.deleted_at, o.suspended_at AS owner_suspended_at
@@ -68,21 +68,21 @@ export const registerPreviews: Group = (serve, service) => {
    * Whether a file is closed for everybody, for example because it was deleted or its folder is in the trash. Its
    * preview is then closed too.
    */
-  async function isClosed({ folder_id, deleted_at, owner_suspended_at }: ShownFile): Promise<boolean> {
+  async function isFileClosed({ folder_id, deleted_at, owner_suspended_at }: ShownFile): Promise<boolean> {
     if (deleted_at !== null) return true
     return folder_id === null ? owner_suspended_at !== null : (await closedBy(db, folder_id)) !== null
   }
 
   /** Returns the reason why the file's organisation forbids this preview, or null. */
-  async function faultOf(file: ShownFile, endsAt: number | null): Promise<string | null> {
+  async function brokenRuleOf(file: ShownFile, endsAt: number | null): Promise<string | null> {
     const bounds = await boundsOf(db, file, '')
     return bounds ? previewFault(bounds.settings, endsAt, service.now()) : null
   }
 
   /** Throws if the preview belongs to another user. If the ID is new, creates a preview for the user. */
-  async function ownPreview(id: string, { user }: Caller): Promise<void> {
+  async function requireOwnPreview(id: string, { user }: Caller): Promise<void> {
     if (!PREVIEW_ID.test(id)) throw new Refusal('invalid', 'Not a preview’s id', { field: 'id' })
-    const known = await rowOf(db, id)
+    const known = await findPreview(db, id)
     if (!known) await requireRoom(service, db, user.id, 'previews', 1)
     // A preview that isn't published within a day is deleted.
     const until = service.now() + LIFETIMES.upload
@@ -91,7 +91,7 @@ export const registerPreviews: Group = (serve, service) => {
        ON CONFLICT (id) DO NOTHING`,
       [id, user.id, until, service.now()],
     )
-    if ((await rowOf(db, id))?.user_id !== user.id) throw forbidden()
+    if ((await findPreview(db, id))?.user_id !== user.id) throw forbidden()
   }
 
   async function requirePublisher({ caller, ip }: By, key: string): Promise<void> {
@@ -103,24 +103,24 @@ export const registerPreviews: Group = (serve, service) => {
    * Throws if the user may not change this preview. If it belongs to a file, they must still have the right to publish
    * the file, because visitors see the preview as the file's.
    */
-  async function requireChange(by: By, id: string): Promise<void> {
-    await ownPreview(id, by.caller)
-    const key = (await rowOf(db, id))?.file_key
-    if (key && (await fileOf(key))?.deleted_at === null) await requirePublisher(by, key)
+  async function requireRightToChange(by: By, id: string): Promise<void> {
+    await requireOwnPreview(id, by.caller)
+    const key = (await findPreview(db, id))?.file_key
+    if (key && (await findShownFile(key))?.deleted_at === null) await requirePublisher(by, key)
   }
 
   /**
    * Returns the key of the file to which the preview already belongs. It can't be assigned to another file, because
    * that would bypass the rules of the file's organisation.
    */
-  async function fileKept(id: string): Promise<string | null> {
-    const key = (await rowOf(db, id))?.file_key ?? null
-    return key && (await fileOf(key))?.deleted_at === null ? key : null
+  async function fileKeyOfPreview(id: string): Promise<string | null> {
+    const key = (await findPreview(db, id))?.file_key ?? null
+    return key && (await findShownFile(key))?.deleted_at === null ? key : null
   }
 
-  async function put(by: By, id: string, name: string, bytes: Parameters<typeof takeIn>[1]) {
+  async function storePreviewPart(by: By, id: string, name: string, bytes: Parameters<typeof takeIn>[1]) {
     const { caller } = by
-    await requireChange(by, id)
+    await requireRightToChange(by, id)
     await takeIn(service, bytes, { owner_id: caller.user.id, org_id: null }, async (received) => {
       if (name !== 'doc' && received.sha1 !== name) throw wrongHash()
       await keep(service, received, (t, object) =>
@@ -134,8 +134,12 @@ export const registerPreviews: Group = (serve, service) => {
     return {}
   }
 
-  async function get(id: string, name: string, headers: Record<string, string>): Promise<BytesAnswer> {
-    await published(id)
+  async function readPreviewPart(
+    id: string,
+    name: string,
+    headers: Record<string, string>,
+  ): Promise<BytesAnswer> {
+    await requireOpenPreview(id)
     const file = await one(
       db.all<{ object: string; size: number }>(
         'SELECT object, size FROM preview_files WHERE preview_id = $1 AND name = $2',
@@ -147,7 +151,7 @@ export const registerPreviews: Group = (serve, service) => {
   }
 
   serve('POST /previews/:id/images/missing', async ({ params: { id }, body, caller }) => {
-    await ownPreview(id, caller)
+    await requireOwnPreview(id, caller)
     const rows = await db.all<{ name: string }>(
       `SELECT p.name FROM preview_files p JOIN objects o ON o.id = p.object
        WHERE o.lost_at IS NULL AND p.preview_id = $1`,
@@ -156,24 +160,28 @@ export const registerPreviews: Group = (serve, service) => {
     const there = new Set(rows.map(({ name }) => name))
     return { missing: [...new Set(body.sha1s)].filter((sha1) => !there.has(sha1)) }
   })
-  serve('PUT /previews/:id/images/:sha1', (call) => put(call, call.params.id, call.params.sha1, call.bytes))
-  serve('GET /previews/:id/images/:sha1', ({ params }) => get(params.id, params.sha1, {}))
-  serve('PUT /previews/:id/doc', (call) => put(call, call.params.id, 'doc', call.bytes))
-  serve('GET /previews/:id/doc', ({ params }) => get(params.id, 'doc', FRESH))
-  serve('GET /previews/:id/manifest', async ({ params }) => JSON.parse((await published(params.id)).manifest))
+  serve('PUT /previews/:id/images/:sha1', (call) =>
+    storePreviewPart(call, call.params.id, call.params.sha1, call.bytes),
+  )
+  serve('GET /previews/:id/images/:sha1', ({ params }) => readPreviewPart(params.id, params.sha1, {}))
+  serve('PUT /previews/:id/doc', (call) => storePreviewPart(call, call.params.id, 'doc', call.bytes))
+  serve('GET /previews/:id/doc', ({ params }) => readPreviewPart(params.id, 'doc', REVALIDATE_HEADERS))
+  serve('GET /previews/:id/manifest', async ({ params }) =>
+    JSON.parse((await requireOpenPreview(params.id)).manifest),
+  )
 
   serve('PUT /previews/:id/manifest', async (call) => {
     const { params, body } = call
     const { id } = params
-    await requireChange(call, id)
+    await requireRightToChange(call, id)
     const manifest = readManifest(body.manifest)
     if (manifest?.previewId !== id)
       throw new Refusal('invalid', 'That isn’t a preview', { field: 'manifest' })
-    const key = (await fileKept(id)) ?? body.fileKey
-    const known = await fileOf(key)
+    const key = (await fileKeyOfPreview(id)) ?? body.fileKey
+    const known = await findShownFile(key)
     if (known) {
       await requirePublisher(call, key)
-      const fault = await faultOf(known, manifest.expiresAt)
+      const fault = await brokenRuleOf(known, manifest.expiresAt)
       if (fault) throw new Refusal('forbidden', fault)
     }
     await db.tx(async (t) => {
@@ -194,7 +202,7 @@ export const registerPreviews: Group = (serve, service) => {
   })
 
   serve('DELETE /previews/:id', async ({ params: { id }, caller }) => {
-    const preview = await rowOf(db, id)
+    const preview = await findPreview(db, id)
     if (!preview) throw notFound()
     if (preview.user_id !== caller.user.id) throw forbidden()
     await db.tx((t) => dropPreviews(t, 'id', id))
@@ -203,7 +211,7 @@ export const registerPreviews: Group = (serve, service) => {
 
   serve('GET /p/:id', async ({ params: { id }, languages }) => {
     if (service.settings.web) return { redirect: `/?preview&p=${id}` }
-    const name = await published(id).then(
+    const name = await requireOpenPreview(id).then(
       ({ manifest }) => String(JSON.parse(manifest).fileName),
       (error: Refusal) => error,
     )

@@ -14,9 +14,9 @@ import { random } from '../secrets.ts'
 import type { Group } from './serve.ts'
 
 /** Maximum number of webhooks of an organisation. For each, the service searches for new events every few seconds. */
-const MOST_WEBHOOKS = 50
+const MAX_WEBHOOKS = 50
 /** Stands for the acting user in requests that belong to an organisation and not to a person. */
-const NOBODY = { id: '', email: '', name: '', picture: '' }
+const NO_USER = { id: '', email: '', name: '', picture: '' }
 
 /**
  * Registers the routes for external programs of an organisation. They read its logs and usage figures, and manage its
@@ -40,7 +40,7 @@ export const registerPrograms: Group = (serve, service) => {
     return db.tx(async (t) => {
       const org = await orgItself(t, program.orgId)
       if (!org) throw notFound()
-      const by = { caller: { user: NOBODY }, client, ip }
+      const by = { caller: { user: NO_USER }, client, ip }
       return withRules(
         service,
         t,
@@ -97,7 +97,7 @@ export const registerPrograms: Group = (serve, service) => {
     return {}
   })
 
-  const webhookOf = ({ id, event, url, created_at, failed_at, error }: WebhookRow) => ({
+  const toWebhook = ({ id, event, url, created_at, failed_at, error }: WebhookRow) => ({
     id,
     event,
     url,
@@ -105,14 +105,14 @@ export const registerPrograms: Group = (serve, service) => {
     failed_at,
     error,
   })
-  const find = async (t: Db, orgId: string, id: string) => {
+  const requireWebhook = async (t: Db, orgId: string, id: string) => {
     const row = await one(
       t.all<WebhookRow>('SELECT * FROM webhooks WHERE id = $1 AND org_id = $2', [id, orgId]),
     )
     if (!row) throw notFound()
     return row
   }
-  const checkUrl = (url: string) =>
+  const requireAllowedWebhookUrl = (url: string) =>
     outside.check(url).catch((error) => {
       if (!(error instanceof OutsideError)) throw error
       throw new Refusal('invalid', error.message, { field: 'url' })
@@ -123,44 +123,44 @@ export const registerPrograms: Group = (serve, service) => {
       'SELECT * FROM webhooks WHERE org_id = $1 ORDER BY created_at, id',
       [program.orgId],
     )
-    return { webhooks: rows.map(webhookOf) }
+    return { webhooks: rows.map(toWebhook) }
   })
 
   serve('POST /v1/webhooks', async ({ program, body }) => {
-    await checkUrl(body.url)
+    await requireAllowedWebhookUrl(body.url)
     const secret = random(40)
     const id = random(20)
     const row = await db.tx(async (t) => {
       const known = await t.all('SELECT id FROM webhooks WHERE org_id = $1', [program.orgId])
-      if (known.length >= MOST_WEBHOOKS)
-        throw new Refusal('quota_exceeded', `An organization has at most ${MOST_WEBHOOKS} webhooks`)
+      if (known.length >= MAX_WEBHOOKS)
+        throw new Refusal('quota_exceeded', `An organization has at most ${MAX_WEBHOOKS} webhooks`)
       await t.all(
         `INSERT INTO webhooks (id, org_id, event, url, secret, created_at, seen_at)
          VALUES ($1, $2, $3, $4, $5, $6, $6)`,
         [id, program.orgId, body.event, body.url, vault.seal(secret), service.now()],
       )
-      return find(t, program.orgId, id)
+      return requireWebhook(t, program.orgId, id)
     })
-    return { webhook: webhookOf(row), secret }
+    return { webhook: toWebhook(row), secret }
   })
 
   serve('PATCH /v1/webhooks/:id', async ({ program, params, body }) => {
-    if (body.url) await checkUrl(body.url)
+    if (body.url) await requireAllowedWebhookUrl(body.url)
     const row = await db.tx(async (t) => {
-      const before = await find(t, program.orgId, params.id)
+      const before = await requireWebhook(t, program.orgId, params.id)
       await t.all('UPDATE webhooks SET event = $2, url = $3, failed_at = NULL, error = NULL WHERE id = $1', [
         before.id,
         body.event ?? before.event,
         body.url ?? before.url,
       ])
-      return find(t, program.orgId, before.id)
+      return requireWebhook(t, program.orgId, before.id)
     })
-    return { webhook: webhookOf(row) }
+    return { webhook: toWebhook(row) }
   })
 
   serve('DELETE /v1/webhooks/:id', async ({ program, params }) => {
     await db.tx(async (t) => {
-      const { id } = await find(t, program.orgId, params.id)
+      const { id } = await requireWebhook(t, program.orgId, params.id)
       await t.all('DELETE FROM deliveries WHERE webhook_id = $1', [id])
       await t.all('DELETE FROM webhooks WHERE id = $1', [id])
     })

@@ -66,7 +66,7 @@ afterAll(async () => {
 
 const query = { port: '4321', state: 'its state', challenge: 'c'.repeat(43), method: 'google' as const }
 
-async function goAndReturn(as: Record<string, unknown>) {
+async function signInThroughProvider(as: Record<string, unknown>) {
   person = as
   const gone = await cloud.call(null, 'GET /auth/login', { query })
   asked = new URL(gone.headers.get('location') ?? '').searchParams
@@ -80,25 +80,25 @@ const emailOf = async (subject: string) =>
 
 it('creates an account for a user of the provider, and finds it again after their address has changed', async () => {
   const ada = { sub: '1', email: 'ada@example.com', email_verified: true, name: 'Ada' }
-  const first = await goAndReturn(ada)
+  const first = await signInThroughProvider(ada)
   expect([first.to?.get('state'), Boolean(first.to?.get('code'))]).toEqual(['its state', true])
   expect((await cloud.call(null, 'GET /auth/oidc', { query: first.back })).status).toBe(400)
-  expect((await goAndReturn({ ...ada, email: 'new@example.com' })).to?.get('code')).toBeTruthy()
+  expect((await signInThroughProvider({ ...ada, email: 'new@example.com' })).to?.get('code')).toBeTruthy()
   expect(await emailOf('1')).toEqual({ email: 'ada@example.com', name: 'Ada' })
 })
 
 it('links an account with the same address only if both sides have confirmed the address', async () => {
   const owner = { sub: '2', email: 'Owner@example.com' }
-  expect((await goAndReturn(owner)).to?.get('error')).toBe('email_unconfirmed')
-  expect((await goAndReturn({ ...owner, email_verified: true })).to?.get('code')).toBeTruthy()
+  expect((await signInThroughProvider(owner)).to?.get('error')).toBe('email_unconfirmed')
+  expect((await signInThroughProvider({ ...owner, email_verified: true })).to?.get('code')).toBeTruthy()
   expect(await emailOf('2')).toMatchObject({ email: 'owner@example.com' })
   // At the identity provider, the address now belongs to another person.
   const next = { ...owner, sub: '3', email_verified: true }
-  expect((await goAndReturn(next)).to?.get('error')).toBe('email_unconfirmed')
+  expect((await signInThroughProvider(next)).to?.get('error')).toBe('email_unconfirmed')
 })
 
 it('rejects a response that belongs to another request', async () => {
-  const { status, back } = await goAndReturn({ sub: '4', nonce: 'another' })
+  const { status, back } = await signInThroughProvider({ sub: '4', nonce: 'another' })
   expect([status, said.length]).toEqual([503, 1])
   expect(said[0]).not.toContain(back.state)
   expect(await emailOf('4')).toBeUndefined()

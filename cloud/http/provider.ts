@@ -11,51 +11,52 @@ import { type Flow, finish, goBack } from './flow.ts'
 import type { Group, PageAnswer } from './serve.ts'
 
 /** Time to log in at the identity provider, in ms. The application waits for the same time. */
-const AWAY = 10 * 60 * 1000
+const LOGIN_TIME_MS = 10 * 60 * 1000
 
-interface Away {
+interface PendingLogin {
   flow: Flow
   nonce: string
   verifier: string
 }
 
-const backOf = (service: Service) => `${service.origin}/auth/oidc`
+const callbackUrlOf = (service: Service) => `${service.origin}/auth/oidc`
 
 /**
  * Redirects the user to the external identity provider. The data that is needed to check its response is stored until
  * the user returns.
  */
 export async function goToProvider(service: Service, flow: Flow): Promise<PageAnswer> {
-  if (!service.provider) throw unreachable()
-  const away: Away = { flow, nonce: random(32), verifier: random(64) }
-  const state = await makeCode(service, service.db, 'provider', { data: away, life: AWAY })
+  if (!service.provider) throw providerUnavailableError()
+  const away: PendingLogin = { flow, nonce: random(32), verifier: random(64) }
+  const state = await makeCode(service, service.db, 'provider', { data: away, life: LOGIN_TIME_MS })
   try {
-    return { redirect: await service.provider.address({ ...away, state, back: backOf(service) }) }
+    return { redirect: await service.provider.address({ ...away, state, back: callbackUrlOf(service) }) }
   } catch (error) {
     service.settings.say(`The sign-in provider failed: ${error}`)
-    throw unreachable()
+    throw providerUnavailableError()
   }
 }
 
-const unreachable = () => new Refusal('busy', 'That way to log in doesn’t answer. Try again in a moment.')
+const providerUnavailableError = () =>
+  new Refusal('busy', 'That way to log in doesn’t answer. Try again in a moment.')
 
 /** Registers the page to which the external identity provider sends users back. */
 export const registerProvider: Group = (serve, service) => {
   serve('GET /auth/oidc', async ({ query, near, languages }) => {
     const state = query.state ?? ''
-    const away = (await takeCode<Away>(service, 'provider', state))?.data
+    const away = (await takeCode<PendingLogin>(service, 'provider', state))?.data
     if (!away || !service.provider)
       throw new Refusal('invalid', 'This sign-in is out of date. Start again from Mirelo.')
     if (query.error) return goBack(service, away.flow, { error: 'access_denied' })
-    const answer = new URL(backOf(service))
+    const answer = new URL(callbackUrlOf(service))
     answer.search = String(new URLSearchParams(query))
     const person = await service.provider
-      .person({ ...away, state, back: backOf(service) }, answer)
+      .person({ ...away, state, back: callbackUrlOf(service) }, answer)
       .catch((error) => {
         service.settings.say(`The sign-in provider's answer failed: ${error}`)
-        throw unreachable()
+        throw providerUnavailableError()
       })
-    const user = await userOf(service, person, near)
+    const user = await findOrCreateUser(service, person, near)
     if (typeof user === 'string') return goBack(service, away.flow, { error: user })
     return finish(service, away.flow, user, languages, { by: 'google' })
   })
@@ -65,10 +66,10 @@ export const registerProvider: Group = (serve, service) => {
  * Returns the account of a user whom the identity provider has confirmed: the account that is linked to this identity,
  * one with the same email address, or a new one. Returns an error code if the user can't log in.
  */
-async function userOf(
+async function findOrCreateUser(
   service: Service,
   person: ProvenPerson,
-  near: boolean,
+  isOwnDevice: boolean,
 ): Promise<UserRow | SignInErrorCode> {
   const { db } = service
   const { subject, email, name } = person
@@ -87,6 +88,6 @@ async function userOf(
     )
     return joined ?? 'email_unconfirmed'
   }
-  if (!(await maySignUp(service, email, near))) return 'signup_closed'
+  if (!(await maySignUp(service, email, isOwnDevice))) return 'signup_closed'
   return createUser(service, db, { email, name, provider: 'google', subject, confirmed: true })
 }

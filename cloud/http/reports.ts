@@ -28,9 +28,9 @@ export const registerReports: Group = (serve, service) => {
     const [owner, editor, sizes, comments, place] = await Promise.all([
       userById(db, file.owner_id),
       file.updated_by === null ? undefined : userById(db, file.updated_by),
-      sizesOf(service, file.key),
-      threadsOf(db, file.key),
-      placeOf(db, file, caller.user.id),
+      measureFile(service, file.key),
+      countThreads(db, file.key),
+      visibleLocationOf(db, file, caller.user.id),
     ])
     return {
       key: file.key,
@@ -44,7 +44,7 @@ export const registerReports: Group = (serve, service) => {
       lastEditedBy: editor?.name ?? null,
       ...sizes,
       comments,
-      ...(rights.role === 'owner' ? { quota: await quotaOf(service, file.owner_id) } : {}),
+      ...(rights.role === 'owner' ? { quota: await readOwnerQuota(service, file.owner_id) } : {}),
     }
   })
 
@@ -66,7 +66,7 @@ export const registerReports: Group = (serve, service) => {
        ORDER BY e.id DESC LIMIT $3`,
       [key, Number(query.cursor ?? 0) || Number.MAX_SAFE_INTEGER, limit + 1, ...kinds],
     )
-    const isHidden = ({ action }: EventRow) => !seesAddresses(access) && NAMING.has(action)
+    const isHidden = ({ action }: EventRow) => !seesAddresses(access) && ACTIONS_WITH_EMAILS.has(action)
     const events = rows.slice(0, limit).map((row) => ({
       ...row,
       id: String(row.id),
@@ -77,9 +77,9 @@ export const registerReports: Group = (serve, service) => {
 }
 
 /** Actions whose details contain an email address */
-const NAMING: ReadonlySet<string> = new Set<FileAction>(['invited', 'removed', 'transferred'])
+const ACTIONS_WITH_EMAILS: ReadonlySet<string> = new Set<FileAction>(['invited', 'removed', 'transferred'])
 
-async function threadsOf(db: Db, key: string): Promise<FileReport['comments']> {
+async function countThreads(db: Db, key: string): Promise<FileReport['comments']> {
   const [counts] = await db.all<FileReport['comments']>(
     `SELECT COUNT(*) AS threads, COUNT(*) - COUNT(resolved_at) AS open
      FROM comments WHERE file_key = $1 AND id = thread_id`,
@@ -92,7 +92,7 @@ async function threadsOf(db: Db, key: string): Promise<FileReport['comments']> {
  * Returns the names of a file's organisation, team and folder. Returns null for users who have the file only by a link
  * or invitation, because the team and folder may be hidden from them.
  */
-async function placeOf(db: Db, file: FileRow, userId: string): Promise<FileReport['place'] | null> {
+async function visibleLocationOf(db: Db, file: FileRow, userId: string): Promise<FileReport['place'] | null> {
   if (!file.org_id || (file.folder_id && !(await placeFor(db, userId, file.folder_id)))) return null
   if (!file.folder_id && file.owner_id !== userId) return null
   const [names] = await db.all<{ org: string; team: string | null; project: string | null }>(
@@ -103,16 +103,16 @@ async function placeOf(db: Db, file: FileRow, userId: string): Promise<FileRepor
   return names ? { kind: 'org', orgName: names.org, teamName: names.team, projectName: names.project } : null
 }
 
-const measured = (table: string, column: string) =>
+const countAndSizeQuery = (table: string, column: string) =>
   `SELECT COUNT(*) AS count, CAST(COALESCE(SUM(size), 0) AS BIGINT) AS bytes FROM ${table} WHERE ${column} = $1`
 
-async function sizesOf({ db }: Service, key: string) {
+async function measureFile({ db }: Service, key: string) {
   const measure = async (sql: string) => (await db.all<{ count: number; bytes: number }>(sql, [key]))[0]
   const [documents, changes, images, versions, thumbnail, branches] = await Promise.all([
-    measure(measured('snapshots', 'room')),
+    measure(countAndSizeQuery('snapshots', 'room')),
     db.all<{ bytes: number }>('SELECT bytes FROM rooms WHERE key = $1', [key]),
-    measure(measured('file_blobs', 'file_key')),
-    measure(measured('versions', 'room')),
+    measure(countAndSizeQuery('file_blobs', 'file_key')),
+    measure(countAndSizeQuery('versions', 'room')),
     measure(
       'SELECT COUNT(*) AS count, COALESCE(SUM(length(bytes)), 0) AS bytes FROM thumbnails WHERE file_key = $1',
     ),
@@ -132,7 +132,7 @@ async function sizesOf({ db }: Service, key: string) {
   }
 }
 
-async function quotaOf(service: Service, userId: string): Promise<FileReport['quota']> {
+async function readOwnerQuota(service: Service, userId: string): Promise<FileReport['quota']> {
   const { db } = service
   const [usage, storageLimit, filesLimit, previewsLimit] = await Promise.all([
     usageOf(db, userId),

@@ -34,7 +34,7 @@ type Parts = Record<string, [type: string, bytes: Uint8Array]>
  * Connects an editor that has the file open and computes responses for external programs. If `answer` returns null, it
  * doesn't respond. `taken` lists the requests that it received.
  */
-async function renderer(
+async function connectEditor(
   key: string,
   who: Person,
   answer: (job: RestJob, id: string) => Parts | string | null,
@@ -72,7 +72,7 @@ async function renderer(
   return { taken, socket, tell }
 }
 
-const json = (value: unknown): Parts => ({
+const jsonPart = (value: unknown): Parts => ({
   json: ['application/json', gzipSync(JSON.stringify(value))],
 })
 
@@ -128,9 +128,11 @@ it('lets an open editor compute responses for external programs, once for each s
   expect((await read()).status).toBe(503)
 
   // The service doesn't ask viewers' clients, because they could return made-up data.
-  const liar = await renderer(key, 'viewer', () => json('lies'))
-  const helper = await renderer(key, 'owner', (job) => json(job), { helper: true })
-  const tab = await renderer(key, 'editor', (job) => (job.version ? '404 Version not found' : json(job)))
+  const liar = await connectEditor(key, 'viewer', () => jsonPart('lies'))
+  const helper = await connectEditor(key, 'owner', (job) => jsonPart(job), { helper: true })
+  const tab = await connectEditor(key, 'editor', (job) =>
+    job.version ? '404 Version not found' : jsonPart(job),
+  )
   const asked = { ids: '1:2,1:3', depth: '2' }
   const first = await read(asked)
   expect(first.json).toEqual({ kind: 'file', params: { ids: ['1:2', '1:3'], depth: 2 } })
@@ -152,13 +154,13 @@ it('accepts the response to a change from a client that had to connect again', a
     taken = id
     return null
   }
-  const first = await renderer(key, 'owner', note, copy)
+  const first = await connectEditor(key, 'owner', note, copy)
   const posted = cloud.call(null, 'POST /v1/files/:key/variables', { params: { key }, headers, body: {} })
   await expect.poll(() => taken).not.toBe('')
   first.socket.terminate()
-  const other = await renderer(key, 'editor', () => json('again'))
-  const next = await renderer(key, 'owner', () => json('again'), copy)
-  await next.tell(taken, json('made'))
+  const other = await connectEditor(key, 'editor', () => jsonPart('again'))
+  const next = await connectEditor(key, 'owner', () => jsonPart('again'), copy)
+  await next.tell(taken, jsonPart('made'))
   expect(await posted).toMatchObject({ status: 200, json: 'made' })
   expect([other.taken, next.taken]).toEqual([[], []])
 })
@@ -167,8 +169,8 @@ it('returns URLs of images that open without a token and can’t run scripts', a
   const key = await cloud.addFile()
   const picture = new TextEncoder().encode('<svg onload="alert(1)"/>')
   const lacking = { '1:2': { images: 1, texts: 0 } }
-  let list = json(lacking)
-  await renderer(key, 'owner', ({ params }) => ({
+  let list = jsonPart(lacking)
+  await connectEditor(key, 'owner', ({ params }) => ({
     '1:2': [`image/${params?.format}`, picture],
     ...list,
   }))
@@ -203,7 +205,7 @@ it('returns URLs of images that open without a token and can’t run scripts', a
 
 it('limits programs to the scopes of their token and the rights of its user', async () => {
   const key = await cloud.addFile({ viewers_can_copy: 0 })
-  const { taken } = await renderer(key, 'owner', () => json({}))
+  const { taken } = await connectEditor(key, 'owner', () => jsonPart({}))
   const status = async (who: Person, scope: (typeof TOKEN_SCOPES)[number]) => {
     const headers = await tokenOf(who, scope)
     const params = { key }
@@ -234,7 +236,7 @@ it('never has a whole compressed response in memory, however large it is', async
   // Compress the data before any client connects. It blocks this process for so long that connections would be closed.
   const tooMuch = packed(257)
   let next = packed(200)
-  await renderer(key, 'owner', () => next)
+  await connectEditor(key, 'owner', () => next)
   const address = `${cloud.service.origin}/v1/files/${key}`
   const held = () => process.memoryUsage().arrayBuffers / MB
   const before = held()
@@ -258,7 +260,7 @@ it('keeps space for the responses of other accounts if one account uses a lot', 
   const headers = await tokenOf('viewer', 'files:read')
   const read = (key: string) => cloud.call(null, 'GET /v1/files/:key', { params: { key }, headers })
   let job = ''
-  const { socket } = await renderer(greedy, 'owner', (_, id) => {
+  const { socket } = await connectEditor(greedy, 'owner', (_, id) => {
     job = id
     return null
   })
@@ -281,7 +283,7 @@ it('keeps space for the responses of other accounts if one account uses a lot', 
   const [refused] = (await Promise.race(parts.map((part) => once(part, 'response')))) as [IncomingMessage]
   expect(refused.statusCode).toBe(503)
   const other = await cloud.addFile({ owner_id: cloud.people.editor.id })
-  await renderer(other, 'editor', () => json('here'))
+  await connectEditor(other, 'editor', () => jsonPart('here'))
   expect((await read(other)).status).toBe(200)
   for (const part of parts) part.destroy()
   socket.terminate()

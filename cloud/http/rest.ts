@@ -14,14 +14,14 @@ import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { StoredPart } from '../rooms/rest-jobs.ts'
 import type { BytesAnswer, Group } from './serve.ts'
 
-interface Asking {
+interface ApiRequest {
   access: Access
   caller: Caller
   ip: string
 }
 
 /** Names of the requests in the organisation's log */
-const CALLS: Record<RestJob['kind'], string> = {
+const LOGGED_NAMES: Record<RestJob['kind'], string> = {
   file: '/v1/files/:key',
   nodes: '/v1/files/:key/nodes',
   images: '/v1/images/:key',
@@ -38,62 +38,68 @@ export const registerRest: Group = (serve, service) => {
   const { objects, jobs, db } = service
 
   /** Logs the request for the admins of the file's organisation. */
-  async function log({ file }: Access, caller: Caller, ip: string, kind: RestJob['kind']) {
+  async function logForOrg({ file }: Access, caller: Caller, ip: string, kind: RestJob['kind']) {
     if (!file.org_id) return
     const [token] = await db.all<{ name: string }>(
       'SELECT description AS name FROM api_tokens WHERE id = $1',
       [caller.session.id],
     )
-    const call = { event: CALLS[kind], fileKey: file.key, at: service.now() }
+    const call = { event: LOGGED_NAMES[kind], fileKey: file.key, at: service.now() }
     await logCalls(service, { id: file.org_id }, { caller, ip }, [call], 'rest_api', {
       name: token?.name ?? null,
       type: 'personal_access_token',
     })
   }
 
-  async function ask({ access, caller, ip }: Asking, job: RestJob): Promise<StoredPart[]> {
+  async function requestFromEditor({ access, caller, ip }: ApiRequest, job: RestJob): Promise<StoredPart[]> {
     const { file, rights } = access
     if (job.kind !== 'variables_post' && !rights.canExport) throw forbidden()
     await countToday(service, caller.user.id, 'rest_calls_per_day')
-    await log(access, caller, ip, job.kind)
+    await logForOrg(access, caller, ip, job.kind)
     // Reading the last change's number in the room's queue includes all changes that were received before this request.
     const head = await service.line.run(file.key, () => headOf(db, file.key))
     return jobs.ask(file.key, job, `${head} ${file.name}`)
   }
 
-  async function json(asking: Asking, job: RestJob): Promise<BytesAnswer> {
-    const part = (await ask(asking, job)).find(({ name }) => name === 'json')
-    if (!part) throw notWhole()
-    const answer = await unpacked(await objects.get(part.object), part.size, SIZES.restPart)
+  async function respondWithJson(asking: ApiRequest, job: RestJob): Promise<BytesAnswer> {
+    const part = (await requestFromEditor(asking, job)).find(({ name }) => name === 'json')
+    if (!part) throw incompleteResponseError()
+    const answer = await decompressResponse(await objects.get(part.object), part.size, SIZES.restPart)
     return { ...answer, headers: { 'content-type': 'application/json; charset=utf-8' } }
   }
 
-  serve('GET /v1/files/:key', (call) => json(call, jobOf('file', call.query)))
-  serve('GET /v1/files/:key/nodes', (call) => json(call, jobOf('nodes', call.query)))
-  serve('GET /v1/files/:key/texts', (call) => json(call, jobOf('discovery_text', call.query)))
-  serve('GET /v1/files/:key/variables/local', (call) => json(call, jobOf('variables_local', call.query)))
-  serve('POST /v1/files/:key/variables', (call) => json(call, { kind: 'variables_post', body: call.body }))
+  serve('GET /v1/files/:key', (call) => respondWithJson(call, parseRestJob('file', call.query)))
+  serve('GET /v1/files/:key/nodes', (call) => respondWithJson(call, parseRestJob('nodes', call.query)))
+  serve('GET /v1/files/:key/texts', (call) =>
+    respondWithJson(call, parseRestJob('discovery_text', call.query)),
+  )
+  serve('GET /v1/files/:key/variables/local', (call) =>
+    respondWithJson(call, parseRestJob('variables_local', call.query)),
+  )
+  serve('POST /v1/files/:key/variables', (call) =>
+    respondWithJson(call, { kind: 'variables_post', body: call.body }),
+  )
 
   serve('GET /v1/images/:key', async (call) => {
-    const job = jobOf('images', call.query)
+    const job = parseRestJob('images', call.query)
     const ids = job.params?.ids as string[]
     if (ids.length > COUNTS.renders)
       throw new Refusal('invalid', `At most ${COUNTS.renders} layers at a time`, { field: 'ids' })
-    const parts = await ask(call, job)
+    const parts = await requestFromEditor(call, job)
     const images: Record<string, string | null> = Object.fromEntries(ids.map((id) => [id, null]))
     let lacking: unknown
     for (const { name, object, size, contentType } of parts) {
       if (name === 'json') {
         // The part "json" only lists missing content. It is read into memory, so its size is limited like that of
         // requests.
-        const { bytes } = await unpacked(await objects.get(object), size, SIZES.json)
+        const { bytes } = await decompressResponse(await objects.get(object), size, SIZES.json)
         // The part comes from a client, so it may not be valid JSON.
         lacking = await jsonIn(bytes).catch((error) => {
-          throw error instanceof Refusal ? error : notWhole()
+          throw error instanceof Refusal ? error : incompleteResponseError()
         })
         continue
       }
-      const data: Render = { object, size, contentType }
+      const data: RenderedImage = { object, size, contentType }
       const code = await makeCode(service, db, 'render', { data, life: LIFETIMES.render })
       images[name] = `${service.origin}/v1/renders/${code}`
     }
@@ -101,7 +107,7 @@ export const registerRest: Group = (serve, service) => {
   })
 
   serve('GET /v1/renders/:id', async ({ params }) => {
-    const render = (await readCode<Render>(service, 'render', params.id))?.data
+    const render = (await readCode<RenderedImage>(service, 'render', params.id))?.data
     if (!render) throw notFound()
     // Other formats, such as SVG, could contain scripts. Browsers therefore get them as downloads.
     const isPlain = /^(image\/(png|jpeg)|application\/pdf)$/.test(render.contentType)
@@ -120,21 +126,24 @@ export const registerRest: Group = (serve, service) => {
   })
 }
 
-interface Render {
+interface RenderedImage {
   object: string
   size: number
   contentType: string
 }
 
-const LISTS = ['ids', 'plugin_data']
-const NUMBERS = ['depth', 'scale']
+const LIST_PARAMETERS = ['ids', 'plugin_data']
+const NUMBER_PARAMETERS = ['depth', 'scale']
 
 /** Converts the query parameters of a URL into the values that editors expect: lists, numbers and booleans. */
-function jobOf(kind: RestJob['kind'], { version, ...query }: Record<string, string | undefined>): RestJob {
+function parseRestJob(
+  kind: RestJob['kind'],
+  { version, ...query }: Record<string, string | undefined>,
+): RestJob {
   const read = (name: string, text: string) =>
-    LISTS.includes(name)
+    LIST_PARAMETERS.includes(name)
       ? text.split(',').filter(Boolean)
-      : NUMBERS.includes(name)
+      : NUMBER_PARAMETERS.includes(name)
         ? Number(text)
         : text === 'true' || (text === 'false' ? false : text)
   const params = Object.fromEntries(
@@ -144,17 +153,17 @@ function jobOf(kind: RestJob['kind'], { version, ...query }: Record<string, stri
 }
 
 /** Number of bytes to decompress at a time. Each chunk has a fixed cost, because it passes through several streams. */
-const CHUNK = 128 * 1024
+const CHUNK_BYTES = 128 * 1024
 
 /**
- * Returns a response of an editor uncompressed, limited to `most` bytes. Some editors send compressed responses, and a
+ * Returns a response of an editor uncompressed, limited to `maxBytes` bytes. Some editors send compressed responses, and a
  * small one can contain hundreds of megabytes. It is therefore decompressed only as fast as the client reads it, and
  * never completely in memory.
  */
-async function unpacked(
+async function decompressResponse(
   stored: Readable,
   size: number,
-  most: number,
+  maxBytes: number,
 ): Promise<BytesAnswer & { bytes: Readable }> {
   const chunks: AsyncIterator<Buffer> = stored[Symbol.asyncIterator]()
   const { value: first = Buffer.alloc(0) } = await chunks.next()
@@ -168,24 +177,24 @@ async function unpacked(
   // Close the stored file when the response ends, even if the client disconnects early.
   const ending = (answer: Readable) => answer.once('close', () => stored.destroy())
   if (first[0] !== 0x1f || first[1] !== 0x8b) {
-    if (size <= most) return { bytes: ending(bytes), size }
+    if (size <= maxBytes) return { bytes: ending(bytes), size }
     stored.destroy()
-    throw tooLarge()
+    throw tooLargeError()
   }
-  const plain = compose(bytes, createGunzip({ chunkSize: CHUNK }), atMost(most))
+  const plain = compose(bytes, createGunzip({ chunkSize: CHUNK_BYTES }), limitStream(maxBytes))
   return { bytes: ending(Readable.from(plain, { objectMode: false })), size: null }
 }
 
-const notWhole = () => new Refusal('busy', 'The answer didn’t arrive whole. Try again.')
-const tooLarge = () => new Refusal('too_large', 'That is too large')
+const incompleteResponseError = () => new Refusal('busy', 'The answer didn’t arrive whole. Try again.')
+const tooLargeError = () => new Refusal('too_large', 'That is too large')
 
-/** Aborts a stream that becomes longer than `most` bytes. */
-const atMost = (most: number) =>
+/** Aborts a stream that becomes longer than `maxBytes` bytes. */
+const limitStream = (maxBytes: number) =>
   async function* (bytes: AsyncIterable<Buffer>) {
     let seen = 0
     for await (const chunk of bytes) {
       seen += chunk.length
-      if (seen > most) throw tooLarge()
+      if (seen > maxBytes) throw tooLargeError()
       yield chunk
     }
   }

@@ -23,7 +23,7 @@ import type { Group, PageAnswer } from './serve.ts'
  * Why a user is sent to their identity provider. `flow` is the sign-in to continue, or null if an admin tests the
  * connection.
  */
-interface Purpose {
+interface SamlPurpose {
   flow: Flow | null
 }
 
@@ -31,28 +31,28 @@ interface Purpose {
 export async function goToTenant(service: Service, flow: Flow, tenantId: string): Promise<PageAnswer> {
   const tenant = await tenantOf(service.db, tenantId)
   if (!tenant) return goBack(service, flow, { error: 'saml_invalid' })
-  const purpose: Purpose = { flow }
+  const purpose: SamlPurpose = { flow }
   return { redirect: await askWho(service, tenant.idp, purpose) }
 }
 
 /** Registers the routes for single sign-on (SAML), which identity providers and users' browsers call. */
 export const registerSaml: Group = (serve, service) => {
   const { db } = service
-  const known = async (id: string): Promise<Tenant> => {
+  const requireTenant = async (id: string): Promise<Tenant> => {
     const tenant = await tenantOf(db, id)
     if (!tenant) throw new Refusal('not_found', 'This single sign-on isn’t set up any more')
     return tenant
   }
 
   serve('GET /saml/:tenant', async ({ params }) => {
-    const bytes = Buffer.from(describeService(service, (await known(params.tenant)).idp))
+    const bytes = Buffer.from(describeService(service, (await requireTenant(params.tenant)).idp))
     const headers = { 'content-type': 'application/samlmetadata+xml' }
     return { bytes, size: bytes.length, headers }
   })
 
   serve('GET /saml/:tenant/start', async ({ params, query, languages }) => {
-    const { org, idp } = await known(params.tenant)
-    if (query.test) return { redirect: await askWho(service, idp, { flow: null } satisfies Purpose) }
+    const { org, idp } = await requireTenant(params.tenant)
+    if (query.test) return { redirect: await askWho(service, idp, { flow: null } satisfies SamlPurpose) }
     // A session belongs to the client that requested it, so the application must start the sign-in itself.
     if (service.settings.web) return { redirect: `/?sso=${idp.tenantId}` }
     const link = `quorix://sso?tenant=${idp.tenantId}`
@@ -67,12 +67,12 @@ export const registerSaml: Group = (serve, service) => {
   })
 
   serve('POST /saml/:tenant/consume', async ({ params, body, languages, client, ip }) => {
-    const tenant = await known(params.tenant)
+    const tenant = await requireTenant(params.tenant)
     const question = questionOf(body.SAMLResponse)
     // The user has started at the identity provider's own page. Such a response could have been planted by somebody
     // else, so a new sign-in is started that this service has requested.
     if (!question) return { redirect: tenant.idp.startUrl }
-    const purpose = await purposeOf<Purpose>(service, question, tenant.idp.tenantId)
+    const purpose = await purposeOf<SamlPurpose>(service, question, tenant.idp.tenantId)
     if (!purpose) throw new Refusal('invalid', 'This sign-in is out of date. Start again from Mirelo.')
     const { flow } = purpose
     const said = await readAnswer(service, tenant.idp, question, body.SAMLResponse).catch(
@@ -83,19 +83,19 @@ export const registerSaml: Group = (serve, service) => {
         `A sign-in through ${tenant.org.name}’s identity provider was refused: ${said.message.replace(/\s+/g, ' ')}`,
       )
       if (flow) return goBack(service, flow, { error: 'saml_invalid' })
-      return testPage(languages, 'Mirelo refused the identity provider’s answer: {reason}', {
+      return renderTestResultPage(languages, 'Mirelo refused the identity provider’s answer: {reason}', {
         reason: said.message,
       })
     }
-    const fault = faultOf(tenant, said, flow === null)
+    const fault = findSamlProblem(tenant, said, flow === null)
     if (fault) {
-      if (!flow) return testPage(languages, ...fault)
+      if (!flow) return renderTestResultPage(languages, ...fault)
       const back = wayBack(service, flow, { error: 'saml_invalid' })
-      return { status: 403, html: faultPage(languages, fault, back) }
+      return { status: 403, html: renderProblemPage(languages, fault, back) }
     }
     await noteTest(service, tenant, flow === null)
-    if (!flow) return testPage(languages, null, { email: said.email })
-    const user = await accountOf(service, said)
+    if (!flow) return renderTestResultPage(languages, null, { email: said.email })
+    const user = await findOrCreateSamlUser(service, said)
     if (typeof user === 'string') return goBack(service, flow, { error: user })
     await joinBySignIn(service, tenant.org, user, { client, ip })
     const proof = { by: 'saml', tenant: tenant.idp.tenantId, until: said.until } as const
@@ -103,10 +103,14 @@ export const registerSaml: Group = (serve, service) => {
   })
 }
 
-type Fault = [sentence: string, values: Record<string, string>]
+type SamlProblem = [sentence: string, values: Record<string, string>]
 
 /** Returns the reason why a valid response of the identity provider can't be accepted, or null. */
-function faultOf({ org, isProven, hasDomain }: Tenant, { email }: Asserted, isTest: boolean): Fault | null {
+function findSamlProblem(
+  { org, isProven, hasDomain }: Tenant,
+  { email }: Asserted,
+  isTest: boolean,
+): SamlProblem | null {
   const domain = /^[^@\s]+@[^@\s]+$/.test(email) ? emailDomain(email) : null
   if (!domain) return ['The identity provider told no email address.', {}]
   if (!isProven(domain))
@@ -125,7 +129,10 @@ function faultOf({ org, isProven, hasDomain }: Tenant, { email }: Asserted, isTe
 }
 
 /** Returns the account with an address that the identity provider has confirmed, or creates one. */
-async function accountOf(service: Service, { email, name }: Asserted): Promise<UserRow | SignInErrorCode> {
+async function findOrCreateSamlUser(
+  service: Service,
+  { email, name }: Asserted,
+): Promise<UserRow | SignInErrorCode> {
   const user = await userByEmail(service.db, email)
   if (!user) {
     // The organisation's provider vouches for the user like an invitation. So only a service that accepts no new
@@ -138,7 +145,7 @@ async function accountOf(service: Service, { email, name }: Asserted): Promise<U
   return user.confirmed_at === null ? 'email_unconfirmed' : user
 }
 
-const faultPage = (languages: string, [sentence, values]: Fault, back: string) =>
+const renderProblemPage = (languages: string, [sentence, values]: SamlProblem, back: string) =>
   page(languages, () => ({
     title: t('That didn’t work'),
     body: html`<h1>${t('That didn’t work')}</h1><p>${t(sentence, values)}</p>
@@ -146,7 +153,7 @@ const faultPage = (languages: string, [sentence, values]: Fault, back: string) =
   }))
 
 /** Returns the page that an admin sees after a test. `sentence` is the error, or null if the test was successful. */
-const testPage = (
+const renderTestResultPage = (
   languages: string,
   sentence: string | null,
   values: Record<string, string>,

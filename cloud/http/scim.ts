@@ -24,13 +24,13 @@ import type { Service } from '../service.ts'
 import { minuteLimits } from './rates.ts'
 import { FAULT, sayFault } from './serve.ts'
 
-const TYPE = 'application/scim+json'
+const SCIM_CONTENT_TYPE = 'application/scim+json'
 
 /**
  * Delay before people are notified of changed members, in ms. Identity providers send thousands of changes in a row,
  * which are reported together.
  */
-const TOLD_AFTER = 1000
+const NOTIFY_DELAY_MS = 1000
 
 const RESOURCES = {
   Users: { all: users, one: user, save: saveUser, drop: deleteUser },
@@ -47,7 +47,7 @@ export function serveScim(app: FastifyInstance, service: Service) {
   app.addHook('onClose', async () => {
     for (const timer of telling.values()) clearTimeout(timer)
   })
-  function tellLater(orgId: string) {
+  function notifyOrgLater(orgId: string) {
     if (telling.has(orgId)) return
     const tell = () => {
       telling.delete(orgId)
@@ -55,11 +55,11 @@ export function serveScim(app: FastifyInstance, service: Service) {
         service.settings.say(`A notice was lost: ${error.stack}`),
       )
     }
-    telling.set(orgId, setTimeout(tell, TOLD_AFTER))
+    telling.set(orgId, setTimeout(tell, NOTIFY_DELAY_MS))
   }
 
   app.register(async (scope) => {
-    scope.addContentTypeParser(TYPE, { parseAs: 'string' }, (_, text, done) => {
+    scope.addContentTypeParser(SCIM_CONTENT_TYPE, { parseAs: 'string' }, (_, text, done) => {
       try {
         done(null, JSON.parse(text as string))
       } catch {
@@ -72,10 +72,10 @@ export function serveScim(app: FastifyInstance, service: Service) {
       const said =
         error instanceof ScimError ? error : new ScimError(refusal?.status ?? 500, refusal?.message ?? FAULT)
       if (refusal?.detail.retryAfter) reply.header('retry-after', refusal.detail.retryAfter)
-      return reply.code(said.status).type(TYPE).send(said.body)
+      return reply.code(said.status).type(SCIM_CONTENT_TYPE).send(said.body)
     })
 
-    async function tokenOf(request: FastifyRequest): Promise<OrgToken> {
+    async function requireScimToken(request: FastifyRequest): Promise<OrgToken> {
       const secret = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
       const token = secret ? await tokenOfOrg(service, secret) : null
       if (!token || token.tenant !== (request.params as { tenant: string }).tenant)
@@ -84,10 +84,10 @@ export function serveScim(app: FastifyInstance, service: Service) {
     }
 
     /** Runs an operation in one transaction. Notifies the affected people after the commit. */
-    async function work<T>(request: FastifyRequest, run: (work: Work) => Promise<T>): Promise<T> {
-      const { id, orgId, tenant } = await tokenOf(request)
+    async function runInTransaction<T>(request: FastifyRequest, run: (work: Work) => Promise<T>): Promise<T> {
+      const { id, orgId, tenant } = await requireScimToken(request)
       if (service.faults.limits) await count('api', id)
-      const from = { client: request.headers['user-agent'] ?? '', ip: ipOf(service, request) }
+      const from = { client: request.headers['user-agent'] ?? '', ip: clientIpOfRequest(service, request) }
       const base = `${service.origin}/scim/v2/${tenant}`
       let after: Work['after'] = { sessions: [], gone: [], changed: [] }
       const answer = await service.db.tx(async (t) => {
@@ -104,13 +104,13 @@ export function serveScim(app: FastifyInstance, service: Service) {
       // Changed groups and removed people affect the rights of others, so everybody is notified immediately.
       if (after.gone.length > 0 || request.routeOptions.url?.includes('/Groups'))
         await tellOrg(service, orgId, { what: 'org' })
-      else tellLater(orgId)
+      else notifyOrgLater(orgId)
       return answer
     }
 
     type Sent = { tenant: string; id: string }
     const send = (reply: FastifyReply, answer: Fields, status = 200) =>
-      reply.code(status).type(TYPE).send(answer)
+      reply.code(status).type(SCIM_CONTENT_TYPE).send(answer)
 
     for (const [name, { all, one, save, drop }] of Object.entries(RESOURCES)) {
       const path = `/scim/v2/:tenant/${name}`
@@ -118,35 +118,38 @@ export function serveScim(app: FastifyInstance, service: Service) {
         const query = request.query as { filter?: string; startIndex?: string; count?: string }
         const matches = query.filter ? filterOf(query.filter) : () => true
         const userName = query.filter && userNameIn(query.filter)
-        const found = await work(request, (at) => all(at, userName))
+        const found = await runInTransaction(request, (at) => all(at, userName))
         return send(reply, listAnswer(found.filter(matches), query))
       })
       scope.post(path, async (request, reply) => {
         const fields = fieldsOf(request.body)
-        const made = await work(request, (at) => save(at, fields))
+        const made = await runInTransaction(request, (at) => save(at, fields))
         reply.header('location', (made.meta as { location: string }).location)
         return send(reply, made, 201)
       })
       scope.get(`${path}/:id`, async (request, reply) =>
-        send(reply, await work(request, (at) => one(at, (request.params as Sent).id))),
+        send(reply, await runInTransaction(request, (at) => one(at, (request.params as Sent).id))),
       )
       scope.put(`${path}/:id`, async (request, reply) => {
         const fields = fieldsOf(request.body)
-        return send(reply, await work(request, (at) => save(at, fields, (request.params as Sent).id)))
+        return send(
+          reply,
+          await runInTransaction(request, (at) => save(at, fields, (request.params as Sent).id)),
+        )
       })
       scope.patch(`${path}/:id`, async (request, reply) => {
         const { id } = request.params as Sent
         const operations = operationsOf(request.body)
         return send(
           reply,
-          await work(request, async (at) => {
+          await runInTransaction(request, async (at) => {
             const { schemas: _, meta: __, ...before } = await one(at, id)
             return save(at, changed(before, operations), id)
           }),
         )
       })
       scope.delete(`${path}/:id`, async (request, reply) => {
-        await work(request, (at) => drop(at, (request.params as Sent).id))
+        await runInTransaction(request, (at) => drop(at, (request.params as Sent).id))
         return reply.code(204).send()
       })
     }
@@ -154,11 +157,11 @@ export function serveScim(app: FastifyInstance, service: Service) {
     const about = { ServiceProviderConfig: CONFIG, ResourceTypes: RESOURCE_TYPES, Schemas: SCHEMAS }
     for (const [name, answer] of Object.entries(about))
       scope.get(`/scim/v2/:tenant/${name}`, async (request, reply) => {
-        await tokenOf(request)
+        await requireScimToken(request)
         return send(reply, Array.isArray(answer) ? listAnswer(answer, {}) : answer)
       })
   })
 }
 
-const ipOf = (service: Service, request: FastifyRequest) =>
+const clientIpOfRequest = (service: Service, request: FastifyRequest) =>
   service.passing.originOf(request.raw)?.ip ?? request.ip

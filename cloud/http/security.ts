@@ -4,7 +4,7 @@ import { notFound } from '../refusal.ts'
 import { fingerprint, random } from '../secrets.ts'
 import type { Group } from './serve.ts'
 
-const DAY = 24 * 60 * 60 * 1000
+const DAY_MS = 24 * 60 * 60 * 1000
 
 interface TokenRow {
   id: string
@@ -43,7 +43,7 @@ export const registerSecurity: Group = (serve, service) => {
        WHERE user_id = $1 ORDER BY created_at DESC`,
       [caller.user.id],
     )
-    return { tokens: rows.map(tokenInfo) }
+    return { tokens: rows.map(toTokenInfo) }
   })
   serve('POST /me/tokens', async ({ caller, body }) => {
     const token = random(43)
@@ -58,10 +58,10 @@ export const registerSecurity: Group = (serve, service) => {
         body.description,
         JSON.stringify(body.scopes),
         now,
-        now + body.expiresInDays * DAY,
+        now + body.expiresInDays * DAY_MS,
       ],
     )
-    return { token, info: tokenInfo(row) }
+    return { token, info: toTokenInfo(row) }
   })
   serve('DELETE /me/tokens/:id', async ({ caller, params }) => {
     const gone = await db.all('DELETE FROM api_tokens WHERE id = $1 AND user_id = $2 RETURNING id', [
@@ -73,7 +73,7 @@ export const registerSecurity: Group = (serve, service) => {
   })
 }
 
-const tokenInfo = (row: TokenRow): TokenInfo => ({
+const toTokenInfo = (row: TokenRow): TokenInfo => ({
   id: row.id,
   description: row.description,
   scopes: JSON.parse(row.scopes),

@@ -61,13 +61,13 @@ export interface BytesAnswer {
   size: number | null
   headers?: Record<string, string>
 }
-type Result<R extends RouteName> = (typeof ROUTES)[R]['answer'] extends 'page'
+type RouteResult<R extends RouteName> = (typeof ROUTES)[R]['answer'] extends 'page'
   ? PageAnswer
   : (typeof ROUTES)[R]['answer'] extends 'bytes'
     ? BytesAnswer
     : Answer<R>
 
-export type Serve = <R extends RouteName>(name: R, run: (call: Call<R>) => Promise<Result<R>>) => void
+export type Serve = <R extends RouteName>(name: R, run: (call: Call<R>) => Promise<RouteResult<R>>) => void
 export type Group = (serve: Serve, service: Service) => void
 
 /**
@@ -76,18 +76,18 @@ export type Group = (serve: Serve, service: Service) => void
  */
 export function routesOf(app: FastifyInstance, service: Service): Serve {
   const count = minuteLimits()
-  const atOnce = callsAtOnce()
+  const atOnce = limitConcurrentRequests()
   const hold = bodiesInMemory()
-  const watchOutside = outsideWatch(service)
+  const watchOutside = createSettingsHint(service)
 
   return (name, run) => {
     const route: Route = ROUTES[name]
     const [method, url] = name.split(' ')
-    const checkQuery = route.query && checker(route.query)
+    const checkQuery = route.query && createSchemaCheck(route.query)
     const { body } = route
     const mostBytes = body && 'bytes' in body ? (body as { bytes: number }).bytes : null
     const fields = body && 'form' in body ? (body as { form: TSchema }).form : body
-    const checkBody = fields && mostBytes === null ? checker(fields) : null
+    const checkBody = fields && mostBytes === null ? createSchemaCheck(fields) : null
     const checkAnswer =
       service.settings.dev && typeof route.answer !== 'string' ? Compile(route.answer) : null
 
@@ -101,7 +101,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
         faults.busy--
         throw new Refusal('busy', 'The server is busy. Try again in a moment.')
       }
-      const straight = cameStraight(request)
+      const straight = isFromOwnDevice(request)
       if (!straight && url.startsWith('/dev/')) throw new Refusal('no_route', 'There is no such call')
       const near = straight && isPrivate(service.settings)
       if (!straight) watchOutside(request)
@@ -109,7 +109,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
         throw new Refusal('invalid', 'This sign-in link isn’t complete. Start again from Mirelo.')
       const kind = route.rate ?? 'api'
       const ownHeader = (route.scope || route.plan) && request.headers['x-vuzir-token']
-      const token = ownHeader ? String(ownHeader) : bearerOf(request)
+      const token = ownHeader ? String(ownHeader) : bearerTokenOf(request)
       const ip = service.passing.originOf(request.raw)?.ip ?? request.ip
       const byAddress =
         kind === 'page' || kind === 'token' || !token || (route.who === 'anybody' && !route.plan)
@@ -120,27 +120,35 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       atOnce(who, reply)
       if (faults.delay > 0) await new Promise((done) => setTimeout(done, faults.delay))
 
-      const caller = route.who === 'anybody' ? null : await callerFor(service, route, token, ip)
+      const caller = route.who === 'anybody' ? null : await authenticateRequest(service, route, token, ip)
       const program = route.plan ? await programOf(service, token, route.plan) : null
       const params = request.params as Record<string, string>
-      checkParams(params)
+      checkPathParameters(params)
       if (caller && !route.beforeGates) await passGatesTo(service, params, { id: caller.user.id, ip })
       if (route.ofMain) params.key = await peopleKeyOf(service.db, params.key)
       const answer = async () => {
         // Check the rights only when it is the request's turn in the room's queue, because they may have changed while
         // it waited.
         const access =
-          caller && 'key' in params ? await accessFor(service, route, caller, params.key, request) : null
+          caller && 'key' in params
+            ? await requireFileAccess(service, route, caller, params.key, request)
+            : null
         return run({
           params,
           query: checkQuery ? checkQuery(request.query) : undefined,
           body: checkBody ? checkBody(request.body ?? {}) : undefined,
-          bytes: mostBytes === null ? undefined : bytesOf(request, mostBytes),
+          bytes: mostBytes === null ? undefined : requireBinaryBody(request, mostBytes),
           caller,
           program,
           access,
           judgeAgain: async () =>
-            accessFor(service, route, await callerFor(service, route, token, ip), params.key, request),
+            requireFileAccess(
+              service,
+              route,
+              await authenticateRequest(service, route, token, ip),
+              params.key,
+              request,
+            ),
           header: (name: string) => String(request.headers[name] ?? ''),
           ip,
           near,
@@ -154,56 +162,61 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       })
       if (checkAnswer && !checkAnswer.Check(result))
         throw new Error(`Not the declared answer: ${JSON.stringify(checkAnswer.Errors(result)[0])}`)
-      return send(reply, route, result)
+      return sendResult(reply, route, result)
     }
     const handler =
       route.answer === 'page'
         ? (request: FastifyRequest, reply: FastifyReply) =>
-            handle(request, reply).catch((error) => sendRefusedPage(service, request, reply, error))
+            handle(request, reply).catch((error) => sendErrorPage(service, request, reply, error))
         : handle
     // Forwards the request to the process that owns the file's room, before the body is read. Otherwise the body
     // couldn't be forwarded.
-    const toRoom = async (request: FastifyRequest, reply: FastifyReply) => {
+    const forwardToRoomOwner = async (request: FastifyRequest, reply: FastifyReply) => {
       const { key = '' } = request.params as { key?: string }
       if (isRoomKey(key)) await service.passing.call(request, reply, key)
     }
     const mostHeld = route.json ?? (route.held ? mostBytes : null)
     // Checks the user and reserves memory for the body before it is read, so that strangers can't fill the memory.
-    const beforeHeld = async (request: FastifyRequest, reply: FastifyReply) => {
-      const { user } = await callerFor(service, route, bearerOf(request), request.ip)
+    const reserveBodyMemory = async (request: FastifyRequest, reply: FastifyReply) => {
+      const { user } = await authenticateRequest(service, route, bearerTokenOf(request), request.ip)
       const most = mostHeld ?? 0
       const size = Math.min(Number(request.headers['content-length'] ?? most), most)
-      await hold(user.id, route.json ? size * PARSED : size, reply)
+      await hold(user.id, route.json ? size * PARSED_JSON_FACTOR : size, reply)
     }
     app.route({
       method,
       url,
       exposeHeadRoute: false,
       handler,
-      onRequest: [...(route.inRoom || route.atRoom ? [toRoom] : []), ...(mostHeld ? [beforeHeld] : [])],
+      onRequest: [
+        ...(route.inRoom || route.atRoom ? [forwardToRoomOwner] : []),
+        ...(mostHeld ? [reserveBodyMemory] : []),
+      ],
       ...(route.json && { bodyLimit: route.json }),
       config: { values: route.values },
     })
   }
 }
 
-const bearerOf = ({ headers }: FastifyRequest) => /^Bearer (\S+)$/i.exec(headers.authorization ?? '')?.[1]
+const bearerTokenOf = ({ headers }: FastifyRequest) =>
+  /^Bearer (\S+)$/i.exec(headers.authorization ?? '')?.[1]
 
 /** How many times more memory JSON takes after parsing than as text */
-const PARSED = 4
+const PARSED_JSON_FACTOR = 4
 
 /**
  * Maximum number of unfinished requests of one user or IP address. Each uses memory until the client has received the
  * response.
  */
-const AT_ONCE = 64
+const MAX_CONCURRENT_REQUESTS = 64
 
 /** Returns a function that throws if a user or IP address has too many unfinished requests. */
-function callsAtOnce() {
+function limitConcurrentRequests() {
   const open = new Map<string, number>()
   return (who: string, reply: FastifyReply) => {
     const before = open.get(who) ?? 0
-    if (before >= AT_ONCE) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
+    if (before >= MAX_CONCURRENT_REQUESTS)
+      throw new Refusal('busy', 'The server is busy. Try again in a moment.')
     open.set(who, before + 1)
     reply.raw.once('close', () => {
       const left = (open.get(who) ?? 1) - 1
@@ -214,7 +227,7 @@ function callsAtOnce() {
 }
 
 /** Headers that proxies and tunnels add to the requests that they forward */
-const FORWARDED = [
+const PROXY_HEADERS = [
   'forwarded',
   'x-forwarded-for',
   'x-forwarded-host',
@@ -228,27 +241,27 @@ const FORWARDED = [
  * contain a loopback address, because the name of a website could also lead here. No proxy may have forwarded the
  * request, because then it could come from anywhere.
  */
-const cameStraight = ({ headers }: FastifyRequest): boolean =>
+const isFromOwnDevice = ({ headers }: FastifyRequest): boolean =>
   isOwnAddress(`http://${headers.host}`) && !isForwarded(headers)
 
-const isForwarded = (headers: FastifyRequest['headers']) => FORWARDED.some((name) => name in headers)
+const isForwarded = (headers: FastifyRequest['headers']) => PROXY_HEADERS.some((name) => name in headers)
 
-const OUTSIDE =
+const MISSING_ORIGIN_HINT =
   'Somebody reached this service from outside: there, sign-up takes an invitation. MIRELO_CLOUD_ORIGIN names the address people use, MIRELO_CLOUD_PROXIES that of the proxy.'
-const PROXY =
+const MISSING_PROXIES_HINT =
   'A proxy stands before this service. MIRELO_CLOUD_PROXIES names its address: until then, limits take everybody behind it for one person.'
 
 /**
  * Returns a function that checks requests from other devices. The first time that such a request shows that a setting
  * is missing, it prints a hint for the operator.
  */
-function outsideWatch({ settings }: Service) {
+function createSettingsHint({ settings }: Service) {
   let told = false
   return ({ headers }: FastifyRequest) => {
     const lack = isPrivate(settings)
-      ? OUTSIDE
+      ? MISSING_ORIGIN_HINT
       : settings.proxies.length === 0 && isForwarded(headers)
-        ? PROXY
+        ? MISSING_PROXIES_HINT
         : null
     if (!lack || told) return
     told = true
@@ -260,11 +273,11 @@ function outsideWatch({ settings }: Service) {
  * Returns a function that checks a value against a schema. It returns the value with only the declared fields, or
  * throws an error that names the wrong field.
  */
-function checker(shape: TSchema) {
+function createSchemaCheck(shape: TSchema) {
   const compiled = Compile(shape)
   return (value: unknown) => {
     if (compiled.Check(value) && !(value instanceof Readable)) return compiled.Clean(value)
-    const field = isObject(value) ? faultIn(shape, value) : undefined
+    const field = isObject(value) ? findInvalidField(shape, value) : undefined
     throw new Refusal('invalid', field ? `“${field}” isn't right` : 'That call isn’t right', { field })
   }
 }
@@ -273,7 +286,7 @@ function checker(shape: TSchema) {
  * Returns the name of the first field that is missing or wrong. Checks each field only until its first error: listing
  * all errors of a million values would block the service for seconds.
  */
-function faultIn(shape: TSchema, value: Record<string, unknown>): string | undefined {
+function findInvalidField(shape: TSchema, value: Record<string, unknown>): string | undefined {
   const { properties = {}, required = [] } = shape as {
     properties?: Record<string, TSchema>
     required?: string[]
@@ -285,30 +298,30 @@ function faultIn(shape: TSchema, value: Record<string, unknown>): string | undef
 }
 
 /** Path parameters whose format isn't checked, because they aren't IDs. Their routes look them up as they are. */
-const FREE_NAMES: ReadonlySet<string> = new Set(['email', 'name', 'principal', 'node', 'part'])
+const UNCHECKED_PARAMETERS: ReadonlySet<string> = new Set(['email', 'name', 'principal', 'node', 'part'])
 
-function checkParams(params: Record<string, string>) {
+function checkPathParameters(params: Record<string, string>) {
   for (const [name, value] of Object.entries(params)) {
     const right =
       name === 'key'
         ? isRoomKey(value)
         : name === 'sha1'
           ? SHA1.test(value)
-          : FREE_NAMES.has(name) || isId(value)
+          : UNCHECKED_PARAMETERS.has(name) || isId(value)
     if (!right) throw notFound()
   }
 }
 
-function bytesOf(request: FastifyRequest, most: number) {
+function requireBinaryBody(request: FastifyRequest, maxBytes: number) {
   const size = Number(request.headers['content-length'] ?? Number.NaN)
   const stream = request.body
   if (!(stream instanceof Readable) || !Number.isInteger(size))
     throw new Refusal('invalid', 'Bytes come as application/octet-stream with their length')
-  if (size > most) throw new Refusal('too_large', 'That is too large')
+  if (size > maxBytes) throw new Refusal('too_large', 'That is too large')
   return { stream, size }
 }
 
-async function callerFor(
+async function authenticateRequest(
   service: Service,
   route: Route,
   token: string | undefined,
@@ -323,7 +336,7 @@ async function callerFor(
   return caller
 }
 
-async function accessFor(
+async function requireFileAccess(
   service: Service,
   { who, forPlayers, withoutPass }: Route,
   caller: Caller,
@@ -358,16 +371,16 @@ export const sayFault = ({ settings }: Service, request: FastifyRequest, error: 
   settings.say(`${request.method} ${request.routeOptions.url ?? ''} failed: ${error.stack ?? error}`)
 
 /** Error codes that say that a file was deleted or isn't accessible, which isn't a malfunction */
-const OF_A_FILE: ReadonlySet<string> = new Set(['gone', 'link_expired', 'not_found'])
+const CLOSED_FILE_CODES: ReadonlySet<string> = new Set(['gone', 'link_expired', 'not_found'])
 
 /** Responds to a failed request with an error page, because it came from a browser. */
-function sendRefusedPage(service: Service, request: FastifyRequest, reply: FastifyReply, error: Error) {
+function sendErrorPage(service: Service, request: FastifyRequest, reply: FastifyReply, error: Error) {
   const refusal = refusalFrom(error)
   if (!refusal) sayFault(service, request, error)
   const languages = request.headers['accept-language'] ?? ''
   const answer = (title: string, text: string) =>
     sendPage(reply, { html: notice(languages, title, text), status: refusal?.status ?? 500 })
-  if (refusal && OF_A_FILE.has(refusal.code))
+  if (refusal && CLOSED_FILE_CODES.has(refusal.code))
     return answer(refusal.message, 'Ask whoever shared it with you.')
   // Browsers themselves check the fields of forms. So a wrong field here means that a part of the link is missing.
   const sentence = refusal?.detail.field
@@ -386,7 +399,7 @@ export function sendPage(reply: FastifyReply, page: PageAnswer) {
   return reply.code(page.status ?? 200).send(page.html)
 }
 
-function send(reply: FastifyReply, route: Route, result: unknown) {
+function sendResult(reply: FastifyReply, route: Route, result: unknown) {
   if (route.answer === 'page') return sendPage(reply, result as PageAnswer)
   if (route.answer === 'bytes') {
     const { bytes, size, headers } = result as BytesAnswer

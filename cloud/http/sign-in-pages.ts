@@ -3,7 +3,7 @@ import { t } from '../../src/shared/i18n/index.ts'
 import { Html, html, page } from './page.ts'
 
 type Flow = Query<'GET /auth/login'>
-interface Filled {
+interface SignInPageValues {
   email?: string
   name?: string
   /** Whether the service has no operator yet. The sign-up page then asks for the set-up code. */
@@ -20,21 +20,27 @@ interface Filled {
  * Returns the URL of a sign-in page. It contains all parameters of the sign-in, so that neither cookies nor stored data
  * are needed.
  */
-export const flowAddress = (path: string, flow: Flow, more: Partial<Flow> = {}): string => {
+export const flowAddress = (path: string, flow: Flow, changes: Partial<Flow> = {}): string => {
   const { show: _, ...rest } = flow
-  const values = Object.entries({ ...rest, ...more }).filter(([, value]) => value !== undefined)
+  const values = Object.entries({ ...rest, ...changes }).filter(([, value]) => value !== undefined)
   return `${path}?${new URLSearchParams(values as [string, string][])}`
 }
 
 /** HTML attribute that puts the keyboard focus into the first empty field */
-const FOCUS = new Html(' autofocus')
+const AUTOFOCUS = new Html(' autofocus')
 
-const said = (wrong?: string) => wrong && html`<p class="wrong" role="alert">${t(wrong)}</p>`
+const errorMessageHtml = (errorMessage?: string) =>
+  errorMessage && html`<p class="wrong" role="alert">${t(errorMessage)}</p>`
 
-export const signInPage = (languages: string, flow: Flow, cancel: string, filled: Filled = {}): string =>
+export const signInPage = (
+  languages: string,
+  flow: Flow,
+  cancel: string,
+  filled: SignInPageValues = {},
+): string =>
   page(languages, () => ({
     title: t('Log in'),
-    body: html`<h1>${t('Log in to Mirelo')}</h1>${said(filled.wrong)}${
+    body: html`<h1>${t('Log in to Mirelo')}</h1>${errorMessageHtml(filled.wrong)}${
       filled.provider &&
       html`
 <a class="button other" href="${flowAddress('/auth/login', flow, { method: 'google' })}">${t('Continue with {provider}', { provider: filled.provider })}</a>`
@@ -48,8 +54,8 @@ export const signInPage = (languages: string, flow: Flow, cancel: string, filled
 <p class="or">${t('or')}</p>`
     }
 <form method="post" action="${flowAddress('/auth/password', flow)}">
-<label>${t('Email')}<input name="email" type="email" autocomplete="username" required${!filled.email && FOCUS} value="${filled.email}"></label>
-<label>${t('Password')}<input name="password" type="password" autocomplete="current-password" required${filled.email && FOCUS}></label>
+<label>${t('Email')}<input name="email" type="email" autocomplete="username" required${!filled.email && AUTOFOCUS} value="${filled.email}"></label>
+<label>${t('Password')}<input name="password" type="password" autocomplete="current-password" required${filled.email && AUTOFOCUS}></label>
 <a class="forgot" href="${flowAddress('/auth/login', flow, { show: 'forgot' })}">${t('Forgot your password?')}</a>
 <button>${t('Log in')}</button></form>
 <nav><a href="${flowAddress('/auth/login', flow, { show: 'sign-up' })}">${t('Create an account')}</a>
@@ -57,25 +63,35 @@ export const signInPage = (languages: string, flow: Flow, cancel: string, filled
   }))
 
 /** Returns the page that asks for a work email address. It determines which organisation's single sign-on is used. */
-export const ssoPage = (languages: string, flow: Flow, cancel: string, filled: Filled = {}): string =>
+export const ssoPage = (
+  languages: string,
+  flow: Flow,
+  cancel: string,
+  filled: SignInPageValues = {},
+): string =>
   page(languages, () => ({
     title: t('Log in'),
-    body: html`<h1>${t('Single sign-on')}</h1><p>${t('Log in with the account that your organization gives you.')}</p>${said(filled.wrong)}
+    body: html`<h1>${t('Single sign-on')}</h1><p>${t('Log in with the account that your organization gives you.')}</p>${errorMessageHtml(filled.wrong)}
 <form method="post" action="${flowAddress('/auth/sso', flow)}">
 <label>${t('Work email')}<input name="email" type="email" autocomplete="username" required autofocus value="${filled.email}"></label>
 <button>${t('Continue')}</button></form>
 <nav><a href="${flowAddress('/auth/login', flow, { method: undefined })}">${t('Log in another way')}</a><a href="${cancel}">${t('Cancel')}</a></nav>`,
   }))
 
-export const signUpPage = (languages: string, flow: Flow, cancel: string, filled: Filled = {}): string =>
+export const signUpPage = (
+  languages: string,
+  flow: Flow,
+  cancel: string,
+  filled: SignInPageValues = {},
+): string =>
   page(languages, () => ({
     title: t('Create account'),
-    body: html`<h1>${t('Create your account')}</h1>${said(filled.wrong)}
+    body: html`<h1>${t('Create your account')}</h1>${errorMessageHtml(filled.wrong)}
 <form method="post" action="${flowAddress('/auth/sign-up', flow)}">
-<label>${t('Name')}<input name="name" autocomplete="name" required maxlength="100"${!filled.name && FOCUS} value="${filled.name}"></label>
+<label>${t('Name')}<input name="name" autocomplete="name" required maxlength="100"${!filled.name && AUTOFOCUS} value="${filled.name}"></label>
 <label>${t('Email')}<input name="email" type="email" autocomplete="username" required value="${filled.email}"></label>
 <label>${t('Password')}<input name="password" type="password" autocomplete="new-password" required minlength="8"
- placeholder="${t('At least 8 characters')}"${filled.name && FOCUS}></label>
+ placeholder="${t('At least 8 characters')}"${filled.name && AUTOFOCUS}></label>
 ${filled.setup && html`<label>${t('Set-up code (only to run this service)')}<input name="setup" autocomplete="off"></label>`}
 <button>${t('Create account')}</button></form>
 <nav><a href="${flowAddress('/auth/login', flow)}">${t('I have an account')}</a><a href="${cancel}">${t('Cancel')}</a></nav>`,
@@ -85,7 +101,7 @@ export const secondPage = (languages: string, flow: Flow, cancel: string, pendin
   page(languages, () => ({
     title: t('Log in'),
     body: html`<h1>${t('Enter your code')}</h1>
-<p>${t('It’s in your authenticator app. Without your device, use one of your recovery codes.')}</p>${said(wrong)}
+<p>${t('It’s in your authenticator app. Without your device, use one of your recovery codes.')}</p>${errorMessageHtml(wrong)}
 <form method="post" action="${flowAddress('/auth/second', flow)}"><input type="hidden" name="pending" value="${pending}">
 <label>${t('Code')}<input name="code" autocomplete="one-time-code" required minlength="6" maxlength="20" autofocus
  spellcheck="false" autocapitalize="characters"></label>
@@ -107,7 +123,7 @@ export const forgotPage = (languages: string, flow: Flow, cancel: string) =>
  * Messages after a user has requested an email. They don't depend on whether it was sent, because that would reveal who
  * has an account.
  */
-const SENT = {
+const EMAIL_SENT_MESSAGES = {
   forgot: 'If this address has an account, an email with a link is on its way.',
   'sign-up': 'An email is on its way to you. Confirm your address with the link in it, then log in.',
   invited:
@@ -115,22 +131,27 @@ const SENT = {
 }
 
 /**
- * Returns the page that asks the user to check their email. If `kept` is true, there is no mail server, and only the
+ * Returns the page that asks the user to check their email. If `hasNoMailServer` is true, there is no mail server, and only the
  * operator can read the email.
  */
-export const letterSentPage = (languages: string, flow: Flow, why: keyof typeof SENT, kept: boolean) =>
+export const letterSentPage = (
+  languages: string,
+  flow: Flow,
+  messageKind: keyof typeof EMAIL_SENT_MESSAGES,
+  hasNoMailServer: boolean,
+) =>
   page(languages, () => ({
     title: t('Check your email'),
-    body: html`<h1>${t('Check your email')}</h1><p>${t(SENT[why])}</p>
-${kept && html`<p class="quiet">${t('This service has no mail server: whoever runs it finds the email in its console.')}</p>`}
+    body: html`<h1>${t('Check your email')}</h1><p>${t(EMAIL_SENT_MESSAGES[messageKind])}</p>
+${hasNoMailServer && html`<p class="quiet">${t('This service has no mail server: whoever runs it finds the email in its console.')}</p>`}
 <nav><a href="${flowAddress('/auth/login', flow)}">${t('Back to log in')}</a></nav>`,
   }))
 
 /** Hidden field that tells password managers to which account the password belongs */
-const account = (email: string) => html`<input hidden autocomplete="username" value="${email}">`
+const hiddenEmailField = (email: string) => html`<input hidden autocomplete="username" value="${email}">`
 
 /** Returns the form of a page that a link in an email opens. `code` is the one-time code from the link. */
-const letterForm = (path: string, code: string, field: Html, button: string) =>
+const emailLinkForm = (path: string, code: string, field: Html, button: string) =>
   html`<form method="post" action="${path}"><input type="hidden" name="code" value="${code}">${field}
 <button>${button}</button></form>`
 
@@ -138,11 +159,11 @@ export const confirmPage = (languages: string, code: string, email: string, wron
   page(languages, () => ({
     title: t('Confirm your email address'),
     body: html`<h1>${t('Confirm your email address')}</h1>
-<p>${t('Enter the password you signed up with, and {email} is yours to log in with.', { email })}</p>${said(wrong)}
-${letterForm(
+<p>${t('Enter the password you signed up with, and {email} is yours to log in with.', { email })}</p>${errorMessageHtml(wrong)}
+${emailLinkForm(
   '/auth/confirm',
   code,
-  html`${account(email)}
+  html`${hiddenEmailField(email)}
 <label>${t('Password')}<input name="password" type="password" autocomplete="current-password" required autofocus></label>`,
   t('Confirm address'),
 )}`,
@@ -152,10 +173,10 @@ export const resetPage = (languages: string, code: string, email: string) =>
   page(languages, () => ({
     title: t('Choose a new password'),
     body: html`<h1>${t('Choose a new password')}</h1><p>${t('You’ll be logged out everywhere.')}</p>
-${letterForm(
+${emailLinkForm(
   '/auth/reset',
   code,
-  html`${account(email)}
+  html`${hiddenEmailField(email)}
 <label>${t('New password')}<input name="password" type="password" autocomplete="new-password" required minlength="8"
  placeholder="${t('At least 8 characters')}" autofocus></label>`,
   t('Save password'),

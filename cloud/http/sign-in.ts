@@ -18,7 +18,7 @@ import { goToTenant } from './saml.ts'
 import type { Group } from './serve.ts'
 import { forgotPage, letterSentPage, signInPage, signUpPage, ssoPage } from './sign-in-pages.ts'
 
-const DAY = 24 * 60 * 60 * 1000
+const DAY_MS = 24 * 60 * 60 * 1000
 
 /**
  * Registers the pages to log in and sign up, and the route on which the application exchanges the resulting code for a
@@ -26,7 +26,7 @@ const DAY = 24 * 60 * 60 * 1000
  */
 export const registerSignIn: Group = (serve, service) => {
   /** Returns which ways to log in the service offers besides passwords. */
-  const ways = async () => ({
+  const otherSignInMethods = async () => ({
     provider: service.provider?.name,
     sso: (await service.db.all("SELECT name FROM org_names WHERE kind = 'tenant' LIMIT 1")).length > 0,
   })
@@ -39,7 +39,7 @@ export const registerSignIn: Group = (serve, service) => {
     if (query.tenant) return goToTenant(service, query, query.tenant)
     if (query.method === 'sso') return { html: ssoPage(languages, query, cancel) }
     if (query.method === 'google' && service.provider) return goToProvider(service, query)
-    return { html: signInPage(languages, query, cancel, await ways()) }
+    return { html: signInPage(languages, query, cancel, await otherSignInMethods()) }
   })
 
   serve('POST /auth/sso', async ({ query, body, languages }) => {
@@ -62,7 +62,11 @@ export const registerSignIn: Group = (serve, service) => {
       // so that this doesn't reveal who has one.
       const tenant = await requiredTenant(service.db, body.email)
       if (tenant) return goToTenant(service, query, tenant.idp.tenantId)
-      const filled = { ...(await ways()), email: body.email, wrong: 'Email or password isn’t right.' }
+      const filled = {
+        ...(await otherSignInMethods()),
+        email: body.email,
+        wrong: 'Email or password isn’t right.',
+      }
       return { status: 403, html: signInPage(languages, query, cancel, filled) }
     }
     await forgetTries(service, `${account} from ${ip}`, 'password')
@@ -77,8 +81,8 @@ export const registerSignIn: Group = (serve, service) => {
       await spendCode(service, user.id, body.code)
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
-      const again = { until: proven.data.until, wrong: error.message }
-      return { status: error.status, ...(await askSecond(service, query, user, languages, again)) }
+      const showSignUpAgain = { until: proven.data.until, wrong: error.message }
+      return { status: error.status, ...(await askSecond(service, query, user, languages, showSignUpAgain)) }
     }
     return signedIn(service, query, user, proven.data.until)
   })
@@ -105,8 +109,8 @@ export const registerSignIn: Group = (serve, service) => {
     const operator = Boolean(setup) && (await takeSetupCode(service, setup!))
     if (setup && !operator) return again('The set-up code isn’t right.')
     if (!operator) {
-      await countTry(service, `address:${ip}`, 'sign-up', QUOTAS.signups_per_ip_per_day, DAY)
-      await countTry(service, 'everybody', 'sign-up', QUOTAS.signups_per_day, DAY)
+      await countTry(service, `address:${ip}`, 'sign-up', QUOTAS.signups_per_ip_per_day, DAY_MS)
+      await countTry(service, 'everybody', 'sign-up', QUOTAS.signups_per_day, DAY_MS)
       const isOpen = near || (await serverSettings(service.db)).signupMode === 'open'
       // The address must be confirmed by email, except on the user's own device without a mail server.
       if (!near || service.settings.smtp) {

@@ -16,15 +16,15 @@ import type { Call, Group } from './serve.ts'
 export const registerTeams: Group = (serve, service) => {
   const { db } = service
 
-  const again = async (call: By, id: string) => ({
+  const readTeam = async (call: By, id: string) => ({
     team: teamRecord(await teamOf(db, call.caller, id, 'see'), call.caller.user.id),
   })
-  const tell = (team: Team) => tellOrg(service, team.org_id, { what: 'team', teamId: team.id })
-  const noteTeam = async (t: Db, call: By, team: Team, type: string, details = {}) => {
+  const notifyTeamChanged = (team: Team) => tellOrg(service, team.org_id, { what: 'team', teamId: team.id })
+  const logTeamEvent = async (t: Db, call: By, team: Team, type: string, details = {}) => {
     const org = await orgOf(t, call.caller, team.org_id)
     await note(service, t, org, call, type, { type: 'team', id: team.id, name: team.name }, details, team.id)
   }
-  const requestsOf = async (t: Db, teamId: string) => {
+  const joinRequestsOf = async (t: Db, teamId: string) => {
     const rows = await t.all<{ id: string; name: string; email: string; picture: string }>(
       `SELECT u.id, u.name, u.email, u.picture FROM team_requests r JOIN users u ON u.id = r.user_id
        WHERE r.team_id = $1 ORDER BY r.at, u.id`,
@@ -61,13 +61,13 @@ export const registerTeams: Group = (serve, service) => {
         [id, org.id, name.trim(), visibility, orgAccess, caller.user.id, service.now(), workspaceId],
       )
       await setTeamMember(t, id, org.email, { role: 'editor', admin: true })
-      await noteTeam(t, call, await teamOf(t, caller, id, 'see'), 'team_create')
+      await logTeamEvent(t, call, await teamOf(t, caller, id, 'see'), 'team_create')
     })
     await tellOrg(service, org.id, { what: 'teams' })
-    return again(call, id)
+    return readTeam(call, id)
   })
 
-  serve('GET /teams/:team', (call) => again(call, call.params.team))
+  serve('GET /teams/:team', (call) => readTeam(call, call.params.team))
 
   serve('GET /teams/:team/page', async ({ caller, params }) => {
     const team = await teamOf(db, caller, params.team, 'read')
@@ -75,7 +75,7 @@ export const registerTeams: Group = (serve, service) => {
       team: teamRecord(team, caller.user.id),
       folders: listed(await foldersOf(db, team), null),
       members: roleIn(team) ? await teamMembers(db, team) : [],
-      requests: manages(team) ? await requestsOf(db, team.id) : [],
+      requests: manages(team) ? await joinRequestsOf(db, team.id) : [],
     }
   })
 
@@ -96,32 +96,32 @@ export const registerTeams: Group = (serve, service) => {
         [team.id, next.name, next.description, next.org_access, next.visibility],
       )
       if (next.name !== team.name)
-        await noteTeam(t, call, next, 'team_rename', { from: team.name, to: next.name })
+        await logTeamEvent(t, call, next, 'team_rename', { from: team.name, to: next.name })
       if (next.visibility !== team.visibility || next.org_access !== team.org_access)
-        await noteTeam(t, call, next, 'team_sharing_audience_control_change', {
+        await logTeamEvent(t, call, next, 'team_sharing_audience_control_change', {
           to: next.visibility,
           org_access: next.org_access,
         })
     })
-    await tell(team)
-    return again(call, team.id)
+    await notifyTeamChanged(team)
+    return readTeam(call, team.id)
   })
 
-  const setDeleted = async (call: By & { params: { team: string } }, at: number | null) => {
+  const setTeamDeleted = async (call: By & { params: { team: string } }, at: number | null) => {
     const team = await teamOf(db, call.caller, call.params.team, 'manage', at === null)
     await db.tx(async (t) => {
       await t.all('UPDATE teams SET deleted_at = $2 WHERE id = $1', [team.id, at])
-      await noteTeam(t, call, team, at === null ? 'team_restore' : 'team_delete')
+      await logTeamEvent(t, call, team, at === null ? 'team_restore' : 'team_delete')
     })
-    await tell(team)
+    await notifyTeamChanged(team)
   }
   serve('DELETE /teams/:team', async (call) => {
-    await setDeleted(call, service.now())
+    await setTeamDeleted(call, service.now())
     return {}
   })
   serve('POST /teams/:team/restore', async (call) => {
-    await setDeleted(call, null)
-    return again(call, call.params.team)
+    await setTeamDeleted(call, null)
+    return readTeam(call, call.params.team)
   })
 
   serve('POST /teams/:team/transfer', async (call) => {
@@ -135,10 +135,10 @@ export const registerTeams: Group = (serve, service) => {
       if (member.length === 0)
         throw new Refusal('invalid', 'Only somebody in the team can own it', { field: 'userId' })
       await t.all('UPDATE teams SET owner_id = $2 WHERE id = $1', [team.id, call.body.userId])
-      await noteTeam(t, call, team, 'team_transfer', { to: call.body.userId })
+      await logTeamEvent(t, call, team, 'team_transfer', { to: call.body.userId })
     })
-    await tell(team)
-    return again(call, team.id)
+    await notifyTeamChanged(team)
+    return readTeam(call, team.id)
   })
 
   serve('POST /teams/:team/join', async (call) => {
@@ -158,9 +158,9 @@ export const registerTeams: Group = (serve, service) => {
     } else
       await db.tx(async (t) => {
         await setTeamMember(t, team.id, team.email, { role: open, admin: false })
-        await noteTeam(t, call, team, 'team_member_add', { user_id: user.id })
+        await logTeamEvent(t, call, team, 'team_member_add', { user_id: user.id })
       })
-    await tell(team)
+    await notifyTeamChanged(team)
     return open === 'none' ? ({ status: 'requested' } as const) : joined
   })
 
@@ -170,7 +170,7 @@ export const registerTeams: Group = (serve, service) => {
     return { members: await teamMembers(db, team) }
   })
 
-  async function addGroup(call: Call<'PUT /teams/:team/members'>, groupId: string) {
+  async function addGroupToTeam(call: Call<'PUT /teams/:team/members'>, groupId: string) {
     const { role, admin } = call.body
     const team = await db.tx(async (t) => {
       const team = await teamOf(t, call.caller, call.params.team, 'edit')
@@ -178,22 +178,22 @@ export const registerTeams: Group = (serve, service) => {
       const isAdmin = admin ?? known?.admin === 1
       if (team.org_role === 'guest' || ((isAdmin || known?.admin === 1) && !manages(team))) throw forbidden()
       const group = await setGroupIn(t, team.org_id, team.id, groupId, { role, admin: isAdmin })
-      await noteTeam(t, call, team, 'team_member_add', { user_group: group.name, role })
+      await logTeamEvent(t, call, team, 'team_member_add', { user_group: group.name, role })
       return team
     })
-    await tell(team)
+    await notifyTeamChanged(team)
     return { members: await teamMembers(db, team) }
   }
 
   serve('PUT /teams/:team/members', async (call) => {
     const { caller, body } = call
-    if (body.email === undefined) return addGroup(call, body.groupId ?? '')
+    if (body.email === undefined) return addGroupToTeam(call, body.groupId ?? '')
     const email = body.email.toLowerCase()
     const { team, org, entry, isNew } = await db.tx(async (t) => {
       const team = await teamOf(t, caller, call.params.team, 'edit')
       if (body.admin && !manages(team)) throw forbidden()
-      const known = await memberOf(t, team, email)
-      if (known) requireChange(team, known)
+      const known = await findTeamMember(t, team, email)
+      if (known) requireRightToChangeMember(team, known)
       const org = await orgOf(t, caller, team.org_id)
       const resource = { type: 'team' as const, id: team.id, name: team.name }
       const entry = await letIn(service, t, org, call, email, { role: body.role, resource })
@@ -203,12 +203,12 @@ export const registerTeams: Group = (serve, service) => {
         role: body.role,
         admin: body.admin ?? known?.admin === 1,
       })
-      await noteTeam(t, call, team, 'team_member_add', { email, role: body.role })
+      await logTeamEvent(t, call, team, 'team_member_add', { email, role: body.role })
       return { team, org, entry, isNew }
     })
     const place = { type: 'team' as const, id: team.id, name: team.name, role: body.role }
     const isTold = await tellInvited(service, call, org, email, entry, isNew ? place : undefined)
-    await tell(team)
+    await notifyTeamChanged(team)
     const members = markUntold(await teamMembers(db, team), isTold ? [] : [email])
     return { members, ...(typeof entry === 'object' && { asked: true }) }
   })
@@ -222,18 +222,18 @@ export const registerTeams: Group = (serve, service) => {
         if (!known) throw notFound()
         const { role = known.role, admin = known.admin === 1 } = call.body
         const { name } = await setGroupIn(t, team.org_id, team.id, groupId, { role, admin })
-        return noteTeam(t, call, team, 'team_member_change', { user_group: name, role, admin })
+        return logTeamEvent(t, call, team, 'team_member_change', { user_group: name, role, admin })
       }
       const email = await emailOf(t, team.org_id, call.params.principal)
-      const known = await memberOf(t, team, email)
+      const known = await findTeamMember(t, team, email)
       if (!known) throw notFound()
-      requireChange(team, known)
+      requireRightToChangeMember(team, known)
       const role = call.body.role ?? known.role
       const admin = call.body.admin ?? known.admin === 1
       await setTeamMember(t, team.id, email, { role, admin })
-      await noteTeam(t, call, team, 'team_member_change', { email, role, admin })
+      await logTeamEvent(t, call, team, 'team_member_change', { email, role, admin })
     })
-    await tell(team)
+    await notifyTeamChanged(team)
     return { members: await teamMembers(db, team) }
   })
 
@@ -248,46 +248,46 @@ export const registerTeams: Group = (serve, service) => {
         const known = (await groupsIn(t, team.org_id, team.id)).find(({ group }) => group.id === groupId)
         if (!known) throw notFound()
         await takeGroupOut(t, team.id, groupId)
-        return noteTeam(t, call, team, 'team_member_remove', { user_group: known.group.name })
+        return logTeamEvent(t, call, team, 'team_member_remove', { user_group: known.group.name })
       }
       const email = await emailOf(t, team.org_id, params.principal)
-      const known = await memberOf(t, team, email)
+      const known = await findTeamMember(t, team, email)
       if (!known && leaves && team.group_role)
         throw new Refusal(
           'invalid',
           'You are in this team through a user group. An admin can take you out of it.',
         )
       if (!known) throw notFound()
-      requireChange(team, known, leaves)
+      requireRightToChangeMember(team, known, leaves)
       await t.all('DELETE FROM team_members WHERE team_id = $1 AND email = $2', [team.id, email])
-      await noteTeam(t, call, team, 'team_member_remove', { email })
+      await logTeamEvent(t, call, team, 'team_member_remove', { email })
     })
-    await tell(team)
+    await notifyTeamChanged(team)
     // After leaving a team, the user may no longer see its members.
     return { members: leaves ? [] : await teamMembers(db, team) }
   })
 
   serve('GET /teams/:team/requests', async ({ caller, params }) => {
     const team = await teamOf(db, caller, params.team, 'manage')
-    return { requests: await requestsOf(db, team.id) }
+    return { requests: await joinRequestsOf(db, team.id) }
   })
 
   serve('POST /teams/:team/requests/:user', async (call) => {
     const { team, user } = call.params
     await answerForTeam(service, call, team, user, call.body.approve)
-    return { requests: await requestsOf(db, team) }
+    return { requests: await joinRequestsOf(db, team) }
   })
 }
 
-interface Known {
+interface TeamMemberRow {
   role: 'editor' | 'viewer'
   admin: number
   user_id: string | null
 }
 
-const memberOf = (t: Db, team: Team, email: string) =>
+const findTeamMember = (t: Db, team: Team, email: string) =>
   one(
-    t.all<Known>(
+    t.all<TeamMemberRow>(
       `SELECT m.role, m.admin, p.user_id FROM team_members m
        JOIN org_people p ON p.org_id = $2 AND p.email = m.email WHERE m.team_id = $1 AND m.email = $3`,
       [team.id, team.org_id, email],
@@ -296,10 +296,10 @@ const memberOf = (t: Db, team: Team, email: string) =>
 
 /**
  * Throws if the caller may not change this member. Nobody can change the owner, and only a team's admins can change
- * other admins. An admin may leave the team (`leaves`).
+ * other admins. An admin may leave the team (`isLeaving`).
  */
-function requireChange(team: Team, member: Known, leaves = false) {
+function requireRightToChangeMember(team: Team, member: TeamMemberRow, isLeaving = false) {
   if (member.user_id === team.owner_id)
     throw new Refusal('invalid', 'The owner stays. Make somebody else the owner first.')
-  if (member.admin === 1 && !leaves && !manages(team)) throw forbidden()
+  if (member.admin === 1 && !isLeaving && !manages(team)) throw forbidden()
 }

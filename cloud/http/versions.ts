@@ -11,7 +11,7 @@ import type { Group } from './serve.ts'
 export const registerVersions: Group = (serve, service) => {
   const { db } = service
 
-  async function versionOf({ key, id }: { key: string; id: string }): Promise<VersionRow> {
+  async function requireVersion({ key, id }: { key: string; id: string }): Promise<VersionRow> {
     const row = await one(db.all<VersionRow>('SELECT * FROM versions WHERE id = $1 AND room = $2', [id, key]))
     if (!row) throw notFound()
     return row
@@ -40,11 +40,11 @@ export const registerVersions: Group = (serve, service) => {
   })
 
   serve('GET /files/:key/versions/:id', async ({ params }) => ({
-    version: versionRecord(await versionOf(params)),
+    version: versionRecord(await requireVersion(params)),
   }))
 
   serve('PATCH /files/:key/versions/:id', async ({ params, body }) => {
-    const { title, description, kind } = { ...(await versionOf(params)), ...body }
+    const { title, description, kind } = { ...(await requireVersion(params)), ...body }
     const [row] = await db.all<VersionRow>(
       'UPDATE versions SET title = $1, description = $2, kind = $3 WHERE id = $4 AND room = $5 RETURNING *',
       // A version that was saved automatically is kept permanently after the user has named it.
@@ -54,7 +54,7 @@ export const registerVersions: Group = (serve, service) => {
   })
 
   serve('GET /files/:key/versions/:id/snapshot', async ({ params }) => {
-    const { seq, object, size } = await versionOf(params)
+    const { seq, object, size } = await requireVersion(params)
     const bytes = object && (await findStored(service, { object, size }))
     // If the version has no document of its own, or it was lost, return the last snapshot before the version. Clients
     // add the changes since then.
@@ -63,7 +63,7 @@ export const registerVersions: Group = (serve, service) => {
   })
 
   serve('PUT /files/:key/versions/:id/snapshot', async ({ params, bytes, access, judgeAgain }) => {
-    await versionOf(params)
+    await requireVersion(params)
     await takeIn(service, bytes, access.file, async (received) => {
       await judgeAgain()
       await keep(service, received, async (t, object) => {

@@ -8,21 +8,21 @@ import types from '../../src/shared/media-types.json' with { type: 'json' }
 import type { Service } from '../service.ts'
 import { isOwnAddress } from '../settings.ts'
 
-const TYPES: Readonly<Record<string, string>> = types
+const MEDIA_TYPES: Readonly<Record<string, string>> = types
 
 /** Types of files that compression reduces to half their size or less */
-const PACKABLE = new Set(['.css', '.js', '.json', '.svg', '.ttf', '.wasm'])
-const pack = promisify(gzip)
+const COMPRESSIBLE_TYPES = new Set(['.css', '.js', '.json', '.svg', '.ttf', '.wasm'])
+const compress = promisify(gzip)
 
 /** Reads the page of the web build and marks it, so that it knows that users log in on this server. */
-const readPage = async (path: string) =>
+const readMarkedPage = async (path: string) =>
   Buffer.from((await readFile(path, 'utf8')).replace('<html', '<html data-server=""'))
 
 /**
  * Whether the user has entered another name for this device, such as "localhost". They are then redirected to `origin`,
  * because logging in works only there.
  */
-function isOtherName(origin: string, host: string): boolean {
+function isOtherNameOfOrigin(origin: string, host: string): boolean {
   const asked = `http://${host}`
   if (!isOwnAddress(origin) || !isOwnAddress(asked)) return false
   const [own, other] = [new URL(origin), new URL(asked)]
@@ -34,9 +34,9 @@ export function serveWeb(app: FastifyInstance, folder: string, service: Pick<Ser
   const index = join(folder, 'index.html')
   /** Compressed files, by path and time of change. Each is compressed when it is first requested. */
   const packed = new Map<string, Promise<Buffer>>()
-  const packedOf = (file: string, changedAt: number) => {
+  const readCompressed = (file: string, changedAt: number) => {
     const name = `${file} ${changedAt}`
-    const bytes = packed.get(name) ?? readFile(file).then((whole) => pack(whole))
+    const bytes = packed.get(name) ?? readFile(file).then((whole) => compress(whole))
     packed.set(name, bytes)
     bytes.catch(() => packed.delete(name))
     return bytes
@@ -44,19 +44,23 @@ export function serveWeb(app: FastifyInstance, folder: string, service: Pick<Ser
   app.addHook('onRequest', async (request, reply) => {
     const [path] = request.url.split('?')
     if (request.method !== 'GET' || !(request.is404 || path === '/')) return
-    if (path === '/' && isOtherName(service.origin, request.host))
+    if (path === '/' && isOtherNameOfOrigin(service.origin, request.host))
       return reply.redirect(service.origin + request.url)
     // Accept only simple names, so that no hidden files and nothing outside the folder can be read.
     if (!/^\/(?:\w[\w.@-]*\/)*(?:\w[\w.@-]*)?$/.test(path)) return
     const file = join(folder, path === '/' ? 'index.html' : path)
     const found = await stat(file).catch(() => null)
     if (!found?.isFile()) return
-    const isPackable = PACKABLE.has(extname(file))
+    const isPackable = COMPRESSIBLE_TYPES.has(extname(file))
     const isPacked = isPackable && /\bgzip\b/.test(String(request.headers['accept-encoding']))
     const bytes =
-      file === index ? await readPage(index) : isPacked ? await packedOf(file, found.mtimeMs) : null
+      file === index
+        ? await readMarkedPage(index)
+        : isPacked
+          ? await readCompressed(file, found.mtimeMs)
+          : null
     reply.headers({
-      'content-type': TYPES[extname(file)] ?? 'application/octet-stream',
+      'content-type': MEDIA_TYPES[extname(file)] ?? 'application/octet-stream',
       'content-length': bytes?.length ?? found.size,
       ...(isPackable && { vary: 'accept-encoding' }),
       ...(isPacked && { 'content-encoding': 'gzip' }),

@@ -20,7 +20,7 @@ beforeAll(async () => {
 afterAll(() => cloud.stop())
 
 const ANCHOR = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
-const say = (key: string, id: string, message: string, threadId: string | null = null) =>
+const addComment = (key: string, id: string, message: string, threadId: string | null = null) =>
   cloud.call('editor', 'POST /files/:key/comments', {
     params: { key },
     body: {
@@ -31,10 +31,10 @@ const say = (key: string, id: string, message: string, threadId: string | null =
       anchor: ANCHOR,
     },
   })
-const choose = (who: Person, email: Partial<typeof USUAL.email>) =>
+const setEmailPreferences = (who: Person, email: Partial<typeof USUAL.email>) =>
   cloud.call(who, 'PUT /notifications/prefs', { body: { ...USUAL, email: { ...USUAL.email, ...email } } })
 /** Moves the clock forward and returns who gets an email. */
-async function after(minutes: number) {
+async function recipientsAfter(minutes: number) {
   cloud.service.faults.ahead += minutes * 60_000
   letters.length = 0
   await writeLetters(cloud.service)
@@ -47,43 +47,43 @@ it('sends one email about mentions that weren’t read within ten minutes, in th
     body: { installationId: 'viewers-computer-1234' },
     headers: { 'accept-language': 'tr' },
   })
-  await say(key, 'c_first1', 'Is this\nwide enough?')
-  expect(await after(9)).toEqual([])
+  await addComment(key, 'c_first1', 'Is this\nwide enough?')
+  expect(await recipientsAfter(9)).toEqual([])
   // Users who have read the thread in the file get no email about it.
   await cloud.call('owner', 'POST /files/:key/comments/read', {
     params: { key },
     body: { threadIds: ['c_first1'], read: true },
   })
   expect((await cloud.call('owner', 'GET /notifications')).json.unread).toBe(0)
-  expect(await after(2)).toEqual(['viewer'])
+  expect(await recipientsAfter(2)).toEqual(['viewer'])
   expect(letters[0]!.subject).toBe('editor: Senden bahsetti · Plan')
   expect(letters[0]!.text).toContain('“Is this wide enough?”')
   expect(letters[0]!.text).toContain(`${cloud.service.origin}/f/${key}#comment-c_first1`)
-  expect(await after(60)).toEqual([])
+  expect(await recipientsAfter(60)).toEqual([])
 })
 
 it('sends emails about requests immediately, follows the user’s settings, and tries again after an error', async () => {
   const key = await cloud.addFile({ name: 'Plan', link_access: 'viewer' })
-  await choose('editor', { invites: 'none' })
-  await choose('viewer', { digest: true })
-  await say(key, 'c_second', 'Look')
+  await setEmailPreferences('editor', { invites: 'none' })
+  await setEmailPreferences('viewer', { digest: true })
+  await addComment(key, 'c_second', 'Look')
   await cloud.call('stranger', 'POST /files/:key/requests', { params: { key } })
   const { mail } = cloud.service
   cloud.service.mail = { send: () => Promise.reject(new Error('no route')) }
   cloud.service.settings.say = () => {}
-  expect(await after(0)).toEqual([])
+  expect(await recipientsAfter(0)).toEqual([])
   cloud.service.mail = mail
-  expect(await after(11)).toEqual(['owner'])
+  expect(await recipientsAfter(11)).toEqual(['owner'])
   expect(letters[0]!.subject).toBe('2 new notifications')
-  expect(await after(24 * 60)).toEqual(['viewer'])
+  expect(await recipientsAfter(24 * 60)).toEqual(['viewer'])
 })
 
 it('sends no email about a deleted file, because it can’t check who had access', async () => {
   const key = await cloud.addFile({ name: 'Plan' })
-  await say(key, 'c_third1', 'Hidden')
+  await addComment(key, 'c_third1', 'Hidden')
   await cloud.service.db.all('DELETE FROM members WHERE file_key = $1', [key])
   await cloud.deleteFile('owner', key)
-  expect(await after(11)).toEqual([])
+  expect(await recipientsAfter(11)).toEqual([])
   const { items } = (await cloud.call('viewer', 'GET /notifications')).json as NotificationPage
   expect(JSON.stringify(items.filter(({ fileKey }) => fileKey === key))).not.toMatch(/Plan|Hidden/)
 })

@@ -10,15 +10,15 @@ import { ANYWHERE } from '../orgs/gates.ts'
 import type { Service } from '../service.ts'
 
 /** How often to look for notifications that are due, in ms */
-const EVERY = 30_000
+const CHECK_INTERVAL_MS = 30_000
 /** Maximum number of notifications to process at a time */
-const ROWS = 500
+const MAX_NOTIFICATIONS = 500
 /** Time until an email that couldn't be sent is tried again, in ms */
-const AGAIN = 10 * 60_000
+const RETRY_DELAY_MS = 10 * 60_000
 /** Age of a notification after which a failed email isn't tried again, in ms */
-const GIVEN_UP = 24 * 60 * 60_000
+const MAX_RETRY_AGE_MS = 24 * 60 * 60_000
 /** Maximum number of characters of a comment in an email */
-const QUOTED = 300
+const MAX_QUOTE_LENGTH = 300
 
 /** Regularly sends emails about unread notifications. Returns a function that stops sending. */
 export function startLetters(service: Service): () => void {
@@ -31,7 +31,7 @@ export function startLetters(service: Service): () => void {
       if (!stopped) service.settings.say(`Writing letters failed: ${error}`)
     })
     writing = false
-  }, EVERY)
+  }, CHECK_INTERVAL_MS)
   timer.unref()
   return () => {
     stopped = true
@@ -45,7 +45,7 @@ export async function writeLetters(service: Service): Promise<void> {
   const now = service.now()
   const rows = await db.all<NoticeRow>(
     `SELECT ${NOTICE} WHERE n.letter_at <= $1 AND n.read_at IS NULL
-       AND (n.state IS NULL OR n.kind NOT IN ${REQUESTS}) ORDER BY n.updated_at LIMIT ${ROWS}`,
+       AND (n.state IS NULL OR n.kind NOT IN ${REQUESTS}) ORDER BY n.updated_at LIMIT ${MAX_NOTIFICATIONS}`,
     [now],
   )
   for (const userId of new Set(rows.map((row) => row.user_id))) {
@@ -56,7 +56,7 @@ export async function writeLetters(service: Service): Promise<void> {
     const due = own.filter((row) => hearingOf(row) !== 'lost')
     if (due.length === 0) continue
     // Mark the notifications as sent first. If the process crashes, a missing email is better than a repeated one.
-    await setDue(db, due, null)
+    await setEmailTime(db, due, null)
     const reader = await one(
       db.all<{ email: string; language: string }>(
         'SELECT email, language FROM users WHERE id = $1 AND suspended_at IS NULL AND confirmed_at IS NOT NULL',
@@ -69,16 +69,19 @@ export async function writeLetters(service: Service): Promise<void> {
     const news = await Promise.all(
       told.map(async (row) => {
         const hearing = hearingOf(row) ?? 'all'
-        return { ...asHeard(itemOf(row), hearing), said: hearing === 'all' ? await saidIn(db, row) : '' }
+        return {
+          ...asHeard(itemOf(row), hearing),
+          said: hearing === 'all' ? await quotedTextOf(db, row) : '',
+        }
       }),
     )
-    const isSent = await sendLetter(service, reader.email, reader.language, () => letterOf(service, news))
-    const young = told.filter((row) => now - row.created_at < GIVEN_UP)
-    if (!isSent) await setDue(db, young, now + AGAIN)
+    const isSent = await sendLetter(service, reader.email, reader.language, () => toEmailText(service, news))
+    const young = told.filter((row) => now - row.created_at < MAX_RETRY_AGE_MS)
+    if (!isSent) await setEmailTime(db, young, now + RETRY_DELAY_MS)
   }
 }
 
-const setDue = (db: Db, rows: readonly NoticeRow[], at: number | null) =>
+const setEmailTime = (db: Db, rows: readonly NoticeRow[], at: number | null) =>
   db.tx(async (t) => {
     for (const { id } of rows) await t.all('UPDATE notifications SET letter_at = $2 WHERE id = $1', [id, at])
   })
@@ -87,14 +90,16 @@ const setDue = (db: Db, rows: readonly NoticeRow[], at: number | null) =>
  * Returns the beginning of the text to quote: the acting user's last comment in the thread, or the comment of their
  * review.
  */
-async function saidIn(db: Db, row: NoticeRow): Promise<string> {
+async function quotedTextOf(db: Db, row: NoticeRow): Promise<string> {
   const letters = Array.from(
-    row.kind === 'branch_review' ? await reviewOfBranch(db, row) : await lastIn(db, row),
+    row.kind === 'branch_review' ? await reviewCommentOf(db, row) : await lastCommentOf(db, row),
   )
-  return letters.length > QUOTED ? `${letters.slice(0, QUOTED).join('')}…` : letters.join('')
+  return letters.length > MAX_QUOTE_LENGTH
+    ? `${letters.slice(0, MAX_QUOTE_LENGTH).join('')}…`
+    : letters.join('')
 }
 
-async function lastIn(db: Db, { kind, file_key, thread_id, actor_id }: NoticeRow): Promise<string> {
+async function lastCommentOf(db: Db, { kind, file_key, thread_id, actor_id }: NoticeRow): Promise<string> {
   if (!thread_id || kind === 'reaction') return ''
   const comment = await one(
     db.all<{ message: string }>(
@@ -106,7 +111,7 @@ async function lastIn(db: Db, { kind, file_key, thread_id, actor_id }: NoticeRow
   return comment?.message ?? ''
 }
 
-async function reviewOfBranch(db: Db, { file_key, actor_id }: NoticeRow): Promise<string> {
+async function reviewCommentOf(db: Db, { file_key, actor_id }: NoticeRow): Promise<string> {
   const row = await one(
     db.all<{ review: string | null }>('SELECT review FROM branches WHERE key = $1', [file_key!]),
   )
@@ -115,15 +120,15 @@ async function reviewOfBranch(db: Db, { file_key, actor_id }: NoticeRow): Promis
 }
 
 /** Returns the query and fragment of a notification's link, which say what to show in the file, such as a comment. */
-function placeIn(item: NotificationItem): string {
+function linkDetailsOf(item: NotificationItem): string {
   const link = new URL(notificationLink(item)!)
   link.searchParams.delete('key')
   return link.search + link.hash
 }
 
-type Told = NotificationItem & { said: string }
+type EmailItem = NotificationItem & { said: string }
 
-function letterOf({ origin }: Service, news: readonly Told[]): LetterText {
+function toEmailText({ origin }: Service, news: readonly EmailItem[]): LetterText {
   const sentences = news.map((item) => {
     const { title, body } = desktopText(item)
     return `${title}: ${body}`
@@ -131,7 +136,7 @@ function letterOf({ origin }: Service, news: readonly Told[]): LetterText {
   const keys = [...new Set(news.flatMap(({ fileKey }) => fileKey ?? []))]
   const link = keys.map((key): LetterLink => {
     const about = news.filter(({ fileKey }) => fileKey === key)
-    const [place, other] = new Set(about.map(placeIn))
+    const [place, other] = new Set(about.map(linkDetailsOf))
     const name = keys.length > 1 && about[0]!.fileName
     return { text: name || text('Open in Mirelo'), address: `${origin}/f/${key}${other ? '' : place}` }
   })

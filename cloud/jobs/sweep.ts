@@ -6,11 +6,11 @@ import { dropUnfinished } from '../orgs/plugins.ts'
 import { dropOldWork } from '../orgs/work-log.ts'
 import type { Service } from '../service.ts'
 
-const HOUR = 60 * 60 * 1000
+const HOUR_MS = 60 * 60 * 1000
 /** Number of rows to delete at a time. Users' changes have to wait meanwhile, so it is limited. */
-const ROWS = 1000
+const ROWS_AT_ONCE = 1000
 /** How long stored objects may exist without anything that refers to them, in ms */
-const LOOSE = 24 * HOUR
+const UNUSED_OBJECT_LIFETIME_MS = 24 * HOUR_MS
 
 /** Deletes unused data every hour. Returns a function that stops the clean-up. */
 export function startSweeping(service: Service): () => void {
@@ -24,7 +24,7 @@ export function startSweeping(service: Service): () => void {
       if (!stopped) service.settings.say(`Sweeping failed: ${error}`)
     })
     sweeping = false
-  }, HOUR)
+  }, HOUR_MS)
   timer.unref()
   return () => {
     stopped = true
@@ -63,22 +63,22 @@ export async function sweep(service: Service): Promise<void> {
        AND EXISTS (SELECT 1 FROM file_activity a WHERE a.file_key = f.key)`,
     [now - LIFETIMES.deletedFile],
   )
-  for (const { key } of files) await clearFile(service, key)
-  await dropLoose(service, now)
+  for (const { key } of files) await deleteFileData(service, key)
+  await deleteUnusedObjects(service, now)
 }
 
 /**
  * Deletes all data of a deleted file except its row in `files`. Requests with its key are still told that it was
  * deleted.
  */
-async function clearFile({ db }: Service, key: string) {
+async function deleteFileData({ db }: Service, key: string) {
   for (;;) {
     const frames = await db.all(
       `DELETE FROM frames WHERE room = $1
-         AND seq IN (SELECT seq FROM frames WHERE room = $1 ORDER BY seq LIMIT ${ROWS}) RETURNING seq`,
+         AND seq IN (SELECT seq FROM frames WHERE room = $1 ORDER BY seq LIMIT ${ROWS_AT_ONCE}) RETURNING seq`,
       [key],
     )
-    if (frames.length < ROWS) break
+    if (frames.length < ROWS_AT_ONCE) break
   }
   await db.tx((t) => dropPreviews(t, 'file_key', key))
   for (const table of ['snapshots', 'versions']) await db.all(`DELETE FROM ${table} WHERE room = $1`, [key])
@@ -98,7 +98,7 @@ async function clearFile({ db }: Service, key: string) {
     await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [key])
 }
 
-const UNPOINTED = [
+const WITHOUT_REFERENCES = [
   'file_blobs',
   'preview_files',
   'plugin_parts',
@@ -117,17 +117,17 @@ const UNPOINTED = [
  * They are first marked and deleted a day later, because backups copy the database before the objects and may still
  * refer to them.
  */
-async function dropLoose({ db, objects }: Service, now: number) {
+async function deleteUnusedObjects({ db, objects }: Service, now: number) {
   for (let after = ''; ; ) {
     const page = await db.all<{ id: string }>(
-      `SELECT id FROM objects WHERE id > $1 ORDER BY id LIMIT ${ROWS}`,
+      `SELECT id FROM objects WHERE id > $1 ORDER BY id LIMIT ${ROWS_AT_ONCE}`,
       [after],
     )
     const last = page.at(-1)?.id
     if (last === undefined) return
     const loose = await db.all<{ id: string }>(
-      `SELECT id FROM objects WHERE id > $1 AND id <= $2 AND at <= $3 AND sha256 = '' ${UNPOINTED}`,
-      [after, last, now - LOOSE],
+      `SELECT id FROM objects WHERE id > $1 AND id <= $2 AND at <= $3 AND sha256 = '' ${WITHOUT_REFERENCES}`,
+      [after, last, now - UNUSED_OBJECT_LIFETIME_MS],
     )
     for (const { id } of loose) {
       await objects.drop(id)
@@ -136,8 +136,8 @@ async function dropLoose({ db, objects }: Service, now: number) {
     // Removing the hash marks an object for deletion. An upload with the same content can then no longer share it.
     await db.all(
       `UPDATE objects SET sha256 = '', at = $4
-       WHERE id > $1 AND id <= $2 AND at <= $3 AND sha256 <> '' ${UNPOINTED}`,
-      [after, last, now - LOOSE, now],
+       WHERE id > $1 AND id <= $2 AND at <= $3 AND sha256 <> '' ${WITHOUT_REFERENCES}`,
+      [after, last, now - UNUSED_OBJECT_LIFETIME_MS, now],
     )
     after = last
   }

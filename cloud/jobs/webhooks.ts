@@ -4,19 +4,19 @@ import type { Db, Value } from '../engines/db.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
-const EVERY = 5000
+const CHECK_INTERVAL_MS = 5000
 /**
  * Minimum age of an event before it is reported, in ms. The transactions that store younger ones may not be finished.
  */
-const SETTLED = 2000
+const MIN_EVENT_AGE_MS = 2000
 /** Minimum time between two reports of changed files to the same webhook, in ms, because users edit continuously */
-const EDITING = 60_000
+const FILE_CHANGE_INTERVAL_MS = 60_000
 /** Delays after which a failed call is repeated, in ms. After the last one, the event is discarded. */
-const AGAIN = [60_000, 5 * 60_000, 30 * 60_000, 3 * 60 * 60_000]
+const RETRY_DELAYS_MS = [60_000, 5 * 60_000, 30 * 60_000, 3 * 60 * 60_000]
 /** Maximum number of events to collect, or calls to send, in one run */
-const MOST = 500
+const MAX_ROWS = 500
 /** Maximum number of calls at the same time */
-const AT_ONCE = 20
+const MAX_CONCURRENT_CALLS = 20
 
 export interface WebhookRow {
   id: string
@@ -31,25 +31,25 @@ export interface WebhookRow {
 }
 
 /** SQL condition that excludes drafts and deleted files. Drafts are private, also for admins. */
-const TOLD = 'f.folder_id IS NOT NULL AND f.deleted_at IS NULL'
+const REPORTED_FILES = 'f.folder_id IS NOT NULL AND f.deleted_at IS NULL'
 /**
  * SQL queries for the events of each type in an organisation's files. $1 is the organisation, $2 and $3 are the start
  * and end of the period.
  */
-const HAPPENED: Record<WebhookEvent, string> = {
+const EVENT_QUERIES: Record<WebhookEvent, string> = {
   file_changed: `SELECT f.key AS file_key, f.name AS file_name, f.updated_at AS at, f.updated_by AS user_id
-    FROM files f WHERE f.org_id = $1 AND ${TOLD} AND f.updated_at > $2 AND f.updated_at <= $3`,
+    FROM files f WHERE f.org_id = $1 AND ${REPORTED_FILES} AND f.updated_at > $2 AND f.updated_at <= $3`,
   version: `SELECT f.key AS file_key, f.name AS file_name, v.at, v.by_user AS user_id, v.id AS version_id, v.kind,
       v.title
     FROM versions v JOIN files f ON f.key = v.room
-    WHERE f.org_id = $1 AND ${TOLD} AND v.at > $2 AND v.at <= $3`,
+    WHERE f.org_id = $1 AND ${REPORTED_FILES} AND v.at > $2 AND v.at <= $3`,
   library: `SELECT f.key AS file_key, f.name AS file_name, l.at, l.n AS library_version
     FROM library_versions l JOIN files f ON f.key = l.library_key
-    WHERE f.org_id = $1 AND ${TOLD} AND l.at > $2 AND l.at <= $3`,
+    WHERE f.org_id = $1 AND ${REPORTED_FILES} AND l.at > $2 AND l.at <= $3`,
   comment: `SELECT f.key AS file_key, f.name AS file_name, c.created_at AS at, c.user_id, c.id AS comment_id,
       c.thread_id, c.message
     FROM comments c JOIN files f ON f.key = c.file_key
-    WHERE f.org_id = $1 AND ${TOLD} AND c.created_at > $2 AND c.created_at <= $3`,
+    WHERE f.org_id = $1 AND ${REPORTED_FILES} AND c.created_at > $2 AND c.created_at <= $3`,
 }
 
 /**
@@ -65,7 +65,7 @@ export function startWebhooks(service: Service): () => void {
       if (!stopped) service.settings.say(`Telling webhooks failed: ${error}`)
     })
     busy = false
-  }, EVERY)
+  }, CHECK_INTERVAL_MS)
   timer.unref()
   return () => {
     stopped = true
@@ -75,26 +75,26 @@ export function startWebhooks(service: Service): () => void {
 
 export async function tellWebhooks(service: Service): Promise<void> {
   const { db } = service
-  const until = service.now() - SETTLED
+  const until = service.now() - MIN_EVENT_AGE_MS
   const webhooks = await db.all<WebhookRow>(
     `SELECT w.* FROM webhooks w JOIN orgs o ON o.id = w.org_id AND o.deleted_at IS NULL WHERE w.seen_at < $1`,
     [until],
   )
   for (const webhook of webhooks)
-    if (webhook.event !== 'file_changed' || until - webhook.seen_at >= EDITING)
-      await db.tx((t) => collect(t, webhook, until, service.now()))
-  await deliver(service)
+    if (webhook.event !== 'file_changed' || until - webhook.seen_at >= FILE_CHANGE_INTERVAL_MS)
+      await db.tx((t) => storeCalls(t, webhook, until, service.now()))
+  await sendDueCalls(service)
 }
 
 /** Stores the calls for a webhook's new events, so that none is lost if the process crashes. */
-async function collect(t: Db, { id, org_id, event, seen_at }: WebhookRow, until: number, now: number) {
+async function storeCalls(t: Db, { id, org_id, event, seen_at }: WebhookRow, until: number, now: number) {
   const rows = await t.all<Record<string, Value> & { at: number }>(
-    `${HAPPENED[event]} ORDER BY at LIMIT ${MOST}`,
+    `${EVENT_QUERIES[event]} ORDER BY at LIMIT ${MAX_ROWS}`,
     [org_id, seen_at, until],
   )
   // If there are more events than the limit, leave those with the latest time for the next run. Some events with the
   // same time may be missing here.
-  const last = rows.length < MOST ? until + 1 : rows.at(-1)!.at
+  const last = rows.length < MAX_ROWS ? until + 1 : rows.at(-1)!.at
   for (const row of rows.filter(({ at }) => at < last))
     await t.all('INSERT INTO deliveries (id, webhook_id, body, due_at) VALUES ($1, $2, $3, $4)', [
       random(20),
@@ -105,32 +105,32 @@ async function collect(t: Db, { id, org_id, event, seen_at }: WebhookRow, until:
   await t.all('UPDATE webhooks SET seen_at = $2 WHERE id = $1', [id, last - 1])
 }
 
-type Due = Pick<WebhookRow, 'url' | 'secret'> & {
+type WebhookCall = Pick<WebhookRow, 'url' | 'secret'> & {
   id: string
   webhook_id: string
   body: string
   tries: number
 }
 
-async function deliver(service: Service) {
-  const due = await service.db.all<Due>(
+async function sendDueCalls(service: Service) {
+  const due = await service.db.all<WebhookCall>(
     `SELECT d.id, d.webhook_id, d.body, d.tries, w.url, w.secret FROM deliveries d
-     JOIN webhooks w ON w.id = d.webhook_id WHERE d.due_at <= $1 ORDER BY d.due_at LIMIT ${MOST}`,
+     JOIN webhooks w ON w.id = d.webhook_id WHERE d.due_at <= $1 ORDER BY d.due_at LIMIT ${MAX_ROWS}`,
     [service.now()],
   )
   // Error messages by webhook. If a webhook doesn't respond, its remaining calls are postponed, so that others don't
   // wait for it.
   const silent = new Map<string, string>()
   const next = async () => {
-    for (let one = due.shift(); one; one = due.shift()) await send(service, one, silent)
+    for (let one = due.shift(); one; one = due.shift()) await sendWebhookCall(service, one, silent)
   }
-  await Promise.all(Array.from({ length: AT_ONCE }, next))
+  await Promise.all(Array.from({ length: MAX_CONCURRENT_CALLS }, next))
 }
 
-async function send(
+async function sendWebhookCall(
   service: Service,
-  { id, webhook_id, body, tries, url, secret }: Due,
-  silent: Map<string, string>,
+  { id, webhook_id, body, tries, url, secret }: WebhookCall,
+  failedWebhooks: Map<string, string>,
 ) {
   const { db, vault, outside } = service
   const now = service.now()
@@ -147,12 +147,12 @@ async function send(
     outside.call(url, { method: 'POST', headers, body }).then(
       ({ status }) => (status >= 200 && status < 300 ? null : `It answered ${status}`),
       ({ message }: Error) => {
-        silent.set(webhook_id, message)
+        failedWebhooks.set(webhook_id, message)
         return message
       },
     )
-  const error = silent.get(webhook_id) ?? (await call())
-  const wait = AGAIN[tries]
+  const error = failedWebhooks.get(webhook_id) ?? (await call())
+  const wait = RETRY_DELAYS_MS[tries]
   await db.tx(async (t) => {
     if (error && wait)
       await t.all('UPDATE deliveries SET tries = tries + 1, due_at = $2 WHERE id = $1', [id, now + wait])

@@ -17,7 +17,7 @@ import type { Service } from '../service.ts'
 import { type Library, libraryRow, type Reader, reads } from './library.ts'
 import { manifestOf } from './versions.ts'
 
-const TYPE: Readonly<Record<LibraryAsset['kind'], AssetType | null>> = {
+const ASSET_TYPES: Readonly<Record<LibraryAsset['kind'], AssetType | null>> = {
   COMPONENT: 'component',
   COMPONENT_SET: 'component',
   STYLE: 'style',
@@ -26,16 +26,16 @@ const TYPE: Readonly<Record<LibraryAsset['kind'], AssetType | null>> = {
 }
 
 /** Number of days that the usage page of a single asset covers */
-const LOOK_BACK = 90
+const ASSET_USAGE_DAYS = 90
 
 /**
  * SQL joins that add the team of each file. Deleted and trashed files are left out, so they don't count as using a
  * library.
  */
-const IN_TEAMS = `JOIN files f ON f.key = u.file_key AND f.deleted_at IS NULL AND f.trashed_at IS NULL
+const JOIN_TEAMS = `JOIN files f ON f.key = u.file_key AND f.deleted_at IS NULL AND f.trashed_at IS NULL
   LEFT JOIN folders d ON d.id = f.folder_id`
 
-type Named = Pick<
+type NamedAsset = Pick<
   LibraryAssetFigures,
   | 'key'
   | 'name'
@@ -47,7 +47,7 @@ type Named = Pick<
   | 'collectionName'
 >
 
-const firstDay = (service: Service, range: number) => utcDay(service.now() - (range - 1) * DAY)
+const firstDayOfRange = (service: Service, days: number) => utcDay(service.now() - (days - 1) * DAY)
 
 const collectionsOf = (library: Library): Map<string, LibraryCollection> => {
   const all: LibraryCollection[] = JSON.parse(library.collections)
@@ -55,12 +55,12 @@ const collectionsOf = (library: Library): Map<string, LibraryCollection> => {
 }
 
 /** Returns the assets in the newest version of a library, and the variants of its component sets. */
-async function assetsOf(service: Service, library: Library): Promise<Named[]> {
+async function countedAssetsOf(service: Service, library: Library): Promise<NamedAsset[]> {
   const manifest = await manifestOf(service, library.key, library.latest)
   const collections = collectionsOf(library)
-  return (manifest?.assets ?? []).flatMap((asset): Named[] => {
+  return (manifest?.assets ?? []).flatMap((asset): NamedAsset[] => {
     const { key, name, description, kind, collectionKey, dependencyOnly, variants = [] } = asset
-    const type = TYPE[kind]
+    const type = ASSET_TYPES[kind]
     if (!type || dependencyOnly) return []
     const collection = collectionKey && {
       collectionKey,
@@ -75,24 +75,24 @@ async function assetsOf(service: Service, library: Library): Promise<Named[]> {
 }
 
 /** Returns how often each asset of a library is used now, and how often it was inserted and detached since a day. */
-async function rowsOf(
+async function assetStatisticsOf(
   service: Service,
   library: Library,
-  since: string,
-  wanted: (asset: Named) => boolean = () => true,
+  firstDay: string,
+  isWanted: (asset: NamedAsset) => boolean = () => true,
 ): Promise<LibraryAssetFigures[]> {
   const { db } = service
   const [assets, used, done] = await Promise.all([
-    assetsOf(service, library),
+    countedAssetsOf(service, library),
     db.all<{ asset: string; n: number; files: number; teams: number }>(
       `SELECT u.asset, SUM(u.n) AS n, COUNT(DISTINCT u.file_key) AS files, COUNT(DISTINCT d.team_id) AS teams
-       FROM library_usage u ${IN_TEAMS} WHERE u.library_key = $1 AND u.type <> 'mode' GROUP BY u.asset`,
+       FROM library_usage u ${JOIN_TEAMS} WHERE u.library_key = $1 AND u.type <> 'mode' GROUP BY u.asset`,
       [library.key],
     ),
     db.all<{ asset: string; action: string; n: number }>(
       `SELECT asset, action, SUM(n) AS n FROM library_actions WHERE library_key = $1 AND day >= $2
        GROUP BY asset, action`,
-      [library.key, since],
+      [library.key, firstDay],
     ),
   ])
   const uses = new Map(used.map((row) => [row.asset, row]))
@@ -104,7 +104,7 @@ async function rowsOf(
       const row = `${action} ${key}`
       counts.set(row, (counts.get(row) ?? 0) + n)
     }
-  return assets.filter(wanted).map((asset) => {
+  return assets.filter(isWanted).map((asset) => {
     const use = uses.get(asset.key)
     return {
       ...asset,
@@ -122,9 +122,9 @@ export async function overviewOf(service: Service, library: Library): Promise<Li
   const throughDay = utcDay(service.now())
   const week = weekOf(throughDay)
   const [rows, [{ teams }], done] = await Promise.all([
-    rowsOf(service, library, week),
+    assetStatisticsOf(service, library, week),
     db.all<{ teams: number }>(
-      `SELECT COUNT(DISTINCT d.team_id) AS teams FROM library_usage u ${IN_TEAMS} WHERE u.library_key = $1`,
+      `SELECT COUNT(DISTINCT d.team_id) AS teams FROM library_usage u ${JOIN_TEAMS} WHERE u.library_key = $1`,
       [library.key],
     ),
     db.all<{ action: string; n: number }>(
@@ -143,11 +143,11 @@ export async function overviewOf(service: Service, library: Library): Promise<Li
 }
 
 /** Returns the number of insertions in each week since a day, including weeks without any. */
-async function seriesOf(
+async function weeklyInsertionsOf(
   service: Service,
   library: Library,
   since: string,
-  of: { type: AssetType } | { assets: ReadonlySet<string> },
+  filter: { type: AssetType } | { assets: ReadonlySet<string> },
 ): Promise<LibraryWeek[]> {
   const today = utcDay(service.now())
   const first = weekOf(since)
@@ -159,7 +159,7 @@ async function seriesOf(
   const weeks = new Map<string, number>()
   for (let week = first; week <= today; week = nextWeek(week)) weeks.set(week, 0)
   for (const { day, asset, type, n } of rows) {
-    if ('type' in of ? type !== of.type : !of.assets.has(asset)) continue
+    if ('type' in filter ? type !== filter.type : !filter.assets.has(asset)) continue
     const week = weekOf(day)
     weeks.set(week, (weeks.get(week) ?? 0) + n)
   }
@@ -167,7 +167,7 @@ async function seriesOf(
 }
 
 /** Returns a function that returns a team's ID and name, or an empty name if the user can't see the team. */
-async function teamNames(service: Service, orgId: string, userId: string) {
+async function createTeamNameLookup(service: Service, orgId: string, userId: string) {
   const teams = await teamsWhere(service.db, userId, 't.org_id = $2', [orgId])
   const names = new Map(teams.filter(sees).map(({ id, name }) => [id, name]))
   return (id: string | null) => {
@@ -177,20 +177,20 @@ async function teamNames(service: Service, orgId: string, userId: string) {
 }
 
 /** Combines rows of the same team. This also combines all teams that the user can't see into one row. */
-function byTeam<Row extends { teamId: string | null }>(
+function mergeRowsByTeam<Row extends { teamId: string | null }>(
   rows: readonly Row[],
-  add: (into: Row, row: Row) => void,
+  addRow: (into: Row, row: Row) => void,
 ) {
   const found = new Map<string | null, Row>()
   for (const row of rows) {
     const known = found.get(row.teamId)
-    if (known) add(known, row)
+    if (known) addRow(known, row)
     else found.set(row.teamId, { ...row })
   }
   return [...found.values()]
 }
 
-interface Period {
+interface StatisticsFilter {
   type: AssetType
   range: number
 }
@@ -199,18 +199,18 @@ async function topTeamsOf(
   service: Service,
   library: Library,
   userId: string,
-  { type, range }: Period,
+  { type, range }: StatisticsFilter,
 ): Promise<LibraryTeam[]> {
-  const nameOf = await teamNames(service, library.org_id, userId)
+  const nameOf = await createTeamNameLookup(service, library.org_id, userId)
   const rows = await service.db.all<{ team: string | null; n: number }>(
     `SELECT d.team_id AS team, SUM(a.n) AS n FROM library_actions a JOIN files f ON f.key = a.file_key
      LEFT JOIN folders d ON d.id = f.folder_id
      WHERE a.library_key = $1 AND a.day >= $2 AND a.type = $3 AND a.action = 'insert' GROUP BY d.team_id`,
-    [library.key, firstDay(service, range), type],
+    [library.key, firstDayOfRange(service, range), type],
   )
   const all = rows.reduce((sum, { n }) => sum + n, 0)
   const teams = rows.map(({ team, n }) => ({ ...nameOf(team), insertions: n, share: 0 }))
-  return byTeam(teams, (into, { insertions }) => {
+  return mergeRowsByTeam(teams, (into, { insertions }) => {
     into.insertions += insertions
   })
     .map((team) => ({ ...team, share: team.insertions / all }))
@@ -221,21 +221,21 @@ export async function actionsOf(
   service: Service,
   library: Library,
   reader: Reader,
-  period: Period,
+  period: StatisticsFilter,
   /**
    * Another library to compare with. It is ignored unless it belongs to the same organisation and the user can read it.
    */
-  beside: string | undefined,
+  comparedLibraryKey: string | undefined,
 ): Promise<LibraryActions> {
   const { type, range } = period
-  const since = firstDay(service, range)
-  const other = beside ? await libraryRow(service.db, beside) : undefined
+  const since = firstDayOfRange(service, range)
+  const other = comparedLibraryKey ? await libraryRow(service.db, comparedLibraryKey) : undefined
   const isShown = other?.org_id === library.org_id && (await reads(service, reader, other))
   const [rows, topTeams, series, compare] = await Promise.all([
-    rowsOf(service, library, since, (asset) => asset.type === type),
+    assetStatisticsOf(service, library, since, (asset) => asset.type === type),
     topTeamsOf(service, library, reader.caller.user.id, period),
-    seriesOf(service, library, since, { type }),
-    isShown ? seriesOf(service, other, since, { type }) : undefined,
+    weeklyInsertionsOf(service, library, since, { type }),
+    isShown ? weeklyInsertionsOf(service, other, since, { type }) : undefined,
   ])
   return { rows, topTeams, series, ...(compare && { compare }), throughDay: utcDay(service.now()) }
 }
@@ -247,8 +247,8 @@ export async function assetUsageOf(
   userId: string,
   key: string,
 ): Promise<LibraryAssetUsage | null> {
-  const since = firstDay(service, LOOK_BACK)
-  const own = await rowsOf(
+  const since = firstDayOfRange(service, ASSET_USAGE_DAYS)
+  const own = await assetStatisticsOf(
     service,
     library,
     since,
@@ -256,17 +256,19 @@ export async function assetUsageOf(
   )
   const asset = own.find((each) => each.key === key)
   if (!asset) return null
-  const nameOf = await teamNames(service, library.org_id, userId)
+  const nameOf = await createTeamNameLookup(service, library.org_id, userId)
   const teams = await service.db.all<{ team: string | null; n: number; files: number }>(
-    `SELECT d.team_id AS team, SUM(u.n) AS n, COUNT(*) AS files FROM library_usage u ${IN_TEAMS}
+    `SELECT d.team_id AS team, SUM(u.n) AS n, COUNT(*) AS files FROM library_usage u ${JOIN_TEAMS}
      WHERE u.library_key = $1 AND u.type = $2 AND u.asset = $3 GROUP BY d.team_id`,
     [library.key, asset.type, key],
   )
   const named = teams.map(({ team, n, files }) => ({ ...nameOf(team), instances: n, files }))
   return {
     asset,
-    series: await seriesOf(service, library, since, { assets: new Set(own.map((each) => each.key)) }),
-    teams: byTeam(named, (into, { instances, files }) => {
+    series: await weeklyInsertionsOf(service, library, since, {
+      assets: new Set(own.map((each) => each.key)),
+    }),
+    teams: mergeRowsByTeam(named, (into, { instances, files }) => {
       into.instances += instances
       into.files += files
     }).sort((a, b) => b.instances - a.instances),
@@ -281,7 +283,7 @@ export async function modesOf(
 ): Promise<LibraryMode[]> {
   const collections = collectionsOf(library)
   const rows = await service.db.all<{ asset: string; mode: string; n: number; files: number }>(
-    `SELECT u.asset, u.mode, SUM(u.n) AS n, COUNT(*) AS files FROM library_usage u ${IN_TEAMS}
+    `SELECT u.asset, u.mode, SUM(u.n) AS n, COUNT(*) AS files FROM library_usage u ${JOIN_TEAMS}
      WHERE u.library_key = $1 AND u.type = 'mode' GROUP BY u.asset, u.mode`,
     [library.key],
   )
@@ -302,8 +304,17 @@ export async function modesOf(
   })
 }
 
-export async function csvOf(service: Service, library: Library, { type, range }: Period): Promise<string> {
-  const rows = await rowsOf(service, library, firstDay(service, range), (asset) => asset.type === type)
+export async function csvOf(
+  service: Service,
+  library: Library,
+  { type, range }: StatisticsFilter,
+): Promise<string> {
+  const rows = await assetStatisticsOf(
+    service,
+    library,
+    firstDayOfRange(service, range),
+    (asset) => asset.type === type,
+  )
   const places: Record<AssetType, (row: LibraryAssetFigures) => Record<string, string>> = {
     component: (row) => ({
       component_set_key: row.componentSetKey ?? '',

@@ -29,17 +29,17 @@ export interface Library {
   workspace_id: string | null
 }
 
-const LIBRARIES = `SELECT l.*, f.name, f.org_id, t.id AS team_id, t.name AS team_name, t.workspace_id,
+const LIBRARY_QUERY = `SELECT l.*, f.name, f.org_id, t.id AS team_id, t.name AS team_name, t.workspace_id,
     CASE WHEN f.trashed_at IS NULL AND d.trashed_at IS NULL AND t.deleted_at IS NULL THEN 0 ELSE 1 END AS trashed
   FROM libraries l JOIN files f ON f.key = l.key AND f.deleted_at IS NULL AND f.org_id IS NOT NULL
   LEFT JOIN folders d ON d.id = f.folder_id LEFT JOIN teams t ON t.id = d.team_id`
 
 /** Returns all libraries that an organisation has ever published, sorted by name. */
 export const librariesIn = (db: Db, orgId: string) =>
-  db.all<Library>(`${LIBRARIES} WHERE f.org_id = $1 ORDER BY lower(f.name), l.key`, [orgId])
+  db.all<Library>(`${LIBRARY_QUERY} WHERE f.org_id = $1 ORDER BY lower(f.name), l.key`, [orgId])
 
 export const libraryRow = (db: Db, key: string) =>
-  one(db.all<Library>(`${LIBRARIES} WHERE l.key = $1`, [key]))
+  one(db.all<Library>(`${LIBRARY_QUERY} WHERE l.key = $1`, [key]))
 
 /** Whether files can use the library: it is published, and neither it nor its folder or team was deleted. */
 export const isOffered = (library: Library) => library.status === 'published' && library.trashed === 0
@@ -59,7 +59,7 @@ export async function libraryFor(service: Service, reader: Reader, key: string):
 export async function reads(service: Service, { caller, ip }: Reader, library: Library): Promise<boolean> {
   const { db } = service
   const person = { id: caller.user.id, guest: false, ip }
-  if (await isNear(db, person.id, library)) {
+  if (await isOfferedToUser(db, person.id, library)) {
     await passGates(service, db, library.org_id, person)
     return true
   }
@@ -71,7 +71,7 @@ export async function reads(service: Service, { caller, ip }: Reader, library: L
      ORDER BY COALESCE(o.at, 0) DESC LIMIT 50`,
     [library.key, person.id],
   )
-  for (const file of files) if (await looksInto(accessOf(service, person, file.key))) return true
+  for (const file of files) if (await canViewFile(accessOf(service, person, file.key))) return true
   return false
 }
 
@@ -90,14 +90,14 @@ export async function choosableBy(
     [orgId, userId],
   )
   if (members.length > 0) return async () => true
-  return ({ key }) => looksInto(accessOf(service, { id: userId, guest: false }, key))
+  return ({ key }) => canViewFile(accessOf(service, { id: userId, guest: false }, key))
 }
 
 /**
  * Whether the user can view a file. If they must meet a condition of the organisation first, such as two-factor login,
  * this error is thrown, so that they learn about it.
  */
-const looksInto = (access: ReturnType<typeof accessOf>) =>
+const canViewFile = (access: ReturnType<typeof accessOf>) =>
   access.then(
     ({ locked, rights }) => !locked && !rights.prototypeOnly,
     (error) => {
@@ -107,7 +107,7 @@ const looksInto = (access: ReturnType<typeof accessOf>) =>
   )
 
 /** Whether a library is offered to a user: by the whole organisation, or by a team in which they have access. */
-async function isNear(db: Db, userId: string, library: Library): Promise<boolean> {
+async function isOfferedToUser(db: Db, userId: string, library: Library): Promise<boolean> {
   const person = await one(
     db.all<{ role: string }>('SELECT role FROM org_people WHERE org_id = $1 AND user_id = $2', [
       library.org_id,
@@ -120,7 +120,7 @@ async function isNear(db: Db, userId: string, library: Library): Promise<boolean
   return team !== undefined && roleIn(team) !== null
 }
 
-export const recordOf = (library: Library, org: Partial<OrgLibrary> = {}): LibraryRecord => ({
+export const recordOf = (library: Library, orgDetails: Partial<OrgLibrary> = {}): LibraryRecord => ({
   libraryFileKey: library.key,
   status: library.trashed ? 'trashed' : library.status,
   latestVersion: library.latest,
@@ -135,13 +135,15 @@ export const recordOf = (library: Library, org: Partial<OrgLibrary> = {}): Libra
     scope: library.scope,
     via: [],
     defaultModes: [],
-    ...org,
+    ...orgDetails,
   },
 })
 
 /** Returns the assets that have moved from this library to others that are still available. */
 export async function movedFrom(db: Db, { key, org_id }: Pick<Library, 'key' | 'org_id'>) {
-  const others = await db.all<Library>(`${LIBRARIES} WHERE f.org_id = $1 AND l.moved_in <> '[]'`, [org_id])
+  const others = await db.all<Library>(`${LIBRARY_QUERY} WHERE f.org_id = $1 AND l.moved_in <> '[]'`, [
+    org_id,
+  ])
   return movedOutOf(
     others.filter(isOffered).map((other) => recordOf(other)),
     key,

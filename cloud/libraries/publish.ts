@@ -40,7 +40,7 @@ export async function mayPublish(service: Service, { file, rights }: Access, cal
     throw new Refusal('draft_cannot_publish', 'Move this file to a folder to publish it as a library')
 }
 
-interface NewPart {
+interface NewLibraryPart {
   /** Key of the asset; empty for an image */
   asset: string
   hash: string
@@ -52,7 +52,7 @@ interface NewPart {
  * Stores where each part is in the received data. Parts that the library already has aren't replaced, unless their data
  * was lost.
  */
-const keepParts = (service: Service, file: FileRow, received: Received, parts: NewPart[]) =>
+const storeLibraryParts = (service: Service, file: FileRow, received: Received, parts: NewLibraryPart[]) =>
   keep(service, received, async (t, object) => {
     for (const { asset, hash, start, size } of parts)
       await t.all(
@@ -73,7 +73,7 @@ export async function keepPart(
   if ((asset && !isAssetKey(asset)) || !SHA1.test(hash)) throw new Refusal('invalid', 'That is no asset')
   await takeIn(service, bytes, file, async (received) => {
     if (!asset && received.sha1 !== hash) throw wrongHash()
-    await keepParts(service, file, received, [{ asset, hash, start: 0, size: received.size }])
+    await storeLibraryParts(service, file, received, [{ asset, hash, start: 0, size: received.size }])
   })
 }
 
@@ -86,7 +86,7 @@ export async function keepBundle(
   const pieces: Uint8Array[] = []
   for await (const piece of stream) pieces.push(piece)
   const bytes = Buffer.concat(pieces)
-  const parts = readFrames(bytes)?.map(({ head, bytes: part }): NewPart => {
+  const parts = readFrames(bytes)?.map(({ head, bytes: part }): NewLibraryPart => {
     const isPicture = head.type === 'blob'
     const [asset, hash] = isPicture ? ['', head.sha1] : [head.key, head.versionHash]
     if ((!isPicture && !isAssetKey(asset)) || !isAssetKey(hash))
@@ -97,7 +97,7 @@ export async function keepBundle(
   if (!parts || bytes.length !== size) throw new Refusal('invalid', 'The bundle isn’t whole')
   if (parts.length > 0)
     await takeIn(service, { stream: Readable.from([bytes]), size }, file, (received) =>
-      keepParts(service, file, received, parts),
+      storeLibraryParts(service, file, received, parts),
     )
 }
 
@@ -123,7 +123,7 @@ export async function missingFrom(
  * Returns the published assets and everything on which they depend. Dependencies that nothing needs any more are left
  * out.
  */
-function neededOf(assets: readonly LibraryAsset[]): LibraryAsset[] {
+function withoutUnusedDependencies(assets: readonly LibraryAsset[]): LibraryAsset[] {
   const byKey = new Map(assets.map((asset) => [asset.key, asset]))
   const needed = new Set(assets.filter(({ dependencyOnly }) => !dependencyOnly))
   // This loop also visits assets that are added to the set while it runs.
@@ -139,7 +139,7 @@ function neededOf(assets: readonly LibraryAsset[]): LibraryAsset[] {
  * Returns only the moves of assets from files that the user can edit. All files that use a moved asset are led to its
  * new library, so nobody else may claim a move.
  */
-async function honestMoves(service: Service, caller: Caller, moves: LibraryCommit['moves'] = []) {
+async function permittedMoves(service: Service, caller: Caller, moves: LibraryCommit['moves'] = []) {
   const person = { id: caller.user.id, guest: false }
   const left = new Map<string, boolean>()
   for (const { fromLibraryFileKey: from } of moves)
@@ -163,7 +163,7 @@ export async function commit(
 ): Promise<{ version: LibraryVersion; library: Library }> {
   const { db } = service
   const { key } = file
-  const assets = neededOf(body.assets as LibraryAsset[])
+  const assets = withoutUnusedDependencies(body.assets as LibraryAsset[])
   validatePublishAssets(assets)
   const missing = await missingFrom(service, key, {
     payloads: assets,
@@ -174,13 +174,13 @@ export async function commit(
 
   const before = await libraryRow(db, key)
   const latest = before?.latest ?? 0
-  const overtaken = () => new Refusal('head_moved', 'Someone else published this library')
-  if (latest !== body.baseVersion) throw overtaken()
+  const headMovedError = () => new Refusal('head_moved', 'Someone else published this library')
+  if (latest !== body.baseVersion) throw headMovedError()
   const previous = latest > 0 ? await manifestOf(service, key, latest) : null
   const n = latest + 1
   const now = service.now()
   const movedIn = before ? recordOf(before).movedIn : []
-  const moves = movesOf(await honestMoves(service, caller, body.moves), key, n, now, movedIn)
+  const moves = movesOf(await permittedMoves(service, caller, body.moves), key, n, now, movedIn)
   const preview = previewAgainst(previous, assets, await movedFrom(db, { key, org_id: file.org_id ?? '' }))
   const keys = (some: LibraryAsset[]) => some.map((asset) => asset.key)
   const version: LibraryVersion = {
@@ -221,7 +221,7 @@ export async function commit(
              WHERE key = $1 AND latest = $8 RETURNING key`,
             [...values, latest],
           )
-    if (made.length === 0) throw overtaken()
+    if (made.length === 0) throw headMovedError()
     await t.all(
       'INSERT INTO library_versions (library_key, n, at, object, size) VALUES ($1, $2, $3, $4, $5)',
       [key, n, now, object, bytes.length],

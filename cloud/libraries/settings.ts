@@ -14,7 +14,7 @@ import { insertsLastWeek } from './figures.ts'
 import { choosableBy, isOffered, type Library, librariesIn, recordOf } from './library.ts'
 
 /** Returns a function that adds the organisation's libraries to the state that its rules read. */
-async function shelf(service: Service, db: Db, orgId: string, shown = '') {
+async function createLibraryLoader(service: Service, db: Db, orgId: string, shown = '') {
   const inserts = await insertsLastWeek({ db, now: () => service.now() }, orgId)
   const rows = (await librariesIn(db, orgId)).filter(isOffered)
   return (desk: Desk) => {
@@ -37,14 +37,14 @@ async function shelf(service: Service, db: Db, orgId: string, shown = '') {
 export async function readRules<T>(
   service: Service,
   org: Org,
-  by: By,
+  actor: By,
   run: (rules: OrganisationRules['orgLibraries']) => T,
   /** Key of a library that the user can edit. They can read it even if the rules would hide it. */
-  shown?: string,
+  editableLibraryKey?: string,
 ): Promise<T> {
   const { db } = service
-  const desk = await readDesk(service, db, org, by, await peopleOf(db, org.id))
-  const add = await shelf(service, db, org.id, shown)
+  const desk = await readDesk(service, db, org, actor, await peopleOf(db, org.id))
+  const add = await createLibraryLoader(service, db, org.id, editableLibraryKey)
   add(desk)
   return run(organisationRules(desk).orgLibraries)
 }
@@ -52,17 +52,17 @@ export async function readRules<T>(
 export async function changeByRules<T>(
   service: Service,
   org: Org,
-  by: By,
+  actor: By,
   run: (rules: OrganisationRules['orgLibraries']) => T,
 ): Promise<T> {
   return service.db.tx(async (t) => {
-    const add = await shelf(service, t, org.id)
+    const add = await createLibraryLoader(service, t, org.id)
     let state: Desk['org'] | undefined
     const answer = await withRules(
       service,
       t,
       org,
-      by,
+      actor,
       ({ orgLibraries }) => run(orgLibraries),
       (desk) => {
         add(desk)
@@ -76,13 +76,16 @@ export async function changeByRules<T>(
 }
 
 /** The location of a file. The settings of libraries depend on it. */
-interface Place {
+interface LibraryLocation {
   orgId: string
   teamId: string | null
   workspaceId: string | null
 }
 
-async function placeOf(db: Db, file: Pick<FileRow, 'org_id' | 'folder_id'>): Promise<Place | null> {
+async function libraryLocationOf(
+  db: Db,
+  file: Pick<FileRow, 'org_id' | 'folder_id'>,
+): Promise<LibraryLocation | null> {
   if (!file.org_id) return null
   const team = await one(
     db.all<{ id: string; workspace_id: string | null }>(
@@ -94,32 +97,36 @@ async function placeOf(db: Db, file: Pick<FileRow, 'org_id' | 'folder_id'>): Pro
 }
 
 /** Returns a library's settings for a location: those of the organisation, the workspace and the team. */
-function rowsFor(settings: Record<string, LibrarySetting>, library: string, place: Place) {
+function settingsForLocation(
+  settings: Record<string, LibrarySetting>,
+  library: string,
+  location: LibraryLocation,
+) {
   const row = (type: string, id: string | null) => settings[`${library}|${type}|${id}`]
   return {
-    org: row('org', place.orgId),
-    workspace: row('workspace', place.workspaceId),
-    team: row('team', place.teamId),
+    org: row('org', location.orgId),
+    workspace: row('workspace', location.workspaceId),
+    team: row('team', location.teamId),
   }
 }
 
 /** Whether a library is offered to files in a location. */
-const reaches = (library: Library, place: Place) =>
-  isOffered(library) && (library.scope === 'org' || library.team_id === place.teamId)
+const isOfferedAt = (library: Library, location: LibraryLocation) =>
+  isOffered(library) && (library.scope === 'org' || library.team_id === location.teamId)
 
-interface Enabled {
+interface EnabledLibrary {
   library_key: string
   added_by: string | null
 }
 
-const enabledRows = (db: Db, key: string) =>
-  db.all<Enabled>(
+const enabledLibraryRows = (db: Db, key: string) =>
+  db.all<EnabledLibrary>(
     'SELECT library_key, added_by FROM enabled_libraries WHERE file_key = $1 ORDER BY at, library_key',
     [key],
   )
 
 export const enabledIn = async (db: Db, key: string): Promise<string[]> =>
-  (await enabledRows(db, key)).map((row) => row.library_key)
+  (await enabledLibraryRows(db, key)).map((row) => row.library_key)
 
 /** Returns the libraries that a file uses or could use, with the settings of its organisation, workspace and team. */
 export async function availableTo(
@@ -128,10 +135,10 @@ export async function availableTo(
   userId: string,
 ): Promise<LibraryRecord[]> {
   const { db } = service
-  const place = await placeOf(db, file)
+  const place = await libraryLocationOf(db, file)
   if (!place) return []
   const key = await peopleKeyOf(db, file.key)
-  const added = new Map((await enabledRows(db, key)).map((row) => [row.library_key, row]))
+  const added = new Map((await enabledLibraryRows(db, key)).map((row) => [row.library_key, row]))
   const settings = await partOf(db, place.orgId, 'librarySettings')
   const own = await db.all<{ team_id: string }>(
     `SELECT m.team_id FROM team_members m JOIN org_people p ON p.email = m.email
@@ -143,11 +150,11 @@ export async function availableTo(
   const shown: Library[] = []
   for (const library of await librariesIn(db, place.orgId)) {
     if (library.key === key || !isOffered(library)) continue
-    if (added.has(library.key) || (reaches(library, place) && (await isChoosable(library))))
+    if (added.has(library.key) || (isOfferedAt(library, place) && (await isChoosable(library))))
       shown.push(library)
   }
   return shown.map((library) => {
-    const { org, workspace, team } = rowsFor(settings, library.key, place)
+    const { org, workspace, team } = settingsForLocation(settings, library.key, place)
     const row = added.get(library.key)
     const offers = [
       ...(library.scope === 'org' ? (['org'] as const) : []),
@@ -179,12 +186,12 @@ export async function enable(
       library,
     ])
   else {
-    const place = await placeOf(db, file)
+    const place = await libraryLocationOf(db, file)
     if (!place) throw forbidden()
     if (library === file.key) throw new Refusal('invalid', 'A file can’t use itself as a library')
     const found = (await librariesIn(db, place.orgId)).find(({ key }) => key === library)
     const isChoosable = await choosableBy(service, userId, place.orgId)
-    if (!found || !reaches(found, place) || !(await isChoosable(found))) throw notFound()
+    if (!found || !isOfferedAt(found, place) || !(await isChoosable(found))) throw notFound()
     await db.all(
       `INSERT INTO enabled_libraries (file_key, library_key, at, added_by) VALUES ($1, $2, $3, $4)
        ON CONFLICT (file_key, library_key) DO NOTHING`,
@@ -204,14 +211,16 @@ export async function enableFirst(
   source: string | null,
   now: number,
 ): Promise<void> {
-  const place = await placeOf(t, file)
+  const place = await libraryLocationOf(t, file)
   if (!place) return
-  const libraries = (await librariesIn(t, place.orgId)).filter((library) => reaches(library, place))
+  const libraries = (await librariesIn(t, place.orgId)).filter((library) => isOfferedAt(library, place))
   if (libraries.length === 0) return
-  const copied = new Map(source ? (await enabledRows(t, source)).map((row) => [row.library_key, row]) : [])
+  const copied = new Map(
+    source ? (await enabledLibraryRows(t, source)).map((row) => [row.library_key, row]) : [],
+  )
   const settings = await partOf(t, place.orgId, 'librarySettings')
   for (const { key } of libraries) {
-    const { org, workspace, team } = rowsFor(settings, key, place)
+    const { org, workspace, team } = settingsForLocation(settings, key, place)
     const [own, near, all] = [team, workspace, org].map((row) => row?.defaults[file.editor_type])
     const isOn = source ? copied.has(key) : (own ?? near ?? all ?? false)
     if (isOn)

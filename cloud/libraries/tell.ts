@@ -9,7 +9,7 @@ import { type Library, libraryRow, recordOf } from './library.ts'
 export async function tellLibrary(
   service: Service,
   library: Library,
-  news: 'version' | 'status' | 'deleted',
+  change: 'version' | 'status' | 'deleted',
 ) {
   const people = await service.db.all<{ user_id: string }>(
     `SELECT p.user_id FROM org_people p WHERE p.org_id = $1 AND p.user_id IS NOT NULL
@@ -21,7 +21,7 @@ export async function tellLibrary(
     [library.org_id, library.scope, library.team_id, library.key],
   )
   const { status, latestVersion: version } = recordOf(library)
-  const said = news === 'version' ? { version } : { status: news === 'deleted' ? news : status }
+  const said = change === 'version' ? { version } : { status: change === 'deleted' ? change : status }
   const message = { t: 'library', libraryKey: library.key, ...said }
   for (const { user_id: userId } of people) tellInbox(service, { userId, message })
 }

@@ -31,11 +31,11 @@ export async function manifestOf(
   )
   if (!row) return null
   const bytes = await findStored(service, row)
-  if (bytes) return JSON.parse((await wholeOf(bytes)).toString())
-  return (await manifestOf(service, key, version - 1)) ?? emptyList(key, row.at)
+  if (bytes) return JSON.parse((await concatChunks(bytes)).toString())
+  return (await manifestOf(service, key, version - 1)) ?? emptyManifest(key, row.at)
 }
 
-const emptyList = (libraryFileKey: string, publishedAt: number): LibraryVersion => ({
+const emptyManifest = (libraryFileKey: string, publishedAt: number): LibraryVersion => ({
   libraryFileKey,
   version: 0,
   publishedAt,
@@ -44,12 +44,12 @@ const emptyList = (libraryFileKey: string, publishedAt: number): LibraryVersion 
   assets: [],
 })
 
-const pairOf = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
+const assetVersionKey = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
 
 /**
  * Reads the versions of a library, beginning with the newest. Each version is read only once, and only if it is needed.
  */
-function pastOf(service: Service, { key: library, latest }: Pick<Library, 'key' | 'latest'>) {
+function createVersionHistory(service: Service, { key: library, latest }: Pick<Library, 'key' | 'latest'>) {
   const read = new Map<number, { manifest: LibraryVersion; assets: Map<string, LibraryAsset> } | null>()
   async function at(version: number) {
     const known = read.get(version)
@@ -57,7 +57,7 @@ function pastOf(service: Service, { key: library, latest }: Pick<Library, 'key' 
     const manifest = await manifestOf(service, library, version)
     const found = manifest && {
       manifest,
-      assets: new Map(manifest.assets.map((asset) => [pairOf(asset), asset])),
+      assets: new Map(manifest.assets.map((asset) => [assetVersionKey(asset), asset])),
     }
     read.set(version, found)
     return found
@@ -72,7 +72,7 @@ function pastOf(service: Service, { key: library, latest }: Pick<Library, 'key' 
         isSent = true
       }
       const found = await at(version)
-      const asset = found?.assets.get(pairOf({ key, versionHash }))
+      const asset = found?.assets.get(assetVersionKey({ key, versionHash }))
       if (found && asset) return { asset, manifest: found.manifest }
     }
     return null
@@ -84,18 +84,22 @@ function pastOf(service: Service, { key: library, latest }: Pick<Library, 'key' 
   return { find, history }
 }
 
-export async function diffOf(service: Service, library: Library, have: AssetVersion[]): Promise<LibraryDiff> {
+export async function diffOf(
+  service: Service,
+  library: Library,
+  currentAssets: AssetVersion[],
+): Promise<LibraryDiff> {
   const { latest } = library
-  const { history } = pastOf(service, library)
+  const { history } = createVersionHistory(service, library)
   const newest = isOffered(library) ? await history.version(latest) : null
   // The newest list of assets was lost. Comparing with an older one would undo changes in the files that use the
   // library.
   if (newest?.version !== latest) return { latestVersion: latest, updated: [], removed: [], moved: [] }
   const movedOut = await movedFrom(service.db, library)
-  return diffWithHistory(newest, latest, have, movedOut, history)
+  return diffWithHistory(newest, latest, currentAssets, movedOut, history)
 }
 
-interface Part {
+interface LibraryPart {
   asset: string
   hash: string
   object: string
@@ -106,17 +110,17 @@ interface Part {
 }
 
 /** SQL query for the stored parts of a library. Lost ones are left out, so that the publisher uploads them again. */
-const PARTS = `SELECT p.*, o.size AS whole FROM library_parts p JOIN objects o ON o.id = p.object
+const PART_QUERY = `SELECT p.*, o.size AS whole FROM library_parts p JOIN objects o ON o.id = p.object
   WHERE o.lost_at IS NULL AND p.library_key = $1`
 
 export const partOf = (service: Service, library: string, asset: string, hash: string) =>
-  one(service.db.all<Part>(`${PARTS} AND p.asset = $2 AND p.hash = $3`, [library, asset, hash]))
+  one(service.db.all<LibraryPart>(`${PART_QUERY} AND p.asset = $2 AND p.hash = $3`, [library, asset, hash]))
 
-export const bytesOf = ({ objects }: Service, { object, start, size }: Part) =>
+export const bytesOf = ({ objects }: Service, { object, start, size }: LibraryPart) =>
   size === 0 ? [] : objects.get(object, { start, end: start + size - 1 })
 
 /** Returns the parts whose data still exists. A lost one would abort the response with all the others. */
-export async function withoutLost(service: Service, parts: readonly Part[]): Promise<Part[]> {
+export async function withoutLost(service: Service, parts: readonly LibraryPart[]): Promise<LibraryPart[]> {
   const objects = new Map(parts.map(({ object, whole }) => [object, whole]))
   const there = new Map(
     await Promise.all(
@@ -132,11 +136,11 @@ export async function withoutLost(service: Service, parts: readonly Part[]): Pro
  * Parts that are close together are read at once. `most` is the maximum length of such a range, and `gap` the maximum
  * distance between two parts, in bytes.
  */
-const SPAN = { most: 4 * 1024 * 1024, gap: 64 * 1024 }
+const RANGE_LIMITS = { most: 4 * 1024 * 1024, gap: 64 * 1024 }
 
 /** Groups parts that are close together in the same stored object, so that each group can be read at once. */
-function spansOf(parts: readonly Part[]): Part[][] {
-  const spans: Part[][] = []
+function groupNeighbouringParts(parts: readonly LibraryPart[]): LibraryPart[][] {
+  const spans: LibraryPart[][] = []
   const sorted = [...parts].sort((a, b) =>
     a.object < b.object ? -1 : a.object > b.object ? 1 : a.start - b.start,
   )
@@ -145,8 +149,8 @@ function spansOf(parts: readonly Part[]): Part[][] {
     const last = open?.at(-1)
     const isNear =
       last?.object === part.object &&
-      part.start - (last.start + last.size) <= SPAN.gap &&
-      part.start + part.size - open![0]!.start <= SPAN.most
+      part.start - (last.start + last.size) <= RANGE_LIMITS.gap &&
+      part.start + part.size - open![0]!.start <= RANGE_LIMITS.most
     if (isNear) open!.push(part)
     else spans.push([part])
   }
@@ -154,25 +158,33 @@ function spansOf(parts: readonly Part[]): Part[][] {
 }
 
 /** If more assets than this are requested, the query returns all parts of the library instead of listing the assets. */
-const MOST_NAMED = 1000
+const MAX_ASSETS_IN_QUERY = 1000
 
 /** Returns the stored states of these assets, and possibly parts of others. Images have an empty asset key. */
-export async function partsOf({ db }: Service, library: string, assets: Iterable<string>): Promise<Part[]> {
+export async function partsOf(
+  { db }: Service,
+  library: string,
+  assets: Iterable<string>,
+): Promise<LibraryPart[]> {
   const names = [...new Set(assets)]
   if (names.length === 0) return []
-  return names.length > MOST_NAMED
-    ? db.all<Part>(PARTS, [library])
-    : db.all<Part>(`${PARTS} AND p.asset IN ${places(names.length, 2)}`, [library, ...names])
+  return names.length > MAX_ASSETS_IN_QUERY
+    ? db.all<LibraryPart>(PART_QUERY, [library])
+    : db.all<LibraryPart>(`${PART_QUERY} AND p.asset IN ${places(names.length, 2)}`, [library, ...names])
 }
 
-async function wanted(service: Service, library: string, list: readonly AssetVersion[]): Promise<Part[]> {
-  const pairs = new Set(list.map(pairOf))
+async function findAssetParts(
+  service: Service,
+  library: string,
+  list: readonly AssetVersion[],
+): Promise<LibraryPart[]> {
+  const pairs = new Set(list.map(assetVersionKey))
   const all = await partsOf(
     service,
     library,
     list.map(({ key }) => key),
   )
-  return all.filter(({ asset, hash }) => pairs.has(pairOf({ key: asset, versionHash: hash })))
+  return all.filter(({ asset, hash }) => pairs.has(assetVersionKey({ key: asset, versionHash: hash })))
 }
 
 /**
@@ -182,23 +194,26 @@ async function wanted(service: Service, library: string, list: readonly AssetVer
 export async function payloadsOf(
   service: Service,
   library: Library,
-  wants: AssetVersion[],
+  requestedAssets: AssetVersion[],
   closed: boolean,
 ): Promise<{ bytes: AsyncIterable<Uint8Array>; size: number }> {
-  const list = closed ? await withDependencies(pastOf(service, library).find, wants) : wants
-  const parts = await withoutLost(service, await wanted(service, library.key, list))
-  const headOf = ({ asset: key, hash: versionHash, size }: Part) => frameHead({ key, versionHash }, size)
+  const list = closed
+    ? await withDependencies(createVersionHistory(service, library).find, requestedAssets)
+    : requestedAssets
+  const parts = await withoutLost(service, await findAssetParts(service, library.key, list))
+  const headOf = ({ asset: key, hash: versionHash, size }: LibraryPart) =>
+    frameHead({ key, versionHash }, size)
   async function* bytes() {
     yield frameCount(parts.length)
-    for (const span of spansOf(parts)) {
-      const [{ object, start }] = span as [Part]
+    for (const span of groupNeighbouringParts(parts)) {
+      const [{ object, start }] = span as [LibraryPart]
       const last = span.at(-1)!
       if (span.length === 1) {
         yield headOf(last)
         yield* await bytesOf(service, last)
         continue
       }
-      const read = await wholeOf(
+      const read = await concatChunks(
         await bytesOf(service, { ...last, object, start, size: last.start + last.size - start }),
       )
       for (const part of span) {
@@ -213,14 +228,14 @@ export async function payloadsOf(
   }
 }
 
-async function wholeOf(bytes: AsyncIterable<Uint8Array> | Iterable<Uint8Array>): Promise<Buffer> {
+async function concatChunks(bytes: AsyncIterable<Uint8Array> | Iterable<Uint8Array>): Promise<Buffer> {
   const pieces: Uint8Array[] = []
   for await (const piece of bytes) pieces.push(piece)
   return Buffer.concat(pieces)
 }
 
-export async function versionOf(service: Service, { key, latest }: Library, asked: string) {
-  const version = asked === 'latest' ? latest : Number(asked)
+export async function versionOf(service: Service, { key, latest }: Library, requestedVersion: string) {
+  const version = requestedVersion === 'latest' ? latest : Number(requestedVersion)
   const manifest = Number.isInteger(version) ? await manifestOf(service, key, version) : null
   if (!manifest) throw notFound()
   return { ...manifest, version }

@@ -25,7 +25,7 @@ async function computer(folder?: string) {
 }
 
 /** Creates an organisation of Ada's with a team, and adds Bob to it. `here` is Ada's device, and `there` is Bob's. */
-async function studio() {
+async function createOrgWithTwoUsers() {
   const [here, there, ada, bob] = [
     await computer(),
     await computer(),
@@ -46,7 +46,7 @@ async function studio() {
 }
 
 it('shows a local file to others after it was moved into an organisation, also offline', async () => {
-  const { here, there, org, team, folder } = await studio()
+  const { here, there, org, team, folder } = await createOrgWithTwoUsers()
   expect(await there.api.teams.page(team.id)).toMatchObject({ folders: [{ name: 'Spring' }] })
 
   const { fileKey } = await here.api.workspace.createFile({ name: 'Poster' })
@@ -83,7 +83,7 @@ it('shows a local file to others after it was moved into an organisation, also o
 })
 
 it('creates a file in a shared folder while offline, and uploads it later as the same user', async () => {
-  const { here, there, ada, bob, org, team, folder } = await studio()
+  const { here, there, ada, bob, org, team, folder } = await createOrgWithTwoUsers()
   const inFolder = (at: typeof here) => at.api.projects.files(folder.id)
   await there.api.projects.page(folder.id)
   there.net.isDown = true
@@ -118,7 +118,7 @@ it.each([
 ] as const)(
   'keeps a file that was created offline among the drafts if %s, and reports it',
   async (_, what) => {
-    const { here, there, bob, team, folder } = await studio()
+    const { here, there, bob, team, folder } = await createOrgWithTwoUsers()
     await there.api.projects.page(folder.id)
     there.net.isDown = true
     const { fileKey } = await there.api.projects.createFile(folder.id, { name: 'Poster' })
@@ -149,7 +149,7 @@ it.each([
 )
 
 it('creates no file if the service refuses it immediately', async () => {
-  const { here, there, folder } = await studio()
+  const { here, there, folder } = await createOrgWithTwoUsers()
   await there.api.projects.page(folder.id)
   await here.api.projects.trash(folder.id)
   await expect(there.api.projects.createFile(folder.id, { name: 'Poster' })).rejects.toThrow()
@@ -157,7 +157,7 @@ it('creates no file if the service refuses it immediately', async () => {
 })
 
 it('lists a file by the name that it was given offline', async () => {
-  const { here, there, folder } = await studio()
+  const { here, there, folder } = await createOrgWithTwoUsers()
   const { fileKey } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
   const names = async (at: typeof here) => (await at.api.projects.files(folder.id)).map(({ name }) => name)
   await vi.waitFor(async () => expect(await names(here)).toEqual(['Poster']))
@@ -168,7 +168,7 @@ it('lists a file by the name that it was given offline', async () => {
 })
 
 it('doesn’t delete a file that a colleague has restored from the trash', async () => {
-  const { here, there, org, folder } = await studio()
+  const { here, there, org, folder } = await createOrgWithTwoUsers()
   const { file } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
   await here.api.projects.trashFiles([file.key])
   await there.api.projects.restoreFiles([file.key])
@@ -184,7 +184,7 @@ it.each([
   ['deleted for good', 'delete'],
   ['closed to them', 'close'],
 ] as const)('keeps unsent changes to a file that is %s as a draft', async (_, how) => {
-  const { here, there, bob, team, folder } = await studio()
+  const { here, there, bob, team, folder } = await createOrgWithTwoUsers()
   const { file } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
   const { fileKey } = (await there.multiplayer.openShared(file.key, undefined, undefined, {})) as {
     fileKey: string
@@ -212,7 +212,7 @@ it.each([
 })
 
 it('reports a file that a colleague has deleted as deleted, not as closed', async () => {
-  const { here, there, folder } = await studio()
+  const { here, there, folder } = await createOrgWithTwoUsers()
   const { file } = await there.api.projects.createFile(folder.id, { name: 'Poster' })
   const { fileKey } = (await there.multiplayer.openShared(file.key, undefined, undefined, {})) as {
     fileKey: string
@@ -227,7 +227,7 @@ it('reports a file that a colleague has deleted as deleted, not as closed', asyn
 it.each(['team', 'folder'] as const)(
   'closes the files of a deleted %s for everybody until it is restored',
   async (what) => {
-    const { here, there, org, team, folder } = await studio()
+    const { here, there, org, team, folder } = await createOrgWithTwoUsers()
     const { file } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
     const open = async (at: typeof here) =>
       ((await at.multiplayer.openShared(file.key, undefined, undefined, {})) as { fileKey: string }).fileKey
@@ -262,7 +262,7 @@ it.each(['team', 'folder'] as const)(
 )
 
 it('shows the organisation offline after a restart, but only to the same user', async () => {
-  const { there, bob, org, team } = await studio()
+  const { there, bob, org, team } = await createOrgWithTwoUsers()
   await there.api.teams.page(team.id)
   const again = await computer(await there.quit())
   again.net.isDown = true
@@ -277,7 +277,7 @@ it('shows the organisation offline after a restart, but only to the same user', 
 })
 
 it('shows the last known state while offline, even if it was changed since', async () => {
-  const { here, there, org, team, folder } = await studio()
+  const { here, there, org, team, folder } = await createOrgWithTwoUsers()
   const { file } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
   const page = () => there.api.projects.page(folder.id)
   await vi.waitFor(async () => expect((await page()).files).toMatchObject([{ name: 'Poster' }]))
@@ -291,7 +291,7 @@ it('shows the last known state while offline, even if it was changed since', asy
 })
 
 it('lists an organisation’s files in parts, with the number of their branches', async () => {
-  const { here, org } = await studio()
+  const { here, org } = await createOrgWithTwoUsers()
   for (const name of ['First', 'Second', 'Third']) {
     const { file } = await here.api.orgs.createDraft(org.id, { name })
     await cloud.service.db.all('UPDATE files SET updated_at = $2 WHERE key = $1', [

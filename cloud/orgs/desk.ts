@@ -16,7 +16,7 @@ import { type Org, settingsOf } from './orgs.ts'
 import { teamRecord, teamsWhere } from './teams.ts'
 
 /** The parts of an organisation's state that are stored as JSON in the table `org_parts` */
-const PARTS = [
+const STATE_PARTS = [
   'counter',
   'workspaces',
   'billingGroups',
@@ -30,11 +30,11 @@ const PARTS = [
   'pluginRequests',
   'librarySettings',
 ] as const
-type Part = (typeof PARTS)[number]
+type StatePart = (typeof STATE_PARTS)[number]
 
-const HOUR = 3_600_000
+const HOUR_MS = 3_600_000
 
-const firstParts = (): Pick<OrgState, Part> => ({
+const initialStateParts = (): Pick<OrgState, StatePart> => ({
   // The IDs of user groups and workspaces are created from this number. It starts at random, because they must differ
   // between organisations.
   counter: 1000 + Math.floor((crypto.getRandomValues(new Uint32Array(1))[0] ?? 0) / 2) * 1000,
@@ -75,12 +75,12 @@ const firstParts = (): Pick<OrgState, Part> => ({
 })
 
 /** Returns one part of an organisation's state as it was last stored, or its initial value. */
-export async function partOf<P extends Part>(db: Db, orgId: string, part: P): Promise<OrgState[P]> {
+export async function partOf<P extends StatePart>(db: Db, orgId: string, part: P): Promise<OrgState[P]> {
   const [row] = await db.all<{ value: string }>(
     'SELECT value FROM org_parts WHERE org_id = $1 AND part = $2',
     [orgId, part],
   )
-  return row ? JSON.parse(row.value) : (firstParts()[part] as OrgState[P])
+  return row ? JSON.parse(row.value) : (initialStateParts()[part] as OrgState[P])
 }
 
 /** Reads an organisation's state for the shared rules, together with the user who acts on it. */
@@ -88,26 +88,26 @@ export async function readDesk(
   service: Service,
   t: Db,
   org: Org,
-  by: Acting,
+  actor: Acting,
   people: OrgPerson[],
 ): Promise<Desk> {
-  const me = by.caller.user.id
-  const rows = await t.all<{ part: Part; value: string }>(
+  const me = actor.caller.user.id
+  const rows = await t.all<{ part: StatePart; value: string }>(
     'SELECT part, value FROM org_parts WHERE org_id = $1',
     [org.id],
   )
   const kept = Object.fromEntries(rows.map(({ part, value }) => [part, JSON.parse(value)]))
-  const parts = { ...firstParts(), ...kept } as Pick<OrgState, Part>
-  parts.governance.callerIp = by.ip
+  const parts = { ...initialStateParts(), ...kept } as Pick<OrgState, StatePart>
+  parts.governance.callerIp = actor.ip
   parts.groups = withPeople(parts.groups, people)
-  await noteUse(t, org.id, parts)
+  await addTokenUses(t, org.id, parts)
   const acks = await t.all<{ policy_id: string; at: number }>(
     'SELECT policy_id, at FROM policy_acks WHERE user_id = $1',
     [me],
   )
   parts.governance.agreed = Object.fromEntries(acks.map(({ policy_id, at }) => [policy_id, { [me]: at }]))
   const teams = await teamsWhere(t, me, 't.org_id = $2', [org.id])
-  return deskOf(service, org, by, {
+  return deskOf(service, org, actor, {
     people,
     teams: teams.map((team) => teamRecord(team, me)),
     ...parts,
@@ -118,13 +118,13 @@ export async function readDesk(
  * Creates the state for shared rules from the given parts. All others have their initial values, so this is only for
  * rules that don't read them.
  */
-export function deskOf(service: Service, org: Org, by: Acting, state: Partial<OrgState>): Desk {
+export function deskOf(service: Service, org: Org, actor: Acting, state: Partial<OrgState>): Desk {
   return {
-    me: by.caller.user.id,
+    me: actor.caller.user.id,
     now: service.now,
     random: () => (crypto.getRandomValues(new Uint32Array(1))[0] ?? 0) / 2 ** 32,
     origin: service.origin,
-    client: { name: by.client, ip: by.ip },
+    client: { name: actor.client, ip: actor.ip },
     org: {
       id: org.id,
       name: org.name,
@@ -137,14 +137,18 @@ export function deskOf(service: Service, org: Org, by: Acting, state: Partial<Or
       unassigned: [],
       libraries: [],
       privatePlugins: [],
-      ...firstParts(),
+      ...initialStateParts(),
       ...state,
     },
   }
 }
 
 /** Adds to each access token when it was last used, which is stored in a separate table. */
-async function noteUse(t: Db, orgId: string, { planTokens, identity, governance }: Pick<OrgState, Part>) {
+async function addTokenUses(
+  t: Db,
+  orgId: string,
+  { planTokens, identity, governance }: Pick<OrgState, StatePart>,
+) {
   const rows = await t.all<{ id: string; last_used_at: number | null }>(
     'SELECT id, last_used_at FROM org_tokens WHERE org_id = $1 AND last_used_at IS NOT NULL',
     [orgId],
@@ -156,7 +160,7 @@ async function noteUse(t: Db, orgId: string, { planTokens, identity, governance 
 
 const text = (value: unknown) => JSON.stringify(value)
 
-export const storePart = <P extends Part>(t: Db, orgId: string, part: P, value: OrgState[P]) =>
+export const storePart = <P extends StatePart>(t: Db, orgId: string, part: P, value: OrgState[P]) =>
   t.all(
     `INSERT INTO org_parts (org_id, part, value) VALUES ($1, $2, $3)
      ON CONFLICT (org_id, part) DO UPDATE SET value = excluded.value`,
@@ -164,9 +168,9 @@ export const storePart = <P extends Part>(t: Db, orgId: string, part: P, value: 
   )
 
 /** Returns a part of the state without the data that was only loaded for the rules. That data has its own tables. */
-function keptOf(org: OrgState, part: Part) {
+function storedPartOf(org: OrgState, part: StatePart) {
   const { identity, governance, [part]: whole } = org
-  const { objects, outside, dns, taken, regionAvailable } = firstParts().identity
+  const { objects, outside, dns, taken, regionAvailable } = initialStateParts().identity
   if (part === 'identity') return { ...identity, objects, outside, dns, taken, regionAvailable }
   return part === 'governance' ? { ...governance, files: [], developerLogs: [], callerIp: '' } : whole
 }
@@ -174,8 +178,8 @@ function keptOf(org: OrgState, part: Part) {
 /** Stores everything that rules have changed, except that removed people aren't deleted: see `withRules`. */
 export async function storeDesk(service: Service, t: Db, desk: Desk, before: OrgState): Promise<void> {
   const { org, me } = desk
-  for (const part of PARTS)
-    if (text(org[part]) !== text(before[part])) await storePart(t, org.id, part, keptOf(org, part))
+  for (const part of STATE_PARTS)
+    if (text(org[part]) !== text(before[part])) await storePart(t, org.id, part, storedPartOf(org, part))
   const groups = new Map(before.groups.map((group) => [group.id, text(group)]))
   for (const group of org.groups) if (groups.get(group.id) !== text(group)) await storeGroup(t, org.id, group)
   for (const { id } of before.groups) if (!org.groups.some((group) => group.id === id)) await dropGroup(t, id)
@@ -195,7 +199,7 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
     if (old && old.workspaceId !== team.workspaceId)
       await closeForbidden(
         t,
-        linkRulesIn(before, old.workspaceId),
+        linkRulesOfWorkspace(before, old.workspaceId),
         service.now(),
         'folder_id IN (SELECT id FROM folders WHERE team_id = $1)',
         [team.id],
@@ -212,7 +216,7 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
     org.id,
     text(org.settings),
     gates === 'null' ? null : gates,
-    (timeout ?? IDLE_DEFAULT_HOURS) * HOUR,
+    (timeout ?? IDLE_DEFAULT_HOURS) * HOUR_MS,
     enforcedRanges(org),
   ])
   if (timeout !== before.settings.idleSessionTimeoutHours)
@@ -224,7 +228,7 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
     )
 }
 
-const linkRulesIn = ({ settings, workspaces }: OrgState, workspaceId: string | null) => ({
+const linkRulesOfWorkspace = ({ settings, workspaces }: OrgState, workspaceId: string | null) => ({
   ...settings,
   ...workspaces.find(({ id }) => id === workspaceId)?.sharing,
 })

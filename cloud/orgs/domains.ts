@@ -8,10 +8,10 @@ import { Refusal } from '../refusal.ts'
  * The kinds of names that belong to one organisation: domains that it has verified, and IDs of its identity providers
  * ("tenants")
  */
-type NameKind = 'domain' | 'tenant'
+type OrgNameKind = 'domain' | 'tenant'
 
 /** Returns the ID of the organisation to which a domain or identity provider belongs, or null. */
-export async function orgNamed(db: Db, kind: NameKind, name: string): Promise<string | null> {
+export async function orgNamed(db: Db, kind: OrgNameKind, name: string): Promise<string | null> {
   const [row] = await db.all<{ org_id: string }>(
     `SELECT n.org_id FROM org_names n JOIN orgs o ON o.id = n.org_id AND o.deleted_at IS NULL
      WHERE n.kind = $1 AND n.name = $2`,
@@ -21,8 +21,8 @@ export async function orgNamed(db: Db, kind: NameKind, name: string): Promise<st
 }
 
 /** Returns the domain in a list if another organisation has verified it, otherwise an empty list. */
-export async function domainTaken(db: Db, orgId: string, typed: string): Promise<string[]> {
-  const domain = normalizeDomain(typed)
+export async function domainTaken(db: Db, orgId: string, typedDomain: string): Promise<string[]> {
+  const domain = normalizeDomain(typedDomain)
   const owner = domain && (await orgNamed(db, 'domain', domain))
   return owner && owner !== orgId ? [domain] : []
 }
@@ -34,7 +34,7 @@ export async function storeNames(t: Db, org: OrgState): Promise<void> {
     ...identity.domains.flatMap(({ domain, verified }) => (verified ? `domain ${domain}` : [])),
     ...allIdps(org).map(({ tenantId }) => `tenant ${tenantId}`),
   ])
-  const rows = await t.all<{ kind: NameKind; name: string }>(
+  const rows = await t.all<{ kind: OrgNameKind; name: string }>(
     'SELECT kind, name FROM org_names WHERE org_id = $1',
     [id],
   )

@@ -35,13 +35,13 @@ export async function placeToFill(
   return { orgId, teamId: team.id, projectId }
 }
 
-export async function putInto(t: Db, key: string, place: FilePlace, now: number) {
+export async function putInto(t: Db, key: string, location: FilePlace, now: number) {
   const rows = await t.all<{ owner_id: string; org_id: string | null }>(
     'SELECT owner_id, org_id FROM files WHERE key = $1 OR main_key = $1',
     [key],
   )
   if (rows.length === 0) throw notFound()
-  if (rows.some(({ org_id }) => org_id !== null && org_id !== place.orgId)) throw forbidden()
+  if (rows.some(({ org_id }) => org_id !== null && org_id !== location.orgId)) throw forbidden()
   const [old] = await t.all<Pick<FileRow, 'org_id' | 'folder_id'>>(
     'SELECT org_id, folder_id FROM files WHERE key = $1',
     [key],
@@ -52,11 +52,11 @@ export async function putInto(t: Db, key: string, place: FilePlace, now: number)
   await t.all(
     `UPDATE rooms SET key_name = (SELECT name FROM data_keys WHERE org_id = $2)
      WHERE key IN (SELECT key FROM files WHERE key = $1 OR main_key = $1)`,
-    [key, place.orgId],
+    [key, location.orgId],
   )
   const moved = await t.all<{ key: string }>(
     'UPDATE files SET org_id = $2, folder_id = $3, left_by = NULL WHERE key = $1 OR main_key = $1 RETURNING key',
-    [key, place.orgId, place.projectId],
+    [key, location.orgId, location.projectId],
   )
   for (const file of moved) await raiseRights(t, `file:${file.key}`)
 }
@@ -109,18 +109,18 @@ type Row = JudgedRow & {
 }
 
 /**
- * Returns files of an organisation with the user's rights, the most recently changed first. `where` is an SQL condition
+ * Returns files of an organisation with the user's rights, the most recently changed first. `condition` is an SQL condition
  * that may use the parameters `$2` and following.
  */
 export async function filesWhere(
   service: Service,
   { user }: Caller,
-  where: string,
+  condition: string,
   args: Value[],
-  placeIn: (folderId: string) => PlaceRole | null = () => null,
-  shows: (file: FileRow) => boolean = () => true,
+  roleInFolder: (folderId: string) => PlaceRole | null = () => null,
+  isShown: (file: FileRow) => boolean = () => true,
   /** Maximum number of files to read from the database */
-  most?: number,
+  maxFiles?: number,
 ): Promise<OrgFile[]> {
   const rows = await service.db.all<Row>(
     `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at, o.name AS owner_name, d.team_id,
@@ -132,10 +132,10 @@ export async function filesWhere(
      LEFT JOIN folders d ON d.id = f.folder_id LEFT JOIN thumbnails p ON p.file_key = f.key
      WHERE f.main_key IS NULL AND f.deleted_at IS NULL AND (f.owner_id = $1 OR m.role IS NOT NULL
        OR NOT EXISTS (SELECT 1 FROM exclusions e WHERE e.file_key = f.key AND e.user_id = $1))
-       AND ${where} ORDER BY f.updated_at DESC, f.key ${most === undefined ? '' : `LIMIT ${Math.trunc(most)}`}`,
+       AND ${condition} ORDER BY f.updated_at DESC, f.key ${maxFiles === undefined ? '' : `LIMIT ${Math.trunc(maxFiles)}`}`,
     [user.id, ...args],
   )
-  const shown = rows.filter(shows)
+  const shown = rows.filter(isShown)
   const [keepers, seats] = await Promise.all([keepersOf(service.db, user.id), seatsOf(service.db, user.id)])
   const accessTo = (row: JudgedRow) => {
     const access = judge(service, { id: user.id, guest: false }, row)
@@ -144,7 +144,7 @@ export async function filesWhere(
   return shown.map(({ owner_name, team_id, pictured_at, branch_count, ...row }) => ({
     // Files stay in the list while their owner's account is suspended.
     ...cloudFile(
-      accessTo({ ...row, place: placeIn(row.folder_id ?? ''), owner_suspended_at: null }),
+      accessTo({ ...row, place: roleInFolder(row.folder_id ?? ''), owner_suspended_at: null }),
       owner_name,
     ),
     orgId: row.org_id ?? '',
@@ -164,14 +164,14 @@ export const filesIn = (service: Service, caller: Caller, team: Team, folder: Fo
   }))
 
 /**
- * Returns the trashed folders and files of these teams that the user may restore. `where` is an SQL condition that
+ * Returns the trashed folders and files of these teams that the user may restore. `condition` is an SQL condition that
  * selects the files, with the parameter `arg`.
  */
 export async function trashIn(
   service: Service,
   caller: Caller,
   teams: readonly { team: Team; folders: Map<string, Folder> }[],
-  where: string,
+  condition: string,
   arg: string,
 ) {
   const places = new Map<string, PlaceRole>()
@@ -185,7 +185,7 @@ export async function trashIn(
   const files = await filesWhere(
     service,
     caller,
-    `f.trashed_at IS NOT NULL AND ${where}`,
+    `f.trashed_at IS NOT NULL AND ${condition}`,
     [arg],
     (folderId) => places.get(folderId) ?? null,
     ({ folder_id }) => folder_id !== null && places.has(folder_id),
@@ -193,21 +193,21 @@ export async function trashIn(
   return { projects, files }
 }
 
-interface Browse {
+interface BrowseOptions {
   isWanted?: (name: string) => boolean
   /** Maximum number of files to return, the most recently changed first */
   limit?: number
 }
 
 /** To return a certain number of files, so many times more are read, because the user can't see all of them. */
-const SPARE = 4
+const READ_FACTOR = 4
 
 /** Returns everything in an organisation that the user can see and whose name matches `isWanted`, except the trash. */
 export async function browse(
   service: Service,
   caller: Caller,
   orgId: string,
-  { isWanted = () => true, limit }: Browse = {},
+  { isWanted = () => true, limit }: BrowseOptions = {},
 ) {
   const { db } = service
   const { id } = caller.user
@@ -246,7 +246,7 @@ export async function browse(
         (at === null || places.has(at) || (owner_id === id && own.has(at))) && isWanted(name),
       most,
     )
-  const some = limit === undefined ? [] : await read(limit * SPARE)
+  const some = limit === undefined ? [] : await read(limit * READ_FACTOR)
   const files = limit !== undefined && some.length >= limit ? some.slice(0, limit) : await read()
   return {
     teams: teams.filter(({ name }) => isWanted(name)).map((team) => teamRecord(team, id)),

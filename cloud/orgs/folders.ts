@@ -19,12 +19,12 @@ interface Row {
 }
 
 /** The beginning of an SQL query for folders with the user's own roles in them */
-const FOLDERS = `SELECT f.*, m.role AS own_role, g.role AS group_role`
+const FOLDER_COLUMNS = `SELECT f.*, m.role AS own_role, g.role AS group_role`
 /**
  * SQL joins for the roles that the email address `$2` has in each folder. Of several roles, `MIN` selects "editor"
  * before "viewer".
  */
-const GIVEN = `LEFT JOIN folder_members m ON m.folder_id = f.id AND m.email = $2
+const JOIN_FOLDER_ROLES = `LEFT JOIN folder_members m ON m.folder_id = f.id AND m.email = $2
   LEFT JOIN (SELECT g.place_id, MIN(g.role) AS role FROM group_people x JOIN group_places g ON g.group_id = x.group_id
              WHERE x.email = $2 GROUP BY g.place_id) g ON g.place_id = f.id`
 
@@ -45,10 +45,10 @@ export const DEEPEST = 12
  */
 export async function foldersOf(db: Db, team: Team): Promise<Map<string, Folder>> {
   const rows = await db.all<Row>(
-    `${FOLDERS} FROM folders f ${GIVEN} WHERE f.team_id = $1 ORDER BY lower(f.name), f.id`,
+    `${FOLDER_COLUMNS} FROM folders f ${JOIN_FOLDER_ROLES} WHERE f.team_id = $1 ORDER BY lower(f.name), f.id`,
     [team.id, team.email],
   )
-  return judged(team, rows)
+  return toFoldersWithRoles(team, rows)
 }
 
 /** Returns the folders of several teams by team ID. All teams must belong to the same organisation. */
@@ -59,15 +59,15 @@ export async function foldersOfAll(
   const [first] = teams
   if (!first) return new Map()
   const rows = await db.all<Row>(
-    `${FOLDERS} FROM teams t JOIN folders f ON f.team_id = t.id ${GIVEN} WHERE t.org_id = $1 ORDER BY lower(f.name), f.id`,
+    `${FOLDER_COLUMNS} FROM teams t JOIN folders f ON f.team_id = t.id ${JOIN_FOLDER_ROLES} WHERE t.org_id = $1 ORDER BY lower(f.name), f.id`,
     [first.org_id, first.email],
   )
   const byTeam = new Map(teams.map(({ id }) => [id, [] as Row[]]))
   for (const row of rows) byTeam.get(row.team_id)?.push(row)
-  return new Map(teams.map((team) => [team.id, judged(team, byTeam.get(team.id) ?? [])]))
+  return new Map(teams.map((team) => [team.id, toFoldersWithRoles(team, byTeam.get(team.id) ?? [])]))
 }
 
-function judged(team: Team, rows: readonly Row[]): Map<string, Folder> {
+function toFoldersWithRoles(team: Team, rows: readonly Row[]): Map<string, Folder> {
   const byId = new Map(rows.map((row) => [row.id, row]))
   const known = new Map<string, Folder>()
   const judge = (row: Row): Folder => {
@@ -98,14 +98,14 @@ export interface Place {
 
 /**
  * Returns a folder and its team, if the user may read or edit the folder. Otherwise throws. A folder in the trash is
- * found only if `trashed` is true.
+ * found only if `isInTrash` is true.
  */
 export async function folderOf(
   db: Db,
   { user }: Caller,
   id: string,
-  need: 'read' | 'edit',
-  trashed = false,
+  requiredAccess: 'read' | 'edit',
+  isInTrash = false,
 ): Promise<Place> {
   const [team] = await teamsWhere(
     db,
@@ -115,8 +115,8 @@ export async function folderOf(
   )
   const folders = team && (await foldersOf(db, team))
   const folder = folders?.get(id)
-  if (!folders || !folder?.role || (folder.gone && !trashed)) throw notFound()
-  if (need === 'edit') {
+  if (!folders || !folder?.role || (folder.gone && !isInTrash)) throw notFound()
+  if (requiredAccess === 'edit') {
     if (folder.role !== 'editor') throw forbidden()
     await requireWork(db, team)
   }
@@ -183,19 +183,19 @@ export async function closedBy(db: Db, folderId: string): Promise<'team' | 'fold
 }
 
 /**
- * Throws if the user may not put a folder into this parent, or if it would be too deep. `height` is the number of
+ * Throws if the user may not put a folder into this parent, or if it would be too deep. `addedLevels` is the number of
  * levels that the new folder has itself.
  */
 export function requirePlace(
   team: Team,
   folders: Map<string, Folder>,
   parentId: string | null,
-  height = 1,
+  addedLevels = 1,
 ): void {
   const parent = parentId === null ? null : folders.get(parentId)
   if (parentId !== null && (!parent?.role || parent.gone)) throw notFound()
   if ((parent ? parent.role : roleIn(team)) !== 'editor') throw forbidden()
-  if ((parent?.depth ?? 0) + height > DEEPEST)
+  if ((parent?.depth ?? 0) + addedLevels > DEEPEST)
     throw new Refusal('invalid', `Folders can be ${DEEPEST} levels deep`, { field: 'parentId' })
 }
 
@@ -212,14 +212,14 @@ export function within(folders: Map<string, Folder>, id: string): Folder[] {
 /** Returns the folders that the user sees in a parent, or at the top of the team. */
 export const listed = (folders: Map<string, Folder>, parentId: string | null): OrgProject[] =>
   [...folders.values()]
-    .filter((folder) => folder.role && !folder.gone && shownIn(folders, folder) === parentId)
+    .filter((folder) => folder.role && !folder.gone && visibleParentId(folders, folder) === parentId)
     .map((folder) => projectRecord(folders, folder))
 
 /**
  * Returns the parent in which a folder is shown. If the user can't see the parent, the folder appears at the top of the
  * team.
  */
-function shownIn(folders: Map<string, Folder>, folder: Folder): string | null {
+function visibleParentId(folders: Map<string, Folder>, folder: Folder): string | null {
   const parent = folders.get(folder.parent_id ?? '')
   return parent?.role ? parent.id : null
 }
@@ -232,7 +232,7 @@ export function projectRecord(folders: Map<string, Folder>, folder: Folder): Org
     id: folder.id,
     name: folder.name,
     teamId: folder.team_id,
-    parentId: shownIn(folders, folder),
+    parentId: visibleParentId(folders, folder),
     access: folder.access,
     me: folder.role ?? 'viewer',
     folderCount: inside.length,

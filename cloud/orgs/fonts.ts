@@ -16,14 +16,17 @@ export interface FontPlace {
   teamId: string | null
 }
 
-type Style = Pick<SharedFontFace, 'style' | 'postscriptName' | 'weight' | 'italic' | 'stretch' | 'variable'>
+type FontStyle = Pick<
+  SharedFontFace,
+  'style' | 'postscriptName' | 'weight' | 'italic' | 'stretch' | 'variable'
+>
 
 interface FontRow {
   id: string
   org_id: string
   team_id: string | null
   family: string
-  /** The font's styles as JSON: a list of `Style` */
+  /** The font's styles as JSON: a list of `FontStyle` */
   faces: string
   sha1: string
   format: 'ttf' | 'otf'
@@ -35,14 +38,14 @@ interface FontRow {
   uploader: string | null
 }
 
-const FONTS = 'SELECT f.*, u.name AS uploader FROM fonts f LEFT JOIN users u ON u.id = f.uploaded_by'
+const FONT_QUERY = 'SELECT f.*, u.name AS uploader FROM fonts f LEFT JOIN users u ON u.id = f.uploaded_by'
 
-const familyKey = (family: string) => family.toLowerCase()
-const stylesOf = (row: FontRow): Style[] => JSON.parse(row.faces)
+const fontFamilyKey = (family: string) => family.toLowerCase()
+const fontStylesOf = (row: FontRow): FontStyle[] => JSON.parse(row.faces)
 
 export const facesOf = (rows: readonly FontRow[]): SharedFontFace[] =>
   rows.flatMap((row) =>
-    stylesOf(row).map((style) => ({
+    fontStylesOf(row).map((style) => ({
       id: row.id,
       family: row.family,
       ...style,
@@ -65,27 +68,28 @@ export async function fontPlace(
   db: Db,
   caller: Caller,
   { org, team }: { org: string; team?: string | null },
-  need: 'see' | 'manage',
+  requiredAccess: 'see' | 'manage',
 ): Promise<FontPlace> {
   if (!team) {
-    await orgOf(db, caller, org, need === 'manage' ? 'admin' : 'member')
+    await orgOf(db, caller, org, requiredAccess === 'manage' ? 'admin' : 'member')
     return { orgId: org, teamId: null }
   }
   const found = await teamOf(db, caller, team, 'read')
   if (found.org_id !== org) throw notFound()
-  if (need === 'manage' && !mayShareFonts(found)) throw forbidden()
+  if (requiredAccess === 'manage' && !canShareFonts(found)) throw forbidden()
   return { orgId: org, teamId: team }
 }
 
-const mayShareFonts = (team: Team) =>
+const canShareFonts = (team: Team) =>
   manages(team) || (team.member_role === 'editor' && team.org_role !== 'guest')
 
 export const fontsIn = (db: Db, { orgId, teamId }: FontPlace): Promise<FontRow[]> =>
   teamId
-    ? db.all<FontRow>(`${FONTS} WHERE f.team_id = $1 ORDER BY f.uploaded_at, f.id`, [teamId])
-    : db.all<FontRow>(`${FONTS} WHERE f.org_id = $1 AND f.team_id IS NULL ORDER BY f.uploaded_at, f.id`, [
-        orgId,
-      ])
+    ? db.all<FontRow>(`${FONT_QUERY} WHERE f.team_id = $1 ORDER BY f.uploaded_at, f.id`, [teamId])
+    : db.all<FontRow>(
+        `${FONT_QUERY} WHERE f.org_id = $1 AND f.team_id IS NULL ORDER BY f.uploaded_at, f.id`,
+        [orgId],
+      )
 
 /**
  * Returns the fonts that are shared with a user, or only those with the hash `sha1`. Guests get them too, because they
@@ -94,7 +98,7 @@ export const fontsIn = (db: Db, { orgId, teamId }: FontPlace): Promise<FontRow[]
 export async function fontsFor(service: Service, { user }: Caller, sha1: string | null): Promise<FontRow[]> {
   const { db } = service
   const rows = await db.all<FontRow>(
-    `${FONTS} JOIN orgs o ON o.id = f.org_id AND o.deleted_at IS NULL
+    `${FONT_QUERY} JOIN orgs o ON o.id = f.org_id AND o.deleted_at IS NULL
      JOIN org_people p ON p.org_id = f.org_id AND p.user_id = $1
      WHERE (p.expires_at IS NULL OR p.expires_at > $2) AND ($3 = '' OR f.sha1 = $3)
      ORDER BY f.uploaded_at, f.id`,
@@ -112,19 +116,19 @@ export async function fontsFor(service: Service, { user }: Caller, sha1: string 
 }
 
 export const ofFamily = (rows: readonly FontRow[], family: string) =>
-  rows.filter((row) => familyKey(row.family) === familyKey(family))
+  rows.filter((row) => fontFamilyKey(row.family) === fontFamilyKey(family))
 export const styleCount = (rows: readonly FontRow[]) =>
-  rows.reduce((sum, row) => sum + stylesOf(row).length, 0)
+  rows.reduce((sum, row) => sum + fontStylesOf(row).length, 0)
 
 /** Maximum length of a font's names. Only broken or malicious files exceed it. */
-const LONGEST_NAME = 300
+const MAX_NAME_LENGTH = 300
 /** Maximum number of styles in one font file */
-const MOST_STYLES = 1000
+const MAX_STYLES = 1000
 
 export interface ReadFont {
   family: string
   format: 'ttf' | 'otf'
-  styles: Style[]
+  styles: FontStyle[]
 }
 
 /** Reads the family and styles from the font file itself, because information from the client could be wrong. */
@@ -149,9 +153,9 @@ export async function readFont({ objects }: Service, { id, size }: Received): Pr
     throw error
   })
   const [first] = faces
-  const isFit = ({ family, style, postscriptName = '' }: FontFaceEntry) =>
-    [family, style, postscriptName].every((name) => name.length <= LONGEST_NAME)
-  if (!first || faces.length > MOST_STYLES || !faces.every(isFit))
+  const isValidFace = ({ family, style, postscriptName = '' }: FontFaceEntry) =>
+    [family, style, postscriptName].every((name) => name.length <= MAX_NAME_LENGTH)
+  if (!first || faces.length > MAX_STYLES || !faces.every(isValidFace))
     throw new Refusal('invalid', 'Not a font file')
   return {
     family: first.family,
@@ -173,14 +177,14 @@ export async function readFont({ objects }: Service, { id, size }: Received): Pr
  */
 export async function addFont(
   t: Db,
-  place: FontPlace,
+  owner: FontPlace,
   { family, format, styles }: ReadFont,
   row: Pick<FontRow, 'id' | 'sha1' | 'object' | 'size' | 'file_name' | 'uploaded_at' | 'uploaded_by'>,
   replace: boolean,
 ): Promise<FontRow[]> {
   const keys = new Set(styles.map(({ style }) => styleKey(style)))
-  const inTheWay = ofFamily(await fontsIn(t, place), family).filter((font) =>
-    stylesOf(font).some(({ style }) => keys.has(styleKey(style))),
+  const inTheWay = ofFamily(await fontsIn(t, owner), family).filter((font) =>
+    fontStylesOf(font).some(({ style }) => keys.has(styleKey(style))),
   )
   if (inTheWay.length > 0 && !replace)
     throw new Refusal('family_exists', 'A font with this name is there already')
@@ -190,8 +194,8 @@ export async function addFont(
        uploaded_by) VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12)`,
     [
       row.id,
-      place.orgId,
-      place.teamId,
+      owner.orgId,
+      owner.teamId,
       family,
       JSON.stringify(styles),
       row.sha1,

@@ -7,19 +7,19 @@ import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
 /** The conditions that people must meet before they can access an organisation's content */
-interface Gates {
+interface AccessConditions {
   policies: Pick<OrgPolicy, 'id' | 'title' | 'text' | 'audience' | 'cadence'>[]
   /** The IP ranges from which members may access the content; null for everywhere */
   allowed: string[] | null
   guestTwoFactor: boolean
 }
 
-const YEAR = 365 * 86_400_000
+const YEAR_MS = 365 * 86_400_000
 
 /**
  * Returns the organisation's conditions, or null if it has none. Most files can then be opened without further queries.
  */
-export function gatesFor({ governance, settings }: OrgState): Gates | null {
+export function gatesFor({ governance, settings }: OrgState): AccessConditions | null {
   if (!governance.governancePlus) return null
   const policies = governance.policies
     .filter(({ enabledAt, disabledAt }) => enabledAt !== null && disabledAt === null)
@@ -30,15 +30,15 @@ export function gatesFor({ governance, settings }: OrgState): Gates | null {
   return policies.length > 0 || allowed || guestTwoFactor ? { policies, allowed, guestTwoFactor } : null
 }
 
-interface Standing {
+interface PersonConditions {
   gates: string | null
   role: 'admin' | 'member' | 'guest' | null
   expires_at: number | null
   two_factor: string | null
 }
 
-const OF_TEAM = 'SELECT org_id FROM teams WHERE id = $1'
-const OF_FOLDER = 'SELECT t.org_id FROM folders f JOIN teams t ON t.id = f.team_id WHERE f.id = $1'
+const ORG_OF_TEAM = 'SELECT org_id FROM teams WHERE id = $1'
+const ORG_OF_FOLDER = 'SELECT t.org_id FROM folders f JOIN teams t ON t.id = f.team_id WHERE f.id = $1'
 
 /**
  * Throws if a user doesn't meet the conditions of the organisation to which a request belongs. The request's URL
@@ -53,7 +53,7 @@ export async function passGatesTo(
   const inside = team ?? project
   const found =
     org === undefined && inside !== undefined
-      ? await one(db.all<{ org_id: string }>(team ? OF_TEAM : OF_FOLDER, [inside]))
+      ? await one(db.all<{ org_id: string }>(team ? ORG_OF_TEAM : ORG_OF_FOLDER, [inside]))
       : undefined
   const orgId = org ?? found?.org_id
   if (orgId !== undefined) await passGates(service, db, orgId, person)
@@ -91,7 +91,7 @@ export async function passGates(
   { id, ip }: { id: string; ip?: string },
 ): Promise<void> {
   const standing = await one(
-    db.all<Standing>(
+    db.all<PersonConditions>(
       `SELECT o.gates, p.role, p.expires_at, u.two_factor FROM orgs o
        LEFT JOIN org_people p ON p.org_id = o.id AND p.user_id = $2 LEFT JOIN users u ON u.id = $2
        WHERE o.id = $1`,
@@ -104,7 +104,7 @@ export async function passGates(
   if (role === 'guest' && end !== null && end <= now)
     throw new Refusal('guest_expired', 'Your guest access has ended', { gate: { kind: 'guest', orgId } })
   if (!standing.gates || role === null) return
-  const gates: Gates = JSON.parse(standing.gates)
+  const gates: AccessConditions = JSON.parse(standing.gates)
   if (role === 'guest' && gates.guestTwoFactor && standing.two_factor === null)
     throw new Refusal(
       'two_factor_required',
@@ -128,7 +128,7 @@ export async function passGates(
   const agreedAt = new Map(acks.map(({ policy_id, at }) => [policy_id, at]))
   const open = asked.filter(({ id, cadence }) => {
     const at = agreedAt.get(id)
-    return at === undefined || (cadence === 'yearly' && at <= now - YEAR)
+    return at === undefined || (cadence === 'yearly' && at <= now - YEAR_MS)
   })
   if (open.length === 0) return
   const policies = open.map(({ id, title, text }) => ({ id, title, text }))

@@ -60,17 +60,17 @@ export async function dropGroup(t: Db, id: string): Promise<void> {
   await t.all('DELETE FROM group_places WHERE group_id = $1', [id])
 }
 
-interface GroupMember {
+interface GroupAccess {
   group: OrgGroup
   role: Role
   admin: boolean
 }
 
 /** Returns the user groups that have access to a team or folder. */
-export async function groupsIn(db: Db, orgId: string, placeId: string): Promise<GroupMember[]> {
+export async function groupsIn(db: Db, orgId: string, teamOrFolderId: string): Promise<GroupAccess[]> {
   const rows = await db.all<{ group_id: string; role: Role; admin: number }>(
     'SELECT group_id, role, admin FROM group_places WHERE place_id = $1',
-    [placeId],
+    [teamOrFolderId],
   )
   if (rows.length === 0) return []
   const groups = new Map((await partOf(db, orgId, 'groups')).map((group) => [group.id, group]))
@@ -85,7 +85,7 @@ export async function groupsIn(db: Db, orgId: string, placeId: string): Promise<
 export async function setGroupIn(
   t: Db,
   orgId: string,
-  placeId: string,
+  teamOrFolderId: string,
   groupId: string,
   { role, admin = false }: { role: Role; admin?: boolean },
 ): Promise<OrgGroup> {
@@ -96,18 +96,18 @@ export async function setGroupIn(
   await t.all(
     `INSERT INTO group_places (place_id, group_id, role, admin) VALUES ($1, $2, $3, $4)
      ON CONFLICT (place_id, group_id) DO UPDATE SET role = excluded.role, admin = excluded.admin`,
-    [placeId, groupId, role, admin],
+    [teamOrFolderId, groupId, role, admin],
   )
   return group
 }
 
-export const groupIn = (db: Db, placeId: string, groupId: string) =>
+export const groupIn = (db: Db, teamOrFolderId: string, groupId: string) =>
   one(
     db.all<{ role: Role; admin: number }>(
       'SELECT role, admin FROM group_places WHERE place_id = $1 AND group_id = $2',
-      [placeId, groupId],
+      [teamOrFolderId, groupId],
     ),
   )
 
-export const takeGroupOut = (t: Db, placeId: string, groupId: string) =>
-  t.all('DELETE FROM group_places WHERE place_id = $1 AND group_id = $2', [placeId, groupId])
+export const takeGroupOut = (t: Db, teamOrFolderId: string, groupId: string) =>
+  t.all('DELETE FROM group_places WHERE place_id = $1 AND group_id = $2', [teamOrFolderId, groupId])

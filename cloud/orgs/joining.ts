@@ -25,7 +25,7 @@ export async function atDomainsOf(db: Db, orgId: string): Promise<(email: string
 export const isAtDomain = async (db: Db, orgId: string, email: string): Promise<boolean> =>
   (await atDomainsOf(db, orgId))(email)
 
-const PROVEN = 'SELECT id FROM users WHERE lower(email) = $2 AND confirmed_at IS NOT NULL'
+const CONFIRMED_USER_QUERY = 'SELECT id FROM users WHERE lower(email) = $2 AND confirmed_at IS NOT NULL'
 
 /**
  * Adds a person to the organisation as a guest, because they were invited to a team, folder or file. They needn't
@@ -34,9 +34,9 @@ const PROVEN = 'SELECT id FROM users WHERE lower(email) = $2 AND confirmed_at IS
  */
 export async function enterAsGuest(t: Db, orgId: string, email: string): Promise<void> {
   const [entered] = await t.all<{ user_id: string; offered: string | null }>(
-    `UPDATE org_people SET user_id = (${PROVEN}), role = 'guest',
+    `UPDATE org_people SET user_id = (${CONFIRMED_USER_QUERY}), role = 'guest',
        offered = CASE WHEN role = 'guest' THEN NULL ELSE role END
-     WHERE org_id = $1 AND email = $2 AND user_id IS NULL AND EXISTS (${PROVEN}) RETURNING user_id, offered`,
+     WHERE org_id = $1 AND email = $2 AND user_id IS NULL AND EXISTS (${CONFIRMED_USER_QUERY}) RETURNING user_id, offered`,
     [orgId, email],
   )
   if (!entered) return
@@ -62,12 +62,12 @@ export async function meetInvitations(t: Db, userId: string, email: string, now:
         userId,
       ])
       await noteCaptured(t, orgId, userId, now)
-    } else if (await hasPlace(t, orgId, email)) await enterAsGuest(t, orgId, email)
+    } else if (await hasSharedContent(t, orgId, email)) await enterAsGuest(t, orgId, email)
   return waiting.length > 0
 }
 
 /** Whether an email address was invited to a team, folder or file of the organisation. */
-async function hasPlace(t: Db, orgId: string, email: string): Promise<boolean> {
+async function hasSharedContent(t: Db, orgId: string, email: string): Promise<boolean> {
   const teams = 'SELECT id FROM teams WHERE org_id = $1'
   const places = await t.all(
     `SELECT team_id FROM team_members WHERE email = $2 AND team_id IN (${teams})
@@ -82,14 +82,14 @@ async function hasPlace(t: Db, orgId: string, email: string): Promise<boolean> {
 
 /**
  * Returns the notifications that ask people whether they accept an invitation to an organisation. People who were asked
- * before are left out. `who` selects the people of an organisation, or an email address.
+ * before are left out. `filter` selects the people of an organisation, or an email address.
  */
 export async function invitationsFor(
   db: Db,
-  who: { orgId: string } | { email: string },
+  filter: { orgId: string } | { email: string },
   actorId: string | null = null,
 ): Promise<News[]> {
-  const [column, value] = 'orgId' in who ? ['p.org_id', who.orgId] : ['p.email', who.email]
+  const [column, value] = 'orgId' in filter ? ['p.org_id', filter.orgId] : ['p.email', filter.email]
   const rows = await db.all<{ org_id: string; name: string; user_id: string; role: string; admin: string }>(
     `SELECT p.org_id, o.name, u.id AS user_id, COALESCE(p.offered, p.role) AS role,
        (SELECT a.user_id FROM org_people a WHERE a.org_id = p.org_id AND a.role = 'admin' AND a.user_id IS NOT NULL

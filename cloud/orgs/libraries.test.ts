@@ -55,7 +55,7 @@ const component = (name: string, state: string, picture?: string): PublishAsset 
  * Creates an organisation. Ada (`here`) has the file `kit` in one team, and Bob (`there`) the file `app` in another.
  * Each file is only on its owner's device.
  */
-async function studio() {
+async function createOrgWithTwoUsers() {
   const [here, there, ada, bob] = [
     await computer(),
     await computer(),
@@ -81,7 +81,7 @@ async function studio() {
 }
 
 it('makes a library available to another team, and offline to the same user', async () => {
-  const { here, there, bob, kit, app } = await studio()
+  const { here, there, bob, kit, app } = await createOrgWithTwoUsers()
   const picture = new Uint8Array([1, 2, 3])
   await here.store.blobs.put(picture)
   const star = { ...component('Star', '1'), dependencyOnly: true }
@@ -124,7 +124,7 @@ it('makes a library available to another team, and offline to the same user', as
 })
 
 it('publishes and loads components although images or other assets are lost, damaged or slow', async () => {
-  const { here, there, kit } = await studio()
+  const { here, there, kit } = await createOrgWithTwoUsers()
   const [lost, damaged, sound] = [1, 2, 3].map((n) => new Uint8Array(9).fill(n)) as [
     Uint8Array,
     Uint8Array,
@@ -165,7 +165,7 @@ it('publishes and loads components although images or other assets are lost, dam
 })
 
 it('adds a library’s image that arrives late to the file that shows it, also after a restart', async () => {
-  const { here, there, bob, kit, app } = await studio()
+  const { here, there, bob, kit, app } = await createOrgWithTwoUsers()
   const [slow, left] = [1, 2].map((n) => new Uint8Array(9).fill(n)) as [Uint8Array, Uint8Array]
   for (const picture of [slow, left]) await here.store.blobs.put(picture)
   const assets = [component('Card', '1', hash(slow)), component('Photo', '1', hash(left))]
@@ -200,7 +200,7 @@ it('adds a library’s image that arrives late to the file that shows it, also a
 })
 
 it('refuses to overwrite another user’s version, and uploads only new assets', async () => {
-  const { here, there, kit } = await studio()
+  const { here, there, kit } = await createOrgWithTwoUsers()
   const [button, card] = [component('Button', '1'), component('Card', '1')]
   const publish = (assets: PublishAsset[], baseVersion: number) =>
     here.api.libraries.publish({ libraryFileKey: kit.key, assets, baseVersion })
@@ -226,7 +226,7 @@ it('refuses to overwrite another user’s version, and uploads only new assets',
 })
 
 it('redirects files that use a local library after it was moved to an organisation', async () => {
-  const { here } = await studio()
+  const { here } = await createOrgWithTwoUsers()
   const { workspace, libraries, projects, teams, orgs } = here.api
   const local = await workspace.createFolder({ name: 'Own' })
   const { fileKey: library } = await workspace.createFile({ name: 'Icons', folderId: local.id })

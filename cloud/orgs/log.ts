@@ -23,16 +23,16 @@ export async function note(
   service: Service,
   t: Db,
   org: { id: string; name: string },
-  by: Acting,
+  actor: Acting,
   type: string,
   entity: ActivityEntity = { type: 'org', id: org.id, name: org.name },
   details: Record<string, unknown> = {},
   teamId: string | null = null,
 ) {
-  const { id, email, name } = by.caller.user
+  const { id, email, name } = actor.caller.user
   const people = [{ id, email, name: name || null } as OrgPerson]
   const state = { id: org.id, people, activity: [], counter: 0 } as Partial<OrgState> as OrgState
-  const client = { name: by.client, ip: by.ip }
+  const client = { name: actor.client, ip: actor.ip }
   log({ org: state, me: id, now: service.now, client } as Desk, type, entity, details, teamId)
   await storeLog(t, state)
 }
@@ -53,25 +53,25 @@ export async function dropOldLog(db: Db, before: number): Promise<void> {
     for (;;) {
       const rows = await db.all<{ id: number; event: string }>(
         'SELECT id, event FROM org_log WHERE org_id = $1 ORDER BY id LIMIT $2',
-        [orgId, AT_ONCE],
+        [orgId, DELETED_AT_ONCE],
       )
       const old = rows.filter(({ event }) => JSON.parse(event).timestamp * 1000 <= before)
       const last = old.at(-1)
       if (last) await db.all('DELETE FROM org_log WHERE org_id = $1 AND id <= $2', [orgId, last.id])
-      if (old.length < AT_ONCE) break
+      if (old.length < DELETED_AT_ONCE) break
     }
 }
 /** Number of log entries to delete at once */
-const AT_ONCE = 500
+const DELETED_AT_ONCE = 500
 
 /** Maximum number of log entries that are read. Older ones can only be found in the database itself. */
-const MOST_EVENTS = 20_000
+const MAX_READ_EVENTS = 20_000
 
 /** Returns the latest entries of an organisation's activity log, the newest first. */
 export async function readLog(db: Db, orgId: string): Promise<ActivityEvent[]> {
   const rows = await db.all<{ event: string }>(
     'SELECT event FROM org_log WHERE org_id = $1 ORDER BY id DESC LIMIT $2',
-    [orgId, MOST_EVENTS],
+    [orgId, MAX_READ_EVENTS],
   )
   return rows.map(({ event }) => JSON.parse(event))
 }

@@ -13,14 +13,14 @@ import type { AskedGuest } from './requests.ts'
 import { withRules } from './rules.ts'
 import type { Role, Team } from './teams.ts'
 
-const MEMBERS = {
+const MEMBER_TABLES = {
   team: { table: 'team_members', column: 'team_id', admin: 'm.admin' },
   folder: { table: 'folder_members', column: 'folder_id', admin: '0' },
 } as const
-type Kind = keyof typeof MEMBERS
+type Kind = keyof typeof MEMBER_TABLES
 
-async function read(db: Db, kind: Kind, id: string, team: Team): Promise<OrgMember[]> {
-  const { table, column, admin } = MEMBERS[kind]
+async function readMembers(db: Db, kind: Kind, id: string, team: Team): Promise<OrgMember[]> {
+  const { table, column, admin } = MEMBER_TABLES[kind]
   const rows = await db.all<{
     email: string
     role: Role
@@ -68,7 +68,7 @@ async function read(db: Db, kind: Kind, id: string, team: Team): Promise<OrgMemb
   return [...groups, ...people]
 }
 
-export const teamMembers = (db: Db, team: Team) => read(db, 'team', team.id, team)
+export const teamMembers = (db: Db, team: Team) => readMembers(db, 'team', team.id, team)
 
 /** Returns the members of a folder, followed by those who have access through its parent folders or its team. */
 export async function folderMembers(
@@ -77,12 +77,12 @@ export async function folderMembers(
   folders: Map<string, Folder>,
   folder: Folder,
 ): Promise<OrgMember[]> {
-  const members = await read(db, 'folder', folder.id, team)
+  const members = await readMembers(db, 'folder', folder.id, team)
   const known = new Set(members.map(({ principal }) => principal))
   let at: Folder | undefined = folder
   while (at && at.access === 'inherited') {
     const around = folders.get(at.parent_id ?? '')
-    const given = around ? await read(db, 'folder', around.id, team) : await teamMembers(db, team)
+    const given = around ? await readMembers(db, 'folder', around.id, team) : await teamMembers(db, team)
     for (const member of given) {
       if (known.has(member.principal)) continue
       known.add(member.principal)
@@ -155,7 +155,7 @@ export async function letIn(
   service: Service,
   t: Db,
   org: Org,
-  by: By,
+  actor: By,
   email: string,
   { role, resource }: Pick<AskedGuest, 'role' | 'resource'>,
 ): Promise<Entry> {
@@ -166,9 +166,9 @@ export async function letIn(
   if (org.role === 'guest') throw adminsOnly()
   const isOurs = await isAtDomain(t, org.id, email)
   const { guestMembership } = settingsOf(org)
-  if (!isOurs && guestMembership === 'blocked') throw guestsBlocked()
+  if (!isOurs && guestMembership === 'blocked') throw guestsBlockedError()
   const needsWord = (!isOurs && guestMembership === 'approval') || (await isTakenOut(t, org.id, email))
-  const entry = await withRules(service, t, org, by, ({ admin, orgs }): Entry => {
+  const entry = await withRules(service, t, org, actor, ({ admin, orgs }): Entry => {
     if (needsWord && org.role !== 'admin')
       return orgs.askForGuest(org.id, { email, role, resource }) as AskedGuest
     // People who may edit need a seat that includes editing.
@@ -185,18 +185,18 @@ export async function letIn(
  * can't wait for an admin. Where guests need approval, it is allowed only if public links are, because these would show
  * the prototype anyway.
  */
-export async function requireWelcome(db: Db, file: FileRow, inviting: string, email: string): Promise<void> {
-  const bounds = await boundsOf(db, file, inviting)
+export async function requireWelcome(db: Db, file: FileRow, inviterId: string, email: string): Promise<void> {
+  const bounds = await boundsOf(db, file, inviterId)
   const orgId = file.org_id ?? ''
   if (!bounds || (await isIn(db, orgId, email))) return
   const { role, settings } = bounds
   if (role !== 'admin' && (await isTakenOut(db, orgId, email))) throw adminsOnly()
   if (await isAtDomain(db, orgId, email)) return
-  if (settings.guestMembership === 'blocked') throw guestsBlocked()
+  if (settings.guestMembership === 'blocked') throw guestsBlockedError()
   if (settings.guestMembership === 'approval' && role !== 'admin' && !settings.publicLinks) throw adminsOnly()
 }
 
-const guestsBlocked = () => new Refusal('guest_blocked', 'This organization lets nobody in from outside')
+const guestsBlockedError = () => new Refusal('guest_blocked', 'This organization lets nobody in from outside')
 
 export const adminsOnly = () =>
   new Refusal('admins_only', 'Only an admin of the organization can invite somebody from outside')
@@ -214,31 +214,31 @@ export const isIn = async (db: Db, orgId: string, email: string): Promise<boolea
 export async function bringPeople(
   service: Service,
   t: Db,
-  by: By,
+  actor: By,
   key: string,
   orgId: string,
 ): Promise<void> {
-  await leaveOut(t, key, orgId)
+  await unshareWithRemovedPeople(t, key, orgId)
   const outsiders = await t.all<{ email: string; role: Role }>(
     `SELECT lower(m.email) AS email, m.role FROM members m WHERE m.file_key = $1
        AND NOT EXISTS (SELECT 1 FROM org_people p WHERE p.org_id = $2 AND p.email = lower(m.email))`,
     [key, orgId],
   )
   if (outsiders.length === 0) return
-  const org = await orgOf(t, by.caller, orgId, 'member')
+  const org = await orgOf(t, actor.caller, orgId, 'member')
   if (settingsOf(org).guestMembership === 'blocked')
     throw new Refusal(
       'guest_blocked',
       'People from outside have this file, and this organization lets none in',
     )
-  await withRules(service, t, org, by, ({ admin }) => {
+  await withRules(service, t, org, actor, ({ admin }) => {
     for (const { email, role } of outsiders)
       admin.addPeople(orgId, { emails: [email], role: 'guest', seat: role === 'editor' ? 'full' : 'view' })
   })
   for (const { email } of outsiders) await enterAsGuest(t, orgId, email)
 }
 
-async function leaveOut(t: Db, key: string, orgId: string): Promise<void> {
+async function unshareWithRemovedPeople(t: Db, key: string, orgId: string): Promise<void> {
   const invited = await t.all<{ email: string }>(
     `SELECT lower(email) AS email FROM members WHERE file_key = $1
      UNION SELECT lower(email) FROM prototype_members WHERE file_key = $1`,

@@ -32,14 +32,14 @@ export interface By extends Acting {
 }
 
 /**
- * Returns an organisation if the user belongs to it, otherwise throws `not_found`. With `need`, also throws if the user
+ * Returns an organisation if the user belongs to it, otherwise throws `not_found`. With `requiredRole`, also throws if the user
  * is only a guest ("member") or isn't an admin ("admin").
  */
 export async function orgOf(
   db: Db,
   { user }: Pick<Caller, 'user'>,
   id: string,
-  need: 'person' | 'member' | 'admin' = 'person',
+  requiredRole: 'person' | 'member' | 'admin' = 'person',
 ): Promise<Org> {
   const org = await one(
     db.all<Org>(
@@ -51,7 +51,7 @@ export async function orgOf(
     ),
   )
   if (!org) throw notFound()
-  if (need !== 'person' && org.role !== 'admin' && (need === 'admin' || org.role === 'guest'))
+  if (requiredRole !== 'person' && org.role !== 'admin' && (requiredRole === 'admin' || org.role === 'guest'))
     throw forbidden()
   return org
 }

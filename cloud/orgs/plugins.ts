@@ -7,7 +7,7 @@ import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Org } from './orgs.ts'
 
 /** The description of a plugin's version, stored as JSON in `plugin_versions` */
-type VersionRecord = Pick<PrivatePlugin, 'name' | 'description'> & {
+type PluginVersionRecord = Pick<PrivatePlugin, 'name' | 'description'> & {
   kind: ExtensionKind
   manifest: Record<string, unknown>
 }
@@ -22,7 +22,7 @@ interface Row {
   created_at: number
   updated_at: number
 }
-interface Part {
+interface PluginPart {
   plugin_id: string
   name: string
   sha1: string
@@ -34,13 +34,13 @@ export type Published = PrivatePlugin & {
 }
 
 /**
- * Returns the published plugins of an organisation, or only the one with `pluginId`. Each says whether the user `me`
+ * Returns the published plugins of an organisation, or only the one with `pluginId`. Each says whether the user `userId`
  * may manage it.
  */
 export async function pluginsOf(
   db: Db,
   { id: orgId, role }: Pick<Org, 'id' | 'role'>,
-  me: string,
+  userId: string,
   pluginId: string | null = null,
 ): Promise<Published[]> {
   const rows = await db.all<Row>(
@@ -50,14 +50,14 @@ export async function pluginsOf(
      WHERE p.org_id = $1 AND (p.id = $2 OR $2 = '') ORDER BY p.created_at, p.id`,
     [orgId, pluginId ?? ''],
   )
-  const parts = await db.all<Part>(
+  const parts = await db.all<PluginPart>(
     `SELECT q.plugin_id, q.name, q.sha1, q.size FROM plugin_parts q
      JOIN plugins p ON p.id = q.plugin_id AND p.version = q.version
      WHERE p.org_id = $1 AND (p.id = $2 OR $2 = '') ORDER BY q.name`,
     [orgId, pluginId ?? ''],
   )
   return rows.map((row) => {
-    const record: Pick<PrivatePlugin, keyof VersionRecord> = JSON.parse(row.record)
+    const record: Pick<PrivatePlugin, keyof PluginVersionRecord> = JSON.parse(row.record)
     return {
       id: row.id,
       orgId,
@@ -69,7 +69,7 @@ export async function pluginsOf(
       publishedBy: { id: row.user_id, name: row.user_name || null },
       createdAt: row.created_at,
       updatedAt: row.updated_at,
-      canManage: role === 'admin' || row.user_id === me,
+      canManage: role === 'admin' || row.user_id === userId,
     }
   })
 }
@@ -88,7 +88,7 @@ export const orgOfPlugin = (db: Db, id: string) =>
 export async function startVersion(
   t: Db,
   org: Org,
-  me: string,
+  userId: string,
   now: number,
   { pluginId, manifest, parts, name, description = '' }: Body<'POST /orgs/:org/plugins'>,
 ) {
@@ -100,14 +100,14 @@ export async function startVersion(
       typeof wanted === 'string' ? wanted : `The manifest asks for the parts ${wanted.join(', ')}`,
       { field: 'parts' },
     )
-  const id = pluginId ?? (await freeId(t, manifest.id))
+  const id = pluginId ?? (await chooseFreePluginId(t, manifest.id))
   if (pluginId === undefined)
     await t.all(
       'INSERT INTO plugins (id, org_id, user_id, created_at, updated_at) VALUES ($1, $2, $3, $4, $4)',
-      [id, org.id, me, now],
+      [id, org.id, userId, now],
     )
   else {
-    const [known] = await pluginsOf(t, org, me, pluginId)
+    const [known] = await pluginsOf(t, org, userId, pluginId)
     if (!known) throw notFound()
     if (!known.canManage) throw forbidden()
   }
@@ -118,7 +118,7 @@ export async function startVersion(
   )
   const version = last + 1
   const fallback = typeof manifest.name === 'string' ? manifest.name.trim().slice(0, 100) : ''
-  const record: VersionRecord = {
+  const record: PluginVersionRecord = {
     kind: manifest.containsWidget === true ? 'widget' : 'plugin',
     name: name?.trim() || fallback || id,
     description,
@@ -126,7 +126,7 @@ export async function startVersion(
   }
   await t.all(
     'INSERT INTO plugin_versions (plugin_id, version, user_id, record, created_at) VALUES ($1, $2, $3, $4, $5)',
-    [id, version, me, JSON.stringify(record), now],
+    [id, version, userId, JSON.stringify(record), now],
   )
   const missing: string[] = []
   for (const { name, sha1, size } of parts) {
@@ -150,14 +150,14 @@ export async function startVersion(
  * Makes a version the current one after all its parts were uploaded. The previous version is kept for clients that are
  * still loading it, and older ones are deleted.
  */
-export async function commitVersion(t: Db, id: string, version: number, me: string, now: number) {
+export async function commitVersion(t: Db, id: string, version: number, userId: string, now: number) {
   const started = await one(
     t.all<{ user_id: string }>('SELECT user_id FROM plugin_versions WHERE plugin_id = $1 AND version = $2', [
       id,
       version,
     ]),
   )
-  if (started?.user_id !== me) throw notFound()
+  if (started?.user_id !== userId) throw notFound()
   const [{ n }] = await t.all<{ n: number }>(
     'SELECT COUNT(*) AS n FROM plugin_parts WHERE plugin_id = $1 AND version = $2 AND object IS NULL',
     [id, version],
@@ -169,7 +169,7 @@ export async function commitVersion(t: Db, id: string, version: number, me: stri
   await t.all('UPDATE plugins SET version = $2, user_id = $3, updated_at = $4 WHERE id = $1', [
     id,
     version,
-    me,
+    userId,
     now,
   ])
   for (const table of ['plugin_parts', 'plugin_versions'])
@@ -183,10 +183,12 @@ export async function commitVersion(t: Db, id: string, version: number, me: stri
  * Deletes plugins with all their versions. Their rows stay, so that no other plugin can get their IDs. The stored data
  * is deleted later by the clean-up job.
  */
-export async function dropPlugins(t: Db, by: 'id' | 'org_id', value: string): Promise<void> {
+export async function dropPlugins(t: Db, column: 'id' | 'org_id', value: string): Promise<void> {
   for (const table of ['plugin_parts', 'plugin_versions'])
-    await t.all(`DELETE FROM ${table} WHERE plugin_id IN (SELECT id FROM plugins WHERE ${by} = $1)`, [value])
-  await t.all(`UPDATE plugins SET version = 0 WHERE ${by} = $1`, [value])
+    await t.all(`DELETE FROM ${table} WHERE plugin_id IN (SELECT id FROM plugins WHERE ${column} = $1)`, [
+      value,
+    ])
+  await t.all(`UPDATE plugins SET version = 0 WHERE ${column} = $1`, [value])
 }
 
 /** Deletes versions that were started before a time and never published. */
@@ -208,9 +210,11 @@ export async function dropUnfinished(db: Db, before: number): Promise<void> {
  * Returns the ID for a new plugin: the one in its manifest, by which admins approve it, or a random one if another
  * plugin has it.
  */
-async function freeId(t: Db, wanted: unknown): Promise<string> {
+async function chooseFreePluginId(t: Db, preferredId: unknown): Promise<string> {
   const isFree =
-    typeof wanted === 'string' && PLUGIN_ID.test(wanted) && (await orgOfPlugin(t, wanted)) === undefined
-  if (isFree) return wanted
+    typeof preferredId === 'string' &&
+    PLUGIN_ID.test(preferredId) &&
+    (await orgOfPlugin(t, preferredId)) === undefined
+  if (isFree) return preferredId
   return `${randomInt(1, 10)}${Array.from({ length: 18 }, () => randomInt(0, 10)).join('')}`
 }

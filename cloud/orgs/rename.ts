@@ -7,7 +7,7 @@ import { partOf } from './desk.ts'
  * The tables that contain people of an organisation by email address. `place` is the column with what they belong to,
  * and `where` selects the rows of one organisation.
  */
-const OF_ORG: [table: string, place: string, where: string][] = [
+const ORG_TABLES_WITH_EMAIL: [table: string, place: string, where: string][] = [
   ['org_people', 'org_id', 'org_id = $1'],
   ['group_people', 'group_id', 'org_id = $1'],
   ['team_members', 'team_id', 'team_id IN (SELECT id FROM teams WHERE org_id = $1)'],
@@ -18,14 +18,14 @@ const OF_ORG: [table: string, place: string, where: string][] = [
   ],
 ]
 /** The tables that contain an account's email address but belong to no organisation */
-const OF_ACCOUNT = ['members', 'prototype_members']
+const ACCOUNT_TABLES_WITH_EMAIL = ['members', 'prototype_members']
 
 /** Changes a member's email address. Returns false if the new address is in use, or if the person is a guest. */
 export async function renamePerson(
   t: Db,
   orgId: string,
-  from: string,
-  to: string,
+  oldEmail: string,
+  newEmail: string,
   now: number,
 ): Promise<boolean> {
   const taken = [
@@ -33,53 +33,59 @@ export async function renamePerson(
     // can change guests.
     ...(await t.all("SELECT email FROM org_people WHERE org_id = $1 AND email = $2 AND role = 'guest'", [
       orgId,
-      from,
+      oldEmail,
     ])),
-    ...(await t.all('SELECT email FROM org_people WHERE org_id = $1 AND email = $2', [orgId, to])),
-    ...(await t.all('SELECT id FROM users WHERE lower(email) = $1', [to])),
+    ...(await t.all('SELECT email FROM org_people WHERE org_id = $1 AND email = $2', [orgId, newEmail])),
+    ...(await t.all('SELECT id FROM users WHERE lower(email) = $1', [newEmail])),
   ]
   if (taken.length > 0) return false
-  await renameIn(t, orgId, from, to)
+  await changeEmailInOrg(t, orgId, oldEmail, newEmail)
   const [account] = await t.all<{ id: string }>(
     `UPDATE users SET email = $3 WHERE lower(email) = $2
        AND id IN (SELECT user_id FROM org_people WHERE org_id = $1 AND email = $3) RETURNING id`,
-    [orgId, from, to],
+    [orgId, oldEmail, newEmail],
   )
   if (!account) return true
   // The user's other organisations contain this email address too.
   const others = await t.all<{ org_id: string }>(
     'SELECT org_id FROM org_people WHERE user_id = $1 AND email = $2',
-    [account.id, from],
+    [account.id, oldEmail],
   )
-  for (const { org_id } of others) await renameIn(t, org_id, from, to)
-  for (const table of OF_ACCOUNT) {
+  for (const { org_id } of others) await changeEmailInOrg(t, org_id, oldEmail, newEmail)
+  for (const table of ACCOUNT_TABLES_WITH_EMAIL) {
     // If both addresses were invited to a file, keep only the row of the account.
     await t.all(
       `DELETE FROM ${table} WHERE email = $3 AND user_id IS NULL
          AND file_key IN (SELECT file_key FROM ${table} WHERE user_id = $1 AND email = $2)`,
-      [account.id, from, to],
+      [account.id, oldEmail, newEmail],
     )
-    await t.all(`UPDATE ${table} SET email = $3 WHERE user_id = $1 AND email = $2`, [account.id, from, to])
+    await t.all(`UPDATE ${table} SET email = $3 WHERE user_id = $1 AND email = $2`, [
+      account.id,
+      oldEmail,
+      newEmail,
+    ])
   }
-  await joinInvited(t, account.id, to, now)
+  await joinInvited(t, account.id, newEmail, now)
   await raiseRights(t, `user:${account.id}`)
   return true
 }
 
-async function renameIn(t: Db, orgId: string, from: string, to: string): Promise<void> {
-  for (const [table, place, where] of OF_ORG) {
+async function changeEmailInOrg(t: Db, orgId: string, oldEmail: string, newEmail: string): Promise<void> {
+  for (const [table, place, where] of ORG_TABLES_WITH_EMAIL) {
     // If both addresses were invited, keep the role that the person has already.
     await t.all(
       `DELETE FROM ${table} WHERE ${where} AND email = $3
          AND ${place} IN (SELECT ${place} FROM ${table} WHERE ${where} AND email = $2)`,
-      [orgId, from, to],
+      [orgId, oldEmail, newEmail],
     )
-    await t.all(`UPDATE ${table} SET email = $3 WHERE ${where} AND email = $2`, [orgId, from, to])
+    await t.all(`UPDATE ${table} SET email = $3 WHERE ${where} AND email = $2`, [orgId, oldEmail, newEmail])
   }
   const groups = await partOf(t, orgId, 'groups')
-  const theirs = groups.flatMap(({ members }) => members.filter(({ email }) => email.toLowerCase() === from))
+  const theirs = groups.flatMap(({ members }) =>
+    members.filter(({ email }) => email.toLowerCase() === oldEmail),
+  )
   if (theirs.length === 0) return
-  for (const member of theirs) member.email = to
+  for (const member of theirs) member.email = newEmail
   await t.all("UPDATE org_parts SET value = $2 WHERE org_id = $1 AND part = 'groups'", [
     orgId,
     JSON.stringify(groups),

@@ -73,40 +73,40 @@ export async function peopleOf(db: Db, orgId: string, email?: string): Promise<O
 
 /**
  * Runs the shared rules on an organisation's stored state, on behalf of one of its people. Stores the changes and new
- * log entries. `add` adds data to the state that only some rules read.
+ * log entries. `extendContext` adds data to the state that only some rules read.
  */
 export async function withRules<T>(
   service: Service,
   t: Db,
   org: Org,
-  by: Acting,
+  actor: Acting,
   run: (rules: OrganisationRules, desk: Desk) => T,
-  add?: (desk: Desk) => void,
+  extendContext?: (desk: Desk) => void,
 ): Promise<T> {
-  const desk = await readDesk(service, t, org, by, await peopleOf(t, org.id))
-  add?.(desk)
+  const desk = await readDesk(service, t, org, actor, await peopleOf(t, org.id))
+  extendContext?.(desk)
   const before = structuredClone(desk.org)
   const read = new Set(desk.org.activity)
   recount(desk)
-  const answer = inLanguage(by.languages ?? '', () => run(organisationRules(desk), desk))
+  const answer = inLanguage(actor.languages ?? '', () => run(organisationRules(desk), desk))
   await storeDesk(service, t, desk, before)
   for (const { email, id } of before.people)
     if (!desk.org.people.some((person) => person.email === email))
-      await dropPerson(service, t, org.id, { email, id }, by.heir ?? by.caller.user.id)
+      await dropPerson(service, t, org.id, { email, id }, actor.heir ?? actor.caller.user.id)
   await storeLog(t, { ...desk.org, activity: desk.org.activity.filter((event) => !read.has(event)) })
   return answer
 }
 
 /**
  * Removes a person from an organisation, with all their roles and access in it. Their teams and files go to the user
- * `heir`.
+ * `successorId`.
  */
 export async function dropPerson(
   service: Service,
   t: Db,
   orgId: string,
   { email, id }: { email: string; id: string },
-  heir: string,
+  successorId: string,
 ) {
   const teams = 'SELECT id FROM teams WHERE org_id = $1'
   await t.all(
@@ -134,7 +134,7 @@ export async function dropPerson(
      SELECT t.id, p.email, 'editor', 1 FROM teams t JOIN org_people p ON p.org_id = t.org_id AND p.user_id = $3
      WHERE t.org_id = $1 AND t.owner_id = $2
      ON CONFLICT (team_id, email) DO UPDATE SET role = 'editor', admin = 1`,
-    [orgId, id, heir],
+    [orgId, id, successorId],
   )
   for (const table of ['members', 'prototype_members'])
     await t.all(
@@ -143,7 +143,7 @@ export async function dropPerson(
     )
   // The person's files stay in the organisation. Their drafts are marked with `left_by`, until an admin decides what
   // happens to them.
-  if (heir) {
+  if (successorId) {
     const [user] = await t.all<{ name: string }>('SELECT name FROM users WHERE id = $1', [id])
     const leftBy = JSON.stringify({ id, email, name: user?.name || null, removedAt: service.now() })
     await t.all(
@@ -151,9 +151,13 @@ export async function dropPerson(
          AND left_by IS NULL AND main_key IS NULL`,
       [orgId, id, leftBy],
     )
-    await t.all('UPDATE files SET owner_id = $3 WHERE org_id = $1 AND owner_id = $2', [orgId, id, heir])
+    await t.all('UPDATE files SET owner_id = $3 WHERE org_id = $1 AND owner_id = $2', [
+      orgId,
+      id,
+      successorId,
+    ])
   }
-  await t.all('UPDATE teams SET owner_id = $3 WHERE org_id = $1 AND owner_id = $2', [orgId, id, heir])
+  await t.all('UPDATE teams SET owner_id = $3 WHERE org_id = $1 AND owner_id = $2', [orgId, id, successorId])
 }
 
 /**

@@ -9,9 +9,9 @@ import { partOf } from './desk.ts'
 
 /** The region in which an organisation's data is stored, and the key with which it is encrypted */
 
-type Kind = 'file' | 'library'
+type StoredFileKind = 'file' | 'library'
 /** The tables that refer to stored objects of a file or a library, each with the column that contains the file's key */
-const POINTING: Record<Kind, [table: string, file: string][]> = {
+const TABLES_WITH_OBJECTS: Record<StoredFileKind, [table: string, file: string][]> = {
   file: [
     ['file_blobs', 'file_key'],
     ['snapshots', 'room'],
@@ -24,15 +24,15 @@ const POINTING: Record<Kind, [table: string, file: string][]> = {
   ],
 }
 /** Number of changes to encrypt in one transaction. New changes to the file have to wait until it ends. */
-const FRAMES = 20
+const CHANGES_AT_ONCE = 20
 
-const keyNameOf = async (t: Db, orgId: string): Promise<string | null> =>
+const encryptionKeyNameOf = async (t: Db, orgId: string): Promise<string | null> =>
   (await one(t.all<{ name: string }>('SELECT name FROM data_keys WHERE org_id = $1', [orgId])))?.name ?? null
 
 /** Stores the region and key for the organisation's new objects. Both become part of the objects' IDs. */
 export async function placeNew(t: Db, orgId: string): Promise<void> {
   const { region } = await partOf(t, orgId, 'identity')
-  const name = await keyNameOf(t, orgId)
+  const name = await encryptionKeyNameOf(t, orgId)
   const place = `${region === 'eu' ? 'eu-' : ''}${name ? `k${name}-` : ''}`
   await t.all('UPDATE orgs SET place = $2 WHERE id = $1', [orgId, place])
 }
@@ -59,7 +59,7 @@ export async function storedIn(
   orgId: string,
 ): Promise<Pick<OrgState['identity'], 'objects'> & Pick<OrgState['governance'], 'files'>> {
   const { region } = await partOf(db, orgId, 'identity')
-  const keyName = await keyNameOf(db, orgId)
+  const keyName = await encryptionKeyNameOf(db, orgId)
   const elsewhere = region === 'eu' ? 'default' : 'eu'
   const files = await db.all<{ key: string; name: string; library: string | null; plain: number }>(
     `SELECT f.key, f.name, l.key AS library,
@@ -70,7 +70,7 @@ export async function storedIn(
   )
   const away = new Set<string>()
   const open = new Set<string>()
-  for (const [kind, tables] of Object.entries(POINTING))
+  for (const [kind, tables] of Object.entries(TABLES_WITH_OBJECTS))
     for (const [table, column] of tables) {
       const rows = await db.all<{ key: string; place: string }>(
         `SELECT DISTINCT f.key, substr(p.object, 1, length(p.object) - 20) AS place
@@ -82,7 +82,7 @@ export async function storedIn(
         if (!place.endsWith(`k${keyName}-`)) open.add(key)
       }
     }
-  const objectOf = (kind: Kind, { key, name }: { key: string; name: string }) => ({
+  const objectOf = (kind: StoredFileKind, { key, name }: { key: string; name: string }) => ({
     key,
     kind,
     name,
@@ -102,7 +102,7 @@ export async function storedIn(
 }
 
 /** IDs of lost objects that were reported already */
-const told = new Set<string>()
+const reportedObjects = new Set<string>()
 
 /**
  * Moves the data of the first waiting file to the region that the organisation has chosen, and encrypts it with its
@@ -112,16 +112,16 @@ export async function settleNext<F extends { key: string }>(
   service: Service,
   orgId: string,
   waiting: readonly F[],
-  kindsOf: (file: F) => Kind[],
+  kindsOf: (file: F) => StoredFileKind[],
 ): Promise<ReadonlySet<F>> {
   const skipped = new Set<F>()
   for (const file of waiting) {
-    const lost = await settle(service, orgId, file.key, kindsOf(file))
+    const lost = await relocateFileObjects(service, orgId, file.key, kindsOf(file))
     if (lost.length === 0) break
     skipped.add(file)
     for (const object of lost)
-      if (!told.has(object)) {
-        told.add(object)
+      if (!reportedObjects.has(object)) {
+        reportedObjects.add(object)
         service.settings.say(`The object ${object} of the file ${file.key} is lost: it stays as it is`)
       }
   }
@@ -132,12 +132,17 @@ export async function settleNext<F extends { key: string }>(
  * Writes a file's objects again, in the chosen region and with the organisation's key. The clean-up job deletes the old
  * ones later. Returns the IDs of lost objects, which may still be restored from a backup.
  */
-async function settle(service: Service, orgId: string, key: string, kinds: Kind[]): Promise<string[]> {
+async function relocateFileObjects(
+  service: Service,
+  orgId: string,
+  key: string,
+  kinds: StoredFileKind[],
+): Promise<string[]> {
   const { db, objects } = service
   const lost: string[] = []
   const org = await one(db.all<{ place: string }>('SELECT place FROM orgs WHERE id = $1', [orgId]))
   for (const kind of kinds)
-    for (const [table, column] of POINTING[kind]) {
+    for (const [table, column] of TABLES_WITH_OBJECTS[kind]) {
       const rows = await db.all<{ object: string; size: number }>(
         `SELECT DISTINCT p.object, o.size FROM ${table} p JOIN objects o ON o.id = p.object WHERE p.${column} = $1`,
         [key],
@@ -161,13 +166,13 @@ async function settle(service: Service, orgId: string, key: string, kinds: Kind[
 
 /** Encrypts those changes of a file that were stored before the organisation had a key. */
 export async function encryptFrames({ db, keys }: Service, orgId: string, key: string): Promise<void> {
-  const name = await keyNameOf(db, orgId)
+  const name = await encryptionKeyNameOf(db, orgId)
   if (!name) return
   await db.all('UPDATE rooms SET key_name = $2 WHERE key = $1', [key, name])
-  for (let count = FRAMES; count === FRAMES; )
+  for (let count = CHANGES_AT_ONCE; count === CHANGES_AT_ONCE; )
     count = await db.tx(async (t) => {
       const frames = await t.all<{ seq: number; bytes: Uint8Array }>(
-        `SELECT seq, bytes FROM frames WHERE room = $1 AND key_name IS NULL ORDER BY seq LIMIT ${FRAMES}`,
+        `SELECT seq, bytes FROM frames WHERE room = $1 AND key_name IS NULL ORDER BY seq LIMIT ${CHANGES_AT_ONCE}`,
         [key],
       )
       for (const { seq, bytes } of frames)

@@ -42,7 +42,7 @@ export interface Team {
   edited_at: number | null
 }
 
-const TEAMS = `SELECT t.*, o.name AS owner_name, p.user_id, p.email, p.role AS org_role, p.seat, p.workspace_id AS own_workspace,
+const TEAM_QUERY = `SELECT t.*, o.name AS owner_name, p.user_id, p.email, p.role AS org_role, p.seat, p.workspace_id AS own_workspace,
     m.role AS member_role, m.admin AS member_admin,
     (SELECT MIN(g.role) FROM group_places g JOIN group_people x ON x.group_id = g.group_id
      WHERE g.place_id = t.id AND x.email = p.email) AS group_role,
@@ -70,11 +70,14 @@ const TEAMS = `SELECT t.*, o.name AS owner_name, p.user_id, p.email, p.role AS o
   LEFT JOIN users o ON o.id = t.owner_id`
 
 /**
- * Returns teams with the role of one user. `where` is an SQL condition that may use the parameters `$2` and following,
+ * Returns teams with the role of one user. `condition` is an SQL condition that may use the parameters `$2` and following,
  * with the values in `args`.
  */
-export async function teamsWhere(db: Db, userId: string, where: string, args: Value[]): Promise<Team[]> {
-  const teams = await db.all<Team>(`${TEAMS} WHERE ${where} ORDER BY lower(t.name), t.id`, [userId, ...args])
+export async function teamsWhere(db: Db, userId: string, condition: string, args: Value[]): Promise<Team[]> {
+  const teams = await db.all<Team>(`${TEAM_QUERY} WHERE ${condition} ORDER BY lower(t.name), t.id`, [
+    userId,
+    ...args,
+  ])
   return teams.map((team) => ({
     ...team,
     member_role: better(team.member_role, team.group_role),
@@ -106,20 +109,20 @@ export const sees = (team: Team): boolean =>
 
 /**
  * Returns a team if the user may see it ("see"), has access to something in it ("read"), may edit all of it ("edit"),
- * or is one of its admins ("manage"). Otherwise throws. With `deleted`, only deleted teams are found.
+ * or is one of its admins ("manage"). Otherwise throws. With `isDeleted`, only deleted teams are found.
  */
 export async function teamOf(
   db: Db,
   { user }: Caller,
   id: string,
-  need: 'see' | 'read' | 'edit' | 'manage',
-  deleted = false,
+  requiredAccess: 'see' | 'read' | 'edit' | 'manage',
+  isDeleted = false,
 ): Promise<Team> {
   const [team] = await teamsWhere(db, user.id, 't.id = $2', [id])
-  if (!team || !sees(team) || (team.deleted_at !== null) !== deleted) throw notFound()
-  if (need === 'read' && !worksIn(team)) throw forbidden()
-  if (need === 'edit' && roleIn(team) !== 'editor') throw forbidden()
-  if (need === 'manage' && !manages(team)) throw forbidden()
+  if (!team || !sees(team) || (team.deleted_at !== null) !== isDeleted) throw notFound()
+  if (requiredAccess === 'read' && !worksIn(team)) throw forbidden()
+  if (requiredAccess === 'edit' && roleIn(team) !== 'editor') throw forbidden()
+  if (requiredAccess === 'manage' && !manages(team)) throw forbidden()
   return team
 }
 

@@ -7,9 +7,9 @@ import type { Service } from '../service.ts'
 import { partOf } from './desk.ts'
 
 /** How often the last use of a token is stored, in ms */
-const NOTE_EVERY = 60_000
+const LAST_USE_INTERVAL_MS = 60_000
 
-interface Use {
+interface TokenPurpose {
   /** ID of the identity provider that manages people with this token; null for a token of other programs */
   tenant: string | null
   /**
@@ -19,10 +19,10 @@ interface Use {
 }
 
 /** Returns the organisation's valid tokens by ID. All others were revoked. */
-async function liveTokens(db: Db, orgId: string): Promise<Map<string, Use>> {
+async function validTokensOf(db: Db, orgId: string): Promise<Map<string, TokenPurpose>> {
   const { idp, scimToken } = await partOf(db, orgId, 'identity')
   const { scimTokens } = await partOf(db, orgId, 'governance')
-  const live = new Map<string, Use>()
+  const live = new Map<string, TokenPurpose>()
   for (const plan of await partOf(db, orgId, 'planTokens')) live.set(plan.id, { tenant: null, plan })
   if (scimToken && idp) live.set(scimToken.id, { tenant: idp.tenantId, plan: null })
   for (const [tenant, { id }] of Object.entries(scimTokens)) live.set(id, { tenant, plan: null })
@@ -33,18 +33,18 @@ async function liveTokens(db: Db, orgId: string): Promise<Map<string, Use>> {
  * Stores a new token, which makes it valid. Call this in the transaction that adds it to the organisation's list. Only
  * the token's hash is stored, so it can't be shown again.
  */
-export async function keepToken(t: Db, orgId: string, made: { token: string; info: { id: string } }) {
-  const live = await liveTokens(t, orgId)
+export async function keepToken(t: Db, orgId: string, newToken: { token: string; info: { id: string } }) {
+  const live = await validTokensOf(t, orgId)
   for (const { id } of await t.all<{ id: string }>('SELECT id FROM org_tokens WHERE org_id = $1', [orgId]))
     if (!live.has(id)) await t.all('DELETE FROM org_tokens WHERE org_id = $1 AND id = $2', [orgId, id])
   await t.all('INSERT INTO org_tokens (hash, id, org_id) VALUES ($1, $2, $3)', [
-    fingerprint(made.token),
-    made.info.id,
+    fingerprint(newToken.token),
+    newToken.info.id,
     orgId,
   ])
 }
 
-export interface OrgToken extends Use {
+export interface OrgToken extends TokenPurpose {
   id: string
   orgId: string
 }
@@ -60,10 +60,10 @@ export async function tokenOfOrg(service: Service, secret: string): Promise<OrgT
       [hash],
     ),
   )
-  const live = row && (await liveTokens(db, row.org_id)).get(row.id)
+  const live = row && (await validTokensOf(db, row.org_id)).get(row.id)
   if (!live) return null
   const now = service.now()
-  if ((row.last_used_at ?? 0) < now - NOTE_EVERY)
+  if ((row.last_used_at ?? 0) < now - LAST_USE_INTERVAL_MS)
     await db.all('UPDATE org_tokens SET last_used_at = $2 WHERE hash = $1', [hash, now])
   return { id: row.id, orgId: row.org_id, ...live }
 }
@@ -78,7 +78,7 @@ export interface Program {
 export async function programOf(
   service: Service,
   secret: string | undefined,
-  scope: PlanTokenScope,
+  requiredScope: PlanTokenScope,
 ): Promise<Program> {
   const found = secret ? await tokenOfOrg(service, secret) : null
   const token = found?.plan
@@ -87,6 +87,7 @@ export async function programOf(
       'session_ended',
       'This token doesn’t work. An admin of the organization can make a new one.',
     )
-  if (!token.scopes.includes(scope)) throw new Refusal('forbidden', `This token lacks the scope ${scope}`)
+  if (!token.scopes.includes(requiredScope))
+    throw new Refusal('forbidden', `This token lacks the scope ${requiredScope}`)
   return { orgId: found.orgId, token }
 }

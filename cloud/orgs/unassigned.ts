@@ -37,26 +37,26 @@ export async function unassignedOf(
 }
 
 /** Name of the folder to which such drafts are moved if only a team was chosen */
-const FOLDER = 'Drafts'
+const NEW_FOLDER_NAME = 'Drafts'
 
 export async function moveUnassigned(
   service: Service,
   caller: Caller,
   orgId: string,
   files: readonly OrgFile[],
-  to: { teamId?: string | null; projectId?: string | null; userId?: string },
+  target: { teamId?: string | null; projectId?: string | null; userId?: string },
 ): Promise<void> {
   const { db } = service
-  if (to.userId) {
+  if (target.userId) {
     const person = await one(
-      db.all('SELECT email FROM org_people WHERE org_id = $1 AND user_id = $2', [orgId, to.userId]),
+      db.all('SELECT email FROM org_people WHERE org_id = $1 AND user_id = $2', [orgId, target.userId]),
     )
     if (!person) throw notFound()
     for (const { key } of files) {
       await db.tx(async (t) => {
         await t.all('UPDATE files SET owner_id = $2, left_by = NULL WHERE key = $1 OR main_key = $1', [
           key,
-          to.userId ?? '',
+          target.userId ?? '',
         ])
         await raiseRights(t, `file:${key}`)
       })
@@ -64,21 +64,21 @@ export async function moveUnassigned(
     }
     return
   }
-  let projectId = to.projectId ?? null
+  let projectId = target.projectId ?? null
   if (!projectId) {
-    if (!to.teamId) throw new Refusal('invalid', 'Choose where they go', { field: 'to' })
-    const team = await teamOf(db, caller, to.teamId, 'edit')
+    if (!target.teamId) throw new Refusal('invalid', 'Choose where they go', { field: 'to' })
+    const team = await teamOf(db, caller, target.teamId, 'edit')
     const known = await one(
       db.all<{ id: string }>(
         'SELECT id FROM folders WHERE team_id = $1 AND parent_id IS NULL AND name = $2 AND trashed_at IS NULL',
-        [team.id, FOLDER],
+        [team.id, NEW_FOLDER_NAME],
       ),
     )
     projectId = known?.id ?? random(20)
     if (!known)
       await db.all(
         `INSERT INTO folders (id, team_id, name, access, created_at) VALUES ($1, $2, $3, 'inherited', $4)`,
-        [projectId, team.id, FOLDER, service.now()],
+        [projectId, team.id, NEW_FOLDER_NAME, service.now()],
       )
   }
   const place = await placeToFill(db, caller, { orgId, projectId })

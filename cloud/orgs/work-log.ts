@@ -11,13 +11,13 @@ import { type By, type Org, settingsOf } from './orgs.ts'
  * turned them on.
  */
 
-const DAY = 24 * 60 * 60 * 1000
+const DAY_MS = 24 * 60 * 60 * 1000
 /** How long entries are kept in each table, in ms */
-const KEPT = { dev_log: 30 * DAY, prompts: 90 * DAY } as const
+const RETENTION_MS = { dev_log: 30 * DAY_MS, prompts: 90 * DAY_MS } as const
 /** Maximum number of entries that are read, and in which the admin console can search */
-const MOST_CALLS = 20_000
+const MAX_READ_ENTRIES = 20_000
 
-interface LoggedCall {
+interface LoggedRequest {
   event: string
   fileKey: string
   at: number
@@ -28,25 +28,25 @@ export async function logCalls(
   service: Service,
   org: Pick<Org, 'id'>,
   { caller, ip }: Omit<By, 'client'>,
-  calls: readonly LoggedCall[],
+  requests: readonly LoggedRequest[],
   source: 'mcp_server' | 'rest_api',
   token: { name: string | null; type: string } = { name: null, type: 'session' },
 ): Promise<void> {
   const { db } = service
-  if (calls.length === 0 || !(await partOf(db, org.id, 'governance')).governancePlus) return
-  const names = await namesOf(
+  if (requests.length === 0 || !(await partOf(db, org.id, 'governance')).governancePlus) return
+  const names = await fileNamesOf(
     db,
     org.id,
-    calls.map(({ fileKey }) => fileKey),
+    requests.map(({ fileKey }) => fileKey),
   )
   const { id, name, email } = caller.user
   const now = service.now()
   await db.tx(async (t) => {
-    for (const { event, fileKey, at } of calls) {
+    for (const { event, fileKey, at } of requests) {
       const fileName = names.get(fileKey)
       if (fileName === undefined) continue
       // The client's clock may be wrong. Replace times in the future or more than a day ago.
-      const time = at > now || at < now - DAY ? now : at
+      const time = at > now || at < now - DAY_MS ? now : at
       const entry: DeveloperLogEntry = {
         uuid: randomUUID(),
         timestamp: new Date(time).toISOString(),
@@ -71,7 +71,7 @@ export async function logCalls(
   })
 }
 
-async function namesOf(db: Db, orgId: string, keys: readonly string[]): Promise<Map<string, string>> {
+async function fileNamesOf(db: Db, orgId: string, keys: readonly string[]): Promise<Map<string, string>> {
   const wanted = [...new Set(keys)]
   const rows = await db.all<{ key: string; name: string }>(
     `SELECT key, name FROM files WHERE org_id = $1 AND key IN ${places(wanted.length, 2)}`,
@@ -84,7 +84,7 @@ async function namesOf(db: Db, orgId: string, keys: readonly string[]): Promise<
 export async function loggedCalls(db: Db, orgId: string): Promise<DeveloperLogEntry[]> {
   const rows = await db.all<{ entry: string }>(
     'SELECT entry FROM dev_log WHERE org_id = $1 ORDER BY at DESC, id LIMIT $2',
-    [orgId, MOST_CALLS],
+    [orgId, MAX_READ_ENTRIES],
   )
   return rows.map(({ entry }) => JSON.parse(entry))
 }
@@ -98,7 +98,7 @@ export async function keepPrompt(
 ): Promise<void> {
   const { db } = service
   if (!settingsOf(org).discovery || !(await partOf(db, org.id, 'governance')).governancePlus) return
-  if (!(await namesOf(db, org.id, [fileKey])).has(fileKey)) return
+  if (!(await fileNamesOf(db, org.id, [fileKey])).has(fileKey)) return
   await db.all(
     `INSERT INTO prompts (id, org_id, user_id, file_key, feature, text, at)
      VALUES ($1, $2, $3, $4, $5, $6, $7)`,
@@ -107,6 +107,6 @@ export async function keepPrompt(
 }
 
 export async function dropOldWork({ db, now }: Pick<Service, 'db' | 'now'>): Promise<void> {
-  for (const [table, ms] of Object.entries(KEPT))
+  for (const [table, ms] of Object.entries(RETENTION_MS))
     await db.all(`DELETE FROM ${table} WHERE at <= $1`, [now() - ms])
 }

@@ -11,15 +11,15 @@ import type { Session } from './session.ts'
 
 const MB = 1024 * 1024
 /** How long a change waits for others that can be stored together with it, in ms */
-const PAUSE = 3
+const COLLECT_MS = 3
 /** Size of waiting changes at which they are stored without waiting for others, in bytes */
-const ENOUGH = MB
+const MIN_BYTES_TO_STORE_AT_ONCE = MB
 /** Approximate maximum size of the changes in one transaction, in bytes */
-const MOST = 16 * MB
+const MAX_TRANSACTION_BYTES = 16 * MB
 /** If more bytes than this wait to be stored, nothing is read from clients that send further changes. */
-const TOO_MUCH = 64 * MB
+const MAX_WAITING_BYTES = 64 * MB
 /** How often a file that is being edited is marked as changed, in ms. */
-const TOUCH_EVERY = 10_000
+const TOUCH_INTERVAL_MS = 10_000
 
 export interface Reactions {
   /** Checks the rights of clients again, because they have changed. Disconnects those that may no longer write. */
@@ -28,7 +28,7 @@ export interface Reactions {
   lost(room: Room): void
 }
 
-type Outcome = 'stored' | 'rights changed' | 'lost' | 'no storage'
+type CommitOutcome = 'stored' | 'rights changed' | 'lost' | 'no storage'
 
 /**
  * Stores the changes of all rooms (live sessions of files) in shared transactions, so that they wait for the disk only
@@ -40,7 +40,7 @@ export class Committer {
   /** Approximate size of all changes that wait to be stored, in bytes */
   #bytes = 0
   #running = false
-  readonly #unread = new Set<Session>()
+  readonly #pausedSessions = new Set<Session>()
 
   constructor(
     readonly service: Service,
@@ -48,17 +48,17 @@ export class Committer {
   ) {}
 
   /** Accepts a change, which is stored soon. Only then is it sent to all clients. */
-  take(from: Session, batch: number, message: Uint8Array): void {
-    from.room.take(from, batch, message)
-    this.#rooms.add(from.room)
+  take(sender: Session, batch: number, message: Uint8Array): void {
+    sender.room.take(sender, batch, message)
+    this.#rooms.add(sender.room)
     this.#bytes += message.length
-    if (this.#bytes > TOO_MUCH) {
-      from.socket.pause()
-      this.#unread.add(from)
+    if (this.#bytes > MAX_WAITING_BYTES) {
+      sender.socket.pause()
+      this.#pausedSessions.add(sender)
     }
     if (this.#running) return
-    if (this.#bytes >= ENOUGH) void this.#run()
-    else this.#timer ??= setTimeout(() => this.#run(), PAUSE)
+    if (this.#bytes >= MIN_BYTES_TO_STORE_AT_ONCE) void this.#run()
+    else this.#timer ??= setTimeout(() => this.#run(), COLLECT_MS)
   }
 
   async #run() {
@@ -67,12 +67,12 @@ export class Committer {
     this.#timer = undefined
     this.#running = true
     while (this.#rooms.size > 0) {
-      const rooms = this.#takeWaiting()
-      await this.#commit(rooms)
+      const rooms = this.#selectNextChanges()
+      await this.#commitRooms(rooms)
       for (const room of rooms) room.settle()
-      if (this.#bytes > TOO_MUCH) continue
-      for (const { socket } of this.#unread) socket.resume()
-      this.#unread.clear()
+      if (this.#bytes > MAX_WAITING_BYTES) continue
+      for (const { socket } of this.#pausedSessions) socket.resume()
+      this.#pausedSessions.clear()
     }
     this.#running = false
   }
@@ -81,13 +81,13 @@ export class Committer {
    * Selects the changes for the next transaction. The rooms are sorted by key, because processes that lock them in
    * different orders could wait for each other forever.
    */
-  #takeWaiting(): Room[] {
+  #selectNextChanges(): Room[] {
     const rooms = [...this.#rooms].sort((a, b) => (a.key < b.key ? -1 : 1))
     let bytes = 0
     for (const room of rooms) {
       // Take at least one change of each room, so that a busy room doesn't delay the others.
       let count = 0
-      while (count < room.waiting.length && (count === 0 || bytes < MOST))
+      while (count < room.waiting.length && (count === 0 || bytes < MAX_TRANSACTION_BYTES))
         bytes += room.waiting[count++].message.length
       room.storing = room.waiting.splice(0, count)
       if (room.waiting.length === 0) this.#rooms.delete(room)
@@ -97,16 +97,16 @@ export class Committer {
     return rooms.filter((room) => room.storing.length > 0)
   }
 
-  async #commit(rooms: Room[]) {
-    const frames = new Map(rooms.map((room) => [room, framesOf(room)]))
+  async #commitRooms(rooms: Room[]) {
+    const frames = new Map(rooms.map((room) => [room, toFrames(room)]))
     const touched = new Set<Room>()
-    let outcomes: Map<Room, Outcome>
+    let outcomes: Map<Room, CommitOutcome>
     try {
       outcomes = await this.service.db.tx((t) => this.#store(t, frames, touched))
     } catch (error) {
-      if (rooms.length === 1 || isFull(error)) for (const room of rooms) this.#failed(room, error)
+      if (rooms.length === 1 || isStorageFull(error)) for (const room of rooms) this.#failed(room, error)
       // If one of several rooms causes an error, store each room separately.
-      else for (const room of rooms) await this.#commit([room])
+      else for (const room of rooms) await this.#commitRooms([room])
       return
     }
     if (this.service.faults.dieUntold) process.kill(process.pid, 'SIGKILL')
@@ -119,7 +119,7 @@ export class Committer {
         continue
       }
       if (outcome === 'no storage') {
-        this.#sendBack(room, {
+        this.#disconnectSenders(room, {
           code: 'quota_exceeded',
           message: 'The storage of this file’s owner is full. Your changes stay on your computer.',
         })
@@ -129,20 +129,20 @@ export class Committer {
       if (outcome === 'stored') room.tellStored(frames.get(room)!)
       else this.reactions.lost(room)
     }
-    await Promise.all(unjudged.map((room) => this.#judgeAnew(room)))
+    await Promise.all(unjudged.map((room) => this.#recheckSenders(room)))
   }
 
   /**
    * Checks the rights of the senders again. The changes of those who may still write are added to the next transaction.
    */
-  async #judgeAnew(room: Room) {
+  async #recheckSenders(room: Room) {
     await this.reactions.judgeAnew(new Set(room.storing.map(({ from }) => from)))
     room.waiting = [...room.storing.filter(({ from }) => !from.refused), ...room.waiting]
     room.storing = []
     if (room.waiting.length > 0) this.#rooms.add(room)
   }
 
-  async #store(t: Db, frames: Map<Room, Frame[]>, touched: Set<Room>): Promise<Map<Room, Outcome>> {
+  async #store(t: Db, frames: Map<Room, Frame[]>, touched: Set<Room>): Promise<Map<Room, CommitOutcome>> {
     const writers = [...frames.keys()].flatMap((room) => room.storing.map(({ from }) => from))
     const revs = await readRevs(t, [...new Set(writers.flatMap(({ sitter }) => scopesOf(sitter)))])
     const { keys } = this.service
@@ -151,14 +151,15 @@ export class Committer {
       from.judged.until > now &&
       scopesOf(from.sitter).every((scope) => from.judged.revs.get(scope) === revs.get(scope))
 
-    const outcomes = new Map<Room, Outcome>()
+    const outcomes = new Map<Room, CommitOutcome>()
     const judged = [...frames.keys()].filter((room) => {
       const sound = room.storing.every(isJudged)
       if (!sound) outcomes.set(room, 'rights changed')
       return sound
     })
-    const isDue = ({ touchedAt }: Room) => performance.now() - touchedAt >= TOUCH_EVERY
-    for (const room of await this.#fullOnes(t, judged.filter(isDue))) outcomes.set(room, 'no storage')
+    const isDue = ({ touchedAt }: Room) => performance.now() - touchedAt >= TOUCH_INTERVAL_MS
+    for (const room of await this.#roomsWithoutStorage(t, judged.filter(isDue)))
+      outcomes.set(room, 'no storage')
     const own = judged.filter((room) => !outcomes.has(room))
     const raised = await Promise.all(
       own.map((room) =>
@@ -218,7 +219,7 @@ export class Committer {
   }
 
   /** Returns the rooms of files whose owners have no storage left. */
-  async #fullOnes(t: Db, rooms: Room[]): Promise<Room[]> {
+  async #roomsWithoutStorage(t: Db, rooms: Room[]): Promise<Room[]> {
     const owners = await Promise.all(
       rooms.map(({ key }) => t.all<{ id: string }>('SELECT owner_id AS id FROM files WHERE key = $1', [key])),
     )
@@ -230,20 +231,20 @@ export class Committer {
   }
 
   #failed(room: Room, error: unknown) {
-    if (isFull(error))
-      return this.#sendBack(room, {
+    if (isStorageFull(error))
+      return this.#disconnectSenders(room, {
         code: 'capacity_reached',
         message: 'The server has no room left. Your changes stay on your computer.',
       })
     this.service.settings.say(`Storing changes failed: ${(error as Error).stack}`)
-    this.#sendBack(room)
+    this.#disconnectSenders(room)
   }
 
   /**
    * Disconnects the senders of changes that couldn't be stored. When they connect again, they learn which of their
    * changes are stored, and send the others again.
    */
-  #sendBack(room: Room, full?: { code: RefusalCode; message: string }) {
+  #disconnectSenders(room: Room, full?: { code: RefusalCode; message: string }) {
     const writers = new Set(room.storing.map(({ from }) => from))
     room.storing = []
     for (const writer of writers) {
@@ -253,9 +254,9 @@ export class Committer {
   }
 }
 
-const isFull = (error: unknown) => error instanceof DbError && error.kind === 'full'
+const isStorageFull = (error: unknown) => error instanceof DbError && error.kind === 'full'
 
-const framesOf = ({ head, storing }: Room): Frame[] =>
+const toFrames = ({ head, storing }: Room): Frame[] =>
   storing.map(({ from, batch, message }, i) => ({
     seq: head + 1 + i,
     session: from.id,

@@ -36,8 +36,8 @@ export interface Visit {
 export function openDoor(
   server: Server,
   passing: Passing,
-  addressOf: (request: IncomingMessage) => string,
-  receive: (visit: Visit) => void,
+  clientIpOf: (request: IncomingMessage) => string,
+  onConnection: (visit: Visit) => void,
 ): WebSocketServer {
   const sockets = new WebSocketServer({
     noServer: true,
@@ -57,29 +57,32 @@ export function openDoor(
     if (!key || !isRoomKey(key)) return socket.end('HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n')
     const open = () =>
       sockets.handleUpgrade(request, socket, head, (opened) =>
-        receive(
-          visitOf(opened, {
+        onConnection(
+          createPendingConnection(opened, {
             key,
             token: asked.get('token') ?? '',
             pass: asked.get('pass') ?? undefined,
-            ip: addressOf(request),
+            ip: clientIpOf(request),
           }),
         ),
       )
     passing
-      .socket(request, socket, head, key, addressOf(request))
+      .socket(request, socket, head, key, clientIpOf(request))
       .then((isPassed) => isPassed || open())
       .catch(() => socket.destroy())
   })
   return sockets
 }
 
-function visitOf(socket: WebSocket, asked: Pick<Visit, 'key' | 'token' | 'pass' | 'ip'>): Visit {
+function createPendingConnection(
+  socket: WebSocket,
+  request: Pick<Visit, 'key' | 'token' | 'pass' | 'ip'>,
+): Visit {
   let greet: (hello: Hello | null) => void = () => {}
   const hello = new Promise<Hello | null>((resolve) => {
     greet = resolve
   })
-  const visit: Visit = { socket, ...asked, hello, hear: null, heard: () => {} }
+  const visit: Visit = { socket, ...request, hello, hear: null, heard: () => {} }
   const late = setTimeout(() => greet(null), ROOM_TIMES.hello)
   hello.then(() => clearTimeout(late))
 
@@ -88,10 +91,10 @@ function visitOf(socket: WebSocket, asked: Pick<Visit, 'key' | 'token' | 'pass' 
     visit.heard()
     if (!isBinary && data.length <= HEARTBEAT_TEXT.length && String(data) === HEARTBEAT_TEXT)
       return socket.send(HEARTBEAT_REPLY, () => {})
-    const message = isBinary ? data : read(data)
+    const message = isBinary ? data : parseTextMessage(data)
     if (!greeted) {
       greeted = true
-      greet(message instanceof Uint8Array ? null : helloFrom(message))
+      greet(message instanceof Uint8Array ? null : parseHello(message))
     } else if (!message) badFrame(socket)
     // If `hear` is missing, the client isn't admitted yet. It can't send changes before it is told which of them are
     // stored already.
@@ -121,7 +124,7 @@ export function badFrame(socket: WebSocket): void {
 }
 
 /** Parses a text message. Returns null if it is invalid. */
-function read(data: Buffer): ToRoom | null {
+function parseTextMessage(data: Buffer): ToRoom | null {
   if (data.length > SIZES.roomText) return null
   try {
     // Parts of the message are sent to other clients, so remove `__proto__`, which could replace the prototype of their
@@ -135,7 +138,7 @@ function read(data: Buffer): ToRoom | null {
 
 const isCount = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0
 
-function helloFrom(message: ToRoom | null): Hello | null {
+function parseHello(message: ToRoom | null): Hello | null {
   if (message?.t !== 'hello') return null
   const { since, v, client, copy, schema } = message
   const fits =

@@ -13,7 +13,7 @@ export interface Frame {
 }
 
 /**
- * Returns a file's changes after number `after` and up to number `to`. Returns at most `most` bytes, but at least one
+ * Returns a file's changes after number `after` and up to number `to`. Returns at most `maxBytes` bytes, but at least one
  * change.
  */
 export async function readFrames(
@@ -21,7 +21,7 @@ export async function readFrames(
   room: string,
   after: number,
   to: number,
-  most: number,
+  maxBytes: number,
 ): Promise<Frame[]> {
   const sizes = await db.all<{ seq: number; size: number }>(
     `SELECT seq, length(bytes) AS size FROM frames WHERE room = $1 AND seq > $2 AND seq <= $3
@@ -33,7 +33,7 @@ export async function readFrames(
   let last = sizes[0].seq
   for (const { seq, size } of sizes) {
     sum += size
-    if (sum > most) break
+    if (sum > maxBytes) break
     last = seq
   }
   const frames = await db.all<Frame & { key_name: string | null }>(
@@ -59,14 +59,14 @@ export const KEY_OF_ROOM =
  */
 export const framePlace = (room: string, seq: number): string => `${room} ${seq}`
 
-/** Whether all changes after number `after` are still stored, up to the last one (`head`). */
-export async function reachesBack(db: Db, room: string, after: number, head: number): Promise<boolean> {
-  if (after > head) return false
+/** Whether all changes after number `after` are still stored, up to the last one (`lastSeq`). */
+export async function reachesBack(db: Db, room: string, after: number, lastSeq: number): Promise<boolean> {
+  if (after > lastSeq) return false
   const [{ n }] = await db.all<{ n: number }>(
     'SELECT COUNT(*) AS n FROM frames WHERE room = $1 AND seq > $2 AND seq <= $3',
-    [room, after, head],
+    [room, after, lastSeq],
   )
-  return n === head - after
+  return n === lastSeq - after
 }
 
 /**

@@ -1,7 +1,7 @@
 import { createHmac } from 'node:crypto'
 import type { Service } from '../service.ts'
 
-const WEEK = 7 * 24 * 60 * 60
+const WEEK_SECONDS = 7 * 24 * 60 * 60
 
 /** A server for audio calls, in the format that browsers expect */
 export interface IceEntry {
@@ -17,7 +17,7 @@ export interface IceEntry {
 export function iceFor({ settings, now }: Service, userId: string): IceEntry[] {
   return settings.ice.map(({ address, secret }) => {
     if (secret === null) return { urls: address }
-    const username = `${Math.floor(now() / 1000) + WEEK}:${userId}`
+    const username = `${Math.floor(now() / 1000) + WEEK_SECONDS}:${userId}`
     return {
       urls: address,
       username,

@@ -17,19 +17,19 @@ export async function join(
   service: Service,
   session: Session,
   replay: Replay,
-  nextId: () => Promise<number>,
-  judgeAnew: (sessions: Session[]) => Promise<void>,
+  reserveSessionId: () => Promise<number>,
+  recheckRights: (sessions: Session[]) => Promise<void>,
 ): Promise<void> {
   const { room, hello } = session
   // The client has disconnected while its rights were checked, so it must not replace another connection.
   if (session.ended) return
-  if (hello.v !== PROTOCOL_VERSION) return turnAway(session, 'client-too-old')
-  if (hello.schema && !(await isKept(service, hello.schema))) {
+  if (hello.v !== PROTOCOL_VERSION) return rejectClient(session, 'client-too-old')
+  if (hello.schema && !(await isSchemaStored(service, hello.schema))) {
     // Without the schema, other clients couldn't decode this client's changes.
     session.say({ t: 'error', code: 'unknown-schema', message: 'The service hasn’t got that schema' })
     return room.end(session, BAD)
   }
-  replaceOlder(room, hello, session)
+  closeOlderConnection(room, hello, session)
   // Wait until all received changes are stored, including those from an older connection of this client.
   await room.settled()
 
@@ -41,13 +41,13 @@ export async function join(
     return endTooOld(session, since > room.head && !last)
   const snapshotSeq = await snapshotSeqOf(service.db, room.key)
   const lacksAll = room.head === 0 && snapshotSeq === 0 && (await isEmpty(service.db, room.key))
-  const id = await nextId()
+  const id = await reserveSessionId()
   if (session.ended) return
   if (room.closed) return room.end(session, CLOSE.moving)
   if (room.sessions.size >= COUNTS.sessions) {
-    const other = lessUrgent(session)
-    if (!other) return turnAway(session, 'too-many-connections')
-    turnAway(other, 'too-many-connections')
+    const other = findReplaceableClient(session)
+    if (!other) return rejectClient(session, 'too-many-connections')
+    rejectClient(other, 'too-many-connections')
   }
 
   const { prototypeOnly } = session.judged
@@ -74,7 +74,7 @@ export async function join(
       !session.sitter.guest && { ice: iceFor(service, session.sitter.userId) }),
   })
   // The client now receives notifications of changed rights. Check for changes that happened before.
-  await judgeAnew([session])
+  await recheckRights([session])
 
   session.at = since
   while (!session.ended && session.at < room.head) await replay.sendPage(session)
@@ -85,7 +85,7 @@ export async function join(
   session.say({ t: 'ready' })
 }
 
-async function isKept({ db }: Service, schema: string): Promise<boolean> {
+async function isSchemaStored({ db }: Service, schema: string): Promise<boolean> {
   return (await db.all('SELECT 1 AS one FROM schemas WHERE sha1 = $1', [schema])).length > 0
 }
 
@@ -93,7 +93,7 @@ async function isKept({ db }: Service, schema: string): Promise<boolean> {
  * Closes the older connection of the same local copy. Changes that it still sends would arrive after the new connection
  * has learned which changes are stored.
  */
-function replaceOlder(room: Room, { copy }: Hello, session: Session) {
+function closeOlderConnection(room: Room, { copy }: Hello, session: Session) {
   if (!copy) return
   const older = room.copies.get(copy)
   if (older) room.end(older, CLOSE.replaced)
@@ -104,13 +104,13 @@ function replaceOlder(room: Room, { copy }: Hello, session: Session) {
  * Returns a client that can be disconnected to make room for this one. Guests give way to users with an account, and
  * viewers to editors, so that nobody can block a team's file by opening it many times.
  */
-function lessUrgent(session: Session): Session | undefined {
+function findReplaceableClient(session: Session): Session | undefined {
   const rank = ({ sitter, role }: Session) =>
     sitter.guest ? 0 : role === 'viewer' ? 1 : role === 'editor' ? 2 : 3
   return [...session.room.sessions].reverse().find((other) => rank(other) < rank(session))
 }
 
-function turnAway(session: Session, name: 'client-too-old' | 'too-many-connections') {
-  session.say({ t: 'mp-signal', name, ...(name === 'client-too-old' && { v: PROTOCOL_VERSION }) })
+function rejectClient(session: Session, reason: 'client-too-old' | 'too-many-connections') {
+  session.say({ t: 'mp-signal', name: reason, ...(reason === 'client-too-old' && { v: PROTOCOL_VERSION }) })
   session.room.end(session, CLOSE.full)
 }

@@ -86,12 +86,12 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
  * Maximum number of counters per query. Queries are filled up to a power of two, so that the database has to prepare
  * only a few different statements.
  */
-const MOST_SCOPES = 512
+const MAX_SCOPES_IN_QUERY = 512
 
 export async function readRevs(db: Db, scopes: readonly RightsScope[]): Promise<Map<RightsScope, number>> {
   const revs = new Map<RightsScope, number>()
-  for (let at = 0; at < scopes.length; at += MOST_SCOPES) {
-    const part = scopes.slice(at, at + MOST_SCOPES)
+  for (let at = 0; at < scopes.length; at += MAX_SCOPES_IN_QUERY) {
+    const part = scopes.slice(at, at + MAX_SCOPES_IN_QUERY)
     const length = 2 ** Math.ceil(Math.log2(part.length))
     const asked = Array.from({ length }, (_, i) => part[i] ?? part[0])
     const rows = await db.all<{ scope: RightsScope; n: number }>(

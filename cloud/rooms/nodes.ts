@@ -3,13 +3,13 @@ import { random } from '../secrets.ts'
 import { SettingError } from '../settings.ts'
 
 /** Time after which a silent process counts as dead, in ms */
-const LIFE = 10_000
+const DEAD_AFTER_MS = 10_000
 /** How often each process reports that it is alive, in ms */
-const RENEW = 3000
+const REPORT_INTERVAL_MS = 3000
 /** How long a starting process waits for the previous one to end, in ms */
-const PATIENCE = 5000
+const MAX_START_WAIT_MS = 5000
 /** How often to check which processes have died, in ms */
-const LOOK = 500
+const CHECK_INTERVAL_MS = 500
 
 /**
  * The processes of the service that share a database. Each room (a file's live session) belongs to one of them at a
@@ -31,10 +31,10 @@ export interface Nodes {
   ownerOf(key: string): Promise<string | null>
   /** Whether the process at this address is alive, as far as this process knows. */
   lives(address: string): boolean
-  /** Calls `hear` after this process has been silent for so long that others may have taken its rooms. */
-  onWoken(hear: () => void): void
-  /** Calls `hear` every half second. */
-  onLook(hear: () => void): void
+  /** Calls `listener` after this process has been silent for so long that others may have taken its rooms. */
+  onWoken(listener: () => void): void
+  /** Calls `listener` every half second. */
+  onLook(listener: () => void): void
   stop(): Promise<void>
 }
 
@@ -84,17 +84,17 @@ export async function joinNodes(
     db.all('INSERT INTO nodes (id, address, alive_until, key_name) VALUES ($1, $2, $3, $4)', [
       id,
       address ?? '',
-      clock() + LIFE,
+      clock() + DEAD_AFTER_MS,
       keyName,
     ])
 
-  const end = Date.now() + PATIENCE
+  const end = Date.now() + MAX_START_WAIT_MS
   while (!(await db.hold(address === null))) {
     if (Date.now() > end)
       throw new SettingError(
         'Another service works on this database already. Where several are to, each needs MIRELO_CLOUD_PEER.',
       )
-    await new Promise((done) => setTimeout(done, LOOK))
+    await new Promise((done) => setTimeout(done, CHECK_INTERVAL_MS))
   }
   // If this process has the database for itself, all others are dead.
   await db.all('DELETE FROM nodes WHERE alive_until <= $1', [
@@ -116,7 +116,7 @@ export async function joinNodes(
     const now = clock()
     const renewed = await one(
       db.all('UPDATE nodes SET alive_until = $1 WHERE id = $2 AND alive_until > $3 RETURNING id', [
-        now + LIFE,
+        now + DEAD_AFTER_MS,
         id,
         now,
       ]),
@@ -129,7 +129,7 @@ export async function joinNodes(
     const all = await others()
     // If a process claims to live longer than possible, the database's clock was set back. Delete its row. If it is
     // alive, it registers again.
-    const longest = now + 2 * LIFE
+    const longest = now + 2 * DEAD_AFTER_MS
     const rows = all.filter((node) => node.alive_until <= longest)
     if (rows.length < all.length) await db.all('DELETE FROM nodes WHERE alive_until > $1', [longest])
     living = new Map(rows.map((node) => [node.address, node.alive_until]))
@@ -142,10 +142,10 @@ export async function joinNodes(
     renewing = true
     await renew().catch((error) => say(`The database doesn’t answer: ${(error as Error).message}`))
     renewing = false
-  }, RENEW)
+  }, REPORT_INTERVAL_MS)
   const looking = setInterval(() => {
     for (const hear of looks) hear()
-  }, LOOK)
+  }, CHECK_INTERVAL_MS)
   await renew()
 
   return {

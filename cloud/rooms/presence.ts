@@ -4,7 +4,7 @@ import type { Room } from './room.ts'
 import type { Session } from './session.ts'
 
 /** Returns the time between two messages about what users are doing, in ms. It is longer if there are many users. */
-const pauseFor = (people: number) => (people <= 20 ? 50 : people <= 60 ? 100 : 250)
+const presenceIntervalFor = (userCount: number) => (userCount <= 20 ? 50 : userCount <= 60 ? 100 : 250)
 
 /**
  * Distributes what the users of a file are doing: their pointers, selections and whom they follow. Only the latest
@@ -53,6 +53,6 @@ export class Presence {
       for (const each of this.#changed)
         this.room.say({ t: 'presence', sessionID: each.id, data: each.presence }, (other) => other !== each)
       this.#changed.clear()
-    }, pauseFor(this.room.sessions.size))
+    }, presenceIntervalFor(this.room.sessions.size))
   }
 }

@@ -4,15 +4,15 @@ import { readFrames } from './frames.ts'
 import type { Session } from './session.ts'
 
 /** Size of the pages in which clients get the changes that they have missed, in bytes */
-const PAGE = 4 * 1024 * 1024
+const PAGE_BYTES = 4 * 1024 * 1024
 /** Maximum number of pages that are being sent at the same time */
-const MOST = 64
+const MAX_PAGES = 64
 /** Maximum number of these pages for a single user */
-const EACH = 8
+const MAX_PAGES_PER_USER = 8
 /** How long a client may take to receive a page while others wait, in ms */
-const PATIENCE = 10_000
+const MAX_RECEIVE_MS = 10_000
 /** How often waiting clients check whether they can get a page, in ms */
-const LOOK = 50
+const CHECK_INTERVAL_MS = 50
 
 /**
  * Disconnects a client whose local copy can't be updated with the stored changes. The client then loads the file again.
@@ -38,13 +38,14 @@ export class Replay {
   constructor(readonly service: Pick<Service, 'db' | 'keys'>) {}
 
   async sendPage(session: Session): Promise<void> {
-    while (!session.ended && !this.#hasPlace(session)) await new Promise((done) => setTimeout(done, LOOK))
+    while (!session.ended && !this.#canSendPage(session))
+      await new Promise((done) => setTimeout(done, CHECK_INTERVAL_MS))
     if (session.ended) return
     const page = { session, since: performance.now() }
     this.#pages.add(page)
     try {
       const { room } = session
-      const frames = await readFrames(this.service, room.key, session.at, room.head, PAGE)
+      const frames = await readFrames(this.service, room.key, session.at, room.head, PAGE_BYTES)
       if (session.ended) return
       // While the client waited, a new snapshot may have been stored, which deletes old changes.
       if (frames[0]?.seq !== session.at + 1) return endTooOld(session)
@@ -55,11 +56,13 @@ export class Replay {
     }
   }
 
-  #hasPlace({ sitter }: Session): boolean {
+  #canSendPage({ sitter }: Session): boolean {
     const pages = [...this.#pages]
     const own = pages.filter(({ session }) => session.sitter.userId === sitter.userId)
-    const crowd = own.length >= EACH ? own : pages.length >= MOST ? pages : []
-    const slow = crowd.find(({ session, since }) => !session.ended && performance.now() - since > PATIENCE)
+    const crowd = own.length >= MAX_PAGES_PER_USER ? own : pages.length >= MAX_PAGES ? pages : []
+    const slow = crowd.find(
+      ({ session, since }) => !session.ended && performance.now() - since > MAX_RECEIVE_MS,
+    )
     if (slow) {
       slow.session.room.end(slow.session, CLOSE.moving)
       // A client that doesn't read its data wouldn't notice the normal end of the connection either.

@@ -5,13 +5,13 @@ import { random } from '../secrets.ts'
 import { Shares } from '../shares.ts'
 
 /** How long an editor may take to respond, and again for each part that it uploads, in ms */
-const PATIENCE = 20_000
+const RESPONSE_TIMEOUT_MS = 20_000
 /** How long to wait until a device of the file's owner has opened the file, in ms */
-const SUMMONED = 60_000
+const OPEN_TIMEOUT_MS = 60_000
 /** How often to check whether an editor has opened the file, in ms */
-const LOOK = 200
+const CHECK_INTERVAL_MS = 200
 /** Maximum size of all stored responses together, in bytes */
-const MOST = 8 * SIZES.restPart
+const MAX_STORED_BYTES = 8 * SIZES.restPart
 
 /** One part of an editor's response, which was uploaded and stored */
 export interface StoredPart extends RestPart {
@@ -19,7 +19,7 @@ export interface StoredPart extends RestPart {
 }
 
 /** A client that has the file open, with the fields that matter here */
-interface Renderer {
+interface EditorConnection {
   hello: { render?: true; helper?: true; copy?: string }
   live: boolean
   role: string
@@ -27,17 +27,17 @@ interface Renderer {
   say(message: FromRoom): void
 }
 
-interface Received {
+interface UploadedPart {
   id: string
   sha1: string
   size: number
 }
 
-interface Given {
+interface PendingJob {
   key: string
   kind: RestJob['kind']
-  to: Renderer
-  parts: Map<string, Received>
+  to: EditorConnection
+  parts: Map<string, UploadedPart>
   renew: () => void
   answer: (parts: StoredPart[]) => void
   /**
@@ -46,9 +46,9 @@ interface Given {
   fail: (error: Refusal | null) => void
 }
 
-type Told = Extract<ToRoom, { t: 'rest-job-done' | 'rest-job-failed' }>
+type JobResultMessage = Extract<ToRoom, { t: 'rest-job-done' | 'rest-job-failed' }>
 
-const nobody = () =>
+const noEditorError = () =>
   new Refusal('busy', 'No client available to render this file. Open the file in Mirelo and try again.')
 
 /**
@@ -57,20 +57,20 @@ const nobody = () =>
  * made-up data.
  */
 export class RestJobs {
-  readonly #given = new Map<string, Given>()
+  readonly #pendingJobs = new Map<string, PendingJob>()
   readonly #answers = new Map<string, Promise<StoredPart[]>>()
-  readonly #room = new Shares(MOST)
+  readonly #room = new Shares(MAX_STORED_BYTES)
   /** Stored parts by ID, each with a function that releases its reserved space */
-  readonly #held = new Map<string, () => void>()
+  readonly #storedParts = new Map<string, () => void>()
   /** Returns the clients that have a file open. `openRooms` sets this function. */
-  sessionsOf: (key: string) => Iterable<Renderer> = () => []
+  sessionsOf: (key: string) => Iterable<EditorConnection> = () => []
 
   readonly #summoned = new Map<string, Promise<void>>()
   /** How long to wait for a device of the owner, in ms. With 0, none is asked to open the file. */
-  patience = SUMMONED
+  patience = OPEN_TIMEOUT_MS
 
   /**
-   * `drop` deletes a stored object that is no longer needed. `summon` asks a device of the file's owner to open the
+   * `deletePart` deletes a stored object that is no longer needed. `summon` asks a device of the file's owner to open the
    * file.
    */
   constructor(
@@ -79,12 +79,12 @@ export class RestJobs {
   ) {}
 
   /**
-   * Returns the response to a request. `state` identifies the current state of the file. For an hour, the same request
+   * Returns the response to a request. `fileState` identifies the current state of the file. For an hour, the same request
    * for the same state gets the same response.
    */
-  ask(key: string, job: RestJob, state: string): Promise<StoredPart[]> {
+  ask(key: string, job: RestJob, fileState: string): Promise<StoredPart[]> {
     if (job.kind === 'variables_post') return this.#compute(key, job, 1)
-    const name = JSON.stringify([key, state, job])
+    const name = JSON.stringify([key, fileState, job])
     const known = this.#answers.get(name)
     if (known) return known
     const answer = this.#compute(key, job, 2)
@@ -98,7 +98,7 @@ export class RestJobs {
    * Returns the editor to ask next. Visible tabs come before hidden editors, and among them the one that was opened
    * first.
    */
-  #next(key: string, tried: Set<Renderer>): Renderer | undefined {
+  #nextEditor(key: string, tried: Set<EditorConnection>): EditorConnection | undefined {
     const able = [...this.sessionsOf(key)].filter(
       (each) => each.hello.render && each.live && each.role !== 'viewer' && !tried.has(each),
     )
@@ -106,51 +106,51 @@ export class RestJobs {
   }
 
   async #compute(key: string, job: RestJob, tries: number): Promise<StoredPart[]> {
-    const tried = new Set<Renderer>()
+    const tried = new Set<EditorConnection>()
     for (; tries > 0; tries--) {
-      if (!this.#next(key, tried)) await this.#fetchEditor(key, tried)
-      const to = this.#next(key, tried)
+      if (!this.#nextEditor(key, tried)) await this.#waitForEditor(key, tried)
+      const to = this.#nextEditor(key, tried)
       if (!to) break
       tried.add(to)
-      const parts = await this.#give(key, to, job)
+      const parts = await this.#sendToEditor(key, to, job)
       if (parts) return parts
     }
-    throw nobody()
+    throw noEditorError()
   }
 
   /**
    * Asks a device of the owner to open the file, and waits for it. If several requests need this, they all wait for the
    * same device.
    */
-  #fetchEditor(key: string, tried: Set<Renderer>): Promise<void> {
+  #waitForEditor(key: string, tried: Set<EditorConnection>): Promise<void> {
     const known = this.#summoned.get(key)
     if (known || this.patience === 0) return known ?? Promise.resolve()
     this.summon(key)
     const end = performance.now() + this.patience
     const fetched = (async () => {
-      while (!this.#next(key, tried) && performance.now() < end)
-        await new Promise((done) => setTimeout(done, LOOK).unref())
+      while (!this.#nextEditor(key, tried) && performance.now() < end)
+        await new Promise((done) => setTimeout(done, CHECK_INTERVAL_MS).unref())
     })().finally(() => this.#summoned.delete(key))
     this.#summoned.set(key, fetched)
     return fetched
   }
 
-  #give(key: string, to: Renderer, job: RestJob): Promise<StoredPart[] | null> {
+  #sendToEditor(key: string, to: EditorConnection, job: RestJob): Promise<StoredPart[] | null> {
     const id = random(20)
     return new Promise((done, failed) => {
       let timer: NodeJS.Timeout
       const end = () => {
         clearTimeout(timer)
-        this.#given.delete(id)
+        this.#pendingJobs.delete(id)
       }
-      const given: Given = {
+      const given: PendingJob = {
         key,
         kind: job.kind,
         to,
         parts: new Map(),
         renew() {
           clearTimeout(timer)
-          timer = setTimeout(() => given.fail(null), PATIENCE)
+          timer = setTimeout(() => given.fail(null), RESPONSE_TIMEOUT_MS)
         },
         answer: (parts) => {
           end()
@@ -158,12 +158,12 @@ export class RestJobs {
         },
         fail: (error) => {
           end()
-          for (const part of given.parts.values()) this.#drop(part)
+          for (const part of given.parts.values()) this.#deletePart(part)
           if (error) failed(error)
           else done(null)
         },
       }
-      this.#given.set(id, given)
+      this.#pendingJobs.set(id, given)
       given.renew()
       to.say({ t: 'rest-job', id, job })
     })
@@ -174,7 +174,7 @@ export class RestJobs {
    * or if there is no space. Returns a function that releases the space if the upload fails.
    */
   expect(id: string, file: { key: string; owner_id: string }, signInId: string, size: number): () => void {
-    const given = this.#given.get(id)
+    const given = this.#pendingJobs.get(id)
     if (given?.key !== file.key || given.to.sitter.signInId !== signInId) throw notFound()
     // The space counts for the file's owner, whoever requests or computes responses. So the files of one account can't
     // use up everything.
@@ -184,33 +184,33 @@ export class RestJobs {
     return free
   }
 
-  keep(id: string, name: string, received: Received, free: () => void): void {
-    const given = this.#given.get(id)
-    this.#held.set(received.id, free)
+  keep(id: string, name: string, received: UploadedPart, release: () => void): void {
+    const given = this.#pendingJobs.get(id)
+    this.#storedParts.set(received.id, release)
     if (!given) {
-      this.#drop(received)
+      this.#deletePart(received)
       throw notFound()
     }
     const before = given.parts.get(name)
-    if (before) this.#drop(before)
+    if (before) this.#deletePart(before)
     given.parts.set(name, received)
     given.renew()
     // After this time, neither stored responses nor URLs of images refer to the part any more.
-    setTimeout(() => this.#drop(received), 2 * LIFETIMES.render).unref()
+    setTimeout(() => this.#deletePart(received), 2 * LIFETIMES.render).unref()
   }
 
-  #drop({ id }: Received): void {
-    const free = this.#held.get(id)
+  #deletePart({ id }: UploadedPart): void {
+    const free = this.#storedParts.get(id)
     if (!free) return
-    this.#held.delete(id)
+    this.#storedParts.delete(id)
     free()
     this.drop(id)
   }
 
-  hear(from: Renderer, message: Told): void {
-    const given = this.#given.get(message.id)
-    if (!given || !isSame(given.to, from)) return
-    if (message.t === 'rest-job-failed') return given.fail(refusalOf(String(message.err)))
+  hear(from: EditorConnection, message: JobResultMessage): void {
+    const given = this.#pendingJobs.get(message.id)
+    if (!given || !isSameClient(given.to, from)) return
+    if (message.t === 'rest-job-failed') return given.fail(toRefusal(String(message.err)))
     const parts = (Array.isArray(message.parts) ? message.parts : []).flatMap((part) => {
       const { id, sha1, size } = given.parts.get(part?.name) ?? {}
       if (!id || sha1 !== part.sha1 || size !== part.size) return []
@@ -221,8 +221,8 @@ export class RestJobs {
     else given.fail(new Refusal('busy', 'The answer didn’t arrive whole. Try again.'))
   }
 
-  left(session: Renderer): void {
-    for (const given of this.#given.values()) {
+  left(session: EditorConnection): void {
+    for (const given of this.#pendingJobs.values()) {
       // This editor may have made the changes already. Its client will connect again and say so. If another editor were
       // asked, they would be made twice.
       const isAwaited = given.kind === 'variables_post' && session.hello.copy !== undefined
@@ -235,12 +235,12 @@ export class RestJobs {
  * Whether two connections belong to the same client. After connecting again, a client can finish the requests that it
  * got before.
  */
-const isSame = (a: Renderer, b: Renderer) =>
+const isSameClient = (a: EditorConnection, b: EditorConnection) =>
   a === b ||
   (a.hello.copy !== undefined && a.hello.copy === b.hello.copy && a.sitter.signInId === b.sitter.signInId)
 
 /** Converts an editor's error message, such as "404 Version not found", to an error response. */
-function refusalOf(err: string): Refusal {
+function toRefusal(err: string): Refusal {
   const [, status = '', sentence = err] = /^(\d{3}) (.*)$/s.exec(err.slice(0, 1000)) ?? []
   const code = ({ 400: 'invalid', 403: 'forbidden', 404: 'not_found' } as const)[status] ?? 'busy'
   return new Refusal(code, sentence)

@@ -14,10 +14,10 @@ export interface Change {
 }
 
 /** How many received changes a room remembers, to recognise those that are sent twice */
-const REMEMBERED = 1000
+const MAX_REMEMBERED_CHANGES = 1000
 
 /** Colours for users, which can be told apart on light and dark pages. A new user gets the one that is used least. */
-const COLORS = [
+const USER_COLORS = [
   '#e5484d',
   '#0c8ce9',
   '#14a44d',
@@ -87,19 +87,20 @@ export class Room {
    * when two devices have copies of the same folder, with the same unsent changes. Both recognise the stored change as
    * their own.
    */
-  take(from: Session, batch: number, message: Uint8Array): void {
-    const mark = `${from.hello.schema} ${frameMark({ sessionID: 0, batch, message })}`
+  take(sender: Session, batch: number, message: Uint8Array): void {
+    const mark = `${sender.hello.schema} ${frameMark({ sessionID: 0, batch, message })}`
     const before = this.#remembered.get(mark)
-    if (before && before.session !== from.id && before.n > from.upTo) {
-      from.upTo = before.n
+    if (before && before.session !== sender.id && before.n > sender.upTo) {
+      sender.upTo = before.n
       return
     }
     const n = ++this.#read
-    from.upTo = n
+    sender.upTo = n
     this.#remembered.delete(mark)
-    this.#remembered.set(mark, { n, session: from.id })
-    if (this.#remembered.size > REMEMBERED) this.#remembered.delete(this.#remembered.keys().next().value!)
-    this.waiting.push({ n, from, batch, message })
+    this.#remembered.set(mark, { n, session: sender.id })
+    if (this.#remembered.size > MAX_REMEMBERED_CHANGES)
+      this.#remembered.delete(this.#remembered.keys().next().value!)
+    this.waiting.push({ n, from: sender, batch, message })
   }
 
   get #firstUnsettled(): number {
@@ -132,9 +133,10 @@ export class Room {
     }
   }
 
-  say(message: FromRoom, to: (session: Session) => boolean = () => true): void {
+  say(message: FromRoom, isReceiver: (session: Session) => boolean = () => true): void {
     const text = Buffer.from(JSON.stringify(message))
-    for (const session of this.sessions) if (session.mayHear(message) && to(session)) session.sendText(text)
+    for (const session of this.sessions)
+      if (session.mayHear(message) && isReceiver(session)) session.sendText(text)
   }
 
   /**
@@ -144,11 +146,11 @@ export class Room {
   seat(session: Session, id: number): void {
     const others = [...this.sessions]
     const uses = (color: string) => others.filter((other) => other.color === color).length
-    const least = Math.min(...COLORS.map(uses))
+    const least = Math.min(...USER_COLORS.map(uses))
     session.id = id
     session.joinedAt = performance.now()
-    session.color = COLORS.find((color) => uses(color) === least) ?? COLORS[0]
-    Object.assign(session, this.#roomFor(session))
+    session.color = USER_COLORS.find((color) => uses(color) === least) ?? USER_COLORS[0]
+    Object.assign(session, this.#limitsFor(session))
     this.say({ t: 'peer-joined', peer: session.peer })
     this.sessions.add(session)
   }
@@ -157,7 +159,7 @@ export class Room {
    * Determines whether there are too many editors for this user to edit, and too many cursors to show theirs. Clients
    * that only synchronise their copy in the background don't count.
    */
-  #roomFor(session: Session): Pick<Session, 'limited' | 'cursorHidden'> {
+  #limitsFor(session: Session): Pick<Session, 'limited' | 'cursorHidden'> {
     const others = [...this.sessions].filter((other) => other !== session && other.looks)
     return {
       // The limit doesn't apply to the file's owner.
@@ -170,7 +172,7 @@ export class Room {
 
   /** Whether the limits that a client was told when it connected still apply. */
   isSeated(session: Session): boolean {
-    const { limited, cursorHidden } = this.#roomFor(session)
+    const { limited, cursorHidden } = this.#limitsFor(session)
     return limited === session.limited && cursorHidden === session.cursorHidden
   }
 
@@ -190,7 +192,7 @@ export class Room {
     // Sets keep the order in which clients were added. The one that has waited longest connects again, and may then
     // edit.
     const next = [...this.sessions].find((other) => other.limited && !other.ended)
-    if (next && !this.#roomFor(next).limited) this.end(next, CLOSE.moving)
+    if (next && !this.#limitsFor(next).limited) this.end(next, CLOSE.moving)
   }
 
   end(session: Session, code: number): void {

@@ -32,7 +32,7 @@ const address = (key: string, who: Person, more = '') =>
   `${cloud.service.origin.replace('http', 'ws')}/files/${key}/ws?token=${cloud.people[who].token}${more}`
 
 /** Creates a shared file and uploads its first content. */
-async function addRoom(columns?: Record<string, string | number | null>): Promise<string> {
+async function createFileWithContent(columns?: Record<string, string | number | null>): Promise<string> {
   const key = await cloud.addFile(columns)
   const bytes = new Uint8Array(encodeMessage(newDocumentMessage()))
   const put = await cloud.call('owner', 'PUT /files/:key/snapshot', {
@@ -55,7 +55,7 @@ const rename = (name: string): Message => ({
   nodeChanges: [{ guid: FIRST_PAGE_GUID, name }],
 })
 
-const agree = async (key: string, ...copies: ReturnType<typeof open>[]) => {
+const expectSameContent = async (key: string, ...copies: ReturnType<typeof open>[]) => {
   await settled(copies)
   const ask = (path: string) =>
     fetch(cloud.service.origin + path, { headers: { authorization: `Bearer ${cloud.people.owner.token}` } })
@@ -70,7 +70,7 @@ const nameIn = ({ disk }: ReturnType<typeof open>) => disk.table.get(FIRST_PAGE_
  * Connects to a file and sends messages: the first one at once, the others when the connection is ready. Returns
  * everything that the service has sent, and the close code.
  */
-async function talk(
+async function recordConversation(
   url: string,
   ...say: (string | object | Uint8Array)[]
 ): Promise<{ said: FromRoom[]; code: number }> {
@@ -92,7 +92,7 @@ async function talk(
 const hello = { t: 'hello', since: 0, v: PROTOCOL_VERSION, client: 'test' }
 
 /** Delays all transactions by a number of ms. Returns a function that stops the delay. */
-function slowCommits(ms: number): () => void {
+function delayTransactions(ms: number): () => void {
   const { db } = cloud.service
   const { tx } = db
   db.tx = async (run) => {
@@ -109,7 +109,7 @@ it('sends the organisation’s rules for collaboration, also when they change', 
   const params = { org: json.org.id }
   const settle = (body: object) => cloud.call('owner', 'PATCH /orgs/:org/admin/settings', { params, body })
   await settle({ audio: false })
-  const key = await addRoom({ org_id: params.org })
+  const key = await createFileWithContent({ org_id: params.org })
   const { link } = open(key, 'owner')
   const policies = () => link.said.flatMap((message) => ('policy' in message ? [message.policy] : []))
   await expect.poll(policies).toEqual([{ cursorChat: true, audio: false }])
@@ -119,31 +119,31 @@ it('sends the organisation’s rules for collaboration, also when they change', 
 })
 
 it('sends changes to all clients in the same order, and missed ones when a client connects again', async () => {
-  const key = await addRoom()
+  const key = await createFileWithContent()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
   await settled([ada, ben])
   ada.link.edit(rename('ada'))
   ben.link.edit(rename('ben'))
-  await agree(key, ada, ben)
+  await expectSameContent(key, ada, ben)
   ben.link.stop()
   ada.link.edit(rename('later'))
   ben.disk.waiting.length = 0
-  await agree(key, ada, open(key, 'editor', ben.disk))
+  await expectSameContent(key, ada, open(key, 'editor', ben.disk))
   expect(nameIn(ben)).toBe('later')
 })
 
 it('never stores a change twice, even if it is being stored or arrives late', async () => {
-  const key = await addRoom()
+  const key = await createFileWithContent()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
   await settled([ada, ben])
-  const fast = slowCommits(200)
+  const fast = delayTransactions(200)
   ada.link.edit(rename('once'))
   await sleep(50)
   ada.link.cut()
   // Wait until the change could have been stored a second time, which must not happen.
   await sleep(600)
   fast()
-  await agree(key, ada, ben)
+  await expectSameContent(key, ada, ben)
   expect(ada.disk.sessions.size).toBe(2)
 
   // The client has given up this connection, but the service still believes that it is open.
@@ -151,7 +151,7 @@ it('never stores a change twice, even if it is being stored or arrives late', as
   old.on('open', () => old.send(JSON.stringify({ ...hello, copy: 'c'.repeat(24) })))
   await new Promise((done) => old.on('message', (data) => String(data).includes('"ready"') && done(null)))
   const closed = new Promise((done) => old.on('close', done))
-  const next = talk(address(key, 'owner'), { ...hello, copy: 'c'.repeat(24) }, 'nonsense')
+  const next = recordConversation(address(key, 'owner'), { ...hello, copy: 'c'.repeat(24) }, 'nonsense')
   old.send(encodeChangeUp({ batch: 1, message: encodeMessage(rename('early')) }))
   expect(await closed).toBe(CLOSE.replaced)
   await next
@@ -170,17 +170,17 @@ it('never stores a change twice, even if it is being stored or arrives late', as
 })
 
 it('stores nothing after another process has taken the room, and can take it back', async () => {
-  const key = await addRoom()
+  const key = await createFileWithContent()
   const ada = open(key, 'owner')
   await settled([ada])
   await cloud.service.db.all('UPDATE rooms SET epoch = epoch + 1 WHERE key = $1', [key])
   ada.link.edit(rename('mine'))
-  await agree(key, ada)
+  await expectSameContent(key, ada)
   expect(ada.link.closes).toEqual([CLOSE.moving])
 })
 
 it('reports a full disk, and stores all changes when there is space again', async () => {
-  const key = await addRoom()
+  const key = await createFileWithContent()
   const [ada, ben] = [open(key, 'owner'), open(key, 'viewer')]
   await settled([ada, ben])
   await cloud.call(null, 'POST /dev/fault', { body: { full: true } })
@@ -189,11 +189,11 @@ it('reports a full disk, and stores all changes when there is space again', asyn
   expect(ada.link.said).toContainEqual(expect.objectContaining({ t: 'error', code: 'capacity_reached' }))
   expect((await cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })).status).toBe(200)
   await cloud.call(null, 'POST /dev/fault', { body: {} })
-  await agree(key, ada, ben)
+  await expectSameContent(key, ada, ben)
 })
 
 it('neither accepts nor sends changes after a user has lost access', async () => {
-  const key = await addRoom({ link_access: 'editor' })
+  const key = await createFileWithContent({ link_access: 'editor' })
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
   const eve = open(key, 'stranger')
   await settled([ada, ben, eve])
@@ -215,11 +215,11 @@ it('neither accepts nor sends changes after a user has lost access', async () =>
   while (ben.link.closes.length === 0) await sleep(10)
   expect(ben.link.closes).toEqual([CLOSE.access])
   ada.link.edit(rename('ada'))
-  await agree(key, ada, ben)
+  await expectSameContent(key, ada, ben)
   expect(ben.link.said.findLast(({ t }) => t === 'welcome')).toMatchObject({ role: 'viewer' })
 
   // The link's password is changed while a user who came by the link is connected.
-  const linked = await addRoom({ link_access: 'editor' })
+  const linked = await createFileWithContent({ link_access: 'editor' })
   const link = (linkPassword: string) =>
     cloud.call('owner', 'PATCH /files/:key/link', { params: { key: linked }, body: { linkPassword } })
   await link('open sesame')
@@ -235,14 +235,14 @@ it('neither accepts nor sends changes after a user has lost access', async () =>
   expect(mal.link.said.filter(({ t }) => t === 'welcome')).toHaveLength(1)
 
   await db.all('DELETE FROM auth_sessions WHERE user_id = $1', [cloud.people.viewer.id])
-  expect(await talk(address(key, 'viewer'), hello)).toMatchObject({ code: CLOSE.access })
+  expect(await recordConversation(address(key, 'viewer'), hello)).toMatchObject({ code: CLOSE.access })
 })
 
 it('disconnects users when their link or guest access expires, even if they only view the file', async () => {
   const end = cloud.service.now() + 60_000
-  const key = await addRoom({ link_access: 'editor', link_expires_at: end })
+  const key = await createFileWithContent({ link_access: 'editor', link_expires_at: end })
   const { org, project } = await organisation(cloud)
-  const inTeam = await addRoom({ org_id: org, folder_id: project })
+  const inTeam = await createFileWithContent({ org_id: org, folder_id: project })
   await cloud.service.db.all("UPDATE org_people SET expires_at = $2 WHERE org_id = $1 AND role = 'guest'", [
     org,
     end,
@@ -261,7 +261,7 @@ it('disconnects users when their link or guest access expires, even if they only
 })
 
 it('counts changes as storage of the file’s owner, and stores them when there is space', async () => {
-  const key = await addRoom({ owner_id: cloud.people.stranger.id, link_access: 'editor' })
+  const key = await createFileWithContent({ owner_id: cloud.people.stranger.id, link_access: 'editor' })
   const used = async () => (await cloud.call('stranger', 'GET /me/usage')).json.usage.storageBytes
   const before = await used()
   cloud.service.faults.quota = { storage_bytes: 10 }
@@ -271,13 +271,13 @@ it('counts changes as storage of the file’s owner, and stores them when there 
   while (!ben.link.closes.includes(CLOSE.full)) await sleep(10)
   expect(ben.link.said).toContainEqual(expect.objectContaining({ t: 'error', code: 'quota_exceeded' }))
   cloud.service.faults.quota = {}
-  await agree(key, ben)
+  await expectSameContent(key, ben)
   expect(await used()).toBeGreaterThan(before + 10_000)
 })
 
 it('refuses invalid clients and messages, and says why', async () => {
-  const key = await addRoom()
-  const locked = await addRoom({ link_access: 'editor', link_password: 'x' })
+  const key = await createFileWithContent()
+  const locked = await createFileWithContent({ link_access: 'editor', link_password: 'x' })
   const large = encodeChangeUp({ batch: 1, message: new Uint8Array(SIZES.change + 1) })
   const change = encodeChangeUp({ batch: 1, message: encodeMessage(rename('no')) })
   const signal = (name: string) => ({ t: 'mp-signal', name })
@@ -307,18 +307,18 @@ it('refuses invalid clients and messages, and says why', async () => {
     [address(key, 'owner'), [hello, large], { t: 'ready' }, 1009],
     [address(key, 'guest'), [hello], signal('invalid-permissions'), CLOSE.unshared],
   ]
-  const heard = await Promise.all(cases.map(([url, say]) => talk(url, ...say)))
+  const heard = await Promise.all(cases.map(([url, say]) => recordConversation(url, ...say)))
   const own = ({ t }: FromRoom) => !t.startsWith('peer-')
   expect(heard.map(({ said, code }) => [said.findLast(own), code])).toEqual(
     cases.map(([, , last, code]) => [last, code]),
   )
 
-  const reader = await addRoom({ link_access: 'viewer' })
-  expect((await talk(address(reader, 'guest'), hello, change)).code).toBe(CLOSE.access)
+  const reader = await createFileWithContent({ link_access: 'viewer' })
+  expect((await recordConversation(address(reader, 'guest'), hello, change)).code).toBe(CLOSE.access)
 })
 
 it('shows users what others do, and lets only 100 of them edit', async () => {
-  const key = await addRoom()
+  const key = await createFileWithContent()
   const first = open(key, 'owner')
   await settled([first])
   first.link.say({ t: 'presence', data: { cursor: { x: 1, y: 2 } } })
@@ -368,7 +368,7 @@ it('shows users what others do, and lets only 100 of them edit', async () => {
 })
 
 it('separates users who may only play the prototype from all others', async () => {
-  const key = await addRoom()
+  const key = await createFileWithContent()
   const body = { email: 'stranger@example.com' }
   await cloud.call('owner', 'PUT /files/:key/prototype-members', { params: { key }, body })
   const [ada, eve] = [open(key, 'owner'), open(key, 'stranger')]
@@ -390,7 +390,7 @@ it('separates users who may only play the prototype from all others', async () =
 })
 
 it('admits the owner although the file is full of guests', async () => {
-  const key = await addRoom({ link_access: 'viewer' })
+  const key = await createFileWithContent({ link_access: 'viewer' })
   const codes: number[] = []
   const guests = Array.from({ length: COUNTS.sessions }, () => new WebSocket(address(key, 'guest')))
   await Promise.all(
@@ -402,16 +402,16 @@ it('admits the owner although the file is full of guests', async () => {
       )
     }),
   )
-  expect((await talk(address(key, 'guest'), hello)).code).toBe(CLOSE.full)
+  expect((await recordConversation(address(key, 'guest'), hello)).code).toBe(CLOSE.full)
   const ada = open(key, 'owner')
   ada.link.edit(rename('mine'))
-  await agree(key, ada)
+  await expectSameContent(key, ada)
   expect(codes).toEqual([CLOSE.full])
   for (const socket of guests) socket.terminate()
 })
 
 it('serves other users while one sends too many messages or opens too many connections', async () => {
-  const key = await addRoom()
+  const key = await createFileWithContent()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
   await settled([ada, ben])
   const from = performance.now()
@@ -429,7 +429,7 @@ it('serves other users while one sends too many messages or opens too many conne
   const silent = Array.from({ length: 1100 }, () => new WebSocket(address(key, 'stranger')))
   const settles = (socket: WebSocket) => new Promise((done) => void socket.on('open', done).on('error', done))
   await Promise.all(silent.map(settles))
-  expect(await talk(address(key, 'stranger'), hello)).toMatchObject({
+  expect(await recordConversation(address(key, 'stranger'), hello)).toMatchObject({
     said: [{ code: 'rate_limited' }],
     code: CLOSE.full,
   })
@@ -442,7 +442,7 @@ it('serves other users while one sends too many messages or opens too many conne
 it('closes the files of a suspended account, and stores waiting changes when it is restored', async () => {
   const { owner, stranger } = cloud.people
   await cloud.service.db.all('UPDATE users SET operator = 1 WHERE id = $1', [owner.id])
-  const key = await addRoom({ owner_id: stranger.id, link_access: 'editor' })
+  const key = await createFileWithContent({ owner_id: stranger.id, link_access: 'editor' })
   const ben = open(key, 'editor')
   await settled([ben])
   const account = { params: { id: stranger.id } }
@@ -452,7 +452,7 @@ it('closes the files of a suspended account, and stores waiting changes when it 
   expect(ben.link.closes[0]).toBe(CLOSE.access)
   expect(await cloud.service.db.all('SELECT seq FROM frames WHERE room = $1', [key])).toEqual([])
   await cloud.call('owner', 'POST /operator/accounts/:id/unsuspend', account)
-  await agree(key, ben)
+  await expectSameContent(key, ben)
   expect(nameIn(ben)).toBe('meanwhile')
 })
 
@@ -478,7 +478,7 @@ it('survives invalid and interrupted connection attempts', async () => {
 })
 
 it('disconnects all clients when it stops, and continues after a restart', async () => {
-  const key = await addRoom()
+  const key = await createFileWithContent()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
   await settled([ada, ben])
   ada.link.edit(rename('before'))
@@ -488,7 +488,7 @@ it('disconnects all clients when it stops, and continues after a restart', async
   ada.link.edit(rename('meanwhile'))
   expect([ada.link.closes[0], ben.link.closes[0]]).toEqual([CLOSE.moving, CLOSE.moving])
   const next = await startService({ ...settings, port: Number(new URL(origin).port) })
-  await agree(key, ada, ben)
+  await expectSameContent(key, ada, ben)
   expect(nameIn(ben)).toBe('meanwhile')
   for (const link of links) link.stop()
   await next.stop()

@@ -23,24 +23,24 @@ const MB = 1024 * 1024
 /**
  * Number of session numbers that are reserved in the database at a time. Unused ones are lost when the process ends.
  */
-const IDS = 256
+const RESERVED_SESSION_IDS = 256
 /** Maximum number of connections of one user */
-const SOCKETS_PER_PERSON = 1000
+const MAX_SOCKETS_PER_USER = 1000
 /** How often connections are checked for clients that don't respond or are too slow, in ms */
-const LOOK_EVERY = 5000
+const CONNECTION_CHECK_INTERVAL_MS = 5000
 /** How often a user's rights are checked, even if no notification says that they have changed, in ms */
-const JUDGE_EVERY = 60_000
+const RIGHTS_CHECK_INTERVAL_MS = 60_000
 /** How often to check whether a link or a session has expired, in ms */
-const EXPIRE_EVERY = 1000
+const EXPIRY_CHECK_INTERVAL_MS = 1000
 /** How long an unused room stays open, in ms. Requests about its file may still be running. */
-const LINGER = 60_000
+const IDLE_ROOM_LIFETIME_MS = 60_000
 /**
  * A client is disconnected if this many bytes are waiting to be sent to it for longer than `time` in ms. When it
  * connects again, it gets the changes from the database.
  */
-const SLOW = { bytes: 8 * MB, time: 30_000 }
+const SLOW_CLIENT_LIMITS = { bytes: 8 * MB, time: 30_000 }
 /** How long connections may take to close when the service stops, in ms */
-const FAREWELL = 1000
+const CLOSE_TIMEOUT_MS = 1000
 
 /**
  * Accepts connections to files, and stores and distributes what users change. A room is the live session of a file, and
@@ -55,30 +55,30 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
   const replay = new Replay(service)
   let closing = false
 
-  const committer = new Committer(service, { judgeAnew, lost: forsake })
+  const committer = new Committer(service, { judgeAnew: recheckRights, lost: closeLostRoom })
   const { passing, settings } = service
   const door = openDoor(
     server,
     passing,
     (call) => callerAddress(call, settings.proxies, passing),
     (visit) => {
-      receive(visit).catch((error) => refuse(visit.socket, error))
+      admitConnection(visit).catch((error) => disconnectWithError(visit.socket, error))
     },
   )
   service.line.storeFirst(async (key) => {
     // If there are other processes, this one must own the room before it runs a request about the file.
-    const room = open.get(key) ?? (nodes.isAlone ? null : await own(key))
+    const room = open.get(key) ?? (nodes.isAlone ? null : await takeRoomOnce(key))
     if (room) room.usedAt = performance.now()
     return room?.settled()
   })
   service.jobs.sessionsOf = (key) => open.get(key)?.sessions ?? []
 
-  async function receive(visit: Visit) {
+  async function admitConnection(visit: Visit) {
     if (closing) return visit.socket.close(CLOSE.moving)
     const { key, token, pass, socket } = visit
     const { user, guest, session: signIn } = await callerOf(service, token, visit.ip)
     const count = (sockets.get(user.id) ?? 0) + 1
-    if (count > SOCKETS_PER_PERSON) throw new Refusal('rate_limited', 'Too many open files')
+    if (count > MAX_SOCKETS_PER_USER) throw new Refusal('rate_limited', 'Too many open files')
     sockets.set(user.id, count)
     socket.once('close', () => {
       const left = (sockets.get(user.id) ?? 1) - 1
@@ -101,7 +101,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       ip: visit.ip,
     }
     const judged = await judge(service, sitter)
-    const room = await openRoom(key)
+    const room = await requireRoom(key)
     room.joining++
     const session = new Session(socket, room, sitter, hello, judged)
     socket.once('close', () => {
@@ -114,17 +114,17 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     visit.heard = () => {
       session.heardAt = performance.now()
     }
-    visit.hear = (message) => hear(session, message)
+    visit.hear = (message) => handleMessage(session, message)
     try {
-      await join(service, session, replay, () => nextId(room), judgeAnew)
+      await join(service, session, replay, () => reserveSessionId(room), recheckRights)
     } catch (error) {
-      room.refuse(session, farewell(socket, error))
+      room.refuse(session, sendDisconnectReason(socket, error))
     } finally {
       room.joining--
     }
   }
 
-  function hear(session: Session, message: ToRoom | Uint8Array) {
+  function handleMessage(session: Session, message: ToRoom | Uint8Array) {
     const { room } = session
     if (session.ended) return
     if (message instanceof Uint8Array) {
@@ -148,13 +148,13 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     }
   }
 
-  async function openRoom(key: string): Promise<Room> {
-    const room = open.get(key) ?? (await own(key))
+  async function requireRoom(key: string): Promise<Room> {
+    const room = open.get(key) ?? (await takeRoomOnce(key))
     if (!room) throw new Refusal('not_found', 'There is nothing here, or not for you')
     return room
   }
 
-  function own(key: string): Promise<Room | null> {
+  function takeRoomOnce(key: string): Promise<Room | null> {
     const owned = opening.get(key) ?? takeRoom(key).finally(() => opening.delete(key))
     opening.set(key, owned)
     return owned
@@ -177,12 +177,19 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
          WHERE rooms.owner IS NULL OR rooms.owner = $2
            OR NOT EXISTS (SELECT 1 FROM nodes n WHERE n.id = rooms.owner AND n.alive_until > $5)
          RETURNING epoch, head, next_session`,
-        [key, nodes.id, 1 + IDS, IDS, nodes.clock(), Math.floor(nodes.clock() / 1000)],
+        [
+          key,
+          nodes.id,
+          1 + RESERVED_SESSION_IDS,
+          RESERVED_SESSION_IDS,
+          nodes.clock(),
+          Math.floor(nodes.clock() / 1000),
+        ],
       ),
     )
     if (mine) {
       const { epoch, head, next_session: end } = mine
-      const room = new Room(key, epoch, head, { next: end - IDS, end })
+      const room = new Room(key, epoch, head, { next: end - RESERVED_SESSION_IDS, end })
       open.set(key, room)
       return room
     }
@@ -191,26 +198,26 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     return null
   }
 
-  async function nextId({ key, ids }: Room): Promise<number> {
+  async function reserveSessionId({ key, ids }: Room): Promise<number> {
     if (ids.next === ids.end) {
       const [{ end }] = await db.all<{ end: number }>(
         'UPDATE rooms SET next_session = next_session + $2 WHERE key = $1 RETURNING next_session AS "end"',
-        [key, IDS],
+        [key, RESERVED_SESSION_IDS],
       )
       // Another client may have reserved new numbers at the same time.
-      if (ids.next === ids.end) Object.assign(ids, { next: end - IDS, end })
+      if (ids.next === ids.end) Object.assign(ids, { next: end - RESERVED_SESSION_IDS, end })
     }
     return ids.next++
   }
 
-  function close(room: Room) {
+  function closeRoom(room: Room) {
     room.closed = true
     if (open.get(room.key) === room) open.delete(room.key)
   }
 
   /** Gives up an unused room, so that another process can take it. */
-  async function leave(room: Room) {
-    close(room)
+  async function releaseRoom(room: Room) {
+    closeRoom(room)
     if (nodes.isAlone) return
     const sql = 'UPDATE rooms SET owner = NULL WHERE key = $1 AND owner = $2 AND epoch = $3'
     await db.all(sql, [room.key, nodes.id, room.epoch]).catch(() => {})
@@ -220,18 +227,18 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
    * Closes the rooms that other processes have taken while this one hung. Their clients connect again and are
    * forwarded.
    */
-  async function forsakeTaken() {
+  async function closeLostRooms() {
     for (const room of [...open.values()]) {
       const now = await one(
         db.all<{ epoch: number }>('SELECT epoch FROM rooms WHERE key = $1', [room.key]).catch(() => []),
       )
-      if (now?.epoch !== room.epoch) forsake(room)
+      if (now?.epoch !== room.epoch) closeLostRoom(room)
     }
   }
-  nodes.onWoken(() => void forsakeTaken())
+  nodes.onWoken(() => void closeLostRooms())
 
-  function forsake(room: Room) {
-    close(room)
+  function closeLostRoom(room: Room) {
+    closeRoom(room)
     room.waiting = []
     for (const session of [...room.sessions]) room.end(session, CLOSE.moving)
   }
@@ -240,7 +247,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
    * Sends the change of a merged branch to all clients, because merging stores it directly in the database. If the room
    * stores changes itself at this moment, that fails, and its clients connect again.
    */
-  async function readOn(key: string) {
+  async function sendMergedChange(key: string) {
     const room = open.get(key)
     if (!room) return
     const frames = await readFrames(service, key, room.head, Number.MAX_SAFE_INTEGER, 0)
@@ -251,7 +258,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
    * Checks the rights of clients again. Those with the same rights stay connected. All others are disconnected, and may
    * connect again with their new rights.
    */
-  async function judgeAnew(sessions: Iterable<Session>): Promise<void> {
+  async function recheckRights(sessions: Iterable<Session>): Promise<void> {
     await Promise.all(
       [...sessions].map(async (session) => {
         try {
@@ -265,16 +272,17 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
             session.say({ t: 'policy', policy: judged.policy ?? { cursorChat: true, audio: true } })
           if (!isDeepStrictEqual(judged.label, label)) session.say({ t: 'label', label: judged.label })
         } catch (error) {
-          session.room.refuse(session, farewell(session.socket, error))
+          session.room.refuse(session, sendDisconnectReason(session.socket, error))
         }
       }),
     )
   }
 
-  const refuse = (socket: WebSocket, error: unknown) => socket.close(farewell(socket, error))
+  const disconnectWithError = (socket: WebSocket, error: unknown) =>
+    socket.close(sendDisconnectReason(socket, error))
 
   /** Tells a client why it is disconnected. Returns the close code. */
-  function farewell(socket: WebSocket, error: unknown): number {
+  function sendDisconnectReason(socket: WebSocket, error: unknown): number {
     const say = (message: object) => socket.send(JSON.stringify(message), () => {})
     if (error instanceof Refusal) {
       if (error.code === 'busy') return CLOSE.moving
@@ -291,7 +299,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     return CLOSE.moving
   }
 
-  const everybody = () => [...open.values()].flatMap((room) => [...room.sessions])
+  const allSessions = () => [...open.values()].flatMap((room) => [...room.sessions])
   const quit = [
     onRoomNotice(service, ({ key, to, notice }) =>
       open
@@ -302,13 +310,13 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
         ),
     ),
     service.bus.on('rights', (scope) => {
-      void judgeAnew(everybody().filter(({ sitter }) => scopesOf(sitter).some((own) => own === scope)))
+      void recheckRights(allSessions().filter(({ sitter }) => scopesOf(sitter).some((own) => own === scope)))
     }),
     service.bus.on('wrote', (key) => {
-      readOn(key).catch((error) => service.settings.say(`A merge wasn't told: ${error}`))
+      sendMergedChange(key).catch((error) => service.settings.say(`A merge wasn't told: ${error}`))
     }),
     service.bus.on('session-ended', (id) => {
-      void judgeAnew(everybody().filter(({ sitter }) => sitter.signInId === id))
+      void recheckRights(allSessions().filter(({ sitter }) => sitter.signInId === id))
     }),
     service.bus.on('dev', () => {
       for (const socket of door.clients) socket.terminate()
@@ -317,24 +325,26 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
 
   const looking = setInterval(() => {
     const now = performance.now()
-    for (const session of everybody()) {
+    for (const session of allSessions()) {
       const silent = now - session.heardAt
-      session.slowSince = session.socket.bufferedAmount < SLOW.bytes ? null : (session.slowSince ?? now)
+      session.slowSince =
+        session.socket.bufferedAmount < SLOW_CLIENT_LIMITS.bytes ? null : (session.slowSince ?? now)
       if (silent > ROOM_TIMES.deadAfter) session.socket.terminate()
-      else if (now - (session.slowSince ?? now) > SLOW.time) session.room.end(session, CLOSE.moving)
+      else if (now - (session.slowSince ?? now) > SLOW_CLIENT_LIMITS.time)
+        session.room.end(session, CLOSE.moving)
       else if (silent > ROOM_TIMES.heartbeat) session.socket.ping()
     }
     for (const room of open.values()) {
       if (!room.isIdle) room.usedAt = now
-      else if (now - room.usedAt > LINGER) void leave(room)
+      else if (now - room.usedAt > IDLE_ROOM_LIFETIME_MS) void releaseRoom(room)
     }
-    void judgeAnew(everybody().filter(({ judged }) => now - judged.at > JUDGE_EVERY))
-  }, LOOK_EVERY)
+    void recheckRights(allSessions().filter(({ judged }) => now - judged.at > RIGHTS_CHECK_INTERVAL_MS))
+  }, CONNECTION_CHECK_INTERVAL_MS)
 
   const expiring = setInterval(() => {
     const now = service.now()
-    void judgeAnew(everybody().filter(({ judged }) => judged.until <= now))
-  }, EXPIRE_EVERY)
+    void recheckRights(allSessions().filter(({ judged }) => judged.until <= now))
+  }, EXPIRY_CHECK_INTERVAL_MS)
 
   return {
     async stop() {
@@ -345,12 +355,12 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       // Release the rooms before disconnecting the clients, so that they find another process immediately.
       await db.all('UPDATE rooms SET owner = NULL WHERE owner = $1', [nodes.id]).catch(() => {})
       await nodes.stop()
-      for (const session of everybody()) session.room.end(session, CLOSE.moving)
+      for (const session of allSessions()) session.room.end(session, CLOSE.moving)
       for (const socket of door.clients) socket.close(CLOSE.moving)
       const left = [...door.clients].map((socket) => new Promise((done) => socket.once('close', done)))
       const late = setTimeout(() => {
         for (const socket of door.clients) socket.terminate()
-      }, FAREWELL)
+      }, CLOSE_TIMEOUT_MS)
       await Promise.all(left)
       clearTimeout(late)
     },

@@ -7,23 +7,23 @@ import type { Judgement, Sitter } from './judge.ts'
 import type { Room } from './room.ts'
 
 const MB = 1024 * 1024
-const SECOND = 1000
+const SECOND_MS = 1000
 
 /**
  * How much a client may send within a time in ms. If it sends more, nothing is read from it until the time is over.
  * Nothing is lost.
  */
-const FLOW = {
-  bytes: { most: 20 * MB, time: 10 * SECOND },
-  presence: { most: COUNTS.presencePerSecond, time: SECOND },
-  signal: { most: COUNTS.signalsPerSecond, time: SECOND },
+const MESSAGE_LIMITS = {
+  bytes: { most: 20 * MB, time: 10 * SECOND_MS },
+  presence: { most: COUNTS.presencePerSecond, time: SECOND_MS },
+  signal: { most: COUNTS.signalsPerSecond, time: SECOND_MS },
 }
 
 /**
  * Which messages are sent to users who may only play the file's prototype. They aren't told who else has the file open,
  * or what others do.
  */
-const FOR_PLAYERS: Readonly<Record<FromRoom['t'], boolean>> = {
+const MESSAGES_FOR_PROTOTYPE_USERS: Readonly<Record<FromRoom['t'], boolean>> = {
   welcome: true,
   schema: true,
   ready: true,
@@ -75,7 +75,7 @@ export class Session {
   slowSince: number | null = null
   /** The schema of the last changes that were sent. At first, the client expects its own schema. */
   #told: string | null
-  readonly #flow = new Map<keyof typeof FLOW, { since: number; sum: number }>()
+  readonly #flow = new Map<keyof typeof MESSAGE_LIMITS, { since: number; sum: number }>()
 
   constructor(
     readonly socket: WebSocket,
@@ -113,12 +113,12 @@ export class Session {
   }
 
   mayHear({ t }: FromRoom): boolean {
-    return !this.judged.prototypeOnly || FOR_PLAYERS[t]
+    return !this.judged.prototypeOnly || MESSAGES_FOR_PROTOTYPE_USERS[t]
   }
 
   /** Sends a text message. If many clients get the same one, pass it as a buffer, so that it is encoded only once. */
   sendText(text: string | Buffer): void {
-    this.socket.send(text, { binary: false }, ignore)
+    this.socket.send(text, { binary: false }, ignoreSendErrors)
   }
 
   /** Sends a change. `bytes` is the encoded message, which is created once for all clients. */
@@ -128,7 +128,7 @@ export class Session {
       this.sendText(schemaText(frame.schema_sha1))
     }
     this.at = frame.seq
-    this.socket.send(bytes, ignore)
+    this.socket.send(bytes, ignoreSendErrors)
   }
 
   /** Resolves when everything that was sent has left the process, or when the connection has ended. */
@@ -143,8 +143,8 @@ export class Session {
   }
 
   /** Counts what the client sends. If it is too much, stops reading for a while. */
-  count(kind: keyof typeof FLOW, amount: number): void {
-    const { most, time } = FLOW[kind]
+  count(kind: keyof typeof MESSAGE_LIMITS, amount: number): void {
+    const { most, time } = MESSAGE_LIMITS[kind]
     const now = performance.now()
     const before = this.#flow.get(kind)
     const span = before && now - before.since < time ? before : { since: now, sum: 0 }
@@ -157,4 +157,4 @@ export class Session {
 }
 
 /** Ignores errors while sending, because a closed connection is reported by its own event. */
-const ignore = () => {}
+const ignoreSendErrors = () => {}

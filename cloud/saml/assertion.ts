@@ -5,9 +5,9 @@ import type { Service } from '../service.ts'
 import { hasDoctype } from './xml.ts'
 
 /** How long a user may take to log in at the identity provider, in ms. The application waits for the same time. */
-const AWAY = 10 * 60 * 1000
+const LOGIN_TIME_MS = 10 * 60 * 1000
 /** Maximum difference between the clocks of the identity provider and this service, in ms */
-const SKEW = 3 * 60 * 1000
+const MAX_CLOCK_SKEW_MS = 3 * 60 * 1000
 const BEARER = 'urn:oasis:names:tc:SAML:2.0:cm:bearer'
 
 /** A user's identity, as the identity provider has confirmed it */
@@ -19,13 +19,13 @@ export interface Asserted {
 }
 
 /** Prefix of request IDs, because an ID in XML must not start with a digit */
-const MARK = '_'
+const REQUEST_ID_PREFIX = '_'
 
 /**
- * Creates the library's SAML client, which builds requests and verifies signatures. `checkTimes` checks the times of a
+ * Creates the library's SAML client, which builds requests and verifies signatures. `requireValidAssertion` checks the times of a
  * response instead of the library, and `purposeOf` ensures that each request is answered only once.
  */
-const samlFor = (service: Service, idp: IdpConfig, request: string) =>
+const createSamlClient = (service: Service, idp: IdpConfig, requestId: string) =>
   new SAML({
     entryPoint: idp.ssoUrl,
     idpIssuer: idp.idpEntityId,
@@ -38,21 +38,24 @@ const samlFor = (service: Service, idp: IdpConfig, request: string) =>
     // Accept any login method that the provider requires, such as a password or a security key.
     disableRequestedAuthnContext: true,
     identifierFormat: 'urn:oasis:names:tc:SAML:1.1:nameid-format:emailAddress',
-    // -1 turns off the library's check of times, because it uses the machine's clock. `checkTimes` uses the service's.
+    // -1 turns off the library's check of times, because it uses the machine's clock. `requireValidAssertion` uses the service's.
     acceptedClockSkewMs: -1,
     validateInResponseTo: ValidateInResponseTo.always,
-    generateUniqueId: () => request,
+    generateUniqueId: () => requestId,
     cacheProvider: {
       // There is nothing to store: `askWho` has stored the request already, and `purposeOf` deletes it.
       saveAsync: async () => null,
-      getAsync: async (id) => (id === request ? new Date().toISOString() : null),
+      getAsync: async (id) => (id === requestId ? new Date().toISOString() : null),
       removeAsync: async () => null,
     },
   })
 
 /** Returns the SAML metadata of this service (XML), which an admin enters at the identity provider. */
 export const describeService = (service: Service, idp: IdpConfig): string =>
-  samlFor(service, idp, `${MARK}${idp.tenantId}`).generateServiceProviderMetadata(null, null)
+  createSamlClient(service, idp, `${REQUEST_ID_PREFIX}${idp.tenantId}`).generateServiceProviderMetadata(
+    null,
+    null,
+  )
 
 /**
  * Returns the URL to which a user is redirected to log in at the identity provider. `purpose` is stored in the database
@@ -60,8 +63,8 @@ export const describeService = (service: Service, idp: IdpConfig): string =>
  */
 export async function askWho(service: Service, idp: IdpConfig, purpose: object): Promise<string> {
   const data = { ...purpose, tenant: idp.tenantId }
-  const code = await makeCode(service, service.db, 'saml', { data, life: AWAY })
-  return samlFor(service, idp, `${MARK}${code}`).getAuthorizeUrlAsync('', undefined, {})
+  const code = await makeCode(service, service.db, 'saml', { data, life: LOGIN_TIME_MS })
+  return createSamlClient(service, idp, `${REQUEST_ID_PREFIX}${code}`).getAuthorizeUrlAsync('', undefined, {})
 }
 
 /**
@@ -78,8 +81,12 @@ export function questionOf(response: string): string {
  * Returns the purpose that `askWho` has stored for a request, and deletes it, so that each request is answered only
  * once. Returns null if the request is unknown, expired or was sent to another identity provider.
  */
-export async function purposeOf<T>(service: Service, question: string, tenantId: string): Promise<T | null> {
-  const asked = await takeCode<T & { tenant: string }>(service, 'saml', question.slice(MARK.length))
+export async function purposeOf<T>(service: Service, requestId: string, tenantId: string): Promise<T | null> {
+  const asked = await takeCode<T & { tenant: string }>(
+    service,
+    'saml',
+    requestId.slice(REQUEST_ID_PREFIX.length),
+  )
   return asked?.data.tenant === tenantId ? asked.data : null
 }
 
@@ -90,31 +97,35 @@ export async function purposeOf<T>(service: Service, question: string, tenantId:
 export async function readAnswer(
   service: Service,
   idp: IdpConfig,
-  question: string,
+  requestId: string,
   response: string,
 ): Promise<Asserted> {
   if (hasDoctype(Buffer.from(response, 'base64').toString())) throw new Error('The answer has a DOCTYPE')
-  const { profile } = await samlFor(service, idp, question).validatePostResponseAsync({
+  const { profile } = await createSamlClient(service, idp, requestId).validatePostResponseAsync({
     SAMLResponse: response,
   })
   if (!profile?.getAssertion) throw new Error('The answer says nothing of anybody')
   const { Assertion: assertion } = profile.getAssertion() as unknown as Parsed
-  const until = checkTimes(assertion, { now: service.now(), question, address: idp.spAcsUrl })
+  const until = requireValidAssertion(assertion, {
+    now: service.now(),
+    question: requestId,
+    address: idp.spAcsUrl,
+  })
   const told = (profile.attributes ?? {}) as Record<string, unknown>
-  const email = first(told, EMAIL) ?? profile.nameID ?? ''
-  return { email: email.trim(), name: (nameOf(told) ?? email.split('@')[0]).slice(0, 100), until }
+  const email = firstAttribute(told, EMAIL_ATTRIBUTES) ?? profile.nameID ?? ''
+  return { email: email.trim(), name: (fullNameOf(told) ?? email.split('@')[0]).slice(0, 100), until }
 }
 
-/** The parts of a signed assertion (the provider's statement about a user) that `checkTimes` reads */
+/** The parts of a signed assertion (the provider's statement about a user) that `requireValidAssertion` reads */
 interface Parsed {
   Assertion: {
-    Conditions?: Timed[]
-    Subject?: { SubjectConfirmation?: ({ SubjectConfirmationData?: Timed[] } & Timed)[] }[]
-    AuthnStatement?: Timed[]
+    Conditions?: TimedElement[]
+    Subject?: { SubjectConfirmation?: ({ SubjectConfirmationData?: TimedElement[] } & TimedElement)[] }[]
+    AuthnStatement?: TimedElement[]
   }
 }
 /** An XML element with its attributes in `$` */
-interface Timed {
+interface TimedElement {
   $?: Partial<
     Record<
       'NotBefore' | 'NotOnOrAfter' | 'SessionNotOnOrAfter' | 'Method' | 'Recipient' | 'InResponseTo',
@@ -127,12 +138,13 @@ interface Timed {
  * Checks that an assertion is currently valid and meant for this service and request. Returns when the identity
  * provider ends the user's session, or null if it sets no end.
  */
-function checkTimes(
+function requireValidAssertion(
   { Conditions, Subject, AuthnStatement }: Parsed['Assertion'],
   { now, question, address }: { now: number; question: string; address: string },
 ): number | null {
-  const isNow = ({ $ = {} }: Timed) =>
-    !(Date.parse($.NotBefore ?? '') > now + SKEW) && !(Date.parse($.NotOnOrAfter ?? '') <= now - SKEW)
+  const isNow = ({ $ = {} }: TimedElement) =>
+    !(Date.parse($.NotBefore ?? '') > now + MAX_CLOCK_SKEW_MS) &&
+    !(Date.parse($.NotOnOrAfter ?? '') <= now - MAX_CLOCK_SKEW_MS)
   if (!Conditions?.every(isNow)) throw new Error('The assertion is out of date')
   const isForUs = Subject?.[0]?.SubjectConfirmation?.some(({ $, SubjectConfirmationData: [data] = [] }) => {
     if ($?.Method !== BEARER || !data?.$) return false
@@ -148,9 +160,15 @@ function checkTimes(
 /** Prefix of some providers' attribute names */
 const CLAIMS = 'http://schemas.xmlsoap.org/ws/2005/05/identity/claims'
 /** Names under which identity providers send a user's email address, the preferred ones first */
-const EMAIL = ['email', 'mail', 'emailAddress', `${CLAIMS}/emailaddress`, 'urn:oid:0.9.2342.19200300.100.1.3']
+const EMAIL_ATTRIBUTES = [
+  'email',
+  'mail',
+  'emailAddress',
+  `${CLAIMS}/emailaddress`,
+  'urn:oid:0.9.2342.19200300.100.1.3',
+]
 /** Names under which identity providers send a user's full name, the preferred ones first */
-const WHOLE = [
+const FULL_NAME_ATTRIBUTES = [
   'displayName',
   'name',
   'http://schemas.microsoft.com/identity/claims/displayname',
@@ -158,16 +176,20 @@ const WHOLE = [
   'cn',
   'urn:oid:2.5.4.3',
 ]
-const GIVEN = ['firstName', 'givenName', `${CLAIMS}/givenname`, 'urn:oid:2.5.4.42']
-const FAMILY = ['lastName', 'sn', 'surname', `${CLAIMS}/surname`, 'urn:oid:2.5.4.4']
+const FIRST_NAME_ATTRIBUTES = ['firstName', 'givenName', `${CLAIMS}/givenname`, 'urn:oid:2.5.4.42']
+const LAST_NAME_ATTRIBUTES = ['lastName', 'sn', 'surname', `${CLAIMS}/surname`, 'urn:oid:2.5.4.4']
 
-function first(told: Record<string, unknown>, names: readonly string[]): string | null {
+function firstAttribute(attributes: Record<string, unknown>, names: readonly string[]): string | null {
   for (const name of names) {
-    const [value] = [told[name]].flat()
+    const [value] = [attributes[name]].flat()
     if (typeof value === 'string' && value.trim()) return value.trim()
   }
   return null
 }
 
-const nameOf = (told: Record<string, unknown>): string | null =>
-  first(told, WHOLE) ?? ([first(told, GIVEN), first(told, FAMILY)].filter(Boolean).join(' ') || null)
+const fullNameOf = (attributes: Record<string, unknown>): string | null =>
+  firstAttribute(attributes, FULL_NAME_ATTRIBUTES) ??
+  ([firstAttribute(attributes, FIRST_NAME_ATTRIBUTES), firstAttribute(attributes, LAST_NAME_ATTRIBUTES)]
+    .filter(Boolean)
+    .join(' ') ||
+    null)

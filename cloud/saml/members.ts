@@ -17,7 +17,7 @@ export async function joinBySignIn(
   service: Service,
   org: Org,
   user: UserRow,
-  from: { client: string; ip: string },
+  clientInfo: { client: string; ip: string },
 ): Promise<void> {
   const email = user.email.toLowerCase()
   const hasJoined = await service.db.tx(async (t) => {
@@ -28,7 +28,7 @@ export async function joinBySignIn(
     if (known.length > 0 || (await isTakenOut(t, org.id, email))) return false
     const account = publicUser(user)
     const idp = { provisionedBy: 'jit', scimActive: null, title: '' } as const
-    await withRules(service, t, org, { ...from, caller: { user: account } }, (_, desk) =>
+    await withRules(service, t, org, { ...clientInfo, caller: { user: account } }, (_, desk) =>
       provisioning(desk).add({ email, account }, idp),
     )
     await noteCaptured(t, org.id, user.id, service.now())

@@ -11,11 +11,11 @@ const METADATA = 'urn:oasis:names:tc:SAML:2.0:metadata'
 const SIGNATURES = 'http://www.w3.org/2000/09/xmldsig#'
 const REDIRECT = 'urn:oasis:names:tc:SAML:2.0:bindings:HTTP-Redirect'
 
-const invalid = (message: string, field?: string) => new Refusal('invalid', message, { field })
+const invalidInputError = (message: string, field?: string) => new Refusal('invalid', message, { field })
 
-type Add = (desk: Desk) => void
-const add =
-  (connection: IdpConnection): Add =>
+type ContextExtension = (desk: Desk) => void
+const withConnection =
+  (connection: IdpConnection): ContextExtension =>
   (desk) => {
     desk.connection = connection
   }
@@ -24,86 +24,90 @@ const add =
  * Reads the connection data of an identity provider that an admin sets up, and returns a function that passes them to
  * the organisation's rules. If the admin only renames the provider, there is nothing to read.
  */
-export const askProvider = async (service: Service, input: Partial<IdpInput>): Promise<Add> =>
-  input.provider ? add(await connectionFrom(service, input)) : () => {}
+export const askProvider = async (service: Service, input: Partial<IdpInput>): Promise<ContextExtension> =>
+  input.provider ? withConnection(await readConnection(service, input)) : () => {}
 
 /**
  * Loads the metadata of an organisation's identity provider again from its URL, for example because it has a new
  * certificate. Without `tenantId`, this is the organisation's first provider.
  */
-export async function askProviderAgain(service: Service, org: string, tenantId?: string): Promise<Add> {
+export async function askProviderAgain(
+  service: Service,
+  org: string,
+  tenantId?: string,
+): Promise<ContextExtension> {
   const idps = await idpsOf(service.db, org)
   const idp = tenantId === undefined ? idps[0] : idps.find((each) => each.tenantId === tenantId)
   if (!idp?.metadataUrl) return () => {}
-  const connection = await connectionFrom(service, { metadataUrl: idp.metadataUrl })
+  const connection = await readConnection(service, { metadataUrl: idp.metadataUrl })
   if (connection.idpEntityId !== idp.idpEntityId)
-    throw invalid('Another identity provider is at the metadata URL now')
-  return add(connection)
+    throw invalidInputError('Another identity provider is at the metadata URL now')
+  return withConnection(connection)
 }
 
 /**
  * Reads an identity provider's connection data from its metadata URL, from pasted metadata or from single fields,
  * whichever the admin has filled in.
  */
-async function connectionFrom(service: Service, input: Partial<IdpInput>): Promise<IdpConnection> {
+async function readConnection(service: Service, input: Partial<IdpInput>): Promise<IdpConnection> {
   const metadataUrl = input.metadataUrl?.trim()
   if (metadataUrl) {
     const answer = await service.outside.call(metadataUrl).catch((error) => {
-      if (error instanceof OutsideError) throw invalid(error.message, 'metadataUrl')
+      if (error instanceof OutsideError) throw invalidInputError(error.message, 'metadataUrl')
       throw error
     })
     if (answer.status !== 200)
-      throw invalid(`The metadata URL answers with an error (${answer.status})`, 'metadataUrl')
-    return { ...readMetadata(service, answer.text), metadataUrl }
+      throw invalidInputError(`The metadata URL answers with an error (${answer.status})`, 'metadataUrl')
+    return { ...parseMetadata(service, answer.text), metadataUrl }
   }
-  if (input.metadataXml?.trim()) return { ...readMetadata(service, input.metadataXml), metadataUrl: null }
+  if (input.metadataXml?.trim()) return { ...parseMetadata(service, input.metadataXml), metadataUrl: null }
 
   const idpEntityId = input.idpEntityId?.trim()
-  if (!idpEntityId) throw invalid('Enter the IdP Entity ID', 'idpEntityId')
-  const certificates = readCertificates(input.certificate ?? '')
-  if (certificates.length === 0) throw invalid('Add the signing certificate', 'certificate')
-  return { idpEntityId, ssoUrl: pageOf(service, input.ssoUrl), certificates, metadataUrl: null }
+  if (!idpEntityId) throw invalidInputError('Enter the IdP Entity ID', 'idpEntityId')
+  const certificates = parseCertificates(input.certificate ?? '')
+  if (certificates.length === 0) throw invalidInputError('Add the signing certificate', 'certificate')
+  return { idpEntityId, ssoUrl: validateLoginUrl(service, input.ssoUrl), certificates, metadataUrl: null }
 }
 
-function readMetadata(service: Service, xml: string): Omit<IdpConnection, 'metadataUrl'> {
-  if (hasDoctype(xml)) throw invalid("The metadata can't contain a DOCTYPE")
+function parseMetadata(service: Service, xml: string): Omit<IdpConnection, 'metadataUrl'> {
+  if (hasDoctype(xml)) throw invalidInputError("The metadata can't contain a DOCTYPE")
   const root = readXml(xml)
-  if (!root) throw invalid("That isn't an identity provider's metadata")
+  if (!root) throw invalidInputError("That isn't an identity provider's metadata")
   // The metadata may list several services. Accept them if exactly one is an identity provider.
   const entities =
     root.localName === 'EntitiesDescriptor' ? childrenOf(root, METADATA, 'EntityDescriptor') : [root]
   const [found, ...more] = entities.flatMap((entity) =>
     childrenOf(entity, METADATA, 'IDPSSODescriptor').map((idp) => ({ entity, idp })),
   )
-  if (!found || more.length > 0) throw invalid("That isn't the metadata of one identity provider")
+  if (!found || more.length > 0) throw invalidInputError("That isn't the metadata of one identity provider")
   const { entity, idp } = found
   const idpEntityId = entity.getAttribute('entityID')?.trim()
-  if (!idpEntityId) throw invalid('The metadata has no entityID')
+  if (!idpEntityId) throw invalidInputError('The metadata has no entityID')
   const page = childrenOf(idp, METADATA, 'SingleSignOnService').find(
     (each) => each.getAttribute('Binding') === REDIRECT,
   )
-  if (!page) throw invalid('The metadata has no SSO service with the HTTP-Redirect binding')
+  if (!page) throw invalidInputError('The metadata has no SSO service with the HTTP-Redirect binding')
   const certificates = childrenOf(idp, METADATA, 'KeyDescriptor')
     // A key without the attribute `use` is for both signing and encryption.
     .filter((key) => key.getAttribute('use') !== 'encryption')
     .flatMap((key) => [...Array.from(key.getElementsByTagNameNS(SIGNATURES, 'X509Certificate'))])
-    .flatMap((each) => readCertificates(each.textContent ?? ''))
-  if (certificates.length === 0) throw invalid('The metadata has no signing certificate')
-  return { idpEntityId, ssoUrl: pageOf(service, page.getAttribute('Location')), certificates }
+    .flatMap((each) => parseCertificates(each.textContent ?? ''))
+  if (certificates.length === 0) throw invalidInputError('The metadata has no signing certificate')
+  return { idpEntityId, ssoUrl: validateLoginUrl(service, page.getAttribute('Location')), certificates }
 }
 
 /** Returns the URL of an identity provider's login page. HTTP is only accepted if local servers are allowed. */
-function pageOf({ settings }: Service, text: string | null | undefined): string {
+function validateLoginUrl({ settings }: Service, text: string | null | undefined): string {
   const address = text?.trim() ?? ''
   const { protocol } = URL.canParse(address) ? new URL(address) : { protocol: '' }
   if (protocol === 'https:' || (settings.local && protocol === 'http:')) return address
-  throw invalid('The IdP SSO Target URL must start with https://', 'ssoUrl')
+  throw invalidInputError('The IdP SSO Target URL must start with https://', 'ssoUrl')
 }
 
 /**
  * Parses certificates in PEM format. Also accepts a single certificate without the PEM header, as metadata contains it.
  */
-function readCertificates(text: string): IdpCertificate[] {
+function parseCertificates(text: string): IdpCertificate[] {
   const blocks = text.match(/-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g) ?? [text]
   return blocks.flatMap((block) => {
     const letters = block.replace(/-----[^-]+-----|\s/g, '')
@@ -117,7 +121,7 @@ function readCertificates(text: string): IdpCertificate[] {
         pem: certificate.toString(),
       }
     } catch {
-      throw invalid("The signing certificate can't be read", 'certificate')
+      throw invalidInputError("The signing certificate can't be read", 'certificate')
     }
   })
 }

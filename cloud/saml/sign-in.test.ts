@@ -63,7 +63,8 @@ const overview = async () => {
 }
 const people = async () =>
   (await cloud.call('owner', 'GET /orgs/:org/admin/people', { params })).json.items as OrgPerson[]
-const settle = (body: object) => cloud.call('owner', 'PATCH /orgs/:org/admin/settings', { params, body })
+const changeOrgSettings = (body: object) =>
+  cloud.call('owner', 'PATCH /orgs/:org/admin/settings', { params, body })
 
 const verifier = 'v'.repeat(64)
 const challenge = createHash('sha256').update(verifier).digest('base64url')
@@ -73,11 +74,11 @@ const flow = { port: '4321', state: 'its state', challenge }
  * Logs in at the identity provider as one of `PEOPLE`. Returns the form with the response that the browser would now
  * send to the service.
  */
-async function answerFor(name: keyof typeof PEOPLE): Promise<Posted> {
+async function logInAtProvider(name: keyof typeof PEOPLE): Promise<Posted> {
   const gone = await cloud.call(null, 'GET /auth/login', { query: { ...flow, tenant } })
   return idp.logIn(gone.headers.get('location')!, name)
 }
-async function send({ fields }: Posted) {
+async function sendResponse({ fields }: Posted) {
   const sent = await cloud.call(null, 'POST /saml/:tenant/consume', {
     params: { tenant },
     body: { SAMLResponse: fields.SAMLResponse },
@@ -87,7 +88,7 @@ async function send({ fields }: Posted) {
   const { code = '', error = '' } = to ? Object.fromEntries(new URL(to).searchParams) : {}
   return { status: sent.status, code, error, text: sent.text }
 }
-const signIn = async (name: keyof typeof PEOPLE) => send(await answerFor(name))
+const signIn = async (name: keyof typeof PEOPLE) => sendResponse(await logInAtProvider(name))
 
 async function headersOf(name: keyof typeof PEOPLE) {
   const { code } = await signIn(name)
@@ -96,10 +97,10 @@ async function headersOf(name: keyof typeof PEOPLE) {
 }
 
 it('creates an account at the first login, and makes the user a member', async () => {
-  expect((await settle({ authMethod: 'saml' })).json.error).toBe('Test SAML SSO first')
-  const answer = await answerFor('ada')
+  expect((await changeOrgSettings({ authMethod: 'saml' })).json.error).toBe('Test SAML SSO first')
+  const answer = await logInAtProvider('ada')
   expect(answer.action).toBe((await overview()).idp.spAcsUrl)
-  const { code } = await send(answer)
+  const { code } = await sendResponse(answer)
   const { json: session } = await cloud.call(null, 'POST /auth/token', { body: { code, verifier } })
   expect(session.user).toMatchObject({ email: 'ada@corp.test', name: 'ada' })
   // The session ends after eight hours, because this identity provider limits its own sessions to that.
@@ -113,7 +114,7 @@ it('creates an account at the first login, and makes the user a member', async (
     }),
   )
   expect((await overview()).idp.testedAt).toEqual(expect.any(Number))
-  expect(await send(answer)).toMatchObject({ status: 400, code: '' })
+  expect(await sendResponse(answer)).toMatchObject({ status: 400, code: '' })
   const headers = { authorization: `Bearer ${session.token}` }
   const bell = async () => (await cloud.call(null, 'GET /notifications', { headers })).json.items
   expect(await bell()).toMatchObject([{ kind: 'org_domain_captured', text: 'Studio' }])
@@ -125,9 +126,9 @@ it('doesn’t make removed people members again until an admin invites them', as
   const { id } = (await cem())!
   await cloud.call('owner', 'POST /orgs/:org/admin/people/remove', { params, body: { userIds: [id] } })
   expect((await signIn('cem')).code).toBeTruthy()
-  await settle({ domainCapture: true })
+  await changeOrgSettings({ domainCapture: true })
   expect(await cem()).toBeUndefined()
-  await settle({ domainCapture: false })
+  await changeOrgSettings({ domainCapture: false })
   const body = { emails: ['cem@corp.test'], role: 'member' as const }
   await cloud.call('owner', 'POST /orgs/:org/admin/people', { params, body })
   expect(await cem()).toMatchObject({ pending: false, role: 'member' })
@@ -150,7 +151,7 @@ it('accepts only email addresses at verified domains of the organisation', async
  * Returns the identity provider's response with changed XML. If `key` is given, the assertion is signed again with this
  * private key.
  */
-function changed(answer: Posted, change: (xml: string) => string, key?: string): Posted {
+function changeResponse(answer: Posted, change: (xml: string) => string, key?: string): Posted {
   let xml = change(Buffer.from(answer.fields.SAMLResponse!, 'base64').toString())
   if (key) {
     xml = xml.replace(/<ds:Signature.*?<\/ds:Signature>/s, '')
@@ -232,20 +233,23 @@ it('refuses responses that are forged, out of date or meant for another service'
     'from tomorrow': [swap(/ NotBefore="[^"]+"/g, ' NotBefore="2100-01-01T00:00:00Z"'), key],
   }
   for (const [name, [change, by]] of Object.entries(cases))
-    expect(await send(changed(await answerFor('ada'), change, by)), name).toMatchObject({
+    expect(await sendResponse(changeResponse(await logInAtProvider('ada'), change, by)), name).toMatchObject({
       code: '',
       error: 'saml_invalid',
     })
-  // Without a change, a response that `changed` has signed with the provider's key is accepted.
-  expect((await send(changed(await answerFor('ada'), same, key))).code).toBeTruthy()
+  // Without a change, a response that `changeResponse` has signed with the provider's key is accepted.
+  expect((await sendResponse(changeResponse(await logInAtProvider('ada'), same, key))).code).toBeTruthy()
   // A DOCTYPE is refused, because its entities could expand without limit.
-  const doctype = changed(await answerFor('ada'), (xml) => `<!DOCTYPE a [<!ENTITY b "c">]>${xml}`)
-  expect(await send(doctype)).toMatchObject({ code: '', error: 'saml_invalid' })
+  const doctype = changeResponse(
+    await logInAtProvider('ada'),
+    (xml) => `<!DOCTYPE a [<!ENTITY b "c">]>${xml}`,
+  )
+  expect(await sendResponse(doctype)).toMatchObject({ code: '', error: 'saml_invalid' })
   expect(said.join('\n')).not.toContain('its state')
 
-  const late = await answerFor('ada')
+  const late = await logInAtProvider('ada')
   cloud.service.faults.ahead += 9 * 60_000
-  expect((await send(late)).error).toBe('saml_invalid')
+  expect((await sendResponse(late)).error).toBe('saml_invalid')
   cloud.service.faults.ahead = 0
 })
 
@@ -262,7 +266,7 @@ it('requires only members to log in through the provider, not guests or admins',
   expect(String(await byPassword())).toContain('/callback?code=')
   expect(await byPassword('wrong')).toBe(403)
 
-  expect((await settle({ authMethod: 'saml' })).status).toBe(200)
+  expect((await changeOrgSettings({ authMethod: 'saml' })).status).toBe(200)
   expect(((await byPassword()) as URL).searchParams.get('tenant')).toBe(tenant)
   expect(String(await byPassword('wrong'))).toContain('SAMLRequest=')
   expect((await signIn('ada')).code).toBeTruthy()
@@ -278,7 +282,7 @@ it('requires only members to log in through the provider, not guests or admins',
   await connect({ metadataXml: idp.metadata })
   await cloud.call('owner', 'PATCH /orgs/:org/admin/people', of('member'))
   expect(String(await byPassword())).toContain('/callback?code=')
-  await settle({ authMethod: 'any' })
+  await changeOrgSettings({ authMethod: 'any' })
 })
 
 it('lets an admin test the connection without logging anybody in', async () => {
@@ -292,7 +296,7 @@ it('lets an admin test the connection without logging anybody in', async () => {
       params: { tenant },
       query: { test: '1' },
     })
-    return send(await idp.logIn(start.headers.get('location')!, name))
+    return sendResponse(await idp.logIn(start.headers.get('location')!, name))
   }
   expect((await test('eve')).text).toContain('elsewhere.test isn’t a verified domain of Studio')
   expect((await overview()).idp.testedAt).toBeNull()
@@ -319,10 +323,10 @@ it('redirects users to the identity provider that is set for their email domain'
       body: { tenantId },
     })
   expect(await ask('Ada@Corp.test')).toContain(new URL(idp.metadataUrl).host)
-  const late = await answerFor('ada')
+  const late = await logInAtProvider('ada')
   await map(json.idp.tenantId)
   expect(await ask('ada@corp.test')).toContain(IDP.ssoUrl)
-  expect((await send(late)).text).toContain('through another identity provider of Studio')
+  expect((await sendResponse(late)).text).toContain('through another identity provider of Studio')
   await map(null)
   expect(await ask('ada@corp.test')).toContain(new URL(idp.metadataUrl).host)
   expect(await ask('ada@nowhere.test')).toBe(403)

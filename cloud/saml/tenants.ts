@@ -30,7 +30,7 @@ export const idpsOf = async (db: Db, orgId: string): Promise<IdpConfig[]> =>
  * Reads an organisation's identity providers and returns the one that `choose` selects. `ofDomain` returns the provider
  * for an email domain.
  */
-async function read(
+async function readTenant(
   db: Db,
   orgId: string | null,
   choose: (idps: IdpConfig[], ofDomain: (domain: string) => IdpConfig | undefined) => IdpConfig | undefined,
@@ -53,7 +53,9 @@ async function read(
 }
 
 export const tenantOf = async (db: Db, tenantId: string): Promise<Tenant | null> =>
-  read(db, await orgNamed(db, 'tenant', tenantId), (idps) => idps.find((idp) => idp.tenantId === tenantId))
+  readTenant(db, await orgNamed(db, 'tenant', tenantId), (idps) =>
+    idps.find((idp) => idp.tenantId === tenantId),
+  )
 
 /**
  * Returns the identity provider through which a user with this email address can log in. It is the provider set for
@@ -61,7 +63,9 @@ export const tenantOf = async (db: Db, tenantId: string): Promise<Tenant | null>
  */
 export async function tenantFor(db: Db, email: string): Promise<Tenant | null> {
   const domain = emailDomain(email)
-  return domain ? read(db, await orgNamed(db, 'domain', domain), (_, ofDomain) => ofDomain(domain)) : null
+  return domain
+    ? readTenant(db, await orgNamed(db, 'domain', domain), (_, ofDomain) => ofDomain(domain))
+    : null
 }
 
 /**
@@ -75,7 +79,7 @@ export async function requiredTenant(db: Db, email: string): Promise<Tenant | nu
     : null
 }
 
-type Asked = { by: 'saml'; tenant: string } | { by: 'google' }
+type RequiredSignInMethod = { by: 'saml'; tenant: string } | { by: 'google' }
 
 /**
  * Returns the login method that a user's organisations require, or null if any is allowed. Guests can always choose.
@@ -85,7 +89,7 @@ type Asked = { by: 'saml'; tenant: string } | { by: 'google' }
 export async function methodAsked(
   { db, provider }: Service,
   { id, email }: { id: string; email: string },
-): Promise<Asked | null> {
+): Promise<RequiredSignInMethod | null> {
   const orgs = await db.all<{ id: string; settings: string; role: string; operator: number }>(
     `SELECT o.id, o.settings, p.role, u.operator FROM org_people p
      JOIN orgs o ON o.id = p.org_id AND o.deleted_at IS NULL JOIN users u ON u.id = p.user_id

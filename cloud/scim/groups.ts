@@ -8,32 +8,38 @@ import { dropLink, type Link, linkOf, linksOf, metaOf, putLink, ruled, type Work
  * What a group of the identity provider corresponds to in the organisation: a workspace, a billing group or a user
  * group
  */
-type Kind = 'workspace' | 'billing' | 'group'
+type GroupTargetKind = 'workspace' | 'billing' | 'group'
 
-const sameName = (name: string) => (one: { name: string }) => one.name.toLowerCase() === name.toLowerCase()
+const hasSameName = (name: string) => (one: { name: string }) => one.name.toLowerCase() === name.toLowerCase()
 
 /**
  * Returns what a new group of the identity provider corresponds to, such as "workspace:12": a workspace, billing group
- * or user group with the same name that isn't in `taken`. If there is none, a user group is created.
+ * or user group with the same name that isn't in `usedTargets`. If there is none, a user group is created.
  */
-function targetOf(desk: Desk, rules: OrganisationRules, name: string, taken: ReadonlySet<string>): string {
+function findOrCreateGroupTarget(
+  desk: Desk,
+  rules: OrganisationRules,
+  name: string,
+  usedTargets: ReadonlySet<string>,
+): string {
   const { workspaces, billingGroups, groups } = desk.org
-  const lists: [Kind, { id: string; name: string }[]][] = [
+  const lists: [GroupTargetKind, { id: string; name: string }[]][] = [
     ['workspace', workspaces],
     ['billing', billingGroups],
     ['group', groups],
   ]
   for (const [kind, list] of lists)
-    for (const { id } of list.filter(sameName(name))) if (!taken.has(`${kind}:${id}`)) return `${kind}:${id}`
+    for (const { id } of list.filter(hasSameName(name)))
+      if (!usedTargets.has(`${kind}:${id}`)) return `${kind}:${id}`
   const group = rules.orgs.createGroup(desk.org.id, { name })
   group.external = true
   return `group:${group.id}`
 }
 
-const partsOf = (target: string) => target.split(':') as [Kind, string]
+const parseGroupTarget = (target: string) => target.split(':') as [GroupTargetKind, string]
 
-function isMember(desk: Desk, target: string): (person: OrgPerson) => boolean {
-  const [kind, id] = partsOf(target)
+function createMemberCheck(desk: Desk, target: string): (person: OrgPerson) => boolean {
+  const [kind, id] = parseGroupTarget(target)
   if (kind === 'workspace') return ({ workspaceId }) => workspaceId === id
   if (kind === 'billing') return ({ billingGroupId }) => billingGroupId === id
   const group = desk.org.groups.find((one) => one.id === id)
@@ -41,15 +47,21 @@ function isMember(desk: Desk, target: string): (person: OrgPerson) => boolean {
   return (person) => members.has(person.id)
 }
 
-function setMembers(rules: OrganisationRules, org: string, target: string, add: string[], remove: string[]) {
-  const [kind, id] = partsOf(target)
+function changeGroupMembers(
+  rules: OrganisationRules,
+  org: string,
+  target: string,
+  add: string[],
+  remove: string[],
+) {
+  const [kind, id] = parseGroupTarget(target)
   if (kind === 'group') return rules.orgs.setGroupMembers(id, { add, remove })
   const place = kind === 'workspace' ? 'workspaceId' : 'billingGroupId'
   if (add.length > 0) rules.admin.updatePeople(org, { userIds: add, [place]: id })
   if (remove.length > 0) rules.admin.updatePeople(org, { userIds: remove, [place]: null })
 }
 
-const groupOf = ({ base }: Work, link: Link, members: readonly Link[]): Fields => ({
+const toScimGroup = ({ base }: Work, link: Link, members: readonly Link[]): Fields => ({
   schemas: [GROUP],
   ...link.record,
   id: link.id,
@@ -61,8 +73,8 @@ const groupOf = ({ base }: Work, link: Link, members: readonly Link[]): Fields =
   meta: metaOf(base, 'Group', link),
 })
 
-const linkedIn = (desk: Desk, target: string, people: readonly Link[]): Link[] => {
-  const members = new Set(desk.org.people.filter(isMember(desk, target)).map(({ email }) => email))
+const linkedMembersOf = (desk: Desk, target: string, people: readonly Link[]): Link[] => {
+  const members = new Set(desk.org.people.filter(createMemberCheck(desk, target)).map(({ email }) => email))
   return people.filter((link) => members.has(link.target))
 }
 
@@ -70,14 +82,14 @@ export async function groups(work: Work): Promise<Fields[]> {
   const links = await linksOf(work, 'group')
   const people = await linksOf(work, 'user')
   return ruled(work, (_, desk) =>
-    links.map((link) => groupOf(work, link, linkedIn(desk, link.target, people))),
+    links.map((link) => toScimGroup(work, link, linkedMembersOf(desk, link.target, people))),
   )
 }
 
 export async function group(work: Work, id: string): Promise<Fields> {
   const link = await linkOf(work, 'group', id)
   const people = await linksOf(work, 'user')
-  return ruled(work, (_, desk) => groupOf(work, link, linkedIn(desk, link.target, people)))
+  return ruled(work, (_, desk) => toScimGroup(work, link, linkedMembersOf(desk, link.target, people)))
 }
 
 /**
@@ -89,7 +101,7 @@ export async function saveGroup(work: Work, fields: Fields, id?: string): Promis
   const name = textOf(fields.displayName)
   if (!name) throw new ScimError(400, 'displayName is missing', 'invalidValue')
   const others = (await linksOf(work, 'group')).filter((link) => link.id !== id)
-  if (others.some(({ record }) => sameName(name)({ name: String(record.displayName) })))
+  if (others.some(({ record }) => hasSameName(name)({ name: String(record.displayName) })))
     throw new ScimError(409, `${name} is there already`, 'uniqueness')
   const people = await linksOf(work, 'user')
   const wanted = new Set(
@@ -97,22 +109,23 @@ export async function saveGroup(work: Work, fields: Fields, id?: string): Promis
   )
   const { target, members } = await ruled(work, (rules, desk) => {
     const { org } = desk
-    const target = before?.target ?? targetOf(desk, rules, name, new Set(others.map((link) => link.target)))
-    const [kind, groupId] = partsOf(target)
+    const target =
+      before?.target ?? findOrCreateGroupTarget(desk, rules, name, new Set(others.map((link) => link.target)))
+    const [kind, groupId] = parseGroupTarget(target)
     if (kind === 'group' && org.groups.some((one) => one.id === groupId && one.external))
       rules.orgs.updateGroup(groupId, { name })
     const known = new Map(people.map((link) => [link.target, link.id]))
-    const isIn = isMember(desk, target)
+    const isIn = createMemberCheck(desk, target)
     const theirs = org.people.filter(({ email, role }) => role !== 'guest' && known.has(email))
     const isWanted = ({ email }: OrgPerson) => wanted.has(known.get(email) ?? '')
     const idsOf = (list: OrgPerson[]) => list.map((person) => person.id)
     const add = idsOf(theirs.filter((person) => isWanted(person) && !isIn(person)))
     const remove = idsOf(theirs.filter((person) => !isWanted(person) && isIn(person)))
-    setMembers(rules, org.id, target, add, remove)
-    return { target, members: linkedIn(desk, target, people) }
+    changeGroupMembers(rules, org.id, target, add, remove)
+    return { target, members: linkedMembersOf(desk, target, people) }
   })
   const { id: _, members: __, ...record } = fields
-  return groupOf(work, await putLink(work, { ...before, kind: 'group', target, record }), members)
+  return toScimGroup(work, await putLink(work, { ...before, kind: 'group', target, record }), members)
 }
 
 /**
@@ -121,7 +134,7 @@ export async function saveGroup(work: Work, fields: Fields, id?: string): Promis
  */
 export async function deleteGroup(work: Work, id: string): Promise<void> {
   const link = await linkOf(work, 'group', id)
-  const [kind, groupId] = partsOf(link.target)
+  const [kind, groupId] = parseGroupTarget(link.target)
   await ruled(work, (rules, { org }) => {
     if (kind === 'group' && org.groups.some((one) => one.id === groupId && one.external))
       rules.orgs.deleteGroup(groupId)

@@ -28,7 +28,7 @@ export class ScimError extends Error {
   }
 }
 
-const invalid = (detail: string, type = 'invalidValue') => new ScimError(400, detail, type)
+const invalidRequestError = (detail: string, type = 'invalidValue') => new ScimError(400, detail, type)
 
 type Json = unknown
 export type Fields = { [name: string]: Json }
@@ -36,19 +36,19 @@ export type Fields = { [name: string]: Json }
 /**
  * SCIM attributes that this service reads. Providers may use other capitals, such as "DisplayName" for "displayName".
  */
-const NAMES = [
+const SUPPORTED_ATTRIBUTES = [
   ...['id', 'externalId', 'userName', 'name', 'givenName', 'familyName', 'formatted', 'displayName', 'title'],
   ...['active', 'emails', 'members', 'value', 'display', 'type', 'primary'],
   ...['employeeNumber', 'costCenter', 'organization', 'division', 'department', 'manager', 'managerId'],
   ENTERPRISE,
 ]
-const KNOWN = new Map(NAMES.map((name) => [name.toLowerCase(), name]))
+const ATTRIBUTES_BY_LOWER_CASE = new Map(SUPPORTED_ATTRIBUTES.map((name) => [name.toLowerCase(), name]))
 
 const isFields = (value: Json): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
-const listOf = (value: Json): Json[] => (Array.isArray(value) ? value : value === undefined ? [] : [value])
+const toList = (value: Json): Json[] => (Array.isArray(value) ? value : value === undefined ? [] : [value])
 
-interface Path {
+interface AttributePath {
   names: string[]
   /** Selects entries of a list, as in `emails[type eq "work"]`. If undefined, all entries are meant. */
   where?: (entry: Json) => boolean
@@ -58,7 +58,7 @@ interface Path {
  * Parses the path of a SCIM attribute, such as `emails[type eq "work"].value`. Returns null if this service doesn't
  * read the attribute.
  */
-function pathOf(text: string): Path | null {
+function parseAttributePath(text: string): AttributePath | null {
   const lower = text.toLowerCase()
   for (const [start, first] of [
     [ENTERPRISE, [ENTERPRISE]],
@@ -67,78 +67,85 @@ function pathOf(text: string): Path | null {
   ] as const)
     if (lower === start.toLowerCase()) return first.length > 0 ? { names: [...first] } : null
     else if (lower.startsWith(`${start.toLowerCase()}:`)) {
-      const rest = pathOf(text.slice(start.length + 1))
+      const rest = parseAttributePath(text.slice(start.length + 1))
       return rest && { ...rest, names: [...first, ...rest.names] }
     }
   const [, first = '', filter, last] = /^([\w$-]+)(?:\[(.*)\])?(?:\.([\w$-]+))?$/.exec(text.trim()) ?? []
-  const names = [first, ...(last ? [last] : [])].map((name) => KNOWN.get(name.toLowerCase()))
-  if (!first) throw invalid(`“${text}” isn't a path`, 'invalidPath')
+  const names = [first, ...(last ? [last] : [])].map((name) =>
+    ATTRIBUTES_BY_LOWER_CASE.get(name.toLowerCase()),
+  )
+  if (!first) throw invalidRequestError(`“${text}” isn't a path`, 'invalidPath')
   if (names.includes(undefined)) return null
   return { names: names as string[], ...(filter && { where: filterOf(filter) }) }
 }
 
 /** Maximum length of a SCIM filter, in characters */
-const LONGEST = 1000
+const MAX_FILTER_LENGTH = 1000
 const CLAUSE = /^([\w$:.-]+(?:\[[^\]]*\])?(?:\.[\w$-]+)?)\s+eq\s+("(?:[^"\\]|\\.)*"|true|false)$/i
 
 /**
  * Parses a SCIM filter into its conditions. Only `eq` and `and` are supported, because identity providers use nothing
  * else.
  */
-function clausesOf(text: string): { path: Path | null; wanted: string }[] {
-  if (text.length > LONGEST) throw invalid('That filter is too long', 'invalidFilter')
+function parseFilterConditions(text: string): { path: AttributePath | null; wanted: string }[] {
+  if (text.length > MAX_FILTER_LENGTH) throw invalidRequestError('That filter is too long', 'invalidFilter')
   return text.split(/\s+and\s+(?=[^"]*(?:"[^"]*"[^"]*)*$)/i).map((part) => {
     const [, name, value] = CLAUSE.exec(part.trim().replace(/^\((.*)\)$/, '$1')) ?? []
     if (!name || !value)
-      throw invalid('Only filters such as userName eq "ada@example.com" work here', 'invalidFilter')
-    const path = pathOf(name)
+      throw invalidRequestError(
+        'Only filters such as userName eq "ada@example.com" work here',
+        'invalidFilter',
+      )
+    const path = parseAttributePath(name)
     const wanted = String(JSON.parse(value.startsWith('"') ? value : value.toLowerCase())).toLowerCase()
     return { path, wanted }
   })
 }
 
 export function filterOf(text: string): (entry: Json) => boolean {
-  const clauses = clausesOf(text)
+  const clauses = parseFilterConditions(text)
   return (entry) =>
     clauses.every(
       ({ path, wanted }) =>
-        path !== null && read(entry, path).some((found) => String(found).toLowerCase() === wanted),
+        path !== null && valuesAtPath(entry, path).some((found) => String(found).toLowerCase() === wanted),
     )
 }
 
 /** Returns the `userName` that a SCIM filter searches for, in lower case; undefined if the filter has none. */
 export const userNameIn = (filter: string): string | undefined =>
-  clausesOf(filter).find(({ path }) => path?.names.join() === 'userName')?.wanted
+  parseFilterConditions(filter).find(({ path }) => path?.names.join() === 'userName')?.wanted
 
-function read(value: Json, { names: [name, ...rest], where }: Path): Json[] {
-  if (name === undefined) return listOf(value)
+function valuesAtPath(value: Json, { names: [name, ...rest], where }: AttributePath): Json[] {
+  if (name === undefined) return toList(value)
   if (!isFields(value)) return []
-  const found = listOf(value[name])
+  const found = toList(value[name])
   const meant = where ? found.filter(where) : found
   return rest.length > 0
-    ? meant.flatMap((one) => read(one, { names: rest }))
+    ? meant.flatMap((one) => valuesAtPath(one, { names: rest }))
     : // for an object, such as an email address, take its `value`
       meant.map((one) => (isFields(one) && 'value' in one ? one.value : one))
 }
 
-interface Operation {
+interface PatchOperation {
   op: string
   path?: string
   value?: Json
 }
 
 /** Parses the operations in the body of a SCIM PATCH request. */
-export function operationsOf(body: Json): Operation[] {
+export function operationsOf(body: Json): PatchOperation[] {
   const operations = isFields(body)
     ? Object.entries(body).find(([key]) => key.toLowerCase() === 'operations')
     : null
-  const list = listOf(operations?.[1])
-  if (list.length === 0 || !list.every(isFields)) throw invalid('There are no Operations', 'invalidSyntax')
+  const list = toList(operations?.[1])
+  if (list.length === 0 || !list.every(isFields))
+    throw invalidRequestError('There are no Operations', 'invalidSyntax')
   return list.map(({ op, path, value }) => {
     const name = String(op).toLowerCase()
     if (!['add', 'replace', 'remove'].includes(name))
-      throw invalid(`“${op}” isn't an operation`, 'invalidSyntax')
-    if (path !== undefined && typeof path !== 'string') throw invalid('That path isn’t right', 'invalidPath')
+      throw invalidRequestError(`“${op}” isn't an operation`, 'invalidSyntax')
+    if (path !== undefined && typeof path !== 'string')
+      throw invalidRequestError('That path isn’t right', 'invalidPath')
     return { op: name, path, value }
   })
 }
@@ -147,18 +154,19 @@ export function operationsOf(body: Json): Operation[] {
  * Returns a copy of a person or group to which the operations of a PATCH request are applied. Attributes that this
  * service doesn't read are ignored.
  */
-export function changed(resource: Fields, operations: readonly Operation[]): Fields {
+export function changed(resource: Fields, operations: readonly PatchOperation[]): Fields {
   const next = structuredClone(resource)
   for (const { op, path, value } of operations) {
     if (path !== undefined) {
-      const at = pathOf(path)
-      if (at) change(next, op, at, value)
+      const at = parseAttributePath(path)
+      if (at) applyOperation(next, op, at, value)
       continue
     }
-    if (!isFields(value)) throw invalid('An operation without a path needs attributes', 'noTarget')
+    if (!isFields(value))
+      throw invalidRequestError('An operation without a path needs attributes', 'noTarget')
     for (const [name, one] of Object.entries(value)) {
-      const at = /^schemas$|^meta$/i.test(name) ? null : pathOf(name)
-      if (at) change(next, op, at, one)
+      const at = /^schemas$|^meta$/i.test(name) ? null : parseAttributePath(name)
+      if (at) applyOperation(next, op, at, one)
     }
   }
   return next
@@ -166,20 +174,25 @@ export function changed(resource: Fields, operations: readonly Operation[]): Fie
 
 /** Parses the body of a request that contains a whole person or group. */
 export function fieldsOf(body: Json): Fields {
-  if (!isFields(body)) throw invalid('There is no resource', 'invalidSyntax')
+  if (!isFields(body)) throw invalidRequestError('There is no resource', 'invalidSyntax')
   return changed({}, [{ op: 'add', value: body }])
 }
 
-const LISTS = ['emails', 'members']
+const LIST_ATTRIBUTES = ['emails', 'members']
 
-function change(fields: Fields, op: string, { names: [name = '', ...rest], where }: Path, value: Json) {
-  const isList = LISTS.includes(name)
+function applyOperation(
+  fields: Fields,
+  op: string,
+  { names: [name = '', ...rest], where }: AttributePath,
+  value: Json,
+) {
+  const isList = LIST_ATTRIBUTES.includes(name)
   if (isList && (where || rest.length > 0)) {
-    const all = listOf(fields[name])
+    const all = toList(fields[name])
     const meant = all.filter((one) => isFields(one) && (!where || where(one))) as Fields[]
-    if (rest.length > 0) for (const one of meant) change(one, op, { names: rest }, value)
+    if (rest.length > 0) for (const one of meant) applyOperation(one, op, { names: rest }, value)
     else if (op === 'remove') fields[name] = all.filter((one) => !meant.includes(one as Fields))
-    else for (const one of meant) Object.assign(one, clean(value))
+    else for (const one of meant) Object.assign(one, keepSupportedAttributes(value))
     // If no entry matches a path such as `emails[type eq "work"].value`, add the value as a new entry.
     if (meant.length === 0 && rest[0] === 'value' && op !== 'remove') fields[name] = [...all, { value }]
     return
@@ -187,17 +200,20 @@ function change(fields: Fields, op: string, { names: [name = '', ...rest], where
   if (rest.length > 0) {
     const inner = isFields(fields[name]) ? (fields[name] as Fields) : {}
     fields[name] = inner
-    return change(inner, op, { names: rest }, value)
+    return applyOperation(inner, op, { names: rest }, value)
   }
   if (isList) {
-    const given = listOf(value).map((one) => clean(isFields(one) ? one : { value: one }))
+    const given = toList(value).map((one) => keepSupportedAttributes(isFields(one) ? one : { value: one }))
     const keys = new Set(given.map((one) => one.value))
-    const others = listOf(fields[name]).filter((one) => !(isFields(one) && keys.has(one.value)))
+    const others = toList(fields[name]).filter((one) => !(isFields(one) && keys.has(one.value)))
     if (op === 'remove') fields[name] = value === undefined ? [] : others
     else fields[name] = op === 'add' ? [...others, ...given] : given
   } else if (op === 'remove') delete fields[name]
   else if (isFields(value))
-    fields[name] = { ...(isFields(fields[name]) && op === 'add' ? fields[name] : {}), ...clean(value) }
+    fields[name] = {
+      ...(isFields(fields[name]) && op === 'add' ? fields[name] : {}),
+      ...keepSupportedAttributes(value),
+    }
   else fields[name] = value
 }
 
@@ -205,11 +221,11 @@ function change(fields: Fields, op: string, { names: [name = '', ...rest], where
  * Returns the attributes of an object that this service reads, with their usual capitals. Throws if the value isn't an
  * object.
  */
-function clean(value: Json): Fields {
-  if (!isFields(value)) throw invalid('That value isn’t right')
+function keepSupportedAttributes(value: Json): Fields {
+  if (!isFields(value)) throw invalidRequestError('That value isn’t right')
   const known = Object.entries(value).flatMap(([key, one]) => {
-    const name = KNOWN.get(key.toLowerCase())
-    return name && one !== null ? [[name, isFields(one) ? clean(one) : one]] : []
+    const name = ATTRIBUTES_BY_LOWER_CASE.get(key.toLowerCase())
+    return name && one !== null ? [[name, isFields(one) ? keepSupportedAttributes(one) : one]] : []
   })
   return Object.fromEntries(known)
 }
@@ -221,12 +237,12 @@ export const textOf = (value: Json): string | undefined =>
     : undefined
 
 /** Parses a boolean attribute. Some identity providers send the text "False". */
-export const flagOf = (value: Json, otherwise: boolean): boolean =>
-  value === undefined ? otherwise : String(value).toLowerCase() === 'true'
+export const flagOf = (value: Json, defaultValue: boolean): boolean =>
+  value === undefined ? defaultValue : String(value).toLowerCase() === 'true'
 
 export const listAnswer = (all: readonly Fields[], query: { startIndex?: string; count?: string }) => {
   const start = Math.max(1, Math.trunc(Number(query.startIndex ?? 1)) || 1)
-  const count = Math.min(MOST, Math.max(0, Math.trunc(Number(query.count ?? MOST)) || 0))
+  const count = Math.min(MAX_RESULTS, Math.max(0, Math.trunc(Number(query.count ?? MAX_RESULTS)) || 0))
   const Resources = all.slice(start - 1, start - 1 + count)
   return {
     schemas: [`${MESSAGES}:ListResponse`],
@@ -237,7 +253,7 @@ export const listAnswer = (all: readonly Fields[], query: { startIndex?: string;
   }
 }
 /** Maximum number of people or groups in one response */
-const MOST = 200
+const MAX_RESULTS = 200
 
 const attribute = (name: string, more: Fields = {}) => ({
   name,
@@ -301,7 +317,7 @@ export const CONFIG = {
   schemas: ['urn:ietf:params:scim:schemas:core:2.0:ServiceProviderConfig'],
   patch: { supported: true },
   bulk: { supported: false, maxOperations: 0, maxPayloadSize: 0 },
-  filter: { supported: true, maxResults: MOST },
+  filter: { supported: true, maxResults: MAX_RESULTS },
   changePassword: { supported: false },
   sort: { supported: false },
   etag: { supported: false },

@@ -24,7 +24,7 @@ afterAll(async () => {
  * Creates an organisation whose identity provider manages the people at `domain`. `scim` sends requests as the identity
  * provider.
  */
-async function provided(domain: string) {
+async function createManagedOrg(domain: string) {
   const { json } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
   const params = { org: json.org.id }
   const added = await cloud.call('owner', 'POST /orgs/:org/admin/domains', { params, body: { domain } })
@@ -52,7 +52,7 @@ async function provided(domain: string) {
 }
 
 it('verifies a domain once DNS contains the required TXT record', async () => {
-  const { verify, record, scim } = await provided('shown.test')
+  const { verify, record, scim } = await createManagedOrg('shown.test')
   const ada = { userName: 'ada@shown.test' }
   expect((await scim('POST', '/Users', ada)).status).toBe(400)
   expect(await verify()).toMatchObject({ status: 409, json: { code: 'domain_unverified', found: [] } })
@@ -64,7 +64,7 @@ it('verifies a domain once DNS contains the required TXT record', async () => {
 })
 
 it('lets an identity provider add, update and remove people', async () => {
-  const { verify, record, scim, people, params } = await provided('studio.test')
+  const { verify, record, scim, people, params } = await createManagedOrg('studio.test')
   records.set('studio.test', [record])
   await verify()
   const { service } = cloud
@@ -151,7 +151,7 @@ it('lets an identity provider add, update and remove people', async () => {
 })
 
 it('doesn’t add people whom an admin has removed until the provider activates them again', async () => {
-  const { verify, record, scim, people, params } = await provided('left.test')
+  const { verify, record, scim, people, params } = await createManagedOrg('left.test')
   records.set('left.test', [record])
   await verify()
   const { service } = cloud
@@ -197,7 +197,7 @@ it('doesn’t add people whom an admin has removed until the provider activates 
 })
 
 it('doesn’t change accounts at a domain that the organisation has given up', async () => {
-  const { verify, record, scim, params } = await provided('sold.test')
+  const { verify, record, scim, params } = await createManagedOrg('sold.test')
   records.set('sold.test', [record])
   await verify()
   const body = { domain: 'kept.test' }
@@ -222,7 +222,7 @@ it('doesn’t change accounts at a domain that the organisation has given up', a
 })
 
 it('updates the members of workspaces and user groups from the provider’s groups', async () => {
-  const { verify, record, scim, people, params } = await provided('groups.test')
+  const { verify, record, scim, people, params } = await createManagedOrg('groups.test')
   records.set('groups.test', [record])
   await verify()
   const [admin] = await people()
@@ -270,7 +270,7 @@ it('updates the members of workspaces and user groups from the provider’s grou
 })
 
 it('finds and updates one person without changing others', async () => {
-  const { verify, record, scim, people, params } = await provided('many.test')
+  const { verify, record, scim, people, params } = await createManagedOrg('many.test')
   records.set('many.test', [record])
   await verify()
   const add = async (body: object) => (await scim('POST', '/Users', body)).json.id
@@ -305,7 +305,7 @@ it('finds and updates one person without changing others', async () => {
 })
 
 it('doesn’t change guests or roles, or remove the last admin', async () => {
-  const { verify, record, scim, people, params, token } = await provided('example.com')
+  const { verify, record, scim, people, params, token } = await createManagedOrg('example.com')
   records.set('example.com', [record])
   await verify()
   const add = (emails: string[], role: 'guest' | 'admin') =>

@@ -19,24 +19,24 @@ import {
   type Work,
 } from './work.ts'
 
-const EMAIL = /^[^@\s]+@[^@\s]+$/
-const fieldsIn = (value: unknown): Fields =>
+const EMAIL_PATTERN = /^[^@\s]+@[^@\s]+$/
+const fieldsOrEmpty = (value: unknown): Fields =>
   (typeof value === 'object' && value !== null ? value : {}) as Fields
 
 /**
  * Returns the email address with which a person logs in. This is their `userName` if it is an email address, or else
  * their primary address.
  */
-function addressOf({ userName, emails }: Fields): string {
-  const list = (Array.isArray(emails) ? emails : []).map(fieldsIn)
+function emailOfScimUser({ userName, emails }: Fields): string {
+  const list = (Array.isArray(emails) ? emails : []).map(fieldsOrEmpty)
   const first = list.find(({ primary }) => flagOf(primary, false)) ?? list[0]
-  const found = [textOf(userName), textOf(first?.value)].find((text) => text && EMAIL.test(text))
+  const found = [textOf(userName), textOf(first?.value)].find((text) => text && EMAIL_PATTERN.test(text))
   if (!found) throw new ScimError(400, 'userName must be an email address', 'invalidValue')
   return found.toLowerCase()
 }
 
-function nameOf({ displayName, name }: Fields): string | undefined {
-  const { formatted, givenName, familyName } = fieldsIn(name)
+function nameOfScimUser({ displayName, name }: Fields): string | undefined {
+  const { formatted, givenName, familyName } = fieldsOrEmpty(name)
   const whole = [textOf(givenName), textOf(familyName)].filter(Boolean).join(' ')
   return textOf(displayName) ?? textOf(formatted) ?? (whole || undefined)
 }
@@ -44,11 +44,11 @@ function nameOf({ displayName, name }: Fields): string | undefined {
 /**
  * Returns the details about a person that the organisation stores from the identity provider, such as their department.
  */
-function idpOf(fields: Fields): PersonIdp {
-  const { manager, ...work } = fieldsIn(fields[ENTERPRISE])
-  const boss = fieldsIn(manager)
+function toPersonIdp(fields: Fields): PersonIdp {
+  const { manager, ...work } = fieldsOrEmpty(fields[ENTERPRISE])
+  const boss = fieldsOrEmpty(manager)
   const texts = {
-    displayName: nameOf(fields),
+    displayName: nameOfScimUser(fields),
     externalId: textOf(fields.externalId),
     employeeNumber: textOf(work.employeeNumber),
     costCenter: textOf(work.costCenter),
@@ -62,13 +62,13 @@ function idpOf(fields: Fields): PersonIdp {
   return { provisionedBy: 'scim', scimActive: true, title: textOf(fields.title) ?? '', ...known }
 }
 
-const userOf = ({ base }: Work, link: Link, people: ReadonlySet<string>): Fields => ({
+const toScimUser = ({ base }: Work, link: Link, memberEmails: ReadonlySet<string>): Fields => ({
   schemas: [USER, ...(link.record[ENTERPRISE] ? [ENTERPRISE] : [])],
   emails: [{ value: link.target, type: 'work', primary: true }],
   ...link.record,
   id: link.id,
   // An admin may have removed the person after the provider's last update.
-  active: flagOf(link.record.active, true) && people.has(link.target),
+  active: flagOf(link.record.active, true) && memberEmails.has(link.target),
   meta: metaOf(base, 'User', link),
 })
 
@@ -76,7 +76,7 @@ const userOf = ({ base }: Work, link: Link, people: ReadonlySet<string>): Fields
  * Returns the organisation's members, or only the one with this email address. Guests are left out, because identity
  * providers can't manage them.
  */
-const membersIn = async (t: Db, orgId: string, email?: string): Promise<OrgPerson[]> =>
+const membersWithoutGuests = async (t: Db, orgId: string, email?: string): Promise<OrgPerson[]> =>
   (await peopleOf(t, orgId, email)).filter(({ role }) => role !== 'guest')
 
 /**
@@ -87,9 +87,9 @@ const membersIn = async (t: Db, orgId: string, email?: string): Promise<OrgPerso
 export async function users(work: Work, userName?: string): Promise<Fields[]> {
   // A `userName` that is an email address is always the one with which the person logs in.
   const name = textOf(userName)
-  const email = name && EMAIL.test(name) ? name.toLowerCase() : undefined
+  const email = name && EMAIL_PATTERN.test(name) ? name.toLowerCase() : undefined
   const links = await linksOf(work, 'user', email)
-  const members = await membersIn(work.t, work.org.id, email)
+  const members = await membersWithoutGuests(work.t, work.org.id, email)
   const isOwn = await ownAddresses(work)
   const known = new Set(links.map(({ target }) => target))
   for (const { email, name } of members) {
@@ -98,13 +98,13 @@ export async function users(work: Work, userName?: string): Promise<Fields[]> {
     links.push(await putLink(work, { kind: 'user', target: email, record }))
   }
   const people = new Set(members.map(({ email }) => email))
-  return links.map((link) => userOf(work, link, people))
+  return links.map((link) => toScimUser(work, link, people))
 }
 
 export async function user(work: Work, id: string): Promise<Fields> {
   const link = await linkOf(work, 'user', id)
-  const members = await membersIn(work.t, work.org.id, link.target)
-  return userOf(work, link, new Set(members.map(({ email }) => email)))
+  const members = await membersWithoutGuests(work.t, work.org.id, link.target)
+  return toScimUser(work, link, new Set(members.map(({ email }) => email)))
 }
 
 /**
@@ -114,7 +114,7 @@ export async function user(work: Work, id: string): Promise<Fields> {
 export async function saveUser(work: Work, fields: Fields, id?: string): Promise<Fields> {
   const { t, org } = work
   const before = id === undefined ? null : await linkOf(work, 'user', id)
-  const email = addressOf(fields)
+  const email = emailOfScimUser(fields)
   const isOwn = await ownAddresses(work)
   if (!isOwn(email))
     throw new ScimError(400, `${email} isn't at a verified domain of this identity provider`, 'invalidValue')
@@ -148,33 +148,34 @@ export async function saveUser(work: Work, fields: Fields, id?: string): Promise
     before !== null &&
     flagOf(before.record.active, true) &&
     removedFrom(identity)(before.target) &&
-    (await membersIn(t, org.id, email)).length === 0
+    (await membersWithoutGuests(t, org.id, email)).length === 0
   if (staysOut && before.target !== email) {
     const removed = [...(identity.removed ?? []), email]
     await storePart(t, org.id, 'identity', { ...identity, removed })
   }
   const isIn = active && !staysOut
-  if (isIn) await ruledAlone(work, email, (rules) => rules.add({ email, account: proven }, idpOf(fields)))
-  else if (!active) await takeOut(work, email)
+  if (isIn)
+    await ruledAlone(work, email, (rules) => rules.add({ email, account: proven }, toPersonIdp(fields)))
+  else if (!active) await removeMember(work, email)
   if (proven) work.after.changed.push(proven.id)
 
   const { id: _, active: __, ...kept } = fields
   const link = await putLink(work, { ...before, kind: 'user', target: email, record: { ...kept, active } })
-  const name = nameOf(fields)
+  const name = nameOfScimUser(fields)
   // Keep a name that the user has chosen, unless the provider's name for them has changed.
-  if (isIn && proven && name && before && nameOf(before.record) !== name)
+  if (isIn && proven && name && before && nameOfScimUser(before.record) !== name)
     await t.all('UPDATE users SET name = $2 WHERE id = $1', [proven.id, name])
-  return userOf(work, link, new Set(isIn ? [email] : []))
+  return toScimUser(work, link, new Set(isIn ? [email] : []))
 }
 
 export async function deleteUser(work: Work, id: string): Promise<void> {
   const link = await linkOf(work, 'user', id)
-  await takeOut(work, link.target)
+  await removeMember(work, link.target)
   await dropLink(work, link)
 }
 
 /** Removes a member from the organisation and ends their sessions. */
-async function takeOut(work: Work, email: string) {
+async function removeMember(work: Work, email: string) {
   const gone = await ruledAlone(work, email, (rules) => rules.remove(email), true)
   if (!gone || gone.pending) return
   work.after.gone.push(gone.id)

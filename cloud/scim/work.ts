@@ -44,13 +44,13 @@ export interface Link {
   updated_at: number
 }
 
-const NOBODY = { id: '', email: '', name: '', picture: '' }
+const NO_USER = { id: '', email: '', name: '', picture: '' }
 
 /** Calls `run` with the organisation's rules on behalf of the identity provider, and stores the changes. */
 export const ruled = <T>(
   { service, t, org, from }: Work,
   run: (rules: OrganisationRules, desk: Desk) => T,
-): Promise<T> => withRules(service, t, org, { ...from, caller: { user: NOBODY } }, run)
+): Promise<T> => withRules(service, t, org, { ...from, caller: { user: NO_USER } }, run)
 
 /**
  * Like `ruled`, but loads only the person with this email address. Identity providers send a separate request for each
@@ -76,7 +76,7 @@ export async function ruledAlone<T>(
       ),
     ))
   const others = heir ? await peopleOf(t, org.id, heir.email) : []
-  const by = { ...from, caller: { user: NOBODY } }
+  const by = { ...from, caller: { user: NO_USER } }
   const desk = deskOf(service, org, by, {
     people: person ? [person, ...others] : [],
     counter: await partOf(t, org.id, 'counter'),

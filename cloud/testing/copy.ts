@@ -22,14 +22,14 @@ import { random } from '../secrets.ts'
  * A change of this client that the service hasn't acknowledged yet. Large changes are split into several with the same
  * `batch`.
  */
-interface Own {
+interface PendingChange {
   batch: number
   message: Uint8Array
   at: number
 }
 
 /** If the service sends nothing for this long, the client disconnects and tries again, in ms. */
-const PATIENCE = 10_000
+const SILENCE_TIMEOUT_MS = 10_000
 
 /**
  * What a simulated client has on disk, which stays when the application is killed: its local copy of a shared file, and
@@ -45,7 +45,7 @@ export interface Disk {
    * changes.
    */
   sessions: Set<number>
-  waiting: Own[]
+  waiting: PendingChange[]
   /** Identifiers of all changes that this client has ever made, in order */
   made: string[]
 }
@@ -88,7 +88,7 @@ export class CopyLink {
   ) {
     this.#connect()
     this.#watch = setInterval(() => {
-      const silent = performance.now() - this.#heardAt > PATIENCE
+      const silent = performance.now() - this.#heardAt > SILENCE_TIMEOUT_MS
       if (silent && this.#socket?.readyState === WebSocket.OPEN) this.cut()
       else if (this.ready) this.#socket?.send(HEARTBEAT_TEXT)
     }, 1000)
@@ -129,7 +129,7 @@ export class CopyLink {
     for (const own of this.disk.waiting) this.#send(own)
   }
 
-  #send({ batch, message }: Own) {
+  #send({ batch, message }: PendingChange) {
     this.#socket?.send(encodeChangeUp({ batch, message }), () => {})
   }
 

@@ -16,18 +16,18 @@ const change = (...nodeChanges: NodeChange[]): Message => ({
   nodeChanges,
 })
 
-const oneOf = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]
-const chance = (share: number) => Math.random() < share
-const position = () => String.fromCharCode(33 + Math.random() * 90, 33 + Math.random() * 90)
+const randomElement = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]
+const randomBoolean = (share: number) => Math.random() < share
+const randomPosition = () => String.fromCharCode(33 + Math.random() * 90, 33 + Math.random() * 90)
 
 /** Length of a large layer's name, in characters */
-const LARGE = 100_000
-const IN_FRAME = 10
+const LARGE_NAME_LENGTH = 100_000
+const LAYERS_PER_MESSAGE = 10
 
 /** Splits layers into messages of 10 layers, so that even the largest layers fit. */
-const inFrames = (nodes: NodeChange[]): Message[] =>
-  Array.from({ length: Math.ceil(nodes.length / IN_FRAME) }, (_, i) =>
-    change(...nodes.slice(i * IN_FRAME, (i + 1) * IN_FRAME)),
+const splitIntoMessages = (nodes: NodeChange[]): Message[] =>
+  Array.from({ length: Math.ceil(nodes.length / LAYERS_PER_MESSAGE) }, (_, i) =>
+    change(...nodes.slice(i * LAYERS_PER_MESSAGE, (i + 1) * LAYERS_PER_MESSAGE)),
   )
 
 /** A simulated user who creates, changes, moves, deletes and restores random layers */
@@ -43,17 +43,17 @@ export class Hand {
   /** Returns the next random change. A large change is split into several messages. */
   next(): Message[] {
     const layers = this.#layers()
-    if (chance(0.002)) return this.#large()
-    if (layers.length < 5 || chance(0.35)) return [change(this.#make(layers))]
-    if (chance(0.15)) return [this.#delete(oneOf(layers))]
-    if (this.#deleted.length > 0 && chance(0.15)) return inFrames(this.#deleted.pop()!)
-    const { guid } = oneOf(layers)
-    if (chance(0.4))
-      return [change({ guid, parentIndex: { guid: this.#parent(layers), position: position() } })]
-    const what = oneOf<NodeChange>([
+    if (randomBoolean(0.002)) return this.#large()
+    if (layers.length < 5 || randomBoolean(0.35)) return [change(this.#make(layers))]
+    if (randomBoolean(0.15)) return [this.#delete(randomElement(layers))]
+    if (this.#deleted.length > 0 && randomBoolean(0.15)) return splitIntoMessages(this.#deleted.pop()!)
+    const { guid } = randomElement(layers)
+    if (randomBoolean(0.4))
+      return [change({ guid, parentIndex: { guid: this.#parent(layers), position: randomPosition() } })]
+    const what = randomElement<NodeChange>([
       { name: `name ${Math.random()}` },
       { opacity: Math.fround(Math.random()) },
-      { visible: chance(0.5), locked: chance(0.5) },
+      { visible: randomBoolean(0.5), locked: randomBoolean(0.5) },
       { size: { x: Math.floor(Math.random() * 100), y: Math.floor(Math.random() * 100) } },
     ])
     return [change({ guid, ...what })]
@@ -65,16 +65,16 @@ export class Hand {
 
   #parent(layers: NodeChange[]): GUID {
     const frames = layers.filter(({ type }) => type === 'FRAME')
-    return frames.length > 0 && chance(0.7) ? oneOf(frames).guid! : FIRST_PAGE_GUID
+    return frames.length > 0 && randomBoolean(0.7) ? randomElement(frames).guid! : FIRST_PAGE_GUID
   }
 
   #make(layers: NodeChange[], name = `layer ${'x'.repeat(Math.random() * 300)}`): NodeChange {
     return {
       guid: { sessionID: this.sessionID, localID: ++this.#localID },
       phase: 'CREATED',
-      type: chance(0.4) ? 'FRAME' : 'RECTANGLE',
+      type: randomBoolean(0.4) ? 'FRAME' : 'RECTANGLE',
       name,
-      parentIndex: { guid: this.#parent(layers), position: position() },
+      parentIndex: { guid: this.#parent(layers), position: randomPosition() },
     }
   }
 
@@ -95,6 +95,8 @@ export class Hand {
   /** Returns new layers of 5 MB in total, which is more than one message can contain. */
   #large(): Message[] {
     const layers = this.#layers()
-    return inFrames(Array.from({ length: 50 }, () => this.#make(layers, 'y'.repeat(LARGE))))
+    return splitIntoMessages(
+      Array.from({ length: 50 }, () => this.#make(layers, 'y'.repeat(LARGE_NAME_LENGTH))),
+    )
   }
 }

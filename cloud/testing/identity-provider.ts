@@ -6,14 +6,14 @@ import { promisify } from 'node:util'
 import { freePort } from './process.ts'
 
 /** Folder in which Debian installs the identity provider's program */
-const PROGRAM = '/usr/share/simplesamlphp'
+const PROGRAM_FOLDER = '/usr/share/simplesamlphp'
 const run = promisify(execFile)
 
 /**
  * What an identity provider must know about a service that uses it: its name (entity ID), and the URL that receives
  * responses
  */
-interface Trusted {
+interface TrustedService {
   spEntityId: string
   spAcsUrl: string
 }
@@ -26,7 +26,7 @@ export interface IdentityProvider {
   /** Private key with which the provider signs its responses */
   key: string
   /** Sets the services whose users can log in here. */
-  trust(...services: Trusted[]): Promise<void>
+  trust(...services: TrustedService[]): Promise<void>
   /**
    * Logs in as the person `name`, starting from the URL to which the service has redirected. Returns the form that the
    * browser would now send to the service.
@@ -42,10 +42,10 @@ export interface Posted {
 }
 
 /** Converts a value to PHP source code. */
-const php = (value: unknown): string =>
+const toPhpSource = (value: unknown): string =>
   value !== null && typeof value === 'object'
     ? `[${Object.entries(value)
-        .map(([key, each]) => `${php(key)} => ${php(each)}`)
+        .map(([key, each]) => `${toPhpSource(key)} => ${toPhpSource(each)}`)
         .join(', ')}]`
     : typeof value === 'string'
       ? `'${value.replace(/[\\']/g, '\\$&')}'`
@@ -68,7 +68,7 @@ export async function startIdentityProvider(
   const port = await freePort()
   const origin = `http://127.0.0.1:${port}`
   const file = (name: string, variable: string, value: unknown) =>
-    writeFile(join(folder, name), `<?php\n$${variable} = ${php(value)};\n`)
+    writeFile(join(folder, name), `<?php\n$${variable} = ${toPhpSource(value)};\n`)
   await Promise.all(['metadata', 'data', 'temporary', 'sessions'].map((name) => mkdir(join(folder, name))))
   await run('php', ['-r', MAKE_CERTIFICATE, folder])
   await file('config.php', 'config', {
@@ -108,7 +108,7 @@ export async function startIdentityProvider(
       'simplesaml.nameidattribute': 'mail',
     },
   })
-  const trust = (...services: Trusted[]) =>
+  const trust = (...services: TrustedService[]) =>
     file(
       'metadata/saml20-sp-remote.php',
       'metadata',
@@ -118,34 +118,34 @@ export async function startIdentityProvider(
     )
   await trust()
 
-  const server = spawn('php', ['-S', `127.0.0.1:${port}`, '-t', join(PROGRAM, 'www')], {
+  const server = spawn('php', ['-S', `127.0.0.1:${port}`, '-t', join(PROGRAM_FOLDER, 'www')], {
     env: { ...process.env, SIMPLESAMLPHP_CONFIG_DIR: folder },
     stdio: 'ignore',
   })
   const stop = async () => {
-    await ended(server)
+    await killProcess(server)
     await rm(folder, { recursive: true, force: true })
   }
   const metadataUrl = `${origin}/saml2/idp/metadata.php`
   try {
-    const metadata = await untilReady(metadataUrl, server)
+    const metadata = await waitUntilReady(metadataUrl, server)
     const certificate = await readFile(join(folder, 'idp.crt'), 'utf8')
     const key = await readFile(join(folder, 'idp.key'), 'utf8')
-    return { metadataUrl, metadata, certificate, key, trust, logIn: logInBy(origin), stop }
+    return { metadataUrl, metadata, certificate, key, trust, logIn: createBrowserLogin(origin), stop }
   } catch (error) {
     await stop()
     throw error
   }
 }
 
-const ended = (server: ChildProcess) =>
+const killProcess = (server: ChildProcess) =>
   new Promise<void>((done) => {
     if (server.exitCode !== null || server.signalCode !== null) return done()
     server.once('exit', () => done())
     server.kill('SIGKILL')
   })
 
-async function untilReady(address: string, server: ChildProcess): Promise<string> {
+async function waitUntilReady(address: string, server: ChildProcess): Promise<string> {
   for (let tries = 0; tries < 300 && server.exitCode === null; tries++) {
     const answer = await fetch(address).catch(() => null)
     const text = await answer?.text()
@@ -157,7 +157,7 @@ async function untilReady(address: string, server: ChildProcess): Promise<string
 }
 
 /** Logs in as a browser would: follows redirects, stores cookies and fills in the login form. */
-const logInBy = (origin: string) => async (address: string, name: string) => {
+const createBrowserLogin = (origin: string) => async (address: string, name: string) => {
   const cookies = new Map<string, string>()
   const visit = async (to: string, body?: URLSearchParams): Promise<{ at: string; page: string }> => {
     const cookie = [...cookies].map((pair) => pair.join('=')).join('; ')
@@ -175,32 +175,32 @@ const logInBy = (origin: string) => async (address: string, name: string) => {
     return next ? visit(new URL(next, to).href) : { at: to, page: await answer.text() }
   }
   const form = await visit(address)
-  const state = fieldsOf(form.page).AuthState
+  const state = formFieldsOf(form.page).AuthState
   if (!state) throw new Error(`No page to log in: ${form.page.slice(0, 2000)}`)
   const { page } = await visit(
     `${origin}/module.php/core/loginuserpass.php?`,
     new URLSearchParams({ AuthState: state, username: name, password: name }),
   )
   const [, action = ''] = /<form[^>]* action="([^"]*)"/.exec(page) ?? []
-  const fields = fieldsOf(page)
+  const fields = formFieldsOf(page)
   if (!fields.SAMLResponse) throw new Error(`Not logged in: ${page.slice(0, 2000)}`)
-  return { action: plain(action), fields }
+  return { action: decodeHtmlEntities(action), fields }
 }
 
 /** Replaces HTML entities with the characters that they stand for. */
-const plain = (text: string) =>
+const decodeHtmlEntities = (text: string) =>
   text.replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (_, hex, number, name) =>
     name
       ? ({ amp: '&', quot: '"', lt: '<', gt: '>' }[name as string] ?? '')
       : String.fromCodePoint(hex ? Number.parseInt(hex, 16) : Number(number)),
   )
 
-function fieldsOf(page: string): Record<string, string> {
+function formFieldsOf(page: string): Record<string, string> {
   const fields: Record<string, string> = {}
   for (const [tag] of page.matchAll(/<input[^>]*>/g)) {
     const of = (name: string) => new RegExp(` ${name}="([^"]*)"`).exec(tag)?.[1]
     const name = of('name')
-    if (name) fields[plain(name)] = plain(of('value') ?? '')
+    if (name) fields[decodeHtmlEntities(name)] = decodeHtmlEntities(of('value') ?? '')
   }
   return fields
 }

@@ -8,15 +8,15 @@ export const openInbox = (cloud: TestCloud, token: string) =>
   new WebSocket(`${cloud.service.origin.replace('http', 'ws')}${INBOX_PATH}?token=${token}`)
 
 /** Connects to a user's notifications and collects all that arrive from now on. */
-export async function listenIn(cloud: TestCloud, who: keyof TestCloud['people']) {
+export async function listenIn(cloud: TestCloud, person: keyof TestCloud['people']) {
   const heard: Record<string, unknown>[] = []
-  const inbox = openInbox(cloud, cloud.people[who].token)
+  const inbox = openInbox(cloud, cloud.people[person].token)
   inbox.on('message', (data) => heard.push(JSON.parse(String(data))))
   await once(inbox, 'open')
   // The service needs a moment to accept the connection. Marking notifications as read sends a message, so repeat that
   // until one arrives.
   await vi.waitFor(async () => {
-    await cloud.call(who, 'POST /notifications/read', { body: { all: true, read: true } })
+    await cloud.call(person, 'POST /notifications/read', { body: { all: true, read: true } })
     if (heard.length === 0) throw new Error('not let in yet')
   })
   return { heard, close: () => inbox.close() }

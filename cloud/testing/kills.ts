@@ -10,10 +10,10 @@ import { bundleService, freePort, ServiceProcess, SlowLine } from './process.ts'
 import { startTestCloud } from './service.ts'
 
 export const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms))
-const between = (low: number, high: number) => low + Math.random() * (high - low)
+const randomBetween = (low: number, high: number) => low + Math.random() * (high - low)
 
 /** The users of the simulated clients. "editor" has two devices, and each device has its own network connection. */
-const WHO = ['owner', 'editor', 'editor'] as const
+const CLIENT_USERS = ['owner', 'editor', 'editor'] as const
 
 export interface KillReport {
   kills: number
@@ -26,7 +26,7 @@ export interface KillReport {
   problems: string[]
 }
 
-interface Person {
+interface SimulatedUser {
   disk: Disk
   link: CopyLink
   line: SlowLine
@@ -52,13 +52,14 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
     // The first attempt may reuse a connection to a process that was killed.
     return call().catch(call)
   }
-  const tell = (path: string, body: object) => ask(path, { method: 'POST', ...json(body) }).catch(() => {})
+  const tell = (path: string, body: object) =>
+    ask(path, { method: 'POST', ...jsonRequest(body) }).catch(() => {})
   const fault = (body: object) => tell('/dev/fault', body)
   const problems: string[] = []
-  const people: Person[] = []
+  const people: SimulatedUser[] = []
   try {
     await service.start()
-    for (const [i, who] of WHO.entries()) {
+    for (const [i, who] of CLIENT_USERS.entries()) {
       const line = new SlowLine(service.port)
       const port = await line.open()
       const disk = newDisk(start)
@@ -72,21 +73,21 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
     }
 
     let acknowledged = 0
-    const restart = (person: Person) => {
+    const restart = (person: SimulatedUser) => {
       problems.push(...person.link.problems)
       acknowledged += person.link.echoes.length
       person.link.stop()
       person.link = new CopyLink(person.disk, person.link.address)
     }
     const edit = async (ms: number) => {
-      for (const end = Date.now() + ms; Date.now() < end; await sleep(between(0, 8)))
+      for (const end = Date.now() + ms; Date.now() < end; await sleep(randomBetween(0, 8)))
         for (const { link, hand } of people) if (Math.random() < 0.5) link.edit(...hand.next())
     }
     for (let round = 1; round <= kills; round++) {
       const troubled = people[round % people.length]
       if (round % 3 > 0) {
-        troubled.line.delay = between(100, 700)
-        await edit(between(100, 300))
+        troubled.line.delay = randomBetween(100, 700)
+        await edit(randomBetween(100, 300))
         // What the client has sent is still in flight when it connects again.
         troubled.link.cut(round % 5 === 0 ? 2000 : 20)
         troubled.line.delay = 0
@@ -97,13 +98,13 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
         await edit(400)
         await fault({})
       }
-      await edit(between(0, 200))
+      await edit(randomBetween(0, 200))
       if (round % 2 === 0) {
         // Repeat the request until the process has ended. It may fail because it reuses a connection to an earlier
         // process.
         for (; !service.hasEnded; await edit(100)) await fault({ dieUntold: true })
       } else await service.end('SIGKILL')
-      await edit(between(0, 50))
+      await edit(randomBetween(0, 50))
       await service.start()
       // The service must not depend on its clock. A new process may be an hour behind the previous one, or a day ahead.
       await tell('/dev/clock', { ahead: [0, -3_600_000, 86_400_000][round % 3] })
@@ -156,14 +157,14 @@ export async function sharedFile(document: Message) {
   return { data, key, tokens: { owner: owner.token, editor: editor.token } }
 }
 
-const json = (body: object) => ({
+const jsonRequest = (body: object) => ({
   body: JSON.stringify(body),
   headers: { 'content-type': 'application/json' },
 })
 
-/** Waits until all clients are connected and have received all changes, but at most `most` ms. */
-export async function settled(copies: { disk: Disk; link: CopyLink }[], most = 60_000): Promise<void> {
-  const end = Date.now() + most
+/** Waits until all clients are connected and have received all changes, but at most `maxMs` ms. */
+export async function settled(copies: { disk: Disk; link: CopyLink }[], maxMs = 60_000): Promise<void> {
+  const end = Date.now() + maxMs
   const isSettled = () => {
     const head = Math.max(...copies.map(({ disk }) => disk.since))
     return copies.every(({ disk, link }) => link.ready && disk.waiting.length === 0 && disk.since === head)
@@ -176,14 +177,14 @@ export async function settled(copies: { disk: Disk; link: CopyLink }[], most = 6
  * descriptions of all differences.
  */
 export async function compare(
-  ask: (path: string) => Promise<Response>,
+  sendRequest: (path: string) => Promise<Response>,
   key: string,
   start: Message,
   people: { disk: Disk }[],
 ): Promise<string[]> {
   const problems: string[] = []
   const read = async (path: string) => {
-    const answer = await ask(`/files/${key}/${path}`)
+    const answer = await sendRequest(`/files/${key}/${path}`)
     if (!answer.ok) throw new Error(`${path}: ${await answer.text()}`)
     return { bytes: new Uint8Array(await answer.arrayBuffer()), seq: Number(answer.headers.get('x-seq')) }
   }

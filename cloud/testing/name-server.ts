@@ -3,9 +3,9 @@ import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 
 /** DNS record type for text */
-const TXT = 16
+const TXT_TYPE = 16
 /** DNS response code for a domain that doesn't exist */
-const NOBODY = 3
+const NO_SUCH_DOMAIN = 3
 
 /** Starts a DNS server for tests. It returns only the TXT records in `records`, which are listed by domain. */
 export async function startNameServer(records: Map<string, string[]>) {
@@ -18,10 +18,11 @@ export async function startNameServer(records: Map<string, string[]>) {
       at += length + 1
     }
     const asked = question.subarray(12, at + 5)
-    const texts = (question.readUInt16BE(at + 1) === TXT && records.get(labels.join('.').toLowerCase())) || []
+    const texts =
+      (question.readUInt16BE(at + 1) === TXT_TYPE && records.get(labels.join('.').toLowerCase())) || []
     const head = Buffer.alloc(12)
     question.copy(head, 0, 0, 2)
-    head.writeUInt16BE(texts.length > 0 ? 0x8180 : 0x8180 | NOBODY, 2)
+    head.writeUInt16BE(texts.length > 0 ? 0x8180 : 0x8180 | NO_SUCH_DOMAIN, 2)
     head.writeUInt16BE(1, 4)
     head.writeUInt16BE(texts.length, 6)
     const answers = texts.map((text) => {
@@ -30,7 +31,7 @@ export async function startNameServer(records: Map<string, string[]>) {
       const start = Buffer.alloc(12)
       // Refer to the domain name in the question, instead of repeating it.
       start.writeUInt16BE(0xc00c, 0)
-      start.writeUInt16BE(TXT, 2)
+      start.writeUInt16BE(TXT_TYPE, 2)
       start.writeUInt16BE(1, 4)
       start.writeUInt32BE(1, 6)
       start.writeUInt16BE(data.length, 10)

@@ -44,23 +44,23 @@ export interface Place {
 /**
  * Creates an organisation of "owner" with a team, a folder in the team and another folder in its trash. "editor" and
  * "viewer" are members of the organisation with these roles in the team. "stranger" is a guest who can view the team.
- * `leads` is the user who creates the team and owns it; without it, this is "owner".
+ * `teamOwner` is the user who creates the team and owns it; without it, this is "owner".
  */
 export async function organisation(
   cloud: TestCloud,
-  leads?: { email: string; token: string },
+  teamOwner?: { email: string; token: string },
 ): Promise<Place> {
   const { json: made } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
   const { id: org } = made.org
   const add = (emails: string[], role: 'member' | 'guest') =>
     cloud.call('owner', 'POST /orgs/:org/admin/people', { params: { org }, body: { emails, role } })
-  await add(['editor@example.com', 'viewer@example.com', ...(leads ? [leads.email] : [])], 'member')
+  await add(['editor@example.com', 'viewer@example.com', ...(teamOwner ? [teamOwner.email] : [])], 'member')
   await add(['stranger@example.com'], 'guest')
   await sayYes(cloud, org)
-  const { json } = await cloud.call(leads ? null : 'owner', 'POST /orgs/:org/teams', {
+  const { json } = await cloud.call(teamOwner ? null : 'owner', 'POST /orgs/:org/teams', {
     params: { org },
     body: { name: 'Design' },
-    headers: leads && { authorization: `Bearer ${leads.token}` },
+    headers: teamOwner && { authorization: `Bearer ${teamOwner.token}` },
   })
   const team = json.team.id
   for (const [who, role] of [

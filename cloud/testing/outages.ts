@@ -8,17 +8,17 @@ import { newcomer } from './newcomer.ts'
 import { SlowLine } from './process.ts'
 import { startTestCloud, type TestCloud } from './service.ts'
 
-const PROGRAM = fileURLToPath(new URL('./fixture.ts', import.meta.url))
+const COMPUTER_PROGRAM = fileURLToPath(new URL('./fixture.ts', import.meta.url))
 /**
  * How long all computers may take to have the same content at the end, in ms. After losing the connection, they may
  * wait up to 30 s until they try again.
  */
-const PATIENCE = 90_000
+const MAX_SYNC_MS = 90_000
 
 const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 /** Returns a random number generator. The same seed always gives the same numbers. */
-function chance(seed: number) {
+function createRandom(seed: number) {
   let state = seed
   return (below: number) => {
     state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff
@@ -29,7 +29,7 @@ function chance(seed: number) {
 /**
  * A simulated computer: the application's local store in a separate process, with a network connection that can be cut
  */
-class Computer {
+class SimulatedComputer {
   fileKey = ''
   readonly #line: SlowLine
   #port = 0
@@ -50,7 +50,7 @@ class Computer {
     this.#port ||= await this.#line.open()
     const { token, id } = this.person
     const given = [this.#folder, `http://127.0.0.1:${this.#port}`, token, id]
-    const started = fork(PROGRAM, given, { execArgv: ['--import', 'tsx'] })
+    const started = fork(COMPUTER_PROGRAM, given, { execArgv: ['--import', 'tsx'] })
     this.#process = started
     await new Promise((done, fail) => {
       started.once('message', done)
@@ -111,22 +111,22 @@ export interface OutageReport {
  * killed.
  */
 export async function drawThroughOutages(steps: number, seed = 1): Promise<OutageReport> {
-  const below = chance(seed)
+  const below = createRandom(seed)
   const cloud = await startTestCloud()
   const ada = await newcomer(cloud)
-  const computers: Computer[] = []
+  const computers: SimulatedComputer[] = []
   for (const name of ['A', 'B', 'C'])
-    computers.push(new Computer(cloud, name, { id: ada.id, token: await ada.login() }))
+    computers.push(new SimulatedComputer(cloud, name, { id: ada.id, token: await ada.login() }))
   await Promise.all(computers.map((each) => each.start()))
 
   const saved = new Set<string>()
   let [layers, kills] = [0, 0]
-  const draw = async (on: Computer) => {
+  const draw = async (on: SimulatedComputer) => {
     const name = `${on.name}${++layers}`
     await on.ask('draw', on.fileKey, name)
     saved.add(name)
   }
-  const [first, ...others] = computers as [Computer, ...Computer[]]
+  const [first, ...others] = computers as [SimulatedComputer, ...SimulatedComputer[]]
   first.fileKey = await first.ask('create', 'Plan')
   await draw(first)
   for (const other of others) {
@@ -166,7 +166,7 @@ export async function drawThroughOutages(steps: number, seed = 1): Promise<Outag
   }
 
   for (const each of computers) each.mend()
-  const end = Date.now() + PATIENCE
+  const end = Date.now() + MAX_SYNC_MS
   let problems: string[]
   do {
     await sleep(300)

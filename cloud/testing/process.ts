@@ -8,17 +8,17 @@ import { build } from 'esbuild'
 import { random } from '../secrets.ts'
 import { enginesFor } from './service.ts'
 
-const CLOUD = fileURLToPath(new URL('../', import.meta.url))
+const CLOUD_FOLDER = fileURLToPath(new URL('../', import.meta.url))
 
 /**
  * Bundles the service into one file, which starts ten times faster than its source code. Tests start it many times.
  * Returns the folder of the bundle.
  */
 export async function bundleService(): Promise<string> {
-  const folder = join(CLOUD, 'node_modules/.bundle', random(8))
-  const { dependencies } = JSON.parse(await readFile(join(CLOUD, 'package.json'), 'utf8'))
+  const folder = join(CLOUD_FOLDER, 'node_modules/.bundle', random(8))
+  const { dependencies } = JSON.parse(await readFile(join(CLOUD_FOLDER, 'package.json'), 'utf8'))
   await build({
-    entryPoints: [join(CLOUD, 'main.ts')],
+    entryPoints: [join(CLOUD_FOLDER, 'main.ts')],
     outfile: join(folder, 'main.js'),
     bundle: true,
     platform: 'node',
@@ -29,7 +29,7 @@ export async function bundleService(): Promise<string> {
     logLevel: 'warning',
   })
   for (const file of ['schema.sql', 'engines/sqlite-worker.mjs', 'engines/steps.mjs'])
-    await copyFile(join(CLOUD, file), join(folder, basename(file)))
+    await copyFile(join(CLOUD_FOLDER, file), join(folder, basename(file)))
   return folder
 }
 
@@ -105,12 +105,12 @@ export class ServiceProcess {
  */
 const FIRST_PORT = 12_000
 /** Number of ports that tests may use */
-const PORTS = 20_000
+const PORT_COUNT = 20_000
 
 /** Returns a random port that no other program uses. */
 export async function freePort(): Promise<number> {
   for (;;) {
-    const port = FIRST_PORT + randomInt(PORTS)
+    const port = FIRST_PORT + randomInt(PORT_COUNT)
     const server = createServer()
     const isFree = await new Promise<boolean>((done) => {
       server.once('error', () => done(false))

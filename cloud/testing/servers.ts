@@ -22,7 +22,7 @@ export interface Servers {
   stop(): Promise<void>
 }
 
-async function untilOpen(port: number, process: ChildProcess, name: string): Promise<void> {
+async function waitForPort(port: number, process: ChildProcess, name: string): Promise<void> {
   for (let tries = 0; tries < 1800; tries++) {
     if (process.exitCode !== null) throw new Error(`${name} ended with ${process.exitCode}`)
     const isOpen = await new Promise<boolean>((done) => {
@@ -87,9 +87,9 @@ export async function startServers({ isSafe = false } = {}): Promise<Servers> {
   }
 }
 
-type Start = (program: string, args: string[], who?: object) => ChildProcess
+type StartServer = (program: string, args: string[], who?: object) => ChildProcess
 
-async function startPostgres(data: string, start: Start, isSafe: boolean): Promise<string> {
+async function startPostgres(data: string, start: StartServer, isSafe: boolean): Promise<string> {
   const programs = findPostgres()!
   await mkdir(data, { recursive: true })
   // PostgreSQL refuses to run as root, so start it as the user "postgres".
@@ -118,12 +118,12 @@ async function startPostgres(data: string, start: Start, isSafe: boolean): Promi
   }
   const args = Object.entries(settings).flatMap(([name, value]) => ['-c', `${name}=${value}`])
   const server = start(join(programs, 'postgres'), ['-D', data, ...args], who)
-  await untilOpen(port, server, 'PostgreSQL')
+  await waitForPort(port, server, 'PostgreSQL')
   return `postgres://mirelo@127.0.0.1:${port}`
 }
 
 /** Starts the object store Swift with a single disk and its S3 interface. Returns the URL with the login. */
-async function startSwift(folder: string, start: Start): Promise<string> {
+async function startSwift(folder: string, start: StartServer): Promise<string> {
   await mkdir(join(folder, 'disks/one'), { recursive: true })
   const ports = { account: 0, container: 0, object: 0, proxy: 0, memory: 0 }
   for (const name of Object.keys(ports) as (keyof typeof ports)[]) ports[name] = await freePort()
@@ -160,7 +160,7 @@ async function startSwift(folder: string, start: Start): Promise<string> {
   start('memcached', ['-l', '127.0.0.1', '-p', String(ports.memory), '-u', userInfo().username])
   await Promise.all(
     ([...kinds, 'proxy'] as const).map((kind) =>
-      untilOpen(
+      waitForPort(
         ports[kind],
         start(`swift-${kind}-server`, [join(folder, `${kind}.conf`)]),
         `Swift’s ${kind} server`,

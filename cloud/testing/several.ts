@@ -6,7 +6,7 @@ import { Hand } from './edits.ts'
 import { compare, settled, sharedFile, sleep } from './kills.ts'
 import { bundleService, freePort, ServiceProcess } from './process.ts'
 
-const PEOPLE = 4
+const CLIENT_COUNT = 4
 
 export interface SeveralReport {
   /** The longest time until a change was acknowledged while one process was paused, in ms */
@@ -20,10 +20,10 @@ export interface SeveralReport {
 
 /**
  * Simulates clients that edit a file through several processes of the service. First, the process that manages the
- * file's live session is paused for `frozen` ms, and another one takes over. When the first process continues, it must
+ * file's live session is paused for `pauseMs` ms, and another one takes over. When the first process continues, it must
  * notice this. Then each process is shut down and restarted.
  */
-export async function troubleProcesses(count: number, frozen: number): Promise<SeveralReport> {
+export async function troubleProcesses(count: number, pauseMs: number): Promise<SeveralReport> {
   const start = decodeMessage(encodeMessage(newDocumentMessage()))
   const { data, key, tokens } = await sharedFile(start)
   const bundle = await bundleService()
@@ -34,7 +34,7 @@ export async function troubleProcesses(count: number, frozen: number): Promise<S
   const people: { disk: ReturnType<typeof newDisk>; link: CopyLink; hand: Hand }[] = []
   try {
     await Promise.all(processes.map((each) => each.start()))
-    for (let i = 0; i < PEOPLE; i++) {
+    for (let i = 0; i < CLIENT_COUNT; i++) {
       const disk = newDisk(start)
       const who = i % 2 === 0 ? 'owner' : 'editor'
       let turn = i
@@ -68,7 +68,7 @@ export async function troubleProcesses(count: number, frozen: number): Promise<S
     const [owner] = processes as [ServiceProcess]
     sound.delete(owner)
     owner.freeze()
-    await edit(frozen)
+    await edit(pauseMs)
     owner.wake()
     await edit(2000)
     await settled(people)

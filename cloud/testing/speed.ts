@@ -13,14 +13,14 @@ import { sleep } from './kills.ts'
 import { bundleService, freePort, ServiceProcess } from './process.ts'
 import { enginesFor, startTestCloud } from './service.ts'
 
-const ROOMS = 500
+const ROOM_COUNT = 500
 /** Number of unacknowledged changes per file while the throughput is measured */
-const AT_ONCE = 4
-const TIME = 5000
+const CHANGES_IN_FLIGHT = 4
+const MEASURED_MS = 5000
 /** Number of processes that simulate clients while several processes of the service are measured */
-const DRIVERS = 3
+const DRIVER_PROCESSES = 3
 /** Number of changes per transaction when the database is measured without the service */
-const IN_COMMIT = 10
+const CHANGES_PER_TRANSACTION = 10
 
 const message = encodeMessage({
   type: 'NODE_CHANGES',
@@ -28,7 +28,7 @@ const message = encodeMessage({
 })
 
 /** Connects to a file's live session and waits until the service accepts changes. */
-async function enter(address: string): Promise<WebSocket> {
+async function connectClient(address: string): Promise<WebSocket> {
   const socket = new WebSocket(address, { perMessageDeflate: false })
   await new Promise((done, failed) => {
     socket.on('open', () =>
@@ -44,8 +44,8 @@ async function enter(address: string): Promise<WebSocket> {
  * Returns the median time until a change is acknowledged, in ms. Changes are sent one by one, while a second client is
  * connected to the file.
  */
-async function echoOf(address: string): Promise<number> {
-  const [socket, other] = [await enter(address), await enter(address)]
+async function measureAcknowledgement(address: string): Promise<number> {
+  const [socket, other] = [await connectClient(address), await connectClient(address)]
   const times: number[] = []
   for (let batch = 1; batch <= 300; batch++) {
     const began = performance.now()
@@ -67,10 +67,10 @@ async function echoOf(address: string): Promise<number> {
 }
 
 /** Returns how many changes per second are acknowledged if clients edit many files at once. */
-async function throughput(addresses: string[]): Promise<number> {
+async function measureThroughput(addresses: string[]): Promise<number> {
   const sockets: WebSocket[] = []
   for (let at = 0; at < addresses.length; at += 50)
-    sockets.push(...(await Promise.all(addresses.slice(at, at + 50).map(enter))))
+    sockets.push(...(await Promise.all(addresses.slice(at, at + 50).map(connectClient))))
   let count = 0
   const frame = encodeChangeUp({ batch: 1, message })
   for (const socket of sockets) {
@@ -79,11 +79,11 @@ async function throughput(addresses: string[]): Promise<number> {
       count++
       socket.send(frame)
     })
-    for (let i = 0; i < AT_ONCE; i++) socket.send(frame)
+    for (let i = 0; i < CHANGES_IN_FLIGHT; i++) socket.send(frame)
   }
   await sleep(1000)
   const [before, began] = [count, performance.now()]
-  await sleep(TIME)
+  await sleep(MEASURED_MS)
   const speed = ((count - before) / (performance.now() - began)) * 1000
   for (const socket of sockets) socket.terminate()
   return speed
@@ -93,7 +93,7 @@ async function throughput(addresses: string[]): Promise<number> {
  * Starts a server that only forwards messages between clients, without storing them. The service's additional delay is
  * the cost of storing changes.
  */
-async function relay(): Promise<{ address: string; close(): void }> {
+async function startRelay(): Promise<{ address: string; close(): void }> {
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1', perMessageDeflate: false })
   server.on('connection', (socket) => {
     socket.on('message', (data, binary) => {
@@ -106,24 +106,27 @@ async function relay(): Promise<{ address: string; close(): void }> {
   return { address: `ws://127.0.0.1:${port}`, close: () => server.close() }
 }
 
-/** Returns how many changes per second `count` processes of the service can store in one PostgreSQL database. */
-async function carry(
-  count: number,
+/** Returns how many changes per second `processCount` processes of the service can store in one PostgreSQL database. */
+async function measureServiceProcesses(
+  processCount: number,
   data: string,
   bundle: string,
   keys: string[],
   token: string,
 ): Promise<number> {
   const processes: ServiceProcess[] = []
-  for (let i = 0; i < count; i++) processes.push(new ServiceProcess(bundle, data, await freePort(), true))
+  for (let i = 0; i < processCount; i++)
+    processes.push(new ServiceProcess(bundle, data, await freePort(), true))
   try {
     await Promise.all(processes.map((each) => each.start()))
     // Distribute the files over the processes, as a load balancer does.
     const addresses = keys.map(
-      (key, i) => `ws://127.0.0.1:${processes[i % count]!.port}/files/${key}/ws?token=${token}`,
+      (key, i) => `ws://127.0.0.1:${processes[i % processCount]!.port}/files/${key}/ws?token=${token}`,
     )
-    const drivers = Array.from({ length: DRIVERS }, (_, i) =>
-      drive(addresses.filter((_, at) => Math.floor(at / count) % DRIVERS === i)),
+    const drivers = Array.from({ length: DRIVER_PROCESSES }, (_, i) =>
+      measureInOwnProcess(
+        addresses.filter((_, at) => Math.floor(at / processCount) % DRIVER_PROCESSES === i),
+      ),
     )
     return (await Promise.all(drivers)).reduce((sum, speed) => sum + speed, 0)
   } finally {
@@ -131,8 +134,8 @@ async function carry(
   }
 }
 
-/** Runs `throughput` in a separate process, because simulating the clients takes as much CPU time as the service. */
-async function drive(addresses: string[]): Promise<number> {
+/** Runs `measureThroughput` in a separate process, because simulating the clients takes as much CPU time as the service. */
+async function measureInOwnProcess(addresses: string[]): Promise<number> {
   const driver = spawn(process.execPath, ['--import', 'tsx', fileURLToPath(import.meta.url), 'drive'], {
     stdio: ['pipe', 'pipe', 'inherit'],
   })
@@ -140,20 +143,20 @@ async function drive(addresses: string[]): Promise<number> {
   return Number(await text(driver.stdout))
 }
 if (process.argv[2] === 'drive') {
-  console.log(await throughput(JSON.parse(await text(process.stdin))))
+  console.log(await measureThroughput(JSON.parse(await text(process.stdin))))
   process.exit(0)
 }
 
 /**
  * Returns how many changes per second the database can store without the service, measured with PostgreSQL's benchmark
- * tool. The difference to `carry` is the cost of everything else.
+ * tool. The difference to `measureServiceProcesses` is the cost of everything else.
  */
-async function pgbench(database: string): Promise<number> {
+async function measureDatabase(database: string): Promise<number> {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-pgbench-'))
   const script = join(folder, 'commit.sql')
   const bytes = `decode('${'00'.repeat(message.length)}', 'hex')`
   const frame = `INSERT INTO bench_frames (room, seq, bytes) VALUES (:room, nextval('bench_seq'), ${bytes});`
-  const frames = Array.from({ length: IN_COMMIT }, () => frame)
+  const frames = Array.from({ length: CHANGES_PER_TRANSACTION }, () => frame)
   await writeFile(
     script,
     [
@@ -183,7 +186,7 @@ async function pgbench(database: string): Promise<number> {
     database,
   ])
   await rm(folder, { recursive: true })
-  return Number(/tps = ([\d.]+)/.exec(stdout)?.[1]) * IN_COMMIT
+  return Number(/tps = ([\d.]+)/.exec(stdout)?.[1]) * CHANGES_PER_TRANSACTION
 }
 
 export interface SharedSpeed {
@@ -200,35 +203,35 @@ export async function measureProcesses(): Promise<SharedSpeed> {
   const data = await mkdtemp(join(tmpdir(), 'mirelo-speed-'))
   const bundle = await bundleService()
   try {
-    const { keys, token } = await addRooms(data)
-    const one = await carry(1, data, bundle, keys, token)
-    const three = await carry(3, data, bundle, keys, token)
-    return { one, three, database: await pgbench((await enginesFor(data))!.database) }
+    const { keys, token } = await createFiles(data)
+    const one = await measureServiceProcesses(1, data, bundle, keys, token)
+    const three = await measureServiceProcesses(3, data, bundle, keys, token)
+    return { one, three, database: await measureDatabase((await enginesFor(data))!.database) }
   } finally {
     for (const folder of [data, bundle]) await rm(folder, { recursive: true, force: true })
   }
 }
 
-async function addRooms(data: string): Promise<{ keys: string[]; token: string }> {
+async function createFiles(data: string): Promise<{ keys: string[]; token: string }> {
   const cloud = await startTestCloud({ data })
   const keys: string[] = []
-  for (let i = 0; i < ROOMS; i++) keys.push(await cloud.addFile())
+  for (let i = 0; i < ROOM_COUNT; i++) keys.push(await cloud.addFile())
   await cloud.stop()
   return { keys, token: cloud.people.owner.token }
 }
 
 export async function measureSpeed(): Promise<{ echo: number; relayed: number; changes: number }> {
   const data = await mkdtemp(join(tmpdir(), 'mirelo-speed-'))
-  const { keys, token } = await addRooms(data)
+  const { keys, token } = await createFiles(data)
   const bundle = await bundleService()
   const service = new ServiceProcess(bundle, data, await freePort())
-  const bare = await relay()
+  const bare = await startRelay()
   try {
     await service.start()
     const addresses = keys.map((key) => `ws://127.0.0.1:${service.port}/files/${key}/ws?token=${token}`)
-    const echo = await echoOf(addresses[0])
-    const relayed = await echoOf(bare.address)
-    return { echo, relayed, changes: await throughput(addresses) }
+    const echo = await measureAcknowledgement(addresses[0])
+    const relayed = await measureAcknowledgement(bare.address)
+    return { echo, relayed, changes: await measureThroughput(addresses) }
   } finally {
     bare.close()
     await service.end('SIGTERM')

@@ -34,28 +34,30 @@ export interface Arriving {
 }
 
 /** The document's own copy of an asset that comes with pasted layers. */
-interface Known {
+interface ExistingAsset {
   node: DocNode
   /** Pairs of arriving layers and the corresponding layers here. Null if the ids are the same in both. */
   pairs: Pairs | null
 }
 
-const PLACE: ReadonlySet<string> = new Set(['parentIndex', 'transform'])
+const POSITION_FIELDS: ReadonlySet<string> = new Set(['parentIndex', 'transform'])
 
-const contentOf = (layer: NodeChange = {}, isRoot: boolean): NodeChange =>
+const contentFieldsOf = (layer: NodeChange = {}, isRoot: boolean): NodeChange =>
   Object.fromEntries(
-    Object.entries(layer).filter(([field]) => !LEFT_OUT.has(field) && !(isRoot && PLACE.has(field))),
+    Object.entries(layer).filter(
+      ([field]) => !LEFT_OUT.has(field) && !(isRoot && POSITION_FIELDS.has(field)),
+    ),
   )
 
-const setOf = ({ variableSetID }: NodeChange) => variableSetID?.guid && guidKey(variableSetID.guid)
+const collectionIdOf = ({ variableSetID }: NodeChange) => variableSetID?.guid && guidKey(variableSetID.guid)
 
 /** The assets that come with pasted layers. Finds out which of them the document already has. */
 export class Arrivals {
   readonly all: readonly Arriving[]
-  readonly #treeOf = new Map<string, Arriving>()
-  readonly #known = new Map<Arriving, Known | null>()
-  #held: Map<string, DocNode[]> | null = null
-  #asked: Set<string> | null = null
+  readonly #assetByLayer = new Map<string, Arriving>()
+  readonly #known = new Map<Arriving, ExistingAsset | null>()
+  #nodesByKey: Map<string, DocNode[]> | null = null
+  #referencedIds: Set<string> | null = null
 
   constructor(
     private readonly doc: Doc,
@@ -65,14 +67,14 @@ export class Arrivals {
     private readonly same: boolean,
   ) {
     for (const layer of assets) {
-      const around = layer.parentIndex && this.#treeOf.get(guidKey(layer.parentIndex.guid))
+      const around = layer.parentIndex && this.#assetByLayer.get(guidKey(layer.parentIndex.guid))
       around?.layers.push(layer)
-      this.#treeOf.set(guidKey(layer.guid!), around ?? this.#arriving(layer))
+      this.#assetByLayer.set(guidKey(layer.guid!), around ?? this.#createArrivingAsset(layer))
     }
-    this.all = [...new Set(this.#treeOf.values())]
+    this.all = [...new Set(this.#assetByLayer.values())]
   }
 
-  #arriving(root: NodeChange): Arriving {
+  #createArrivingAsset(root: NodeChange): Arriving {
     const { pasteFileKey } = this.message
     const { guid, name, sourceLibraryKey, publishedVersion } = root
     const id = guidKey(guid!)
@@ -88,31 +90,31 @@ export class Arrivals {
     }
   }
 
-  find(asset: Arriving): Known | null {
+  find(asset: Arriving): ExistingAsset | null {
     let known = this.#known.get(asset)
     if (known === undefined) {
       // prevents endless recursion, as components may contain each other
       this.#known.set(asset, null)
-      known = this.#find(asset)
+      known = this.#searchExisting(asset)
       this.#known.set(asset, known)
     }
     return known
   }
 
-  #find(asset: Arriving): Known | null {
-    const own = this.#own(asset) ?? this.#unchanged(asset)
-    if (own && !this.#lacks(own, asset)) return own
+  #searchExisting(asset: Arriving): ExistingAsset | null {
+    const own = this.#findOwnAsset(asset) ?? this.#findUnchangedOwnAsset(asset)
+    if (own && !this.#lacksNeededVariant(own, asset)) return own
     for (const node of this.named(asset)) {
       if (isCutAway(node) && !asset.root.layerKey) continue
-      const known = node !== own?.node && this.#paired(node, asset)
-      if (known && !this.#lacks(known, asset) && this.#isLike(node, asset)) return known
+      const known = node !== own?.node && this.#pairWith(node, asset)
+      if (known && !this.#lacksNeededVariant(known, asset) && this.#hasSameContent(node, asset)) return known
     }
-    const brush = likeBrush(this.doc, asset.root)
-    return brush && this.#paired(brush, asset)
+    const brush = findEqualBrush(this.doc, asset.root)
+    return brush && this.#pairWith(brush, asset)
   }
 
   /** Finds this file's own asset if it is pasted back into the file. */
-  #own({ root, key }: Arriving): Known | null {
+  #findOwnAsset({ root, key }: Arriving): ExistingAsset | null {
     const { doc, message, same } = this
     const { guid, layerKey, type, name } = root
     const node = doc.node(guid)
@@ -120,22 +122,25 @@ export class Arrivals {
     if (node?.type === type && isHere) return { node: node!, pairs: null }
     const first = doc.node(layerKey)
     const isFirst = first?.type === type && isKnownAs(doc.file, first!.key, key, [name, first!.rec.name])
-    return isFirst ? this.#paired(first!, this.#treeOf.get(guidKey(guid!))!) : null
+    return isFirst ? this.#pairWith(first!, this.#assetByLayer.get(guidKey(guid!))!) : null
   }
 
   /**
    * Finds this file's own asset if the layers come from a duplicate of the file, or from the file that this one was
    * duplicated from. The asset must be unchanged in both.
    */
-  #unchanged(asset: Arriving): Known | null {
+  #findUnchangedOwnAsset(asset: Arriving): ExistingAsset | null {
     const { root, layers, library } = asset
-    const pairs = library ? null : this.#sameLayers(asset)
+    const pairs = library ? null : this.#pairEqualLayers(asset)
     if (!pairs) return null
     const id = guidKey(root.guid!)
     // a collection only counts as unchanged together with its variables
-    const inside = root.type === 'VARIABLE_SET' ? this.all.filter(({ root: each }) => setOf(each) === id) : []
-    if (!inside.every((variable) => this.#sameLayers(variable))) return null
-    const needed = layers.flatMap((layer) => assetRefs(layer).flatMap((ref) => this.#treeOf.get(ref) ?? []))
+    const inside =
+      root.type === 'VARIABLE_SET' ? this.all.filter(({ root: each }) => collectionIdOf(each) === id) : []
+    if (!inside.every((variable) => this.#pairEqualLayers(variable))) return null
+    const needed = layers.flatMap((layer) =>
+      assetRefs(layer).flatMap((ref) => this.#assetByLayer.get(ref) ?? []),
+    )
     const isSame = (other: Arriving) =>
       other === asset || this.find(other)?.node === this.doc.node(other.root.guid)
     return needed.every(isSame) ? { node: pairs.get(root)!, pairs } : null
@@ -145,7 +150,7 @@ export class Arrivals {
    * Pairs an arriving asset with the own one that has the same ids, if they are equal. A duplicated file keeps the ids
    * of its original. Unrelated files can share ids too, but no complete asset.
    */
-  #sameLayers({ root, layers }: Arriving): Pairs | null {
+  #pairEqualLayers({ root, layers }: Arriving): Pairs | null {
     const { doc, message } = this
     const own = doc.node(root.guid)
     if (!own || own.rec.name !== root.name || own.rec.sourceLibraryKey || isStandIn(own)) return null
@@ -162,13 +167,13 @@ export class Arrivals {
     const isSame = (layer: NodeChange) => {
       const own = byId.get(guidKey(layer.guid!))
       if (own?.editInfo?.createdAt !== layer.editInfo?.createdAt) return false
-      const [mine, theirs] = [own, layer].map((each) => contentOf(each, layer === root))
+      const [mine, theirs] = [own, layer].map((each) => contentFieldsOf(each, layer === root))
       return valuesEqual(MODEL, 'NodeChange', false, mine, theirs, ourBlob, theirBlob)
     }
     return layers.every(isSame) ? new Map(layers.map((layer) => [layer, doc.node(layer.guid)!])) : null
   }
 
-  #paired(node: DocNode, { layers }: Arriving): Known {
+  #pairWith(node: DocNode, { layers }: Arriving): ExistingAsset {
     // a copy that was switched to another library has the keys of neither file
     const pairs = (isRedirected(node) ? pairedByName : pairedByKey)(layers, node)
     // a variant that was deleted from its set may still be shown by instances
@@ -182,37 +187,37 @@ export class Arrivals {
 
   /** Finds the document's assets with the same key, the latest library copies first. */
   named({ root, key }: Arriving): readonly DocNode[] {
-    if (!this.#held) {
-      this.#held = new Map()
+    if (!this.#nodesByKey) {
+      this.#nodesByKey = new Map()
       // brushes and source layers of patterns aren't assets, but must exist only once too
       const all = [...(internalCanvas(this.doc)?.nodes ?? []), ...ownAssets(this.doc)]
       for (const node of new Set(all.reverse())) {
         const name = originKey(node.rec)
-        if (name) this.#held.set(name, [...(this.#held.get(name) ?? []), node])
+        if (name) this.#nodesByKey.set(name, [...(this.#nodesByKey.get(name) ?? []), node])
       }
     }
     const { pasteFileKey } = this.message
     const former = pasteFileKey && formerKey(pasteFileKey, guidKey(root.guid!), root.name)
-    const found = [...(this.#held.get(key) ?? []), ...((former && this.#held.get(former)) || [])]
+    const found = [...(this.#nodesByKey.get(key) ?? []), ...((former && this.#nodesByKey.get(former)) || [])]
     return found.sort((a, b) => Number(!a.rec.sourceLibraryKey) - Number(!b.rec.sourceLibraryKey))
   }
 
   /** Whether a component set lacks a variant that a pasted layer shows. */
-  #lacks({ pairs }: Known, { root, layers }: Arriving): boolean {
+  #lacksNeededVariant({ pairs }: ExistingAsset, { root, layers }: Arriving): boolean {
     if (!isComponentSet(root)) return false
     const missing = layers.filter(
       (layer) => layer.type === 'SYMBOL' && !(pairs ? pairs.has(layer) : this.doc.node(layer.guid)),
     )
     if (!missing.length) return false
-    this.#asked ??= new Set((this.message.nodeChanges ?? []).flatMap((change) => assetRefs(change)))
-    return missing.some(({ guid }) => this.#asked!.has(guidKey(guid!)))
+    this.#referencedIds ??= new Set((this.message.nodeChanges ?? []).flatMap((change) => assetRefs(change)))
+    return missing.some(({ guid }) => this.#referencedIds!.has(guidKey(guid!)))
   }
 
   /**
    * Whether a hidden copy has the same content as the arriving asset. An unpublished asset can change in its own file
    * between two copies, so an older copy may look different.
    */
-  #isLike(node: DocNode, asset: Arriving): boolean {
+  #hasSameContent(node: DocNode, asset: Arriving): boolean {
     const { root, layers } = asset
     // never add a second copy of a collection: modes chosen for the first would have no effect on it
     if (!isStandIn(node) || root.type?.startsWith('VARIABLE')) return true
@@ -228,7 +233,7 @@ export class Arrivals {
     )
     return layers.every((layer) =>
       assetRefs(layer).every((ref) => {
-        const needed = this.#treeOf.get(ref)
+        const needed = this.#assetByLayer.get(ref)
         if (!needed || needed === asset || needed.root.type?.startsWith('VARIABLE')) return true
         return uses.has(this.find(needed)?.node ?? null)
       }),
@@ -237,7 +242,7 @@ export class Arrivals {
 }
 
 /** Finds a brush that the document already has. The brushes that ship with the application are in many files. */
-function likeBrush(doc: Doc, { type, name, brushType, size }: NodeChange): DocNode | null {
+function findEqualBrush(doc: Doc, { type, name, brushType, size }: NodeChange): DocNode | null {
   if (type !== 'BRUSH' || !size) return null
   const found = internalCanvas(doc)?.nodes.find(
     ({ rec }) =>

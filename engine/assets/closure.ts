@@ -79,11 +79,11 @@ export function assetClosure(doc: Doc, nodes: readonly DocNode[]): DocNode[] {
       if (!known.has(mainAround(root) ?? root)) add(root)
     }
     for (const node of [...fresh, ...all.slice(first)])
-      for (const source of paintedWith(doc, node.rec)) if (!holdsAny(source, known)) add(source)
+      for (const source of paintedWith(doc, node.rec)) if (!containsAny(source, known)) add(source)
     fresh = all.slice(first)
   }
   return all
 }
 
-const holdsAny = (node: DocNode, known: ReadonlySet<DocNode>): boolean =>
-  known.has(node) || node.nodes.some((child) => holdsAny(child, known))
+const containsAny = (node: DocNode, known: ReadonlySet<DocNode>): boolean =>
+  known.has(node) || node.nodes.some((child) => containsAny(child, known))

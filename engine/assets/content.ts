@@ -78,13 +78,13 @@ export function* paintedWith(doc: Doc, { strokeBrush, fillPaints, strokePaints }
 }
 
 /** A cached content hash, with the brushes and pattern layers it depends on and their revisions at the time. */
-interface Hashed {
+interface CachedHash {
   stamp: string
   hash: string
   painted: readonly { source: DocNode; rev: number }[]
 }
 
-const hashes = new WeakMap<DocNode, Hashed>()
+const cachedHashes = new WeakMap<DocNode, CachedHash>()
 
 /**
  * Returns a hash of an asset's content, to detect changes. It is equal on all devices, and doesn't depend on the
@@ -93,13 +93,13 @@ const hashes = new WeakMap<DocNode, Hashed>()
 export function versionHash(root: DocNode): string {
   // other assets are hashed by their keys, so a new key there changes this hash
   const stamp = `${root.rev} ${shelfOf(root.doc).keyVersion} ${root.doc.file.key}`
-  const known = hashes.get(root)
-  const isAsItWas = ({ source, rev }: Hashed['painted'][number]) =>
+  const known = cachedHashes.get(root)
+  const isAsItWas = ({ source, rev }: CachedHash['painted'][number]) =>
     source.rev === rev && root.doc.node(source.guid) === source
   if (known?.stamp === stamp && known.painted.every(isAsItWas)) return known.hash
   const sources = paintSources(root.doc, layersOf(root))
   const hash = sha1(contentText(root, sources))
-  hashes.set(root, { stamp, hash, painted: sources.map((source) => ({ source, rev: source.rev })) })
+  cachedHashes.set(root, { stamp, hash, painted: sources.map((source) => ({ source, rev: source.rev })) })
   return hash
 }
 
@@ -107,19 +107,19 @@ export function contentText(root: DocNode, painted: readonly DocNode[] = []): st
   const tops = new Set([root, ...painted])
   const layers = [...tops].flatMap(layersOf)
   const places = new Map(layers.map((layer, i) => [layer.key, i]))
-  const writer = new Writer(root.doc, places)
+  const writer = new ContentDescriber(root.doc, places)
   return layers
     .map((layer) => {
       const isTop = tops.has(layer)
       const parent = isTop ? '' : places.get(layer.parent!.key)
-      const place = isTop ? sizeText(layer) : placeText(layer)
-      return `${parent}|${writer.node(layer.rec, isTop ? ROOT_PLACE : PLACE)}${place}`
+      const place = isTop ? describeSize(layer) : describePosition(layer)
+      return `${parent}|${writer.node(layer.rec, isTop ? ROOT_POSITION_FIELDS : LAYER_POSITION_FIELDS)}${place}`
     })
     .join('\n')
 }
 
 /** Returns the size as text, without sides that layout computes: those depend on the device's fonts. */
-function sizeText({ rec, parent }: DocNode): string {
+function describeSize({ rec, parent }: DocNode): string {
   const { size } = rec
   // an instance's own size is in its overrides
   if (!size || rec.type === 'INSTANCE') return ''
@@ -129,19 +129,19 @@ function sizeText({ rec, parent }: DocNode): string {
 }
 
 /** Returns the size and position as text, without positions that auto layout computes. */
-function placeText(layer: DocNode): string {
+function describePosition(layer: DocNode): string {
   const { rec, parent } = layer
   const flows = isFlow(parent?.rec.stackMode) && rec.stackPositioning !== 'ABSOLUTE'
   const { m00 = 1, m01 = 0, m02 = 0, m10 = 0, m11 = 1, m12 = 0 } = rec.transform ?? {}
   const place = flows ? [m00, m01, m10, m11] : [m00, m01, m02, m10, m11, m12]
-  return `${sizeText(layer)}at:${place.map((number) => Math.fround(number) + 0).join()};`
+  return `${describeSize(layer)}at:${place.map((number) => Math.fround(number) + 0).join()};`
 }
 
 /**
  * Returns the fields whose recorded values are overruled by a style, variable or property. They may be outdated, so
  * they aren't part of the content.
  */
-function staleFields(rec: Readonly<NodeChange>): Set<string> {
+function overruledFieldsOf(rec: Readonly<NodeChange>): Set<string> {
   const stale = new Set<string>()
   for (const slot of STYLE_SLOTS)
     if (styleIdOf(rec, slot)) for (const field of SLOT_FIELDS[slot]) stale.add(field)
@@ -156,13 +156,13 @@ function staleFields(rec: Readonly<NodeChange>): Set<string> {
   return stale
 }
 
-/** Fields that `sizeText` and `placeText` describe, so they are left out elsewhere. */
-const PLACE: ReadonlySet<string> = new Set(['parentIndex', 'size', 'transform'])
-const ROOT_PLACE: ReadonlySet<string> = new Set([...PLACE, 'sortPosition'])
+/** Fields that `describeSize` and `describePosition` describe, so they are left out elsewhere. */
+const LAYER_POSITION_FIELDS: ReadonlySet<string> = new Set(['parentIndex', 'size', 'transform'])
+const ROOT_POSITION_FIELDS: ReadonlySet<string> = new Set([...LAYER_POSITION_FIELDS, 'sortPosition'])
 const NOTHING: ReadonlySet<string> = new Set()
 
 /** Returns the fields that are set in a value, in an order that doesn't depend on how the object was created. */
-function fieldsOf(type: string, value: object) {
+function orderedFieldsOf(type: string, value: object) {
   const { byName } = MODEL.def(type)
   const fields = []
   for (const name in value) {
@@ -172,16 +172,16 @@ function fieldsOf(type: string, value: object) {
   return fields.sort((a, b) => a.value - b.value || (a.name < b.name ? -1 : 1))
 }
 
-class Writer {
+class ContentDescriber {
   constructor(
     readonly doc: Doc,
     readonly places: ReadonlyMap<string, number>,
   ) {}
 
   node(rec: Readonly<NodeChange>, without: ReadonlySet<string>): string {
-    const stale = staleFields(rec)
+    const stale = overruledFieldsOf(rec)
     let text = ''
-    for (const { name, type, isArray } of fieldsOf('NodeChange', rec)) {
+    for (const { name, type, isArray } of orderedFieldsOf('NodeChange', rec)) {
       if (name === 'symbolData' && stale.has(name)) {
         text += this.changesInside(rec)
         continue
@@ -229,7 +229,7 @@ class Writer {
     if (type === 'NodeChange') return `{${this.node(value as NodeChange, NOTHING)}}`
     const record = value as Record<string, unknown>
     let text = '{'
-    for (const field of fieldsOf(type, record)) {
+    for (const field of orderedFieldsOf(type, record)) {
       const part = record[field.name]
       // skip a colour or value that a variable overrules
       if (record[`${field.name}Var`]) continue

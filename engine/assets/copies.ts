@@ -62,7 +62,7 @@ export function readPayloads(payloads: readonly unknown[]): Map<string, Payload>
     const record = each as Record<string, unknown>
     const inner = record.bytes ?? record.message ?? each
     const message =
-      inner instanceof Uint8Array ? decodeMessage(inner) : asMessage(inner as Message | EngineMessage)
+      inner instanceof Uint8Array ? decodeMessage(inner) : toSchemaMessage(inner as Message | EngineMessage)
     const [root, ...others] = message.nodeChanges ?? []
     if (!root?.guid || !root.key) continue
     const inside = new Set([guidKey(root.guid)])
@@ -94,7 +94,7 @@ export function readPayloads(payloads: readonly unknown[]): Map<string, Payload>
   return found
 }
 
-const asMessage = (message: Message | EngineMessage): Message =>
+const toSchemaMessage = (message: Message | EngineMessage): Message =>
   typeof message.nodeChanges?.[0]?.guid === 'string'
     ? messageToKiwi(message as EngineMessage)
     : (message as Message)
@@ -144,7 +144,7 @@ export class Copies {
    * Turns hidden copies that came with pasted layers, before the library was available, into regular copies of the
    * library's asset. Returns one that is up to date, if any.
    */
-  #adopt({ key, root, versionHash: version }: Payload, library: string): DocNode | null {
+  #adoptStandIns({ key, root, versionHash: version }: Payload, library: string): DocNode | null {
     if (isCalled(this.#doc.file, library)) return null
     this.#standIns ??= ownAssets(this.#doc).filter(isStandIn)
     const earlier = this.#standIns.filter((node) => standsFor(node, library, root))
@@ -172,7 +172,9 @@ export class Copies {
     if (!payload) return this.#own?.get(key) ?? null
     if (this.#open.has(key)) return null
     this.#open.add(key)
-    const adopted = this.fresh.has(key) ? null : this.#adopt(payload, payload.libraryKey ?? this.libraryKey)
+    const adopted = this.fresh.has(key)
+      ? null
+      : this.#adoptStandIns(payload, payload.libraryKey ?? this.libraryKey)
     const node = adopted ?? this.write(payload, null)
     this.done.set(key, { node, created: !adopted })
     return node
@@ -185,7 +187,7 @@ export class Copies {
   write(payload: Payload, copy: DocNode | null): DocNode {
     const { it } = this
     const doc = this.#doc
-    const renamed = this.#renames()
+    const renamed = this.#collectRenamedIds()
     const old = copy ? layersOf(copy) : []
     const mains = old.filter(({ type }) => type === 'SYMBOL')
     const keys = mains.map((main) => [...mainRecord(main, doc).keys.keys()])
@@ -234,7 +236,9 @@ export class Copies {
     })
     const root = doc.node(guids.get(guidKey(payload.root.guid!))!)!
     const lost = old.filter(({ type, parent }) => type === 'SYMBOL' && parent === copy)
-    const kept = new Set(lost.flatMap((variant) => (written.has(variant) ? [] : this.#letGo(variant))))
+    const kept = new Set(
+      lost.flatMap((variant) => (written.has(variant) ? [] : this.#deleteOrHideVariant(variant))),
+    )
     for (const layer of old.reverse()) if (!written.has(layer) && !kept.has(layer)) doc.drop(layer)
     it.settle()
     for (const [i, main] of mains.entries()) {
@@ -250,7 +254,7 @@ export class Copies {
    * Deletes a variant that the library no longer has. If instances still show it, it is hidden instead. Returns its
    * layers.
    */
-  #letGo(variant: DocNode): DocNode[] {
+  #deleteOrHideVariant(variant: DocNode): DocNode[] {
     const layers = layersOf(variant)
     this.it.settle()
     this.it.steps.write!.remove(variant)
@@ -262,7 +266,7 @@ export class Copies {
    * Returns the ids that layers and properties have in copies switched from another library, which keep their old ids.
    * Other assets refer to them by the new ones.
    */
-  #renames(): Renamed {
+  #collectRenamedIds(): Renamed {
     if (this.#renamed) return this.#renamed
     this.#renamed = { keys: new Map(), parts: new Map() }
     for (const { key, libraryKey, layers } of this.payloads.values()) {
@@ -304,7 +308,7 @@ export class Copies {
  * Returns the layers that a new version of a component no longer contains, with their bindings to properties that it
  * now passes on to a nested instance. Those layers may have moved into that instance.
  */
-function movedAway(old: readonly DocNode[], renewed: readonly Renewed[]): Renewed[] {
+function listRemovedLayers(old: readonly DocNode[], renewed: readonly UpdatedLayer[]): UpdatedLayer[] {
   const kept = new Set(renewed.map((each) => each.kept))
   const handedOn = new Set(
     renewed.flatMap(({ rec }) =>
@@ -319,20 +323,24 @@ function movedAway(old: readonly DocNode[], renewed: readonly Renewed[]): Renewe
   })
 }
 
-interface Renewed {
+interface UpdatedLayer {
   rec: Readonly<NodeChange>
   /** The layer before the update. */
   kept: DocNode | undefined
 }
 
 /**
- * Keeps the values that instances gave to properties which no longer control a layer of the component. `old` are the
+ * Keeps the values that instances gave to properties which no longer control a layer of the component. `oldLayers` are the
  * component's layers before the update.
  */
-export function keepLeft(it: EngineInstance, old: readonly DocNode[], renewed: readonly Renewed[]) {
+export function keepLeft(
+  it: EngineInstance,
+  oldLayers: readonly DocNode[],
+  updatedLayers: readonly UpdatedLayer[],
+) {
   const left = new Map<string, Bound[]>()
   const nested = new Map<string, DocNode[]>()
-  for (const { rec, kept } of [...renewed, ...movedAway(old, renewed)]) {
+  for (const { rec, kept } of [...updatedLayers, ...listRemovedLayers(oldLayers, updatedLayers)]) {
     for (const { defID, varValue } of (rec.type === 'INSTANCE' && kept?.rec.componentPropAssignments) || []) {
       const id = propertyOf({ variableData: varValue })
       const now = rec.componentPropAssignments?.find((each) => idText(each.defID) === idText(defID))

@@ -44,12 +44,12 @@ export const isKnownAs = (file: FileNames, id: string, key: string, names: reado
 /**
  * Returns a new id for a layer with the id `id` in a library. All devices compute the same one. Otherwise an asset
  * would be added twice if two users insert or update it at the same time.
- * `home` is the existing copy, or the asset with its version, so that two versions never mix. The ids are in sessions
+ * `copyOrVersion` is the existing copy, or the asset with its version, so that two versions never mix. The ids are in sessions
  * reserved for library copies, where they can't collide with users' own layers.
  */
-export function idFromLibrary(doc: Doc, home: string, library: string, id: string): GUID {
+export function idFromLibrary(doc: Doc, copyOrVersion: string, library: string, id: string): GUID {
   for (let n = 0; ; n++) {
-    const digest = sha1(`${home} ${library} ${id} ${n}`)
+    const digest = sha1(`${copyOrVersion} ${library} ${id} ${n}`)
     const guid = {
       sessionID: 1 + (Number.parseInt(digest.slice(0, 8), 16) % (RESERVED_SESSION_LIMIT - 1)),
       localID: Number.parseInt(digest.slice(8, 15), 16),

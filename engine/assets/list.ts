@@ -17,7 +17,7 @@ import { kindOfAsset } from './kinds.ts'
  * Returns the components and component sets among layers and their descendants, in order. Each set is followed by its
  * variants.
  */
-function componentsIn(layers: Iterable<DocNode>): DocNode[] {
+function listComponentsIn(layers: Iterable<DocNode>): DocNode[] {
   const found: DocNode[] = []
   const visit = (node: DocNode) => {
     if (node.rec.sourceLibraryKey) return
@@ -30,8 +30,8 @@ function componentsIn(layers: Iterable<DocNode>): DocNode[] {
 }
 
 /** Returns all components: those on pages first, then hidden ones. */
-const components = (doc: Doc): DocNode[] =>
-  [...doc.pages, internalCanvas(doc)].flatMap((page) => componentsIn(page?.nodes ?? []))
+const listComponents = (doc: Doc): DocNode[] =>
+  [...doc.pages, internalCanvas(doc)].flatMap((page) => listComponentsIn(page?.nodes ?? []))
 
 /** Returns the document's own assets, without copies of library assets. */
 export function ownAssets(doc: Doc): DocNode[] {
@@ -40,7 +40,7 @@ export function ownAssets(doc: Doc): DocNode[] {
   const shelf = shelfOf(doc)
   const collections = collectionsOf(doc)
   return [
-    ...components(doc),
+    ...listComponents(doc),
     ...styles,
     ...collections.flatMap((collection) => [collection, ...variablesOf(shelf, collection.key, true)]),
   ]
@@ -69,7 +69,7 @@ export function describe(node: DocNode): AssetInfo {
       collectionId: collection ? `${collection.sessionID}:${collection.localID}` : '',
     }),
     ...(set && { componentSetId: set.key }),
-    ...frameAround(node),
+    ...containingFrameOf(node),
     hiddenFromPublishing: hidden,
     publishedVersion: rec.publishedVersion ?? '',
     softDeleted: !!(rec.isSoftDeleted || set?.rec.isSoftDeleted),
@@ -77,7 +77,7 @@ export function describe(node: DocNode): AssetInfo {
 }
 
 /** Returns the page and the top-level frame that contain a component. */
-function frameAround(node: DocNode): { containingFrame?: Record<string, string> } {
+function containingFrameOf(node: DocNode): { containingFrame?: Record<string, string> } {
   const { page } = node
   if (!page || page.rec.internalOnly) return {}
   let top = node
@@ -96,7 +96,7 @@ function frameAround(node: DocNode): { containingFrame?: Record<string, string> 
  * Returns a key for an asset. It is computed from the file and the asset's id, so that users who do this at the same
  * time get the same key.
  */
-function newKey({ doc, key }: DocNode, taken: ReadonlySet<string | undefined>): string {
+function createAssetKey({ doc, key }: DocNode, taken: ReadonlySet<string | undefined>): string {
   // another asset may have this key, if it was cut and pasted or comes from a branch
   for (let name = key; doc.file.key; name += '|') {
     const made = assetKey(doc.file.key, name)
@@ -113,7 +113,7 @@ export function ensureKeys(it: EngineInstance, ids?: readonly string[]) {
   if (lacking.length && mayWrite && it.steps.open !== 'gesture') {
     const taken = new Set(ownAssets(it.doc).map(({ rec }) => rec.key))
     it.writeSystem((write) => {
-      for (const node of lacking) write.set(node, { key: newKey(node, taken) })
+      for (const node of lacking) write.set(node, { key: createAssetKey(node, taken) })
     })
   }
   return asked.map((node) => ({ id: node.key, key: node.rec.key ?? '' }))
@@ -122,7 +122,9 @@ export function ensureKeys(it: EngineInstance, ids?: readonly string[]) {
 export const listCalls = {
   localAssets(it, { listOnly = false, hashMains = true, within } = {}) {
     it.settle()
-    const listed = within ? componentsIn(within.flatMap((id) => it.doc.node(id) ?? [])) : ownAssets(it.doc)
+    const listed = within
+      ? listComponentsIn(within.flatMap((id) => it.doc.node(id) ?? []))
+      : ownAssets(it.doc)
     return listed.map((node) => {
       const info = describe(node)
       const main = info.kind === 'COMPONENT' || info.kind === 'COMPONENT_SET'
@@ -152,7 +154,7 @@ export const listCalls = {
           ...(rec.styleType && { styleType: rec.styleType }),
           ...(collection && { collectionKey: collection.rec.key ?? '' }),
           ...(node !== copy && { componentSetId: copy.key, componentSetKey: copy.rec.key ?? '' }),
-          usageCount: usersOf(node, shelf.users(node.key).length),
+          usageCount: countUses(node, shelf.users(node.key).length),
         }
       })
     })
@@ -179,7 +181,7 @@ export const listCalls = {
 } satisfies Calls
 
 /** Returns how often an asset is used. Uses of a variant count for its component set. */
-const usersOf = (node: DocNode, own: number): number =>
+const countUses = (node: DocNode, directUses: number): number =>
   isComponentSet(node)
-    ? variantsIn(node).reduce((sum, variant) => sum + shelfOf(node.doc).users(variant.key).length, own)
-    : own
+    ? variantsIn(node).reduce((sum, variant) => sum + shelfOf(node.doc).users(variant.key).length, directUses)
+    : directUses

@@ -7,13 +7,13 @@ import type { DocNode } from '../doc/node.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { contentText } from './content.ts'
 
-type Look = ReadonlyMap<string, unknown>
+type AssetLook = ReadonlyMap<string, unknown>
 
 /**
  * Returns what determines the look of an asset, in parts: the content, and default values from its component set. For
  * variables and collections, each mode is a part, so that a new mode, which no design uses yet, changes nothing.
  */
-function lookOf(asset: DocNode): Look {
+function assetLookOf(asset: DocNode): AssetLook {
   const { rec, parent } = asset
   if (rec.type === 'VARIABLE') return readValues(rec.variableDataValues)
   if (rec.type === 'VARIABLE_SET') {
@@ -26,12 +26,12 @@ function lookOf(asset: DocNode): Look {
   ])
 }
 
-const isOther = (before: Look, now: Look) =>
+const isLookChanged = (before: AssetLook, now: AssetLook) =>
   [...before].some(([part, value]) => !sameValue(value, now.get(part)))
 
 /** Finds the layers that look different after assets were updated, anywhere in the document. */
 export class Looks {
-  readonly #before = new Map<DocNode, Look>()
+  readonly #before = new Map<DocNode, AssetLook>()
 
   constructor(private readonly doc: Doc) {}
 
@@ -40,7 +40,7 @@ export class Looks {
     const shelf = shelfOf(this.doc)
     // most library assets aren't used, so skip them
     for (const each of isComponentSet(asset) ? variantsIn(asset) : [asset])
-      if (!this.#before.has(each) && shelf.users(each.key).length) this.#before.set(each, lookOf(each))
+      if (!this.#before.has(each) && shelf.users(each.key).length) this.#before.set(each, assetLookOf(each))
   }
 
   /** Returns the layers that show a changed asset, directly or through other assets. */
@@ -49,7 +49,7 @@ export class Looks {
     const found = new Set<DocNode>()
     const assets = new Set<DocNode>()
     for (const [asset, before] of this.#before)
-      if (asset.page && isOther(before, lookOf(asset))) assets.add(asset)
+      if (asset.page && isLookChanged(before, assetLookOf(asset))) assets.add(asset)
     for (const asset of assets)
       for (const user of shelf.users(asset.key)) {
         found.add(user)

@@ -15,7 +15,7 @@ export type Pairs = Map<NodeChange, DocNode>
  * set, as its variants share them.
  */
 export function pairedByKey(layers: readonly NodeChange[], own: DocNode): Pairs {
-  const childrenOf = childLists(layers)
+  const childrenOf = groupByParent(layers)
   const pairs: Pairs = new Map()
   const pair = (root: NodeChange, home: DocNode) => {
     pairs.set(root, home)
@@ -40,7 +40,7 @@ export function pairedByKey(layers: readonly NodeChange[], own: DocNode): Pairs 
  * Pairs the layers of two different assets by name and type. Their keys aren't related, and could be equal by chance.
  */
 export function pairedByName(layers: readonly NodeChange[], own: DocNode): Pairs {
-  const childrenOf = childLists(layers)
+  const childrenOf = groupByParent(layers)
   const pairs: Pairs = new Map()
   const visit = (theirs: NodeChange, node: DocNode) => {
     pairs.set(theirs, node)
@@ -72,7 +72,7 @@ export const libraryKeyOf = ({ rec }: DocNode, copy: DocNode): string =>
 export const paired = (layers: readonly NodeChange[], own: DocNode): Pairs =>
   (goesByName(own) ? pairedByName : pairedByKey)(layers, own)
 
-function childLists(layers: readonly NodeChange[]): (parent: NodeChange) => NodeChange[] {
+function groupByParent(layers: readonly NodeChange[]): (parent: NodeChange) => NodeChange[] {
   const lists = new Map<string, NodeChange[]>()
   for (const layer of layers.slice(1)) {
     const parent = guidKey(layer.parentIndex!.guid)
@@ -102,9 +102,9 @@ export function noteRenamed(layers: readonly NodeChange[], pairs: Pairs, { keys,
   const taken = new Set(layersOf(own).map(({ rec }) => effectiveKey(rec)))
   for (const key of layers.map(effectiveKey))
     if (!keys.has(key) && taken.has(key)) keys.set(key, own.doc.newGuid())
-  const ownParts = partsOf(own.rec)
-  const parted = partsOf(root)
-  const isNamed = (a: Part, b: Part) => a.name === b.name && a.type === b.type
+  const ownParts = propertiesAndModesOf(own.rec)
+  const parted = propertiesAndModesOf(root)
+  const isNamed = (a: PropertyOrMode, b: PropertyOrMode) => a.name === b.name && a.type === b.type
   // if the properties are already in the library's order, find a renamed one by its position
   const renamed = own.rec.publishID ? ownParts.filter((a) => !parted.some((b) => isNamed(a, b))) : []
   for (const part of parted) {
@@ -120,14 +120,14 @@ export function noteRenamed(layers: readonly NodeChange[], pairs: Pairs, { keys,
 }
 
 /** A component property or a mode of a variable collection. */
-interface Part {
+interface PropertyOrMode {
   id?: GUID
   name?: string
   type?: string
   sortPosition?: string
 }
 
-const partsOf = (rec: Readonly<NodeChange>): Part[] => [
+const propertiesAndModesOf = (rec: Readonly<NodeChange>): PropertyOrMode[] => [
   ...(rec.variableSetModes ?? []),
   ...(rec.componentPropDefs ?? []),
 ]

@@ -17,20 +17,20 @@ import { adopt, isStandIn } from './stand-ins.ts'
 
 /**
  * Adds the assets that pasted layers need. Uses the document's own asset or copy where there is one, and adds the
- * others as hidden copies with new ids. `guids` maps the pasted layers' ids to their new ones, and receives those of
+ * others as hidden copies with new ids. `newIds` maps the pasted layers' ids to their new ones, and receives those of
  * the assets.
  */
 export function pasteAssets(
   write: Write,
   assets: readonly NodeChange[],
   message: Message,
-  same: boolean,
-  guids: Map<string, GUID>,
+  isSameFile: boolean,
+  newIds: Map<string, GUID>,
 ): void {
   const { doc } = write
-  const arrivals = new Arrivals(doc, assets, message, same)
+  const arrivals = new Arrivals(doc, assets, message, isSameFile)
   const fresh: Arriving[] = []
-  const newId = ({ root }: Arriving) => guidKey(guids.get(guidKey(root.guid!))!)
+  const newId = ({ root }: Arriving) => guidKey(newIds.get(guidKey(root.guid!))!)
   for (const asset of arrivals.all) {
     const known = arrivals.find(asset)
     if (!known) {
@@ -38,13 +38,19 @@ export function pasteAssets(
       for (const { guid } of asset.layers) {
         const id = guidKey(guid!)
         const isOfLibrary = library && root.version
-        guids.set(id, isOfLibrary ? idFromLibrary(doc, `${key} ${root.version}`, library, id) : doc.newGuid())
+        newIds.set(
+          id,
+          isOfLibrary ? idFromLibrary(doc, `${key} ${root.version}`, library, id) : doc.newGuid(),
+        )
       }
       fresh.push(asset)
-    } else if (known.pairs) for (const [id, guid] of nodeIds(known.pairs)) guids.set(id, guid)
+    } else if (known.pairs) for (const [id, guid] of nodeIds(known.pairs)) newIds.set(id, guid)
   }
   const marks = new Map(
-    fresh.map((asset) => [asset, marksOf(asset, same, arrivals.named(asset).length > 0 && newId(asset))]),
+    fresh.map((asset) => [
+      asset,
+      pastedAssetFields(asset, isSameFile, arrivals.named(asset).length > 0 && newId(asset)),
+    ]),
   )
   for (const asset of arrivals.all)
     if (asset.library)
@@ -54,12 +60,12 @@ export function pasteAssets(
   if (!fresh.length || !internal) return
   const positions = keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, fresh.length)
   const taken = takenFrom(doc, message)
-  const linked = linksHere(doc, message.pasteFileKey, (id) => guids.has(id))
+  const linked = linksHere(doc, message.pasteFileKey, (id) => newIds.has(id))
   doc.batch(() => {
     for (const [i, asset] of fresh.entries())
       for (const layer of asset.layers) {
         // keep the original key, so that instances' overrides still find the layer
-        const rec = mapGuids(linked(taken(layer)), guids, { own: true })
+        const rec = mapGuids(linked(taken(layer)), newIds, { own: true })
         rec.layerKey = layer.layerKey ?? layer.guid
         const mark = marks.get(asset)!
         if (layer === asset.root)
@@ -73,19 +79,19 @@ export function pasteAssets(
 
 /**
  * Returns the key and library fields of a pasted asset. If another file has published it, it becomes a copy of that
- * library's asset and receives updates. `other`: the asset's new id, if the document already has another version with
+ * library's asset and receives updates. `secondVersionId`: the asset's new id, if the document already has another version with
  * the same key.
  */
-function marksOf(
+function pastedAssetFields(
   { root, key, library }: Arriving,
-  same: boolean,
-  other: string | false,
+  isSameFile: boolean,
+  secondVersionId: string | false,
 ): Partial<NodeChange> {
   const { sourceLibraryKey, publishedVersion, layerKey } = root
   if (library && sourceLibraryKey) return { layerKey }
   if (library)
     return { key, sourceLibraryKey: library, version: publishedVersion, publishedVersion: undefined }
   const own = { sourceLibraryKey: undefined, publishedVersion: undefined }
-  if (other) return { ...own, key: assetKey(key, other), componentKey: key }
-  return { ...own, key, ...(same && { publishedVersion }) }
+  if (secondVersionId) return { ...own, key: assetKey(key, secondVersionId), componentKey: key }
+  return { ...own, key, ...(isSameFile && { publishedVersion }) }
 }

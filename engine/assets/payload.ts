@@ -18,14 +18,20 @@ import { layersOf, paintSources, versionHash } from './content.ts'
 import { describe, ensureKeys, ownAssets } from './list.ts'
 
 /** Fields about the asset's state in this file, which mean nothing in another document. */
-const OWN_MARKS = ['publishedVersion', 'version', 'libraryMoveInfo', 'editInfo', 'sectionStatusInfo'] as const
+const LOCAL_STATE_FIELDS = [
+  'publishedVersion',
+  'version',
+  'libraryMoveInfo',
+  'editInfo',
+  'sectionStatusInfo',
+] as const
 
 /**
  * Encodes an asset as a message: its root first, then its layers with their ids in this file, then the brushes and
  * pattern layers they use. Other assets that it refers to are added as placeholders, which only say which asset is
  * meant.
  */
-function payloadOf(root: DocNode): Message {
+function encodeAsset(root: DocNode): Message {
   const own = layersOf(root)
   const sources = paintSources(root.doc, own)
   const layers = [...own, ...sources.flatMap(layersOf)]
@@ -40,7 +46,7 @@ function payloadOf(root: DocNode): Message {
     },
     ...rest,
   ]
-  for (const change of nodeChanges) for (const field of OWN_MARKS) delete change[field]
+  for (const change of nodeChanges) for (const field of LOCAL_STATE_FIELDS) delete change[field]
   for (const source of sources) {
     const change = nodeChanges[layers.indexOf(source)]!
     change.parentIndex = { guid: INTERNAL_CANVAS_GUID, position: '!' }
@@ -50,11 +56,11 @@ function payloadOf(root: DocNode): Message {
   for (const change of nodeChanges.slice(own.length)) if (change.type === 'SYMBOL') change.type = 'FRAME'
   const stubs = new Map<string, NodeChange>()
   for (const layer of layers)
-    for (const ref of shelfOf(root.doc).refs(layer)) addStub(root.doc.node(ref), inside, stubs)
+    for (const ref of shelfOf(root.doc).refs(layer)) addPlaceholderFor(root.doc.node(ref), inside, stubs)
   return { ...message, nodeChanges: [...nodeChanges, ...stubs.values()] }
 }
 
-function addStub(node: DocNode | null, own: ReadonlySet<string>, stubs: Map<string, NodeChange>) {
+function addPlaceholderFor(node: DocNode | null, own: ReadonlySet<string>, stubs: Map<string, NodeChange>) {
   if (!node || own.has(node.key) || stubs.has(node.key)) return
   const asset = assetFor(node.doc, node.key)
   if (!asset?.rec.key) return
@@ -70,11 +76,11 @@ function addStub(node: DocNode | null, own: ReadonlySet<string>, stubs: Map<stri
     // a variant is found through its component set
     ...(asset !== node && { parentIndex: { guid: asset.guid, position: '!' } }),
   })
-  if (asset !== node) addStub(asset, own, stubs)
+  if (asset !== node) addPlaceholderFor(asset, own, stubs)
 }
 
 /** Encodes the assets with these keys, and all assets that they refer to. The requested ones come first. */
-function encode(it: EngineInstance, keys: readonly string[]) {
+function encodeAssetsByKey(it: EngineInstance, keys: readonly string[]) {
   it.settle()
   const byKey = new Map(ownAssets(it.doc).map((node) => [node.rec.key ?? '', node]))
   const asked = keys.flatMap((key) => byKey.get(key) ?? [])
@@ -87,9 +93,9 @@ function encode(it: EngineInstance, keys: readonly string[]) {
   )
   const images = new Set<string>()
   const assets = all.map((root) => {
-    const message = payloadOf(root)
+    const message = encodeAsset(root)
     for (const change of message.nodeChanges!)
-      walkValue(MODEL, 'NodeChange', change, IMAGES, (_def, { hash }) => {
+      walkValue(MODEL, 'NodeChange', change, IMAGE_TYPES, (_def, { hash }) => {
         if (hash instanceof Uint8Array)
           images.add(Array.from(hash, (byte) => byte.toString(16).padStart(2, '0')).join(''))
       })
@@ -108,18 +114,18 @@ function encode(it: EngineInstance, keys: readonly string[]) {
   return { assets, images: [...images] }
 }
 
-const IMAGES: ReadonlySet<string> = new Set(['Image'])
+const IMAGE_TYPES: ReadonlySet<string> = new Set(['Image'])
 
 export const payloadCalls = {
   encodeAssets(it, keys) {
-    const { assets, images } = encode(it, keys)
+    const { assets, images } = encodeAssetsByKey(it, keys)
     return {
       assets: assets.map(({ info, message }) => ({ ...info, message: messageToEngine(message) })),
       images,
     }
   },
   encodeAssetsKiwi(it, keys) {
-    const { assets, images } = encode(it, keys)
+    const { assets, images } = encodeAssetsByKey(it, keys)
     return { assets: assets.map(({ info, message }) => ({ ...info, bytes: encodeMessage(message) })), images }
   },
 } satisfies Calls

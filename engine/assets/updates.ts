@@ -26,17 +26,17 @@ import { kindOfAsset } from './kinds.ts'
 import { Looks } from './looks.ts'
 import { nodeIds, noteRenamed, pairedByKey, pairedByName, type Renamed } from './pairs.ts'
 
-const failed = (status: number) => ({ status, assets: [], images: [] })
+const failedResult = (status: number) => ({ status, assets: [], images: [] })
 
 function importAssets(
   it: EngineInstance,
   payloads: readonly unknown[],
   options: LibraryImport,
 ): LibraryResult<ImportedAsset> {
-  const read = payloadsFrom(it, payloads)
-  if (!read || !options.libraryKey) return failed(E_INVALID)
-  if (it.readOnly) return failed(E_READONLY)
-  if (it.steps.open === 'gesture') return failed(E_BUSY)
+  const read = tryReadPayloads(it, payloads)
+  if (!read || !options.libraryKey) return failedResult(E_INVALID)
+  if (it.readOnly) return failedResult(E_READONLY)
+  if (it.steps.open === 'gesture') return failedResult(E_BUSY)
   const keys = options.keys ?? [...read.keys()]
   // never add a second copy of a collection: modes chosen for the first would have no effect on it
   const renewed = keys.filter((key) => !read.get(key)?.root.type?.startsWith('VARIABLE'))
@@ -62,7 +62,7 @@ function importAssets(
   }
 }
 
-function payloadsFrom(it: EngineInstance, payloads: readonly unknown[]): Map<string, Payload> | null {
+function tryReadPayloads(it: EngineInstance, payloads: readonly unknown[]): Map<string, Payload> | null {
   try {
     return readPayloads(payloads)
   } catch (error) {
@@ -76,35 +76,37 @@ function updateAssets(
   payloads: readonly unknown[],
   options: LibraryUpdate,
 ): LibraryResult<UpdatedAsset> {
-  const read = payloadsFrom(it, payloads)
-  if (!read) return failed(E_INVALID)
-  if (it.readOnly) return failed(E_READONLY)
-  if (it.steps.open === 'gesture') return failed(E_BUSY)
+  const read = tryReadPayloads(it, payloads)
+  if (!read) return failedResult(E_INVALID)
+  if (it.readOnly) return failedResult(E_READONLY)
+  if (it.steps.open === 'gesture') return failedResult(E_BUSY)
   const { libraryKey } = options
   const copies = new Copies(it, libraryKey, read)
   const only = options.copies && new Set(options.copies)
   const assets: UpdatedAsset[] = []
   const looks = new Looks(it.doc)
   it.steps.run('Update library assets', () => {
-    joinDoubles(it, libraryKey)
+    joinDuplicateVariables(it, libraryKey)
     const redirected: { copy: DocNode; key: string; target: DocNode }[] = []
     for (const { fromKey, toKey: key, fromLibraryKey = libraryKey } of options.redirects ?? [])
-      for (const copy of copiesOf(it, fromKey, fromLibraryKey, only)) {
-        const target = variantIn(copies, read.get(key), fromKey) ?? copies.find(key) ?? copy
+      for (const copy of findCopies(it, fromKey, fromLibraryKey, only)) {
+        const target =
+          findVariantOfFormerComponent(copies, read.get(key), fromKey) ?? copies.find(key) ?? copy
         if (target === copy && !read.has(key)) continue
         if (target === copy) copies.redirect(copy, key)
         redirected.push({ copy, key, target })
         assets.push({ key, libraryKey, updated: true })
       }
-    for (const { copy, key, target } of redirected) if (target === copy) update(copies, read.get(key)!, copy)
-    for (const { copy, target } of redirected) if (target !== copy) repoint(it, copy, target)
+    for (const { copy, key, target } of redirected)
+      if (target === copy) updateCopy(copies, read.get(key)!, copy)
+    for (const { copy, target } of redirected) if (target !== copy) replaceAsset(it, copy, target)
     for (const key of options.keys ?? [...read.keys()]) {
       const payload = read.get(key)
       if (!payload) continue
-      for (const copy of copiesOf(it, key, libraryKey, only)) {
+      for (const copy of findCopies(it, key, libraryKey, only)) {
         if (!payload.versionHash || copy.rec.version !== payload.versionHash) {
           looks.note(copy)
-          update(copies, payload, copy)
+          updateCopy(copies, payload, copy)
         }
         assets.push({ key, libraryKey, updated: true })
       }
@@ -119,34 +121,43 @@ function updateAssets(
  * Returns the variant that a component became when the library turned it into a component set. Null if the received set
  * has no such variant.
  */
-function variantIn(copies: Copies, payload: Payload | undefined, key: string): DocNode | null {
+function findVariantOfFormerComponent(
+  copies: Copies,
+  payload: Payload | undefined,
+  key: string,
+): DocNode | null {
   if (!payload?.layers.some((layer) => layer !== payload.root && layer.key === key)) return null
   const set = copies.take(payload.key)
   const variant = () => set?.nodes.find(({ rec }) => rec.key === key) ?? null
-  if (set && !variant()) update(copies, payload, set)
+  if (set && !variant()) updateCopy(copies, payload, set)
   return variant()
 }
 
 /** Joins several copies of the same variable or collection into one. */
-function joinDoubles(it: EngineInstance, library: string) {
+function joinDuplicateVariables(it: EngineInstance, library: string) {
   for (const type of ['VARIABLE', 'VARIABLE_SET'] as const) {
     const kept = new Map<string, DocNode>()
     for (const copy of [...shelfOf(it.doc).copies]) {
       const { key, sourceLibraryKey } = copy.rec
       if (copy.type !== type || !key || sourceLibraryKey !== library) continue
       const first = kept.get(key)
-      if (first) repoint(it, copy, first)
+      if (first) replaceAsset(it, copy, first)
       else kept.set(key, copy)
     }
   }
 }
 
-const copiesOf = (it: EngineInstance, key: string, library: string, only: ReadonlySet<string> | undefined) =>
+const findCopies = (
+  it: EngineInstance,
+  key: string,
+  library: string,
+  only: ReadonlySet<string> | undefined,
+) =>
   [...shelfOf(it.doc).copies].filter(
     ({ rec, key: id }) => rec.key === key && rec.sourceLibraryKey === library && (!only || only.has(id)),
   )
 
-function update(copies: Copies, payload: Payload, copy: DocNode) {
+function updateCopy(copies: Copies, payload: Payload, copy: DocNode) {
   const { it } = copies
   copies.write(payload, copy)
   it.settle()
@@ -158,27 +169,28 @@ function update(copies: Copies, payload: Payload, copy: DocNode) {
  * Finds instances in a component that are detached, so plain frames, in the new version. `tell` passes their overrides
  * on to the frame.
  */
-const detachedIn = (it: EngineInstance, layers: Iterable<DocNode>, { keys }: Main) =>
+const findDetachedInstances = (it: EngineInstance, layers: Iterable<DocNode>, { keys }: Main) =>
   [...layers].flatMap((layer) => {
     const frame = layer.type === 'INSTANCE' && keys.get(effectiveKey(layer.rec))
     return frame && frame.type !== 'INSTANCE' ? [{ frame, tell: handOver(it, layer) }] : []
   })
 
 /** Makes everything that refers to one asset, or to a layer in it, refer to another, and deletes the first. */
-function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
+function replaceAsset(it: EngineInstance, oldAsset: DocNode, newAsset: DocNode) {
   it.settle()
   const write = it.steps.write!
   const shelf = shelfOf(it.doc)
-  const inside = new Set(layersOf(from))
+  const inside = new Set(layersOf(oldAsset))
   const records = [...inside].map(({ rec }) => rec)
   // if the component only became a variant, its layers still have their keys
-  const isSame = to.type === 'SYMBOL' && to.rec.key === from.rec.key
-  const pairs = (isSame ? pairedByKey : pairedByName)(records, to)
+  const isSame = newAsset.type === 'SYMBOL' && newAsset.rec.key === oldAsset.rec.key
+  const pairs = (isSame ? pairedByKey : pairedByName)(records, newAsset)
   const guids = nodeIds(pairs)
   // a variant that the other set lacks is replaced by that set's first one
-  for (const { key, type } of from.nodes) if (type === 'SYMBOL' && !guids.has(key)) guids.set(key, to.guid)
+  for (const { key, type } of oldAsset.nodes)
+    if (type === 'SYMBOL' && !guids.has(key)) guids.set(key, newAsset.guid)
   const modes: Renamed = { keys: new Map(), parts: new Map() }
-  if (from.type === 'VARIABLE_SET') noteRenamed(records, pairs, modes)
+  if (oldAsset.type === 'VARIABLE_SET') noteRenamed(records, pairs, modes)
   const users = new Set([...guids.keys()].flatMap((id) => shelf.users(id)))
   for (const layer of inside) users.delete(layer)
   // outer instances may also have overrides for these nested instances
@@ -193,11 +205,11 @@ function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
     keepLeft(
       it,
       [...inside],
-      layersOf(to).map((own) => ({ rec: own.rec, kept: before.get(own) })),
+      layersOf(newAsset).map((own) => ({ rec: own.rec, kept: before.get(own) })),
     )
   }
-  const keys = isSame ? [...mainRecord(from, it.doc).keys.keys()] : []
-  const detached = isSame ? detachedIn(it, inside, mainRecord(to, it.doc)) : []
+  const keys = isSame ? [...mainRecord(oldAsset, it.doc).keys.keys()] : []
+  const detached = isSame ? findDetachedInstances(it, inside, mainRecord(newAsset, it.doc)) : []
   carryOver(it, instances, () => {
     for (const user of users) {
       const { guid, parentIndex, ...rec } = mapGuids(user.rec, guids, { parts: modes.parts })
@@ -205,9 +217,10 @@ function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
     }
   })
   // some of its layers may be part of a nested component now
-  if (isSame) leadInside(it, to, new Set(keys.filter((key) => !mainRecord(to, it.doc).keys.has(key))))
+  if (isSame)
+    leadInside(it, newAsset, new Set(keys.filter((key) => !mainRecord(newAsset, it.doc).keys.has(key))))
   for (const { frame, tell } of detached) tell(frame)
-  write.remove(from)
+  write.remove(oldAsset)
   // until layout and indexes are updated, lookups by key still find the deleted copy
   it.settle()
 }

@@ -20,7 +20,7 @@ import type { stepCalls } from './steps.ts'
 import type { viewCalls } from './view.ts'
 import type { writeCalls } from './writes.ts'
 
-type Answers = typeof readCalls &
+type CallImplementations = typeof readCalls &
   typeof writeCalls &
   typeof stepCalls &
   typeof viewCalls &
@@ -45,7 +45,12 @@ type Answers = typeof readCalls &
  * The calls that have an implementation, typed by it. An editor's "go to definition" therefore leads from a call in a
  * page directly to the code behind it.
  */
-type Answered = { [K in keyof Answers]: K extends keyof EngineCalls ? EngineCalls[K] : never }
+type ImplementedCalls = {
+  [K in keyof CallImplementations]: K extends keyof EngineCalls ? EngineCalls[K] : never
+}
 
 /** The object through which a page uses one engine instance. */
-export interface Engine extends EngineObject, Answered, Omit<EngineCalls, keyof Answers> {}
+export interface Engine
+  extends EngineObject,
+    ImplementedCalls,
+    Omit<EngineCalls, keyof CallImplementations> {}

@@ -61,14 +61,14 @@ export const clipboardCalls = {
   selectionWords(it) {
     it.settle()
     const known = new Map<Layer, readonly string[]>()
-    return inTreeOrder(it.selected)
-      .flatMap((layer) => wordsIn(layer, known))
+    return sortByTreeOrder(it.selected)
+      .flatMap((layer) => textsIn(layer, known))
       .join('\n')
   },
-  paste: (it, message, options) => paste(it, messageToKiwi(message), options),
+  paste: (it, message, options) => pasteMessage(it, messageToKiwi(message), options),
   pasteKiwi(it, bytes, options) {
     try {
-      return paste(it, decodeMessage(bytes), options)
+      return pasteMessage(it, decodeMessage(bytes), options)
     } catch (error) {
       it.lastError = error instanceof Error ? error.message : String(error)
       return 0
@@ -77,7 +77,7 @@ export const clipboardCalls = {
 } satisfies Calls
 
 /** Returns the layers with these ids, without those that are inside another one of them. */
-function outermost(it: EngineInstance, refs: readonly string[]): Layer[] {
+function withoutNestedLayers(it: EngineInstance, refs: readonly string[]): Layer[] {
   const layers = new Set(it.layers(refs))
   const within = (layer: Layer) => {
     for (let around = layer.parent; around; around = around.parent) if (layers.has(around)) return true
@@ -86,7 +86,7 @@ function outermost(it: EngineInstance, refs: readonly string[]): Layer[] {
   return [...layers].filter((layer) => !within(layer))
 }
 
-const inTreeOrder = (layers: readonly Layer[]): Layer[] =>
+const sortByTreeOrder = (layers: readonly Layer[]): Layer[] =>
   [...layers].sort((a, b) => byTree(storedAround(a), storedAround(b)))
 
 /**
@@ -94,15 +94,15 @@ const inTreeOrder = (layers: readonly Layer[]): Layer[] =>
  * share their layers, and are read only once. Creating separate layers for each instance would take longer than the
  * copying itself.
  */
-function wordsIn(layer: Layer, known: Map<Layer, readonly string[]>): readonly string[] {
+function textsIn(layer: Layer, textsByShared: Map<Layer, readonly string[]>): readonly string[] {
   const words = isText(layer.get('type')) && layer.get('textData')?.characters
   const shared = hooks.paintedAs(layer)
   const inside =
-    (shared && known.get(shared)) ??
+    (shared && textsByShared.get(shared)) ??
     (shared ?? layer).children
       .filter((child) => child.get('visible'))
-      .flatMap((child) => wordsIn(child, known))
-  if (shared) known.set(shared, inside)
+      .flatMap((child) => textsIn(child, textsByShared))
+  if (shared) textsByShared.set(shared, inside)
   return words ? [words, ...inside] : inside
 }
 
@@ -111,7 +111,7 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   const page = it.page
   if (!page) return null
   it.settle()
-  const layers = inTreeOrder(refs ? outermost(it, refs) : it.selected)
+  const layers = sortByTreeOrder(refs ? withoutNestedLayers(it, refs) : it.selected)
   const [tops, nodes]: DocNode[][] = [[], []]
   const add = (node: DocNode) => {
     nodes.push(node)
@@ -181,14 +181,14 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
         parent: parent.guid,
         nodes: guids,
         enclosingFrameOffset: { x, y },
-        ...(reachesOut(it.doc, guids, parent) && { pasteIsPartiallyOutsideEnclosingFrame: true }),
+        ...(isPartlyOutside(it.doc, guids, parent) && { pasteIsPartiallyOutsideEnclosingFrame: true }),
       }
     }),
   }
 }
 
 /** A layer in a message from the clipboard. */
-interface Copied {
+interface CopiedLayer {
   change: NodeChange
   key: string
   /** The id of its parent. */
@@ -196,7 +196,7 @@ interface Copied {
 }
 
 /** Adds copied layers to the document, with new ids. Returns the number of top-level layers. */
-function paste(
+function pasteMessage(
   it: EngineInstance,
   message: Message,
   { inPlace = false, pointed, into }: PasteOptions = {},
@@ -204,14 +204,14 @@ function paste(
   if (message.type === 'STYLE' || it.readOnly || it.steps.open === 'gesture' || !it.page) return 0
   const { pasteFileKey } = message
   const same = isCalled(it.doc.file, pasteFileKey)
-  const copied = (message.nodeChanges ?? []).flatMap((change): Copied | [] =>
+  const copied = (message.nodeChanges ?? []).flatMap((change): CopiedLayer | [] =>
     change.guid && change.phase !== 'REMOVED'
       ? { change, key: keyOf(change.guid), around: change.parentIndex ? keyOf(change.parentIndex.guid) : '' }
       : [],
   )
   const byKey = new Map(copied.map((each) => [each.key, each]))
   /** Whether a condition applies to a copied layer or one of its ancestors. */
-  const lies = (layer: Copied | undefined, where: (up: Copied) => boolean): boolean => {
+  const lies = (layer: CopiedLayer | undefined, where: (up: CopiedLayer) => boolean): boolean => {
     let up = layer
     for (let depth = 0; up && depth < 1000; depth++) {
       if (where(up)) return true
@@ -221,7 +221,7 @@ function paste(
   }
   const internal = new Set(['0:2'])
   for (const { change, key } of copied) if (change.type === 'CANVAS' && change.internalOnly) internal.add(key)
-  const isInternal = ({ around }: Copied) => internal.has(around)
+  const isInternal = ({ around }: CopiedLayer) => internal.has(around)
   const offsets = new Map<string, Vector>()
   const listed: string[] = []
   for (const region of message.clipboardSelectionRegions ?? [])
@@ -229,8 +229,8 @@ function paste(
       listed.push(keyOf(guid))
       offsets.set(keyOf(guid), region.enclosingFrameOffset ?? { x: 0, y: 0 })
     }
-  const isListed = ({ key }: Copied) => offsets.has(key)
-  const layers: Copied[] = []
+  const isListed = ({ key }: CopiedLayer) => offsets.has(key)
+  const layers: CopiedLayer[] = []
   const assets: NodeChange[] = []
   const met = new Set<string>()
   for (const each of copied) {
@@ -260,12 +260,12 @@ function paste(
     const isPost = (key: string) => readSocial(byKey.get(key)?.change.pluginData, 'post') !== null
     const board = it.board.length > 0 && tops.every(isPost) ? it.page : null
     const changes = tops.map((key) => byKey.get(key)!.change)
-    const covered = inPlace ? [] : coveredBy(it, changes, message)
+    const covered = inPlace ? [] : findCoveredScreen(it, changes, message)
     const { parent, index } =
-      placeIn(it, into ?? board?.key) ?? targetOf(it, [...sources, ...again, ...covered])
-    refuseBarred(it, sources, parent)
-    const others = same ? standIns(it, layers, tops, parent) : new Map<string, NodeChange>()
-    const isOther = ({ key }: Copied) => others.has(key)
+      frontOfContainer(it, into ?? board?.key) ?? findPasteTarget(it, [...sources, ...again, ...covered])
+    refuseInvalidNesting(it, sources, parent)
+    const others = same ? findComponentReplacements(it, layers, tops, parent) : new Map<string, NodeChange>()
+    const isOther = ({ key }: CopiedLayer) => others.has(key)
     const pasted = others.size ? layers.filter(({ around }) => !lies(byKey.get(around), isOther)) : layers
     const guids = new Map<string, GUID>()
     const elsewhere = same ? undefined : { file: pasteFileKey ?? '', isCut: !!message.isCut }
@@ -323,7 +323,7 @@ function paste(
       if (parent.page) measureCopies(write, parent.page, measured)
     }
     // components from another file exist here only now, so check for circular nesting after adding them
-    if (!same) refuseBarred(it, nodes, parent)
+    if (!same) refuseInvalidNesting(it, nodes, parent)
     const space = parent.type === 'CANVAS' ? null : invert(doc.pageMatrix(parent))
     const onPage = new Map<DocNode, Matrix>(
       nodes.map((node, i) => {
@@ -334,12 +334,17 @@ function paste(
     // a component that was cut is restored itself, so it isn't an original next to which copies are placed
     const pastedTops = new Set(nodes)
     const originals = sources.filter((node) => !pastedTops.has(node))
-    const beside = inPlace ? null : shownOf(it, parent, nodes, [again, covered, originals])
+    const beside = inPlace ? null : visibleOriginalsBox(it, parent, nodes, [again, covered, originals])
     const by = inPlace
       ? { x: 0, y: 0 }
       : beside
-        ? shiftTo(beside, boxOf(onPage))
-        : shiftFor(it, onPage, parent, same || isTwin(message, parent, doc.pageMatrix(parent)))
+        ? offsetBetween(beside, combinedBoxOf(onPage))
+        : offsetIntoView(
+            it,
+            onPage,
+            parent,
+            same || wasPartlyOutsideSameFrame(message, parent, doc.pageMatrix(parent)),
+          )
     for (const [node, matrix] of onPage) {
       const placed = multiply(translation(by.x, by.y), matrix)
       write.set(node, { transform: space ? multiply(space, placed) : placed })
@@ -350,7 +355,7 @@ function paste(
     else if (inPlace)
       for (const [node, matrix] of onPage)
         standInFlow(it, write, node, apply(matrix, node.size.x / 2, node.size.y / 2))
-    else if (beside) layBeside(it, parent, nodes)
+    else if (beside) moveToFreePosition(it, parent, nodes)
     // layers that are moved to the middle of the view go in front of everything, so that nothing covers them
     else if ((by.x || by.y) && parent.type === 'CANVAS')
       write.moveAll(nodes, parent, Number.POSITIVE_INFINITY, { keepLocal: true })
@@ -381,9 +386,9 @@ function paste(
  * Returns replacements for copied components that this document still has: an instance of the component, or the
  * component itself if it was cut and only hidden because instances need it.
  */
-function standIns(
+function findComponentReplacements(
   { doc }: EngineInstance,
-  layers: readonly Copied[],
+  layers: readonly CopiedLayer[],
   tops: readonly string[],
   parent: DocNode,
 ): Map<string, NodeChange> {
@@ -411,13 +416,16 @@ function standIns(
 const lastPaste = new WeakMap<EngineInstance, { id: number; keys: readonly string[] }>()
 
 /** Returns the front of the container with this id. Null if it doesn't exist any more or can't contain layers. */
-function placeIn(it: EngineInstance, into: string | undefined): { parent: DocNode; index: number } | null {
+function frontOfContainer(
+  it: EngineInstance,
+  into: string | undefined,
+): { parent: DocNode; index: number } | null {
   const layer = into ? it.doc.layer(into) : null
   const parent = layer?.holder ? hooks.slotContent(it, layer) : it.doc.node(into)
-  return parent?.page && canMoveInto(parent) ? { parent, index: parent.nodes.length } : null
+  return parent?.page && canContainPasted(parent) ? { parent, index: parent.nodes.length } : null
 }
 
-function refuseBarred(it: EngineInstance, nodes: readonly DocNode[], parent: DocNode) {
+function refuseInvalidNesting(it: EngineInstance, nodes: readonly DocNode[], parent: DocNode) {
   const barred = hooks.barredFrom(nodes, parent)
   if (barred === 'circular') it.refuse({ code: barred, name: parent.get('name') })
   if (barred === 'too-deep') it.refuse({ code: barred, n: MOST_NESTED })
@@ -425,25 +433,28 @@ function refuseBarred(it: EngineInstance, nodes: readonly DocNode[], parent: Doc
 
 /**
  * Returns where to paste: into the selected container if there is exactly one, else in front of the selection, else
- * onto the page. `own` are the copied layers and the results of earlier pastes. A frame is still selected after it was
+ * onto the page. `copiesAndOriginals` are the copied layers and the results of earlier pastes. A frame is still selected after it was
  * copied or pasted, and must not receive a copy of itself.
  */
-function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNode; index: number } {
+function findPasteTarget(
+  it: EngineInstance,
+  copiesAndOriginals: readonly DocNode[],
+): { parent: DocNode; index: number } {
   const [first] = it.selected
   const slot = first?.holder && it.selection.length === 1 && hooks.slotContent(it, first)
   if (slot) return { parent: slot, index: slot.nodes.length }
-  const inSlot = frontInSlot(it)
+  const inSlot = frontOfSelectionInSlot(it)
   if (inSlot) return inSlot
   const node = first && storedAround(first)
   if (
     node &&
-    !own.includes(node) &&
+    !copiesAndOriginals.includes(node) &&
     it.selection.length === 1 &&
     !isSizedByContent(node) &&
-    canMoveInto(node)
+    canContainPasted(node)
   )
     return { parent: node, index: node.nodes.length }
-  const parent = node?.parent && canMoveInto(node.parent) ? node.parent : it.page!
+  const parent = node?.parent && canContainPasted(node.parent) ? node.parent : it.page!
   const selected = new Set(it.selected.map(storedAround))
   const isSelected = (each: DocNode) => selected.has(each)
   return {
@@ -453,7 +464,7 @@ function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNod
 }
 
 /** Returns the selected screen if the pasted screens would cover it completely. They are then placed next to it. */
-function coveredBy(
+function findCoveredScreen(
   it: EngineInstance,
   copies: readonly NodeChange[],
   { pastePageId, clipboardSelectionRegions: regions = [] }: Message,
@@ -470,16 +481,16 @@ function coveredBy(
 }
 
 /** Returns the position in front of a selected layer that a component put into a slot. */
-function frontInSlot(it: EngineInstance): { parent: DocNode; index: number } | null {
+function frontOfSelectionInSlot(it: EngineInstance): { parent: DocNode; index: number } | null {
   const before = it.selected
   const after = hooks.ownInSlots(it, before)
   const moved = new Set(after.filter((layer, i) => layer !== before[i] && !layer.holder))
   const parent = [...moved][0]?.node.parent
-  if (!parent || !canMoveInto(parent)) return null
+  if (!parent || !canContainPasted(parent)) return null
   return { parent, index: parent.nodes.findLastIndex((node) => moved.has(node)) + 1 }
 }
 
-const canMoveInto = (parent: DocNode) =>
+const canContainPasted = (parent: DocNode) =>
   holdsLayers(parent.type) && !chain(parent).some((up) => up.rec.locked || up.rec.sourceLibraryKey)
 
 /**
@@ -487,16 +498,16 @@ const canMoveInto = (parent: DocNode) =>
  * outside the view or the container. Layers from another file (not `same`) are also centred if only a part of them
  * would be visible.
  */
-function shiftFor(
+function offsetIntoView(
   it: EngineInstance,
   layers: ReadonlyMap<DocNode, Matrix>,
   parent: DocNode,
   same: boolean,
 ): Vector {
-  const box = boxOf(layers)
+  const box = combinedBoxOf(layers)
   const view = seenPart(it)
   const room = parent.type === 'CANVAS' ? view : layerBox(parent)
-  const shows = same ? overlaps : fillsOrFits
+  const shows = same ? overlaps : showsAsMuchAsFits
   if (shows(room, box) && (parent.type === 'CANVAS' || overlaps(view, box))) return { x: 0, y: 0 }
   return {
     x: Math.round(room.x + room.width / 2 - box.x - box.width / 2),
@@ -504,7 +515,7 @@ function shiftFor(
   }
 }
 
-function reachesOut(doc: Doc, guids: readonly GUID[], parent: DocNode): boolean {
+function isPartlyOutside(doc: Doc, guids: readonly GUID[], parent: DocNode): boolean {
   if (parent.type === 'CANVAS') return false
   const room = layerBox(parent)
   return guids.some((guid) => !contains(room, layerBox(doc.node(guid)!)))
@@ -514,7 +525,7 @@ function reachesOut(doc: Doc, guids: readonly GUID[], parent: DocNode): boolean 
  * Whether the copied layers were partly outside a frame at the same page position as `frame`. Then `frame` is probably
  * the same frame in a duplicate of the file, and the layers are meant to stay outside.
  */
-function isTwin(
+function wasPartlyOutsideSameFrame(
   { clipboardSelectionRegions: regions, pastePageId }: Message,
   frame: DocNode,
   { m02: x, m12: y }: Matrix,
@@ -528,22 +539,22 @@ function isTwin(
 }
 
 /** Whether the view (or frame) shows the box completely, or is completely filled by it, in both directions. */
-function fillsOrFits(view: Box, box: Box): boolean {
+function showsAsMuchAsFits(view: Box, box: Box): boolean {
   const across = { ...box, y: view.y, height: view.height }
   const down = { ...box, x: view.x, width: view.width }
   return [across, down].every((side) => contains(view, side) || contains(side, view))
 }
 
-const boxOf = (layers: ReadonlyMap<DocNode, Matrix>): Box =>
+const combinedBoxOf = (layers: ReadonlyMap<DocNode, Matrix>): Box =>
   [...layers].map(([{ size }, matrix]) => boundsOf(matrix, 0, 0, size.x, size.y)).reduce(union)
 
-const shiftTo = (to: Vector, from: Vector): Vector => ({ x: to.x - from.x, y: to.y - from.y })
+const offsetBetween = (to: Vector, from: Vector): Vector => ({ x: to.x - from.x, y: to.y - from.y })
 
 /**
  * Returns the box next to which screens or variants are pasted: that of the previous copies, or else of the originals,
  * if any of them is in view. Null for layers that aren't arranged side by side.
  */
-function shownOf(
+function visibleOriginalsBox(
   it: EngineInstance,
   parent: DocNode,
   nodes: readonly DocNode[],
@@ -553,7 +564,7 @@ function shownOf(
   const view = seenPart(it)
   for (const layers of own) {
     const boxes = layers.flatMap((layer) => {
-      const shown = standingIn(parent, layer)
+      const shown = childContaining(parent, layer)
       return shown ? layerBox(shown) : []
     })
     if (boxes.some((box) => overlaps(view, box))) return boxes.reduce(union)
@@ -565,7 +576,7 @@ function shownOf(
  * Returns the layer, or its ancestor, that is a direct child of `parent`. For a variant or a frame in a section that is
  * pasted outside, that is the component set or section.
  */
-function standingIn(parent: DocNode, layer: DocNode): DocNode | null {
+function childContaining(parent: DocNode, layer: DocNode): DocNode | null {
   let up: DocNode | null = layer
   while (up?.parent && up.parent !== parent && (showsApart(up.parent) || isComponentSet(up.parent)))
     up = up.parent
@@ -573,7 +584,7 @@ function standingIn(parent: DocNode, layer: DocNode): DocNode | null {
 }
 
 /** Moves copies that cover their originals to the next free position. */
-function layBeside(it: EngineInstance, parent: DocNode, nodes: readonly DocNode[]) {
+function moveToFreePosition(it: EngineInstance, parent: DocNode, nodes: readonly DocNode[]) {
   const step = stepAside(it, parent, nodes)!
   for (const node of nodes) it.steps.write!.set(node, { transform: moved(node.transform, step.x, step.y) })
   makeRoom(it.steps.write!, parent, nodes)

@@ -24,9 +24,9 @@ type Slot =
 const number = (field: string): Slot => ({ kind: 'number', field })
 const flag = (field: string): Slot => ({ kind: 'flag', field })
 const name = (field: string, names: unknown): Slot => ({ kind: 'name', field, names: names as Names })
-const parts = (field: string, ...names: string[]): Slot[] =>
+const fieldParts = (field: string, ...names: string[]): Slot[] =>
   names.map((part) => ({ kind: 'part', field, part }))
-const united = (field: string): Slot[] => [
+const fieldWithUnit = (field: string): Slot[] => [
   { kind: 'part', field, part: 'value' },
   { kind: 'unit', field, names: codec.NumberUnits as unknown as Names },
 ]
@@ -44,8 +44,8 @@ export const FACETS: Record<FacetName, Facet> = {
       flag('visible'),
       flag('locked'),
       number('opacity'),
-      ...parts('transform', 'm00', 'm01', 'm02', 'm10', 'm11', 'm12'),
-      ...parts('size', 'x', 'y'),
+      ...fieldParts('transform', 'm00', 'm01', 'm02', 'm10', 'm11', 'm12'),
+      ...fieldParts('size', 'x', 'y'),
       number('cornerRadius'),
       flag('rectangleCornerRadiiIndependent'),
       number('rectangleTopLeftCornerRadius'),
@@ -74,8 +74,8 @@ export const FACETS: Record<FacetName, Facet> = {
           },
         }),
       ),
-      optional('count'),
-      optional('starInnerScale'),
+      optionalField('count'),
+      optionalField('starInnerScale'),
       ...(['x', 'y'] as const).map(
         (part): Slot => ({
           kind: 'optional',
@@ -121,7 +121,7 @@ export const FACETS: Record<FacetName, Facet> = {
     slots: [
       name('stackMode', codec.StackMode),
       number('stackSpacing'),
-      optional('stackCounterSpacing'),
+      optionalField('stackCounterSpacing'),
       number('stackHorizontalPadding'),
       number('stackVerticalPadding'),
       number('stackPaddingRight'),
@@ -134,16 +134,16 @@ export const FACETS: Record<FacetName, Facet> = {
       name('stackWrap', codec.StackWrap),
       flag('stackReverseZIndex'),
       flag('bordersTakeSpace'),
-      ...limits('minSize'),
-      ...limits('maxSize'),
+      ...sizeLimitSlots('minSize'),
+      ...sizeLimitSlots('maxSize'),
     ],
   },
   text: {
     id: 4,
     slots: [
       number('fontSize'),
-      ...united('lineHeight'),
-      ...united('letterSpacing'),
+      ...fieldWithUnit('lineHeight'),
+      ...fieldWithUnit('letterSpacing'),
       number('paragraphSpacing'),
       number('paragraphIndent'),
       name('textAlignHorizontal', codec.TextAlignHorizontal),
@@ -158,7 +158,7 @@ export const FACETS: Record<FacetName, Facet> = {
   },
 }
 
-function optional(field: 'count' | 'starInnerScale' | 'stackCounterSpacing'): Slot {
+function optionalField(field: 'count' | 'starInnerScale' | 'stackCounterSpacing'): Slot {
   return {
     kind: 'optional',
     field,
@@ -170,7 +170,7 @@ function optional(field: 'count' | 'starInnerScale' | 'stackCounterSpacing'): Sl
   }
 }
 
-function limits(field: 'minSize' | 'maxSize'): Slot[] {
+function sizeLimitSlots(field: 'minSize' | 'maxSize'): Slot[] {
   return (['x', 'y'] as const).map((part) => ({
     kind: 'optional',
     field,

@@ -32,7 +32,7 @@ export const overlayCalls = {
     it.boardDrop = null
     return drop
   },
-  memoryBytes: (it) => heapOf(it) + documentBytes(it),
+  memoryBytes: (it) => canvasKitHeapSize(it) + documentBytes(it),
   heapUsed: (it) => documentBytes(it) + (it.canvas ? it.canvas.usedBytes() : 0),
 } satisfies Calls
 
@@ -43,6 +43,6 @@ function documentBytes(it: EngineInstance): number {
   return it.doc.size * NODE_BYTES + it.doc.blobBytes
 }
 
-function heapOf(it: EngineInstance): number {
+function canvasKitHeapSize(it: EngineInstance): number {
   return it.canvas ? (it.kit as unknown as { HEAPU8: Uint8Array }).HEAPU8.length : 0
 }

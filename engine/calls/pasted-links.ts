@@ -16,7 +16,7 @@ import { type FileNames, isCalled } from '../doc/names.ts'
 import { idHere } from '../doc/walk.ts'
 
 /** Types of values that can refer to a layer, an asset or an annotation category of the same file. */
-const LINKS: ReadonlySet<string> = new Set([
+const REFERRING_TYPES: ReadonlySet<string> = new Set([
   'Hyperlink',
   'PrototypeAction',
   'Annotation',
@@ -24,9 +24,9 @@ const LINKS: ReadonlySet<string> = new Set([
   'Paint',
   'NodeChange',
 ])
-const LEADING: ReadonlySet<string> = new Set(['Hyperlink', 'PrototypeAction'])
+const LINK_TYPES: ReadonlySet<string> = new Set(['Hyperlink', 'PrototypeAction'])
 
-interface Lead {
+interface LinkDestination {
   guid?: GUID | undefined
   url?: string | undefined
 }
@@ -35,7 +35,11 @@ interface Lead {
  * Returns a link or prototype action with a changed destination. If the destination isn't in this file, an action keeps
  * its URL and does nothing.
  */
-function withLead(def: string, value: object, change: (lead: Lead) => Lead): object | undefined {
+function replaceDestination(
+  def: string,
+  value: object,
+  change: (lead: LinkDestination) => LinkDestination,
+): object | undefined {
   if (def === 'Hyperlink') {
     const { guid, url, ...link } = value as Hyperlink
     const lead = change({ guid, url })
@@ -47,45 +51,46 @@ function withLead(def: string, value: object, change: (lead: Lead) => Lead): obj
   return { ...action, ...(guid && { transitionNodeID: guid }), ...(url && { connectionURL: url }) }
 }
 
-const layerAt = (url: string | undefined): (LinkTarget & { kind: 'node' }) | null => {
+const parseLayerUrl = (url: string | undefined): (LinkTarget & { kind: 'node' }) | null => {
   const target = url ? parseLinkTarget(url) : null
   return target?.kind === 'node' ? target : null
 }
 
 /**
- * Returns a function that adapts references in pasted records. Ids of another file (`from`, if known) may belong to
- * unrelated layers here; `comes` says which ids were pasted too.
+ * Returns a function that adapts references in pasted records. Ids of another file (`sourceFile`, if known) may belong to
+ * unrelated layers here; `isPasted` says which ids were pasted too.
  * Links to layers that weren't pasted become links to the original file, where possible. Pasted back into that file,
  * they refer to the layers again.
  */
 export function linksHere(
   doc: Doc,
-  from: string | undefined,
-  comes: (id: string) => boolean,
+  sourceFile: string | undefined,
+  isPasted: (id: string) => boolean,
 ): (rec: NodeChange) => NodeChange {
-  const isKin = from ? isCalled(doc.file, from) : !doc.file.key
-  const file = isOurFile(from) ? from : undefined
-  const change = ({ guid, url }: Lead, isLink: boolean): Lead => {
+  const isKin = sourceFile ? isCalled(doc.file, sourceFile) : !doc.file.key
+  const file = isOurFile(sourceFile) ? sourceFile : undefined
+  const change = ({ guid, url }: LinkDestination, isLink: boolean): LinkDestination => {
     const id = guid && guidKey(guid)
-    if (id && comes(id)) return { guid }
+    if (id && isPasted(id)) return { guid }
     // the layer may exist only in a branch of this file: an action keeps the id, which is valid after merging, and a
     // link points to the branch
     if (id && isKin && (doc.node(id) || !url || !isLink)) return { guid }
-    const address = id && layerAt(url)?.nodeId !== id ? file && fileLink(file, id) : url
-    const { fileKey, nodeId } = layerAt(address) ?? {}
+    const address = id && parseLayerUrl(url)?.nodeId !== id ? file && fileLink(file, id) : url
+    const { fileKey, nodeId } = parseLayerUrl(address) ?? {}
     // keep the reference even if the layer was deleted here, as undo can restore it
     const isHere =
       fileKey && isCalled(doc.file, fileKey) && (doc.node(nodeId) || fileKey === doc.file.address)
     return isHere ? { guid: idHere(nodeId!) } : { url: address }
   }
   const translate = (def: string, value: object): unknown => {
-    if (LEADING.has(def)) return withLead(def, value, (lead) => change(lead, def === 'Hyperlink'))
+    if (LINK_TYPES.has(def))
+      return replaceDestination(def, value, (lead) => change(lead, def === 'Hyperlink'))
     if (isKin) return value
     if (def === 'Paint' || def === 'NodeChange') {
       // the brush or pattern layer wasn't pasted
       const field = def === 'Paint' ? 'sourceNodeId' : 'strokeBrush'
       const source = (value as Record<string, GUID | undefined>)[field]
-      return source && !comes(guidKey(source)) ? { ...value, [field]: undefined } : value
+      return source && !isPasted(guidKey(source)) ? { ...value, [field]: undefined } : value
     }
     if (def === 'Annotation') {
       const { categoryId, ...note } = value as Annotation
@@ -96,7 +101,7 @@ export function linksHere(
     if (!key?.includes(':')) return value
     return file && { ...value, key: assetKey(file, key) }
   }
-  const targets = isKin ? LEADING : LINKS
+  const targets = isKin ? LINK_TYPES : REFERRING_TYPES
   return (rec) => mapValue(MODEL, 'NodeChange', rec, targets, translate) as NodeChange
 }
 
@@ -107,12 +112,14 @@ export function linksHere(
 export function withAddresses({ address, key }: FileNames, copied: readonly NodeChange[]): NodeChange[] {
   if (address === key) return [...copied]
   const ids = new Set(copied.map(({ guid }) => guid && guidKey(guid)))
-  const tell = ({ guid, url }: Lead): Lead => {
+  const tell = ({ guid, url }: LinkDestination): LinkDestination => {
     const id = guid && guidKey(guid)
     return id && !ids.has(id) ? { guid, url: fileLink(address, id) } : { guid, url }
   }
   return copied.map(
     (rec) =>
-      mapValue(MODEL, 'NodeChange', rec, LEADING, (def, value) => withLead(def, value, tell)) as NodeChange,
+      mapValue(MODEL, 'NodeChange', rec, LINK_TYPES, (def, value) =>
+        replaceDestination(def, value, tell),
+      ) as NodeChange,
   )
 }

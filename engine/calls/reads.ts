@@ -27,16 +27,16 @@ import type { Calls } from './table.ts'
 
 /**
  * Returns the layer-panel rows of a changed layer. For an instance, adds rows for its inner layers: all of them if the
- * list may have changed (`listed`), otherwise those that pages have read.
+ * list may have changed (`isListChanged`), otherwise those that pages have read.
  */
-function rowsOf(it: EngineInstance, node: DocNode, listed: boolean): NodeRecord[] {
+function changedRowsOf(it: EngineInstance, node: DocNode, isListChanged: boolean): NodeRecord[] {
   const rows = [nodeRecord(node, ROW_FIELDS, true)]
   if (node.type !== 'INSTANCE') return rows
   const add = (layer: Layer) => {
     rows.push(nodeRecord(layer, ROW_FIELDS, true))
     for (const child of layer.children) add(child)
   }
-  if (listed) for (const child of node.children) add(child)
+  if (isListChanged) for (const child of node.children) add(child)
   else
     for (const layer of it.layers([...hooks.readInside(node)])) rows.push(nodeRecord(layer, ROW_FIELDS, true))
   return rows
@@ -65,7 +65,7 @@ const ROW_FIELDS = [
 
 export const readCalls = {
   readNode(it, ref, options = {}) {
-    const layer = ready(it, ref)
+    const layer = layerWithLayout(it, ref)
     return layer && nodeRecord(layer, options.fields ?? null, !!options.childIds)
   },
 
@@ -120,7 +120,7 @@ export const readCalls = {
     const width = asked.reduce((sum, { slots }) => sum + slots.length, 1)
     const rows = new Float64Array(refs.length * width)
     for (const [i, ref] of refs.entries()) {
-      const layer = ready(it, ref)
+      const layer = layerWithLayout(it, ref)
       if (!layer) continue
       let at = i * width
       rows[at++] = 1
@@ -146,7 +146,7 @@ export const readCalls = {
 
   getSelection: (it) => ({ pageId: it.pageKey ?? '', refs: [...it.selection] }),
 
-  layerTree: (it, page) => treeRows(it, page),
+  layerTree: (it, page) => layerTreeRows(it, page),
   layerChanges(it, page, version): LayerChanges | null {
     const node = it.doc.node(page)
     if (!node) return null
@@ -157,14 +157,14 @@ export const readCalls = {
         version: it.layerLog.version,
         // computed only when read, as some lists load their rows separately
         get nodes() {
-          return treeRows(it, page)
+          return layerTreeRows(it, page)
         },
         removed: [],
       }
     return {
       full: false,
       version: it.layerLog.version,
-      nodes: [...delta.changed].flatMap(([each, listed]) => rowsOf(it, each, listed)),
+      nodes: [...delta.changed].flatMap(([each, listed]) => changedRowsOf(it, each, listed)),
       removed: delta.removed,
     }
   },
@@ -254,7 +254,7 @@ export const readCalls = {
   pageBox(it, refs) {
     let box: Box | null = null
     for (const ref of refs) {
-      const layer = ready(it, ref)
+      const layer = layerWithLayout(it, ref)
       if (layer) box = union(box, layerBox(layer))
     }
     return box
@@ -305,7 +305,7 @@ export const readCalls = {
 } satisfies Calls
 
 /** Returns a layer with its layout completed, even if its page was never shown. */
-function ready(it: EngineInstance, ref: string): Layer | null {
+function layerWithLayout(it: EngineInstance, ref: string): Layer | null {
   const layer = it.doc.layer(ref)
   if (!layer) return null
   it.layOutAround(layer)
@@ -313,7 +313,7 @@ function ready(it: EngineInstance, ref: string): Layer | null {
   return layer
 }
 
-function treeRows(it: EngineInstance, page: string | undefined): NodeRecord[] {
+function layerTreeRows(it: EngineInstance, page: string | undefined): NodeRecord[] {
   const node = page === undefined ? it.page : it.doc.node(page)
   if (!node) return []
   it.layOut(node)

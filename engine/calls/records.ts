@@ -21,7 +21,7 @@ const order = new Map(MODEL.def('NodeChange').fields.map((field, i) => [field.na
 /**
  * Fields that are never returned, because they describe a change and not the layer, or are derived from other fields.
  */
-const LEFT_OUT = new Set([
+const UNREPORTED_FIELDS = new Set([
   'phase',
   'clearedFields',
   'derivedTextData',
@@ -34,13 +34,13 @@ const LEFT_OUT = new Set([
  * The type that has another form for pages: they receive GUIDs as text. `isPlain` also finds large integers and byte
  * arrays, which are converted as well.
  */
-const CONVERTED: ReadonlySet<string> = new Set(['GUID'])
+const CONVERTED_TYPES: ReadonlySet<string> = new Set(['GUID'])
 const plainTypes = new Map<string, boolean>()
 
 function isPlain(type: string): boolean {
   let plain = plainTypes.get(type)
   if (plain === undefined) {
-    plain = !MODEL.canContain(type, CONVERTED)
+    plain = !MODEL.canContain(type, CONVERTED_TYPES)
     for (const name of MODEL.reach(type))
       for (const field of MODEL.def(name).fields)
         if (field.type === 'int64' || field.type === 'uint64' || (field.type === 'byte' && field.isArray))
@@ -53,8 +53,8 @@ function isPlain(type: string): boolean {
 /** Converted values by their original. They can be cached because values are never changed in place. */
 const converted = new WeakMap<object, unknown>()
 
-/** Converts a field's value for pages. `keeps`: whether to cache the result. */
-function engineValue(name: string, value: unknown, keeps = true): unknown {
+/** Converts a field's value for pages. `isCached`: whether to cache the result. */
+function toEngineFormValue(name: string, value: unknown, isCached = true): unknown {
   if (value === null || typeof value !== 'object') return typeof value === 'bigint' ? Number(value) : value
   const field = fields.get(name)!
   const type = field.type!
@@ -62,12 +62,12 @@ function engineValue(name: string, value: unknown, keeps = true): unknown {
   let known = converted.get(value)
   if (known === undefined) {
     known = toEngineValue(MODEL, type, field.isArray, value)
-    if (known !== undefined && keeps) converted.set(value, known)
+    if (known !== undefined && isCached) converted.set(value, known)
   }
   return known
 }
 
-interface Answered {
+interface CachedRecord {
   seen: number
   /**
    * The record in schema form (before conversion for pages), to find out which fields have changed. `fields` is the
@@ -83,7 +83,7 @@ interface Answered {
  * records aren't cached.
  */
 export const lastRecord = (layer: Layer): unknown =>
-  ((layer as Partial<DocNode>).answered as Answered | undefined)?.record
+  ((layer as Partial<DocNode>).answered as CachedRecord | undefined)?.record
 
 /**
  * Returns a layer's record in the form that pages receive. The object is cached and shared, so nobody may change it.
@@ -91,14 +91,14 @@ export const lastRecord = (layer: Layer): unknown =>
  */
 export function nodeRecord(
   layer: Layer,
-  only: readonly string[] | null,
+  fieldNames: readonly string[] | null,
   childIds: boolean,
   changed?: Set<string>,
 ): NodeRecord {
-  const known = only ? someFields(layer, only) : wholeRecord(layer, changed)
+  const known = fieldNames ? readFields(layer, fieldNames) : readWholeRecord(layer, changed)
   const slotHost = !!layer.get('isSlotContent') || (!!layer.holder && !!layer.get('isSlot'))
-  if (!only && !childIds && !layer.holder && !slotHost) return known as unknown as NodeRecord
-  const result = (only ? known : { ...known }) as unknown as NodeRecord
+  if (!fieldNames && !childIds && !layer.holder && !slotHost) return known as unknown as NodeRecord
+  const result = (fieldNames ? known : { ...known }) as unknown as NodeRecord
   if (childIds) {
     // the children of an animation style are its animations
     const children = layer.node.rec.styleType === 'ANIMATION' ? layer.node.motion : layer.children
@@ -113,17 +113,17 @@ export function nodeRecord(
  * Returns a record without combining all fields of the layer, which is slow for layers inside instances. Positions and
  * sizes are the stored ones, not those computed by layout.
  */
-export function glanceAt(layer: Layer, only: readonly string[] | null): NodeRecord {
-  if (!only) return inEngineForm(layer, storedOf(layer), false) as unknown as NodeRecord
+export function glanceAt(layer: Layer, fieldNames: readonly string[] | null): NodeRecord {
+  if (!fieldNames) return toEngineForm(layer, storedRecordOf(layer), false) as unknown as NodeRecord
   const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
-  for (const name of only) {
+  for (const name of fieldNames) {
     if (name === 'parentIndex') result[name] = { guid: layer.parent?.id ?? '' }
-    else if (fields.has(name)) result[name] = engineValue(name, layer.get(name as keyof Fields))
+    else if (fields.has(name)) result[name] = toEngineFormValue(name, layer.get(name as keyof Fields))
   }
   return result as unknown as NodeRecord
 }
 
-function storedOf(layer: Layer): NodeChange {
+function storedRecordOf(layer: Layer): NodeChange {
   const { rec } = layer.node
   // `hooks.record` would mark a layer inside an instance as read by pages
   if (layer.holder) return (layer.whole ?? rec) as NodeChange
@@ -131,11 +131,11 @@ function storedOf(layer: Layer): NodeChange {
 }
 
 /** Returns only the named fields. Absent fields stay absent, as pages know the defaults. */
-function someFields(layer: Layer, only: readonly string[]): Record<string, unknown> {
+function readFields(layer: Layer, fieldNames: readonly string[]): Record<string, unknown> {
   const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
   const { rec, over } = layer as Partial<DocNode>
   let record = over === null ? rec : undefined
-  for (const name of only) {
+  for (const name of fieldNames) {
     if (name === 'guid' || name === 'type' || !fields.has(name)) continue
     // for layers inside instances each `hooks.record` call combines all fields again, so keep the result for the whole
     // loop
@@ -144,46 +144,48 @@ function someFields(layer: Layer, only: readonly string[]): Record<string, unkno
         ? layer.laid[name]
         : (record ??= hooks.record(layer))[name as keyof NodeChange]
     if (stored == null) continue
-    const value = engineValue(name, stored)
+    const value = toEngineFormValue(name, stored)
     if (value !== undefined) result[name] = value
   }
-  if (result.parentIndex && layer.holder) result.parentIndex = parentOf(layer, result.parentIndex)
+  if (result.parentIndex && layer.holder) result.parentIndex = withVisibleParent(layer, result.parentIndex)
   return result
 }
 
-function wholeRecord(layer: Layer, changed?: Set<string>): EngineNodeChange {
-  if (!(layer as Partial<DocNode>).rec) return inEngineForm(layer, hooks.record(layer))
+function readWholeRecord(layer: Layer, changed?: Set<string>): EngineNodeChange {
+  if (!(layer as Partial<DocNode>).rec) return toEngineForm(layer, hooks.record(layer))
   const node = layer as DocNode
-  const known = node.answered as Answered | undefined
+  const known = node.answered as CachedRecord | undefined
   if (known?.seen === node.seen) return known.record
   const shown = hooks.record(node)
-  if (known && patch(known, shown, changed)) {
+  if (known && updateCachedRecord(known, shown, changed)) {
     known.seen = node.seen
     return known.record
   }
   changed?.add(ANY_FIELD)
-  const made = inEngineForm(node, shown)
+  const made = toEngineForm(node, shown)
   node.answered = {
     seen: node.seen,
     shown,
     fields: Object.keys(shown).length,
     record: made,
-  } satisfies Answered
+  } satisfies CachedRecord
   return made
 }
 
-function inEngineForm(layer: Layer, shown: NodeChange, keeps = true): EngineNodeChange {
+function toEngineForm(layer: Layer, shown: NodeChange, keeps = true): EngineNodeChange {
   const names = Object.keys(shown)
-    .filter((name) => shown[name as keyof NodeChange] != null && !LEFT_OUT.has(name) && order.has(name))
+    .filter(
+      (name) => shown[name as keyof NodeChange] != null && !UNREPORTED_FIELDS.has(name) && order.has(name),
+    )
     .sort((a, b) => order.get(a)! - order.get(b)!)
   const record: Record<string, unknown> = {}
   for (const name of names) {
-    const value = engineValue(name, shown[name as keyof NodeChange], keeps)
+    const value = toEngineFormValue(name, shown[name as keyof NodeChange], keeps)
     if (value !== undefined) record[name] = value
   }
   record.guid = layer.id
   record.type = layer.get('type')
-  if (layer.holder && record.parentIndex) record.parentIndex = parentOf(layer, record.parentIndex)
+  if (layer.holder && record.parentIndex) record.parentIndex = withVisibleParent(layer, record.parentIndex)
   return record as EngineNodeChange
 }
 
@@ -191,7 +193,7 @@ function inEngineForm(layer: Layer, shown: NodeChange, keeps = true): EngineNode
  * Updates the cached record with the fields that changed. Returns false if a new record must be created instead, for
  * example because a field was removed.
  */
-function patch(answer: Answered, shown: NodeChange, changed?: Set<string>): boolean {
+function updateCachedRecord(answer: CachedRecord, shown: NodeChange, changed?: Set<string>): boolean {
   const { shown: before } = answer
   const record: Record<string, unknown> = { ...answer.record }
   let [count, added] = [0, 0]
@@ -201,10 +203,10 @@ function patch(answer: Answered, shown: NodeChange, changed?: Set<string>): bool
     if (now === valueIn(before, name) && (now !== undefined || name in before)) continue
     if (now == null) return false
     if (!(name in record)) {
-      if (name in before || LEFT_OUT.has(name) || !order.has(name)) return false
+      if (name in before || UNREPORTED_FIELDS.has(name) || !order.has(name)) return false
       added++
     }
-    putIn(record, name, engineValue(name, now))
+    putIn(record, name, toEngineFormValue(name, now))
     changed?.add(name)
   }
   if (count !== answer.fields + added) return false
@@ -214,6 +216,6 @@ function patch(answer: Answered, shown: NodeChange, changed?: Set<string>): bool
   return true
 }
 
-function parentOf(layer: Layer, index: unknown) {
+function withVisibleParent(layer: Layer, index: unknown) {
   return { ...(index as object), guid: layer.parent?.id ?? '' }
 }

@@ -8,14 +8,14 @@ import { decodeHistory, encodeAhead, encodeHistory } from '../steps/stored.ts'
 import type { Calls } from './table.ts'
 
 /** Runs a motion command. These commands apply to the layers in their arguments and ignore the selection. */
-const runMotion = (it: EngineInstance, name: CommandName, args: Record<string, unknown>) =>
+const runWithoutSelection = (it: EngineInstance, name: CommandName, args: Record<string, unknown>) =>
   runCommand(it, name, { ...args, refs: [] })
 
 /**
  * Returns the page that shows the first of these layers. For a layer inside an instance, that is the instance's page,
  * not the component's.
  */
-function pageWith(it: EngineInstance, refs: readonly string[]): string | null {
+function pageShowing(it: EngineInstance, refs: readonly string[]): string | null {
   const [layer] = it.layers(refs)
   return (layer && pageOf(layer)?.key) ?? it.pageKey
 }
@@ -42,7 +42,7 @@ export const stepCalls = {
   },
   beginAside(it, { refs, page }) {
     if (it.aside || it.steps.open !== 'run') return E_BUSY
-    it.actAs({ page: page ?? pageWith(it, refs), refs })
+    it.actAs({ page: page ?? pageShowing(it, refs), refs })
     return OK
   },
   endAside,
@@ -53,7 +53,7 @@ export const stepCalls = {
     const status = it.steps.actorBegin(actor, options)
     if (status !== OK) return status
     const refs = options.refs ?? []
-    const page = options.page ?? pageWith(it, refs)
+    const page = options.page ?? pageShowing(it, refs)
     it.actAs({ page, refs })
     return OK
   },
@@ -87,9 +87,9 @@ export const stepCalls = {
   runCommand,
   commandState,
   runDrawCommand: (it, name, args) => runCommand(it, name, args).status,
-  runMotionCommand: (it, name, args) => runMotion(it, name, args).status,
+  runMotionCommand: (it, name, args) => runWithoutSelection(it, name, args).status,
   runMotionCommandCreating(it, name, args) {
-    const { status, created, error } = runMotion(it, name, args)
+    const { status, created, error } = runWithoutSelection(it, name, args)
     return { status, created, ...(error && { error: refusalEnglish(error) }) }
   },
   undo: (it) => runCommand(it, 'UNDO').status === OK,

@@ -16,13 +16,13 @@ export type Calls = {
 export function answered(
   it: EngineInstance,
   call: () => unknown,
-  empty: (status: Status) => unknown,
+  emptyResult: (status: Status) => unknown,
 ): unknown {
   try {
     return call()
   } catch (error) {
     if (!(error instanceof Refused)) throw error
     it.raise({ type: 'REFUSED', ...error.refusal })
-    return empty(E_INVALID)
+    return emptyResult(E_INVALID)
   }
 }

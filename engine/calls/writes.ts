@@ -47,8 +47,8 @@ import { bringLetters, lettersOf } from '../text/letters.ts'
 import type { Calls } from './table.ts'
 
 export const writeCalls = {
-  setProps: (it, refs, fields, options) => setAll(it, [{ refs, fields }], options),
-  setEach: (it, writes) => setAll(it, writes),
+  setProps: (it, refs, fields, options) => writeFieldsToLayers(it, [{ refs, fields }], options),
+  setEach: (it, writes) => writeFieldsToLayers(it, writes),
 
   applyChanges(it, message, kind) {
     try {
@@ -56,15 +56,15 @@ export const writeCalls = {
         const { phase, clearedFields, guid, ...fields } = node
         checkedFields({ ...fields, guid })
       }
-      return applyAs(it, messageToKiwi(message), kind)
+      return applyMessageAs(it, messageToKiwi(message), kind)
     } catch (error) {
-      if (error instanceof Misfit) return fail(it, E_INVALID, error.message)
+      if (error instanceof Misfit) return failWithMessage(it, E_INVALID, error.message)
       throw error
     }
   },
   applyChangesKiwi(it, bytes, kind) {
-    const message = decoded(it, bytes)
-    return message ? applyAs(it, message, kind) : E_INVALID
+    const message = tryDecodeMessage(it, bytes)
+    return message ? applyMessageAs(it, message, kind) : E_INVALID
   },
 
   load: (it, message) => load(it, messageToKiwi(message)),
@@ -75,22 +75,22 @@ export const writeCalls = {
       it.loaded(options?.page ?? null, options?.again)
       return OK
     }
-    const message = decoded(it, document)
+    const message = tryDecodeMessage(it, document)
     return message ? load(it, message, options) : E_INVALID
   },
 
-  takeMoment: (it) => asStored(it, () => momentOf(it)),
+  takeMoment: (it) => withoutPrototypeChanges(it, () => captureState(it)),
   loadMoment(it, moment, options) {
     if (it.steps.open) return E_BUSY
-    takeOver(it, moment, options?.page ?? null)
+    loadState(it, moment, options?.page ?? null)
     return OK
   },
 
-  encodeDocumentKiwi: (it, options) => asStored(it, () => encodeMessage(it.encode(options))),
+  encodeDocumentKiwi: (it, options) => withoutPrototypeChanges(it, () => encodeMessage(it.encode(options))),
   encodePageKiwi(it, page) {
     const node = page === undefined ? it.page : it.doc.node(page)
     if (!node) return null
-    return asStored(it, () => encodeMessage(encodeNodes(it.doc, pageAlone(node))))
+    return withoutPrototypeChanges(it, () => encodeMessage(encodeNodes(it.doc, pageWithDependencies(node))))
   },
 
   moveNodes(it, refs, parent, index, options) {
@@ -182,7 +182,7 @@ interface FieldWrite {
   fields: Record<string, unknown>
 }
 
-function setAll(
+function writeFieldsToLayers(
   it: EngineInstance,
   writes: readonly FieldWrite[],
   options?: { keepChildren?: boolean },
@@ -198,11 +198,11 @@ function setAll(
         if (!layer) continue
         layers.push(layer)
         const { type, rec } = layer.node
-        given.push(rec.resizeToFit && type === 'FRAME' ? heldByGroup(checked) : checked)
+        given.push(rec.resizeToFit && type === 'FRAME' ? withoutFrameOnlyFields(checked) : checked)
       }
     }
   } catch (error) {
-    if (error instanceof Misfit) return fail(it, E_INVALID, error.message)
+    if (error instanceof Misfit) return failWithMessage(it, E_INVALID, error.message)
     throw error
   }
   if (!layers.length) return E_NOT_FOUND
@@ -214,7 +214,7 @@ function setAll(
   if (it.steps.open === 'gesture') return E_BUSY
   if (writes.some(({ fields }) => fields.parentIndex)) {
     const moves = layers.map(({ node }, i) => ({ guid: node.guid, parentIndex: given[i]!.parentIndex }))
-    if (closesCircle(it.doc, moves)) return fail(it, E_INVALID, 'a layer would lie in itself')
+    if (closesCircle(it.doc, moves)) return failWithMessage(it, E_INVALID, 'a layer would lie in itself')
   }
   let written = false
   let refused: Status = OK
@@ -233,24 +233,24 @@ function setAll(
  * Returns the fields without those that a group can't show, such as fills. If the write also turns the group into a
  * frame, all fields are kept.
  */
-function heldByGroup(fields: Partial<NodeChange>): Partial<NodeChange> {
+function withoutFrameOnlyFields(fields: Partial<NodeChange>): Partial<NodeChange> {
   if ('resizeToFit' in fields) return fields
   const held = { ...fields }
   for (const field of NOT_OF_GROUPS) if (held[field] !== undefined) delete held[field]
   return held
 }
 
-function decoded(it: EngineInstance, bytes: Uint8Array): Message | null {
+function tryDecodeMessage(it: EngineInstance, bytes: Uint8Array): Message | null {
   try {
     return decodeMessage(bytes)
   } catch (error) {
     if (!(error instanceof DecodeError) && !(error instanceof Error)) throw error
-    fail(it, E_INVALID, (error as Error).message)
+    failWithMessage(it, E_INVALID, (error as Error).message)
     return null
   }
 }
 
-function fail(it: EngineInstance, status: Status, text: string): Status {
+function failWithMessage(it: EngineInstance, status: Status, text: string): Status {
   it.lastError = text
   return status
 }
@@ -263,14 +263,14 @@ export function load(it: EngineInstance, message: Message, { page, again }: Load
 }
 
 /** Runs an export of the document without the changes that a running prototype made to it. */
-const asStored = <T>(it: EngineInstance, encode: () => T): T =>
+const withoutPrototypeChanges = <T>(it: EngineInstance, encode: () => T): T =>
   it.player ? it.player.aside(encode) : encode()
 
 /**
  * Returns a page with everything that it needs to look the same alone. Components from other pages are included without
  * their page.
  */
-function pageAlone(page: DocNode): DocNode[] {
+function pageWithDependencies(page: DocNode): DocNode[] {
   const { doc } = page
   const kept = new Set<DocNode>(doc.root ? [doc.root] : [])
   addTree(page, kept)
@@ -280,13 +280,13 @@ function pageAlone(page: DocNode): DocNode[] {
   return [...kept]
 }
 
-function momentOf({ doc }: EngineInstance): DocumentMoment {
+function captureState({ doc }: EngineInstance): DocumentMoment {
   // decode the shapes of paths that undo has restored now, as they are stored as differences to later shapes
   if (doc.blobs.hasPast) for (const rec of doc.records()) eachShape(rec, (shape) => void doc.blob(shape))
   return { ...doc.moment(), letters: lettersOf(doc) }
 }
 
-function takeOver(it: EngineInstance, moment: DocumentMoment, page: string | null) {
+function loadState(it: EngineInstance, moment: DocumentMoment, page: string | null) {
   it.doc.loadMoment(moment)
   bringLetters(it.doc, moment.letters)
   it.loaded(page)
@@ -300,14 +300,14 @@ export function loadPageOf(it: EngineInstance, other: EngineInstance, page: stri
   const source = other.doc.node(page)
   if (!source) return E_NOT_FOUND
   if (it.steps.open) return E_BUSY
-  const moment = momentOf(other)
+  const moment = captureState(other)
   // a page's records are enough if they are in memory; otherwise both engines read from the same opened file
-  const records = moment.opened ? moment.records : pageAlone(source).map(({ rec }) => rec)
-  takeOver(it, { ...moment, records }, page)
+  const records = moment.opened ? moment.records : pageWithDependencies(source).map(({ rec }) => rec)
+  loadState(it, { ...moment, records }, page)
   return OK
 }
 
-function applyAs(it: EngineInstance, message: Message, kind: ChangeKind): Status {
+function applyMessageAs(it: EngineInstance, message: Message, kind: ChangeKind): Status {
   if (kind === 'load') {
     if (it.steps.open) return E_BUSY
     applyMessage(it.doc, message)
@@ -336,18 +336,18 @@ function applyAs(it: EngineInstance, message: Message, kind: ChangeKind): Status
   if (it.steps.open === 'gesture') return E_BUSY
   if (kind === 'user' && it.readOnly) return E_READONLY
   if (kind === 'user' && closesCircle(it.doc, message.nodeChanges ?? []))
-    return fail(it, E_INVALID, 'a layer would lie in itself')
+    return failWithMessage(it, E_INVALID, 'a layer would lie in itself')
   if (kind === 'user' && isMisplaced(it.doc, message.nodeChanges ?? []))
-    return fail(it, E_INVALID, 'a layer would lie in one that holds none')
+    return failWithMessage(it, E_INVALID, 'a layer would lie in one that holds none')
   if (kind === 'restore') {
     it.steps.run('Restore version', () => applyMessage(it.doc, message))
     return OK
   }
-  if (changesCopy(it, message)) return E_READONLY
+  if (changesLibraryCopy(it, message)) return E_READONLY
   it.steps.run('Edit', (write) => {
-    const spared = sparing(write, message)
+    const spared = hideUsedInsteadOfRemoving(write, message)
     const left = parentsOfRemoved(it, spared)
-    applyMessage(it.doc, recorded(it, spared), { whole: true })
+    applyMessage(it.doc, withRecordedPositions(it, spared), { whole: true })
     removeEmptied(write, left)
   })
   return OK
@@ -357,7 +357,7 @@ function applyAs(it: EngineInstance, message: Message, kind: ChangeKind): Status
  * Converts positions of layers in groups. Pages use visible positions, but records are relative to the group's original
  * origin, which differs once the group's content has moved.
  */
-function recorded({ doc }: EngineInstance, message: Message): Message {
+function withRecordedPositions({ doc }: EngineInstance, message: Message): Message {
   const nodeChanges = message.nodeChanges?.map((change) => {
     const { guid, transform, parentIndex } = change
     const node = transform ? doc.node(guid) : null
@@ -372,7 +372,7 @@ function recorded({ doc }: EngineInstance, message: Message): Message {
 const parentsOfRemoved = ({ doc }: EngineInstance, { nodeChanges = [] }: Message): DocNode[] =>
   nodeChanges.flatMap(({ guid, phase }) => (phase === 'REMOVED' && guid && doc.node(guid)?.parent) || [])
 
-const changesCopy = ({ doc }: EngineInstance, { nodeChanges = [] }: Message) =>
+const changesLibraryCopy = ({ doc }: EngineInstance, { nodeChanges = [] }: Message) =>
   nodeChanges.some(({ guid, parentIndex }) =>
     [guid, parentIndex?.guid].some((each) => {
       const node = each && doc.node(each)
@@ -384,7 +384,7 @@ const changesCopy = ({ doc }: EngineInstance, { nodeChanges = [] }: Message) =>
  * Returns the message without the removal of components that are still used. Those are hidden instead, as the Delete
  * command does.
  */
-function sparing(write: Write, message: Message): Message {
+function hideUsedInsteadOfRemoving(write: Write, message: Message): Message {
   const { doc } = write
   const changes = message.nodeChanges ?? []
   const made = new Set(

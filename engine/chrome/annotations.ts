@@ -26,17 +26,18 @@ interface AnnotationView {
   category: string | null
 }
 
-const HIDDEN: AnnotationView = { shown: false, dev: false, category: null }
-const views = new WeakMap<EngineInstance, AnnotationView>()
+const HIDDEN_ANNOTATIONS: AnnotationView = { shown: false, dev: false, category: null }
+const viewsByEngine = new WeakMap<EngineInstance, AnnotationView>()
 
-export const annotationView = (it: EngineInstance): AnnotationView => views.get(it) ?? HIDDEN
+export const annotationView = (it: EngineInstance): AnnotationView =>
+  viewsByEngine.get(it) ?? HIDDEN_ANNOTATIONS
 
 export function setAnnotationView(it: EngineInstance, change: Partial<AnnotationView>) {
-  views.set(it, { ...annotationView(it), ...change })
+  viewsByEngine.set(it, { ...annotationView(it), ...change })
   it.redraw()
 }
 
-interface Line {
+interface CardLine {
   text: string
   strong: boolean
   /** The value of a pinned property, which follows the property's name. */
@@ -49,34 +50,34 @@ export interface AnnotationHit {
   /** Position and size on the canvas, in CSS pixels. */
   box: Box
   color: string
-  lines: readonly Line[]
+  lines: readonly CardLine[]
 }
 
 const DOT = 12
 const CARD = { width: 200, most: 160, gap: 24, between: 4, pad: 8, line: 16, size: 11 }
 /** How often a card may be moved down to avoid other cards. After that, the annotation shows as a dot. */
-const MOST_PUSHED = 8
+const MAX_CARD_SHIFTS = 8
 /** Below this zoom, annotations show as dots, because there is no room for cards. */
-const LEAST_ZOOM = 0.4
+const MIN_CARD_ZOOM = 0.4
 
 // ---------------------------------------------------------------- text of the cards
 
-const written = new WeakMap<Layer, { rev: number; cards: readonly (readonly Line[])[] }>()
+const cachedCards = new WeakMap<Layer, { rev: number; cards: readonly (readonly CardLine[])[] }>()
 
-function cardsOf(it: EngineInstance, layer: Layer): readonly (readonly Line[])[] {
-  const before = written.get(layer)
+function cardsOf(it: EngineInstance, layer: Layer): readonly (readonly CardLine[])[] {
+  const before = cachedCards.get(layer)
   if (before?.rev === layer.rev) return before.cards
   const record = hooks.record(layer) as EngineNodeChange
-  const cards = layer.get('annotations')!.map((note) => linesOf(it, note, record))
-  written.set(layer, { rev: layer.rev, cards })
+  const cards = layer.get('annotations')!.map((note) => cardLinesOf(it, note, record))
+  cachedCards.set(layer, { rev: layer.rev, cards })
   return cards
 }
 
-function linesOf(it: EngineInstance, note: Annotation, record: EngineNodeChange): Line[] {
+function cardLinesOf(it: EngineInstance, note: Annotation, record: EngineNodeChange): CardLine[] {
   const { label = '', labelV2, properties = [] } = note
   const lines = markdownLines(labelV2 || htmlToText(label)).flatMap(({ text, heading, bullet, number }) => {
     const sign = bullet ? '• ' : number ? `${number}. ` : ''
-    return wrapped(it, sign + text, heading).map((part): Line => ({ text: part, strong: heading }))
+    return wrapCardText(it, sign + text, heading).map((part): CardLine => ({ text: part, strong: heading }))
   })
   for (const { type } of properties) {
     if (!type) continue
@@ -88,7 +89,7 @@ function linesOf(it: EngineInstance, note: Annotation, record: EngineNodeChange)
 }
 
 /** Breaks a text into lines that fit into a card. Words that are too long are shortened. */
-function wrapped(it: EngineInstance, text: string, strong: boolean): string[] {
+function wrapCardText(it: EngineInstance, text: string, strong: boolean): string[] {
   const pen = it.canvas?.pen as CanvasPen | undefined
   const room = CARD.width - 2 * CARD.pad
   if (!pen || pen.measure(text, CARD.size, strong) <= room) return [text]
@@ -101,7 +102,7 @@ function wrapped(it: EngineInstance, text: string, strong: boolean): string[] {
   return lines
 }
 
-function sizeOf(it: EngineInstance, lines: readonly Line[]) {
+function cardSizeOf(it: EngineInstance, lines: readonly CardLine[]) {
   const pen = it.canvas?.pen as CanvasPen | undefined
   const wide = lines.map(({ text, strong, value }) => {
     const width = pen?.measure(text, CARD.size, strong) ?? 0
@@ -115,46 +116,50 @@ function sizeOf(it: EngineInstance, lines: readonly Line[]) {
 
 // ---------------------------------------------------------------- positions of cards and dots
 
-interface Placed extends AnnotationHit {
+interface PositionedAnnotation extends AnnotationHit {
   /**
    * The start of the line that connects the card with its layer. This and `box` are relative to the page's origin on
    * the canvas, so that panning doesn't change them.
    */
   from: Vector
 }
-interface Placing {
+interface CachedPositions {
   /** The values that the cached positions depend on. If any of them changes, the positions are computed again. */
   of: readonly unknown[]
-  notes: readonly Placed[]
+  notes: readonly PositionedAnnotation[]
 }
-const placings = new WeakMap<EngineInstance, Placing>()
+const cachedPositions = new WeakMap<EngineInstance, CachedPositions>()
 
 /**
  * Returns the cards and dots of all annotations on the page. Those outside the view are included, as cards would
  * otherwise turn into dots and back while panning.
  */
-function placed(it: EngineInstance): readonly Placed[] {
+function positionedAnnotations(it: EngineInstance): readonly PositionedAnnotation[] {
   const view = annotationView(it)
   const page = it.shownPage
   if (!view.shown || !page) return []
   const { zoom } = it.camera
   const selection = it.shownSelection
   const of = [page, it.doc.root?.rev, zoom, selection, view, it.focused, !!it.canvas]
-  const before = placings.get(it)
+  const before = cachedPositions.get(it)
   if (before?.of.every((each, i) => each === of[i])) return before.notes
-  const notes = place(
+  const notes = computePositions(
     it,
     view,
     notedLayers(page).filter((layer) => layer.get('visible') && isInFocus(it, layer)),
   )
-  placings.set(it, { of, notes })
+  cachedPositions.set(it, { of, notes })
   return notes
 }
 
-function place(it: EngineInstance, view: AnnotationView, layers: readonly Layer[]): Placed[] {
+function computePositions(
+  it: EngineInstance,
+  view: AnnotationView,
+  layers: readonly Layer[],
+): PositionedAnnotation[] {
   const { zoom } = it.camera
-  const colors = colorsOf(it)
-  const cards = view.dev && zoom >= LEAST_ZOOM
+  const colors = categoryColors(it)
+  const cards = view.dev && zoom >= MIN_CARD_ZOOM
   const boxes = new Map(layers.map((layer) => [layer, layerBox(layer)]))
   const first = new Set(it.shownSelection)
   const order = layers.toSorted((a, b) => {
@@ -163,7 +168,7 @@ function place(it: EngineInstance, view: AnnotationView, layers: readonly Layer[
   })
   const taken: Box[] = []
   const isFree = (box: Box) => !taken.some((other) => overlaps(box, other))
-  const found: Placed[] = []
+  const found: PositionedAnnotation[] = []
   const designs = (it.shownPage?.children ?? [])
     .flatMap((each) => (each.get('type') === 'SECTION' ? each.children : [each]))
     .filter((each) => each.get('visible'))
@@ -177,12 +182,12 @@ function place(it: EngineInstance, view: AnnotationView, layers: readonly Layer[
    * something else is there. Null if both are taken.
    */
   const besides = (layer: Layer, y: number, size: { width: number; height: number }): Box | null => {
-    const design = onCanvas(designOf(layer))
+    const design = onCanvas(topLevelDesignOf(layer))
     const sides = [design.x + design.width + CARD.gap, design.x - CARD.gap - size.width]
     for (const x of sides) {
       const box = { x, y, ...size }
       // move below the cards of neighbouring layers, within limits
-      for (let tries = 0; tries < MOST_PUSHED; tries++) {
+      for (let tries = 0; tries < MAX_CARD_SHIFTS; tries++) {
         const other = taken.find((each) => overlaps(box, each))
         if (!other) break
         box.y = other.y + other.height + CARD.between
@@ -205,7 +210,7 @@ function place(it: EngineInstance, view: AnnotationView, layers: readonly Layer[
         lines,
         color: (id && colors.get(id)) || CATEGORY_COLORS.GRAY,
       }
-      const box = cards ? besides(layer, below, sizeOf(it, lines)) : null
+      const box = cards ? besides(layer, below, cardSizeOf(it, lines)) : null
       if (box) {
         taken.push(box)
         below = box.y + box.height + CARD.between
@@ -222,14 +227,14 @@ function place(it: EngineInstance, view: AnnotationView, layers: readonly Layer[
 }
 
 /** Returns the top-level design that contains a layer: its ancestor directly on the page or in a section. */
-function designOf(layer: Layer): Layer {
+function topLevelDesignOf(layer: Layer): Layer {
   let top = layer
   for (let up = layer.parent; up && up.get('type') !== 'CANVAS'; up = up.parent)
     if (up.get('type') !== 'SECTION') top = up
   return top
 }
 
-function colorsOf(it: EngineInstance): Map<string, string> {
+function categoryColors(it: EngineInstance): Map<string, string> {
   const stored = it.doc.root?.rec.annotationCategories
   const items = stored?.items?.map((item) => ({ ...item, id: item.id && guidKey(item.id) }))
   const categories = categoriesOf(stored && ({ ...stored, items } as EngineAnnotationCategories))
@@ -239,7 +244,7 @@ function colorsOf(it: EngineInstance): Map<string, string> {
 /** Returns the page's annotations with their positions on the canvas. */
 export function annotationHits(it: EngineInstance): AnnotationHit[] {
   const { x, y } = it.camera
-  return placed(it).map(({ from: _, box, ...note }) => ({
+  return positionedAnnotations(it).map(({ from: _, box, ...note }) => ({
     ...note,
     box: { ...box, x: box.x + x, y: box.y + y },
   }))
@@ -247,7 +252,7 @@ export function annotationHits(it: EngineInstance): AnnotationHit[] {
 
 // ---------------------------------------------------------------- drawing and clicks
 
-const PAPER = {
+const CARD_COLORS = {
   LIGHT: { fill: '#ffffff', edge: '#0000001f', text: '#000000e6', quiet: '#00000080' },
   DARK: { fill: '#2c2c2c', edge: '#ffffff1f', text: '#ffffffff', quiet: '#ffffffb3' },
 }
@@ -255,7 +260,7 @@ const PAPER = {
 export function drawAnnotations(pen: CanvasPen) {
   const it = pen.instance
   const { camera, viewport } = it
-  for (const { dot, box, color, lines, from } of placed(it)) {
+  for (const { dot, box, color, lines, from } of positionedAnnotations(it)) {
     const [x, y] = [box.x + camera.x, box.y + camera.y]
     const start = from.x + camera.x
     const isLeft = x < start
@@ -265,7 +270,7 @@ export function drawAnnotations(pen: CanvasPen) {
       pen.dot(x + DOT / 2, y + DOT / 2, DOT / 2, color, 'handleFill')
       continue
     }
-    const paper = PAPER[it.theme]
+    const paper = CARD_COLORS[it.theme]
     const joint = y + CARD.pad + CARD.line / 2
     pen.line(start, joint, isLeft ? x + box.width : x, joint, color)
     pen.dot(start, joint, 3, color)

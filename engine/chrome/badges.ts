@@ -3,11 +3,11 @@ import type { Surfaces } from '../paint/surfaces.ts'
 import type { CanvasPen } from './pen.ts'
 
 /** Margin around the image of a pointer, for its outline. In CSS pixels. */
-const RIM = 2
+const IMAGE_MARGIN = 2
 /** Maximum width of a user's name next to the pointer, in CSS pixels. */
-const WIDEST = 240
+const MAX_NAME_WIDTH = 240
 
-interface Badge {
+interface PointerImage {
   sheet: Surface
   shown: boolean
 }
@@ -17,7 +17,7 @@ interface Badge {
  * frame, and drawing an image takes a tenth of the time.
  */
 export class Badges {
-  readonly #kept = new Map<string, Badge>()
+  readonly #kept = new Map<string, PointerImage>()
 
   constructor(readonly surfaces: Surfaces) {}
 
@@ -42,7 +42,7 @@ export class Badges {
       this.#kept.set(key, (badge = { sheet, shown: true }))
     }
     badge.shown = true
-    const rim = Math.round(RIM * ratio)
+    const rim = Math.round(IMAGE_MARGIN * ratio)
     canvas.save()
     // images must be drawn at whole device pixels to stay sharp
     canvas.scale(1 / ratio, 1 / ratio)
@@ -52,14 +52,14 @@ export class Badges {
 
   #make(pen: CanvasPen, given: string, color: string): Surface | null {
     const { kit, canvas, ratio } = pen
-    const name = pen.fitted(given, WIDEST)
+    const name = pen.fitted(given, MAX_NAME_WIDTH)
     const chip = name ? pen.measure(name, 11) + 16 : 0
-    const width = Math.ceil((Math.max(14, chip + 12) + 2 * RIM) * ratio)
-    const sheet = this.surfaces.sheet(width, Math.ceil((38 + 2 * RIM) * ratio), true)
+    const width = Math.ceil((Math.max(14, chip + 12) + 2 * IMAGE_MARGIN) * ratio)
+    const sheet = this.surfaces.sheet(width, Math.ceil((38 + 2 * IMAGE_MARGIN) * ratio), true)
     if (!sheet) return null
     const into = sheet.getCanvas()
     into.clear(kit.TRANSPARENT)
-    into.translate(Math.round(RIM * ratio), Math.round(RIM * ratio))
+    into.translate(Math.round(IMAGE_MARGIN * ratio), Math.round(IMAGE_MARGIN * ratio))
     into.scale(ratio, ratio)
     pen.begin(into, ratio)
     drawPointer(pen, color)

@@ -8,12 +8,13 @@ import type { CanvasPen } from './pen.ts'
 import { isLight } from './titles.ts'
 
 /** The pixel grid is visible from this zoom on. */
-const PIXELS_FROM = 3
-export const showsPixels = (it: EngineInstance): boolean => it.view.pixelGrid && it.camera.zoom >= PIXELS_FROM
+const MIN_PIXEL_GRID_ZOOM = 3
+export const showsPixels = (it: EngineInstance): boolean =>
+  it.view.pixelGrid && it.camera.zoom >= MIN_PIXEL_GRID_ZOOM
 
 /** Types of layers that can have layout guides. */
-const GUIDED = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
-const SHOWING = new Set([...GUIDED, 'SLICE'])
+const TYPES_WITH_GUIDES = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
+const TYPES_WITH_LINES = new Set([...TYPES_WITH_GUIDES, 'SLICE'])
 
 export function drawPixelGrid(pen: CanvasPen) {
   const it = pen.instance
@@ -52,7 +53,7 @@ export function drawRulerGuides(pen: CanvasPen) {
 }
 
 const hasGuides = (layer: DocNode): boolean =>
-  layer.type === 'SLICE' || (GUIDED.has(layer.type) && !!layer.get('layoutGrids')?.length)
+  layer.type === 'SLICE' || (TYPES_WITH_GUIDES.has(layer.type) && !!layer.get('layoutGrids')?.length)
 
 interface SearchResult {
   /** The layer's `look` revision when it was checked. */
@@ -66,7 +67,7 @@ const searched = new WeakMap<DocNode, SearchResult>()
 const SEARCH_AGAIN_MS = 250
 
 /** The result of a nested layer is only cached if it has at least this many children. */
-const MANY = 8
+const MIN_CACHED_CHILDREN = 8
 
 /**
  * Whether a layer certainly contains no layout guides or slices. Most don't, and drawing guides then skips their
@@ -77,7 +78,7 @@ function containsNoGuides(layer: DocNode, now: number, isVisited = true): boolea
   if (layer.packed) return false
   const { nodes } = layer
   if (nodes.length === 0) return true
-  const isKept = isVisited || nodes.length >= MANY
+  const isKept = isVisited || nodes.length >= MIN_CACHED_CHILDREN
   const last = isKept ? searched.get(layer) : null
   if (last?.look === layer.look && (last.hasNone || now - last.time < SEARCH_AGAIN_MS)) return last.hasNone
   const hasNone = nodes.every((child) => !hasGuides(child) && containsNoGuides(child, now, false))
@@ -105,7 +106,7 @@ export function drawLayoutGuides(pen: CanvasPen) {
   // skip the contents of layers that are too small on the screen to recognise anything
   const isReadable = ({ size }: DocNode) => Math.max(size.x, size.y) * zoom > 32
   // looking inside a layer measures all of its children, so skip those with a few plain shapes
-  const mayShow = (layer: DocNode) => SHOWING.has(layer.type) || layer.nodes.length > 0
+  const mayShow = (layer: DocNode) => TYPES_WITH_LINES.has(layer.type) || layer.nodes.length > 0
   const now = performance.now()
   let count = 0
   scene.walk(view, (i) => {
@@ -113,7 +114,8 @@ export function drawLayoutGuides(pen: CanvasPen) {
     const layer = scene.layers[i]!
     const { type } = layer
     if (showSlices && type === 'SLICE') drawSlice(pen, layer)
-    if (layoutGuides && GUIDED.has(type) && layer.get('layoutGrids')?.length) drawGridsOf(pen, layer)
+    if (layoutGuides && TYPES_WITH_GUIDES.has(type) && layer.get('layoutGrids')?.length)
+      drawGuidesOf(pen, layer)
     return isReadable(layer) && !containsNoGuides(layer, now) && layer.nodes.some(mayShow) ? 'into' : 'over'
   })
 }
@@ -134,7 +136,7 @@ function drawSlice(pen: CanvasPen, layer: Layer) {
     pen.dashes(corner, corners[(i + 1) % 4]!, isLight(pen.instance) ? '#00000080' : '#ffffff80')
 }
 
-function drawGridsOf(pen: CanvasPen, layer: Layer) {
+function drawGuidesOf(pen: CanvasPen, layer: Layer) {
   const it = pen.instance
   const { x: width, y: height } = layer.laid.size
   const matrix = it.doc.pageMatrix(layer)

@@ -4,7 +4,7 @@ import { hatchBox } from '../paint/pixels.ts'
 import type { CanvasPen } from './pen.ts'
 
 /** Distance between two lines, in CSS pixels. */
-const STEP = 5
+const LINE_DISTANCE = 5
 
 /** A box in its own coordinates, and the matrix that converts them to the page. */
 export interface HatchedBox {
@@ -25,7 +25,8 @@ export function drawHatch(pen: CanvasPen, boxes: readonly HatchedBox[], color: s
   for (const { box, matrix } of boxes) {
     const toScreen = multiply(screen, matrix)
     const { m00, m01, m02, m10, m11, m12 } = toScreen
-    if (!room || m00 !== zoom || m11 !== zoom || m01 || m10) addLines(lines, box, toScreen, STEP / zoom)
+    if (!room || m00 !== zoom || m11 !== zoom || m01 || m10)
+      addLines(lines, box, toScreen, LINE_DISTANCE / zoom)
     else {
       const left = (box.x * zoom + m02) * ratio
       const top = (box.y * zoom + m12) * ratio
@@ -34,7 +35,7 @@ export function drawHatch(pen: CanvasPen, boxes: readonly HatchedBox[], color: s
       // CanvasKit measures the width of lines up to one device pixel along a row, and that of wider lines across the
       // line
       const half = ratio > 1 ? ratio * Math.SQRT1_2 : 0.5
-      hatchBox(room, { left, top, right, bottom }, start, STEP * ratio, half, ink)
+      hatchBox(room, { left, top, right, bottom }, start, LINE_DISTANCE * ratio, half, ink)
     }
   }
   const path = lines.length > 0 && kit.Path.MakeFromCmds(lines)

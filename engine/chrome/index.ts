@@ -82,24 +82,24 @@ function outlineColor(layer: Layer): string {
 
 function drawHover(pen: CanvasPen) {
   const it = pen.instance
-  if (!it.view.highlightOnHover || it.input?.gesture || it.mode || !it.hover || measured(it)) return
+  if (!it.view.highlightOnHover || it.input?.gesture || it.mode || !it.hover || distanceTargetOf(it)) return
   for (const ref of [it.hover, ...it.hoverMore]) {
     const layer = it.shownSelection.includes(ref) ? null : it.doc.layer(ref)
-    if (layer) hoverOutline(pen, layer)
+    if (layer) drawHoverOutline(pen, layer)
   }
 }
 
-function hoverOutline(pen: CanvasPen, layer: Layer) {
+function drawHoverOutline(pen: CanvasPen, layer: Layer) {
   const color = outlineColor(layer) === 'component' ? 'component' : 'hover'
-  const shape = DRAWN_SHAPES.has(layer.get('type')) ? outline(layer).line : null
+  const shape = SHAPE_TYPES.has(layer.get('type')) ? outline(layer).line : null
   const matrix = pen.instance.doc.pageMatrix(layer)
-  if (shape && shape.verbs.length > 0 && shape.verbs.length <= MOST_VERBS)
+  if (shape && shape.verbs.length > 0 && shape.verbs.length <= MAX_PATH_SEGMENTS)
     pen.shape(matrix, shape, color, canvasChromeMetrics.hoverStroke)
   else pen.outline(matrix, layer.laid.size, color, canvasChromeMetrics.hoverStroke)
 }
 
 /** Types of layers that are highlighted along their shape instead of their box. */
-const DRAWN_SHAPES = new Set<string | undefined>([
+const SHAPE_TYPES = new Set<string | undefined>([
   'ELLIPSE',
   'REGULAR_POLYGON',
   'STAR',
@@ -109,10 +109,10 @@ const DRAWN_SHAPES = new Set<string | undefined>([
   'BOOLEAN_OPERATION',
 ])
 /** Paths with more segments than this are highlighted with their box, as the highlight is drawn in every frame. */
-const MOST_VERBS = 2000
+const MAX_PATH_SEGMENTS = 2000
 
 /** For larger selections, only the common bounding box is drawn. */
-const MOST_OUTLINED = 500
+const MAX_OUTLINED_LAYERS = 500
 
 function drawSelection(pen: CanvasPen) {
   const it = pen.instance
@@ -121,7 +121,7 @@ function drawSelection(pen: CanvasPen) {
   const gesture = it.input?.gesture
   const dragging = gesture != null && !(gesture instanceof Panning)
   const color = box.layers.every((layer) => outlineColor(layer) === 'component') ? 'component' : 'selection'
-  if (box.layers.length > 1 && box.layers.length <= MOST_OUTLINED)
+  if (box.layers.length > 1 && box.layers.length <= MAX_OUTLINED_LAYERS)
     for (const layer of box.layers) pen.outline(it.doc.pageMatrix(layer), layer.laid.size, color)
   pen.outline(box.matrix, box.size, color)
   if (it.view.hideCanvasUI && dragging && !gesture.sizes) return
@@ -149,7 +149,8 @@ function drawSelection(pen: CanvasPen) {
     pen.line(x, y - 8, x, y + 8, 'handleStroke')
   }
   // hide the size label while distances are shown, as both need the space
-  if (it.view.showDimensions && !measured(it) && !comparing(it)) drawBadge(pen, box, color)
+  if (it.view.showDimensions && !distanceTargetOf(it) && !pageShowsDistances(it))
+    drawSizeLabel(pen, box, color)
 }
 
 /** Draws the handles of a low text next to it. On its edge they would cover the first and last characters. */
@@ -179,7 +180,7 @@ function drawHandle(
   pen.canvas.restore()
 }
 
-function drawBadge(pen: CanvasPen, box: SelectionBox, color: string) {
+function drawSizeLabel(pen: CanvasPen, box: SelectionBox, color: string) {
   const it = pen.instance
   const { width, height } = screenBox(it, box)
   if (Math.max(width, height) < LEAST_EDGE / 2) return
@@ -208,13 +209,13 @@ function drawBadge(pen: CanvasPen, box: SelectionBox, color: string) {
 }
 
 /** Whether the page itself shows distances between the selection and the layer under the pointer, as Dev Mode does. */
-const comparing = ({ viewer, hover, shownSelection }: EngineInstance): boolean =>
+const pageShowsDistances = ({ viewer, hover, shownSelection }: EngineInstance): boolean =>
   !!viewer?.inspect && hover !== null && !shownSelection.includes(hover)
 
 /**
  * Returns the layer under the pointer if its distance to the selection must be shown, which is so while Alt is held.
  */
-function measured(it: EngineInstance): Layer | null {
+function distanceTargetOf(it: EngineInstance): Layer | null {
   const { hover, input, shownSelection, viewer } = it
   // in Dev Mode, the page itself shows these distances, also without Alt
   if (viewer?.inspect || !input?.last?.alt || input.gesture || !shownSelection.length || !hover) return null
@@ -223,7 +224,7 @@ function measured(it: EngineInstance): Layer | null {
 
 function drawDistances(pen: CanvasPen) {
   const it = pen.instance
-  const target = measured(it)
+  const target = distanceTargetOf(it)
   const box = target && selectionBox(it)
   if (!box) return
   const a = unionBoxes(box.layers.map(layerBox))!
@@ -231,11 +232,11 @@ function drawDistances(pen: CanvasPen) {
   pen.outline(it.doc.pageMatrix(target), target.laid.size, 'measure')
   for (const { x1, y1, x2, y2, guide } of redlines(a, b)) {
     if (guide) pen.dashes(it.toScreen(x1, y1), it.toScreen(x2, y2), 'measure')
-    else drawGap(pen, x1, y1, x2, y2)
+    else drawDistanceLine(pen, x1, y1, x2, y2)
   }
 }
 
-function drawGap(pen: CanvasPen, x1: number, y1: number, x2: number, y2: number) {
+function drawDistanceLine(pen: CanvasPen, x1: number, y1: number, x2: number, y2: number) {
   const length = Math.hypot(x2 - x1, y2 - y1)
   if (length < 0.01) return
   const a = pen.instance.toScreen(x1, y1)

@@ -11,10 +11,10 @@ import type { CanvasPen } from './pen.ts'
 export type Curve = readonly [from: Vector, bend: Vector, bendTo: Vector, to: Vector]
 
 /** Maximum distance of a click from an arrow to select it, in CSS pixels. The lengths below are in CSS pixels too. */
-const REACH = 4
-const HEAD = 6
-const LEAST_BEND = 24
-const MOST_BEND = 160
+const CLICK_DISTANCE = 4
+const ARROW_HEAD_SIZE = 6
+const MIN_BEND = 24
+const MAX_BEND = 160
 const SAMPLES = 24
 
 export const onCanvas = (it: EngineInstance, layer: Layer): Box => {
@@ -38,7 +38,7 @@ export const sidesOf = ({ x, y, width, height }: Box): Side[] => [
 
 export function curveOf(from: Side, to: Side): Curve {
   const distance = Math.hypot(to.at.x - from.at.x, to.at.y - from.at.y)
-  const bend = Math.min(MOST_BEND, Math.max(LEAST_BEND, distance / 2))
+  const bend = Math.min(MAX_BEND, Math.max(MIN_BEND, distance / 2))
   const beside = ({ at, out }: Side) => ({ x: at.x + out.x * bend, y: at.y + out.y * bend })
   return [from.at, beside(from), beside(to), to.at]
 }
@@ -66,7 +66,7 @@ export function isNear(curve: Curve, { x, y }: Vector): boolean {
     const [dx, dy] = [next.x - last.x, next.y - last.y]
     const along = ((x - last.x) * dx + (y - last.y) * dy) / (dx * dx + dy * dy || 1)
     const t = Math.min(1, Math.max(0, along))
-    if (Math.hypot(last.x + dx * t - x, last.y + dy * t - y) <= REACH) return true
+    if (Math.hypot(last.x + dx * t - x, last.y + dy * t - y) <= CLICK_DISTANCE) return true
     last = next
   }
   return false
@@ -86,7 +86,10 @@ export function drawCurves(
   for (const [from, a, b, to] of curves) {
     lines.move(from.x, from.y).cubic(a.x, a.y, b.x, b.y, to.x, to.y)
     const length = Math.hypot(b.x - to.x, b.y - to.y) || 1
-    const back = { x: ((b.x - to.x) / length) * HEAD, y: ((b.y - to.y) / length) * HEAD }
+    const back = {
+      x: ((b.x - to.x) / length) * ARROW_HEAD_SIZE,
+      y: ((b.y - to.y) / length) * ARROW_HEAD_SIZE,
+    }
     heads
       .move(to.x, to.y)
       .line(to.x + back.x - back.y, to.y + back.y + back.x)

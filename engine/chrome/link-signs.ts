@@ -23,19 +23,19 @@ export interface Sign {
 export const SIGN = 9
 const GAP = 4
 
-/** Creates the icon of an interaction. `before` is the number of the layer's icons to the right of it. */
+/** Creates the icon of an interaction. `iconsBefore` is the number of the layer's icons to the right of it. */
 export const signOf = (
   layer: Layer,
   ref: InteractionRef,
   action: PrototypeAction | undefined,
   { x, y, width }: Box,
-  before: number,
+  iconsBefore: number,
 ): Sign => ({
   layer,
   ref,
   // the cast is safe: actions in schema and engine form differ only in the type of their ids
   kind: actionKind(action as EnginePrototypeAction | undefined),
-  at: { x: x + width - before * (2 * SIGN + GAP), y },
+  at: { x: x + width - iconsBefore * (2 * SIGN + GAP), y },
 })
 
 /** Icons as polylines in a box of 12 × 12. */

@@ -29,7 +29,7 @@ import type { CanvasPen } from './pen.ts'
  * Draws the arrows of a prototype over the page while its interactions are being edited, and handles clicks on them.
  */
 
-interface Link {
+interface Arrow {
   layer: Layer
   ref: LinkRef
   interaction: PrototypeInteraction
@@ -42,19 +42,19 @@ const HANDLE = 5
  * The label of a prototype's start frame, in CSS pixels. `above`: its distance from the frame, which leaves room for
  * the frame's name.
  */
-const PILL = { height: 18, pad: 7, most: 160, above: 42 }
+const FLOW_LABEL = { height: 18, pad: 7, most: 160, above: 42 }
 /** How close to a handle a press must be, in CSS pixels. */
-const GRAB = 8
+const HANDLE_DISTANCE = 8
 /** Length of the end of an arrow that can be dragged to another destination, in CSS pixels. */
-const END = 12
+const DRAGGABLE_END = 12
 /**
  * Layers that are smaller on the canvas don't have handles on all sides. If selected, they have a single one next to
  * them. In CSS pixels.
  */
-const LEAST_SIDE = 16
-const BESIDE = 16
+const MIN_SIDE_FOR_HANDLES = 16
+const SINGLE_HANDLE_DISTANCE = 16
 
-const isOn = (it: EngineInstance) => it.view.prototypeLinks && !it.player && !it.mode
+const showsLinks = (it: EngineInstance) => it.view.prototypeLinks && !it.player && !it.mode
 
 // ---------------------------------------------------------------- layers with interactions
 
@@ -65,7 +65,7 @@ const NONE: readonly Layer[] = []
  * Returns the layers below a node, and the node itself, that have interactions or are the start of a prototype. Only
  * searches layers that changed since the last call.
  */
-function sourcesIn(node: DocNode): readonly Layer[] {
+function layersWithInteractions(node: DocNode): readonly Layer[] {
   // don't decode a large file that was just opened
   if (!node.mayHave(Trait.PROTOTYPED) && node.packed && !node.hides(Trait.PROTOTYPED)) return NONE
   const { prototypeInteractions, prototypeStartingPoint, symbolData } = node.rec
@@ -77,24 +77,24 @@ function sourcesIn(node: DocNode): readonly Layer[] {
   if (before?.rev === node.rev) return before.sources
   const sources: Layer[] = [...own]
   // arrows of a component's layers are drawn at the component, so add only those that this instance overrides
-  if (isInstance) for (const each of changedIn(node)) sources.push(each)
+  if (isInstance) for (const each of overriddenInteractionsIn(node)) sources.push(each)
   // the children of an instance are layers in its slots
-  for (const child of node.nodes) for (const each of sourcesIn(child)) sources.push(each)
+  for (const child of node.nodes) for (const each of layersWithInteractions(child)) sources.push(each)
   known.set(node, { rev: node.rev, sources })
   return sources
 }
 
-const changedIn = (instance: DocNode): Layer[] =>
+const overriddenInteractionsIn = (instance: DocNode): Layer[] =>
   (instance.rec.symbolData?.symbolOverrides ?? []).flatMap(({ prototypeInteractions, guidPath }) =>
     prototypeInteractions?.length ? (layerAt(instance, guidPath?.guids) ?? []) : [],
   )
 
 /** Returns the arrows on the canvas, and icons for the interactions that have none. */
-function links(it: EngineInstance): { links: Link[]; signs: Sign[] } {
+function visibleArrowsAndIcons(it: EngineInstance): { links: Arrow[]; signs: Sign[] } {
   const page = it.shownPage
-  const found: Link[] = []
+  const found: Arrow[] = []
   const signs: Sign[] = []
-  for (const layer of page ? sourcesIn(page) : NONE) {
+  for (const layer of page ? layersWithInteractions(page) : NONE) {
     if (layer.node.page !== page && !layer.holder) continue
     let place: Box | null = null
     let unled = 0
@@ -109,7 +109,7 @@ function links(it: EngineInstance): { links: Link[]; signs: Sign[] } {
         isDrawn = true
         place ??= onCanvas(it, layer)
         const curve = between(place, onCanvas(it, target))
-        if (!isSeen(it, curve)) continue
+        if (!isCurveVisible(it, curve)) continue
         const color = navigationType === 'SWAP_STATE' ? 'prototypeNoodleChangeTo' : 'prototypeNoodle'
         const ref = { ...interactionRef(layer, index), action, actions: actions.length }
         found.push({ layer, ref, interaction, curve, color })
@@ -119,16 +119,16 @@ function links(it: EngineInstance): { links: Link[]; signs: Sign[] } {
       // the icon would cover a layer this small
       if (Math.min(place.width, place.height) < SIGN) continue
       const sign = signOf(layer, interactionRef(layer, index), actions[0], place, unled++)
-      if (isIn(it, sign.at)) signs.push(sign)
+      if (isOnCanvas(it, sign.at)) signs.push(sign)
     }
   }
   return { links: found, signs }
 }
 
-const isIn = ({ viewport }: EngineInstance, { x, y }: Vector) =>
+const isOnCanvas = ({ viewport }: EngineInstance, { x, y }: Vector) =>
   x >= -SIGN && y >= -SIGN && x <= viewport.width + SIGN && y <= viewport.height + SIGN
 
-function isSeen({ viewport }: EngineInstance, curve: Curve): boolean {
+function isCurveVisible({ viewport }: EngineInstance, curve: Curve): boolean {
   const xs = curve.map(({ x }) => x)
   const ys = curve.map(({ y }) => y)
   const isWide = Math.max(...xs) >= 0 && Math.min(...xs) <= viewport.width
@@ -138,67 +138,67 @@ function isSeen({ viewport }: EngineInstance, curve: Curve): boolean {
 // ---------------------------------------------------------------- drawing and clicks
 
 /** Returns the layers that show handles for new interactions: the one under the pointer, and the selected one. */
-function pullable(it: EngineInstance): Layer[] {
+function layersWithHandles(it: EngineInstance): Layer[] {
   if (it.readOnly || it.tool !== 'MOVE') return []
   const refs = [...(it.hover ? [it.hover] : []), ...(it.shownSelection.length === 1 ? it.shownSelection : [])]
   return it.layers([...new Set(refs)]).filter((layer) => layer.node.type !== 'SECTION')
 }
 
-const handles = (it: EngineInstance) =>
-  pullable(it).flatMap((layer) => {
+const linkHandles = (it: EngineInstance) =>
+  layersWithHandles(it).flatMap((layer) => {
     const box = onCanvas(it, layer)
-    if (Math.min(box.width, box.height) >= LEAST_SIDE)
+    if (Math.min(box.width, box.height) >= MIN_SIDE_FOR_HANDLES)
       return sidesOf(box).map((side) => ({ ...side, layer, stem: 0 }))
     if (!it.shownSelection.includes(layer.id)) return []
     const [{ at, out }] = sidesOf(box) as [Side]
-    return [{ at: { x: at.x + BESIDE, y: at.y }, out, layer, stem: BESIDE }]
+    return [{ at: { x: at.x + SINGLE_HANDLE_DISTANCE, y: at.y }, out, layer, stem: SINGLE_HANDLE_DISTANCE }]
   })
 
 /**
  * Above this number of arrows, antialiasing takes too long for every frame when the processor draws. They are then
  * drawn with smooth edges once the view has stopped for `REST_MS`.
  */
-const MANY = 40
+const MAX_SMOOTH_ARROWS = 40
 const REST_MS = 150
 const frames = new WeakMap<EngineInstance, { at: number; smooth: boolean }>()
 
-function isSmooth({ instance: it, room }: CanvasPen, count: number): boolean {
+function drawsSmoothEdges({ instance: it, room }: CanvasPen, count: number): boolean {
   const at = performance.now()
   const last = frames.get(it)
-  const smooth = !room || count <= MANY || !last || at - last.at >= REST_MS
+  const smooth = !room || count <= MAX_SMOOTH_ARROWS || !last || at - last.at >= REST_MS
   frames.set(it, { at, smooth })
   return smooth
 }
 
 export function linksNextFrame(it: EngineInstance): number | null {
   const last = frames.get(it)
-  return last && !last.smooth && isOn(it) ? Math.max(0, REST_MS - (performance.now() - last.at)) : null
+  return last && !last.smooth && showsLinks(it) ? Math.max(0, REST_MS - (performance.now() - last.at)) : null
 }
 
 /**
  * Whether an arrow is highlighted: all arrows of the interaction that is open in the panel, or the single one that was
  * clicked.
  */
-const isOpen = ({ link }: EngineInstance, ref: LinkRef) =>
+const isHighlighted = ({ link }: EngineInstance, ref: LinkRef) =>
   sameInteraction(link, ref) && !(link && 'action' in link && link.action !== ref.action)
 
 export function drawLinks(pen: CanvasPen) {
   const it = pen.instance
-  if (!isOn(it)) return
+  if (!showsLinks(it)) return
   const quiet: Curve[] = []
-  const strong: Record<Link['color'], Curve[]> = { prototypeNoodle: [], prototypeNoodleChangeTo: [] }
+  const strong: Record<Arrow['color'], Curve[]> = { prototypeNoodle: [], prototypeNoodleChangeTo: [] }
   const open: Curve[] = []
-  const labelled: Link[] = []
+  const labelled: Arrow[] = []
   const refs = it.shownSelection
-  const { links: all, signs } = links(it)
+  const { links: all, signs } = visibleArrowsAndIcons(it)
   for (const link of all) {
     const { layer, ref, curve, color } = link
     if (refs.includes(layer.id)) labelled.push(link)
-    if (isOpen(it, ref)) open.push(curve)
+    if (isHighlighted(it, ref)) open.push(curve)
     else if (!refs.length || refs.includes(layer.id)) strong[color].push(curve)
     else quiet.push(curve)
   }
-  const smooth = isSmooth(pen, all.length)
+  const smooth = drawsSmoothEdges(pen, all.length)
   drawCurves(pen, quiet, 'prototypeNoodleQuiet', 2, smooth)
   drawCurves(pen, strong.prototypeNoodle, 'prototypeNoodle', 2, smooth)
   drawCurves(pen, strong.prototypeNoodleChangeTo, 'prototypeNoodleChangeTo', 2, smooth)
@@ -212,46 +212,46 @@ export function drawLinks(pen: CanvasPen) {
       sameInteraction(it.link, sign.ref),
     )
   }
-  drawFlows(pen)
+  drawFlowNames(pen)
   if (it.input?.gesture) return
   for (const { interaction, curve } of labelled) {
     const { x, y } = pointOn(curve, 0.5)
     // the cast is safe: interactions in schema and engine form differ only in the type of their ids
     const text = t(triggerShortLabel(interaction as EnginePrototypeInteraction))
-    drawPill(pen, text, x - (pen.measure(text) + 2 * PILL.pad) / 2, y - PILL.height / 2)
+    drawRoundedLabel(pen, text, x - (pen.measure(text) + 2 * FLOW_LABEL.pad) / 2, y - FLOW_LABEL.height / 2)
   }
-  for (const { at, stem } of handles(it)) {
+  for (const { at, stem } of linkHandles(it)) {
     if (stem) pen.line(at.x - stem, at.y, at.x, at.y, 'prototypeNoodle')
     pen.dot(at.x, at.y, HANDLE, 'handleFill', 'prototypeNoodle')
   }
 }
 
 /** Draws the names of prototype flows above the names of their start frames. */
-function drawFlows(pen: CanvasPen) {
+function drawFlowNames(pen: CanvasPen) {
   const it = pen.instance
   const page = it.shownPage
-  for (const layer of page ? sourcesIn(page) : NONE) {
+  for (const layer of page ? layersWithInteractions(page) : NONE) {
     const name = layer.holder ? undefined : layer.get('prototypeStartingPoint')?.name
     if (!name) continue
     const { x, y, width, height } = onCanvas(it, layer)
-    if (x > it.viewport.width || x + width < 0 || y - PILL.above > it.viewport.height || y + height < 0)
+    if (x > it.viewport.width || x + width < 0 || y - FLOW_LABEL.above > it.viewport.height || y + height < 0)
       continue
-    drawPill(pen, name, x, y - PILL.above)
+    drawRoundedLabel(pen, name, x, y - FLOW_LABEL.above)
   }
 }
 
-function drawPill(pen: CanvasPen, name: string, x: number, y: number) {
-  const text = pen.fitted(name, PILL.most)
-  const width = pen.measure(text) + 2 * PILL.pad
-  pen.rect({ x, y, width, height: PILL.height }, 'prototypeNoodle', null, PILL.height / 2)
-  pen.text(text, x + PILL.pad, Math.round(y) + 13, 'prototypeLabelText')
+function drawRoundedLabel(pen: CanvasPen, name: string, x: number, y: number) {
+  const text = pen.fitted(name, FLOW_LABEL.most)
+  const width = pen.measure(text) + 2 * FLOW_LABEL.pad
+  pen.rect({ x, y, width, height: FLOW_LABEL.height }, 'prototypeNoodle', null, FLOW_LABEL.height / 2)
+  pen.text(text, x + FLOW_LABEL.pad, Math.round(y) + 13, 'prototypeLabelText')
 }
 
 const handleAt = (it: EngineInstance, { x, y }: PointerInput) =>
-  handles(it).find(({ at }) => Math.hypot(at.x - x, at.y - y) <= GRAB)
+  linkHandles(it).find(({ at }) => Math.hypot(at.x - x, at.y - y) <= HANDLE_DISTANCE)
 
-function under(it: EngineInstance, p: PointerInput) {
-  const { links: all, signs } = links(it)
+function findUnderPointer(it: EngineInstance, p: PointerInput) {
+  const { links: all, signs } = visibleArrowsAndIcons(it)
   return {
     sign: signs.findLast(({ at }) => Math.hypot(at.x - p.x, at.y - p.y) <= SIGN),
     link: all.findLast(({ curve }) => isNear(curve, p)),
@@ -259,13 +259,19 @@ function under(it: EngineInstance, p: PointerInput) {
 }
 
 export function hoverLinks(p: PointerInput, it: EngineInstance) {
-  if (!isOn(it)) return null
-  const { sign, link } = under(it, p)
+  if (!showsLinks(it)) return null
+  const { sign, link } = findUnderPointer(it, p)
   return sign || link || handleAt(it, p) ? { kind: 'DEFAULT' } : null
 }
 
 /** Selects a layer and opens one of its interactions in the panel, next to this position on the canvas. */
-function open(it: EngineInstance, layer: Layer, ref: InteractionRef, { x, y }: Vector, height = 0) {
+function openInteraction(
+  it: EngineInstance,
+  layer: Layer,
+  ref: InteractionRef,
+  { x, y }: Vector,
+  height = 0,
+) {
   it.choose([layer.id])
   it.link = ref
   it.raise({
@@ -281,10 +287,10 @@ function open(it: EngineInstance, layer: Layer, ref: InteractionRef, { x, y }: V
  * arrow changes its destination.
  */
 export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
-  if (!isOn(it) || it.tool !== 'MOVE') return null
+  if (!showsLinks(it) || it.tool !== 'MOVE') return null
   const mayWrite = !it.readOnly && it.steps.open === null
-  const { sign, link } = under(it, p)
-  const isEnd = !!link && Math.hypot(link.curve[3].x - p.x, link.curve[3].y - p.y) <= END
+  const { sign, link } = findUnderPointer(it, p)
+  const isEnd = !!link && Math.hypot(link.curve[3].x - p.x, link.curve[3].y - p.y) <= DRAGGABLE_END
   const handle = mayWrite ? handleAt(it, p) : null
   // an arrow may end at a handle of its destination; the handle has priority only if its layer is selected
   if (handle && !(isEnd && !it.shownSelection.includes(handle.layer.id)))
@@ -293,7 +299,7 @@ export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
       // the handles may cover a small layer completely, so a click on them selects it
       click: ({ shift }) => it.choose([...(shift ? it.selection : []), handle.layer.id]),
     }
-  if (sign) return { click: () => open(it, sign.layer, sign.ref, sign.at, 2 * SIGN) }
+  if (sign) return { click: () => openInteraction(it, sign.layer, sign.ref, sign.at, 2 * SIGN) }
   if (!link) {
     it.link = null
     return null
@@ -302,12 +308,12 @@ export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
   return {
     // elsewhere, a drag moves the layers below the arrow
     ...(mayWrite &&
-      isEnd && { drag: () => new LinkDrag(it, layer, ref, { at: curve[0], out: outOf(curve) }) }),
-    click: () => open(it, layer, ref, pointOn(curve, 0.5)),
+      isEnd && { drag: () => new LinkDrag(it, layer, ref, { at: curve[0], out: startDirectionOf(curve) }) }),
+    click: () => openInteraction(it, layer, ref, pointOn(curve, 0.5)),
   }
 }
 
-function outOf([from, bend]: Curve): Vector {
+function startDirectionOf([from, bend]: Curve): Vector {
   const length = Math.hypot(bend.x - from.x, bend.y - from.y) || 1
   return { x: (bend.x - from.x) / length, y: (bend.y - from.y) / length }
 }

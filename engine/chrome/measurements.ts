@@ -28,7 +28,10 @@ export interface Measured {
   upright: boolean
 }
 
-function endOf(it: EngineInstance, { toNode, toNodeStablePath }: AnnotationMeasurement): Layer | null {
+function targetLayerOf(
+  it: EngineInstance,
+  { toNode, toNodeStablePath }: AnnotationMeasurement,
+): Layer | null {
   const node = it.doc.node(toNode)
   return node && toNodeStablePath?.guids?.length ? layerAt(node, toNodeStablePath.guids) : node
 }
@@ -38,7 +41,7 @@ export function measurements(it: EngineInstance): Measured[] {
   const found: Measured[] = []
   for (const one of page?.rec.annotationMeasurements ?? []) {
     const from = it.doc.node(one.fromNode)
-    const to = endOf(it, one)
+    const to = targetLayerOf(it, one)
     if (!one.id || !from || !to || from.page !== page || pageOf(to) !== page) continue
     if (!isInFocus(it, from) || !isInFocus(it, to)) continue
     const [a, b] = [layerBox(from), layerBox(to)]
@@ -71,7 +74,7 @@ export function measurements(it: EngineInstance): Measured[] {
   return found
 }
 
-const labelOf = ({ text, value }: Measured) => text || rounded(value)
+const measurementLabelOf = ({ text, value }: Measured) => text || rounded(value)
 
 function labelBox(pen: ChromePen, from: Vector, to: Vector, label: string): Box {
   const a = pen.instance.toScreen(from.x, from.y)
@@ -85,16 +88,16 @@ function labelBox(pen: ChromePen, from: Vector, to: Vector, label: string): Box 
   return box
 }
 
-/** Draws a line with marks at both ends and a label. `marked`: whether it is selected. */
-export function drawDistance(pen: CanvasPen, from: Vector, to: Vector, label: string, marked = false) {
+/** Draws a line with marks at both ends and a label. `isSelected`: whether it is selected. */
+export function drawDistance(pen: CanvasPen, from: Vector, to: Vector, label: string, isSelected = false) {
   const it = pen.instance
   const a = it.toScreen(from.x, from.y)
   const b = it.toScreen(to.x, to.y)
   const [dx, dy] = a.x === b.x ? [3, 0] : [0, 3]
-  pen.line(a.x, a.y, b.x, b.y, 'measure', marked ? 2 : 1)
+  pen.line(a.x, a.y, b.x, b.y, 'measure', isSelected ? 2 : 1)
   for (const end of [a, b]) pen.line(end.x - dx, end.y - dy, end.x + dx, end.y + dy, 'measure')
   const box = labelBox(pen, from, to, label)
-  pen.rect(box, 'measure', marked ? 'measureText' : null, 3)
+  pen.rect(box, 'measure', isSelected ? 'measureText' : null, 3)
   pen.text(label, box.x + 4, Math.round(box.y) + 12, 'measureText')
 }
 
@@ -108,7 +111,7 @@ export function drawMeasurements(pen: CanvasPen) {
         it.toScreen(one.lead[1].x, one.lead[1].y),
         'measure',
       )
-    drawDistance(pen, one.from, one.to, labelOf(one), one.id === it.measurement)
+    drawDistance(pen, one.from, one.to, measurementLabelOf(one), one.id === it.measurement)
   }
 }
 
@@ -120,7 +123,7 @@ export function pressMeasurement({ x, y }: PointerInput, it: EngineInstance): Pr
   const pen = it.canvas?.pen
   if (!pen || !annotationView(it).shown) return false
   for (const one of measurements(it).reverse()) {
-    const label = labelOf(one)
+    const label = measurementLabelOf(one)
     const box = labelBox(pen, one.from, one.to, label)
     if (x < box.x || y < box.y || x > box.x + box.width || y > box.y + box.height) continue
     if (!it.mayNote) return true

@@ -13,7 +13,7 @@ const NONE: readonly DocNode[] = []
  * Returns a function that finds certain layers below a node, in paint order. It only searches layers that changed since
  * the last call, and skips those that certainly lack the trait.
  */
-function finder(is: (node: DocNode) => boolean, trait = 0) {
+function createLayerFinder(is: (node: DocNode) => boolean, trait = 0) {
   const known = new WeakMap<DocNode, { rev: number; found: readonly DocNode[] }>()
   return function find(node: DocNode): readonly DocNode[] {
     const own = (!trait || node.mayHave(trait)) && is(node) ? [node] : NONE
@@ -27,10 +27,10 @@ function finder(is: (node: DocNode) => boolean, trait = 0) {
   }
 }
 
-const notedIn = finder(({ rec }) => !!rec.annotations?.length, Trait.NOTED)
-const instancesIn = finder(({ type }) => type === 'INSTANCE')
+const findAnnotatedLayers = createLayerFinder(({ rec }) => !!rec.annotations?.length, Trait.NOTED)
+const findInstances = createLayerFinder(({ type }) => type === 'INSTANCE')
 /** Finds instances with their own annotations on layers inside them. */
-const notingIn = finder(
+const findInstancesWithOwnAnnotations = createLayerFinder(
   ({ rec }) => !!rec.symbolData?.symbolOverrides?.some(({ annotations }) => annotations?.length),
   Trait.NOTED,
 )
@@ -39,15 +39,15 @@ const notingIn = finder(
  * Returns a function that tells whether instances of a component show annotations, either the component's own or those
  * of nested instances. Null if there are no annotations at all.
  */
-function showsNotes(doc: Doc): ((main: GUID | undefined) => boolean) | null {
+function componentAnnotationCheck(doc: Doc): ((main: GUID | undefined) => boolean) | null {
   const known = new Map<string, boolean>()
   const add = (node: DocNode) => {
     const main = mainAround(node)
     if (main) known.set(main.key, true)
   }
   for (const page of [...doc.pages, ...(doc.internal ? [doc.internal] : [])]) {
-    notedIn(page).forEach(add)
-    notingIn(page).forEach(add)
+    findAnnotatedLayers(page).forEach(add)
+    findInstancesWithOwnAnnotations(page).forEach(add)
   }
   if (!known.size) return null
   return function shows(id: GUID | undefined): boolean {
@@ -58,7 +58,7 @@ function showsNotes(doc: Doc): ((main: GUID | undefined) => boolean) | null {
     // prevents endless recursion, as components contain each other in damaged files
     known.set(key, false)
     const main = doc.node(key)
-    const found = !!main && instancesIn(main).some(({ rec }) => shows(rec.symbolData?.symbolID))
+    const found = !!main && findInstances(main).some(({ rec }) => shows(rec.symbolData?.symbolID))
     known.set(key, found)
     return found
   }
@@ -72,15 +72,15 @@ export function notedLayers(page: DocNode): readonly Layer[] {
   const rev = doc.root?.rev ?? 0
   const before = pages.get(page)
   if (before?.rev === rev) return before.found
-  const found: Layer[] = [...notedIn(page)]
-  const shows = showsNotes(doc)
-  const noting = new Set(notingIn(page))
+  const found: Layer[] = [...findAnnotatedLayers(page)]
+  const shows = componentAnnotationCheck(doc)
+  const noting = new Set(findInstancesWithOwnAnnotations(page))
   const inside = (layer: Layer) => {
     if (layer.get('annotations')?.length) found.push(layer)
     for (const child of layer.children) if (child.holder) inside(child)
   }
   if (shows || noting.size)
-    for (const instance of shows ? instancesIn(page) : noting)
+    for (const instance of shows ? findInstances(page) : noting)
       if (noting.has(instance) || shows?.(instance.rec.symbolData?.symbolID))
         for (const child of instance.children) if (child.holder) inside(child)
   pages.set(page, { rev, found })

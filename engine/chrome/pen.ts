@@ -17,9 +17,9 @@ import type { Stamps } from './stamps.ts'
 
 const palettes = { LIGHT: chromePalette('light'), DARK: chromePalette('dark') }
 /** Maximum number of cached text layouts per font size. More than the frame names that fit on a large screen. */
-const MOST_TEXTS = 10_000
-const STRONG = { fontName: { family: 'Inter', style: 'Medium', postscript: '' } }
-const slots = new Map<string, number>(CHROME_COLORS.map((name, i) => [name, i]))
+const MAX_CACHED_TEXTS = 10_000
+const MEDIUM_WEIGHT = { fontName: { family: 'Inter', style: 'Medium', postscript: '' } }
+const colorIndexes = new Map<string, number>(CHROME_COLORS.map((name, i) => [name, i]))
 
 export interface PlacedText {
   text: string
@@ -29,7 +29,7 @@ export interface PlacedText {
 }
 
 /** Where a text is cut to shorten it: the index after the last character that fits, and the width up to there. */
-interface Cut {
+interface TextCut {
   readonly end: number
   readonly x: number
 }
@@ -47,8 +47,8 @@ export class CanvasPen implements ChromePen {
   readonly #line: Paint
   /** Text layouts by font size (negative for medium weight) and text. */
   readonly #texts = new Map<number, Map<string, TextLayout>>()
-  /** The last result of `#cut` for each text. */
-  readonly #cuts = new WeakMap<TextLayout, { width: number; cut: Cut | null }>()
+  /** The last result of `#cutToWidth` for each text. */
+  readonly #cuts = new WeakMap<TextLayout, { width: number; cut: TextCut | null }>()
 
   constructor(readonly instance: EngineInstance) {
     const { kit } = instance
@@ -74,7 +74,7 @@ export class CanvasPen implements ChromePen {
       const at = (i: number) => Number.parseInt(name.slice(i, i + 2) || 'ff', 16) / 255
       return Float32Array.of(at(1), at(3), at(5), at(7))
     }
-    const slot = slots.get(name) ?? 0
+    const slot = colorIndexes.get(name) ?? 0
     return palettes[this.instance.theme].subarray(slot * 4, slot * 4 + 4)
   }
 
@@ -191,21 +191,23 @@ export class CanvasPen implements ChromePen {
   labelAgain(place: PlacedText, width: number, color: string, size = 11): boolean {
     // fast case: if the whole name fits, only its cached image is drawn
     if (this.stamps?.drawWhole(this, place, color, size, width)) return true
-    if (!this.#knows(place.text, width, size)) return false
+    if (!this.#isFastToDraw(place.text, width, size)) return false
     this.label(place, width, color, size)
     return true
   }
 
-  #knows(text: string, width: number, size: number): boolean {
+  #isFastToDraw(text: string, width: number, size: number): boolean {
     if (!this.#texts.get(size)?.has(text)) return false
     // no image is needed if no character fits, and none is used for right-to-left text
-    return !this.stamps || this.stamps.has(text, size, this.ratio) || !this.#cut(text, width, size)?.end
+    return (
+      !this.stamps || this.stamps.has(text, size, this.ratio) || !this.#cutToWidth(text, width, size)?.end
+    )
   }
 
   /** Draws a text that stays the same over many frames, shortened to a width that may change. */
   label({ text, x, y }: PlacedText, width: number, color: string, size = 11) {
     const { stamps } = this
-    const cut = stamps && this.#cut(text, width, size)
+    const cut = stamps && this.#cutToWidth(text, width, size)
     // a shortened text is drawn with a part of the whole text's image
     if (cut?.end === text.length && stamps!.draw(this, { text, x, y }, color, size)) return
     if (cut?.end === 0) return
@@ -223,8 +225,8 @@ export class CanvasPen implements ChromePen {
 
   /** Shortens a text with "…" to a width. Returns an empty text if not even one character fits. */
   fitted(text: string, width: number, size = 11): string {
-    const cut = this.#cut(text, width, size)
-    if (!cut) return this.#fittedByTrial(text, width, size)
+    const cut = this.#cutToWidth(text, width, size)
+    if (!cut) return this.#shortenByTrial(text, width, size)
     if (cut.end === text.length) return text
     return cut.end ? `${text.slice(0, cut.end).trimEnd()}…` : ''
   }
@@ -234,18 +236,18 @@ export class CanvasPen implements ChromePen {
    * measuring each shorter version would take longer than drawing. Null for right-to-left text, where that doesn't
    * work.
    */
-  #cut(text: string, width: number, size: number): Cut | null {
+  #cutToWidth(text: string, width: number, size: number): TextCut | null {
     const layout = this.#layout(text, size)
     if (layout.width <= width) return { end: text.length, x: layout.width }
     // the same cut is needed in every frame
     const last = this.#cuts.get(layout)
     if (last?.width === width) return last.cut
-    const cut = this.#findCut(layout, text, width, size)
+    const cut = this.#computeCut(layout, text, width, size)
     this.#cuts.set(layout, { width, cut })
     return cut
   }
 
-  #findCut({ runs }: TextLayout, text: string, width: number, size: number): Cut | null {
+  #computeCut({ runs }: TextLayout, text: string, width: number, size: number): TextCut | null {
     const room = width - this.measure('…', size)
     const cut = { end: 0, x: 0 }
     for (const { clusters, advances, x, level, to } of runs) {
@@ -262,7 +264,7 @@ export class CanvasPen implements ChromePen {
     return cut
   }
 
-  #fittedByTrial(text: string, width: number, size: number): string {
+  #shortenByTrial(text: string, width: number, size: number): string {
     let low = 0
     let high = text.length
     while (low < high) {
@@ -280,8 +282,10 @@ export class CanvasPen implements ChromePen {
     let layout = texts.get(text)
     if (!layout) {
       // remove only the oldest, as the next frame needs most of them
-      if (texts.size >= MOST_TEXTS) texts.delete(texts.keys().next().value!)
-      layout = setText(specOf(text.replace(/[\n\u2028]/g, ' '), { fontSize: size, ...(strong && STRONG) }))
+      if (texts.size >= MAX_CACHED_TEXTS) texts.delete(texts.keys().next().value!)
+      layout = setText(
+        specOf(text.replace(/[\n\u2028]/g, ' '), { fontSize: size, ...(strong && MEDIUM_WEIGHT) }),
+      )
       texts.set(text, layout)
     }
     return layout

@@ -14,53 +14,67 @@ export function drawPeople(pen: CanvasPen) {
     if (!peer.cursor) continue
     const { x, y } = it.toScreen(peer.cursor.x, peer.cursor.y)
     pen.badges?.draw(pen, peer.name, peer.color, x, y)
-    if (peer.chat) drawBubble(pen, peer.chat, x + 12, y + (peer.name ? 42 : 16), peer.color, peer.chatOpacity)
+    if (peer.chat)
+      drawChatBubble(pen, peer.chat, x + 12, y + (peer.name ? 42 : 16), peer.color, peer.chatOpacity)
   }
   const { chat } = it
   const at = chat?.point ? it.toScreen(chat.point.x, chat.point.y) : it.input?.last
   if (chat && at)
-    drawBubble(pen, chat.text, at.x + 12, at.y + 16, hex(pen.color('selection')), chat.opacity, true)
+    drawChatBubble(
+      pen,
+      chat.text,
+      at.x + 12,
+      at.y + 16,
+      toHexColor(pen.color('selection')),
+      chat.opacity,
+      true,
+    )
 }
 
 /** Maximum width of a line in a chat bubble, in CSS pixels. */
-const WIDEST = 240
-const LINE = 16
+const MAX_LINE_WIDTH = 240
+const LINE_HEIGHT = 16
 
-const byte = (part: number) =>
+const toHexByte = (part: number) =>
   Math.round(Math.min(1, Math.max(0, part)) * 255)
     .toString(16)
     .padStart(2, '0')
-const hex = (color: ArrayLike<number>) => `#${byte(color[0]!)}${byte(color[1]!)}${byte(color[2]!)}`
+const toHexColor = (color: ArrayLike<number>) =>
+  `#${toHexByte(color[0]!)}${toHexByte(color[1]!)}${toHexByte(color[2]!)}`
 
 /** Shortens a line at its beginning, so that the user sees the characters that are being typed. */
-function endOf(pen: CanvasPen, line: string): string {
+function shortenAtStart(pen: CanvasPen, line: string): string {
   const letters = Array.from(line)
   const from = (start: number) => (start ? `…${letters.slice(start).join('')}` : line)
   let [low, high] = [0, letters.length]
   while (low < high) {
     const middle = (low + high) >> 1
-    if (pen.measure(from(middle)) <= WIDEST) high = middle
+    if (pen.measure(from(middle)) <= MAX_LINE_WIDTH) high = middle
     else low = middle + 1
   }
   return from(low)
 }
 
 /** Draws a cursor chat next to a pointer. An empty bubble shows that the user is about to type. */
-function drawBubble(
+function drawChatBubble(
   pen: CanvasPen,
   text: string,
   x: number,
   y: number,
   color: string,
   opacity = 1,
-  own = false,
+  isOwnChat = false,
 ) {
   const lines = text
     .split('\n')
     .slice(-2)
-    .map((line, i, { length }) => (own && i === length - 1 ? endOf(pen, line) : pen.fitted(line, WIDEST)))
+    .map((line, i, { length }) =>
+      isOwnChat && i === length - 1 ? shortenAtStart(pen, line) : pen.fitted(line, MAX_LINE_WIDTH),
+    )
   const width = Math.max(24, ...lines.map((line) => pen.measure(line, 11))) + 16
-  const alpha = byte(opacity)
-  pen.rect({ x, y, width, height: lines.length * LINE + 8 }, color + alpha, null, 12)
-  lines.forEach((line, i) => pen.text(line, x + 8, Math.round(y) + 16 + i * LINE, `#ffffff${alpha}`, 11))
+  const alpha = toHexByte(opacity)
+  pen.rect({ x, y, width, height: lines.length * LINE_HEIGHT + 8 }, color + alpha, null, 12)
+  lines.forEach((line, i) =>
+    pen.text(line, x + 8, Math.round(y) + 16 + i * LINE_HEIGHT, `#ffffff${alpha}`, 11),
+  )
 }

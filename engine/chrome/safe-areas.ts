@@ -11,7 +11,7 @@ export function drawSafeAreas(pen: CanvasPen) {
     if (!layer || pageOf(layer) !== it.shownPage) continue
     const { x: width, y: height } = layer.laid.size
     const { top, right, bottom, left } = insets
-    const bands = (to: Place) => {
+    const bands = (to: CoordinateConverter) => {
       const paint = pen.fill(color)
       const { canvas } = pen
       const [x0, y0, x1, y1] = [to.x(0), to.y(0), to.x(width), to.y(height)]
@@ -25,7 +25,7 @@ export function drawSafeAreas(pen: CanvasPen) {
     const corner = it.toScreen(m.m02, m.m12)
     const { zoom } = it.camera
     if (m.m00 === 1 && m.m11 === 1 && !m.m01 && !m.m10) {
-      if (!isSeen(it, layer, corner)) continue
+      if (!isPostVisible(it, layer, corner)) continue
       // a board can have hundreds of these; on whole device pixels their edges need no antialiasing
       const whole = (at: number) => Math.round(at * pen.ratio) / pen.ratio
       bands({ x: (at) => whole(corner.x + at * zoom), y: (at) => whole(corner.y + at * zoom) })
@@ -38,12 +38,16 @@ export function drawSafeAreas(pen: CanvasPen) {
   }
 }
 
-interface Place {
+interface CoordinateConverter {
   x(at: number): number
   y(at: number): number
 }
 
-function isSeen({ viewport, camera }: EngineInstance, { laid }: Layer, { x, y }: { x: number; y: number }) {
+function isPostVisible(
+  { viewport, camera }: EngineInstance,
+  { laid }: Layer,
+  { x, y }: { x: number; y: number },
+) {
   const [right, bottom] = [x + laid.size.x * camera.zoom, y + laid.size.y * camera.zoom]
   return right > 0 && bottom > 0 && x < viewport.width && y < viewport.height
 }

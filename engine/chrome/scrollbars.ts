@@ -5,68 +5,68 @@ import type { Gesture, PointerInput } from '../kernel.ts'
 import type { Box } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
 
-const THICK = 6
+const THICKNESS = 6
 /** Space between a scrollbar and the edge of the canvas, and at both ends of its track. In CSS pixels. */
 const MARGIN = 3
-const LEAST_THUMB = 28
+const MIN_THUMB_LENGTH = 28
 /** How long scrollbars stay visible after the view has moved. */
 const SHOWN_MS = 1000
 /** Scrollbars also appear if the pointer is this close to the canvas's edge. In CSS pixels. */
-const NEAR = 14
+const EDGE_DISTANCE = 14
 
-interface Bar {
+interface Scrollbar {
   axis: 'x' | 'y'
   thumb: Box
   /** How far the view moves when the thumb is dragged by one pixel. In CSS pixels. */
   rate: number
 }
 
-interface Shown {
+interface LastMove {
   camera: EngineInstance['camera']
   moved: number
 }
-const shown = new WeakMap<EngineInstance, Shown>()
+const lastMoves = new WeakMap<EngineInstance, LastMove>()
 
 /** Milliseconds until the scrollbars disappear; 0 if the view hasn't moved. */
-function timeLeft(it: EngineInstance): number {
-  const state = shown.get(it)
+function remainingVisibleMs(it: EngineInstance): number {
+  const state = lastMoves.get(it)
   return state ? Math.max(0, state.moved + SHOWN_MS - performance.now()) : 0
 }
 
 /** Returns a scrollbar for each axis on which some content is outside the view. */
-function scrollbars(it: EngineInstance): Bar[] {
+function scrollbars(it: EngineInstance): Scrollbar[] {
   const content = contentBox(it)
   if (!content) return []
   const free = freeView(it, 0)
   const at = it.toScreen(content.x, content.y)
   const { zoom } = it.camera
-  const bars: Bar[] = []
+  const bars: Scrollbar[] = []
   for (const axis of ['x', 'y'] as const) {
     const [length, other] = axis === 'x' ? (['width', 'height'] as const) : (['height', 'width'] as const)
     const start = Math.min(free[axis], at[axis])
     const end = Math.max(free[axis] + free[length], at[axis] + content[length] * zoom)
     const whole = end - start
-    const track = free[length] - 2 * MARGIN - THICK
-    if (whole <= free[length] + 1 || track < 2 * LEAST_THUMB) continue
-    const size = Math.max(LEAST_THUMB, (free[length] / whole) * track)
+    const track = free[length] - 2 * MARGIN - THICKNESS
+    if (whole <= free[length] + 1 || track < 2 * MIN_THUMB_LENGTH) continue
+    const size = Math.max(MIN_THUMB_LENGTH, (free[length] / whole) * track)
     const rate = (whole - free[length]) / (track - size)
     const along = free[axis] + MARGIN + (free[axis] - start) / rate
-    const across = free[axis === 'x' ? 'y' : 'x'] + free[other] - MARGIN - THICK
+    const across = free[axis === 'x' ? 'y' : 'x'] + free[other] - MARGIN - THICKNESS
     bars.push({
       axis,
       rate,
       thumb:
         axis === 'x'
-          ? { x: along, y: across, width: size, height: THICK }
-          : { x: across, y: along, width: THICK, height: size },
+          ? { x: along, y: across, width: size, height: THICKNESS }
+          : { x: across, y: along, width: THICKNESS, height: size },
     })
   }
   return bars
 }
 
 /** Returns the scrollbar under the pointer, if scrollbars are visible. */
-export function scrollbarAt(it: EngineInstance, x: number, y: number): Bar | null {
-  if (!timeLeft(it) && !nearEdge(it, x, y)) return null
+export function scrollbarAt(it: EngineInstance, x: number, y: number): Scrollbar | null {
+  if (!remainingVisibleMs(it) && !nearEdge(it, x, y)) return null
   const reach = MARGIN
   for (const bar of scrollbars(it)) {
     const { thumb } = bar
@@ -85,30 +85,30 @@ export function nearEdge(it: EngineInstance, x: number, y: number): boolean {
   const free = freeView(it, 0)
   const right = free.x + free.width - x
   const bottom = free.y + free.height - y
-  return right >= 0 && bottom >= 0 && Math.min(right, bottom) <= NEAR
+  return right >= 0 && bottom >= 0 && Math.min(right, bottom) <= EDGE_DISTANCE
 }
 
 export function drawScrollbars(pen: CanvasPen) {
   const it = pen.instance
-  const state = shown.get(it)
-  if (!state) shown.set(it, { camera: it.camera, moved: Number.NEGATIVE_INFINITY })
+  const state = lastMoves.get(it)
+  if (!state) lastMoves.set(it, { camera: it.camera, moved: Number.NEGATIVE_INFINITY })
   else if (state.camera !== it.camera) {
     state.camera = it.camera
     state.moved = performance.now()
   }
   const p = it.input?.last
   const held = it.input?.gesture instanceof Scrolling ? it.input.gesture : null
-  if (!held && !timeLeft(it) && !(p && nearEdge(it, p.x, p.y))) return
+  if (!held && !remainingVisibleMs(it) && !(p && nearEdge(it, p.x, p.y))) return
   const under = held?.bar.axis ?? (p && scrollbarAt(it, p.x, p.y)?.axis)
   for (const { axis, thumb } of scrollbars(it)) {
     const { x, y, width, height } = thumb
     const rim = { x: x - 1, y: y - 1, width: width + 2, height: height + 2 }
-    pen.rect(rim, null, 'canvasScrollbarRim', THICK / 2 + 1)
-    pen.rect(thumb, axis === under ? 'canvasScrollbarFillHover' : 'canvasScrollbarFill', null, THICK / 2)
+    pen.rect(rim, null, 'canvasScrollbarRim', THICKNESS / 2 + 1)
+    pen.rect(thumb, axis === under ? 'canvasScrollbarFillHover' : 'canvasScrollbarFill', null, THICKNESS / 2)
   }
 }
 
-export const scrollbarsNextFrame = (it: EngineInstance): number | null => timeLeft(it) || null
+export const scrollbarsNextFrame = (it: EngineInstance): number | null => remainingVisibleMs(it) || null
 
 /** Drags a scrollbar. The drag only moves the view, and the scrollbar's position follows from that. */
 export class Scrolling implements Gesture {
@@ -118,7 +118,7 @@ export class Scrolling implements Gesture {
   constructor(
     readonly it: EngineInstance,
     readonly press: PointerInput,
-    readonly bar: Bar,
+    readonly bar: Scrollbar,
   ) {
     this.#camera = it.camera
   }

@@ -3,13 +3,13 @@ import { type Ink, inkOf, layInk, type PixelRoom, tintOf } from '../paint/pixels
 import type { Surfaces } from '../paint/surfaces.ts'
 import type { CanvasPen, PlacedText } from './pen.ts'
 
-const MOST = 8000
+const MAX_TEXT_IMAGES = 8000
 /** Margin around a text's image, in device pixels. */
-const RIM = 2
+const TEXT_MARGIN = 2
 /** Width of the surface on which texts are rendered, in device pixels. Most names fit. */
-const SHEET = 512
+const MIN_SURFACE_WIDTH = 512
 
-interface Stamp {
+interface TextImage {
   ink: Ink
   /** Width of the text in CSS pixels. */
   width: number
@@ -25,10 +25,10 @@ interface Stamp {
  */
 export class Stamps {
   /** Images by font size and pixel ratio, then by text. */
-  readonly #kept = new Map<string, Map<string, Stamp>>()
+  readonly #kept = new Map<string, Map<string, TextImage>>()
   #count = 0
   /** The images of the last font size, as the next text usually has the same one. */
-  #last = { size: 0, ratio: 0, stamps: new Map<string, Stamp>() }
+  #last = { size: 0, ratio: 0, stamps: new Map<string, TextImage>() }
   /** For each theme: colours by name, at all 256 levels of opacity. */
   readonly #tints = { LIGHT: new Map<string, Int32Array>(), DARK: new Map<string, Int32Array>() }
   /**
@@ -41,7 +41,7 @@ export class Stamps {
 
   /** Frees the images of texts that the last frame didn't show, if very many are cached. Runs before each frame. */
   sweep() {
-    if (this.#count < MOST) return
+    if (this.#count < MAX_TEXT_IMAGES) return
     for (const stamps of this.#kept.values())
       for (const [text, stamp] of stamps) {
         if (!stamp.shown && stamps.delete(text)) this.#count--
@@ -51,7 +51,7 @@ export class Stamps {
 
   /** Whether a text can be drawn without creating an image first. */
   has(text: string, size: number, ratio: number): boolean {
-    return this.#count >= MOST || this.#sized(size, ratio).has(text)
+    return this.#count >= MAX_TEXT_IMAGES || this.#imagesOfSize(size, ratio).has(text)
   }
 
   /**
@@ -61,45 +61,59 @@ export class Stamps {
   draw(pen: CanvasPen, place: PlacedText, color: string, size: number, width?: number): boolean {
     const { text } = place
     const { ratio, room } = pen
-    const stamps = this.#sized(size, ratio)
+    const stamps = this.#imagesOfSize(size, ratio)
     let stamp = stamps.get(text) ?? null
-    if (!stamp && this.#count < MOST) {
+    if (!stamp && this.#count < MAX_TEXT_IMAGES) {
       stamp = this.#make(pen, text, size)
       if (stamp) stamps.set(text, stamp)
       if (stamp) this.#count++
     }
     if (!stamp || !room) return false
-    this.#lay(pen, room, stamp, place, color, width)
+    this.#drawImage(pen, room, stamp, place, color, width)
     return true
   }
 
-  /** Draws a text only if its image exists and is at most `most` wide. Returns whether it did. */
-  drawWhole(pen: CanvasPen, place: PlacedText, color: string, size: number, most: number): boolean {
-    const stamp = this.#sized(size, pen.ratio).get(place.text)
-    if (!stamp || !pen.room || stamp.width > most) return false
-    this.#lay(pen, pen.room, stamp, place, color)
+  /** Draws a text only if its image exists and is at most `maxWidth` wide. Returns whether it did. */
+  drawWhole(pen: CanvasPen, place: PlacedText, color: string, size: number, maxWidth: number): boolean {
+    const stamp = this.#imagesOfSize(size, pen.ratio).get(place.text)
+    if (!stamp || !pen.room || stamp.width > maxWidth) return false
+    this.#drawImage(pen, pen.room, stamp, place, color)
     return true
   }
 
-  #lay(pen: CanvasPen, room: PixelRoom, stamp: Stamp, { x, y }: PlacedText, color: string, width?: number) {
+  #drawImage(
+    pen: CanvasPen,
+    room: PixelRoom,
+    stamp: TextImage,
+    { x, y }: PlacedText,
+    color: string,
+    width?: number,
+  ) {
     const { ratio } = pen
     stamp.shown = true
-    const [left, top] = [Math.round(x * ratio) - RIM, Math.round(y * ratio) - stamp.baseline]
-    layInk(room, stamp.ink, this.#tint(pen, color), left, top, width && RIM + Math.round(width * ratio))
+    const [left, top] = [Math.round(x * ratio) - TEXT_MARGIN, Math.round(y * ratio) - stamp.baseline]
+    layInk(
+      room,
+      stamp.ink,
+      this.#opacityLevelsOf(pen, color),
+      left,
+      top,
+      width && TEXT_MARGIN + Math.round(width * ratio),
+    )
   }
 
-  #sized(size: number, ratio: number): Map<string, Stamp> {
+  #imagesOfSize(size: number, ratio: number): Map<string, TextImage> {
     const last = this.#last
     if (last.size === size && last.ratio === ratio) return last.stamps
     const key = `${size} ${ratio}`
-    const stamps = this.#kept.get(key) ?? new Map<string, Stamp>()
+    const stamps = this.#kept.get(key) ?? new Map<string, TextImage>()
     this.#kept.set(key, stamps)
     this.#last = { size, ratio, stamps }
     return stamps
   }
 
   /** Returns a colour at all levels of opacity, in the canvas's own pixel format. */
-  #tint(pen: CanvasPen, color: string): Int32Array {
+  #opacityLevelsOf(pen: CanvasPen, color: string): Int32Array {
     const tints = this.#tints[pen.instance.theme]
     let tint = tints.get(color)
     if (tint) return tint
@@ -113,31 +127,31 @@ export class Stamps {
     return tint
   }
 
-  #make(pen: CanvasPen, text: string, size: number): Stamp | null {
+  #make(pen: CanvasPen, text: string, size: number): TextImage | null {
     const { canvas, ratio } = pen
-    const baseline = Math.ceil(size * 1.2 * ratio) + RIM
+    const baseline = Math.ceil(size * 1.2 * ratio) + TEXT_MARGIN
     const long = pen.measure(text, size)
-    const width = Math.ceil(long * ratio) + 2 * RIM
+    const width = Math.ceil(long * ratio) + 2 * TEXT_MARGIN
     const height = baseline + Math.ceil((size * ratio) / 2)
-    const sheet = this.#roomFor(width, height)
+    const sheet = this.#surfaceFor(width, height)
     if (!sheet) return null
     const { surface, canvas: into } = sheet
     into.clear(pen.kit.TRANSPARENT)
     into.save()
     into.scale(ratio, ratio)
     pen.begin(into, ratio)
-    pen.text(text, RIM / ratio, baseline / ratio, '#ffffff', size)
+    pen.text(text, TEXT_MARGIN / ratio, baseline / ratio, '#ffffff', size)
     pen.begin(canvas, ratio)
     into.restore()
     const ink = inkOf(this.surfaces.pixels!(surface), surface.width(), width, height)
     return { ink, width: long, baseline, shown: true }
   }
 
-  #roomFor(width: number, height: number) {
+  #surfaceFor(width: number, height: number) {
     const known = this.#sheet?.surface
     if (known && known.width() >= width && known.height() >= height) return this.#sheet
     this.#release()
-    const surface = this.surfaces.sheet(Math.max(SHEET, width), height, true)
+    const surface = this.surfaces.sheet(Math.max(MIN_SURFACE_WIDTH, width), height, true)
     this.#sheet = surface && { surface, canvas: surface.getCanvas() }
     return this.#sheet
   }

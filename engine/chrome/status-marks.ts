@@ -37,20 +37,20 @@ export interface PlacedMark {
 }
 
 /**
- * Finds the position of a status mark after a name with the width `name`, within the box above the design. If there
+ * Finds the position of a status mark after a name with the width `nameWidth`, within the box above the design. If there
  * isn't enough room, the mark's label is left out first, then the name is shortened.
  */
 export function placeMark(
   pen: Pick<CanvasPen, 'measure'>,
   mark: StatusMark,
-  name: number,
+  nameWidth: number,
   { x, y, width, height }: Box,
 ): PlacedMark {
   const end = mark.changed ? GAP + CHANGED : 0
   const label = DOT + 4 + pen.measure(t(mark.label))
-  const labelled = name + GAP + label + end <= width
+  const labelled = nameWidth + GAP + label + end <= width
   const own = labelled ? label : DOT
-  const start = x + Math.max(0, Math.min(name, width - GAP - own - end)) + GAP
+  const start = x + Math.max(0, Math.min(nameWidth, width - GAP - own - end)) + GAP
   return {
     mark,
     labelled,

@@ -13,22 +13,22 @@ import type { CanvasPen, PlacedText } from './pen.ts'
 import { drawMark, type PlacedMark, placeMark, statusMark } from './status-marks.ts'
 
 /** Layers that are narrower on the canvas show no name. In CSS pixels. */
-const LEAST = 16
+const MIN_WIDTH = 16
 /** How far below the visible area a layer may start while its name is still visible. In CSS pixels. */
-const BELOW = 40
+const NAME_MARGIN = 40
 /** Time per frame for drawing names for the first time, in milliseconds. A thousand of them take 200 ms. */
-const NEW_MS = 8
+const NEW_NAMES_MS = 8
 /** Number of new names that a frame draws in any case, even if the time is over. */
-const AT_ONCE = 32
+const MIN_NEW_NAMES = 32
 
 /**
  * Longer names are cut. No screen shows more, and laying out a name of a million characters, which an agent might
  * create by mistake, takes minutes.
  */
-const MOST_LETTERS = 2000
-const nameOf = (layer: DocNode): string => clip(layer.get('name'), MOST_LETTERS)
+const MAX_NAME_LENGTH = 2000
+const clippedNameOf = (layer: DocNode): string => clip(layer.get('name'), MAX_NAME_LENGTH)
 
-interface Title {
+interface FrameName {
   layer: DocNode
   /** Position on the canvas, as wide as the layer. */
   box: Box
@@ -36,23 +36,23 @@ interface Title {
 }
 
 /** Whether a layer and the sections that contain it are visible. */
-const isShown = (layer: DocNode): boolean =>
-  layer.get('visible') && (layer.parent?.type !== 'SECTION' || isShown(layer.parent))
+const isVisibleInSections = (layer: DocNode): boolean =>
+  layer.get('visible') && (layer.parent?.type !== 'SECTION' || isVisibleInSections(layer.parent))
 
 /**
  * Returns the names above top-level frames and on sections that may be visible in a part of the canvas, from back to
  * front.
  */
-function titles(it: EngineInstance, part: Box = it.seen): Title[] {
+function visibleFrameNames(it: EngineInstance, canvasPart: Box = it.seen): FrameName[] {
   const page = it.shownPage
   if (!page || it.focused) return []
-  const found: Title[] = []
+  const found: FrameName[] = []
   const { zoom } = it.camera
   const { width, height } = it.viewport
   const seen = {
-    ...it.toPage(part.x, part.y),
-    width: part.width / zoom,
-    height: (part.height + BELOW) / zoom,
+    ...it.toPage(canvasPart.x, canvasPart.y),
+    width: canvasPart.width / zoom,
+    height: (canvasPart.height + NAME_MARGIN) / zoom,
   }
   const scene = sceneOf(it, page)
   // posts on a board have no names, as the names of the board's grids are in the same place
@@ -61,13 +61,13 @@ function titles(it: EngineInstance, part: Box = it.seen): Title[] {
     if (posts.has(layer.key)) continue
     // skip what is out of view, which is most of a large page
     if (layer.parent !== page) scene.reveal(layer.at)
-    if (!scene.meets(layer.at, seen) || !isShown(layer)) continue
+    if (!scene.meets(layer.at, seen) || !isVisibleInSections(layer)) continue
     const section = layer.type === 'SECTION'
     const box = layerBox(layer)
     const at = it.toScreen(box.x, box.y)
     const wide = box.width * zoom
     const high = section ? canvasChromeMetrics.sectionPill.height : 18
-    if (wide < LEAST || at.x > width || at.x + wide < 0 || at.y > height + high + 8 || at.y < 0) continue
+    if (wide < MIN_WIDTH || at.x > width || at.x + wide < 0 || at.y > height + high + 8 || at.y < 0) continue
     found.push({
       layer,
       section,
@@ -80,11 +80,11 @@ function titles(it: EngineInstance, part: Box = it.seen): Title[] {
 export function titleAt(it: EngineInstance, x: number, y: number): Layer | null {
   if (!it.canvas) return null
   const pen = it.canvas.pen
-  const list = titles(it, { x, y, width: 0, height: 0 })
+  const list = visibleFrameNames(it, { x, y, width: 0, height: 0 })
   for (let i = list.length - 1; i >= 0; i--) {
     const { layer, box } = list[i]!
     if (y < box.y || y > box.y + box.height || x < box.x || x > box.x + box.width) continue
-    if (x <= box.x + pen.measure(nameOf(layer)) + 8) return layer
+    if (x <= box.x + pen.measure(clippedNameOf(layer)) + 8) return layer
   }
   return null
 }
@@ -93,11 +93,11 @@ export function titleAt(it: EngineInstance, x: number, y: number): Layer | null 
  * Sets of selected ids by the array they were created from. Selections are replaced as a whole, so each needs only one
  * set.
  */
-const sets = new WeakMap<readonly string[], ReadonlySet<string>>()
+const selectionSets = new WeakMap<readonly string[], ReadonlySet<string>>()
 
-function selectedIn(refs: readonly string[]): ReadonlySet<string> {
-  const known = sets.get(refs) ?? new Set(refs)
-  sets.set(refs, known)
+function selectionSetOf(refs: readonly string[]): ReadonlySet<string> {
+  const known = selectionSets.get(refs) ?? new Set(refs)
+  selectionSets.set(refs, known)
   return known
 }
 
@@ -115,36 +115,44 @@ const ON_DARK = {
 /**
  * Size of the button above the upper right corner of the selected design, which gives it a first status. In CSS pixels.
  */
-const BUTTON = 20
+const STATUS_BUTTON_SIZE = 20
 /** Narrower designs have no room for the button next to their names. */
-const LEAST_FOR_BUTTON = 80
+const MIN_WIDTH_FOR_BUTTON = 80
 
-function markButton(it: EngineInstance, { layer, box, section }: Title): Box | null {
+function statusButtonBox(it: EngineInstance, { layer, box, section }: FrameName): Box | null {
   const refs = it.shownSelection
   if (section || refs.length !== 1 || refs[0] !== layer.key || it.tool !== 'MOVE' || it.input?.gesture)
     return null
-  if (!it.mayNote || box.width < LEAST_FOR_BUTTON || !takesStatus(layer.type) || statusMark(layer.rec))
+  if (!it.mayNote || box.width < MIN_WIDTH_FOR_BUTTON || !takesStatus(layer.type) || statusMark(layer.rec))
     return null
-  return { x: box.x + box.width - BUTTON, y: box.y + box.height - BUTTON, width: BUTTON, height: BUTTON }
+  return {
+    x: box.x + box.width - STATUS_BUTTON_SIZE,
+    y: box.y + box.height - STATUS_BUTTON_SIZE,
+    width: STATUS_BUTTON_SIZE,
+    height: STATUS_BUTTON_SIZE,
+  }
 }
 
-function drawButton(pen: CanvasPen, box: Box, color: string) {
-  const middle = box.y + BUTTON / 2
+function drawStatusButton(pen: CanvasPen, box: Box, color: string) {
+  const middle = box.y + STATUS_BUTTON_SIZE / 2
   for (const side of [-1, 1]) {
-    const x = box.x + BUTTON / 2 + side * 3
+    const x = box.x + STATUS_BUTTON_SIZE / 2 + side * 3
     pen.line(x, middle - 4, x + side * 4, middle, color, 1.25)
     pen.line(x, middle + 4, x + side * 4, middle, color, 1.25)
   }
 }
 
 /** Returns the position of a design's status mark, and the width that remains for its name. */
-function markOf(pen: CanvasPen, { layer, box, section }: Title): { placed: PlacedMark; room: number } | null {
+function positionedStatusOf(
+  pen: CanvasPen,
+  { layer, box, section }: FrameName,
+): { placed: PlacedMark; room: number } | null {
   const mark = statusMark(layer.rec)
   if (!mark) return null
   const { sectionPill, titleSize } = canvasChromeMetrics
   const [size, pad] = section ? [sectionPill.fontSize, sectionPill.padX] : [titleSize, 0]
   const within = { ...box, x: box.x + pad, width: box.width - 2 * pad }
-  const placed = placeMark(pen, mark, pen.measure(nameOf(layer), size), within)
+  const placed = placeMark(pen, mark, pen.measure(clippedNameOf(layer), size), within)
   return { placed, room: placed.status.x - within.x - 6 }
 }
 
@@ -154,16 +162,16 @@ export function pressStatus({ x, y }: PointerInput, it: EngineInstance): Press |
   if (!pen || it.tool !== 'MOVE') return null
   const isIn = (box: Box | null | undefined) =>
     !!box && x >= box.x && y >= box.y && x <= box.x + box.width && y <= box.y + box.height
-  for (const title of titles(it, { x, y, width: 0, height: 0 }).reverse()) {
+  for (const title of visibleFrameNames(it, { x, y, width: 0, height: 0 }).reverse()) {
     const ref = title.layer.key
     const press = (action: 'status' | 'changed' | 'mark', box: Box): Press => ({
       drag: () => null,
       click: () => it.raise({ type: 'DEV_STATUS', ref, action, ...box }),
     })
-    const placed = markOf(pen, title)?.placed
+    const placed = positionedStatusOf(pen, title)?.placed
     if (placed && isIn(placed.status)) return press('status', placed.status)
     if (placed?.changed && isIn(placed.changed)) return press('changed', placed.changed)
-    const button = markButton(it, title)
+    const button = statusButtonBox(it, title)
     if (button && isIn(button)) return press('mark', button)
   }
   return null
@@ -171,17 +179,17 @@ export function pressStatus({ x, y }: PointerInput, it: EngineInstance): Press |
 
 export function drawTitles(pen: CanvasPen) {
   const it = pen.instance
-  const selected = selectedIn(it.shownSelection)
+  const selected = selectionSetOf(it.shownSelection)
   const page = isLight(it)
   const { seen } = it
   const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
-  const fresh: NewName[] = []
-  for (const title of titles(it)) {
+  const fresh: UndrawnName[] = []
+  for (const title of visibleFrameNames(it)) {
     const { layer, box, section } = title
-    const mark = markOf(pen, title)
+    const mark = positionedStatusOf(pen, title)
     if (section) {
       const room = mark?.room ?? box.width - 2 * sectionPill.padX
-      const text = pen.fitted(nameOf(layer), room, sectionPill.fontSize)
+      const text = pen.fitted(clippedNameOf(layer), room, sectionPill.fontSize)
       if (!text) continue
       const last = mark?.placed.changed ?? mark?.placed.status
       const end = last
@@ -200,24 +208,24 @@ export function drawTitles(pen: CanvasPen) {
       if (mark) drawMark(pen, mark.placed, box.y + 16, isSelected ? 'sizeBadgeText' : undefined)
       continue
     }
-    const text = nameOf(layer)
+    const text = clippedNameOf(layer)
     // if the frame starts under a panel, its whole name may be covered
     if (box.x < seen.x && box.x + pen.measure(text, titleSize) + titleSize < seen.x) continue
-    const colors = (sectionLight(layer) ?? page) ? ON_LIGHT : ON_DARK
+    const colors = (isSectionLight(layer) ?? page) ? ON_LIGHT : ON_DARK
     const component = isMain(layer) || isInstance(layer)
     const marked = selected.has(layer.key) || it.hover === layer.key
     const color = component ? colors.component : marked ? colors.selected : colors.other
     const place = { text, x: box.x, y: box.y + box.height + 2 - titleBaseline }
-    const button = markButton(it, title)
-    const width = mark?.room ?? box.width - (button ? BUTTON + 4 : 0)
+    const button = statusButtonBox(it, title)
+    const width = mark?.room ?? box.width - (button ? STATUS_BUTTON_SIZE + 4 : 0)
     if (mark) drawMark(pen, mark.placed, place.y)
-    if (button) drawButton(pen, button, color)
+    if (button) drawStatusButton(pen, button, color)
     if (!pen.labelAgain(place, width, color, titleSize)) fresh.push({ place, width, color })
   }
-  if (fresh.length) drawNew(pen, fresh)
+  if (fresh.length) drawNewNames(pen, fresh)
 }
 
-interface NewName {
+interface UndrawnName {
   place: PlacedText
   width: number
   color: string
@@ -227,14 +235,14 @@ interface NewName {
  * Draws names for the first time, starting in the middle of the view. If the time runs out, the rest follows in the
  * next frames.
  */
-function drawNew(pen: CanvasPen, names: NewName[]) {
+function drawNewNames(pen: CanvasPen, names: UndrawnName[]) {
   const { seen, canvas } = pen.instance
-  const until = performance.now() + NEW_MS
+  const until = performance.now() + NEW_NAMES_MS
   const [x, y] = [seen.x + seen.width / 2, seen.y + seen.height / 2]
-  const far = ({ place }: NewName) => Math.hypot(place.x - x, place.y - y)
+  const far = ({ place }: UndrawnName) => Math.hypot(place.x - x, place.y - y)
   names.sort((a, b) => far(a) - far(b))
   for (const [i, { place, width, color }] of names.entries()) {
-    if (i >= AT_ONCE && performance.now() > until) {
+    if (i >= MIN_NEW_NAMES && performance.now() > until) {
       if (canvas) canvas.unfinished = true
       return
     }
@@ -249,7 +257,7 @@ export function isLight(it: EngineInstance): boolean {
 }
 
 /** Whether the section that contains a frame has a light background; null if the page shows through. */
-function sectionLight({ parent }: DocNode): boolean | null {
+function isSectionLight({ parent }: DocNode): boolean | null {
   if (parent?.type !== 'SECTION') return null
   const paint = parent.get('fillPaints').findLast(({ visible }) => visible !== false)
   return paint?.color && (paint.opacity ?? 1) > 0.5 ? isBright(paint.color) : null

@@ -45,11 +45,11 @@ export function needSome(it: EngineInstance, refs: readonly string[]): DocNode[]
  * then follows these sides, with "left" being the side that is on the left for the user. Returns the identity matrix
  * for layers in upright or different frames.
  */
-function leanOf(it: EngineInstance, nodes: readonly DocNode[]): Matrix {
+function sharedFrameDirections(it: EngineInstance, nodes: readonly DocNode[]): Matrix {
   const { parent } = nodes[0]!
   if (!parent || parent.type === 'CANVAS' || nodes.some((node) => node.parent !== parent)) return IDENTITY
   const { m00, m01, m10, m11 } = it.doc.pageMatrix(parent)
-  const [along, down] = [unit(m00, m10), unit(m01, m11)]
+  const [along, down] = [unitVector(m00, m10), unitVector(m01, m11)]
   const [x, y] = Math.abs(along.x) > Math.abs(along.y) ? [along, down] : [down, along]
   const [right, below] = [x.x < 0 ? -1 : 1, y.y < 0 ? -1 : 1]
   const lean = { m00: x.x * right, m10: x.y * right, m01: y.x * below, m11: y.y * below, m02: 0, m12: 0 }
@@ -57,17 +57,17 @@ function leanOf(it: EngineInstance, nodes: readonly DocNode[]): Matrix {
   return isUpright || isFlat(lean) ? IDENTITY : lean
 }
 
-function unit(x: number, y: number): Vector {
+function unitVector(x: number, y: number): Vector {
   const length = Math.hypot(x, y) || 1
   return { x: x / length, y: y / length }
 }
 
 /**
- * Moves a layer by a distance on the page, or along the directions in `lean`. Layers positioned by auto layout stay.
+ * Moves a layer by a distance on the page, or along the directions in `directions`. Layers positioned by auto layout stay.
  */
-function shift(it: EngineInstance, node: DocNode, dx: number, dy: number, lean = IDENTITY) {
+function moveOnPage(it: EngineInstance, node: DocNode, dx: number, dy: number, directions = IDENTITY) {
   if ((!dx && !dy) || isPlacedByFlow(node)) return
-  const onPage = apply(lean, dx, dy)
+  const onPage = apply(directions, dx, dy)
   const parent = node.parent!
   // animation may scale the parent to nothing, so that page distances can't be converted; the layer then moves in the
   // parent's own coordinates
@@ -77,11 +77,11 @@ function shift(it: EngineInstance, node: DocNode, dx: number, dy: number, lean =
 }
 
 /**
- * Returns the visible box of a layer, measured along the directions in `lean`. For a boolean operation, that is the box
+ * Returns the visible box of a layer, measured along the directions in `directions`. For a boolean operation, that is the box
  * of the resulting shape.
  */
-function seenBox(it: EngineInstance, node: DocNode, lean: Matrix): Box {
-  const place = multiply(invert(lean), it.doc.pageMatrix(node))
+function visibleBoxAlong(it: EngineInstance, node: DocNode, directions: Matrix): Box {
+  const place = multiply(invert(directions), it.doc.pageMatrix(node))
   if (node.type === 'BOOLEAN_OPERATION' && it.kit) {
     setKit(it.kit)
     const b = pathBounds(transformPath(outline(node).fill, place))
@@ -91,10 +91,10 @@ function seenBox(it: EngineInstance, node: DocNode, lean: Matrix): Box {
 }
 
 /**
- * Creates an alignment command. `at` is 0 for the left or upper edge, 0.5 for the centre, and 1 for the right or lower
+ * Creates an alignment command. `fraction` is 0 for the left or upper edge, 0.5 for the centre, and 1 for the right or lower
  * edge.
  */
-function align(axis: 'x' | 'y', at: number): Command {
+function alignCommand(axis: 'x' | 'y', fraction: number): Command {
   const side = axis === 'x' ? 'width' : 'height'
   return layerCommand(
     'Align',
@@ -102,8 +102,8 @@ function align(axis: 'x' | 'y', at: number): Command {
     (it, { toParent }, refs) => {
       const nodes = needSome(it, refs)
       const together = nodes.length > 1 && !toParent
-      const common = together ? leanOf(it, nodes) : IDENTITY
-      const target = together ? nodes.map((node) => seenBox(it, node, common)).reduce(union) : null
+      const common = together ? sharedFrameDirections(it, nodes) : IDENTITY
+      const target = together ? nodes.map((node) => visibleBoxAlong(it, node, common)).reduce(union) : null
       // auto layout decides the position along its direction; across it, each child can have its own alignment
       const isAcross = ({ parent }: DocNode) => (parent!.get('stackMode') === 'VERTICAL' ? 'x' : 'y') === axis
       const alignable = nodes.filter((node) =>
@@ -112,38 +112,51 @@ function align(axis: 'x' | 'y', at: number): Command {
       if (!alignable.length) it.refuse({ code: 'nothing-to-apply' })
       for (const node of alignable) {
         if (isPlacedByFlow(node)) {
-          it.steps.write!.set(node, { stackChildAlignSelf: at === 0 ? 'MIN' : at === 1 ? 'MAX' : 'CENTER' })
+          it.steps.write!.set(node, {
+            stackChildAlignSelf: fraction === 0 ? 'MIN' : fraction === 1 ? 'MAX' : 'CENTER',
+          })
           continue
         }
-        const lean = target ? common : leanOf(it, [node])
-        const frame = target ?? seenBox(it, node.parent!, lean)
-        const box = seenBox(it, node, lean)
-        const by = frame[axis] + (frame[side] - box[side]) * at - box[axis]
-        shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
+        const lean = target ? common : sharedFrameDirections(it, [node])
+        const frame = target ?? visibleBoxAlong(it, node.parent!, lean)
+        const box = visibleBoxAlong(it, node, lean)
+        const by = frame[axis] + (frame[side] - box[side]) * fraction - box[axis]
+        moveOnPage(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
       }
     },
   )
 }
 
-interface Placed {
+interface LayerWithBox {
   node: DocNode
   box: Box
   lean: Matrix
 }
 
-function sorted(it: EngineInstance, refs: readonly string[], axis: 'x' | 'y', least: number): Placed[] {
+function layersSortedAlong(
+  it: EngineInstance,
+  refs: readonly string[],
+  axis: 'x' | 'y',
+  minCount: number,
+): LayerWithBox[] {
   const nodes = needSome(it, refs)
-  if (nodes.length < least || nodes.every(isPlacedByFlow)) it.refuse({ code: 'nothing-to-apply' })
-  const lean = leanOf(it, nodes)
-  const placed = nodes.map((node) => ({ node, lean, box: seenBox(it, node, lean) }))
+  if (nodes.length < minCount || nodes.every(isPlacedByFlow)) it.refuse({ code: 'nothing-to-apply' })
+  const lean = sharedFrameDirections(it, nodes)
+  const placed = nodes.map((node) => ({ node, lean, box: visibleBoxAlong(it, node, lean) }))
   return placed.sort((a, b) => a.box[axis] - b.box[axis])
 }
 
 /** Moves lanes (groups of overlapping layers, such as the columns of a grid) to their new start positions. */
-function placeLanes(it: EngineInstance, axis: 'x' | 'y', lanes: readonly Lane<Placed>[], starts: number[]) {
+function moveLanesTo(
+  it: EngineInstance,
+  axis: 'x' | 'y',
+  lanes: readonly Lane<LayerWithBox>[],
+  starts: number[],
+) {
   for (const [i, { start, items }] of lanes.entries()) {
     const by = starts[i]! - start
-    for (const { node, lean } of items) shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
+    for (const { node, lean } of items)
+      moveOnPage(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
   }
 }
 
@@ -151,9 +164,9 @@ function placeLanes(it: EngineInstance, axis: 'x' | 'y', lanes: readonly Lane<Pl
  * Creates a command that distributes layers: with equal gaps between them if `edge` is null, otherwise with equal
  * distances between the same point of each layer (0 start, 0.5 centre, 1 end).
  */
-function distribute(axis: 'x' | 'y', edge: number | null): Command {
+function distributeCommand(axis: 'x' | 'y', edge: number | null): Command {
   return layerCommand('Distribute', {}, (it, _args, refs) => {
-    const lanes = lanesOf(sorted(it, refs, axis, 3), axis)
+    const lanes = lanesOf(layersSortedAlong(it, refs, axis, 3), axis)
     const [first, last] = [lanes[0]!, lanes.at(-1)!]
     const steps = lanes.length - 1
     if (!steps) return
@@ -166,23 +179,23 @@ function distribute(axis: 'x' | 'y', edge: number | null): Command {
         at += end - start + gap
         return own
       })
-      return placeLanes(it, axis, lanes, starts)
+      return moveLanesTo(it, axis, lanes, starts)
     }
-    const place = ({ start, end }: Lane<Placed>) => start + (end - start) * edge
+    const place = ({ start, end }: Lane<LayerWithBox>) => start + (end - start) * edge
     const step = (place(last) - place(first)) / steps
     const starts = lanes.map((lane, i) => lane.start + place(first) + step * i - place(lane))
-    placeLanes(it, axis, lanes, starts)
+    moveLanesTo(it, axis, lanes, starts)
   })
 }
 
-function pack(axis: 'x' | 'y'): Command {
+function packCommand(axis: 'x' | 'y'): Command {
   const side = axis === 'x' ? 'width' : 'height'
   return layerCommand('Pack', {}, (it, _args, refs) => {
-    const placed = sorted(it, refs, axis, 2)
+    const placed = layersSortedAlong(it, refs, axis, 2)
     let at = placed[0]!.box[axis]
     for (const { node, box, lean } of placed) {
       const by = at - box[axis]
-      shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
+      moveOnPage(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
       at += box[side]
     }
   })
@@ -194,9 +207,9 @@ const median = (values: number[]) => values.sort((a, b) => a - b)[values.length 
  * Arranges layers in rows with even gaps. Which layers form a row follows from their current positions, and the gaps
  * are the median of the existing ones.
  */
-function tidy(it: EngineInstance, _args: unknown, refs: readonly string[]) {
-  const placed = sorted(it, refs, 'y', 2)
-  const rows: Placed[][] = []
+function tidyUp(it: EngineInstance, _args: unknown, refs: readonly string[]) {
+  const placed = layersSortedAlong(it, refs, 'y', 2)
+  const rows: LayerWithBox[][] = []
   let low = Number.NEGATIVE_INFINITY
   for (const each of placed) {
     const { y, height } = each.box
@@ -218,10 +231,10 @@ function tidy(it: EngineInstance, _args: unknown, refs: readonly string[]) {
   let y = top(rows[0]!)
   for (const row of rows) {
     const height = most(row.map((each) => each.box.height))
-    const share = lineOf(row)
+    const share = bestRowAlignment(row)
     let x = left
     for (const { node, box, lean } of row) {
-      shift(it, node, x - box.x, y + (height - box.height) * share - box.y, lean)
+      moveOnPage(it, node, x - box.x, y + (height - box.height) * share - box.y, lean)
       x += box.width + gapX
     }
     y += height + gapY
@@ -232,20 +245,20 @@ function tidy(it: EngineInstance, _args: unknown, refs: readonly string[]) {
  * Returns the height at which the layers of a row are aligned best: 0 for their tops, 0.5 for their centres, 1 for
  * their bottoms.
  */
-function lineOf(row: readonly Placed[]): number {
+function bestRowAlignment(row: readonly LayerWithBox[]): number {
   const off = (share: number) => {
     const ends = row.map(({ box }) => box.y + box.height * share)
     return most(ends) - least(ends)
   }
   return [0, 1, 0.5].reduce((best, share) => (off(share) < off(best) - 0.5 ? share : best))
 }
-const top = (row: Placed[]) => least(row.map(({ box }) => box.y))
-const bottom = (row: Placed[]) => most(row.map(({ box }) => box.y + box.height))
+const top = (row: LayerWithBox[]) => least(row.map(({ box }) => box.y))
+const bottom = (row: LayerWithBox[]) => most(row.map(({ box }) => box.y + box.height))
 
-function flip(axis: 'x' | 'y'): Command {
+function flipCommand(axis: 'x' | 'y'): Command {
   return layerCommand('Flip', {}, (it, _args, refs) => {
     for (const nodes of byParent(needSome(it, refs)).values()) {
-      const lean = leanOf(it, nodes)
+      const lean = sharedFrameDirections(it, nodes)
       const straight = invert(lean)
       const placeOf = (node: DocNode) => multiply(straight, it.doc.pageMatrix(node))
       const boxes = nodes.map((node) => placedBox(placeOf(node), node.laid.size))
@@ -265,17 +278,17 @@ function flip(axis: 'x' | 'y'): Command {
 }
 
 /**
- * Creates a command that moves layers forward or backward among their siblings: one position, or all the way (`all`).
+ * Creates a command that moves layers forward or backward among their siblings: one position, or all the way (`toEnd`).
  * Selected siblings keep their order.
  */
-function reorder(forward: boolean, all: boolean): Command {
+function reorderCommand(forward: boolean, toEnd: boolean): Command {
   return layerCommand('Reorder', {}, (it, _args, refs) => {
     const write = it.steps.write!
     for (const [parent, set] of byParent(needSome(it, refs))) {
       const chosen = new Set(set)
       const order = [...parent.nodes]
       const moving = order.filter((node) => chosen.has(node))
-      if (all) {
+      if (toEnd) {
         const rest = order.filter((node) => !chosen.has(node))
         const wanted = forward ? [...rest, ...moving] : [...moving, ...rest]
         if (order.every((node, i) => wanted[i] === node)) continue
@@ -296,7 +309,7 @@ function reorder(forward: boolean, all: boolean): Command {
   })
 }
 
-function toggle(field: 'locked' | 'visible'): Command {
+function toggleCommand(field: 'locked' | 'visible'): Command {
   const usual = field === 'visible'
   const run = (it: EngineInstance, _args: unknown, refs: readonly string[]) => {
     const layers = it.layers(refs)
@@ -315,32 +328,32 @@ function toggle(field: 'locked' | 'visible'): Command {
   }
 }
 
-const NUDGE = {
+const NUDGE_ARGS = {
   dx: optional(number('px')),
   dy: optional(number('px')),
   resize: optional(flag('grow instead')),
 }
 
 /** Commands that position layers as the user sees them. On animated layers they change keyframes. */
-const PLACING: Record<string, Command> = {
-  ALIGN_LEFT: align('x', 0),
-  ALIGN_HORIZONTAL_CENTER: align('x', 0.5),
-  ALIGN_RIGHT: align('x', 1),
-  ALIGN_TOP: align('y', 0),
-  ALIGN_VERTICAL_CENTER: align('y', 0.5),
-  ALIGN_BOTTOM: align('y', 1),
-  DISTRIBUTE_HORIZONTAL: distribute('x', null),
-  DISTRIBUTE_VERTICAL: distribute('y', null),
-  DISTRIBUTE_LEFT: distribute('x', 0),
-  DISTRIBUTE_HORIZONTAL_CENTERS: distribute('x', 0.5),
-  DISTRIBUTE_RIGHT: distribute('x', 1),
-  DISTRIBUTE_TOP: distribute('y', 0),
-  DISTRIBUTE_VERTICAL_CENTERS: distribute('y', 0.5),
-  DISTRIBUTE_BOTTOM: distribute('y', 1),
-  PACK_HORIZONTAL: pack('x'),
-  PACK_VERTICAL: pack('y'),
-  TIDY_UP: layerCommand('Tidy up', {}, tidy),
-  NUDGE: layerCommand('Move', NUDGE, (it, { dx = 0, dy = 0, resize }, refs) => {
+const POSITION_COMMANDS: Record<string, Command> = {
+  ALIGN_LEFT: alignCommand('x', 0),
+  ALIGN_HORIZONTAL_CENTER: alignCommand('x', 0.5),
+  ALIGN_RIGHT: alignCommand('x', 1),
+  ALIGN_TOP: alignCommand('y', 0),
+  ALIGN_VERTICAL_CENTER: alignCommand('y', 0.5),
+  ALIGN_BOTTOM: alignCommand('y', 1),
+  DISTRIBUTE_HORIZONTAL: distributeCommand('x', null),
+  DISTRIBUTE_VERTICAL: distributeCommand('y', null),
+  DISTRIBUTE_LEFT: distributeCommand('x', 0),
+  DISTRIBUTE_HORIZONTAL_CENTERS: distributeCommand('x', 0.5),
+  DISTRIBUTE_RIGHT: distributeCommand('x', 1),
+  DISTRIBUTE_TOP: distributeCommand('y', 0),
+  DISTRIBUTE_VERTICAL_CENTERS: distributeCommand('y', 0.5),
+  DISTRIBUTE_BOTTOM: distributeCommand('y', 1),
+  PACK_HORIZONTAL: packCommand('x'),
+  PACK_VERTICAL: packCommand('y'),
+  TIDY_UP: layerCommand('Tidy up', {}, tidyUp),
+  NUDGE: layerCommand('Move', NUDGE_ARGS, (it, { dx = 0, dy = 0, resize }, refs) => {
     const flowing = new Map<DocNode, DocNode[]>()
     for (const node of needSome(it, refs)) {
       if (node.get('locked')) continue
@@ -349,7 +362,7 @@ const PLACING: Record<string, Command> = {
         const { x, y } = node.size
         const size = { x: Math.max(1, x + dx), y: y === 0 ? 0 : Math.max(1, y + dy) }
         it.steps.write!.setShown(node, hooks.resized(node, size, { x: dx !== 0, y: dy !== 0 }))
-      } else if (!isFlow(parent.get('stackMode')) || !standsInFlow(node)) shift(it, node, dx, dy)
+      } else if (!isFlow(parent.get('stackMode')) || !standsInFlow(node)) moveOnPage(it, node, dx, dy)
       else if (flowing.has(parent)) flowing.get(parent)!.push(node)
       else flowing.set(parent, [node])
     }
@@ -359,7 +372,9 @@ const PLACING: Record<string, Command> = {
 }
 
 export const arrangeCommands: Record<string, Command> = {
-  ...Object.fromEntries(Object.entries(PLACING).map(([name, one]) => [name, { ...one, shown: true }])),
+  ...Object.fromEntries(
+    Object.entries(POSITION_COMMANDS).map(([name, one]) => [name, { ...one, shown: true }]),
+  ),
   ROUND_TO_PIXEL: layerCommand('Round to pixel', {}, (it, _args, refs) => {
     for (const node of needSome(it, refs)) {
       const { transform, size } = node
@@ -395,12 +410,12 @@ export const arrangeCommands: Record<string, Command> = {
       }
     },
   ),
-  FLIP_HORIZONTAL: flip('x'),
-  FLIP_VERTICAL: flip('y'),
-  BRING_FORWARD: reorder(true, false),
-  SEND_BACKWARD: reorder(false, false),
-  BRING_TO_FRONT: reorder(true, true),
-  SEND_TO_BACK: reorder(false, true),
-  TOGGLE_LOCK: toggle('locked'),
-  TOGGLE_VISIBLE: toggle('visible'),
+  FLIP_HORIZONTAL: flipCommand('x'),
+  FLIP_VERTICAL: flipCommand('y'),
+  BRING_FORWARD: reorderCommand(true, false),
+  SEND_BACKWARD: reorderCommand(false, false),
+  BRING_TO_FRONT: reorderCommand(true, true),
+  SEND_TO_BACK: reorderCommand(false, true),
+  TOGGLE_LOCK: toggleCommand('locked'),
+  TOGGLE_VISIBLE: toggleCommand('visible'),
 }

@@ -35,14 +35,14 @@ export const standApart = (parent: DocNode, layers: readonly DocNode[]) =>
  */
 export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly DocNode[]): Vector | null {
   if (!standApart(parent, layers)) return null
-  if (parent.type === 'CANVAS') return { x: stepOnPage(it, parent, around(layers)), y: 0 }
+  if (parent.type === 'CANVAS') return { x: stepOnPage(it, parent, boundsInParent(layers)), y: 0 }
   if (parent.type === 'SECTION')
-    return { x: freeStep(around(layers), parent.nodes.map(boxIn), 'x', BESIDE), y: 0 }
-  const box = around(layers)
-  const others = parent.nodes.map(boxIn)
-  const x = freeStep(box, others, 'x', VARIANT_GAP)
+    return { x: distanceToFreeGap(boundsInParent(layers), parent.nodes.map(boxInParent), 'x', BESIDE), y: 0 }
+  const box = boundsInParent(layers)
+  const others = parent.nodes.map(boxInParent)
+  const x = distanceToFreeGap(box, others, 'x', VARIANT_GAP)
   if (box.x + x + box.width + VARIANT_GAP <= parent.size.x) return { x, y: 0 }
-  return { x: 0, y: freeStep(box, others, 'y', VARIANT_GAP) }
+  return { x: 0, y: distanceToFreeGap(box, others, 'y', VARIANT_GAP) }
 }
 
 /**
@@ -57,19 +57,19 @@ export function stepOnPage(it: EngineInstance, page: DocNode, box: Box): number 
     others.push(layerBox(scene.layers[i]!))
     return 'over'
   })
-  return freeStep(box, others, 'x', BESIDE)
+  return distanceToFreeGap(box, others, 'x', BESIDE)
 }
 
 /** Enlarges a component set to contain new variants, or a section to contain frames that were added on its right. */
-export function makeRoom(write: Write, set: DocNode, variants: readonly DocNode[]) {
-  if (set.type === 'SECTION') return widen(write, set, variants)
-  if (!isLooseSet(set)) return
-  const { x, y, width, height } = around(variants)
+export function makeRoom(write: Write, container: DocNode, added: readonly DocNode[]) {
+  if (container.type === 'SECTION') return widenSection(write, container, added)
+  if (!isLooseSet(container)) return
+  const { x, y, width, height } = boundsInParent(added)
   const size = {
-    x: Math.max(set.size.x, x + width + VARIANT_GAP),
-    y: Math.max(set.size.y, y + height + VARIANT_GAP),
+    x: Math.max(container.size.x, x + width + VARIANT_GAP),
+    y: Math.max(container.size.y, y + height + VARIANT_GAP),
   }
-  if (size.x !== set.size.x || size.y !== set.size.y) write.set(set, { size }, true)
+  if (size.x !== container.size.x || size.y !== container.size.y) write.set(container, { size }, true)
 }
 
 /** Moves layers that were added to a page into the section below them, as if the user had dropped them there. */
@@ -101,24 +101,24 @@ export function joinSections(write: Write, page: DocNode, layers: readonly DocNo
  * Widens a section to contain its layers, with the same margin on the right as on the left. Does the same for sections
  * around it.
  */
-function widen(write: Write, section: DocNode, layers: readonly DocNode[]) {
-  const { x, width } = around(layers)
+function widenSection(write: Write, section: DocNode, layers: readonly DocNode[]) {
+  const { x, width } = boundsInParent(layers)
   if (x + width <= section.size.x) return
-  const room = Math.max(0, around(section.nodes).x)
+  const room = Math.max(0, boundsInParent(section.nodes).x)
   write.set(section, { size: { x: x + width + room, y: section.size.y } }, true)
-  if (section.parent?.type === 'SECTION') widen(write, section.parent, [section])
+  if (section.parent?.type === 'SECTION') widenSection(write, section.parent, [section])
 }
 
 export const isLooseSet = (node: DocNode) =>
   isComponentSet(node) && !isGroup(node) && !isFlow(node.rec.stackMode)
 
-const boxIn = ({ transform, size }: DocNode): Box => boundsOf(transform, 0, 0, size.x, size.y)
-const around = (layers: readonly DocNode[]): Box => layers.map(boxIn).reduce(union)
+const boxInParent = ({ transform, size }: DocNode): Box => boundsOf(transform, 0, 0, size.x, size.y)
+const boundsInParent = (layers: readonly DocNode[]): Box => layers.map(boxInParent).reduce(union)
 
 /**
  * Returns how far a box must be moved to the right or down until it covers neither its old position nor other boxes.
  */
-function freeStep(box: Box, others: readonly Box[], axis: 'x' | 'y', gap: number): number {
+function distanceToFreeGap(box: Box, others: readonly Box[], axis: 'x' | 'y', gap: number): number {
   const [side, across, breadth] =
     axis === 'x' ? (['width', 'y', 'height'] as const) : (['height', 'x', 'width'] as const)
   const inWay = others

@@ -7,17 +7,17 @@ import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import { command } from './command.ts'
 
-const COLORS: ReadonlySet<string> = new Set(['Color'])
+const COLOR_TYPES: ReadonlySet<string> = new Set(['Color'])
 /**
  * The field with the colours of annotation categories. They belong to the interface and don't depend on the document's
  * colour profile.
  */
-const OWN_SPACE = 'annotationCategories'
+const ANNOTATION_COLORS_FIELD = 'annotationCategories'
 
 type Profile = 'SRGB' | 'DISPLAY_P3'
 
 /** Converts a colour to another profile, so that it looks the same. */
-function converted(color: Color, to: Profile): Color {
+function convertColor(color: Color, to: Profile): Color {
   const { r, g, b } = color
   // shades of grey have the same values in both profiles
   if (r === g && g === b) return color
@@ -32,15 +32,15 @@ function converted(color: Color, to: Profile): Color {
 function convertColors({ doc }: EngineInstance, { to }: { to: Profile }): void {
   const { root } = doc
   if (!root || (root.get('documentColorProfile') === 'DISPLAY_P3') === (to === 'DISPLAY_P3')) return
-  const hook = (_def: string, value: object) => converted(value as Color, to)
+  const hook = (_def: string, value: object) => convertColor(value as Color, to)
   for (const node of [...doc.all()]) {
     const { rec } = node
-    const next = mapValue(MODEL, 'NodeChange', rec, COLORS, hook) as NodeChange
+    const next = mapValue(MODEL, 'NodeChange', rec, COLOR_TYPES, hook) as NodeChange
     if (next === rec) continue
     const fields: Partial<NodeChange> = {}
     for (const field in next) {
       const value = valueIn(next, field)
-      if (value !== valueIn(rec, field) && field !== OWN_SPACE) putIn(fields, field, value)
+      if (value !== valueIn(rec, field) && field !== ANNOTATION_COLORS_FIELD) putIn(fields, field, value)
     }
     doc.assign(node, fields)
   }

@@ -2,8 +2,8 @@ import { argumentsOf, type Given, refs, type Shape } from '../../src/shared/call
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 
-type Run<A> = (it: EngineInstance, args: A, refs: readonly string[]) => readonly string[] | void
-type Enabled = (it: EngineInstance, refs: readonly string[]) => boolean
+type RunCommand<A> = (it: EngineInstance, args: A, refs: readonly string[]) => readonly string[] | void
+type IsCommandEnabled = (it: EngineInstance, refs: readonly string[]) => boolean
 
 /**
  * Defines a command. `label` names its undo step; a command without a label writes nothing. `enabled` decides whether
@@ -12,8 +12,8 @@ type Enabled = (it: EngineInstance, refs: readonly string[]) => boolean
 export function command<S extends Shape>(
   label: string | undefined,
   args: S,
-  run: Run<Given<S>>,
-  enabled?: Enabled,
+  run: RunCommand<Given<S>>,
+  enabled?: IsCommandEnabled,
 ): Command {
   return {
     ...(label !== undefined && { label }),
@@ -24,5 +24,5 @@ export function command<S extends Shape>(
 }
 
 /** Defines a command that works on layers. It is only available if at least one layer is selected. */
-export const layerCommand = <S extends Shape>(label: string, args: S, run: Run<Given<S>>): Command =>
-  command<Shape>(label, { refs, ...args }, run as Run<unknown>, (_it, refs) => refs.length > 0)
+export const layerCommand = <S extends Shape>(label: string, args: S, run: RunCommand<Given<S>>): Command =>
+  command<Shape>(label, { refs, ...args }, run as RunCommand<unknown>, (_it, refs) => refs.length > 0)

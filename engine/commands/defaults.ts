@@ -10,7 +10,7 @@ export const SECTION_FILL: NonNullable<NodeChange['fillPaints']> = [
   { type: 'SOLID', color: { r: 0.9, g: 0.9, b: 0.9, a: 1 }, opacity: 1, visible: true },
 ]
 
-const LOOK = [
+const APPEARANCE_FIELDS = [
   'fillPaints',
   'strokePaints',
   'strokeWeight',
@@ -26,40 +26,40 @@ const LOOK = [
 /**
  * Returns which default appearance a type of layer uses: all tools that draw areas share one, and lines have their own.
  */
-const kindOf = (type: NodeType) =>
+const appearanceGroupOf = (type: NodeType) =>
   type === 'LINE' ? 'LINE' : isShape(type) && type !== 'VECTOR' ? 'AREA' : null
 
-const chosen = new WeakMap<EngineInstance, Map<string, Partial<NodeChange>>>()
+const defaultsByEngine = new WeakMap<EngineInstance, Map<string, Partial<NodeChange>>>()
 
 /**
  * Returns the appearance that the user set as default for new layers of a type. It is kept until the file is closed.
  */
 export function defaultLook(it: EngineInstance, type: NodeType): Partial<NodeChange> {
-  const kind = kindOf(type)
-  return (kind && chosen.get(it)?.get(kind)) || {}
+  const kind = appearanceGroupOf(type)
+  return (kind && defaultsByEngine.get(it)?.get(kind)) || {}
 }
 
-function lookOf(layer: Layer): Partial<NodeChange> {
+function appearanceOf(layer: Layer): Partial<NodeChange> {
   const look: Record<string, unknown> = {}
-  for (const field of LOOK) look[field] = layer.get(field)
+  for (const field of APPEARANCE_FIELDS) look[field] = layer.get(field)
   return look as Partial<NodeChange>
 }
 
-function choose(it: EngineInstance, _args: unknown, refs: readonly string[]) {
+function setDefaultAppearance(it: EngineInstance, _args: unknown, refs: readonly string[]) {
   const layer = it.doc.layer(refs[0] ?? '')
   if (!layer) it.refuse({ code: 'nothing-selected' })
-  const kind = kindOf(layer.node.type)
+  const kind = appearanceGroupOf(layer.node.type)
   if (!kind) it.refuse({ code: 'nothing-to-apply' })
-  let looks = chosen.get(it)
-  if (!looks) chosen.set(it, (looks = new Map()))
-  looks.set(kind, lookOf(layer))
+  let looks = defaultsByEngine.get(it)
+  if (!looks) defaultsByEngine.set(it, (looks = new Map()))
+  looks.set(kind, appearanceOf(layer))
 }
 
 export const defaultCommands: Record<string, Command> = {
   SET_DEFAULT_PROPERTIES: command(
     undefined,
     { refs },
-    choose,
-    (it, refs) => refs.length === 1 && !!kindOf(it.doc.layer(refs[0]!)?.node.type ?? 'NONE'),
+    setDefaultAppearance,
+    (it, refs) => refs.length === 1 && !!appearanceGroupOf(it.doc.layer(refs[0]!)?.node.type ?? 'NONE'),
   ),
 }

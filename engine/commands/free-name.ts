@@ -2,22 +2,22 @@ import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 
 /** Returns a name for a new layer, such as "Rectangle 3", with a number higher than all others on the page. */
-export const freeName = (it: EngineInstance, kind: string): string => freeNames(it, kind)()
+export const freeName = (it: EngineInstance, prefix: string): string => freeNames(it, prefix)()
 
 /**
  * Returns a function that gives the next free name at each call, for creating many layers. The page is searched only
  * once.
  */
-export function freeNames(it: EngineInstance, kind: string): () => string {
+export function freeNames(it: EngineInstance, prefix: string): () => string {
   let last: number | null = null
   return () => {
-    last = (last ?? highest(it, kind)) + 1
-    return `${kind} ${last}`
+    last = (last ?? highestNumberInNames(it, prefix)) + 1
+    return `${prefix} ${last}`
   }
 }
 
 /** Returns the highest number in names of this kind on the page, or 0. Avoids decoding the nodes of a large file. */
-function highest({ doc, page }: EngineInstance, kind: string): number {
+function highestNumberInNames({ doc, page }: EngineInstance, kind: string): number {
   const prefix = `${kind} `
   let most = 0
   const ask = (node: DocNode | null) => {

@@ -8,34 +8,34 @@ import { sceneOf } from '../scene/scenes.ts'
 import { NEW_TEXT, TextEdit, TYPED } from '../text/edit/text-edit.ts'
 import { command } from './command.ts'
 
-function takeBack(it: EngineInstance, redo: boolean) {
+function undoOrRedo(it: EngineInstance, isRedo: boolean) {
   // during a drag or an open preview, undo cancels that instead of reverting an earlier step
   if (it.steps.preview) return it.steps.preview()
   if (it.steps.open === 'gesture') return void it.input?.cancel()
   if (it.steps.open) throw new Failed(E_INVALID)
   const { canUndo, canRedo } = it.undoState()
-  if (it.readOnly && !(redo ? canRedo : canUndo)) throw new Failed(E_READONLY)
+  if (it.readOnly && !(isRedo ? canRedo : canUndo)) throw new Failed(E_READONLY)
   const { mode } = it
-  const wasEmpty = showsNothing(it)
-  if (!(mode instanceof TextEdit ? mode.undo(redo) : it.steps.undo(0, redo))) throw new Failed(E_INVALID)
+  const wasEmpty = isViewEmpty(it)
+  if (!(mode instanceof TextEdit ? mode.undo(isRedo) : it.steps.undo(0, isRedo))) throw new Failed(E_INVALID)
   // a new text and its first characters are separate steps, but the text alone would be invisible; undo or redo both
   // together
   const { undoLabel, redoLabel } = it.steps.undoState()
-  if (!it.mode?.typing && undoLabel === NEW_TEXT && redoLabel === TYPED) it.steps.undo(0, redo)
-  if (showsNothing(it)) leaveEmptyView(it, redo, wasEmpty)
+  if (!it.mode?.typing && undoLabel === NEW_TEXT && redoLabel === TYPED) it.steps.undo(0, isRedo)
+  if (isViewEmpty(it)) scrollToUndoneChange(it, isRedo, wasEmpty)
 }
 
-const showsNothing = (it: EngineInstance) =>
+const isViewEmpty = (it: EngineInstance) =>
   !!it.shownPage && sceneOf(it, it.shownPage).countWithin(seenPart(it), 1) === 0
 
 /**
  * Scrolls to the undone change if the view would otherwise show an empty part of the page. After undoing something that
  * the user created in an empty area, the view stays, as the user probably wants to continue there.
  */
-function leaveEmptyView(it: EngineInstance, redo: boolean, wasEmpty: boolean) {
+function scrollToUndoneChange(it: EngineInstance, isRedo: boolean, wasEmpty: boolean) {
   const { selected } = it
   if (selected.length === 0) return
-  const edits = it.steps.history(!redo).at(-1)?.edits.unpack()
+  const edits = it.steps.history(!isRedo).at(-1)?.edits.unpack()
   if (wasEmpty || wentAlong(it) || selected.some((layer) => edits?.has(storedAround(layer).key)))
     keepInView(it, selected.map((layer) => layerBox(layer)).reduce(union))
 }
@@ -44,13 +44,13 @@ export const historyCommands: Record<string, Command> = {
   UNDO: command(
     undefined,
     {},
-    (it) => takeBack(it, false),
+    (it) => undoOrRedo(it, false),
     (it) => it.undoState().canUndo,
   ),
   REDO: command(
     undefined,
     {},
-    (it) => takeBack(it, true),
+    (it) => undoOrRedo(it, true),
     (it) => it.undoState().canRedo,
   ),
 }

@@ -16,7 +16,7 @@ import { standingOf, standingOver } from '../layout/standing.ts'
  * Where a new layer that replaces or wraps others is inserted. `standing` holds the fields for its position in auto
  * layout.
  */
-interface Place {
+interface InsertPosition {
   parent: DocNode
   index: number
   standing: Partial<NodeChange>
@@ -26,27 +26,29 @@ interface Place {
  * Tolerance in page units for content outside a frame, as strokes and characters can extend slightly beyond their
  * boxes.
  */
-const NEARLY = 0.5
+const OVERHANG_TOLERANCE = 0.5
 
 /**
  * Returns where to insert a layer created from others (given in paint order): in front of the topmost one. If the
  * parent of that layer would clip or hide the others, the new layer goes in front of that parent instead.
  */
-export function placeInFront(it: EngineInstance, nodes: readonly DocNode[]): Place {
+export function placeInFront(it: EngineInstance, nodes: readonly DocNode[]): InsertPosition {
   if (nodes.some(({ parent }) => isComponentSet(parent))) it.refuse({ code: 'only-variants' })
   const front = nodes.at(-1)!
-  const before = nodes.every(({ parent }) => parent === front.parent) ? front : shownWith(front, nodes)
+  const before = nodes.every(({ parent }) => parent === front.parent)
+    ? front
+    : outermostWithoutClipping(front, nodes)
   const parent = before.parent!
   const standing = before === front ? standingOf(nodes) : standingOver(before)
   return { parent, index: parent.nodes.indexOf(before) + 1, standing }
 }
 
-function shownWith(front: DocNode, nodes: readonly DocNode[]): DocNode {
+function outermostWithoutClipping(front: DocNode, nodes: readonly DocNode[]): DocNode {
   let before = front
   for (const up of chain(front.parent)) {
     const others = nodes.filter((node) => !chain(node).includes(up))
     if (!others.length) break
-    if (others.some((node) => hides(up, node))) before = up
+    if (others.some((node) => wouldAlterLayer(up, node))) before = up
   }
   // an instance can only contain the content of its slots, and a component set only variants
   while (!holdsLayers(before.parent!.type) || isComponentSet(before.parent)) before = before.parent!
@@ -57,7 +59,7 @@ function shownWith(front: DocNode, nodes: readonly DocNode[]): DocNode {
  * Whether a layer would be clipped, moved or merged into a shape if it were put into another layer at its current
  * position.
  */
-function hides(holder: DocNode, node: DocNode): boolean {
+function wouldAlterLayer(holder: DocNode, node: DocNode): boolean {
   const joins = isSizedByContent(holder) && !isGroup(holder)
   if (joins || holder.nodes.some((each) => each.get('mask'))) return true
   if (!clipsChildren(holder) && !isFlow(holder.get('stackMode'))) return false
@@ -65,5 +67,10 @@ function hides(holder: DocNode, node: DocNode): boolean {
   const within = multiply(invert(doc.pageMatrix(holder)), doc.pageMatrix(node))
   const { x, y, width, height } = boundsOf(within, 0, 0, node.laid.size.x, node.laid.size.y)
   const { size } = holder.laid
-  return x < -NEARLY || y < -NEARLY || x + width > size.x + NEARLY || y + height > size.y + NEARLY
+  return (
+    x < -OVERHANG_TOLERANCE ||
+    y < -OVERHANG_TOLERANCE ||
+    x + width > size.x + OVERHANG_TOLERANCE ||
+    y + height > size.y + OVERHANG_TOLERANCE
+  )
 }

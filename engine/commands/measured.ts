@@ -6,7 +6,7 @@ import type { Write } from '../steps/write.ts'
 
 /** Keeps pinned measurements on the same page as the layers between which they measure. */
 
-const listed = (list: readonly AnnotationMeasurement[]): Partial<NodeChange> => ({
+const measurementFields = (list: readonly AnnotationMeasurement[]): Partial<NodeChange> => ({
   annotationMeasurements: list.length ? [...list] : undefined,
 })
 
@@ -24,7 +24,7 @@ export function measureCopies(write: Write, page: DocNode, measured: readonly An
   const others = (page.rec.annotationMeasurements ?? []).filter(
     (one) => isThere(one) && !measured.includes(one),
   )
-  write.set(page, listed([...others, ...own.map((one) => ({ ...one, id: write.doc.newGuid() }))]))
+  write.set(page, measurementFields([...others, ...own.map((one) => ({ ...one, id: write.doc.newGuid() }))]))
 }
 
 /** Moves measurements to another page after both of their layers were moved there. Runs when an undo step ends. */
@@ -46,8 +46,11 @@ export function followMeasured(write: Write, written: Notes) {
         gone.set(from, [...(gone.get(from) ?? []), one])
     }
     for (const [other, list] of gone) {
-      write.set(other, listed([...(other.rec.annotationMeasurements ?? []), ...list]))
-      write.set(page, listed(page.rec.annotationMeasurements!.filter((one) => !list.includes(one))))
+      write.set(other, measurementFields([...(other.rec.annotationMeasurements ?? []), ...list]))
+      write.set(
+        page,
+        measurementFields(page.rec.annotationMeasurements!.filter((one) => !list.includes(one))),
+      )
     }
   }
 }

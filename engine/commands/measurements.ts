@@ -7,46 +7,50 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { command } from './command.ts'
 
-const PLACE = {
+const POSITION_ARGS = {
   page: optional(text('its id')),
   inner: optional(number('share of the side, where the line lies')),
   outer: optional(number('px outside the side; rules out inner')),
   freeText: optional(text('instead of the measured value, which "" shows')),
 }
-const ADD = {
+const ADD_ARGS = {
   from: text('a layer'),
   to: text('a layer'),
   side: oneOf('TOP', 'BOTTOM', 'LEFT', 'RIGHT'),
   toSameSide: optional(flag()),
-  ...PLACE,
+  ...POSITION_ARGS,
 }
-const KNOWN = { id: text(), page: PLACE.page }
+const MEASUREMENT_ARGS = { id: text(), page: POSITION_ARGS.page }
 
 const idOf = ({ id }: AnnotationMeasurement) => (id ? guidKey(id) : '')
 
 /** Returns the layer at one end of a measurement. It must be on the page. */
-function measured(it: EngineInstance, ref: string, page: DocNode): Layer {
+function requireLayerOnPage(it: EngineInstance, ref: string, page: DocNode): Layer {
   const layer = it.doc.layer(ref)
   if (!layer || pageAround(layer) !== page || layer === page) it.refuse({ code: 'not-found' })
   return layer!
 }
 
-const endAt = (layer: Layer): Pick<AnnotationMeasurement, 'toNode' | 'toNodeStablePath'> => {
+const endFieldsFor = (layer: Layer): Pick<AnnotationMeasurement, 'toNode' | 'toNodeStablePath'> => {
   if (!layer.holder) return { toNode: layer.node.guid }
   const [top, ...path] = layer.id.slice(1).split(';').map(parseGuid)
   return { toNode: top, toNodeStablePath: { guids: path } }
 }
 
-function pageOf(it: EngineInstance, id: string | undefined): DocNode {
+function requirePage(it: EngineInstance, id: string | undefined): DocNode {
   const page = id === undefined ? it.page : it.doc.node(id)
   if (page?.type !== 'CANVAS') it.refuse({ code: 'not-found' })
   return page!
 }
 
 /** Returns the page that contains a measurement. Commands from the canvas only name the measurement. */
-function holderOf(it: EngineInstance, { id, page: asked }: Given<typeof KNOWN>): DocNode {
+function requirePageOfMeasurement(
+  it: EngineInstance,
+  { id, page: asked }: Given<typeof MEASUREMENT_ARGS>,
+): DocNode {
   // start with the current page, as pages duplicated by earlier versions have measurements with equal ids
-  const pages = asked === undefined ? [...(it.page ? [it.page] : []), ...it.doc.pages] : [pageOf(it, asked)]
+  const pages =
+    asked === undefined ? [...(it.page ? [it.page] : []), ...it.doc.pages] : [requirePage(it, asked)]
   const page = pages.find((each) => each.rec.annotationMeasurements?.some((one) => idOf(one) === id))
   if (!page) it.refuse({ code: 'not-found' })
   return page!
@@ -56,7 +60,11 @@ function holderOf(it: EngineInstance, { id, page: asked }: Given<typeof KNOWN>):
  * Converts arguments to the position of a measurement's line: either relative to the layer's side (`inner`), or at a
  * distance outside it (`outer`).
  */
-function options({ inner, outer, freeText }: Given<typeof PLACE>): Partial<AnnotationMeasurement> {
+function positionFields({
+  inner,
+  outer,
+  freeText,
+}: Given<typeof POSITION_ARGS>): Partial<AnnotationMeasurement> {
   const fields: Partial<AnnotationMeasurement> = {}
   if (inner !== undefined || outer !== undefined) {
     // some callers pass 0 for the unused one
@@ -71,7 +79,7 @@ function options({ inner, outer, freeText }: Given<typeof PLACE>): Partial<Annot
  * Stores a page's measurements without those whose layers were deleted. They are only removed at the next change, so
  * that undo can restore layers together with their measurements.
  */
-function write(it: EngineInstance, page: DocNode, list: AnnotationMeasurement[]) {
+function writeMeasurements(it: EngineInstance, page: DocNode, list: AnnotationMeasurement[]) {
   const isThere = (id: GUID | undefined) => it.doc.node(id)?.page === page
   const kept = list.filter(({ fromNode, toNode }) => isThere(fromNode) && isThere(toNode))
   it.steps.write!.set(page, { annotationMeasurements: kept.length ? kept : undefined })
@@ -82,7 +90,7 @@ export function removeMarked(it: EngineInstance): boolean {
   const page = it.shownPage
   const list = page?.rec.annotationMeasurements
   if (!it.measurement || !list?.some((one) => idOf(one) === it.measurement)) return false
-  write(
+  writeMeasurements(
     it,
     page!,
     list.filter((one) => idOf(one) !== it.measurement),
@@ -92,39 +100,42 @@ export function removeMarked(it: EngineInstance): boolean {
 }
 
 /** Allows a command in Dev Mode, even if the user can't edit the file. */
-const dev = (made: Command): Command => ({ ...made, dev: true })
+const allowInDevMode = (made: Command): Command => ({ ...made, dev: true })
 
 export const measurementCommands: Record<string, Command> = {
-  MEASUREMENT_ADD: dev(
-    command('Add measurement', ADD, (it, args) => {
-      const page = pageOf(it, args.page)
-      const from = measured(it, args.from, page)
-      const to = measured(it, args.to, page)
+  MEASUREMENT_ADD: allowInDevMode(
+    command('Add measurement', ADD_ARGS, (it, args) => {
+      const page = requirePage(it, args.page)
+      const from = requireLayerOnPage(it, args.from, page)
+      const to = requireLayerOnPage(it, args.to, page)
       if (from.holder) it.refuse({ code: 'inside-instance' })
       const { side, toSameSide = false } = args
       if (from === to && toSameSide) it.refuse({ code: 'wrong-arguments', name: 'to' })
       const id = it.doc.newGuid()
-      const made = { id, fromNode: from.node.guid, ...endAt(to), fromNodeSide: side, toSameSide }
-      write(it, page, [...(page.rec.annotationMeasurements ?? []), { ...made, ...options(args) }])
+      const made = { id, fromNode: from.node.guid, ...endFieldsFor(to), fromNodeSide: side, toSameSide }
+      writeMeasurements(it, page, [
+        ...(page.rec.annotationMeasurements ?? []),
+        { ...made, ...positionFields(args) },
+      ])
       return [guidKey(id)]
     }),
   ),
-  MEASUREMENT_UPDATE: dev(
-    command('Change measurement', { ...KNOWN, ...PLACE }, (it, args) => {
-      const page = holderOf(it, args)
-      const fields = options(args)
+  MEASUREMENT_UPDATE: allowInDevMode(
+    command('Change measurement', { ...MEASUREMENT_ARGS, ...POSITION_ARGS }, (it, args) => {
+      const page = requirePageOfMeasurement(it, args)
+      const fields = positionFields(args)
       const list = page.rec.annotationMeasurements!
-      write(
+      writeMeasurements(
         it,
         page,
         list.map((one) => (idOf(one) === args.id ? { ...one, ...fields } : one)),
       )
     }),
   ),
-  MEASUREMENT_DELETE: dev(
-    command('Delete measurement', KNOWN, (it, args) => {
-      const page = holderOf(it, args)
-      write(
+  MEASUREMENT_DELETE: allowInDevMode(
+    command('Delete measurement', MEASUREMENT_ARGS, (it, args) => {
+      const page = requirePageOfMeasurement(it, args)
+      writeMeasurements(
         it,
         page,
         page.rec.annotationMeasurements!.filter((one) => idOf(one) !== args.id),

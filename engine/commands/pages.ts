@@ -6,7 +6,7 @@ import type { EngineInstance } from '../instance.ts'
 import { command } from './command.ts'
 import { measureCopies } from './measured.ts'
 
-function pageOf(it: EngineInstance, id: string | undefined): DocNode {
+function requirePage(it: EngineInstance, id: string | undefined): DocNode {
   const page = id === undefined ? it.page : it.doc.node(id)
   // hidden pages contain the file's variables, styles and components, so commands don't apply to them
   if (!page || !it.doc.pages.includes(page)) it.refuse({ code: 'not-found' })
@@ -14,11 +14,11 @@ function pageOf(it: EngineInstance, id: string | undefined): DocNode {
 }
 
 /** Returns the index after a page among the document's children, which include hidden pages. */
-const after = (it: EngineInstance, page: DocNode | undefined) =>
+const indexAfterPage = (it: EngineInstance, page: DocNode | undefined) =>
   page ? it.doc.root!.nodes.indexOf(page) + 1 : 0
 
 const always = () => true
-const PAGE = { page: optional(text('its id; else the one shown')) }
+const PAGE_ARGS = { page: optional(text('its id; else the one shown')) }
 
 export const pageCommands: Record<string, Command> = {
   CREATE_PAGE: command(
@@ -37,7 +37,7 @@ export const pageCommands: Record<string, Command> = {
           backgroundColor: DEFAULT_PAGE_COLOR,
           backgroundEnabled: true,
         },
-        after(it, pages.at(-1)),
+        indexAfterPage(it, pages.at(-1)),
       )
       it.showPage(page)
       return [page.key]
@@ -46,9 +46,9 @@ export const pageCommands: Record<string, Command> = {
   ),
   DELETE_PAGE: command(
     'Delete page',
-    PAGE,
+    PAGE_ARGS,
     (it, args) => {
-      const page = pageOf(it, args.page)
+      const page = requirePage(it, args.page)
       const pages = it.doc.pages
       if (pages.length < 2) it.refuse({ code: 'last-page' })
       const at = pages.indexOf(page)
@@ -59,11 +59,11 @@ export const pageCommands: Record<string, Command> = {
   ),
   DUPLICATE_PAGE: command(
     'Duplicate page',
-    PAGE,
+    PAGE_ARGS,
     (it, args) => {
-      const page = pageOf(it, args.page)
+      const page = requirePage(it, args.page)
       const write = it.steps.write!
-      const [copy] = write.copy([page], it.doc.root!, after(it, page))
+      const [copy] = write.copy([page], it.doc.root!, indexAfterPage(it, page))
       write.set(copy!, { name: `${page.get('name')} copy` })
       measureCopies(write, copy!, copy!.rec.annotationMeasurements ?? [])
       it.showPage(copy!)

@@ -4,7 +4,7 @@ import type { Refusal } from '../engine.ts'
  * The reasons for which commands and drags are refused, as sentences for the user. {name} and {n} are replaced by
  * values of the refusal.
  */
-const SENTENCES: Readonly<Record<string, string>> = {
+const REFUSAL_SENTENCES: Readonly<Record<string, string>> = {
   'nothing-selected': 'Nothing is selected',
   'nothing-to-apply': 'There is nothing here this applies to',
   locked: 'The layer is locked',
@@ -44,7 +44,7 @@ const SENTENCES: Readonly<Record<string, string>> = {
  * Returns the reason for a refusal as a sentence without a full stop. {name} and {n} are still placeholders, so that
  * the sentence can be translated first.
  */
-export const refusalSentence = ({ code }: Refusal): string => SENTENCES[code] ?? code
+export const refusalSentence = ({ code }: Refusal): string => REFUSAL_SENTENCES[code] ?? code
 
 export function refusalEnglish(refusal: Refusal): string {
   const { name, n } = refusal

@@ -29,7 +29,7 @@ export function runCommand(
   if (!command) return { status: E_UNSUPPORTED, created: [] }
   let refs = refsOf(it, args)
   const writes = command.label !== undefined
-  if (writes && !mayWrite(it, command)) return { status: E_READONLY, created: [] }
+  if (writes && !mayRunCommand(it, command)) return { status: E_READONLY, created: [] }
   if (writes && it.steps.open === 'gesture') return { status: E_BUSY, created: [] }
   args = present(command.args, args)
   const { refs: _layers, ref: _layer, ...others } = args
@@ -38,8 +38,8 @@ export function runCommand(
   const layers = writes ? it.layers(refs) : []
   if (writes && !command.dev && !command.copies && refs.length && layers.every(isLibraryCopy))
     return { status: E_READONLY, created: [] }
-  if (layers.some(isLost)) {
-    const lost = new Set(layers.filter(isLost).map(({ id }) => id))
+  if (layers.some(isOnNoPage)) {
+    const lost = new Set(layers.filter(isOnNoPage).map(({ id }) => id))
     refs = refs.filter((ref) => !lost.has(ref))
     // some commands do something else without layers, so don't run them with an empty list
     if (!refs.length) return { status: E_INVALID, created: [], error: { code: 'nothing-to-apply' } }
@@ -78,18 +78,18 @@ export function runCommand(
 }
 
 /** Whether a layer isn't on any page, because another user has deleted one of its ancestors. */
-const isLost = ({ holder, node }: Layer): boolean => (holder ? isLost(holder) : !node.page)
+const isOnNoPage = ({ holder, node }: Layer): boolean => (holder ? isOnNoPage(holder) : !node.page)
 
 export function commandState(it: EngineInstance, name: CommandName): number {
   const command = hooks.commands[name]
-  if (!command || (command.label !== undefined && !mayWrite(it, command))) return 0
+  if (!command || (command.label !== undefined && !mayRunCommand(it, command))) return 0
   const refs = it.selection
   let state = !command.enabled || command.enabled(it, refs) ? CMD_ENABLED : 0
   if (command.checked?.(it, refs)) state |= CMD_CHECKED
   return state
 }
 
-const mayWrite = (it: EngineInstance, { dev }: Command) =>
+const mayRunCommand = (it: EngineInstance, { dev }: Command) =>
   !it.readOnly || (it.mayNote && (typeof dev === 'function' ? dev(it) : dev === true))
 
 /** Returns the layers that a command applies to: `refs`, or a single `ref`, or the selection. */

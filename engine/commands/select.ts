@@ -7,33 +7,33 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { command } from './command.ts'
 
-const pickable = (layer: Layer) => layer.get('visible') && !layer.get('locked')
+const isSelectable = (layer: Layer) => layer.get('visible') && !layer.get('locked')
 
 /** Returns the visible, unlocked siblings of the selected layers, or the page's top-level layers. */
-function peers(it: EngineInstance): Layer[] {
+function selectableSiblings(it: EngineInstance): Layer[] {
   const parents = new Set(it.selected.map((layer) => layer.parent).filter((parent) => parent !== null))
   if (!parents.size && it.page) parents.add(it.page)
-  return [...parents].flatMap((parent) => parent.children.filter(pickable))
+  return [...parents].flatMap((parent) => parent.children.filter(isSelectable))
 }
 
 /** Returns the next selectable sibling for each child of a layer. After the last one follows the first. */
-function neighbours(parent: Layer, step: number): Map<string, string> {
+function nextSiblings(parent: Layer, step: number): Map<string, string> {
   const row = step > 0 ? parent.children.toReversed() : parent.children
   const found = new Map<string, string>()
-  let next = row.findLast(pickable)?.id
+  let next = row.findLast(isSelectable)?.id
   for (const layer of row) {
     found.set(layer.id, next ?? layer.id)
-    if (pickable(layer)) next = layer.id
+    if (isSelectable(layer)) next = layer.id
   }
   return found
 }
 
-function sibling(it: EngineInstance, step: number) {
+function selectSibling(it: EngineInstance, step: number) {
   const rows = new Map<string, Map<string, string>>()
   const next = it.selected.flatMap(({ id, parent }) => {
     if (!parent) return []
     let row = rows.get(parent.id)
-    if (!row) rows.set(parent.id, (row = neighbours(parent, step)))
+    if (!row) rows.set(parent.id, (row = nextSiblings(parent, step)))
     return row.get(id) ?? []
   })
   // if all siblings are selected, the next selection would be the same; select only the first or last one, so that the
@@ -47,7 +47,7 @@ function sibling(it: EngineInstance, step: number) {
  * Describes the path from a layer's screen or variant to the layer by types and names, to find matching layers in other
  * screens. Empty for a screen itself.
  */
-function pathInDesign(layer: Layer): string {
+function namePathInScreen(layer: Layer): string {
   const steps: string[] = []
   for (const up of chain(layer)) {
     const holder = up.parent
@@ -58,36 +58,36 @@ function pathInDesign(layer: Layer): string {
   return steps.join('\n')
 }
 
-const onSelection = (run: (it: EngineInstance) => void): Command =>
+const selectionCommand = (run: (it: EngineInstance) => void): Command =>
   command(undefined, {}, run, (_it, refs) => refs.length > 0)
 
 /** Commands that only change the selection. */
 export const selectCommands: Record<string, Command> = {
-  SELECT_ALL: command(undefined, {}, (it) => it.choose(peers(it).map((layer) => layer.id))),
-  SELECT_NONE: onSelection((it) => it.choose([])),
+  SELECT_ALL: command(undefined, {}, (it) => it.choose(selectableSiblings(it).map((layer) => layer.id))),
+  SELECT_NONE: selectionCommand((it) => it.choose([])),
   SELECT_INVERSE: command(undefined, {}, (it) => {
     const selected = new Set(it.selection)
-    it.choose(peers(it).flatMap((layer) => (selected.has(layer.id) ? [] : [layer.id])))
+    it.choose(selectableSiblings(it).flatMap((layer) => (selected.has(layer.id) ? [] : [layer.id])))
   }),
-  SELECT_CHILDREN: onSelection((it) => {
-    const children = it.selected.flatMap((layer) => layer.children.filter(pickable))
+  SELECT_CHILDREN: selectionCommand((it) => {
+    const children = it.selected.flatMap((layer) => layer.children.filter(isSelectable))
     if (children.length) it.choose(children.map((layer) => layer.id))
   }),
-  SELECT_PARENT: onSelection((it) => {
+  SELECT_PARENT: selectionCommand((it) => {
     const parents = it.selected.flatMap((layer) =>
       layer.parent && layer.parent.node.type !== 'CANVAS' ? [layer.parent.id] : [],
     )
     if (parents.length) it.choose(parents)
   }),
-  SELECT_NEXT_SIBLING: onSelection((it) => sibling(it, 1)),
-  SELECT_PREV_SIBLING: onSelection((it) => sibling(it, -1)),
-  SELECT_MATCHING: onSelection((it) => {
-    const wanted = new Set(it.selected.map(pathInDesign).filter(Boolean))
+  SELECT_NEXT_SIBLING: selectionCommand((it) => selectSibling(it, 1)),
+  SELECT_PREV_SIBLING: selectionCommand((it) => selectSibling(it, -1)),
+  SELECT_MATCHING: selectionCommand((it) => {
+    const wanted = new Set(it.selected.map(namePathInScreen).filter(Boolean))
     const found: string[] = []
     const visit = (layers: readonly Layer[]) => {
       // skip the contents of hidden or locked screens
-      for (const layer of layers.filter(pickable)) {
-        if (wanted.has(pathInDesign(layer))) found.push(layer.id)
+      for (const layer of layers.filter(isSelectable)) {
+        if (wanted.has(namePathInScreen(layer))) found.push(layer.id)
         visit(layer.children)
       }
     }

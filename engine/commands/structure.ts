@@ -46,12 +46,12 @@ import { removeGuide } from './view.ts'
 /** Moves layers into a new container, which is inserted in front of them. Their positions on the page stay the same. */
 export function wrap(
   it: EngineInstance,
-  chosen: readonly DocNode[],
+  layers: readonly DocNode[],
   fields: Partial<NodeChange>,
-  pad = 0,
+  padding = 0,
 ): DocNode {
   const write = it.steps.write!
-  const nodes = inOrder(it, outermost(chosen))
+  const nodes = inOrder(it, outermost(layers))
   const { parent, index, standing } = placeInFront(it, nodes)
   let box: Box | null = null
   // the container's box is measured in the parent's coordinates, so that it is rotated like the parent
@@ -79,21 +79,21 @@ export function wrap(
     {
       ...standing,
       ...fields,
-      size: { x: Math.max(0.01, width + 2 * pad), y: Math.max(0.01, height + 2 * pad) },
-      transform: translation(x - pad, y - pad),
+      size: { x: Math.max(0.01, width + 2 * padding), y: Math.max(0.01, height + 2 * padding) },
+      transform: translation(x - padding, y - padding),
     },
     index,
   )
   const left = new Set(nodes.map((node) => node.parent!))
   write.moveAll(nodes, container, 0)
   for (const node of nodes) forgetPlace(write, node)
-  if (nodes.length === 1 && container.type !== 'SECTION') passMaskOn(write, nodes[0]!, container)
+  if (nodes.length === 1 && container.type !== 'SECTION') makeContainerMask(write, nodes[0]!, container)
   removeEmptied(write, left)
   return container
 }
 
 /** Turns the container of a wrapped mask into the mask, as the masked layers are now next to the container. */
-function passMaskOn(write: Write, node: DocNode, container: DocNode) {
+function makeContainerMask(write: Write, node: DocNode, container: DocNode) {
   if (!node.get('mask')) return
   write.set(container, { mask: true, maskType: node.rec.maskType })
   write.set(node, { mask: undefined, maskType: undefined })
@@ -105,11 +105,11 @@ function passMaskOn(write: Write, node: DocNode, container: DocNode) {
  */
 export function wrapInFrame(
   it: EngineInstance,
-  chosen: readonly DocNode[],
+  layers: readonly DocNode[],
   fields: Partial<NodeChange>,
 ): DocNode {
-  const filling = fillingOf(chosen)
-  const frame = wrap(it, chosen, fields)
+  const filling = fillingOf(layers)
+  const frame = wrap(it, layers, fields)
   fillInstead(it.steps.write!, frame, filling)
   return frame
 }
@@ -126,7 +126,7 @@ const canUnwrap = (node: DocNode) => !isInstance(node) && !isMain(node)
 const canUngroup = (node: DocNode | null) => !!node?.nodes.length && canUnwrap(node)
 
 /** Replaces a container by its children, which keep their positions and size. */
-function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
+function replaceByChildren(it: EngineInstance, container: DocNode): DocNode[] {
   const write = it.steps.write!
   const parent = container.parent!
   // in auto layout the children keep their order; elsewhere they keep their paint order, which a container can reverse
@@ -144,7 +144,7 @@ function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
 }
 
 /** Deletes the prototype arrow that the user clicked last. Returns false if there is none. */
-function removeLink(it: EngineInstance): boolean {
+function deleteSelectedLink(it: EngineInstance): boolean {
   const { link } = it
   if (!link || !('action' in link)) return false
   const layer = it.doc.layer(link.node)
@@ -157,7 +157,11 @@ function removeLink(it: EngineInstance): boolean {
   return true
 }
 
-function remove(it: EngineInstance, args: { refs?: unknown; ref?: unknown }, refs: readonly string[]) {
+function deleteSelection(
+  it: EngineInstance,
+  args: { refs?: unknown; ref?: unknown },
+  refs: readonly string[],
+) {
   const write = it.steps.write!
   // if the caller lists layers (even none), don't delete the guide, measurement or grid tracks that the user has
   // selected
@@ -167,7 +171,7 @@ function remove(it: EngineInstance, args: { refs?: unknown; ref?: unknown }, ref
       removeGuide(it, guidKey(it.guide))
       return
     }
-    if (removeSelectedTracks(it) || removeLink(it)) return
+    if (removeSelectedTracks(it) || deleteSelectedLink(it)) return
   }
   const layers = it.layers(refs)
   if (!layers.length) it.refuse({ code: 'nothing-selected' })
@@ -188,11 +192,11 @@ function remove(it: EngineInstance, args: { refs?: unknown; ref?: unknown }, ref
 export const removeEmptied = (write: Write, parents: Iterable<DocNode>) =>
   endEmptied(parents, (group) => write.remove(group))
 
-const DUPLICATE = { keepsSize: optional(flag('a section or set around stays as large as it is')) }
+const DUPLICATE_ARGS = { keepsSize: optional(flag('a section or set around stays as large as it is')) }
 
 function duplicate(
   it: EngineInstance,
-  { keepsSize }: Given<typeof DUPLICATE>,
+  { keepsSize }: Given<typeof DUPLICATE_ARGS>,
   refs: readonly string[],
 ): string[] {
   const own = hooks.ownInSlots(it, it.layers(refs))
@@ -201,7 +205,7 @@ function duplicate(
     own.map(({ id }) => id),
   )
   const write = it.steps.write!
-  const again = movedSince(it, nodes)
+  const again = moveSinceLastCopy(it, nodes)
   const sets = [...byParent(nodes)].filter(([parent]) => showsApart(parent))
   const steps = new Map(again ? [] : sets.map(([parent, set]) => [parent, stepAside(it, parent, set)]))
   const made = copyInFront(write, nodes)
@@ -235,7 +239,7 @@ function duplicate(
  * Returns how the user moved or rotated the last copies relative to their originals, if exactly these copies are
  * duplicated again. The next copies then repeat that step, with the same centre of rotation.
  */
-function movedSince(it: EngineInstance, nodes: readonly DocNode[]): Matrix | null {
+function moveSinceLastCopy(it: EngineInstance, nodes: readonly DocNode[]): Matrix | null {
   const last = lastCopies.get(it)
   const source = it.doc.node(last?.sources[0])
   if (!source || last!.copies.length !== nodes.length || nodes.some(({ key }, i) => key !== last!.copies[i]))
@@ -254,11 +258,11 @@ function movedSince(it: EngineInstance, nodes: readonly DocNode[]): Matrix | nul
 
 export const structureCommands: Record<string, Command> = {
   DELETE: {
-    ...layerCommand('Delete', {}, remove),
+    ...layerCommand('Delete', {}, deleteSelection),
     dev: ({ measurement }) => measurement !== null,
     enabled: (it, refs) => refs.length > 0 || !!it.guide || it.measurement !== null,
   },
-  DUPLICATE: layerCommand('Duplicate', DUPLICATE, duplicate),
+  DUPLICATE: layerCommand('Duplicate', DUPLICATE_ARGS, duplicate),
   GROUP: layerCommand('Group', {}, (it, _args, refs) => {
     const group = wrap(it, needSome(it, refs), { ...GROUP_FIELDS, name: freeName(it, 'Group') })
     it.select([group.key])
@@ -283,7 +287,7 @@ export const structureCommands: Record<string, Command> = {
     (it, _args, refs) => {
       const nodes = needSome(it, refs).filter(canUngroup)
       if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
-      it.select(nodes.flatMap((node) => unwrap(it, node)).map((node) => node.key))
+      it.select(nodes.flatMap((node) => replaceByChildren(it, node)).map((node) => node.key))
     },
     (it, refs) => refs.some((ref) => canUngroup(it.doc.node(ref))),
   ),
@@ -292,7 +296,7 @@ export const structureCommands: Record<string, Command> = {
       (node) => (node.type === 'SECTION' || node.type === 'FRAME') && canUnwrap(node),
     )
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
-    it.select(nodes.flatMap((node) => unwrap(it, node)).map((node) => node.key))
+    it.select(nodes.flatMap((node) => replaceByChildren(it, node)).map((node) => node.key))
   }),
   CONVERT_TO_SECTION: layerCommand('Convert to section', {}, (it, _args, refs) => {
     const nodes = needSome(it, refs).filter(

@@ -6,14 +6,14 @@ import type { Layer } from '../layer.ts'
  * Returns how many instances a layer is inside of, counting itself if it is an instance. A layer with a higher depth
  * can take its values from more components.
  */
-function depthOf({ holder, node }: Layer): number {
+function instanceDepthOf({ holder, node }: Layer): number {
   let depth = node.type === 'INSTANCE' ? 1 : 0
   for (let up = holder; up; up = up.holder) depth++
   return depth
 }
 
 /** Whether a layer is part of a component, so that instances may show a write to it. */
-function isShownElsewhere(layer: Layer): boolean {
+function isPartOfComponent(layer: Layer): boolean {
   const top = storedAround(layer)
   return inComponent(top.type === 'INSTANCE' ? top.parent! : top)
 }
@@ -24,9 +24,9 @@ function isShownElsewhere(layer: Layer): boolean {
  * continues to follow its component.
  */
 export function* inTurns(it: EngineInstance, layers: readonly Layer[]): Generator<number> {
-  const depths = layers.map(depthOf)
+  const depths = layers.map(instanceDepthOf)
   const deepest = depths.reduce((most, depth) => Math.max(most, depth), 0)
-  const follow = layers.some((layer, i) => depths[i]! < deepest && isShownElsewhere(layer))
+  const follow = layers.some((layer, i) => depths[i]! < deepest && isPartOfComponent(layer))
   const order = [...layers.keys()]
   if (follow) order.sort((a, b) => depths[a]! - depths[b]!)
   for (const [n, i] of order.entries()) {

@@ -13,10 +13,10 @@ import { drawnBox } from '../look/bounds.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { command } from './command.ts'
 
-const MOST = { most: optional(number('the largest zoom; 1 is 100 %')) }
-const ANIMATE = { animate: optional(anything('true, or how long in ms')) }
+const MAX_ZOOM_ARGS = { most: optional(number('the largest zoom; 1 is 100 %')) }
+const ANIMATE_ARGS = { animate: optional(anything('true, or how long in ms')) }
 
-function go(it: EngineInstance, to: { x: number; y: number; zoom: number }, animate: unknown) {
+function moveCameraTo(it: EngineInstance, to: { x: number; y: number; zoom: number }, animate: unknown) {
   if (it.aside) return
   it.glide = null
   if (animate && it.canvas) {
@@ -29,7 +29,7 @@ function go(it: EngineInstance, to: { x: number; y: number; zoom: number }, anim
  * Returns the box to which zooming on a layer fits the view. For text on a path, that includes the characters outside
  * the layer's box.
  */
-function sightOf(it: EngineInstance, layer: Layer): Box {
+function boxToZoomTo(it: EngineInstance, layer: Layer): Box {
   if (layer.get('type') !== 'TEXT_PATH') return layerBox(layer)
   const { x, y, width, height } = drawnBox(layer, [])
   return boundsOf(it.doc.pageMatrix(layer), x, y, width, height)
@@ -58,7 +58,7 @@ export function contentBox(it: EngineInstance): Box | null {
  * Returns the camera from which the next zoom step starts: the target of a running animation, so that quick key presses
  * add up.
  */
-const cameraOf = (it: EngineInstance) => it.glide?.to ?? it.camera
+const targetCameraOf = (it: EngineInstance) => it.glide?.to ?? it.camera
 
 function zoomTo(it: EngineInstance, zoom: number, animate: unknown) {
   const to = clampZoom(zoom)
@@ -67,38 +67,38 @@ function zoomTo(it: EngineInstance, zoom: number, animate: unknown) {
   const box = it.view.keyboardZoomsIntoSelection ? selectionBox(it) : null
   if (box) {
     const page = apply(box.matrix, box.size.x / 2, box.size.y / 2)
-    go(it, { x: middle.x - page.x * to, y: middle.y - page.y * to, zoom: to }, animate)
+    moveCameraTo(it, { x: middle.x - page.x * to, y: middle.y - page.y * to, zoom: to }, animate)
     return
   }
-  const now = cameraOf(it)
+  const now = targetCameraOf(it)
   const grown = to / now.zoom
   middle = { x: middle.x - (middle.x - now.x) * grown, y: middle.y - (middle.y - now.y) * grown }
-  go(it, { ...middle, zoom: to }, animate)
+  moveCameraTo(it, { ...middle, zoom: to }, animate)
 }
 
 /** Zooms to the next step: 50 %, 100 %, 200 % and so on. */
-function step(it: EngineInstance, up: boolean, animate: unknown) {
-  const at = Math.log2(cameraOf(it).zoom)
-  const to = up ? Math.floor(at + 1e-6) + 1 : Math.ceil(at - 1e-6) - 1
+function zoomByStep(it: EngineInstance, zoomIn: boolean, animate: unknown) {
+  const at = Math.log2(targetCameraOf(it).zoom)
+  const to = zoomIn ? Math.floor(at + 1e-6) + 1 : Math.ceil(at - 1e-6) - 1
   zoomTo(it, 2 ** to, animate)
 }
 
-function frames(it: EngineInstance): DocNode[] {
+function framesInReadingOrder(it: EngineInstance): DocNode[] {
   const list = (it.page?.nodes ?? []).filter(
     (node) => node.get('visible') && node.nodes.length > 0 && !isGroup(node),
   )
   return [...list].sort((a, b) => a.transform.m12 - b.transform.m12 || a.transform.m02 - b.transform.m02)
 }
 
-function toFrame(it: EngineInstance, by: number, animate: unknown) {
-  const list = frames(it)
+function zoomToNeighbourFrame(it: EngineInstance, step: number, animate: unknown) {
+  const list = framesInReadingOrder(it)
   if (!list.length) return
   const selected = it.selected[0]
   const around = chain(selected ?? null)
   const at = list.findIndex((node) => around.includes(node))
-  const next = list[(at + by + list.length) % list.length] ?? list[0]!
+  const next = list[(at + step + list.length) % list.length] ?? list[0]!
   it.select([next.key])
-  go(it, cameraFor(it, layerBox(next), 1), animate)
+  moveCameraTo(it, cameraFor(it, layerBox(next), 1), animate)
 }
 
 export function zoomToFit(it: EngineInstance, animate?: unknown) {
@@ -109,24 +109,32 @@ export function zoomToFit(it: EngineInstance, animate?: unknown) {
     const [x, y, width, height] = frame
     box = union(box, { x, y, width, height })
   }
-  if (box) go(it, cameraFor(it, box, 1, it.boardCard), animate)
+  if (box) moveCameraTo(it, cameraFor(it, box, 1, it.boardCard), animate)
   else zoomTo(it, 1, animate)
   it.fitted = it.camera
 }
 
 export const viewCommands: Record<string, Command> = {
-  ZOOM_IN: command(undefined, ANIMATE, (it, { animate }) => step(it, true, animate)),
-  ZOOM_OUT: command(undefined, ANIMATE, (it, { animate }) => step(it, false, animate)),
-  ZOOM_TO_100: command(undefined, ANIMATE, (it, { animate }) => zoomTo(it, 1, animate)),
-  ZOOM_TO_FIT: command(undefined, ANIMATE, (it, { animate }) => zoomToFit(it, animate)),
-  ZOOM_TO_SELECTION: command(undefined, { refs, ...ANIMATE, ...MOST }, (it, { animate, most }, refs) => {
-    let box: Box | null = null
-    for (const layer of it.layers(refs)) box = union(box, sightOf(it, layer))
-    // leave room for the bar at the top while one design is shown alone
-    if (box) go(it, cameraFor(it, box, most, it.focused ? it.boardCard : 0), animate)
-  }),
-  ZOOM_TO_NEXT_FRAME: command(undefined, ANIMATE, (it, { animate }) => toFrame(it, 1, animate)),
-  ZOOM_TO_PREVIOUS_FRAME: command(undefined, ANIMATE, (it, { animate }) => toFrame(it, -1, animate)),
+  ZOOM_IN: command(undefined, ANIMATE_ARGS, (it, { animate }) => zoomByStep(it, true, animate)),
+  ZOOM_OUT: command(undefined, ANIMATE_ARGS, (it, { animate }) => zoomByStep(it, false, animate)),
+  ZOOM_TO_100: command(undefined, ANIMATE_ARGS, (it, { animate }) => zoomTo(it, 1, animate)),
+  ZOOM_TO_FIT: command(undefined, ANIMATE_ARGS, (it, { animate }) => zoomToFit(it, animate)),
+  ZOOM_TO_SELECTION: command(
+    undefined,
+    { refs, ...ANIMATE_ARGS, ...MAX_ZOOM_ARGS },
+    (it, { animate, most }, refs) => {
+      let box: Box | null = null
+      for (const layer of it.layers(refs)) box = union(box, boxToZoomTo(it, layer))
+      // leave room for the bar at the top while one design is shown alone
+      if (box) moveCameraTo(it, cameraFor(it, box, most, it.focused ? it.boardCard : 0), animate)
+    },
+  ),
+  ZOOM_TO_NEXT_FRAME: command(undefined, ANIMATE_ARGS, (it, { animate }) =>
+    zoomToNeighbourFrame(it, 1, animate),
+  ),
+  ZOOM_TO_PREVIOUS_FRAME: command(undefined, ANIMATE_ARGS, (it, { animate }) =>
+    zoomToNeighbourFrame(it, -1, animate),
+  ),
   SHOW_ROTATION_ORIGIN: command(undefined, {}, (it) => {
     const box = selectionBox(it)
     it.turningPoint = it.turningPoint || !box ? null : apply(box.matrix, box.size.x / 2, box.size.y / 2)
@@ -145,7 +153,7 @@ export function removeGuide(it: EngineInstance, id: string | null): boolean {
   return true
 }
 
-const guides = (keep: (axis: string) => boolean) =>
+const removeGuidesCommand = (keep: (axis: string) => boolean) =>
   command('Remove guides', {}, (it) => {
     const page = it.page
     const left = (page?.rec.guides ?? []).filter((guide) => keep(guide.axis ?? 'X'))
@@ -160,6 +168,6 @@ export const guideCommands: Record<string, Command> = {
       if (!removeGuide(it, guide ?? (it.guide && guidKey(it.guide)))) it.refuse({ code: 'not-found' })
     },
   ),
-  REMOVE_HORIZONTAL_GUIDES: guides((axis) => axis !== 'Y'),
-  REMOVE_VERTICAL_GUIDES: guides((axis) => axis === 'Y'),
+  REMOVE_HORIZONTAL_GUIDES: removeGuidesCommand((axis) => axis !== 'Y'),
+  REMOVE_VERTICAL_GUIDES: removeGuidesCommand((axis) => axis === 'Y'),
 }

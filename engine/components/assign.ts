@@ -10,16 +10,16 @@ import { idText } from '../../src/shared/variables/values.ts'
 
 export type Given = { value?: ComponentPropValue; varValue?: VariableData }
 
-/** Returns an instance's property values with one of them replaced, or removed if `given` is null. */
+/** Returns an instance's property values with one of them replaced, or removed if `value` is null. */
 export function withAssignment(
   assignments: readonly ComponentPropAssignment[] | undefined,
   id: string,
-  given: Given | null,
+  value: Given | null,
 ): ComponentPropAssignment[] {
   const list = assignments ?? []
   const at = list.findIndex(({ defID }) => idText(defID) === id)
-  if (!given) return list.filter((_, i) => i !== at)
-  const assignment = { defID: parseGuid(id), ...given }
+  if (!value) return list.filter((_, i) => i !== at)
+  const assignment = { defID: parseGuid(id), ...value }
   return at < 0 ? [...list, assignment] : list.with(at, assignment)
 }
 
@@ -32,13 +32,13 @@ interface PropertyWrite {
 /**
  * Splits a write to a layer into values for component properties that control the layer, and the remaining fields.
  * `defs` are the properties of the surrounding component, as the layer may be bound to one of another component.
- * `words` is the text that the layer shows; writing it again changes no property.
+ * `shownText` is the text that the layer shows; writing it again changes no property.
  */
 export function propertyFields(
   rec: Readonly<NodeChange>,
   fields: Partial<NodeChange>,
   defs: readonly ComponentPropDef[] = [],
-  words?: string,
+  shownText?: string,
 ): { props: PropertyWrite[]; rest: Partial<NodeChange> } {
   const props: PropertyWrite[] = []
   let rest = fields
@@ -52,7 +52,7 @@ export function propertyFields(
     } else if (variableField === 'TEXT_DATA' && fields.textData) {
       const { textData, name, ...others } = rest
       const { characters = '' } = textData!
-      if (characters !== words) props.push({ id, value: textValue(characters, variableData) })
+      if (characters !== shownText) props.push({ id, value: toTextPropertyValue(characters, variableData) })
       rest = others
       if (name !== undefined && !('textData' in fields && rec.autoRename)) rest = { ...others, name }
     } else if (variableField === 'OVERRIDDEN_SYMBOL_ID' && fields.overriddenSymbolID) {
@@ -64,7 +64,7 @@ export function propertyFields(
   return { props, rest }
 }
 
-function textValue(characters: string, data: VariableData | undefined): ComponentPropValue {
+function toTextPropertyValue(characters: string, data: VariableData | undefined): ComponentPropValue {
   if (data?.resolvedDataType !== 'FLOAT') return { textValue: { characters } }
   const number = Number(characters)
   return { floatValue: Number.isFinite(number) ? number : 0 }

@@ -53,11 +53,13 @@ export function propertyOn(layer: Layer, name: string): InstanceProperty | null 
 export function valueOf(content: Content, def: ComponentPropDef): { value: unknown; isOwn: boolean } {
   const id = idText(def.id)!
   const type = def.type ?? 'TEXT'
-  const changed = content.assigned.has(id) ? content.assigned.get(id) : changedValue(content, id, type)
+  const changed = content.assigned.has(id)
+    ? content.assigned.get(id)
+    : overriddenPropertyValue(content, id, type)
   return { value: changed ?? initialOf(def, content.place), isOwn: changed !== undefined }
 }
 
-function changedValue(content: Content, id: string, type: ComponentPropType): unknown {
+function overriddenPropertyValue(content: Content, id: string, type: ComponentPropType): unknown {
   if (!content.levels.length) return undefined
   for (const source of content.main.keys.values())
     for (const entry of source.rec.parameterConsumptionMap?.entries ?? []) {

@@ -41,12 +41,13 @@ export class Body {
     kept.built++
     kept.bodies.add(this)
     this.root = new Sub(this, content, content.main.node, null, content.root)
-    this.#grow(this.root)
+    this.#createLayersBelow(this.root)
   }
 
   /** Creates all layers immediately, so that each can be found by its key. */
-  #grow(sub: Sub) {
-    if (!sub.isInstance && !sub.filling) for (const child of sub.children) this.#grow(child as Sub)
+  #createLayersBelow(sub: Sub) {
+    if (!sub.isInstance && !sub.filling)
+      for (const child of sub.children) this.#createLayersBelow(child as Sub)
   }
 
   /** Yields all layers that the instance shows, including those of nested instances. */
@@ -252,7 +253,7 @@ export class Sub implements DerivedLayer {
 export function heldSize(rec: Readonly<NodeChange>, parent: Layer | null, content: Content): Vector | null {
   const { size } = rec
   if (!size || !parent) return null
-  const ties = [isHeld(rec.horizontalConstraint), isHeld(rec.verticalConstraint)]
+  const ties = [resizesWithParent(rec.horizontalConstraint), resizesWithParent(rec.verticalConstraint)]
   if (!ties.includes(true)) return null
   const type = parent.get('type')
   if (holdsDesigns(type)) return null
@@ -263,5 +264,5 @@ export function heldSize(rec: Readonly<NodeChange>, parent: Layer | null, conten
   return { x: x ? size.x : own.x, y: y ? size.y : own.y }
 }
 
-const isHeld = (constraint: NodeChange['horizontalConstraint']) =>
+const resizesWithParent = (constraint: NodeChange['horizontalConstraint']) =>
   constraint === 'STRETCH' || constraint === 'SCALE'

@@ -20,7 +20,7 @@ export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, chan
   const carried = [...instances].map((top) => ({
     top,
     main: contentOf(top)?.main,
-    meant: meantBy(top),
+    meant: overrideTargets(top),
     recolored: recoloredIn(top),
   }))
   change()
@@ -29,7 +29,7 @@ export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, chan
     const { symbolData, componentPropAssignments } = top.rec
     const entries = new Map<string, NodeChange>()
     for (const entry of symbolData?.symbolOverrides ?? []) {
-      const moved = movedEntry(top, entry, meant.get(pathKey(entry.guidPath?.guids)))
+      const moved = moveOverrideTo(top, entry, meant.get(pathKey(entry.guidPath?.guids)))
       const key = pathKey(moved.guidPath?.guids)
       const other = entries.get(key)
       // an override made for exactly this layer has priority over one that was matched by name
@@ -38,7 +38,7 @@ export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, chan
     const symbolOverrides = [...entries.values()]
     if (!sameValue(symbolOverrides, symbolData?.symbolOverrides ?? []))
       it.steps.write!.set(top, { symbolData: { ...symbolData, symbolOverrides } })
-    const values = movedValues(componentPropAssignments, main, contentOf(top)?.main)
+    const values = movePropertyValues(componentPropAssignments, main, contentOf(top)?.main)
     if (values) it.steps.write!.set(top, { componentPropAssignments: values })
     if (!recolored.length) continue
     it.settle()
@@ -46,7 +46,7 @@ export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, chan
   }
 }
 
-interface Meant {
+interface OverrideTarget {
   /**
    * The nested instances that contain the layer, outermost first, and then the layer itself. All are stored layers of
    * components.
@@ -57,8 +57,8 @@ interface Meant {
 }
 
 /** Finds the layers to which an instance's overrides apply, by path. */
-function meantBy(top: DocNode): Map<string, Meant> {
-  const found = new Map<string, Meant>()
+function overrideTargets(top: DocNode): Map<string, OverrideTarget> {
+  const found = new Map<string, OverrideTarget>()
   for (const { guidPath } of top.rec.symbolData?.symbolOverrides ?? []) {
     const layer = layerAt(top, guidPath?.guids)
     if (!layer) continue
@@ -69,7 +69,7 @@ function meantBy(top: DocNode): Map<string, Meant> {
   return found
 }
 
-function movedEntry(top: DocNode, entry: NodeChange, meant: Meant | undefined): NodeChange {
+function moveOverrideTo(top: DocNode, entry: NodeChange, meant: OverrideTarget | undefined): NodeChange {
   if (!meant) return entry
   const guids = []
   let layer: Layer | null = top
@@ -81,7 +81,7 @@ function movedEntry(top: DocNode, entry: NodeChange, meant: Meant | undefined): 
     layer = layerAt(top, guids)
     if (!layer) return entry
   }
-  const values = movedValues(entry.componentPropAssignments, meant.main, contentOf(layer)?.main)
+  const values = movePropertyValues(entry.componentPropAssignments, meant.main, contentOf(layer)?.main)
   if (!values && pathKey(guids) === pathKey(entry.guidPath?.guids)) return entry
   return { ...entry, guidPath: { guids }, ...(values && { componentPropAssignments: values }) }
 }
@@ -90,7 +90,7 @@ function movedEntry(top: DocNode, entry: NodeChange, meant: Meant | undefined): 
  * Assigns property values to the properties with the same name and type in another component. Returns null if there are
  * none.
  */
-function movedValues(
+function movePropertyValues(
   assignments: readonly ComponentPropAssignment[] | undefined,
   from: Main | undefined,
   to: Main | undefined,

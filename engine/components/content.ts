@@ -21,8 +21,8 @@ export type Level = readonly Rec[]
  * Maximum nesting depth of instances whose component was swapped. Deeper instances are only shown with their original
  * component, because swaps could multiply the number of layers at every level.
  */
-const MOST_SWAPPED = 16
-const SPARE_SIZES = 16
+const MAX_SWAPPED_DEPTH = 16
+const MAX_UNUSED_SIZES = 16
 
 /** A nested instance (`source`), and the content of the component that contains it. */
 export interface Outer {
@@ -33,7 +33,7 @@ export interface Outer {
 const NO_ROOT_FIELDS = Object.fromEntries(SWAP_ROOT_FIELDS.map((field) => [field, undefined]))
 
 /** Copies the fields that an instance takes from the root of its component. Absent fields are set to undefined. */
-function rootFields(rec: Partial<NodeChange>): Partial<NodeChange> {
+function instanceFieldsFromRoot(rec: Partial<NodeChange>): Partial<NodeChange> {
   // copying an object with all fields and filling it is several times as fast as adding fields one by one
   const fields: Record<string, unknown> = { ...NO_ROOT_FIELDS }
   for (const field of SWAP_ROOT_FIELDS) {
@@ -46,11 +46,11 @@ function rootFields(rec: Partial<NodeChange>): Partial<NodeChange> {
 /** Caches the part of a component's record that instances take over. The keys are the records. */
 const rootRecords = new WeakMap<Rec, Rec>()
 
-function rootRecord(node: DocNode): Rec {
+function rootRecordOf(node: DocNode): Rec {
   const { name } = familyOf(node).rec
   const known = rootRecords.get(node.rec)
   if (known && known.name === name) return known
-  const rec = { ...rootFields(node.rec), type: 'SYMBOL', name } as const
+  const rec = { ...instanceFieldsFromRoot(node.rec), type: 'SYMBOL', name } as const
   rootRecords.set(node.rec, rec)
   return rec
 }
@@ -90,8 +90,9 @@ export class Content implements PropertyOwner {
   ) {
     const { node } = main
     this.place = new Place(place.scope, this)
-    let root: Merged = { rec: rootRecord(node), fixed: null }
-    for (const level of levels) for (const entry of this.#arrange(level)) root = layOver(root, entry)
+    let root: Merged = { rec: rootRecordOf(node), fixed: null }
+    for (const level of levels)
+      for (const entry of this.#sortOverridesByLayer(level)) root = layOver(root, entry)
     const bindings = root.rec.parameterConsumptionMap?.entries
     if (bindings?.some(isOwnBinding)) {
       const entries = bindings.filter((each) => !isOwnBinding(each))
@@ -99,7 +100,7 @@ export class Content implements PropertyOwner {
     }
     this.root = root
     this.shown = this.values(root)
-    this.over = rootFields(this.shown) as Partial<Fields>
+    this.over = instanceFieldsFromRoot(this.shown) as Partial<Fields>
   }
 
   property(id: string, given: boolean, place: Place): unknown {
@@ -107,7 +108,7 @@ export class Content implements PropertyOwner {
   }
 
   /** Sorts an instance's overrides by the layers to which they apply. Returns those for the component's root. */
-  #arrange(level: Level): Rec[] {
+  #sortOverridesByLayer(level: Level): Rec[] {
     const { main } = this
     const root: Rec[] = []
     const found: { at: DocNode; entry: Rec; rest: NonNullable<Rec['guidPath']>['guids']; exact: boolean }[] =
@@ -118,7 +119,7 @@ export class Content implements PropertyOwner {
         !path.length ||
         (path.length === 1 && idText(path[0]) === main.node.key && !main.keys.has(main.node.key))
       ) {
-        root.push(rootPart(entry))
+        root.push(overridesOfRoot(entry))
         continue
       }
       let i = 0
@@ -143,7 +144,7 @@ export class Content implements PropertyOwner {
       else this.#changes.set(at, [entry])
       if (at.rec.type !== 'INSTANCE') continue
       // overrides of a nested instance's own appearance apply to the root of its component
-      const look = { ...rootPart(entry), guidPath: { guids: [] } }
+      const look = { ...overridesOfRoot(entry), guidPath: { guids: [] } }
       const inside = below.get(at)
       if (inside) inside.push(look)
       else below.set(at, [look])
@@ -220,14 +221,14 @@ export class Content implements PropertyOwner {
     // fast path: most instances have the same size as the one before
     let body = this.#last
     if (body?.root.laid.size.x !== size.x || body.root.laid.size.y !== size.y || body.ended)
-      this.#last = body = this.#bodies.get(`${size.x} ${size.y}`) ?? this.#newBody(size)
+      this.#last = body = this.#bodies.get(`${size.x} ${size.y}`) ?? this.#createLayersAtSize(size)
     body.used = true
     return body
   }
 
-  #newBody(size: Vector): Body {
+  #createLayersAtSize(size: Vector): Body {
     // resizing an instance creates new layers for each size in between, so discard the oldest
-    if (this.#bodies.size >= SPARE_SIZES + 2 * this.holders) this.#bodies.values().next().value!.end()
+    if (this.#bodies.size >= MAX_UNUSED_SIZES + 2 * this.holders) this.#bodies.values().next().value!.end()
     const body = this.#spare ?? new Body(this)
     this.#spare = null
     this.#bodies.set(`${size.x} ${size.y}`, body)
@@ -271,7 +272,7 @@ export class Content implements PropertyOwner {
   }
 }
 
-function rootPart(entry: Rec): Rec {
+function overridesOfRoot(entry: Rec): Rec {
   const part: Record<string, unknown> = {}
   for (const field in entry) if (isRootField(field)) part[field] = entry[field as keyof NodeChange]
   return part as Rec
@@ -283,8 +284,13 @@ export interface Expansion {
   own: Partial<NodeChange> | null
 }
 
-function endsRow(doc: Doc, node: DocNode, { length }: readonly DocNode[], outer: Outer | null): boolean {
-  if (length < MOST_SWAPPED) return false
+function isNestedTooDeeply(
+  doc: Doc,
+  node: DocNode,
+  { length }: readonly DocNode[],
+  outer: Outer | null,
+): boolean {
+  if (length < MAX_SWAPPED_DEPTH) return false
   if (length >= MOST_NESTED || !outer) return true
   const { overriddenSymbolID, symbolData } = outer.source.rec
   return node !== mainOf(doc, idText(overriddenSymbolID ?? symbolData?.symbolID))
@@ -298,7 +304,7 @@ export function expand(
   doc: Doc,
   { rec, fixed }: Merged,
   place: Place,
-  around: readonly DocNode[],
+  outerMains: readonly DocNode[],
   outer: Outer | null = null,
 ): Expansion {
   const entries = rec.parameterConsumptionMap?.entries?.filter(
@@ -316,7 +322,12 @@ export function expand(
   let node = mainOf(doc, idText(named))
   if (node) node = boundVariant(node, rec.componentPropAssignments, place)
   // stop if a component is nested in itself, which only damaged files or concurrent edits can cause
-  if (!node || around.includes(node) || outer?.content.main.isTooLarge || endsRow(doc, node, around, outer))
+  if (
+    !node ||
+    outerMains.includes(node) ||
+    outer?.content.main.isTooLarge ||
+    isNestedTooDeeply(doc, node, outerMains, outer)
+  )
     return { content: null, own }
   const main = mainRecord(node, doc)
   const assigned = new Map<string, unknown>()
@@ -331,7 +342,7 @@ export function expand(
   const levels = overrides?.length ? [overrides, ...below] : below
   const inside = new Place(scope)
   const make = (key?: string) =>
-    new Content(doc, main, levels, assigned, inside, scale, [...around, node], key ? null : outer, key)
+    new Content(doc, main, levels, assigned, inside, scale, [...outerMains, node], key ? null : outer, key)
   const expansion = (content: Content): Expansion => {
     if (!entries?.length) return { content, own }
     const bindings = [...(content.shown.parameterConsumptionMap?.entries ?? []), ...entries]
@@ -347,7 +358,9 @@ export function expand(
     const other = main.defs.get(id)?.type === 'INSTANCE_SWAP' && mainOf(doc, String(value))
     if (other) shown.push(mainRecord(other, doc))
   }
-  const circle = around.filter((each) => shown.some(({ node, holds }) => node === each || holds.has(each)))
+  const circle = outerMains.filter((each) =>
+    shown.some(({ node, holds }) => node === each || holds.has(each)),
+  )
   const modes = shown.flatMap(({ collections }) => collections).map((id) => scope.choice(id))
   const key = JSON.stringify([
     scale,

@@ -5,14 +5,14 @@ import { checkedFields } from '../doc/walk.ts'
 import type { NodeChange } from '../layer.ts'
 import { instanceFields } from './commands/instances.ts'
 
-const PLACE_FIELDS = [...STANDING_FIELDS, 'transform', 'locked', 'mask', 'maskType'] as const
+const POSITION_FIELDS = [...STANDING_FIELDS, 'transform', 'locked', 'mask', 'maskType'] as const
 
 /**
  * Returns the fields of an instance for a copied component, because a second component would have no instances. Returns
  * null for a variant that is copied within its set: that becomes a new variant.
  */
-export function copyAs(main: DocNode, home: DocNode | null): Partial<NodeChange> | null {
-  if (main.rec.type !== 'SYMBOL' || (home === main.parent && isComponentSet(main.parent))) return null
-  const place = Object.fromEntries(PLACE_FIELDS.map((field) => [field, main.rec[field]]))
+export function copyAs(main: DocNode, newParent: DocNode | null): Partial<NodeChange> | null {
+  if (main.rec.type !== 'SYMBOL' || (newParent === main.parent && isComponentSet(main.parent))) return null
+  const place = Object.fromEntries(POSITION_FIELDS.map((field) => [field, main.rec[field]]))
   return checkedFields({ ...place, ...instanceFields(main) }) as Partial<NodeChange>
 }

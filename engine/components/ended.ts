@@ -9,7 +9,7 @@ type Fields = Partial<NodeChange>
 /**
  * Fields that refer to the source of a value, such as a style or a variable. They are written without comparing them.
  */
-const SOURCES = new Set<string>([
+const SOURCE_FIELDS = new Set<string>([
   'parameterConsumptionMap',
   'variableModeBySetMap',
   'componentPropAssignments',
@@ -51,14 +51,17 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
   const rebound = 'parameterConsumptionMap' in fields
   for (const field in fields) {
     const name = field as keyof NodeChange
-    if (SOURCES.has(field)) {
+    if (SOURCE_FIELDS.has(field)) {
       out[field] = fields[name]
       continue
     }
-    const old = effective(shown, name) ?? (LISTS.has(field) ? [] : undefined)
-    const value = LISTS.has(field) ? unbound(old as Paint[], fields[name] as Paint[]) : fields[name]
+    const old = effective(shown, name) ?? (LIST_FIELDS.has(field) ? [] : undefined)
+    const value = LIST_FIELDS.has(field)
+      ? removeReplacedBindings(old as Paint[], fields[name] as Paint[])
+      : fields[name]
     const freed =
-      rebound || STYLE_SLOTS.some((slot) => STYLE_SLOT[slot].field in fields && gives(slot, field))
+      rebound ||
+      STYLE_SLOTS.some((slot) => STYLE_SLOT[slot].field in fields && styleControlsField(slot, field))
     // don't store a default value over an absent field, so that an instance still follows its component
     const isSame = old === undefined ? isAbsentValue(name, value) : near(old, value)
     if (freed || !isSame) out[field] = value
@@ -86,8 +89,8 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
       const typed = decided.some(
         (field) =>
           field in out &&
-          (isStyled(fields, field) ||
-            !near(part(variableField!, shown[field]), part(variableField!, out[field]))),
+          (isStyleApplied(fields, field) ||
+            !near(boundPartOf(variableField!, shown[field]), boundPartOf(variableField!, out[field]))),
       )
       if (typed) leave(decided)
       return !typed
@@ -102,17 +105,17 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
  * Whether the write applies a style that controls this field. The style then replaces a binding, even if both have the
  * same value at the moment.
  */
-const isStyled = (fields: Fields, field: string) =>
-  STYLE_SLOTS.some((slot) => styleIdOf(fields, slot) && gives(slot, field))
+const isStyleApplied = (fields: Fields, field: string) =>
+  STYLE_SLOTS.some((slot) => styleIdOf(fields, slot) && styleControlsField(slot, field))
 
-const gives = (slot: (typeof STYLE_SLOTS)[number], field: string) =>
+const styleControlsField = (slot: (typeof STYLE_SLOTS)[number], field: string) =>
   (SLOT_FIELDS[slot] as readonly string[]).includes(field)
 
 /**
  * Returns the part of a field that a variable binding controls, so that changing a height keeps the binding of the
  * width.
  */
-function part(bound: string, value: unknown): unknown {
+function boundPartOf(bound: string, value: unknown): unknown {
   const record = value as Record<string, never> | undefined
   switch (bound) {
     case 'WIDTH':
@@ -149,13 +152,13 @@ function part(bound: string, value: unknown): unknown {
   return value
 }
 
-const LISTS = new Set(['fillPaints', 'strokePaints', 'effects', 'layoutGrids'])
+const LIST_FIELDS = new Set(['fillPaints', 'strokePaints', 'effects', 'layoutGrids'])
 
 /**
  * Removes variable bindings from list items (paints, effects, layout guides) whose bound value was replaced by a typed
  * one.
  */
-function unbound<T extends Paint | Effect | LayoutGrid>(
+function removeReplacedBindings<T extends Paint | Effect | LayoutGrid>(
   shown: readonly T[] | undefined,
   list: readonly T[] | undefined,
 ): readonly T[] | undefined {

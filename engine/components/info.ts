@@ -43,24 +43,24 @@ function componentInfo(layer: Layer): ComponentInfo {
       canPush: canPush(node),
     }
   }
-  if (isComponentSet(node)) return setInfo(node)
+  if (isComponentSet(node)) return componentSetInfo(node)
   if (node.type === 'SYMBOL') {
     const set = definerOf(node)
     if (set === node)
-      return { kind: 'COMPONENT', main: mainInfo(node), properties: definitions(node, [node]) }
-    const error = errorsIn(set).get(node)
+      return { kind: 'COMPONENT', main: mainInfo(node), properties: definedProperties(node, [node]) }
+    const error = variantErrorsIn(set).get(node)
     return {
       kind: 'VARIANT',
       main: mainInfo(node),
-      properties: definitions(set, [node]),
-      variantProperties: Object.fromEntries(variantValues(node.rec, defsOf(set))),
+      properties: definedProperties(set, [node]),
+      variantProperties: Object.fromEntries(variantValues(node.rec, propertyDefsOf(set))),
       ...(error && { variantError: error }),
     }
   }
   return { kind: mainAround(node) ? 'COMPONENT_SUBLAYER' : 'NONE', properties: [] }
 }
 
-const defsOf = (definer: DocNode) => (definer.rec.componentPropDefs ?? []) as readonly DefLike[]
+const propertyDefsOf = (definer: DocNode) => (definer.rec.componentPropDefs ?? []) as readonly DefLike[]
 
 function mainInfo(main: DocNode): NonNullable<ComponentInfo['main']> {
   const definer = familyOf(main)
@@ -75,22 +75,22 @@ function mainInfo(main: DocNode): NonNullable<ComponentInfo['main']> {
 
 const errors = new WeakMap<DocNode, { rev: number; found: Map<DocNode, string> }>()
 
-function errorsIn(set: DocNode): Map<DocNode, string> {
+function variantErrorsIn(set: DocNode): Map<DocNode, string> {
   const known = errors.get(set)
   if (known?.rev === set.rev) return known.found
   const variants = variantsIn(set)
   const found = new Map<DocNode, string>()
   for (const [i, error] of variantErrors(
     variants.map(({ rec }) => rec),
-    defsOf(set),
+    propertyDefsOf(set),
   ).entries())
     if (error) found.set(variants[i]!, error)
   errors.set(set, { rev: set.rev, found })
   return found
 }
 
-function setInfo(set: DocNode): ComponentInfo {
-  const found = errorsIn(set)
+function componentSetInfo(set: DocNode): ComponentInfo {
+  const found = variantErrorsIn(set)
   const variants = variantsIn(set)
   const kinds = new Set(found.values())
   if (variants.length > MOST_VARIANTS) kinds.add('TOO_MANY_STATES_ERROR')
@@ -103,7 +103,7 @@ function setInfo(set: DocNode): ComponentInfo {
       name: set.rec.name ?? '',
       ...(set.rec.sourceLibraryKey && { remote: true }),
     },
-    properties: definitions(set, variants),
+    properties: definedProperties(set, variants),
     ...(worst && {
       variantError: worst,
       errorVariants: [...found].flatMap(([variant, error]) => (error === worst ? [variant.key] : [])),
@@ -111,7 +111,7 @@ function setInfo(set: DocNode): ComponentInfo {
   }
 }
 
-function infoOf(def: ComponentPropDef): ComponentPropertyInfo {
+function propertyInfo(def: ComponentPropDef): ComponentPropertyInfo {
   const id = idText(def.id) ?? ''
   const initial = fromPropValue(def.type ?? 'TEXT', def.initialValue) ?? null
   return {
@@ -131,9 +131,9 @@ function infoOf(def: ComponentPropDef): ComponentPropertyInfo {
  * Returns the properties that a component or component set defines, each with the ids of the layers it controls. A
  * nested instance counts as controlled if it passes the value on to a property of its own component.
  */
-function definitions(definer: DocNode, roots: readonly DocNode[]): ComponentPropertyInfo[] {
+function definedProperties(definer: DocNode, components: readonly DocNode[]): ComponentPropertyInfo[] {
   const bound = new Map<string, string[]>()
-  for (const root of roots)
+  for (const root of components)
     for (const layer of tree(root)) {
       // ignore values for properties that the nested component no longer has
       const main = layer.rec.componentPropAssignments && contentOf(layer)?.main
@@ -146,28 +146,28 @@ function definitions(definer: DocNode, roots: readonly DocNode[]): ComponentProp
         if (id) bound.set(id, [...(bound.get(id) ?? []), layer.key])
       }
     }
-  const options = variantOptions(definer)
-  return listedDefs(definer, options).map((def) => {
-    const info = infoOf(def as ComponentPropDef)
+  const options = variantValuesByProperty(definer)
+  return definitionsWithNamedVariants(definer, options).map((def) => {
+    const info = propertyInfo(def as ComponentPropDef)
     if (info.type === 'VARIANT') return { ...info, variantOptions: options.get(info.name) ?? [] }
     return { ...info, boundLayers: bound.get(info.id) ?? [] }
   })
 }
 
 /** Returns the defined properties, and also variant properties that only occur in the names of variants. */
-function listedDefs(definer: DocNode, options: ReadonlyMap<string, unknown>): DefLike[] {
-  const defs = defsOf(definer)
+function definitionsWithNamedVariants(definer: DocNode, options: ReadonlyMap<string, unknown>): DefLike[] {
+  const defs = propertyDefsOf(definer)
   const named = [...options.keys()].filter(
     (name) => !defs.some((def) => def.type === 'VARIANT' && def.name === name),
   )
   return sortedDefs([...defs, ...named.map((name): DefLike => ({ name, type: 'VARIANT' }))])
 }
 
-const variantOptions = (set: DocNode) =>
+const variantValuesByProperty = (set: DocNode) =>
   new Map(
     isComponentSet(set)
       ? variantProperties(
-          { ...set.rec, componentPropDefs: defsOf(set) },
+          { ...set.rec, componentPropDefs: propertyDefsOf(set) },
           variantsIn(set).map(({ rec }) => rec),
         ).map(({ name, values }) => [name, values])
       : [],
@@ -176,14 +176,14 @@ const variantOptions = (set: DocNode) =>
 function instanceInfo(layer: Layer, content: Content) {
   const { main } = content
   const definer = familyOf(main.node)
-  const shown = variantValues(main.node.rec, defsOf(definer))
-  const options = variantOptions(definer)
+  const shown = variantValues(main.node.rec, propertyDefsOf(definer))
+  const options = variantValuesByProperty(definer)
   const { componentPropAssignments } = layer instanceof InnerLayer ? layer.sub.merged.rec : layer.node.rec
-  const slots = defsOf(definer).some(({ type }) => type === 'SLOT')
-    ? slotsIn(layer)
+  const slots = propertyDefsOf(definer).some(({ type }) => type === 'SLOT')
+    ? slotContentByProperty(layer)
     : new Map<string, string[]>()
-  const properties = listedDefs(definer, options).map((each): ComponentPropertyInfo => {
-    const info = infoOf(each as ComponentPropDef)
+  const properties = definitionsWithNamedVariants(definer, options).map((each): ComponentPropertyInfo => {
+    const info = propertyInfo(each as ComponentPropDef)
     const assignment = componentPropAssignments?.find(({ defID }) => idText(defID) === info.id)
     const boundTo = boundVariable(assignment?.varValue)
     const variable = boundTo ? { boundVariable: boundTo } : {}
@@ -208,12 +208,12 @@ function instanceInfo(layer: Layer, content: Content) {
     properties,
     ...(definer !== main.node && { variantProperties: Object.fromEntries(shown) }),
     overrides: changesOn(layer),
-    exposedInstances: exposedIn(layer),
+    exposedInstances: exposedInstancesIn(layer),
   }
 }
 
 /** Maps the id of each slot property to the layer that shows the slot's content in an instance. */
-function slotsIn(layer: Layer): Map<string, string[]> {
+function slotContentByProperty(layer: Layer): Map<string, string[]> {
   const found = new Map<string, string[]>()
   const visit = (each: Layer) => {
     if (each.get('type') === 'INSTANCE') return
@@ -235,7 +235,7 @@ function slotsIn(layer: Layer): Map<string, string[]> {
   return found
 }
 
-function exposedIn(layer: Layer): NonNullable<ComponentInfo['exposedInstances']> {
+function exposedInstancesIn(layer: Layer): NonNullable<ComponentInfo['exposedInstances']> {
   const found: NonNullable<ComponentInfo['exposedInstances']> = []
   const nested = [...(contentOf(layer)?.main.keys.values() ?? [])]
   if (!nested.some(({ rec }) => rec.type === 'INSTANCE')) return found

@@ -39,7 +39,7 @@ export class InnerLayer implements Layer {
   get sub(): Sub {
     if (this.#seen !== this.top.seen || this.#sub.ended) {
       this.#seen = this.top.seen
-      const body = bodyIn(this.holder)
+      const body = layerTreeOf(this.holder)
       if (body && (body !== this.#body || this.#sub.ended)) {
         this.#body = body
         this.#sub = findSub(body, this.path.at(-1)!) ?? this.#sub
@@ -55,8 +55,8 @@ export class InnerLayer implements Layer {
   get parent(): Layer {
     const { parent, content } = this.sub
     if (!parent?.parent) return this.holder
-    if (parent.content !== content) return slotAround(this.holder, this) ?? this.holder
-    return innerLayer(this.top, this.holder, [...this.path.slice(0, -1), parent.key], parent)
+    if (parent.content !== content) return findSlotContaining(this.holder, this) ?? this.holder
+    return getInnerLayer(this.top, this.holder, [...this.path.slice(0, -1), parent.key], parent)
   }
   get rev(): number {
     return this.sub.rev
@@ -81,7 +81,7 @@ export class InnerLayer implements Layer {
 
   get children(): readonly Layer[] {
     const { sub } = this
-    this.#children ??= wrapped(sub.children, this.top, sub.isInstance ? this : this.holder)
+    this.#children ??= toInstanceLayers(sub.children, this.top, sub.isInstance ? this : this.holder)
     return this.#children
   }
 
@@ -90,7 +90,7 @@ export class InnerLayer implements Layer {
    * page.
    */
   get record(): NodeChange {
-    noteRead(this)
+    trackRead(this)
     const { sub } = this
     const { parentIndex } = sub.source.rec
     const record: Record<string, unknown> = { ...sub.shown, ...sub.laid, parentIndex }
@@ -110,29 +110,29 @@ export class InnerLayer implements Layer {
 }
 
 /** Maximum number of layers inside instances whose changes are reported to pages. The layers read first are dropped. */
-const MOST_READ = 20_000
+const MAX_TRACKED_LAYERS = 20_000
 
 /**
  * The layers inside instances that pages have read. Instances are identified by id, as a deleted one returns as a new
  * node after an undo.
  */
-interface Reads {
+interface TrackedLayers {
   /** The id of the instance that contains a layer, by the layer's id. */
   all: Map<string, string>
   /** The ids of the layers that were read, by the id of their instance. */
   of: Map<string, Set<string>>
 }
-const readIn = new WeakMap<Doc, Reads>()
+const trackedByDocument = new WeakMap<Doc, TrackedLayers>()
 
-function noteRead({ id, top: { doc, key } }: InnerLayer) {
-  let reads = readIn.get(doc)
-  if (!reads) readIn.set(doc, (reads = { all: new Map(), of: new Map() }))
+function trackRead({ id, top: { doc, key } }: InnerLayer) {
+  let reads = trackedByDocument.get(doc)
+  if (!reads) trackedByDocument.set(doc, (reads = { all: new Map(), of: new Map() }))
   const own = reads.of.get(key)
   if (own?.has(id)) return
   if (own) own.add(id)
   else reads.of.set(key, new Set([id]))
   reads.all.set(id, key)
-  if (reads.all.size <= MOST_READ) return
+  if (reads.all.size <= MAX_TRACKED_LAYERS) return
   const [oldest, from] = reads.all.entries().next().value!
   reads.all.delete(oldest)
   const others = reads.of.get(from)
@@ -141,9 +141,10 @@ function noteRead({ id, top: { doc, key } }: InnerLayer) {
 }
 
 /** Returns the ids of the layers inside an instance that pages have read. */
-export const readInside = ({ doc, key }: DocNode): Iterable<string> => readIn.get(doc)?.of.get(key) ?? []
+export const readInside = ({ doc, key }: DocNode): Iterable<string> =>
+  trackedByDocument.get(doc)?.of.get(key) ?? []
 
-const bodyIn = (holder: DocNode | InnerLayer): Body | null =>
+const layerTreeOf = (holder: DocNode | InnerLayer): Body | null =>
   holder instanceof InnerLayer ? holder.sub.inner : bodyOfInstance(holder)
 
 export function findSub(body: Body, key: string): Sub | undefined {
@@ -158,9 +159,9 @@ export function findSub(body: Body, key: string): Sub | undefined {
 }
 
 /** Finds the parent of a layer that a component has put into a slot of a nested instance. */
-function slotAround(within: Layer, layer: InnerLayer): Layer | null {
+function findSlotContaining(within: Layer, layer: InnerLayer): Layer | null {
   for (const child of within.children) {
-    const found = child === layer ? within : child instanceof InnerLayer && slotAround(child, layer)
+    const found = child === layer ? within : child instanceof InnerLayer && findSlotContaining(child, layer)
     if (found) return found
   }
   return null
@@ -170,16 +171,16 @@ function slotAround(within: Layer, layer: InnerLayer): Layer | null {
  * Every `InnerLayer` by its instance and path. There is only one object per layer, because other code uses it as a key
  * of its caches.
  */
-const known = new WeakMap<DocNode, Map<string, InnerLayer>>()
+const innerLayersByInstance = new WeakMap<DocNode, Map<string, InnerLayer>>()
 
-function innerLayer(
+function getInnerLayer(
   top: DocNode,
   holder: DocNode | InnerLayer,
   path: readonly string[],
   sub: Sub,
 ): InnerLayer {
-  let own = known.get(top)
-  if (!own) known.set(top, (own = new Map()))
+  let own = innerLayersByInstance.get(top)
+  if (!own) innerLayersByInstance.set(top, (own = new Map()))
   const key = path.join(';')
   let layer = own.get(key)
   if (!layer || layer.holder !== holder) own.set(key, (layer = new InnerLayer(top, holder, path, sub)))
@@ -190,34 +191,38 @@ function innerLayer(
  * Returns the layers of one particular instance for shared layers. If the instance has its own content for a slot, the
  * frame with that content replaces the slot.
  */
-const wrapped = (layers: readonly Layer[], top: DocNode, holder: DocNode | InnerLayer): readonly Layer[] =>
+const toInstanceLayers = (
+  layers: readonly Layer[],
+  top: DocNode,
+  holder: DocNode | InnerLayer,
+): readonly Layer[] =>
   layers.map((layer) => {
     if (!(layer instanceof Sub)) return layer
     const { filling } = layer
     if (filling) standsIn(filling, layer)
-    return filling ?? named(layer, top, holder)
+    return filling ?? toInnerLayer(layer, top, holder)
   })
 
 /**
  * Returns the `InnerLayer` for a shared layer. A layer that a component has put into a slot of a nested instance
  * belongs to the instance of that component, not to the nested one.
  */
-function named(sub: Sub, top: DocNode, nearest: DocNode | InnerLayer): InnerLayer {
+function toInnerLayer(sub: Sub, top: DocNode, nearest: DocNode | InnerLayer): InnerLayer {
   let holder = nearest
   while (holder instanceof InnerLayer && holder.sub.expansion.content?.main.node !== sub.content.main.node)
     holder = holder.holder
-  return innerLayer(top, holder, [...(holder instanceof InnerLayer ? holder.path : []), sub.key], sub)
+  return getInnerLayer(top, holder, [...(holder instanceof InnerLayer ? holder.path : []), sub.key], sub)
 }
 
-const shown = new WeakMap<DocNode, { body: Body | null; layers: readonly Layer[] }>()
+const childrenByInstance = new WeakMap<DocNode, { body: Body | null; layers: readonly Layer[] }>()
 
 /** Returns the layers that an instance shows, from back to front. */
 export function sublayers(top: DocNode): readonly Layer[] {
   const body = bodyOfInstance(top)
-  const kept = shown.get(top)
+  const kept = childrenByInstance.get(top)
   if (kept && kept.body === body) return kept.layers
-  const layers = body ? wrapped(body.root.children, top, top) : NO_LAYERS
-  shown.set(top, { body, layers })
+  const layers = body ? toInstanceLayers(body.root.children, top, top) : NO_LAYERS
+  childrenByInstance.set(top, { body, layers })
   return layers
 }
 
@@ -232,12 +237,12 @@ export function resolve(doc: Doc, id: string): Layer | null {
   let holder: DocNode | InnerLayer = top
   let steps: string[] = []
   for (const [i, key] of path.entries()) {
-    const body = bodyIn(holder)
+    const body = layerTreeOf(holder)
     const sub = body && findSub(body, key)
     if (!sub) return null
     const last = i === path.length - 1
     if (!last && !sub.isInstance) continue
-    const layer: InnerLayer = innerLayer(top, holder, [...steps, sub.key], sub)
+    const layer: InnerLayer = getInnerLayer(top, holder, [...steps, sub.key], sub)
     if (last) return layer
     holder = layer
     steps = [...steps, sub.key]
@@ -258,7 +263,7 @@ export function slotOfFilling(filling: DocNode): InnerLayer | null {
     for (const [i, child] of layer.children.entries()) {
       if (child === filling) {
         const holder = layer instanceof InnerLayer && !layer.sub.isInstance ? layer.holder : layer
-        return named(subs[i] as Sub, top, holder as DocNode | InnerLayer)
+        return toInnerLayer(subs[i] as Sub, top, holder as DocNode | InnerLayer)
       }
       const found = child instanceof InnerLayer && find(child)
       if (found) return found

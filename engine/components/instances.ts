@@ -17,14 +17,14 @@ import { mainAround, mainRecord } from './mains.ts'
  */
 
 /** The cached content of an instance, and the record from which it was determined. */
-type Shows = { rec: Readonly<NodeChange>; expansion: Expansion } | undefined
+type CachedInstance = { rec: Readonly<NodeChange>; expansion: Expansion } | undefined
 
 /** Temporary field values for instances, which aren't stored in their records. Used to preview a change. */
 export const pretended = new WeakMap<DocNode, Partial<NodeChange>>()
 
 /** Discards the cached content of an instance. It is determined again when it is needed. */
 export function forgetInstance(node: DocNode) {
-  const known = node.shows as Shows
+  const known = node.shows as CachedInstance
   known?.expansion.content?.letGo()
   node.shows = undefined
 }
@@ -33,7 +33,7 @@ export function forgetInstance(node: DocNode) {
  * Whether an instance shows the same content with both records. Thanks to this check, dragging an instance doesn't
  * rebuild the layers inside it.
  */
-const showsSame = (a: Readonly<NodeChange>, b: Readonly<NodeChange>) =>
+const hasSameContent = (a: Readonly<NodeChange>, b: Readonly<NodeChange>) =>
   a === b ||
   (a.symbolData === b.symbolData &&
     a.componentPropAssignments === b.componentPropAssignments &&
@@ -44,17 +44,17 @@ const showsSame = (a: Readonly<NodeChange>, b: Readonly<NodeChange>) =>
     !b.parameterConsumptionMap)
 
 /**
- * Returns the context from which a layer's values are resolved: the variable modes that apply at `modes`, and the
+ * Returns the context from which a layer's values are resolved: the variable modes that apply at `modesFrom`, and the
  * properties of the component that contains the layer. Inside a component, properties have their default values.
  */
-export function placeOf(node: DocNode, doc: Doc, modes: DocNode | null = node): Place {
+export function placeOf(node: DocNode, doc: Doc, modesFrom: DocNode | null = node): Place {
   const main = mainAround(node)
-  return new Place(scopeAt(modes, doc), main && mainRecord(main, doc))
+  return new Place(scopeAt(modesFrom, doc), main && mainRecord(main, doc))
 }
 
 export function expansionOf(node: DocNode): Expansion {
-  const known = node.shows as Shows
-  if (known && showsSame(known.rec, node.rec) && !known.expansion.content?.dead) return known.expansion
+  const known = node.shows as CachedInstance
+  if (known && hasSameContent(known.rec, node.rec) && !known.expansion.content?.dead) return known.expansion
   const { doc } = node
   // variable modes that are set on the instance apply to its content, but not to its own bindings
   const place = placeOf(node, doc, node.parent)
@@ -63,14 +63,14 @@ export function expansionOf(node: DocNode): Expansion {
   const expansion = main ? expand(doc, { rec, fixed: null }, place, [main]) : expandOnPage(doc, rec, place)
   expansion.content?.hold()
   known?.expansion.content?.letGo()
-  node.shows = { rec: node.rec, expansion } satisfies Shows
+  node.shows = { rec: node.rec, expansion } satisfies CachedInstance
   return expansion
 }
 
 export const bodyOfInstance = (node: DocNode): Body | null =>
   expansionOf(node).content?.inPhase(node.phase).body(node.laid.size) ?? null
 
-const GONE_BY = new Set(['INSTANCE', 'SYMBOL', 'VARIABLE', 'VARIABLE_SET', 'VARIABLE_OVERRIDE'])
+const TYPES_WITH_DEPENDENTS = new Set(['INSTANCE', 'SYMBOL', 'VARIABLE', 'VARIABLE_SET', 'VARIABLE_OVERRIDE'])
 
 /**
  * Whether a layer looks exactly as its record says and no other layer depends on it. This is true of most layers. The
@@ -79,14 +79,20 @@ const GONE_BY = new Set(['INSTANCE', 'SYMBOL', 'VARIABLE', 'VARIABLE_SET', 'VARI
 export function standsAlone(node: DocNode): boolean {
   const { rec } = node
   if (node.alone === rec) return true
-  if (GONE_BY.has(node.type) || rec.isSlotContent || rec.isStateGroup || rec.styleType || !isPlain(rec))
+  if (
+    TYPES_WITH_DEPENDENTS.has(node.type) ||
+    rec.isSlotContent ||
+    rec.isStateGroup ||
+    rec.styleType ||
+    !isPlain(rec)
+  )
     return false
   node.alone = rec
   return true
 }
 
 /** The values that `overlay` returned, in the form of a record without defaults. The keys are the returned objects. */
-const asRecord = new WeakMap<object, Partial<NodeChange>>()
+const recordsByFields = new WeakMap<object, Partial<NodeChange>>()
 
 /**
  * Returns the fields whose visible values differ from the layer's record, including the effect of a running animation.
@@ -97,7 +103,7 @@ export function overlay(node: DocNode): Partial<Fields> | null {
   const moved = node.posed?.fields
   if (!moved) return rest
   const both = { ...rest, ...moved }
-  asRecord.set(both, { ...(rest && (asRecord.get(rest) ?? rest)), ...moved })
+  recordsByFields.set(both, { ...(rest && (recordsByFields.get(rest) ?? rest)), ...moved })
   return both
 }
 
@@ -112,13 +118,17 @@ export function atRest(node: DocNode): Partial<Fields> | null {
     if (content) {
       const size = heldSize(rec, node.parent, content)
       const over = own || size ? { ...content.over, ...own, ...(size && { size }) } : content.over
-      if (!asRecord.has(over))
-        asRecord.set(over, own || size ? { ...content.shown, ...own, ...(size && { size }) } : content.shown)
+      if (!recordsByFields.has(over))
+        recordsByFields.set(
+          over,
+          own || size ? { ...content.shown, ...own, ...(size && { size }) } : content.shown,
+        )
       return over as Partial<Fields>
     }
   }
   if (rec.isSlotContent && node.parent?.rec.type === 'INSTANCE') {
-    for (const sub of bodyOfInstance(node.parent)?.deep() ?? []) if (sub.filling === node) return lookOf(sub)
+    for (const sub of bodyOfInstance(node.parent)?.deep() ?? [])
+      if (sub.filling === node) return slotAppearance(sub)
   }
   // most layers have no bindings or styles, so their context isn't needed
   return isPlain(rec) ? null : (shownFields(rec, placeOf(node, doc)) as Partial<Fields> | null)
@@ -144,7 +154,7 @@ export function barredFrom(nodes: readonly DocNode[], parent: DocNode): 'circula
  * Returns the fields that a frame with an instance's own slot content takes from the slot, such as fills and auto
  * layout.
  */
-function lookOf(slot: Sub): Partial<Fields> {
+function slotAppearance(slot: Sub): Partial<Fields> {
   const look: Record<string, unknown> = { isSlot: true }
   for (const field of SLOT_LOOK_FIELDS) look[field] = slot.get(field)
   return look as Partial<Fields>
@@ -160,7 +170,7 @@ export function recordOf(layer: Layer): NodeChange {
   const node = layer as DocNode
   node.get('name')
   const { rec, over } = node
-  const shown = over ? (asRecord.get(over) ?? over) : null
+  const shown = over ? (recordsByFields.get(over) ?? over) : null
   // most layers look exactly as their record says, so don't copy it
   if (!shown && rec.size === node.laid.size && rec.transform === node.laid.transform) return rec
   const record = rec.type === 'INSTANCE' && shown ? withRest(shown, rec) : { ...rec, ...shown }

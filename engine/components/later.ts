@@ -11,47 +11,47 @@ import { mainAround } from './mains.ts'
  * Instances outside the view that still have to be updated. While the user drags something in a component, every
  * pointer move changes all instances, so only the visible ones are updated immediately.
  */
-const waiting = new WeakMap<Doc, { view: GestureView; instances: Map<DocNode, number> }>()
+const postponedByDocument = new WeakMap<Doc, { view: GestureView; instances: Map<DocNode, number> }>()
 
 /** How far shadows and protruding layers may extend beyond an instance's box, in page units. */
-const MARGIN = 200
+const OVERHANG_MARGIN = 200
 
 /**
  * Reports that an instance looks different. During a drag (`view` is set), instances outside the view are only reported
  * later.
  */
-export function touchInstance(node: DocNode, groups: number, view: GestureView | null) {
+export function touchInstance(node: DocNode, fieldGroups: number, view: GestureView | null) {
   const { doc } = node
-  if (view && !mayShow(node, view)) {
-    let own = waiting.get(doc)
-    if (!own) waiting.set(doc, (own = { view, instances: new Map() }))
-    own.instances.set(node, (own.instances.get(node) ?? 0) | groups)
+  if (view && !mayBeInView(node, view)) {
+    let own = postponedByDocument.get(doc)
+    if (!own) postponedByDocument.set(doc, (own = { view, instances: new Map() }))
+    own.instances.set(node, (own.instances.get(node) ?? 0) | fieldGroups)
     // code that reads the instance in the meantime gets its new content, but the old size
     node.over = undefined
     node.seen++
     return
   }
-  doc.touch(node, groups)
-  if (groups & FieldGroup.COMPONENT && node.page) doc.changes.parents.add(node)
-  touchFillings(node, groups)
+  doc.touch(node, fieldGroups)
+  if (fieldGroups & FieldGroup.COMPONENT && node.page) doc.changes.parents.add(node)
+  touchFillings(node, fieldGroups)
 }
 
 /**
  * Reports changes of the frames with an instance's own slot content, because they take their appearance from the slots.
  */
-export function touchFillings(instance: DocNode, groups: number) {
-  for (const child of instance.nodes) if (child.rec.isSlotContent) instance.doc.touch(child, groups)
+export function touchFillings(instance: DocNode, fieldGroups: number) {
+  for (const child of instance.nodes) if (child.rec.isSlotContent) instance.doc.touch(child, fieldGroups)
 }
 
 /** Reports the postponed instances when the view has moved, or when the drag has ended (`view` is null). */
 export function catchUp(doc: Doc, view: GestureView | null) {
-  const own = waiting.get(doc)
+  const own = postponedByDocument.get(doc)
   if (!own || (view && view.page === own.view.page && sameValue(view.boxes, own.view.boxes))) return
-  waiting.delete(doc)
+  postponedByDocument.delete(doc)
   for (const [node, groups] of own.instances) if (node.page) touchInstance(node, groups, view)
 }
 
-function mayShow(node: DocNode, { page, boxes }: GestureView): boolean {
+function mayBeInView(node: DocNode, { page, boxes }: GestureView): boolean {
   // an instance inside a component can be visible in other places, and the undo step has to save its new layout
   if (mainAround(node)) return true
   if (node.page !== page) return false
@@ -64,6 +64,12 @@ function mayShow(node: DocNode, { page, boxes }: GestureView): boolean {
   )
     top = top.parent
   const { x, y } = top.size
-  const own = boundsOf(node.doc.pageMatrix(top), -MARGIN, -MARGIN, x + 2 * MARGIN, y + 2 * MARGIN)
+  const own = boundsOf(
+    node.doc.pageMatrix(top),
+    -OVERHANG_MARGIN,
+    -OVERHANG_MARGIN,
+    x + 2 * OVERHANG_MARGIN,
+    y + 2 * OVERHANG_MARGIN,
+  )
   return boxes.some((box) => overlaps(box, own))
 }

@@ -19,7 +19,7 @@ import { definerOf, effectiveKey, familyOf, mainAround } from './mains.ts'
 import { leaveSet, settleCopied } from './membership.ts'
 
 /** Clears the fields that identify a published asset, because a copy is a new asset. */
-const UNPUBLISHED: Partial<NodeChange> = {
+const CLEARED_ASSET_FIELDS: Partial<NodeChange> = {
   key: undefined,
   publishedVersion: undefined,
   publishID: undefined,
@@ -28,36 +28,36 @@ const UNPUBLISHED: Partial<NodeChange> = {
 }
 
 /**
- * Gives copied layers their asset keys and layer keys. `elsewhere` describes the file from which they were pasted, if
+ * Gives copied layers their asset keys and layer keys. `sourceFile` describes the file from which they were pasted, if
  * it isn't this one.
  */
-export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, elsewhere?: Elsewhere) {
-  const here = !elsewhere
-  const keys = new TakenKeys(write.doc)
+export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, sourceFile?: Elsewhere) {
+  const here = !sourceFile
+  const keys = new UsedAssetKeys(write.doc)
   for (const [copy, rec] of copies) {
     const source = here ? write.doc.node(rec.guid!) : null
     // a component that was cut from this file and pasted back is still the same asset, unless another one has its key
     // now
     const isSame = () => source === copy || (here && !source && !keys.isTaken(copy, rec.key))
-    if (elsewhere && isMain(rec)) {
-      write.set(copy, { ...UNPUBLISHED, ...marksFrom(elsewhere, copy, rec, keys) })
+    if (sourceFile && isMain(rec)) {
+      write.set(copy, { ...CLEARED_ASSET_FIELDS, ...originFieldsForPaste(sourceFile, copy, rec, keys) })
       keys.note(copy)
-    } else if ((rec.key || rec.publishedVersion) && !isSame()) write.set(copy, UNPUBLISHED)
+    } else if ((rec.key || rec.publishedVersion) && !isSame()) write.set(copy, CLEARED_ASSET_FIELDS)
     const withSet = isComponentSet(copy.parent) && copies.has(copy.parent!)
     if (copy.type === 'SYMBOL' && !withSet)
       settleCopied(write, copy, here ? write.doc.node(rec.parentIndex?.guid) : null)
     const main = mainAround(copy.parent)
     const keeps = main
-      ? copies.has(main) || (here && continues(source, main, effectiveKey(rec)))
+      ? copies.has(main) || (here && keepsLayerKey(source, main, effectiveKey(rec)))
       : // a cut variant keeps its key, so that it is recognised after it was pasted together with its set
-        withSet && elsewhere?.isCut
+        withSet && sourceFile?.isCut
     if (keeps || copy.rec.layerKey)
       write.set(copy, { layerKey: keeps ? (rec.layerKey ?? rec.guid) : undefined })
   }
 }
 
 /** Checks which asset keys are already used in a document, while copied components receive theirs. */
-class TakenKeys {
+class UsedAssetKeys {
   #holders: Map<string | undefined, DocNode[]> | null = null
 
   constructor(private readonly doc: Doc) {}
@@ -78,7 +78,7 @@ class TakenKeys {
  * Returns the asset key that a pasted component had before it was moved between files. If it comes originally from this
  * file, this is its former key here.
  */
-function firstKey(doc: Doc, rec: NodeChange, { file }: Elsewhere): string | undefined {
+function originalAssetKey(doc: Doc, rec: NodeChange, { file }: Elsewhere): string | undefined {
   const { oldKey, pasteFileKey } = rec.libraryMoveInfo ?? {}
   return isCalled(doc.file, pasteFileKey)
     ? oldKey
@@ -89,17 +89,17 @@ function firstKey(doc: Doc, rec: NodeChange, { file }: Elsewhere): string | unde
  * Returns the fields that link a component pasted from another file to its original. A published component is marked as
  * moved, which takes effect when this file is published. An unpublished one keeps its original key if it was cut.
  */
-function marksFrom(
+function originFieldsForPaste(
   elsewhere: Elsewhere,
   copy: DocNode,
   rec: NodeChange,
-  keys: TakenKeys,
+  keys: UsedAssetKeys,
 ): Partial<NodeChange> {
   const { key, publishedVersion, libraryMoveInfo } = rec
   const { file, isCut } = elsewhere
   if (file && key && publishedVersion) return { libraryMoveInfo: { oldKey: key, pasteFileKey: file } }
   const isBack = isCalled(copy.doc.file, libraryMoveInfo?.pasteFileKey)
-  const first = file && (isCut || isBack) ? firstKey(copy.doc, rec, elsewhere) : undefined
+  const first = file && (isCut || isBack) ? originalAssetKey(copy.doc, rec, elsewhere) : undefined
   return {
     ...(!isBack && { libraryMoveInfo }),
     // a component with its original key also counts as published, if it was
@@ -114,11 +114,11 @@ function marksFrom(
 export function comingBack(
   doc: Doc,
   layers: readonly NodeChange[],
-  elsewhere: Elsewhere,
+  sourceFile: Elsewhere,
 ): Map<string, DocNode> {
   const found = new Map<string, DocNode>()
   const hidden =
-    (elsewhere.isCut && internalCanvas(doc)?.nodes.filter(({ rec }) => isMain(rec) && rec.isSoftDeleted)) ||
+    (sourceFile.isCut && internalCanvas(doc)?.nodes.filter(({ rec }) => isMain(rec) && rec.isSoftDeleted)) ||
     []
   if (!hidden.length) return found
   const childrenOf = groupBy(layers, ({ parentIndex }) => (parentIndex ? guidKey(parentIndex.guid) : ''))
@@ -128,7 +128,7 @@ export function comingBack(
   ]
   const named = groupBy(hidden, keyHere)
   for (const rec of layers) {
-    const key = isMain(rec) && firstKey(doc, rec, elsewhere)
+    const key = isMain(rec) && originalAssetKey(doc, rec, sourceFile)
     const first = key && named.get(key)?.find(({ type }) => type === rec.type)
     if (first)
       for (const [layer, node] of pairedByKey(below(rec), first)) found.set(guidKey(layer.guid!), node)
@@ -140,20 +140,20 @@ export function comingBack(
  * Whether a copied layer keeps its layer key, by which overrides find it. It does in another variant of the same set,
  * so that overrides survive switching the variant, and when it returns to the component it was cut from.
  */
-function continues(source: DocNode | null, main: DocNode, key: string): boolean {
+function keepsLayerKey(source: DocNode | null, main: DocNode, key: string): boolean {
   const from = source && mainAround(source.parent)
   if (source && (!from || definerOf(from) !== definerOf(main))) return false
-  return ![...below(main)].some(({ rec }) => effectiveKey(rec) === key)
+  return ![...descendantsOf(main)].some(({ rec }) => effectiveKey(rec) === key)
 }
 
 /**
  * Hides deleted components that instances still show, instead of deleting them. Returns the outermost of these
- * components. Everything else in `tops` can be deleted.
+ * components. Everything else in `deletedLayers` can be deleted.
  */
-export function keepShown(write: Write, tops: readonly DocNode[]): ReadonlySet<DocNode> {
+export function keepShown(write: Write, deletedLayers: readonly DocNode[]): ReadonlySet<DocNode> {
   const internal = internalCanvas(write.doc)
   if (!internal) return NONE
-  const { saved, going } = stillShown(write.doc, tops)
+  const { saved, going } = findUsedComponents(write.doc, deletedLayers)
   for (const main of saved) {
     write.move(main, internal, Number.POSITIVE_INFINITY, { keepLocal: true })
     write.set(main, { isSoftDeleted: true })
@@ -171,12 +171,15 @@ const NONE: ReadonlySet<DocNode> = new Set()
 
 /**
  * Returns the components and sets that remaining layers still show (`saved`, only the outermost), and all layers that
- * can be deleted (`going`).
+ * can be deleted (`toDelete`).
  */
-function stillShown(doc: Doc, tops: readonly DocNode[]): { saved: Set<DocNode>; going: Set<DocNode> } {
-  const going = new Set(tops.flatMap((top) => [top, ...below(top)]))
+function findUsedComponents(
+  doc: Doc,
+  tops: readonly DocNode[],
+): { saved: Set<DocNode>; going: Set<DocNode> } {
+  const going = new Set(tops.flatMap((top) => [top, ...descendantsOf(top)]))
   const mains = [...going].filter(isMain)
-  spareUsed(doc, going, mains)
+  removeUsedFrom(doc, going, mains)
   const saved = new Set(
     mains.filter((main) => !going.has(main) && (tops.includes(main) || going.has(main.parent!))),
   )
@@ -184,23 +187,23 @@ function stillShown(doc: Doc, tops: readonly DocNode[]): { saved: Set<DocNode>; 
 }
 
 /**
- * Removes from `going` the components, variables and styles that remaining layers use, because another user may be
+ * Removes from `toDelete` the components, variables and styles that remaining layers use, because another user may be
  * working with them.
  */
-export function keepUsed(doc: Doc, going: Set<DocNode>) {
-  const assets = [...going].filter((node) => isMain(node) || isVariable(node) || isStyleNode(node.rec))
+export function keepUsed(doc: Doc, toDelete: Set<DocNode>) {
+  const assets = [...toDelete].filter((node) => isMain(node) || isVariable(node) || isStyleNode(node.rec))
   // never delete local copies of library assets: they have the same id for all users, so another user may have added
   // this one at the same time
   for (const asset of assets)
     if (asset.rec.sourceLibraryKey && asset.guid.sessionID < RESERVED_SESSION_LIMIT)
-      for (const node of [asset, ...below(asset)]) going.delete(node)
-  spareUsed(doc, going, assets)
+      for (const node of [asset, ...descendantsOf(asset)]) toDelete.delete(node)
+  removeUsedFrom(doc, toDelete, assets)
 }
 
 const isVariable = ({ type }: DocNode) => type === 'VARIABLE' || type === 'VARIABLE_SET'
 
-/** Removes from `going` each asset that remaining layers use, together with all layers inside it. */
-function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
+/** Removes from `toDelete` each asset that remaining layers use, together with all layers inside it. */
+function removeUsedFrom(doc: Doc, toDelete: Set<DocNode>, assets: readonly DocNode[]) {
   const shelf = shelfOf(doc)
   const known = new Set(assets)
   // skip nested components that aren't deleted, as instances of them don't use this asset
@@ -209,21 +212,22 @@ function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
   // belong to a layer of another file
   const isUsed = (asset: DocNode) => {
     const family = familyOf(asset)
-    const isVariant = family !== asset && !going.has(family)
+    const isVariant = family !== asset && !toDelete.has(family)
     // selecting a mode doesn't count as using the collection, except for an extended collection, which has its own
     // values for the mode
     const byMode = asset.type !== 'VARIABLE_SET' || !!readCollection(asset.rec).parent
-    return [asset, ...below(asset, isComponentSet(asset) ? undefined : isApart)]
+    return [asset, ...descendantsOf(asset, isComponentSet(asset) ? undefined : isApart)]
       .flatMap(({ key, rec }) => (rec.layerKey || !isVariant ? [key] : [key, keyRef(key)]))
       .some((ref) =>
-        shelf.users(ref).some((user) => !going.has(user) && user.page && refersTo(user, ref, byMode)),
+        shelf.users(ref).some((user) => !toDelete.has(user) && user.page && refersTo(user, ref, byMode)),
       )
   }
   // repeat, because an asset that is kept may use others that were already checked
-  for (let count = 0; count !== going.size; ) {
-    count = going.size
+  for (let count = 0; count !== toDelete.size; ) {
+    count = toDelete.size
     for (const asset of assets)
-      if (going.has(asset) && isUsed(asset)) for (const node of [asset, ...below(asset)]) going.delete(node)
+      if (toDelete.has(asset) && isUsed(asset))
+        for (const node of [asset, ...descendantsOf(asset)]) toDelete.delete(node)
   }
 }
 
@@ -232,10 +236,10 @@ function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
  * an undo has ended.
  */
 const refersTo = ({ rec }: DocNode, ref: string, byMode: boolean) =>
-  assetRefs(byMode ? rec : withoutModes(rec)).includes(ref)
+  assetRefs(byMode ? rec : withoutVariableModes(rec)).includes(ref)
 
 /** Returns a record without the variable modes that were selected for the layer, or for layers inside the instance. */
-function withoutModes(rec: Readonly<NodeChange>): Readonly<NodeChange> {
+function withoutVariableModes(rec: Readonly<NodeChange>): Readonly<NodeChange> {
   const own = { ...rec, variableModeBySetMap: undefined }
   const { symbolData } = rec
   if (!symbolData?.symbolOverrides) return own
@@ -246,10 +250,10 @@ function withoutModes(rec: Readonly<NodeChange>): Readonly<NodeChange> {
   return { ...own, symbolData: { ...symbolData, symbolOverrides } }
 }
 
-function* below(node: DocNode, isApart?: (node: DocNode) => boolean): Generator<DocNode> {
+function* descendantsOf(node: DocNode, isApart?: (node: DocNode) => boolean): Generator<DocNode> {
   for (const child of node.nodes) {
     if (isApart?.(child)) continue
     yield child
-    yield* below(child, isApart)
+    yield* descendantsOf(child, isApart)
   }
 }

@@ -13,7 +13,7 @@ import type { Content, Expansion } from './content.ts'
 import { initialOf } from './properties.ts'
 
 /** Maximum number of layers that a component can show, including those of nested instances. */
-const MOST_SUBLAYERS = 200_000
+const MAX_COMPONENT_LAYERS = 200_000
 let serials = 0
 
 /**
@@ -37,7 +37,7 @@ export function mainAround(node: DocNode | null): DocNode | null {
 }
 
 /** Whether a layer is its own ancestor. This happens when two users simultaneously move two layers into each other. */
-function liesInItself(node: DocNode): boolean {
+function isOwnAncestor(node: DocNode): boolean {
   if (node.page) return false
   let up = node.parent
   for (let depth = 0; up && up !== node && depth < MAX_DEPTH; depth++) up = up.parent
@@ -63,7 +63,7 @@ export const variantsIn = (set: DocNode): DocNode[] => set.nodes.filter(({ rec }
 /** Returns the component that an instance with this id shows. For a component set, this is the default variant. */
 export function mainOf(doc: Doc, id: string | null): DocNode | null {
   const node = doc.node(id)
-  if (!node || liesInItself(node)) return null
+  if (!node || isOwnAncestor(node)) return null
   if (node.rec.type === 'SYMBOL') return node
   if (!isComponentSet(node)) return null
   const best = defaultVariant(
@@ -110,7 +110,7 @@ export class Main implements PropertyOwner {
           visit(node.nodes)
         }
       }
-      if (!liesInItself(this.node)) visit(this.node.nodes)
+      if (!isOwnAncestor(this.node)) visit(this.node.nodes)
       const keys = new Map<string, DocNode>()
       const own = (id: string) => layers.has(id) && effectiveKey(layers.get(id)!.rec) === id
       for (const [id, node] of layers) {
@@ -138,7 +138,7 @@ export class Main implements PropertyOwner {
     const own = this.keys.get(key)
     if (own) return own
     let match = this.#matches.get(key)
-    if (match === undefined) this.#matches.set(key, (match = this.#matchKey(key)))
+    if (match === undefined) this.#matches.set(key, (match = this.#findCorrespondingByKey(key)))
     return match
   }
 
@@ -147,13 +147,13 @@ export class Main implements PropertyOwner {
    * which can change in both components.
    */
   get hasStaleMatches(): boolean {
-    for (const [key, match] of this.#matches) if (this.#matchKey(key) !== match) return true
+    for (const [key, match] of this.#matches) if (this.#findCorrespondingByKey(key) !== match) return true
     return false
   }
 
-  #matchKey(key: string): DocNode | null {
+  #findCorrespondingByKey(key: string): DocNode | null {
     let match: DocNode | null = null
-    for (const theirs of this.shelf.keyed(key)) match ??= this.#match(theirs)
+    for (const theirs of this.shelf.keyed(key)) match ??= this.#findByNamePath(theirs)
     return match
   }
 
@@ -166,10 +166,10 @@ export class Main implements PropertyOwner {
     if (root === this.node) return theirs
     const own = this.keys.get(effectiveKey(theirs.rec))
     const related = root && familyOf(root) === familyOf(this.node)
-    return own && (related || own.rec.name === theirs.rec.name) ? own : this.#match(theirs)
+    return own && (related || own.rec.name === theirs.rec.name) ? own : this.#findByNamePath(theirs)
   }
 
-  #match(theirs: DocNode): DocNode | null {
+  #findByNamePath(theirs: DocNode): DocNode | null {
     const root = mainAround(theirs.parent)
     if (!root || root === this.node) return null
     const steps: { name: string; place: number }[] = []
@@ -216,7 +216,7 @@ export class Main implements PropertyOwner {
       const style = shelf.style(id)
       if (style) for (const ref of shelf.refs(style)) visit(ref)
       const target = shelf.doc.node(id)
-      if (!target || liesInItself(target)) return
+      if (!target || isOwnAncestor(target)) return
       // an instance can switch to any variant of the set
       for (const main of isComponentSet(target)
         ? variantsIn(target)
@@ -235,7 +235,7 @@ export class Main implements PropertyOwner {
     }
     const definer = definerOf(this.node)
     if (definer !== this.node) for (const ref of shelf.refs(definer)) visit(ref)
-    if (!liesInItself(this.node)) tree(this.node)
+    if (!isOwnAncestor(this.node)) tree(this.node)
     this.#reach = { collections: [...collections].sort(), holds }
     return this.#reach
   }
@@ -245,13 +245,13 @@ export class Main implements PropertyOwner {
    * units. Includes nested components.
    */
   get backdropReach(): number {
-    this.#beneath ??= Math.max(...[this.node, ...this.holds].map(reachIn))
+    this.#beneath ??= Math.max(...[this.node, ...this.holds].map(maxBackdropReach))
     return this.#beneath
   }
 
-  /** Whether the component would show more layers than `MOST_SUBLAYERS`. Nested instances in it then stay empty. */
+  /** Whether the component would show more layers than `MAX_COMPONENT_LAYERS`. Nested instances in it then stay empty. */
   get isTooLarge(): boolean {
-    return this.#layers > MOST_SUBLAYERS
+    return this.#layers > MAX_COMPONENT_LAYERS
   }
 
   get #layers(): number {
@@ -292,14 +292,14 @@ export class Main implements PropertyOwner {
 }
 
 /** Returns how far outside its box a layer, or any layer inside it, reads the pixels behind it. */
-function reachIn(node: DocNode): number {
+function maxBackdropReach(node: DocNode): number {
   let reach = 0
   if (node.mayHave(Trait.BACKDROP)) {
     const changes = node.rec.symbolData?.symbolOverrides ?? []
     reach = Math.max(backdropReach(node), reachOfChanges(changes, node.doc))
   }
   if (node.packed && !node.hides(Trait.BACKDROP)) return reach
-  return node.nodes.reduce((most, child) => Math.max(most, reachIn(child)), reach)
+  return node.nodes.reduce((most, child) => Math.max(most, maxBackdropReach(child)), reach)
 }
 
 /**

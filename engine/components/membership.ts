@@ -23,9 +23,9 @@ import { familyOf, variantsIn } from './mains.ts'
  * the set's properties; outside, it has its own. This runs at the end of an undo step, because a component can be
  * dragged across several sets.
  */
-export function settleMoved(write: Write, written: Notes) {
+export function settleMoved(write: Write, changes: Notes) {
   const moved: [main: DocNode, from: DocNode | null][] = []
-  written.forEach(({ created, removed, before }, main) => {
+  changes.forEach(({ created, removed, before }, main) => {
     if (main.type !== 'SYMBOL' || !before.parentIndex || created || removed) return
     const from = before.parentIndex.guid
     if (!main.rec.isSoftDeleted && guidKey(from) !== main.parent?.key)
@@ -35,7 +35,7 @@ export function settleMoved(write: Write, written: Notes) {
     const set = isComponentSet(main.parent) ? main.parent! : null
     if (set && isVariantOf(main, set)) continue
     leaveSet(write, main, from)
-    if (set) joinSet(write, main, set)
+    if (set) makeVariantOf(write, main, set)
   }
 }
 
@@ -53,16 +53,17 @@ export function leaveSet(write: Write, main: DocNode, from: DocNode | null = nul
   const set = isComponentSet(from) ? from : property && shelfOf(write.doc).definer(property)
   if (!property || !set) return
   write.set(main, {
-    name: name ?? nameAlone(main, set),
+    name: name ?? nameOutsideSet(main, set),
     variantPropSpecs: undefined,
-    componentPropDefs: ownDefs(set),
+    componentPropDefs: nonVariantProperties(set),
   })
 }
 
-const nameAlone = ({ rec }: DocNode, set: DocNode) =>
+const nameOutsideSet = ({ rec }: DocNode, set: DocNode) =>
   [set.rec.name, ...(rec.variantPropSpecs ?? []).map(({ value }) => value)].join('/')
 
-const ownDefs = (set: DocNode) => set.rec.componentPropDefs?.filter(({ type }) => type !== 'VARIANT')
+const nonVariantProperties = (set: DocNode) =>
+  set.rec.componentPropDefs?.filter(({ type }) => type !== 'VARIANT')
 
 /**
  * Returns the name and properties that a variant needs when it is copied without its set, to be a separate component in
@@ -72,35 +73,35 @@ const ownDefs = (set: DocNode) => set.rec.componentPropDefs?.filter(({ type }) =
 export function alone(main: DocNode): Partial<NodeChange> | null {
   const set = familyOf(main)
   if (set === main || !main.rec.variantPropSpecs?.length) return null
-  return { name: nameAlone(main, set), componentPropDefs: ownDefs(set) ?? [] }
+  return { name: nameOutsideSet(main, set), componentPropDefs: nonVariantProperties(set) ?? [] }
 }
 
-/** Updates a component that was copied without its parent. `from` is the original's parent, if that is in this file. */
-export function settleCopied(write: Write, main: DocNode, from: DocNode | null) {
+/** Updates a component that was copied without its parent. `originalParent` is the original's parent, if that is in this file. */
+export function settleCopied(write: Write, main: DocNode, originalParent: DocNode | null) {
   const set = isComponentSet(main.parent) ? main.parent : null
   const { name, variantPropSpecs, componentPropDefs } = main.rec
   if (variantPropSpecs && componentPropDefs) {
     // ids in different files can be equal, so also compare the name to find out whether the variant belongs to this set
-    if (set && isVariantOf(main, set) && nameAlone(main, set) === name) {
+    if (set && isVariantOf(main, set) && nameOutsideSet(main, set) === name) {
       const values = variantValues(main.rec, set.rec.componentPropDefs as readonly DefLike[])
       write.set(main, { name: formatVariantName(values), componentPropDefs: undefined })
       return
     }
     write.set(main, { variantPropSpecs: undefined })
-  } else if (set && set === from) return
+  } else if (set && set === originalParent) return
   else if (variantPropSpecs) {
     // a copy without its own properties can only take them from the original's set
-    if (!from) return
-    leaveSet(write, main, from)
+    if (!originalParent) return
+    leaveSet(write, main, originalParent)
   }
-  if (set) joinSet(write, main, set)
+  if (set) makeVariantOf(write, main, set)
 }
 
 /**
  * Turns a component into a variant of a set. Its name determines its values for the variant properties; missing ones
  * are those of the default variant.
  */
-function joinSet(write: Write, main: DocNode, set: DocNode) {
+function makeVariantOf(write: Write, main: DocNode, set: DocNode) {
   const known = set.rec.componentPropDefs ?? []
   const properties = known.flatMap(({ type, name }) => (type === 'VARIANT' && name ? [name] : []))
   if (properties.length === 0) return

@@ -31,33 +31,40 @@ export const scaledRecord = (merged: Merged, scale: number): Merged =>
   scale === 1 ? merged : { ...merged, rec: { ...merged.rec, ...scaledFields(merged.rec, scale, true) } }
 
 /** Fields that identify an override and its layer, and so don't override anything. */
-const PLACE = new Set(['guidPath', 'guid', 'overrideLevel', 'phase', 'parentIndex', 'clearedFields'])
+const IDENTIFYING_FIELDS = new Set([
+  'guidPath',
+  'guid',
+  'overrideLevel',
+  'phase',
+  'parentIndex',
+  'clearedFields',
+])
 
 /** The names of the bindings (`variableField`) that can set each field of a record. */
-const BOUND_BY = new Map<string, Set<string>>()
+const BINDINGS_BY_FIELD = new Map<string, Set<string>>()
 for (const [bound, fields] of Object.entries(FIELDS_OF))
   for (const field of fields ?? []) {
-    const known = BOUND_BY.get(field)
+    const known = BINDINGS_BY_FIELD.get(field)
     if (known) known.add(bound)
-    else BOUND_BY.set(field, new Set([bound]))
+    else BINDINGS_BY_FIELD.set(field, new Set([bound]))
   }
 
-const TEXT = new Set<string>(SLOT_FIELDS.text)
+const TEXT_STYLE_FIELDS = new Set<string>(SLOT_FIELDS.text)
 
 /**
  * Applies the overrides of one instance to a layer. An overridden field no longer takes its value from a style or
  * binding of the component: a new fill, for example, replaces both the fill style and a colour variable.
  */
-export function layOver(merged: Merged, entry: Rec): Merged {
+export function layOver(merged: Merged, overrides: Rec): Merged {
   const rec: Record<string, unknown> = { ...merged.rec }
   const fixed = new Set(merged.fixed)
   let bindings = merged.rec.parameterConsumptionMap?.entries ?? []
   const hidden = new Set<string>()
-  for (const field in entry) {
-    const value = entry[field as keyof NodeChange]
-    if (PLACE.has(field) || value === undefined || field === 'parameterConsumptionMap') continue
+  for (const field in overrides) {
+    const value = overrides[field as keyof NodeChange]
+    if (IDENTIFYING_FIELDS.has(field) || value === undefined || field === 'parameterConsumptionMap') continue
     if (field === 'componentPropAssignments') {
-      rec[field] = mergeAssignments(merged.rec[field], value as ComponentPropAssignment[])
+      rec[field] = mergePropertyValues(merged.rec[field], value as ComponentPropAssignment[])
       continue
     }
     if (field === 'prototypeInteractions') {
@@ -67,16 +74,17 @@ export function layOver(merged: Merged, entry: Rec): Merged {
     rec[field] = value
     for (const slot of STYLE_SLOTS) {
       const style = STYLE_SLOT[slot].field
-      if (entry[style] !== undefined || !rec[style] || !SLOT_FIELDS[slot].includes(field as 'name')) continue
+      if (overrides[style] !== undefined || !rec[style] || !SLOT_FIELDS[slot].includes(field as 'name'))
+        continue
       if (slot === 'text') fixed.add(field)
       else delete rec[style]
     }
-    for (const bound of BOUND_BY.get(field) ?? []) hidden.add(bound)
+    for (const bound of BINDINGS_BY_FIELD.get(field) ?? []) hidden.add(bound)
   }
-  if (entry.styleIdForText) {
-    for (const field of TEXT) {
+  if (overrides.styleIdForText) {
+    for (const field of TEXT_STYLE_FIELDS) {
       fixed.delete(field)
-      for (const bound of BOUND_BY.get(field) ?? []) hidden.add(bound)
+      for (const bound of BINDINGS_BY_FIELD.get(field) ?? []) hidden.add(bound)
     }
   }
   if (hidden.size && bindings.length)
@@ -88,7 +96,7 @@ export function layOver(merged: Merged, entry: Rec): Merged {
       fixed.add(variableField!)
       return true
     })
-  const own = entry.parameterConsumptionMap?.entries
+  const own = overrides.parameterConsumptionMap?.entries
   if (own) {
     bindings = mergeBindings(bindings, own)
     for (const { variableField } of own) fixed.delete(variableField!)
@@ -99,7 +107,7 @@ export function layOver(merged: Merged, entry: Rec): Merged {
 }
 
 /** Combines the property values of an inner and an outer instance. The outer instance's value has priority. */
-function mergeAssignments(
+function mergePropertyValues(
   inner: readonly ComponentPropAssignment[] | undefined,
   outer: readonly ComponentPropAssignment[],
 ): ComponentPropAssignment[] {

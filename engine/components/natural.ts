@@ -8,9 +8,9 @@ import type { Content } from './content.ts'
  * Returns the measurements that layout needs to size an instance by its content. They are cached in `content`, which
  * equal instances share.
  */
-export const insideOf = (content: Content): Inside => new Natural(content)
+export const insideOf = (content: Content): Inside => new ContentMeasurements(content)
 
-class Natural implements Inside {
+class ContentMeasurements implements Inside {
   constructor(private readonly content: Content) {}
 
   private get root(): Layer {

@@ -12,15 +12,15 @@ import { bodyOfInstance, expansionOf } from './instances.ts'
  * box until the engine is idle. Otherwise, a change in a component could build the layers of thousands of instances at
  * once and block the display.
  */
-const MOST_AT_ONCE = 100
+const MAX_MEASURED_AT_ONCE = 100
 
 /**
  * The number of instances measured since the last report. The keys are the changes (`doc.changes`) that will be
  * reported next.
  */
-const looked = new WeakMap<object, number>()
+const measuredCounts = new WeakMap<object, number>()
 
-interface Answer {
+interface MeasuredBox {
   content: Content
   size: Vector
   box: Box
@@ -30,10 +30,10 @@ interface Answer {
  * Measures how far the layers of instances extend beyond the instances' boxes. `lines` measures for outline mode, where
  * nothing is clipped.
  */
-class Overhangs {
+class OverhangMeasurer {
   readonly #mains = new WeakMap<DocNode, { look: number; sticksOut: boolean }>()
   readonly #boxes = new WeakMap<Layer, { rev: number; box: Box }>()
-  readonly #last = new WeakMap<DocNode, Answer>()
+  readonly #last = new WeakMap<DocNode, MeasuredBox>()
 
   constructor(readonly lines: boolean) {}
 
@@ -41,7 +41,7 @@ class Overhangs {
    * Whether any layer of a component extends beyond the component's box. For most components none does, and then their
    * instances don't have to be built.
    */
-  #sticksOut(main: DocNode): boolean {
+  #hasProtrudingLayers(main: DocNode): boolean {
     const known = this.#mains.get(main)
     if (known?.look === main.look) return known.sticksOut
     const room = { x: -0.5, y: -0.5, width: main.size.x + 1, height: main.size.y + 1 }
@@ -58,12 +58,12 @@ class Overhangs {
     const { content } = expansionOf(instance)
     if (!content) return null
     // animated layers can leave the box at any time
-    if (!instance.phase && !this.#sticksOut(content.main.node)) {
-      if (!differs(instance, content)) return null
+    if (!instance.phase && !this.#hasProtrudingLayers(content.main.node)) {
+      if (!differsFromComponent(instance, content)) return null
       const last = this.#last.get(instance)
       if (!content.laidOut(instance.size)) {
-        if (last && isStill(last, instance, content)) return last.box
-        if (!mayLook(instance)) return last?.box ?? null
+        if (last && isStillValid(last, instance, content)) return last.box
+        if (!mayMeasureNow(instance)) return last?.box ?? null
       }
     }
     return this.#look(instance, content)
@@ -101,10 +101,10 @@ class Overhangs {
  * Whether an instance has overrides, property values, variable modes or a size that its component doesn't have. Then
  * the measurement of the component doesn't apply to it.
  */
-function differs({ size }: DocNode, content: Content): boolean {
+function differsFromComponent({ size }: DocNode, content: Content): boolean {
   const { assigned, levels, main } = content
   const { x, y } = main.node.size
-  return levels.length > 0 || assigned.size > 0 || size.x !== x || size.y !== y || isInOtherMode(content)
+  return levels.length > 0 || assigned.size > 0 || size.x !== x || size.y !== y || usesOtherModes(content)
 }
 
 const inOtherModes = new WeakMap<Content, boolean>()
@@ -113,7 +113,7 @@ const inOtherModes = new WeakMap<Content, boolean>()
  * Whether an instance uses other variable modes than its component, for example another language. This can change its
  * texts and sizes.
  */
-function isInOtherMode(content: Content): boolean {
+function usesOtherModes(content: Content): boolean {
   let answer = inOtherModes.get(content)
   if (answer === undefined) {
     const { main, place } = content
@@ -124,26 +124,27 @@ function isInOtherMode(content: Content): boolean {
   return answer
 }
 
-const isStill = ({ content, size }: Answer, instance: DocNode, now: Content) =>
+const isStillValid = ({ content, size }: MeasuredBox, instance: DocNode, now: Content) =>
   content === now && size.x === instance.size.x && size.y === instance.size.y && !instance.nodes.length
 
-function mayLook(instance: DocNode): boolean {
+function mayMeasureNow(instance: DocNode): boolean {
   const { changes, unsure } = instance.doc
-  const count = looked.get(changes) ?? 0
-  if (count >= MOST_AT_ONCE) unsure.add(instance)
-  else looked.set(changes, count + 1)
-  return count < MOST_AT_ONCE
+  const count = measuredCounts.get(changes) ?? 0
+  if (count >= MAX_MEASURED_AT_ONCE) unsure.add(instance)
+  else measuredCounts.set(changes, count + 1)
+  return count < MAX_MEASURED_AT_ONCE
 }
 
-const painted = new Overhangs(false)
-const drawn = new Overhangs(true)
+const paintedOverhangs = new OverhangMeasurer(false)
+const outlineOverhangs = new OverhangMeasurer(true)
 
-const overhangs = (lines: boolean) => (lines ? drawn : painted)
+const overhangMeasurer = (lines: boolean) => (lines ? outlineOverhangs : paintedOverhangs)
 
 /**
  * Returns the box around everything that an instance shows, or null if nothing extends beyond the instance's own box.
  */
-export const overhang = (instance: DocNode, lines: boolean): Box | null => overhangs(lines).of(instance)
+export const overhang = (instance: DocNode, lines: boolean): Box | null =>
+  overhangMeasurer(lines).of(instance)
 
 export const hasOtherOverhang = (instance: DocNode, lines: boolean): boolean =>
-  overhangs(lines).isOther(instance)
+  overhangMeasurer(lines).isOther(instance)

@@ -11,12 +11,12 @@ import { writeEntry } from './write.ts'
 
 type Fields = Partial<NodeChange>
 
-const PAINTS = [
+const PAINT_FIELDS = [
   ['fillPaints', 'styleIdForFill'],
   ['strokePaints', 'styleIdForStrokeFill'],
 ] as const
 
-interface Recolored {
+interface RecoloredIcon {
   /** The path from the outermost instance to the icon. Empty if that instance is the icon. */
   path: readonly GUID[]
   main: Main
@@ -27,7 +27,7 @@ interface Recolored {
  * Returns the vector shapes of an icon with their keys. Returns null if the component contains anything but shapes and
  * frames, and so isn't an icon.
  */
-function pathsOf({ keys }: Main): [key: string, path: DocNode][] | null {
+function iconShapes({ keys }: Main): [key: string, path: DocNode][] | null {
   const paths: [string, DocNode][] = []
   for (const [key, node] of keys) {
     const isWhole = node.type === 'BOOLEAN_OPERATION' || isShape(node.type)
@@ -42,7 +42,7 @@ const isPainted = (paints: readonly Paint[]) => paints.some(({ visible }) => vis
 /**
  * Finds icons in an instance whose shapes were all overridden with the same colour. The instance can be an icon itself.
  */
-export function recoloredIn(top: DocNode): Recolored[] {
+export function recoloredIn(top: DocNode): RecoloredIcon[] {
   const { symbolData } = top.rec
   const holders = new Map<string, readonly GUID[]>()
   for (const { guidPath, fillPaints, strokePaints } of symbolData?.symbolOverrides ?? []) {
@@ -52,10 +52,10 @@ export function recoloredIn(top: DocNode): Recolored[] {
   return [...holders.values()].flatMap((path) => {
     const holder = path.length ? layerAt(top, path) : top
     const main = holder && contentOf(holder)?.main
-    const paths = main && pathsOf(main)
+    const paths = main && iconShapes(main)
     if (!paths) return []
     const colors: Fields = {}
-    for (const [field, style] of PAINTS) {
+    for (const [field, style] of PAINT_FIELDS) {
       const [first, ...others] = paths
         .filter(([, node]) => isPainted(node.get(field)))
         .map(([key]) => overrideAt(symbolData, [...path.map((step) => pathKey([step])), key]) ?? {})
@@ -73,14 +73,14 @@ export function recoloredIn(top: DocNode): Recolored[] {
  * Applies the colour of a recoloured icon to all shapes of the icon that has replaced it, even if that has more of
  * them.
  */
-export function recolor(write: Write, top: DocNode, { path, main, colors }: Recolored) {
+export function recolor(write: Write, top: DocNode, { path, main, colors }: RecoloredIcon) {
   const holder = path.length ? layerAt(top, path) : top
   const now = holder && contentOf(holder)?.main
   if (!now || now === main) return
-  for (const [key, node] of pathsOf(now) ?? []) {
+  for (const [key, node] of iconShapes(now) ?? []) {
     const layer = layerAt(top, [...path, parseGuid(key)])
     const own: Fields = {}
-    for (const [field, style] of PAINTS)
+    for (const [field, style] of PAINT_FIELDS)
       if (colors[field] && isPainted(node.get(field)))
         Object.assign(own, { [field]: colors[field], ...(colors[style] && { [style]: colors[style] }) })
     if (layer && Object.keys(own).length) writeEntry(write, layer, own)

@@ -16,22 +16,23 @@ import { definerOf, mainAround } from './mains.ts'
  * Lets a new layer take over the role of the layer that it replaces: its prototype connections in both directions, and
  * the component properties that control it.
  */
-export function takePartOf(it: EngineInstance, old: DocNode, fresh: DocNode) {
+export function takePartOf(it: EngineInstance, old: DocNode, replacement: DocNode) {
   const write = it.steps.write!
   const { prototypeInteractions, prototypeStartingPoint } = old.rec
-  if (liveInteractions(prototypeInteractions).length) write.setShown(fresh, { prototypeInteractions })
-  if (prototypeStartingPoint) write.set(fresh, { prototypeStartingPoint })
-  leadTo(it, old, fresh)
+  if (liveInteractions(prototypeInteractions).length) write.setShown(replacement, { prototypeInteractions })
+  if (prototypeStartingPoint) write.set(replacement, { prototypeStartingPoint })
+  redirectConnections(it, old, replacement)
   const main = mainAround(old.parent)
-  if (main && mainAround(fresh.parent) === main) takeProperties(it, definerOf(main), old, fresh)
+  if (main && mainAround(replacement.parent) === main)
+    takeOverProperties(it, definerOf(main), old, replacement)
 }
 
 /**
  * Redirects prototype connections from the replaced layer to the new one. Connections only exist between layers of one
  * page.
  */
-function leadTo(it: EngineInstance, old: DocNode, fresh: DocNode) {
-  const guids = new Map([[old.key, fresh.guid]])
+function redirectConnections(it: EngineInstance, old: DocNode, replacement: DocNode) {
+  const guids = new Map([[old.key, replacement.guid]])
   const led = <R extends Partial<NodeChange>>(rec: R): R => {
     const { prototypeInteractions } = rec
     if (!prototypeInteractions?.length) return rec
@@ -50,7 +51,7 @@ function leadTo(it: EngineInstance, old: DocNode, fresh: DocNode) {
   }
 }
 
-function takeProperties(it: EngineInstance, definer: DocNode, old: DocNode, fresh: DocNode) {
+function takeOverProperties(it: EngineInstance, definer: DocNode, old: DocNode, fresh: DocNode) {
   for (const binding of old.rec.parameterConsumptionMap?.entries ?? []) {
     const id = propertyOf(binding as never)
     const def = id && definer.rec.componentPropDefs?.find((each) => textOf(each.id) === id)

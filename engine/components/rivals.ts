@@ -9,7 +9,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { NodeChange } from '../layer.ts'
 import { InnerLayer, slotOfFilling } from './inner.ts'
 
-interface Filled {
+interface CreatedSlotContent {
   slot: string
   /** Copies of the component's layers that the frame contained when it was created, by id. */
   copies: ReadonlyMap<string, NodeChange>
@@ -21,12 +21,12 @@ interface Filled {
  * The slot content frames that this engine has created, by id, for each document. The keys are the documents' `blobs`,
  * because loading a file replaces these.
  */
-const filled = new WeakMap<object, Map<string, Filled>>()
+const createdByDocument = new WeakMap<object, Map<string, CreatedSlotContent>>()
 
 export function noteFilled(content: DocNode, slot: InnerLayer, copies: Iterable<DocNode>) {
   const { blobs } = content.doc
-  const own = filled.get(blobs) ?? new Map<string, Filled>()
-  filled.set(blobs, own)
+  const own = createdByDocument.get(blobs) ?? new Map<string, CreatedSlotContent>()
+  createdByDocument.set(blobs, own)
   own.set(content.key, { slot: slot.id, copies: new Map([...copies].map(({ key, rec }) => [key, rec])) })
 }
 
@@ -35,7 +35,7 @@ export function noteFilled(content: DocNode, slot: InnerLayer, copies: Iterable<
  * by another user.
  */
 export function joinRivalContents(it: EngineInstance) {
-  for (const [key, noted] of filled.get(it.doc.blobs) ?? []) {
+  for (const [key, noted] of createdByDocument.get(it.doc.blobs) ?? []) {
     const content = it.doc.node(key)
     if (!content?.parent || content.parent.rec === noted.instance) continue
     noted.instance = content.parent.rec
@@ -45,19 +45,19 @@ export function joinRivalContents(it: EngineInstance) {
     if (!rival || slotOfFilling(content)) continue
     it.writeSystem((write) => {
       // the shown frame has its own copies of the component's layers, so only move layers that the user added or edited
-      for (const node of content.nodes.filter((node) => !isMereCopy(node, noted)))
+      for (const node of content.nodes.filter((node) => !isUnchangedCopy(node, noted)))
         write.move(node, rival, Number.POSITIVE_INFINITY, { keepLocal: true })
       write.remove(content)
     })
   }
 }
 
-function isMereCopy(node: DocNode, noted: Filled): boolean {
+function isUnchangedCopy(node: DocNode, noted: CreatedSlotContent): boolean {
   const made = noted.copies.get(node.key)
   const unplaced = ({ transform, size, parentIndex, ...fields }: NodeChange) => fields
   return (
     !!made &&
     sameValue(unplaced(made), unplaced(node.rec)) &&
-    node.nodes.every((child) => isMereCopy(child, noted))
+    node.nodes.every((child) => isUnchangedCopy(child, noted))
   )
 }

@@ -25,7 +25,7 @@ export function slotTarget(it: EngineInstance, layer: Layer): DocNode | null {
 /**
  * Finds the slot that contains a layer of the component, and the child indexes that lead from the slot to the layer.
  */
-function placeInSlot(layer: Layer): { slot: Layer; way: number[] } | null {
+function findPositionInSlot(layer: Layer): { slot: Layer; way: number[] } | null {
   const way: number[] = []
   for (let up = layer; up.parent instanceof InnerLayer; up = up.parent) {
     way.unshift(up.parent.children.indexOf(up))
@@ -41,7 +41,7 @@ function placeInSlot(layer: Layer): { slot: Layer; way: number[] } | null {
  */
 export function ownInSlots(it: EngineInstance, layers: readonly Layer[]): Layer[] {
   // find all positions first, because filling a slot replaces the layers in it
-  const places = layers.map(placeInSlot)
+  const places = layers.map(findPositionInSlot)
   return layers.map((layer, i) => {
     const { slot, way = [] } = places[i] ?? {}
     let own = slot ? slotTarget(it, slot) : null
@@ -54,7 +54,7 @@ export function ownInSlots(it: EngineInstance, layers: readonly Layer[]): Layer[
  * Creates the frame for an instance's own content of a slot, either empty or with copies of the layers that the slot
  * shows.
  */
-export function fill(it: EngineInstance, slot: InnerLayer, copies: boolean): DocNode | null {
+export function fill(it: EngineInstance, slot: InnerLayer, withCopies: boolean): DocNode | null {
   const property = slotProperty(slot.sub.merged.rec)
   if (!property) return null
   const write = it.steps.write!
@@ -66,7 +66,7 @@ export function fill(it: EngineInstance, slot: InnerLayer, copies: boolean): Doc
     size: slot.laid.size,
     frameMaskDisabled: slot.get('frameMaskDisabled'),
   })
-  const made = makeStandalone(write, copies ? (sub.children as Sub[]) : [], content)
+  const made = makeStandalone(write, withCopies ? (sub.children as Sub[]) : [], content)
   noteFilled(content, slot, made.values())
   assign(write, slot.holder, property, { value: { guidValue: content.guid } })
   it.settle()
@@ -79,14 +79,15 @@ export function fill(it: EngineInstance, slot: InnerLayer, copies: boolean): Doc
  */
 export function placeFillings(top: DocNode) {
   const body = bodyOfInstance(top)
-  if (body) visit(body, null, top)
+  if (body) positionSlotContentsIn(body, null, top)
 }
 
-function visit(body: Body, at: Matrix | null, top: DocNode) {
+function positionSlotContentsIn(body: Body, at: Matrix | null, top: DocNode) {
   for (const sub of body.all) {
     const filling = sub.filling
-    if (filling?.parent === top) top.doc.place(filling, { size: sub.laid.size, transform: within(sub, at) })
-    if (sub.isInstance && sub.inner) visit(sub.inner, within(sub, at), top)
+    if (filling?.parent === top)
+      top.doc.place(filling, { size: sub.laid.size, transform: transformInInstance(sub, at) })
+    if (sub.isInstance && sub.inner) positionSlotContentsIn(sub.inner, transformInInstance(sub, at), top)
   }
 }
 
@@ -94,7 +95,7 @@ function visit(body: Body, at: Matrix | null, top: DocNode) {
  * Returns the transform of a layer relative to the outermost instance. `at` is that of the nested instance that
  * contains it.
  */
-function within(sub: Sub, at: Matrix | null): Matrix {
+function transformInInstance(sub: Sub, at: Matrix | null): Matrix {
   let matrix = sub.laid.transform
   for (let up = sub.parent; up?.parent; up = up.parent) matrix = multiply(up.laid.transform, matrix)
   return at ? multiply(at, matrix) : matrix

@@ -19,21 +19,22 @@ import { forgetInstance, standsAlone } from './instances.ts'
 import { touchFillings, touchInstance } from './later.ts'
 import { definerOf, forgetMain, mainAround, mainsWithStaleMatches, variantsIn } from './mains.ts'
 
-const ALL = 255
+const ALL_GROUPS = 255
 /**
  * The field groups that a number, text or boolean variable can change: all except a layer's stored position and its
  * place in the layer tree.
  */
-const VALUES = ALL & ~FieldGroup.GEOMETRY & ~FieldGroup.COMPONENT
+const VARIABLE_GROUPS = ALL_GROUPS & ~FieldGroup.GEOMETRY & ~FieldGroup.COMPONENT
 
-const drivenBy = ({ rec }: DocNode) => (rec.variableResolvedType === 'COLOR' ? FieldGroup.COLORS : VALUES)
+const groupsChangedByVariable = ({ rec }: DocNode) =>
+  rec.variableResolvedType === 'COLOR' ? FieldGroup.COLORS : VARIABLE_GROUPS
 
 /**
  * Returns the field groups that a variable can change on a layer. For an instance, these include the component, as the
  * variable may select its variant.
  */
-const groupsFor = ({ rec }: DocNode, groups: number) =>
-  groups === VALUES && rec.type === 'INSTANCE' ? groups | FieldGroup.COMPONENT : groups
+const groupsChangedOnLayer = ({ rec }: DocNode, groups: number) =>
+  groups === VARIABLE_GROUPS && rec.type === 'INSTANCE' ? groups | FieldGroup.COMPONENT : groups
 
 /** The field groups that layout doesn't read. After a change in these alone, layers are only painted again. */
 const PAINTED_GROUPS = FieldGroup.SHAPE | FieldGroup.COLORS
@@ -59,14 +60,14 @@ function withoutPaintBindings(rec: Readonly<NodeChange>): Readonly<NodeChange> {
 
 /** Returns the field groups of a layer that may change with the value of a variable. */
 function groupsInUser(variable: DocNode, user: DocNode): number {
-  const groups = drivenBy(variable)
-  if (groups !== VALUES) return groups
+  const groups = groupsChangedByVariable(variable)
+  if (groups !== VARIABLE_GROUPS) return groups
   const needsLayout = assetRefs(withoutPaintBindings(user.rec)).includes(variable.key)
-  return needsLayout ? groupsFor(user, groups) : PAINTED_GROUPS
+  return needsLayout ? groupsChangedOnLayer(user, groups) : PAINTED_GROUPS
 }
 
 /** Fields of a component that its instances don't take over. Changing them doesn't affect any instance. */
-const OWN = new Set([
+const OWN_COMPONENT_FIELDS = new Set([
   'transform',
   'parentIndex',
   'visible',
@@ -92,7 +93,7 @@ const OWN = new Set([
  * Finds all layers that look different after some records were changed. These are the users of changed variables and
  * styles, the instances of changed components, and in turn all layers that depend on them.
  */
-class Spread {
+class AffectedLayers {
   readonly #told = new Map<DocNode, number>()
   readonly #mains = new Map<DocNode, number>()
 
@@ -126,15 +127,16 @@ class Spread {
     }
     if (rec.type === 'VARIABLE_SET') {
       for (const user of shelf.users(key))
-        if (user.rec.type === 'VARIABLE' || user.rec.type === 'VARIABLE_SET') this.reach(user, VALUES)
+        if (user.rec.type === 'VARIABLE' || user.rec.type === 'VARIABLE_SET')
+          this.reach(user, VARIABLE_GROUPS)
       // an extended collection has its own values for the variables of the collection that it extends
       const extended = this.doc.node(readCollection(rec).parent)
-      if (extended) this.reach(extended, VALUES)
+      if (extended) this.reach(extended, VARIABLE_GROUPS)
       return
     }
     if (rec.type === 'VARIABLE_OVERRIDE') {
       const variable = this.doc.node(rec.overriddenVariableId?.guid)
-      if (variable) this.reach(variable, VALUES)
+      if (variable) this.reach(variable, VARIABLE_GROUPS)
       return
     }
     if (isStyleNode(rec)) for (const user of shelf.users(key)) this.reach(user, groups)
@@ -201,7 +203,7 @@ class Spread {
         if (rec.type === 'VARIABLE' || isStyleNode(rec)) visit(user, groups)
         else if (rec.type === 'VARIABLE_OVERRIDE')
           visit(this.doc.node(rec.overriddenVariableId?.guid), groups)
-        else if (isBelow(user, top)) this.reach(user, groupsFor(user, groups))
+        else if (isInside(user, top)) this.reach(user, groupsChangedOnLayer(user, groups))
         const main = mainAround(user)
         visit(main, groups)
         visit(main && definerOf(main), groups)
@@ -211,7 +213,7 @@ class Spread {
     for (const id of collections)
       for (const base of this.shelf.lineage(id))
         for (const user of this.shelf.users(base.id))
-          if (user.rec.type === 'VARIABLE') visit(user, drivenBy(user))
+          if (user.rec.type === 'VARIABLE') visit(user, groupsChangedByVariable(user))
   }
 
   /** Reports all layers that show default values of a component's properties, after the properties were changed. */
@@ -221,13 +223,13 @@ class Spread {
     // deleted variants that instances still show use the properties of their former set
     for (const main of internalCanvas(this.doc)?.nodes ?? []) {
       if (!main.rec.isSoftDeleted || !main.rec.variantPropSpecs?.length) continue
-      this.main(main, VALUES)
+      this.main(main, VARIABLE_GROUPS)
       this.bound(main)
     }
   }
 
   /** Reports the layers from `node` down that are controlled by properties of their component. */
-  bound(node: DocNode, groups = VALUES) {
+  bound(node: DocNode, groups = VARIABLE_GROUPS) {
     // a node that isn't on any page can be its own ancestor, which would make this recursion endless
     if (!node.page) return
     const { parameterConsumptionMap, componentPropAssignments } = node.rec
@@ -246,14 +248,14 @@ class Spread {
   moved(top: DocNode) {
     if (!this.shelf.choosing.size || !top.page) return
     const visit = (node: DocNode) => {
-      if (this.shelf.refs(node).length) this.reach(node, VALUES)
+      if (this.shelf.refs(node).length) this.reach(node, VARIABLE_GROUPS)
       for (const child of node.nodes) visit(child)
     }
     visit(top)
   }
 }
 
-function isBelow(node: DocNode, top: DocNode): boolean {
+function isInside(node: DocNode, top: DocNode): boolean {
   let up: DocNode | null = node
   for (let depth = 0; up && depth < MAX_DEPTH; depth++) {
     if (up === top) return true
@@ -264,7 +266,7 @@ function isBelow(node: DocNode, top: DocNode): boolean {
 
 /** Updates the instances of components whose texts must be measured again, because their font was loaded. */
 export function remeasure(doc: Doc, texts: Iterable<DocNode>) {
-  const spread = new Spread(doc, shelfOf(doc), null, false)
+  const spread = new AffectedLayers(doc, shelfOf(doc), null, false)
   for (const text of texts) spread.follow(text, FieldGroup.TEXT | FieldGroup.LAYOUT)
 }
 
@@ -276,11 +278,11 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
   const shelf = shelfOf(doc)
   const told = doc.changes
   changes.forEach((notes, node) => {
-    if ('stackMode' in notes.before || 'type' in notes.before) resizeHeld(node)
-    if (staysAlone(node, notes)) return
+    if ('stackMode' in notes.before || 'type' in notes.before) recomputeInstanceSizes(node)
+    if (affectsNoOtherLayer(node, notes)) return
     const { created, removed, before } = notes
     shelf.follow(node, created || removed ? null : before, !!removed)
-    if (created || removed || !onlyPlaced(before)) forgetInstance(node)
+    if (created || removed || !changesOnlyPosition(before)) forgetInstance(node)
     const { type } = node.rec
     if (type === 'VARIABLE' || type === 'VARIABLE_SET' || type === 'VARIABLE_OVERRIDE') {
       shelf.version++
@@ -288,19 +290,25 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
     }
     if (isStyleNode(node.rec)) told.styles = true
   })
-  const spread = new Spread(doc, shelf, view, changes.size === 1 && [...changes].every(isRecolored))
+  const spread = new AffectedLayers(
+    doc,
+    shelf,
+    view,
+    changes.size === 1 && [...changes].every(changesOnlyStyleColors),
+  )
   doc.latest.spread = spread
   let rearranged = false
   changes.forEach((notes, node) => {
     // animations in a component don't change which layers its instances show
-    if (staysAlone(node, notes) || isMotion(node.type)) return
+    if (affectsNoOtherLayer(node, notes) || isMotion(node.type)) return
     const { created, removed, before } = notes
     const moved = created || removed || 'parentIndex' in before
     // keys from other components are matched by the names and positions of layers inside components, so changes
     // elsewhere don't matter
     rearranged ||= 'type' in before || 'layerKey' in before
     rearranged ||= (moved || 'name' in before) && (!!node.rec.layerKey || !!mainAround(node))
-    const groups = created || removed ? ALL : groupsOf(before, node.rec) | (moved ? FieldGroup.COMPONENT : 0)
+    const groups =
+      created || removed ? ALL_GROUPS : groupsOf(before, node.rec) | (moved ? FieldGroup.COMPONENT : 0)
     if (node.rec.type === 'INSTANCE' && !removed) {
       touchFillings(node, groups)
       if (moved || groups & FieldGroup.COMPONENT) {
@@ -308,15 +316,16 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
         if (node.page) told.parents.add(node)
       }
     }
-    if (created || removed || node.type !== 'SYMBOL' || !isOwn(before)) spread.follow(node, groups)
+    if (created || removed || node.type !== 'SYMBOL' || !isHiddenFromInstances(before))
+      spread.follow(node, groups)
     else if (node.parent) spread.follow(node.parent, groups)
     if (moved) {
       // use the parent that a moved or removed layer had before
       const old = (before.parentIndex ?? (removed ? node.rec.parentIndex : undefined))?.guid
       const parent = doc.node(old)
-      if (parent) spread.follow(parent, ALL)
+      if (parent) spread.follow(parent, ALL_GROUPS)
       rearranged ||= !!mainAround(parent)
-      if (parent?.type === 'INSTANCE') spread.reach(parent, ALL)
+      if (parent?.type === 'INSTANCE') spread.reach(parent, ALL_GROUPS)
       if (!created && !removed) spread.moved(node)
       if (!removed && parent !== node.parent && mainAround(parent) !== mainAround(node.parent))
         spread.bound(node)
@@ -326,27 +335,27 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
       ('name' in before && isComponentSet(node)) ||
       (moved && !removed && node.rec.type === 'SYMBOL')
     ) {
-      spread.follow(node, VALUES)
+      spread.follow(node, VARIABLE_GROUPS)
       spread.properties(node)
     }
     if ('variableModeBySetMap' in before)
-      spread.modes(node, new Set([...chosen(before), ...chosen(node.rec)]))
+      spread.modes(node, new Set([...collectionsWithMode(before), ...collectionsWithMode(node.rec)]))
   })
-  if (rearranged) for (const main of mainsWithStaleMatches(doc)) spread.main(main, ALL)
+  if (rearranged) for (const main of mainsWithStaleMatches(doc)) spread.main(main, ALL_GROUPS)
 }
 
 /**
  * Lets layout compute the sizes of instances in a frame again, because its type or layout mode has changed. Constraints
  * can only resize them in a frame without auto layout.
  */
-function resizeHeld({ doc, nodes }: DocNode) {
+function recomputeInstanceSizes({ doc, nodes }: DocNode) {
   for (const child of nodes) if (child.type === 'INSTANCE') doc.touch(child, FieldGroup.GEOMETRY)
 }
 
 /**
  * Whether a change affects no other layer. This is true, for example, of moving a layer that isn't part of a component.
  */
-function staysAlone(node: DocNode, { created, removed, before }: NodeTrace): boolean {
+function affectsNoOtherLayer(node: DocNode, { created, removed, before }: NodeTrace): boolean {
   if (created || removed || !standsAlone(node)) return false
   let some = false
   for (const field in before) {
@@ -361,7 +370,7 @@ function staysAlone(node: DocNode, { created, removed, before }: NodeTrace): boo
  * Whether a change only affects the colours in a style's paints. This happens often while the user drags in the colour
  * picker.
  */
-function isRecolored([node, { created, removed, before }]: [DocNode, NodeTrace]): boolean {
+function changesOnlyStyleColors([node, { created, removed, before }]: [DocNode, NodeTrace]): boolean {
   const { rec } = node
   const { fillPaints, editInfo, ...others } = before
   if (created || removed || !fillPaints || Object.keys(others).length || !isStyleNode(rec)) return false
@@ -369,16 +378,16 @@ function isRecolored([node, { created, removed, before }]: [DocNode, NodeTrace])
   return sameValue(colorless(fillPaints), colorless(rec.fillPaints))
 }
 
-const PLACE = new Set(['transform', 'size', 'editInfo'])
-const onlyPlaced = (before: object) => onlyIn(PLACE, before)
+const POSITION_FIELDS = new Set(['transform', 'size', 'editInfo'])
+const changesOnlyPosition = (before: object) => changesOnly(POSITION_FIELDS, before)
 /** Whether only fields have changed that a component's instances don't take over. */
-const isOwn = (before: object) => onlyIn(OWN, before)
+const isHiddenFromInstances = (before: object) => changesOnly(OWN_COMPONENT_FIELDS, before)
 
 /**
  * Whether all changed fields are in `fields`. Returns false if there are none, because an empty change requests that
  * everything about the layer is computed again.
  */
-function onlyIn(fields: ReadonlySet<string>, before: object): boolean {
+function changesOnly(fields: ReadonlySet<string>, before: object): boolean {
   let some = false
   for (const field in before) {
     if (!fields.has(field)) return false
@@ -387,4 +396,4 @@ function onlyIn(fields: ReadonlySet<string>, before: object): boolean {
   return some
 }
 
-const chosen = (rec: Partial<NodeChange>) => explicitModes(rec).keys()
+const collectionsWithMode = (rec: Partial<NodeChange>) => explicitModes(rec).keys()

@@ -18,7 +18,7 @@ import { layOver, type Merged, scaledRecord } from './merge.ts'
 type Fields = Partial<NodeChange>
 
 /** Creates the new layers, either in the document or only in memory for the clipboard. */
-interface Maker {
+interface LayerCreator {
   create(home: DocNode, fields: Fields): DocNode
   /** Moves stored layers from a slot of the instance into a new layer. */
   take(home: DocNode, nodes: readonly DocNode[]): void
@@ -31,7 +31,7 @@ interface Maker {
  * instance are moved along. Returns the new layers by the component's layers from which they were made.
  */
 export const makeStandalone = (write: Write, subs: readonly Sub[], parent: DocNode) =>
-  make(subs, parent, offsetOf(parent.rec), {
+  createLayersWith(subs, parent, offsetOf(parent.rec), {
     create: (home, fields) => write.create(home, fields),
     take(home, nodes) {
       for (const node of [...nodes]) write.move(node, home, Number.POSITIVE_INFINITY, { keepLocal: true })
@@ -59,15 +59,20 @@ export function looseLayers(layer: Layer): DocNode[] {
   const take = (home: DocNode, nodes: readonly DocNode[]) => {
     for (const node of nodes) take(create(home, node.rec), [...node.nodes, ...node.motion])
   }
-  make([shown.sub], page!, offsetOf(shown.top.rec), { create, take, emptied() {} })
+  createLayersWith([shown.sub], page!, offsetOf(shown.top.rec), { create, take, emptied() {} })
   return loose
 }
 
 /**
- * Creates ordinary layers for the given layers of an instance. `lateUs` is the instance's animation delay in
+ * Creates ordinary layers for the given layers of an instance. `delayUs` is the instance's animation delay in
  * microseconds. It is added to the new layers' keyframes, because they no longer have an instance that delays them.
  */
-function make(subs: readonly Sub[], parent: DocNode, lateUs: number, maker: Maker): Map<DocNode, DocNode> {
+function createLayersWith(
+  subs: readonly Sub[],
+  parent: DocNode,
+  delayUs: number,
+  maker: LayerCreator,
+): Map<DocNode, DocNode> {
   const guids = new Map<string, GUID>()
   const number = (node: DocNode) => {
     if (!guids.has(node.key)) guids.set(node.key, parent.doc.newGuid())
@@ -77,7 +82,7 @@ function make(subs: readonly Sub[], parent: DocNode, lateUs: number, maker: Make
   const create = (source: DocNode, home: DocNode, fields: Fields, scale = 1) => {
     const layer = maker.create(home, { ...mapGuids(fields, guids), guid: guids.get(source.key) })
     made.set(source, layer)
-    for (const node of source.motion) animate(node, layer, BigInt(lateUs), scale)
+    for (const node of source.motion) animate(node, layer, BigInt(delayUs), scale)
     return layer
   }
   const animate = (node: DocNode, home: DocNode, late: bigint, scale: number) => {
@@ -86,15 +91,15 @@ function make(subs: readonly Sub[], parent: DocNode, lateUs: number, maker: Make
       ...(scale !== 1 && scaledMotion(node.rec, node.parent?.rec, scale)),
     }
     const isClip = node.type === 'ANIMATION_PRESET_INSTANCE'
-    if (isClip) fields.timelineOffset = later(fields.timelineOffset, late)
-    if (node.type === 'KEYFRAME') fields.keyframeTimeUs = later(fields.keyframeTimeUs, late)
+    if (isClip) fields.timelineOffset = addDelay(fields.timelineOffset, late)
+    if (node.type === 'KEYFRAME') fields.keyframeTimeUs = addDelay(fields.keyframeTimeUs, late)
     const copy = maker.create(home, { ...mapGuids(fields, guids), guid: parent.doc.newGuid() })
     // keyframes in a clip are relative to the start of the clip, which is already delayed
     for (const child of node.motion) animate(child, copy, isClip ? 0n : late, scale)
   }
   const build = (sub: Sub, home: DocNode) => {
     number(sub.source)
-    const layer = create(sub.source, home, { ...layerFields(sub), ...sub.laid }, sub.content.scale)
+    const layer = create(sub.source, home, { ...detachedFieldsOf(sub), ...sub.laid }, sub.content.scale)
     if (sub.filling) {
       maker.take(layer, sub.filling.nodes)
       maker.emptied(sub.filling)
@@ -119,11 +124,11 @@ function make(subs: readonly Sub[], parent: DocNode, lateUs: number, maker: Make
  * Moves an instance's own animation tracks to the layers that replace it when it is detached. These tracks have
  * priority over those from the component.
  */
-export function giveTracks(write: Write, instance: DocNode, find: (id: string) => DocNode | undefined) {
+export function giveTracks(write: Write, instance: DocNode, findLayer: (id: string) => DocNode | undefined) {
   for (const track of [...instance.motion]) {
     const [first, ...rest] = track.rec.guidPath?.guids ?? []
     if (!first) continue
-    const layer = find(guidKey(first))
+    const layer = findLayer(guidKey(first))
     const isSame = ({ rec }: DocNode) =>
       !rec.guidPath && sameValue(rec.keyframeBindingLocation, track.rec.keyframeBindingLocation)
     if (layer && !rest.length) for (const old of layer.motion.filter(isSame)) write.remove(old)
@@ -137,9 +142,9 @@ export function giveTracks(write: Write, instance: DocNode, find: (id: string) =
   }
 }
 
-const later = (time = 0n, by: bigint) => (time + by > 0n ? time + by : 0n)
+const addDelay = (time = 0n, by: bigint) => (time + by > 0n ? time + by : 0n)
 
-function layerFields(sub: Sub): Fields {
+function detachedFieldsOf(sub: Sub): Fields {
   const { merged, shown, content } = sub
   const fields = standalone(scaledRecord(merged, content.scale), shown)
   if (!sub.isInstance) return { ...fields, isSlot: undefined }
@@ -158,7 +163,7 @@ function layerFields(sub: Sub): Fields {
     symbolData: {
       ...merged.rec.symbolData,
       symbolID: inner.main.node.guid,
-      symbolOverrides: flatten(inner.levels),
+      symbolOverrides: combineOverrides(inner.levels),
       uniformScaleFactor: inner.scale === 1 ? undefined : inner.scale,
     },
   }
@@ -166,32 +171,32 @@ function layerFields(sub: Sub): Fields {
 
 /**
  * Returns the record for an ordinary layer that looks like a layer with overrides. Variables and styles stay connected.
- * Values from component properties are stored as plain values, unless the layer stays in its component (`stays`).
+ * Values from component properties are stored as plain values, unless the layer stays in its component (`staysInComponent`).
  */
-export function standalone({ rec, fixed }: Merged, shown: Fields, stays = false): Fields {
+export function standalone({ rec, fixed }: Merged, shown: Fields, staysInComponent = false): Fields {
   const { layerKey, publishID, guid, parentIndex, phase, ...fields } = rec
   const entries = rec.parameterConsumptionMap?.entries
-  if (entries?.length && !stays) {
+  if (entries?.length && !staysInComponent) {
     const live = entries.filter(({ variableData }) => !variableData?.value?.propRefValue)
     for (const entry of entries)
-      if (!live.includes(entry)) copy(FIELDS_OF[entry.variableField!] ?? [], shown, fields)
+      if (!live.includes(entry)) copyFields(FIELDS_OF[entry.variableField!] ?? [], shown, fields)
     fields.parameterConsumptionMap = live.length ? { entries: live } : undefined
   }
-  if (rec.autoRename) copy(['name'], shown, fields)
+  if (rec.autoRename) copyFields(['name'], shown, fields)
   // a text style can't be kept if some of its fields were overridden
   if (rec.styleIdForText?.guid && SLOT_FIELDS.text.some((field) => fixed?.has(field))) {
-    copy(SLOT_FIELDS.text, shown, fields)
+    copyFields(SLOT_FIELDS.text, shown, fields)
     fields.styleIdForText = undefined
   }
   return fields
 }
 
-function copy(names: readonly (keyof NodeChange)[], from: Fields, to: Fields) {
+function copyFields(names: readonly (keyof NodeChange)[], from: Fields, to: Fields) {
   for (const name of names) if (from[name] !== undefined) (to as Record<string, unknown>)[name] = from[name]
 }
 
 /** Combines the overrides of several nested instances into a list for a single instance. */
-function flatten(levels: readonly Level[]): NodeChange[] {
+function combineOverrides(levels: readonly Level[]): NodeChange[] {
   const entries = new Map<string, Merged>()
   for (const level of levels)
     for (const entry of level) {

@@ -6,12 +6,15 @@ import type { Body } from './body.ts'
 import { bodyOfInstance } from './instances.ts'
 
 /** Returns all texts that an instance shows, including those in nested instances, and their paths from the instance. */
-export const textsInside = (instance: DocNode) => textsOf(bodyOfInstance(instance), [])
+export const textsInside = (instance: DocNode) => textsInLayerTree(bodyOfInstance(instance), [])
 
-function* textsOf(body: Body | null, around: readonly string[]): Iterable<{ layer: Layer; path(): GUID[] }> {
+function* textsInLayerTree(
+  body: Body | null,
+  around: readonly string[],
+): Iterable<{ layer: Layer; path(): GUID[] }> {
   for (const [key, sub] of body?.subs ?? []) {
     const { type } = sub.source
     if (isText(type)) yield { layer: sub, path: () => [...around, key].map(parseGuid) }
-    else if (sub.isInstance) yield* textsOf(sub.inner, [...around, key])
+    else if (sub.isInstance) yield* textsInLayerTree(sub.inner, [...around, key])
   }
 }

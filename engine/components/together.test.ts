@@ -31,7 +31,7 @@ const BOUND = {
  * Creates two engines that edit the same document. It has a card component with texts and a slot, an instance of it,
  * and a separate layer for each user.
  */
-function editors() {
+function createTwoEngines() {
   const first = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', {
@@ -98,7 +98,7 @@ const inSlot = (engine: TestEngine) =>
   engine.readNodes(find(engine, '1:10', 'More').childIds!).map(({ name }) => name)
 
 test('undoing several changes of an instance keeps changes that another user has made in the meantime', () => {
-  const { me, colleague, meet } = editors()
+  const { me, colleague, meet } = createTwoEngines()
   for (const name of ['T', 'Ti', 'Tip']) {
     me.txnBeginRun('Rename', true)
     me.setProps(['I1:10;1:2'], { name })
@@ -112,7 +112,7 @@ test('undoing several changes of an instance keeps changes that another user has
 })
 
 test('layers that two users add to an empty slot at the same time are both shown', () => {
-  const { me, colleague, meet } = editors()
+  const { me, colleague, meet } = createTwoEngines()
   me.moveNodes(['1:20'], SLOT, 1)
   colleague.moveNodes(['1:21'], SLOT, 1)
   meet()
@@ -121,7 +121,7 @@ test('layers that two users add to an empty slot at the same time are both shown
 })
 
 test('undoing the first layer in a slot keeps layers that another user has added since', () => {
-  const { me, colleague, meet } = editors()
+  const { me, colleague, meet } = createTwoEngines()
   me.moveNodes(['1:20'], SLOT, 1)
   meet()
   colleague.moveNodes(['1:21'], SLOT, 2)
@@ -133,7 +133,7 @@ test('undoing the first layer in a slot keeps layers that another user has added
 })
 
 test('simultaneous changes of interactions without ids are merged', () => {
-  const { me, colleague, meet } = editors()
+  const { me, colleague, meet } = createTwoEngines()
   const on = (...types: ('ON_CLICK' | 'ON_HOVER' | 'ON_PRESS' | 'DRAG')[]) => ({
     prototypeInteractions: types.map((interactionType) => ({
       ...(interactionType === 'DRAG' && { id: '60:1' }),
@@ -149,7 +149,7 @@ test('simultaneous changes of interactions without ids are merged', () => {
 })
 
 test('interactions removed from an instance stay removed when another user changes the instance', () => {
-  const { me, colleague, meet } = editors()
+  const { me, colleague, meet } = createTwoEngines()
   me.setProps(['1:2'], { prototypeInteractions: [{ id: '50:90', event: { interactionType: 'ON_CLICK' } }] })
   meet()
   me.setProps(['I1:10;1:2'], { prototypeInteractions: [] })
@@ -159,7 +159,7 @@ test('interactions removed from an instance stay removed when another user chang
 })
 
 test('a change isn’t lost if another user deletes and restores the layer at the same time', () => {
-  const { me, colleague, meet } = editors()
+  const { me, colleague, meet } = createTwoEngines()
   run(me, 'DELETE', { refs: ['1:10'] })
   me.undo()
   colleague.setProps(['I1:10;1:2', '1:10'], { opacity: 0.5 })
@@ -168,7 +168,7 @@ test('a change isn’t lost if another user deletes and restores the layer at th
 })
 
 test('engines still work after two users have moved a component into itself', () => {
-  const { me, colleague, meet } = editors()
+  const { me, colleague, meet } = createTwoEngines()
   run(me, 'FRAME_SELECTION', { refs: ['1:20'] })
   const frame = me.readNode('1:20')!.parentIndex!.guid
   meet()
@@ -186,7 +186,7 @@ test('engines still work after two users have moved a component into itself', ()
 
 test('two users can type in the same text of an instance, and undo only removes their own characters', () => {
   for (const ref of ['I1:10;1:5', 'I1:10;1:6', '1:6']) {
-    const { me, colleague, meet } = editors()
+    const { me, colleague, meet } = createTwoEngines()
     const type = (engine: TestEngine, characters: string) =>
       engine.setProps([ref], { textData: { characters } })
     const shown = () => [me, colleague].map((engine) => engine.readNode(ref)!.textData!.characters)

@@ -14,7 +14,7 @@ const rounded = (_: string, value: unknown) =>
   typeof value === 'number' ? Math.round(value * 1e4) / 1e4 : value
 
 /** Returns all layers of the document with their visible values, including those inside instances. */
-function seen(engine: TestEngine): NodeRecord[] {
+function visibleLayersOf(engine: TestEngine): NodeRecord[] {
   const pages = engine.pages().map(({ guid }) => guid)
   return engine
     .readNodes(pages, { subtree: true, childIds: true })
@@ -22,7 +22,7 @@ function seen(engine: TestEngine): NodeRecord[] {
 }
 
 /** Opens the document in a new engine, which has no cached values from earlier changes. */
-function reopened(engine: TestEngine, session = 1): TestEngine {
+function reopen(engine: TestEngine, session = 1): TestEngine {
   const other = testEngine(undefined, session)
   other.loadKiwi(engine.encodeDocumentKiwi())
   return other
@@ -36,11 +36,13 @@ const color = (next: () => number) => ({ r: next(), g: next(), b: next(), a: 1 }
  * Whether a layer is one of the many similar rows and boxes in the large test document. Only every thousandth of these
  * is edited, as random edits would otherwise rarely reach any other layer.
  */
-const isCrowd = (id: string) => /^40:\d{4,}$/.test(id) && !id.endsWith('000')
+const isRepeatedLayer = (id: string) => /^40:\d{4,}$/.test(id) && !id.endsWith('000')
 
 /** Performs a random edit of the document and returns a description of it. */
-function act(engine: TestEngine, next: () => number): string {
-  const tops = engine.readNode('0:1', { fields: [], childIds: true })!.childIds!.filter((id) => !isCrowd(id))
+function editRandomly(engine: TestEngine, next: () => number): string {
+  const tops = engine
+    .readNode('0:1', { fields: [], childIds: true })!
+    .childIds!.filter((id) => !isRepeatedLayer(id))
   const rows = engine.readNodes(tops, { subtree: true, fields: [] })
   const layers = rows.map(({ guid }) => guid)
   const stored = layers.filter((id) => !id.startsWith('I'))
@@ -173,19 +175,19 @@ function act(engine: TestEngine, next: () => number): string {
  * Performs random edits, including undos and edits by another user. After every few steps, compares all layers with
  * those in a newly opened engine.
  */
-function play(start: TestEngine, seed: number, steps: number, every: number) {
+function compareAfterRandomEdits(start: TestEngine, seed: number, steps: number, every: number) {
   const next = random(seed)
   buildCards(start)
-  const [engine, colleague] = [reopened(start, 50), reopened(start, 60)]
+  const [engine, colleague] = [reopen(start, 50), reopen(start, 60)]
   for (const each of [engine, colleague]) each.setFileKey('own')
   const done: string[] = []
   const textsOf = (rows: NodeRecord[]) => new Map(rows.map((row) => [row.guid, JSON.stringify(row, rounded)]))
-  let known = textsOf(seen(engine))
+  let known = textsOf(visibleLayersOf(engine))
   const told = new Set<string | null>()
   engine.events()
   for (let step = 1; step <= steps; step++) {
     const [actor, other] = next() < 0.1 ? [colleague, engine] : [engine, colleague]
-    done.push(`${actor === colleague ? 'peer ' : ''}${act(actor, next)}`)
+    done.push(`${actor === colleague ? 'peer ' : ''}${editRandomly(actor, next)}`)
     const events = actor.events()
     for (const event of events)
       if (event.type === 'DOCUMENT_CHANGED') other.applyChangesKiwi(event.bytes, 'peer')
@@ -196,7 +198,7 @@ function play(start: TestEngine, seed: number, steps: number, every: number) {
     }
     if (step % every) continue
     const after = `step ${step}, after ${done.slice(-every).join('\n')}`
-    const [live, fresh] = [textsOf(seen(engine)), textsOf(seen(reopened(engine)))]
+    const [live, fresh] = [textsOf(visibleLayersOf(engine)), textsOf(visibleLayersOf(reopen(engine)))]
     for (const [id, row] of fresh)
       if (live.get(id) !== row) expect(JSON.parse(live.get(id) ?? 'null'), after).toEqual(JSON.parse(row))
     expect([...live.keys()].join() === [...fresh.keys()].join(), `order at ${after}`).toBe(true)
@@ -213,7 +215,7 @@ const MOST_TOLD = 20_000
 
 test.each([1, 2, 3, 4, 5, 6])(
   'after random edits, all layers look the same as in a newly opened engine (%i)',
-  (seed) => play(testEngine(designSystemDocument()), seed, 120, 4),
+  (seed) => compareAfterRandomEdits(testEngine(designSystemDocument()), seed, 120, 4),
   120_000,
 )
 
@@ -221,10 +223,10 @@ test.each([9, 17, 30])('undoing random edits restores the original document (%i)
   const next = random(seed)
   const start = testEngine()
   buildCards(start)
-  const engine = reopened(start, 50)
+  const engine = reopen(start, 50)
   engine.setFileKey('own')
   const first = engine.encodeDocumentKiwi()
-  for (let step = 0; step < 60; step++) act(engine, next)
+  for (let step = 0; step < 60; step++) editRandomly(engine, next)
   while (engine.undo());
   expect(decodeMessage(engine.encodeDocumentKiwi())).toEqual(decodeMessage(first))
 })
@@ -233,6 +235,6 @@ test('after 500 random edits among 50,000 layers, all look the same as in a newl
   const engine = testEngine()
   engine.loadKiwi(rowsDocument())
   engine.applyChanges(designSystemDocument(), 'load')
-  expect(seen(engine).length).toBeGreaterThan(ROWS.instances * ROWS.layers + ROWS.boxes)
-  play(engine, 7, 500, 100)
+  expect(visibleLayersOf(engine).length).toBeGreaterThan(ROWS.instances * ROWS.layers + ROWS.boxes)
+  compareAfterRandomEdits(engine, 7, 500, 100)
 }, 600_000)

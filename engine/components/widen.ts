@@ -10,9 +10,9 @@ import { variantsIn } from './mains.ts'
  * enlarges the component set. Ignores variants that the user has resized, as their new size is already in their record.
  * Returns whether anything was moved.
  */
-export function widenSets(write: Write, written: Notes): boolean {
+export function widenSets(write: Write, changes: Notes): boolean {
   const grown = new Map<DocNode, Set<DocNode>>()
-  written.forEach((_, node) => {
+  changes.forEach((_, node) => {
     // a node that isn't on any page can be its own ancestor, which would make the loop below endless
     if (!node.page) return
     for (let up: DocNode | null = node; up; up = up.parent) {
@@ -20,20 +20,20 @@ export function widenSets(write: Write, written: Notes): boolean {
       if (!set || !isComponentSet(set)) continue
       // flattening or cutting a variant can leave an ordinary layer in its set
       if (up.rec.type !== 'SYMBOL') return
-      if (!written.get(up)?.created && isLooseSet(set) && growthOf(up).isAny)
+      if (!changes.get(up)?.created && isLooseSet(set) && growthByLayout(up).isAny)
         grown.set(set, (grown.get(set) ?? new Set()).add(up))
       return
     }
   })
   for (const [set, variants] of grown) {
-    pushOthers(write, set, variants)
+    moveVariantsAway(write, set, variants)
     makeRoom(write, set, variantsIn(set))
   }
   return grown.size > 0
 }
 
 /** Returns how much larger a variant is after layout than the size in its record. */
-function growthOf({ rec, laid }: DocNode) {
+function growthByLayout({ rec, laid }: DocNode) {
   const x = Math.max(0, laid.size.x - (rec.size?.x ?? 0))
   const y = Math.max(0, laid.size.y - (rec.size?.y ?? 0))
   return { x, y, isAny: x > 0.01 || y > 0.01 }
@@ -43,10 +43,10 @@ function growthOf({ rec, laid }: DocNode) {
  * Moves variants right and down past those that grew. Of several that grew in one column or row, only the largest growth
  * counts.
  */
-function pushOthers(write: Write, set: DocNode, grown: ReadonlySet<DocNode>) {
+function moveVariantsAway(write: Write, set: DocNode, grown: ReadonlySet<DocNode>) {
   const variants = variantsIn(set)
-  const across = pushesAlong('x', variants, grown)
-  const down = pushesAlong('y', variants, grown)
+  const across = distancesToMove('x', variants, grown)
+  const down = distancesToMove('y', variants, grown)
   for (const variant of variants) {
     const [x, y] = [across.get(variant)!, down.get(variant)!]
     const { transform } = variant
@@ -56,7 +56,7 @@ function pushOthers(write: Write, set: DocNode, grown: ReadonlySet<DocNode>) {
 }
 
 /** Returns how far each variant moves along an axis to keep its distance from the variants that end before it. */
-function pushesAlong(axis: 'x' | 'y', variants: readonly DocNode[], grown: ReadonlySet<DocNode>) {
+function distancesToMove(axis: 'x' | 'y', variants: readonly DocNode[], grown: ReadonlySet<DocNode>) {
   const start = ({ transform }: DocNode) => (axis === 'x' ? transform.m02 : transform.m12)
   const end = (variant: DocNode) => start(variant) + (variant.rec.size?.[axis] ?? 0)
   const ends = [...grown].sort((a, b) => end(a) - end(b))
@@ -66,7 +66,7 @@ function pushesAlong(axis: 'x' | 'y', variants: readonly DocNode[], grown: Reado
   for (const variant of [...variants].sort((a, b) => start(a) - start(b))) {
     for (; passed < ends.length && end(ends[passed]!) <= start(variant); passed++) {
       const before = ends[passed]!
-      push = Math.max(push, (pushes.get(before) ?? 0) + growthOf(before)[axis])
+      push = Math.max(push, (pushes.get(before) ?? 0) + growthByLayout(before)[axis])
     }
     pushes.set(variant, push)
   }

@@ -40,36 +40,40 @@ import { assignmentsFor } from './properties.ts'
 type Fields = Partial<NodeChange>
 
 /** Fields that can't be overridden in an instance, because only the component determines them. */
-const CLOSED = new Set(['parentIndex', 'type', 'transform', 'vectorData', 'mask', 'guid'])
+const FIXED_FIELDS = new Set(['parentIndex', 'type', 'transform', 'vectorData', 'mask', 'guid'])
 
 /**
  * Changes the visible values of a layer. Depending on the layer, they are stored in its own record, in the overrides of
  * the outermost instance, or as the value of a component property.
  */
-export function writeShown(write: Write, layer: Layer, given: Fields, keepChildren: boolean): Status {
+export function writeShown(write: Write, layer: Layer, newFields: Fields, keepChildren: boolean): Status {
   if (!(layer instanceof InnerLayer) && standsAlone(layer as DocNode)) {
-    write.set(layer as DocNode, given, keepChildren)
+    write.set(layer as DocNode, newFields, keepChildren)
     return OK
   }
-  const fields = withSpecs(write, layer, given)
+  const fields = withVariantValues(write, layer, newFields)
   const slot = layer instanceof InnerLayer ? null : slotOfFilling(layer as DocNode)
-  if (slot) return writeFilling(write, layer as DocNode, slot, fields)
+  if (slot) return writeSlotContent(write, layer as DocNode, slot, fields)
   if (!(layer instanceof InnerLayer) && isPlain(layer.node.rec) && layer.node.type !== 'INSTANCE') {
     write.set(layer.node, fields, keepChildren)
     return OK
   }
-  let changes = endedBy(shownBefore(layer, fields), storedOf(layer), withoutShownStyles(layer, fields))
+  let changes = endedBy(
+    visibleRecordBefore(layer, fields),
+    storedOf(layer),
+    withoutInheritedStyles(layer, fields),
+  )
   if (!changes) return OK
   if ('prototypeInteractions' in changes && (layer instanceof InnerLayer || layer.node.type === 'INSTANCE')) {
-    const own = ownEntry(layer)?.prototypeInteractions
+    const own = ownOverridesOf(layer)?.prototypeInteractions
     const { prototypeInteractions: next } = changes
     changes.prototypeInteractions = ownOf(layer.get('prototypeInteractions'), own, next)
   }
-  if (layer instanceof InnerLayer) return writeInside(write, layer, changes)
+  if (layer instanceof InnerLayer) return writeInnerLayer(write, layer, changes)
   const node = layer as DocNode
-  changes = withFontVariable(node, fields, changes)
+  changes = keepFontVariable(node, fields, changes)
   setFirstValues(write, node, changes)
-  write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node.rec, changes) : changes, keepChildren)
+  write.set(node, node.rec.type === 'INSTANCE' ? withRootOverrides(node.rec, changes) : changes, keepChildren)
   return OK
 }
 
@@ -78,7 +82,7 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
  * or auto layout and becomes fixed, its former length is returned as NaN. Its new length is then stored even if it's
  * the same as before.
  */
-function shownBefore(layer: Layer, fields: Fields): NodeChange {
+function visibleRecordBefore(layer: Layer, fields: Fields): NodeChange {
   const shown = recordOf(layer)
   const { size } = shown
   if (!size || !fields.size || !saysSize(fields)) return shown
@@ -108,9 +112,9 @@ export function setFirstValues(write: Write, node: DocNode, fields: Fields) {
 }
 
 /** Removes styles that an instance already takes from its component, so that they aren't stored as overrides. */
-function withoutShownStyles(layer: Layer, fields: Fields): Fields {
+function withoutInheritedStyles(layer: Layer, fields: Fields): Fields {
   if (!(layer instanceof InnerLayer) && layer.node.type !== 'INSTANCE') return fields
-  const [shown, own = {}] = [recordOf(layer), ownEntry(layer)]
+  const [shown, own = {}] = [recordOf(layer), ownOverridesOf(layer)]
   const same = STYLE_SLOTS.flatMap((slot): readonly string[] => {
     const { field } = STYLE_SLOT[slot]
     const isSame = (each: keyof NodeChange) =>
@@ -128,7 +132,7 @@ function withoutShownStyles(layer: Layer, fields: Fields): Fields {
  * Keeps the variable for the font family when a text is detached from its style. A headline, for example, then still
  * changes with the brand's font.
  */
-function withFontVariable({ doc, rec }: DocNode, fields: Fields, changes: Fields): Fields {
+function keepFontVariable({ doc, rec }: DocNode, fields: Fields, changes: Fields): Fields {
   const style = styleIdOf(rec, 'text')
   const isLeaving = changes.styleIdForText && !changes.styleIdForText.guid
   if (!style || !isLeaving || fields.fontName) return changes
@@ -141,7 +145,7 @@ function withFontVariable({ doc, rec }: DocNode, fields: Fields, changes: Fields
 }
 
 /** Returns the overrides stored for a layer inside an instance, or for the instance itself. */
-const ownEntry = (layer: Layer) =>
+const ownOverridesOf = (layer: Layer) =>
   layer instanceof InnerLayer ? entryOf(layer)?.entry : overrideAt(layer.node.rec.symbolData, [])
 
 /** Whether a layer in an instance has an interaction exactly as it is in the component. */
@@ -156,12 +160,12 @@ export function isInherited(layer: Layer, interaction: PrototypeInteraction): bo
 }
 
 /** When a variant is renamed, adds the variant values that its new name contains. */
-function withSpecs(write: Write, layer: Layer, fields: Fields): Fields {
+function withVariantValues(write: Write, layer: Layer, fields: Fields): Fields {
   const set = layer.node.parent
   const pairs =
     fields.name && layer.node.type === 'SYMBOL' && isComponentSet(set) && parseVariantName(fields.name)
   if (!pairs) return fields
-  const specs = variantSpecs(definitionsAfter(write, set!, layer.node, pairs), pairs)
+  const specs = variantSpecs(definitionsAfterRename(write, set!, layer.node, pairs), pairs)
   return { variantPropSpecs: specs.length === pairs.length ? specs : undefined, ...fields }
 }
 
@@ -169,7 +173,7 @@ function withSpecs(write: Write, layer: Layer, fields: Fields): Fields {
  * Returns a component set's property definitions after a variant was renamed. If a property no longer occurs in any
  * variant's name and a new one occurs in all of them, the property is renamed.
  */
-function definitionsAfter(write: Write, set: DocNode, variant: DocNode, pairs: readonly Pair[]) {
+function definitionsAfterRename(write: Write, set: DocNode, variant: DocNode, pairs: readonly Pair[]) {
   const defs = set.rec.componentPropDefs ?? []
   const isDefined = (name: string) => defs.some((def) => def.type === 'VARIANT' && def.name === name)
   const fresh = pairs.map(([name]) => name).filter((name) => !isDefined(name))
@@ -212,10 +216,10 @@ function definitionsAfter(write: Write, set: DocNode, variant: DocNode, pairs: r
  * Splits the fields written to an instance's own slot content. `look` contains those stored as overrides of the slot,
  * `own` those stored in the frame with the content.
  */
-function partedAtSlot(fields: Fields): { look: Fields; own: Fields } {
+function splitSlotFields(fields: Fields): { look: Fields; own: Fields } {
   const [look, own]: Record<string, unknown>[] = [{}, {}]
   for (const field in fields) {
-    const ofSlot = SLOT_LOOK_FIELDS.includes(field as 'name') || CLOSED.has(field)
+    const ofSlot = SLOT_LOOK_FIELDS.includes(field as 'name') || FIXED_FIELDS.has(field)
     ;(ofSlot ? look : own)[field] = fields[field as keyof NodeChange]
   }
   return { look: look!, own: own! }
@@ -225,8 +229,8 @@ function partedAtSlot(fields: Fields): { look: Fields; own: Fields } {
  * Writes to the frame with an instance's own slot content. Position and appearance are stored as overrides of the slot,
  * because the frame takes them from there.
  */
-function writeFilling(write: Write, filling: DocNode, slot: InnerLayer, fields: Fields): Status {
-  const { look, own } = partedAtSlot(fields)
+function writeSlotContent(write: Write, filling: DocNode, slot: InnerLayer, fields: Fields): Status {
+  const { look, own } = splitSlotFields(fields)
   const status = writeShown(write, slot, look, false)
   if (status === OK) write.set(filling, own)
   return status
@@ -237,9 +241,9 @@ export function writeStored(write: Write, layer: Layer, fields: Fields) {
   if (layer instanceof InnerLayer) return writeEntry(write, layer, fields)
   const node = layer as DocNode
   const slot = slotOfFilling(node)
-  const { look, own } = slot ? partedAtSlot(fields) : { look: {}, own: fields }
+  const { look, own } = slot ? splitSlotFields(fields) : { look: {}, own: fields }
   if (slot && Object.keys(look).length) writeEntry(write, slot, look)
-  write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node.rec, own) : own)
+  write.set(node, node.rec.type === 'INSTANCE' ? withRootOverrides(node.rec, own) : own)
 }
 
 /**
@@ -250,7 +254,7 @@ export function storedOf(layer: Layer): Readonly<NodeChange> {
   if (layer instanceof InnerLayer) return entryOf(layer)?.entry ?? {}
   const { rec } = layer as DocNode
   const slot = slotOfFilling(layer as DocNode)
-  if (slot) return { ...partedAtSlot(rec).own, ...entryOf(slot)?.entry }
+  if (slot) return { ...splitSlotFields(rec).own, ...entryOf(slot)?.entry }
   if (rec.type !== 'INSTANCE' || !rec.parameterConsumptionMap) return rec
   // the record contains a copy of the component's bindings, which may be outdated, so only use the overrides and the
   // instance's own bindings
@@ -263,10 +267,10 @@ export function storedOf(layer: Layer): Readonly<NodeChange> {
  * Adds overrides to a write on an instance. Fields that normally come from the component are stored both in the
  * instance's record and in its overrides. Others are only stored in the record.
  */
-function withRoot(rec: Readonly<NodeChange>, fields: Fields): Fields {
+function withRootOverrides(rec: Readonly<NodeChange>, fields: Fields): Fields {
   const data = fields.symbolData ?? rec.symbolData ?? {}
   const root: Record<string, unknown> = {}
-  const unscaled = atScaleOne(fields, data.uniformScaleFactor)
+  const unscaled = toUnscaled(fields, data.uniformScaleFactor)
   for (const field in fields) if (isRootField(field)) root[field] = unscaled[field as keyof NodeChange]
   if (fields.parameterConsumptionMap) {
     const entries = fields.parameterConsumptionMap.entries?.filter((each) => !isOwnBinding(each))
@@ -283,25 +287,25 @@ function withRoot(rec: Readonly<NodeChange>, fields: Fields): Fields {
  */
 export function ownFields(rec: Readonly<NodeChange>, fields: Fields): Fields {
   if ('symbolData' in fields || 'type' in fields) return fields
-  if (!('parameterConsumptionMap' in fields)) return withRoot(rec, fields)
+  if (!('parameterConsumptionMap' in fields)) return withRootOverrides(rec, fields)
   const { parameterConsumptionMap, ...rest } = fields
-  return { ...withRoot(rec, rest), parameterConsumptionMap }
+  return { ...withRootOverrides(rec, rest), parameterConsumptionMap }
 }
 
 /** Converts overrides to the size of the original component, because a scaled instance also scales its overrides. */
-const atScaleOne = (fields: Fields, scale = 1): Fields =>
+const toUnscaled = (fields: Fields, scale = 1): Fields =>
   scale === 1 ? fields : { ...fields, ...scaledFields(fields, 1 / scale, true) }
 
 /**
  * Writes to a layer inside an instance. Ignores fields that can't be overridden, and returns an error if there are no
  * others.
  */
-function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
+function writeInnerLayer(write: Write, layer: InnerLayer, given: Fields): Status {
   const parent = layer.parent
   const flows = isFlow(parent.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
   const sized = flows || layer.sub.isInstance
   const entries = Object.entries(given)
-  const open = entries.filter(([field]) => !CLOSED.has(field) && (field !== 'size' || sized))
+  const open = entries.filter(([field]) => !FIXED_FIELDS.has(field) && (field !== 'size' || sized))
   if (open.length === 0 && entries.length > 0) return E_INVALID
   const size = sizeLeft(layer, given)
   const fields = {
@@ -309,23 +313,26 @@ function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
     ...(size && { size }),
   }
   const known = contentOf(layer.holder)?.main.defs.values()
-  const unscaled = atScaleOne(fields, (contentOf(layer) ?? layer.sub.content).scale)
+  const unscaled = toUnscaled(fields, (contentOf(layer) ?? layer.sub.content).scale)
   const text = given.textData && layer.get('textData')
   const defs = [...(known ?? [])]
   const { props, rest: others } = propertyFields(layer.sub.merged.rec, unscaled, defs, text?.characters ?? '')
-  const rest = text && !others.textData ? { ...others, ...lookOfText(layer, text, unscaled) } : others
+  const rest =
+    text && !others.textData ? { ...others, ...textFormattingOverride(layer, text, unscaled) } : others
   for (const { id, value } of props) {
     const seen = text && value.textValue && { textValue: { characters: text.characters ?? '' } }
     assign(write, layer.holder, id, { value }, seen)
   }
   const { filling } = layer.sub
   if (filling) noteInside(write.doc, filling, fields)
-  else if (saysSizeInside(fields)) keepInside(write, layer, fields)
+  else if (saysSizeInside(fields)) keepNestedSizes(write, layer, fields)
   for (const _ in rest) {
     const { symbolData = {} } = layer.top.rec
     writeEntry(write, layer, rest)
     if (text && rest.textData)
-      write.saw(layer.top, { symbolData: withOverride(symbolData, pathOf(layer), { textData: text }) })
+      write.saw(layer.top, {
+        symbolData: withOverride(symbolData, overridePathOf(layer), { textData: text }),
+      })
     break
   }
   return OK
@@ -335,7 +342,7 @@ function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
  * Returns the formatting of a text whose characters are controlled by a property. It is stored as an override of the
  * layer, together with the binding, so that the characters still follow the property.
  */
-function lookOfText(layer: InnerLayer, shown: TextData, fields: Fields): Fields {
+function textFormattingOverride(layer: InnerLayer, shown: TextData, fields: Fields): Fields {
   const { merged } = layer.sub
   const { textData } = fields
   const { characters, characterStyleIDs, lines } = textData!
@@ -357,21 +364,22 @@ function lookOfText(layer: InnerLayer, shown: TextData, fields: Fields): Fields 
  * Stores the present size of nested instances that their container no longer resizes after a change of its layout
  * fields.
  */
-function keepInside(write: Write, container: InnerLayer, fields: Fields) {
+function keepNestedSizes(write: Write, container: InnerLayer, fields: Fields) {
   for (const child of container.children) {
     const size = child instanceof InnerLayer && child.sub.isInstance && sizeLeft(child, {}, fields)
-    if (size) writeInside(write, child, { size })
+    if (size) writeInnerLayer(write, child, { size })
   }
 }
 
 /** Returns the path under which the outermost instance stores a layer's overrides. */
-const pathOf = (layer: InnerLayer): readonly GUID[] => entryOf(layer)?.path ?? layer.path.map(parseGuid)
+const overridePathOf = (layer: InnerLayer): readonly GUID[] =>
+  entryOf(layer)?.path ?? layer.path.map(parseGuid)
 
 /** Adds overrides for a layer to the outermost instance. */
 export function writeEntry(write: Write, layer: InnerLayer, fields: Fields) {
   const { top } = layer
   const checked = checkedFields(fields as Record<string, unknown>)
-  write.set(top, { symbolData: withOverride(top.rec.symbolData ?? {}, pathOf(layer), checked) })
+  write.set(top, { symbolData: withOverride(top.rec.symbolData ?? {}, overridePathOf(layer), checked) })
 }
 
 /**
@@ -390,28 +398,31 @@ export function entryOf(layer: InnerLayer): { entry: NodeChange; path: GUID[] } 
 }
 
 /**
- * Sets the value of a component property on an instance, or removes it if `given` is null. `seen` is the text that the
+ * Sets the value of a component property on an instance, or removes it if `given` is null. `textBefore` is the text that the
  * user saw before, which is needed to merge it with another user's typing.
  */
 export function assign(
   write: Write,
   instance: Layer,
-  id: string,
-  given: Given | null,
-  seen?: Given['value'],
+  propertyId: string,
+  newValue: Given | null,
+  textBefore?: Given['value'],
 ) {
   const known = storedOf(instance).componentPropAssignments
   // a value that was set for another component's property of the same name also applies here, so replace it
   const main = contentOf(instance)?.main
-  const old = main && assignmentsFor(main, known).get(id)
-  const others = known?.filter((each) => each !== old || idText(each.defID) === id)
-  const list = withAssignment(others, id, given)
+  const old = main && assignmentsFor(main, known).get(propertyId)
+  const others = known?.filter((each) => each !== old || idText(each.defID) === propertyId)
+  const list = withAssignment(others, propertyId, newValue)
   const componentPropAssignments = list.length ? list : undefined
-  const before = seen && { componentPropAssignments: withAssignment(others, id, { value: seen }) }
+  const before = textBefore && {
+    componentPropAssignments: withAssignment(others, propertyId, { value: textBefore }),
+  }
   if (instance instanceof InnerLayer) {
     const { symbolData = {} } = instance.top.rec
     writeEntry(write, instance, { componentPropAssignments })
-    if (before) write.saw(instance.top, { symbolData: withOverride(symbolData, pathOf(instance), before) })
+    if (before)
+      write.saw(instance.top, { symbolData: withOverride(symbolData, overridePathOf(instance), before) })
   } else {
     write.set(instance as DocNode, { componentPropAssignments })
     if (before) write.saw(instance as DocNode, before)

@@ -16,7 +16,7 @@ import type { UnreadTree } from './unread.ts'
  * From this number of moved nodes on, sorting the parents' lists of children once is faster than finding the right
  * index for each node.
  */
-const MANY = 100
+const SORT_ONCE_FROM = 100
 
 /** The changes of a document since the last call of `takeChanges`. */
 export interface Changes {
@@ -64,7 +64,7 @@ export interface Moment {
 export class Doc {
   #sessions = new Map<number, Map<number, DocNode>>()
   /** Nodes whose parent doesn't exist (yet), by the id of that parent. */
-  #waiting = new Map<string, Set<DocNode>>()
+  #waitingForParent = new Map<string, Set<DocNode>>()
   #pages: DocNode[] | null = null
   /**
    * The work that a running `batch` does at its end. `lists`: nodes whose children must be sorted. `left`: nodes whose
@@ -75,13 +75,13 @@ export class Doc {
   /** Nodes that the open write has removed, by id. */
   #removed = new Map<string, DocNode>()
   /** The opened file, from which nodes are decoded when they are needed. */
-  #unread: UnreadTree | null = null
+  #openedFile: UnreadTree | null = null
   /**
    * Nodes whose name ends in a digit, or once did. They are searched for the next free name, such as "Rectangle 4".
    * Names that are unchanged since the file was opened are missing here: the file's own index lists them.
    */
   readonly numbered = new Set<DocNode>()
-  #next = 1
+  #nextLocalID = 1
   #count = 0
   /** The keys by which the document's file is known to other files. */
   file: FileNames = UNNAMED
@@ -153,7 +153,7 @@ export class Doc {
   /** Whether this is only a subset of a larger document, so that nodes missing here may exist there. */
   partial = false
   /** Ids of missing nodes that other nodes refer to. The value is true until `takeLacking` has returned the id. */
-  readonly #lacking = new Map<string, boolean>()
+  readonly #missingNodes = new Map<string, boolean>()
   /** Called when the children of a node from the opened file have been created, before anything can change them. */
   onUnpacked: ((parent: DocNode) => void) | null = null
   changes: Changes = noChanges()
@@ -196,19 +196,21 @@ export class Doc {
   /** Notes that a node refers to a missing one, for `takeLacking`. */
   lacks({ sessionID, localID }: GUID) {
     const key = `${sessionID}:${localID}`
-    if (this.partial && !this.#lacking.has(key)) this.#lacking.set(key, true)
+    if (this.partial && !this.#missingNodes.has(key)) this.#missingNodes.set(key, true)
   }
 
   /** Returns the ids of missing nodes that were noted since the last call. */
   takeLacking(): string[] {
-    const news = [...this.#lacking].filter(([key, fresh]) => fresh && !this.node(key)).map(([key]) => key)
-    for (const key of this.#lacking.keys()) this.#lacking.set(key, false)
+    const news = [...this.#missingNodes]
+      .filter(([key, fresh]) => fresh && !this.node(key))
+      .map(([key]) => key)
+    for (const key of this.#missingNodes.keys()) this.#missingNodes.set(key, false)
     return news
   }
 
   node(ref: string | GUID | null | undefined): DocNode | null {
     if (ref == null) return null
-    if (typeof ref !== 'string') return this.#find(ref.sessionID, ref.localID)
+    if (typeof ref !== 'string') return this.#findNode(ref.sessionID, ref.localID)
     // parsed by hand for speed: an edit of thousands of layers reads each id several times
     let sessionID = -1
     let number = 0
@@ -220,17 +222,17 @@ export class Doc {
         number = 0
       } else return null
     }
-    return sessionID < 0 ? null : this.#find(sessionID, number)
+    return sessionID < 0 ? null : this.#findNode(sessionID, number)
   }
 
-  #find(sessionID: number, localID: number): DocNode | null {
+  #findNode(sessionID: number, localID: number): DocNode | null {
     const known = this.#sessions.get(sessionID)?.get(localID)
-    const unread = this.#unread
+    const unread = this.#openedFile
     if (known || !unread) return known ?? null
     const index = unread.indexOf(sessionID, localID)
     if (index < 0 || unread.unpacked[index]) return null
     this.node(unread.nodes.parent(index))!.unpack()
-    return this.#find(sessionID, localID)
+    return this.#findNode(sessionID, localID)
   }
 
   /** Returns a node that the open write has removed, or null. */
@@ -243,8 +245,8 @@ export class Doc {
   }
 
   *all(): Iterable<DocNode> {
-    if (this.#unread) {
-      const { nodes, unpacked } = this.#unread
+    if (this.#openedFile) {
+      const { nodes, unpacked } = this.#openedFile
       for (let i = unpacked.indexOf(0); i >= 0; i = unpacked.indexOf(0, i)) this.node(nodes.guid(i))
     }
     for (const session of this.#sessions.values()) yield* session.values()
@@ -255,11 +257,11 @@ export class Doc {
    * readers that stop and continue later. The order differs from that of `all`.
    */
   *inTurn(): Iterable<DocNode> {
-    const unread = this.#unread
+    const unread = this.#openedFile
     if (!unread) return yield* this.all()
     const { nodes } = unread
-    for (let i = 0; i < nodes.count && this.#unread === unread; i++) {
-      const node = this.#find(nodes.sessionID(i), nodes.localID(i))
+    for (let i = 0; i < nodes.count && this.#openedFile === unread; i++) {
+      const node = this.#findNode(nodes.sessionID(i), nodes.localID(i))
       if (node) yield node
     }
     for (const session of this.#sessions.values())
@@ -277,11 +279,15 @@ export class Doc {
    * given traits, such as a mask or an annotation, in the opened file. `traits` are bits of `Trait`.
    */
   *loadedWith(traits: number): Generator<DocNode> {
-    const unread = this.#unread
+    const unread = this.#openedFile
     if (!unread) return yield* this.all()
     const { nodes } = unread
-    for (let i = nodes.next(traits, 0); i >= 0 && this.#unread === unread; i = nodes.next(traits, i + 1)) {
-      const node = this.#find(nodes.sessionID(i), nodes.localID(i))
+    for (
+      let i = nodes.next(traits, 0);
+      i >= 0 && this.#openedFile === unread;
+      i = nodes.next(traits, i + 1)
+    ) {
+      const node = this.#findNode(nodes.sessionID(i), nodes.localID(i))
       if (node) yield node
     }
   }
@@ -326,21 +332,24 @@ export class Doc {
 
   /**
    * Does the same as `addNetwork` for a path that was received in a message: its shape can be dropped when nothing uses
-   * it any more. `size`: the number of blobs before the message. Shapes that the document already had are left as they
+   * it any more. `blobCountBefore`: the number of blobs before the message. Shapes that the document already had are left as they
    * are.
    */
-  passingNetwork({ vectorData }: NodeChange, size: number) {
+  passingNetwork({ vectorData }: NodeChange, blobCountBefore: number) {
     const index = vectorData?.vectorNetworkBlob
-    if (index !== undefined && index >= size) this.blobs.letPass(index)
+    if (index !== undefined && index >= blobCountBefore) this.blobs.letPass(index)
   }
 
   newGuid(): GUID {
     const taken = this.#sessions.get(this.sessionID)
     // the layers of a large file usually have consecutive numbers from 1, which this skips at once
-    if (taken?.has(this.#next)) this.#next = Math.max(this.#next, taken.size)
-    while (taken?.has(this.#next) || (this.#unread?.indexOf(this.sessionID, this.#next) ?? -1) >= 0)
-      this.#next++
-    return { sessionID: this.sessionID, localID: this.#next++ }
+    if (taken?.has(this.#nextLocalID)) this.#nextLocalID = Math.max(this.#nextLocalID, taken.size)
+    while (
+      taken?.has(this.#nextLocalID) ||
+      (this.#openedFile?.indexOf(this.sessionID, this.#nextLocalID) ?? -1) >= 0
+    )
+      this.#nextLocalID++
+    return { sessionID: this.sessionID, localID: this.#nextLocalID++ }
   }
 
   /** Returns the transform from a layer's own coordinates to those of its page. */
@@ -364,7 +373,7 @@ export class Doc {
     if (same && sameMatrix(transform, node.transform)) return
     node.size = size
     node.transform = transform
-    this.#tell(node, FieldGroup.GEOMETRY, same)
+    this.#reportChange(node, FieldGroup.GEOMETRY, same)
   }
 
   /**
@@ -372,10 +381,10 @@ export class Doc {
    * whose contents have moved, and for the layers in these groups: see `fits`. `before`: converts by the state before
    * the open write.
    */
-  recorded(place: Matrix, node: DocNode | null, parent = node?.parent, before = false): Matrix {
-    if (this.fits.size === 0 && !(before && this.fitsBefore.size > 0)) return place
-    const [own, around] = [this.#fitOf(node, before), this.#fitOf(parent, before)]
-    const record = own ? multiply(place, translation(-own.x, -own.y)) : place
+  recorded(visible: Matrix, node: DocNode | null, parent = node?.parent, beforeWrite = false): Matrix {
+    if (this.fits.size === 0 && !(beforeWrite && this.fitsBefore.size > 0)) return visible
+    const [own, around] = [this.#groupOffsetOf(node, beforeWrite), this.#groupOffsetOf(parent, beforeWrite)]
+    const record = own ? multiply(visible, translation(-own.x, -own.y)) : visible
     return around ? moved(record, around.x, around.y) : record
   }
 
@@ -383,16 +392,19 @@ export class Doc {
    * Converts a layer's recorded position into its visible position in the parent, as the inverse of `recorded`.
    * `before`: converts by the state before the open write.
    */
-  seen(record: Matrix, node: DocNode, before = false): Matrix {
-    if (this.fits.size === 0 && !(before && this.fitsBefore.size > 0)) return record
-    const [own, around] = [this.#fitOf(node, before), this.#fitOf(node.parent, before)]
-    const place = around ? moved(record, -around.x, -around.y) : record
+  seen(recorded: Matrix, node: DocNode, beforeWrite = false): Matrix {
+    if (this.fits.size === 0 && !(beforeWrite && this.fitsBefore.size > 0)) return recorded
+    const [own, around] = [
+      this.#groupOffsetOf(node, beforeWrite),
+      this.#groupOffsetOf(node.parent, beforeWrite),
+    ]
+    const place = around ? moved(recorded, -around.x, -around.y) : recorded
     return own ? multiply(place, translation(own.x, own.y)) : place
   }
 
   /** Returns the offset of a group from `fits`. Groups that have become frames since have none. */
-  #fitOf(node: DocNode | null | undefined, before = false): Vector | undefined {
-    const fits = node && before && this.fitsBefore.has(node) ? this.fitsBefore : this.fits
+  #groupOffsetOf(node: DocNode | null | undefined, beforeWrite = false): Vector | undefined {
+    const fits = node && beforeWrite && this.fitsBefore.has(node) ? this.fitsBefore : this.fits
     const fit = node ? fits.get(node) : undefined
     return fit && isSizedByContent(node!) ? fit : undefined
   }
@@ -409,18 +421,18 @@ export class Doc {
   }
 
   /**
-   * Marks a node as changed in these groups of fields. `moved`: whether only its position changed, and not its
+   * Marks a node as changed in these groups of fields. `isOnlyMoved`: whether only its position changed, and not its
    * appearance.
    */
-  touch(node: DocNode, groups: number, moved = false) {
+  touch(node: DocNode, fieldGroups: number, isOnlyMoved = false) {
     // keyframes and animations aren't layers, so neither layout nor the layers panel depends on them
     if (isMotion(node.type)) {
       node.seen++
       return
     }
-    node.forgetLook(groups)
-    this.marked.add(node, groups)
-    this.#tell(node, groups, moved)
+    node.forgetLook(fieldGroups)
+    this.marked.add(node, fieldGroups)
+    this.#reportChange(node, fieldGroups, isOnlyMoved)
   }
 
   /**
@@ -429,7 +441,7 @@ export class Doc {
   recolor(node: DocNode) {
     node.over = undefined
     node.plain = undefined
-    this.#tell(node, FieldGroup.COLORS, false, true)
+    this.#reportChange(node, FieldGroup.COLORS, false, true)
   }
 
   /** Marks a layer to be redrawn wherever it is shown, although none of its fields changed. */
@@ -467,7 +479,7 @@ export class Doc {
       else all.push(this.#enter(new DocNode(this, rec.guid!, rec)))
     }
     this.#count = all.length
-    this.#plant(all)
+    this.#buildTree(all)
   }
 
   /**
@@ -477,7 +489,7 @@ export class Doc {
   loadUnread(unread: UnreadTree) {
     this.#clear(unread, unread.nodes.blobs)
     this.#count = unread.nodes.count
-    this.#plant(unread.roots.map((index) => this.#unpack(unread, index)))
+    this.#buildTree(unread.roots.map((index) => this.#createFromFile(unread, index)))
   }
 
   /**
@@ -485,7 +497,7 @@ export class Doc {
    * modifying them.
    */
   moment(): Moment {
-    const opened = this.#unread
+    const opened = this.#openedFile
     const records: Readonly<NodeChange>[] = []
     for (const session of this.#sessions.values())
       for (const node of session.values())
@@ -494,7 +506,7 @@ export class Doc {
     if (opened) {
       const { nodes, unpacked } = opened
       for (let i = unpacked.indexOf(1); i >= 0; i = unpacked.indexOf(1, i + 1))
-        if (!this.#find(nodes.sessionID(i), nodes.localID(i))) gone.push(nodes.guid(i))
+        if (!this.#findNode(nodes.sessionID(i), nodes.localID(i))) gone.push(nodes.guid(i))
     }
     return { opened, records, gone, blobs: this.blobs.items.slice() }
   }
@@ -513,31 +525,31 @@ export class Doc {
     })
   }
 
-  /** Creates the children of a node from the opened file. Only `DocNode.unpack` may call this. */
+  /** Creates the children of a node from the opened file. Only `DocNode.createFromFile` may call this. */
   unpackChildren(parent: DocNode) {
     const { unread, index } = parent
     // the node belongs to a document that was replaced since
-    if (!unread || unread !== this.#unread) return
+    if (!unread || unread !== this.#openedFile) return
     for (let child = index + 1; child < unread.endOf(index); child = unread.endOf(child)) {
-      const node = this.#unpack(unread, child)
+      const node = this.#createFromFile(unread, child)
       node.page = parent.page
-      adopt(parent, node)
+      appendChild(parent, node)
     }
     sortChildren(parent)
     this.onUnpacked?.(parent)
   }
 
-  #unpack(unread: UnreadTree, index: number): DocNode {
+  #createFromFile(unread: UnreadTree, index: number): DocNode {
     unread.unpacked[index] = 1
     return this.#enter(new DocNode(this, unread.nodes.guid(index), null, unread, index))
   }
 
   #clear(unread: UnreadTree | null, blobs: readonly Uint8Array[]) {
-    this.#unread = unread
+    this.#openedFile = unread
     this.numbered.clear()
     this.#sessions.clear()
     this.population++
-    this.#waiting.clear()
+    this.#waitingForParent.clear()
     this.#pages = null
     this.root = null
     this.note(null)
@@ -547,18 +559,18 @@ export class Doc {
     this.owed.clear()
     this.fits.clear()
     this.unsure.clear()
-    this.#lacking.clear()
+    this.#missingNodes.clear()
     this.changes = noChanges()
     for (const set of Object.values(this.stale)) set.clear()
     this.blobs = BlobPool.of(blobs)
   }
 
   /** Builds the tree of a newly loaded document. */
-  #plant(nodes: readonly DocNode[]) {
+  #buildTree(nodes: readonly DocNode[]) {
     this.root = this.node('0:0')
     const parents = new Set<DocNode>()
     for (const node of nodes) {
-      const parent = this.#hang(node)
+      const parent = this.#addToParent(node)
       if (parent) parents.add(parent)
     }
     for (const parent of parents) sortChildren(parent)
@@ -578,18 +590,18 @@ export class Doc {
     } finally {
       this.#batch = null
       for (const parent of batch.left) {
-        parent.nodes = own(parent, parent.nodes)
-        parent.motion = own(parent, parent.motion)
+        parent.nodes = currentChildren(parent, parent.nodes)
+        parent.motion = currentChildren(parent, parent.motion)
       }
       for (const parent of batch.lists) sortChildren(parent)
       for (const node of batch.nodes) this.#setPage(node, this.#pageOf(node))
     }
   }
 
-  /** Runs changes that move `count` nodes to other parents or positions, as a batch if that is faster. */
-  moving(count: number, change: () => void) {
+  /** Runs changes that move `movedCount` nodes to other parents or positions, as a batch if that is faster. */
+  moving(movedCount: number, change: () => void) {
     // pending layout reads the lists of children during the changes, so they must be sorted at all times
-    if (count < MANY || this.owed.size) change()
+    if (movedCount < SORT_ONCE_FROM || this.owed.size) change()
     else this.batch(change)
   }
 
@@ -624,7 +636,7 @@ export class Doc {
     this.#count++
     if (node.key === '0:0') this.root = node
     this.#attach(node)
-    const waiting = this.#waiting.size ? this.#waiting.get(node.key) : undefined
+    const waiting = this.#waitingForParent.size ? this.#waitingForParent.get(node.key) : undefined
     for (const child of waiting ?? NONE) {
       waiting!.delete(child)
       this.#attach(child)
@@ -693,18 +705,19 @@ export class Doc {
     if (!rec) return
     this.replaced?.push(node.guid, old)
     if (this.trace) this.layOutOwed(node)
-    this.#note(node, before)
+    this.#logOldValues(node, before)
     const retyped = (meaning & Meaning.TYPE) !== 0
     const moved = (meaning & Meaning.PARENT) !== 0 || (retyped && isListed(node.type) !== isListed(rec.type))
     if (moved) this.#detach(node)
     node.take(rec, meaning, before)
     if (moved) this.#attach(node)
     if (node.parent === this.root) {
-      this.#pagesChanged()
+      this.#markPagesChanged()
       if (retyped) this.#setPage(node, this.#pageOf(node))
     }
     // the paint order of siblings can change although the list of children doesn't
-    if (meaning & Meaning.ORDER && node.page && turnsOver(node, before)) this.stale.pages.add(node.page)
+    if (meaning & Meaning.ORDER && node.page && changesPaintOrder(node, before))
+      this.stale.pages.add(node.page)
     const painted = unpainted < count || this.stale.boxes.has(node)
     this.touch(node, groupsIn(meaning, before, rec), count === 1 && (meaning & Meaning.TRANSFORM) !== 0)
     if (!painted) this.stale.boxes.delete(node)
@@ -714,14 +727,14 @@ export class Doc {
    * Adds the old values of changed fields to the log of the open write and to `recent`. Values that are already there
    * stay, as they are older.
    */
-  #note(node: DocNode, before: Partial<NodeChange>) {
+  #logOldValues(node: DocNode, oldValues: Partial<NodeChange>) {
     const { trace, recent } = this
     const fresh = recent.get(node)
-    if (fresh && !fresh.created) addFields(fresh.before, before)
+    if (fresh && !fresh.created) addMissingFields(fresh.before, oldValues)
     const known = trace?.get(node)
-    if (known && !known.created) addFields(known.before, before)
+    if (known && !known.created) addMissingFields(known.before, oldValues)
     // both logs may share this object: readers of `recent` have finished with it before the write ends
-    const notes = { before, laid: undefined }
+    const notes = { before: oldValues, laid: undefined }
     if (trace && !known) trace.set(node, notes)
     if (!fresh) recent.set(node, notes)
   }
@@ -769,20 +782,20 @@ export class Doc {
    * Adds a node to the end of its parent's list of children, and returns the parent. If the parent doesn't exist yet,
    * the node waits for it, and the result is null.
    */
-  #hang(node: DocNode): DocNode | null {
+  #addToParent(node: DocNode): DocNode | null {
     const ref = node.parentGuid
     const parent = this.node(ref)
     node.parent = parent === node ? null : parent
     if (!node.parent) {
       if (ref && !parent) {
         const key = `${ref.sessionID}:${ref.localID}`
-        const waiting = this.#waiting.get(key)
+        const waiting = this.#waitingForParent.get(key)
         if (waiting) waiting.add(node)
-        else this.#waiting.set(key, new Set([node]))
+        else this.#waitingForParent.set(key, new Set([node]))
       }
       return null
     }
-    adopt(node.parent, node)
+    appendChild(node.parent, node)
     return node.parent
   }
 
@@ -791,14 +804,14 @@ export class Doc {
     if (listed) this.stale.listed.add(node)
     const home = this.trace && this.node(node.parentGuid)
     if (home) this.layOutOwed(home)
-    const parent = this.#hang(node)
-    if (parent && listed) this.#listChanged(parent)
+    const parent = this.#addToParent(node)
+    if (parent && listed) this.#markChildrenChanged(parent)
     if (this.#batch) {
       if (parent) this.#batch.lists.add(parent)
       this.#batch.nodes.add(node)
       return
     }
-    if (parent) settleLast(parent, node)
+    if (parent) sortLastChild(parent, node)
     this.#setPage(node, this.#pageOf(node))
   }
 
@@ -806,25 +819,25 @@ export class Doc {
     const parent = node.parent
     const ref = node.rec.parentIndex?.guid
     if (!parent) {
-      if (ref) this.#waiting.get(`${ref.sessionID}:${ref.localID}`)?.delete(node)
+      if (ref) this.#waitingForParent.get(`${ref.sessionID}:${ref.localID}`)?.delete(node)
       return
     }
     node.parent = null
     if (!isMotion(node.type)) {
       this.stale.listed.add(node)
-      this.#listChanged(parent)
+      this.#markChildrenChanged(parent)
     }
     if (this.#batch) {
       this.#batch.left.add(parent)
       return
     }
     const list = isListed(node.type) ? parent.nodes : parent.motion
-    let at = placeIn(list, node, list.length)
+    let at = sortedIndexOf(list, node, list.length)
     if (list[at] !== node) at = list.indexOf(node)
     if (at >= 0) list.splice(at, 1)
   }
 
-  #listChanged(parent: DocNode) {
+  #markChildrenChanged(parent: DocNode) {
     this.changes.parents.add(parent)
     this.trace?.lists.add(parent)
     if (parent.page) {
@@ -833,11 +846,11 @@ export class Doc {
       if ((parent.rec.opacity ?? 1) < 1) this.stale.boxes.add(parent)
     }
     this.marked.add(parent, FieldGroup.LAYOUT)
-    this.#bump(parent)
-    if (parent === this.root) this.#pagesChanged()
+    this.#raiseVersions(parent)
+    if (parent === this.root) this.#markPagesChanged()
   }
 
-  #pagesChanged() {
+  #markPagesChanged() {
     this.#pages = null
     this.changes.pages = true
   }
@@ -873,18 +886,18 @@ export class Doc {
     for (const child of node.motion) this.#setPage(child, page)
   }
 
-  #tell(node: DocNode, groups: number, moved: boolean, onlyColors = false) {
+  #reportChange(node: DocNode, groups: number, isOnlyMoved: boolean, onlyColors = false) {
     if (!this.posing) this.told.add(node, groups)
     node.seen++
     if (node.page) {
       if (onlyColors) this.stale.colors.add(node)
       else this.stale.boxes.add(node)
     }
-    this.#bump(node, moved)
+    this.#raiseVersions(node, isOnlyMoved)
   }
 
-  #bump(node: DocNode, moved = false) {
-    if (moved) node.look--
+  #raiseVersions(node: DocNode, isOnlyMoved = false) {
+    if (isOnlyMoved) node.look--
     let up: DocNode | null = node
     for (let depth = 0; up && depth < MAX_DEPTH; depth++) {
       up.rev++
@@ -894,8 +907,8 @@ export class Doc {
   }
 }
 
-function addFields(first: object, before: object) {
-  for (const field in before) if (!(field in first)) putIn(first, field, valueIn(before, field))
+function addMissingFields(target: object, before: object) {
+  for (const field in before) if (!(field in target)) putIn(target, field, valueIn(before, field))
 }
 
 function noChanges(): Changes {
@@ -911,7 +924,7 @@ function noChanges(): Changes {
 }
 
 /** Adds a node to the end of one of its parent's lists: `nodes` for layers, `motion` for keyframes and animations. */
-function adopt(parent: DocNode, node: DocNode) {
+function appendChild(parent: DocNode, node: DocNode) {
   const list = isListed(node.type) ? 'nodes' : 'motion'
   node.parent = parent
   if (parent[list] === NONE) parent[list] = [node]
@@ -920,8 +933,8 @@ function adopt(parent: DocNode, node: DocNode) {
 
 const replaceRecord = (node: DocNode, rec: NodeChange) => node.take(rec, Meaning.ALL, { ...node.rec, ...rec })
 
-function own(parent: DocNode, list: DocNode[]): DocNode[] {
-  const kept = [...new Set(list)].filter((child) => child.parent === parent)
+function currentChildren(parent: DocNode, formerChildren: DocNode[]): DocNode[] {
+  const kept = [...new Set(formerChildren)].filter((child) => child.parent === parent)
   return kept.length ? kept : NONE
 }
 
@@ -936,16 +949,16 @@ function isSorted(list: readonly DocNode[]): boolean {
 }
 
 /** Moves a node from the end of its parent's list to its sorted position. The rest of the list must be sorted. */
-function settleLast(parent: DocNode, node: DocNode) {
+function sortLastChild(parent: DocNode, node: DocNode) {
   const list = parent.nodes[parent.nodes.length - 1] === node ? parent.nodes : parent.motion
-  const at = placeIn(list, node, list.length - 1)
+  const at = sortedIndexOf(list, node, list.length - 1)
   if (at === list.length - 1) return
   list.pop()
   list.splice(at, 0, node)
 }
 
-/** Returns the index that a node has, or should get, among the first `count` nodes of a sorted list. */
-function placeIn(list: readonly DocNode[], node: DocNode, count: number): number {
+/** Returns the index that a node has, or should get, among the first `movedCount` nodes of a sorted list. */
+function sortedIndexOf(list: readonly DocNode[], node: DocNode, count: number): number {
   let low = 0
   let high = count
   while (low < high) {
@@ -960,7 +973,7 @@ function placeIn(list: readonly DocNode[], node: DocNode, count: number): number
  * Whether a change affects the paint order in an auto layout that paints its first child on top: the option was
  * switched, or a child now takes part in the layout or doesn't any more.
  */
-function turnsOver(node: DocNode, changed: object): boolean {
+function changesPaintOrder(node: DocNode, changed: object): boolean {
   if ('stackReverseZIndex' in changed) return true
   return !!node.parent?.rec.stackReverseZIndex && ('visible' in changed || 'stackPositioning' in changed)
 }

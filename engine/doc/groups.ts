@@ -29,13 +29,13 @@ export const Meaning = {
   ALL: (1 << 18) - 1,
 } as const
 
-const byName = new Map<string, number>()
-function group(bits: number, names: string) {
-  for (const name of names.trim().split(/\s+/)) byName.set(name, bits)
+const groupByFieldName = new Map<string, number>()
+function assignGroup(bits: number, names: string) {
+  for (const name of names.trim().split(/\s+/)) groupByFieldName.set(name, bits)
 }
 
-group(GEOMETRY, 'transform size')
-group(
+assignGroup(GEOMETRY, 'transform size')
+assignGroup(
   SHAPE,
   `cornerRadius rectangleCornerRadiiIndependent rectangleTopLeftCornerRadius rectangleTopRightCornerRadius
   rectangleBottomRightCornerRadius rectangleBottomLeftCornerRadius cornerSmoothing invertedCornerMask arcData
@@ -45,38 +45,38 @@ group(
   transformModifiers frameMaskDisabled`,
 )
 // strokes can take up space in auto layout
-group(
+assignGroup(
   SHAPE | LAYOUT,
   `strokeWeight strokeAlign borderTopWeight borderRightWeight borderBottomWeight borderLeftWeight
   borderStrokeWeightsIndependent`,
 )
 // areas of a path can have their own colours, and text can follow the path
-group(SHAPE | LAYOUT | COLORS, 'vectorData')
-group(
+assignGroup(SHAPE | LAYOUT | COLORS, 'vectorData')
+assignGroup(
   DETAILS,
   'name visible locked mask maskType booleanOperation isSlot isSlotContent proportionsConstrained',
 )
-group(LAYOUT, 'horizontalConstraint verticalConstraint minSize maxSize bordersTakeSpace')
+assignGroup(LAYOUT, 'horizontalConstraint verticalConstraint minSize maxSize bordersTakeSpace')
 // the layer's icon in the layers panel depends on these fields, unlike gaps and padding
-group(LAYOUT | DETAILS, 'resizeToFit stackMode stackWrap stackPositioning')
-group(
+assignGroup(LAYOUT | DETAILS, 'resizeToFit stackMode stackWrap stackPositioning')
+assignGroup(
   COLORS,
   `fillPaints strokePaints effects styleIdForFill styleIdForEffect backgroundColor
   backgroundOpacity backgroundEnabled opacity blendMode`,
 )
 // the style may add a stroke, which can take up space in auto layout
-group(COLORS | LAYOUT, 'styleIdForStrokeFill')
-group(
+assignGroup(COLORS | LAYOUT, 'styleIdForStrokeFill')
+assignGroup(
   COMPONENT,
   `symbolData overriddenSymbolID componentPropAssignments componentPropDefs componentPropRefs
   variantPropSpecs stateGroupPropertyValueOrders propsAreBubbled parameterConsumptionMap
   variableModeBySetMap layerKey detachedSymbolId slotContentId`,
 )
 // the layers panel also shows the parent of a layer
-group(REST | DETAILS, 'parentIndex')
+assignGroup(REST | DETAILS, 'parentIndex')
 // the layer's icon in the layers panel depends on these two fields as well
-group(COMPONENT | DETAILS, 'type isStateGroup')
-group(
+assignGroup(COMPONENT | DETAILS, 'type isStateGroup')
+assignGroup(
   TEXT,
   `textData fontName fontSize lineHeight letterSpacing textAutoResize textAlignHorizontal textAlignVertical
   autoRename styleIdForText paragraphSpacing paragraphIndent listSpacing textTruncation maxLines textCase
@@ -85,19 +85,19 @@ group(
 )
 
 /** Returns the field group that the NODES_CHANGED event reports for a field. */
-function groupOf(field: string): number {
-  const known = byName.get(field)
+function fieldGroupOf(field: string): number {
+  const known = groupByFieldName.get(field)
   if (known !== undefined) return known
   if (field.startsWith('stack') || field.startsWith('grid')) return LAYOUT
   return field.startsWith('text') ? TEXT : REST
 }
 
-const NUMBERS = new Set(
+const PLAIN_NUMBER_FIELDS = new Set(
   `opacity cornerRadius rectangleTopLeftCornerRadius rectangleTopRightCornerRadius rectangleBottomRightCornerRadius
   rectangleBottomLeftCornerRadius cornerSmoothing strokeWeight borderTopWeight borderRightWeight borderBottomWeight
   borderLeftWeight`.split(/\s+/),
 )
-const MEANINGS: Readonly<Record<string, number>> = {
+const EFFECTS_BY_FIELD: Readonly<Record<string, number>> = {
   guid: Meaning.MESSAGE,
   phase: Meaning.MESSAGE,
   clearedFields: Meaning.MESSAGE,
@@ -116,16 +116,16 @@ const MEANINGS: Readonly<Record<string, number>> = {
   strokePaints: Meaning.MIXED,
   textData: Meaning.MIXED,
 }
-const meanings = new Map<string, number>()
+const knownEffects = new Map<string, number>()
 
 /** Returns the group of a field, combined with the bits of `Meaning` for it. */
 export function meaningOf(field: string): number {
-  const known = meanings.get(field)
+  const known = knownEffects.get(field)
   if (known !== undefined) return known
-  const groups = groupOf(field)
-  const alone = !(groups & ~(GEOMETRY | LAYOUT)) || NUMBERS.has(field)
-  const bits = groups | (MEANINGS[field] ?? 0) | (alone ? 0 : Meaning.SHARED)
-  meanings.set(field, bits)
+  const groups = fieldGroupOf(field)
+  const alone = !(groups & ~(GEOMETRY | LAYOUT)) || PLAIN_NUMBER_FIELDS.has(field)
+  const bits = groups | (EFFECTS_BY_FIELD[field] ?? 0) | (alone ? 0 : Meaning.SHARED)
+  knownEffects.set(field, bits)
   return bits
 }
 
@@ -140,28 +140,37 @@ export function groupsOf(before: Partial<NodeChange>, after: Partial<NodeChange>
 }
 
 /**
- * Returns the groups of the fields that changed, like `groupsOf`. `meaning` combines the results of `meaningOf` for all
+ * Returns the groups of the fields that changed, like `groupsOf`. `effects` combines the results of `meaningOf` for all
  * changed fields.
  */
-export function groupsIn(meaning: number, before: Partial<NodeChange>, after: Partial<NodeChange>): number {
-  let groups = meaning & Meaning.GROUPS
-  if (!(meaning & Meaning.MIXED)) return groups
-  if ('fillPaints' in before && shows(before) !== shows(after)) groups |= DETAILS
+export function groupsIn(effects: number, before: Partial<NodeChange>, after: Partial<NodeChange>): number {
+  let groups = effects & Meaning.GROUPS
+  if (!(effects & Meaning.MIXED)) return groups
+  if ('fillPaints' in before && visibleMediaType(before) !== visibleMediaType(after)) groups |= DETAILS
   // a stroke that appears or disappears can take up space in auto layout
-  if ('strokePaints' in before && isSeen(before.strokePaints) !== isSeen(after.strokePaints)) groups |= LAYOUT
-  if (after.styleType && 'fillPaints' in before && isSeen(before.fillPaints) !== isSeen(after.fillPaints))
+  if (
+    'strokePaints' in before &&
+    hasVisiblePaint(before.strokePaints) !== hasVisiblePaint(after.strokePaints)
+  )
     groups |= LAYOUT
-  if ('textData' in before && coloredWords(before) !== coloredWords(after)) groups |= COLORS
+  if (
+    after.styleType &&
+    'fillPaints' in before &&
+    hasVisiblePaint(before.fillPaints) !== hasVisiblePaint(after.fillPaints)
+  )
+    groups |= LAYOUT
+  if ('textData' in before && coloredTextStyles(before) !== coloredTextStyles(after)) groups |= COLORS
   return groups
 }
 
 /** Returns the styles of a text's parts if at least one of them has its own colour. */
-const coloredWords = ({ textData }: Partial<NodeChange>) =>
+const coloredTextStyles = ({ textData }: Partial<NodeChange>) =>
   textData?.styleOverrideTable?.some(({ fillPaints }) => fillPaints) && textData.styleOverrideTable
 
-const isSeen = (paints: NodeChange['fillPaints'] = []) => paints.some(({ visible }) => visible !== false)
+const hasVisiblePaint = (paints: NodeChange['fillPaints'] = []) =>
+  paints.some(({ visible }) => visible !== false)
 
-function shows(rec: Partial<NodeChange>) {
+function visibleMediaType(rec: Partial<NodeChange>) {
   for (const paint of rec.fillPaints ?? [])
     if (paint.visible !== false && (paint.type === 'IMAGE' || paint.type === 'VIDEO')) return paint.type
   return null

@@ -3,7 +3,7 @@ import type { Changes } from './doc.ts'
 import type { DocNode } from './node.ts'
 
 /** Maximum number of logged changes. Readers that are further behind read the whole list of layers again. */
-const KEPT = 8192
+const MAX_ENTRIES = 8192
 
 /**
  * Logs which layers changed, so that the layers panel only updates their rows. Each set of changes gets a version
@@ -22,11 +22,11 @@ export class LayerLog {
     })
     if (!touched.size) return
     this.version++
-    if (touched.size > KEPT) return this.reset()
+    if (touched.size > MAX_ENTRIES) return this.reset()
     for (const node of touched)
       this.#entries.push({ version: this.version, node, page: node.page, listed: listed.has(node) })
-    if (this.#entries.length > KEPT) {
-      const cut = this.#entries.length - KEPT
+    if (this.#entries.length > MAX_ENTRIES) {
+      const cut = this.#entries.length - MAX_ENTRIES
       this.#oldest = this.#entries[cut - 1]!.version
       this.#entries.splice(0, cut)
     }

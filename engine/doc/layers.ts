@@ -68,14 +68,14 @@ export function placesOf(nodes: readonly DocNode[]): number[] {
 }
 
 /**
- * Calls `end` for each of these groups that is empty, then for its parent if that is a group that has become empty,
- * too. `end` must remove the group.
+ * Calls `removeGroup` for each of these groups that is empty, then for its parent if that is a group that has become empty,
+ * too. `removeGroup` must remove the group.
  */
-export function endEmptied(parents: Iterable<DocNode>, end: (group: DocNode) => void) {
+export function endEmptied(parents: Iterable<DocNode>, removeGroup: (group: DocNode) => void) {
   for (let group of parents)
     while (group.parent && isSizedByContent(group) && !group.nodes.length) {
       const up: DocNode = group.parent
-      end(group)
+      removeGroup(group)
       group = up
     }
 }
@@ -185,8 +185,8 @@ export function canMove(node: DocNode, parent: DocNode): boolean {
 }
 
 /** For the content that users put into slots: the component's slot layer that it replaces in the instance. */
-const slots = new WeakMap<DocNode, Layer>()
-export const standsIn = (filling: DocNode, slot: Layer) => slots.set(filling, slot)
+const replacedSlotLayers = new WeakMap<DocNode, Layer>()
+export const standsIn = (content: DocNode, slot: Layer) => replacedSlotLayers.set(content, slot)
 
 /**
  * Returns the transform of a layer relative to the parent in which the user sees it. The content of a slot is stored
@@ -194,6 +194,6 @@ export const standsIn = (filling: DocNode, slot: Layer) => slots.set(filling, sl
  */
 export function placeWithin(layer: Layer): Matrix {
   const { node } = layer
-  const slot = node === layer && node.rec.isSlotContent ? slots.get(node) : null
+  const slot = node === layer && node.rec.isSlotContent ? replacedSlotLayers.get(node) : null
   return (slot ?? layer).laid.transform
 }

@@ -1,7 +1,7 @@
 import type { DocNode } from './node.ts'
 
 /** The bit that marks a node as already returned by `Marks.fresh`. */
-const GIVEN = 0x8000
+const RETURNED_BIT = 0x8000
 
 /**
  * A collection of nodes, with some bits for each. One edit can change thousands of nodes, each of them several times,
@@ -9,7 +9,7 @@ const GIVEN = 0x8000
  */
 export class Marks {
   /**
-   * The bits of each node plus 1, by the node's serial number. 0 means that the node isn't in the collection. `GIVEN`
+   * The bits of each node plus 1, by the node's serial number. 0 means that the node isn't in the collection. `RETURNED_BIT`
    * is set if `fresh` has returned the node.
    */
   #bits = new Uint16Array(256)
@@ -18,7 +18,7 @@ export class Marks {
    * length, so that its memory is reused.
    */
   readonly #nodes: (DocNode | null)[] = []
-  #listed = 0
+  #listLength = 0
   #size = 0
 
   get size(): number {
@@ -38,9 +38,9 @@ export class Marks {
       this.#bits = longer
     }
     const old = this.#bits[serial]!
-    this.#bits[serial] = old ? (((old & ~GIVEN) - 1) | bits) + 1 : bits + 1
+    this.#bits[serial] = old ? (((old & ~RETURNED_BIT) - 1) | bits) + 1 : bits + 1
     if (old) return false
-    this.#nodes[this.#listed++] = node
+    this.#nodes[this.#listLength++] = node
     this.#size++
     return true
   }
@@ -52,27 +52,27 @@ export class Marks {
   }
 
   clear() {
-    for (let i = 0; i < this.#listed; i++) {
+    for (let i = 0; i < this.#listLength; i++) {
       this.#bits[this.#nodes[i]!.serial] = 0
       this.#nodes[i] = null
     }
-    this.#listed = 0
+    this.#listLength = 0
     this.#size = 0
   }
 
   forEach(visit: (bits: number, node: DocNode) => void) {
-    if (this.#listed > this.#size) this.#dropLeft()
-    for (let i = 0; i < this.#listed; i++) {
+    if (this.#listLength > this.#size) this.#removeDeleted()
+    for (let i = 0; i < this.#listLength; i++) {
       const node = this.#nodes[i]!
-      visit((this.#bits[node.serial]! & ~GIVEN) - 1, node)
+      visit((this.#bits[node.serial]! & ~RETURNED_BIT) - 1, node)
     }
   }
 
   /** Removes deleted nodes from the list, and the duplicates of nodes that were deleted and added again. */
-  #dropLeft() {
-    const here = new Set(this.#nodes.slice(0, this.#listed).filter((node) => this.has(node!)))
-    this.#listed = 0
-    for (const node of here) this.#nodes[this.#listed++] = node
+  #removeDeleted() {
+    const here = new Set(this.#nodes.slice(0, this.#listLength).filter((node) => this.has(node!)))
+    this.#listLength = 0
+    for (const node of here) this.#nodes[this.#listLength++] = node
   }
 
   /** Returns all nodes with their bits, in the order in which they were added. */
@@ -90,11 +90,11 @@ export class Marks {
   /** Returns the nodes that were added, or added again, since the last call of `fresh`. They stay in the collection. */
   fresh(): Marked {
     const fresh = { nodes: [] as DocNode[], bits: [] as number[] }
-    for (let i = 0; i < this.#listed; i++) {
+    for (let i = 0; i < this.#listLength; i++) {
       const node = this.#nodes[i]!
       const bits = this.#bits[node.serial]!
-      if (!bits || bits & GIVEN) continue
-      this.#bits[node.serial] = bits | GIVEN
+      if (!bits || bits & RETURNED_BIT) continue
+      this.#bits[node.serial] = bits | RETURNED_BIT
       fresh.nodes.push(node)
       fresh.bits.push(bits - 1)
     }
@@ -109,15 +109,15 @@ export class Marks {
   }
 }
 
-const idle: Marks[] = []
+const unusedMarks: Marks[] = []
 
 /** Returns an empty collection from a pool. The caller gives it back with `returnMarks`. */
-export const borrowMarks = (): Marks => idle.pop() ?? new Marks()
+export const borrowMarks = (): Marks => unusedMarks.pop() ?? new Marks()
 
 export function returnMarks(...all: readonly Marks[]) {
   for (const marks of all) {
     marks.clear()
-    idle.push(marks)
+    unusedMarks.push(marks)
   }
 }
 

@@ -46,19 +46,22 @@ export function loadMessage(doc: Doc, message: Message) {
   const keep = message.derivedDataVersion === DERIVED_DATA_VERSION
   const records = (withOwnRecord(message).nodeChanges ?? []).filter((rec) => rec.guid)
   doc.load(
-    records.map((rec) => asStored(rec, keep)),
+    records.map((rec) => toStoredRecord(rec, keep)),
     (message.blobs ?? []).map((blob) => blob.bytes ?? new Uint8Array()),
   )
 }
 
-const indexed = new WeakMap<Uint8Array, DocumentIndex>()
+const indexesByBytes = new WeakMap<Uint8Array, DocumentIndex>()
 
 /**
  * Indexes the bytes of a document before an engine is ready, so that `loadEncoded` is faster later. The page can pass
  * an `index` that a worker has built.
  */
-export function indexAhead(bytes: Uint8Array, index = indexed.get(bytes) ?? indexDocument(bytes)): void {
-  if (index) indexed.set(bytes, index)
+export function indexAhead(
+  bytes: Uint8Array,
+  index = indexesByBytes.get(bytes) ?? indexDocument(bytes),
+): void {
+  if (index) indexesByBytes.set(bytes, index)
 }
 
 /**
@@ -66,19 +69,19 @@ export function indexAhead(bytes: Uint8Array, index = indexed.get(bytes) ?? inde
  * afterwards. Returns false for damaged or unusual bytes: the caller then decodes the whole document.
  */
 export function loadEncoded(doc: Doc, bytes: Uint8Array): boolean {
-  const index = indexed.get(bytes) ?? indexDocument(bytes)
-  indexed.delete(bytes)
+  const index = indexesByBytes.get(bytes) ?? indexDocument(bytes)
+  indexesByBytes.delete(bytes)
   if (!index) return false
   const nodes = new EncodedNodes(bytes, index.nodes)
   const keep = nodes.derivedDataVersion === DERIVED_DATA_VERSION
-  const unread = new UnreadTree(nodes, index.tree, (rec) => asStored(rec, keep))
+  const unread = new UnreadTree(nodes, index.tree, (rec) => toStoredRecord(rec, keep))
   // if the document's root record is missing, `loadMessage` creates one
   if (unread.indexOf(DOCUMENT_GUID.sessionID, DOCUMENT_GUID.localID) < 0) return false
   doc.loadUnread(unread)
   return true
 }
 
-function asStored(rec: NodeChange, keepDerived: boolean): NodeChange {
+function toStoredRecord(rec: NodeChange, keepDerived: boolean): NodeChange {
   // set to undefined, not deleted: deleting a field makes all later access to the object slow
   if (rec.phase) rec.phase = undefined
   if (!keepDerived)
@@ -98,7 +101,7 @@ export interface Removed {
   write(guid: GUID, fields: Partial<NodeChange>, isFitted: boolean): void
 }
 
-interface Applying {
+interface ApplyOptions {
   /** Whether removing a node also removes the children that the message doesn't move elsewhere. */
   whole?: boolean
   /** Removed nodes that can still be restored. Without it, changes to removed nodes are ignored. */
@@ -109,7 +112,11 @@ interface Applying {
  * Applies a change message by the rules that the store uses: a removal removes one node without its children, a
  * creation replaces the whole record, and changes of unknown nodes are ignored.
  */
-export function applyMessage(doc: Doc, message: Message, { whole = false, removed: past }: Applying = {}) {
+export function applyMessage(
+  doc: Doc,
+  message: Message,
+  { whole = false, removed: past }: ApplyOptions = {},
+) {
   const keep = message.derivedDataVersion === DERIVED_DATA_VERSION
   const blobs = new Map<number, number>()
   const had = doc.blobs.size
@@ -184,7 +191,7 @@ export function applyMessage(doc: Doc, message: Message, { whole = false, remove
  * Fields of a change that aren't copied into another document: they aren't part of the record, or are only valid in the
  * document they come from.
  */
-const LEFT = ['phase', 'clearedFields', 'derivedTextData', 'derivedSymbolData'] as const
+const FIELDS_NOT_COPIED = ['phase', 'clearedFields', 'derivedTextData', 'derivedSymbolData'] as const
 
 /**
  * Returns a function that converts a node from another document's message into a record for this document. Its blobs
@@ -195,7 +202,7 @@ export function takenFrom(doc: Doc, { blobs }: Message): (change: NodeChange) =>
   return (change) => {
     const rec = { ...change }
     // set to undefined, not deleted: deleting a field makes all later access to the object slow
-    for (const field of LEFT) if (rec[field] !== undefined) rec[field] = undefined
+    for (const field of FIELDS_NOT_COPIED) if (rec[field] !== undefined) rec[field] = undefined
     return rebaseBlobIndices(MODEL, rec, blobIndex, true)
   }
 }
@@ -259,9 +266,9 @@ export function encodeNodes(
  * A buffer that is reused for all encodings. Each edit is encoded at once, and allocating a new buffer for it would
  * take as long as filling it.
  */
-let scratch: ByteBuffer | null = null
+let reusedBuffer: ByteBuffer | null = null
 /** Maximum size of a buffer that is kept for reuse, in bytes. */
-const MOST_SCRATCH = 1 << 20
+const MAX_REUSED_BYTES = 1 << 20
 
 /** Encodes the message with the changes of one undo step. */
 export const encodeChange = (message: Message): Uint8Array =>
@@ -269,12 +276,12 @@ export const encodeChange = (message: Message): Uint8Array =>
 
 /** Returns the bytes that `write` has written into the buffer. */
 export function encoded(write: (buffer: ByteBuffer) => void): Uint8Array {
-  const buffer = scratch ?? new ByteBuffer()
+  const buffer = reusedBuffer ?? new ByteBuffer()
   // a buffer isn't reused after an error, or if it has become very large
-  scratch = null
+  reusedBuffer = null
   buffer.position = 0
   write(buffer)
-  if (buffer.position <= MOST_SCRATCH) scratch = buffer
+  if (buffer.position <= MAX_REUSED_BYTES) reusedBuffer = buffer
   return buffer.toBytes()
 }
 
@@ -297,7 +304,7 @@ export function closesCircle(doc: Doc, changes: readonly NodeChange[]): boolean 
 }
 
 /** Variables and brushes aren't layers, so any node can contain them. */
-const NO_LAYERS = /^(?:VARIABLE|BRUSH)/
+const NON_LAYER_TYPES = /^(?:VARIABLE|BRUSH)/
 
 /** Whether a message puts layers into a parent that can't contain any, such as a rectangle, a text or an instance. */
 export function isMisplaced(doc: Doc, changes: readonly NodeChange[]): boolean {
@@ -309,6 +316,6 @@ export function isMisplaced(doc: Doc, changes: readonly NodeChange[]): boolean {
     const [rec, parent] = [recOf(guid), recOf(parentIndex.guid)]
     if (!rec || !parent || holdsLayers(parent.type)) return false
     // layers in the slots of an instance are stored as its children, which is allowed
-    return isListed(rec.type) && isLayer(rec.type) && !NO_LAYERS.test(rec.type!) && !rec.isSlotContent
+    return isListed(rec.type) && isLayer(rec.type) && !NON_LAYER_TYPES.test(rec.type!) && !rec.isSlotContent
   })
 }

@@ -21,9 +21,9 @@ export interface FileNames {
 
 export const UNNAMED: FileNames = { key: '', address: '', others: [], isLibrary: true }
 
-/** Whether `name` is one of the keys of this file, so that ids and assets with this key belong to the document. */
-export const isCalled = ({ key, address, others }: FileNames, name: string | undefined): boolean =>
-  !!name && (name === key || name === address || others.includes(name))
+/** Whether `fileKey` is one of the keys of this file, so that ids and assets with this key belong to the document. */
+export const isCalled = ({ key, address, others }: FileNames, fileKey: string | undefined): boolean =>
+  !!fileKey && (fileKey === key || fileKey === address || others.includes(fileKey))
 
 /** The other file from which pasted layers come. */
 export interface Elsewhere {

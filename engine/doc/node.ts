@@ -13,7 +13,7 @@ const NO_SIZE: Vector = Object.freeze({ x: 0, y: 0 })
 export const NONE: DocNode[] = []
 
 /** The default value of each field, or a function that determines it for a layer. */
-const ABSENT: Readonly<Record<string, unknown>> = {
+const DEFAULT_VALUES: Readonly<Record<string, unknown>> = {
   ...USUAL,
   ...Object.fromEntries(
     Object.entries(FOLLOWS).map(([field, leader]) => [field, (layer: Layer) => layer.get(leader)]),
@@ -106,7 +106,7 @@ export class DocNode implements Layer, Laid {
   #transform: Matrix | null = null
   #nodes = NONE
   #motion = NONE
-  #packed: boolean
+  #hasUncreatedChildren: boolean
 
   constructor(
     readonly doc: Doc,
@@ -120,7 +120,7 @@ export class DocNode implements Layer, Laid {
     this.serial = doc.serials++
     this.#rec = rec
     if (endsInDigit(rec?.name)) doc.numbered.add(this)
-    this.#packed = unread !== null && unread.endOf(index) > index + 1
+    this.#hasUncreatedChildren = unread !== null && unread.endOf(index) > index + 1
   }
 
   /** The record if it is in memory, or null if it is still encoded in the opened file. */
@@ -132,29 +132,29 @@ export class DocNode implements Layer, Laid {
   }
   /**
    * Replaces the record, and resets or updates everything that was cached for the old one. Every new record must be set
-   * here. `meaning` says what changed, as bits of `Meaning`. `changed` has the changed fields as its keys; without it,
+   * here. `effects` says what changed, as bits of `Meaning`. `changed` has the changed fields as its keys; without it,
    * only size and transform may differ.
    */
-  take(rec: Readonly<NodeChange>, meaning: number, changed?: object) {
+  take(rec: Readonly<NodeChange>, effects: number, changed?: object) {
     const { boxed, rec: old } = this
     if (boxed?.of === old) {
       if (changed) boxed.follow(rec, changed)
       else boxed.followBox(rec)
     }
-    if (this.alone) this.alone = this.alone === old && !(meaning & Meaning.SHARED) ? rec : null
+    if (this.alone) this.alone = this.alone === old && !(effects & Meaning.SHARED) ? rec : null
     this.#rec = rec
-    if (meaning & (Meaning.NAME | Meaning.TYPE)) {
+    if (effects & (Meaning.NAME | Meaning.TYPE)) {
       this.#type = null
       if (rec.name !== old.name && endsInDigit(rec.name)) this.doc.numbered.add(this)
     }
-    if (meaning & Meaning.SIZE) this.#size = rec.size ?? NO_SIZE
-    if (meaning & Meaning.TRANSFORM) {
+    if (effects & Meaning.SIZE) this.#size = rec.size ?? NO_SIZE
+    if (effects & Meaning.TRANSFORM) {
       const own = rec.transform ?? IDENTITY
       this.#transform = this.posed ? this.posed.placed(own, this.size) : own
     }
     this.ver++
     this.seen++
-    const groups = meaning & Meaning.GROUPS
+    const groups = effects & Meaning.GROUPS
     if (groups) this.forgetLook(groups)
   }
 
@@ -176,31 +176,31 @@ export class DocNode implements Layer, Laid {
 
   /** Whether the node's children haven't been created from the opened file yet, since nothing has needed them. */
   get packed(): boolean {
-    return this.#packed
+    return this.#hasUncreatedChildren
   }
   /**
    * Whether the node's children haven't been created from the opened file yet, and some descendant may have one of the
    * given traits, such as a mask or an annotation (bits of `Trait`).
    */
   hides(traits: number): boolean {
-    return this.#packed && (this.unread!.traitsIn(this.index) & traits) !== 0
+    return this.#hasUncreatedChildren && (this.unread!.traitsIn(this.index) & traits) !== 0
   }
   /** Creates the node's children from the opened file, if that hasn't happened yet. */
   unpack() {
-    if (!this.#packed) return
-    this.#packed = false
+    if (!this.#hasUncreatedChildren) return
+    this.#hasUncreatedChildren = false
     this.doc.unpackChildren(this)
   }
 
   get nodes(): DocNode[] {
-    if (this.#packed) this.unpack()
+    if (this.#hasUncreatedChildren) this.unpack()
     return this.#nodes
   }
   set nodes(nodes: DocNode[]) {
     this.#nodes = nodes
   }
   get motion(): DocNode[] {
-    if (this.#packed) this.unpack()
+    if (this.#hasUncreatedChildren) this.unpack()
     return this.#motion
   }
   set motion(motion: DocNode[]) {
@@ -275,7 +275,7 @@ export class DocNode implements Layer, Laid {
 
 /** Returns the default value of a field for this layer. */
 export function absentIn<K extends keyof Fields>(layer: Layer, field: K): Fields[K] {
-  const usual = ABSENT[field]
+  const usual = DEFAULT_VALUES[field]
   return (typeof usual === 'function' ? usual(layer) : usual) as Fields[K]
 }
 

@@ -7,17 +7,17 @@ import type { DocNode } from './node.ts'
  * A layer that other layers (`users`) repeat as a pattern or draw with as a brush. `look` is its state when they were
  * last drawn.
  */
-interface Source {
+interface PaintSource {
   readonly guid: GUID
   readonly node: DocNode | null
   readonly look: number
   readonly users: Set<Layer>
 }
 
-const sources = new WeakMap<Doc, Map<string, Source>>()
+const sourcesByDoc = new WeakMap<Doc, Map<string, PaintSource>>()
 
 /** Returns the appearance counter of a node, or −1 if the node was removed. */
-const lookOf = (node: DocNode | null): number => (node?.page ? node.look : -1)
+const appearanceVersionOf = (node: DocNode | null): number => (node?.page ? node.look : -1)
 
 /**
  * Returns the layer that a pattern repeats or a brush draws with. `followSources` redraws `user` when that layer is
@@ -27,11 +27,11 @@ export function sourceOf(user: Layer, guid: GUID | undefined): DocNode | null {
   if (!guid) return null
   const { doc } = user.node
   const node = doc.node(guid)
-  let own = sources.get(doc)
-  if (!own) sources.set(doc, (own = new Map()))
+  let own = sourcesByDoc.get(doc)
+  if (!own) sourcesByDoc.set(doc, (own = new Map()))
   const key = `${guid.sessionID}:${guid.localID}`
   let source = own.get(key)
-  if (!source) own.set(key, (source = { guid, node, look: lookOf(node), users: new Set() }))
+  if (!source) own.set(key, (source = { guid, node, look: appearanceVersionOf(node), users: new Set() }))
   source.users.add(user)
   return node
 }
@@ -40,10 +40,10 @@ export function sourceOf(user: Layer, guid: GUID | undefined): DocNode | null {
  * Marks layers for redrawing if the layer that their pattern or brush uses has changed. Returns true if there are any.
  */
 export function followSources(doc: Doc): boolean {
-  const own = sources.get(doc)
+  const own = sourcesByDoc.get(doc)
   let any = false
   for (const [key, { guid, node, look, users }] of own ?? []) {
-    if (doc.node(guid) === node && lookOf(node) === look) continue
+    if (doc.node(guid) === node && appearanceVersionOf(node) === look) continue
     own!.delete(key)
     for (const user of users) if (user.node.page) doc.refresh(user)
     any = true

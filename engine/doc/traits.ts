@@ -30,7 +30,7 @@ export const Trait = {
   EXPORTED: 64,
 } as const
 
-const BY_FIELD: Partial<Record<string, number>> = {
+const TRAIT_BY_FIELD: Partial<Record<string, number>> = {
   stackReverseZIndex: Trait.TURNED,
   isSlotContent: Trait.TURNED,
   mask: Trait.MASK,
@@ -50,6 +50,6 @@ export const isBackdropType = (type: string | undefined) => type === 'BACKGROUND
 export const indexNodes = nodeIndexer((owner, field, value) => {
   if (value !== undefined) return owner.name === 'Effect' && isBackdropType(value) ? Trait.BACKDROP : 0
   if (owner.name === 'Paint' && field.name === 'image') return Trait.PICTURE
-  const own = owner.name === 'NodeChange' ? BY_FIELD[field.name] : undefined
+  const own = owner.name === 'NodeChange' ? TRAIT_BY_FIELD[field.name] : undefined
   return (own ?? 0) | (field.type === 'GUID' ? Trait.REFERS : 0)
 })

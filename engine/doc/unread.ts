@@ -7,7 +7,7 @@ import type { NodeRows } from '../../src/shared/schema/node-rows.ts'
  * Maximum depth of an indexed tree. Nodes that are nested deeper become the roots of other trees. This limits how many
  * ancestors have to be created before a node can be read.
  */
-const MOST_DEPTH = 256
+const MAX_TREE_DEPTH = 256
 
 /**
  * The tree of an encoded document, as numbers. Files list each node before its descendants, so a subtree is a range of
@@ -32,11 +32,11 @@ export interface TreeIndex {
 
 /** Builds the index of a document's tree. Returns null if two nodes have the same id. */
 export function indexTree(nodes: NodeRows): TreeIndex | null {
-  const slots = slotsOf(nodes)
+  const slots = buildIdTable(nodes)
   return slots && { slots, ...findSubtrees(nodes) }
 }
 
-function slotOf(nodes: NodeRows, slots: Uint32Array, sessionID: number, localID: number): number {
+function findSlot(nodes: NodeRows, slots: Uint32Array, sessionID: number, localID: number): number {
   const last = slots.length - 1
   const mixed = Math.imul(Math.imul(sessionID, 0x85ebca6b) ^ localID, 0x9e3779b1)
   let slot = (mixed ^ (mixed >>> 15)) & last
@@ -44,10 +44,10 @@ function slotOf(nodes: NodeRows, slots: Uint32Array, sessionID: number, localID:
   return slot
 }
 
-function slotsOf(nodes: NodeRows): Uint32Array | null {
+function buildIdTable(nodes: NodeRows): Uint32Array | null {
   const slots = largeArray(Uint32Array, 2 ** Math.ceil(Math.log2(nodes.count * 2 + 2)))
   for (let i = 0; i < nodes.count; i++) {
-    const slot = slotOf(nodes, slots, nodes.sessionID(i), nodes.localID(i))
+    const slot = findSlot(nodes, slots, nodes.sessionID(i), nodes.localID(i))
     if (slots[slot] !== 0) return null
     slots[slot] = i + 1
   }
@@ -70,7 +70,7 @@ function findSubtrees(nodes: NodeRows): Omit<TreeIndex, 'slots'> {
     traits[parent]! |= traits[index]! | nodes.found(index)
   }
   for (let i = 0; i < count; i++) {
-    const tooDeep = open.length > MOST_DEPTH
+    const tooDeep = open.length > MAX_TREE_DEPTH
     while (open.length > 0 && (tooDeep || !nodes.isChildOf(i, open[open.length - 1]!))) close(i)
     if (open.length === 0) roots.push(i)
     open.push(i)
@@ -112,7 +112,7 @@ export class UnreadTree {
   /** Returns the index of the node with this id, or −1 if the file doesn't contain it. */
   indexOf(sessionID: number, localID: number): number {
     const { slots } = this.index
-    return slots[slotOf(this.nodes, slots, sessionID, localID)]! - 1
+    return slots[findSlot(this.nodes, slots, sessionID, localID)]! - 1
   }
 
   /** Returns the index after the last node of a subtree. */

@@ -9,7 +9,7 @@ const GUIDS: ReadonlySet<string> = new Set(['GUID'])
  * Fields of the type GUID that don't identify a node, by the schema type that has the field. A 'part' is a component
  * property or a mode, a 'track' a row or column of a grid.
  */
-const OTHERS: Record<string, Record<string, 'part' | 'track'> | undefined> = {
+const NON_NODE_IDS: Record<string, Record<string, 'part' | 'track'> | undefined> = {
   // ids of component properties, and of the modes of variable collections
   ComponentPropDef: { id: 'part', parentPropDefId: 'part' },
   ComponentPropAssignment: { defID: 'part' },
@@ -28,7 +28,7 @@ const OTHERS: Record<string, Record<string, 'part' | 'track'> | undefined> = {
 
 type Guids = ReadonlyMap<string, GUID>
 
-const meant = new WeakSet<GUID>()
+const idsOfThisDocument = new WeakSet<GUID>()
 
 /**
  * Returns the id of a node in this document, for a record whose other ids still belong to another file. `mapGuids`
@@ -36,7 +36,7 @@ const meant = new WeakSet<GUID>()
  */
 export function idHere(id: string): GUID {
   const guid = parseGuid(id)
-  meant.add(guid)
+  idsOfThisDocument.add(guid)
   return guid
 }
 
@@ -51,8 +51,8 @@ export function mapGuids(
   { keys, parts, own }: { keys?: Guids; parts?: Guids; own?: boolean } = {},
 ): NodeChange {
   const here = (_def: string, value: Record<string, unknown>, { parent, field }: Place) => {
-    const other = OTHERS[parent]?.[field]
-    if (other === 'track' || meant.has(value as unknown as GUID)) return value
+    const other = NON_NODE_IDS[parent]?.[field]
+    if (other === 'track' || idsOfThisDocument.has(value as unknown as GUID)) return value
     const isKey = parent === 'GUIDPath' || field === 'layerKey'
     const map = isKey ? keys : other ? parts : nodes
     return map?.get(`${value.sessionID}:${value.localID}`) ?? value
@@ -85,18 +85,18 @@ export class Misfit extends Error {}
  * changes because of one such value.
  */
 export function checkedFields(fields: Record<string, unknown>): Record<string, unknown> {
-  if (fields instanceof Fitting) return fields
+  if (fields instanceof CheckedFields) return fields
   const { byName } = MODEL.def('NodeChange')
-  const result = new Fitting()
-  Fitting.latest = result
+  const result = new CheckedFields()
+  CheckedFields.latest = result
   for (const name in fields) {
     const field = byName.get(name)
     if (!field?.type) throw new Misfit(`no field ${name}`)
     const value = fields[name]
     try {
-      result[name] = value == null ? undefined : checked(field.type, field.isArray, value)
+      result[name] = value == null ? undefined : checkValue(field.type, field.isArray, value)
     } catch (error) {
-      throw within(name, error)
+      throw withFieldPath(name, error)
     }
   }
   return result
@@ -106,44 +106,44 @@ export function checkedFields(fields: Record<string, unknown>): Record<string, u
  * Fields that have been checked. If thousands of layers get the same fields, they are checked only once and the layers
  * share the values.
  */
-class Fitting {
+class CheckedFields {
   [field: string]: unknown
   /**
    * The newest object of this class. Without any, the browser would discard the code that it compiled for the class.
    */
-  static latest: Fitting
+  static latest: CheckedFields
 }
 
 /**
  * Adds a field's name to an error, so that the message contains the path to the invalid value. The path is only built
  * if there is an error.
  */
-const within = (step: string, error: unknown) =>
+const withFieldPath = (step: string, error: unknown) =>
   error instanceof Misfit ? new Misfit(step + error.message) : error
 
-function checked(type: string, isArray: boolean, value: unknown): unknown {
+function checkValue(type: string, isArray: boolean, value: unknown): unknown {
   if (isArray) {
-    if (type === 'byte') return checkedBytes(value)
+    if (type === 'byte') return checkBytes(value)
     if (!Array.isArray(value)) throw new Misfit(" isn't a list")
     return value.map((item, i) => {
       try {
-        return checked(type, false, item)
+        return checkValue(type, false, item)
       } catch (error) {
-        throw within(`[${i}]`, error)
+        throw withFieldPath(`[${i}]`, error)
       }
     })
   }
   switch (type) {
     case 'float':
-      return single(finite(value))
+      return toFloat32(requireFinite(value))
     case 'int':
-      return Math.trunc(finite(value))
+      return Math.trunc(requireFinite(value))
     case 'uint':
     case 'byte':
-      return Math.max(0, Math.trunc(finite(value)))
+      return Math.max(0, Math.trunc(requireFinite(value)))
     case 'int64':
     case 'uint64':
-      return typeof value === 'bigint' ? value : BigInt(Math.trunc(finite(value)))
+      return typeof value === 'bigint' ? value : BigInt(Math.trunc(requireFinite(value)))
     case 'bool':
       if (typeof value !== 'boolean') throw new Misfit(" isn't true or false")
       return value
@@ -160,7 +160,7 @@ function checked(type: string, isArray: boolean, value: unknown): unknown {
       }
     case 'Matrix':
       // a drag writes this on every layer, so it has a fast check
-      if (isWholeMatrix(value)) return storedMatrix(value)
+      if (isValidMatrix(value)) return storedMatrix(value)
   }
   const definition = MODEL.def(type)
   if (definition.kind === 'ENUM') {
@@ -176,9 +176,9 @@ function checked(type: string, isArray: boolean, value: unknown): unknown {
     const field = definition.byName.get(name)
     if (!field?.type) throw new Misfit(`: no field ${name}`)
     try {
-      result[name] = checked(field.type, field.isArray, record[name])
+      result[name] = checkValue(field.type, field.isArray, record[name])
     } catch (error) {
-      throw within(`.${name}`, error)
+      throw withFieldPath(`.${name}`, error)
     }
   }
   if (definition.kind === 'STRUCT')
@@ -186,26 +186,28 @@ function checked(type: string, isArray: boolean, value: unknown): unknown {
   return result
 }
 
-const LARGEST = 3.4028234663852886e38
+const LARGEST_FLOAT = 3.4028234663852886e38
 
 /**
  * Rounds a number to 32 bits, as records store it. Numbers that are too large for 32 bits would become infinite, and so
  * would everything that is computed from them. They are replaced by the largest possible one.
  */
-const single = (value: number) => Math.max(-LARGEST, Math.min(LARGEST, Math.fround(value)))
+const toFloat32 = (value: number) => Math.max(-LARGEST_FLOAT, Math.min(LARGEST_FLOAT, Math.fround(value)))
 
-function finite(value: unknown): number {
+function requireFinite(value: unknown): number {
   if (!Number.isFinite(value)) throw new Misfit(" isn't a number")
   return value as number
 }
 
-function isWholeMatrix(value: unknown): value is Matrix {
+function isValidMatrix(value: unknown): value is Matrix {
   if (typeof value !== 'object' || value === null || Object.keys(value).length !== 6) return false
   const { m00, m01, m02, m10, m11, m12 } = value as Matrix
-  return [m00, m01, m02, m10, m11, m12].every((part) => Number.isFinite(part) && Math.abs(part) <= LARGEST)
+  return [m00, m01, m02, m10, m11, m12].every(
+    (part) => Number.isFinite(part) && Math.abs(part) <= LARGEST_FLOAT,
+  )
 }
 
-function checkedBytes(value: unknown): Uint8Array {
+function checkBytes(value: unknown): Uint8Array {
   if (value instanceof Uint8Array) return value
   if (Array.isArray(value)) return Uint8Array.from(value as number[])
   if (typeof value === 'string' && /^([0-9a-f]{2})+$/i.test(value))

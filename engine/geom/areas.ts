@@ -25,11 +25,11 @@ export interface Areas {
  * The areas of each network, cached because they are needed at every move of the pointer. Each change of a path creates
  * a new network, so they never become outdated.
  */
-const kept = new WeakMap<VectorNetwork, Areas>()
+const areasByNetwork = new WeakMap<VectorNetwork, Areas>()
 
 export function areasOf(source: VectorNetwork): Areas {
-  let areas = kept.get(source)
-  if (!areas) kept.set(source, (areas = enclosed(splitCrossings(source))))
+  let areas = areasByNetwork.get(source)
+  if (!areas) areasByNetwork.set(source, (areas = findEnclosedAreas(splitCrossings(source))))
   return areas
 }
 
@@ -37,19 +37,21 @@ export function areasOf(source: VectorNetwork): Areas {
  * Returns the areas that several touching shapes enclose. An edge that belongs to two of the shapes becomes a single
  * line between their areas.
  */
-export const weldedAreas = (source: VectorNetwork): Areas => enclosed(welded(splitCrossings(source)))
+export const weldedAreas = (source: VectorNetwork): Areas =>
+  findEnclosedAreas(mergeSharedEdges(splitCrossings(source)))
 
-function enclosed(net: VectorNetwork): Areas {
+function findEnclosedAreas(net: VectorNetwork): Areas {
   const faces = facesOf(net)
   return { net, faces, paths: faces.map((face) => facePath(net, face)) }
 }
 
 /** Points that are closer than this count as the same point. */
-const SAME = 0.02
-const near = (a: Point, b: Point, reach = SAME) => Math.abs(a.x - b.x) < reach && Math.abs(a.y - b.y) < reach
+const SAME_POINT_DISTANCE = 0.02
+const arePointsNear = (a: Point, b: Point, reach = SAME_POINT_DISTANCE) =>
+  Math.abs(a.x - b.x) < reach && Math.abs(a.y - b.y) < reach
 
-function welded({ vertices, segments }: VectorNetwork): VectorNetwork {
-  const home = vertices.map((v) => vertices.findIndex((other) => near(other, v)))
+function mergeSharedEdges({ vertices, segments }: VectorNetwork): VectorNetwork {
+  const home = vertices.map((v) => vertices.findIndex((other) => arePointsNear(other, v)))
   const net = { vertices, segments: segments.map((s) => ({ ...s, a: home[s.a], b: home[s.b] })), regions: [] }
   const middles = new Map<string, Point[]>()
   const doubled = new Set<number>()
@@ -57,7 +59,7 @@ function welded({ vertices, segments }: VectorNetwork): VectorNetwork {
     const [x, y] = curveAt(segmentCurve(net, s), 0.5)
     const ends = `${Math.min(s.a, s.b)} ${Math.max(s.a, s.b)}`
     const others = middles.get(ends) ?? (s.a === s.b ? [vertices[s.a]] : [])
-    if (others.some((other) => near(other, { x, y }, 5 * SAME))) doubled.add(i)
+    if (others.some((other) => arePointsNear(other, { x, y }, 5 * SAME_POINT_DISTANCE))) doubled.add(i)
     middles.set(ends, [...others, { x, y }])
   }
   return withoutLoosePoints(removeSegments(net, doubled))

@@ -5,8 +5,8 @@ import type { Grid } from './grid.ts'
  * edges may only touch at their ends.
  */
 export function borderOf(grid: Grid, edges: readonly number[]): number[] {
-  const joined = joinedEdges(grid, edges)
-  const onLeft = windingsOnLeft(grid, joined)
+  const joined = mergeEqualEdges(grid, edges)
+  const onLeft = windingNumbersOnLeft(grid, joined)
   const border: number[] = []
   for (let i = 0; i < joined.length; i++) {
     const edge = joined[i]!
@@ -17,7 +17,7 @@ export function borderOf(grid: Grid, edges: readonly number[]): number[] {
 }
 
 /** Merges edges between the same two points into one. Edges that cancel each other are removed. */
-function joinedEdges(grid: Grid, edges: readonly number[]): number[] {
+function mergeEqualEdges(grid: Grid, edges: readonly number[]): number[] {
   const { from, to, turns, x } = grid
   const joined = new Map<number, number>()
   for (const edge of edges) {
@@ -32,12 +32,12 @@ function joinedEdges(grid: Grid, edges: readonly number[]): number[] {
  * Returns the winding number of the region to the left of each edge, seen in the edge's direction. It says how many
  * times the outline goes around this region.
  */
-function windingsOnLeft(grid: Grid, edges: readonly number[]): Int32Array {
+function windingNumbersOnLeft(grid: Grid, edges: readonly number[]): Int32Array {
   const { x, y, turns } = grid
   const onLeft = new Int32Array(edges.length)
-  const { points, starts, halves, ends } = edgesAround(grid, edges)
+  const { points, starts, halves, ends } = edgesByPoint(grid, edges)
   const isKnown = new Uint8Array(points.length)
-  const windingBeside = besideTest(grid, edges)
+  const windingBeside = windingNumberFinder(grid, edges)
   const waiting: number[] = []
   /**
    * Sets the winding numbers of all edges at a point, clockwise from the edge `first`. `winding` is that of the region
@@ -81,7 +81,7 @@ function windingsOnLeft(grid: Grid, edges: readonly number[]): Int32Array {
  * Lists the ends of edges at each point, in clockwise order. End 2i is where the list's edge i starts, and end 2i + 1
  * is where it ends. The points are numbered from 0 again, as only some points of the grid have edges.
  */
-function edgesAround({ x, y, from, to }: Grid, edges: readonly number[]) {
+function edgesByPoint({ x, y, from, to }: Grid, edges: readonly number[]) {
   const places = new Map<number, number>()
   const points: number[] = []
   const placeOf = (point: number) => {
@@ -98,8 +98,8 @@ function edgesAround({ x, y, from, to }: Grid, edges: readonly number[]) {
     const [a, b] = [from[edges[i]!]!, to[edges[i]!]!]
     ends[2 * i] = placeOf(a)
     ends[2 * i + 1] = placeOf(b)
-    ways[2 * i] = wayOf(x[b]! - x[a]!, y[b]! - y[a]!)
-    ways[2 * i + 1] = wayOf(x[a]! - x[b]!, y[a]! - y[b]!)
+    ways[2 * i] = directionOrder(x[b]! - x[a]!, y[b]! - y[a]!)
+    ways[2 * i + 1] = directionOrder(x[a]! - x[b]!, y[a]! - y[b]!)
   }
   const starts = new Int32Array(points.length + 1)
   for (const place of ends) starts[place + 1]++
@@ -120,7 +120,7 @@ function edgesAround({ x, y, from, to }: Grid, edges: readonly number[]) {
  * Returns a number that increases with the clockwise angle of a direction, starting at the left. This is much faster
  * than computing the angle.
  */
-function wayOf(dx: number, dy: number): number {
+function directionOrder(dx: number, dy: number): number {
   const across = dx / (Math.abs(dx) + Math.abs(dy))
   return dy > 0 || (dy === 0 && dx < 0) ? 1 - across : across - 1
 }
@@ -129,7 +129,10 @@ function wayOf(dx: number, dy: number): number {
  * Returns a function that finds the winding number of the region just to the left of a point. The edges are sorted into
  * horizontal strips, so that each point is only compared with those at its height.
  */
-function besideTest({ x, y, from, to, turns }: Grid, edges: readonly number[]): (point: number) => number {
+function windingNumberFinder(
+  { x, y, from, to, turns }: Grid,
+  edges: readonly number[],
+): (point: number) => number {
   let [top, bottom] = [Infinity, -Infinity]
   for (const edge of edges) {
     top = Math.min(top, y[from[edge]!]!)

@@ -18,8 +18,8 @@ export interface RoundBox {
 }
 
 /** Returns an ellipse whose outline is moved inwards by the distance `by`, as a box with round corners. */
-export function movedOval(w: number, h: number, by: number): RoundBox {
-  const [rx, ry] = [Math.max(0, w / 2 - by), Math.max(0, h / 2 - by)]
+export function movedOval(w: number, h: number, inset: number): RoundBox {
+  const [rx, ry] = [Math.max(0, w / 2 - inset), Math.max(0, h / 2 - inset)]
   return {
     x0: w / 2 - rx,
     y0: h / 2 - ry,
@@ -32,8 +32,8 @@ export function movedOval(w: number, h: number, by: number): RoundBox {
 /**
  * Returns a rounded box whose sides are moved inwards, or outwards for distances below 0. Square corners stay square.
  */
-export function movedBox(w: number, h: number, corners: Corners, by: Sides): RoundBox {
-  const [top, right, bottom, left] = by
+export function movedBox(w: number, h: number, corners: Corners, insets: Sides): RoundBox {
+  const [top, right, bottom, left] = insets
   // If the borders are thicker than the box, its sides meet in the middle. Otherwise the box would be turned inside
   // out.
   const x0 = Math.min(left, Math.max(w / 2, left - Math.max(0, left + right - w)))

@@ -13,13 +13,13 @@ interface CapPair {
 }
 
 /** Width of the shapes at the ends of lines, such as arrowheads and circles, as a multiple of the line's width. */
-const ACROSS = 4
+const CAP_WIDTH_RATIO = 4
 
 /**
  * Distance from a line's end to the furthest point of an end shape, the tip of an arrow's arm. As a multiple of the
  * line's width.
  */
-export const CAP_REACH = Math.hypot(ACROSS, 0.5)
+export const CAP_REACH = Math.hypot(CAP_WIDTH_RATIO, 0.5)
 
 /**
  * Returns a line together with its ends. If both ends are the same plain cap, `path` stays a line, to be drawn in the
@@ -46,13 +46,13 @@ export function withCaps(
     const cap = caps[i]
     const r = ruler(contour)
     if (!cap || r.length === 0) return drawContour(lines, contour)
-    const from = Math.min(setback(cap.start, style.width), r.length / 2)
-    const to = r.length - Math.min(setback(cap.end, style.width), r.length / 2)
+    const from = Math.min(lineShorteningFor(cap.start, style.width), r.length / 2)
+    const to = r.length - Math.min(lineShorteningFor(cap.end, style.width), r.length / 2)
     const first = pointAt(r, 0)
     const last = pointAt(r, r.length)
     ends.push(
-      ...capAreas(kit, cap.start, first.x, first.y, -first.dx, -first.dy, style),
-      ...capAreas(kit, cap.end, last.x, last.y, last.dx, last.dy, style),
+      ...capShape(kit, cap.start, first.x, first.y, -first.dx, -first.dy, style),
+      ...capShape(kit, cap.end, last.x, last.y, last.dx, last.dy, style),
     )
     const curves = partOf(r, from, to)
     drawContour(lines, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
@@ -78,26 +78,26 @@ export function profileWithCaps(
   const capAt = (cap: string, position: 0 | 1) => {
     const { x, y, dx, dy } = pointAt(r, position * r.length)
     const out = position ? 1 : -1
-    if (cap !== 'ROUND' && cap !== 'SQUARE') return capAreas(kit, cap, x, y, dx * out, dy * out, style)
+    if (cap !== 'ROUND' && cap !== 'SQUARE') return capShape(kit, cap, x, y, dx * out, dy * out, style)
     const { ascent, descent } = profileAt(points, position)
     const aside = ((ascent - descent) / 2) * style.width
     const width = (ascent + descent) * style.width
-    return capAreas(kit, cap, x + dy * aside, y - dx * aside, dx * out, dy * out, { ...style, width })
+    return capShape(kit, cap, x + dy * aside, y - dx * aside, dx * out, dy * out, { ...style, width })
   }
-  const left = [setback(caps.start, style.width), setback(caps.end, style.width)] as const
+  const left = [lineShorteningFor(caps.start, style.width), lineShorteningFor(caps.end, style.width)] as const
   const parts = [profileArea(contour, style, points, left), ...capAt(caps.start, 0), ...capAt(caps.end, 1)]
   return parts.length === 1 ? parts[0] : (united(kit, parts) ?? joinPaths(parts))
 }
 
 /** Returns how far a line is shortened at an end, so that it doesn't stick out of the shape there. */
-function setback(cap: string, weight: number): number {
+function lineShorteningFor(cap: string, weight: number): number {
   if (cap === 'TRIANGLE') return weight * 2
   if (cap === 'ARROW') return weight / 2
   return cap === 'CIRCLE' || cap === 'DIAMOND' ? weight : 0
 }
 
 /** Returns the shape for the end of a line at (x, y) that points in the direction (dx, dy). */
-function capAreas(
+function capShape(
   kit: CanvasKit,
   cap: string,
   x: number,
@@ -107,7 +107,7 @@ function capAreas(
   style: LineStyle,
 ): PathData[] {
   const w = style.width
-  const half = (ACROSS / 2) * w
+  const half = (CAP_WIDTH_RATIO / 2) * w
   const at = (along: number, across: number): [number, number] => [
     x + dx * along - dy * across,
     y + dy * along + dx * across,
@@ -134,7 +134,7 @@ function capAreas(
           .path(),
       ]
     case 'ARROW': {
-      const arm = (ACROSS * w) / Math.SQRT2
+      const arm = (CAP_WIDTH_RATIO * w) / Math.SQRT2
       const arms = shape([-arm, -arm], [0, 0], [-arm, arm]).path()
       return [lineArea(kit, arms, { width: w, join: style.join, miterLimit: 4 }, 4)]
     }

@@ -30,14 +30,14 @@ export const segmentCurve = (net: VectorNetwork, s: Segment): Curve => {
   }
 }
 
-const isSound = (net: VectorNetwork, s: Segment | undefined): s is Segment =>
+const hasValidEnds = (net: VectorNetwork, s: Segment | undefined): s is Segment =>
   !!s && s.a < net.vertices.length && s.b < net.vertices.length
 
 /** Returns the indexes of the segments that meet at each vertex. */
 export function meetings(net: VectorNetwork): number[][] {
   const at: number[][] = net.vertices.map(() => [])
   net.segments.forEach((s, i) => {
-    if (!isSound(net, s)) return
+    if (!hasValidEnds(net, s)) return
     at[s.a].push(i)
     at[s.b].push(i)
   })
@@ -69,8 +69,8 @@ export function strokeChains(net: VectorNetwork): Chain[] {
     let pair: [number, number] | null = null
     for (let i = 0; i < ends.length; i++) {
       for (let j = i + 1; j < ends.length; j++) {
-        const [ax, ay] = outward(net, ends[i])
-        const [bx, by] = outward(net, ends[j])
+        const [ax, ay] = directionFromEnd(net, ends[i])
+        const [bx, by] = directionFromEnd(net, ends[j])
         const straightness = -(ax * bx + ay * by)
         if (straightness > best) {
           best = straightness
@@ -103,14 +103,14 @@ export function strokeChains(net: VectorNetwork): Chain[] {
     chains.push(chain)
   }
   net.segments.forEach((s, i) => {
-    if (!isSound(net, s)) done[i] = 1
+    if (!hasValidEnds(net, s)) done[i] = 1
   })
   for (let i = 0; i < partner.length; i++) if (partner[i] < 0 && !done[i >> 1]) walk(i)
   for (let i = 0; i < net.segments.length; i++) if (!done[i]) walk(i * 2)
   return chains
 }
 
-function outward(net: VectorNetwork, end: number): [number, number] {
+function directionFromEnd(net: VectorNetwork, end: number): [number, number] {
   const curve = segmentCurve(net, net.segments[end >> 1])
   return directionAt(end & 1 ? reversedCurve(curve) : curve, 0)
 }
@@ -145,7 +145,7 @@ export function chainPath(net: VectorNetwork, chain: Chain, look: NetworkLook): 
 /**
  * Length of the two lines by which `sharpCorners` represents a corner: just enough to show the directions of its sides.
  */
-const STUB = 0.05
+const CORNER_SIDE_LENGTH = 0.05
 
 /** Returns the corners of a chain that aren't rounded, each as a very short bent line. */
 export function sharpCorners(
@@ -163,9 +163,9 @@ export function sharpCorners(
     return {
       vertex,
       path: new Pen()
-        .move(x - ax * STUB, y - ay * STUB)
+        .move(x - ax * CORNER_SIDE_LENGTH, y - ay * CORNER_SIDE_LENGTH)
         .line(x, y)
-        .line(x + bx * STUB, y + by * STUB)
+        .line(x + bx * CORNER_SIDE_LENGTH, y + by * CORNER_SIDE_LENGTH)
         .path(),
     }
   })
@@ -173,7 +173,7 @@ export function sharpCorners(
 
 /** Returns a loop of segments as a closed chain. Null if the segments aren't connected in this order. */
 export function loopChain(net: VectorNetwork, loop: readonly number[]): Chain | null {
-  if (loop.length === 0 || !loop.every((i) => isSound(net, net.segments[i]))) return null
+  if (loop.length === 0 || !loop.every((i) => hasValidEnds(net, net.segments[i]))) return null
   const first = net.segments[loop[0]]
   const next = net.segments[loop[1 % loop.length]]
   const forward = loop.length === 1 || first.b === next.a || first.b === next.b

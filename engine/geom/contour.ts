@@ -175,14 +175,14 @@ export function curvePart(c: Curve, from: number, to: number): Curve {
   }
   const { x0, y0, x1, y1, x2, y2, x3, y3 } = c
   return {
-    x0: mixed(x0, x1, x2, x3, from, from, from),
-    y0: mixed(y0, y1, y2, y3, from, from, from),
-    x1: mixed(x0, x1, x2, x3, from, from, to),
-    y1: mixed(y0, y1, y2, y3, from, from, to),
-    x2: mixed(x0, x1, x2, x3, from, to, to),
-    y2: mixed(y0, y1, y2, y3, from, to, to),
-    x3: mixed(x0, x1, x2, x3, to, to, to),
-    y3: mixed(y0, y1, y2, y3, to, to, to),
+    x0: polarForm(x0, x1, x2, x3, from, from, from),
+    y0: polarForm(y0, y1, y2, y3, from, from, from),
+    x1: polarForm(x0, x1, x2, x3, from, from, to),
+    y1: polarForm(y0, y1, y2, y3, from, from, to),
+    x2: polarForm(x0, x1, x2, x3, from, to, to),
+    y2: polarForm(y0, y1, y2, y3, from, to, to),
+    x3: polarForm(x0, x1, x2, x3, to, to, to),
+    y3: polarForm(y0, y1, y2, y3, to, to, to),
     straight: false,
   }
 }
@@ -191,7 +191,7 @@ export function curvePart(c: Curve, from: number, to: number): Curve {
  * Evaluates the polar form of a cubic curve, for one coordinate. With three equal parameters, the result is a point on
  * the curve; with different ones, it is a handle of a part of the curve.
  */
-function mixed(p: number, q: number, r: number, s: number, t: number, u: number, v: number): number {
+function polarForm(p: number, q: number, r: number, s: number, t: number, u: number, v: number): number {
   const first = (1 - t) * p + t * q
   const middle = (1 - t) * q + t * r
   const last = (1 - t) * r + t * s
@@ -229,7 +229,7 @@ const lengthOf = (x: number, y: number): number => Math.sqrt(x * x + y * y)
 /** Returns the length of a curve from its start to the parameter t. */
 export function curveLength(c: Curve, t = 1, depth = 0): number {
   if (c.straight) return lengthOf(c.x3 - c.x0, c.y3 - c.y0) * t
-  if (depth < 5 && bendsBack(c)) {
+  if (depth < 5 && bendsStrongly(c)) {
     const [first, second] = splitCurve(c, 0.5)
     if (t <= 0.5) return curveLength(first, 2 * t, depth + 1)
     return curveLength(first, 1, depth + 1) + curveLength(second, 2 * t - 1, depth + 1)
@@ -252,19 +252,19 @@ function speedAt({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve, t: number): number {
 }
 
 /** Whether a curve bends so strongly that its length can't be computed from a few samples. */
-function bendsBack({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve): boolean {
+function bendsStrongly({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve): boolean {
   const round = lengthOf(x1 - x0, y1 - y0) + lengthOf(x2 - x1, y2 - y1) + lengthOf(x3 - x2, y3 - y2)
   return lengthOf(x3 - x0, y3 - y0) < 0.7 * round
 }
 
 /**
- * Returns the parameter of the point at a certain length from the curve's start. `whole`: the length of the whole
+ * Returns the parameter of the point at a certain length from the curve's start. `curveLengthTotal`: the length of the whole
  * curve.
  */
-export function parameterAt(c: Curve, length: number, whole = curveLength(c)): number {
-  if (length <= 0 || whole === 0) return 0
-  if (length >= whole) return 1
-  let t = length / whole
+export function parameterAt(c: Curve, length: number, curveLengthTotal = curveLength(c)): number {
+  if (length <= 0 || curveLengthTotal === 0) return 0
+  if (length >= curveLengthTotal) return 1
+  let t = length / curveLengthTotal
   if (c.straight) return t
   let [lo, hi] = [0, 1]
   for (let i = 0; i < 24; i++) {
@@ -314,7 +314,7 @@ const AREA_NODES = [
  * Contours with more lines than this aren't searched for crossings. Coastlines on maps have thousands, but don't cross
  * themselves.
  */
-const MOST_LOOKED_AT = 100
+const MAX_LINES_TO_COMPARE = 100
 
 /** Whether a closed contour goes around its inside exactly once. All contours that don't cross themselves do. */
 export function turnsOnce({ curves }: Contour): boolean {
@@ -322,7 +322,7 @@ export function turnsOnce({ curves }: Contour): boolean {
   const go = (x: number, y: number) => {
     for (let way: [number, number] = [x, y]; way[0] !== 0 || way[1] !== 0; ) {
       const last = ways.at(-1)
-      if (!last || Math.abs(turnOf(last, way)) < Math.PI - 1e-6) return void ways.push(way)
+      if (!last || Math.abs(angleBetween(last, way)) < Math.PI - 1e-6) return void ways.push(way)
       // a line that goes back on the last one doesn't turn, so keep only the difference of both
       ways.pop()
       way = [last[0] + way[0], last[1] + way[1]]
@@ -336,13 +336,13 @@ export function turnsOnce({ curves }: Contour): boolean {
       go(c.x3 - c.x2, c.y3 - c.y2)
     }
   }
-  const turns = ways.map((way, i) => turnOf(ways.at(i - 1)!, way))
+  const turns = ways.map((way, i) => angleBetween(ways.at(i - 1)!, way))
   const turned = turns.reduce((sum, turn) => sum + turn, 0)
   if (ways.length === 0) return true
   if (Math.abs(Math.abs(turned) - 2 * Math.PI) > 0.1) return false
   // with an additional loop in the opposite direction, the total can still be one turn
   const back = turns.reduce((sum, turn) => (turn * turned < 0 ? sum + Math.abs(turn) : sum), 0)
-  return back < 3 || ways.length > MOST_LOOKED_AT || !crossesItself(ways)
+  return back < 3 || ways.length > MAX_LINES_TO_COMPARE || !crossesItself(ways)
 }
 
 /**
@@ -364,5 +364,5 @@ function crossesItself(ways: readonly (readonly [number, number])[]): boolean {
   return pieces.some((a, i) => pieces.slice(i + 2).some((b) => parts(a, b) && parts(b, a)))
 }
 
-const turnOf = ([ax, ay]: readonly [number, number], [bx, by]: readonly [number, number]) =>
+const angleBetween = ([ax, ay]: readonly [number, number], [bx, by]: readonly [number, number]) =>
   Math.atan2(ax * by - ay * bx, ax * bx + ay * by)

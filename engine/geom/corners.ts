@@ -27,7 +27,7 @@ export function roundCorners(contour: Contour, radiusAt: RadiusAt): Contour {
     const radius = i === 0 && !contour.closed ? 0 : radiusAt(skipped ? contour.curves.indexOf(curves[i]) : i)
     const before = curves[(i + n - 1) % n]
     const after = curves[i]
-    cuts.push(radius > 0 ? corner(before, after, radius, lengths[(i + n - 1) % n], lengths[i]) : NO_CUT)
+    cuts.push(radius > 0 ? roundCorner(before, after, radius, lengths[(i + n - 1) % n], lengths[i]) : NO_CUT)
   }
   if (cuts.every((c) => c === NO_CUT)) return contour
   const out: Curve[] = []
@@ -44,7 +44,7 @@ export function roundCorners(contour: Contour, radiusAt: RadiusAt): Contour {
 
 const NO_CUT = { corner: [] as Curve[], before: 0, after: 0 }
 
-function corner(before: Curve, after: Curve, radius: number, lengthBefore: number, lengthAfter: number) {
+function roundCorner(before: Curve, after: Curve, radius: number, lengthBefore: number, lengthAfter: number) {
   const [inX, inY] = directionAt(before, 1)
   const [outX, outY] = directionAt(after, 0)
   // The angle between the two sides. At 180°, they form a straight line without a corner.
@@ -70,7 +70,11 @@ function corner(before: Curve, after: Curve, radius: number, lengthBefore: numbe
   const chord = Math.hypot(b.x3 - a.x0, b.y3 - a.y0)
   const half = Math.sin(turn / 2)
   const handle = half > 1e-3 ? (4 / 3) * Math.tan(turn / 4) * (chord / 2 / half) : chord / 3
-  return { corner: [bend(a.x0, a.y0, ax, ay, b.x3, b.y3, bx, by, handle)], before: cut, after: cut }
+  return {
+    corner: [curveWithHandles(a.x0, a.y0, ax, ay, b.x3, b.y3, bx, by, handle)],
+    before: cut,
+    after: cut,
+  }
 }
 
 function arcBetween(
@@ -86,7 +90,7 @@ function arcBetween(
   r: number,
 ): Curve[] {
   if (turn <= Math.PI / 2 + 1e-6) {
-    return [bend(x0, y0, ax, ay, x3, y3, bx, by, (4 / 3) * Math.tan(turn / 4) * r)]
+    return [curveWithHandles(x0, y0, ax, ay, x3, y3, bx, by, (4 / 3) * Math.tan(turn / 4) * r)]
   }
   // For more than a quarter turn, a single cubic curve would visibly differ from a circle. Therefore the arc is divided
   // in the middle.
@@ -103,10 +107,13 @@ function arcBetween(
   const handle = (4 / 3) * Math.tan(turn / 8) * r
   const px = cx + mx * r
   const py = cy + my * r
-  return [bend(x0, y0, ax, ay, px, py, tx, ty, handle), bend(px, py, tx, ty, x3, y3, bx, by, handle)]
+  return [
+    curveWithHandles(x0, y0, ax, ay, px, py, tx, ty, handle),
+    curveWithHandles(px, py, tx, ty, x3, y3, bx, by, handle),
+  ]
 }
 
-function bend(
+function curveWithHandles(
   x0: number,
   y0: number,
   ax: number,

@@ -23,35 +23,36 @@ import { Grid, MOST_STEPS } from './grid.ts'
  */
 
 /** Number of areas that are combined in one step. */
-const AT_ONCE = 4
+const AREAS_PER_STEP = 4
 
 /**
  * Returns the area that all paths cover together, without overlaps. Outer contours are clockwise, and the outline
- * deviates by less than `error`. Paths that are next to each other in the list are combined first, so this is fastest
+ * deviates by less than `maxDeviation`. Paths that are next to each other in the list are combined first, so this is fastest
  * if they are also close to each other on the page.
  */
-export function coveredArea(paths: readonly PathData[], error: number): PathData {
+export function coveredArea(paths: readonly PathData[], maxDeviation: number): PathData {
   const all = joinPaths([...paths])
   const box = pathBounds(all)
   if (!box) return all
   const size = Math.max(box.x1 - box.x0, box.y1 - box.y0)
-  const grid = new Grid(box.x0, box.y0, Math.max(error / 16, size / MOST_STEPS))
+  const grid = new Grid(box.x0, box.y0, Math.max(maxDeviation / 16, size / MOST_STEPS))
   const curves: Curve[] = []
   let areas = paths.map((path) => {
     const edges: number[] = []
-    for (const curve of closedCurves(path)) addSteps(edges, curve, curves.push(curve) - 1, grid, error / 2)
+    for (const curve of closedCurves(path))
+      addCurveEdges(edges, curve, curves.push(curve) - 1, grid, maxDeviation / 2)
     return edges.length ? borderOf(grid, withoutCrossings(grid, edges)) : []
   })
   while (areas.length > 1) {
     const next: number[][] = []
-    for (let i = 0; i < areas.length; i += AT_ONCE) {
-      const near = areas.slice(i, i + AT_ONCE)
+    for (let i = 0; i < areas.length; i += AREAS_PER_STEP) {
+      const near = areas.slice(i, i + AREAS_PER_STEP)
       next.push(near.length > 1 ? borderOf(grid, withoutCrossings(grid, near.flat())) : near[0]!)
     }
     areas = next
   }
-  const contours = loopsOf(areas[0]!, grid).map((loop) => contourOf(loop, grid, curves))
-  return contourPath(contours.filter((contour) => isSeen(contour, error)))
+  const contours = connectLoops(areas[0]!, grid).map((loop) => contourOf(loop, grid, curves))
+  return contourPath(contours.filter((contour) => isWideEnough(contour, maxDeviation)))
 }
 
 const closedCurves = (path: PathData): Curve[] =>
@@ -60,7 +61,7 @@ const closedCurves = (path: PathData): Curve[] =>
     return !last || closed ? curves : [...curves, straightCurve(last.x3, last.y3, x, y)]
   })
 
-function addSteps(edges: number[], c: Curve, curve: number, grid: Grid, error: number) {
+function addCurveEdges(edges: number[], c: Curve, curve: number, grid: Grid, error: number) {
   const bend = Math.max(
     (c.x0 - 2 * c.x1 + c.x2) ** 2 + (c.y0 - 2 * c.y1 + c.y2) ** 2,
     (c.x1 - 2 * c.x2 + c.x3) ** 2 + (c.y1 - 2 * c.y2 + c.y3) ** 2,
@@ -80,7 +81,7 @@ function addSteps(edges: number[], c: Curve, curve: number, grid: Grid, error: n
 }
 
 /** Whether an area or a hole is wide enough to be visible. Slivers thinner than half of `width` aren't. */
-function isSeen(contour: Contour, width: number): boolean {
+function isWideEnough(contour: Contour, width: number): boolean {
   const length = contour.curves.reduce((sum, curve) => sum + curveLength(curve), 0)
   return Math.abs(signedArea(contour)) * 4 > width * length
 }
@@ -89,7 +90,7 @@ function isSeen(contour: Contour, width: number): boolean {
  * A piece of an area's outline, with the area to its right. It is the part of the curve number `curve` between the
  * parameters `start` and `end`.
  */
-interface Side {
+interface OutlinePiece {
   from: number
   to: number
   curve: number
@@ -97,9 +98,9 @@ interface Side {
   end: number
 }
 
-function loopsOf(border: readonly number[], grid: Grid): Side[][] {
+function connectLoops(border: readonly number[], grid: Grid): OutlinePiece[][] {
   const { x, y } = grid
-  const leaving = new Map<number, Side[]>()
+  const leaving = new Map<number, OutlinePiece[]>()
   for (const edge of border) {
     const [from, to, start, end] = [grid.from[edge]!, grid.to[edge]!, grid.start[edge]!, grid.end[edge]!]
     const curve = grid.curve[edge]!
@@ -115,18 +116,18 @@ function loopsOf(border: readonly number[], grid: Grid): Side[][] {
    * Returns the next piece of the outline. Where two areas touch in a point, this is the piece furthest to the right,
    * so that each area keeps its own contour.
    */
-  const next = ({ from, to }: Side): Side | undefined => {
+  const next = ({ from, to }: OutlinePiece): OutlinePiece | undefined => {
     const edges = leaving.get(to) ?? []
     if (edges.length < 2) return edges.pop()
     const way = Math.atan2(y[to]! - y[from]!, x[to]! - x[from]!)
-    const turnOf = (edge: Side) => {
+    const turnOf = (edge: OutlinePiece) => {
       const turn = Math.atan2(y[edge.to]! - y[to]!, x[edge.to]! - x[to]!) - way
       return turn > Math.PI ? turn - 2 * Math.PI : turn <= -Math.PI ? turn + 2 * Math.PI : turn
     }
     const best = edges.reduce((a, b) => (turnOf(b) > turnOf(a) ? b : a))
     return edges.splice(edges.indexOf(best), 1)[0]
   }
-  const loops: Side[][] = []
+  const loops: OutlinePiece[][] = []
   for (const edges of leaving.values())
     while (edges.length > 0) {
       const loop = [edges.pop()!]
@@ -141,22 +142,22 @@ function loopsOf(border: readonly number[], grid: Grid): Side[][] {
 }
 
 /** Converts a closed loop of edges into a contour of parts of the original curves. */
-function contourOf(loop: readonly Side[], grid: Grid, curves: readonly Curve[]): Contour {
-  const goesOn = (a: Side, b: Side) =>
+function contourOf(loop: readonly OutlinePiece[], grid: Grid, curves: readonly Curve[]): Contour {
+  const goesOn = (a: OutlinePiece, b: OutlinePiece) =>
     a.curve === b.curve && a.end === b.start && a.end > a.start === b.end > b.start
   const begin = loop.findIndex((edge, i) => !goesOn(loop.at(i - 1)!, edge))
-  const parts: Side[] = []
+  const parts: OutlinePiece[] = []
   for (const edge of [...loop.slice(begin), ...loop.slice(0, begin)]) {
     const last = parts.at(-1)
     if (last && goesOn(last, edge)) parts[parts.length - 1] = { ...last, to: edge.to, end: edge.end }
     else parts.push(edge)
   }
-  const pieces = parts.map((part) => pieceOf(part, grid, curves[part.curve]!))
+  const pieces = parts.map((part) => curvePieceOf(part, grid, curves[part.curve]!))
   return { curves: pieces, closed: true, x: pieces[0]!.x0, y: pieces[0]!.y0 }
 }
 
 /** Returns a part of a curve, with its ends moved to exactly where its neighbours end. */
-function pieceOf({ from, to, start, end }: Side, { exactX, exactY }: Grid, curve: Curve): Curve {
+function curvePieceOf({ from, to, start, end }: OutlinePiece, { exactX, exactY }: Grid, curve: Curve): Curve {
   const [x0, y0, x3, y3] = [exactX[from]!, exactY[from]!, exactX[to]!, exactY[to]!]
   if (curve.straight) return straightCurve(x0, y0, x3, y3)
   const part = end < start ? reversedCurve(curvePart(curve, end, start)) : curvePart(curve, start, end)

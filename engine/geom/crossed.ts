@@ -12,7 +12,7 @@ export function withoutCrossings(grid: Grid, edges: readonly number[]): number[]
   let whole: number[] = []
   let fresh = edges
   for (let round = 0; round < MOST_ROUNDS && fresh.length > 0; round++) {
-    const cuts = cutsOf(grid, fresh, whole)
+    const cuts = findCuts(grid, fresh, whole)
     const pieces: number[] = []
     const others: number[] = []
     for (const list of [fresh, whole])
@@ -48,7 +48,7 @@ function addPieces(pieces: number[], edge: number, points: number[], grid: Grid)
 /**
  * Returns the points at which each edge must be cut. The edges in `whole` have already been compared with each other.
  */
-function cutsOf(grid: Grid, fresh: readonly number[], whole: readonly number[]): Map<number, number[]> {
+function findCuts(grid: Grid, fresh: readonly number[], whole: readonly number[]): Map<number, number[]> {
   const { x, y, from, to } = grid
   const cuts = new Map<number, number[]>()
   const cut = (edge: number, point: number) => {

@@ -13,7 +13,7 @@ const boxOf = (c: Curve) => ({
   y1: Math.max(c.y0, c.y1, c.y2, c.y3),
 })
 
-const meet = (a: ReturnType<typeof boxOf>, b: ReturnType<typeof boxOf>): boolean =>
+const doBoxesOverlap = (a: ReturnType<typeof boxOf>, b: ReturnType<typeof boxOf>): boolean =>
   a.x0 <= b.x1 + 1e-6 && b.x0 <= a.x1 + 1e-6 && a.y0 <= b.y1 + 1e-6 && b.y0 <= a.y1 + 1e-6
 
 /** Whether a curve is practically straight: its handles are less than 0.01 away from the line between its ends. */
@@ -36,7 +36,7 @@ export function crossings(a: Curve, b: Curve): [onA: number, onB: number][] {
   let budget = 4000
   while (stack.length > 0 && budget-- > 0) {
     const [p, q, depth] = stack.pop() as [Piece, Piece, number]
-    if (!meet(boxOf(p.c), boxOf(q.c))) continue
+    if (!doBoxesOverlap(boxOf(p.c), boxOf(q.c))) continue
     if ((isFlat(p.c) && isFlat(q.c)) || depth > 40) {
       const at = lineCrossing(p.c, q.c)
       if (!at) continue

@@ -137,13 +137,13 @@ export function healVertex(net: VectorNetwork, vertex: number): VectorNetwork | 
   joined.b = u.a === vertex ? u.b : u.a
   if (joined.a === joined.b) return null
   if (first.straight && second.straight) joined.ax = joined.ay = joined.bx = joined.by = 0
-  else setCurve(joined, curveAlong([first, second]))
+  else setCurve(joined, joinCurves([first, second]))
   for (const region of healed.regions) region.loops = region.loops.map((l) => l.filter((k) => k !== j))
   return removeSegments(healed, new Set([j]))
 }
 
 /** Returns one curve that approximates several consecutive ones. Its directions at both ends are the same. */
-function curveAlong(curves: readonly Curve[]): Curve {
+function joinCurves(curves: readonly Curve[]): Curve {
   const points: Point[] = [[curves[0].x0, curves[0].y0]]
   for (const c of curves) for (let i = 1; i <= 12; i++) points.push(curveAt(c, i / 12))
   const last = curves[curves.length - 1]

@@ -13,31 +13,32 @@ import type { Point } from './smooth.ts'
 
 /**
  * Replaces the many small curves of a computed outline by as few as possible. The new outline deviates by less than
- * `error`.
+ * `maxDeviation`.
  */
-export function withFewerPoints(path: PathData, error: number): PathData {
+export function withFewerPoints(path: PathData, maxDeviation: number): PathData {
   const contours = contoursOf(path).map((contour): Contour => {
-    const curves = fewer(contour, error)
+    const curves = simplifyContour(contour, maxDeviation)
     return curves.length ? { ...contour, curves, x: curves[0]!.x0, y: curves[0]!.y0 } : contour
   })
   return contourPath(contours, path.evenOdd)
 }
 
 /** The smallest angle that counts as a corner, in radians. */
-const CORNER = 0.05
+const CORNER_ANGLE = 0.05
 /**
  * Maximum angle by which a single curve turns, in radians: a quarter of a circle, as in round corners and circles that
  * designers draw.
  */
-const QUARTER = Math.PI / 2 + CORNER
+const MAX_TURN = Math.PI / 2 + CORNER_ANGLE
 
-function fewer({ curves: all, closed }: Contour, error: number): Curve[] {
+function simplifyContour({ curves: all, closed }: Contour, error: number): Curve[] {
   const curves = all.filter((c) => Math.hypot(c.x3 - c.x0, c.y3 - c.y0) > 1e-6)
   const isCorner = (i: number) => {
     const [before, after] = [curves.at(i - 1)!, curves[i]!]
     // a straight side is never merged with a curve
     return (
-      before.straight !== after.straight || turnOf(directionAt(before, 1), directionAt(after, 0)) > CORNER
+      before.straight !== after.straight ||
+      angleBetween(directionAt(before, 1), directionAt(after, 0)) > CORNER_ANGLE
     )
   }
   const corners = curves.flatMap((_, i) => (isCorner(i) ? [i] : []))
@@ -50,26 +51,26 @@ function fewer({ curves: all, closed }: Contour, error: number): Curve[] {
   for (let at = 0; at < turned.length; ) {
     let end = at
     for (let turn = 0; end === at || (end < turned.length && !ends.has(end)); end++) {
-      turn += turnOf(directionAt(turned[end]!, 0), directionAt(turned[end]!, 1))
-      if (end > at && turn > QUARTER) break
+      turn += angleBetween(directionAt(turned[end]!, 0), directionAt(turned[end]!, 1))
+      if (end > at && turn > MAX_TURN) break
     }
-    const { curve, count } = longest(turned.slice(at, end), error)
+    const { curve, count } = longestReplacement(turned.slice(at, end), error)
     out.push(curve)
     at += count
   }
   return out
 }
 
-const turnOf = ([ax, ay]: Point, [bx, by]: Point): number =>
+const angleBetween = ([ax, ay]: Point, [bx, by]: Point): number =>
   Math.abs(Math.atan2(ax * by - ay * bx, ax * bx + ay * by))
 
 /** Returns one curve that replaces as many of the first curves as possible, and their number. */
-function longest(curves: readonly Curve[], error: number): { curve: Curve; count: number } {
+function longestReplacement(curves: readonly Curve[], error: number): { curve: Curve; count: number } {
   let best = { curve: curves[0]!, count: 1 }
   let [step, most] = [4, curves.length]
   while (best.count < most) {
     const count = Math.min(most, best.count + step)
-    const curve = oneFor(curves.slice(0, count), error)
+    const curve = singleCurveFor(curves.slice(0, count), error)
     if (curve) {
       best = { curve, count }
       step *= 2
@@ -82,24 +83,24 @@ function longest(curves: readonly Curve[], error: number): { curve: Curve; count
 }
 
 /** Maximum number of points at which a new curve is compared with the old ones. */
-const MOST_SPOTS = 256
+const MAX_SAMPLES = 256
 
 /** Returns one curve that replaces all of the given ones. Null if it would deviate too much. */
-function oneFor(curves: readonly Curve[], error: number): Curve | null {
+function singleCurveFor(curves: readonly Curve[], error: number): Curve | null {
   const [{ x0: fromX, y0: fromY }, { x3: toX, y3: toY }] = [curves[0]!, curves.at(-1)!]
   // with so many points, straight lines between them are precise enough even in round corners
-  const count = Math.min(MOST_SPOTS, Math.ceil(Math.sqrt(Math.hypot(toX - fromX, toY - fromY) / error)))
-  const edge = spots(curves, Math.max(3, Math.ceil(count / curves.length)))
+  const count = Math.min(MAX_SAMPLES, Math.ceil(Math.sqrt(Math.hypot(toX - fromX, toY - fromY) / error)))
+  const edge = samplePoints(curves, Math.max(3, Math.ceil(count / curves.length)))
   const [[x0, y0], [x3, y3]] = [edge[0]!, edge.at(-1)!]
   const chord = straightCurve(x0, y0, x3, y3)
-  if (strays(edge, spots([chord], 1)) < error / 2) return chord
+  if (largestDistance(edge, samplePoints([chord], 1)) < error / 2) return chord
   const [dx, dy] = directionAt(curves.at(-1)!, 1)
   const curve = fitOne(edge, directionAt(curves[0]!, 0), [-dx, -dy])
-  const way = spots([curve], Math.min(MOST_SPOTS, Math.max(count, 8 * curves.length)))
-  return strays(edge, way) < error && strays(way, edge) < error ? curve : null
+  const way = samplePoints([curve], Math.min(MAX_SAMPLES, Math.max(count, 8 * curves.length)))
+  return largestDistance(edge, way) < error && largestDistance(way, edge) < error ? curve : null
 }
 
-const spots = (curves: readonly Curve[], each: number): Point[] => [
+const samplePoints = (curves: readonly Curve[], each: number): Point[] => [
   [curves[0]!.x0, curves[0]!.y0],
   ...curves.flatMap((c) => Array.from({ length: each }, (_, i) => curveAt(c, (i + 1) / each))),
 ]
@@ -108,14 +109,14 @@ const spots = (curves: readonly Curve[], each: number): Point[] => [
  * Returns the largest distance between the points and a chain of straight lines, `way`, which runs in the same
  * direction. The result may be too large, but never too small.
  */
-function strays(points: readonly Point[], way: readonly Point[]): number {
+function largestDistance(points: readonly Point[], way: readonly Point[]): number {
   let furthest = 0
   let at = 1
   for (const point of points) {
-    let nearest = apart(point, way[at - 1]!, way[at]!)
+    let nearest = squaredDistanceToLine(point, way[at - 1]!, way[at]!)
     // stopping as soon as the distance grows can miss a nearer line, which only makes the result too large
     for (; at + 1 < way.length; at++) {
-      const next = apart(point, way[at]!, way[at + 1]!)
+      const next = squaredDistanceToLine(point, way[at]!, way[at + 1]!)
       if (next > nearest) break
       nearest = next
     }
@@ -125,7 +126,7 @@ function strays(points: readonly Point[], way: readonly Point[]): number {
 }
 
 /** Returns the squared distance between a point and the straight line from a to b. */
-function apart([x, y]: Point, [ax, ay]: Point, [bx, by]: Point): number {
+function squaredDistanceToLine([x, y]: Point, [ax, ay]: Point, [bx, by]: Point): number {
   const [dx, dy] = [bx - ax, by - ay]
   const share = Math.min(1, Math.max(0, ((x - ax) * dx + (y - ay) * dy) / (dx * dx + dy * dy || 1)))
   return (x - ax - dx * share) ** 2 + (y - ay - dy * share) ** 2

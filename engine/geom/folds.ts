@@ -18,8 +18,8 @@ export type Ways = [
   cy: number,
 ]
 
-/** Whether any curve of a path meets the condition `is`. Fast, because it creates no object for each curve. */
-export function someCurve({ verbs, points: p }: PathData, is: (...curve: Ways) => boolean): boolean {
+/** Whether any curve of a path meets the condition `condition`. Fast, because it creates no object for each curve. */
+export function someCurve({ verbs, points: p }: PathData, condition: (...curve: Ways) => boolean): boolean {
   let [x, y] = [0, 0]
   for (let i = 0, at = 0; i < verbs.length; i++) {
     const verb = verbs[i]
@@ -30,7 +30,7 @@ export function someCurve({ verbs, points: p }: PathData, is: (...curve: Ways) =
       const third = verb === QUAD ? 2 / 3 : 1
       const [bx, by] = [x + (p[at] - x) * third, y + (p[at + 1] - y) * third]
       const [cx, cy] = [ex + (p[end - 4] - ex) * third, ey + (p[end - 3] - ey) * third]
-      if (is(x, y, bx - x, by - y, cx - bx, cy - by, ex - cx, ey - cy)) return true
+      if (condition(x, y, bx - x, by - y, cx - bx, cy - by, ex - cx, ey - cy)) return true
     }
     ;[x, y, at] = [ex, ey, end]
   }

@@ -16,44 +16,52 @@ const [LOOKED, DRAWN] = [0.4, 0.3]
  * The areas at the inner side of a bend extend further than half the line's width by this factor, so that no gap shows
  * at their far edge.
  */
-const BEYOND = 1.002
+const INNER_REACH = 1.002
 /**
  * A bend is narrow if its radius is below this share of half the line's width. Many icons have corners with a radius of
  * exactly half the line's width, where rounding errors would decide otherwise. Holes that this tolerance leaves are at
  * most a fiftieth as wide as the line.
  */
-const NARROW = 0.97
+const NARROW_RADIUS_SHARE = 0.97
 /**
  * The areas at the outer side of a bend extend a little less than half the line's width. Otherwise they would be
  * painted over the smooth edge of the line and make it look jagged.
  */
-const WITHIN = 0.999
+const OUTER_REACH = 0.999
 
 /**
  * Receives a short piece of a narrow bend: its ends with the line's directions `a` and `b` there, in radians, and the
  * bend's radius.
  */
-type Narrow = (ax: number, ay: number, a: number, bx: number, by: number, b: number, bend: number) => void
+type NarrowBendVisitor = (
+  ax: number,
+  ay: number,
+  a: number,
+  bx: number,
+  by: number,
+  b: number,
+  bend: number,
+) => void
 
 /**
  * Returns points next to narrow bends. If CanvasKit leaves a hole in a wide line, its area doesn't contain some of
  * these points. Most bends have no hole, because the rest of the line covers them. Checking a few points is much faster
  * than building the line's area piece by piece.
  */
-export function besideNarrow(path: PathData, radius: number): Point[] {
+export function besideNarrow(path: PathData, halfLineWidth: number): Point[] {
   const points: Point[] = []
-  eachNarrow(path, NARROW * radius, FEW, LOOKED, (ax, ay, a, bx, by, b, bend) => {
+  forEachNarrowBend(path, NARROW_RADIUS_SHARE * halfLineWidth, FEW, LOOKED, (ax, ay, a, bx, by, b, bend) => {
     const side = b > a ? 1 : -1
     const way = (a + b) / 2
     // the inner side of the line runs backwards behind the middle of the bend, and a hole is at its far end
-    const away = side * Math.max(0.9 * radius, (bend + 3 * radius) / 4)
+    const away = side * Math.max(0.9 * halfLineWidth, (bend + 3 * halfLineWidth) / 4)
     const x = (ax + bx) / 2
     const y = (ay + by) / 2
     const acrossX = -Math.sin(way) * away
     const acrossY = Math.cos(way) * away
     points.push([x + acrossX, y + acrossY])
     // in sharp turns, CanvasKit can also leave out the outer side
-    if (bend < radius / 4) points.push([x - acrossX, y - acrossY])
+    if (bend < halfLineWidth / 4) points.push([x - acrossX, y - acrossY])
   })
   return points
 }
@@ -69,14 +77,14 @@ interface Place {
  * Returns the areas that a line covers on both sides of its narrow bends. Filled together with the area that CanvasKit
  * computes for the line, they close its holes.
  */
-export function besideBends(path: PathData, radius: number): PathData {
+export function besideBends(path: PathData, halfLineWidth: number): PathData {
   const pen = new Pen()
   let bend: Place[] = []
   const end = () => {
-    if (bend.length > 1) addSides(pen, bend, radius)
+    if (bend.length > 1) addBendSides(pen, bend, halfLineWidth)
     bend = []
   }
-  eachNarrow(path, radius, MANY, DRAWN, (ax, ay, a, bx, by, b) => {
+  forEachNarrowBend(path, halfLineWidth, MANY, DRAWN, (ax, ay, a, bx, by, b) => {
     const [before, last] = [bend.at(-2), bend.at(-1)]
     const goesOn = last?.x === ax && last.y === ay && (!before || last.way > before.way === b > a)
     if (!goesOn) {
@@ -93,7 +101,7 @@ export function besideBends(path: PathData, radius: number): PathData {
 }
 
 /** Adds the areas on both sides of a bend that turns in only one direction. */
-function addSides(pen: Pen, bend: Place[], radius: number) {
+function addBendSides(pen: Pen, bend: Place[], radius: number) {
   const side = bend[1]!.way > bend[0]!.way ? 1 : -1
   // the contours must have the same direction as those that CanvasKit computes for a line
   const places = side > 0 ? bend : bend.reverse()
@@ -106,16 +114,16 @@ function addSides(pen: Pen, bend: Place[], radius: number) {
     return [ax - Math.sin(a) * away, ay + Math.cos(a) * away] as const
   })
   const between = (away: number) => {
-    addEdge(pen, places, away)
+    addParallelCurve(pen, places, away)
     for (const [x, y] of middles.toReversed()) pen.line(x, y)
     pen.close()
   }
-  between(-side * radius * WITHIN)
-  between(side * radius * BEYOND)
+  between(-side * radius * OUTER_REACH)
+  between(side * radius * INNER_REACH)
 }
 
 /** Draws the curve that is parallel to the line at the distance `away`. */
-function addEdge(pen: Pen, places: readonly Place[], away: number) {
+function addParallelCurve(pen: Pen, places: readonly Place[], away: number) {
   let [x, y, before] = [0, 0, 0]
   for (const [i, place] of places.entries()) {
     const toX = place.x - Math.sin(place.way) * away
@@ -131,19 +139,25 @@ function addEdge(pen: Pen, places: readonly Place[], away: number) {
   }
 }
 
-function eachNarrow(path: PathData, radius: number, parts: number, step: number, take: Narrow) {
+function forEachNarrowBend(
+  path: PathData,
+  radius: number,
+  parts: number,
+  step: number,
+  take: NarrowBendVisitor,
+) {
   someCurve(path, (...curve) => {
-    narrowParts(curve, radius, parts, step, take)
+    findNarrowBends(curve, radius, parts, step, take)
     return false
   })
 }
 
-function narrowParts(
+function findNarrowBends(
   [x, y, ax, ay, bx, by, cx, cy]: Ways,
   radius: number,
   parts: number,
   step: number,
-  take: Narrow,
+  take: NarrowBendVisitor,
 ) {
   if (isWide(ax, ay, bx, by, cx, cy, radius)) return
   let [px, py, pdx, pdy] = [x, y, 0, 0]

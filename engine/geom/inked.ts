@@ -36,7 +36,7 @@ export function coversAll(kit: CanvasKit, cmds: Float32Array, points: readonly P
         const x = sorted[k]![0]
         if (x >= right) continue
         const y = sorted[k]![1]
-        turns[k] += turnsBeside(
+        turns[k] += windingOfQuadratic(
           fromX - x,
           fromY - y,
           (handleX - x) * weight,
@@ -57,7 +57,7 @@ export function coversAll(kit: CanvasKit, cmds: Float32Array, points: readonly P
  * Returns how often a curve crosses the x axis downwards to the right of the origin, minus how often it does so
  * upwards. (bx, by) is the curve's handle, multiplied by its weight.
  */
-function turnsBeside(ax: number, ay: number, bx: number, by: number, cx: number, cy: number): number {
+function windingOfQuadratic(ax: number, ay: number, bx: number, by: number, cx: number, cy: number): number {
   const down = ay > 0 ? -1 : 1
   if (ax > 0 && bx > 0 && cx > 0) return ay > 0 === cy > 0 ? 0 : down
   const square = by * by - ay * cy
@@ -66,17 +66,17 @@ function turnsBeside(ax: number, ay: number, bx: number, by: number, cx: number,
     const middle = by * down
     const passes =
       middle > 0
-        ? isRight(ax, bx, cx, Math.abs(ay), root + middle)
-        : isRight(ax, bx, cx, root - middle, Math.abs(cy))
+        ? isPointRightOfOrigin(ax, bx, cx, Math.abs(ay), root + middle)
+        : isPointRightOfOrigin(ax, bx, cx, root - middle, Math.abs(cy))
     return passes ? down : 0
   }
   // both ends are on the same side of the x axis, so the curve crosses it twice or never
   if (square <= 0 || by > 0 === ay > 0) return 0
   const far = Math.abs(by) + root
-  const first = isRight(ax, bx, cx, Math.abs(ay), far)
-  return first === isRight(ax, bx, cx, far, Math.abs(cy)) ? 0 : first ? down : -down
+  const first = isPointRightOfOrigin(ax, bx, cx, Math.abs(ay), far)
+  return first === isPointRightOfOrigin(ax, bx, cx, far, Math.abs(cy)) ? 0 : first ? down : -down
 }
 
 /** Whether the point that divides a curve in the ratio `share` to `rest` is to the right of the origin. */
-const isRight = (ax: number, bx: number, cx: number, share: number, rest: number) =>
+const isPointRightOfOrigin = (ax: number, bx: number, cx: number, share: number, rest: number) =>
   ax * rest * rest + 2 * bx * share * rest + cx * share * share > 0

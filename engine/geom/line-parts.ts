@@ -6,15 +6,15 @@ import type { LineStyle } from './ops.ts'
  * Number of curves in one part of a long line. When a part's area is computed, most of its edges disappear, so that
  * fewer edges have to be compared with those of other parts.
  */
-const CURVES = 12
+const CURVES_PER_PART = 12
 
 /** CanvasKit ignores curves that are shorter than this, and with them the corner between their neighbours. */
-const LEAST = 1e-4
+const MIN_CURVE_LENGTH = 1e-4
 
-const isSeen = ({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve) =>
-  [x1 - x0, x2 - x0, x3 - x0, y1 - y0, y2 - y0, y3 - y0].some((way) => Math.abs(way) > LEAST)
+const isLongEnough = ({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve) =>
+  [x1 - x0, x2 - x0, x3 - x0, y1 - y0, y2 - y0, y3 - y0].some((way) => Math.abs(way) > MIN_CURVE_LENGTH)
 
-const isLong = ({ curves }: Contour) => curves.length > 1.5 * CURVES
+const needsDividing = ({ curves }: Contour) => curves.length > 1.5 * CURVES_PER_PART
 
 /**
  * Divides a line into shorter lines that cover the same area, apart from the ends of long lines (see `lineEnds`). Each
@@ -30,18 +30,18 @@ export function lineParts(line: PathData, style: LineStyle): { path: PathData; s
     count = 0
   }
   for (const contour of contoursOf(line)) {
-    if (!isLong(contour)) {
-      if (count > CURVES) endShort()
+    if (!needsDividing(contour)) {
+      if (count > CURVES_PER_PART) endShort()
       short.push(contour)
       count += contour.curves.length
       continue
     }
     const { closed } = contour
-    const curves = contour.curves.filter(isSeen)
-    for (let at = 0; at < curves.length; at += CURVES) {
-      const part = curves.slice(at, at + CURVES)
+    const curves = contour.curves.filter(isLongEnough)
+    for (let at = 0; at < curves.length; at += CURVES_PER_PART) {
+      const part = curves.slice(at, at + CURVES_PER_PART)
       // include the next part's first curve, because of the corner between both parts
-      const next = curves[at + CURVES] ?? (closed ? curves[0] : undefined)
+      const next = curves[at + CURVES_PER_PART] ?? (closed ? curves[0] : undefined)
       if (next) part.push(next)
       const path = contourPath([{ curves: part, closed: false, x: part[0]!.x0, y: part[0]!.y0 }])
       parts.push({ path, style: { ...style, dash: undefined, cap: 'NONE' } })
@@ -72,8 +72,8 @@ export function lineEnds(line: PathData, { cap, width }: LineStyle): PathData[] 
       .path()
   }
   return contoursOf(line).flatMap((contour) => {
-    if (contour.closed || !isLong(contour)) return []
-    const curves = contour.curves.filter(isSeen)
+    if (contour.closed || !needsDividing(contour)) return []
+    const curves = contour.curves.filter(isLongEnough)
     const [first, last] = [curves[0]!, curves.at(-1)!]
     const [dx, dy] = directionAt(first, 0)
     return [end(first.x0, first.y0, [-dx, -dy]), end(last.x3, last.y3, directionAt(last, 1))]

@@ -28,7 +28,7 @@ export function ruler(contour: Contour): Ruler {
   return { contour, starts, length: starts[contour.curves.length] }
 }
 
-const curveIndex = (r: Ruler, at: number): number => {
+const curveIndexAtLength = (r: Ruler, at: number): number => {
   let lo = 0
   let hi = r.contour.curves.length - 1
   while (lo < hi) {
@@ -48,7 +48,7 @@ export interface PathPoint {
 }
 
 export function pointAt(r: Ruler, length: number): PathPoint {
-  const i = curveIndex(r, length)
+  const i = curveIndexAtLength(r, length)
   const c = r.contour.curves[i]
   const t = parameterAt(c, length - r.starts[i], r.starts[i + 1] - r.starts[i])
   const [x, y] = curveAt(c, t)
@@ -64,7 +64,7 @@ export function partOf(r: Ruler, from: number, to: number): Curve[] {
     const p = pointAt(r, from)
     return [straightCurve(p.x, p.y, p.x, p.y)]
   }
-  for (let i = curveIndex(r, from); i < curves.length && r.starts[i] < to; i++) {
+  for (let i = curveIndexAtLength(r, from); i < curves.length && r.starts[i] < to; i++) {
     const a = Math.max(0, from - r.starts[i])
     const b = Math.min(r.starts[i + 1], to) - r.starts[i]
     if (b - a < 1e-9) continue
@@ -79,7 +79,7 @@ export function partOf(r: Ruler, from: number, to: number): Curve[] {
 }
 
 /** Number of dashes that are collected in one path. */
-const TOGETHER = 1000
+const DASHES_PER_PATH = 1000
 
 /**
  * Returns the dashes of a line. In each contour, the pattern begins at the first point. If a closed contour ends with a
@@ -112,7 +112,7 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
       dashes.push([...dashes.pop()!, ...dashes.shift()!])
     for (let i = 0; i < dashes.length; i++) {
       // adding to an array with a hundred thousand numbers is slow
-      if (i % TOGETHER === TOGETHER - 1) {
+      if (i % DASHES_PER_PATH === DASHES_PER_PATH - 1) {
         paths.push(pen.path())
         pen = new Pen()
       }

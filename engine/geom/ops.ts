@@ -31,12 +31,12 @@ import { dashedPath } from './measure.ts'
 import { inParts, isLong, marked, withoutSeams } from './parts.ts'
 
 /** CanvasKit's number for each of our path commands. It also has a command for conics, which our paths don't use. */
-const KIT_VERBS = new Uint8Array([0, 1, 2, 4, 5])
+const NATIVE_VERBS = new Uint8Array([0, 1, 2, 4, 5])
 
 /** Converts a path to CanvasKit's format. The caller must delete the result. */
 export function nativePath(kit: CanvasKit, path: PathData): Path {
   const verbs = new Uint8Array(path.verbs.length)
-  for (let i = 0; i < verbs.length; i++) verbs[i] = KIT_VERBS[path.verbs[i]]
+  for (let i = 0; i < verbs.length; i++) verbs[i] = NATIVE_VERBS[path.verbs[i]]
   const native = kit.Path.MakeFromVerbsPointsWeights(verbs, path.points) ?? new kit.Path()
   if (path.evenOdd) native.setFillType(kit.FillType.EvenOdd)
   return native
@@ -68,22 +68,22 @@ export function nativeLine(kit: CanvasKit, path: PathData): Path {
 }
 
 /**
- * Converts a path from CanvasKit's format. Leaves out pieces that are no further than `speck` from the end of the piece
+ * Converts a path from CanvasKit's format. Leaves out pieces that are no further than `minPieceSize` from the end of the piece
  * before them.
  */
-function pathOf(kit: CanvasKit, native: Path, speck = 0, cmds = native.toCmds()): PathData {
+function fromNativePath(kit: CanvasKit, native: Path, minPieceSize = 0, cmds = native.toCmds()): PathData {
   const pen = new Pen()
   const lengths = { [kit.LINE_VERB]: 2, [kit.QUAD_VERB]: 4, [kit.CONIC_VERB]: 4, [kit.CUBIC_VERB]: 6 }
   let x = 0
   let y = 0
   const isSpeck = (from: number, to: number) => {
     for (let k = from; k < to; k += 2)
-      if (Math.abs(cmds[k] - x) > speck || Math.abs(cmds[k + 1] - y) > speck) return false
+      if (Math.abs(cmds[k] - x) > minPieceSize || Math.abs(cmds[k + 1] - y) > minPieceSize) return false
     return true
   }
   for (let i = 0; i < cmds.length; ) {
     const verb = cmds[i]
-    const numbers = speck ? lengths[verb] : 0
+    const numbers = minPieceSize ? lengths[verb] : 0
     if (numbers && isSpeck(i + 1, i + 1 + numbers)) {
       i += numbers + (verb === kit.CONIC_VERB ? 2 : 1)
       continue
@@ -123,9 +123,9 @@ export type PathOperation = 'UNION' | 'SUBTRACT' | 'INTERSECT' | 'XOR'
  * Repeats a failed operation with the paths scaled and rotated. CanvasKit sometimes fails for certain curves, but
  * succeeds with the same curves at another size or angle.
  */
-function seenOtherwise(
+function retryTransformed(
   paths: readonly PathData[],
-  work: (paths: readonly PathData[]) => PathData | null,
+  operation: (paths: readonly PathData[]) => PathData | null,
 ): PathData | null {
   for (const [size, turn] of [
     [1.3, 0],
@@ -133,7 +133,7 @@ function seenOtherwise(
     [0.37, 1],
   ] as const) {
     const way = multiply(rotation(turn), scaling(size, size))
-    const result = work(paths.map((path) => transformPath(path, way)))
+    const result = operation(paths.map((path) => transformPath(path, way)))
     if (result) return transformPath(result, invert(way))
   }
   return null
@@ -141,15 +141,15 @@ function seenOtherwise(
 
 /** Returns a path that fills the same area without overlaps, by the even-odd rule. Null if CanvasKit fails. */
 export const simplified = (kit: CanvasKit, path: PathData): PathData | null =>
-  simplifiedOnce(kit, path) ?? seenOtherwise([path], ([other]) => simplifiedOnce(kit, other!))
+  tryToRemoveOverlaps(kit, path) ?? retryTransformed([path], ([other]) => tryToRemoveOverlaps(kit, other!))
 
-function simplifiedOnce(kit: CanvasKit, path: PathData): PathData | null {
+function tryToRemoveOverlaps(kit: CanvasKit, path: PathData): PathData | null {
   if (path.verbs.length === 0) return path
   const parts = inParts(path)
   const native = nativePath(kit, parts)
   // The type declarations say `makeSimplified`, but the module only has this name.
   const simple = (native as unknown as { _makeSimplified(): Path | null })._makeSimplified()
-  const result = simple && pathOf(kit, simple)
+  const result = simple && fromNativePath(kit, simple)
   native.delete()
   simple?.delete()
   return result && parts !== path ? withoutSeams(result, [path]) : result
@@ -165,28 +165,28 @@ export function united(kit: CanvasKit, paths: readonly PathData[]): PathData | n
   for (const path of filled) {
     const simple = simplified(kit, path)
     if (!simple) return null
-    turned.push(clockwise(simple))
+    turned.push(toNonZeroRule(simple))
   }
-  return turned.length === 1 ? turned[0] : unitedNear(kit, turned)
+  return turned.length === 1 ? turned[0] : uniteNeighboursFirst(kit, turned)
 }
 
 /** Maximum number of edges that are combined in one step. */
-const AT_ONCE = 2500
+const MAX_EDGES_PER_STEP = 2500
 /**
  * If there are more edges than this, the areas aren't combined. Overlapping contours fill the same area, and a file
  * with so large a union can still be opened.
  */
-const MOST_EDGES = 300_000
+const MAX_EDGES_TO_UNITE = 300_000
 
 /**
  * Combines paths whose outer contours are clockwise. The time grows with the square of the number of edges, but where
  * neighbours meet, as in the regions of a map, most edges disappear. So neighbouring paths are combined first, one half
  * of them and then the other.
  */
-function unitedNear(kit: CanvasKit, turned: PathData[]): PathData | null {
+function uniteNeighboursFirst(kit: CanvasKit, turned: PathData[]): PathData | null {
   const all = joinPaths(turned)
-  if (all.verbs.length > MOST_EDGES) return all
-  if (turned.length <= 2 || all.verbs.length <= AT_ONCE) return simplified(kit, marked(all))
+  if (all.verbs.length > MAX_EDGES_TO_UNITE) return all
+  if (turned.length <= 2 || all.verbs.length <= MAX_EDGES_PER_STEP) return simplified(kit, marked(all))
   const middles = turned.flatMap((path) => {
     const box = pathBounds(path)
     return box ? { path, x: box.x0 + box.x1, y: box.y0 + box.y1 } : []
@@ -197,12 +197,12 @@ function unitedNear(kit: CanvasKit, turned: PathData[]): PathData | null {
   const half = middles.length >> 1
   const halves: PathData[] = []
   for (const part of [middles.slice(0, half), middles.slice(half)]) {
-    const area = unitedNear(
+    const area = uniteNeighboursFirst(
       kit,
       part.map(({ path }) => path),
     )
     if (!area) return null
-    halves.push(clockwise(area))
+    halves.push(toNonZeroRule(area))
   }
   return simplified(kit, marked(joinPaths(halves)))
 }
@@ -211,7 +211,7 @@ function unitedNear(kit: CanvasKit, turned: PathData[]): PathData | null {
  * Converts a path without overlaps from the even-odd rule to the non-zero rule: outer contours become clockwise, and
  * holes anticlockwise.
  */
-function clockwise(path: PathData): PathData {
+function toNonZeroRule(path: PathData): PathData {
   const contours = contoursOf(path).filter((c) => c.curves.length > 0)
   const depths = depthsOf(contours)
   return contourPath(
@@ -300,21 +300,26 @@ export function combined(kit: CanvasKit, a: PathData, b: PathData, op: PathOpera
     const parts = [inParts(p), inParts(q)] as const
     const [first, second] = [nativePath(kit, parts[0]), nativePath(kit, parts[1])]
     const native = kit.Path.MakeFromOp(first, second, kinds[op])
-    const result = native && pathOf(kit, native)
+    const result = native && fromNativePath(kit, native)
     native?.delete()
     first.delete()
     second.delete()
     return result && (parts[0] !== p || parts[1] !== q) ? withoutSeams(result, [p, q]) : result
   }
-  const [p, q] = [a, b].map((path) => (isLong(path) ? markedArea(kit, path) : path)) as [PathData, PathData]
+  const [p, q] = [a, b].map((path) => (isLong(path) ? simplifyAndMark(kit, path) : path)) as [
+    PathData,
+    PathData,
+  ]
   return (
-    once(rounded(p), rounded(q)) ?? once(p, q) ?? seenOtherwise([p, q], ([one, other]) => once(one!, other!))
+    once(rounded(p), rounded(q)) ??
+    once(p, q) ??
+    retryTransformed([p, q], ([one, other]) => once(one!, other!))
   )
 }
 
-function markedArea(kit: CanvasKit, path: PathData): PathData {
+function simplifyAndMark(kit: CanvasKit, path: PathData): PathData {
   const simple = simplified(kit, path)
-  return simple ? marked(clockwise(simple)) : path
+  return simple ? marked(toNonZeroRule(simple)) : path
 }
 
 /**
@@ -339,19 +344,21 @@ export interface LineStyle {
  * divided by this number are removed: they are invisible, but it would take minutes to hours to sort out how they
  * cross.
  */
-const FINEST = 1000
+const MIN_PIECE_DIVISOR = 1000
 
 /**
  * Returns the area that a line covers, for combining, cutting or storing it. A `precision` of 1 is enough for the
  * screen; stored outlines use 10.
  */
 export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
-  const whole = strokedParts(kit, path, style, precision)
+  const whole = strokeWithHoleFilling(kit, path, style, precision)
   if (!whole.bends) return whole.area
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
   const parts = lineParts(line, style)
   const areas =
-    parts.length === 1 ? [whole] : parts.map((part) => strokedParts(kit, part.path, part.style, precision))
+    parts.length === 1
+      ? [whole]
+      : parts.map((part) => strokeWithHoleFilling(kit, part.path, part.style, precision))
   const all = [
     ...areas.flatMap(({ area, bends }) => (bends ? [area, bends] : area)),
     ...lineEnds(line, style),
@@ -366,7 +373,7 @@ export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, preci
  * can be filled, but not combined with others.
  */
 export function bandArea(kit: CanvasKit, path: PathData, style: LineStyle): PathData {
-  const { area, bends } = strokedParts(kit, path, style, 4)
+  const { area, bends } = strokeWithHoleFilling(kit, path, style, 4)
   // added twice: where the line is turned inside out, the first copy only cancels this
   return bends ? joinPaths([area, bends, bends]) : area
 }
@@ -384,7 +391,7 @@ export function leavesHole(kit: CanvasKit, path: PathData, style: LineStyle): bo
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
   const beside = besideNarrow(line, style.width / 2)
   if (beside.length === 0) return false
-  const stroked = nativeStroke(kit, line, style, 4)
+  const stroked = computeNativeStroke(kit, line, style, 4)
   const isWhole = !stroked || coversAll(kit, stroked.toCmds(), beside)
   stroked?.delete()
   return !isWhole
@@ -394,21 +401,26 @@ export function leavesHole(kit: CanvasKit, path: PathData, style: LineStyle): bo
  * Returns the area that CanvasKit computes for a line. If it has a hole next to a narrow bend, `bends` are the areas
  * that fill the hole.
  */
-function strokedParts(kit: CanvasKit, path: PathData, style: LineStyle, precision: number) {
+function strokeWithHoleFilling(kit: CanvasKit, path: PathData, style: LineStyle, precision: number) {
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
-  const stroked = nativeStroke(kit, line, style, precision)
+  const stroked = computeNativeStroke(kit, line, style, precision)
   if (!stroked) return { area: EMPTY_PATH, bends: null }
   const beside = besideNarrow(line, style.width / 2)
   const cmds = stroked.toCmds()
   const isWhole = coversAll(kit, cmds, beside)
-  const area = pathOf(kit, stroked, style.width / FINEST, cmds)
+  const area = fromNativePath(kit, stroked, style.width / MIN_PIECE_DIVISOR, cmds)
   stroked.delete()
   if (isWhole) return { area, bends: null }
   return { area, bends: besideBends(line, style.width / 2) }
 }
 
 /** Returns the area that CanvasKit computes for a line, ignoring its dashes. The caller must delete the result. */
-function nativeStroke(kit: CanvasKit, path: PathData, style: LineStyle, precision: number): Path | null {
+function computeNativeStroke(
+  kit: CanvasKit,
+  path: PathData,
+  style: LineStyle,
+  precision: number,
+): Path | null {
   const line = nativeLine(kit, path)
   const stroked = line.makeStroked({
     width: style.width,
@@ -431,7 +443,7 @@ export function insidePath(path: PathData, x: number, y: number): boolean {
   let winding = 0
   let crossings = 0
   for (const contour of contoursOf(path)) {
-    if (!path.evenOdd) winding += windingOf(contour, x, y)
+    if (!path.evenOdd) winding += windingNumberOf(contour, x, y)
     else if (holds(contour, x, y)) crossings++
   }
   return path.evenOdd ? crossings % 2 === 1 : winding !== 0
@@ -461,23 +473,27 @@ export function insideTest(path: PathData): (x: number, y: number) => boolean {
   return (x, y) => {
     let winding = 0
     for (const each of strips[stripOf(y)] ?? [])
-      if (y >= each.top && y <= each.bottom && x <= each.right) winding += turnBeside(each.curve, x, y)
+      if (y >= each.top && y <= each.bottom && x <= each.right) winding += windingOfCurve(each.curve, x, y)
     return path.evenOdd ? winding % 2 !== 0 : winding !== 0
   }
 }
 
-function windingOf(contour: Contour, x: number, y: number): number {
+function windingNumberOf(contour: Contour, x: number, y: number): number {
   let winding = 0
-  for (const curve of contour.curves) winding += turnBeside(curve, x, y)
+  for (const curve of contour.curves) winding += windingOfCurve(curve, x, y)
   const last = contour.curves.at(-1)
   // Open contours are filled as if closed.
   if (last)
-    winding += turnBeside(straightCurve(last.x3, last.y3, contour.curves[0].x0, contour.curves[0].y0), x, y)
+    winding += windingOfCurve(
+      straightCurve(last.x3, last.y3, contour.curves[0].x0, contour.curves[0].y0),
+      x,
+      y,
+    )
   return winding
 }
 
 /** Returns how often a curve passes a point on the right downwards, minus how often it does so upwards. */
-function turnBeside(c: Curve, x: number, y: number): number {
+function windingOfCurve(c: Curve, x: number, y: number): number {
   let turn = 0
   const steps = c.straight ? 1 : 16
   let [px, py] = [c.x0, c.y0]

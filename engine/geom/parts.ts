@@ -7,9 +7,9 @@ import { type Contour, type Curve, contourPath, contoursOf, directionAt, straigh
  */
 
 /** Number of edges in one part of a long contour. */
-const EDGES = 400
+const EDGES_PER_PART = 400
 /** A contour is only divided if it has enough edges for this many parts. */
-const FEWEST = 5
+const MIN_PARTS = 5
 
 /**
  * Divides long contours into parts that fill the same area together. Each part is closed by a straight line, its seam.
@@ -17,31 +17,36 @@ const FEWEST = 5
  * apart.
  */
 export function inParts(path: PathData): PathData {
-  if (path.verbs.length < FEWEST * EDGES) return path
+  if (path.verbs.length < MIN_PARTS * EDGES_PER_PART) return path
   const contours = contoursOf(path)
-  const staysWhole = ({ curves }: Contour) => curves.length < FEWEST * EDGES
+  const staysWhole = ({ curves }: Contour) => curves.length < MIN_PARTS * EDGES_PER_PART
   if (contours.every(staysWhole)) return path
   return contourPath(
-    contours.flatMap((contour) => (staysWhole(contour) ? contour : partsOf(contour))),
+    contours.flatMap((contour) => (staysWhole(contour) ? contour : divideContour(contour))),
     path.evenOdd,
   )
 }
 
-const closed = (curves: Curve[]): Contour => ({ curves, closed: true, x: curves[0]!.x0, y: curves[0]!.y0 })
+const closedContour = (curves: Curve[]): Contour => ({
+  curves,
+  closed: true,
+  x: curves[0]!.x0,
+  y: curves[0]!.y0,
+})
 
-function partsOf({ curves }: Contour): Contour[] {
+function divideContour({ curves }: Contour): Contour[] {
   const parts: Contour[] = []
   const seams: Curve[] = []
-  for (let at = 0; at < curves.length; at += EDGES) {
-    const part = curves.slice(at, at + EDGES)
+  for (let at = 0; at < curves.length; at += EDGES_PER_PART) {
+    const part = curves.slice(at, at + EDGES_PER_PART)
     const { x0, y0 } = part[0]!
     const { x3, y3 } = part.at(-1)!
-    parts.push(closed([...part, straightCurve(x3, y3, x0, y0)]))
+    parts.push(closedContour([...part, straightCurve(x3, y3, x0, y0)]))
     seams.push(straightCurve(x0, y0, x3, y3))
   }
   // The last contour fills the area between the seams. Each seam belongs to two contours, in opposite directions, so it
   // doesn't become an edge of the area.
-  return [...parts, closed(seams)]
+  return [...parts, closedContour(seams)]
 }
 
 /**
@@ -56,7 +61,7 @@ export function withoutSeams(area: PathData, sources: readonly PathData[]): Path
     const curves: Curve[] = []
     for (const curve of contour.curves) {
       const last = curves.at(-1)
-      const isOne = last && !own.has(`${curve.x0} ${curve.y0}`) && runsOn(last, curve)
+      const isOne = last && !own.has(`${curve.x0} ${curve.y0}`) && isSameStraightLine(last, curve)
       if (isOne) curves[curves.length - 1] = straightCurve(last.x0, last.y0, curve.x3, curve.y3)
       else curves.push(curve)
     }
@@ -66,20 +71,21 @@ export function withoutSeams(area: PathData, sources: readonly PathData[]): Path
 }
 
 /** Whether two straight edges form a single straight line, apart from rounding errors. */
-function runsOn(a: Curve, b: Curve): boolean {
+function isSameStraightLine(a: Curve, b: Curve): boolean {
   if (!a.straight || !b.straight) return false
   const [ax, ay, bx, by] = [a.x3 - a.x0, a.y3 - a.y0, b.x3 - b.x0, b.y3 - b.y0]
   return ax * bx + ay * by > 0 && Math.abs(ax * by - ay * bx) < 1e-3 * Math.hypot(ax + bx, ay + by)
 }
 
 /** Size of a mark as a share of its path's size: too small to be visible, but large enough for CanvasKit. */
-const MARK = 1 / 20_000
+const MARK_SIZE = 1 / 20_000
 /** Each mark is put where the outline bends least among this many points, so that it is inside the area. */
-const CHOICE = 20
+const MARK_CANDIDATES = 20
 
 /** Whether a path has a contour with so many edges that it needs marks (see `marked`). */
 export const isLong = (path: PathData): boolean =>
-  path.verbs.length >= 2 * EDGES && contoursOf(path).some(({ curves }) => curves.length >= 2 * EDGES)
+  path.verbs.length >= 2 * EDGES_PER_PART &&
+  contoursOf(path).some(({ curves }) => curves.length >= 2 * EDGES_PER_PART)
 
 /**
  * Adds marks, which are tiny triangles, along the long contours of a path. CanvasKit fails if about a thousand
@@ -87,13 +93,14 @@ export const isLong = (path: PathData): boolean =>
  * on the right of all edges.
  */
 export function marked(path: PathData): PathData {
-  const box = path.verbs.length < 2 * EDGES ? null : pathBounds(path)
+  const box = path.verbs.length < 2 * EDGES_PER_PART ? null : pathBounds(path)
   if (!box) return path
-  const size = Math.max(box.x1 - box.x0, box.y1 - box.y0) * MARK
+  const size = Math.max(box.x1 - box.x0, box.y1 - box.y0) * MARK_SIZE
   const pen = new Pen()
   for (const { curves } of contoursOf(path)) {
-    if (curves.length < 2 * EDGES) continue
-    for (let at = 1; at < curves.length; at += EDGES) addMark(pen, curves.slice(at - 1, at + CHOICE), size)
+    if (curves.length < 2 * EDGES_PER_PART) continue
+    for (let at = 1; at < curves.length; at += EDGES_PER_PART)
+      addMark(pen, curves.slice(at - 1, at + MARK_CANDIDATES), size)
   }
   return pen.empty ? path : joinPaths([path, pen.path()])
 }

@@ -25,7 +25,7 @@ export function profileArea(
     const next = contour.curves[i + 1]
     if (
       next &&
-      turns(
+      isCorner(
         c.x3 - c.x2 || c.x3 - c.x0,
         c.y3 - c.y2 || c.y3 - c.y0,
         next.x1 - next.x0 || next.x3 - next.x0,
@@ -45,7 +45,7 @@ export function profileArea(
       const { ascent, descent } = profileAt(points, from / r.length)
       const [a, b] = [pointAt(r, from - 1e-6 * r.length), pointAt(r, from + 1e-6 * r.length)]
       const isLeft = a.dx * b.dy > a.dy * b.dx
-      const join = joinAt(a, b, (isLeft ? ascent : -descent) * weight, style)
+      const join = joinPoints(a, b, (isLeft ? ascent : -descent) * weight, style)
       if (join.length) (isLeft ? left : right).push(isLeft ? join : join.reverse())
     }
     const steps = Math.min(256, Math.max(8, Math.ceil((to - from) / 4)))
@@ -82,7 +82,7 @@ type Spot = ReturnType<typeof pointAt>
  * Returns the points that connect the two sections of an outline at the outside of a corner. `away` is the distance
  * between the line and this side of the outline, above 0 on the left.
  */
-function joinAt(a: Spot, b: Spot, away: number, { join = 'MITER', miterLimit = 4 }: LineStyle): Point[] {
+function joinPoints(a: Spot, b: Spot, away: number, { join = 'MITER', miterLimit = 4 }: LineStyle): Point[] {
   const cos = a.dx * b.dx + a.dy * b.dy
   const beside = (dx: number, dy: number): Point => [b.x + dy * away, b.y - dx * away]
   if (join === 'ROUND') {
@@ -97,5 +97,5 @@ function joinAt(a: Spot, b: Spot, away: number, { join = 'MITER', miterLimit = 4
   return [beside((a.dx + b.dx) / (1 + cos), (a.dy + b.dy) / (1 + cos))]
 }
 
-const turns = (ax: number, ay: number, bx: number, by: number): boolean =>
+const isCorner = (ax: number, ay: number, bx: number, by: number): boolean =>
   Math.abs(ax * by - ay * bx) > 0.1 * Math.hypot(ax, ay) * Math.hypot(bx, by) || ax * bx + ay * by < 0

@@ -118,8 +118,8 @@ function addArc(
   const k =
     Math.abs(Math.abs(step) - Math.PI / 2) < 1e-9 ? KAPPA * Math.sign(step) : (4 / 3) * Math.tan(step / 4)
   const at = (angle: number): [number, number, number, number] => {
-    const c = tidy(Math.cos(angle))
-    const s = tidy(Math.sin(angle))
+    const c = roundTinyToZero(Math.cos(angle))
+    const s = roundTinyToZero(Math.sin(angle))
     return [w / 2 + rx * c, h / 2 + ry * s, -rx * s, ry * c]
   }
   let [x, y, dx, dy] = at(start)
@@ -133,7 +133,7 @@ function addArc(
   return pen
 }
 
-const tidy = (v: number) => (Math.abs(v) < 1e-15 ? 0 : v)
+const roundTinyToZero = (v: number) => (Math.abs(v) < 1e-15 ? 0 : v)
 
 /**
  * Returns a regular polygon in a box of this size or, if `inner` isn't 1, a star. `inner` is the inner radius of the
@@ -147,8 +147,8 @@ export function polygonPath(w: number, h: number, count: number, inner = 1): Pat
   for (let i = 0; i < total; i++) {
     const angle = -Math.PI / 2 + (Math.PI * 2 * i) / total
     const share = star && i % 2 ? inner : 1
-    const x = w / 2 + (w / 2) * share * tidy(Math.cos(angle))
-    const y = h / 2 + (h / 2) * share * tidy(Math.sin(angle))
+    const x = w / 2 + (w / 2) * share * roundTinyToZero(Math.cos(angle))
+    const y = h / 2 + (h / 2) * share * roundTinyToZero(Math.sin(angle))
     if (i === 0) pen.move(x, y)
     else pen.line(x, y)
   }

@@ -7,12 +7,12 @@ import { insideTest, type LineStyle } from './ops.ts'
  * Radius by which a corner is rounded to remove its spike. The rounding is invisible in the shape, but a line along the
  * corner then has no pointed tip.
  */
-const ROUND = 0.02
+const SPIKE_ROUNDING = 0.02
 /** Cosine of the smallest angle by which a corner must turn to have a spike. */
-const SLIGHT = 0.9
+const MAX_SPIKE_COSINE = 0.9
 
 /** Positions on a tip at which to check whether it leaves the shape, as shares of its length. */
-const ALONG = [0.25, 0.5, 0.75, 1]
+const CHECKED_TIP_SHARES = [0.25, 0.5, 0.75, 1]
 
 /**
  * Rounds the corners of a closed outline where a stroke would have a spike: a pointed tip so long that it crosses the
@@ -25,10 +25,10 @@ export function withoutSpikes(line: PathData, fill: PathData, style: LineStyle):
   let isInside: ReturnType<typeof insideTest> | null = null
   const isSpike = (x: number, y: number, dx: number, dy: number, tip: number) => {
     isInside ??= insideTest(fill)
-    if (!isInside(x + dx * ROUND, y + dy * ROUND)) return false
+    if (!isInside(x + dx * SPIKE_ROUNDING, y + dy * SPIKE_ROUNDING)) return false
     // a tip that comes out by less than half the line's width is covered by the line on the other side
     const out = tip - width / 2
-    return ALONG.some((part) => !isInside!(x + dx * out * part, y + dy * out * part))
+    return CHECKED_TIP_SHARES.some((part) => !isInside!(x + dx * out * part, y + dy * out * part))
   }
   let found = false
   const contours = contoursOf(line).map((contour) => {
@@ -42,13 +42,13 @@ export function withoutSpikes(line: PathData, fill: PathData, style: LineStyle):
       // length of the corner's tip, as a multiple of half the line's width
       const ratio = 1 / Math.sqrt(Math.max(1e-9, (1 + cos) / 2))
       // CanvasKit only cuts off tips that are slightly longer than the limit
-      if (cos > SLIGHT || ratio > miterLimit * 1.1) return false
+      if (cos > MAX_SPIKE_COSINE || ratio > miterLimit * 1.1) return false
       const length = Math.hypot(ax - bx, ay - by)
       return isSpike(curve.x0, curve.y0, (ax - bx) / length, (ay - by) / length, (ratio * width) / 2)
     })
     if (!spikes.includes(true)) return contour
     found = true
-    return roundCorners({ ...contour, curves }, (i) => (spikes[i] ? ROUND : 0))
+    return roundCorners({ ...contour, curves }, (i) => (spikes[i] ? SPIKE_ROUNDING : 0))
   })
   return found ? contourPath(contours, line.evenOdd) : line
 }

@@ -46,14 +46,14 @@ export class BoardDrag {
   }
 
   move(at: Vector) {
-    this.#target = this.#placeAt(at)
-    for (const grid of this.it.board) this.#arrange(grid, false)
+    this.#target = this.#cellAt(at)
+    for (const grid of this.it.board) this.#arrangePosts(grid, false)
   }
 
   release() {
     const target = this.#target
     if (!target) return
-    this.#arrange(target.grid, true)
+    this.#arrangePosts(target.grid, true)
     this.it.boardDrop = { grid: target.grid.key, ids: this.#posts.map((post) => post.key) }
   }
 
@@ -64,7 +64,7 @@ export class BoardDrag {
       const room = grid.ids.filter((id) => !this.#moving.has(id)).length
       const own = this.#target?.grid === grid ? this.#target.index : null
       const first = own ?? room
-      for (const [x, y, width, height] of cellsOf(grid).slice(
+      for (const [x, y, width, height] of allCellsOf(grid).slice(
         first,
         first + (own === null ? 1 : this.#posts.length),
       ))
@@ -72,7 +72,7 @@ export class BoardDrag {
     }
   }
 
-  #placeAt({ x, y }: Vector): { grid: BoardGrid; index: number } | null {
+  #cellAt({ x, y }: Vector): { grid: BoardGrid; index: number } | null {
     // while a single post is shown alone, it can only keep its cell, as the other grids are hidden
     const alone = this.it.focused?.key
     if (alone) {
@@ -83,7 +83,7 @@ export class BoardDrag {
       x >= left && y >= top && x <= left + width && y <= top + height
     for (const grid of this.it.board) {
       const room = grid.ids.filter((id) => !this.#moving.has(id)).length
-      const cell = cellsOf(grid).findIndex(holds)
+      const cell = allCellsOf(grid).findIndex(holds)
       if (cell >= 0) return { grid, index: Math.min(cell, room) }
       if (grid.frame && holds(grid.frame)) return { grid, index: room }
     }
@@ -91,18 +91,18 @@ export class BoardDrag {
   }
 
   /**
-   * Moves the posts of a grid to their cells, and leaves free those for the dragged posts. `all`: also moves the
+   * Moves the posts of a grid to their cells, and leaves free those for the dragged posts. `includesDragged`: also moves the
    * dragged posts to theirs.
    */
-  #arrange(grid: BoardGrid, all: boolean) {
+  #arrangePosts(grid: BoardGrid, includesDragged: boolean) {
     const order = grid.ids.filter((id) => !this.#moving.has(id))
     if (this.#target?.grid === grid)
       order.splice(this.#target.index, 0, ...this.#posts.map((post) => post.key))
-    const cells = cellsOf(grid)
+    const cells = allCellsOf(grid)
     for (const [i, id] of order.entries()) {
       const node = this.it.doc.node(id)
       const cell = cells[i]
-      if (!node?.parent || !cell || (!all && this.#moving.has(id))) continue
+      if (!node?.parent || !cell || (!includesDragged && this.#moving.has(id))) continue
       const [x, y] = cell
       const onPage = placedAt(this.it.doc.pageMatrix(node), node.laid.size, { x, y })
       const transform = placeUnder(node.parent, onPage)
@@ -111,4 +111,4 @@ export class BoardDrag {
   }
 }
 
-const cellsOf = (grid: BoardGrid): readonly BoxNumbers[] => [...grid.cells, ...grid.more]
+const allCellsOf = (grid: BoardGrid): readonly BoxNumbers[] => [...grid.cells, ...grid.more]

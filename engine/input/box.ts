@@ -42,16 +42,16 @@ export interface Handle {
 /** Minimum length of a side of the selection box that has a resize handle of its own, in screen pixels. */
 export const LEAST_EDGE = 24
 /** Distance from a corner within which the pointer grabs its resize handle, in screen pixels. */
-const REACH = 6
+const CORNER_REACH = 6
 /** Distance from a side within which the pointer grabs its resize handle, in screen pixels. */
-const EDGE_REACH = 4
+const SIDE_REACH = 4
 /** Inner radius of the ring around each corner in which a drag rotates the selection, in screen pixels. */
-const TURN_FROM = 6
+const ROTATE_RING_INNER = 6
 /**
  * Outer radius of the ring around each corner in which a drag rotates the selection, in screen pixels. The ring is
  * thin, so that users can draw or start a marquee close to a selection.
  */
-const TURN_TO = 16
+const ROTATE_RING_OUTER = 16
 
 export function corner(it: EngineInstance, box: SelectionBox, x: number, y: number): Vector {
   const page = apply(box.matrix, (box.size.x * (x + 1)) / 2, (box.size.y * (y + 1)) / 2)
@@ -80,7 +80,7 @@ export const isLowText = (box: SelectionBox, height: number): boolean =>
  * Boxes up to this thickness, in screen pixels, have no handles on their long sides, because these would cover the
  * whole box. Users can drag such a box by its middle, and resize it at its corners.
  */
-const THIN = 8
+const MAX_THIN_SIDE = 8
 
 /**
  * Returns the resize handle at a position on the canvas, or null. Layers that an animation has scaled to nothing have
@@ -94,17 +94,18 @@ export function handleAt(it: EngineInstance, box: SelectionBox, x: number, y: nu
   // the position along both sides of the box, in screen pixels
   const across = box.size.x ? (own.x / box.size.x) * width : own.x * it.camera.zoom
   const down = box.size.y ? (own.y / box.size.y) * height : own.y * it.camera.zoom
-  const atX = sideAt(across, width)
-  const atY = sideAt(down, height)
+  const atX = endOfSideAt(across, width)
+  const atY = endOfSideAt(down, height)
   const low = isLowText(box, height)
-  if (atX && (low ? down >= -REACH && down <= height + REACH : atY)) return { x: atX, y: low ? 0 : atY }
+  if (atX && (low ? down >= -CORNER_REACH && down <= height + CORNER_REACH : atY))
+    return { x: atX, y: low ? 0 : atY }
   // the handle of a side can be grabbed anywhere along the side
-  const near = (distance: number) => Math.abs(distance) <= EDGE_REACH
-  if (width >= LEAST_EDGE && height > THIN && !low && across > 0 && across < width) {
+  const near = (distance: number) => Math.abs(distance) <= SIDE_REACH
+  if (width >= LEAST_EDGE && height > MAX_THIN_SIDE && !low && across > 0 && across < width) {
     if (near(down)) return { x: 0, y: -1 }
     if (near(down - height)) return { x: 0, y: 1 }
   }
-  if (height >= LEAST_EDGE && width > THIN && down > 0 && down < height) {
+  if (height >= LEAST_EDGE && width > MAX_THIN_SIDE && down > 0 && down < height) {
     if (near(across)) return { x: -1, y: 0 }
     if (near(across - width)) return { x: 1, y: 0 }
   }
@@ -115,10 +116,10 @@ export function handleAt(it: EngineInstance, box: SelectionBox, x: number, y: nu
  * Returns which end of a side a position is at: −1 for the start, 1 for the end, 0 for neither. In small boxes the ends
  * are shorter, so that the pointer can still grab the middle.
  */
-function sideAt(at: number, length: number): -1 | 0 | 1 {
-  const inner = Math.min(REACH, length / 4)
-  if (at >= length - inner && at <= length + REACH) return 1
-  return at >= -REACH && at <= inner ? -1 : 0
+function endOfSideAt(at: number, length: number): -1 | 0 | 1 {
+  const inner = Math.min(CORNER_REACH, length / 4)
+  if (at >= length - inner && at <= length + CORNER_REACH) return 1
+  return at >= -CORNER_REACH && at <= inner ? -1 : 0
 }
 
 /** Returns the corner around which a drag from this position on the canvas rotates the selection, or null. */
@@ -128,7 +129,7 @@ export function turnAt(it: EngineInstance, box: SelectionBox, x: number, y: numb
     for (const hx of [-1, 1] as const) {
       const p = corner(it, box, hx, hy)
       const away = Math.hypot(p.x - x, p.y - y)
-      if (away > TURN_FROM && away <= TURN_TO) return { x: hx, y: hy }
+      if (away > ROTATE_RING_INNER && away <= ROTATE_RING_OUTER) return { x: hx, y: hy }
     }
   return null
 }

@@ -4,19 +4,19 @@ import type { CameraMove } from '../kernel.ts'
 import type { Box, Vector } from '../layer.ts'
 
 /** The smallest zoom. At this zoom, a whole street that is drawn in millimetres fits on the screen. */
-const LEAST_ZOOM = 0.002
-const MOST_ZOOM = 256
+const MIN_ZOOM = 0.002
+const MAX_ZOOM = 256
 /** How much the zoom changes per unit of a pinch, as an exponent: 50 units double or halve it. */
 const PINCH_RATE = Math.LN2 / 50
 /** Maximum change of the zoom by one event of a mouse wheel, in units of a pinch. */
-const MOST_STEP = 40
+const MAX_WHEEL_STEP = 40
 /**
  * Maximum change of the zoom per notch of a mouse wheel that always reports the same amount, however slowly it turns.
  * In units of a pinch, so that three notches double the zoom.
  */
 const NOTCH_STEP = 16
 /** The amount that such a mouse wheel reports per notch. If the page is busy, one event can contain several notches. */
-const NOTCH = 120
+const WHEEL_NOTCH = 120
 /** Space around a layer that the view scrolls or zooms to, in CSS pixels. */
 const MARGIN = 48
 /**
@@ -28,12 +28,12 @@ const BAR_MARGIN = 32
 const CARD_MARGIN = 16
 
 export function clampZoom(zoom: number): number {
-  return Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, zoom))
+  return Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, zoom))
 }
 
 /** Zooms so that the page point under the position (x, y) on the canvas stays there. */
-function zoomAbout(it: EngineInstance, x: number, y: number, to: number) {
-  const zoom = clampZoom(to)
+function zoomAround(it: EngineInstance, x: number, y: number, targetZoom: number) {
+  const zoom = clampZoom(targetZoom)
   const page = it.toPage(x, y)
   it.setCamera({ x: x - page.x * zoom, y: y - page.y * zoom, zoom })
 }
@@ -57,10 +57,10 @@ export function wheel(
   if (flags & WHEEL_PINCH || (view.scrollWheelZoom && notch)) {
     // a mouse wheel is limited, as one notch with Control would otherwise make everything four times as large; a
     // trackpad zooms exactly as far as the fingers move
-    const most = isMouse ? MOST_STEP : NOTCH_STEP * Math.max(1, Math.round(Math.abs(dy) / NOTCH))
+    const most = isMouse ? MAX_WHEEL_STEP : NOTCH_STEP * Math.max(1, Math.round(Math.abs(dy) / WHEEL_NOTCH))
     const held = notch ? Math.max(-most, Math.min(most, dy)) : dy
     const step = held * (view.invertZoom ? -1 : 1)
-    return zoomAbout(it, x, y, camera.zoom * Math.exp(-step * PINCH_RATE))
+    return zoomAround(it, x, y, camera.zoom * Math.exp(-step * PINCH_RATE))
   }
   it.setCamera({ x: camera.x - dx, y: camera.y - dy, zoom: camera.zoom })
 }
@@ -91,7 +91,7 @@ const SAME_RESIZE_MS = 3000
  * The page point that was in the middle of the view when a resize began. Computing it again for each step of the resize
  * would add up rounding errors.
  */
-const middles = new WeakMap<EngineInstance, { page: Vector; camera: Camera; since: number }>()
+const pointsKeptInMiddle = new WeakMap<EngineInstance, { page: Vector; camera: Camera; since: number }>()
 
 /**
  * Runs `change`, which resizes the canvas (`isSize`) or moves panels, and keeps the page point in the middle of the
@@ -99,7 +99,7 @@ const middles = new WeakMap<EngineInstance, { page: Vector; camera: Camera; sinc
  */
 export function resizeView(it: EngineInstance, isSize: boolean, change: () => void) {
   const { width } = it.viewport
-  const last = middles.get(it)
+  const last = pointsKeptInMiddle.get(it)
   const now = performance.now()
   const goesOn = last?.camera === it.camera && now - last.since < SAME_RESIZE_MS
   const before = middleOf(freeView(it))
@@ -114,18 +114,18 @@ export function resizeView(it: EngineInstance, isSize: boolean, change: () => vo
     y: y + Math.round(to.y - page.y * zoom - y),
     zoom,
   })
-  middles.set(it, { page, camera: it.camera, since: isSize ? now : last!.since })
+  pointsKeptInMiddle.set(it, { page, camera: it.camera, since: isSize ? now : last!.since })
 }
 
 /** Ends a resize when the user presses a button on the canvas. If this press opens a panel, the view doesn't move. */
-export const endResize = (it: EngineInstance) => middles.delete(it)
+export const endResize = (it: EngineInstance) => pointsKeptInMiddle.delete(it)
 
 /** The camera position to which the view last moved by itself, to show a layer. */
-const went = new WeakMap<EngineInstance, Camera>()
+const automaticCameras = new WeakMap<EngineInstance, Camera>()
 
 /** Whether the user hasn't moved the view since it last moved by itself. */
 export function wentAlong(it: EngineInstance): boolean {
-  const to = went.get(it)
+  const to = automaticCameras.get(it)
   const { x, y, zoom } = it.glide?.to ?? it.camera
   return x === to?.x && y === to.y && zoom === to.zoom
 }
@@ -150,7 +150,7 @@ export function keepInView(it: EngineInstance, box: Box) {
   const dy = shift(box.y * zoom + y, box.height * zoom, free.y, free.height - it.bottomBar)
   if (!dx && !dy) return
   const to = { x: x + dx, y: y + dy, zoom }
-  went.set(it, to)
+  automaticCameras.set(it, to)
   if (!it.canvas) return it.setCamera(to)
   it.glide = new Glide(it, to)
   it.redraw()
@@ -158,18 +158,18 @@ export function keepInView(it: EngineInstance, box: Box) {
 
 /**
  * Returns the camera position at which a box is completely visible between the panels. The box is centred, unless it
- * would get too close to the card above or the toolbar below. `card`: the height of the card above.
+ * would get too close to the card above or the toolbar below. `cardHeight`: the height of the card above.
  */
-export function cameraFor(it: EngineInstance, box: Box, most = MOST_ZOOM, card = 0) {
+export function cameraFor(it: EngineInstance, box: Box, maxZoom = MAX_ZOOM, cardHeight = 0) {
   const free = freeView(it)
-  const above = Math.max(MARGIN, card + CARD_MARGIN)
+  const above = Math.max(MARGIN, cardHeight + CARD_MARGIN)
   const below = Math.max(MARGIN, it.bottomBar + BAR_MARGIN)
   const room = {
     x: Math.max(1, free.width - 2 * MARGIN),
     y: Math.max(1, free.height - above - below),
   }
   const zoom = clampZoom(
-    Math.min(most, room.x / Math.max(box.width, 0.01), room.y / Math.max(box.height, 0.01)),
+    Math.min(maxZoom, room.x / Math.max(box.width, 0.01), room.y / Math.max(box.height, 0.01)),
   )
   const half = (box.height * zoom) / 2
   const middle = Math.max(above + half, Math.min(free.height / 2, free.height - below - half))

@@ -5,7 +5,7 @@ import type { Box } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 
 /** Ids of the copies that the user made last, and of the layers that were copied. */
-interface Copies {
+interface LatestCopies {
   copies: string[]
   sources: string[]
   /**
@@ -18,7 +18,7 @@ interface Copies {
 /**
  * The copies that the user made last, with a command or by dragging. The next copies are moved by the same distance.
  */
-export const lastCopies = new WeakMap<EngineInstance, Copies>()
+export const lastCopies = new WeakMap<EngineInstance, LatestCopies>()
 
 /**
  * Copies layers and puts all copies of the same parent together in front of its copied layers. They aren't mixed with

@@ -38,26 +38,35 @@ import { clicked, entered, isOpen, layersUnder, pick, pickSeen } from './pick.ts
 import { radiusHandleAt } from './radius-handles.ts'
 
 /** Distance after which a press becomes a drag, in CSS pixels. */
-const DRAG = 3
+const DRAG_DISTANCE = 3
 /** Distance after which a press with a finger becomes a drag, in CSS pixels. */
-const DRAG_TOUCH = 8
+const TOUCH_DRAG_DISTANCE = 8
 
 /** A ruler's thickness in CSS pixels. */
-const RULER = canvasChromeMetrics.ruler.thickness
+const RULER_THICKNESS = canvasChromeMetrics.ruler.thickness
 
 interface Press extends Begun {
   at: PointerInput
   drag(p: PointerInput): Gesture | null
 }
 
-const isOnSelected = (it: EngineInstance, p: PointerInput, box: SelectionBox, picked = pick(it, p.page)) =>
-  insideBox(it, box, p.x, p.y) && box.layers.some((layer) => picked?.chain.includes(layer))
+const isPointerOnSelection = (
+  it: EngineInstance,
+  p: PointerInput,
+  box: SelectionBox,
+  picked = pick(it, p.page),
+) => insideBox(it, box, p.x, p.y) && box.layers.some((layer) => picked?.chain.includes(layer))
 
 /**
  * Whether a selected layer is completely behind another one, as a mask is behind its photo. A drag then moves the
  * selected layer, because it can't be grabbed anywhere else.
  */
-function isHidden(it: EngineInstance, p: PointerInput, { layers }: SelectionBox, front: Layer): boolean {
+function isSelectionHiddenBehind(
+  it: EngineInstance,
+  p: PointerInput,
+  { layers }: SelectionBox,
+  front: Layer,
+): boolean {
   if (layers.some((layer) => chain(front).includes(layer) || chain(layer).includes(front))) return false
   const under = layersUnder(it, p.page, 0)
   return layers.some(
@@ -80,13 +89,13 @@ export class CanvasInput implements Hands {
   #gesture: Gesture | null = null
   #last: PointerInput | null = null
   /** A pointer move that is only processed in the next frame, or before the next other event. */
-  #waiting: PointerInput | null = null
+  #delayedMove: PointerInput | null = null
   coalesce = false
   #cursor = ''
   /** Whether the pointer is near the edge of the canvas, where it makes the scrollbars visible. */
-  #nearEdge = false
+  #isNearEdge = false
   /** Whether a held arrow key has an open undo step. */
-  #nudging = false
+  #isNudging = false
 
   constructor(readonly it: EngineInstance) {}
 
@@ -101,8 +110,8 @@ export class CanvasInput implements Hands {
 
   pointer(p: PointerInput): number {
     const { it } = this
-    if (p.type === PointerType.MOVE && this.coalesce && this.#wantsLast) {
-      this.#waiting = p
+    if (p.type === PointerType.MOVE && this.coalesce && this.#needsOnlyLastMove) {
+      this.#delayedMove = p
       it.redraw()
       return 0
     }
@@ -110,12 +119,12 @@ export class CanvasInput implements Hands {
     this.#last = p
     switch (p.type) {
       case PointerType.DOWN:
-        return this.#down(p)
+        return this.#pointerDown(p)
       case PointerType.MOVE:
         this.#move(p)
         return 0
       case PointerType.UP:
-        return this.#up(p)
+        return this.#pointerUp(p)
       case PointerType.CANCEL:
         this.cancel()
         return 0
@@ -125,14 +134,14 @@ export class CanvasInput implements Hands {
   }
 
   /** Whether only the last pointer move of each frame is needed. Freehand tools need all of them. */
-  get #wantsLast() {
+  get #needsOnlyLastMove() {
     return !this.it.mode || (this.it.tool !== 'PENCIL' && this.it.tool !== 'BRUSH')
   }
 
   flush() {
-    const move = this.#waiting
+    const move = this.#delayedMove
     if (!move) return
-    this.#waiting = null
+    this.#delayedMove = null
     this.#last = move
     this.#move(move)
   }
@@ -145,8 +154,8 @@ export class CanvasInput implements Hands {
     const { camera, mode, viewport } = this.it
     if (!p || !(gesture || mode?.dragging) || gesture instanceof Panning || gesture instanceof Scrolling)
       return
-    const dx = edgeSpeed(p.x, viewport.width)
-    const dy = edgeSpeed(p.y, viewport.height)
+    const dx = edgeScrollSpeed(p.x, viewport.width)
+    const dy = edgeScrollSpeed(p.y, viewport.height)
     if (!dx && !dy) return
     this.it.setCamera({ x: camera.x - dx, y: camera.y - dy, zoom: camera.zoom })
     this.#last = { ...p, page: this.it.toPage(p.x, p.y) }
@@ -154,7 +163,7 @@ export class CanvasInput implements Hands {
     else mode?.pointer({ ...this.#last, type: PointerType.MOVE })
   }
 
-  #down(p: PointerInput): number {
+  #pointerDown(p: PointerInput): number {
     const { it } = this
     endResize(it)
     const panning = p.button === 1 || it.tool === 'HAND' || (this.space && !it.mode)
@@ -168,7 +177,7 @@ export class CanvasInput implements Hands {
       this.#press = {
         at: p,
         drag: () => (it.view.rightDragPan ? new Panning(it, p) : null),
-        click: () => this.#contextMenu(p),
+        click: () => this.#openContextMenu(p),
       }
       return POINTER_CAPTURE | POINTER_HANDLED
     }
@@ -185,7 +194,7 @@ export class CanvasInput implements Hands {
       it.setMode(null)
     }
     this.#endNudge()
-    const press = this.#pressAt(p)
+    const press = this.#findPress(p)
     if (!press) return 0
     this.#press = press
     it.redraw()
@@ -196,7 +205,7 @@ export class CanvasInput implements Hands {
    * Finds out what a press does, in this order: the current tool, handles of the selection, names of frames, guides,
    * layers, and the page itself.
    */
-  #pressAt(p: PointerInput): Press | null {
+  #findPress(p: PointerInput): Press | null {
     const { it } = this
     const page = it.shownPage
     if (!page) return null
@@ -207,8 +216,8 @@ export class CanvasInput implements Hands {
       return null
     }
     if (tool === 'COMMENT' || tool === 'IMAGE') return null
-    if (tool === 'ANNOTATION') return this.#noting(p)
-    if (tool === 'MEASUREMENT') return this.#measuring(p)
+    if (tool === 'ANNOTATION') return this.#annotationPress(p)
+    if (tool === 'MEASUREMENT') return this.#measurementPress(p)
     const busy = it.steps.open !== null
     const modeOf = hooks.tools[tool]
     if (modeOf && !it.readOnly && !busy) {
@@ -227,17 +236,17 @@ export class CanvasInput implements Hands {
         click: () => {
           this.#gesture = new Drawing(it, p, tool)
           ;(this.#gesture as Drawing).click()
-          this.#finish()
+          this.#finishGesture()
         },
       }
     }
-    return this.#pressUnder(p, page, hooks.chrome)
+    return this.#findPressBelow(p, page, hooks.chrome)
   }
 
   /**
    * Handles a press with the annotation tool. A click on a layer makes the page show a text field for the annotation.
    */
-  #noting(p: PointerInput): Press {
+  #annotationPress(p: PointerInput): Press {
     const { it } = this
     return {
       at: p,
@@ -254,7 +263,7 @@ export class CanvasInput implements Hands {
     }
   }
 
-  #measuring(p: PointerInput): Press {
+  #measurementPress(p: PointerInput): Press {
     const { it } = this
     const from = it.mayNote && it.steps.open === null && edgeAt(it, p)
     if (!from) return { at: p, drag: () => null }
@@ -266,13 +275,13 @@ export class CanvasInput implements Hands {
    * Finds out what a press does. `chrome`: the overlays of the canvas that are asked first, before everything under
    * them.
    */
-  #pressUnder(p: PointerInput, page: DocNode, chrome: typeof hooks.chrome): Press {
+  #findPressBelow(p: PointerInput, page: DocNode, chrome: typeof hooks.chrome): Press {
     const { it } = this
     it.measurement = null
     for (const [i, layer] of chrome.entries()) {
       const taken = layer.press?.(p, it)
       if (taken === true) return { at: p, drag: () => null }
-      const under = (to: PointerInput) => this.#pressUnder(p, page, chrome.slice(i + 1)).drag(to)
+      const under = (to: PointerInput) => this.#findPressBelow(p, page, chrome.slice(i + 1)).drag(to)
       if (taken) return { at: p, drag: under, ...taken }
     }
     const mayWrite = !it.readOnly && it.steps.open === null
@@ -299,18 +308,18 @@ export class CanvasInput implements Hands {
           at: p,
           drag: () => new Rotating(it, p, box, turn),
           // a press without a drag has the effect of a click on what is under the pointer
-          click: (to) => this.#onPage(p, page, box, mayWrite).click?.(to),
+          click: (to) => this.#pressOnPage(p, page, box, mayWrite).click?.(to),
         }
     }
-    if (title && box && !p.shift && !box.layers.includes(title) && isOnSelected(it, p, box))
+    if (title && box && !p.shift && !box.layers.includes(title) && isPointerOnSelection(it, p, box))
       // The name of another frame covers the selection here. A drag moves the selection, and a click selects that
       // frame.
       return {
         at: p,
         drag: (to) => this.#startMove(p, to, mayWrite),
-        click: (to) => this.#onLayer(p, title, mayWrite, true).click?.(to),
+        click: (to) => this.#pressOnLayer(p, title, mayWrite, true).click?.(to),
       }
-    if (title) return this.#onLayer(p, title, mayWrite, true)
+    if (title) return this.#pressOnLayer(p, title, mayWrite, true)
     const guide = guideAt(it, p.x, p.y)
     if (guide && mayWrite) {
       // the rulers are at the edges of the area that no panel covers
@@ -318,7 +327,7 @@ export class CanvasInput implements Hands {
       const [axis, edge] = guide.axis === 'Y' ? (['Y', free.y] as const) : (['X', free.x] as const)
       return {
         at: p,
-        drag: () => new GuideDrag(it, page, axis, edge + RULER, guide.guid ?? null),
+        drag: () => new GuideDrag(it, page, axis, edge + RULER_THICKNESS, guide.guid ?? null),
         click: () => {
           it.guide = guide.guid ?? null
           it.select([])
@@ -326,38 +335,38 @@ export class CanvasInput implements Hands {
       }
     }
     it.guide = null
-    return this.#onPage(p, page, box, mayWrite)
+    return this.#pressOnPage(p, page, box, mayWrite)
   }
 
-  #onPage(p: PointerInput, page: DocNode, box: SelectionBox | null, mayWrite: boolean): Press {
+  #pressOnPage(p: PointerInput, page: DocNode, box: SelectionBox | null, mayWrite: boolean): Press {
     const { it } = this
     const picked = p.primary ? pickSeen(it, p.page) : pick(it, p.page)
     const deepest = picked?.chain.at(-1) ?? null
     // the empty background of a container whose children are selected individually, as those of a top-level frame
     const ground = deepest && isOpen(it, deepest) ? deepest : null
-    if (p.primary && deepest && !ground) return this.#onLayer(p, deepest, mayWrite, false)
+    if (p.primary && deepest && !ground) return this.#pressOnLayer(p, deepest, mayWrite, false)
     const layer = picked && clicked(it, picked)
     if (p.clicks >= 2 && picked && !p.shift) {
       const inside = entered(it, picked)
-      if (inside) return this.#onLayer(p, inside, mayWrite, false)
+      if (inside) return this.#pressOnLayer(p, inside, mayWrite, false)
       if (layer && it.selection.includes(layer.id) && mayWrite) {
         // text editing begins with the second press, so that a double click selects a word
         if (layer.get('type') === 'TEXT' && this.edit(layer, p)) return { at: p, drag: () => null }
         // Path editing only begins when the button is released. If the pointer moves before, the layer is dragged.
-        const press = this.#onLayer(p, layer, mayWrite, false)
+        const press = this.#pressOnLayer(p, layer, mayWrite, false)
         return { ...press, click: (to) => this.edit(layer, p) || press.click?.(to) }
       }
     }
     // a selected frame can be dragged by its empty background
-    if (!layer && !p.primary && box && isOnSelected(it, p, box, picked))
+    if (!layer && !p.primary && box && isPointerOnSelection(it, p, box, picked))
       return { at: p, drag: (to) => this.#startMove(p, to, mayWrite) }
-    if (layer && !p.shift && box && isHidden(it, p, box, layer))
+    if (layer && !p.shift && box && isSelectionHiddenBehind(it, p, box, layer))
       return {
         at: p,
         drag: (to) => this.#startMove(p, to, mayWrite),
-        click: (to) => this.#onLayer(p, layer, mayWrite, false).click?.(to),
+        click: (to) => this.#pressOnLayer(p, layer, mayWrite, false).click?.(to),
       }
-    if (layer) return this.#onLayer(p, layer, mayWrite, false)
+    if (layer) return this.#pressOnLayer(p, layer, mayWrite, false)
     return {
       at: p,
       drag: () => {
@@ -367,13 +376,13 @@ export class CanvasInput implements Hands {
       click: () => {
         if (ground) {
           if (!p.shift) it.select([ground.id])
-          else this.#toggle(ground)
+          else this.#toggleSelected(ground)
         } else if (!p.shift) it.select([])
       },
     }
   }
 
-  #onLayer(p: PointerInput, layer: Layer, mayWrite: boolean, title: boolean): Press {
+  #pressOnLayer(p: PointerInput, layer: Layer, mayWrite: boolean, title: boolean): Press {
     const { it } = this
     const selected = chain(layer).some((up) => it.selection.includes(up.id))
     if (!selected && !p.shift) it.select([layer.id])
@@ -390,7 +399,7 @@ export class CanvasInput implements Hands {
       },
       // the selection only changes when the button is released, so that several selected layers can be dragged together
       click: () => {
-        if (p.shift) this.#toggle(layer)
+        if (p.shift) this.#toggleSelected(layer)
         else if (selected) it.select([layer.id])
       },
     }
@@ -411,7 +420,7 @@ export class CanvasInput implements Hands {
     return null
   }
 
-  #toggle(layer: Layer) {
+  #toggleSelected(layer: Layer) {
     const { it } = this
     const refs = it.selection
     it.select(refs.includes(layer.id) ? refs.filter((ref) => ref !== layer.id) : [...refs, layer.id])
@@ -421,10 +430,10 @@ export class CanvasInput implements Hands {
     const { it } = this
     const press = this.#press
     const near = nearEdge(it, p.x, p.y)
-    if (near || this.#nearEdge) it.redraw()
-    this.#nearEdge = near
+    if (near || this.#isNearEdge) it.redraw()
+    this.#isNearEdge = near
     if (press && !this.#gesture) {
-      const far = p.kind === 2 ? DRAG_TOUCH : DRAG
+      const far = p.kind === 2 ? TOUCH_DRAG_DISTANCE : DRAG_DISTANCE
       if (it.mode && press.at.button === 0) {
         it.mode.pointer(p)
         return
@@ -441,25 +450,25 @@ export class CanvasInput implements Hands {
     if (it.mode) {
       if (it.mode.pointer(p)) return this.#showCursor(p)
     }
-    this.#hover(p)
+    this.#updateHover(p)
     this.#showCursor(p)
   }
 
-  #up(p: PointerInput): number {
+  #pointerUp(p: PointerInput): number {
     const press = this.#press
     this.#press = null
     if (this.#gesture) {
       this.#gesture.move(p)
       this.#gesture.release(p)
-      this.#finish()
+      this.#finishGesture()
     } else if (this.it.mode?.pointer(p)) return POINTER_HANDLED
     else press?.click?.(p)
-    this.#hover(p)
+    this.#updateHover(p)
     this.#showCursor(p)
     return POINTER_HANDLED
   }
 
-  #finish() {
+  #finishGesture() {
     const gesture = this.#gesture
     this.#gesture = null
     if (gesture?.label && this.it.steps.inHand) this.it.steps.commit()
@@ -467,11 +476,11 @@ export class CanvasInput implements Hands {
   }
 
   cancel() {
-    this.#waiting = null
+    this.#delayedMove = null
     this.#press = null
     const gesture = this.#gesture
     this.#gesture = null
-    this.#nudging = false
+    this.#isNudging = false
     // the mode must end its own drag, as it would otherwise continue to write to a cancelled undo step
     if (this.#last) this.it.mode?.pointer({ ...this.#last, type: PointerType.CANCEL })
     if (this.it.steps.inHand) this.it.steps.cancel()
@@ -479,7 +488,7 @@ export class CanvasInput implements Hands {
     this.it.redraw()
   }
 
-  #hover(p: PointerInput) {
+  #updateHover(p: PointerInput) {
     const { it } = this
     // the measurement tool highlights the side under the pointer
     if (it.tool === 'MEASUREMENT') it.redraw()
@@ -495,7 +504,7 @@ export class CanvasInput implements Hands {
     it.setHover(layer?.id ?? null)
   }
 
-  #contextMenu(p: PointerInput) {
+  #openContextMenu(p: PointerInput) {
     const { it } = this
     const about = it.mode?.menu?.(p)
     if (about) {
@@ -585,29 +594,29 @@ export class CanvasInput implements Hands {
     if (k.code === 'Space' && !it.mode?.key(k)) {
       if (this.space !== down) {
         this.space = down
-        this.#replay(k)
+        this.#applyModifiers(k)
       }
       return KEY_HANDLED
     }
     if (k.code === 'Space') return KEY_HANDLED
     if (/^(Shift|Alt|Control|Meta)/.test(k.code)) {
-      this.#replay(k)
+      this.#applyModifiers(k)
       return 0
     }
     // Control + Tab is a shortcut of the window, which switches to the next tab
     if (k.code === 'Tab' && k.ctrl && !this.#gesture) return 0
     if (it.mode?.key(k)) {
-      if (!it.mode) this.#pointAnew()
+      if (!it.mode) this.#updateCursor()
       return KEY_HANDLED
     }
     if (!down) {
       if (k.code.startsWith('Arrow')) this.#endNudge()
       return 0
     }
-    if (k.code === 'Escape') return this.#escape()
+    if (k.code === 'Escape') return this.#handleEscape()
     // during a drag, Tab must not move the keyboard focus away from the canvas, as this would end the drag
     if (this.#gesture) return k.code === 'Tab' ? KEY_HANDLED : 0
-    if (k.code.startsWith('Arrow')) return this.#arrow(k)
+    if (k.code.startsWith('Arrow')) return this.#handleArrowKey(k)
     // undo and delete must include what a held arrow key has moved so far, so commit its undo step first
     this.#endNudge()
     const selected = it.selection.length > 0
@@ -631,14 +640,14 @@ export class CanvasInput implements Hands {
     return 0
   }
 
-  #escape(): number {
+  #handleEscape(): number {
     const { it } = this
     if (this.#gesture || this.#press) this.cancel()
     else if (it.mode) it.setMode(null)
     else if (it.tool !== 'MOVE') it.setTool('MOVE')
     else if (it.selection.length) it.select([])
     else return 0
-    this.#pointAnew()
+    this.#updateCursor()
     return KEY_HANDLED
   }
 
@@ -646,11 +655,11 @@ export class CanvasInput implements Hands {
    * Updates the cursor after something has disappeared under a pointer that doesn't move, such as a handle or an edited
    * text.
    */
-  #pointAnew() {
+  #updateCursor() {
     if (this.#last) this.#showCursor(this.#last)
   }
 
-  #arrow(k: KeyInput): number {
+  #handleArrowKey(k: KeyInput): number {
     const { it } = this
     const turns = it.view.rotateWithArrows && k.primary && /Up|Down/.test(k.code)
     if (!it.selection.length || it.readOnly || (k.alt && !turns)) return 0
@@ -658,22 +667,22 @@ export class CanvasInput implements Hands {
     const dx = k.code === 'ArrowLeft' ? -step : k.code === 'ArrowRight' ? step : 0
     const dy = k.code === 'ArrowUp' ? -step : k.code === 'ArrowDown' ? step : 0
     // all repetitions of a held key belong to one undo step
-    if (!this.#nudging && !it.steps.open) {
+    if (!this.#isNudging && !it.steps.open) {
       it.steps.begin('step', k.alt ? 'Rotate' : k.primary ? 'Resize' : 'Move')
-      this.#nudging = true
+      this.#isNudging = true
     }
     if (k.alt) {
       turnBy(it, (k.shift ? 15 : 1) * Math.sign(dy))
       return KEY_HANDLED
     }
-    if (runCommand(it, 'NUDGE', { dx, dy, resize: k.primary }).status !== OK && this.#nudging)
+    if (runCommand(it, 'NUDGE', { dx, dy, resize: k.primary }).status !== OK && this.#isNudging)
       this.#endNudge()
     return KEY_HANDLED
   }
 
   #endNudge() {
-    if (!this.#nudging) return
-    this.#nudging = false
+    if (!this.#isNudging) return
+    this.#isNudging = false
     if (this.it.steps.open === 'step') this.it.steps.commit()
   }
 
@@ -681,14 +690,14 @@ export class CanvasInput implements Hands {
    * Updates the current drag or the highlighted layer when a modifier key is pressed or released while the pointer
    * doesn't move.
    */
-  #replay(k: KeyInput) {
+  #applyModifiers(k: KeyInput) {
     const p = this.#last
     if (!p) return
     this.#last = { ...p, shift: k.shift, alt: k.alt, primary: k.primary, ctrl: k.ctrl }
     // distances to other layers are visible while Alt is held
     if (k.alt !== p.alt) this.it.redraw()
     if (this.#gesture) this.#gesture.move(this.#last)
-    else if (!this.#press) this.#hover(this.#last)
+    else if (!this.#press) this.#updateHover(this.#last)
     this.#showCursor(this.#last)
   }
 
@@ -713,13 +722,13 @@ export class CanvasInput implements Hands {
 }
 
 /** Distance from the canvas's edge at which a drag begins to scroll the view, in CSS pixels. */
-const EDGE = 12
+const SCROLL_EDGE = 12
 /** Maximum speed at which a drag near the canvas's edge scrolls the view, in CSS pixels per frame. */
-const EDGE_SPEED = 14
+const MAX_EDGE_SCROLL = 14
 
-function edgeSpeed(at: number, size: number): number {
-  const beyond = at < EDGE ? at - EDGE : at > size - EDGE ? at - size + EDGE : 0
-  return Math.max(-EDGE_SPEED, Math.min(EDGE_SPEED, beyond))
+function edgeScrollSpeed(at: number, size: number): number {
+  const beyond = at < SCROLL_EDGE ? at - SCROLL_EDGE : at > size - SCROLL_EDGE ? at - size + SCROLL_EDGE : 0
+  return Math.max(-MAX_EDGE_SCROLL, Math.min(MAX_EDGE_SCROLL, beyond))
 }
 
 const TOOL_CURSORS: Partial<Record<string, string>> = {

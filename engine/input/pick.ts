@@ -11,7 +11,7 @@ import type { Write } from '../steps/write.ts'
 /**
  * Distance from a layer within which a press still selects it, in CSS pixels. This makes thin lines easier to select.
  */
-const REACH = 2
+const PICK_REACH = 2
 
 /**
  * The layers that a press on the page can refer to. A click selects the outermost one that isn't an open container (see
@@ -38,16 +38,16 @@ export function layersUnder(it: EngineInstance, at: Vector, reach: number): Laye
 
 /**
  * Returns the topmost layer at a point on the page, with its ancestors. `reach`: distance from a layer within which the
- * press still selects it, in screen pixels. `pass`: which layers to ignore.
+ * press still selects it, in screen pixels. `isIgnored`: which layers to ignore.
  */
 export function pick(
   it: EngineInstance,
   at: Vector,
-  reach = REACH,
-  pass?: (layer: Layer) => boolean,
+  reach = PICK_REACH,
+  isIgnored?: (layer: Layer) => boolean,
 ): Picked | null {
   for (const layer of layersUnder(it, at, reach / it.camera.zoom)) {
-    if (pass?.(layer)) continue
+    if (isIgnored?.(layer)) continue
     const way = chain(layer)
       .reverse()
       .filter((up) => isLayer(up.node.type))
@@ -66,7 +66,7 @@ export function pickSeen(it: EngineInstance, at: Vector): Picked | null {
   const top = pick(it, at)
   const isGap = (layer: Layer) => isGroup(shownKind(layer))
   if (!top || !isGap(top.chain.at(-1)!)) return top
-  const seen = pick(it, at, REACH, isGap)
+  const seen = pick(it, at, PICK_REACH, isGap)
   return seen && !isOpen(it, seen.chain.at(-1)!) ? seen : top
 }
 
@@ -136,20 +136,20 @@ export function standInFlow(
 /**
  * Returns the deepest container at a point on the page that accepts dropped and drawn layers. `moving`: ids of the
  * dragged layers. `slots`: whether a slot of an instance may be returned that still shows the component's layers.
- * `pass`: which containers to ignore.
+ * `isIgnored`: which containers to ignore.
  */
 export function dropTarget(
   it: EngineInstance,
   at: Vector,
   moving: ReadonlySet<string>,
   slots = false,
-  pass?: (layer: Layer) => boolean,
+  isIgnored?: (layer: Layer) => boolean,
 ): Layer | null {
   for (const layer of layersUnder(it, at, 0)) {
     if (layer.holder ? !slots || !layer.get('isSlot') : !holdsLayers(layer.node.type)) continue
-    if (isSizedByContent(shownKind(layer)) || pass?.(layer)) continue
+    if (isSizedByContent(shownKind(layer)) || isIgnored?.(layer)) continue
     const way = chain(layer)
-    if (way.some((up) => moving.has(up.id) || up.get('locked') || isCopy(up))) continue
+    if (way.some((up) => moving.has(up.id) || up.get('locked') || isLibraryAssetCopy(up))) continue
     return layer
   }
   // next to the design that is shown alone, layers are still drawn into this design
@@ -160,4 +160,4 @@ export function dropTarget(
  * Whether a layer is a local copy of a library asset, which can only be changed in the library. Layers inside an
  * instance of it can be changed, since the instance stores these changes.
  */
-const isCopy = (layer: Layer) => !layer.holder && !!layer.node.rec.sourceLibraryKey
+const isLibraryAssetCopy = (layer: Layer) => !layer.holder && !!layer.node.rec.sourceLibraryKey

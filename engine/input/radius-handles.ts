@@ -5,11 +5,11 @@ import type { Layer, Vector } from '../layer.ts'
 import { type Handle, type SelectionBox, screenBox } from './box.ts'
 
 /** A box must be at least this wide and high on the screen to have handles for its corner radii, in pixels. */
-const LEAST_SIDE = 40
+const MIN_SIDE = 40
 /** Minimum distance of the handles from the sides of the box, in screen pixels. */
-const INSET = 12
+const MIN_INSET = 12
 /** Distance within which the pointer grabs a handle, in screen pixels. */
-const REACH = 6
+const HANDLE_REACH = 6
 
 /**
  * Returns the corner radius handles and their positions on the canvas. They exist only if a single layer is selected.
@@ -20,11 +20,11 @@ export function radiusHandles(it: EngineInstance, box: SelectionBox): { corner: 
   const [layer] = box.layers
   if (box.layers.length !== 1 || layer!.node.type === 'SECTION' || !hasCorners(layer!.node)) return []
   const { width, height } = screenBox(it, box)
-  if (width < LEAST_SIDE || height < LEAST_SIDE) return []
+  if (width < MIN_SIDE || height < MIN_SIDE) return []
   const { x: w, y: h } = box.size
   return ([-1, 1] as const).flatMap((y) =>
     ([-1, 1] as const).map((x) => {
-      const inset = Math.min(Math.max(radiusOf(layer!, x, y), INSET / it.camera.zoom), w / 2, h / 2)
+      const inset = Math.min(Math.max(cornerRadiusOf(layer!, x, y), MIN_INSET / it.camera.zoom), w / 2, h / 2)
       const page = apply(box.matrix, x < 0 ? inset : w - inset, y < 0 ? inset : h - inset)
       return { corner: { x, y }, at: it.toScreen(page.x, page.y) }
     }),
@@ -33,11 +33,11 @@ export function radiusHandles(it: EngineInstance, box: SelectionBox): { corner: 
 
 export function radiusHandleAt(it: EngineInstance, box: SelectionBox, x: number, y: number): Handle | null {
   for (const { corner, at } of radiusHandles(it, box))
-    if (Math.hypot(at.x - x, at.y - y) <= REACH) return corner
+    if (Math.hypot(at.x - x, at.y - y) <= HANDLE_REACH) return corner
   return null
 }
 
-function radiusOf(layer: Layer, x: number, y: number): number {
+function cornerRadiusOf(layer: Layer, x: number, y: number): number {
   if (!layer.get('rectangleCornerRadiiIndependent')) return layer.get('cornerRadius')
   if (y < 0) return layer.get(x < 0 ? 'rectangleTopLeftCornerRadius' : 'rectangleTopRightCornerRadius')
   return layer.get(x < 0 ? 'rectangleBottomLeftCornerRadius' : 'rectangleBottomRightCornerRadius')

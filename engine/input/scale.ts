@@ -28,10 +28,10 @@ import { storeCorner } from '../layout/store.ts'
 import type { Write } from '../steps/write.ts'
 
 type Rec = Readonly<NodeChange>
-type Placing = { size: Vector; transform: Matrix }
+type SizeAndTransform = { size: Vector; transform: Matrix }
 
 /** Minimum length of a layer's sides. */
-const LEAST = 0.01
+const MIN_LENGTH = 0.01
 
 const isLine = (size: Vector) => size.y === 0
 
@@ -40,28 +40,28 @@ const isLine = (size: Vector) => size.y === 0
  * then scale the original values. Positions are those without animation.
  */
 export function remember(node: DocNode, into = new Map<DocNode, Rec>()): Map<DocNode, Rec> {
-  const { fontSize } = hasLentSize(node.rec) ? hooks.record(node) : node.rec
+  const { fontSize } = mayInheritFontSize(node.rec) ? hooks.record(node) : node.rec
   const transform = node.posed?.rest ?? node.transform
   into.set(node, { ...node.rec, ...(fontSize && { fontSize }), size: node.size, transform })
-  rememberMotion(node, into)
+  captureAnimationRecords(node, into)
   for (const child of node.nodes) remember(child, into)
   return into
 }
 
-function rememberMotion({ motion }: DocNode, into: Map<DocNode, Rec>) {
+function captureAnimationRecords({ motion }: DocNode, into: Map<DocNode, Rec>) {
   for (const node of motion) {
     into.set(node, node.rec)
-    rememberMotion(node, into)
+    captureAnimationRecords(node, into)
   }
 }
 
 /** Whether a layer keeps its width (x) and its height (y) when its surroundings are resized. */
-type Kept = Readonly<Record<'x' | 'y', boolean>>
-const NONE_KEPT: Kept = { x: false, y: false }
-const BOTH_KEPT: Kept = { x: true, y: true }
+type KeptSides = Readonly<Record<'x' | 'y', boolean>>
+const NONE_KEPT: KeptSides = { x: false, y: false }
+const BOTH_KEPT: KeptSides = { x: true, y: true }
 
 /** Returns which sides of a layer can't be resized, because they follow its text, its contents or a variable. */
-function followed(node: DocNode): Kept {
+function sidesSetByContent(node: DocNode): KeptSides {
   const own = sizingNode(node)
   const isBound = (field: 'WIDTH' | 'HEIGHT') =>
     !!node.rec.parameterConsumptionMap?.entries?.some(({ variableField }) => variableField === field)
@@ -70,7 +70,7 @@ function followed(node: DocNode): Kept {
 
 const canGrow = (node: DocNode): boolean => {
   if (isSizedByContent(node)) return node.nodes.some(canGrow)
-  const { x, y } = followed(node)
+  const { x, y } = sidesSetByContent(node)
   return !x || !y
 }
 
@@ -78,23 +78,23 @@ const canGrow = (node: DocNode): boolean => {
  * Returns a layer's size and transform after its surroundings were stretched. Lines are stretched from end to end.
  * Other layers keep their rotation, and their middle moves.
  */
-export function stretched(size: Vector, m: Matrix, stretch: Matrix, kept = NONE_KEPT): Placing {
+export function stretched(size: Vector, m: Matrix, stretch: Matrix, kept = NONE_KEPT): SizeAndTransform {
   if (isLine(size)) {
     const { transform, length } = straightened(multiply(stretch, m), size.x)
-    return { size: { x: Math.max(LEAST, length), y: 0 }, transform }
+    return { size: { x: Math.max(MIN_LENGTH, length), y: 0 }, transform }
   }
   // each side grows by as much as its direction is stretched
   const along = (x: number, y: number) =>
     Math.hypot(x * stretch.m00, y * stretch.m11) / (Math.hypot(x, y) || 1)
-  const width = kept.x ? size.x : Math.max(LEAST, size.x * along(m.m00, m.m10))
-  const height = kept.y ? size.y : Math.max(LEAST, size.y * along(m.m01, m.m11))
+  const width = kept.x ? size.x : Math.max(MIN_LENGTH, size.x * along(m.m00, m.m10))
+  const height = kept.y ? size.y : Math.max(MIN_LENGTH, size.y * along(m.m01, m.m11))
   const middle = apply(m, size.x / 2, size.y / 2)
   const next = { x: width, y: height }
-  return { size: next, transform: centredAt(apply(stretch, middle.x, middle.y), m, next) }
+  return { size: next, transform: moveCentreTo(apply(stretch, middle.x, middle.y), m, next) }
 }
 
 /** Moves a layer, given by its transform, so that the middle of a box of this size is at a point. */
-function centredAt({ x, y }: Vector, m: Matrix, size: Vector): Matrix {
+function moveCentreTo({ x, y }: Vector, m: Matrix, size: Vector): Matrix {
   const m02 = x - (m.m00 * size.x + m.m01 * size.y) / 2
   const m12 = y - (m.m10 * size.x + m.m11 * size.y) / 2
   return { ...m, m02, m12 }
@@ -110,7 +110,7 @@ export function stretchContent(
   for (const child of group.nodes) {
     const { size, transform } = start.get(child) ?? child.rec
     if (!size || !transform) continue
-    const next = stretched(size, transform, stretch, followed(child))
+    const next = stretched(size, transform, stretch, sidesSetByContent(child))
     write.setRecord(child, next)
     if (isSizedByContent(child))
       stretchContent(write, child, start, scaling(next.size.x / (size.x || 1), next.size.y / (size.y || 1)))
@@ -127,23 +127,23 @@ export function fitsScaled(start: ReadonlyMap<DocNode, Rec>, factor: number): bo
 }
 
 /** Whether the font size of a text may come from a text style or a variable. */
-const hasLentSize = (rec: Rec) =>
+const mayInheritFontSize = (rec: Rec) =>
   isText(rec.type) && !!(rec.styleIdForText?.guid || rec.parameterConsumptionMap?.entries?.length)
 
 /** Whether a single side of a group is dragged, so that its other sides must stay in place. */
-const isSide = (pulled: Vector) => !pulled.x || !pulled.y
+const isSingleSide = (pulled: Vector) => !pulled.x || !pulled.y
 
 /** Whether a layer is rotated by 90° to either side. */
-const isOnSide = ({ m00, m11 }: Matrix): boolean => Math.hypot(m00, m11) < 1e-6
+const isRotatedBy90 = ({ m00, m11 }: Matrix): boolean => Math.hypot(m00, m11) < 1e-6
 /** Whether a layer is rotated by an angle that isn't a multiple of 90°. */
-const isAslant = (size: Vector, m: Matrix): boolean =>
-  !isLine(size) && !isOnSide(m) && Math.hypot(m.m01, m.m10) >= 1e-6
+const isRotatedOddly = (size: Vector, m: Matrix): boolean =>
+  !isLine(size) && !isRotatedBy90(m) && Math.hypot(m.m01, m.m10) >= 1e-6
 
 interface LayerBox {
   node: DocNode
   size: Vector
   m: Matrix
-  kept: Kept
+  kept: KeptSides
   /** Whether the layer keeps its extent in the horizontal direction of the group. */
   across: boolean
   /** Whether the layer keeps its extent in the vertical direction of the group. */
@@ -160,15 +160,15 @@ interface LayerBox {
  * These are the sides that follow text or other contents. If only one side of the group is dragged, they are also the
  * sides of layers that are rotated by an odd angle, and of nested groups in which nothing else can grow.
  */
-function boxesIn(group: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): LayerBox[] {
+function layerBoxesIn(group: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): LayerBox[] {
   return group.nodes.flatMap((node) => {
     const { size, transform: m } = start.get(node) ?? node.rec
     if (!size || !m) return []
-    const aslant = isAslant(size, m)
-    const onSide = !aslant && isOnSide(m)
-    const inside = aslant ? null : spansInside(node, start, pulledIn(m, pulled))
-    const isStill = (aslant && isSide(pulled)) || (inside !== null && !canFit(inside, canGrow(node)))
-    const kept = isStill ? BOTH_KEPT : followed(node)
+    const aslant = isRotatedOddly(size, m)
+    const onSide = !aslant && isRotatedBy90(m)
+    const inside = aslant ? null : spansInside(node, start, draggedSideIn(m, pulled))
+    const isStill = (aslant && isSingleSide(pulled)) || (inside !== null && !canFit(inside, canGrow(node)))
+    const kept = isStill ? BOTH_KEPT : sidesSetByContent(node)
     const across = aslant ? kept.x || kept.y : onSide ? kept.y : kept.x
     const down = aslant ? across : onSide ? kept.x : kept.y
     const content = inside && !isStill ? groupContent(inside) : undefined
@@ -177,8 +177,8 @@ function boxesIn(group: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vecto
 }
 
 /** Returns which side is dragged as seen from a layer that is mirrored or rotated by 90°. */
-const pulledIn = ({ m00, m01, m10, m11 }: Matrix, pulled: Vector): Vector =>
-  isSide(pulled)
+const draggedSideIn = ({ m00, m01, m10, m11 }: Matrix, pulled: Vector): Vector =>
+  isSingleSide(pulled)
     ? { x: Math.round(m00 * pulled.x + m10 * pulled.y), y: Math.round(m01 * pulled.x + m11 * pulled.y) }
     : { x: 1, y: 1 }
 
@@ -187,8 +187,8 @@ const pulledIn = ({ m00, m01, m10, m11 }: Matrix, pulled: Vector): Vector =>
  * other layers, and if the drag changes both directions.
  */
 function spansInside(node: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): Span[] | null {
-  if (!isSide(pulled) || !isSizedByContent(node) || !node.nodes.length) return null
-  return spansOf(boxesIn(node, start, pulled), !!pulled.x, pulled)
+  if (!isSingleSide(pulled) || !isSizedByContent(node) || !node.nodes.length) return null
+  return spansOf(layerBoxesIn(node, start, pulled), !!pulled.x, pulled)
 }
 
 const spansOf = (
@@ -213,19 +213,19 @@ export function stretchGroup(
   to: Vector,
   pulled: Vector,
 ) {
-  const layers = boxesIn(group, start, pulled)
+  const layers = layerBoxesIn(group, start, pulled)
   const [across, down] = [spansOf(layers, true, pulled), spansOf(layers, false, pulled)]
   // the layers get positions relative to the origin that the group will have
   storeCorner(write.doc, group)
-  if (isSide(pulled) && !canFit(pulled.x ? across : down, true) && canGrow(group)) {
+  if (isSingleSide(pulled) && !canFit(pulled.x ? across : down, true) && canGrow(group)) {
     // the group can only change if the rotated layers in it are resized, and these grow in all directions
     const { size = to } = start.get(group) ?? group.rec
-    return stretchContent(write, group, start, evenly(size, to, pulled))
+    return stretchContent(write, group, start, scaleBothDirections(size, to, pulled))
   }
-  const stretch = apart(across, down, to, pulled)
+  const stretch = scaleKeepingSides(across, down, to, pulled)
   for (const { node, size, m, kept, content } of layers) {
     const next = stretched(size, m, stretch, kept)
-    const inner = pulledIn(m, pulled)
+    const inner = draggedSideIn(m, pulled)
     if (content) {
       // The middle of a nested group moves with the layers next to it, even if the group can't become as short as
       // these.
@@ -233,7 +233,7 @@ export function stretchGroup(
       const length = lengthOfGroup(content, next.size[axis])
       const resized = { ...next.size, [axis]: length }
       const middle = apply(next.transform, next.size.x / 2, next.size.y / 2)
-      write.setRecord(node, { size: resized, transform: centredAt(middle, m, resized) })
+      write.setRecord(node, { size: resized, transform: moveCentreTo(middle, m, resized) })
       stretchGroup(write, node, start, next.size, { x: Math.abs(inner.x), y: Math.abs(inner.y) })
       continue
     }
@@ -246,13 +246,13 @@ export function stretchGroup(
  * Returns the transform that scales both directions by the same factor when one side is dragged. In the other
  * direction, the group grows from its middle.
  */
-function evenly(size: Vector, to: Vector, pulled: Vector): Matrix {
+function scaleBothDirections(size: Vector, to: Vector, pulled: Vector): Matrix {
   const by = pulled.x ? to.x / (size.x || 1) : to.y / (size.y || 1)
   const [x, y] = pulled.x ? [0, (size.y * (1 - by)) / 2] : [(size.x * (1 - by)) / 2, 0]
   return multiply(translation(x, y), scaling(by, by))
 }
 
-function apart(across: Span[], down: Span[], to: Vector, pulled: Vector): Matrix {
+function scaleKeepingSides(across: Span[], down: Span[], to: Vector, pulled: Vector): Matrix {
   const x = fitSpans(across, to.x)
   const y = fitSpans(down, to.y)
   // if the left or top side is dragged, the layers must end at the opposite side, which stays in place
@@ -271,15 +271,15 @@ export function stretchTogether(
   size: Vector,
   to: Vector,
   pulled: Vector,
-): Placing[] | null {
-  if (!isSide(pulled) || !layers.some((each) => isAslant(each.size, each.m))) return null
+): SizeAndTransform[] | null {
+  if (!isSingleSide(pulled) || !layers.some((each) => isRotatedOddly(each.size, each.m))) return null
   const boxes = layers.map((each) => {
-    const turned = isAslant(each.size, each.m)
+    const turned = isRotatedOddly(each.size, each.m)
     return { box: placedBox(each.m, each.size), across: turned, down: turned }
   })
   const [across, down] = [spansOf(boxes, true, pulled), spansOf(boxes, false, pulled)]
   const fits = canFit(pulled.x ? across : down, true)
-  const stretch = fits ? apart(across, down, to, pulled) : evenly(size, to, pulled)
+  const stretch = fits ? scaleKeepingSides(across, down, to, pulled) : scaleBothDirections(size, to, pulled)
   return layers.map((each, i) =>
     stretched(each.size, each.m, stretch, fits && boxes[i]!.across ? BOTH_KEPT : NONE_KEPT),
   )
@@ -287,7 +287,7 @@ export function stretchTogether(
 
 /**
  * Scales a layer and everything in it by one factor: sizes, positions, strokes, corner radii, font sizes, effects, gaps
- * and animations. `together`: the surroundings are scaled as well, so distances that an animation moves the layer by
+ * and animations. `areSurroundingsScaled`: the surroundings are scaled as well, so distances that an animation moves the layer by
  * are scaled, too.
  */
 export function scaleAll(
@@ -295,16 +295,16 @@ export function scaleAll(
   top: DocNode,
   start: ReadonlyMap<DocNode, Rec>,
   factor: number,
-  together = false,
+  areSurroundingsScaled = false,
 ) {
   const visit = (node: DocNode, inside: boolean) => {
     const rec = start.get(node)
     if (!rec) return
     const fields = scaledFields(rec, factor, inside)
     // a scaled text can't take its font size from a style or variable any more
-    if (hasLentSize(rec)) write.setShown(node, { fontSize: fields.fontSize }, { keepChildren: true })
+    if (mayInheritFontSize(rec)) write.setShown(node, { fontSize: fields.fontSize }, { keepChildren: true })
     write.setRecord(node, fields, true)
-    scaleMotion(node, inside || together)
+    scaleMotion(node, inside || areSurroundingsScaled)
     for (const child of node.nodes) visit(child, true)
   }
   const scaleMotion = (home: DocNode, inside: boolean) => {

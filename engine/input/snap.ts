@@ -11,37 +11,37 @@ import { outline } from '../look/outline.ts'
 import { sceneOf } from '../scene/scenes.ts'
 
 /** Distance within which a dragged layer snaps to a line, in CSS pixels. */
-const REACH = 5
+const SNAP_DISTANCE = 5
 const ROUNDING = 1e-6
 /** No more layers are considered when there are more than this many lines to snap to. */
-const MOST_LINES = 2000
+const MAX_SNAP_LINES = 2000
 /** Maximum number of layers that are considered for equal gaps. */
-const MOST_NEIGHBOURS = 300
+const MAX_NEIGHBOURS = 300
 /**
  * Maximum number of points in a path to which layers can snap. A path with more points is a drawing, and everything
  * near it would constantly snap.
  */
-const MOST_POINTS = 200
-const POINTED = new Set(['VECTOR', 'REGULAR_POLYGON', 'STAR', 'LINE', 'TEXT_PATH'])
+const MAX_SNAP_POINTS = 200
+const TYPES_WITH_POINTS = new Set(['VECTOR', 'REGULAR_POLYGON', 'STAR', 'LINE', 'TEXT_PATH'])
 
 /**
  * Returns the distance within which a point of a path snaps to a line, in page units. If single pixels are visible, a
  * point only snaps within the distance to its nearest pixel, so that it ends up where the pointer is.
  */
 export function pointReach(it: EngineInstance, at: number): number {
-  const reach = REACH / it.camera.zoom
+  const reach = SNAP_DISTANCE / it.camera.zoom
   if (!it.view.snapToPixelGrid || !showsPixels(it)) return reach
   return Math.min(reach, Math.abs(Math.round(at) - at) + ROUNDING)
 }
 
-interface Line {
+interface SnapLine {
   at: number
   /** The extent of the layer to which this line belongs. The line is drawn at least this long. */
   from: number
   to: number
 }
 
-interface Gap {
+interface EqualGap {
   by: number
   /** The start and end of the two equal gaps. */
   spans: [from: number, to: number][]
@@ -54,18 +54,21 @@ interface Gap {
  * container.
  */
 export class Snapping {
-  #x: Line[] = []
-  #y: Line[] = []
-  #caught: { x: { line: Line; box: Box } | null; y: { line: Line; box: Box } | null } = { x: null, y: null }
+  #x: SnapLine[] = []
+  #y: SnapLine[] = []
+  #shownLines: { x: { line: SnapLine; box: Box } | null; y: { line: SnapLine; box: Box } | null } = {
+    x: null,
+    y: null,
+  }
 
   /**
    * The boxes of nearby layers. The dragged layer can snap to a position where its gap to a neighbour is as wide as a
    * gap between these.
    */
   readonly #boxes: Box[] = []
-  #gaps: { x: Gap | null; y: Gap | null } = { x: null, y: null }
+  #gaps: { x: EqualGap | null; y: EqualGap | null } = { x: null, y: null }
 
-  #skip: ReadonlySet<string> = new Set()
+  #draggedIds: ReadonlySet<string> = new Set()
   readonly #home: ReadonlySet<Layer>
   #target: Layer | null | undefined
 
@@ -80,7 +83,7 @@ export class Snapping {
 
   /** Sets which layers are dragged, as these can't snap to themselves. Copies can snap to their originals. */
   carry(layers: readonly Layer[], target: Layer | null = this.#target ?? null) {
-    this.#skip = new Set(layers.map((layer) => layer.id))
+    this.#draggedIds = new Set(layers.map((layer) => layer.id))
     this.#target = undefined
     this.aim(target)
   }
@@ -110,7 +113,7 @@ export class Snapping {
   #addContent(parent: Layer) {
     const { it } = this
     const { snapToObjects, snapToGeometry } = it.view
-    if (snapToObjects && parent.node.type !== 'CANVAS') this.#add(layerBox(parent))
+    if (snapToObjects && parent.node.type !== 'CANVAS') this.#addBoxLines(layerBox(parent))
     // most layers of a page are far away, and the page's paint order can skip them quickly
     const scene = parent.node.type === 'CANVAS' ? sceneOf(it, parent as DocNode) : null
     const view = {
@@ -120,22 +123,22 @@ export class Snapping {
     }
     for (const layer of parent.children) {
       if (scene && !scene.meets((layer as DocNode).at, view)) continue
-      if (this.#skip.has(layer.id) || !layer.get('visible') || !this.#inView(layer)) continue
+      if (this.#draggedIds.has(layer.id) || !layer.get('visible') || !this.#inView(layer)) continue
       if (snapToGeometry) this.#addPoints(layer)
       if (snapToObjects) {
         const box = layerBox(layer)
-        this.#add(box)
-        if (this.moving.length && this.#boxes.length < MOST_NEIGHBOURS) this.#boxes.push(box)
+        this.#addBoxLines(box)
+        if (this.moving.length && this.#boxes.length < MAX_NEIGHBOURS) this.#boxes.push(box)
       }
-      if (this.#x.length > MOST_LINES) break
+      if (this.#x.length > MAX_SNAP_LINES) break
     }
   }
 
   /** Adds the points of a path, or the corners of a polygon. Other shapes only have their boxes to snap to. */
   #addPoints(layer: Layer) {
-    if (!POINTED.has(layer.get('type'))) return
-    const points = pointsOf(outline(layer).line)
-    if (points.length > MOST_POINTS) return
+    if (!TYPES_WITH_POINTS.has(layer.get('type'))) return
+    const points = pointsOfPath(outline(layer).line)
+    if (points.length > MAX_SNAP_POINTS) return
     const matrix = this.it.doc.pageMatrix(layer)
     for (const point of points) {
       const { x, y } = apply(matrix, ...point)
@@ -174,30 +177,30 @@ export class Snapping {
     )
   }
 
-  #add({ x, y, width, height }: Box) {
+  #addBoxLines({ x, y, width, height }: Box) {
     for (const at of [x, x + width / 2, x + width]) this.#x.push({ at, from: y, to: y + height })
     for (const at of [y, y + height / 2, y + height]) this.#y.push({ at, from: x, to: x + width })
   }
 
   /**
-   * Returns how far a box on the page has to move to snap to the nearest lines and to whole pixels. `free`: no
+   * Returns how far a box on the page has to move to snap to the nearest lines and to whole pixels. `isSnappingOff`: no
    * snapping. `edges`: which positions of the box can snap, from 0 for its left or top side to 1 for the right or
    * bottom side. `exact`: a position that snaps to a line isn't rounded to a whole pixel.
    */
   shift(
     box: Box,
-    free: boolean,
+    isSnappingOff: boolean,
     edges = { x: [0, 0.5, 1], y: [0, 0.5, 1] },
     exact = false,
   ): { x: number; y: number } {
-    const before = this.#caught
-    this.#caught = { x: null, y: null }
+    const before = this.#shownLines
+    this.#shownLines = { x: null, y: null }
     this.#gaps = { x: null, y: null }
-    if (free) return { x: 0, y: 0 }
+    if (isSnappingOff) return { x: 0, y: 0 }
     const x = this.#nearest(this.#x, box.x, box.width, edges.x, exact)
     const y = this.#nearest(this.#y, box.y, box.height, edges.y, exact)
-    if (!x && edges.x.length === 3) this.#gaps.x = this.#equalGap(box, 'x')
-    if (!y && edges.y.length === 3) this.#gaps.y = this.#equalGap(box, 'y')
+    if (!x && edges.x.length === 3) this.#gaps.x = this.#findEqualGap(box, 'x')
+    if (!y && edges.y.length === 3) this.#gaps.y = this.#findEqualGap(box, 'y')
     const whole = (axis: 'x' | 'y', by: number) => {
       if (!this.it.view.snapToPixelGrid || !edges[axis].length || (exact && (axis === 'x' ? x : y))) return by
       const side = box[axis] + (edges[axis].includes(0) ? 0 : box[axis === 'x' ? 'width' : 'height'])
@@ -211,9 +214,10 @@ export class Snapping {
     const lies = (caught: { by: number } | null, at: number) =>
       caught && Math.abs(caught.by - at) * this.it.camera.zoom <= 1
     const shifted = { ...box, x: box.x + by.x, y: box.y + by.y }
-    if (lies(x, by.x)) this.#caught.x = { line: x!.line, box: shifted }
-    if (lies(y, by.y)) this.#caught.y = { line: y!.line, box: shifted }
-    const catches = (axis: 'x' | 'y') => this.#caught[axis] && this.#caught[axis].line !== before[axis]?.line
+    if (lies(x, by.x)) this.#shownLines.x = { line: x!.line, box: shifted }
+    if (lies(y, by.y)) this.#shownLines.y = { line: y!.line, box: shifted }
+    const catches = (axis: 'x' | 'y') =>
+      this.#shownLines[axis] && this.#shownLines[axis].line !== before[axis]?.line
     if (catches('x') || catches('y')) this.it.raise({ type: 'HAPTIC' })
     return by
   }
@@ -223,15 +227,21 @@ export class Snapping {
    * determined its size.
    */
   leave(x: boolean, y: boolean) {
-    if (x) this.#caught.x = null
-    if (y) this.#caught.y = null
+    if (x) this.#shownLines.x = null
+    if (y) this.#shownLines.y = null
   }
 
-  #nearest(lines: readonly Line[], start: number, size: number, edges: readonly number[], exact: boolean) {
-    let best: { by: number; line: Line } | null = null
+  #nearest(
+    lines: readonly SnapLine[],
+    start: number,
+    size: number,
+    edges: readonly number[],
+    exact: boolean,
+  ) {
+    let best: { by: number; line: SnapLine } | null = null
     for (const edge of edges) {
       const at = start + size * edge
-      const reach = exact ? pointReach(this.it, at) : REACH / this.it.camera.zoom
+      const reach = exact ? pointReach(this.it, at) : SNAP_DISTANCE / this.it.camera.zoom
       let low = 0
       let high = lines.length
       while (low < high) {
@@ -252,7 +262,7 @@ export class Snapping {
    * Returns the move that makes the gap to a neighbour as wide as another gap in the same row or column. Null if there
    * is no such gap nearby.
    */
-  #equalGap(box: Box, axis: 'x' | 'y'): Gap | null {
+  #findEqualGap(box: Box, axis: 'x' | 'y'): EqualGap | null {
     const [side, other, otherSide] =
       axis === 'x' ? (['width', 'y', 'height'] as const) : (['height', 'x', 'width'] as const)
     const row = this.#boxes.filter(
@@ -266,9 +276,9 @@ export class Snapping {
       .filter((each) => each[axis] >= box[axis] + box[side] / 2)
       .sort((a, b) => a[axis] - b[axis])
     const across = box[other] + box[otherSide] / 2
-    const found: Gap[] = []
+    const found: EqualGap[] = []
     const whole = this.it.view.snapToPixelGrid ? Math.round : (at: number) => at
-    const put = (at: number, spans: Gap['spans']) => found.push({ by: at - box[axis], spans, across })
+    const put = (at: number, spans: EqualGap['spans']) => found.push({ by: at - box[axis], spans, across })
     const [left, farLeft] = before
     const [right, farRight] = after
     if (left && right) {
@@ -294,7 +304,7 @@ export class Snapping {
         [end(right), farRight[axis]],
       ])
     }
-    const reach = REACH / this.it.camera.zoom
+    const reach = SNAP_DISTANCE / this.it.camera.zoom
     const near = found.filter(({ by }) => Math.abs(by) <= reach)
     return near.sort((a, b) => Math.abs(a.by) - Math.abs(b.by))[0] ?? null
   }
@@ -313,7 +323,7 @@ export class Snapping {
         pen.text(text, box.x + 3, Math.round(box.y) + 10.5, 'measureText', 10)
       }
     }
-    const { x, y } = this.#caught
+    const { x, y } = this.#shownLines
     const { it } = this
     if (x) {
       const from = Number.isNaN(x.line.from) ? x.box.y : Math.min(x.line.from, x.box.y)
@@ -334,7 +344,7 @@ export class Snapping {
   }
 }
 
-function pointsOf(path: PathData): [x: number, y: number][] {
+function pointsOfPath(path: PathData): [x: number, y: number][] {
   return contoursOf(path).flatMap(({ curves, x, y }): [number, number][] => [
     [x, y],
     ...curves.map(({ x3, y3 }): [number, number] => [x3, y3]),

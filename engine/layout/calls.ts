@@ -8,7 +8,7 @@ import { setHighlight } from './spacing-handles.ts'
  * The new position and size of one child when `adaptFrame` resizes its frame. The child is either scaled by `scale`, or
  * gets the size `w` × `h`. `x` and `y` are the top left corner of its bounding box.
  */
-interface AdaptStep {
+interface AdaptedChild {
   id: string
   x: number
   y: number
@@ -22,7 +22,7 @@ export const layoutCalls = {
     const frame = it.doc.node(ref)
     if (!frame) return E_NOT_FOUND
     if (it.readOnly) return E_READONLY
-    const moves = steps as AdaptStep[]
+    const moves = steps as AdaptedChild[]
     if (!(size.x > 0 && size.y > 0) || moves.some(({ id }) => it.doc.node(id)?.parent !== frame))
       return E_INVALID
     it.steps.run('Resize', (write) => {

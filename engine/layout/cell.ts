@@ -15,13 +15,13 @@ export type Kind = 'BOX' | 'TEXT' | 'GROUP' | 'ROW' | 'COLUMN' | 'GRID'
 export type Sides = readonly [number, number, number, number]
 type Padding = Readonly<Record<'left' | 'top' | 'right' | 'bottom', number>>
 const NO_SIDES: Sides = [0, 0, 0, 0]
-const NOTHING: Vector = { x: 0, y: 0 }
+const ZERO_SIZE: Vector = { x: 0, y: 0 }
 
 const NO_CELLS: readonly Cell[] = []
 
-export const kindOf = (layer: Layer): Kind => kindIn(inputsOf(layer))
+export const kindOf = (layer: Layer): Kind => layoutKindFrom(inputsOf(layer))
 
-function kindIn(inputs: Inputs): Kind {
+function layoutKindFrom(inputs: Inputs): Kind {
   const { type } = inputs
   if (type === 'TEXT') return 'TEXT'
   if (isSizedByContent(inputs)) return 'GROUP'
@@ -120,17 +120,17 @@ export class Cell {
     readonly isTrial = false,
   ) {
     const inputs = inputsOf(layer)
-    const kind = kindIn(inputs)
+    const kind = layoutKindFrom(inputs)
     this.layer = layer
     this.inputs = inputs
     this.kind = kind
-    this.record = inputs.size ?? NOTHING
+    this.record = inputs.size ?? ZERO_SIZE
     this.transform = inputs.transform ?? IDENTITY
     // moving a layer out of a rotated frame and back leaves tiny rounding errors, which are no rotation
     this.turned = Math.abs(this.transform.m01) > 1e-9 || Math.abs(this.transform.m10) > 1e-9
     this.inside = inputs.type === 'INSTANCE' ? instances.inside(layer) : null
-    this.min = inputs.minSize?.value ?? NOTHING
-    this.max = inputs.maxSize?.value ?? NOTHING
+    this.min = inputs.minSize?.value ?? ZERO_SIZE
+    this.max = inputs.maxSize?.value ?? ZERO_SIZE
     if (kind === 'BOX') this.hugsWidth = this.hugsHeight = false
     else if (kind === 'TEXT') {
       const resizes = inputs.textAutoResize ?? 'NONE'
@@ -173,12 +173,12 @@ export class Cell {
   get flow(): readonly Cell[] {
     if (this.ownFlow) return this.ownFlow
     const { kids } = this
-    const flow = kids.every(flows) ? kids : kids.filter(flows)
+    const flow = kids.every(takesPartInFlow) ? kids : kids.filter(takesPartInFlow)
     const spaced = this.inputs.bordersTakeSpace
     for (const kid of flow) {
       kid.grow = Math.max(0, kid.inputs.stackChildPrimaryGrow ?? 0)
       kid.self = kid.inputs.stackChildAlignSelf ?? 'AUTO'
-      if (spaced) kid.outer = strokeSides(kid.layer, 'OUTSIDE')
+      if (spaced) kid.outer = strokeExtents(kid.layer, 'OUTSIDE')
     }
     return (this.ownFlow = flow)
   }
@@ -187,7 +187,7 @@ export class Cell {
   get padding(): Padding {
     if (this.ownPadding) return this.ownPadding
     const { inputs } = this
-    const stroke = inputs.bordersTakeSpace ? strokeSides(this.layer, 'INSIDE') : NO_SIDES
+    const stroke = inputs.bordersTakeSpace ? strokeExtents(this.layer, 'INSIDE') : NO_SIDES
     this.ownPadding = {
       left: effective(inputs, 'stackHorizontalPadding') + stroke[0],
       top: effective(inputs, 'stackVerticalPadding') + stroke[1],
@@ -222,32 +222,34 @@ export class Cell {
    */
   keepSide() {
     const { record, layer, width, height, transform: m } = this
-    if (record === NOTHING) return
+    if (record === ZERO_SIZE) return
     const more = (hugs: boolean, was: number, is: number) =>
       hugs && Math.abs(is - was) > 0.001 ? is - was : 0
     const [wider, higher] = [more(this.hugsWidth, record.x, width), more(this.hugsHeight, record.y, height)]
-    const x = wider && wider * shareAcross(layer)
+    const x = wider && wider * spaceShareLeftOfText(layer)
     const y = higher && higher * shareDown(layer)
     if (x || y)
       this.transform = { ...m, m02: m.m02 - m.m00 * x - m.m01 * y, m12: m.m12 - m.m10 * x - m.m11 * y }
   }
 
   /** Returns the width (or height) that keeps the layer's proportions if its other side has this length. */
-  proportional(axis: 'x' | 'y', length: number): number {
+  proportional(axis: 'x' | 'y', otherLength: number): number {
     const { layer, fitted } = this
     const record = fitted ?? this.record
     const [across, own, other] =
       axis === 'x' ? (['y', 'WIDTH', 'HEIGHT'] as const) : (['x', 'HEIGHT', 'WIDTH'] as const)
-    if (length === record[across] || !(record[across] > 0) || this.isBound(own)) return record[axis]
+    if (otherLength === record[across] || !(record[across] > 0) || this.isBound(own)) return record[axis]
     // a variable sets the other side, but its value has been overruled. So the proportions come from the stored size
     // instead
     const size = (!fitted && this.isBound(other) && layer.node.rec.size) || record
-    return (size[axis] * length) / size[across]
+    return (size[axis] * otherLength) / size[across]
   }
 
-  limit(axis: 'x' | 'y', side: number): number {
+  limit(axis: 'x' | 'y', sideLength: number): number {
     const { min, max } = this
-    return min === NOTHING && max === NOTHING ? side : limited(side, { min: min[axis], max: max[axis] })
+    return min === ZERO_SIZE && max === ZERO_SIZE
+      ? sideLength
+      : limited(sideLength, { min: min[axis], max: max[axis] })
   }
 
   /** Moves the layer so that its bounding box, including strokes that take up space, starts at (x, y). */
@@ -275,7 +277,7 @@ export class Cell {
  * Returns how much of the free width is to the left of a text's lines: 0 if the text is left-aligned, 1 if
  * right-aligned.
  */
-function shareAcross(text: Layer): number {
+function spaceShareLeftOfText(text: Layer): number {
   const align = text.get('textAlignHorizontal') ?? 'LEFT'
   if (align === 'JUSTIFIED') return directionOfText(text.get('textData')) === 'RTL' ? 1 : 0
   return align === 'CENTER' ? 0.5 : align === 'RIGHT' ? 1 : 0
@@ -288,10 +290,11 @@ export function shareDown(text: Layer): number {
   return align === 'CENTER' ? 0.5 : align === 'BOTTOM' ? 1 : 0
 }
 
-const flows = ({ inputs }: Cell) => inputs.visible !== false && inputs.stackPositioning !== 'ABSOLUTE'
+const takesPartInFlow = ({ inputs }: Cell) =>
+  inputs.visible !== false && inputs.stackPositioning !== 'ABSOLUTE'
 
 /** Returns how far a layer's visible stroke extends outside its edges, or inside them, on each side. */
-function strokeSides(layer: Layer, part: 'INSIDE' | 'OUTSIDE'): Sides {
+function strokeExtents(layer: Layer, part: 'INSIDE' | 'OUTSIDE'): Sides {
   if (!layer.get('strokePaints').some((paint) => paint.visible !== false)) return NO_SIDES
   const align = layer.get('strokeAlign')
   const share = align === 'CENTER' ? 0.5 : align === part ? 1 : 0

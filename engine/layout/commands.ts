@@ -20,38 +20,40 @@ import { endFlow, fillInstead, fillingOf, isPlacedByFlow, tiesOf } from './stand
 
 type Direction = 'HORIZONTAL' | 'VERTICAL'
 
-const hasLayout = (node: DocNode) => isFlow(node.get('stackMode'))
+const hasAutoLayout = (node: DocNode) => isFlow(node.get('stackMode'))
 /** Whether auto layout can be removed from a layer. Instances keep the auto layout of their component. */
-const mayEndLayout = (node: DocNode) => hasLayout(node) && !isInstance(node)
+const canRemoveAutoLayout = (node: DocNode) => hasAutoLayout(node) && !isInstance(node)
 /**
  * Whether auto layout can be added to this layer itself, which turns a group into a frame. A layer with a mask in it
  * needs a new frame around it instead, as auto layout would move the masked layers away from the mask.
  */
-const takesLayout = (node: DocNode) =>
+const canHaveAutoLayout = (node: DocNode) =>
   !isInstance(node) && (isFrame(node) || isGroup(node)) && !node.nodes.some((child) => child.get('mask'))
 
-const needsLayout = (node: DocNode | null) => !!node?.nodes.length && takesLayout(node) && !hasLayout(node)
+const lacksAutoLayout = (node: DocNode | null) =>
+  !!node?.nodes.length && canHaveAutoLayout(node) && !hasAutoLayout(node)
 
-const hugsText = ({ rec }: DocNode, axis: 'x' | 'y') => rec.type === 'TEXT' && hugs(rec as SizingNode, axis)
-const itemOf = (node: DocNode): Item => ({
+const fitsItsText = ({ rec }: DocNode, axis: 'x' | 'y') =>
+  rec.type === 'TEXT' && hugs(rec as SizingNode, axis)
+const layoutItemOf = (node: DocNode): Item => ({
   box: boundsOf(node.laid.transform, 0, 0, node.laid.size.x, node.laid.size.y),
   isText: node.type === 'TEXT',
-  hugs: { x: hugsText(node, 'x'), y: hugsText(node, 'y') },
+  hugs: { x: fitsItsText(node, 'x'), y: fitsItsText(node, 'y') },
 })
 
 /** Adds auto layout to a frame, with the direction, gaps and padding that its children already seem to have. */
-function arrange(write: Write, frame: DocNode, keepsSize: boolean, asked?: Direction) {
+function addDetectedLayout(write: Write, frame: DocNode, keepsSize: boolean, chosenDirection?: Direction) {
   const children = frame.nodes.filter(standsInFlow)
   if (!children.length) {
     const side = { stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' } as const
-    write.set(frame, { stackMode: asked ?? 'HORIZONTAL', stackSpacing: DEFAULT_SPACE, ...side })
+    write.set(frame, { stackMode: chosenDirection ?? 'HORIZONTAL', stackSpacing: DEFAULT_SPACE, ...side })
     return
   }
-  const found = findLayout(frame.laid.size, children.map(itemOf), keepsSize, asked)
+  const found = findLayout(frame.laid.size, children.map(layoutItemOf), keepsSize, chosenDirection)
   // The frame becomes a row or column last, when its children are in their final order. Otherwise each change of the
   // order would move them
   const ordered = found.order.map((from) => children[from]!)
-  const isFirstOnTop = firstLiesOnTop(frame, ordered)
+  const isFirstOnTop = isFirstPaintedOnTop(frame, ordered)
   const moving = new Set<DocNode>()
   // Children that already are in the right order keep their index, and only the others count as moved
   let next = 0
@@ -69,8 +71,8 @@ function arrange(write: Write, frame: DocNode, keepsSize: boolean, asked?: Direc
 }
 
 /** Whether layers that overlap in a row or column are painted with the first one in front, as avatars often are. */
-function firstLiesOnTop(frame: DocNode, ordered: readonly DocNode[]): boolean {
-  const boxes = ordered.map((node) => itemOf(node).box)
+function isFirstPaintedOnTop(frame: DocNode, ordered: readonly DocNode[]): boolean {
+  const boxes = ordered.map((node) => layoutItemOf(node).box)
   const pairs = ordered
     .slice(1)
     .flatMap((node, i) => (overlaps(boxes[i]!, boxes[i + 1]!) ? [[ordered[i]!, node]] : []))
@@ -82,24 +84,28 @@ function firstLiesOnTop(frame: DocNode, ordered: readonly DocNode[]): boolean {
 
 const ADD = { direction: optional(oneOf('HORIZONTAL', 'VERTICAL')) }
 
-function add(it: EngineInstance, { direction: asked }: Given<typeof ADD>, refs: readonly string[]): string[] {
+function addAutoLayout(
+  it: EngineInstance,
+  { direction: chosenDirection }: Given<typeof ADD>,
+  refs: readonly string[],
+): string[] {
   const nodes = needSome(it, refs)
   if (nodes.some((node) => node.type === 'SECTION')) it.refuse({ code: 'nothing-to-apply' })
   const write = it.steps.write!
   const [only] = nodes
-  if (nodes.length === 1 && takesLayout(only) && !hasLayout(only)) {
+  if (nodes.length === 1 && canHaveAutoLayout(only) && !hasAutoLayout(only)) {
     if (isGroup(only)) write.set(only, { ...FRAME_ROUND, resizeToFit: undefined, ...tiesOf([only]) })
-    arrange(write, only, true, asked)
+    addDetectedLayout(write, only, true, chosenDirection)
     it.select([only.key])
     return [only.key]
   }
   // The new frame gets padding, as a button needs it around its label. Layers that already are in an auto layout, or on
   // the background of a card, keep their positions instead
-  const together = nodes.length > 1 && nodes.some((node) => node.parent && hasLayout(node.parent))
+  const together = nodes.length > 1 && nodes.some((node) => node.parent && hasAutoLayout(node.parent))
   const filling = fillingOf(nodes)
-  const isCard = standOnGround(it, nodes)
+  const isCard = areOnBackground(it, nodes)
   const room = together || isCard ? 0 : DEFAULT_SPACE
-  const lines = asked ? null : linesAround(nodes)
+  const lines = chosenDirection ? null : findWrappedLines(nodes)
   const frame = wrap(it, nodes, { ...FRAME_ROUND, name: freeName(it, 'Frame') }, room)
   if (lines) {
     write.reorder(
@@ -108,7 +114,7 @@ function add(it: EngineInstance, { direction: asked }: Given<typeof ADD>, refs: 
       new Set(nodes),
     )
     write.set(frame, lines.layout)
-  } else arrange(write, frame, isCard, asked)
+  } else addDetectedLayout(write, frame, isCard, chosenDirection)
   fillInstead(write, frame, filling)
   it.select([frame.key])
   return [frame.key]
@@ -118,26 +124,28 @@ function add(it: EngineInstance, { direction: asked }: Given<typeof ADD>, refs: 
  * Returns the layout fields and the order for a new frame around layers from several lines of a wrapping row, so that
  * the frame keeps these lines. Returns null for other layers.
  */
-function linesAround(nodes: readonly DocNode[]) {
+function findWrappedLines(nodes: readonly DocNode[]) {
   const { parent } = nodes[0]!
   if (!parent || !isWrapped(parent)) return null
   if (nodes.some((node) => node.parent !== parent || !isPlacedByFlow(node))) return null
   if (
     bandsAlong(
-      nodes.map((node) => itemOf(node).box),
+      nodes.map((node) => layoutItemOf(node).box),
       'y',
       'height',
     ) < 2
   )
     return null
-  const layout = Object.fromEntries(LINES.map((field) => [field, parent.rec[field]])) as Partial<NodeChange>
+  const layout = Object.fromEntries(
+    WRAPPING_FIELDS.map((field) => [field, parent.rec[field]]),
+  ) as Partial<NodeChange>
   return {
     order: [...parent.nodes],
     layout: { ...layout, stackPrimarySizing: 'FIXED', stackCounterSizing: HUG } as const,
   }
 }
 
-const LINES = [
+const WRAPPING_FIELDS = [
   'stackMode',
   'stackWrap',
   'stackSpacing',
@@ -148,7 +156,7 @@ const LINES = [
 ] as const
 
 /** Whether the rearmost layer is larger than all others and behind them, like the background of a card or a button. */
-function standOnGround(it: EngineInstance, nodes: readonly DocNode[]): boolean {
+function areOnBackground(it: EngineInstance, nodes: readonly DocNode[]): boolean {
   const [ground, ...others] = inOrder(it, outermost(nodes)).map(layerBox)
   const above = unionBoxes(others)
   // a layer of the same size isn't a background: one of the two was probably pasted over the other
@@ -159,35 +167,35 @@ function standOnGround(it: EngineInstance, nodes: readonly DocNode[]): boolean {
  * Adds auto layout to a frame and to the frames in it, innermost first. Rows and columns that it finds among the
  * children get a frame of their own.
  */
-function suggest(it: EngineInstance, write: Write, frame: DocNode, name: () => string) {
+function suggestAutoLayout(it: EngineInstance, write: Write, frame: DocNode, nextFrameName: () => string) {
   for (const child of [...frame.nodes])
-    if (isFrame(child) && takesLayout(child) && !hasLayout(child) && child.nodes.length)
-      suggest(it, write, child, name)
-  const children = frame.nodes.filter((node) => node.get('visible') && !covers(node, frame))
+    if (isFrame(child) && canHaveAutoLayout(child) && !hasAutoLayout(child) && child.nodes.length)
+      suggestAutoLayout(it, write, child, nextFrameName)
+  const children = frame.nodes.filter((node) => node.get('visible') && !coversFrame(node, frame))
   if (children.length > 2) {
-    const down = directionOf(children.map((node) => itemOf(node).box)) === 'VERTICAL'
-    for (const line of overlapping(children, down)) {
+    const down = directionOf(children.map((node) => layoutItemOf(node).box)) === 'VERTICAL'
+    for (const line of divideIntoLines(children, down)) {
       if (line.length < 2 || line.length === children.length) continue
-      const inner = wrap(it, line, { ...FRAME_ROUND, name: name() })
+      const inner = wrap(it, line, { ...FRAME_ROUND, name: nextFrameName() })
       it.settle()
-      arrange(write, inner, false, down ? 'HORIZONTAL' : 'VERTICAL')
+      addDetectedLayout(write, inner, false, down ? 'HORIZONTAL' : 'VERTICAL')
       it.settle()
     }
   }
-  arrange(write, frame, true)
+  addDetectedLayout(write, frame, true)
 }
 
-const covers = (node: DocNode, frame: DocNode) =>
+const coversFrame = (node: DocNode, frame: DocNode) =>
   node.laid.size.x >= frame.laid.size.x - 1 && node.laid.size.y >= frame.laid.size.y - 1
 
 /**
  * Divides layers into lines. Layers are in the same line if their vertical ranges overlap or, if `down` is false, their
  * horizontal ranges.
  */
-function overlapping(nodes: readonly DocNode[], down: boolean): DocNode[][] {
+function divideIntoLines(nodes: readonly DocNode[], down: boolean): DocNode[][] {
   const [start, length] = down ? (['y', 'height'] as const) : (['x', 'width'] as const)
   const sorted = nodes
-    .map((node) => ({ node, box: itemOf(node).box }))
+    .map((node) => ({ node, box: layoutItemOf(node).box }))
     .sort((a, b) => a.box[start] - b.box[start])
   const lines: DocNode[][] = []
   let end = -Infinity
@@ -199,15 +207,15 @@ function overlapping(nodes: readonly DocNode[], down: boolean): DocNode[][] {
   return lines
 }
 
-function* withLayout(nodes: Iterable<DocNode>): Iterable<DocNode> {
+function* framesWithAutoLayout(nodes: Iterable<DocNode>): Iterable<DocNode> {
   for (const node of nodes) {
-    if (mayEndLayout(node)) yield node
-    yield* withLayout(node.nodes)
+    if (canRemoveAutoLayout(node)) yield node
+    yield* framesWithAutoLayout(node.nodes)
   }
 }
 
 /** Returns the layers for which `fits` is true. If there are none, the running command ends with an error. */
-function needFrames(
+function requireSuitableLayers(
   nodes: Iterable<DocNode>,
   it: EngineInstance,
   fits: (node: DocNode) => unknown,
@@ -218,29 +226,30 @@ function needFrames(
 }
 
 export const layoutCommands: Record<string, Command> = {
-  ADD_AUTO_LAYOUT: layerCommand('Add auto layout', ADD, add),
+  ADD_AUTO_LAYOUT: layerCommand('Add auto layout', ADD, addAutoLayout),
   REMOVE_AUTO_LAYOUT: command(
     'Remove auto layout',
     { refs },
     (it, _args, refs) => {
-      for (const frame of needFrames(needSome(it, refs), it, mayEndLayout)) endFlow(it.steps.write!, frame)
+      for (const frame of requireSuitableLayers(needSome(it, refs), it, canRemoveAutoLayout))
+        endFlow(it.steps.write!, frame)
     },
-    (it, refs) => it.layers(refs).some((layer) => !layer.holder && mayEndLayout(layer as DocNode)),
+    (it, refs) => it.layers(refs).some((layer) => !layer.holder && canRemoveAutoLayout(layer as DocNode)),
   ),
   REMOVE_ALL_AUTO_LAYOUT: layerCommand('Remove auto layout', {}, (it, _args, refs) => {
-    const frames = needFrames(withLayout(needSome(it, refs)), it, () => true)
+    const frames = requireSuitableLayers(framesWithAutoLayout(needSome(it, refs)), it, () => true)
     for (const frame of frames) endFlow(it.steps.write!, frame)
   }),
   SUGGEST_AUTO_LAYOUT: command(
     'Suggest auto layout',
     { refs },
     (it, _args, refs) => {
-      const frames = needFrames(needSome(it, refs), it, needsLayout)
+      const frames = requireSuitableLayers(needSome(it, refs), it, lacksAutoLayout)
       const name = freeNames(it, 'Frame')
-      for (const frame of frames) suggest(it, it.steps.write!, frame, name)
+      for (const frame of frames) suggestAutoLayout(it, it.steps.write!, frame, name)
       it.select(frames.map((frame) => frame.key))
     },
-    (it, refs) => refs.some((ref) => needsLayout(it.doc.node(ref))),
+    (it, refs) => refs.some((ref) => lacksAutoLayout(it.doc.node(ref))),
   ),
   SET_STACK_LAYOUT_VERSION: layerCommand('Update layout', { version: number() }, (it, { version }, refs) => {
     for (const node of needSome(it, refs)) it.steps.write!.set(node, { stackLayoutVersion: version })

@@ -11,20 +11,20 @@ import { settingOf, textStarted } from '../text/texts.ts'
  * the font has loaded, the correct boxes are stored. Only the engine that wrote a text does this; otherwise every open
  * editor would store them.
  */
-const debts = new WeakMap<Doc, Set<DocNode>>()
+const textsWithoutFont = new WeakMap<Doc, Set<DocNode>>()
 
 export function noteDebts(doc: Doc, written: Notes) {
   if (!textStarted()) return
   written.forEach((_, node) => {
     if (node.type !== 'TEXT' || !node.page || !settingOf(node).lacksFont) return
-    const owed = debts.get(doc)
+    const owed = textsWithoutFont.get(doc)
     if (owed) owed.add(node)
-    else debts.set(doc, new Set([node]))
+    else textsWithoutFont.set(doc, new Set([node]))
   })
 }
 
 export function payDebts(it: EngineInstance) {
-  const owed = debts.get(it.doc)
+  const owed = textsWithoutFont.get(it.doc)
   if (!owed?.size || it.steps.open || it.readOnly) return
   const ready = [...owed].filter((node) => !node.page || !settingOf(node).lacksFont)
   for (const node of ready) owed.delete(node)

@@ -16,9 +16,9 @@ export interface Filler {
  * Divides free space among layers in proportion to `grow`. A layer that would exceed its minimum or maximum length gets
  * exactly that, and the others share the rest.
  */
-export function shareRoom(free: number, fillers: readonly Filler[]): number[] {
+export function shareRoom(freeSpace: number, fillers: readonly Filler[]): number[] {
   const sizes = new Array<number>(fillers.length).fill(-1)
-  let rest = free
+  let rest = freeSpace
   for (let open = fillers.length; open > 0; ) {
     let total = 0
     for (let i = 0; i < fillers.length; i++) if (sizes[i] < 0) total += fillers[i].grow
@@ -46,8 +46,8 @@ export function shareRoom(free: number, fillers: readonly Filler[]): number[] {
 }
 
 /** Returns a length within its limits. If the minimum is larger than the maximum, the minimum applies. */
-export function limited(size: number, { min, max }: { min: number; max: number }): number {
-  const held = max > 0 && size > max ? max : size
+export function limited(wantedLength: number, { min, max }: { min: number; max: number }): number {
+  const held = max > 0 && wantedLength > max ? max : wantedLength
   return min > 0 && held < min ? min : held
 }
 
@@ -82,16 +82,16 @@ export function steady(last: number, next: (length: number) => number): number {
  */
 export function spread(
   justify: StackJustify,
-  inner: number,
+  innerLength: number,
   used: number,
   count: number,
   gap: number,
 ): { start: number; gap: number } {
-  const free = inner - used - gap * (count - 1)
+  const free = innerLength - used - gap * (count - 1)
   if (justify === 'CENTER') return { start: free / 2, gap }
   if (justify === 'MAX') return { start: free, gap }
   if (justify === 'MIN') return { start: 0, gap }
-  const room = inner - used
+  const room = innerLength - used
   if (room < 0) return { start: 0, gap: 0 }
   if (justify === 'SPACE_BETWEEN') return { start: 0, gap: count > 1 ? room / (count - 1) : 0 }
   if (justify === 'SPACE_AROUND') return { start: room / count / 2, gap: room / count }

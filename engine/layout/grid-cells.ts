@@ -77,54 +77,54 @@ export class GridCells {
     for (const { row, rows: span } of places) while (this.rows.length < row + span) this.rows.push(HUG)
   }
 
-  private needs(axis: 'column' | 'row', room: (kid: Cell) => number): Need[] {
+  private needs(axis: 'column' | 'row', neededLength: (kid: Cell) => number): Need[] {
     const needs: Need[] = []
     for (const [kid, place] of this.places)
       needs.push({
         start: place[axis],
         span: axis === 'column' ? place.columns : place.rows,
-        room: room(kid),
+        room: neededLength(kid),
         fills: axis === 'column' ? fillsAlong(kid) && !kid.hugsWidth : stretches(kid) && !kid.hugsHeight,
       })
     return needs
   }
 
-  contentWidth(room: (kid: Cell) => number): number {
-    const widths = trackLengths(this.columns, this.columnGap, this.needs('column', room), null)
-    return (this.hugged.width = total(widths, this.columnGap))
+  contentWidth(neededWidth: (kid: Cell) => number): number {
+    const widths = trackLengths(this.columns, this.columnGap, this.needs('column', neededWidth), null)
+    return (this.hugged.width = totalLength(widths, this.columnGap))
   }
 
   /** Returns the height of all rows together. Empty rows at the end count only if their height is fixed. */
-  contentHeight(room: (kid: Cell) => number): number {
+  contentHeight(neededHeight: (kid: Cell) => number): number {
     let used = this.rows.length
     const last = this.usedRows
     while (used > last && used > 1 && this.rows[used - 1].type !== 'FIXED') used--
     const rows = this.rows.slice(0, used)
-    const heights = trackLengths(rows, this.rowGap, this.needs('row', room), null)
-    return (this.hugged.height = total(heights, this.rowGap))
+    const heights = trackLengths(rows, this.rowGap, this.needs('row', neededHeight), null)
+    return (this.hugged.height = totalLength(heights, this.rowGap))
   }
 
-  setWidth(inner: number, room: (kid: Cell) => number) {
+  setWidth(innerWidth: number, neededWidth: (kid: Cell) => number) {
     this.widths = trackLengths(
       this.columns,
       this.columnGap,
-      this.needs('column', room),
-      definite(inner, this.hugged.width),
+      this.needs('column', neededWidth),
+      lengthToShare(innerWidth, this.hugged.width),
     )
   }
 
-  setHeight(inner: number, room: (kid: Cell) => number) {
+  setHeight(innerHeight: number, neededHeight: (kid: Cell) => number) {
     this.heights = trackLengths(
       this.rows,
       this.rowGap,
-      this.needs('row', room),
-      definite(inner, this.hugged.height),
+      this.needs('row', neededHeight),
+      lengthToShare(innerHeight, this.hugged.height),
     )
   }
 
   widthOf(kid: Cell): number {
     const { column, columns } = this.places.get(kid) as Place
-    return total(this.widths.slice(column, column + columns), this.columnGap)
+    return totalLength(this.widths.slice(column, column + columns), this.columnGap)
   }
 
   /** The number of rows up to the last one that contains a child. */
@@ -138,11 +138,11 @@ export class GridCells {
 
   /** Returns the cell at a point, or the nearest one. Coordinates are relative to the area inside the padding. */
   cellAt(x: number, y: number): { column: number; row: number; box: Box } {
-    const column = trackAt(this.widths, this.columnGap, x)
-    const row = trackAt(this.heights, this.rowGap, y)
+    const column = findTrackAt(this.widths, this.columnGap, x)
+    const row = findTrackAt(this.heights, this.rowGap, y)
     const box = {
-      x: offset(this.widths, column, this.columnGap),
-      y: offset(this.heights, row, this.rowGap),
+      x: trackStart(this.widths, column, this.columnGap),
+      y: trackStart(this.heights, row, this.rowGap),
       width: this.widths[column],
       height: this.heights[row],
     }
@@ -153,17 +153,17 @@ export class GridCells {
   tracks(axis: 'columns' | 'rows'): { start: number; length: number }[] {
     const lengths = axis === 'columns' ? this.widths : this.heights
     const gap = axis === 'columns' ? this.columnGap : this.rowGap
-    return lengths.map((length, i) => ({ start: offset(lengths, i, gap), length }))
+    return lengths.map((length, i) => ({ start: trackStart(lengths, i, gap), length }))
   }
 
   /** Returns the box of the cells that a child occupies, relative to the area inside the padding. */
   boxOf(kid: Cell): Box {
     const { column, row, columns, rows } = this.places.get(kid) as Place
     return {
-      x: offset(this.widths, column, this.columnGap),
-      y: offset(this.heights, row, this.rowGap),
-      width: total(this.widths.slice(column, column + columns), this.columnGap),
-      height: total(this.heights.slice(row, row + rows), this.rowGap),
+      x: trackStart(this.widths, column, this.columnGap),
+      y: trackStart(this.heights, row, this.rowGap),
+      width: totalLength(this.widths.slice(column, column + columns), this.columnGap),
+      height: totalLength(this.heights.slice(row, row + rows), this.rowGap),
     }
   }
 }
@@ -172,19 +172,19 @@ export class GridCells {
  * Returns the length that the tracks have to share. Null if that length was computed from the tracks themselves.
  * Dividing it into fractions again could make some of them too small for their content.
  */
-const definite = (inner: number, hugged: number) => (Math.abs(inner - hugged) < 0.001 ? null : inner)
+const lengthToShare = (inner: number, hugged: number) => (Math.abs(inner - hugged) < 0.001 ? null : inner)
 
-const total = (lengths: readonly number[], gap: number) =>
+const totalLength = (lengths: readonly number[], gap: number) =>
   lengths.reduce((sum, length) => sum + length, 0) + gap * Math.max(0, lengths.length - 1)
 
-function trackAt(lengths: readonly number[], gap: number, at: number): number {
+function findTrackAt(lengths: readonly number[], gap: number, position: number): number {
   let end = 0
   for (let i = 0; i < lengths.length; i++) {
     end += lengths[i] + gap
-    if (at < end - gap / 2) return i
+    if (position < end - gap / 2) return i
   }
   return lengths.length - 1
 }
 
-const offset = (lengths: readonly number[], index: number, gap: number) =>
+const trackStart = (lengths: readonly number[], index: number, gap: number) =>
   lengths.slice(0, index).reduce((sum, length) => sum + length + gap, 0)

@@ -30,13 +30,13 @@ export interface TrackSelection {
 }
 
 const AXES = ['COLUMNS', 'ROWS'] as const
-const sharedAxis = (axis: TrackSelection['axis']): GridAxis => (axis === 'COLUMNS' ? 'columns' : 'rows')
+const gridAxisOf = (axis: TrackSelection['axis']): GridAxis => (axis === 'COLUMNS' ? 'columns' : 'rows')
 
 /**
  * The grid columns or rows that are selected in each engine. They are stored by id, as other users may add and remove
  * some in the meantime.
  */
-const selections = new WeakMap<
+const trackSelections = new WeakMap<
   EngineInstance,
   Omit<TrackSelection, 'tracks'> & { names: readonly string[] }
 >()
@@ -44,42 +44,48 @@ const selections = new WeakMap<
  * The selected tracks before a click reduced the selection to one of them. If the click becomes a double click, all of
  * them are selected again and their size is edited.
  */
-const left = new WeakMap<EngineInstance, TrackSelection>()
+const selectionBeforeClick = new WeakMap<EngineInstance, TrackSelection>()
 
 /**
  * Returns the selected columns or rows of the selected grid. The list is empty if they were deleted meanwhile. Returns
  * null if another layer is selected.
  */
 function selectedTracks(it: EngineInstance): TrackSelection | null {
-  const chosen = selections.get(it)
+  const chosen = trackSelections.get(it)
   const frame = chosen && it.doc.node(chosen.frame)
   if (frame && it.selection.length === 1 && it.selection[0] === chosen.frame) {
     const { axis, names } = chosen
-    return { frame: chosen.frame, axis, tracks: tracksNamed(recordOf(frame), sharedAxis(axis), names) }
+    return { frame: chosen.frame, axis, tracks: tracksNamed(gridFieldsOf(frame), gridAxisOf(axis), names) }
   }
   // otherwise the Delete key would remove these tracks, not the grid, when the grid is selected again
-  selections.delete(it)
+  trackSelections.delete(it)
   return null
 }
 
 /**
  * Selects columns or rows of a grid and notifies the page. With `edit`, the page shows an input field for their size.
  */
-export function selectTracks(it: EngineInstance, chosen: TrackSelection, edit = false) {
-  const frame = it.doc.node(chosen.frame)
-  const pills = frame?.get('stackMode') === 'GRID' ? pillsOf(it, frame, chosen.axis) : []
-  const tracks = [...new Set(chosen.tracks)].filter((i) => pills[i]).sort((a, b) => a - b)
+export function selectTracks(it: EngineInstance, trackSelection: TrackSelection, edit = false) {
+  const frame = it.doc.node(trackSelection.frame)
+  const pills = frame?.get('stackMode') === 'GRID' ? pillsOf(it, frame, trackSelection.axis) : []
+  const tracks = [...new Set(trackSelection.tracks)].filter((i) => pills[i]).sort((a, b) => a - b)
   if (frame && tracks.length) {
-    if (it.selection[0] !== chosen.frame || it.selection.length !== 1) it.select([chosen.frame])
-    const { axis } = chosen
-    selections.set(it, {
+    if (it.selection[0] !== trackSelection.frame || it.selection.length !== 1)
+      it.select([trackSelection.frame])
+    const { axis } = trackSelection
+    trackSelections.set(it, {
       frame: frame.key,
       axis,
-      names: trackNames(recordOf(frame), sharedAxis(axis), tracks),
+      names: trackNames(gridFieldsOf(frame), gridAxisOf(axis), tracks),
     })
-  } else selections.delete(it)
+  } else trackSelections.delete(it)
   const box = pills[tracks[0]] ?? { x: 0, y: 0, width: 0, height: 0 }
-  const event = { frame: tracks.length ? chosen.frame : '', axis: chosen.axis, tracks, ...(edit && { edit }) }
+  const event = {
+    frame: tracks.length ? trackSelection.frame : '',
+    axis: trackSelection.axis,
+    tracks,
+    ...(edit && { edit }),
+  }
   it.raise({ type: 'GRID_TRACKS', ...event, ...box })
   it.redraw()
 }
@@ -89,7 +95,7 @@ export function selectTracks(it: EngineInstance, chosen: TrackSelection, edit = 
 /**
  * Returns the fields of a grid or its child in the form that pages use, which the shared functions for tracks expect.
  */
-const recordOf = (node: DocNode): EngineNodeChange =>
+const gridFieldsOf = (node: DocNode): EngineNodeChange =>
   nodeToEngine({
     gridColumns: node.get('gridColumns'),
     gridColumnSizes: node.get('gridColumnSizes'),
@@ -99,10 +105,10 @@ const recordOf = (node: DocNode): EngineNodeChange =>
     gridRowAnchor: node.get('gridRowAnchor'),
   })
 
-const itemsOf = (frame: DocNode): GridItem[] =>
-  frame.nodes.map((node) => ({ guid: node.key, node: recordOf(node) }))
+const gridItemsOf = (frame: DocNode): GridItem[] =>
+  frame.nodes.map((node) => ({ guid: node.key, node: gridFieldsOf(node) }))
 
-function apply(it: EngineInstance, frame: DocNode, label: string, change: TrackChange) {
+function applyTrackChange(it: EngineInstance, frame: DocNode, label: string, change: TrackChange) {
   it.write(label, (write) => {
     for (const { guid, fields } of change.items) {
       const node = it.doc.node(guid)
@@ -120,21 +126,22 @@ export function removeSelectedTracks(it: EngineInstance): boolean {
   const chosen = selectedTracks(it)
   const frame = chosen && it.doc.node(chosen.frame)
   if (!chosen || !frame) return false
-  const axis = sharedAxis(chosen.axis)
+  const axis = gridAxisOf(chosen.axis)
   for (const index of [...chosen.tracks].reverse()) {
-    const change = removeTrackAt(recordOf(frame), axis, index, itemsOf(frame))
-    if (change) apply(it, frame, chosen.axis === 'COLUMNS' ? 'Delete column' : 'Delete row', change)
+    const change = removeTrackAt(gridFieldsOf(frame), axis, index, gridItemsOf(frame))
+    if (change)
+      applyTrackChange(it, frame, chosen.axis === 'COLUMNS' ? 'Delete column' : 'Delete row', change)
   }
   selectTracks(it, { ...chosen, tracks: [] })
   return true
 }
 
 function addTrack(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis']) {
-  const record = recordOf(frame)
-  const count = tracksOf(record, sharedAxis(axis)).length + 1
+  const record = gridFieldsOf(frame)
+  const count = tracksOf(record, gridAxisOf(axis)).length + 1
   if (count > MAX_GRID_TRACKS) return
-  const change = setTrackCount(record, sharedAxis(axis), count, sessionOf(frame.key), itemsOf(frame))
-  apply(it, frame, axis === 'COLUMNS' ? 'Add column' : 'Add row', change)
+  const change = setTrackCount(record, gridAxisOf(axis), count, sessionOf(frame.key), gridItemsOf(frame))
+  applyTrackChange(it, frame, axis === 'COLUMNS' ? 'Add column' : 'Add row', change)
 }
 
 /**
@@ -147,7 +154,7 @@ export function storeRows(doc: Doc, frame: DocNode) {
 
 /** Adds stored tracks for all rows up to the last one with a child. */
 export function storeUsedRows(doc: Doc, frame: DocNode) {
-  const record = recordOf(frame)
+  const record = gridFieldsOf(frame)
   const stored = tracksOf(record, 'rows').length
   const needed = Math.min(MAX_GRID_TRACKS, laidGrid(frame).grid.usedRows)
   if (needed > stored)
@@ -156,7 +163,7 @@ export function storeUsedRows(doc: Doc, frame: DocNode) {
 
 // ---------------------------------------------------------------- size labels next to the grid
 
-const PILL = { thickness: 18, gap: 6, title: 16, edge: 5, plus: 18 }
+const LABEL_SIZES = { thickness: 18, gap: 6, title: 16, edge: 5, plus: 18 }
 
 /**
  * Returns the boxes of the labels ("pills") next to a grid, one for each column or row. They are in CSS pixels on the
@@ -168,10 +175,10 @@ export function pillsOf(it: EngineInstance, frame: DocNode, axis: TrackSelection
   const { m02, m12 } = it.doc.pageMatrix(frame)
   const { zoom } = it.camera
   const origin = it.toScreen(m02, m12)
-  const { thickness, gap, title } = PILL
+  const { thickness, gap, title } = LABEL_SIZES
   // the frame's name is between the grid and the labels of its columns
   const above = gap + thickness + (frame.parent?.type === 'CANVAS' ? title : 0)
-  return grid.tracks(sharedAxis(axis)).map(({ start, length }) =>
+  return grid.tracks(gridAxisOf(axis)).map(({ start, length }) =>
     axis === 'COLUMNS'
       ? {
           x: origin.x + (left + start) * zoom,
@@ -188,7 +195,7 @@ export function pillsOf(it: EngineInstance, frame: DocNode, axis: TrackSelection
   )
 }
 
-function gridShown(it: EngineInstance): DocNode | null {
+function gridWithLabels(it: EngineInstance): DocNode | null {
   if (it.tool !== 'MOVE' || it.readOnly || it.selection.length !== 1) return null
   const frame = it.doc.node(it.selection[0])
   if (frame?.get('stackMode') !== 'GRID' || frame.get('locked')) return null
@@ -196,20 +203,20 @@ function gridShown(it: EngineInstance): DocNode | null {
   return m01 === 0 && m10 === 0 ? frame : null
 }
 
-const plusOf = (pills: readonly Box[], axis: TrackSelection['axis']): Box | null => {
+const addTrackButtonBox = (pills: readonly Box[], axis: TrackSelection['axis']): Box | null => {
   const last = pills[pills.length - 1]
   if (!last) return null
-  const side = PILL.plus
+  const side = LABEL_SIZES.plus
   return axis === 'COLUMNS'
-    ? { x: last.x + last.width + PILL.gap, y: last.y, width: side, height: side }
-    : { x: last.x, y: last.y + last.height + PILL.gap, width: side, height: side }
+    ? { x: last.x + last.width + LABEL_SIZES.gap, y: last.y, width: side, height: side }
+    : { x: last.x, y: last.y + last.height + LABEL_SIZES.gap, width: side, height: side }
 }
 
-const inside = ({ x, y, width, height }: Box, p: PointerInput) =>
+const isPointerInBox = ({ x, y, width, height }: Box, p: PointerInput) =>
   p.x >= x && p.y >= y && p.x <= x + width && p.y <= y + height
 
 /** Returns a track's size as the user would type it, such as "1fr" or "120". */
-function labelOf({ type, value }: { type: string; value: number }): string {
+function trackSizeText({ type, value }: { type: string; value: number }): string {
   const number = Math.round(value * 100) / 100
   return type === 'HUG' ? t('Hug') : type === 'FLEX' ? `${number}fr` : String(number)
 }
@@ -219,41 +226,41 @@ export const trackPills: ChromeLayer = {
   order: 57,
   draw(pen) {
     const it = pen.instance
-    const frame = it.mode && !(it.mode instanceof TrackDrag) ? null : gridShown(it)
+    const frame = it.mode && !(it.mode instanceof TrackDrag) ? null : gridWithLabels(it)
     const chosen = selectedTracks(it)
     if (!frame) return
-    const record = recordOf(frame)
+    const record = gridFieldsOf(frame)
     for (const axis of AXES) {
-      const tracks = tracksOf(record, sharedAxis(axis))
+      const tracks = tracksOf(record, gridAxisOf(axis))
       const pills = pillsOf(it, frame, axis)
       pills.forEach((box, i) => {
         const on = chosen?.axis === axis && chosen.tracks.includes(i)
-        drawPill(pen, box, tracks[i] ? labelOf(tracks[i].sizing) : t('Auto'), axis, on)
+        drawTrackLabel(pen, box, tracks[i] ? trackSizeText(tracks[i].sizing) : t('Auto'), axis, on)
       })
-      const plus = plusOf(pills, axis)
-      if (plus) drawPill(pen, plus, '+', axis, false)
+      const plus = addTrackButtonBox(pills, axis)
+      if (plus) drawTrackLabel(pen, plus, '+', axis, false)
     }
     if (it.mode instanceof TrackDrag) it.mode.drawPlace(pen)
   },
   hover(event, it) {
-    const frame = it.mode ? null : gridShown(it)
-    const axis = frame && AXES.find((each) => edgeAt(pillsOf(it, frame, each), each, event) >= 0)
+    const frame = it.mode ? null : gridWithLabels(it)
+    const axis = frame && AXES.find((each) => trackEdgeAt(pillsOf(it, frame, each), each, event) >= 0)
     return axis ? { kind: 'RESIZE', angle: axis === 'COLUMNS' ? 0 : 90 } : null
   },
   press(event, it) {
-    const frame = it.steps.open ? null : gridShown(it)
+    const frame = it.steps.open ? null : gridWithLabels(it)
     if (!frame) return false
     for (const axis of AXES) {
       const pills = pillsOf(it, frame, axis)
-      const plus = plusOf(pills, axis)
-      if (plus && inside(plus, event)) {
+      const plus = addTrackButtonBox(pills, axis)
+      if (plus && isPointerInBox(plus, event)) {
         addTrack(it, frame, axis)
         return true
       }
-      const edge = edgeAt(pills, axis, event)
-      const index = pills.findIndex((pill) => inside(pill, event))
+      const edge = trackEdgeAt(pills, axis, event)
+      const index = pills.findIndex((pill) => isPointerInBox(pill, event))
       if (edge < 0 && index < 0) continue
-      if (edge < 0) choose(it, frame, axis, index, event)
+      if (edge < 0) selectTrackByClick(it, frame, axis, index, event)
       it.setMode(new TrackDrag(it, frame, axis, edge < 0 ? index : edge, edge >= 0, event))
       return true
     }
@@ -262,23 +269,23 @@ export const trackPills: ChromeLayer = {
 }
 
 /** Returns the index of the track whose right or bottom edge is under the pointer, or −1 if there is none. */
-function edgeAt(pills: readonly Box[], axis: TrackSelection['axis'], p: PointerInput): number {
+function trackEdgeAt(pills: readonly Box[], axis: TrackSelection['axis'], p: PointerInput): number {
   return pills.findIndex(({ x, y, width, height }) =>
     axis === 'COLUMNS'
-      ? p.y >= y && p.y <= y + height && Math.abs(p.x - x - width) <= PILL.edge
-      : p.x >= x && p.x <= x + width && Math.abs(p.y - y - height) <= PILL.edge,
+      ? p.y >= y && p.y <= y + height && Math.abs(p.x - x - width) <= LABEL_SIZES.edge
+      : p.x >= x && p.x <= x + width && Math.abs(p.y - y - height) <= LABEL_SIZES.edge,
   )
 }
 
-function choose(
+function selectTrackByClick(
   it: EngineInstance,
   frame: DocNode,
   axis: TrackSelection['axis'],
   index: number,
   p: PointerInput,
 ) {
-  const now = (p.clicks >= 2 && left.get(it)) || selectedTracks(it)
-  left.delete(it)
+  const now = (p.clicks >= 2 && selectionBeforeClick.get(it)) || selectedTracks(it)
+  selectionBeforeClick.delete(it)
   const same = now?.axis === axis && now.frame === frame.key ? now.tracks : []
   const isChosen = same.includes(index)
   // if several tracks are selected, pressing one of them keeps the selection, as it may start a drag of all of them
@@ -288,12 +295,18 @@ function choose(
   selectTracks(it, { frame: frame.key, axis, tracks }, p.clicks >= 2)
 }
 
-function drawPill(pen: ChromePen, box: Box, label: string, axis: TrackSelection['axis'], on: boolean) {
-  pen.rect(box, on ? 'selection' : 'rulerSelectionBand', null, 5)
+function drawTrackLabel(
+  pen: ChromePen,
+  box: Box,
+  label: string,
+  axis: TrackSelection['axis'],
+  isSelected: boolean,
+) {
+  pen.rect(box, isSelected ? 'selection' : 'rulerSelectionBand', null, 5)
   const width = pen.measure(label, 11)
   const room = axis === 'COLUMNS' ? box.width : box.height
   if (room < width + 4) return
-  const color = on ? 'sizeBadgeText' : 'rulerSelectionText'
+  const color = isSelected ? 'sizeBadgeText' : 'rulerSelectionText'
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]
   if (axis === 'COLUMNS' || label === '+') {
     pen.text(label, x - width / 2, y + 4, color, 11)
@@ -345,7 +358,10 @@ class TrackDrag extends HandleDrag {
       if (this.sizes) {
         if (!this.moved) it.steps.begin('gesture', axis === 'COLUMNS' ? 'Column size' : 'Row size')
         const value = Math.max(0, Math.round(this.start + drag / it.camera.zoom))
-        const fields = setTrackSizing(recordOf(frame), sharedAxis(axis), [index], { type: 'FIXED', value })
+        const fields = setTrackSizing(gridFieldsOf(frame), gridAxisOf(axis), [index], {
+          type: 'FIXED',
+          value,
+        })
         it.steps.write?.set(frame, nodeToKiwi(fields))
       } else {
         const side = along === 'x' ? 'width' : 'height'
@@ -361,7 +377,7 @@ class TrackDrag extends HandleDrag {
       else if (!this.sizes && !event.shift && !event.primary && this.press.clicks < 2) {
         const chosen = selectedTracks(it)
         if (chosen && chosen.tracks.length > 1) {
-          left.set(it, chosen)
+          selectionBeforeClick.set(it, chosen)
           selectTracks(it, { frame: frame.key, axis, tracks: [index] })
         }
       }
@@ -374,8 +390,8 @@ class TrackDrag extends HandleDrag {
     const { it, frame, axis, index, to } = this
     const chosen = selectedTracks(it)
     const moving = chosen?.axis === axis && chosen.tracks.includes(index) ? chosen.tracks : [index]
-    const fields = reorderTracks(recordOf(frame), sharedAxis(axis), moving, to)
-    apply(it, frame, axis === 'COLUMNS' ? 'Move column' : 'Move row', { frame: fields, items: [] })
+    const fields = reorderTracks(gridFieldsOf(frame), gridAxisOf(axis), moving, to)
+    applyTrackChange(it, frame, axis === 'COLUMNS' ? 'Move column' : 'Move row', { frame: fields, items: [] })
     const first = to - moving.filter((i) => i < to).length
     selectTracks(it, { frame: frame.key, axis, tracks: moving.map((_, i) => first + i) })
   }

@@ -23,10 +23,10 @@ export interface FoundLayout {
 export const DEFAULT_SPACE = 10
 
 /** Edges that are at most this far apart count as equal. */
-const NEAR = 1
+const EDGE_TOLERANCE = 1
 
 /** Two paddings count as equal if they differ by at most this much. Large ones may differ by more. */
-const ODD = 12
+const PADDING_TOLERANCE = 12
 
 export const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
 
@@ -42,7 +42,7 @@ export function findLayout(
 ): FoundLayout {
   const fields: Partial<NodeChange>[] = items.map(() => ({}))
   // A layer behind all others that covers the whole frame is its background
-  const ground = items.length > 1 && covers(items[0].box, size) ? 0 : -1
+  const ground = items.length > 1 && coversContainer(items[0].box, size) ? 0 : -1
   if (ground === 0)
     fields[0] = {
       stackPositioning: 'ABSOLUTE',
@@ -57,11 +57,11 @@ export function findLayout(
   const [crossStart, crossLength, crossSide] = down
     ? (['x', 'width', 'x'] as const)
     : (['y', 'height', 'y'] as const)
-  const lines = linesOf(flow, items, down)
+  const lines = divideItemsIntoLines(flow, items, down)
   // cards in several rows are ordered row by row
   const isGrid = lines.some((line) => line.items.length > 1)
   const isRead = !down && isGrid && bandsAlong(boxes, 'y', 'height') > 1
-  const order = (isRead ? linesOf(flow, items, true) : lines).flatMap((line) => line.items)
+  const order = (isRead ? divideItemsIntoLines(flow, items, true) : lines).flatMap((line) => line.items)
   // layers next to each other count as one box when the alignment is determined
   const wholes = lines.map((line) => line.items.map((i) => items[i].box).reduce(union))
   const gaps = lines.slice(1).map((line, i) => line.start - lines[i].end)
@@ -69,7 +69,8 @@ export function findLayout(
   const smallest = gaps.some((each) => each >= 0) ? 0 : Number.NEGATIVE_INFINITY
   const between = gaps.length ? Math.max(smallest, Math.round(median(gaps))) : DEFAULT_SPACE
   // if a layer is completely covered by another, such as by its own copy, they are placed next to each other
-  const hides = between < -NEAR && between <= NEAR - least(boxes.map((box) => box[length]))
+  const hides =
+    between < -EDGE_TOLERANCE && between <= EDGE_TOLERANCE - least(boxes.map((box) => box[length]))
   const gap = hides ? DEFAULT_SPACE : between
   const first = least(boxes.map((box) => box[start]))
   const last = most(boxes.map((box) => box[start] + box[length]))
@@ -82,7 +83,7 @@ export function findLayout(
   const below = inset(size[crossSide] - high)
   const inner = size[crossSide] - above - below
   const wide = flow.filter(
-    (i) => Math.abs(items[i].box[crossLength] - inner) <= NEAR && !items[i].hugs[crossSide],
+    (i) => Math.abs(items[i].box[crossLength] - inner) <= EDGE_TOLERANCE && !items[i].hugs[crossSide],
   )
   const stretched = keepsSize && (wide.length > 1 || wide.some((i) => items[i].isText))
   if (stretched) for (const i of wide) fields[i] = { stackChildAlignSelf: 'STRETCH' }
@@ -91,17 +92,18 @@ export function findLayout(
   const widest = most(boxes.map((box) => box[crossLength]))
   // if the gaps weren't exactly equal, the padding at the end makes up for the difference
   const left = size[side] - before - content - after
-  const exactAlong = Math.abs(left) <= Math.max(NEAR, gaps.length / 2) && after + left >= 0
+  const exactAlong = Math.abs(left) <= Math.max(EDGE_TOLERANCE, gaps.length / 2) && after + left >= 0
   const behind = keepsSize && exactAlong ? after + left : after
   // The empty rest of a screen isn't padding: layers can be aligned in it or fill it. Where a long text is cut off at
   // the edge, its distance from that edge doesn't show the padding either. In both cases the padding of the opposite
   // side is used
   const padding = (near: number, far: number, isCut: boolean) =>
-    keepsSize && (isCut || (far > near && !isLike(near, far))) ? near : far
-  const aligned = alignment(wholes, crossStart, crossLength, low, high)
-  const beside = stretched || aligned !== 'MIN' ? below : padding(above, below, high > size[crossSide] + NEAR)
-  const end = padding(before, behind, last > size[side] + NEAR)
-  const exactAcross = Math.abs(above + widest + below - size[crossSide]) <= NEAR
+    keepsSize && (isCut || (far > near && !areSimilarPaddings(near, far))) ? near : far
+  const aligned = findAlignment(wholes, crossStart, crossLength, low, high)
+  const beside =
+    stretched || aligned !== 'MIN' ? below : padding(above, below, high > size[crossSide] + EDGE_TOLERANCE)
+  const end = padding(before, behind, last > size[side] + EDGE_TOLERANCE)
+  const exactAcross = Math.abs(above + widest + below - size[crossSide]) <= EDGE_TOLERANCE
   return {
     order: ground === 0 ? [0, ...order] : order,
     items: fields,
@@ -112,10 +114,12 @@ export function findLayout(
       stackPaddingRight: down ? beside : end,
       stackVerticalPadding: down ? before : above,
       stackPaddingBottom: down ? end : beside,
-      stackPrimarySizing: !keepsSize || (exactAlong && isLike(before, behind)) ? HUG : 'FIXED',
+      stackPrimarySizing: !keepsSize || (exactAlong && areSimilarPaddings(before, behind)) ? HUG : 'FIXED',
       // a column that keeps its size also keeps its width when a text in it gets longer
       stackCounterSizing:
-        !keepsSize || (!down && exactAcross && !stretched && isLike(above, below)) ? HUG : 'FIXED',
+        !keepsSize || (!down && exactAcross && !stretched && areSimilarPaddings(above, below))
+          ? HUG
+          : 'FIXED',
       stackPrimaryAlignItems: 'MIN',
       stackCounterAlignItems: aligned,
     },
@@ -126,12 +130,13 @@ export function findLayout(
  * Whether two distances are similar enough to be meant as equal padding, as in a button or a card. The empty rest of a
  * screen is much larger than the padding at its start.
  */
-const isLike = (a: number, b: number) => Math.abs(a - b) <= Math.max(ODD, Math.min(a, b) / 2)
+const areSimilarPaddings = (a: number, b: number) =>
+  Math.abs(a - b) <= Math.max(PADDING_TOLERANCE, Math.min(a, b) / 2)
 
 /**
  * Divides items into lines along the direction. Items next to each other across it, as in a grid, are in the same line.
  */
-function linesOf(flow: readonly number[], items: readonly Item[], down: boolean) {
+function divideItemsIntoLines(flow: readonly number[], items: readonly Item[], down: boolean) {
   const [start, length] = down ? (['y', 'height'] as const) : (['x', 'width'] as const)
   const [side, width] = down ? (['x', 'width'] as const) : (['y', 'height'] as const)
   const lines: { items: number[]; start: number; end: number }[] = []
@@ -140,7 +145,7 @@ function linesOf(flow: readonly number[], items: readonly Item[], down: boolean)
     const [line, end] = [lines.at(-1), box[start] + box[length]]
     const beside = (other: number) => {
       const { [side]: at, [width]: size } = items[other].box
-      return at + size <= box[side] + NEAR || at >= box[side] + box[width] - NEAR
+      return at + size <= box[side] + EDGE_TOLERANCE || at >= box[side] + box[width] - EDGE_TOLERANCE
     }
     if (line && (box[start] + end) / 2 < line.end && line.items.every(beside)) {
       line.items.push(i)
@@ -151,17 +156,17 @@ function linesOf(flow: readonly number[], items: readonly Item[], down: boolean)
   return lines
 }
 
-const covers = (box: Box, size: { x: number; y: number }) =>
-  Math.abs(box.x) <= NEAR &&
-  Math.abs(box.y) <= NEAR &&
-  Math.abs(box.width - size.x) <= NEAR &&
-  Math.abs(box.height - size.y) <= NEAR
+const coversContainer = (box: Box, size: { x: number; y: number }) =>
+  Math.abs(box.x) <= EDGE_TOLERANCE &&
+  Math.abs(box.y) <= EDGE_TOLERANCE &&
+  Math.abs(box.width - size.x) <= EDGE_TOLERANCE &&
+  Math.abs(box.height - size.y) <= EDGE_TOLERANCE
 
 /** Returns how many rows or columns boxes form along an axis. Boxes that overlap on the axis count as one. */
 export function bandsAlong(boxes: readonly Box[], start: 'x' | 'y', length: 'width' | 'height'): number {
   let [bands, end] = [0, Number.NEGATIVE_INFINITY]
   for (const box of [...boxes].sort((a, b) => a[start] - b[start])) {
-    if (box[start] >= end - NEAR) bands++
+    if (box[start] >= end - EDGE_TOLERANCE) bands++
     end = Math.max(end, box[start] + box[length])
   }
   return bands
@@ -186,7 +191,7 @@ export function directionOf(boxes: readonly Box[]): 'HORIZONTAL' | 'VERTICAL' {
   return spread('y', 'height') > spread('x', 'width') ? 'VERTICAL' : 'HORIZONTAL'
 }
 
-function alignment(
+function findAlignment(
   boxes: readonly Box[],
   start: 'x' | 'y',
   length: 'width' | 'height',

@@ -3,7 +3,7 @@ import { BoxFields } from '../doc/box-fields.ts'
 import type { Layer, NodeChange } from '../layer.ts'
 
 /** The fields that layout reads from every layer. */
-const FIELDS = [
+const LAYOUT_FIELDS = [
   'type',
   'size',
   'transform',
@@ -31,7 +31,7 @@ const FIELDS = [
  * The values of the fields that layout reads. Fields that a record doesn't contain are undefined or have their default
  * value.
  */
-export type Inputs = Readonly<Pick<NodeChange, (typeof FIELDS)[number]>>
+export type Inputs = Readonly<Pick<NodeChange, (typeof LAYOUT_FIELDS)[number]>>
 
 /**
  * Returns the fields that layout reads from a layer, as properties of one object. Calling `get` for each field takes
@@ -39,18 +39,18 @@ export type Inputs = Readonly<Pick<NodeChange, (typeof FIELDS)[number]>>
  */
 export function inputsOf(layer: Layer): Inputs {
   const { whole } = layer
-  if (!whole) return new Asked(layer) as Inputs
+  if (!whole) return new FieldReader(layer) as Inputs
   const known = layer.boxed
   return known?.of === whole ? known : (layer.boxed = new BoxFields(whole))
 }
 
-class Asked {
+class FieldReader {
   constructor(readonly layer: Layer) {}
 }
 
-for (const field of FIELDS)
-  Object.defineProperty(Asked.prototype, field, {
-    get(this: Asked) {
+for (const field of LAYOUT_FIELDS)
+  Object.defineProperty(FieldReader.prototype, field, {
+    get(this: FieldReader) {
       return this.layer.get(field)
     },
   })

@@ -11,19 +11,19 @@ import { beforeWrite, openSpaces, stored } from './store.ts'
 import { remeasureInstances } from './texts.ts'
 
 /** Connects layout to the engine's core. */
-export function installLayout(hooks: Hooks) {
-  hooks.layout = layOutMarked
-  hooks.beforeWrite = beforeWrite
-  hooks.keepSizes = keepSizes
-  hooks.resizes = (doc) => !!openSpaces(doc)?.size
-  hooks.stored = stored
-  hooks.dropSlot = dropSlot
-  hooks.resized = resized
-  hooks.fontsBound = (it) => {
+export function installLayout(coreHooks: Hooks) {
+  coreHooks.layout = layOutMarked
+  coreHooks.beforeWrite = beforeWrite
+  coreHooks.keepSizes = keepSizes
+  coreHooks.resizes = (doc) => !!openSpaces(doc)?.size
+  coreHooks.stored = stored
+  coreHooks.dropSlot = dropSlot
+  coreHooks.resized = resized
+  coreHooks.fontsBound = (it) => {
     remeasureInstances(it.doc)
     payDebts(it)
   }
-  hooks.chrome.push(spacingHandles, trackPills)
-  Object.assign(hooks.calls, layoutCalls)
-  Object.assign(hooks.commands, layoutCommands)
+  coreHooks.chrome.push(spacingHandles, trackPills)
+  Object.assign(coreHooks.calls, layoutCalls)
+  Object.assign(coreHooks.commands, layoutCommands)
 }

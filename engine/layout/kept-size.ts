@@ -39,10 +39,10 @@ const SIZING: ReadonlySet<string> = new Set<keyof NodeChange>([
 /** Fields of a container that can determine the size of its children. */
 const SIZING_CHILDREN: ReadonlySet<string> = new Set<keyof NodeChange>(['stackMode', 'type', 'resizeToFit'])
 
-export const saysSize = (fields: Partial<NodeChange>) => hasOneOf(fields, SIZING)
-export const saysSizeInside = (fields: Partial<NodeChange>) => hasOneOf(fields, SIZING_CHILDREN)
+export const saysSize = (fields: Partial<NodeChange>) => hasAnyField(fields, SIZING)
+export const saysSizeInside = (fields: Partial<NodeChange>) => hasAnyField(fields, SIZING_CHILDREN)
 
-function hasOneOf(fields: object, names: ReadonlySet<string>): boolean {
+function hasAnyField(fields: object, names: ReadonlySet<string>): boolean {
   for (const field in fields) if (names.has(field)) return true
   return false
 }
@@ -51,21 +51,22 @@ function hasOneOf(fields: object, names: ReadonlySet<string>): boolean {
  * What determines the length of a side: the layer's own size, its content, its position in an auto layout, or the edges
  * of its parent.
  */
-type Ruler = 'SIZE' | 'CONTENT' | 'FLOW' | 'EDGES'
+type SizeSource = 'SIZE' | 'CONTENT' | 'FLOW' | 'EDGES'
 
 export function rulerOf(
   layer: Layer,
   axis: Axis,
-  fields: Partial<NodeChange> = {},
-  around: Partial<NodeChange> = {},
-): Ruler {
-  const node = { ...sizingNode(layer), ...fields } as SizingNode
-  const parent = layer.parent && ({ ...sizingNode(layer.parent), ...around } as SizingNode)
+  newFields: Partial<NodeChange> = {},
+  newParentFields: Partial<NodeChange> = {},
+): SizeSource {
+  const node = { ...sizingNode(layer), ...newFields } as SizingNode
+  const parent = layer.parent && ({ ...sizingNode(layer.parent), ...newParentFields } as SizingNode)
   const sizing = sizingOf(node, parent, axis)
   if (sizing !== 'FIXED') return sizing === 'FILL' ? 'FLOW' : 'CONTENT'
   if (!layer.parent || isInFlow(node, parent) || holdsDesigns(layer.parent.get('type'))) return 'SIZE'
-  const edges = TIES[isOnSide(fields.transform ?? layer.get('transform'), layer.parent) ? ACROSS[axis] : axis]
-  const tie = fields[edges] ?? layer.get(edges)
+  const edges =
+    TIES[isOnSide(newFields.transform ?? layer.get('transform'), layer.parent) ? ACROSS[axis] : axis]
+  const tie = newFields[edges] ?? layer.get(edges)
   return tie === 'STRETCH' || tie === 'SCALE' ? 'EDGES' : 'SIZE'
 }
 
@@ -75,21 +76,21 @@ export function rulerOf(
  */
 export function sizeLeft(
   layer: Layer,
-  fields: Partial<NodeChange>,
-  around: Partial<NodeChange> = {},
+  newFields: Partial<NodeChange>,
+  newParentFields: Partial<NodeChange> = {},
 ): Vector | null {
-  const isAsked = saysSize(fields) || 'textAutoResize' in fields || saysSizeInside(around)
-  if ('size' in fields || !isAsked) return null
+  const isAsked = saysSize(newFields) || 'textAutoResize' in newFields || saysSizeInside(newParentFields)
+  if ('size' in newFields || !isAsked) return null
   const isLeft = (axis: Axis) => {
-    const [before, after] = [rulerOf(layer, axis), rulerOf(layer, axis, fields, around)]
+    const [before, after] = [rulerOf(layer, axis), rulerOf(layer, axis, newFields, newParentFields)]
     return before !== 'SIZE' && before !== after && (after === 'SIZE' || after === 'EDGES')
   }
   return AXES.some(isLeft) ? layer.laid.size : null
 }
 
-interface Shown {
+interface FormerSize {
   size: Vector
-  by: Record<Axis, Ruler>
+  by: Record<Axis, SizeSource>
   /** Whether the running write has stored this size, and the instance had none of its own before. */
   isGiven?: boolean
 }
@@ -98,7 +99,7 @@ interface Shown {
  * For each write in progress, the instances whose size it may change, with the size that they had before. Null if the
  * write itself sets their size. `fresh` contains those that must be checked before the next layout.
  */
-const shownIn = new WeakMap<object, { all: Map<DocNode, Shown | null>; fresh: Set<DocNode> }>()
+const sizesBeforeWrite = new WeakMap<object, { all: Map<DocNode, FormerSize | null>; fresh: Set<DocNode> }>()
 
 /**
  * Runs before a write. If the fields can change what determines the size of instances, remembers the instances' present
@@ -106,41 +107,41 @@ const shownIn = new WeakMap<object, { all: Map<DocNode, Shown | null>; fresh: Se
  */
 export function noteSizes(doc: Doc, node: DocNode, fields: Partial<NodeChange>) {
   if (node.type === 'INSTANCE') {
-    if ('size' in fields) forgetSize(doc, node)
-    else if (saysSize(fields) || isTurnedOver(node, fields)) noteSize(doc, node)
+    if ('size' in fields) forgetInstanceSize(doc, node)
+    else if (saysSize(fields) || isRotatedToOtherEdges(node, fields)) rememberInstanceSize(doc, node)
     return
   }
-  if (saysSizeInside(fields)) for (const child of node.nodes) noteSize(doc, child)
-  if (fields.transform && !isSameTurn(node.transform, fields.transform) && kindOf(node) === 'GROUP') {
+  if (saysSizeInside(fields)) for (const child of node.nodes) rememberInstanceSize(doc, child)
+  if (fields.transform && !isSameRotation(node.transform, fields.transform) && kindOf(node) === 'GROUP') {
     const [was, is] = [node.transform, fields.transform].map((each) => lieIn(each, node.parent))
-    noteTurned(doc, node, was!, is!)
+    rememberSizesInRotatedGroup(doc, node, was!, is!)
   }
 }
 
-const isSameTurn = (a: Matrix, b: Matrix) =>
+const isSameRotation = (a: Matrix, b: Matrix) =>
   a.m00 === b.m00 && a.m01 === b.m01 && a.m10 === b.m10 && a.m11 === b.m11
 
 /** Remembers the sizes of instances in a group that is being rotated, if their width and height swap directions. */
-function noteTurned(doc: Doc, group: DocNode, was: Matrix, is: Matrix) {
+function rememberSizesInRotatedGroup(doc: Doc, group: DocNode, was: Matrix, is: Matrix) {
   for (const child of group.nodes) {
     const [before, after] = [multiply(was, child.transform), multiply(is, child.transform)]
-    if (kindOf(child) === 'GROUP') noteTurned(doc, child, before, after)
-    else if (isQuarterTurned(before) !== isQuarterTurned(after)) noteSize(doc, child)
+    if (kindOf(child) === 'GROUP') rememberSizesInRotatedGroup(doc, child, before, after)
+    else if (isQuarterTurned(before) !== isQuarterTurned(after)) rememberInstanceSize(doc, child)
   }
 }
 
 /**
  * Whether new fields rotate a layer by 90°, so that its width and height follow other edges of its parent than before.
  */
-const isTurnedOver = ({ parent, transform }: DocNode, fields: Partial<NodeChange>) =>
+const isRotatedToOtherEdges = ({ parent, transform }: DocNode, fields: Partial<NodeChange>) =>
   !!fields.transform &&
-  !isSameTurn(transform, fields.transform) &&
+  !isSameRotation(transform, fields.transform) &&
   isOnSide(transform, parent) !== isOnSide(fields.transform, parent)
 
-function noteSize(doc: Doc, node: DocNode) {
+function rememberInstanceSize(doc: Doc, node: DocNode) {
   if (node.type !== 'INSTANCE' || !doc.trace || !node.page) return
-  let shown = shownIn.get(doc.trace)
-  if (!shown) shownIn.set(doc.trace, (shown = { all: new Map(), fresh: new Set() }))
+  let shown = sizesBeforeWrite.get(doc.trace)
+  if (!shown) sizesBeforeWrite.set(doc.trace, (shown = { all: new Map(), fresh: new Set() }))
   shown.fresh.add(node)
   if (shown.all.has(node)) return
   const by = { x: rulerOf(node, 'x'), y: rulerOf(node, 'y') }
@@ -149,25 +150,25 @@ function noteSize(doc: Doc, node: DocNode) {
 }
 
 /** Forgets an instance's former size because the running write sets a new one. */
-function forgetSize({ trace }: Doc, node: DocNode) {
+function forgetInstanceSize({ trace }: Doc, node: DocNode) {
   if (!trace) return
-  const shown = shownIn.get(trace)
+  const shown = sizesBeforeWrite.get(trace)
   if (shown) shown.all.set(node, null)
-  else shownIn.set(trace, { all: new Map([[node, null]]), fresh: new Set() })
+  else sizesBeforeWrite.set(trace, { all: new Map([[node, null]]), fresh: new Set() })
 }
 
 /** Stores the former size of instances if the write has ended what determined it, so that they don't change. */
 export function keepSizes(doc: Doc) {
-  const shown = doc.trace && shownIn.get(doc.trace)
+  const shown = doc.trace && sizesBeforeWrite.get(doc.trace)
   if (!shown?.fresh.size) return
   for (const node of shown.fresh) {
     const before = shown.all.get(node)
-    if (before && node.page) keepSize(doc, node, before)
+    if (before && node.page) keepInstanceSize(doc, node, before)
   }
   shown.fresh.clear()
 }
 
-function keepSize(doc: Doc, node: DocNode, shown: Shown) {
+function keepInstanceSize(doc: Doc, node: DocNode, shown: FormerSize) {
   const { size, by } = shown
   // the write may have changed only the parent, so the values cached for the instance are discarded
   if (node.parent?.rec.isSlotContent) doc.touch(node.parent, FieldGroup.LAYOUT)
@@ -193,31 +194,31 @@ function keepSize(doc: Doc, node: DocNode, shown: Shown) {
   }
 }
 
-const exactLaid = ({ laid }: DocNode) => ({
+const exactComputedBox = ({ laid }: DocNode) => ({
   size: exactSize(laid.size),
   transform: exactMatrix(laid.transform),
 })
 
-const isRuledAround = (node: DocNode, axis: Axis) => ['FLOW', 'EDGES'].includes(rulerOf(node, axis))
+const isSizedByParent = (node: DocNode, axis: Axis) => ['FLOW', 'EDGES'].includes(rulerOf(node, axis))
 
 /**
  * Returns the record for a copy of a layer. Copies of instances and texts get the size that is visible now, because the
  * copy may be pasted where nothing else determines it.
  */
 export function withShownSize(node: DocNode, copied: NodeChange): NodeChange {
-  if (node.type === 'TEXT' && copied.size) return { ...copied, ...exactLaid(node) }
-  if (node.type !== 'INSTANCE' || !AXES.some((axis) => isRuledAround(node, axis))) return copied
+  if (node.type === 'TEXT' && copied.size) return { ...copied, ...exactComputedBox(node) }
+  if (node.type !== 'INSTANCE' || !AXES.some((axis) => isSizedByParent(node, axis))) return copied
   return { ...copied, ...hooks.ownFields(copied, { size: node.laid.size }) }
 }
 
 /** Removes the size that an instance got when it was copied, if the pasted instance looks the same without it. */
 export function dropIdleSize(write: Write, node: DocNode) {
-  if (node.type !== 'INSTANCE' || !AXES.some((axis) => isRuledAround(node, axis))) return
+  if (node.type !== 'INSTANCE' || !AXES.some((axis) => isSizedByParent(node, axis))) return
   const { symbolData } = node.rec
   const size = node.get('size')
   write.set(node, { size: undefined })
   const own = node.get('size')
-  if (AXES.some((axis) => !isRuledAround(node, axis) && own[axis] !== size[axis]))
+  if (AXES.some((axis) => !isSizedByParent(node, axis) && own[axis] !== size[axis]))
     write.set(node, { symbolData })
   write.doc.assign(node, { size })
 }

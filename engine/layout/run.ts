@@ -16,11 +16,11 @@ import { isPut, measureText } from './texts.ts'
  * Groups of fields that can change a layer's position or size. Changes of other fields, such as paints, don't cause
  * layout.
  */
-const MATTERS =
+const LAYOUT_GROUPS =
   FieldGroup.GEOMETRY | FieldGroup.DETAILS | FieldGroup.LAYOUT | FieldGroup.COMPONENT | FieldGroup.TEXT
 
 /** Groups of fields that can add a layer to its parent's auto layout or exclude it from that. */
-const JOINS = FieldGroup.DETAILS | FieldGroup.LAYOUT
+const FLOW_MEMBERSHIP_GROUPS = FieldGroup.DETAILS | FieldGroup.LAYOUT
 
 /** A layer inside an instance. It has no stored record, and receives its computed position and size directly. */
 export interface DerivedLayer extends Layer {
@@ -29,7 +29,7 @@ export interface DerivedLayer extends Layer {
   readonly space: Vector
 }
 
-function environmentOf(doc: Doc): Environment {
+function createLayoutEnvironment(doc: Doc): Environment {
   return {
     space: (container) => spaceOf(doc, container),
     text: measureText,
@@ -72,7 +72,7 @@ const solvers = new WeakMap<Doc, Solver>()
 
 function solverOf(doc: Doc): Solver {
   let solver = solvers.get(doc)
-  if (!solver) solvers.set(doc, (solver = new Solver(environmentOf(doc))))
+  if (!solver) solvers.set(doc, (solver = new Solver(createLayoutEnvironment(doc))))
   return solver
 }
 
@@ -88,15 +88,16 @@ export function layOutMarked(doc: Doc, marked: Marked) {
   for (let i = 0; i < marked.nodes.length; i++) {
     const node = marked.nodes[i]
     const groups = marked.bits[i]
-    if (!(groups & MATTERS)) continue
+    if (!(groups & LAYOUT_GROUPS)) continue
     if (node.type === 'CANVAS') {
-      if (groups === 255) for (const child of node.nodes) if (!isStill(child)) tasks.add(child, ALONE)
-    } else if (node.page && !(groups === FieldGroup.GEOMETRY && onlyMoved(doc, node)))
-      climb(node, groups, tasks)
+      if (groups === 255)
+        for (const child of node.nodes) if (!isAlreadyLaidOut(child)) tasks.add(child, ALONE)
+    } else if (node.page && !(groups === FieldGroup.GEOMETRY && wasOnlyMoved(doc, node)))
+      addLayoutTask(node, groups, tasks)
   }
   const all = tasks.size
   tasks.forEach((task, node) => {
-    if (all > 1 && isCovered(node, tasks)) return
+    if (all > 1 && isInsideOtherTask(node, tasks)) return
     counts.layouts++
     if (task & ALONE) solver.alone(node, node.parent?.type === 'CANVAS' ? null : node.parent)
     else solver.inside(node)
@@ -114,7 +115,7 @@ export function layOutMarked(doc: Doc, marked: Marked) {
  * Whether layout would leave a layer exactly where its record says. This quick check recognises plain shapes, which are
  * most of the layers on a large page.
  */
-function isStill(node: DocNode): boolean {
+function isAlreadyLaidOut(node: DocNode): boolean {
   return (
     !node.nodes.length &&
     node.type !== 'TEXT' &&
@@ -127,7 +128,7 @@ function isStill(node: DocNode): boolean {
 }
 
 /** Whether a layer was only moved, as during a drag. Its children then need no new layout. */
-function onlyMoved(doc: Doc, node: DocNode): boolean {
+function wasOnlyMoved(doc: Doc, node: DocNode): boolean {
   const last = node.laidIn
   const { size } = node.laid
   // undo restores the stored size, which may differ from the size that layout had computed
@@ -146,11 +147,11 @@ function onlyMoved(doc: Doc, node: DocNode): boolean {
  * Adds what must be laid out after a change of a node to `tasks`. Starts at the nearest ancestor whose own size doesn't
  * depend on the change.
  */
-function climb(from: DocNode, groups: number, tasks: Marks) {
+function addLayoutTask(from: DocNode, changedGroups: number, tasks: Marks) {
   // a layer that was added to a slot is positioned by the instance, so start from the outermost instance
   let node = from
   for (let up = from.parent; up; up = up.parent) if (up.type === 'INSTANCE') node = up
-  let joins = (groups & JOINS) !== 0
+  let joins = (changedGroups & FLOW_MEMBERSHIP_GROUPS) !== 0
   for (;;) {
     const parent = node.parent
     if (!parent || parent.type === 'CANVAS') {
@@ -173,7 +174,7 @@ function climb(from: DocNode, groups: number, tasks: Marks) {
 
 const isInFlow = (node: DocNode) => node.get('visible') && node.get('stackPositioning') !== 'ABSOLUTE'
 
-function isCovered(node: DocNode, tasks: Marks): boolean {
+function isInsideOtherTask(node: DocNode, tasks: Marks): boolean {
   for (let up = node.parent; up; up = up.parent) if (tasks.has(up)) return true
   return false
 }

@@ -9,9 +9,9 @@ import { isSpread, LEAST } from './flow.ts'
  * that fits its content. Dividing the space again would store slightly different lengths, and the container would grow
  * with every edit.
  */
-export function keepsNatural(free: number, sides: readonly number[]): boolean {
-  const sum = sides.reduce((total, side) => total + side, 0)
-  return Math.abs(sum - free) < 0.01
+export function keepsNatural(freeSpace: number, naturalLengths: readonly number[]): boolean {
+  const sum = naturalLengths.reduce((total, side) => total + side, 0)
+  return Math.abs(sum - freeSpace) < 0.01
 }
 
 /**
@@ -19,10 +19,10 @@ export function keepsNatural(free: number, sides: readonly number[]): boolean {
  * Stretched children get their length from the container, so they count only if there are no others. Otherwise the
  * container could never shrink.
  */
-export function decisive(line: readonly Cell[], axis: 'x' | 'y'): readonly Cell[] {
-  if (!line.some(stretches)) return line
-  const own = line.filter((kid) => !stretches(kid) || (axis === 'x' ? kid.hugsWidth : kid.hugsHeight))
-  return own.length ? own : line
+export function decisive(children: readonly Cell[], axis: 'x' | 'y'): readonly Cell[] {
+  if (!children.some(stretches)) return children
+  const own = children.filter((kid) => !stretches(kid) || (axis === 'x' ? kid.hugsWidth : kid.hugsHeight))
+  return own.length ? own : children
 }
 
 export const linesOf = ({ flow, lines }: Cell): (readonly Cell[])[] =>
@@ -31,8 +31,8 @@ export const linesOf = ({ flow, lines }: Cell): (readonly Cell[])[] =>
 export const isFlow = ({ kind }: Cell) => kind === 'ROW' || kind === 'COLUMN' || kind === 'GRID'
 
 export const grows = ({ grow }: Cell) => grow > 0
-export const stretches = (kid: Cell) => kid.self === 'STRETCH' && !kid.turned && scales(kid)
-export const fillsAlong = (kid: Cell) => grows(kid) && !kid.turned && scales(kid)
+export const stretches = (kid: Cell) => kid.self === 'STRETCH' && !kid.turned && canBeResized(kid)
+export const fillsAlong = (kid: Cell) => grows(kid) && !kid.turned && canBeResized(kid)
 
 /** Whether a child's width follows from the height that it fills in a column, because its proportions are locked. */
 export const followsHeight = (kid: Cell) =>
@@ -42,20 +42,23 @@ export const followsHeight = (kid: Cell) =>
  * Whether the width of a child in a column, or of a layer in that child, can be computed only when the child's height
  * is known.
  */
-export const waitsForHeight = (kid: Cell) => fillsAlong(kid) && (followsHeight(kid) || hasFollower(kid))
+export const waitsForHeight = (kid: Cell) =>
+  fillsAlong(kid) && (followsHeight(kid) || containsHeightFollower(kid))
 
 /**
  * Whether the width of a stretched child in a row, or of a layer in that child, can be computed only when the row's
  * height is known.
  */
 export const waitsAcross = (kid: Cell) =>
-  stretches(kid) && (!!kid.inputs.proportionsConstrained || hasFollower(kid))
+  stretches(kid) && (!!kid.inputs.proportionsConstrained || containsHeightFollower(kid))
 
 /** Whether a row or column contains a layer with locked proportions that fills its height, at any depth. */
-function hasFollower(cell: Cell): boolean {
+function containsHeightFollower(cell: Cell): boolean {
   if (cell.inside || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false
   const fills = cell.kind === 'ROW' ? stretches : fillsAlong
-  return cell.flow.some((kid) => fills(kid) && (kid.inputs.proportionsConstrained || hasFollower(kid)))
+  return cell.flow.some(
+    (kid) => fills(kid) && (kid.inputs.proportionsConstrained || containsHeightFollower(kid)),
+  )
 }
 
 /** Whether a row or column contains an instance with locked proportions that fills its height, at any depth. */
@@ -74,7 +77,7 @@ export function hasFollowingInstance(cell: Cell): boolean {
  * for children whose size follows from their content, a limit or a variable: with each edit, the group would be
  * stretched again and grow.
  */
-function scales(cell: Cell): boolean {
+function canBeResized(cell: Cell): boolean {
   if (cell.kind !== 'GROUP') return true
   return (
     cell.kids.length > 0 &&
@@ -85,7 +88,7 @@ function scales(cell: Cell): boolean {
         !kid.isBound('WIDTH') &&
         !kid.isBound('HEIGHT') &&
         (!kid.turned || (kid.transform.m00 === 0 && kid.transform.m11 === 0)) &&
-        (kid.kind === 'GROUP' ? scales(kid) : !hugsContent(kid)),
+        (kid.kind === 'GROUP' ? canBeResized(kid) : !hugsContent(kid)),
     )
   )
 }
@@ -139,4 +142,5 @@ export function alignOf({ inputs, kind }: Cell, kid: Cell): string {
 /** Returns which part of the free space is before a layer with this alignment. */
 export const shareOf = (align: string) => (align === 'CENTER' ? 0.5 : align === 'MAX' ? 1 : 0)
 
-export const textTop = ({ layer, height }: Cell, lines: number): number => (height - lines) * shareDown(layer)
+export const textTop = ({ layer, height }: Cell, linesHeight: number): number =>
+  (height - linesHeight) * shareDown(layer)

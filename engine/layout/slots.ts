@@ -19,7 +19,7 @@ export const isWrapped = (layer: Layer) =>
   layer.get('stackMode') === 'HORIZONTAL' && layer.get('stackWrap') === 'WRAP'
 
 /** Returns the box in which auto layout would place a layer, even while the user is dragging it elsewhere. */
-function placeOf(layer: Layer): Box {
+function boxInFlow(layer: Layer): Box {
   const { size, transform } = layer.laid
   return boundsOf(layer.node.doc.held?.get(layer) ?? transform, 0, 0, size.x, size.y)
 }
@@ -28,29 +28,29 @@ function placeOf(layer: Layer): Box {
  * Tolerance for rounding errors. A layer that is dropped exactly on the middle of another one, as when pasting in
  * place, is inserted after it.
  */
-const HAIR = 0.001
+const DROP_TOLERANCE = 0.001
 
 /**
  * Returns where layers are inserted if they are dropped at this point of a container. Null if the container has no auto
  * layout.
  */
-export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null {
+export function dropSlot(container: Layer, point: Vector, draggedLayers: readonly Layer[]): DropSlot | null {
   const kind = kindOf(container)
-  if (kind === 'GRID') return gridSlot(container, point, refs)
+  if (kind === 'GRID') return findGridDropSlot(container, point, draggedLayers)
   if (kind !== 'ROW' && kind !== 'COLUMN') return null
-  const moving = new Set(refs.map((layer) => layer.id))
+  const moving = new Set(draggedLayers.map((layer) => layer.id))
   const stays = (layer: Layer) => !moving.has(layer.id)
   const others = container.children.filter(stays)
   const flow = container.children.filter(standsInFlow)
-  const boxes = flow.map(placeOf)
+  const boxes = flow.map(boxInFlow)
   const down = kind === 'COLUMN'
   // in a row with several lines, the vertical position first determines the line; in other rows only the horizontal one
   // counts
   const { start, end, isPast } = isWrapped(container)
-    ? lineAt(boxes, point.y)
+    ? findWrappedLine(boxes, point.y)
     : { start: 0, end: boxes.length, isPast: false }
   const isBefore = ({ x, y, width, height }: Box) =>
-    down ? point.y < y + height / 2 - HAIR : !isPast && point.x < x + width / 2 - HAIR
+    down ? point.y < y + height / 2 - DROP_TOLERANCE : !isPast && point.x < x + width / 2 - DROP_TOLERANCE
   const next = flow.findIndex((layer, i) => i >= start && stays(layer) && (i >= end || isBefore(boxes[i])))
   const after = next < 0 || next >= end ? undefined : boxes[next]
   const last = after ? next : end
@@ -58,11 +58,11 @@ export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]
   return {
     index: next < 0 ? others.length : others.indexOf(flow[next]),
     // if the only layer of a line is being dragged, the insertion mark is at the layer's own position
-    line: lineBetween(container, down, before, after ?? (before ? undefined : boxes[start])),
+    line: insertionMark(container, down, before, after ?? (before ? undefined : boxes[start])),
   }
 }
 
-function lineBetween(
+function insertionMark(
   container: Layer,
   down: boolean,
   before: Box | undefined,
@@ -85,7 +85,7 @@ function lineBetween(
  * Finds the line of a wrapping row that is nearest to `y`. Returns the index of the line's first child and that of the
  * next line. `isPast`: whether `y` is so far below the last line that a new one would start there.
  */
-function lineAt(boxes: readonly Box[], y: number): { start: number; end: number; isPast: boolean } {
+function findWrappedLine(boxes: readonly Box[], y: number): { start: number; end: number; isPast: boolean } {
   const topOf = (line: readonly Box[]) => least(line.map((box) => box.y))
   const lines = linesOf(boxes)
   let start = 0
@@ -111,11 +111,11 @@ export function linesOf(boxes: readonly Box[]): Box[][] {
   return lines
 }
 
-function gridSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot {
+function findGridDropSlot(container: Layer, point: Vector, draggedLayers: readonly Layer[]): DropSlot {
   const { cell, grid } = laidGrid(container)
   const { left, top } = cell.padding
   const { column, row, box } = grid.cellAt(point.x - left, point.y - top)
-  const moving = new Set(refs.map((layer) => layer.id))
+  const moving = new Set(draggedLayers.map((layer) => layer.id))
   const others = container.children.filter((layer) => !moving.has(layer.id))
   const shown = { ...box, x: box.x + left, y: box.y + top }
   if (!container.get('gridReflowEnabled'))
@@ -180,15 +180,15 @@ export const sizingNode = (layer: Layer): SizingNode =>
  */
 export function resized(
   layer: Layer,
-  size: Vector,
+  newSize: Vector,
   axes: { x: boolean; y: boolean },
-  rest?: Partial<NodeChange>,
+  unanimatedFields?: Partial<NodeChange>,
 ): Partial<NodeChange> {
-  const node = rest ? (rest as SizingNode) : sizingNode(layer)
+  const node = unanimatedFields ? (unanimatedFields as SizingNode) : sizingNode(layer)
   const parent = layer.parent && sizingNode(layer.parent)
   const inGrid = layer.parent && parent?.stackMode === 'GRID' && node.stackPositioning !== 'ABSOLUTE'
-  const spans = inGrid ? spansFor(layer.parent as Layer, layer, size, axes) : {}
-  let fields: Partial<SizingNode> = { size, ...spans }
+  const spans = inGrid ? coveredCellSpans(layer.parent as Layer, layer, newSize, axes) : {}
+  let fields: Partial<SizingNode> = { size: newSize, ...spans }
   for (const axis of ['x', 'y'] as const) {
     if (!axes[axis] || (axis === 'x' ? spans.gridColumnSpan : spans.gridRowSpan)) continue
     const now = { ...node, ...fields }
@@ -199,7 +199,7 @@ export function resized(
 }
 
 /** Returns how many columns and rows a grid child covers with this size, if it fills its cells. */
-function spansFor(
+function coveredCellSpans(
   grid: Layer,
   layer: Layer,
   size: Vector,

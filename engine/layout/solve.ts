@@ -52,10 +52,10 @@ const NO_SHARES: readonly number[] = []
 
 /**
  * A container that has changed its size, so that the constraints of its children must be applied. `was` is the size for
- * which their positions are stored, `is` the present one. `matrix` converts the coordinates of a group in the container
+ * which their positions are stored, `presentSize` the present one. `matrix` converts the coordinates of a group in the container
  * to those of the container.
  */
-interface Frame {
+interface ResizedContainer {
   was: Vector
   is: Vector
   matrix: Matrix
@@ -66,7 +66,7 @@ interface Frame {
  * coordinate. If it is a child's coordinate, the group would move further with each layout; if it is the group's own,
  * the group would jump back.
  */
-const isHeld = (group: Cell, field: 'X_POSITION' | 'Y_POSITION') =>
+const isOriginFixed = (group: Cell, field: 'X_POSITION' | 'Y_POSITION') =>
   group.isBound(field) ||
   (group.turned && group.isBound(field === 'X_POSITION' ? 'Y_POSITION' : 'X_POSITION')) ||
   group.kids.some((kid) => kid.isBound(field))
@@ -165,12 +165,12 @@ export class Solver {
    * Returns what is needed to apply the constraints of a container's children. Null if nothing changes: on a page, in a
    * section, or if the container still has the size for which their positions are stored.
    */
-  private frameOf(container: Layer, is: Vector): Frame | null {
+  private frameOf(container: Layer, presentSize: Vector): ResizedContainer | null {
     const type = container.get('type')
     if (holdsDesigns(type)) return null
     const was = this.env.space(container)
-    const same = Math.abs(was.x - is.x) < 0.001 && Math.abs(was.y - is.y) < 0.001
-    return same ? null : { was, is, matrix: IDENTITY }
+    const same = Math.abs(was.x - presentSize.x) < 0.001 && Math.abs(was.y - presentSize.y) < 0.001
+    return same ? null : { was, is: presentSize, matrix: IDENTITY }
   }
 
   // ---------------------------------------------------------------- widths and natural sizes
@@ -218,7 +218,7 @@ export class Solver {
 
   private roomX(kid: Cell): number {
     const width = this.widthOf(kid)
-    return kid.settled ? kid.roomX + limitedBy(kid, 'x') : width + kid.outer[0] + kid.outer[2]
+    return kid.settled ? kid.roomX + groupLimitDifference(kid, 'x') : width + kid.outer[0] + kid.outer[2]
   }
 
   /**
@@ -252,7 +252,7 @@ export class Solver {
     if (standing !== null) return cell.limit('y', standing + cell.padding.top + cell.padding.bottom)
     // Trying heights within a trial would take too long. A row that fills its container gets its height from the
     // container
-    if (cell.isTrial || (cell.depth > 0 && fillsAxis(cell, 'y'))) return null
+    if (cell.isTrial || (cell.depth > 0 && fillsParentAlong(cell, 'y'))) return null
     // A wider photo leaves less width for text that fills the row. The text then gets higher and the photo still wider,
     // until no width is left for the text. So the photo keeps its stored width
     if (cell.flow.some(fillsAlong)) return null
@@ -293,10 +293,10 @@ export class Solver {
    * Sets the heights of children with locked proportions in a column that is as wide as its widest child. Their widths
    * follow from their share of the column's height, and the column's width follows from theirs.
    */
-  private noteShares(cell: Cell, inner: number) {
+  private noteShares(cell: Cell, innerHeight: number) {
     const { flow } = cell
     if (!cell.hugsWidth || !flow.some(waitsForHeight)) return
-    let free = inner - gapOf(cell) * (flow.length - 1)
+    let free = innerHeight - gapOf(cell) * (flow.length - 1)
     for (const kid of flow) {
       if (fillsAlong(kid)) free -= kid.outer[1] + kid.outer[3]
       else if (!stretches(kid)) {
@@ -346,9 +346,12 @@ export class Solver {
   }
 
   /** Returns the height that a stretched child needs if its column offers this width. */
-  private roomWithin(kid: Cell, across: number): number {
+  private roomWithin(kid: Cell, availableWidth: number): number {
     const same = new Cell(kid.layer, kid.depth, true)
-    this.setWidth(same, Math.max(leastOf(kid, 'x'), kid.limit('x', across - kid.outer[0] - kid.outer[2])))
+    this.setWidth(
+      same,
+      Math.max(leastOf(kid, 'x'), kid.limit('x', availableWidth - kid.outer[0] - kid.outer[2])),
+    )
     return this.heightOf(same) + kid.outer[1] + kid.outer[3]
   }
 
@@ -394,9 +397,9 @@ export class Solver {
     this.setWidth(kid, width)
   }
 
-  private columnWidths(cell: Cell, inner: number) {
+  private columnWidths(cell: Cell, innerWidth: number) {
     const { flow } = cell
-    const give = (kid: Cell) => this.giveWidth(kid, stretches(kid) ? inner : null)
+    const give = (kid: Cell) => this.giveWidth(kid, stretches(kid) ? innerWidth : null)
     // children whose width depends on their height come last, when it is known how much height the others leave
     const waiting = new Set(cell.hugsHeight ? [] : flow.filter(waitsForHeight))
     for (const kid of flow) if (!waiting.has(kid)) give(kid)
@@ -411,7 +414,7 @@ export class Solver {
     }
   }
 
-  private rowWidths(cell: Cell, inner: number) {
+  private rowWidths(cell: Cell, innerWidth: number) {
     const gap = gapOf(cell)
     const { flow } = cell
     if (cell.inputs.stackWrap === 'WRAP') {
@@ -423,14 +426,14 @@ export class Solver {
           ? Math.max(leastOf(kid, 'x'), kid.limit('x', 0)) + kid.outer[0] + kid.outer[2]
           : this.roomX(kid)
         const first = i === cell.lines[cell.lines.length - 1]
-        if (!first && used + gap + least > inner + 0.001) {
+        if (!first && used + gap + least > innerWidth + 0.001) {
           cell.lines.push(i)
           used = least
         } else used += first ? least : gap + least
       }
     }
     for (const line of linesOf(cell)) {
-      let free = inner - gap * (line.length - 1)
+      let free = innerWidth - gap * (line.length - 1)
       for (const kid of line) free -= fillsAlong(kid) ? kid.outer[0] + kid.outer[2] : this.roomX(kid)
       const widths = this.shares(cell, line, 'x', free)
       let next = 0
@@ -442,21 +445,21 @@ export class Solver {
   }
 
   /** Returns the lengths of the children that fill a line, in their order. */
-  private shares(cell: Cell, line: readonly Cell[], axis: 'x' | 'y', free: number): readonly number[] {
+  private shares(cell: Cell, line: readonly Cell[], axis: 'x' | 'y', freeSpace: number): readonly number[] {
     if (!line.some(fillsAlong)) return NO_SHARES
     const fillers = line.filter(fillsAlong)
     const limits = fillers.map((kid) => fillerOf(kid, axis))
     const hugs = (each: Cell) => (axis === 'x' ? each.hugsWidth : each.hugsHeight)
     if (hugs(cell)) {
       const naturals = fillers.map((kid) => (axis === 'x' ? this.widthOf(kid) : this.heightOf(kid)))
-      if (keepsNatural(free, naturals)) return naturals
+      if (keepsNatural(freeSpace, naturals)) return naturals
       // A child that fits its content gets at least the length that its content needs. Otherwise the next layout would
       // add the missing length, and the container would grow each time
-      const isWider = naturals.reduce((sum, side) => sum + side, 0) < free
+      const isWider = naturals.reduce((sum, side) => sum + side, 0) < freeSpace
       for (const [i, kid] of fillers.entries())
         if (isWider && hugs(kid)) limits[i].min = Math.max(limits[i].min, naturals[i])
     }
-    return shareRoom(free, limits)
+    return shareRoom(freeSpace, limits)
   }
 
   /** Returns the height that a layer has if its parent doesn't determine it. The layer's width must be set before. */
@@ -499,7 +502,7 @@ export class Solver {
 
   private roomY(kid: Cell): number {
     const height = this.heightOf(kid)
-    return kid.settled ? kid.roomY + limitedBy(kid, 'y') : height + kid.outer[1] + kid.outer[3]
+    return kid.settled ? kid.roomY + groupLimitDifference(kid, 'y') : height + kid.outer[1] + kid.outer[3]
   }
 
   private lineHeight(cell: Cell, line: readonly Cell[]): number {
@@ -648,9 +651,9 @@ export class Solver {
   }
 
   /** Returns the heights of the children that fill a column's height, in their order. */
-  private filledHeights(cell: Cell, inner: number): readonly number[] {
+  private filledHeights(cell: Cell, innerHeight: number): readonly number[] {
     const { flow } = cell
-    let free = inner - gapOf(cell) * (flow.length - 1)
+    let free = innerHeight - gapOf(cell) * (flow.length - 1)
     for (const kid of flow) free -= fillsAlong(kid) ? kid.outer[1] + kid.outer[3] : this.roomY(kid)
     return this.shares(cell, flow, 'y', free)
   }
@@ -670,10 +673,10 @@ export class Solver {
 
   // ---------------------------------------------------------------- layers that no auto layout positions
 
-  private settleFree(cell: Cell, frame: Frame | null) {
+  private settleFree(cell: Cell, resized: ResizedContainer | null) {
     if (cell.settled) return
-    if (cell.kind === 'GROUP') this.fitGroup(cell, frame)
-    else if (frame && !cell.layer.node.doc.carried?.has(cell.layer)) this.follow(cell, frame)
+    if (cell.kind === 'GROUP') this.fitGroup(cell, resized)
+    else if (resized && !cell.layer.node.doc.carried?.has(cell.layer)) this.follow(cell, resized)
     else this.size(cell, null, null)
     if (cell.kind === 'TEXT' && !this.env.isPut(cell.layer)) cell.keepSide()
     cell.settled = true
@@ -689,7 +692,7 @@ export class Solver {
   }
 
   /** Applies a child's constraints after its container has changed its size. */
-  private follow(cell: Cell, { was, is, matrix }: Frame) {
+  private follow(cell: Cell, { was, is, matrix }: ResizedContainer) {
     const { layer, record } = cell
     const full = matrix === IDENTITY ? cell.transform : multiply(matrix, cell.transform)
     const box = boundsOf(full, 0, 0, record.x, record.y)
@@ -721,7 +724,7 @@ export class Solver {
   }
 
   /** Gives a group the size and origin of the box around its children, including hidden ones. */
-  private fitGroup(cell: Cell, frame: Frame | null) {
+  private fitGroup(cell: Cell, frame: ResizedContainer | null) {
     cell.width = cell.record.x
     cell.height = cell.record.y
     if (!cell.kids.length) return this.fit(cell, 0, 0)
@@ -735,8 +738,8 @@ export class Solver {
       x1 = Math.max(x1, box.x + box.width)
       y1 = Math.max(y1, box.y + box.height)
     }
-    if (Math.abs(x0) > 0.001 && isHeld(cell, 'X_POSITION')) x0 = 0
-    if (Math.abs(y0) > 0.001 && isHeld(cell, 'Y_POSITION')) y0 = 0
+    if (Math.abs(x0) > 0.001 && isOriginFixed(cell, 'X_POSITION')) x0 = 0
+    if (Math.abs(y0) > 0.001 && isOriginFixed(cell, 'Y_POSITION')) y0 = 0
     // Records store 32-bit numbers. A shift below their precision would be found and stored again with every layout
     const shifted = Math.abs(x0) > 0.001 || Math.abs(y0) > 0.001
     if (shifted) {
@@ -761,7 +764,7 @@ export class Solver {
     if (!fitted || (group.width === fitted.x && height === fitted.y)) return
     // A group never gets so small that its children would lose their proportions, so they are as before when there is
     // space again
-    const least = (axis: 'x' | 'y') => fitted[axis] * Math.min(1, LEAST / shortestIn(group, axis))
+    const least = (axis: 'x' | 'y') => fitted[axis] * Math.min(1, LEAST / shortestSideIn(group, axis))
     const width = (group.width = Math.max(group.width, least('x')))
     group.height = Math.max(height, least('y'))
     const sx = width / fitted.x
@@ -790,16 +793,16 @@ export class Solver {
  * Returns by how much the minimum or maximum size of a group changes its length. 0 if the group doesn't fill its row,
  * column or cell.
  */
-function limitedBy(kid: Cell, axis: 'x' | 'y'): number {
+function groupLimitDifference(kid: Cell, axis: 'x' | 'y'): number {
   const { minSize, maxSize } = kid.inputs
   if (kid.kind !== 'GROUP' || !(minSize || maxSize)) return 0
-  if (!fillsAxis(kid, axis)) return 0
+  if (!fillsParentAlong(kid, axis)) return 0
   const side = axis === 'x' ? kid.width : kid.height
   return kid.limit(axis, side) - side
 }
 
 /** Whether a layer fills its row, column or grid along an axis. */
-function fillsAxis(kid: Cell, axis: 'x' | 'y'): boolean {
+function fillsParentAlong(kid: Cell, axis: 'x' | 'y'): boolean {
   const isAlong = (kindOf(kid.layer.parent!) === 'COLUMN') === (axis === 'y')
   return isAlong ? fillsAlong(kid) : stretches(kid)
 }
@@ -808,12 +811,12 @@ function fillsAxis(kid: Cell, axis: 'x' | 'y'): boolean {
  * Returns the length of the shortest side on an axis among all layers in a group. Sides of length 0, such as a line's
  * height, don't count.
  */
-function shortestIn({ kids }: Cell, axis: 'x' | 'y'): number {
+function shortestSideIn({ kids }: Cell, axis: 'x' | 'y'): number {
   let shortest = Number.POSITIVE_INFINITY
   for (const kid of kids) {
     const isOnSide = kid.transform.m00 === 0
     const own = isOnSide === (axis === 'x') ? 'y' : 'x'
-    const side = kid.kind === 'GROUP' ? shortestIn(kid, own) : own === 'x' ? kid.width : kid.height
+    const side = kid.kind === 'GROUP' ? shortestSideIn(kid, own) : own === 'x' ? kid.width : kid.height
     if (side > 0) shortest = Math.min(shortest, side)
   }
   return shortest

@@ -12,21 +12,21 @@ import { type Area, areasOf } from './spacing.ts'
 import { SpacingDrag, spacingCursor } from './spacing-drag.ts'
 
 /** Gaps and paddings narrower than this, in CSS pixels, can't be dragged, as they are too hard to hit. */
-const LEAST_SHOWN = 8
+const MIN_DRAGGABLE_WIDTH = 8
 /** The handle in the middle of a gap or padding, in CSS pixels. Presses count up to `reach` away from it. */
-const BAR = { length: 16, width: 2, reach: 6 }
+const HANDLE = { length: 16, width: 2, reach: 6 }
 
-const highlights = new WeakMap<EngineInstance, number>()
+const highlightedSpacing = new WeakMap<EngineInstance, number>()
 /** The gap or padding under the pointer, to notice when the pointer moves to another one. */
-const pointed = new WeakMap<EngineInstance, string>()
+const hoveredSpacing = new WeakMap<EngineInstance, string>()
 
 /**
  * Highlights gaps and paddings of the selected frames while the pointer is over the corresponding field in a panel.
  * `mask` combines bits of `SPACING_HIGHLIGHT`; 0 ends the highlight.
  */
 export function setHighlight(it: EngineInstance, mask: number) {
-  if (mask) highlights.set(it, mask)
-  else highlights.delete(it)
+  if (mask) highlightedSpacing.set(it, mask)
+  else highlightedSpacing.delete(it)
   it.redraw()
 }
 
@@ -34,7 +34,7 @@ export function setHighlight(it: EngineInstance, mask: number) {
  * Returns the gap or padding under the pointer, if one row or column is selected. `onBar`: whether the pointer is on
  * its handle, which is the only part that can be dragged.
  */
-function areaAt(
+function findSpacingAt(
   it: EngineInstance,
   event: PointerInput,
 ): { frame: Layer; area: Area; onBar: boolean } | null {
@@ -51,10 +51,10 @@ function areaAt(
     const { x, y, width, height } = area.box
     const [dx, dy] = [Math.abs(at.x - x - width / 2), Math.abs(at.y - y - height / 2)]
     const [wide, off, aside] = area.along === 'x' ? [width, dx, dy] : [height, dy, dx]
-    if (wide * zoom < LEAST_SHOWN || dx > width / 2 || dy > height / 2) continue
+    if (wide * zoom < MIN_DRAGGABLE_WIDTH || dx > width / 2 || dy > height / 2) continue
     // keeps some space next to the handle, in which the frame's own edge can be dragged
-    const reach = Math.min(BAR.reach, (wide * zoom) / 2 - 2)
-    return { frame, area, onBar: off * zoom <= reach && aside * zoom <= BAR.length / 2 + reach }
+    const reach = Math.min(HANDLE.reach, (wide * zoom) / 2 - 2)
+    return { frame, area, onBar: off * zoom <= reach && aside * zoom <= HANDLE.length / 2 + reach }
   }
   return null
 }
@@ -64,46 +64,50 @@ export const spacingHandles: ChromeLayer = {
   order: 55,
   draw(pen) {
     const it = pen.instance
-    const mask = highlights.get(it) ?? 0
+    const mask = highlightedSpacing.get(it) ?? 0
     if (mask) {
-      hatch(pen, it.shownLayers, mask)
+      hatchSpacing(pen, it.shownLayers, mask)
     } else if (it.mode instanceof SpacingDrag) {
       const { frame, area, sides, at, value } = it.mode
-      hatch(pen, [frame], maskOf(area.kind, ...sides))
+      hatchSpacing(pen, [frame], spacingMaskOf(area.kind, ...sides))
       const pointer = it.toScreen(at.x, at.y)
-      const middle = { ...middleOf(area), [area.along]: it.toLayer(frame, pointer.x, pointer.y)[area.along] }
-      drawBar(pen, frame, area, middle)
-      drawValue(pen, pointer, value)
+      const middle = {
+        ...middleOfSpacing(area),
+        [area.along]: it.toLayer(frame, pointer.x, pointer.y)[area.along],
+      }
+      drawSpacingHandle(pen, frame, area, middle)
+      drawSpacingValue(pen, pointer, value)
     } else {
-      const found = it.input?.last && areaAt(it, it.input.last)
+      const found = it.input?.last && findSpacingAt(it, it.input.last)
       if (!found) return
-      hatch(pen, [found.frame], maskOf(found.area.kind))
-      drawBar(pen, found.frame, found.area, middleOf(found.area))
+      hatchSpacing(pen, [found.frame], spacingMaskOf(found.area.kind))
+      drawSpacingHandle(pen, found.frame, found.area, middleOfSpacing(found.area))
     }
   },
   hover(event, it) {
-    const found = areaAt(it, event)
+    const found = findSpacingAt(it, event)
     const key = found ? `${found.area.kind} ${found.area.box.x} ${found.area.box.y}` : ''
-    if (key !== (pointed.get(it) ?? '')) it.redraw()
-    pointed.set(it, key)
+    if (key !== (hoveredSpacing.get(it) ?? '')) it.redraw()
+    hoveredSpacing.set(it, key)
     return found?.onBar ? spacingCursor(it, found.frame, found.area) : null
   },
   press(event, it) {
-    const found = areaAt(it, event)
+    const found = findSpacingAt(it, event)
     if (found?.onBar) it.setMode(new SpacingDrag(it, found.frame, found.area, event))
     return found?.onBar ?? false
   },
 }
 
-const maskOf = (...kinds: SpacingArea[]) => kinds.reduce((mask, kind) => mask | SPACING_HIGHLIGHT[kind], 0)
+const spacingMaskOf = (...kinds: SpacingArea[]) =>
+  kinds.reduce((mask, kind) => mask | SPACING_HIGHLIGHT[kind], 0)
 
-const middleOf = ({ box }: Area): Vector => ({ x: box.x + box.width / 2, y: box.y + box.height / 2 })
+const middleOfSpacing = ({ box }: Area): Vector => ({ x: box.x + box.width / 2, y: box.y + box.height / 2 })
 
 /**
  * Fills gaps and paddings with diagonal lines. Only those on screen are drawn: a long list can have a thousand gaps,
  * with hundreds of lines in each.
  */
-function hatch(pen: ChromePen, frames: readonly Layer[], mask: number) {
+function hatchSpacing(pen: ChromePen, frames: readonly Layer[], mask: number) {
   const it = pen.instance
   const { zoom } = it.camera
   const { x, y, width, height } = it.seen
@@ -125,9 +129,9 @@ function hatch(pen: ChromePen, frames: readonly Layer[], mask: number) {
   drawHatch(pen as CanvasPen, boxes, 'layoutGapFill')
 }
 
-function drawBar(pen: ChromePen, frame: Layer, { along }: Area, middle: Vector) {
+function drawSpacingHandle(pen: ChromePen, frame: Layer, { along }: Area, middle: Vector) {
   const it = pen.instance
-  const half = BAR.length / 2 / it.camera.zoom
+  const half = HANDLE.length / 2 / it.camera.zoom
   const [a, b] = [-half, half].map((by) => {
     const { x, y } = apply(
       it.doc.pageMatrix(frame),
@@ -136,10 +140,10 @@ function drawBar(pen: ChromePen, frame: Layer, { along }: Area, middle: Vector) 
     )
     return it.toScreen(x, y)
   })
-  pen.line(a.x, a.y, b.x, b.y, 'layoutGapStroke', BAR.width)
+  pen.line(a.x, a.y, b.x, b.y, 'layoutGapStroke', HANDLE.width)
 }
 
-function drawValue(pen: ChromePen, pointer: Vector, value: number) {
+function drawSpacingValue(pen: ChromePen, pointer: Vector, value: number) {
   const text = String(Math.round(value * 100) / 100)
   const badge = { x: pointer.x + 12, y: pointer.y - 26, width: pen.measure(text) + 8, height: 16 }
   pen.rect(badge, 'layoutGapStroke', null, 2)

@@ -31,10 +31,10 @@ export function paddings(frame: Layer): Record<Side, number> {
 
 const { gap, lineGap } = SPACING_HIGHLIGHT
 const GAPS = gap | lineGap
-const EVERY = Object.values(SPACING_HIGHLIGHT).reduce((mask, bit) => mask | bit, 0)
+const ALL_SPACING = Object.values(SPACING_HIGHLIGHT).reduce((mask, bit) => mask | bit, 0)
 
 /** Returns a frame's gaps and paddings. `mask` selects the kinds to return, as bits of `SPACING_HIGHLIGHT`. */
-export function areasOf(frame: Layer, mask = EVERY): Area[] {
+export function areasOf(frame: Layer, mask = ALL_SPACING): Area[] {
   const cell = new Cell(frame)
   if (cell.kind !== 'ROW' && cell.kind !== 'COLUMN' && cell.kind !== 'GRID') return []
   const { x: width, y: height } = frame.laid.size
@@ -60,8 +60,9 @@ function flowGaps(cell: Cell, inner: Box): Area[] {
     .filter(standsInFlow)
     .map(({ laid }) => boundsOf(laid.transform, 0, 0, laid.size.x, laid.size.y))
   const share = shareOf(justifyOf(cell))
-  if (cell.kind === 'COLUMN') return between('gap', boxes, 'y', inner, cell.hugsHeight ? 0 : share)
-  if (cell.inputs.stackWrap !== 'WRAP') return between('gap', boxes, 'x', inner, cell.hugsWidth ? 0 : share)
+  if (cell.kind === 'COLUMN') return gapsBetween('gap', boxes, 'y', inner, cell.hugsHeight ? 0 : share)
+  if (cell.inputs.stackWrap !== 'WRAP')
+    return gapsBetween('gap', boxes, 'x', inner, cell.hugsWidth ? 0 : share)
   const lines = linesOf(boxes)
   const bands = lines.map((line) => {
     const y = line.reduce((least, box) => Math.min(least, box.y), Infinity)
@@ -70,9 +71,9 @@ function flowGaps(cell: Cell, inner: Box): Area[] {
   const down = cell.hugsHeight ? 0 : shareOf(cell.inputs.stackCounterAlignItems ?? 'MIN')
   return [
     ...lines.flatMap((line, i) =>
-      between('gap', line, 'x', lines.length > 1 ? bands[i] : inner, cell.hugsWidth ? 0 : share),
+      gapsBetween('gap', line, 'x', lines.length > 1 ? bands[i] : inner, cell.hugsWidth ? 0 : share),
     ),
-    ...between('lineGap', bands, 'y', inner, down),
+    ...gapsBetween('lineGap', bands, 'y', inner, down),
   ]
 }
 
@@ -80,7 +81,7 @@ function flowGaps(cell: Cell, inner: Box): Area[] {
  * Returns the gaps between the items of a row or column. `share` is the part of the row's growth that goes to its
  * start: 0.5 if the items are centred.
  */
-function between(
+function gapsBetween(
   kind: SpacingArea,
   boxes: readonly Box[],
   along: 'x' | 'y',
@@ -106,5 +107,5 @@ function gridGaps(frame: Layer, inner: Box): Area[] {
   const rows = grid
     .tracks('rows')
     .map(({ start, length }) => ({ ...inner, y: inner.y + start, height: length }))
-  return [...between('gap', columns, 'x', inner, 0), ...between('lineGap', rows, 'y', inner, 0)]
+  return [...gapsBetween('gap', columns, 'x', inner, 0), ...gapsBetween('lineGap', rows, 'y', inner, 0)]
 }

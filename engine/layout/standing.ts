@@ -23,7 +23,7 @@ export function closesUp(container: DocNode): boolean {
   return !container.nodes.length && (hugs(own, 'x') || hugs(own, 'y'))
 }
 
-type Standing = Pick<
+type PositionFields = Pick<
   NodeChange,
   | 'stackPositioning'
   | 'stackChildPrimaryGrow'
@@ -41,7 +41,7 @@ type Standing = Pick<
  * positioning, and their constraints. A layer that replaces them gets these fields. If several layers differ, those of
  * the front one are used; but if auto layout positions any of them, it positions the new layer too.
  */
-export function standingOf(layers: readonly DocNode[]): Standing {
+export function standingOf(layers: readonly DocNode[]): PositionFields {
   const front = layers.at(-1)!
   const beside = layers.filter((layer) => layer.parent === front.parent)
   const flowing = beside.filter(isPlacedByFlow)
@@ -55,7 +55,9 @@ export function standingOf(layers: readonly DocNode[]): Standing {
     gridRowAnchor: at.rec.gridRowAnchor,
     gridColumnSpan: at.rec.gridColumnSpan,
     gridRowSpan: at.rec.gridRowSpan,
-    ...(flowing.length > 1 && isFixedGrid(front.parent!) && cellsAround(front.parent!, flowing)),
+    ...(flowing.length > 1 &&
+      isAnchoredGrid(front.parent!) &&
+      anchorsForCoveredCells(front.parent!, flowing)),
     ...tiesOf(beside),
   }
 }
@@ -64,9 +66,9 @@ export function standingOf(layers: readonly DocNode[]): Standing {
  * Gives a layer the auto-layout fields and constraints that were read from another layer. Groups follow the edges of a
  * frame by their children's constraints, so the children of a group get the constraints.
  */
-export function applyStanding(write: Write, layer: DocNode, standing: Standing) {
-  if (!followsContent(layer)) return write.set(layer, standing)
-  const { horizontalConstraint, verticalConstraint, ...inFlow } = standing
+export function applyStanding(write: Write, layer: DocNode, positionFields: PositionFields) {
+  if (!isGroupWithChildren(layer)) return write.set(layer, positionFields)
+  const { horizontalConstraint, verticalConstraint, ...inFlow } = positionFields
   write.set(layer, inFlow)
   if (horizontalConstraint) constrainLayer(write, layer, 'horizontalConstraint', horizontalConstraint)
   if (verticalConstraint) constrainLayer(write, layer, 'verticalConstraint', verticalConstraint)
@@ -74,8 +76,9 @@ export function applyStanding(write: Write, layer: DocNode, standing: Standing) 
 
 function constrainLayer(write: Write, layer: DocNode, side: ConstraintSide, constraint: ConstraintType) {
   // A group that already follows these edges as a whole keeps its children's own constraints
-  if (tieOf([layer], side) === constraint) return
-  if (followsContent(layer)) for (const child of layer.nodes) constrainLayer(write, child, side, constraint)
+  if (commonConstraintOf([layer], side) === constraint) return
+  if (isGroupWithChildren(layer))
+    for (const child of layer.nodes) constrainLayer(write, child, side, constraint)
   else write.set(layer, { [side]: constraint })
 }
 
@@ -83,10 +86,10 @@ function constrainLayer(write: Write, layer: DocNode, side: ConstraintSide, cons
  * Returns the fields for a new layer in front of an existing one. If auto layout positions the existing layer, the new
  * one is absolutely positioned; otherwise it would push the siblings away.
  */
-export const standingOver = (layer: DocNode): Standing =>
+export const standingOver = (layer: DocNode): PositionFields =>
   isPlacedByFlow(layer) ? { stackPositioning: 'ABSOLUTE' } : standingOf([layer])
 
-const INSIDE: Standing = {
+const NO_FLOW_FIELDS: PositionFields = {
   stackPositioning: undefined,
   gridColumnAnchor: undefined,
   gridRowAnchor: undefined,
@@ -99,20 +102,20 @@ const INSIDE: Standing = {
  * layer that replaces them.
  */
 export function forgetPlace(write: Write, node: DocNode) {
-  if (Object.keys(INSIDE).some((field) => node.rec[field as keyof Standing] !== undefined))
-    write.set(node, INSIDE)
+  if (Object.keys(NO_FLOW_FIELDS).some((field) => node.rec[field as keyof PositionFields] !== undefined))
+    write.set(node, NO_FLOW_FIELDS)
 }
 
 const TIES = { x: 'horizontalConstraint', y: 'verticalConstraint' } as const
 
 /** A side on which a layer fills its parent's auto layout, or is constrained to both edges of its parent. */
-interface Filling {
+interface FilledSide {
   layer: DocNode
   axis: Axis
   parent: DocNode
 }
 
-export const fillingOf = (layers: readonly DocNode[]): Filling[] =>
+export const fillingOf = (layers: readonly DocNode[]): FilledSide[] =>
   layers.flatMap((layer) => {
     const parent = layer.parent!
     const fills = (axis: Axis) =>
@@ -125,9 +128,9 @@ export const fillingOf = (layers: readonly DocNode[]): Filling[] =>
 /**
  * Lets a new frame around layers fill the space that these layers filled before, and lets the layers fill the frame.
  */
-export function fillInstead(write: Write, frame: DocNode, filling: readonly Filling[]) {
+export function fillInstead(write: Write, frame: DocNode, filledSides: readonly FilledSide[]) {
   const around = sizingNode(frame.parent!)
-  const inside = filling.filter(({ parent }) => parent === frame.parent)
+  const inside = filledSides.filter(({ parent }) => parent === frame.parent)
   const hasFlow = isFlow(frame.get('stackMode'))
   if (hasFlow)
     for (const { layer } of inside)
@@ -148,10 +151,10 @@ export function fillInstead(write: Write, frame: DocNode, filling: readonly Fill
  * Returns the fields that position each child of a container once the container is removed and its children take its
  * place.
  */
-export function standingsWithout(container: DocNode): Standing[] {
+export function standingsWithout(container: DocNode): PositionFields[] {
   const parent = container.parent!
   const { horizontalConstraint, verticalConstraint, ...standing } = standingOf([container])
-  const cellOf = isFixedGrid(parent) && isPlacedByFlow(container) ? cellFinder(parent) : null
+  const cellOf = isAnchoredGrid(parent) && isPlacedByFlow(container) ? createCellFinder(parent) : null
   // the constraints of a group are those of its children, so these needn't change
   const ties = !holdsDesigns(parent.type) && !isSizedByContent(shownKind(container))
   const to = parent.get('stackMode')
@@ -166,12 +169,12 @@ export function standingsWithout(container: DocNode): Standing[] {
   }))
 }
 
-const isFixedGrid = (node: DocNode) => node.get('stackMode') === 'GRID' && !node.get('gridReflowEnabled')
+const isAnchoredGrid = (node: DocNode) => node.get('stackMode') === 'GRID' && !node.get('gridReflowEnabled')
 
 /**
  * Returns the fields for a layer that covers all cells from the first to the last that these layers of a grid cover.
  */
-function cellsAround(parent: DocNode, layers: readonly Layer[]): Standing {
+function anchorsForCoveredCells(parent: DocNode, layers: readonly Layer[]): PositionFields {
   const { cell, grid } = laidGrid(parent)
   const places = cell.flow.filter(({ layer }) => layers.includes(layer)).map((kid) => grid.placeOf(kid))
   if (!places.length) return {}
@@ -188,7 +191,7 @@ function cellsAround(parent: DocNode, layers: readonly Layer[]): Standing {
  * Returns a function that finds the grid cell under the middle of a layer. For layers that move from a container in the
  * grid to the grid itself.
  */
-function cellFinder(parent: DocNode): (child: DocNode) => Standing {
+function createCellFinder(parent: DocNode): (child: DocNode) => PositionFields {
   const { cell, grid } = laidGrid(parent)
   const anchors = anchorsAt(parent)
   const space = invert(parent.doc.pageMatrix(parent))
@@ -201,39 +204,41 @@ function cellFinder(parent: DocNode): (child: DocNode) => Standing {
 }
 
 /** Returns the constraints that layers have in common. */
-export function tiesOf(layers: readonly DocNode[]): Standing {
+export function tiesOf(layers: readonly DocNode[]): PositionFields {
   if (holdsDesigns(layers[0]?.parent?.type)) return {}
   return {
-    horizontalConstraint: tieOf(layers, 'horizontalConstraint'),
-    verticalConstraint: tieOf(layers, 'verticalConstraint'),
+    horizontalConstraint: commonConstraintOf(layers, 'horizontalConstraint'),
+    verticalConstraint: commonConstraintOf(layers, 'verticalConstraint'),
   }
 }
 
 type ConstraintSide = 'horizontalConstraint' | 'verticalConstraint'
 
 /** Whether a layer is a group that takes its size and position from its children. */
-const followsContent = (layer: DocNode) => layer.nodes.length > 0 && isSizedByContent(shownKind(layer))
+const isGroupWithChildren = (layer: DocNode) => layer.nodes.length > 0 && isSizedByContent(shownKind(layer))
 
 /**
  * Returns the constraint that layers have in common on one axis. Groups count with the constraints of their children.
  * Layers with different constraints result in `STRETCH`.
  */
-function tieOf(layers: readonly DocNode[], side: ConstraintSide): ConstraintType | undefined {
-  const ties = layers.map((layer) => (followsContent(layer) ? tieOf(layer.nodes, side) : layer.get(side)))
+function commonConstraintOf(layers: readonly DocNode[], side: ConstraintSide): ConstraintType | undefined {
+  const ties = layers.map((layer) =>
+    isGroupWithChildren(layer) ? commonConstraintOf(layer.nodes, side) : layer.get(side),
+  )
   return ties.every((tie) => tie === ties[0]) ? ties[0] : 'STRETCH'
 }
 
 /**
  * Returns the sides on which layers fill their parent's auto layout, although they are also set to fit their content.
  */
-export const filledHugging = (layers: readonly DocNode[]): Filling[] =>
+export const filledHugging = (layers: readonly DocNode[]): FilledSide[] =>
   fillingOf(layers.filter(isPlacedByFlow)).filter(({ layer, axis }) => hugs(sizingNode(layer), axis))
 
 /**
  * Gives these sides a fixed length. Otherwise the layers would shrink to their content when they leave the auto layout.
  */
-export function stopHugging(write: Write, filled: readonly Filling[]) {
-  for (const { layer, axis } of filled)
+export function stopHugging(write: Write, sides: readonly FilledSide[]) {
+  for (const { layer, axis } of sides)
     write.set(layer, sizingChanges(sizingNode(layer), null, axis, 'FIXED').node as Partial<NodeChange>)
 }
 

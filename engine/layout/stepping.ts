@@ -15,30 +15,30 @@ export function stepInFlow(
   dy: number,
 ): void {
   const mode = container.get('stackMode')
-  if (mode !== 'GRID') return stepInOrder(write, container, nodes, mode === 'VERTICAL' ? dy : dx)
+  if (mode !== 'GRID') return moveInOrder(write, container, nodes, mode === 'VERTICAL' ? dy : dx)
   const { cell, grid } = laidGrid(container)
   if (container.get('gridReflowEnabled'))
-    return stepInOrder(write, container, nodes, dx || dy * grid.columns.length)
+    return moveInOrder(write, container, nodes, dx || dy * grid.columns.length)
   const anchors = anchorsAt(container)
   const places = cell.flow.map((kid) => ({ node: kid.layer, ...grid.placeOf(kid) }))
   const moving = places.filter(({ node }) => nodes.includes(node as DocNode))
   for (const { node, column, row, columns, rows } of moving) {
     const to = { column: column + dx, row: row + dy }
-    if (!holds(grid, to.column, columns, to.row, rows)) continue
+    if (!fitsInGrid(grid, to.column, columns, to.row, rows)) continue
     const other = places.find((each) => each.column === to.column && each.row === to.row)
     write.setShown(node, anchors(to.column, to.row))
     if (other && !moving.includes(other)) write.setShown(other.node, anchors(column, row))
   }
 }
 
-const holds = (grid: GridCells, column: number, columns: number, row: number, rows: number) =>
+const fitsInGrid = (grid: GridCells, column: number, columns: number, row: number, rows: number) =>
   column >= 0 && row >= 0 && column + columns <= grid.columns.length && row + rows <= grid.rows.length
 
 /**
  * Moves layers by `by` positions in their parent's order. Several layers move together, and stop at the end of the
  * list.
  */
-function stepInOrder(write: Write, container: DocNode, nodes: readonly DocNode[], by: number) {
+function moveInOrder(write: Write, container: DocNode, nodes: readonly DocNode[], by: number) {
   if (!by) return
   const flow = container.nodes.filter(standsInFlow)
   const moving = flow.filter((node) => nodes.includes(node))

@@ -27,17 +27,17 @@ import { isPut, isRetyped, notePut, noteRetyped } from './texts.ts'
  * until a write needs the present ones in their records. So a drag always starts from the original positions, and a
  * container that was very small for a moment doesn't distort its content.
  */
-const spaces = new WeakMap<object, Map<DocNode, Vector>>()
+const resizedContainers = new WeakMap<object, Map<DocNode, Vector>>()
 
-function spacesIn(trace: object): Map<DocNode, Vector> {
-  const open = spaces.get(trace) ?? new Map<DocNode, Vector>()
-  spaces.set(trace, open)
+function resizedContainersIn(trace: object): Map<DocNode, Vector> {
+  const open = resizedContainers.get(trace) ?? new Map<DocNode, Vector>()
+  resizedContainers.set(trace, open)
   return open
 }
 
 export const openSpaces = (doc: Doc): Map<DocNode, Vector> | undefined => {
   const { trace } = doc
-  return trace ? spaces.get(trace) : undefined
+  return trace ? resizedContainers.get(trace) : undefined
 }
 
 /** Returns the size of a container for which the positions of its children are stored. */
@@ -46,7 +46,7 @@ export function spaceOf(doc: Doc, container: Layer): Vector {
     (container as Partial<DocNode>).posed?.space ??
     openSpaces(doc)?.get(container as DocNode) ??
     (container as Partial<DerivedLayer>).space ??
-    recordedSize(container)
+    storedSizeForChildren(container)
   )
 }
 
@@ -55,17 +55,20 @@ export function spaceOf(doc: Doc, container: Layer): Vector {
  * resized the container. It can differ from the size that `get` returns: the content of an instance's slot gets the
  * slot's size there, and a variable may set a size that auto layout or a limit overrules.
  */
-function recordedSize(layer: Layer): Vector {
+function storedSizeForChildren(layer: Layer): Vector {
   const shown = layer.get('size')
   if (layer.holder) return shown
   const { size, isSlotContent } = layer.node.rec
   if (!size || size === shown) return shown
   if (isSlotContent) return size
   if (layer.node.type === 'INSTANCE') return shown
-  return { x: isOverruled(layer, 'x') ? size.x : shown.x, y: isOverruled(layer, 'y') ? size.y : shown.y }
+  return {
+    x: isSizeOverruled(layer, 'x') ? size.x : shown.x,
+    y: isSizeOverruled(layer, 'y') ? size.y : shown.y,
+  }
 }
 
-function isOverruled(layer: Layer, axis: Axis): boolean {
+function isSizeOverruled(layer: Layer, axis: Axis): boolean {
   const ruler = rulerOf(layer, axis)
   if (ruler === 'FLOW' || ruler === 'CONTENT') return true
   const [min, max] = [layer.get('minSize')?.value?.[axis] ?? 0, layer.get('maxSize')?.value?.[axis] ?? 0]
@@ -88,8 +91,8 @@ export const isSizeBound = ({ rec, type, nodes }: DocNode): boolean =>
 export function openSpace(doc: Doc, node: DocNode) {
   const { trace } = doc
   if (!trace?.isWrite || !isSizeBound(node) || !node.page) return
-  const open = spacesIn(trace)
-  if (!open.has(node)) open.set(node, node.over ? recordedSize(node) : node.laid.size)
+  const open = resizedContainersIn(trace)
+  if (!open.has(node)) open.set(node, node.over ? storedSizeForChildren(node) : node.laid.size)
 }
 
 /**
@@ -99,11 +102,11 @@ export function openSpace(doc: Doc, node: DocNode) {
 export function openCopied(doc: Doc, node: DocNode) {
   const { size } = node.rec
   if (!size || !isSizeBound(node) || !doc.trace) return
-  spacesIn(doc.trace).set(node, size)
+  resizedContainersIn(doc.trace).set(node, size)
 }
 
-const GROWTH = ['textAutoResize', 'textAlignHorizontal', 'textAlignVertical'] as const
-const TYPED = [...TEXT_LAYOUT_FIELDS, 'textAutoResize', 'styleIdForText', 'size'] as const
+const GROWTH_FIELDS = ['textAutoResize', 'textAlignHorizontal', 'textAlignVertical'] as const
+const TEXT_SIZE_FIELDS = [...TEXT_LAYOUT_FIELDS, 'textAutoResize', 'styleIdForText', 'size'] as const
 
 /**
  * Runs before each write to a node, to store computed positions and sizes that the write would otherwise change.
@@ -120,37 +123,37 @@ export function beforeWrite(
   // the code below needs the computed positions of layers
   doc.layOutOwed(node)
   if (!fields) {
-    fold(doc, node, true)
+    storeChildPositions(doc, node, true)
     return
   }
-  if (endsGroup(node, fields)) storeCorner(doc, node)
+  if (stopsBeingGroup(node, fields)) storeCorner(doc, node)
   if ('minSize' in fields || 'maxSize' in fields) openSpace(doc, node)
   const ends = noteInside(doc, node, fields)
-  if (!ends && saysSize(fields) && isPlacedByFlow(node)) storeStanding(doc, node)
+  if (!ends && saysSize(fields) && isPlacedByFlow(node)) storeFlowPosition(doc, node)
   if (node.type === 'TEXT') {
     // If a text stops fitting its characters, or grows in another direction from now on, the box that is visible here
     // is stored. On other devices, the text may have another length
-    if (GROWTH.some((field) => field in fields) && !fields.size) storeBox(doc, node)
-    if (TYPED.some((field) => field in fields)) noteRetyped(node)
+    if (GROWTH_FIELDS.some((field) => field in fields) && !fields.size) storeComputedBox(doc, node)
+    if (TEXT_SIZE_FIELDS.some((field) => field in fields)) noteRetyped(node)
     if ('size' in fields || 'transform' in fields || 'parentIndex' in fields) notePut(node)
   }
-  if ('gridReflowEnabled' in fields && !fields.gridReflowEnabled) keepCells(doc, node)
+  if ('gridReflowEnabled' in fields && !fields.gridReflowEnabled) anchorToPresentCells(doc, node)
   const { parent } = node
   if (
     parent &&
     parent.type !== 'CANVAS' &&
-    ('size' in fields || 'transform' in fields || isConstraint(fields))
+    ('size' in fields || 'transform' in fields || hasConstraintField(fields))
   )
-    fold(doc, parent)
+    storeChildPositions(doc, parent)
   if (!fields.size || !node.nodes.length) return
-  if (keepChildren) fold(doc, node)
+  if (keepChildren) storeChildPositions(doc, node)
   else {
-    const open = spacesIn(doc.trace)
-    if (!open.has(node)) open.set(node, recordedSize(node))
+    const open = resizedContainersIn(doc.trace)
+    if (!open.has(node)) open.set(node, storedSizeForChildren(node))
   }
 }
 
-const endsGroup = (node: DocNode, fields: Partial<NodeChange>): boolean =>
+const stopsBeingGroup = (node: DocNode, fields: Partial<NodeChange>): boolean =>
   ('type' in fields || 'resizeToFit' in fields) &&
   isSizedByContent(node) &&
   !isSizedByContent({ type: node.type, resizeToFit: node.resizeToFit, ...fields })
@@ -173,29 +176,30 @@ export function storeCorner(doc: Doc, group: DocNode) {
  * Returns whether the container loses its auto layout.
  */
 export function noteInside(doc: Doc, container: DocNode, fields: Partial<NodeChange>): boolean {
-  const ends = endsFlow(container, fields)
+  const ends = endsAutoLayout(container, fields)
   // the same write may have resized or moved some of these layers before, so their positions must be computed first
   if (ends && [container, ...container.nodes].some((node) => doc.marked.has(node)))
     layOutMarked(doc, { nodes: [container], bits: [255] })
   noteSizes(doc, container, fields)
-  if (ends) storeAllStanding(doc, container)
+  if (ends) storeFlowPositions(doc, container)
   return ends
 }
 
-function storeAllStanding(doc: Doc, container: DocNode) {
-  fold(doc, container)
-  for (const child of container.nodes) storeStanding(doc, child, true)
+function storeFlowPositions(doc: Doc, container: DocNode) {
+  storeChildPositions(doc, container)
+  for (const child of container.nodes) storeFlowPosition(doc, child, true)
   // the positions that are stored now belong to the container's present size
   openSpaces(doc)?.delete(container)
-  const [was, { size }] = [recordedSize(container), container.laid]
-  if (far(was.x, size.x) || far(was.y, size.y)) doc.assign(container, { size: round(size) })
+  const [was, { size }] = [storedSizeForChildren(container), container.laid]
+  if (isFarApart(was.x, size.x) || isFarApart(was.y, size.y))
+    doc.assign(container, { size: roundTo32Bit(size) })
 }
 
 /**
  * Anchors the children of a grid to their present cells when the grid stops placing them in order. Otherwise all of
  * them would move to the first cell.
  */
-function keepCells(doc: Doc, grid: DocNode) {
+function anchorToPresentCells(doc: Doc, grid: DocNode) {
   if (grid.get('stackMode') !== 'GRID' || !grid.get('gridReflowEnabled') || !grid.nodes.length) return
   storeUsedRows(doc, grid)
   const { cell, grid: cells } = laidGrid(grid)
@@ -204,45 +208,45 @@ function keepCells(doc: Doc, grid: DocNode) {
   for (const { node, column, row } of places) doc.assign(node, anchors(column, row))
 }
 
-const isConstraint = (fields: Partial<NodeChange>) =>
+const hasConstraintField = (fields: Partial<NodeChange>) =>
   'horizontalConstraint' in fields || 'verticalConstraint' in fields || 'stackPositioning' in fields
 
 /**
  * Stores the present positions of a resized container's children in their records, and its size in its own. `isJoined`:
  * whether a child is being added, which may be the first one that follows the container's edges.
  */
-function fold(doc: Doc, container: DocNode, isJoined = false) {
-  const open = spaces.get(doc.trace as object)
-  const size = recordedSize(container)
+function storeChildPositions(doc: Doc, container: DocNode, isJoined = false) {
+  const open = resizedContainers.get(doc.trace as object)
+  const size = storedSizeForChildren(container)
   const isOpen = open?.has(container)
   if (!isOpen && size.x === container.laid.size.x && size.y === container.laid.size.y) return
-  if (!followsEdges(container) && !(isJoined && isFlow(container.get('stackMode')))) return
+  if (!hasChildrenFollowingEdges(container) && !(isJoined && isFlow(container.get('stackMode')))) return
   // lays out only what has changed since the last time, as one write may call this for thousands of rows
   const fresh = doc.marked.fresh()
   if (fresh.nodes.length) layOutMarked(doc, fresh)
   const laid = container.laid
-  for (const child of followers(container)) storeBox(doc, child)
-  spaces.get(doc.trace as object)?.delete(container)
+  for (const child of childrenFollowingEdges(container)) storeComputedBox(doc, child)
+  resizedContainers.get(doc.trace as object)?.delete(container)
   if (size.x !== laid.size.x || size.y !== laid.size.y)
-    doc.assign(container as never, { size: round(laid.size) })
+    doc.assign(container as never, { size: roundTo32Bit(laid.size) })
 }
 
-function storeBox(doc: Doc, node: DocNode) {
+function storeComputedBox(doc: Doc, node: DocNode) {
   const { size: now, transform } = node.laid
   const was = node.get('size')
   const place = doc.recorded(transform, node)
   if (was.x === now.x && was.y === now.y && sameMatrix(node.get('transform'), place)) return
   // The positions of this layer's children are stored for its old size
   if (node.nodes.length && kindOf(node) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
-    const open = spacesIn(doc.trace!)
-    if (!open.has(node)) open.set(node, recordedSize(node))
+    const open = resizedContainersIn(doc.trace!)
+    if (!open.has(node)) open.set(node, storedSizeForChildren(node))
   }
-  doc.assign(node, { size: round(now), transform: place })
+  doc.assign(node, { size: roundTo32Bit(now), transform: place })
   if (place !== transform) doc.place(node, { transform })
 }
 
 /** Whether a write takes the layers in a container out of the row, column or grid that places them. */
-function endsFlow(node: DocNode, fields: Partial<NodeChange>): boolean {
+function endsAutoLayout(node: DocNode, fields: Partial<NodeChange>): boolean {
   if (!('stackMode' in fields || 'type' in fields || 'resizeToFit' in fields)) return false
   const { type, resizeToFit, isStateGroup } = node
   const flows = (kind: Kind, mode: NodeChange['stackMode']) => isFrame(kind) && isFlow(mode)
@@ -255,27 +259,29 @@ function endsFlow(node: DocNode, fields: Partial<NodeChange>): boolean {
  * Stores the position of a child that leaves an auto layout, so that it stays where it is. Its record may contain an
  * older position, because a variable can move layers without changing their records.
  */
-function storeStanding(doc: Doc, node: DocNode, isLaidOut = false) {
+function storeFlowPosition(doc: Doc, node: DocNode, isLaidOut = false) {
   const { before = {} } = doc.trace!.get(node) ?? {}
   const isOwn = 'transform' in before || ('size' in before && !isLaidOut)
-  if (isPlacedByFlow(node) && !isOwn) storeBox(doc, node)
+  if (isPlacedByFlow(node) && !isOwn) storeComputedBox(doc, node)
 }
 
 /** Returns a container's children, and the layers in groups among them. */
-const followers = (container: DocNode): DocNode[] =>
-  container.nodes.flatMap((child) => (kindOf(child) === 'GROUP' ? [child, ...followers(child)] : child))
+const childrenFollowingEdges = (container: DocNode): DocNode[] =>
+  container.nodes.flatMap((child) =>
+    kindOf(child) === 'GROUP' ? [child, ...childrenFollowingEdges(child)] : child,
+  )
 
 /**
  * Whether any child follows the container's edges, instead of being positioned by auto layout or determining the size
  * of a group.
  */
-function followsEdges(container: DocNode): boolean {
+function hasChildrenFollowingEdges(container: DocNode): boolean {
   const kind = kindOf(container)
   if (kind === 'BOX') return container.type !== 'SECTION'
   return kind !== 'GROUP' && container.nodes.some((child) => child.get('stackPositioning') === 'ABSOLUTE')
 }
 
-const round = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math.fround(y) })
+const roundTo32Bit = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math.fround(y) })
 
 /**
  * Returns the layers whose computed position and size must be stored with a write. They are in containers that the
@@ -303,9 +309,9 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
     if (inputsOf(container).stackMode === 'GRID') storeRows(doc, container)
     // a size that follows a variable is stored only if the children's positions have changed with it
     const laidAnew =
-      (differs(container) && !isOnlyMeasured(container)) ||
-      (isRecordOld(container) &&
-        (!!resized?.has(container) || (isSizeBound(container) && container.nodes.some(differs))))
+      (differsFromRecord(container) && !isOnlyMeasuredDifferently(container)) ||
+      (isStoredSizeOld(container) &&
+        (!!resized?.has(container) || (isSizeBound(container) && container.nodes.some(differsFromRecord))))
     if (laidAnew) found.add(container)
     // a group that is the only child of another group is always at the corner of that one, so a move affects the outer
     // group
@@ -321,7 +327,7 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
         seen.delete(child)
         open(child)
       }
-      if (!differs(child) || (!follows && isOnlyMeasured(child))) continue
+      if (!differsFromRecord(child) || (!follows && isOnlyMeasuredDifferently(child))) continue
       found.add(child)
       if (holds || kindOf(child) === 'GRID') open(child)
     }
@@ -331,15 +337,15 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
   return nodes
 }
 
-function differs(node: DocNode): boolean {
+function differsFromRecord(node: DocNode): boolean {
   const { size } = node
   const transform = node.doc.recorded(node.transform, node)
   const inputs = inputsOf(node)
-  const recorded = (!node.rec.isSlotContent && inputs.size) || recordedSize(node)
+  const recorded = (!node.rec.isSlotContent && inputs.size) || storedSizeForChildren(node)
   const own = inputs.transform ?? node.get('transform')
   return (
-    (size !== recorded && (far(size.x, recorded.x) || far(size.y, recorded.y))) ||
-    (transform !== own && (far(transform.m02, own.m02) || far(transform.m12, own.m12)))
+    (size !== recorded && (isFarApart(size.x, recorded.x) || isFarApart(size.y, recorded.y))) ||
+    (transform !== own && (isFarApart(transform.m02, own.m02) || isFarApart(transform.m12, own.m12)))
   )
 }
 
@@ -347,13 +353,13 @@ function differs(node: DocNode): boolean {
  * Whether a text's position differs from its record only because its length is measured differently on this device, for
  * example with a fallback font. Storing that would move the text for everyone who has the font.
  */
-function isOnlyMeasured(node: DocNode): boolean {
+function isOnlyMeasuredDifferently(node: DocNode): boolean {
   if (node.type !== 'TEXT' || isRetyped(node) || isPut(node)) return false
   if (!node.parent || kindOf(node.parent) === 'GROUP' || isPlacedByFlow(node)) return false
   return !sameMatrix(node.transform, node.get('transform'))
 }
 
-const isRecordOld = ({ rec, size }: DocNode) =>
-  !!rec.size && (far(size.x, rec.size.x) || far(size.y, rec.size.y))
+const isStoredSizeOld = ({ rec, size }: DocNode) =>
+  !!rec.size && (isFarApart(size.x, rec.size.x) || isFarApart(size.y, rec.size.y))
 
-const far = (a: number, b: number) => Math.abs(a - b) > 0.001
+const isFarApart = (a: number, b: number) => Math.abs(a - b) > 0.001

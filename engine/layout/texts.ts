@@ -8,41 +8,46 @@ import { instances } from './cell.ts'
 import type { Environment } from './solve.ts'
 
 /** For each write in progress, the texts whose characters, font or size it has changed. */
-const retyped = new WeakMap<object, Set<DocNode>>()
+const textsChangedByWrite = new WeakMap<object, Set<DocNode>>()
 
 export function noteRetyped(node: DocNode) {
   const { trace } = node.doc
-  if (trace) retyped.set(trace, (retyped.get(trace) ?? new Set<DocNode>()).add(node))
+  if (trace) textsChangedByWrite.set(trace, (textsChangedByWrite.get(trace) ?? new Set<DocNode>()).add(node))
 }
 
-export const isRetyped = (node: DocNode) => !!node.doc.trace && !!retyped.get(node.doc.trace)?.has(node)
+export const isRetyped = (node: DocNode) =>
+  !!node.doc.trace && !!textsChangedByWrite.get(node.doc.trace)?.has(node)
 
 /** For each write in progress, the texts whose position or size it has set. */
-const put = new WeakMap<object, Set<DocNode>>()
+const textsPositionedByWrite = new WeakMap<object, Set<DocNode>>()
 
 export function notePut(node: DocNode) {
   const { trace } = node.doc
-  if (trace) put.set(trace, (put.get(trace) ?? new Set<DocNode>()).add(node))
+  if (trace)
+    textsPositionedByWrite.set(trace, (textsPositionedByWrite.get(trace) ?? new Set<DocNode>()).add(node))
 }
 
 export function isPut({ holder, node }: Layer): boolean {
   const { trace } = node.doc
-  return !holder && !!trace && !!put.get(trace)?.has(node)
+  return !holder && !!trace && !!textsPositionedByWrite.get(trace)?.has(node)
 }
 
 /** For each document, the component texts that an instance has measured before their font had loaded. */
-const guessed = new WeakMap<object, Set<DocNode>>()
+const textsMeasuredWithoutFont = new WeakMap<object, Set<DocNode>>()
 
-const noteGuessed = (node: DocNode) =>
-  guessed.set(node.doc, (guessed.get(node.doc) ?? new Set<DocNode>()).add(node))
+const rememberMeasuredWithoutFont = (node: DocNode) =>
+  textsMeasuredWithoutFont.set(
+    node.doc,
+    (textsMeasuredWithoutFont.get(node.doc) ?? new Set<DocNode>()).add(node),
+  )
 
 /**
  * Measures texts in instances again after their font has loaded. Pages are laid out again by themselves, but instances
  * keep the sizes that they have measured.
  */
 export function remeasureInstances(doc: Doc) {
-  const texts = [...(guessed.get(doc) ?? [])].filter((node) => doc.node(node.guid) === node)
-  guessed.delete(doc)
+  const texts = [...(textsMeasuredWithoutFont.get(doc) ?? [])].filter((node) => doc.node(node.guid) === node)
+  textsMeasuredWithoutFont.delete(doc)
   if (texts.length) instances.remeasure(doc, texts)
 }
 
@@ -51,7 +56,7 @@ export const measureText: Environment['text'] = (layer, width) => {
   if (!textStarted()) return null
   const setting = settingOf(layer)
   if (!setting.isLacking) return setting.measure(width)
-  if (layer.holder) noteGuessed(layer.node)
+  if (layer.holder) rememberMeasuredWithoutFont(layer.node)
   const recorded = layer.get('size')
   const box = { x: width === Number.POSITIVE_INFINITY ? recorded.x : width, y: recorded.y }
   const letters = setting.lettersIn(box)
@@ -61,7 +66,8 @@ export const measureText: Environment['text'] = (layer, width) => {
     const { x, y } = unwrapped || fitOf(letters, box) !== Fit.OTHER_BOX ? layoutSize : recorded
     return { width: x, height: y, baseline: baselines[0]?.position?.y ?? y }
   }
-  const keepsBox = setting.lacksFont && recorded.x > 0 && recorded.y > 0 && !outgrowsRecord(layer, setting)
+  const keepsBox =
+    setting.lacksFont && recorded.x > 0 && recorded.y > 0 && !isStoredBoxOutdated(layer, setting)
   return keepsBox ? null : setting.measure(width)
 }
 
@@ -69,14 +75,14 @@ export const measureText: Environment['text'] = (layer, width) => {
  * Whether the stored box was measured for other characters or another font. Then measuring the text with a fallback
  * font gives a better result. Once a write has stored that result, all editors without the font use it.
  */
-function outgrowsRecord(layer: Layer, setting: Setting): boolean {
-  if (isSetByOthers(layer)) return true
+function isStoredBoxOutdated(layer: Layer, setting: Setting): boolean {
+  if (isChangedByVariableOrStyle(layer)) return true
   if (layer.holder) return setting.stamp !== settingOf(layer.node).stamp
   return isComposed(layer) || isRetyped(layer.node)
 }
 
 /** Whether a variable or style gives a text other characters or another font than its record says. */
-function isSetByOthers(layer: Layer): boolean {
+function isChangedByVariableOrStyle(layer: Layer): boolean {
   const { rec } = layer.node
   const { fontName = absentIn(layer, 'fontName'), fontSize = absentIn(layer, 'fontSize'), textData } = rec
   const shown = layer.get('fontName')

@@ -7,7 +7,8 @@ import { recoloured } from './copies.ts'
 import { kit, type Scratch } from './kit.ts'
 import type { Picture } from './pictures.ts'
 
-const contrastOf = ({ contrast = 0 }: PaintFilterMessage): number => Math.min(0.99, Math.max(-0.99, contrast))
+const clampedContrast = ({ contrast = 0 }: PaintFilterMessage): number =>
+  Math.min(0.99, Math.max(-0.99, contrast))
 
 let adjustments: RuntimeEffect | null = null
 
@@ -53,7 +54,7 @@ export function adjusted(f: PaintFilterMessage, shader: Shader, scratch: Scratch
         f.tint ?? 0,
         f.highlights ?? 0,
         f.shadows ?? 0,
-        contrastOf(f),
+        clampedContrast(f),
         f.vibrance ?? 0,
       ],
       [shader],
@@ -76,8 +77,8 @@ export function adjustedCopy(
   return recoloured(layer, picture, copy, JSON.stringify(filter), (pixels) => adjust(pixels, filter))
 }
 
-const toLight = (v: number) => (v < 0.04045 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4)
-const toValue = (l: number) => (l < 0.0031308 ? l * 12.92 : 1.055 * l ** (1 / 2.4) - 0.055)
+const toLinearLight = (v: number) => (v < 0.04045 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4)
+const toSrgbValue = (l: number) => (l < 0.0031308 ? l * 12.92 : 1.055 * l ** (1 / 2.4) - 0.055)
 function smoothstep(from: number, to: number, v: number): number {
   const t = Math.min(1, Math.max(0, (v - from) / (to - from)))
   return t * t * (3 - 2 * t)
@@ -88,7 +89,7 @@ export function adjust(pixels: Uint8Array, f: PaintFilterMessage): void {
   const { exposure = 0, temperature = 0, tint = 0, highlights = 0, shadows = 0, vibrance = 0 } = f
   const curve = (share: number) =>
     Float32Array.from({ length: 256 }, (_, i) =>
-      toValue(Math.min(1, toLight(i / 255) * 4 ** exposure * share)),
+      toSrgbValue(Math.min(1, toLinearLight(i / 255) * 4 ** exposure * share)),
     )
   const [reds, greens, blues] = [curve(1 + temperature / 4), curve(1 - tint / 5), curve(1 - temperature / 4)]
   const lifts = Float32Array.from(
@@ -96,7 +97,7 @@ export function adjust(pixels: Uint8Array, f: PaintFilterMessage): void {
     (_, i) =>
       0.3 * (highlights * smoothstep(0.4, 1, i / 1023) + shadows * (1 - smoothstep(0, 0.6, i / 1023))),
   )
-  const contrast = contrastOf(f)
+  const contrast = clampedContrast(f)
   const steep = (1 + contrast) / (1 - contrast)
   const colour = 1 + vibrance
   for (let i = 0; i < pixels.length; i += 4) {

@@ -3,7 +3,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
 
-const MODES: Record<string, string> = {
+const NATIVE_MODES: Record<string, string> = {
   MULTIPLY: 'Multiply',
   SCREEN: 'Screen',
   OVERLAY: 'Overlay',
@@ -22,11 +22,11 @@ const MODES: Record<string, string> = {
 }
 
 /** Whether a blend mode combines colours with those behind them. All other modes just paint over the background. */
-export const blends = (mode: string | undefined): boolean => !!mode && mode in MODES
+export const blends = (mode: string | undefined): boolean => !!mode && mode in NATIVE_MODES
 
 export function nativeBlend(mode: string | undefined): NativeMode {
   const modes = kit().BlendMode as unknown as Record<string, NativeMode & EmbindEnumEntity>
-  return modes[MODES[mode ?? ''] ?? 'SrcOver']
+  return modes[NATIVE_MODES[mode ?? ''] ?? 'SrcOver']
 }
 
 /** Whether the colour values of a document are in the Display P3 colour space. */

@@ -138,17 +138,17 @@ export function strokeReach(layer: Layer): number {
   return path && drawnEnds ? Math.max(reach, weight * CAP_REACH) : reach
 }
 
-function ownInk(layer: Layer): Edges {
+function ownPaintedEdges(layer: Layer): Edges {
   const { x: w, y: h } = layer.laid.size
-  if (layer.get('type') === 'TEXT') return textInk(layer, w, h)
-  if (layer.get('type') === 'TRANSFORM') return repeatedInk(layer)
+  if (layer.get('type') === 'TEXT') return textEdges(layer, w, h)
+  if (layer.get('type') === 'TRANSFORM') return repeatedEdges(layer)
   // text on a path can be on either side of it
   const letters = layer.get('type') === 'TEXT_PATH' ? layer.get('fontSize') * 1.4 : 0
   const reach = strokeReach(layer) + letters
   return { x0: -reach, y0: -reach, x1: w + reach, y1: h + reach }
 }
 
-function repeatedInk(layer: Layer): Edges {
+function repeatedEdges(layer: Layer): Edges {
   let content: Box = contentBox(layer)
   const places = repeatPlaces(content, layer.get('transformModifiers'))
   const moved = (box: Box, by: Matrix) => boundsOf(by, box.x, box.y, box.width, box.height)
@@ -159,7 +159,7 @@ function repeatedInk(layer: Layer): Edges {
   return { x0: x, y0: y, x1: x + width, y1: y + height }
 }
 
-function textInk(layer: Layer, w: number, h: number): Edges {
+function textEdges(layer: Layer, w: number, h: number): Edges {
   const runs = layer.get('textData')?.styleOverrideTable ?? []
   const size = runs.reduce((most, { fontSize = 0 }) => Math.max(most, fontSize), layer.get('fontSize'))
   // Characters can extend beyond their line, for example in italics or with flourishes, but no common font exceeds this
@@ -206,7 +206,7 @@ export function roughHeight(layer: Layer): number {
  * Returns the box around everything that a layer itself paints, including strokes and effects, in its own coordinates.
  */
 export function drawnBox(layer: Layer, effects: readonly Effect[] = layer.get('effects')): Box {
-  const ink = ownInk(layer)
+  const ink = ownPaintedEdges(layer)
   let [left, top, right, bottom] = [0, 0, 0, 0]
   for (const effect of effects) {
     const reach = effectReach(effect)

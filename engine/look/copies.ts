@@ -6,7 +6,7 @@ import { kit } from './kit.ts'
 import type { Picture } from './pictures.ts'
 
 /** The native images from which one decoded image is drawn. They can be created again from its bitmap at any time. */
-interface Copies {
+interface NativeCopies {
   /** The copy for surfaces on the graphics card. */
   texture: Image | null
   /**
@@ -25,22 +25,22 @@ export const graphics = { mostTexture: 16_384 }
  * The limit for all copies in memory, in bytes. The drawing module's memory is limited, and once it has grown it never
  * shrinks.
  */
-const MOST_BYTES = 128 * 2 ** 20
+const MAX_COPY_BYTES = 128 * 2 ** 20
 /**
  * The limit in bytes for copies of images that are drawn at the same time. If it were lower, the photos in a frame
  * would replace each other's copies again and again.
  */
-const MOST_AT_ONCE = 768 * 2 ** 20
+const MAX_BYTES_AT_ONCE = 768 * 2 ** 20
 /**
  * Images drawn within this time count as drawn at the same time. It is long because copying large images can take
  * seconds on a busy device.
  */
 const AT_ONCE_MS = 30_000
 /** The number of bytes to copy before checking the time. Writing to newly allocated memory is slow. */
-const STEP = 2 ** 20
+const TRANSFER_STEP_BYTES = 2 ** 20
 
 /** The copies of each image. The image that was drawn last is at the end. */
-const copies = new Map<Picture, Copies>()
+const copies = new Map<Picture, NativeCopies>()
 let bytes = 0
 let shortages = 0
 
@@ -65,21 +65,21 @@ export function imageFor(picture: Picture, raster: boolean, side = picture.held,
   const { source, flags } = picture
   if (!source) return picture.image
   const own = copiesOf(picture)
-  if (!raster) return (own.texture ??= texture(source, flags))
+  if (!raster) return (own.texture ??= createTexture(source, flags))
   let size = copySide(picture.held, side)
   const hasRoom = (longer: number) =>
-    makeRoom(bytesAt(sizeAt(picture, longer)), picture, exact) || longer / 2 < LEAST_COPY
+    freeMemoryFor(bytesForSize(sizeAt(picture, longer)), picture, exact) || longer / 2 < LEAST_COPY
   while (!own.rasters.has(size) && !hasRoom(size)) size = Math.ceil(size / 2)
   const known = own.rasters.get(size)
   if (known) return known
   const { width, height } = sizeAt(picture, size)
   const image = rasterCopy(source, width, height, flags)
-  if (image) keep(own, size, image)
+  if (image) addCopy(own, size, image)
   return image
 }
 
 /** Returns an image's copies, and records that they are being used now. */
-function copiesOf(picture: Picture): Copies {
+function copiesOf(picture: Picture): NativeCopies {
   const own = copies.get(picture) ?? { texture: null, rasters: new Map(), used: 0 }
   own.used = performance.now()
   copies.delete(picture)
@@ -87,23 +87,23 @@ function copiesOf(picture: Picture): Copies {
   return own
 }
 
-const bytesAt = ({ width, height }: Pick<PictureCopy, 'width' | 'height'>): number => width * height * 4
+const bytesForSize = ({ width, height }: Pick<PictureCopy, 'width' | 'height'>): number => width * height * 4
 
-function keep({ rasters }: Copies, key: number | string, image: Image): void {
+function addCopy({ rasters }: NativeCopies, key: number | string, image: Image): void {
   rasters.set(key, image)
   bytes += image.width() * image.height() * 4
 }
 
 /** The limit for copies of one image with adjusted colours, in bytes. */
-const MOST_RECOLOURED = 32 * 2 ** 20
+const MAX_ADJUSTED_BYTES = 32 * 2 ** 20
 /** The colour-adjusted copy that each layer showed last. */
-const shownLast = new WeakMap<object, { own: Copies; side: number; key: string }>()
+const shownLast = new WeakMap<object, { own: NativeCopies; side: number; key: string }>()
 
 /** Frees a copy and returns its size in bytes. */
-function drop({ rasters }: Copies, key: number | string): number {
+function freeCopy({ rasters }: NativeCopies, key: number | string): number {
   const image = rasters.get(key)
   if (!image) return 0
-  const size = bytesAt({ width: image.width(), height: image.height() })
+  const size = bytesForSize({ width: image.width(), height: image.height() })
   rasters.delete(key)
   image.delete()
   bytes -= size
@@ -129,33 +129,33 @@ export function recoloured(
   const key = `${side} ${look}`
   const last = shownLast.get(layer)
   shownLast.set(layer, { own, side, key })
-  if (last?.own === own && last.side === side && last.key !== key) drop(own, last.key)
+  if (last?.own === own && last.side === side && last.key !== key) freeCopy(own, last.key)
   const known = own.rasters.get(key)
   if (known) return known
   const others = [...own.rasters].filter(([key]) => typeof key === 'string')
-  let taken = bytesOf(new Map(others))
+  let taken = bytesOfCopies(new Map(others))
   for (const [other] of others) {
-    if (taken + bytesAt({ width, height }) <= MOST_RECOLOURED) break
-    taken -= drop(own, other)
+    if (taken + bytesForSize({ width, height }) <= MAX_ADJUSTED_BYTES) break
+    taken -= freeCopy(own, other)
   }
-  if (!makeRoom(bytesAt({ width, height }), picture, false)) return null
-  const info = infoOf(width, height, picture.flags & ~IMAGE_STRAIGHT)
+  if (!freeMemoryFor(bytesForSize({ width, height }), picture, false)) return null
+  const info = imageInfoFor(width, height, picture.flags & ~IMAGE_STRAIGHT)
   const pixels = copy.readPixels(0, 0, info) as Uint8Array | null
   if (!pixels) return null
   recolour(pixels)
   const image = kit().MakeImage(info, pixels, width * 4)
-  if (image) keep(own, key, image)
+  if (image) addCopy(own, key, image)
   return image
 }
 
 /** A copy that was created in a worker and is being transferred to the drawing module's memory. */
-interface Coming extends PictureCopy {
+interface IncomingCopy extends PictureCopy {
   /** Where the copy is in the drawing module's memory; 0 before the transfer starts. */
   address: number
   /** The number of bytes transferred so far. */
   done: number
 }
-const coming = new WeakMap<Picture, Coming[]>()
+const incomingCopies = new WeakMap<Picture, IncomingCopy[]>()
 
 /**
  * Internal functions of the drawing module. Its public function creates an image in a single step, which would block
@@ -173,11 +173,11 @@ const heapOf = (module: CanvasKit) => module as unknown as Heap
  * Registers copies that were created in a worker, to be transferred to the drawing module step by step. Their pixel
  * arrays are emptied then.
  */
-export function expectCopies(picture: Picture, made: readonly PictureCopy[]): void {
-  if (made.length)
-    coming.set(
+export function expectCopies(picture: Picture, workerCopies: readonly PictureCopy[]): void {
+  if (workerCopies.length)
+    incomingCopies.set(
       picture,
-      made.map((copy) => ({ ...copy, address: 0, done: 0 })),
+      workerCopies.map((copy) => ({ ...copy, address: 0, done: 0 })),
     )
 }
 
@@ -186,69 +186,72 @@ export function expectCopies(picture: Picture, made: readonly PictureCopy[]): vo
  * transferred.
  */
 export function carryCopies(picture: Picture, until: number): boolean {
-  const left = coming.get(picture) ?? []
+  const left = incomingCopies.get(picture) ?? []
   for (let copy = left[0]; copy; copy = left[0]) {
     const { width, height, pixels } = copy
     const heap = heapOf(kit())
-    if (!copy.address && makeRoom(pixels.length, picture, false)) copy.address = heap._malloc(pixels.length)
+    if (!copy.address && freeMemoryFor(pixels.length, picture, false))
+      copy.address = heap._malloc(pixels.length)
     while (copy.address && copy.done < pixels.length) {
       if (performance.now() >= until) return false
-      heap.HEAPU8.set(pixels.subarray(copy.done, copy.done + STEP), copy.address + copy.done)
-      copy.done += STEP
+      heap.HEAPU8.set(pixels.subarray(copy.done, copy.done + TRANSFER_STEP_BYTES), copy.address + copy.done)
+      copy.done += TRANSFER_STEP_BYTES
     }
     left.shift()
     // if memory is short, a smaller copy is created when the image is drawn
     if (!copy.address) continue
-    const info = infoOf(width, height, picture.flags & ~IMAGE_STRAIGHT)
+    const info = imageInfoFor(width, height, picture.flags & ~IMAGE_STRAIGHT)
     const image = heap._MakeImage(info, copy.address, pixels.length, width * 4)
-    if (image) keep(copiesOf(picture), Math.max(width, height), image)
+    if (image) addCopy(copiesOf(picture), Math.max(width, height), image)
     // frees the pixels at once, as the next garbage collection may be minutes away
     const spent = pixels.buffer as ArrayBuffer
     spent.transfer?.(0)
   }
-  coming.delete(picture)
+  incomingCopies.delete(picture)
   return true
 }
 
 /**
  * Returns whether there is enough memory for another copy. If necessary, first frees copies that haven't been used for
- * a while, but not those of the image `keep`.
+ * a while, but not those of the image `addCopy`.
  */
-function makeRoom(needed: number, keep: Picture, exact: boolean): boolean {
-  const most = roomFor(MOST_BYTES)
-  if (bytes + needed <= most) return true
+function freeMemoryFor(neededBytes: number, keep: Picture, exact: boolean): boolean {
+  const most = roomFor(MAX_COPY_BYTES)
+  if (bytes + neededBytes <= most) return true
   const since = performance.now() - AT_ONCE_MS
   const before = bytes
   // frees more than is needed now, or every further image would cause another round of this
   for (const [picture, { rasters, used }] of copies) {
     const isDrawnNow = used > since
-    if (bytes + needed <= (isDrawnNow ? roomFor(MOST_AT_ONCE) : most * 0.75)) break
+    if (bytes + neededBytes <= (isDrawnNow ? roomFor(MAX_BYTES_AT_ONCE) : most * 0.75)) break
     if (isDrawnNow && !exact) break
     if (picture !== keep && rasters.size) dropCopiesOf(picture)
   }
-  const together = roomFor(MOST_AT_ONCE)
-  if (!exact && bytes + needed > together) {
+  const together = roomFor(MAX_BYTES_AT_ONCE)
+  if (!exact && bytes + neededBytes > together) {
     // images that were drawn first may use only their fair share, so that enough remains for the last ones
     const drawn = [...copies].filter(([, { used }]) => used > since)
-    const taken = drawn.map(([picture, { rasters }]) => (picture === keep ? needed : bytesOf(rasters)))
+    const taken = drawn.map(([picture, { rasters }]) =>
+      picture === keep ? neededBytes : bytesOfCopies(rasters),
+    )
     const share = fairShare(taken, together)
-    if (needed <= share)
+    if (neededBytes <= share)
       for (const [picture, { rasters }] of copies) {
-        if (bytes + needed <= together) break
-        if (picture !== keep && bytesOf(rasters) > share) dropCopiesOf(picture)
+        if (bytes + neededBytes <= together) break
+        if (picture !== keep && bytesOfCopies(rasters) > share) dropCopiesOf(picture)
       }
   }
   if (bytes < before) shortages++
-  return exact || bytes + needed <= together
+  return exact || bytes + neededBytes <= together
 }
 
 /**
  * Returns how much memory each image may use if it is divided fairly: images that need little get all that they need,
  * and the others share the rest equally.
  */
-function fairShare(all: readonly number[], room: number): number {
-  let [left, count] = [room, all.length]
-  for (const needed of all.toSorted((a, b) => a - b)) {
+function fairShare(neededBytes: readonly number[], availableBytes: number): number {
+  let [left, count] = [availableBytes, neededBytes.length]
+  for (const needed of neededBytes.toSorted((a, b) => a - b)) {
     if (needed > left / count) break
     left -= needed
     count--
@@ -256,17 +259,17 @@ function fairShare(all: readonly number[], room: number): number {
   return left / Math.max(1, count)
 }
 
-const bytesOf = (rasters: Copies['rasters']): number =>
+const bytesOfCopies = (rasters: NativeCopies['rasters']): number =>
   [...rasters.values()].reduce((sum, image) => sum + image.width() * image.height() * 4, 0)
 
 export function dropCopiesOf(picture: Picture): void {
-  for (const { address } of coming.get(picture) ?? []) if (address) heapOf(kit())._free(address)
-  coming.delete(picture)
+  for (const { address } of incomingCopies.get(picture) ?? []) if (address) heapOf(kit())._free(address)
+  incomingCopies.delete(picture)
   const own = copies.get(picture)
   if (!own) return
   copies.delete(picture)
   own.texture?.delete()
-  bytes -= bytesOf(own.rasters)
+  bytes -= bytesOfCopies(own.rasters)
   for (const image of own.rasters.values()) image.delete()
 }
 
@@ -275,7 +278,7 @@ export function dropCopies(since = Number.POSITIVE_INFINITY): void {
   for (const [picture, { used }] of copies) if (used <= since) dropCopiesOf(picture)
 }
 
-function infoOf(width: number, height: number, flags: number) {
+function imageInfoFor(width: number, height: number, flags: number) {
   const module = kit()
   return {
     width,
@@ -290,10 +293,10 @@ function infoOf(width: number, height: number, flags: number) {
  * Creates a texture from a bitmap. The last argument says that its colours are premultiplied already; otherwise they
  * would be multiplied by alpha again.
  */
-const texture = (bitmap: ImageBitmap, flags: number): Image =>
+const createTexture = (bitmap: ImageBitmap, flags: number): Image =>
   kit().MakeLazyImageFromTextureSource(
     bitmap,
-    infoOf(bitmap.width, bitmap.height, flags),
+    imageInfoFor(bitmap.width, bitmap.height, flags),
     !(flags & IMAGE_STRAIGHT),
   )
 
@@ -305,5 +308,5 @@ export function rasterCopy(
   flags = 0,
 ): Image | null {
   const copy = copyPixels(source, { width, height })
-  return copy && kit().MakeImage(infoOf(width, height, flags & ~IMAGE_STRAIGHT), copy.pixels, width * 4)
+  return copy && kit().MakeImage(imageInfoFor(width, height, flags & ~IMAGE_STRAIGHT), copy.pixels, width * 4)
 }

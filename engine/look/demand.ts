@@ -17,7 +17,7 @@ import {
 } from './pictures.ts'
 
 /** What an engine needs of one image. */
-interface Use {
+interface ImageUse {
   readonly hash: string
   readonly paint: Paint
   /**
@@ -45,8 +45,8 @@ interface Use {
   missed: { since: number; isLeft: boolean } | null
 }
 
-interface Demand {
-  readonly uses: Map<string, Use>
+interface ImageDemand {
+  readonly uses: Map<string, ImageUse>
   /** The part of the page that the canvas last showed, and its scale in device pixels per unit. */
   view: { box: Box; scale: number } | null
   /** The largest scale at which no image is missing, whichever part of the page is visible. */
@@ -55,14 +55,14 @@ interface Demand {
   nextCheck: number
 }
 
-const demands = new WeakMap<EngineInstance, Demand>()
+const demands = new WeakMap<EngineInstance, ImageDemand>()
 /** Engines that show images. The references are weak, as engines don't report when they are no longer used. */
-const watching = new Set<WeakRef<EngineInstance>>()
+const enginesWithImages = new Set<WeakRef<EngineInstance>>()
 /**
  * The images in the thumbnail that is being drawn, each with the length of its longer side in the thumbnail's units.
  * Null at other times.
  */
-let noted: Map<Use, number> | null = null
+let imagesInThumbnail: Map<ImageUse, number> | null = null
 
 /**
  * When zooming in, the canvas reuses recorded drawings up to this magnification. Images need enough pixels for that.
@@ -73,7 +73,7 @@ const TOLERANCE = 1.25
 /**
  * The memory that decoded images may use, in bytes. Beyond that, they are reduced to the size in which they are shown.
  */
-const BUDGET = 512 * 2 ** 20
+const IMAGE_MEMORY_BYTES = 512 * 2 ** 20
 /** While an export waits for images, it repeats its requests. If it hasn't done so for this long, it was abandoned. */
 const RESERVED_MS = 15_000
 /** How often an unfinished canvas checks for missing images. It draws more frames anyway, so none is missed. */
@@ -82,27 +82,27 @@ const UNFINISHED_CHECK_MS = 100
  * Minimum time that an export must have waited for an image before later exports stop waiting for it too. Some exports,
  * such as screenshots, never wait, which doesn't mean that the image won't arrive.
  */
-const LONG_ENOUGH_MS = READY_TIMEOUT_MS / 2
+const MIN_WAIT_MS = READY_TIMEOUT_MS / 2
 
-function demandOf(instance: EngineInstance): Demand {
+function imageDemandOf(instance: EngineInstance): ImageDemand {
   let found = demands.get(instance)
   if (!found) {
     demands.set(instance, (found = { uses: new Map(), view: null, settled: -1, nextCheck: 0 }))
-    watching.add(new WeakRef(instance))
+    enginesWithImages.add(new WeakRef(instance))
   }
   return found
 }
 
-const originalOf = (paint: Paint): number =>
+const originalSideOf = (paint: Paint): number =>
   Math.max(paint.originalImageWidth ?? 0, paint.originalImageHeight ?? 0)
 
-function hasSmallCopy({ hash, paint }: Use): boolean {
+function hasSmallCopy({ hash, paint }: ImageUse): boolean {
   const small = pictureHash(paint.imageThumbnail?.hash)
   return small !== '' && small !== hash
 }
 
-function findUse(instance: EngineInstance, hash: string, paint: Paint): Use {
-  const { uses } = demandOf(instance)
+function imageUseOf(instance: EngineInstance, hash: string, paint: Paint): ImageUse {
+  const { uses } = imageDemandOf(instance)
   let use = uses.get(hash)
   if (!use) {
     use = {
@@ -125,7 +125,7 @@ function findUse(instance: EngineInstance, hash: string, paint: Paint): Use {
 export function shownSide(layer: Layer, paint: Paint, hash: string): number {
   const { x: w, y: h } = layer.laid.size
   const picture = pictureOf(hash)
-  const pixels = originalOf(paint) || Math.max(picture?.width ?? 0, picture?.height ?? 0)
+  const pixels = originalSideOf(paint) || Math.max(picture?.width ?? 0, picture?.height ?? 0)
   const { density } = imageMap(paint, w, h, picture)
   return pixels && density > 0 ? pixels / density : Math.max(w, h)
 }
@@ -139,16 +139,16 @@ export function noteShown(
   side: number,
 ): void {
   if (layer.standsFor) layer = layer.standsFor
-  const use = findUse(instance, hash, paint)
+  const use = imageUseOf(instance, hash, paint)
   const known = use.layers.get(layer)
-  if (!known || side > known.side) demandOf(instance).settled = -1
+  if (!known || side > known.side) imageDemandOf(instance).settled = -1
   // a layer may show the same image several times, in different sizes
   if (known?.rev !== layer.rev || side > known.side) use.layers.set(layer, { side, rev: layer.rev })
   use.longest = Math.max(use.longest, side)
-  noted?.set(use, Math.max(side, noted.get(use) ?? 0))
+  imagesInThumbnail?.set(use, Math.max(side, imagesInThumbnail.get(use) ?? 0))
 }
 
-function ask(instance: EngineInstance, use: Use, maxDevicePx: number, copySide?: number): void {
+function requestImage(instance: EngineInstance, use: ImageUse, maxDevicePx: number, copySide?: number): void {
   use.waiting = true
   use.asked = maxDevicePx
   if (maxDevicePx <= SMALL && hasSmallCopy(use)) use.smallComing = true
@@ -168,38 +168,38 @@ function ask(instance: EngineInstance, use: Use, maxDevicePx: number, copySide?:
  * Whether an image must be requested if it is drawn `drawn` pixels long. Each size is requested only once, not with
  * every frame.
  */
-function isWanting(use: Use, drawn: number, tolerance = TOLERANCE): boolean {
+function mustRequestImage(use: ImageUse, drawn: number, tolerance = TOLERANCE): boolean {
   if (isFailed(use.hash) || (use.asked >= 0 && drawn <= tolerance * use.asked)) return false
   const held = pictureOf(use.hash)?.held ?? 0
   if (held === 0) return true
-  return drawn > tolerance * held && held < (originalOf(use.paint) || Number.POSITIVE_INFINITY)
+  return drawn > tolerance * held && held < (originalSideOf(use.paint) || Number.POSITIVE_INFINITY)
 }
 
 /**
  * Requests the images that are missing or too small in the visible part of the page. Runs with every frame, and usually
  * there is nothing to do.
  */
-export function followDemand(instance: EngineInstance, scale: number, box: Box): void {
-  const demand = demandOf(instance)
-  demand.view = { box, scale }
+export function followDemand(instance: EngineInstance, scale: number, visibleBox: Box): void {
+  const demand = imageDemandOf(instance)
+  demand.view = { box: visibleBox, scale }
   if (demand.settled >= scale) return
   const now = performance.now()
   if (instance.canvas?.unfinished && now < demand.nextCheck) return
   demand.nextCheck = now + UNFINISHED_CHECK_MS
   demand.settled = scale
   for (const use of demand.uses.values()) {
-    if (!use.longest || !isWanting(use, Math.ceil(use.longest * scale))) continue
-    const drawn = drawnSide(instance, use)
-    if (drawn && isWanting(use, drawn))
-      ask(instance, use, drawn, instance.canvas?.software ? drawn * NEARER : undefined)
+    if (!use.longest || !mustRequestImage(use, Math.ceil(use.longest * scale))) continue
+    const drawn = visibleImageSide(instance, use)
+    if (drawn && mustRequestImage(use, drawn))
+      requestImage(instance, use, drawn, instance.canvas?.software ? drawn * NEARER : undefined)
     // images outside the view are requested when they become visible
     if (drawn < use.longest * scale) demand.settled = -1
   }
 }
 
 /** Returns the longer side of an image on the canvas in device pixels, or 0 if the image isn't visible. */
-function drawnSide(instance: EngineInstance, use: Use): number {
-  const { view } = demandOf(instance)
+function visibleImageSide(instance: EngineInstance, use: ImageUse): number {
+  const { view } = imageDemandOf(instance)
   if (!view) return 0
   let most = 0
   for (const [layer, { side }] of use.layers) {
@@ -219,15 +219,15 @@ function drawnSide(instance: EngineInstance, use: Use): number {
  * Draws a thumbnail with the images that are available, and requests those that are missing or too small for `scale`.
  */
 export function askingForPictures<T>(instance: EngineInstance, scale: number, draw: () => T): T {
-  const sides = new Map<Use, number>()
-  noted = sides
+  const sides = new Map<ImageUse, number>()
+  imagesInThumbnail = sides
   try {
     return draw()
   } finally {
-    noted = null
+    imagesInThumbnail = null
     for (const [use, side] of sides) {
       const drawn = Math.ceil(side * scale)
-      if (isWanting(use, drawn)) ask(instance, use, drawn)
+      if (mustRequestImage(use, drawn)) requestImage(instance, use, drawn)
     }
   }
 }
@@ -241,11 +241,11 @@ export function pendingPictures(
   paints: Iterable<readonly [Layer, Paint]>,
   scale: number,
 ): Awaited {
-  const sides = new Map<Use, number>()
+  const sides = new Map<ImageUse, number>()
   for (const [layer, paint] of paints) {
     const hash = pictureHash(paint.image?.hash)
     if (!hash) continue
-    const use = findUse(instance, hash, paint)
+    const use = imageUseOf(instance, hash, paint)
     sides.set(use, Math.max(shownSide(layer, paint, hash), sides.get(use) ?? 0))
   }
   const awaited = { coming: 0, decoding: 0 }
@@ -256,8 +256,8 @@ export function pendingPictures(
     const needed = Math.ceil(side * scale) * (hasSmallCopy(use) ? 2 : 1)
     if (!use.reserved || use.reserved.until < now) use.missed = null
     use.reserved = { side: needed, until: now + RESERVED_MS }
-    if (isWanting(use, needed, 1)) ask(instance, use, needed)
-    const enough = Math.min(needed, originalOf(use.paint) || needed)
+    if (mustRequestImage(use, needed, 1)) requestImage(instance, use, needed)
+    const enough = Math.min(needed, originalSideOf(use.paint) || needed)
     const isMissing = use.waiting && (pictureOf(use.hash)?.held ?? 0) < enough
     use.missed = isMissing ? (use.missed ?? { since: now, isLeft: false }) : null
     if (!use.missed || use.missed.isLeft) continue
@@ -269,17 +269,17 @@ export function pendingPictures(
 
 /** Records that an export continues without the images that it has waited for. */
 export function leavePictures(instance: EngineInstance, paints: Iterable<readonly [Layer, Paint]>): void {
-  const { uses } = demandOf(instance)
+  const { uses } = imageDemandOf(instance)
   const now = performance.now()
   for (const [, paint] of paints) {
     const missed = uses.get(pictureHash(paint.image?.hash))?.missed
-    if (missed && now - missed.since >= LONG_ENOUGH_MS) missed.isLeft = true
+    if (missed && now - missed.since >= MIN_WAIT_MS) missed.isLeft = true
   }
 }
 
 /** Whether exports draw an image from its small copy, because one has waited for the full image in vain. */
 export function isLeftSmall(instance: EngineInstance, hash: string): boolean {
-  const use = demandOf(instance).uses.get(hash)
+  const use = imageDemandOf(instance).uses.get(hash)
   return use?.waiting === true && use.missed?.isLeft === true
 }
 
@@ -287,22 +287,22 @@ export function isLeftSmall(instance: EngineInstance, hash: string): boolean {
  * Reduces images to the size in which they are needed until all fit into the budget. Starts with the oldest, and leaves
  * the newest as it is.
  */
-function keepWithinBudget(instances: readonly EngineInstance[], newest: string): void {
-  let over = picturesSize() - roomFor(BUDGET)
+function shrinkImagesToBudget(instances: readonly EngineInstance[], newest: string): void {
+  let over = picturesSize() - roomFor(IMAGE_MEMORY_BYTES)
   if (over <= 0) return
   const now = performance.now()
-  for (const hash of new Set(instances.flatMap((instance) => [...demandOf(instance).uses.keys()]))) {
+  for (const hash of new Set(instances.flatMap((instance) => [...imageDemandOf(instance).uses.keys()]))) {
     const picture = pictureOf(hash)
     if (!picture || picture.held <= SMALL || hash === newest) continue
     const uses = instances.flatMap((instance) => {
-      const use = demandOf(instance).uses.get(hash)
+      const use = imageDemandOf(instance).uses.get(hash)
       return use ? { instance, use } : []
     })
     let side = SMALL
     for (const { instance, use } of uses) {
       const reserved = use.reserved && use.reserved.until > now ? use.reserved.side : 0
       // if the image hasn't been drawn since it arrived, it is needed in the requested size
-      const drawn = use.layers.size ? drawnSide(instance, use) : use.asked
+      const drawn = use.layers.size ? visibleImageSide(instance, use) : use.asked
       side = Math.max(side, reserved, Math.ceil(drawn * TOLERANCE))
     }
     if (side * TOLERANCE >= picture.held) continue
@@ -316,13 +316,13 @@ function keepWithinBudget(instances: readonly EngineInstance[], newest: string):
 /** Redraws the layers that show an image when the image arrives, gets better or fails to load. */
 onPicture((hash, came) => {
   const instances: EngineInstance[] = []
-  for (const ref of watching) {
+  for (const ref of enginesWithImages) {
     const instance = ref.deref()
     if (instance) instances.push(instance)
-    else watching.delete(ref)
+    else enginesWithImages.delete(ref)
   }
   for (const instance of instances) {
-    const demand = demandOf(instance)
+    const demand = imageDemandOf(instance)
     const use = demand.uses.get(hash)
     if (!use) continue
     demand.settled = -1
@@ -336,5 +336,5 @@ onPicture((hash, came) => {
     use.longest = 0
     instance.redraw()
   }
-  if (came) keepWithinBudget(instances, hash)
+  if (came) shrinkImagesToBudget(instances, hash)
 })

@@ -43,7 +43,7 @@ const SHAPE_EDGE = `
     return float3(-soft * log(left / (1.0 - left)) / 1.702, n);
   }`
 
-const BENDING = `
+const REFRACTION_CODE = `
   uniform float depth;
   half4 main(float2 p) {
     float3 e = edge(p);
@@ -52,7 +52,7 @@ const BENDING = `
     return half4(half2(v), 0.5, 1.0);
   }`
 
-const SHINING = `
+const REFLECTION_CODE = `
   uniform float2 sun;
   uniform float light;
   half4 main(float2 p) {
@@ -75,7 +75,7 @@ const effects = new Map<string, RuntimeEffect | null>()
  * Creates a shader from `code`, which can call `edge(p)` to find the layer's edge. `zone` is the distance from the edge
  * up to which that must be precise.
  */
-function edgeShader(
+function createEdgeShader(
   scratch: Scratch,
   layer: Layer,
   code: string,
@@ -83,18 +83,18 @@ function edgeShader(
   values: readonly number[],
 ): Shader | null {
   const { x: w, y: h } = layer.laid.size
-  const corner = boxCorner(layer)
+  const corner = cornerRadiusOfBox(layer)
   const source = (corner === null ? SHAPE_EDGE : BOX_EDGE) + code
   let effect = effects.get(source)
   if (effect === undefined) effects.set(source, (effect = kit().RuntimeEffect.Make(source)))
   if (!effect) return null
   if (corner !== null) return scratch.keep(effect.makeShader([w, h, corner, ...values]))
   const soft = Math.max(0.75, zone / 2)
-  const area = softArea(scratch, outline(layer).fill, soft, w, h)
+  const area = blurredShapeShader(scratch, outline(layer).fill, soft, w, h)
   return scratch.keep(effect.makeShaderWithChildren([w, h, soft, ...values], [area]))
 }
 
-function softArea(scratch: Scratch, path: PathData, soft: number, w: number, h: number): Shader {
+function blurredShapeShader(scratch: Scratch, path: PathData, soft: number, w: number, h: number): Shader {
   const module = kit()
   const room = Math.ceil(soft * 3)
   // the image must begin at (0, 0), as shaders always start there, whatever the bounds are
@@ -114,7 +114,7 @@ function softArea(scratch: Scratch, path: PathData, soft: number, w: number, h: 
 }
 
 /** Returns the corner radius of a rounded rectangle or a circle. Null for other shapes. */
-function boxCorner(layer: Layer): number | null {
+function cornerRadiusOfBox(layer: Layer): number | null {
   const { x, y } = layer.laid.size
   const { box, oval } = outline(layer)
   if (!box && !(oval && Math.abs(x - y) < 0.01)) return null
@@ -145,7 +145,7 @@ export function glassFilter(
   if (strength < 0.1) return soft
   const whole = Math.min(w, h) / 2
   const zone = depth + (whole - depth) * Math.min(1, Math.max(0, e.reflectionDistance ?? 0))
-  const shader = edgeShader(scratch, layer, BENDING, zone, [Math.max(1, zone)])
+  const shader = createEdgeShader(scratch, layer, REFRACTION_CODE, zone, [Math.max(1, zone)])
   if (!shader) return soft
   const map = scratch.keep(module.ImageFilter.MakeShader(shader))
   const bent = (by: number) =>
@@ -203,11 +203,15 @@ export function paintGlass(canvas: Canvas, effect: Effect, layer: Layer, scratch
   const light = e.specularIntensity ?? 0
   if (light <= 0) return
   const angle = ((e.specularAngle ?? 0) * Math.PI) / 180
-  const shader = edgeShader(scratch, layer, SHINING, 1.5, [Math.sin(angle), -Math.cos(angle), light])
+  const shader = createEdgeShader(scratch, layer, REFLECTION_CODE, 1.5, [
+    Math.sin(angle),
+    -Math.cos(angle),
+    light,
+  ])
   if (!shader) return
   paint.setColorComponents(0, 0, 0, 1)
   paint.setShader(shader)
-  const corner = boxCorner(layer)
+  const corner = cornerRadiusOfBox(layer)
   if (corner === null || Math.min(w, h) <= 2 * RIM) return canvas.drawRect4f(0, 0, w, h, paint)
   // without the graphics card, the shader takes most of the time; it paints nothing further inside than the rim, so
   // that part is left out

@@ -23,11 +23,11 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
   const beside = (side: number) => Math.max(0, reach - side / 2)
   const [besideX, besideY] = [beside(w), beside(h)]
   const inBox = x >= -besideX && y >= -besideY && x <= w + besideX && y <= h + besideY
-  if (type === 'TRANSFORM') return inBox || isInCopy(layer, x, y)
+  if (type === 'TRANSFORM') return inBox || isInRepeatedCopy(layer, x, y)
   const boxLike = !paintsItself(layer) || isDesign(shownKind(layer))
   if (boxLike || type === 'TEXT' || type === 'SLICE') return inBox
   const shape = outline(layer)
-  if (type === 'TEXT_PATH') return nearPath(shape.line, x, y, Math.max(reach, layer.get('fontSize')))
+  if (type === 'TEXT_PATH') return isNearPath(shape.line, x, y, Math.max(reach, layer.get('fontSize')))
   const stroked = hasStroke(layer)
   const band = Math.max(strokeReach(layer), reach)
   // only a boolean operation can have parts outside its box, if it contains repeated layers
@@ -41,11 +41,11 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
     } else if (insidePath(shape.fill, x, y)) return true
     reach = Math.max(besideX, besideY)
   }
-  if (nearPath(shape.line, x, y, reach)) return true
-  return stroked && (strokePieces(layer).some((piece) => isPainted(piece, x, y)) || inGap(layer, x, y))
+  if (isNearPath(shape.line, x, y, reach)) return true
+  return stroked && (strokePieces(layer).some((piece) => isOnStroke(piece, x, y)) || isInDashGap(layer, x, y))
 }
 
-function isInCopy(layer: Layer, x: number, y: number): boolean {
+function isInRepeatedCopy(layer: Layer, x: number, y: number): boolean {
   const box = contentBox(layer)
   return repeatPlaces(box, layer.get('transformModifiers')).some((place) => {
     const p = apply(invert(place), x, y)
@@ -60,7 +60,7 @@ function isInCopy(layer: Layer, x: number, y: number): boolean {
 const areaTests = new WeakMap<StrokePiece, ReturnType<typeof insideTest>>()
 
 /** Whether a stroke covers a point. The gaps of a dashed line count as covered. */
-function isPainted(piece: StrokePiece, x: number, y: number): boolean {
+function isOnStroke(piece: StrokePiece, x: number, y: number): boolean {
   const { kept, line, path } = piece
   const style = kept?.style ?? line
   if (!style) return insidePath(path, x, y)
@@ -71,7 +71,7 @@ function isPainted(piece: StrokePiece, x: number, y: number): boolean {
   const furthest = round
     ? 1
     : Math.max(Math.SQRT2, (style.join ?? 'MITER') === 'MITER' ? (style.miterLimit ?? 4) : 1)
-  if (!nearPath(way, x, y, (style.width / 2) * furthest)) return false
+  if (!isNearPath(way, x, y, (style.width / 2) * furthest)) return false
   if (!round) {
     let isInArea = areaTests.get(piece)
     if (!isInArea) {
@@ -88,17 +88,20 @@ function isPainted(piece: StrokePiece, x: number, y: number): boolean {
  * Whether a point is in a gap between dashes. This is needed for dashed lines with special ends such as arrows, because
  * their dashes are stored as areas.
  */
-function inGap(layer: Layer, x: number, y: number): boolean {
+function isInDashGap(layer: Layer, x: number, y: number): boolean {
   if (!layer.get('dashPattern')?.length || outline(layer).closed) return false
-  return nearPath(outline(layer).line, x, y, layer.get('strokeWeight') / 2)
+  return isNearPath(outline(layer).line, x, y, layer.get('strokeWeight') / 2)
 }
 
 /** Whether a path comes within this distance of a point. */
-function nearPath(path: PathData, x: number, y: number, distance: number): boolean {
+function isNearPath(path: PathData, x: number, y: number, distance: number): boolean {
   const most = distance * distance
   for (const contour of contoursOf(path)) {
     for (const c of contour.curves) {
-      if (!isInReach(c.x0, c.x1, c.x2, c.x3, x, distance) || !isInReach(c.y0, c.y1, c.y2, c.y3, y, distance))
+      if (
+        !isNearRange(c.x0, c.x1, c.x2, c.x3, x, distance) ||
+        !isNearRange(c.y0, c.y1, c.y2, c.y3, y, distance)
+      )
         continue
       const steps = c.straight ? 1 : 16
       let [px, py] = [c.x0, c.y0]
@@ -117,5 +120,5 @@ function nearPath(path: PathData, x: number, y: number, distance: number): boole
 }
 
 /** Whether a value is at most `distance` outside the range of four others. */
-const isInReach = (a: number, b: number, c: number, d: number, value: number, distance: number) =>
+const isNearRange = (a: number, b: number, c: number, d: number, value: number, distance: number) =>
   value >= Math.min(a, b, c, d) - distance && value <= Math.max(a, b, c, d) + distance

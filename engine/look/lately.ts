@@ -1,7 +1,7 @@
 /**
  * How many results are kept for each object. An icon, for example, is seldom shown in more different sizes or strokes.
  */
-const MOST = 8
+const MAX_RESULTS = 8
 
 interface Made<Result> {
   from: readonly unknown[]
@@ -21,7 +21,7 @@ export class Lately<Thing extends object, Result> {
     const same = made?.find((each) => sameItems(each.from, from))
     if (same) return same.result
     const result = make()
-    this.#made.set(thing, [{ from, result }, ...(made?.slice(0, MOST - 1) ?? [])])
+    this.#made.set(thing, [{ from, result }, ...(made?.slice(0, MAX_RESULTS - 1) ?? [])])
     return result
   }
 }

@@ -26,7 +26,7 @@ export function paintMasked(canvas: Canvas, layers: readonly Layer[], look: Look
     }
     const shown: Layer[] = []
     while (i < layers.length && !(layers[i].get('mask') && layers[i].get('visible'))) shown.push(layers[i++])
-    throughMask(canvas, layer, shown, look)
+    paintThroughMask(canvas, layer, shown, look)
     if (look.view.maskOutlines) {
       canvas.save()
       canvas.concat(nativeMatrix(placeWithin(layer)))
@@ -36,7 +36,7 @@ export function paintMasked(canvas: Canvas, layers: readonly Layer[], look: Look
   }
 }
 
-function throughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], look: Look): void {
+function paintThroughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], look: Look): void {
   if (shown.length === 0) return
   const type = mask.get('maskType') ?? 'ALPHA'
   // while a prototype runs, the mask may be scrolled or animated

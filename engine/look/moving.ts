@@ -4,7 +4,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 
 /** Milliseconds between two frames of an animated shader. */
-const STEP = 33
+const ANIMATION_FRAME_MS = 33
 
 const shown = new WeakMap<EngineInstance, Set<Layer>>()
 
@@ -59,5 +59,5 @@ export function nextMove(instance: EngineInstance): number | null {
   }
   // Layers that are still visible are added again when they are painted
   layers.clear()
-  return STEP
+  return ANIMATION_FRAME_MS
 }

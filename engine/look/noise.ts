@@ -7,7 +7,7 @@ const SIDE = 512
  * two grains, and each part of an image might show a different one of these. The shift is small because smooth noise
  * gets stripes if pixels are in the middle of grains.
  */
-const OFF_THE_EDGE = 0.013
+const GRAIN_OFFSET = 0.013
 let picture: Image | null = null
 
 /**
@@ -53,8 +53,8 @@ export function noiseShader(
   const module = kit()
   const flipX = seed & 1 ? -1 : 1
   const flipY = seed & 2 ? -1 : 1
-  const shiftX = (((seed >>> 2) & 511) + OFF_THE_EDGE) * size.x
-  const shiftY = (((seed >>> 11) & 511) + OFF_THE_EDGE) * size.y
+  const shiftX = (((seed >>> 2) & 511) + GRAIN_OFFSET) * size.x
+  const shiftY = (((seed >>> 11) & 511) + GRAIN_OFFSET) * size.y
   return scratch.keep(
     noiseImage().makeShaderOptions(
       module.TileMode.Repeat,

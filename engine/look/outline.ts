@@ -129,20 +129,20 @@ export const outlinesMade = (): number => made
 export function outline(layer: Layer): Outline {
   const known = cache.get(layer)
   if (known && known.rev === layer.rev) return known.outline
-  if (known?.from && sameItems(known.from, shapeSources(layer))) {
+  if (known?.from && sameItems(known.from, valuesBehindOutline(layer))) {
     known.rev = layer.rev
     return known.outline
   }
   // Boolean operations need the drawing module. Until it has loaded, their stored shape or else their box is used, and
   // not cached.
   if (!kitLoaded() && layer.get('type') === 'BOOLEAN_OPERATION') {
-    const came = storedShape(layer)
-    if (came) return plain(came)
+    const came = storedBooleanShape(layer)
+    if (came) return outlineFromPath(came)
     return new BoxOutline(layer.laid.size.x, layer.laid.size.y, SQUARE, null)
   }
   const shape = makeOutline(layer, known?.outline)
   if (!shape.box) made++
-  cache.set(layer, { rev: layer.rev, outline: shape, from: shape.box ? null : shapeSources(layer) })
+  cache.set(layer, { rev: layer.rev, outline: shape, from: shape.box ? null : valuesBehindOutline(layer) })
   return shape
 }
 
@@ -150,7 +150,7 @@ export function outline(layer: Layer): Outline {
  * Returns all values that `makeOutline` reads. Values in records are never changed in place, so it is enough to compare
  * whether they are the same objects.
  */
-function shapeSources(layer: Layer): unknown[] {
+function valuesBehindOutline(layer: Layer): unknown[] {
   const type = layer.get('type')
   const { x, y } = layer.laid.size
   const common = [type, x, y, layer.get('cornerRadius')]
@@ -172,7 +172,7 @@ function shapeSources(layer: Layer): unknown[] {
   }
 }
 
-const plain = (path: PathData, more: Partial<Outline> = {}): Outline => ({
+const outlineFromPath = (path: PathData, more: Partial<Outline> = {}): Outline => ({
   fill: path,
   regions: null,
   line: path,
@@ -185,24 +185,27 @@ const plain = (path: PathData, more: Partial<Outline> = {}): Outline => ({
   filled: (more.fill ?? path).verbs.length > 0,
 })
 
-function makeOutline(layer: Layer, before: Outline | undefined): Outline {
+function makeOutline(layer: Layer, lastOutline: Outline | undefined): Outline {
   const { x: w, y: h } = layer.laid.size
   const radius = layer.get('cornerRadius')
   switch (layer.get('type')) {
     case 'ELLIPSE': {
       const arc = layer.get('arcData')
-      if (!arc || (isFullArc(arc) && !arc.innerRadius)) return plain(ellipsePath(w, h), { oval: true })
+      if (!arc || (isFullArc(arc) && !arc.innerRadius))
+        return outlineFromPath(ellipsePath(w, h), { oval: true })
       const path = roundedPath(arcPath(w, h, arc), radius)
-      if (arc.innerRadius !== 1) return plain(path)
-      return plain(path, { fill: EMPTY_PATH, closed: isFullArc(arc) })
+      if (arc.innerRadius !== 1) return outlineFromPath(path)
+      return outlineFromPath(path, { fill: EMPTY_PATH, closed: isFullArc(arc) })
     }
     case 'REGULAR_POLYGON':
-      return plain(roundedPath(polygonPath(w, h, layer.get('count')), radius))
+      return outlineFromPath(roundedPath(polygonPath(w, h, layer.get('count')), radius))
     case 'STAR':
-      return plain(roundedPath(polygonPath(w, h, layer.get('count'), layer.get('starInnerScale')), radius))
+      return outlineFromPath(
+        roundedPath(polygonPath(w, h, layer.get('count'), layer.get('starInnerScale')), radius),
+      )
     case 'LINE':
       if (!layer.get('vectorData')) {
-        return plain(new Pen().move(0, 0).line(w, 0).path(), { fill: EMPTY_PATH, closed: false })
+        return outlineFromPath(new Pen().move(0, 0).line(w, 0).path(), { fill: EMPTY_PATH, closed: false })
       }
       return networkOutline(layer, w, h, radius)
     case 'VECTOR':
@@ -210,9 +213,11 @@ function makeOutline(layer: Layer, before: Outline | undefined): Outline {
     case 'BRUSH':
       return networkOutline(layer, w, h, radius)
     case 'BOOLEAN_OPERATION': {
-      const result = booleanPath(layer)
+      const result = combineChildren(layer)
       // Some unusual curves can't be combined. The layer then keeps its last shape instead of disappearing.
-      return result ? plain(roundedPath(result, radius)) : (before ?? plain(EMPTY_PATH))
+      return result
+        ? outlineFromPath(roundedPath(result, radius))
+        : (lastOutline ?? outlineFromPath(EMPTY_PATH))
     }
     default: {
       const corners = cornersOf(layer)
@@ -220,7 +225,7 @@ function makeOutline(layer: Layer, before: Outline | undefined): Outline {
       const inverted = layer.get('invertedCornerMask') ?? 0
       const simple = corners.every((c) => c <= 0) || (!smoothing && !inverted)
       const max = Math.min(w, h) / 2
-      if (!simple) return plain(boxPath(w, h, corners, smoothing, inverted))
+      if (!simple) return outlineFromPath(boxPath(w, h, corners, smoothing, inverted))
       if (corners === SQUARE) return new BoxOutline(w, h, SQUARE, null)
       const box = corners.map((c) => Math.max(0, Math.min(c, max))) as unknown as Corners
       const round = box.some((c) => c > 0) ? rrectOf(movedBox(w, h, box, [0, 0, 0, 0])) : null
@@ -240,7 +245,7 @@ export function joinedShape(node: DocNode): Partial<NodeChange> | null {
   return { fillGeometry: [{ windingRule: fill.evenOdd ? 'EVENODD' : 'NONZERO', commandsBlob, styleID: 0 }] }
 }
 
-function storedShape(layer: Layer): PathData | null {
+function storedBooleanShape(layer: Layer): PathData | null {
   const [stored] = layer.node.rec.fillGeometry ?? []
   const bytes = stored?.commandsBlob === undefined ? null : layer.node.doc.blob(stored.commandsBlob)
   const path = bytes && decodePath(bytes)
@@ -289,7 +294,7 @@ export function networkOf(layer: Layer): VectorNetwork | null {
   return net
 }
 
-const ofNetworks = new Lately<Uint8Array, Outline>()
+const outlinesByNetwork = new Lately<Uint8Array, Outline>()
 
 /**
  * Returns the outline of a vector layer. Layers with the same network and size share one, as hundreds of instances may
@@ -298,15 +303,15 @@ const ofNetworks = new Lately<Uint8Array, Outline>()
 function networkOutline(layer: Layer, w: number, h: number, radius: number): Outline {
   const data = layer.get('vectorData')
   const bytes = data?.vectorNetworkBlob === undefined ? null : layer.node.doc.blob(data.vectorNetworkBlob)
-  if (!bytes) return plain(EMPTY_PATH)
+  if (!bytes) return outlineFromPath(EMPTY_PATH)
   const { x, y } = data!.normalizedSize ?? {}
   const from = [w, h, x, y, radius, data!.styleOverrideTable, kitLoaded()]
-  return ofNetworks.get(bytes, from, () => makeNetworkOutline(layer, radius))
+  return outlinesByNetwork.get(bytes, from, () => makeNetworkOutline(layer, radius))
 }
 
 function makeNetworkOutline(layer: Layer, radius: number): Outline {
   const net = networkOf(layer)
-  if (!net) return plain(EMPTY_PATH)
+  if (!net) return outlineFromPath(EMPTY_PATH)
   const styles = new Map((layer.get('vectorData')?.styleOverrideTable ?? []).map((s) => [s.styleID ?? 0, s]))
   const styleOf = (vertex: number) => styles.get(net.vertices[vertex].style)
   const look = { radiusOf: (vertex: number) => styleOf(vertex)?.cornerRadius ?? radius }
@@ -318,7 +323,7 @@ function makeNetworkOutline(layer: Layer, radius: number): Outline {
   }))
   const own = regions.some((r) => r.style && styles.get(r.style)?.fillPaints)
   return {
-    fill: regions.length === 1 ? regions[0].path : joinedAreas(regions.map((r) => r.path)),
+    fill: regions.length === 1 ? regions[0].path : joinAreas(regions.map((r) => r.path)),
     regions: own ? regions.map((r) => ({ path: r.path, style: styles.get(r.style) ?? null })) : null,
     line: joinPaths(chains.map((c) => chainPath(net, c, look))),
     ends: ends.some((e) => e.start || e.end) ? ends : null,
@@ -339,14 +344,14 @@ function makeNetworkOutline(layer: Layer, radius: number): Outline {
  * Joins the areas of a path into one. If their winding rules differ, they are combined into a new area, as a path has
  * only one rule.
  */
-function joinedAreas(paths: PathData[]): PathData {
+function joinAreas(paths: PathData[]): PathData {
   if (paths.length === 0) return EMPTY_PATH
   let boxes: (Bounds | null)[] | null = null
   const isAlone = (i: number) => {
     boxes ??= paths.map(pathBounds)
     return !boxes.some((box, k) => k !== i && overlaps(box, boxes![i]!))
   }
-  const joined = () => joinPaths(paths.map((path, i) => turnedRight(path, () => isAlone(i))))
+  const joined = () => joinPaths(paths.map((path, i) => withConsistentDirections(path, () => isAlone(i))))
   return paths.some((p) => p.evenOdd) && kitLoaded() ? (united(kit(), paths) ?? joined()) : joined()
 }
 
@@ -358,7 +363,7 @@ const overlaps = (a: Bounds | null, b: Bounds | null): boolean =>
  * areas with different directions overlap. For an area that crosses itself thousands of times this takes seconds, so it
  * is skipped if no other area overlaps it.
  */
-function turnedRight(path: PathData, isAlone: () => boolean): PathData {
+function withConsistentDirections(path: PathData, isAlone: () => boolean): PathData {
   const contours = contoursOf(path)
   const areas = contours.map(signedArea)
   // the areas of two mirrored contours cancel each other out; then either direction will do
@@ -370,7 +375,9 @@ function turnedRight(path: PathData, isAlone: () => boolean): PathData {
   const around = others.map((each) => ({ each, box: roughBox(each) }))
   const runsOneWay =
     contours.every(turnsOnce) &&
-    holes.every((hole) => around.some(({ each, box }) => isIn(box, hole.x, hole.y) && lies(hole, each)))
+    holes.every((hole) =>
+      around.some(({ each, box }) => isIn(box, hole.x, hole.y) && isInsideContour(hole, each)),
+    )
   if (!runsOneWay && !path.evenOdd && isAlone()) return path
   const whole = !runsOneWay && kitLoaded() && united(kit(), [path])
   if (whole) return whole
@@ -378,7 +385,7 @@ function turnedRight(path: PathData, isAlone: () => boolean): PathData {
 }
 
 /** Whether a contour is inside another one, judging by some of its points. */
-function lies({ curves }: Contour, around: Contour): boolean {
+function isInsideContour({ curves }: Contour, around: Contour): boolean {
   const step = Math.ceil(curves.length / 8)
   return curves.every(({ x0, y0 }, i) => i % step > 0 || holds(around, x0, y0))
 }
@@ -413,7 +420,7 @@ function childAreas(layer: Layer): PathData[] {
   return places.flatMap((place) => areas.map((area) => transformPath(area, place)))
 }
 
-function booleanPath(layer: Layer): PathData | null {
+function combineChildren(layer: Layer): PathData | null {
   const areas = childAreas(layer)
   if (areas.length === 0) return EMPTY_PATH
   const operation = layer.get('booleanOperation') ?? 'UNION'

@@ -11,7 +11,7 @@ import { textOutline } from './text.ts'
 
 let line: NativePaint | null = null
 /** Returns the paint for lines that are one device pixel wide at any zoom. */
-function hairline(): NativePaint {
+function hairlinePaint(): NativePaint {
   if (!line) {
     line = new (kit().Paint)()
     line.setAntiAlias(true)
@@ -28,15 +28,15 @@ export function drawOutline(canvas: Canvas, layer: Layer, bounds: boolean): void
   const { x, y } = layer.laid.size
   if (paintsItself(layer)) {
     const text = isText(type)
-    fillPath(canvas, text ? textOutline(layer) : outline(layer).line, hairline())
+    fillPath(canvas, text ? textOutline(layer) : outline(layer).line, hairlinePaint())
   }
-  if (bounds) canvas.drawRect4f(0, 0, x, y, hairline())
+  if (bounds) canvas.drawRect4f(0, 0, x, y, hairlinePaint())
 }
 
 /** Draws only the box of a layer, in outline mode. The canvas must use the parent's coordinates. */
 export function drawBounds(canvas: Canvas, layer: Layer): void {
   const { x, y, width, height } = boundsOf(layer.laid.transform, 0, 0, layer.laid.size.x, layer.laid.size.y)
-  canvas.drawRect4f(x, y, x + width, y + height, hairline())
+  canvas.drawRect4f(x, y, x + width, y + height, hairlinePaint())
 }
 
 /** Paints a layer in outline mode: all outlines, but no fills, effects or clipping. */

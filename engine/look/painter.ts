@@ -54,16 +54,16 @@ export function paintShadows(canvas: Canvas, layer: Layer, look: Look): void {
   }
 }
 
-const rectOf = (b: Box): number[] => [b.x, b.y, b.x + b.width, b.y + b.height]
+const toNativeRect = (b: Box): number[] => [b.x, b.y, b.x + b.width, b.y + b.height]
 
-const clipAway = (canvas: Canvas, part: readonly number[]) =>
+const excludeFromPainting = (canvas: Canvas, part: readonly number[]) =>
   canvas.clipRect([...part], kit().ClipOp.Difference, false)
 
 const NOTHING: readonly Paint[] = []
-const colored = (paints: readonly Paint[], colors: readonly (Paint['color'] | null)[]): readonly Paint[] =>
+const withColors = (paints: readonly Paint[], colors: readonly (Paint['color'] | null)[]): readonly Paint[] =>
   paints.map((paint, i) => (colors[i] ? { ...paint, color: colors[i]! } : paint))
 /** Returns the visible paints. Usually that is all of them, and no new list is created. */
-const shown = (paints: readonly Paint[]): readonly Paint[] =>
+const visiblePaints = (paints: readonly Paint[]): readonly Paint[] =>
   paints.every(isShown) ? paints : paints.filter(isShown)
 
 /**
@@ -107,8 +107,8 @@ class LayerPainter {
     this.effects = look.shadowless?.includes(layer)
       ? effects.filter((e) => !isShadow(e, 'DROP_SHADOW'))
       : effects
-    this.fills = this.group ? NOTHING : shown(layer.get('fillPaints'))
-    this.strokes = this.group ? NOTHING : shown(layer.get('strokePaints'))
+    this.fills = this.group ? NOTHING : visiblePaints(layer.get('fillPaints'))
+    this.strokes = this.group ? NOTHING : visiblePaints(layer.get('strokePaints'))
     this.opaque = this.fills.some(hidesGround)
     this.rims =
       this.shape.box && this.fills.length > 0 && paintsChildren(layer) ? rimsOf(layer, look.isAway) : []
@@ -133,7 +133,7 @@ class LayerPainter {
     }
     if (post.length > 0 || filtered) this.look = wholeLook(this.look)
     // The filter adds the space for shadows itself. Larger bounds would be slower, as it processes each pixel in them
-    const bounds = filtered ? this.unshadowed() : rectOf(drawnBounds(layer))
+    const bounds = filtered ? this.unshadowed() : toNativeRect(drawnBounds(layer))
     const whole = scratch.keep(new (kit().Paint)())
     whole.setAlphaf(opacity)
     whole.setBlendMode(nativeBlend(mode))
@@ -167,9 +167,9 @@ class LayerPainter {
   /** Returns the bounds of what the shadows are made from: the layer without its drop shadows. */
   private unshadowed(): number[] {
     // in a rotated layer, grain moves pixels further than its radius
-    if (this.effects.some(({ type }) => type === 'GRAIN')) return rectOf(drawnBounds(this.layer))
+    if (this.effects.some(({ type }) => type === 'GRAIN')) return toNativeRect(drawnBounds(this.layer))
     const others = this.effects.filter((e) => !isShadow(e, 'DROP_SHADOW'))
-    return rectOf(drawnBounds(this.layer, false, others))
+    return toNativeRect(drawnBounds(this.layer, false, others))
   }
 
   private content(shadows: boolean): void {
@@ -237,7 +237,7 @@ class LayerPainter {
     for (const child of children) {
       if (!child.get('visible')) continue
       canvas.save()
-      for (const { part, under } of rims) if (under.includes(child)) clipAway(canvas, part)
+      for (const { part, under } of rims) if (under.includes(child)) excludeFromPainting(canvas, part)
       look.child(canvas, child)
       canvas.restore()
     }
@@ -303,7 +303,7 @@ class LayerPainter {
     const { canvas, layer, shape } = this
     if (this.text && layer.posed?.elements) return this.paintElements(layer.posed.elements)
     if (this.text) {
-      drawLetters(canvas, layer, (paints, draw) => this.withPaints(shown(paints), draw))
+      drawLetters(canvas, layer, (paints, draw) => this.withPaints(visiblePaints(paints), draw))
       return
     }
     if (shape.regions) {
@@ -326,7 +326,7 @@ class LayerPainter {
       if (isOpaque(rim.paint)) fill([rim.paint])
       else if (!this.fillWithPicture(rim)) fill(this.fills)
       canvas.restore()
-      clipAway(canvas, rim.part)
+      excludeFromPainting(canvas, rim.part)
     }
     fill(this.fills)
     canvas.restore()
@@ -356,14 +356,14 @@ class LayerPainter {
       if (!(opacity > 0)) continue
       this.alpha = alpha * Math.min(1, opacity)
       canvas.save()
-      if (clips) canvas.clipRect(rectOf(box), kit().ClipOp.Intersect, true)
+      if (clips) canvas.clipRect(toNativeRect(box), kit().ClipOp.Intersect, true)
       canvas.concat(nativeMatrix(matrix))
       drawElement(canvas, layer, element, elements, (paints, draw) => {
-        const own = colors && paints === fills ? colored(paints, colors) : paints
-        this.withPaints(shown(own), draw)
+        const own = colors && paints === fills ? withColors(paints, colors) : paints
+        this.withPaints(visiblePaints(own), draw)
       })
       if (this.strokes.length) {
-        canvas.clipRect(rectOf(box), kit().ClipOp.Intersect, true)
+        canvas.clipRect(toNativeRect(box), kit().ClipOp.Intersect, true)
         this.strokeAll()
       }
       canvas.restore()
@@ -412,7 +412,7 @@ class LayerPainter {
       // The blurred background must replace the sharp one. If it were painted over it, the sharp one would remain
       // visible where the background is transparent
       if (opacity === 1) paint.setBlendMode(kit().BlendMode.Src)
-      else if (this.look.leaves) paint.setBlender(scratch.keep(mixing(opacity)))
+      else if (this.look.leaves) paint.setBlender(scratch.keep(replacingBlender(opacity)))
       else paint.setAlphaf(opacity)
       canvas.saveLayer(paint, [0, 0, w, h], filter, undefined, kit().TileMode.Mirror)
       canvas.restore()
@@ -428,7 +428,7 @@ let share: RuntimeEffect | null = null
  * Returns a blender that replaces a part of the background's colour and alpha by what is drawn. Normal painting would
  * never make the background more transparent.
  */
-function mixing(opacity: number): Blender {
+function replacingBlender(opacity: number): Blender {
   share ??= kit().RuntimeEffect.MakeForBlender(
     'uniform half share; half4 main(half4 drawn, half4 ground) { return mix(ground, drawn, share); }',
   )

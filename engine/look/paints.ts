@@ -25,21 +25,21 @@ export const gradientBoxOf = (layer: Layer): Box => gradientBox(layer.laid.size,
 
 export const isShown = (paint: Paint): boolean => paint.visible !== false && (paint.opacity ?? 1) > 0
 
-const isPlain = (paint: Paint): boolean =>
+const isNormalPaint = (paint: Paint): boolean =>
   paint.visible !== false &&
   (paint.opacity ?? 1) >= 1 &&
   (!paint.blendMode || paint.blendMode === 'NORMAL' || paint.blendMode === 'PASS_THROUGH')
 
 /** Whether a paint is a single colour that hides everything behind it. */
 export const isOpaque = (paint: Paint): boolean =>
-  isPlain(paint) && (paint.type ?? 'SOLID') === 'SOLID' && (paint.color?.a ?? 1) >= 1
+  isNormalPaint(paint) && (paint.type ?? 'SOLID') === 'SOLID' && (paint.color?.a ?? 1) >= 1
 
 /**
  * Whether a paint is an image that fills its box and hides everything behind it. Its placeholder says whether it has
  * transparent parts.
  */
 export const isWholePicture = (paint: Paint): boolean =>
-  isPlain(paint) &&
+  isNormalPaint(paint) &&
   paint.type === 'IMAGE' &&
   (paint.imageScaleMode ?? 'FILL') === 'FILL' &&
   !!paint.thumbHash?.length &&
@@ -48,9 +48,9 @@ export const isWholePicture = (paint: Paint): boolean =>
 /** Whether a paint is a colour or a gradient that hides everything behind it. */
 export const hidesGround = (paint: Paint): boolean =>
   isOpaque(paint) ||
-  (isPlain(paint) && isGradient(paint) && !!paint.stops?.every(({ color }) => (color?.a ?? 1) >= 1))
+  (isNormalPaint(paint) && isGradient(paint) && !!paint.stops?.every(({ color }) => (color?.a ?? 1) >= 1))
 
-const rgba = (c: Color | undefined, alpha = 1): Float32Array =>
+const toColorArray = (c: Color | undefined, alpha = 1): Float32Array =>
   Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, (c?.a ?? 1) * alpha)
 
 /**
@@ -72,7 +72,7 @@ export function setPaint(
     ink.color(paint.color, opacity, colorSpaceOf(layer), paint.blendMode)
     return true
   }
-  const shader = shaderOf(paint, layer, look, scratch)
+  const shader = createPaintShader(paint, layer, look, scratch)
   if (shader === null) return false
   if (shader instanceof Float32Array) {
     const [r, g, b, a] = shader
@@ -81,7 +81,12 @@ export function setPaint(
   return true
 }
 
-function shaderOf(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | Float32Array | null {
+function createPaintShader(
+  paint: Paint,
+  layer: Layer,
+  look: Look,
+  scratch: Scratch,
+): Shader | Float32Array | null {
   if (isGradient(paint)) return gradientShader(paint, layer, scratch)
   switch (paint.type) {
     case 'IMAGE':
@@ -92,8 +97,8 @@ function shaderOf(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Sha
       const least = 1 / (look.scale || 1)
       return grainShader(scratch, {
         type: paint.noiseType ?? 'MONOTONE',
-        color: rgba(paint.color),
-        second: rgba(paint.color, 0.5),
+        color: toColorArray(paint.color),
+        second: toColorArray(paint.color, 0.5),
         density: paint.density ?? 1,
         opacity: 1,
         size: { x: Math.max(size.x, least), y: Math.max(size.y, least) },
@@ -103,7 +108,7 @@ function shaderOf(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Sha
     case 'PATTERN':
       return sourceOf(layer, paint.sourceNodeId)
         ? patternShader(paint, layer, look, scratch)
-        : missingShader(layer, look, scratch)
+        : missingImageShader(layer, look, scratch)
     case 'CUSTOM':
       return customShader(scratch, paint, null, layer, look)
     default:
@@ -124,10 +129,10 @@ function gradientShader(paint: Paint, layer: Layer, scratch: Scratch): Shader | 
   if (stops.length === 0) return null
   const map = gradientMap(paint.transform, gradientBoxOf(layer))
   const last = stops[stops.length - 1]
-  if (!map || stops.length === 1) return rgba(last.color)
+  if (!map || stops.length === 1) return toColorArray(last.color)
   const module = kit()
   const local = nativeMatrix(invert(map))
-  const colors = stops.map((s) => rgba(s.color))
+  const colors = stops.map((s) => toColorArray(s.color))
   const positions = stops.map((s) => s.position)
   const space = isP3(layer.node) ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB
   const clamp = module.TileMode.Clamp
@@ -161,7 +166,7 @@ let missing: RuntimeEffect | null = null
 /**
  * Marks an image that is missing: light grey with a diagonal line. Returns null in exports, which leave the area empty.
  */
-function missingShader(layer: Layer, look: Look, scratch: Scratch): Shader | null {
+function missingImageShader(layer: Layer, look: Look, scratch: Scratch): Shader | null {
   if (look.leaves) return null
   const { x: w, y: h } = layer.laid.size
   missing ??= kit().RuntimeEffect.Make(`
@@ -180,11 +185,11 @@ function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): 
   let image = (moves && look.mediaFrame?.(layer)) || null
   let filter = paint.paintFilter
   if (!image) {
-    if (!hash) return missingShader(layer, look, scratch)
+    if (!hash) return missingImageShader(layer, look, scratch)
     const side = shownSide(layer, paint, hash)
     noteShown(look.instance, layer, paint, hash, side)
     const picture = pictureOf(hash)
-    if (!picture) return isFailed(hash) ? missingShader(layer, look, scratch) : null
+    if (!picture) return isFailed(hash) ? missingImageShader(layer, look, scratch) : null
     const nearer = look.leaves ? 1 : NEARER
     image = imageFor(picture, look.raster, side * look.scale * nearer, !!look.leaves)
     if (!image) return null
@@ -196,14 +201,14 @@ function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): 
   }
   const size = { width: image.width(), height: image.height() }
   const map = imageMap(paint, w, h, pictureOf(hash) ?? size)
-  const shader = pictureShader(image, size, map, layer.laid.size, look, scratch)
+  const shader = scaledImageShader(image, size, map, layer.laid.size, look, scratch)
   return filter ? adjusted(filter, shader, scratch) : shader
 }
 
 /** Whether images are scaled with cubic interpolation. Exports switch this on, as it is better but slower. */
 export const sampling = { cubic: false }
 
-function pictureShader(
+function scaledImageShader(
   image: Image,
   { width, height }: { width: number; height: number },
   { toPicture, tiled }: ImageMap,

@@ -14,9 +14,9 @@ import { isShown, nativeMatrix } from './paints.ts'
 import { wholeLook } from './whole.ts'
 
 /** How deeply patterns can be nested: the layer that a pattern repeats can have a pattern itself. */
-const DEPTH = 4
+const MAX_NESTED_PATTERNS = 4
 /** The layers that are being recorded for a pattern at the moment, outermost first. */
-const open: DocNode[] = []
+const layersBeingRecorded: DocNode[] = []
 
 /**
  * How a pattern repeats a layer. `drawn` and `step` are in the units of the repeated layer, `corner` is in those of the
@@ -39,7 +39,12 @@ export function repeatOf(paint: Paint, layer: Layer): Repeat | null {
   const source = sourceOf(layer, paint.sourceNodeId)
   // Conflicting changes by two users can make layers contain each other. Such layers are on no page, and painting them
   // would never end
-  if (!source?.page || open.length >= DEPTH || open.includes(source)) return null
+  if (
+    !source?.page ||
+    layersBeingRecorded.length >= MAX_NESTED_PATTERNS ||
+    layersBeingRecorded.includes(source)
+  )
+    return null
   const { x: tw, y: th } = source.laid.size
   const scale = paint.scale ?? 1
   if (!(tw > 0 && th > 0 && scale > 0)) return null
@@ -61,26 +66,26 @@ export function repeatOf(paint: Paint, layer: Layer): Repeat | null {
 }
 
 /** Records the drawing of the repeated layer in the layer's own coordinates, without its position and rotation. */
-function motifOf({ source, drawn }: Repeat, look: Look, scratch: Scratch): SkPicture {
+function recordRepeatedLayer({ source, drawn }: Repeat, look: Look, scratch: Scratch): SkPicture {
   // the layer's page may not be laid out yet. If the layer looks different after that, the pattern is painted again
   if (source.page) look.instance.open(source.page)
   const ink = [drawn.x, drawn.y, drawn.x + drawn.width, drawn.y + drawn.height]
-  return recorded(scratch, ink, (canvas) => {
+  return recordDrawing(scratch, ink, (canvas) => {
     const { m02, m12, m00, m01, m10, m11 } = source.laid.transform
     const det = m00 * m11 - m01 * m10 || 1
     const [a, b, c, d] = [m11 / det, -m01 / det, -m10 / det, m00 / det]
     canvas.concat([a, b, -(a * m02 + b * m12), c, d, -(c * m02 + d * m12), 0, 0, 1])
-    open.push(source)
+    layersBeingRecorded.push(source)
     try {
       wholeLook(look).child(canvas, source)
     } finally {
-      open.pop()
+      layersBeingRecorded.pop()
     }
   })
 }
 
 /** Returns the smallest part of the pattern that can be repeated without seams, relative to the first copy. */
-const tileOf = ({ step, tiling }: Repeat): Box => ({
+const seamlessTileOf = ({ step, tiling }: Repeat): Box => ({
   x: 0,
   y: 0,
   width: step.x * (tiling === 'VERTICAL_HEXAGONAL' ? 2 : 1),
@@ -95,10 +100,12 @@ export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: S
   const repeat = repeatOf(paint, layer)
   if (!repeat) return null
   const { scale, corner } = repeat
-  const motif = motifOf(repeat, look, scratch)
-  const tile = tileOf(repeat)
+  const motif = recordRepeatedLayer(repeat, look, scratch)
+  const tile = seamlessTileOf(repeat)
   const bounds = [0, 0, tile.width, tile.height]
-  const picture = recorded(scratch, bounds, (canvas) => drawMotifs(canvas, motif, repeat, tile, look))
+  const picture = recordDrawing(scratch, bounds, (canvas) =>
+    drawPatternCopies(canvas, motif, repeat, tile, look),
+  )
   const module = kit()
   return scratch.keep(
     picture.makeShader(
@@ -112,11 +119,11 @@ export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: S
 }
 
 /** The number of pixels up to which the drawing module keeps the image in a shader sharp. Larger images get blurred. */
-const MOST_TILE = 2048 * 2048
+const MAX_TILE_PIXELS = 2048 * 2048
 /** The canvas reuses a recorded drawing up to this magnification. */
 const NEARER = 1.5
 /** Maximum number of copies that are drawn one by one. Patterns with more use a shader. */
-const MOST_MOTIFS = 2000
+const MAX_DRAWN_COPIES = 2000
 
 let joined = 0
 /**
@@ -144,9 +151,9 @@ export function paintMotifs(
   const repeat = repeatOf(paint, layer)
   if (!repeat) return false
   const { scale, corner } = repeat
-  const tile = tileOf(repeat)
+  const tile = seamlessTileOf(repeat)
   const near = look.scale * scale * (look.leaves ? 1 : NEARER)
-  if (tile.width * tile.height * near * near <= MOST_TILE) return false
+  if (tile.width * tile.height * near * near <= MAX_TILE_PIXELS) return false
   const { x, y, width, height } = drawnBounds(layer)
   const room = {
     x: (x - corner.x) / scale,
@@ -154,7 +161,7 @@ export function paintMotifs(
     width: width / scale,
     height: height / scale,
   }
-  if ((room.width / repeat.step.x + 2) * (room.height / repeat.step.y + 2) > MOST_MOTIFS) return false
+  if ((room.width / repeat.step.x + 2) * (room.height / repeat.step.y + 2) > MAX_DRAWN_COPIES) return false
   const module = kit()
   const pen = scratch.keep(new module.Paint())
   pen.setAntiAlias(true)
@@ -163,13 +170,13 @@ export function paintMotifs(
   whole.setBlendMode(nativeBlend(paint.blendMode))
   const inside = scratch.keep(new module.Paint())
   inside.setBlendMode(module.BlendMode.SrcIn)
-  const motif = motifOf(repeat, look, scratch)
+  const motif = recordRepeatedLayer(repeat, look, scratch)
   canvas.saveLayer(whole)
   draw(pen)
   canvas.saveLayer(inside)
   canvas.translate(corner.x, corner.y)
   canvas.scale(scale, scale)
-  drawMotifs(canvas, motif, repeat, room, look)
+  drawPatternCopies(canvas, motif, repeat, room, look)
   canvas.restore()
   canvas.restore()
   return true
@@ -196,7 +203,7 @@ export function fillsBox(layer: Layer): boolean {
  * colours just inside their edges are continued. Others, such as dots that only touch, are drawn as they are, or they
  * would merge.
  */
-function drawMotifs(canvas: Canvas, motif: SkPicture, repeat: Repeat, room: Box, look: Look): void {
+function drawPatternCopies(canvas: Canvas, motif: SkPicture, repeat: Repeat, room: Box, look: Look): void {
   const { source, drawn, step, scale } = repeat
   // half a pixel is enough in exports; on the canvas, a recording may also be reused at a smaller scale
   const rim = (look.leaves ? 0.5 : 0.75) / (look.scale * scale)
@@ -241,7 +248,7 @@ function drawMotifs(canvas: Canvas, motif: SkPicture, repeat: Repeat, room: Box,
   }
 }
 
-function recorded(scratch: Scratch, box: number[], draw: (canvas: Canvas) => void): SkPicture {
+function recordDrawing(scratch: Scratch, box: number[], draw: (canvas: Canvas) => void): SkPicture {
   const recorder = new (kit().PictureRecorder)()
   try {
     draw(recorder.beginRecording(box))

@@ -34,9 +34,9 @@ type Listener = (hash: string, came: number | null) => void
 /** The longer side of the small copy that is stored for each image, in pixels. */
 export const SMALL = 512
 /** Bitmaps with more pixels take long to transfer to a surface, so only one of them is added per frame. */
-const LARGE = 1_000_000
+const LARGE_IMAGE_PIXELS = 1_000_000
 
-const held = new Map<string, Picture>()
+const decodedImages = new Map<string, Picture>()
 const arriving = new Map<string, Picture>()
 const shrinking = new WeakSet<Picture>()
 const failed = new Set<string>()
@@ -47,7 +47,7 @@ export const isFailed = (hash: string): boolean => failed.has(hash)
 export const isDecoding = (hash: string): boolean => decoding.has(hash)
 export const markDecoding = (hash: string, isOn: boolean): void =>
   void (isOn ? decoding.add(hash) : decoding.delete(hash))
-export const pictureOf = (hash: string): Picture | undefined => held.get(hash)
+export const pictureOf = (hash: string): Picture | undefined => decodedImages.get(hash)
 
 /**
  * Registers a listener for images that arrive, get better or fail to load. Returns a function that removes the
@@ -59,27 +59,27 @@ export function onPicture(listener: Listener): () => void {
 }
 
 /** Keeps the larger one of two versions of an image, and frees the other. */
-function keepBetter(among: Map<string, Picture>, hash: string, picture: Picture): void {
+function keepLargerImage(among: Map<string, Picture>, hash: string, picture: Picture): void {
   const before = among.get(hash)
   if (before?.source && before.source === picture.source) return
-  if (before && picture.held < before.held) return release(picture)
-  if (before) release(before)
+  if (before && picture.held < before.held) return freeDecodedImage(picture)
+  if (before) freeDecodedImage(before)
   among.set(hash, picture)
 }
 
-function put(hash: string, picture: Picture): void {
-  keepBetter(held, hash, picture)
+function setDecodedImage(hash: string, picture: Picture): void {
+  keepLargerImage(decodedImages, hash, picture)
   failed.delete(hash)
   for (const listener of listeners) listener(hash, picture.held)
 }
 
-function release(picture: Picture): void {
+function freeDecodedImage(picture: Picture): void {
   dropCopiesOf(picture)
   picture.image?.delete()
   picture.source?.close()
 }
 
-function ofBitmap(source: ImageBitmap, flags: number): Picture {
+function imageFromBitmap(source: ImageBitmap, flags: number): Picture {
   const { width, height } = source
   return { width, height, held: Math.max(width, height), source, image: null, flags }
 }
@@ -94,10 +94,10 @@ export function addBitmap(
   flags: number,
   made: readonly PictureCopy[] = [],
 ): void {
-  const picture = ofBitmap(bitmap, flags)
+  const picture = imageFromBitmap(bitmap, flags)
   expectCopies(picture, made)
-  if (bitmap.width * bitmap.height > LARGE) keepBetter(arriving, hash, picture)
-  else put(hash, picture)
+  if (bitmap.width * bitmap.height > LARGE_IMAGE_PIXELS) keepLargerImage(arriving, hash, picture)
+  else setDecodedImage(hash, picture)
 }
 
 /**
@@ -109,7 +109,7 @@ export function admitPictures(most = Number.POSITIVE_INFINITY, until = Number.PO
   for (const [hash, picture] of arriving) {
     if (count++ >= most || !carryCopies(picture, until)) break
     arriving.delete(hash)
-    put(hash, picture)
+    setDecodedImage(hash, picture)
   }
   return picturesArrive()
 }
@@ -120,7 +120,7 @@ export const picturesArrive = (): boolean => arriving.size > 0
 /** Returns the memory that decoded images use, in bytes. */
 export function picturesSize(): number {
   let size = 0
-  for (const picture of held.values())
+  for (const picture of decodedImages.values())
     if (picture.source && !shrinking.has(picture)) size += picture.width * picture.height * 4
   return size
 }
@@ -129,7 +129,7 @@ export function picturesSize(): number {
  * Replaces an image by a smaller version to save memory. If more pixels are needed later, the image is requested again.
  */
 export async function shrink(hash: string, side: number): Promise<void> {
-  const picture = held.get(hash)
+  const picture = decodedImages.get(hash)
   if (!picture?.source || picture.held <= side || shrinking.has(picture)) return
   const { source, flags } = picture
   const scale = side / picture.held
@@ -141,9 +141,9 @@ export async function shrink(hash: string, side: number): Promise<void> {
     premultiplyAlpha: flags & IMAGE_STRAIGHT ? 'none' : 'premultiply',
     colorSpaceConversion: 'none',
   }).finally(() => shrinking.delete(picture))
-  if (held.get(hash) !== picture) return small.close()
-  release(picture)
-  held.set(hash, ofBitmap(small, flags))
+  if (decodedImages.get(hash) !== picture) return small.close()
+  freeDecodedImage(picture)
+  decodedImages.set(hash, imageFromBitmap(small, flags))
   // 0 means that no new pixels have arrived, so listeners that wait for some continue to wait
   for (const listener of listeners) listener(hash, 0)
 }
@@ -165,7 +165,7 @@ export function addPlaceholder(hash: string, width: number, height: number, rgba
     rgba,
     width * 4,
   )
-  if (image) put(hash, { width, height, held: 0, source: null, image, flags: 0 })
+  if (image) setDecodedImage(hash, { width, height, held: 0, source: null, image, flags: 0 })
   return image !== null
 }
 
@@ -176,7 +176,7 @@ export function addEncoded(hash: string, bytes: Uint8Array): boolean {
   const image = kit().MakeImageFromEncoded(bytes)
   if (!image) return false
   const [width, height] = [image.width(), image.height()]
-  put(hash, { width, height, held: Math.max(width, height), source: null, image, flags: 0 })
+  setDecodedImage(hash, { width, height, held: Math.max(width, height), source: null, image, flags: 0 })
   return true
 }
 
@@ -185,10 +185,10 @@ export function addEncoded(hash: string, bytes: Uint8Array): boolean {
  * removed, as it looks as if the image were still loading.
  */
 export function markFailed(hash: string): void {
-  const picture = held.get(hash)
+  const picture = decodedImages.get(hash)
   if (!picture?.held) {
-    if (picture) release(picture)
-    held.delete(hash)
+    if (picture) freeDecodedImage(picture)
+    decodedImages.delete(hash)
     failed.add(hash)
   }
   for (const listener of listeners) listener(hash, null)

@@ -9,21 +9,21 @@ import { pictureHash } from './pictures.ts'
 
 const PAINTS: ReadonlySet<string> = new Set(['Paint'])
 /** Maximum number of layers to write in one step, so that the user notices no delay. */
-const MOST = 200
+const MAX_LAYERS_PER_STEP = 200
 
-const bytesOf = (hex: string) =>
+const bytesFromHex = (hex: string) =>
   Uint8Array.from(hex.match(/../g) ?? [], (digits) => Number.parseInt(digits, 16))
 
 /**
  * Returns a paint with its missing placeholders added: a blurred preview and a small copy of the image. Returns the
  * same object if nothing can be added.
  */
-function completed(paint: Paint, known: ReadonlyMap<string, Placeholder>): Paint {
+function withPlaceholders(paint: Paint, known: ReadonlyMap<string, Placeholder>): Paint {
   const found = paint.image && known.get(pictureHash(paint.image.hash))
   if (!found) return paint
   const { thumbHash, thumbnail } = found
   const blur = !paint.thumbHash?.length && thumbHash?.length ? { thumbHash } : null
-  const small = !pictureHash(paint.imageThumbnail?.hash) && thumbnail ? bytesOf(thumbnail) : null
+  const small = !pictureHash(paint.imageThumbnail?.hash) && thumbnail ? bytesFromHex(thumbnail) : null
   return blur || small
     ? { ...paint, ...blur, ...(small && { imageThumbnail: { ...paint.imageThumbnail, hash: small } }) }
     : paint
@@ -46,10 +46,10 @@ export function addPlaceholders(
   for (const node of it.doc.having(Trait.PICTURE)) {
     const { rec } = node
     const next = mapValue(MODEL, 'NodeChange', rec, PAINTS, (_def, paint) =>
-      completed(paint as Paint, known),
+      withPlaceholders(paint as Paint, known),
     ) as NodeChange
     if (next === rec || isLibraryCopy(node)) continue
-    if (changes.size === MOST) {
+    if (changes.size === MAX_LAYERS_PER_STEP) {
       more = true
       break
     }

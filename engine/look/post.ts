@@ -31,8 +31,8 @@ export function postEffects(
     const e = ordered[i]
     if (!e) return body(canvas)
     const inner = (into: Canvas) => run(i - 1, into)
-    if (e.type === 'NOISE') return noise(canvas, e, layer, look, scratch, bounds, inner)
-    if (e.type === 'CUSTOM') return custom(canvas, e, layer, look, scratch, bounds, inner)
+    if (e.type === 'NOISE') return paintWithNoise(canvas, e, layer, look, scratch, bounds, inner)
+    if (e.type === 'CUSTOM') return paintWithCustomShader(canvas, e, layer, look, scratch, bounds, inner)
     const filter =
       e.type === 'GRAIN' ? grainFilter(scratch, e, look.scale) : blurFilter(scratch, e, layer, false)
     if (!filter) return inner(canvas)
@@ -48,7 +48,7 @@ export function postEffects(
   run(ordered.length - 1, canvas)
 }
 
-function noise(
+function paintWithNoise(
   canvas: Canvas,
   e: Effect,
   layer: Layer,
@@ -86,7 +86,7 @@ function noise(
   canvas.restore()
 }
 
-function custom(
+function paintWithCustomShader(
   canvas: Canvas,
   e: Effect,
   layer: Layer,

@@ -11,14 +11,20 @@ const MOST_COPIES = 10_000
  * Returns the length of a side, or 0 if it has the minimum length that every layer gets. A vertical line has no real
  * width, and its copies are positioned accordingly.
  */
-const sideOf = (length: number) => (length > LEAST_SIDE ? length : 0)
+const visibleSideLength = (length: number) => (length > LEAST_SIDE ? length : 0)
 const LEAST_SIDE = 0.01
 
 /** Returns the box around a layer's children, in the layer's coordinates. */
 export function contentBox(layer: Layer): Box {
   let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity]
   for (const child of layer.children) {
-    const b = boundsOf(placeWithin(child), 0, 0, sideOf(child.laid.size.x), sideOf(child.laid.size.y))
+    const b = boundsOf(
+      placeWithin(child),
+      0,
+      0,
+      visibleSideLength(child.laid.size.x),
+      visibleSideLength(child.laid.size.y),
+    )
     x0 = Math.min(x0, b.x)
     y0 = Math.min(y0, b.y)
     x1 = Math.max(x1, b.x + b.width)
@@ -36,15 +42,17 @@ export function repeatPlaces(box: Box, modifiers: readonly TransformModifier[] |
     const [least, most] = REPEAT_COUNT_RANGE
     const count = Math.min(most, Math.max(least, Math.round(m.count ?? least)))
     if (places.length * count > MOST_COPIES) break
-    const steps = Array.from({ length: count }, (_, i) => stepOf(m, content, i, count))
+    const steps = Array.from({ length: count }, (_, i) => transformOfCopy(m, content, i, count))
     if (m.order === 'REVERSE') steps.reverse()
     places = steps.flatMap((step) => places.map((place) => multiply(step, place)))
-    content = around(steps.map((s) => boundsOf(s, content.x, content.y, content.width, content.height)))
+    content = boxAroundBoxes(
+      steps.map((s) => boundsOf(s, content.x, content.y, content.width, content.height)),
+    )
   }
   return places
 }
 
-function stepOf(m: TransformModifier, box: Box, i: number, count: number): Matrix {
+function transformOfCopy(m: TransformModifier, box: Box, i: number, count: number): Matrix {
   const gap = (side: number) =>
     m.unitType === 'RELATIVE' ? ((m.offset?.x ?? 0) / 100) * side : (m.offset?.x ?? 0)
   if (m.repeatType === 'RADIAL') {
@@ -56,7 +64,7 @@ function stepOf(m: TransformModifier, box: Box, i: number, count: number): Matri
     : translation(i * (box.width + gap(box.width)), 0)
 }
 
-function around(boxes: readonly Box[]): Box {
+function boxAroundBoxes(boxes: readonly Box[]): Box {
   const x = Math.min(...boxes.map((b) => b.x))
   const y = Math.min(...boxes.map((b) => b.y))
   const right = Math.max(...boxes.map((b) => b.x + b.width))

@@ -9,7 +9,7 @@ import { noiseShader } from './noise.ts'
 
 const compiled = new Map<string, RuntimeEffect | null>()
 
-function effectOf(preset: ShaderPreset, content: boolean): RuntimeEffect | null {
+function compilePreset(preset: ShaderPreset, content: boolean): RuntimeEffect | null {
   let effect = compiled.get(preset.key)
   if (effect === undefined) {
     const uniforms = preset.params.map((p) => `uniform ${p.type === 'color' ? 'float4' : 'float'} p${p.id};`)
@@ -34,13 +34,13 @@ function effectOf(preset: ShaderPreset, content: boolean): RuntimeEffect | null 
  */
 export function customShader(
   scratch: Scratch,
-  given: Paint | Effect,
+  paintOrEffect: Paint | Effect,
   content: Shader | null,
   layer: Layer,
   look: Look,
 ): Shader | null {
-  const preset = shaderPreset(given.customEffectId?.assetRef?.key)
-  const effect = preset && effectOf(preset, !!content)
+  const preset = shaderPreset(paintOrEffect.customEffectId?.assetRef?.key)
+  const effect = preset && compilePreset(preset, !!content)
   if (!preset || !effect) return null
   if (preset.moves) noteMoving(look, layer)
   const { x: w, y: h } = layer.laid.size
@@ -48,7 +48,7 @@ export function customShader(
   const children = [noiseShader(scratch, { x: 1, y: 1 }, 0, true), ...(content ? [content] : [])]
   return scratch.keep(
     effect.makeShaderWithChildren(
-      [...numbers, ...shaderNumbers(preset, given.componentPropAssignments)],
+      [...numbers, ...shaderNumbers(preset, paintOrEffect.componentPropAssignments)],
       children,
     ),
   )

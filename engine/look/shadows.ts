@@ -43,7 +43,7 @@ export function castOf(layer: Layer): ShadowCast {
 }
 
 /** Returns a box or ellipse that is enlarged by `by` on each side. Null for other shapes. */
-function grown(shape: Outline, layer: Layer, by: Sides): RoundBox | null {
+function enlargedShape(shape: Outline, layer: Layer, by: Sides): RoundBox | null {
   const { x: w, y: h } = layer.laid.size
   const out = by.map((v) => -v) as unknown as Sides
   if (shape.box) return movedBox(w, h, shape.box, out)
@@ -71,7 +71,7 @@ const MOST_BLURS = 100
  * Returns the filter for a blur with the standard deviation `s`. Null for a sharp shadow, and for an infinite radius,
  * which the drawing library refuses.
  */
-function blurOf(s: number): MaskFilter | null {
+function blurFilterFor(s: number): MaskFilter | null {
   if (!(s > 0.01 && Number.isFinite(s))) return null
   let blur = blurs.get(s)
   if (blur) return blur
@@ -88,7 +88,7 @@ function blurOf(s: number): MaskFilter | null {
 /** The native paint that all shadows share. Each shadow sets its blur, colour and blend mode. */
 let soft: NativePaint | null = null
 
-function softPaint(): NativePaint {
+function shadowPaint(): NativePaint {
   if (!soft) {
     soft = new (kit().Paint)()
     soft.setAntiAlias(true)
@@ -100,7 +100,7 @@ function softPaint(): NativePaint {
  * Draws the outline of a shadow with the effect's colour and blur. `scale` is the number of device pixels per unit of
  * the layer.
  */
-function drawSoft(
+function drawBlurredShadow(
   canvas: Canvas,
   effect: Effect,
   layer: Layer,
@@ -108,9 +108,9 @@ function drawSoft(
   draw: (paint: NativePaint) => void,
 ): void {
   const module = kit()
-  const paint = softPaint()
+  const paint = shadowPaint()
   const s = sigma(effect.radius)
-  paint.setMaskFilter(blurOf(s))
+  paint.setMaskFilter(blurFilterFor(s))
   const [r = 0, g = 0, b = 0, a = 0] = shadowColor(effect.color)
   const mode = nativeBlend(effect.blendMode)
   if (s * scale <= MOST_SIGMA) {
@@ -151,7 +151,7 @@ function drawSoft(
  * Returns by how much a drop shadow is larger than the outline on each side, because of strokes outside the outline and
  * the shadow's spread.
  */
-function growth({ spread = 0 }: Effect, layer: Layer, stroked: boolean): Sides {
+function shadowGrowth({ spread = 0 }: Effect, layer: Layer, stroked: boolean): Sides {
   const { outer } = strokeSplit(layer)
   const weight = stroked ? layer.get('strokeWeight') * outer : 0
   const sides = stroked ? sideWeights(layer) : null
@@ -165,20 +165,22 @@ function growth({ spread = 0 }: Effect, layer: Layer, stroked: boolean): Sides {
     : [weight + spread, weight + spread, weight + spread, weight + spread]
 }
 
-const isOpen = (box: RoundBox): boolean => box.x1 > box.x0 && box.y1 > box.y0
+const hasBoxArea = (box: RoundBox): boolean => box.x1 > box.x0 && box.y1 > box.y0
 
 /**
  * Returns the shape that is blurred to create a shadow, in the shadow's position. For an inner shadow, that is
  * everything outside the outline.
  */
-function shadowPath(effect: Effect, layer: Layer): PathData {
+function shadowShape(effect: Effect, layer: Layer): PathData {
   const shape = outline(layer)
   const { spread = 0, offset } = effect
   const inner = isShadow(effect, 'INNER_SHADOW')
-  const by: Sides = inner ? [-spread, -spread, -spread, -spread] : growth(effect, layer, hasStroke(layer))
-  const box = grown(shape, layer, by)
-  const cast = !box ? shape.fill : isOpen(box) ? roundBoxPath(box).path() : EMPTY_PATH
-  const path = inner ? outsidePath(cast, layer, innerReach(effect)) : cast
+  const by: Sides = inner
+    ? [-spread, -spread, -spread, -spread]
+    : shadowGrowth(effect, layer, hasStroke(layer))
+  const box = enlargedShape(shape, layer, by)
+  const cast = !box ? shape.fill : hasBoxArea(box) ? roundBoxPath(box).path() : EMPTY_PATH
+  const path = inner ? areaOutside(cast, layer, innerReach(effect)) : cast
   return transformPath(path, translation(offset?.x ?? 0, offset?.y ?? 0))
 }
 
@@ -190,15 +192,15 @@ export function cutShadow(effect: Effect, layer: Layer): { path: PathData; clip:
   const edge = outline(layer).fill
   const reach = Math.max(...effectReach(effect)) + 1
   const isInner = isShadow(effect, 'INNER_SHADOW')
-  const clip = isInner ? edge : effect.showShadowBehindNode ? null : outsidePath(edge, layer, reach)
-  return { path: shadowPath(effect, layer), clip }
+  const clip = isInner ? edge : effect.showShadowBehindNode ? null : areaOutside(edge, layer, reach)
+  return { path: shadowShape(effect, layer), clip }
 }
 
 /** Whether a layer's shadows must be cut off at its outline, because they would be visible through the layer. */
 export const cutsShadows = ({ whole, covered }: ShadowCast): boolean => whole && !covered
 
 /** Returns everything outside an area, up to a distance of `reach` from the layer's box. */
-function outsidePath(path: PathData, { laid }: Layer, reach: number): PathData {
+function areaOutside(path: PathData, { laid }: Layer, reach: number): PathData {
   const { x: w, y: h } = laid.size
   return new Pen()
     .move(-reach, -reach)
@@ -230,10 +232,10 @@ export function paintOutlineShadow(
   // An opaque fill hides the shadow anyway, and cutting it off would leave a light seam
   if (!effect.showShadowBehindNode && !opaque) clipOutline(canvas, shape, layer, true)
   canvas.translate(effect.offset?.x ?? 0, effect.offset?.y ?? 0)
-  const box = grown(shape, layer, growth(effect, layer, stroked))
-  drawSoft(canvas, effect, layer, scale, (paint) => {
+  const box = enlargedShape(shape, layer, shadowGrowth(effect, layer, stroked))
+  drawBlurredShadow(canvas, effect, layer, scale, (paint) => {
     if (!box) fillPath(canvas, shape.fill, paint)
-    else if (isOpen(box)) canvas.drawRRect(rrectOf(box), paint)
+    else if (hasBoxArea(box)) canvas.drawRRect(rrectOf(box), paint)
   })
   canvas.restore()
 }
@@ -254,7 +256,7 @@ export function paintInnerShadow(
   canvas.save()
   clipOutline(canvas, shape, layer)
   canvas.translate(x, y)
-  const box = grown(shape, layer, [-spread, -spread, -spread, -spread])
+  const box = enlargedShape(shape, layer, [-spread, -spread, -spread, -spread])
   const around: RoundBox = {
     x0: -reach,
     y0: -reach,
@@ -262,10 +264,10 @@ export function paintInnerShadow(
     y1: h + reach,
     radii: [0, 0, 0, 0, 0, 0, 0, 0],
   }
-  drawSoft(canvas, effect, layer, scale, (paint) => {
-    if (box && isOpen(box)) canvas.drawDRRect(rrectOf(around), rrectOf(box), paint)
+  drawBlurredShadow(canvas, effect, layer, scale, (paint) => {
+    if (box && hasBoxArea(box)) canvas.drawDRRect(rrectOf(around), rrectOf(box), paint)
     else if (box) canvas.drawRRect(rrectOf(around), paint)
-    else fillPath(canvas, outsidePath(shape.fill, layer, reach), paint)
+    else fillPath(canvas, areaOutside(shape.fill, layer, reach), paint)
   })
   canvas.restore()
 }

@@ -15,7 +15,7 @@ import type { StrokePiece } from './stroke.ts'
 /** Lines thinner than this, in device pixels, blend with the colours around them, so their details are invisible. */
 export const HAIRLINE = 0.75
 const FLUSH: Sides = [0, 0, 0, 0]
-const isSquare = (shape: Outline): boolean => shape.box !== null && shape.round === null
+const isBoxWithSquareCorners = (shape: Outline): boolean => shape.box !== null && shape.round === null
 
 /** Fills an outline. Boxes and ellipses have drawing functions of their own, which are faster than a path. */
 export function fillOutline(
@@ -28,7 +28,7 @@ export function fillOutline(
   const { x: w, y: h } = layer.laid.size
   if (shape.round && !inset) return canvas.drawRRect(shape.round, paint)
   const [t, r, b, l] = inset ?? FLUSH
-  if (isSquare(shape)) canvas.drawRect4f(l, t, w - r, h - b, paint)
+  if (isBoxWithSquareCorners(shape)) canvas.drawRect4f(l, t, w - r, h - b, paint)
   else if (shape.box) canvas.drawRRect(rrectOf(movedBox(w, h, shape.box, [t, r, b, l])), paint)
   else if (shape.oval) canvas.drawOval([l, t, w - r, h - b], paint)
   else fillPath(canvas, shape.fill, paint)
@@ -41,19 +41,19 @@ export function fillPath(canvas: Canvas, path: PathData, paint: NativePaint): vo
   native.delete()
 }
 
-export function clipOutline(canvas: Canvas, shape: Outline, layer: Layer, away = false): void {
+export function clipOutline(canvas: Canvas, shape: Outline, layer: Layer, isExcluded = false): void {
   const module = kit()
-  const op = away ? module.ClipOp.Difference : module.ClipOp.Intersect
+  const op = isExcluded ? module.ClipOp.Difference : module.ClipOp.Intersect
   const { x: w, y: h } = layer.laid.size
-  if (isSquare(shape)) canvas.clipRect([0, 0, w, h], op, true)
+  if (isBoxWithSquareCorners(shape)) canvas.clipRect([0, 0, w, h], op, true)
   else if (shape.round) canvas.clipRRect(shape.round, op, true)
-  else clipPath(canvas, shape.fill, away)
+  else clipPath(canvas, shape.fill, isExcluded)
 }
 
-export function clipPath(canvas: Canvas, path: PathData, away = false): void {
+export function clipPath(canvas: Canvas, path: PathData, isExcluded = false): void {
   const module = kit()
   const native: Path = nativePath(module, path)
-  canvas.clipPath(native, away ? module.ClipOp.Difference : module.ClipOp.Intersect, true)
+  canvas.clipPath(native, isExcluded ? module.ClipOp.Difference : module.ClipOp.Intersect, true)
   native.delete()
 }
 
@@ -71,12 +71,12 @@ export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePain
     const { line, style, shape, inside } = piece.kept
     canvas.save()
     clipPath(canvas, shape, !inside)
-    drawLine(canvas, line, style, paint, isThin(style.width / 2, look))
+    drawLine(canvas, line, style, paint, isThinnerThanPixel(style.width / 2, look))
     canvas.restore()
     return
   }
   const { line } = piece
-  if (line) drawLine(canvas, piece.path, line, paint, isThin(line.width, look))
+  if (line) drawLine(canvas, piece.path, line, paint, isThinnerThanPixel(line.width, look))
   else fillPath(canvas, piece.path, paint)
 }
 
@@ -84,7 +84,7 @@ export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePain
  * Whether a line of this width is thinner than a pixel on a page that is zoomed out, also where its recording is reused
  * after zooming in.
  */
-const isThin = (width: number, look: StrokeLook): boolean =>
+const isThinnerThanPixel = (width: number, look: StrokeLook): boolean =>
   !!look.isFar && width * look.scale * NEARER < HAIRLINE
 
 /**
@@ -104,14 +104,14 @@ const drawnLines = new Lately<PathData, DrawnLine>()
  * The drawing library leaves holes in narrow bends of a line, unless the line is drawn as an area. Computing the area
  * takes long, and holes in lines thinner than a pixel are invisible, so icons on a zoomed-out page are drawn without it.
  */
-function drawnLine(path: PathData, style: LineStyle, isThin: boolean): DrawnLine {
+function lineToDraw(path: PathData, style: LineStyle, isThin: boolean): DrawnLine {
   const { width, cap, join, miterLimit, dash } = style
   if (isThin && !dash) return { path, isArea: false }
   const from = [width, cap, join, miterLimit, String(dash)]
-  return drawnLines.get(path, from, () => makeDrawnLine(path, style))
+  return drawnLines.get(path, from, () => prepareLine(path, style))
 }
 
-function makeDrawnLine(path: PathData, style: LineStyle): DrawnLine {
+function prepareLine(path: PathData, style: LineStyle): DrawnLine {
   const area = bentLineArea(kit(), path, style)
   const { dash, join } = style
   // The library measures curves in screen pixels, so their dashes would move with each zoom. And if a dash continues
@@ -132,7 +132,7 @@ function drawLine(
   paint: NativePaint,
   isThin: boolean,
 ): void {
-  const { path, isArea, dash } = drawnLine(line, style, isThin)
+  const { path, isArea, dash } = lineToDraw(line, style, isThin)
   if (isArea) return fillPath(canvas, path, paint)
   const module = kit()
   const { width, cap, join, miterLimit } = style

@@ -38,7 +38,7 @@ import { dynamicLine } from './waves.ts'
  * Precision for the areas of strokes. Icons are shown many times enlarged, where errors of a lower precision would be
  * visible.
  */
-const FINE = 16
+const FINE_PRECISION = 16
 
 /** A part of a layer's stroke, to be painted with its stroke paints: a line of some width, or an area. */
 export interface StrokePiece {
@@ -73,7 +73,7 @@ export class KeptStroke implements StrokePiece {
   get path(): PathData {
     const { line, style, shape, inside } = this.kept
     if (!this.area) {
-      const whole = lineArea(kit(), line, style, FINE)
+      const whole = lineArea(kit(), line, style, FINE_PRECISION)
       this.area = combined(kit(), whole, shape, inside ? 'INTERSECT' : 'SUBTRACT') ?? whole
     }
     return this.area
@@ -90,13 +90,15 @@ const NOTHING: readonly StrokePiece[] = []
  */
 export function strokePieces(layer: Layer, under = false): readonly StrokePiece[] {
   if (under) {
-    const wide = widened(layer)
+    const wide = strokeExtendedInwards(layer)
     if (wide) return wide
   }
   const known = cache.get(layer)
   if (known && known.rev === layer.rev) return known.pieces
-  const from = strokeSources(layer)
-  const pieces = from ? ofOutlines.get(outline(layer), from, () => makePieces(layer)) : makePieces(layer)
+  const from = valuesBehindStroke(layer)
+  const pieces = from
+    ? ofOutlines.get(outline(layer), from, () => createStrokeParts(layer))
+    : createStrokeParts(layer)
   cache.set(layer, { rev: layer.rev, pieces })
   return pieces
 }
@@ -114,22 +116,22 @@ const STROKE_FIELDS = [
  * Returns all values that a stroke is created from, apart from the outline. Null for boxes and text on a path, whose
  * strokes aren't cached by outline.
  */
-function strokeSources(layer: Layer): unknown[] | null {
+function valuesBehindStroke(layer: Layer): unknown[] | null {
   const shape = outline(layer)
   const brush = sourceOf(layer, layer.get('strokeBrush'))
   if (shape.box || layer.get('type') === 'TEXT_PATH') return null
   return [brush, brush?.rev, ...STROKE_FIELDS.map((field) => layer.get(field))]
 }
 
-function widened(layer: Layer): readonly StrokePiece[] | null {
+function strokeExtendedInwards(layer: Layer): readonly StrokePiece[] | null {
   const weight = layer.get('strokeWeight')
   const { joins, oval } = outline(layer)
   if (sideWeights(layer) || joins || layer.get('dashPattern')?.length || !(weight > 0)) return null
   const { x: w, y: h } = layer.laid.size
   // the outer edge of an ellipse's stroke is an ellipse too, so the stroke is the space between two of them
-  if (oval) return [ring(movedOval(w, h, -weight), movedOval(w, h, weight))]
+  if (oval) return [ringPart(movedOval(w, h, -weight), movedOval(w, h, weight))]
   const style = { width: weight * 2, join: layer.get('strokeJoin'), miterLimit: layer.get('miterLimit') }
-  return [line(soundLine(strokedShape(layer), style), style)]
+  return [linePart(lineWithoutSpikes(strokedShape(layer), style), style)]
 }
 
 const soundLines = new Lately<PathData, PathData>()
@@ -138,7 +140,7 @@ const soundLines = new Lately<PathData, PathData>()
  * Returns the path along which a closed shape is stroked. Corners that would cause a spike on the other side of the
  * shape are changed.
  */
-function soundLine(shape: Outline, style: LineStyle): PathData {
+function lineWithoutSpikes(shape: Outline, style: LineStyle): PathData {
   const { width, miterLimit, join = 'MITER' } = style
   if (shape.box || shape.oval || !shape.filled || join !== 'MITER') return shape.line
   return soundLines.get(shape.line, [width, miterLimit], () => withoutSpikes(shape.line, shape.fill, style))
@@ -147,9 +149,9 @@ function soundLine(shape: Outline, style: LineStyle): PathData {
 export const hasStroke = (layer: Layer): boolean =>
   layer.get('strokePaints').some((p) => p.visible !== false && (p.opacity ?? 1) > 0)
 
-const area = (path: PathData): StrokePiece => ({ path, line: null, ring: null })
-const line = (path: PathData, style: LineStyle): StrokePiece => ({ path, line: style, ring: null })
-const ring = (outer: RoundBox, inner: RoundBox): StrokePiece => new RingStroke(outer, inner)
+const areaPart = (path: PathData): StrokePiece => ({ path, line: null, ring: null })
+const linePart = (path: PathData, style: LineStyle): StrokePiece => ({ path, line: style, ring: null })
+const ringPart = (outer: RoundBox, inner: RoundBox): StrokePiece => new RingStroke(outer, inner)
 
 /** The space between two boxes. Its path is created only for exports and hit tests. */
 class RingStroke implements StrokePiece {
@@ -195,15 +197,16 @@ export function strokeSplit(layer: Layer): { inner: number; outer: number } {
 /**
  * Whether a stroke has a brush, waves or a varying width. It is then centred on the outline, whatever its alignment.
  */
-const isSpecial = (layer: Layer): boolean =>
+const hasBrushOrVaryingWidth = (layer: Layer): boolean =>
   !!layer.get('strokeBrush') ||
   !!layer.get('dynamicStrokeSettings') ||
   !!layer.get('variableWidthPoints')?.length
 
 /** Whether the whole stroke is outside the outline. */
-export const liesOutside = (layer: Layer): boolean => strokeSplit(layer).outer === 1 && !isSpecial(layer)
+export const liesOutside = (layer: Layer): boolean =>
+  strokeSplit(layer).outer === 1 && !hasBrushOrVaryingWidth(layer)
 
-const scaled = (s: Sides, by: number): Sides => [s[0] * by, s[1] * by, s[2] * by, s[3] * by]
+const scaleSides = (s: Sides, by: number): Sides => [s[0] * by, s[1] * by, s[2] * by, s[3] * by]
 
 /** Returns the shape whose edges are stroked: the characters of a text, or else the layer's outline. */
 function strokedShape(layer: Layer): Outline {
@@ -223,7 +226,7 @@ function strokedShape(layer: Layer): Outline {
   }
 }
 
-function makePieces(layer: Layer): readonly StrokePiece[] {
+function createStrokeParts(layer: Layer): readonly StrokePiece[] {
   const shape = strokedShape(layer)
   const weight = layer.get('strokeWeight')
   const sides = sideWeights(layer)
@@ -242,22 +245,25 @@ function makePieces(layer: Layer): readonly StrokePiece[] {
   }
   if (sides && shape.box) {
     if (!sides.some((s) => s > 0)) return NOTHING
-    if (dash) return sideLines(w, h, sides, (inner - outer) / 2, style)
+    if (dash) return dashedSideLines(w, h, sides, (inner - outer) / 2, style)
     return [
-      ring(movedBox(w, h, shape.box, scaled(sides, -outer)), movedBox(w, h, shape.box, scaled(sides, inner))),
+      ringPart(
+        movedBox(w, h, shape.box, scaleSides(sides, -outer)),
+        movedBox(w, h, shape.box, scaleSides(sides, inner)),
+      ),
     ]
   }
   const special = specialStroke(layer, shape, style)
   if (special) return special
-  if (shape.joins && !dash) return [area(withJoins(layer, shape, style, inner))]
-  if (inner === 0.5) return centred(layer, shape, style)
-  const edge = alignedBox(shape, w, h, weight, inner, outer, style)
+  if (shape.joins && !dash) return [areaPart(strokeWithOwnJoins(layer, shape, style, inner))]
+  if (inner === 0.5) return centredStroke(layer, shape, style)
+  const edge = strokeOfBoxOrEllipse(shape, w, h, weight, inner, outer, style)
   if (edge) return [edge]
   const inside = shape.filled ? shape.fill : shape.line
   const wide = { ...style, width: weight * 2 }
-  if (inner && shape.filled && !dash && coversAll(inside, wide.width)) return [area(inside)]
+  if (inner && shape.filled && !dash && coversWholeShape(inside, wide.width)) return [areaPart(inside)]
   // an inner stroke is clipped to the shape, and spikes outside it are clipped too
-  const followed = inner ? shape.line : soundLine(shape, wide)
+  const followed = inner ? shape.line : lineWithoutSpikes(shape, wide)
   return [new KeptStroke({ line: followed, style: wide, shape: inside, inside: inner > 0 })]
 }
 
@@ -265,10 +271,12 @@ function makePieces(layer: Layer): readonly StrokePiece[] {
  * Returns the area of a stroke whose corners have different joins. The stroke is created with bevelled corners, and
  * then each corner's own shape is added.
  */
-function withJoins(layer: Layer, shape: Outline, style: LineStyle, inner: number): PathData {
+function strokeWithOwnJoins(layer: Layer, shape: Outline, style: LineStyle, inner: number): PathData {
   const module = kit()
   const cut = { ...style, width: style.width * (inner === 0.5 ? 1 : 2), join: 'BEVEL' } as const
-  const body = centred(layer, shape, cut).map((p) => (p.line ? lineArea(module, p.path, p.line, 4) : p.path))
+  const body = centredStroke(layer, shape, cut).map((p) =>
+    p.line ? lineArea(module, p.path, p.line, 4) : p.path,
+  )
   const corners = layer.get('pathTrim') ? [] : (shape.joins ?? [])
   const wedges = corners.map(({ path, join = style.join }) =>
     lineArea(module, path, { ...cut, cap: 'NONE', join }, 4),
@@ -284,7 +292,7 @@ function withJoins(layer: Layer, shape: Outline, style: LineStyle, inner: number
  * Returns the stroke of a box or an ellipse on one side of its edge. It is the space between two boxes or ellipses or,
  * for dashes, a line along the middle of the stroke. Null for other shapes.
  */
-function alignedBox(
+function strokeOfBoxOrEllipse(
   shape: Outline,
   w: number,
   h: number,
@@ -295,22 +303,28 @@ function alignedBox(
 ): StrokePiece | null {
   const all = (by: number): Sides => [by, by, by, by]
   if (shape.oval) {
-    if (!style.dash) return ring(movedOval(w, h, -weight * outer), movedOval(w, h, weight * inner))
+    if (!style.dash) return ringPart(movedOval(w, h, -weight * outer), movedOval(w, h, weight * inner))
     const by = ((inner - outer) * weight) / 2
     const moved = ellipsePath(Math.max(0, w - by * 2), Math.max(0, h - by * 2))
-    return line(transformPath(moved, { m00: 1, m01: 0, m02: by, m10: 0, m11: 1, m12: by }), style)
+    return linePart(transformPath(moved, { m00: 1, m01: 0, m02: by, m10: 0, m11: 1, m12: by }), style)
   }
   if (!shape.box) return null
   const square = shape.box.some((r) => r === 0)
   if (outer && square && style.join && style.join !== 'MITER') return null
   if (style.dash) {
-    return line(roundBoxPath(movedBox(w, h, shape.box, all(((inner - outer) * weight) / 2))).path(), style)
+    return linePart(
+      roundBoxPath(movedBox(w, h, shape.box, all(((inner - outer) * weight) / 2))).path(),
+      style,
+    )
   }
-  return ring(movedBox(w, h, shape.box, all(-weight * outer)), movedBox(w, h, shape.box, all(weight * inner)))
+  return ringPart(
+    movedBox(w, h, shape.box, all(-weight * outer)),
+    movedBox(w, h, shape.box, all(weight * inner)),
+  )
 }
 
 /** Returns the dashed stroke of a box whose sides have different weights. Each side is a separate line. */
-function sideLines(w: number, h: number, sides: Sides, shift: number, style: LineStyle): StrokePiece[] {
+function dashedSideLines(w: number, h: number, sides: Sides, shift: number, style: LineStyle): StrokePiece[] {
   const [top, right, bottom, left] = sides
   const lines: [number, number, number, number, number][] = [
     [top, 0, top * shift, w, top * shift],
@@ -320,45 +334,49 @@ function sideLines(w: number, h: number, sides: Sides, shift: number, style: Lin
   ]
   return lines
     .filter(([weight]) => weight > 0)
-    .map(([width, x0, y0, x1, y1]) => line(new Pen().move(x0, y0).line(x1, y1).path(), { ...style, width }))
+    .map(([width, x0, y0, x1, y1]) =>
+      linePart(new Pen().move(x0, y0).line(x1, y1).path(), { ...style, width }),
+    )
 }
 
-function trimmed(layer: Layer, path: PathData): PathData {
+function trimPathOf(layer: Layer, path: PathData): PathData {
   const trim = layer.get('pathTrim')?.value
   return trim ? trimmedPath(path, trim.x ?? 0, trim.y ?? 1) : path
 }
 
 /** Whether a line of this width along a shape's edge covers everything inside the shape. */
-function coversAll(path: PathData, width: number): boolean {
+function coversWholeShape(path: PathData, width: number): boolean {
   const box = pathBounds(path)
   return !!box && Math.min(box.x1 - box.x0, box.y1 - box.y0) <= width
 }
 
-function centred(layer: Layer, shape: Outline, style: LineStyle): readonly StrokePiece[] {
-  const path = trimmed(layer, shape.line)
+function centredStroke(layer: Layer, shape: Outline, style: LineStyle): readonly StrokePiece[] {
+  const path = trimPathOf(layer, shape.line)
   if (path.verbs.length === 0) return NOTHING
   const whole = path === shape.line
   const ends = whole ? shape.ends : null
   const cap = style.cap ?? 'NONE'
-  if (whole && shape.closed) return [line(soundLine(shape, style), { ...style, cap: plainCap(cap) })]
+  if (whole && shape.closed)
+    return [linePart(lineWithoutSpikes(shape, style), { ...style, cap: withoutDrawnCap(cap) })]
   const capped = withCaps(kit(), path, style, (i) => ({
     start: ends?.[i]?.start ?? cap,
     end: ends?.[i]?.end ?? cap,
   }))
-  return capped.line ? [line(capped.path, capped.line)] : [area(capped.path)]
+  return capped.line ? [linePart(capped.path, capped.line)] : [areaPart(capped.path)]
 }
 
-const plainCap = (cap: string) => (cap === 'ROUND' || cap === 'SQUARE' ? cap : 'NONE')
+const withoutDrawnCap = (cap: string) => (cap === 'ROUND' || cap === 'SQUARE' ? cap : 'NONE')
 
 /** Returns a stroke with a brush, waves or a varying width. Null for plain strokes. */
 function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly StrokePiece[] | null {
-  const path = () => trimmed(layer, shape.line)
+  const path = () => trimPathOf(layer, shape.line)
   if (layer.get('strokeBrush')) {
     const brushed = brushArea(layer, path(), style.width)
-    if (brushed) return brushed.verbs.length ? [area(brushed)] : NOTHING
+    if (brushed) return brushed.verbs.length ? [areaPart(brushed)] : NOTHING
   }
   const dynamic = layer.get('dynamicStrokeSettings')
-  if (dynamic) return [line(dynamicLine(path(), dynamic), { ...style, cap: plainCap(style.cap ?? 'NONE') })]
+  if (dynamic)
+    return [linePart(dynamicLine(path(), dynamic), { ...style, cap: withoutDrawnCap(style.cap ?? 'NONE') })]
   const points = readWidthPoints(layer.get('variableWidthPoints'))
   if (points.length === 0 || style.dash) return null
   const contours = contoursOf(path())
@@ -367,7 +385,7 @@ function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly
   const cap = style.cap ?? 'NONE'
   const ends = layer.get('pathTrim') ? null : shape.ends?.[0]
   return [
-    area(
+    areaPart(
       profileWithCaps(kit(), contours[0], style, points, {
         start: ends?.start ?? cap,
         end: ends?.end ?? cap,
@@ -385,7 +403,9 @@ export function inkArea(layer: Layer): PathData {
 
 /** Returns the area that all strokes of a layer cover. */
 export function lineInk(layer: Layer): PathData {
-  const areas = strokePieces(layer).map((p) => (p.line ? lineArea(kit(), p.path, p.line, FINE) : p.path))
+  const areas = strokePieces(layer).map((p) =>
+    p.line ? lineArea(kit(), p.path, p.line, FINE_PRECISION) : p.path,
+  )
   if (areas.length < 2) return areas[0] ?? EMPTY_PATH
   return united(kit(), areas) ?? joinPaths(areas)
 }

@@ -36,7 +36,7 @@ const wholes = new WeakMap<TextLayout, PathData>()
  * characters to leave out.
  */
 export function lettersOf(layer: Layer, without: readonly ColorLetters[] = []): readonly Letters[] {
-  const shown = without.length ? makePaths(textLayoutOf(layer), without) : stylePaths(layer)
+  const shown = without.length ? createStylePaths(textLayoutOf(layer), without) : stylePaths(layer)
   return shown.map(({ style, path, decoration }) => ({
     paints: decoration ? decorationPaints(layer, style) : stylePaints(layer, style),
     path,
@@ -49,7 +49,7 @@ export const lettersHideGround = (layer: Layer): boolean =>
   textStarted() && lettersOf(layer).every(({ paints }) => paints.some(isOpaque))
 
 function decorationPaints(layer: Layer, style: number): readonly Paint[] {
-  const own = styleField(layer, style, 'textDecorationFillPaints')
+  const own = readStyleField(layer, style, 'textDecorationFillPaints')
   return own?.length ? own : stylePaints(layer, style)
 }
 
@@ -70,7 +70,7 @@ export function drawLetters(
   withPaints: (paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void) => void,
 ): void {
   if (!textStarted()) return
-  drawRuns(canvas, layer, runsInSight(canvas, textLayoutOf(layer)), withPaints)
+  drawRuns(canvas, layer, visibleGlyphRuns(canvas, textLayoutOf(layer)), withPaints)
   for (const { style, path, decoration } of textLayoutOf(layer).decorations.length ? stylePaths(layer) : []) {
     if (decoration) withPaints(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
   }
@@ -82,7 +82,7 @@ const parted = new WeakMap<TextLayout, Map<string, readonly GlyphRun[]>>()
  * Returns the glyphs of one animated part of a text, such as a word. Glyphs that aren't characters of the text, such as
  * list markers, belong to the part that follows them.
  */
-function runsOf(
+function glyphRunsOfPart(
   layout: TextLayout,
   { from, to }: Pick<ElementPose, 'from' | 'to'>,
   all: readonly Pick<ElementPose, 'from' | 'to'>[],
@@ -119,7 +119,7 @@ export function drawElement(
 ): void {
   if (!textStarted()) return
   const layout = textLayoutOf(layer)
-  drawRuns(canvas, layer, runsOf(layout, element, all), withPaints)
+  drawRuns(canvas, layer, glyphRunsOfPart(layout, element, all), withPaints)
   if (!layout.decorations.length) return
   const { x, y, width, height } = element.box
   canvas.save()
@@ -135,10 +135,10 @@ export function elementLetters(
   element: Pick<ElementPose, 'from' | 'to'>,
   all: readonly Pick<ElementPose, 'from' | 'to'>[],
 ): readonly Letters[] {
-  const runs = runsOf(textLayoutOf(layer), element, all)
+  const runs = glyphRunsOfPart(textLayoutOf(layer), element, all)
   return [...new Set(runs.map(({ style }) => style))].map((style) => {
     const pen = new Pen()
-    for (const run of runs) if (run.style === style) addRun(pen, run)
+    for (const run of runs) if (run.style === style) addRunOutline(pen, run)
     return { paints: stylePaints(layer, style), path: pen.path(), decoration: false }
   })
 }
@@ -158,7 +158,7 @@ export function drawRuns(
       continue
     }
     const font = faces.font(run.instance, run.size)
-    const blob = run.rotations && turned(run, run.rotations, font)
+    const blob = run.rotations && rotatedGlyphs(run, run.rotations, font)
     withPaints(stylePaints(layer, run.style), (paint, source) => {
       const draw = () => {
         if (blob) canvas.drawTextBlob(blob, 0, 0, paint)
@@ -179,7 +179,7 @@ const FAR = 1e7
  * Returns the parts of a text that may be visible on the canvas. Most lines of a long text are outside the painted
  * area.
  */
-function runsInSight(canvas: Canvas, { runs, lines }: TextLayout): readonly GlyphRun[] {
+function visibleGlyphRuns(canvas: Canvas, { runs, lines }: TextLayout): readonly GlyphRun[] {
   if (runs.length <= RUNS_AT_ONCE || lines.length < 2) return runs
   const shown: GlyphRun[] = []
   for (let from = 0; from < runs.length; from += RUNS_AT_ONCE) {
@@ -198,7 +198,7 @@ function runsInSight(canvas: Canvas, { runs, lines }: TextLayout): readonly Glyp
 }
 
 /** Returns glyphs that each have their own rotation, as in text on a path. */
-function turned(run: GlyphRun, rotations: Float32Array, font: Font): TextBlob {
+function rotatedGlyphs(run: GlyphRun, rotations: Float32Array, font: Font): TextBlob {
   const places = new Float32Array(run.ids.length * 4)
   rotations.forEach((turn, i) => {
     places.set([Math.cos(turn), Math.sin(turn), run.positions[i * 2], run.positions[i * 2 + 1]], i * 4)
@@ -222,9 +222,9 @@ export function textOutline(layer: Layer): PathData {
 
 /** Returns the fills of a character style: its own, or else those of the layer. */
 export const stylePaints = (layer: Layer, style: number): readonly Paint[] =>
-  styleField(layer, style, 'fillPaints') ?? layer.get('fillPaints')
+  readStyleField(layer, style, 'fillPaints') ?? layer.get('fillPaints')
 
-function styleField<K extends 'fillPaints' | 'textDecorationFillPaints'>(
+function readStyleField<K extends 'fillPaints' | 'textDecorationFillPaints'>(
   layer: Layer,
   style: number,
   field: K,
@@ -239,11 +239,11 @@ function stylePaths(layer: Layer): readonly StylePath[] {
   if (!textStarted()) return []
   const layout = textLayoutOf(layer)
   let known = paths.get(layout)
-  if (!known) paths.set(layout, (known = makePaths(layout)))
+  if (!known) paths.set(layout, (known = createStylePaths(layout)))
   return known
 }
 
-function makePaths(layout: TextLayout, without: readonly ColorLetters[] = []): StylePath[] {
+function createStylePaths(layout: TextLayout, without: readonly ColorLetters[] = []): StylePath[] {
   const runs = layout.runs.map((run) => {
     const left = without.find((letters) => letters.run === run)
     return left
@@ -263,17 +263,17 @@ function makePaths(layout: TextLayout, without: readonly ColorLetters[] = []): S
     return [...pens].filter(([, pen]) => !pen.empty)
   }
   return [
-    ...collect(runs, addRun).map(([style, pen]) => ({ style, path: pen.path(), decoration: false })),
+    ...collect(runs, addRunOutline).map(([style, pen]) => ({ style, path: pen.path(), decoration: false })),
     ...collect(layout.decorations, addDecoration).map(([style, pen]) => ({
       style,
-      path: layout.bent ? bentPath(pen.path(), layout.bent) : pen.path(),
+      path: layout.bent ? bendAlongText(pen.path(), layout.bent) : pen.path(),
       decoration: true,
     })),
   ]
 }
 
 /** Bends underlines along the path that their text follows. */
-function bentPath(path: PathData, bent: NonNullable<TextLayout['bent']>): PathData {
+function bendAlongText(path: PathData, bent: NonNullable<TextLayout['bent']>): PathData {
   const pen = new Pen()
   let last: [number, number] = [0, 0]
   const bend = (x: number, y: number) => (last = bentPoint(bent, x, y) ?? last)
@@ -284,11 +284,11 @@ function bentPath(path: PathData, bent: NonNullable<TextLayout['bent']>): PathDa
 /** Returns the outlines of a text run's characters. */
 export function runPath(run: GlyphRun): PathData {
   const pen = new Pen()
-  addRun(pen, run)
+  addRunOutline(pen, run)
   return pen.path()
 }
 
-function addRun(pen: Pen, run: GlyphRun): void {
+function addRunOutline(pen: Pen, run: GlyphRun): void {
   for (let i = 0; i < run.ids.length; i++) {
     const glyph = glyphOutline(run.instance, run.ids[i])
     if (glyph.verbs.length === 0) continue

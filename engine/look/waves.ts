@@ -19,30 +19,30 @@ export function dynamicLine(path: PathData, settings: Partial<DynamicStroke>): P
     const count = Math.min(20_000, Math.max(2, Math.round((r.length * Math.max(0.01, frequency)) / 100)))
     const aside = Array.from({ length: count + 1 }, () => wiggle * (steadyRandom(index++) * 2 - 1))
     if (contour.closed) aside[count] = aside[0]
-    const pieces: Shifted[] = []
+    const pieces: ShiftedCurve[] = []
     for (let i = 0; i < count; i++) {
       const [from, to] = [(r.length * i) / count, (r.length * (i + 1)) / count]
       let share = 0
       for (const curve of partOf(r, from, to)) {
         const next = Math.min(1, share + curveLength(curve) / (to - from))
-        const wave = wavePart(share, next, smoothen, handles(curve))
+        const wave = waveCurveValues(share, next, smoothen, relativeHandleLengths(curve))
         pieces.push({ curve, by: wave.map((v) => aside[i] + (aside[i + 1] - aside[i]) * v) })
         share = next
       }
     }
-    drawShifted(pen, pieces, contour.closed)
+    drawShiftedCurves(pen, pieces, contour.closed)
   }
   return pen.path()
 }
 
 /** A curve of the path, and how far it is moved sideways at its start, its two handles and its end. */
-interface Shifted {
+interface ShiftedCurve {
   curve: Curve
   by: readonly number[]
 }
 
 /** Returns the lengths of a curve's two handles, relative to the length of the curve. */
-function handles(curve: Curve): [first: number, second: number] {
+function relativeHandleLengths(curve: Curve): [first: number, second: number] {
   const { x0, y0, x1, y1, x2, y2, x3, y3, straight } = curve
   const length = curveLength(curve)
   if (straight || !length) return [1 / 3, 1 / 3]
@@ -54,18 +54,23 @@ function handles(curve: Curve): [first: number, second: number] {
  * a straight line or, if `ease` is 1, smoothly. Short handles are moved sideways by less; otherwise they would change
  * the direction at the line's end.
  */
-function wavePart(from: number, to: number, ease: number, [first, second]: [number, number]): number[] {
+function waveCurveValues(
+  from: number,
+  to: number,
+  ease: number,
+  [first, second]: [number, number],
+): number[] {
   const at = (f: number) => f + ease * (f * f * (3 - 2 * f) - f)
   const slope = (f: number) => (1 + ease * (6 * f * (1 - f) - 1)) * (to - from)
   return [at(from), at(from) + slope(from) * first, at(to) - slope(to) * second, at(to)]
 }
 
-function drawShifted(pen: Pen, pieces: readonly Shifted[], closed: boolean): void {
+function drawShiftedCurves(pen: Pen, pieces: readonly ShiftedCurve[], closed: boolean): void {
   /**
    * Returns the direction at the point where two curves meet. At a corner, it is half-way between the directions of
    * both, so that they are moved sideways in the same way and stay connected.
    */
-  const between = (before: Shifted | undefined, after: Shifted | undefined): Point => {
+  const between = (before: ShiftedCurve | undefined, after: ShiftedCurve | undefined): Point => {
     const [ax, ay] = before ? directionAt(before.curve, 1) : [0, 0]
     const [bx, by] = after ? directionAt(after.curve, 0) : [0, 0]
     const length = Math.hypot(ax + bx, ay + by)

@@ -5,9 +5,9 @@ import { ABI_VERSION, createModule, type EngineModule, snakeCase } from './modul
  * Inputs up to this size, in bytes, share one reused area of the module's memory. Larger ones get their own block,
  * which is freed after the call.
  */
-const SHARED_INPUT = 1 << 20
-const FIRST_SCRATCH = 1 << 14
-const HINT = 'rebuild the application'
+const MAX_SHARED_INPUT_BYTES = 1 << 20
+const MIN_SCRATCH_BYTES = 1 << 14
+const REBUILD_HINT = 'rebuild the application'
 
 type Export = (...args: unknown[]) => unknown
 
@@ -25,7 +25,7 @@ export class EngineExports {
     let found = this.#table.get(name)
     if (!found) {
       found = this.module[`_engine_${name}`] as Export | undefined
-      if (!found) throw new Error(`engine: the module has no engine_${name}: ${HINT}`)
+      if (!found) throw new Error(`engine: the module has no engine_${name}: ${REBUILD_HINT}`)
       this.#table.set(name, found)
     }
     return found
@@ -39,8 +39,8 @@ export class EngineExports {
 
   /** Copies byte arrays into the module's memory. `run` receives an address and a length for each array. */
   withBytes<T>(inputs: readonly Uint8Array[], run: (pairs: number[]) => T): T {
-    const total = inputs.reduce((sum, input) => sum + padded(input.length), 0)
-    const own = total > SHARED_INPUT
+    const total = inputs.reduce((sum, input) => sum + alignedLength(input.length), 0)
+    const own = total > MAX_SHARED_INPUT_BYTES
     const base = own ? this.#alloc(total) : this.#room(total)
     try {
       const pairs: number[] = []
@@ -51,7 +51,7 @@ export class EngineExports {
       for (const input of inputs) {
         memory.set(input, at)
         pairs.push(at, input.length)
-        at += padded(input.length)
+        at += alignedLength(input.length)
       }
       return run(pairs)
     } finally {
@@ -61,7 +61,7 @@ export class EngineExports {
 
   #room(total: number): number {
     if (this.scratch && total <= this.scratchSize) return this.scratch
-    let size = Math.max(2 * this.scratchSize, FIRST_SCRATCH)
+    let size = Math.max(2 * this.scratchSize, MIN_SCRATCH_BYTES)
     while (size < total) size *= 2
     if (this.scratch) this.fn('free')(this.scratch)
     this.scratch = 0
@@ -82,7 +82,7 @@ export class EngineExports {
   }
 }
 
-const padded = (length: number) => (length + 7) & ~7
+const alignedLength = (length: number) => (length + 7) & ~7
 
 let loading: Promise<EngineExports> | null = null
 export let lastAbort: { what: string; memoryBytes: number } | null = null
@@ -102,14 +102,14 @@ export function onEngineAbort(listener: (what: string, memoryBytes: number) => v
  * tries again.
  */
 export function loadEngine(options: { assets?: () => Promise<ModuleAssets> } = {}): Promise<EngineExports> {
-  loading ??= start(options.assets ?? loadAssets).catch((error) => {
+  loading ??= createExports(options.assets ?? loadAssets).catch((error) => {
     loading = null
     throw error
   })
   return loading
 }
 
-async function start(assets: () => Promise<ModuleAssets>): Promise<EngineExports> {
+async function createExports(assets: () => Promise<ModuleAssets>): Promise<EngineExports> {
   const module = await createModule(await assets())
   module.onAbort = (what, memoryBytes) => {
     lastAbort = { what, memoryBytes }
@@ -118,6 +118,7 @@ async function start(assets: () => Promise<ModuleAssets>): Promise<EngineExports
   }
   const exports = new EngineExports(module)
   const version = exports.fn('abi_version')()
-  if (version !== ABI_VERSION) throw new Error(`engine: ABI ${version}, expected ${ABI_VERSION}: ${HINT}`)
+  if (version !== ABI_VERSION)
+    throw new Error(`engine: ABI ${version}, expected ${ABI_VERSION}: ${REBUILD_HINT}`)
   return exports
 }

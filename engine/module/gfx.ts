@@ -22,7 +22,7 @@ export function gfxPreference(option: Preference, query = pageQuery()): Preferen
 const pageQuery = () => (typeof location === 'undefined' ? '' : location.search)
 
 /** Matches the names of software renderers, which emulate a graphics card on the processor. */
-const SOFTWARE = /swiftshader|llvmpipe|softpipe|software|basic render/i
+const SOFTWARE_RENDERERS = /swiftshader|llvmpipe|softpipe|software|basic render/i
 
 /** Returns the back-end for a canvas: WebGL2 with a graphics card, otherwise drawing on the processor. */
 export async function prepareGfx(module: EngineModule, option: Preference): Promise<'webgl2' | 'software'> {
@@ -37,55 +37,55 @@ export async function prepareGfx(module: EngineModule, option: Preference): Prom
 export function backendFor(option: Preference): 'webgl2' | 'software' {
   if (option === 'software') return option
   if (gfxPreference(option) === 'webgl2') return 'webgl2'
-  return hadNoCard() || webgl2Renderer() === null || hasSoftwareWebGL2() ? 'software' : 'webgl2'
+  return hadNoGraphicsCard() || webgl2Renderer() === null || hasSoftwareWebGL2() ? 'software' : 'webgl2'
 }
 
 const NO_CARD_KEY = 'mirelo-no-graphics-card'
-const ASKED_AGAIN_MS = 10_000
-let askingAgain = false
+const RECHECK_DELAY_MS = 10_000
+let isRecheckScheduled = false
 
 /**
  * Whether a page of this browser found no graphics card at the last check. A new check would delay the opening of a
  * file, and drawing on the processor always works. So the check is repeated 10 s later, for pages that are opened after
  * that.
  */
-function hadNoCard(): boolean {
-  if (known !== undefined || typeof document === 'undefined') return false
+function hadNoGraphicsCard(): boolean {
+  if (rendererName !== undefined || typeof document === 'undefined') return false
   try {
     if (localStorage.getItem(NO_CARD_KEY) !== navigator.userAgent) return false
   } catch {
     return false
   }
-  if (!askingAgain) setTimeout(webgl2Renderer, ASKED_AGAIN_MS)
-  askingAgain = true
+  if (!isRecheckScheduled) setTimeout(webgl2Renderer, RECHECK_DELAY_MS)
+  isRecheckScheduled = true
   return true
 }
 
-function keepAnswer(renderer: string | null) {
+function storeWhetherCardIsMissing(renderer: string | null) {
   if (typeof document === 'undefined') return
   try {
-    if (SOFTWARE.test(renderer ?? '')) localStorage.setItem(NO_CARD_KEY, navigator.userAgent)
+    if (SOFTWARE_RENDERERS.test(renderer ?? '')) localStorage.setItem(NO_CARD_KEY, navigator.userAgent)
     else localStorage.removeItem(NO_CARD_KEY)
   } catch {
     // Without storage, each page checks for a graphics card itself.
   }
 }
 
-export const hasSoftwareWebGL2 = (): boolean => SOFTWARE.test(webgl2Renderer() ?? '')
+export const hasSoftwareWebGL2 = (): boolean => SOFTWARE_RENDERERS.test(webgl2Renderer() ?? '')
 
 /** Name of the WebGL2 renderer: null without WebGL2, undefined before the first check. */
-let known: string | null | undefined
+let rendererName: string | null | undefined
 
 /** Returns the name of the graphics card or software that runs this browser's WebGL2, null without WebGL2. */
 function webgl2Renderer(): string | null {
-  if (known === undefined) {
-    known = readRenderer()
-    keepAnswer(known)
+  if (rendererName === undefined) {
+    rendererName = queryRendererName()
+    storeWhetherCardIsMissing(rendererName)
   }
-  return known
+  return rendererName
 }
 
-function readRenderer(): string | null {
+function queryRendererName(): string | null {
   if (typeof document === 'undefined') return null
   const gl = document.createElement('canvas').getContext('webgl2')
   if (!gl) return null

@@ -24,7 +24,7 @@ import { purgeTexts, startText, texts } from '../text/texts.ts'
 import type { ModuleAssets } from './assets.ts'
 
 /** Time for pending layout in each frame, in milliseconds, while the page is already visible. */
-const LAYOUT_MS = 24
+const MAX_LAYOUT_MS = 24
 
 /** Version of the module's exports. Loading fails if it differs from the version that the wrapper expects. */
 export const ABI_VERSION = 1
@@ -167,7 +167,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     // Pending layout is computed here only while no prototype plays: the player requests the layout of the design it
     // shows.
     if (it.owesLayout && !it.player?.active && !it.busy && !it.dirty && !canvas.unfinished)
-      it.layOutOwed(performance.now() + LAYOUT_MS)
+      it.layOutOwed(performance.now() + MAX_LAYOUT_MS)
     it.settle()
     if (canvas.surrounds && !it.dirty && !canvas.unfinished) canvas.surround()
     return it.dirty || canvas.unfinished ? TICK_NEEDS_RENDER : 0

@@ -7,9 +7,9 @@ import { CanvasPainter } from '../paint/canvas.ts'
 import { hooks } from '../parts.ts'
 
 const PAGE = '0:1'
-const SIDE = 200
+const CANVAS_SIZE = 200
 /** Number of layers to duplicate. Browsers compile code again, optimised, after it has run a few times. */
-const CARDS = 8
+const DUPLICATES = 8
 const PASTES = 4
 
 /**
@@ -19,7 +19,7 @@ const PASTES = 4
  */
 export function* rehearseEngine(): Generator<void, void> {
   const it = new EngineInstance({ sessionID: 1, theme: 'DARK', wire: 'kiwi' }, kit())
-  const engine = callsOf(it)
+  const engine = bindCalls(it)
   engine.load({
     type: 'NODE_CHANGES',
     sessionID: 0,
@@ -29,13 +29,13 @@ export function* rehearseEngine(): Generator<void, void> {
     ],
   })
   // Draws in memory: a second graphics context shares no compiled code with the first, so using one would gain nothing.
-  const canvas = new OffscreenCanvas(SIDE, SIDE) as unknown as HTMLCanvasElement
+  const canvas = new OffscreenCanvas(CANVAS_SIZE, CANVAS_SIZE) as unknown as HTMLCanvasElement
   const painter = new CanvasPainter(it, canvas, true)
   it.canvas = painter
   it.input = new CanvasInput(it)
   try {
-    engine.setViewport(SIDE, SIDE, 1, SIDE, SIDE)
-    for (const act of actsOf(engine)) {
+    engine.setViewport(CANVAS_SIZE, CANVAS_SIZE, 1, CANVAS_SIZE, CANVAS_SIZE)
+    for (const act of editingSteps(engine)) {
       yield uncounted(act)
       yield uncounted(() => {
         // Reading `bytes` encodes the change, as happens when the store receives it.
@@ -48,7 +48,7 @@ export function* rehearseEngine(): Generator<void, void> {
   }
 }
 
-function actsOf(engine: EngineCalls): (() => unknown)[] {
+function editingSteps(engine: EngineCalls): (() => unknown)[] {
   const { DOWN, MOVE, UP } = PointerType
   const point = (type: PointerType, at: number) => () =>
     engine.pointer(type, at, at, 0, type === UP ? 0 : 1, 0, 0.5, 1, 0, performance.now())
@@ -67,7 +67,7 @@ function actsOf(engine: EngineCalls): (() => unknown)[] {
     ...[...'A line'].map((letter) => () => engine.textInput(letter)),
     () => engine.key('down', 'Escape', 'Escape', 0),
     () => engine.runCommand('ADD_AUTO_LAYOUT'),
-    ...Array.from({ length: CARDS }, () => () => engine.runCommand('DUPLICATE')),
+    ...Array.from({ length: DUPLICATES }, () => () => engine.runCommand('DUPLICATE')),
     () => engine.runCommand('SELECT_ALL'),
     () => engine.runCommand('ADD_AUTO_LAYOUT'),
     () => (copy = engine.encodeSelectionKiwi()),
@@ -76,13 +76,13 @@ function actsOf(engine: EngineCalls): (() => unknown)[] {
       () => copy && engine.pasteKiwi(copy),
       () => engine.undo(),
     ]).flat(),
-    ...instanceActs(engine),
-    () => engine.renderThumbnailPixels({ page: PAGE, maxSize: SIDE }),
+    ...instanceEditingSteps(engine),
+    () => engine.renderThumbnailPixels({ page: PAGE, maxSize: CANVAS_SIZE }),
   ]
 }
 
 /** Changes layers inside an instance and reads them back, as the layers panel does. */
-function instanceActs(engine: EngineCalls): (() => unknown)[] {
+function instanceEditingSteps(engine: EngineCalls): (() => unknown)[] {
   let inner: string[] = []
   const change = (fields: Record<string, unknown>) => () => {
     const { version } = engine.layerRows(PAGE, inner)
@@ -99,7 +99,7 @@ function instanceActs(engine: EngineCalls): (() => unknown)[] {
   ]
 }
 
-function callsOf(it: EngineInstance): EngineCalls {
+function bindCalls(it: EngineInstance): EngineCalls {
   const calls = Object.entries(hooks.calls as Record<string, (...args: unknown[]) => unknown>)
   return Object.fromEntries(
     calls.map(([name, call]) => [name, call.bind(null, it)]),

@@ -2,14 +2,14 @@ import type { FrameTelemetry } from '../engine.ts'
 
 const FRAME_BINS = [4, 8, 12, 16, 24, 32, 50, 100]
 const DROPPED_BINS = [0, 1, 2, 4, 8, 16]
-const SLOW_MS = 50
-const MOST_SLOW = 20
+const SLOW_FRAME_MS = 50
+const MAX_SLOW_FRAMES = 20
 /**
  * Frames that are at least this many milliseconds apart belong to separate movements: the pause between them isn't
  * counted as dropped frames.
  */
 const PAUSE_MS = 250
-const LEAST_REFRESH_MS = 4
+const MIN_REFRESH_MS = 4
 
 /** Measures how long frames take to draw, and how many frames the display had to skip. */
 export class Telemetry implements FrameTelemetry {
@@ -27,17 +27,20 @@ export class Telemetry implements FrameTelemetry {
     this.#count++
     this.#sum += ms
     this.#max = Math.max(this.#max, ms)
-    add(this.#frames, binOf(ms, FRAME_BINS))
+    countInBin(this.#frames, binNameOf(ms, FRAME_BINS))
     if (this.#end >= 0 && end - this.#end < PAUSE_MS) {
       const interval = end - this.#end
-      if (interval >= LEAST_REFRESH_MS) this.#refresh = Math.min(this.#refresh, interval)
+      if (interval >= MIN_REFRESH_MS) this.#refresh = Math.min(this.#refresh, interval)
       if (Number.isFinite(this.#refresh))
-        add(this.#dropped, binOf(Math.max(0, Math.round(interval / this.#refresh) - 1), DROPPED_BINS))
+        countInBin(
+          this.#dropped,
+          binNameOf(Math.max(0, Math.round(interval / this.#refresh) - 1), DROPPED_BINS),
+        )
     }
     this.#end = end
-    if (ms >= SLOW_MS) {
+    if (ms >= SLOW_FRAME_MS) {
       this.#slow.push([this.#count, Math.round(ms * 10) / 10, end])
-      if (this.#slow.length > MOST_SLOW) this.#slow.shift()
+      if (this.#slow.length > MAX_SLOW_FRAMES) this.#slow.shift()
     }
   }
 
@@ -61,12 +64,12 @@ export class Telemetry implements FrameTelemetry {
   }
 }
 
-function add(bins: Map<string, number>, bin: string) {
+function countInBin(bins: Map<string, number>, bin: string) {
   bins.set(bin, (bins.get(bin) ?? 0) + 1)
 }
 
 /** Returns the name of the histogram bin for a value, which is the bin's upper limit. */
-function binOf(value: number, ends: readonly number[]): string {
+function binNameOf(value: number, ends: readonly number[]): string {
   for (const end of ends) if (value <= end) return `${end}`
   return `over_${ends.at(-1)}`
 }

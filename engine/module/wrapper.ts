@@ -41,7 +41,7 @@ export interface CreateOptions extends EngineOptions {
 
 type Handler = (event: EngineEvent) => void
 
-const sinks = new WeakMap<EngineExports, Parameters<FontSupply['attach']>[0]>()
+const fontSinks = new WeakMap<EngineExports, Parameters<FontSupply['attach']>[0]>()
 
 /** Creates an engine that draws on a canvas, or a headless one without a canvas. */
 export async function createEngine(
@@ -61,7 +61,7 @@ export async function createEngine(
   if (typeof handle !== 'number' || handle <= 0)
     throw new Error(`engine: ${exports.lastError() || 'could not start'}`)
   if (fonts) {
-    let sink = sinks.get(exports)
+    let sink = fontSinks.get(exports)
     if (!sink) {
       sink = {
         setFallbackFonts: (families) => void exports.call('setFallbackFonts', families),
@@ -69,7 +69,7 @@ export async function createEngine(
         fontBind: (family, style, face) => void exports.call('fontBind', family, style, face),
         fontMissing: (family, style) => void exports.call('fontMissing', family, style),
       }
-      sinks.set(exports, sink)
+      fontSinks.set(exports, sink)
     }
     fonts.attach(sink)
   }
@@ -105,7 +105,7 @@ class EngineWrapper {
   #window: Window = globalThis.window
   #paused = false
   /** Whether a blurred image preview has arrived since the last frame was drawn. */
-  #blurCame = false
+  #hasNewPreview = false
   #imageSource: ((hash: string) => Promise<Uint8Array | null>) | null = null
   #images = new Map<string, Promise<unknown>>()
   #changes = new WeakMap<object, EngineNodeChange[]>()
@@ -137,7 +137,7 @@ class EngineWrapper {
     if (!this.handle || this.#together) return value
     const events = this.exports.call('takeEvents', this.handle) as EngineEvent[]
     for (const event of events) this.#queue.push(event)
-    if (this.canvas && this.exports.call('needsFrame', this.handle)) this.#schedule()
+    if (this.canvas && this.exports.call('needsFrame', this.handle)) this.#scheduleFrame()
     if (!this.#dispatching) this.#dispatch()
     return value
   }
@@ -193,13 +193,13 @@ class EngineWrapper {
         this.returnToInstance = event.returnTo ?? null
         break
       case 'REQUEST_IMAGE':
-        if (this.#imageSource) this.#answerImage(event)
+        if (this.#imageSource) this.#loadRequestedImage(event)
     }
   }
 
   destroy() {
     if (!this.handle) return
-    this.#unschedule()
+    this.#cancelFrame()
     this.exports.call('destroy', this.handle)
     this.handle = 0
     this.#queue = []
@@ -258,35 +258,35 @@ class EngineWrapper {
     this.after(null)
   }
 
-  #schedule() {
+  #scheduleFrame() {
     if (this.#frame || this.#paused || !this.canvas) return
-    this.#unschedule()
+    this.#cancelFrame()
     // The canvas may be in another window, which can be visible while the page's main window is hidden. Only a visible
     // window runs animation frames.
     this.#window = this.canvas.ownerDocument.defaultView ?? window
     this.#frame = this.#window.requestAnimationFrame((time) => {
       this.#frame = 0
-      this.#draw(time)
+      this.#drawFrame(time)
     })
   }
 
   /** Cancels the scheduled frame and timer, in the window in which they were requested. */
-  #unschedule() {
+  #cancelFrame() {
     if (this.#frame) this.#window.cancelAnimationFrame(this.#frame)
     if (this.#timer !== null) this.#window.clearTimeout(this.#timer)
     this.#frame = 0
     this.#timer = null
   }
 
-  #draw(time: number) {
-    this.#blurCame = false
-    this.#drawOnce(time)
+  #drawFrame(time: number) {
+    this.#hasNewPreview = false
+    this.#tickAndRender(time)
     // The first drawing requested images, and their blurred previews arrived at once. Drawing again shows them in the
     // same frame.
-    if (this.#blurCame) this.#drawOnce(time, true)
+    if (this.#hasNewPreview) this.#tickAndRender(time, true)
   }
 
-  #drawOnce(time: number, again = false) {
+  #tickAndRender(time: number, again = false) {
     const { exports, handle } = this
     if (!handle || !this.canvas) return
     const start = performance.now()
@@ -297,31 +297,31 @@ class EngineWrapper {
       this.onRender?.()
     }
     const delay = exports.call('nextFrameDelay', handle) as number
-    if (delay === 0) this.#schedule()
+    if (delay === 0) this.#scheduleFrame()
     else if (delay > 0 && this.#timer === null && !this.#paused)
       this.#timer = (this.#window = this.canvas.ownerDocument.defaultView ?? window).setTimeout(() => {
         this.#timer = null
         if (this.handle) this.exports.call('redraw', this.handle)
-        this.#schedule()
+        this.#scheduleFrame()
       }, delay)
     this.after(null)
   }
 
   frameNow() {
     if (!this.handle || !this.canvas) return
-    this.#unschedule()
+    this.#cancelFrame()
     this.exports.call('redraw', this.handle)
-    this.#draw(performance.now())
+    this.#drawFrame(performance.now())
   }
 
   setPaused(on: boolean) {
     this.#paused = on
     if (on) {
-      this.#unschedule()
+      this.#cancelFrame()
       if (this.handle) this.exports.call('pause', this.handle)
     } else if (this.handle) {
       // Draws what changed while the engine was paused.
-      this.#schedule()
+      this.#scheduleFrame()
       this.after(null)
     }
   }
@@ -329,11 +329,11 @@ class EngineWrapper {
   moveTo(canvas: HTMLCanvasElement) {
     if (!this.handle || !this.canvas || canvas === this.canvas) return
     if (!canvas.id) canvas.id = 'engine-canvas'
-    this.#unschedule()
+    this.#cancelFrame()
     this.canvas = canvas
     this.exports.call('gfxSwitch', this.handle, canvas)
     for (const listener of [...this.#canvasListeners]) listener(canvas)
-    this.#schedule()
+    this.#scheduleFrame()
   }
 
   reportGfxError(message: string) {
@@ -425,7 +425,7 @@ class EngineWrapper {
   }
 
   addImageRgba(...args: unknown[]) {
-    this.#blurCame = true
+    this.#hasNewPreview = true
     return this.call('addImageRgba', args)
   }
 
@@ -437,7 +437,7 @@ class EngineWrapper {
    * Loads a requested image. The thumbnail arrives much earlier than a photo, and is enough where the image is
    * displayed small.
    */
-  #answerImage({ hash, thumbnailHash = hash, maxDevicePx = 0 }: EngineEvent<'REQUEST_IMAGE'>) {
+  #loadRequestedImage({ hash, thumbnailHash = hash, maxDevicePx = 0 }: EngineEvent<'REQUEST_IMAGE'>) {
     const isEnough = maxDevicePx > 0 && maxDevicePx <= SMALL
     // Headless engines skip the thumbnail when they need the full image: an export would take the thumbnail for the
     // final one.

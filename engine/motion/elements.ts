@@ -14,17 +14,17 @@ import type { LayerPlan } from './plan.ts'
 /** Staggered text animation: the characters, words or lines of a text move one after the other. */
 
 /** Matches the properties that are animated for each text element separately. All others apply to the whole layer. */
-const MOVES = /^(TRANSLATION|ROTATION|SCALE|MOTION_SHEAR|OPACITY)/
-const isEach = (field: KeyframeField) =>
-  field.type === 'PROPERTY' ? MOVES.test(field.name) : field.collection === 'fills'
+const ELEMENT_PROPERTIES = /^(TRANSLATION|ROTATION|SCALE|MOTION_SHEAR|OPACITY)/
+const isAnimatedPerElement = (field: KeyframeField) =>
+  field.type === 'PROPERTY' ? ELEMENT_PROPERTIES.test(field.name) : field.collection === 'fills'
 
 /** Returns the animations that apply to the whole layer, without those of its separate text elements. */
 export function wholeOf(plan: LayerPlan): LayerMotion {
   const { tracks, clips, stagger, staggered } = plan
   if (!stagger && !staggered.length) return plan
-  const rest = staggered.flatMap(({ fields }) => fields.filter(({ field }) => !isEach(field)))
+  const rest = staggered.flatMap(({ fields }) => fields.filter(({ field }) => !isAnimatedPerElement(field)))
   return {
-    tracks: stagger ? tracks.filter(({ field }) => !isEach(field)) : tracks,
+    tracks: stagger ? tracks.filter(({ field }) => !isAnimatedPerElement(field)) : tracks,
     clips: [...clips, ...rest],
   }
 }
@@ -35,7 +35,7 @@ interface Row {
   ranks: readonly number[]
 }
 
-function rowOf(layer: Layer, { grouping, order }: TextElementDelayBehaviour): Row {
+function rankedElementsOf(layer: Layer, { grouping, order }: TextElementDelayBehaviour): Row {
   const elements = textElements(layer, grouping ?? 'CHARACTER')
   return { elements, ranks: elementRanks(elements.length, order) }
 }
@@ -46,10 +46,10 @@ function rowOf(layer: Layer, { grouping, order }: TextElementDelayBehaviour): Ro
  */
 export function seriesOf(layer: Layer, behaviour: TextElementDelayBehaviour) {
   if (!textStarted()) return { elements: 0, delays: 0 }
-  const { elements, ranks } = rowOf(layer, behaviour)
-  return { elements: elements.length, delays: mostOf(ranks) }
+  const { elements, ranks } = rankedElementsOf(layer, behaviour)
+  return { elements: elements.length, delays: largestRank(ranks) }
 }
-const mostOf = (ranks: readonly number[]) => ranks.reduce((a, b) => Math.max(a, b), 0)
+const largestRank = (ranks: readonly number[]) => ranks.reduce((a, b) => Math.max(a, b), 0)
 
 /**
  * One animation of a text element, such as a character. `part` is the character, word or line that the animation moves,
@@ -63,7 +63,7 @@ interface ElementPart {
 }
 
 type MovingElement = { element: TextElement; parts: ElementPart[] }
-const made = new WeakMap<LayerPlan, { layout: TextLayout; all: MovingElement[] }>()
+const movingElements = new WeakMap<LayerPlan, { layout: TextLayout; all: MovingElement[] }>()
 
 /**
  * Returns the smallest separately moving parts of a text, each with its animations. Null for texts that move as a
@@ -72,14 +72,15 @@ const made = new WeakMap<LayerPlan, { layout: TextLayout; all: MovingElement[] }
 export function elementParts(layer: Layer, plan: LayerPlan): MovingElement[] | null {
   if ((!plan.stagger && !plan.staggered.length) || !textStarted()) return null
   const layout = textLayoutOf(layer)
-  let known = made.get(plan)
-  if (known?.layout !== layout) made.set(plan, (known = { layout, all: partsOf(layer, plan) }))
+  let known = movingElements.get(plan)
+  if (known?.layout !== layout)
+    movingElements.set(plan, (known = { layout, all: computeMovingElements(layer, plan) }))
   return known.all
 }
 
-function partsOf(layer: Layer, { stagger, staggered, tracks }: LayerPlan): MovingElement[] {
-  const rows = staggered.map((clip) => ({ ...clip, row: rowOf(layer, clip.behaviour) }))
-  const own = stagger && rowOf(layer, stagger)
+function computeMovingElements(layer: Layer, { stagger, staggered, tracks }: LayerPlan): MovingElement[] {
+  const rows = staggered.map((clip) => ({ ...clip, row: rankedElementsOf(layer, clip.behaviour) }))
+  const own = stagger && rankedElementsOf(layer, stagger)
   // If one animation moves words and another moves characters, the characters are drawn, and each also moves with its
   // word.
   const finest = [own, ...rows.map(({ row }) => row)].reduce((a, b) =>
@@ -88,16 +89,16 @@ function partsOf(layer: Layer, { stagger, staggered, tracks }: LayerPlan): Movin
   return finest.elements.map((element) => {
     const parts: ElementPart[] = []
     if (own) {
-      const i = partAt(own, element)
-      const motion = { tracks: tracks.filter(({ field }) => isEach(field)), clips: [] }
+      const i = indexOfPartWith(own, element)
+      const motion = { tracks: tracks.filter(({ field }) => isAnimatedPerElement(field)), clips: [] }
       const delayUs = own.ranks[i]! * (stagger!.delayMs ?? 0) * 1000
       parts.push({ behaviour: stagger!, part: own.elements[i]!, motion, delayUs })
     }
     for (const { row, behaviour, delay, fields } of rows) {
-      const i = partAt(row, element)
-      const most = mostOf(row.ranks)
+      const i = indexOfPartWith(row, element)
+      const most = largestRank(row.ranks)
       const clips = fields
-        .filter(({ field }) => isEach(field))
+        .filter(({ field }) => isAnimatedPerElement(field))
         .map(({ field, clip: each }) => {
           // Shortens each element's animation, so that the last element ends exactly with the clip.
           const durationUs = each.durationUs / (1 + delay * most)
@@ -123,17 +124,17 @@ export function elementsAt(layer: Layer, plan: LayerPlan, timeUs: number): Eleme
     let colors: (Color | null)[] | null = null
     let clips = false
     for (const { behaviour, part, motion, delayUs } of parts) {
-      const values = layerAt(motion, timeUs - delayUs, (field) => restOf(layer, field))
+      const values = layerAt(motion, timeUs - delayUs, (field) => initialElementValue(layer, field))
       matrix = multiply(matrix, movesMatrix(movesAt(values), pivotOf(behaviour, part.box, origin)))
-      opacity *= numberOf(values.get('OPACITY')) ?? 1
-      colors = colorsOf(layer, values) ?? colors
+      opacity *= floatOf(values.get('OPACITY')) ?? 1
+      colors = animatedFillColors(layer, values) ?? colors
       clips ||= behaviour.clipContent === true
     }
     return { ...element, matrix, opacity, colors, clips }
   })
 }
 
-function partAt({ elements }: Row, { from }: TextElement): number {
+function indexOfPartWith({ elements }: Row, { from }: TextElement): number {
   return Math.max(
     0,
     elements.findIndex((part) => from >= part.from && from < part.to),
@@ -150,13 +151,13 @@ function pivotOf(
   return { x: x + width * across, y: y + height * down }
 }
 
-const numberOf = (at: FieldAt | undefined) => (at?.value.type === 'FLOAT' ? at.value.value : null)
+const floatOf = (at: FieldAt | undefined) => (at?.value.type === 'FLOAT' ? at.value.value : null)
 
 /**
  * Returns the value that an element's animation starts from. Opacity is 1, since the layer's own opacity is applied to
  * the whole text anyway.
  */
-function restOf(layer: Layer, field: KeyframeField) {
+function initialElementValue(layer: Layer, field: KeyframeField) {
   if (field.type === 'PROPERTY') return { type: 'FLOAT', value: 1 } as const
   const paint = layer.get('fillPaints')[field.index]
   if (!paint) return null
@@ -164,7 +165,7 @@ function restOf(layer: Layer, field: KeyframeField) {
   return paint.color ? ({ type: 'COLOR', value: paint.color } as const) : null
 }
 
-function colorsOf(layer: Layer, values: ReadonlyMap<string, FieldAt>): (Color | null)[] | null {
+function animatedFillColors(layer: Layer, values: ReadonlyMap<string, FieldAt>): (Color | null)[] | null {
   const colors = layer.get('fillPaints').map((_, index) => {
     const found = values.get(fieldKey({ type: 'INDEXED_ITEM', collection: 'fills', index }))
     return found?.value.type === 'COLOR' ? found.value.value : null

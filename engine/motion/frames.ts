@@ -16,7 +16,7 @@ import { shownPaints } from '../out/target.ts'
 import { timelineRoot } from './timeline.ts'
 import { passRequests, twinFor } from './twin.ts'
 
-interface Framed {
+interface PreparedFrame {
   it: EngineInstance
   design: DocNode
   box: Box
@@ -28,13 +28,13 @@ interface Framed {
  * Shows a design at a time of its timeline, and returns what is needed to draw it. While images or fonts are loading,
  * returns how many. Returns null if there is no such design or its image would be too large.
  */
-function frameAt(
+function prepareFrame(
   live: EngineInstance,
   root: string,
   timeUs: number,
   scale: number,
   { allowPending = false, run, film = false }: MotionFrameOptions,
-): Framed | Awaited | null {
+): PreparedFrame | Awaited | null {
   const twin = twinFor(live, root, run ?? null)
   if (!twin || !(scale > 0)) return null
   const { it, design, pose } = twin
@@ -69,7 +69,7 @@ export function renderFrame(
   scale: number,
   options: MotionFrameOptions = {},
 ): (EnginePixels & { lacking?: Lacking }) | Awaited | null {
-  const frame = frameAt(live, root, timeUs, scale, options)
+  const frame = prepareFrame(live, root, timeUs, scale, options)
   if (!frame || 'coming' in frame) return frame
   const { it, design, box, width, height } = frame
   // Always drawn in sRGB, which encoders of videos and images expect, even if the document uses another colour profile.
@@ -91,7 +91,7 @@ export function recordFrame(
   scale: number,
   run?: number,
 ): RecordedFrame | null {
-  const frame = frameAt(live, root, timeUs, scale, { run, film: true, allowPending: true })
+  const frame = prepareFrame(live, root, timeUs, scale, { run, film: true, allowPending: true })
   if (!frame || 'coming' in frame) return null
   const { it, design, box, width, height } = frame
   let hasPhotos = false

@@ -32,7 +32,7 @@ export function divert(
   if (layer === design || timelineRoot(hostOf(layer)) !== design) return null
   const posed = layer.posed as PosedLayer | null
   if (!posed && !view.autoKeyframe) return null
-  const hand = new Hand(write, layer, posed, planFor(layer, posed), timeUs, view.autoKeyframe)
+  const hand = new UserChange(write, layer, posed, planForUserChange(layer, posed), timeUs, view.autoKeyframe)
   const fields = hand.fields(given)
   const left = given.transform ? hand.place(fields, given.transform) : fields
   if (hand.setKeys) it.raise({ type: 'KEYFRAME_SET' })
@@ -43,14 +43,14 @@ export function divert(
  * Returns a layer's animations. Inside an instance the component's preset animations are left out, since they play at
  * another time.
  */
-const planFor = (layer: Moving, posed: PosedLayer | null): LayerPlan | null =>
+const planForUserChange = (layer: Moving, posed: PosedLayer | null): LayerPlan | null =>
   isInside(layer) ? posed && { ...posed.plan, clips: [], staggered: [] } : planOf(layer)
 
-const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
-const float = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
-const vector = (x: number, y: number): KeyframeValue => ({ type: 'VECTOR', value: { x, y } })
+const propertyField = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
+const toFloatValue = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
+const toVectorValue = (x: number, y: number): KeyframeValue => ({ type: 'VECTOR', value: { x, y } })
 
-class Hand {
+class UserChange {
   setKeys = false
 
   constructor(
@@ -70,13 +70,13 @@ class Hand {
     const { layer, posed } = this
     const rest = restingRecord(layer)
     const shown: Rec = posed?.fields ? { ...rest, ...(posed.fields as Rec) } : rest
-    const lists = arranged(all, shown, rest)
-    if (!lists) return this.#values(all, shown, rest)
+    const lists = rearrangedLists(all, shown, rest)
+    if (!lists) return this.#convertValues(all, shown, rest)
     const given = Object.fromEntries(Object.entries(all).filter(([name]) => !(name in lists)))
-    return { ...this.#values(given, shown, rest), ...lists }
+    return { ...this.#convertValues(given, shown, rest), ...lists }
   }
 
-  #values(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<NodeChange> {
+  #convertValues(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<NodeChange> {
     const { layer } = this
     let next: Rec = { ...rest, ...given }
     const wanted: Rec = { ...shown, ...given }
@@ -96,9 +96,9 @@ class Hand {
         // The visible value didn't change: the field was only written along with another one, such as a list of paints.
         // So the design keeps its value without animation.
         if (!sameValue(now, own)) put(own)
-      } else if (this.key(field, () => this.#without(field, value))) put(own)
+      } else if (this.key(field, () => this.#withoutPresetEffect(field, value))) put(own)
       else if (this.plan?.clips.length) {
-        const stored = this.#without(field, value)
+        const stored = this.#withoutPresetEffect(field, value)
         if (!sameValue(stored, value)) put(stored)
       }
     }
@@ -112,7 +112,7 @@ class Hand {
   }
 
   /** Returns the value to store so that the layer shows `value` once preset animations are applied to it. */
-  #without(field: KeyframeField, value: KeyframeValue): KeyframeValue {
+  #withoutPresetEffect(field: KeyframeField, value: KeyframeValue): KeyframeValue {
     const key = fieldKey(field)
     const clips = this.plan?.clips.filter((one) => fieldKey(one.field) === key).map(({ clip }) => clip) ?? []
     return clips.length ? withoutClips(value, clipsAt(clips, this.timeUs)) : value
@@ -132,7 +132,7 @@ class Hand {
     if (!trackNode(layer, field)) {
       // The component animates this field. The new keyframe belongs to the instance, whose track replaces the
       // component's.
-      const isDriven = isInside(layer) && this.#isMoved(field)
+      const isDriven = isInside(layer) && this.#isAnimatedByTrack(field)
       if (isDriven) return putKey(write, layer, field, { timeUs, value: value() }) !== null
       if (!this.auto) return false
       const own = restingValue(layer, field)
@@ -142,7 +142,7 @@ class Hand {
     return putKey(write, layer, field, { timeUs, value: value() }) !== null
   }
 
-  #isMoved(field: KeyframeField): boolean {
+  #isAnimatedByTrack(field: KeyframeField): boolean {
     const key = fieldKey(field)
     return this.plan?.tracks.some((track) => fieldKey(track.field) === key) ?? false
   }
@@ -163,30 +163,36 @@ class Hand {
       rest,
       movesMatrix(now, { x: anchor.x * layer.laid.size.x, y: anchor.y * layer.laid.size.y }),
     )
-    if (isFlat(rest) || same(before, wanted))
-      return same(before, wanted) ? others : { ...fields, transform: wanted }
+    if (isFlat(rest) || isSameMatrix(before, wanted))
+      return isSameMatrix(before, wanted) ? others : { ...fields, transform: wanted }
     const own = multiply(invert(rest), wanted)
     const moves = { ...now }
 
-    const turned = !sameLinear(before, wanted)
-    const scale = turned ? this.#scaleOf(own, now) : null
-    if (scale && this.#isScaleKeyed) [moves.scaleX, moves.scaleY] = this.#keyScale(scale, now)
+    const turned = !hasSameLinearPart(before, wanted)
+    const scale = turned ? this.#scaleIn(own, now) : null
+    if (scale && this.#isScaleKeyed) [moves.scaleX, moves.scaleY] = this.#setScaleKeyframes(scale, now)
     else if (turned && this.#isKeyed('ROTATION')) {
-      const rotation = this.#turnOf(own, now)
+      const rotation = this.#rotationIn(own, now)
       moves.rotation = rotation
-      this.key(property('ROTATION'), () => this.#without(property('ROTATION'), float(rotation)))
+      this.key(propertyField('ROTATION'), () =>
+        this.#withoutPresetEffect(propertyField('ROTATION'), toFloatValue(rotation)),
+      )
     }
     const at = apply(own, origin.x, origin.y)
     const [x, y] = [at.x - origin.x, at.y - origin.y]
-    if (Math.hypot(x - now.x, y - now.y) > 1e-4) [moves.x, moves.y] = this.#movePosition(x, y, now)
+    if (Math.hypot(x - now.x, y - now.y) > 1e-4) [moves.x, moves.y] = this.#setPositionKeyframes(x, y, now)
     const matrix = movesMatrix(moves, origin)
     const transform = isFlat(matrix)
-      ? shifted(rest, apply(multiply(rest, matrix), origin.x, origin.y), apply(wanted, origin.x, origin.y))
+      ? offsetMatrix(
+          rest,
+          apply(multiply(rest, matrix), origin.x, origin.y),
+          apply(wanted, origin.x, origin.y),
+        )
       : multiply(wanted, invert(matrix))
-    return same(transform, rest) ? others : { ...others, transform }
+    return isSameMatrix(transform, rest) ? others : { ...others, transform }
   }
 
-  #isKeyed = (name: string) => this.auto || trackNode(this.layer, property(name)) !== null
+  #isKeyed = (name: string) => this.auto || trackNode(this.layer, propertyField(name)) !== null
 
   get #isScaleKeyed() {
     return ['SCALE_XY', 'SCALE_X', 'SCALE_Y'].some(this.#isKeyed)
@@ -196,27 +202,29 @@ class Hand {
    * Returns the horizontal and vertical scale if the user only scaled the layer. Null if the layer was rotated or
    * skewed.
    */
-  #scaleOf(own: Matrix, now: Moves): readonly [number, number] | null {
+  #scaleIn(own: Matrix, now: Moves): readonly [number, number] | null {
     const frame = movesMatrix({ ...now, x: 0, y: 0, scaleX: 1, scaleY: 1 }, { x: 0, y: 0 })
     const { m00, m01, m10, m11 } = multiply(invert(frame), { ...own, m02: 0, m12: 0 })
-    const isPlain = near(m01, 0, 1e-4) && near(m10, 0, 1e-4)
+    const isPlain = isNear(m01, 0, 1e-4) && isNear(m10, 0, 1e-4)
     // Rotating by 180° gives the same matrix as making both scales negative. It counts as a rotation.
     const isTurn = [1, -1].some(
-      (way) => near(m00, way * now.scaleX, 1e-5) && near(m11, way * now.scaleY, 1e-5),
+      (way) => isNear(m00, way * now.scaleX, 1e-5) && isNear(m11, way * now.scaleY, 1e-5),
     )
     return isPlain && !isTurn ? [m00, m11] : null
   }
 
   /** Sets keyframes for the scale. Returns the scale that the layer's keyframes now result in. */
-  #keyScale([x, y]: readonly [number, number], now: Moves): readonly [number, number] {
-    const [both, across, down] = ['SCALE_XY', 'SCALE_X', 'SCALE_Y'].map(property)
+  #setScaleKeyframes([x, y]: readonly [number, number], now: Moves): readonly [number, number] {
+    const [both, across, down] = ['SCALE_XY', 'SCALE_X', 'SCALE_Y'].map(propertyField)
     const { layer } = this
     if (!trackNode(layer, across!) && !trackNode(layer, down!)) {
-      const keyed = this.key(both!, () => this.#without(both!, vector(x, y)))
+      const keyed = this.key(both!, () => this.#withoutPresetEffect(both!, toVectorValue(x, y)))
       return keyed ? [x, y] : [now.scaleX, now.scaleY]
     }
     const along = (field: KeyframeField, to: number, from: number) =>
-      near(to, from, 1e-5) || !this.key(field, () => this.#without(field, float(to))) ? from : to
+      isNear(to, from, 1e-5) || !this.key(field, () => this.#withoutPresetEffect(field, toFloatValue(to)))
+        ? from
+        : to
     return [along(across!, x, now.scaleX), along(down!, y, now.scaleY)]
   }
 
@@ -224,11 +232,11 @@ class Hand {
    * Returns the layer's new rotation in degrees. Of all equivalent angles, it is the one closest to the rotation
    * before.
    */
-  #turnOf(own: Matrix, now: Moves): number {
+  #rotationIn(own: Matrix, now: Moves): number {
     const shape = movesMatrix({ ...now, x: 0, y: 0, rotation: 0 }, { x: 0, y: 0 })
     const turn = isFlat(shape) ? own : multiply({ ...own, m02: 0, m12: 0 }, invert(shape))
     const degrees = (-Math.atan2(turn.m10, turn.m00) * 180) / Math.PI
-    const told = near(degrees, -180, 1e-4) ? 180 : degrees
+    const told = isNear(degrees, -180, 1e-4) ? 180 : degrees
     const turns = (now.rotation - told) / 360
     // After exactly half a turn, both directions are equally close. Then the angle is the one that the rotation field
     // displays.
@@ -236,24 +244,29 @@ class Hand {
   }
 
   /** Sets keyframes for the position. Returns the offset that the layer's keyframes now result in. */
-  #movePosition(x: number, y: number, now: Moves): readonly [number, number] {
-    const [both, across, down] = ['TRANSLATION_XY', 'TRANSLATION_X', 'TRANSLATION_Y'].map(property)
+  #setPositionKeyframes(x: number, y: number, now: Moves): readonly [number, number] {
+    const [both, across, down] = ['TRANSLATION_XY', 'TRANSLATION_X', 'TRANSLATION_Y'].map(propertyField)
     const { layer } = this
     const apart = trackNode(layer, across!) || trackNode(layer, down!)
     if (!apart && !this.#isKeyed('TRANSLATION_XY')) return [now.x, now.y]
-    const part = (field: KeyframeField) => this.#added(field)
+    const part = (field: KeyframeField) => this.#presetOffset(field)
     const [ofBoth, ofX, ofY] = [part(both!), part(across!), part(down!)]
     if (!apart) {
-      const keyed = this.key(both!, () => this.#without(both!, vector(x - ofX[0], y - ofY[0])))
+      const keyed = this.key(both!, () =>
+        this.#withoutPresetEffect(both!, toVectorValue(x - ofX[0], y - ofY[0])),
+      )
       return keyed ? [x, y] : [now.x, now.y]
     }
     const along = (field: KeyframeField, to: number, from: number, other: number) =>
-      Math.abs(to - from) > 1e-4 && this.key(field, () => this.#without(field, float(to - other))) ? to : from
+      Math.abs(to - from) > 1e-4 &&
+      this.key(field, () => this.#withoutPresetEffect(field, toFloatValue(to - other)))
+        ? to
+        : from
     return [along(across!, x, now.x, ofBoth[0]), along(down!, y, now.y, ofBoth[1])]
   }
 
   /** Returns how far preset animations of one field currently move the layer. */
-  #added(field: KeyframeField): readonly [number, number] {
+  #presetOffset(field: KeyframeField): readonly [number, number] {
     const { plan } = this
     const key = fieldKey(field)
     const clips = plan?.clips.filter((one) => fieldKey(one.field) === key).map(({ clip }) => clip) ?? []
@@ -268,7 +281,7 @@ class Hand {
  * Returns the changed lists of paints or effects if entries were only reordered, added or removed. They are written to
  * the design with their values without animation, and set no keyframes. Otherwise null.
  */
-function arranged(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<NodeChange> | null {
+function rearrangedLists(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<NodeChange> | null {
   const lists: Partial<Record<keyof typeof LISTS, unknown[]>> = {}
   for (const name of Object.keys(LISTS) as (keyof typeof LISTS)[]) {
     const [now, own, next] = [shown[name] ?? [], rest[name] ?? [], given[name]]
@@ -283,13 +296,16 @@ function arranged(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<No
  * Moves the matrix `rest` as far as the layer was moved on the canvas. This is for layers that are scaled to zero:
  * their size and rotation can't be read from the matrix.
  */
-const shifted = (rest: Matrix, from: Vector, to: Vector): Matrix => ({
+const offsetMatrix = (rest: Matrix, from: Vector, to: Vector): Matrix => ({
   ...rest,
   m02: rest.m02 + to.x - from.x,
   m12: rest.m12 + to.y - from.y,
 })
-const near = (a: number, b: number, within: number) => Math.abs(a - b) <= within
-const sameLinear = (a: Matrix, b: Matrix) =>
-  near(a.m00, b.m00, 1e-5) && near(a.m01, b.m01, 1e-5) && near(a.m10, b.m10, 1e-5) && near(a.m11, b.m11, 1e-5)
-const same = (a: Matrix = IDENTITY, b: Matrix = IDENTITY) =>
-  sameLinear(a, b) && near(a.m02, b.m02, 1e-4) && near(a.m12, b.m12, 1e-4)
+const isNear = (a: number, b: number, within: number) => Math.abs(a - b) <= within
+const hasSameLinearPart = (a: Matrix, b: Matrix) =>
+  isNear(a.m00, b.m00, 1e-5) &&
+  isNear(a.m01, b.m01, 1e-5) &&
+  isNear(a.m10, b.m10, 1e-5) &&
+  isNear(a.m11, b.m11, 1e-5)
+const isSameMatrix = (a: Matrix = IDENTITY, b: Matrix = IDENTITY) =>
+  hasSameLinearPart(a, b) && isNear(a.m02, b.m02, 1e-4) && isNear(a.m12, b.m12, 1e-4)

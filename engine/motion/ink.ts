@@ -49,7 +49,7 @@ export function gradientPlace({ type, transform }: Paint, layer: Layer): Gradien
 }
 
 /** Converts a paint for vector formats. Null for paints that must be exported as pixels. */
-function scenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint | null {
+function toScenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint | null {
   const { type = 'SOLID', opacity = 1, color } = paint
   if (blends(paint.blendMode)) return null
   if (type === 'SOLID') return { type, color: rgba(color, layer, opacity) }
@@ -66,7 +66,7 @@ function scenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint | n
 }
 
 /** A filled area or a stroke of a layer, with its paints. */
-interface Part {
+interface PaintedPart {
   shape: Figure
   paints: readonly Paint[]
   source: ScenePath['source']
@@ -88,12 +88,17 @@ export const noInk = (): Ink => ({ paths: [], parts: [], whole: true })
 type Figure = Pick<ScenePath, 'data' | 'evenOdd' | 'stroke'>
 export const figure = (path: PathData): Figure => ({ data: pathText(path), evenOdd: path.evenOdd === true })
 
-function add(ink: Ink, layer: Layer, name: string, { shape, paints, source, isBare }: Part): void {
+function addPaths(
+  ink: Ink,
+  layer: Layer,
+  name: string,
+  { shape, paints, source, isBare }: PaintedPart,
+): void {
   for (const [index, paint] of paints.entries()) {
     const isSeen = isShown(paint) && !isBare
     // An invisible paint is only exported if keyframes can make it visible.
     if (!isSeen && (!source || paint.visible === false)) continue
-    const shown = scenePaint(paint, layer, !!shape.stroke)
+    const shown = toScenePaint(paint, layer, !!shape.stroke)
     if (!shown) {
       if (isSeen) ink.whole = false
       continue
@@ -107,7 +112,7 @@ function add(ink: Ink, layer: Layer, name: string, { shape, paints, source, isBa
  * Converts a text's characters to filled areas. Characters with their own style keep their own paints, which can't be
  * animated.
  */
-const letterParts = (layer: Layer, letters: readonly Letters[]): Part[] =>
+const characterParts = (layer: Layer, letters: readonly Letters[]): PaintedPart[] =>
   letters.map(({ path, paints }) => ({
     shape: figure(path),
     paints,
@@ -116,7 +121,7 @@ const letterParts = (layer: Layer, letters: readonly Letters[]): Part[] =>
 
 export function inkOfLetters(layer: Layer, letters: readonly Letters[]): Ink {
   const ink = noInk()
-  for (const [i, part] of letterParts(layer, letters).entries()) add(ink, layer, `fill ${i}`, part)
+  for (const [i, part] of characterParts(layer, letters).entries()) addPaths(ink, layer, `fill ${i}`, part)
   return ink
 }
 
@@ -134,8 +139,8 @@ export function untrimmed(layer: Layer): Layer | null {
   return isLine ? all : null
 }
 
-function filledParts(layer: Layer): Part[] {
-  if (isText(layer.get('type'))) return letterParts(layer, lettersOf(layer))
+function filledParts(layer: Layer): PaintedPart[] {
+  if (isText(layer.get('type'))) return characterParts(layer, lettersOf(layer))
   const fills = layer.get('fillPaints')
   const { regions, filled, fill } = outline(layer)
   if (regions)
@@ -153,16 +158,16 @@ function filledParts(layer: Layer): Part[] {
  */
 export const HAIR = 0.001
 
-function withWidth(layer: Layer): Layer | null {
+function withInvisibleStroke(layer: Layer): Layer | null {
   const sides = sideWeights(layer)
   if (sides ? sides.some((weight) => weight > 0) : layer.get('strokeWeight') > 0) return null
   return variant(layer, { strokeWeight: HAIR, ...(sides && { borderTopWeight: HAIR }) })
 }
 
-function lineParts(layer: Layer): Part[] {
+function strokeParts(layer: Layer): PaintedPart[] {
   const paints = layer.get('strokePaints')
   if (!paints.some(({ visible }) => visible !== false)) return []
-  const wider = withWidth(layer)
+  const wider = withInvisibleStroke(layer)
   const own = wider ?? layer
   let pieces = strokePieces(untrimmed(own) ?? own)
   const isCutOff = !pieces.length && own.get('pathTrim') !== undefined
@@ -184,17 +189,17 @@ function lineParts(layer: Layer): Part[] {
 }
 
 /** Returns all filled areas and strokes of a layer by name. The names are the same at all times of the animation. */
-export function partsOf(layer: Layer): Map<string, Part> {
+export function partsOf(layer: Layer): Map<string, PaintedPart> {
   if (!paintsItself(layer)) return new Map()
   return new Map([
     ...filledParts(layer).map((part, i) => [`fill ${i}`, part] as const),
-    ...lineParts(layer).map((part, i) => [`line ${i}`, part] as const),
+    ...strokeParts(layer).map((part, i) => [`line ${i}`, part] as const),
   ])
 }
 
 export function inkOf(layer: Layer): Ink {
   const ink = noInk()
-  for (const [name, part] of partsOf(layer)) add(ink, layer, name, part)
+  for (const [name, part] of partsOf(layer)) addPaths(ink, layer, name, part)
   if (isText(layer.get('type')) && paintsItself(layer) && colorLetters(layer).length) ink.whole = false
   return ink
 }

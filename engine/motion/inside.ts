@@ -32,13 +32,13 @@ export class PosedInstances {
       return main !== null && (hasInnerTracks(node) || isAnimated(main, new Set()))
     })
     const kept = new Set(moving)
-    for (const node of this.#instances) if (!kept.has(node)) this.#free(node)
+    for (const node of this.#instances) if (!kept.has(node)) this.#removeMotionFrom(node)
     this.#instances = moving
     this.#plans = new Map()
   }
 
   free() {
-    for (const node of this.#instances) this.#free(node)
+    for (const node of this.#instances) this.#removeMotionFrom(node)
     this.#instances = []
   }
 
@@ -47,7 +47,7 @@ export class PosedInstances {
     this.#plans.clear()
   }
 
-  #free(node: DocNode) {
+  #removeMotionFrom(node: DocNode) {
     if (!node.phase) return
     node.phase = ''
     expansionOf(node).content?.endPhases()
@@ -60,7 +60,7 @@ export class PosedInstances {
     const seen = new Set<Body>()
     for (const node of this.#instances) {
       const offset = offsetOf(node.rec)
-      const own = ownMotion(node, timeUs)
+      const own = innerTracksAt(node, timeUs)
       // Instances with the same phase share their resolved content. An instance with its own keyframes for inner layers
       // needs its own, so its id is added.
       const phase = own.length ? `+${offset}@${node.key}` : `+${offset}`
@@ -69,7 +69,7 @@ export class PosedInstances {
       const body = bodyOfInstance(node)
       const main = shownMain(node)
       if (!body || !main) continue
-      const moved = this.#put(body, main, timeUs - offset, own, seen)
+      const moved = this.#updateInnerLayers(body, main, timeUs - offset, own, seen)
       if (!moved && !changed) continue
       stirred = true
       this.doc.touch(node, FieldGroup.COLORS)
@@ -81,7 +81,13 @@ export class PosedInstances {
    * Updates the layers inside an instance to a time. `own` has the tracks that outer instances define for these layers.
    * Returns whether anything looks different.
    */
-  #put(body: Body, main: DocNode, elapsedUs: number, own: readonly OwnMotion[], seen: Set<Body>): boolean {
+  #updateInnerLayers(
+    body: Body,
+    main: DocNode,
+    elapsedUs: number,
+    own: readonly InnerTrack[],
+    seen: Set<Body>,
+  ): boolean {
     // Equal instances share their layers, which have been updated already.
     if (seen.has(body)) return true
     seen.add(body)
@@ -90,11 +96,11 @@ export class PosedInstances {
     const timeUs = playedTime(elapsedUs, durationUs, playback)
     let moved = false
     let resized = false
-    const inner = ownBySub(body, own)
+    const inner = groupByInnerLayer(body, own)
     for (const sub of body.all) {
       const tracks = inner.get(sub)?.flatMap(({ way, track }) => (way.length ? [] : track)) ?? []
       const plan =
-        this.#planOf(sub.source, body.content.scale) ?? (tracks.length ? stillPlan(sub.source) : null)
+        this.#planOf(sub.source, body.content.scale) ?? (tracks.length ? emptyPlan(sub.source) : null)
       if (!plan) continue
       const posed = (sub.posed as PosedLayer | null) ?? new PosedLayer(plan, sub.laid.transform)
       sub.posed = posed
@@ -111,9 +117,9 @@ export class PosedInstances {
       const shown = nested?.content.main.node
       if (!nested || !shown) continue
       const further = inner.get(sub)?.filter(({ way }) => way.length) ?? []
-      const all = [...ownMotion(sub.source, timeUs, body.content.scale), ...further]
+      const all = [...innerTracksAt(sub.source, timeUs, body.content.scale), ...further]
       if (!all.length && !isAnimated(shown, new Set())) continue
-      if (!this.#put(nested, shown, timeUs - offsetOf(sub.merged.rec), all, seen)) continue
+      if (!this.#updateInnerLayers(nested, shown, timeUs - offsetOf(sub.merged.rec), all, seen)) continue
       sub.redraw()
       moved = true
     }
@@ -132,7 +138,7 @@ export class PosedInstances {
  * The track of a layer inside an instance, reduced to its value at one time. `way` has the ids that lead from the
  * instance to the layer.
  */
-interface OwnMotion {
+interface InnerTrack {
   way: readonly string[]
   track: TimelineTrack
 }
@@ -141,7 +147,7 @@ interface OwnMotion {
  * Returns the tracks that an instance defines for layers inside it, with their values at a time. They follow the
  * timeline of the design that contains the instance, not the component's.
  */
-function ownMotion(instance: DocNode, timeUs: number, scale = 1): OwnMotion[] {
+function innerTracksAt(instance: DocNode, timeUs: number, scale = 1): InnerTrack[] {
   return innerTracks(instance).flatMap(({ way, track }) =>
     livingTracks(instance, [track], scale).flatMap((one) => {
       const value = trackValue(one.keyframes, timeUs, one.loop)
@@ -155,8 +161,8 @@ function ownMotion(instance: DocNode, timeUs: number, scale = 1): OwnMotion[] {
  * Groups tracks by the layer that the first id of their path leads to. If the instance's component was swapped, these
  * are the matching layers of the new component.
  */
-function ownBySub(body: Body, own: readonly OwnMotion[]): Map<Sub, OwnMotion[]> {
-  const found = new Map<Sub, OwnMotion[]>()
+function groupByInnerLayer(body: Body, own: readonly InnerTrack[]): Map<Sub, InnerTrack[]> {
+  const found = new Map<Sub, InnerTrack[]>()
   for (const { way, track } of own) {
     const sub = way[0] === undefined ? undefined : findSub(body, way[0])
     if (sub) found.set(sub, [...(found.get(sub) ?? []), { way: way.slice(1), track }])
@@ -164,7 +170,7 @@ function ownBySub(body: Body, own: readonly OwnMotion[]): Map<Sub, OwnMotion[]> 
   return found
 }
 
-const stillPlan = (node: DocNode): LayerPlan => ({
+const emptyPlan = (node: DocNode): LayerPlan => ({
   tracks: [],
   clips: [],
   staggered: [],

@@ -24,7 +24,7 @@ import { timelineRoot } from './timeline.ts'
 import { endRun, twinsOf } from './twin.ts'
 
 /** Fields of layers whose changes can affect an animation or the timeline panel. */
-const ABOUT: readonly (keyof NodeChange)[] = [
+const MOTION_FIELDS: readonly (keyof NodeChange)[] = [
   'name',
   'parentIndex',
   'timelineDefinitions',
@@ -38,13 +38,17 @@ const ABOUT: readonly (keyof NodeChange)[] = [
   'symbolData',
   'overriddenSymbolID',
 ]
-const VALUES = new Set(['VARIABLE', 'VARIABLE_SET', 'VARIABLE_OVERRIDE'])
+const VARIABLE_TYPES = new Set(['VARIABLE', 'VARIABLE_SET', 'VARIABLE_OVERRIDE'])
 
-function isAboutMotion(changes: Notes): boolean {
+function affectsMotion(changes: Notes): boolean {
   let found = false
   changes.forEach(({ created, removed, before }, { type }) => {
     found ||=
-      isMotion(type) || VALUES.has(type) || !!created || !!removed || ABOUT.some((field) => field in before)
+      isMotion(type) ||
+      VARIABLE_TYPES.has(type) ||
+      !!created ||
+      !!removed ||
+      MOTION_FIELDS.some((field) => field in before)
   })
   return found
 }
@@ -53,7 +57,7 @@ function isAboutMotion(changes: Notes): boolean {
  * Deletes keyframes on which another keyframe was dropped. This happens only at the end of an undo step, since a
  * dragged keyframe may pass over others.
  */
-function settleKeys(write: Write, written: Notes) {
+function removeCoveredKeyframes(write: Write, written: Notes) {
   const moved = new Set<DocNode>()
   written.forEach(({ created, removed, before }, node) => {
     if (node.type === 'KEYFRAME' && !removed && (created || 'keyframeTimeUs' in before)) moved.add(node)
@@ -64,12 +68,12 @@ function settleKeys(write: Write, written: Notes) {
         write.remove(other)
 }
 
-const poseOf = (it: EngineInstance): Pose => {
+const getOrCreatePose = (it: EngineInstance): Pose => {
   it.doc.pose ??= new Pose(it)
   return it.doc.pose as Pose
 }
 
-function designFor(it: EngineInstance, id: string | null): DocNode | null {
+function layerForTimeline(it: EngineInstance, id: string | null): DocNode | null {
   const pose = it.doc.pose as Pose | null
   let layer = it.doc.layer(id ?? pose?.view.root ?? it.selection[0] ?? '')
   while (layer?.holder) layer = layer.holder
@@ -80,20 +84,20 @@ function designFor(it: EngineInstance, id: string | null): DocNode | null {
  * The timeline panel's data for each design. Panels read it after every change, but it only changes together with
  * `doc.motion`.
  */
-const models = new WeakMap<DocNode, { version: number; model: ReturnType<typeof timelineModel> }>()
+const timelineModels = new WeakMap<DocNode, { version: number; model: ReturnType<typeof timelineModel> }>()
 
 const motionCalls = {
-  setMotion: (it, state) => poseOf(it).set(state as Partial<MotionView>),
+  setMotion: (it, state) => getOrCreatePose(it).set(state as Partial<MotionView>),
   motionTimeline(it, id) {
     it.settle()
-    const layer = designFor(it, id)
+    const layer = layerForTimeline(it, id)
     const design = layer && timelineRoot(layer)
     if (!design) return null
     const version = it.doc.motion
-    const known = models.get(design)
+    const known = timelineModels.get(design)
     if (known?.version === version) return known.model
     const model = timelineModel(design)
-    models.set(design, { version, model })
+    timelineModels.set(design, { version, model })
     return model
   },
   motionFieldStates(it, refs) {
@@ -115,7 +119,7 @@ const motionCalls = {
     return states
   },
   motionResolved(it, id) {
-    const layer = designFor(it, id)
+    const layer = layerForTimeline(it, id)
     return layer && motionResolved(layer)
   },
   motionShapes,
@@ -131,7 +135,7 @@ const motionCalls = {
  * Calls that see the document without animation: exports and thumbnails without a given time, and everything that is
  * copied or stored.
  */
-const AT_REST = [
+const CALLS_WITHOUT_MOTION = [
   'renderThumbnailPixels',
   'renderNodeThumbnailPixels',
   'exportNodes',
@@ -149,12 +153,12 @@ const AT_REST = [
 export function installMotion(hooks: Hooks) {
   const { changed, moved, writeShown, copied } = hooks
   hooks.changed = (doc, changes, view) => {
-    if (isAboutMotion(changes)) doc.motion++
+    if (affectsMotion(changes)) doc.motion++
     doc.edits++
     changed(doc, changes, view)
   }
   hooks.moved = (write, written) => {
-    settleKeys(write, written)
+    removeCoveredKeyframes(write, written)
     followItems(write, written)
     moved(write, written)
   }
@@ -169,11 +173,11 @@ export function installMotion(hooks: Hooks) {
   // would also remove it from the other.
   hooks.copied = (write, copies, otherFile) => {
     copied(write, copies, otherFile)
-    for (const layer of copies.keys()) renewBindings(write, layer)
+    for (const layer of copies.keys()) renewStyleBindings(write, layer)
   }
-  for (const name of AT_REST) {
+  for (const name of CALLS_WITHOUT_MOTION) {
     const call = hooks.calls[name] as ((it: EngineInstance, ...args: unknown[]) => unknown) | undefined
-    if (call) Object.assign(hooks.calls, { [name]: atRest(call) })
+    if (call) Object.assign(hooks.calls, { [name]: withoutMotion(call) })
   }
   Object.assign(hooks.calls, motionCalls)
   const { exportNodes, stats } = hooks.calls
@@ -191,12 +195,12 @@ export function installMotion(hooks: Hooks) {
   Object.assign(hooks.commands, keyCommands, clipCommands, timelineCommands)
 }
 
-const atRest =
+const withoutMotion =
   (call: (it: EngineInstance, ...args: unknown[]) => unknown) =>
   (it: EngineInstance, ...args: unknown[]) =>
     it.atRest(() => call(it, ...args))
 
-function renewBindings({ doc }: Write, layer: DocNode) {
+function renewStyleBindings({ doc }: Write, layer: DocNode) {
   const bindings = layer.rec.styleIdsForAnimation
   if (!bindings?.length) return
   const fresh = new Map(bindings.flatMap(({ id }) => (id ? [[guidKey(id), doc.newGuid()]] : [])))

@@ -14,8 +14,8 @@ import { setMotion } from './keys.ts'
 export const LISTS = { fillPaints: 'fills', strokePaints: 'strokes', effects: 'effects' } as const
 type List = keyof typeof LISTS
 
-const tracksIn = (node: DocNode): DocNode[] =>
-  node.motion.flatMap((one) => (one.type === 'KEYFRAME_TRACK' ? one : tracksIn(one)))
+const allTracksIn = (node: DocNode): DocNode[] =>
+  node.motion.flatMap((one) => (one.type === 'KEYFRAME_TRACK' ? one : allTracksIn(one)))
 
 /** Updates the tracks of paints and effects that an undo step has reordered. Deletes the tracks of removed ones. */
 export function followItems(write: Write, written: Notes) {
@@ -29,7 +29,7 @@ export function followItems(write: Write, written: Notes) {
       if (!(name in before)) continue
       const to = wentTo(before[name] ?? [], node.rec[name] ?? [])
       if (!isMoved(to)) continue
-      for (const track of tracksIn(node)) {
+      for (const track of allTracksIn(node)) {
         const field = fieldOf(track.rec.keyframeBindingLocation)
         if (field?.type !== 'INDEXED_ITEM' || field.collection !== collection) continue
         const index = to[field.index]

@@ -34,9 +34,9 @@ export function trackNode(layer: Moving, field: KeyframeField): DocNode | null {
  * Merges tracks of the same field into one. Two users can each create one at the same time. If both have a keyframe at
  * the same time, that of the first track is kept.
  */
-export function joinTracks(write: Write, host: DocNode) {
+export function joinTracks(write: Write, trackParent: DocNode) {
   const first = new Map<string, DocNode>()
-  for (const track of host.motion.filter(({ type }) => type === 'KEYFRAME_TRACK')) {
+  for (const track of trackParent.motion.filter(({ type }) => type === 'KEYFRAME_TRACK')) {
     const field = fieldOf(track.rec.keyframeBindingLocation)
     if (!field) continue
     const key = `${wayOf(track.rec).join()} ${fieldKey(field)}`

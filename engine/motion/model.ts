@@ -22,16 +22,16 @@ export function timelineModel(layer: DocNode): TimelineModel | null {
   const stored = root.rec.timelineDefinitions?.entries?.[0]?.id
   const layers: TimelineLayer[] = []
   const add = (node: DocNode, depth: number) => {
-    const found = timelineLayer(node, depth)
+    const found = timelineRowOf(node, depth)
     if (found) layers.push(found)
     layers.push(...layersInside(node, depth + 1))
-    for (const child of inListOrder(node)) add(child, depth + 1)
+    for (const child of childrenInPanelOrder(node)) add(child, depth + 1)
   }
   // A top-level instance can be moved on the timeline as a whole, so it gets a row of its own.
-  const whole = timelineLayer(root, 0)
+  const whole = timelineRowOf(root, 0)
   if (whole?.instance) layers.push(whole)
   layers.push(...layersInside(root, whole?.instance ? 1 : 0))
-  for (const child of inListOrder(root)) add(child, 0)
+  for (const child of childrenInPanelOrder(root)) add(child, 0)
   return {
     root: root.key,
     rootName: root.get('name'),
@@ -48,18 +48,18 @@ export function timelineModel(layer: DocNode): TimelineModel | null {
  * Returns the children in the order of the layers panel: in reading order for auto layout, otherwise from front to
  * back.
  */
-const inListOrder = ({ rec, nodes }: DocNode): readonly DocNode[] =>
+const childrenInPanelOrder = ({ rec, nodes }: DocNode): readonly DocNode[] =>
   isFlow(rec.stackMode) ? nodes : [...nodes].reverse()
 
 /** Returns the timeline's row for a layer, null if the layer isn't animated. */
-function timelineLayer(node: DocNode, depth: number): TimelineLayer | null {
+function timelineRowOf(node: DocNode, depth: number): TimelineLayer | null {
   const { rec } = node
   const of = (type: string) => node.motion.filter((one) => one.type === type)
   const records = (nodes: readonly DocNode[]) => nodes.map((one) => one.rec)
   const stored = trackNodes(node).flatMap((track) => trackOf(track.rec, records(track.motion)) ?? [])
   const tracks = joinedTracks(stored)
   const clips = of('ANIMATION_PRESET_INSTANCE').map((clip) => clipOf(clip.rec, rec.styleIdsForAnimation))
-  const instance = instanceTime(node)
+  const instance = instancePlayTime(node)
   if (!tracks.length && !clips.length && !instance) return null
   return {
     node: node.key,
@@ -106,7 +106,7 @@ export function layersInside(instance: DocNode, depth: number): TimelineLayer[] 
 /**
  * Returns when an instance starts to play its component's animation, and for how long. Null if the component has none.
  */
-function instanceTime(node: DocNode): TimelineLayer['instance'] | null {
+function instancePlayTime(node: DocNode): TimelineLayer['instance'] | null {
   const main = shownMain(node)
   if (!main || !timelineRoot(main) || !isAnimated(main, new Set())) return null
   return {

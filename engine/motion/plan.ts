@@ -30,9 +30,9 @@ export interface StaggeredClip {
 }
 
 /** Returns a track's keyframes. `scale` is the factor by which the instance that plays them was scaled as a whole. */
-const keyframesOf = ({ rec, motion }: DocNode, scale: number) =>
+const scaledKeyframesOf = ({ rec, motion }: DocNode, scale: number) =>
   motion.map((key) => (scale === 1 ? key.rec : { ...key.rec, ...scaledMotion(key.rec, rec, scale) }))
-const of = ({ motion }: DocNode, type: string) => motion.filter((one) => one.type === type)
+const motionNodesOfType = ({ motion }: DocNode, type: string) => motion.filter((one) => one.type === type)
 
 /** Returns a layer's own tracks. Easings that are bound to variables have the variables' current values. */
 export const tracksOf = (layer: Moving): TimelineTrack[] => livingTracks(hostOf(layer), trackNodes(layer))
@@ -42,37 +42,39 @@ export const tracksOf = (layer: Moving): TimelineTrack[] => livingTracks(hostOf(
  * `node`.
  */
 export const livingTracks = (node: DocNode, tracks: readonly DocNode[], scale = 1): TimelineTrack[] =>
-  joinedTracks(tracks.flatMap((record) => trackOf(record.rec, keyframesOf(record, scale)) ?? [])).map(
+  joinedTracks(tracks.flatMap((record) => trackOf(record.rec, scaledKeyframesOf(record, scale)) ?? [])).map(
     (track) => ({
       ...track,
       keyframes: track.keyframes.map((key) =>
-        key.easingVariable ? { ...key, easing: easingOf(node, key.easingVariable) ?? key.easing } : key,
+        key.easingVariable
+          ? { ...key, easing: variableEasingAt(node, key.easingVariable) ?? key.easing }
+          : key,
       ),
     }),
   )
 
-const valueOf = (node: DocNode, variable: string | undefined) =>
+const variableValueAt = (node: DocNode, variable: string | undefined) =>
   variable == null ? null : scopeAt(node, node.doc).value(variable)
 
-function easingOf(node: DocNode, variable: string | undefined) {
-  const value = valueOf(node, variable)
+function variableEasingAt(node: DocNode, variable: string | undefined) {
+  const value = variableValueAt(node, variable)
   return isEasing(value) ? value : null
 }
 
 /** Reads a preset animation of a layer. Its delay, duration and easing have the current values of their variables. */
-function clipFrom(node: DocNode, record: DocNode): AnimationClip {
+function readClip(node: DocNode, record: DocNode): AnimationClip {
   const clip = clipOf(record.rec, node.rec.styleIdsForAnimation)
   const { variables } = clip
   if (!variables) return clip
   const time = (variable: string | undefined, least: number) => {
-    const ms = valueOf(node, variable)
+    const ms = variableValueAt(node, variable)
     return typeof ms === 'number' ? Math.max(least, Math.round(ms * 1000)) : null
   }
   return {
     ...clip,
     startUs: time(variables.delay, 0) ?? clip.startUs,
     durationUs: time(variables.duration, 1) ?? clip.durationUs,
-    easing: easingOf(node, variables.easing) ?? clip.easing,
+    easing: variableEasingAt(node, variables.easing) ?? clip.easing,
   }
 }
 
@@ -90,11 +92,11 @@ export function planOf(node: DocNode, scale = 1): LayerPlan | null {
   const tracks = livingTracks(node, trackNodes(node), scale)
   const clips: { field: KeyframeField; clip: FieldClip }[] = []
   const staggered: StaggeredClip[] = []
-  for (const record of of(node, 'ANIMATION_PRESET_INSTANCE')) {
-    const clip = clipFrom(node, record)
+  for (const record of motionNodesOfType(node, 'ANIMATION_PRESET_INSTANCE')) {
+    const clip = readClip(node, record)
     if (clip.disabled) continue
     const fields = record.motion.flatMap(
-      (track) => fieldClipOf(clip, track.rec, keyframesOf(track, scale)) ?? [],
+      (track) => fieldClipOf(clip, track.rec, scaledKeyframesOf(track, scale)) ?? [],
     )
     const behaviour = record.rec.textElementDelayBehaviour
     if (!behaviour?.enabled || node.type !== 'TEXT') clips.push(...fields)

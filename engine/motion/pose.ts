@@ -27,7 +27,7 @@ export interface MotionView {
 }
 
 /** Kinds of undo steps that see the document without animation for as long as they are open. */
-const PLAIN = new Set(['actor', 'system', 'play'])
+const WRITES_WITHOUT_MOTION = new Set(['actor', 'system', 'play'])
 
 /**
  * Shows one design at a time of its timeline. The animated values are never written to the stored records: they are
@@ -42,10 +42,10 @@ export class Pose implements Posing {
   #version = -1
   #stale = false
   /** Whether layers have been updated to another time, but instances haven't yet. */
-  #stirred = false
-  #resting = 0
-  #restsFor: Write | null = null
-  #byHand = false
+  #haveLayersChanged = false
+  #runsWithoutMotion = 0
+  #writeWithoutMotion: Write | null = null
+  #isUserWrite = false
 
   constructor(readonly it: EngineInstance) {
     this.#instances = new PosedInstances(it.doc)
@@ -77,47 +77,54 @@ export class Pose implements Posing {
 
   /** Runs `fn` with all layers as they are in the document, without animation. */
   atRest<T>(fn: () => T): T {
-    this.#resting++
+    this.#runsWithoutMotion++
     try {
       if (this.design) this.it.settle()
       return fn()
     } finally {
-      if (--this.#resting === 0 && this.view.on) this.it.settle()
+      if (--this.#runsWithoutMotion === 0 && this.view.on) this.it.settle()
     }
   }
 
   restDuring(write: Write) {
-    this.#restsFor = write
+    this.#writeWithoutMotion = write
     this.it.settle()
   }
 
   scales(layer: DocNode): boolean {
-    if (!this.#holds(layer) || !sizedAs(layer)) return false
+    if (!this.#isInShownDesign(layer) || !sizedAs(layer)) return false
     const isKeyed = (axis: string) => trackNode(layer, { type: 'PROPERTY', name: `SCALE_${axis}` }) !== null
     return this.view.autoKeyframe || ['XY', 'X', 'Y'].some(isKeyed)
   }
 
-  #holds = (layer: DocNode) =>
+  #isInShownDesign = (layer: DocNode) =>
     this.design !== null && layer !== this.design && timelineRoot(layer) === this.design
 
   asShown<T>(fn: () => T): T {
-    const before = this.#byHand
-    this.#byHand = true
+    const before = this.#isUserWrite
+    this.#isUserWrite = true
     try {
       return fn()
     } finally {
-      this.#byHand = before
+      this.#isUserWrite = before
     }
   }
 
   inCall<T>(fn: () => T): T {
-    return this.#byHand ? fn() : this.atRest(fn)
+    return this.#isUserWrite ? fn() : this.atRest(fn)
   }
 
-  get #wanted(): DocNode | null {
+  get #designToShow(): DocNode | null {
     const { it, view } = this
-    if (this.#restsFor !== it.steps.write) this.#restsFor = null
-    if (!view.on || this.#resting || this.#restsFor || it.mode || PLAIN.has(it.steps.open ?? '')) return null
+    if (this.#writeWithoutMotion !== it.steps.write) this.#writeWithoutMotion = null
+    if (
+      !view.on ||
+      this.#runsWithoutMotion ||
+      this.#writeWithoutMotion ||
+      it.mode ||
+      WRITES_WITHOUT_MOTION.has(it.steps.open ?? '')
+    )
+      return null
     const { doc, shownPage } = it
     const chosen = view.root ?? it.shownSelection[0]
     const layer = chosen === undefined ? null : doc.layer(chosen)
@@ -135,10 +142,10 @@ export class Pose implements Posing {
    * changed, so that values without animation may be different.
    */
   follow(changed: boolean) {
-    const design = this.#wanted
+    const design = this.#designToShow
     const { doc } = this.it
     if (design !== this.design) {
-      this.#takeOff()
+      this.#removeMotion()
       this.design = design
       this.#version = -1
     }
@@ -149,17 +156,17 @@ export class Pose implements Posing {
     doc.posing = true
     try {
       const { timeUs } = this
-      for (const [node, plan] of this.#plans) this.#put(node, plan, timeUs)
+      for (const [node, plan] of this.#plans) this.#updateLayer(node, plan, timeUs)
     } finally {
       doc.posing = false
     }
-    this.#stirred = true
+    this.#haveLayersChanged = true
     this.it.redraw()
   }
 
   playInstances(resized: boolean): boolean {
-    if (!this.design || !(this.#stirred || resized)) return false
-    this.#stirred = false
+    if (!this.design || !(this.#haveLayersChanged || resized)) return false
+    this.#haveLayersChanged = false
     const { doc } = this.it
     doc.posing = true
     try {
@@ -181,11 +188,11 @@ export class Pose implements Posing {
       node.nodes.forEach(visit)
     }
     design.nodes.forEach(visit)
-    for (const node of old.keys()) if (!this.#plans.has(node)) this.#free(node)
+    for (const node of old.keys()) if (!this.#plans.has(node)) this.#removeMotionFrom(node)
     this.#instances.take(instances)
   }
 
-  #put(node: DocNode, plan: LayerPlan, timeUs: number) {
+  #updateLayer(node: DocNode, plan: LayerPlan, timeUs: number) {
     const { doc } = node
     const known = node.posed as PosedLayer | null
     const posed = known?.plan === plan ? known : new PosedLayer(plan, known?.rest ?? node.transform)
@@ -201,7 +208,7 @@ export class Pose implements Posing {
     doc.place(node, { transform: posed.placed(posed.rest, node.size) })
   }
 
-  #free(node: DocNode) {
+  #removeMotionFrom(node: DocNode) {
     const posed = node.posed as PosedLayer | null
     if (!posed) return
     node.posed = null
@@ -212,12 +219,12 @@ export class Pose implements Posing {
     node.doc.place(node, { transform: posed.rest })
   }
 
-  #takeOff() {
+  #removeMotion() {
     if (!this.design) return
     const { doc } = this.it
     doc.posing = true
     try {
-      for (const node of this.#plans.keys()) this.#free(node)
+      for (const node of this.#plans.keys()) this.#removeMotionFrom(node)
       this.#instances.free()
     } finally {
       doc.posing = false

@@ -17,7 +17,7 @@ function staggerOf(
   return { elements, delayMs: delayMs(delays), grouping: behaviour.grouping ?? 'CHARACTER' }
 }
 
-const plainProperty = ({ field, keyframes }: TimelineTrack): ResolvedProperty => ({
+const propertyOfTrack = ({ field, keyframes }: TimelineTrack): ResolvedProperty => ({
   field,
   keyframes: keyframes.map(({ timeUs, value, easing }) => ({ timeUs, value, easing })),
 })
@@ -25,7 +25,7 @@ const plainProperty = ({ field, keyframes }: TimelineTrack): ResolvedProperty =>
 function propertiesOf(node: DocNode, plan: LayerPlan): ResolvedProperty[] {
   const { stagger, clips, staggered } = plan
   const own = stagger && staggerOf(node, stagger, () => stagger.delayMs ?? 0)
-  const manual = tracksOf(node).map((track) => ({ ...plainProperty(track), ...(own && { stagger: own }) }))
+  const manual = tracksOf(node).map((track) => ({ ...propertyOfTrack(track), ...(own && { stagger: own }) }))
   const played = [
     ...clips.map((one) => ({ ...one, stagger: null })),
     ...staggered.flatMap(({ fields, behaviour, delay }) =>
@@ -65,7 +65,7 @@ export function motionResolved(layer: DocNode): ResolvedMotion | null {
         properties: propertiesOf(node, plan),
       })
     for (const { node: inner, name, tracks } of layersInside(node, 0))
-      layers.push({ node: inner, name, anchor: { x: 50, y: 50 }, properties: tracks.map(plainProperty) })
+      layers.push({ node: inner, name, anchor: { x: 50, y: 50 }, properties: tracks.map(propertyOfTrack) })
     node.nodes.forEach(visit)
   }
   root.nodes.forEach(visit)

@@ -16,7 +16,7 @@ import { clipOf, elementName, intoBox, restingTwin, seenEffects } from './shapes
 
 /** Samples the animated layers of a design at given times, for exports. */
 
-const colorsOf = (paints: readonly Paint[], layer: Layer) =>
+const solidColorsOf = (paints: readonly Paint[], layer: Layer) =>
   paints.map((paint) =>
     (paint.type ?? 'SOLID') === 'SOLID'
       ? rgba(paint.color, layer, isShown(paint) ? (paint.opacity ?? 1) : 0)
@@ -42,8 +42,8 @@ function sampleOf(layer: Layer, isRoot: boolean): MotionSample {
     o: layer.get('visible') ? Math.min(1, layer.get('opacity')) : 0,
     w: size.x,
     h: size.y,
-    fills: colorsOf(layer.get('fillPaints'), layer),
-    strokes: colorsOf(layer.get('strokePaints'), layer),
+    fills: solidColorsOf(layer.get('fillPaints'), layer),
+    strokes: solidColorsOf(layer.get('strokePaints'), layer),
     // The stroke's width, which animations may change. 0 if each side has its own width: these stay as they are.
     sw:
       layer.get('strokePaints').length && !sideWeights(layer) ? Math.max(HAIR, layer.get('strokeWeight')) : 0,
@@ -55,14 +55,14 @@ function sampleOf(layer: Layer, isRoot: boolean): MotionSample {
  * Fields that can be animated without changing a layer's paths. `pathTrim` is an exception if the trim can't be left to
  * the export format.
  */
-const PAINTED = new Set<keyof Fields>(['opacity', 'fillPaints', 'strokePaints', 'effects', 'pathTrim'])
+const PAINT_FIELDS = new Set<keyof Fields>(['opacity', 'fillPaints', 'strokePaints', 'effects', 'pathTrim'])
 
-const same = (a: Six, b: Six) => a.every((value, i) => value === b[i])
-const differs = (a: MotionSample, b: MotionSample) =>
-  a !== b && (!same(a.t, b.t) || JSON.stringify(a) !== JSON.stringify(b))
+const isSameMatrix = (a: Six, b: Six) => a.every((value, i) => value === b[i])
+const isDifferentSample = (a: MotionSample, b: MotionSample) =>
+  a !== b && (!isSameMatrix(a.t, b.t) || JSON.stringify(a) !== JSON.stringify(b))
 
 /** Collects the samples of one layer, in the order of their times. */
-class Followed {
+class LayerSampler {
   readonly samples: MotionSample[] = []
   readonly parts = new Map<number, MotionSample[]>()
   readonly rest: MotionSample
@@ -92,8 +92,8 @@ class Followed {
       this.#rev = layer.rev
       this.#last = {
         ...sampleOf(layer, isRoot),
-        ...(this.#isOtherShape() && this.#otherPaths()),
-        ...this.#otherEffects(),
+        ...(this.#hasOtherShape() && this.#changedPaths()),
+        ...this.#changedEffects(),
       }
     }
     this.samples.push(this.#last)
@@ -108,7 +108,7 @@ class Followed {
     }
   }
 
-  #otherPaths(): Pick<MotionSample, 'paths' | 'gradients' | 'clip'> {
+  #changedPaths(): Pick<MotionSample, 'paths' | 'gradients' | 'clip'> {
     const { layer } = this
     const { paths: resting, parts: names } = this.#ink
     const parts = partsOf(layer)
@@ -126,7 +126,7 @@ class Followed {
     }
   }
 
-  #otherEffects(): Pick<MotionSample, 'effects'> {
+  #changedEffects(): Pick<MotionSample, 'effects'> {
     if (!('effects' in (this.layer.posed?.fields ?? {}))) return {}
     const effects = seenEffects(this.layer)
     return JSON.stringify(effects) === this.#effects ? {} : { effects }
@@ -137,12 +137,12 @@ class Followed {
     return x !== this.rest.w || y !== this.rest.h
   }
 
-  #isOtherShape(): boolean {
+  #hasOtherShape(): boolean {
     const { layer } = this
     const fields = Object.keys(layer.posed?.fields ?? {}) as (keyof Fields)[]
     return (
       this.#isResized ||
-      fields.some((field) => !PAINTED.has(field)) ||
+      fields.some((field) => !PAINT_FIELDS.has(field)) ||
       (fields.includes('pathTrim') && !untrimmed(layer))
     )
   }
@@ -158,10 +158,10 @@ export function motionSamples(
   const twin = restingTwin(live, root, run)
   if (!twin) return null
   const { it, design, pose } = twin
-  const all: Followed[] = []
+  const all: LayerSampler[] = []
   const visit = (layer: Layer) => {
     if (!layer.get('visible')) return
-    all.push(new Followed(layer, layer === design))
+    all.push(new LayerSampler(layer, layer === design))
     for (const child of layer.children) visit(child)
   }
   visit(design)
@@ -173,7 +173,9 @@ export function motionSamples(
   const layers = all.flatMap(({ layer, rest, samples, parts }) => {
     const name = layer.get('name')
     return [
-      ...(samples.some((sample) => differs(rest, sample)) ? [{ node: layer.id, name, rest, samples }] : []),
+      ...(samples.some((sample) => isDifferentSample(rest, sample))
+        ? [{ node: layer.id, name, rest, samples }]
+        : []),
       ...[...parts].map(([i, own]) => ({ node: elementName(layer, i), name, rest, samples: own })),
     ]
   })

@@ -53,7 +53,7 @@ export const seenEffects = (layer: Layer): readonly Effect[] =>
     .map((effect) => (effect.color ? { ...effect, color: rgba(effect.color, layer) } : effect))
 
 /** Returns the part of a layer that is drawn as an image, and the image's box. */
-function rasterOf(layer: Layer, part: RasterPart): { part: Layer; box: Box } {
+function imagePartOf(layer: Layer, part: RasterPart): { part: Layer; box: Box } {
   // Exports apply position, opacity and blend mode to the image, so it is drawn without them.
   const plain = { opacity: 1, blendMode: 'PASS_THROUGH', mask: false } as const
   if (part === 'all') return { part: variant(layer, plain), box: drawnBounds(layer) }
@@ -64,24 +64,24 @@ function rasterOf(layer: Layer, part: RasterPart): { part: Layer; box: Box } {
   return { part: ink, box: hooks.drawnBox(ink) }
 }
 
-const placeOf = (layer: Layer, part: RasterPart): Placement => {
-  const { x, y, width } = rasterOf(layer, part).box
+const imagePlacementOf = (layer: Layer, part: RasterPart): Placement => {
+  const { x, y, width } = imagePartOf(layer, part).box
   return { width, transform: [1, 0, 0, 1, x, y] }
 }
 
 const isOutlineShadow = ({ type }: Effect) => type === 'DROP_SHADOW' || type === 'INNER_SHADOW'
 
-function effectsOf(layer: Layer): SceneEffects | undefined {
+function sceneEffectsOf(layer: Layer): SceneEffects | undefined {
   const list = seenEffects(layer)
   if (!list.length) return
   const cast = castOf(layer)
   const isOutline = cast.whole && list.every(isOutlineShadow)
-  const shadows = isOutline && cutsShadows(cast) && list.map((effect) => shadowOf(effect, layer))
-  const pictures = { all: placeOf(layer, 'all'), own: placeOf(layer, 'own') }
+  const shadows = isOutline && cutsShadows(cast) && list.map((effect) => sceneShadowOf(effect, layer))
+  const pictures = { all: imagePlacementOf(layer, 'all'), own: imagePlacementOf(layer, 'own') }
   return { ...cast, list, isOutline, ...(shadows && { shadows }), ...pictures }
 }
 
-function shadowOf(effect: Effect, layer: Layer): SceneShadow {
+function sceneShadowOf(effect: Effect, layer: Layer): SceneShadow {
   const { path, clip } = cutShadow(effect, layer)
   const [r, g, b, a] = shadowColor(effect.color)
   return {
@@ -94,7 +94,7 @@ function shadowOf(effect: Effect, layer: Layer): SceneShadow {
 }
 
 /** Whether a layer repeats its children. The copies can't be exported as shapes. */
-const isRepeated = (layer: Layer) => layer.get('type') === 'TRANSFORM'
+const repeatsChildren = (layer: Layer) => layer.get('type') === 'TRANSFORM'
 
 /** Returns the outline at which a layer cuts off its children, as SVG path data. Null if it doesn't. */
 export const clipOf = (layer: Layer): string | null =>
@@ -102,7 +102,7 @@ export const clipOf = (layer: Layer): string | null =>
     ? pathText(outline(layer).fill)
     : null
 
-const STILL = {
+const NO_MOTION = {
   opacity: 1,
   paths: [] as ScenePath[],
   turns: [],
@@ -128,7 +128,7 @@ function elementShapes(layer: Layer, plan: LayerPlan): MotionShape[] | null {
       const { from, to, box } = element
       const { x, y, width, height } = box
       const letters: MotionShape = {
-        ...STILL,
+        ...NO_MOTION,
         node: elementName(layer, i),
         parent: layer.id,
         name: text.slice(from, to),
@@ -142,13 +142,13 @@ function elementShapes(layer: Layer, plan: LayerPlan): MotionShape[] | null {
       if (!parts.some(({ behaviour }) => behaviour.clipContent)) return [letters]
       const node = `${letters.node}/box`
       const clip = `M0 0L${width} 0L${width} ${height}L0 ${height}Z`
-      const frame = { ...letters, ...STILL, node, clip, transform: [1, 0, 0, 1, x, y] as const }
+      const frame = { ...letters, ...NO_MOTION, node, clip, transform: [1, 0, 0, 1, x, y] as const }
       return [frame, { ...letters, parent: node, transform: sixOf(intoBox(box, IDENTITY)) }]
     }) ?? null
   )
 }
 
-function shapeOf(layer: Layer, parent: string | null, plan: LayerPlan | null): MotionShape {
+function motionShapeOf(layer: Layer, parent: string | null, plan: LayerPlan | null): MotionShape {
   const { size, transform } = layer.laid
   const mask = layer.get('mask') && parent !== null ? (layer.get('maskType') ?? 'ALPHA') : undefined
   const shape: MotionShape = {
@@ -169,17 +169,17 @@ function shapeOf(layer: Layer, parent: string | null, plan: LayerPlan | null): M
     return { ...shape, opacity: 1, paths: [{ ...figure(inkArea(layer)), paint, source: null, index: 0 }] }
   }
   const mode = layer.get('blendMode')
-  const effects = effectsOf(layer)
+  const effects = sceneEffectsOf(layer)
   const clip = clipOf(layer)
   const ink = inkOf(layer)
-  const raster = isRepeated(layer) ? 'all' : !ink.whole && 'ink'
+  const raster = repeatsChildren(layer) ? 'all' : !ink.whole && 'ink'
   return {
     ...shape,
     ...(blends(mode) && { blend: mode }),
     ...(mode === 'NORMAL' && mixes(layer) && { isolates: true }),
     ...(effects && { effects }),
     ...(clip && { clip }),
-    ...(raster ? { raster: placeOf(layer, raster) } : { paths: ink.paths }),
+    ...(raster ? { raster: imagePlacementOf(layer, raster) } : { paths: ink.paths }),
   }
 }
 
@@ -190,11 +190,11 @@ export function motionShapes(live: EngineInstance, root: string, run?: number): 
   const visit = (layer: Layer, parent: string | null) => {
     if (!layer.get('visible') || layer.get('type') === 'SLICE') return
     const plan = parent === null ? null : planOf(layer.node)
-    const shape = shapeOf(layer, parent, plan)
+    const shape = motionShapeOf(layer, parent, plan)
     const parts = plan && !shape.raster && !shape.mask ? elementShapes(layer, plan) : null
     if (parts) return void shapes.push({ ...shape, paths: [] }, ...parts)
     shapes.push(shape)
-    if (shape.mask === 'OUTLINE' || isRepeated(layer) || !paintsChildren(layer)) return
+    if (shape.mask === 'OUTLINE' || repeatsChildren(layer) || !paintsChildren(layer)) return
     for (const child of paintOrder(layer, layer.children)) visit(child, layer.id)
   }
   visit(twin.design, null)
@@ -211,7 +211,7 @@ export function motionRaster(
 ): EnginePixels | null {
   const twin = restingTwin(live, root, run)
   const layer = twin?.it.doc.layer(node)
-  const raster = layer && rasterOf(layer, part === 'ink' && isRepeated(layer) ? 'all' : part)
+  const raster = layer && imagePartOf(layer, part === 'ink' && repeatsChildren(layer) ? 'all' : part)
   const size = raster && pictureSize(raster.box, scale)
   if (!twin || !raster || !size) return null
   return drawPixels(raster.box, size.width, size.height, null, false, (canvas) =>

@@ -31,17 +31,17 @@ export class PosedLayer implements Posed {
   }
 
   /**
-   * Updates the values to another time. `rec` has the layer's fields without animation. `own` has tracks that replace
+   * Updates the values to another time. `rec` has the layer's fields without animation. `replacingTracks` has tracks that replace
    * the layer's tracks for the same fields. Returns the previous values of all visible fields that have changed.
    */
   show(
     layer: Layer,
     rec: Rec,
     timeUs: number,
-    own: readonly TimelineTrack[] = [],
+    replacingTracks: readonly TimelineTrack[] = [],
   ): { fields: Partial<NodeChange> | null; moved: boolean } {
     this.#whole ??= wholeOf(this.plan)
-    const motion = own.length ? withOwn(this.#whole, own) : this.#whole
+    const motion = replacingTracks.length ? withReplacedTracks(this.#whole, replacingTracks) : this.#whole
     const values = layerAt(motion, timeUs, (field) => valueIn(rec, field))
     const moves = movesAt(values)
     let isMoved = false
@@ -51,7 +51,7 @@ export class PosedLayer implements Posed {
     // The first one can use the record itself.
     let base: Rec | null = rec
     for (const { field, value } of values.values()) {
-      if (isMove(field)) continue
+      if (isRelativeField(field)) continue
       base ??= { ...rec, ...next }
       const fields = fieldsWith(base, field, value)
       if (!fields) continue
@@ -78,13 +78,13 @@ export class PosedLayer implements Posed {
   }
 }
 
-function withOwn(whole: LayerMotion, own: readonly TimelineTrack[]): LayerMotion {
+function withReplacedTracks(whole: LayerMotion, own: readonly TimelineTrack[]): LayerMotion {
   const replaced = new Set(own.map(({ field }) => fieldKey(field)))
   const tracks = whole.tracks.filter(({ field }) => !replaced.has(fieldKey(field)))
   return { clips: whole.clips, tracks: [...tracks, ...own] }
 }
 
-const isMove = (field: KeyframeField) => (specOf(field)?.kind ?? 'absolute') !== 'absolute'
+const isRelativeField = (field: KeyframeField) => (specOf(field)?.kind ?? 'absolute') !== 'absolute'
 
 /**
  * Returns the previous values of all fields that differ between two states, null if none do. Fields missing in a state

@@ -9,7 +9,7 @@ import { timelineRoot } from './timeline.ts'
  * A second engine with a copy of the page. Exports use it to draw a design at any time of its timeline, while the user
  * continues to edit in the first engine without being disturbed.
  */
-interface Twin {
+interface ExportEngine {
   it: EngineInstance
   page: string
   /** The document's edit counter when the copy was made. An outdated copy is replaced. */
@@ -23,39 +23,39 @@ interface Twin {
 }
 
 const UNUSED_MS = 5000
-const twins = new WeakMap<EngineInstance, Twin[]>()
+const exportEngines = new WeakMap<EngineInstance, ExportEngine[]>()
 
-export const twinsOf = (live: EngineInstance): number => twins.get(live)?.length ?? 0
+export const twinsOf = (live: EngineInstance): number => exportEngines.get(live)?.length ?? 0
 
 /**
  * Returns the second engine with its own node of the design, and creates the engine if needed. Null if there is no
  * design with this id.
  */
 export function twinFor(
-  live: EngineInstance,
+  editedEngine: EngineInstance,
   root: string,
   run: number | null = null,
 ): { it: EngineInstance; design: DocNode; pose: Pose } | null {
-  const all = twins.get(live) ?? []
-  twins.set(live, all)
-  const source = live.doc.node(root)
+  const all = exportEngines.get(editedEngine) ?? []
+  exportEngines.set(editedEngine, all)
+  const source = editedEngine.doc.node(root)
   const pinned = run === null ? undefined : all.find((one) => one.run === run)
   if (!pinned && (!source?.page || timelineRoot(source) !== source)) return null
   const page = pinned?.page ?? source!.page!.key
-  live.settle()
-  const { edits } = live.doc
+  editedEngine.settle()
+  const { edits } = editedEngine.doc
   let twin =
     pinned ??
     (run === null
       ? all.find((one) => one.run === null && one.page === page && one.edits === edits)
       : undefined)
   if (!twin) {
-    if (run === null) drop(live, (one) => one.run === null)
+    if (run === null) removeExportEngines(editedEngine, (one) => one.run === null)
     const it = new EngineInstance(
-      { sessionID: live.doc.sessionID, theme: live.theme, wire: 'kiwi' },
-      live.kit,
+      { sessionID: editedEngine.doc.sessionID, theme: editedEngine.theme, wire: 'kiwi' },
+      editedEngine.kit,
     )
-    if (loadPageOf(it, live, page) !== OK) return null
+    if (loadPageOf(it, editedEngine, page) !== OK) return null
     it.doc.pose = new Pose(it)
     twin = { it, page, edits, run, timer: setTimeout(() => {}, 0) }
     all.push(twin)
@@ -64,7 +64,7 @@ export function twinFor(
   clearTimeout(timer)
   const own = twin
   if (run === null) {
-    twin.timer = setTimeout(() => drop(live, (one) => one === own), UNUSED_MS)
+    twin.timer = setTimeout(() => removeExportEngines(editedEngine, (one) => one === own), UNUSED_MS)
     // The timer must not keep tests and scripts in Node.js from ending.
     ;(twin.timer as { unref?(): void }).unref?.()
   }
@@ -74,13 +74,14 @@ export function twinFor(
   return { it, design, pose: it.doc.pose as Pose }
 }
 
-export const endRun = (live: EngineInstance, run: number) => drop(live, (one) => one.run === run)
+export const endRun = (live: EngineInstance, run: number) =>
+  removeExportEngines(live, (one) => one.run === run)
 
-function drop(live: EngineInstance, goes: (twin: Twin) => boolean) {
-  const all = twins.get(live)
+function removeExportEngines(live: EngineInstance, isRemoved: (twin: ExportEngine) => boolean) {
+  const all = exportEngines.get(live)
   if (!all) return
   // Removes the entries from the array itself, since callers already hold a reference to it.
-  for (const twin of all.filter(goes)) {
+  for (const twin of all.filter(isRemoved)) {
     all.splice(all.indexOf(twin), 1)
     clearTimeout(twin.timer)
     twin.it.release('all')
@@ -88,7 +89,7 @@ function drop(live: EngineInstance, goes: (twin: Twin) => boolean) {
 }
 
 /** Passes on the second engine's requests for images and fonts to the first engine, whose page can load them. */
-export function passRequests(live: EngineInstance, it: EngineInstance) {
-  for (const event of it.takeEvents())
-    if (event.type === 'REQUEST_IMAGE' || event.type === 'REQUEST_FONT') live.raise(event)
+export function passRequests(target: EngineInstance, exportEngine: EngineInstance) {
+  for (const event of exportEngine.takeEvents())
+    if (event.type === 'REQUEST_IMAGE' || event.type === 'REQUEST_FONT') target.raise(event)
 }

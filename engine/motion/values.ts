@@ -25,7 +25,7 @@ export type Rec = Readonly<Partial<NodeChange>>
 type Fields = Readonly<Record<string, number>>
 
 const DEGREES = 180 / Math.PI
-const float = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
+const toFloatValue = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
 
 /**
  * Returns a field's value in a layer with the fields `rec`. Null for paints and effects that the layer doesn't have,
@@ -33,45 +33,46 @@ const float = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
  */
 export function valueIn(rec: Rec, field: KeyframeField): KeyframeValue | null {
   if (field.type === 'PROPERTY') {
-    const value = NUMBERS[field.name]?.(rec)
-    return value === undefined ? null : float(value)
+    const value = PROPERTY_READERS[field.name]?.(rec)
+    return value === undefined ? null : toFloatValue(value)
   }
   if (field.propertyId !== undefined) return null
   if (field.collection === 'effects')
     return field.field ? effectValue(rec.effects?.[field.index], field.field) : null
   const paint = rec[field.collection === 'fills' ? 'fillPaints' : 'strokePaints']?.[field.index]
   if (!paint) return null
-  if (field.opacity) return float(paint.opacity ?? 1)
+  if (field.opacity) return toFloatValue(paint.opacity ?? 1)
   return paint.color ? { type: 'COLOR', value: paint.color } : null
 }
 
-const radius = (corner: (typeof CORNER_FIELDS)[number]) => (rec: Rec) => cornerOf(rec, corner)
-const border = (side: (typeof BORDER_FIELDS)[number]) => (rec: Rec) => borderOf(rec, side)
-const plain = (name: keyof NodeChange) => (rec: Rec) => (effective(rec, name) as number | undefined) ?? 0
+const cornerRadiusReader = (corner: (typeof CORNER_FIELDS)[number]) => (rec: Rec) => cornerOf(rec, corner)
+const borderWeightReader = (side: (typeof BORDER_FIELDS)[number]) => (rec: Rec) => borderOf(rec, side)
+const numberReader = (name: keyof NodeChange) => (rec: Rec) =>
+  (effective(rec, name) as number | undefined) ?? 0
 
 /**
  * Functions that read an animatable property from a layer's fields, in the units of keyframes: angles are in degrees.
  */
-const NUMBERS: Readonly<Record<string, (rec: Rec) => number>> = {
-  OPACITY: plain('opacity'),
-  CORNER_RADIUS: plain('cornerRadius'),
-  RECTANGLE_TOP_LEFT_CORNER_RADIUS: radius('rectangleTopLeftCornerRadius'),
-  RECTANGLE_TOP_RIGHT_CORNER_RADIUS: radius('rectangleTopRightCornerRadius'),
-  RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS: radius('rectangleBottomLeftCornerRadius'),
-  RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS: radius('rectangleBottomRightCornerRadius'),
-  STROKE_WEIGHT: plain('strokeWeight'),
-  BORDER_TOP_WEIGHT: border('borderTopWeight'),
-  BORDER_BOTTOM_WEIGHT: border('borderBottomWeight'),
-  BORDER_LEFT_WEIGHT: border('borderLeftWeight'),
-  BORDER_RIGHT_WEIGHT: border('borderRightWeight'),
-  STACK_SPACING: plain('stackSpacing'),
-  STACK_COUNTER_SPACING: plain('stackCounterSpacing'),
-  STACK_PADDING_LEFT: plain('stackHorizontalPadding'),
-  STACK_PADDING_TOP: plain('stackVerticalPadding'),
-  STACK_PADDING_RIGHT: plain('stackPaddingRight'),
-  STACK_PADDING_BOTTOM: plain('stackPaddingBottom'),
-  GRID_ROW_GAP: plain('gridRowGap'),
-  GRID_COLUMN_GAP: plain('gridColumnGap'),
+const PROPERTY_READERS: Readonly<Record<string, (rec: Rec) => number>> = {
+  OPACITY: numberReader('opacity'),
+  CORNER_RADIUS: numberReader('cornerRadius'),
+  RECTANGLE_TOP_LEFT_CORNER_RADIUS: cornerRadiusReader('rectangleTopLeftCornerRadius'),
+  RECTANGLE_TOP_RIGHT_CORNER_RADIUS: cornerRadiusReader('rectangleTopRightCornerRadius'),
+  RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS: cornerRadiusReader('rectangleBottomLeftCornerRadius'),
+  RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS: cornerRadiusReader('rectangleBottomRightCornerRadius'),
+  STROKE_WEIGHT: numberReader('strokeWeight'),
+  BORDER_TOP_WEIGHT: borderWeightReader('borderTopWeight'),
+  BORDER_BOTTOM_WEIGHT: borderWeightReader('borderBottomWeight'),
+  BORDER_LEFT_WEIGHT: borderWeightReader('borderLeftWeight'),
+  BORDER_RIGHT_WEIGHT: borderWeightReader('borderRightWeight'),
+  STACK_SPACING: numberReader('stackSpacing'),
+  STACK_COUNTER_SPACING: numberReader('stackCounterSpacing'),
+  STACK_PADDING_LEFT: numberReader('stackHorizontalPadding'),
+  STACK_PADDING_TOP: numberReader('stackVerticalPadding'),
+  STACK_PADDING_RIGHT: numberReader('stackPaddingRight'),
+  STACK_PADDING_BOTTOM: numberReader('stackPaddingBottom'),
+  GRID_ROW_GAP: numberReader('gridRowGap'),
+  GRID_COLUMN_GAP: numberReader('gridColumnGap'),
   WIDTH: (rec) => rec.size?.x ?? 0,
   HEIGHT: (rec) => rec.size?.y ?? 0,
   PATH_TRIM_START: (rec) => rec.pathTrim?.value?.x ?? 0,
@@ -79,22 +80,22 @@ const NUMBERS: Readonly<Record<string, (rec: Rec) => number>> = {
   ARC_DATA_STARTING_ANGLE: (rec) => (rec.arcData?.startingAngle ?? 0) * DEGREES,
   ARC_DATA_ENDING_ANGLE: (rec) => (rec.arcData?.endingAngle ?? 2 * Math.PI) * DEGREES,
   ARC_DATA_INNER_RADIUS: (rec) => rec.arcData?.innerRadius ?? 0,
-  STAR_INNER_SCALE: plain('starInnerScale'),
-  POLYGON_COUNT: plain('count'),
+  STAR_INNER_SCALE: numberReader('starInnerScale'),
+  POLYGON_COUNT: numberReader('count'),
 }
 
 /** Properties of effects that consist of two numbers, with their default values. */
-const POINTS: Readonly<Record<string, readonly [member: string, x: number, y: number]>> = {
+const EFFECT_POINTS: Readonly<Record<string, readonly [member: string, x: number, y: number]>> = {
   OFFSET: ['offset', 0, 0],
   START_OFFSET: ['startOffset', 0.5, 0],
   END_OFFSET: ['endOffset', 0.5, 1],
   NOISE_SIZE: ['noiseSize', 0, 0],
 }
-function pointOf(field: string) {
-  const [member, x, y] = POINTS[field.slice(0, -2)] ?? []
+function effectPointOf(field: string) {
+  const [member, x, y] = EFFECT_POINTS[field.slice(0, -2)] ?? []
   return member ? { member, axis: field.endsWith('X') ? 'x' : 'y', absent: { x, y } } : null
 }
-const memberOf = (field: string) =>
+const effectMemberOf = (field: string) =>
   field === 'SPLAY'
     ? 'reflectionDistance'
     : field.toLowerCase().replace(/_(.)/g, (_, letter: string) => letter.toUpperCase())
@@ -102,16 +103,17 @@ const memberOf = (field: string) =>
 function effectValue(effect: Effect | undefined, field: string): KeyframeValue | null {
   if (!effect) return null
   const fields = effect as Record<string, unknown>
-  const point = pointOf(field)
-  if (point) return float(({ ...point.absent, ...(fields[point.member] as object) } as Fields)[point.axis]!)
-  const value = fields[memberOf(field)]
-  if (!field.endsWith('COLOR')) return float(typeof value === 'number' ? value : 0)
+  const point = effectPointOf(field)
+  if (point)
+    return toFloatValue(({ ...point.absent, ...(fields[point.member] as object) } as Fields)[point.axis]!)
+  const value = fields[effectMemberOf(field)]
+  if (!field.endsWith('COLOR')) return toFloatValue(typeof value === 'number' ? value : 0)
   return value ? { type: 'COLOR', value: value as Paint['color'] & object } : null
 }
 
 function withEffectValue(effect: Effect, field: string, { value }: KeyframeValue): Effect {
-  const point = pointOf(field)
-  if (!point) return { ...effect, [memberOf(field)]: value }
+  const point = effectPointOf(field)
+  if (!point) return { ...effect, [effectMemberOf(field)]: value }
   const { member, axis, absent } = point
   const old = (effect as Record<string, unknown>)[member] as object | undefined
   return { ...effect, [member]: { ...absent, ...old, [axis]: value } }
@@ -127,7 +129,7 @@ export function fieldsWith(rec: Rec, field: KeyframeField, value: KeyframeValue)
     if (!spec || spec.kind !== 'absolute') return null
     const stored = dataOf(field, value).value?.floatValue
     const found = resolvedFields(spec.document, stored, rec) ?? placedFields(spec.document, stored, rec)
-    if (spec.document.startsWith('BORDER_')) return withOwnBorders(rec, found)
+    if (spec.document.startsWith('BORDER_')) return withSeparateBorders(rec, found)
     return found && withFollowingPaddings(rec, found)
   }
   const { index } = field
@@ -148,7 +150,7 @@ export function fieldsWith(rec: Rec, field: KeyframeField, value: KeyframeValue)
 /**
  * Returns the fields that set the stroke weight of one side. If all sides shared one weight, the other sides keep it.
  */
-function withOwnBorders(rec: Rec, side: Partial<NodeChange> | null): Partial<NodeChange> {
+function withSeparateBorders(rec: Rec, side: Partial<NodeChange> | null): Partial<NodeChange> {
   if (rec.borderStrokeWeightsIndependent) return side ?? {}
   const weight = effective(rec, 'strokeWeight')
   return {

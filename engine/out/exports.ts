@@ -53,13 +53,13 @@ type Settings = Partial<ExportSettings>
 const GLASS_REACH = 128
 const CONSTRAINTS = new Set<string>(['CONTENT_SCALE', 'CONTENT_WIDTH', 'CONTENT_HEIGHT'])
 
-const layersOf = (instance: EngineInstance, refs: readonly string[]): Layer[] =>
+const layersToExport = (instance: EngineInstance, refs: readonly string[]): Layer[] =>
   refs.length === 0
     ? (instance.page?.children.filter((l) => l.get('visible')) ?? [])
     : refs.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
 
 /** Computes the layout of the layers to export. A large document opens with its stored sizes, which may be outdated. */
-function layOut(instance: EngineInstance, refs: readonly string[]): void {
+function updateLayout(instance: EngineInstance, refs: readonly string[]): void {
   for (const ref of refs) {
     const layer = instance.doc.layer(ref)
     if (layer) instance.layOutAround(layer)
@@ -67,7 +67,7 @@ function layOut(instance: EngineInstance, refs: readonly string[]): void {
   instance.settle()
 }
 
-const tooLarge = () => ({
+const tooLargeError = () => ({
   status: 'error' as const,
   code: E_MEMORY,
   message: 'The export is too large. Choose a smaller scale.',
@@ -105,7 +105,7 @@ export function awaitedBy(
  * Returns what an export still has to wait for. Null if everything is loaded, or if `allowPending` lets the export
  * continue without it.
  */
-function lacksNow(
+function resourcesToWaitFor(
   instance: EngineInstance,
   drawn: readonly Layer[],
   scale: number,
@@ -117,15 +117,15 @@ function lacksNow(
   return null
 }
 
-function prepare(instance: EngineInstance, refs: readonly string[]): void {
+function prepareExport(instance: EngineInstance, refs: readonly string[]): void {
   admitPictures()
   if (refs.length === 0 && instance.page) instance.layOut(instance.page)
-  layOut(instance, refs)
+  updateLayout(instance, refs)
   setKit(instance.kit)
 }
 
 /** The message is empty because the page has its own text for an export without content. */
-const nothing = () => ({ status: 'error' as const, code: E_INVALID, message: '' })
+const nothingToExport = () => ({ status: 'error' as const, code: E_INVALID, message: '' })
 
 /**
  * Exports layers in a still format. Returns pixels for raster formats such as PNG, and a finished file for SVG and PDF.
@@ -142,11 +142,11 @@ export function exportNodes(
   }
   const { type = 'CONTENT_SCALE' } = settings.constraint ?? {}
   if (!CONSTRAINTS.has(type)) return { status: 'error', code: E_INVALID, message: `no constraint ${type}` }
-  prepare(instance, refs)
+  prepareExport(instance, refs)
   const target = targetOf(instance, refs, settings)
-  if (!target) return nothing()
+  if (!target) return nothingToExport()
   const drawn = drawnLayers(target, settings)
-  const awaited = lacksNow(instance, drawn, target.scale, options.allowPending)
+  const awaited = resourcesToWaitFor(instance, drawn, target.scale, options.allowPending)
   if (awaited) return { status: 'busy', ...awaited }
   const [from, to] = options.rows ?? []
   const piece =
@@ -154,7 +154,7 @@ export function exportNodes(
       ? { from, to, reach: backdropReach(drawn) * target.scale }
       : undefined
   const { shadowless, spare } = options
-  const made = makeFile(
+  const made = createFile(
     instance,
     refs,
     target,
@@ -166,7 +166,7 @@ export function exportNodes(
 }
 
 /** A PDF export that is in progress, with the images and texts that couldn't be drawn properly so far. */
-interface BegunPdf {
+interface PdfInProgress {
   file: PdfFile
   /** The image paints on all pages. */
   paints: ReturnType<typeof shownPaints>
@@ -176,7 +176,7 @@ interface BegunPdf {
   images: Set<string>
   texts: number
 }
-const begun = new WeakMap<EngineInstance, BegunPdf>()
+const pdfsInProgress = new WeakMap<EngineInstance, PdfInProgress>()
 
 /**
  * Continues a PDF export: writes the next page, or draws images of the page before. Returns the finished file after the
@@ -189,17 +189,17 @@ export function exportPage(
   settings: Settings,
   { allowPending, sliceMs = Number.POSITIVE_INFINITY, spare }: Parameters<PictureCalls['exportPage']>[3] = {},
 ): ExportPage {
-  prepare(instance, refs)
-  const isWritten = !!begun.get(instance)?.undrawn.length
+  prepareExport(instance, refs)
+  const isWritten = !!pdfsInProgress.get(instance)?.undrawn.length
   let wanted: Layer[] = []
   if (page === 0 && !isWritten) {
-    const file = new PdfFile(instance, pagesOf(instance, refs, settings), settings)
+    const file = new PdfFile(instance, pdfPagesOf(instance, refs, settings), settings)
     wanted = file.targets.flatMap((each) => drawnLayers(each, settings))
     const paints = [...shownPaints(wanted)].filter(([, { image }]) => image)
-    begun.set(instance, { file, undrawn: [], paints, images: new Set(), texts: 0 })
+    pdfsInProgress.set(instance, { file, undrawn: [], paints, images: new Set(), texts: 0 })
   }
-  const pdf = begun.get(instance)
-  if (!pdf?.file.targets.length) return nothing()
+  const pdf = pdfsInProgress.get(instance)
+  if (!pdf?.file.targets.length) return nothingToExport()
   const { file, images, texts } = pdf
   const target = file.targets[page]
   if (!target) {
@@ -208,7 +208,7 @@ export function exportPage(
   }
   // The first page waits for the images and fonts of all pages, so that later pages needn't wait again. A font that
   // isn't loaded by then is replaced, and loaded images are kept until the last page.
-  const awaited = lacksNow(instance, wanted, target.scale, allowPending, pdf.paints)
+  const awaited = resourcesToWaitFor(instance, wanted, target.scale, allowPending, pdf.paints)
   if (awaited) return { status: 'busy', ...awaited }
   const pictures: LoosePicture[] = []
   if (isWritten) {
@@ -217,7 +217,7 @@ export function exportPage(
     while (pdf.undrawn.length > 0 && performance.now() < end)
   } else {
     pdf.undrawn = file.write(page)
-    const missing = missingIn(instance, drawnLayers(target, settings))
+    const missing = missingResourcesIn(instance, drawnLayers(target, settings))
     for (const hash of missing.images) images.add(hash)
     pdf.texts += missing.texts.length
   }
@@ -228,7 +228,7 @@ export function exportPage(
 /** Releases everything that the engine kept for an export, when the export has ended. */
 export function clearExportImages(instance: EngineInstance): void {
   letImagesGo(instance)
-  begun.delete(instance)
+  pdfsInProgress.delete(instance)
 }
 
 /**
@@ -250,7 +250,7 @@ function backdropReach(drawn: readonly Layer[]): number {
  * Returns the images and texts that are drawn incompletely, because an image or font wasn't loaded in time or can't be
  * read.
  */
-const missingIn = (instance: EngineInstance, drawn: readonly Layer[]) => ({
+const missingResourcesIn = (instance: EngineInstance, drawn: readonly Layer[]) => ({
   images: picturesOf(drawn).filter(
     (hash) => (!pictureOf(hash)?.held || isLeftSmall(instance, hash)) && !exportImageOf(instance, hash),
   ),
@@ -258,17 +258,17 @@ const missingIn = (instance: EngineInstance, drawn: readonly Layer[]) => ({
 })
 
 export function lackingIn(instance: EngineInstance, drawn: readonly Layer[]): Lacking | null {
-  const { images, texts } = missingIn(instance, drawn)
+  const { images, texts } = missingResourcesIn(instance, drawn)
   return images.length || texts.length ? { images: images.length, texts: texts.length } : null
 }
 
 /** Returns the pages of a PDF: one for each layer, or the whole shown page if there are no layers. */
-const pagesOf = (instance: EngineInstance, refs: readonly string[], settings: Settings): Target[] =>
+const pdfPagesOf = (instance: EngineInstance, refs: readonly string[], settings: Settings): Target[] =>
   (refs.length ? refs.map((ref) => [ref]) : [[]])
     .map((own) => targetOf(instance, own, settings))
     .filter((target) => target !== null)
 
-function makeFile(
+function createFile(
   instance: EngineInstance,
   refs: readonly string[],
   target: Target,
@@ -278,10 +278,10 @@ function makeFile(
   const format = settings.imageType
   if (format === 'SVG') return { status: 'ok', format, bytes: svgFile(instance, target, settings) }
   if (format === 'PDF') {
-    return { status: 'ok', format, bytes: pdfFile(instance, pagesOf(instance, refs, settings), settings) }
+    return { status: 'ok', format, bytes: pdfFile(instance, pdfPagesOf(instance, refs, settings), settings) }
   }
   const size = pictureSize(target.box, target.scale)
-  if (!size) return tooLarge()
+  if (!size) return tooLargeError()
   const { layer } = target.layers[0]
   const page = target.page ?? pageOf(layer)
   const alone = settings.contentsOnly !== false && !target.page
@@ -308,7 +308,7 @@ function makeFile(
     { piece, spare },
   )
   sampling.cubic = false
-  if (!pixels) return tooLarge()
+  if (!pixels) return tooLargeError()
   if (alone && endsWithFrame(target)) {
     const across = target.box.width * target.scale - (size.width - 1)
     const down = target.box.height * target.scale - (size.height - 1)
@@ -320,7 +320,7 @@ function makeFile(
 
 /** Returns the size of an export in pixels and the hashes of the images that it needs, without drawing anything. */
 export function exportInfo(instance: EngineInstance, refs: readonly string[], settings: Settings) {
-  layOut(instance, refs)
+  updateLayout(instance, refs)
   setKit(instance.kit)
   const perLayer = settings.imageType === 'PDF' && refs.length > 1
   const groups = perLayer ? refs.map((ref) => [ref]) : [refs]
@@ -333,14 +333,14 @@ export function exportInfo(instance: EngineInstance, refs: readonly string[], se
       height: Math.max(1, Math.round(target.box.height * target.scale)),
     }
   })
-  return targets.length ? { targets, images: picturesOf(layersOf(instance, refs)) } : null
+  return targets.length ? { targets, images: picturesOf(layersToExport(instance, refs)) } : null
 }
 
 /** Returns the layers of a page that have export settings, in painting order. */
 export function exportList(instance: EngineInstance, page?: string): Record<string, unknown>[] {
   instance.settle()
   const root = page ? instance.doc.node(page) : instance.page
-  const { holding, inside } = exported(instance.doc)
+  const { holding, inside } = findLayersWithExportSettings(instance.doc)
   const list: Record<string, unknown>[] = []
   const walk = (layers: readonly Layer[]) => {
     for (const layer of layers) {
@@ -358,7 +358,7 @@ export function exportList(instance: EngineInstance, page?: string): Record<stri
  * Finds the layers with export settings. `holding` has these layers and their ancestors, so that a search can skip all
  * others. `inside` says whether layers in instances may have export settings, too.
  */
-function exported(doc: Doc) {
+function findLayersWithExportSettings(doc: Doc) {
   const holding = new Set<DocNode>()
   let inside = false
   for (const node of doc.having(Trait.EXPORTED)) {

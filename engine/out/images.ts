@@ -9,26 +9,26 @@ export type ExportImage =
   | { kind: 'file'; width: number; height: number; data: Uint8Array }
   | { kind: 'jpeg'; width: number; height: number; data: Uint8Array; alpha: Uint8Array | null }
 
-const given = new WeakMap<EngineInstance, Map<string, ExportImage>>()
+const providedImages = new WeakMap<EngineInstance, Map<string, ExportImage>>()
 
 export function giveExportImage(instance: EngineInstance, hash: string, image: ExportImage): void {
-  let own = given.get(instance)
-  if (!own) given.set(instance, (own = new Map()))
+  let own = providedImages.get(instance)
+  if (!own) providedImages.set(instance, (own = new Map()))
   own.set(hash.toLowerCase(), image)
 }
 
 /** Lets a second engine with the same document use the images that were provided for the first one. */
 export function shareExportImages(from: EngineInstance, to: EngineInstance): void {
-  const own = given.get(from)
-  if (own) given.set(to, own)
+  const own = providedImages.get(from)
+  if (own) providedImages.set(to, own)
 }
 
 export const letImagesGo = (instance: EngineInstance): void => {
-  given.delete(instance)
+  providedImages.delete(instance)
 }
 
 export const exportImageOf = (instance: EngineInstance, hash: string): ExportImage | undefined =>
-  given.get(instance)?.get(hash)
+  providedImages.get(instance)?.get(hash)
 
 export function pngOf(pixels: EnginePixels, p3 = false): Uint8Array {
   const module = kit()

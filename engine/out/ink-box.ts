@@ -92,7 +92,7 @@ function fillBox(layer: Layer, m: Matrix): Box | null {
       .map(({ box: { x, y, width, height } }) => boundsOf(m, x, y, width, height))
     return lettersOf(layer, colored)
       .filter((l) => l.paints.some(isShown))
-      .map((l) => tight(transformPath(l.path, m)))
+      .map((l) => pathBox(transformPath(l.path, m)))
       .concat(pictures)
       .reduce(unionOf, null)
   }
@@ -102,7 +102,7 @@ function fillBox(layer: Layer, m: Matrix): Box | null {
   const upright = m.m01 === 0 && m.m10 === 0
   return (shape.box && (upright || !shape.round)) || (shape.oval && upright)
     ? boundsOf(m, 0, 0, w, h)
-    : tight(transformPath(shape.fill, m))
+    : pathBox(transformPath(shape.fill, m))
 }
 
 function strokeBox(layer: Layer, m: Matrix): Box | null {
@@ -121,7 +121,7 @@ function strokeBox(layer: Layer, m: Matrix): Box | null {
   // A stroke on the inside doesn't extend beyond its shape, and computing the stroke's own outline is slow.
   const { kept } = ring
   const isInside = pieces.length === 1 && kept?.inside && !kept.style.dash
-  return tight(transformPath(isInside ? kept.shape : lineInk(layer), m))
+  return pathBox(transformPath(isInside ? kept.shape : lineInk(layer), m))
 }
 
 function childrenBox(layer: Layer, m: Matrix): Box | null {
@@ -143,7 +143,7 @@ function childrenBox(layer: Layer, m: Matrix): Box | null {
   return box
 }
 
-function tight(path: Parameters<typeof pathBounds>[0]): Box | null {
+function pathBox(path: Parameters<typeof pathBounds>[0]): Box | null {
   const b = pathBounds(path)
   return b && { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 }
 }

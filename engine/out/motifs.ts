@@ -13,7 +13,7 @@ import { shownLayers, shownPaints } from './target.ts'
  * Maximum number of layers in all repetitions of a pattern. With more, other programs display the file more slowly than
  * one with an image of the pattern.
  */
-const MOST_LAYERS = 20_000
+const MAX_PATTERN_LAYERS = 20_000
 
 /** A pattern as a layer that is repeated at many positions. */
 export interface Motifs {
@@ -42,11 +42,11 @@ export function motifsIn(paint: Paint, layer: Layer, box: Box): Motifs | null {
     height: box.height / scale,
   }
   const layers = [...shownLayers([source])]
-  if ((room.width / step.x + 2) * (room.height / step.y + 2) * layers.length > MOST_LAYERS) return null
+  if ((room.width / step.x + 2) * (room.height / step.y + 2) * layers.length > MAX_PATTERN_LAYERS) return null
   if (layers.some((each) => each.get('effects').some(isBackdropEffect))) return null
   if ([...shownPaints([source])].some(([, { type }]) => type === 'PATTERN')) return null
-  const joined = touches(repeat)
-  const ground = joined ? groundOf(source) : null
+  const joined = haveRepetitionsContact(repeat)
+  const ground = joined ? edgeFillOf(source) : null
   if (joined && !ground) return null
   const places = [...placesIn(room, repeat)].map(([x, y]) =>
     multiply(toLayer, { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }),
@@ -54,14 +54,14 @@ export function motifsIn(paint: Paint, layer: Layer, box: Box): Motifs | null {
   return { source, places, ground }
 }
 
-const touches = ({ source, step }: Repeat): boolean =>
+const haveRepetitionsContact = ({ source, step }: Repeat): boolean =>
   (step.x < source.laid.size.x + HAIR || step.y < source.laid.size.y + HAIR) && fillsBox(source)
 
 /**
  * Returns the fill of a repeated layer if its edges show nothing else. Seams between touching repetitions can then be
  * hidden with this colour. Otherwise null.
  */
-function groundOf(source: Layer): Paint | null {
+function edgeFillOf(source: Layer): Paint | null {
   const { x: width, y: height } = source.laid.size
   const inside = grown({ x: 0, y: 0, width, height }, -HAIR)
   const isInside = (child: Layer) => {

@@ -17,10 +17,10 @@ import { variant } from '../look/variant.ts'
 import { drawOnPage, drawPixels, type Ground, MOST_PIXELS, MOST_SIDE, pictureLook } from './pixels.ts'
 
 /** Maximum number of pixels of an image inside a vector file, at any export scale. */
-const MOST = MOST_PIXELS / 4
+const MAX_EMBEDDED_PIXELS = MOST_PIXELS / 4
 
-function sizeAt(box: Box, density: number): { width: number; height: number } {
-  const fit = Math.min(density, Math.sqrt(MOST / Math.max(1, box.width * box.height)))
+function embeddedImageSize(box: Box, density: number): { width: number; height: number } {
+  const fit = Math.min(density, Math.sqrt(MAX_EMBEDDED_PIXELS / Math.max(1, box.width * box.height)))
   // Each side is limited as well: the image of a long thin line has a small area, but could be too long.
   const side = (length: number) => Math.min(MOST_SIDE, Math.max(1, Math.ceil(length * fit)))
   return { width: side(box.width), height: side(box.height) }
@@ -32,19 +32,19 @@ function sizeAt(box: Box, density: number): { width: number; height: number } {
  */
 export type Drawing = (spare?: ArrayBuffer[]) => EnginePixels | null
 
-function drawing(
+function deferImage(
   layer: Layer,
   box: Box,
   density: number,
   draw: (canvas: Canvas) => void,
   ground: Ground | null = null,
 ): Drawing {
-  const { width, height } = sizeAt(box, density)
+  const { width, height } = embeddedImageSize(box, density)
   return (spare) => drawPixels(box, width, height, ground, isP3(layer.node), draw, { spare })
 }
 
 /** Whether a box has a finite area. Files may contain invalid sizes. */
-const isArea = ({ width, height }: Box) => width > 0 && height > 0 && Number.isFinite(width * height)
+const hasFiniteArea = ({ width, height }: Box) => width > 0 && height > 0 && Number.isFinite(width * height)
 
 /** Returns a function that draws a layer, or only its shadows. `box` is in the layer's coordinates. */
 export function partPixels(
@@ -54,9 +54,9 @@ export function partPixels(
   density: number,
   shadows?: readonly Effect[],
 ): Drawing | null {
-  if (!isArea(box)) return null
+  if (!hasFiniteArea(box)) return null
   const look = pictureLook(instance, density)
-  return drawing(layer, box, density, (canvas) => {
+  return deferImage(layer, box, density, (canvas) => {
     if (shadows) paintShadows(canvas, variant(layer, { effects: [...shadows] }), look)
     else hooks.paint(canvas, layer, look)
   })
@@ -73,9 +73,9 @@ export function paintPixels(
   box: Box,
   density: number,
 ): Drawing | null {
-  if (!isArea(box)) return null
+  if (!hasFiniteArea(box)) return null
   const look = pictureLook(instance, density)
-  return drawing(layer, box, density, (canvas) => {
+  return deferImage(layer, box, density, (canvas) => {
     const [pen, scratch] = [ink(), new Scratch()]
     const plain: Paint = { ...paint, blendMode: 'NORMAL' }
     const isDone = paintMotifs(canvas, plain, 1, layer, look, scratch, (mask) => canvas.drawPaint(mask))
@@ -92,9 +92,9 @@ export function letterPixels(
   { run, glyphs, box }: ColorLetters,
   density: number,
 ): Drawing | null {
-  if (!isArea(box)) return null
+  if (!hasFiniteArea(box)) return null
   const look = pictureLook(instance, density)
-  return drawing(layer, box, density, (canvas) => {
+  return deferImage(layer, box, density, (canvas) => {
     const [pen, scratch] = [ink(), new Scratch()]
     drawRuns(canvas, layer, [onlyGlyphs(run, glyphs)], (paints, draw) => {
       for (const paint of paints.filter(isShown)) {
@@ -129,7 +129,7 @@ export function groundUnder(
     hooks.paint(canvas, reached ? bare : child, look)
     canvas.restore()
   })
-  return drawing(
+  return deferImage(
     layer,
     box,
     density,

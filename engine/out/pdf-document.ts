@@ -7,9 +7,9 @@ export const num = (v: number): string => {
 }
 
 export const matrixText = (m: Matrix): string =>
-  [m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map(precise).join(' ')
+  [m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map(formatPrecisely).join(' ')
 /** Matrices need more decimal places than points, because they are multiplied by sizes. */
-const precise = (v: number): string => (Math.abs(v) < 1e-9 ? '0' : v.toFixed(9).replace(/\.?0+$/, ''))
+const formatPrecisely = (v: number): string => (Math.abs(v) < 1e-9 ? '0' : v.toFixed(9).replace(/\.?0+$/, ''))
 
 /** Encodes text for a PDF: UTF-16 in hexadecimal digits. */
 export const hexText = (text: string): string =>

@@ -56,15 +56,15 @@ export interface Drawn {
  * width of its m, and split a word where that size changes. So all fonts get an m of ordinary width. It has the last
  * code, after all characters that are used.
  */
-const M = { code: 255, width: 600 }
+const UNUSED_M = { code: 255, width: 600 }
 
 /** Minimum height of a character's box above the baseline, in thousandths of the font size. */
-const LETTER_HEIGHT = 500
+const MIN_CHARACTER_HEIGHT = 500
 
 /** Number of codes that each font reserves for accents, which have no width. */
-const ACCENTS = 30
+const RESERVED_ACCENT_CODES = 30
 
-interface Letter {
+interface CharacterCode {
   code: number
   width: number
 }
@@ -74,8 +74,8 @@ interface Letter {
  * variable font can be embedded without its font file. Each one also has its text, so that readers can search and copy
  * it.
  */
-class LetterFont {
-  private letters = new Map<string, Letter>()
+class CharacterFont {
+  private letters = new Map<string, CharacterCode>()
   private drawn: Drawn[] = []
   readonly id: number
 
@@ -91,7 +91,7 @@ class LetterFont {
     this.id = pdf.reserve()
   }
 
-  letter(drawn: Drawn): Letter | null {
+  letter(drawn: Drawn): CharacterCode | null {
     const { text, width, scale, glyphs } = drawn
     // PDF readers interpret a gap after a character's width as a space. So with wide letter spacing, a character is
     // stored again with its larger width. Otherwise its word would be split.
@@ -100,7 +100,7 @@ class LetterFont {
     const known = this.letters.get(key)
     if (known) return known
     // Accents must be in the same font as their letters, so some codes are reserved for them.
-    if (this.drawn.length >= M.code - 1 - (width ? ACCENTS : 0)) return null
+    if (this.drawn.length >= UNUSED_M.code - 1 - (width ? RESERVED_ACCENT_CODES : 0)) return null
     const letter = { code: this.drawn.push(drawn), width }
     this.letters.set(key, letter)
     return letter
@@ -111,7 +111,7 @@ class LetterFont {
    * lines whose boxes overlap, and separate characters whose boxes don't.
    */
   private shapeOf({ width, scale, glyphs }: Drawn): string {
-    let box: Box = { x: 0, y: 0, width, height: LETTER_HEIGHT }
+    let box: Box = { x: 0, y: 0, width, height: MIN_CHARACTER_HEIGHT }
     const shapes: string[] = []
     for (const { id, x, y } of glyphs) {
       const outline = glyphOutline(this.instance, id)
@@ -148,42 +148,49 @@ class LetterFont {
       `/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n/CMapName /Letters def\n/CMapType 2 def\n1 begincodespacerange\n<00> <ff>\nendcodespacerange\n${blocks.join('\n')}\nendcmap\nend\nend`,
     )
     const names = this.drawn.map((_, i) => `/g${i + 1}`).join(' ')
-    const unused = Array<number>(M.code - 1 - this.drawn.length).fill(0)
-    const widths = [...this.drawn.map(({ width }) => num(width)), ...unused, M.width].join(' ')
-    const m = this.pdf.stream('', `${M.width} 0 d0`)
+    const unused = Array<number>(UNUSED_M.code - 1 - this.drawn.length).fill(0)
+    const widths = [...this.drawn.map(({ width }) => num(width)), ...unused, UNUSED_M.width].join(' ')
+    const m = this.pdf.stream('', `${UNUSED_M.width} 0 d0`)
     this.pdf.set(
       this.id,
-      `<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.001 0 0 0.001 0 0]/CharProcs<<${procs.join(' ')}/m ${m} 0 R>>/Encoding<</Type/Encoding/Differences[1 ${names} ${M.code}/m]>>/FirstChar 1/LastChar ${M.code}/Widths[${widths}]/Resources<<>>/ToUnicode ${map} 0 R>>`,
+      `<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.001 0 0 0.001 0 0]/CharProcs<<${procs.join(' ')}/m ${m} 0 R>>/Encoding<</Type/Encoding/Differences[1 ${names} ${UNUSED_M.code}/m]>>/FirstChar 1/LastChar ${UNUSED_M.code}/Widths[${widths}]/Resources<<>>/ToUnicode ${map} 0 R>>`,
     )
   }
 }
 
 export class PdfFonts {
-  private fonts = new Map<string, LetterFont[]>()
+  private fonts = new Map<string, CharacterFont[]>()
 
   constructor(private readonly pdf: PdfDocument) {}
 
   /**
-   * Returns the code of a character and the font that contains it. If possible, that is `last`, the font of the
+   * Returns the code of a character and the font that contains it. If possible, that is `previousFont`, the font of the
    * character before: PDF readers may split a word where the font changes, and ignore an accent whose letter is in
    * another font.
    */
-  letter(instance: FaceInstance, invisible: boolean, drawn: Drawn, last: string): Letter & { font: string } {
+  letter(
+    instance: FaceInstance,
+    invisible: boolean,
+    drawn: Drawn,
+    previousFont: string,
+  ): CharacterCode & { font: string } {
     const key = `${instance.id}${invisible ? 'i' : ''}`
     let own = this.fonts.get(key)
     if (!own) this.fonts.set(key, (own = []))
     const names = own.map((font, i) => this.name(key, i, font))
-    const order = [...names.keys()].sort((a, b) => Number(names[b] === last) - Number(names[a] === last))
+    const order = [...names.keys()].sort(
+      (a, b) => Number(names[b] === previousFont) - Number(names[a] === previousFont),
+    )
     for (const i of order) {
       const letter = own[i].letter(drawn)
       if (letter) return { ...letter, font: names[i] }
     }
-    const font = new LetterFont(this.pdf, instance, invisible)
+    const font = new CharacterFont(this.pdf, instance, invisible)
     own.push(font)
-    return { ...(font.letter(drawn) as Letter), font: this.name(key, own.length - 1, font) }
+    return { ...(font.letter(drawn) as CharacterCode), font: this.name(key, own.length - 1, font) }
   }
 
-  private name(key: string, index: number, font: LetterFont): string {
+  private name(key: string, index: number, font: CharacterFont): string {
     return this.pdf.resource('Font', 'T', `${key}n${index}`, () => `${font.id} 0 R`)
   }
 

@@ -6,12 +6,12 @@ import type { PdfFonts } from './pdf-fonts.ts'
 import { isBlank, LetterWriter, type Sign } from './pdf-signs.ts'
 
 /** The characters of a word that belong to the same run of glyphs. */
-interface Part {
+interface WordPart {
   run: GlyphRun
   signs: readonly Sign[]
 }
 
-const isRightToLeft = ({ run }: Part): boolean => (run.level & 1) === 1
+const isRightToLeft = ({ run }: WordPart): boolean => (run.level & 1) === 1
 
 /**
  * Writes the words of a text on a path as invisible text, for searching and copying. PDF readers don't join characters
@@ -22,18 +22,18 @@ const isRightToLeft = ({ run }: Part): boolean => (run.level & 1) === 1
  * text. The others use the innermost section, which is a word. Readers reverse the replacement text of right-to-left
  * words, so these have none. They are written horizontally, where all readers can find them by position.
  */
-export function writeOnPath(fonts: PdfFonts, out: string[], runs: readonly Part[], matrix: Matrix): void {
+export function writeOnPath(fonts: PdfFonts, out: string[], runs: readonly WordPart[], matrix: Matrix): void {
   const isLevel = runs.some(isRightToLeft)
-  const words = wordsOf(runs).map((parts) => ({ text: textOf(parts), ...straight(parts, isLevel) }))
+  const words = splitWords(runs).map((parts) => ({ text: textOf(parts), ...straightenWord(parts, isLevel) }))
   const say = (tag: string, text: string, write: () => void) => {
     if (isLevel) return write()
     out.push(`/${tag}<</ActualText<feff${hexText(text)}>>>BDC`)
     write()
     out.push('EMC')
   }
-  const write = (place: Matrix, parts: readonly Part[]) => {
+  const write = (place: Matrix, parts: readonly WordPart[]) => {
     const letters = new LetterWriter(fonts, out, place, true)
-    for (const { run, signs } of parts) letters.write(run, isLevel ? signs : withSpace(signs))
+    for (const { run, signs } of parts) letters.write(run, isLevel ? signs : withSpaceInLastCharacter(signs))
     letters.end()
   }
   const places = words.map(({ place }) => multiply(matrix, place))
@@ -53,20 +53,20 @@ export function writeOnPath(fonts: PdfFonts, out: string[], runs: readonly Part[
  * Adds the space after a word to its last character. This is for PDF readers that ignore replacement text and detect
  * spaces by the distance between characters, even if these are rotated.
  */
-function withSpace(signs: readonly Sign[]): readonly Sign[] {
+function withSpaceInLastCharacter(signs: readonly Sign[]): readonly Sign[] {
   const [last, space] = signs.slice(-2)
   return space && isBlank(space.text) ? [...signs.slice(0, -2), { ...last, text: `${last.text} ` }] : signs
 }
 
-function spaceBetween({ run, signs: [first] }: Part, place: Matrix, next: Matrix): [Matrix, Part[]] {
+function spaceBetween({ run, signs: [first] }: WordPart, place: Matrix, next: Matrix): [Matrix, WordPart[]] {
   const space = { ...first, text: ' ', width: first.size / 4, glyphs: [] }
   const far = Math.hypot(place.m01, place.m11) * first.size * 2
   return [moved(place, 0, next.m12 > place.m12 ? -far : far), [{ run, signs: [space] }]]
 }
 
 /** Splits the text into words in reading order. The space after a word belongs to it. */
-function wordsOf(runs: readonly Part[]): Part[][] {
-  const words: Part[][] = []
+function splitWords(runs: readonly WordPart[]): WordPart[][] {
+  const words: WordPart[][] = []
   let isOpen = false
   for (const each of [...runs].sort((a, b) => a.run.from - b.run.from)) {
     let signs: Sign[] | null = null
@@ -80,20 +80,20 @@ function wordsOf(runs: readonly Part[]): Part[][] {
   return words
 }
 
-const textOf = (parts: readonly Part[]): string =>
+const textOf = (parts: readonly WordPart[]): string =>
   parts.flatMap(({ signs }) => signs.map(({ text }) => text)).join('')
 
 /**
  * How much a word is shortened at both ends, as a share of the font size. PDF readers ignore words that begin outside
  * the page.
  */
-const INSET = 0.12
+const WORD_INSET = 0.12
 
 /**
  * Moves a word's characters to a straight line, in order from left to right. Returns them with the line's position and
  * direction.
  */
-function straight(word: readonly Part[], isLevel: boolean): { parts: Part[]; place: Matrix } {
+function straightenWord(word: readonly WordPart[], isLevel: boolean): { parts: WordPart[]; place: Matrix } {
   const parts = isRightToLeft(word[0])
     ? word.toReversed().map(({ run, signs }) => ({ run, signs: signs.toReversed() }))
     : word
@@ -106,7 +106,7 @@ function straight(word: readonly Part[], isLevel: boolean): { parts: Part[]; pla
   const across = all.reduce((sum, sign) => sum + Math.cos(sign.turn) * sign.width, 0)
   const down = all.reduce((sum, sign) => sum + Math.sin(sign.turn) * sign.width, 0)
   const reach = Math.hypot(endX - first.x, isLevel ? 0 : endY - first.baseline)
-  const length = Math.max(reach - 2 * INSET * size, width / 2)
+  const length = Math.max(reach - 2 * WORD_INSET * size, width / 2)
   const middle = moved(
     rotation(isLevel ? 0 : Math.atan2(down, across)),
     (first.x + endX) / 2,
@@ -121,7 +121,7 @@ function straight(word: readonly Part[], isLevel: boolean): { parts: Part[]; pla
   return {
     parts: parts.map(({ run, signs }) => ({ run, signs: signs.map(onLine) })),
     place: multiply(middle, {
-      ...translation(-length / 2, -INSET * size),
+      ...translation(-length / 2, -WORD_INSET * size),
       m00: length / width || 1,
     }),
   }

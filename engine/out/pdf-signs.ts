@@ -31,7 +31,7 @@ export const HYPHEN = '-'
  * Splits a letter from accents that can't be combined with it into one character. Some PDF readers take such a letter
  * with its accent for an accent alone, which has no width.
  */
-const lettersOf = (text: string): string[] => {
+const splitAccents = (text: string): string[] => {
   const whole = text.normalize('NFC')
   return /\p{M}/u.test(whole) ? [...whole] : [whole]
 }
@@ -75,7 +75,7 @@ export function signsOf(run: GlyphRun, characters: string): Sign[] {
     const meant = follower === undefined ? own.trimEnd() || own.slice(0, 1) : own
     // A soft hyphen is only visible at the end of a line, where it is written as an ordinary hyphen.
     if (meant === SOFT_HYPHEN) continue
-    const letters = isTurned && meant ? [...meant].reverse() : lettersOf(meant)
+    const letters = isTurned && meant ? [...meant].reverse() : splitAccents(meant)
     let pen = 0
     for (const [k, letter] of letters.entries()) {
       // PDF readers reverse right-to-left text character by character, so each character needs its own position.

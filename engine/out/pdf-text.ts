@@ -10,10 +10,10 @@ import type { PdfFonts } from './pdf-fonts.ts'
 import { writeOnPath } from './pdf-path-text.ts'
 import { HYPHEN, isBlank, LetterWriter, type Sign, signsOf } from './pdf-signs.ts'
 
-const isSeen = (paint: Paint): boolean => isShown(paint) && paint.color?.a !== 0
+const hasVisibleColor = (paint: Paint): boolean => isShown(paint) && paint.color?.a !== 0
 
 /** Returns the paint of a text style if it is a single solid colour, otherwise null. */
-function plainPaint(layer: Layer, style: number): Paint | null {
+function singleSolidPaint(layer: Layer, style: number): Paint | null {
   const [paint, more] = stylePaints(layer, style).filter(isShown)
   return paint && !more && (paint.type ?? 'SOLID') === 'SOLID' && paint.color ? paint : null
 }
@@ -34,16 +34,18 @@ export function writeText(
   const { layout, spec } = settingOf(layer)
   const isOutlined = layer.get('strokePaints').some(isShown)
   // Text that can't be seen on the canvas shouldn't be found by searching the PDF.
-  const seen = inLines(layout).filter(({ style }) => isOutlined || stylePaints(layer, style).some(isSeen))
-  const plain = state !== null && !isOutlined && seen.every((run) => plainPaint(layer, run.style))
+  const seen = runsByPosition(layout).filter(
+    ({ style }) => isOutlined || stylePaints(layer, style).some(hasVisibleColor),
+  )
+  const plain = state !== null && !isOutlined && seen.every((run) => singleSolidPaint(layer, run.style))
   const runs = seen.map((run) => ({ run, signs: signsOf(run, spec.characters) }))
   addSpaces(runs, layout.lines)
   if (seen.some(({ rotations }) => rotations)) {
     writeOnPath(fonts, out, runs, matrix)
     return false
   }
-  joinWords(runs)
-  if (Math.abs(matrix.m10) > Math.abs(matrix.m00)) partLines(runs)
+  unifySizesInWords(runs)
+  if (Math.abs(matrix.m10) > Math.abs(matrix.m00)) separateVerticalLines(runs)
   let look: string | null = null
   let letters: LetterWriter | null = null
   const end = () => {
@@ -51,8 +53,8 @@ export function writeText(
     if (letters) out.push('Q')
   }
   for (const { run, signs } of runs) {
-    const paint = plain ? plainPaint(layer, run.style) : null
-    const next = state && paint ? lookOf(paint, state) : ''
+    const paint = plain ? singleSolidPaint(layer, run.style) : null
+    const next = state && paint ? colorOperators(paint, state) : ''
     if (!letters || next !== look) {
       end()
       out.push('q', next)
@@ -65,7 +67,7 @@ export function writeText(
   return plain
 }
 
-function lookOf(paint: Paint, state: (opacity: number, blend: string | undefined) => string): string {
+function colorOperators(paint: Paint, state: (opacity: number, blend: string | undefined) => string): string {
   const { r = 0, g = 0, b = 0, a = 1 } = paint.color ?? {}
   return `/${state((paint.opacity ?? 1) * a, paint.blendMode)} gs /C0 cs ${num(r)} ${num(g)} ${num(b)} sc`
 }
@@ -74,7 +76,8 @@ function lookOf(paint: Paint, state: (opacity: number, blend: string | undefined
  * Returns the runs sorted by line and horizontal position, which is how PDF readers join them. A list's number comes
  * before its text, an ellipsis after it.
  */
-const inLines = ({ runs }: TextLayout): GlyphRun[] => [...runs].sort((a, b) => a.line - b.line || a.x - b.x)
+const runsByPosition = ({ runs }: TextLayout): GlyphRun[] =>
+  [...runs].sort((a, b) => a.line - b.line || a.x - b.x)
 
 /**
  * Adds spaces after the numbers of lists and at the ends of lines, where the text has none. Some PDF readers separate
@@ -93,7 +96,7 @@ function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: rea
       // No space after a hyphen, since the word continues on the next line. None in right-to-left lines either: their
       // last character from the left is where they begin.
       if (last.text === HYPHEN || lines[run.line].rtl) continue
-      const width = run.size * (run.line % 2 ? ODD_SPACE : SPACE)
+      const width = run.size * (run.line % 2 ? ODD_LINE_SPACE_WIDTH : SPACE_WIDTH)
       if (isBlank(last.text)) last.width = width
       else add(width)
     } else if (run.added !== next.run.added && next.signs.length && !isBlank(last.text)) {
@@ -101,25 +104,25 @@ function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: rea
       const isBehindMarker = (lines[run.line].rtl ? next.run : run).added
       const room = Math.hypot(first.x - x, first.baseline - baseline)
       if (!isBehindMarker) last.width = Math.hypot(first.x - last.x, first.baseline - last.baseline)
-      else if (room > run.size * NEAR) add(room)
+      else if (room > run.size * MAX_CHARACTER_GAP) add(room)
     }
   }
 }
 
 /** Width of an added space, as a share of the font size. */
-const SPACE = 0.25
+const SPACE_WIDTH = 0.25
 /**
  * Width of the added space on every second line. Some PDF readers ignore a line that equals the one above it, taking it
  * for text that is drawn twice for emphasis. So one character has to be different.
  */
-const ODD_SPACE = 0.35
+const ODD_LINE_SPACE_WIDTH = 0.35
 
 /**
  * Separates the lines of text that runs vertically on the page. Some PDF readers sort strings at the same height from
  * left to right, which would reverse the order of such lines. A final space of another size starts a new string at the
  * end of each line.
  */
-function partLines(runs: readonly { run: GlyphRun; signs: Sign[] }[]): void {
+function separateVerticalLines(runs: readonly { run: GlyphRun; signs: Sign[] }[]): void {
   for (const [i, { run, signs }] of runs.entries()) {
     const last = signs.at(-1)
     if (!last || run.line === runs[i + 1]?.run.line) continue
@@ -129,24 +132,24 @@ function partLines(runs: readonly { run: GlyphRun; signs: Sign[] }[]): void {
 }
 
 /** Maximum distance between two characters of the same word, as a share of the font size. */
-const NEAR = 0.05
+const MAX_CHARACTER_GAP = 0.05
 
 /**
  * How many times larger than its smallest character a word's font size may be. With a larger factor, small characters
  * are so close together for their font size that PDF readers take two equal ones for one.
  */
-const MOST_SHRUNK = 2
+const MAX_SIZE_RATIO = 2
 
 /**
  * Gives all characters of a word the same font size and baseline, those of its largest part. PDF readers end a word
  * where either changes. Smaller or raised characters are drawn smaller or higher within that size.
  */
-function joinWords(runs: readonly { run: GlyphRun; signs: readonly Sign[] }[]): void {
+function unifySizesInWords(runs: readonly { run: GlyphRun; signs: readonly Sign[] }[]): void {
   let word: Sign[] = []
   let line = -1
   const end = () => {
     const sizes = word.map((sign) => sign.size)
-    const size = Math.min(most(sizes), least(sizes) * MOST_SHRUNK)
+    const size = Math.min(most(sizes), least(sizes) * MAX_SIZE_RATIO)
     const baseline = word.find((sign) => sign.size >= size)?.baseline
     for (const sign of word) Object.assign(sign, { size, baseline })
     word = []
@@ -154,7 +157,7 @@ function joinWords(runs: readonly { run: GlyphRun; signs: readonly Sign[] }[]): 
   for (const { run, signs } of runs)
     for (const sign of signs) {
       const before = word.at(-1)
-      const isApart = before && Math.abs(before.x + before.width - sign.x) > run.size * NEAR
+      const isApart = before && Math.abs(before.x + before.width - sign.x) > run.size * MAX_CHARACTER_GAP
       if (isApart || run.line !== line || isBlank(sign.text)) end()
       line = run.line
       if (!isBlank(sign.text)) word.push(sign)

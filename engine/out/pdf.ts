@@ -26,7 +26,7 @@ import type { Target } from './target.ts'
 import { type Area, type Group, type Raster, type Sink, Visitor } from './visitor.ts'
 
 /** Maximum width and height of a PDF page, in the page's own units. PDF readers reject larger pages. */
-const MOST_UNITS = 14_400
+const MAX_PAGE_UNITS = 14_400
 
 /**
  * Draws an image for a page whose other content is already written. The caller then compresses the image and adds it to
@@ -35,7 +35,7 @@ const MOST_UNITS = 14_400
 export type PdfPicture = (spare?: ArrayBuffer[]) => LoosePicture
 
 /** Returns one transparent pixel, in place of an image for which there isn't enough memory. */
-const nothing = () => ({ pixels: new Uint8ClampedArray(4), width: 1, height: 1 })
+const transparentPixel = () => ({ pixels: new Uint8ClampedArray(4), width: 1, height: 1 })
 
 /** A PDF file with one page for each target. One pixel of the export becomes one point. */
 export class PdfFile {
@@ -66,9 +66,9 @@ export class PdfFile {
     const [width, height] = [box.width * scale, box.height * scale]
     const writer = new PdfWriter(instance, pdf, fonts, space, settings, width, height)
     new Visitor(instance, writer, target).walk()
-    const unit = unitOf(target)
-    const content = pdf.stream('', `${matrixText(onPage(target))} cm\n${writer.content}`)
-    const links = writer.links.map((link) => linkText(instance, targets, pages, target, link)).join('')
+    const unit = pointsPerUnit(target)
+    const content = pdf.stream('', `${matrixText(exportToPageMatrix(target))} cm\n${writer.content}`)
+    const links = writer.links.map((link) => linkObject(instance, targets, pages, target, link)).join('')
     pdf.set(
       pages[page],
       `<</Type/Page/Parent ${this.tree} 0 R/MediaBox[0 0 ${num(width / unit)} ${num(height / unit)}]${unit > 1 ? `/UserUnit ${unit}` : ''}/Resources ${pdf.shared} 0 R/Contents ${content} 0 R${links && `/Annots[${links}]`}/Group<</S/Transparency/CS ${space} 0 R/I true>>>>`,
@@ -94,12 +94,12 @@ export function pdfFile(...given: ConstructorParameters<typeof PdfFile>): Uint8A
 }
 
 /** Returns how many points one unit of the page has. It is more than 1 for pages that would otherwise be too large. */
-const unitOf = ({ box, scale }: Target): number =>
-  Math.ceil((Math.max(box.width, box.height) * scale) / MOST_UNITS)
+const pointsPerUnit = ({ box, scale }: Target): number =>
+  Math.ceil((Math.max(box.width, box.height) * scale) / MAX_PAGE_UNITS)
 
 /** Returns the matrix from the export's coordinates, where y points down, to those of the PDF page. */
-function onPage(target: Target): Matrix {
-  const unit = unitOf(target)
+function exportToPageMatrix(target: Target): Matrix {
+  const unit = pointsPerUnit(target)
   return {
     m00: 1 / unit,
     m01: 0,
@@ -111,7 +111,7 @@ function onPage(target: Target): Matrix {
 }
 
 /** Returns the PDF object for a link. Empty if the link leads to a layer that isn't in this PDF. */
-function linkText(
+function linkObject(
   instance: EngineInstance,
   targets: readonly Target[],
   pages: readonly number[],
@@ -122,19 +122,19 @@ function linkText(
   if (target.kind === 'url') leads = `/A<</S/URI/URI(${target.url.replace(/[\\()]/g, '\\$&')})>>`
   else {
     const layer = target.fileKey === null ? instance.doc.layer(target.nodeId) : null
-    const at = layer ? targets.findIndex((each) => shows(each, layer)) : -1
+    const at = layer ? targets.findIndex((each) => containsLayer(each, layer)) : -1
     if (!layer || at < 0) return ''
     const { box, scale } = targets[at]
     const { x, y } = boundsOf(instance.doc.pageMatrix(layer), 0, 0, layer.laid.size.x, layer.laid.size.y)
-    const corner = boundsOf(onPage(targets[at]), (x - box.x) * scale, (y - box.y) * scale, 0, 0)
+    const corner = boundsOf(exportToPageMatrix(targets[at]), (x - box.x) * scale, (y - box.y) * scale, 0, 0)
     leads = `/Dest[${pages[at]} 0 R/XYZ ${num(corner.x)} ${num(corner.y)} null]`
   }
-  const { x, y, width, height } = boundsOf(onPage(from), box.x, box.y, box.width, box.height)
+  const { x, y, width, height } = boundsOf(exportToPageMatrix(from), box.x, box.y, box.width, box.height)
   const area = [x, y, x + width, y + height].map(num).join(' ')
   return `<</Type/Annot/Subtype/Link/Rect[${area}]/Border[0 0 0]${leads}>>`
 }
 
-function shows({ layers, page }: Target, layer: Layer): boolean {
+function containsLayer({ layers, page }: Target, layer: Layer): boolean {
   const roots = new Set(page ? [page] : layers.map((each) => each.layer))
   for (let up: Layer | null = layer; up; up = up.parent) if (roots.has(up)) return true
   return false
@@ -155,7 +155,7 @@ interface Link {
   box: Box
 }
 
-interface Open {
+interface OpenGroup {
   out: string[]
   /** The visible part of the page before the group was opened. A group with a clip makes it smaller. */
   seen: Box | null
@@ -170,7 +170,7 @@ class PdfWriter implements Sink {
   readonly cutsStrokes = false
   readonly writesColors = false
   readonly keepsGroups = false
-  private stack: Open[] = []
+  private stack: OpenGroup[] = []
   private out: string[] = []
   private seen: Box | null
   links: Link[] = []
@@ -448,7 +448,7 @@ class PdfWriter implements Sink {
     const quality = Math.min(1, Math.max(0, settings.quality ?? 1))
     const id = pdf.reserve()
     this.pictures.push((spare) => {
-      const { pixels, width, height } = draw(spare) ?? nothing()
+      const { pixels, width, height } = draw(spare) ?? transparentPixel()
       const take = ({ jpeg, alpha }: CompressedPicture) =>
         this.jpeg(id, width, height, jpeg, alpha, { isPhoto })
       return { pixels, width, height, quality, take }

@@ -17,9 +17,9 @@ export const MOST_PIXELS = 134_000_000
  * Number of pixels that are drawn at once. Larger images are drawn in horizontal bands to save memory, because
  * WebAssembly memory that has grown never shrinks again.
  */
-const BAND = 16_000_000
+const BAND_PIXELS = 16_000_000
 /** How many pixels above and below a band are drawn as well, because blurs include what is next to them. */
-const MARGIN = 128
+const BAND_MARGIN = 128
 
 /** The rows of an image to draw. Large images can be drawn in several such pieces, so that the page doesn't block. */
 export interface Rows {
@@ -29,7 +29,7 @@ export interface Rows {
   reach: number
 }
 
-const PLAIN: Required<ViewOptions> = {} as Required<ViewOptions>
+const NO_VIEW_OPTIONS: Required<ViewOptions> = {} as Required<ViewOptions>
 
 /**
  * Returns the paint settings for drawing an image in memory: without view options such as outline mode, and without
@@ -42,7 +42,7 @@ export function pictureLook(instance: EngineInstance, scale: number, child?: Loo
     instance,
     scale,
     raster: true,
-    view: PLAIN,
+    view: NO_VIEW_OPTIONS,
     leaves: true,
     child:
       child ??
@@ -96,16 +96,17 @@ export function drawPixels(
   { into, spare, piece }: { into?: EnginePixels['pixels']; spare?: ArrayBuffer[]; piece?: Rows } = {},
 ): EnginePixels | null {
   const [first, last] = piece ? [Math.min(piece.from, height), Math.min(piece.to, height)] : [0, height]
-  const margin = Math.min(MARGIN, Math.ceil(piece?.reach ?? MARGIN))
+  const margin = Math.min(BAND_MARGIN, Math.ceil(piece?.reach ?? BAND_MARGIN))
   const bytes = width * (last - first) * 4
   // Existing memory is reused if possible, since allocating new memory takes longer than drawing.
-  const pixels = into?.length === bytes ? into : spare ? roomIn(spare, bytes) : new Uint8ClampedArray(bytes)
-  const rows = Math.min(height, Math.max(64, Math.floor(BAND / width)))
+  const pixels =
+    into?.length === bytes ? into : spare ? takeBuffer(spare, bytes) : new Uint8ClampedArray(bytes)
+  const rows = Math.min(height, Math.max(64, Math.floor(BAND_PIXELS / width)))
   for (let top = first; top < last; top += rows) {
     const count = Math.min(rows, last - top)
     const above = Math.min(margin, top)
     const below = Math.min(margin, height - top - count)
-    const make = () => memorySurface(width, count + above + below, p3)
+    const make = () => createMemorySurface(width, count + above + below, p3)
     let target = make()
     if (!target) {
       dropCopies()
@@ -119,7 +120,7 @@ export function drawPixels(
     const sy = height / box.height
     canvas.concat([sx, 0, -box.x * sx, 0, sy, -box.y * sy - (top - above), 0, 0, 1])
     draw(canvas)
-    takeStraight(
+    copyUnpremultiplied(
       target.pixels().subarray(above * width * 4, (above + count) * width * 4),
       pixels,
       (top - first) * width * 4,
@@ -134,14 +135,14 @@ export function drawPixels(
  * Size in bytes up to which buffers are rounded up for reuse. Larger buffers have exactly the size of their image,
  * because twice the memory may not be available.
  */
-const MOST_SHARED = 2 ** 26
+const MAX_ROUNDED_BUFFER = 2 ** 26
 
 /**
  * Returns a buffer for an image, a spare one if it has the right size. Sizes are rounded up to powers of two, so that
  * other images can reuse the buffer.
  */
-function roomIn(spare: ArrayBuffer[], bytes: number): EnginePixels['pixels'] {
-  const size = bytes > MOST_SHARED ? bytes : 2 ** Math.ceil(Math.log2(bytes))
+function takeBuffer(spare: ArrayBuffer[], bytes: number): EnginePixels['pixels'] {
+  const size = bytes > MAX_ROUNDED_BUFFER ? bytes : 2 ** Math.ceil(Math.log2(bytes))
   const at = spare.findIndex(({ byteLength }) => byteLength === size)
   const room = at < 0 ? new ArrayBuffer(size) : spare.splice(at, 1)[0]
   return new Uint8ClampedArray(room, 0, bytes)
@@ -151,26 +152,32 @@ function roomIn(spare: ArrayBuffer[], bytes: number): EnginePixels['pixels'] {
  * Table of colour values without premultiplied alpha. The index is alpha × 256 + premultiplied value. Created when
  * first needed.
  */
-let straight: Uint8ClampedArray | null = null
+let unpremultiplyTable: Uint8ClampedArray | null = null
 
-function straightValues(): Uint8ClampedArray {
-  if (straight) return straight
-  straight = new Uint8ClampedArray(256 * 256)
+function getUnpremultiplyTable(): Uint8ClampedArray {
+  if (unpremultiplyTable) return unpremultiplyTable
+  unpremultiplyTable = new Uint8ClampedArray(256 * 256)
   // The clamped array rounds the values.
-  for (let at = 256; at < straight.length; at++) straight[at] = ((at & 255) * 255) / (at >> 8)
-  return straight
+  for (let at = 256; at < unpremultiplyTable.length; at++)
+    unpremultiplyTable[at] = ((at & 255) * 255) / (at >> 8)
+  return unpremultiplyTable
 }
 
 /**
  * Copies pixels and converts their colours from premultiplied alpha. The drawing library's own conversion is many times
  * slower, although most pixels are fully opaque or transparent and needn't be converted.
  */
-function takeStraight(painted: Uint8Array, pixels: Uint8ClampedArray, from: number, isSolid: boolean): void {
+function copyUnpremultiplied(
+  painted: Uint8Array,
+  pixels: Uint8ClampedArray,
+  from: number,
+  isSolid: boolean,
+): void {
   // Copying between arrays of the same type is fast. Into a clamped array, bytes would be copied one by one.
   const own = new Uint8Array(pixels.buffer, pixels.byteOffset + from, painted.length)
   own.set(painted)
   if (isSolid) return
-  const values = straightValues()
+  const values = getUnpremultiplyTable()
   for (let at = 3; at < own.length; at += 4) {
     const alpha = own[at]
     if (alpha === 255 || alpha === 0) continue
@@ -217,7 +224,7 @@ export function fillGround(canvas: Canvas, { r, g, b, a }: Ground, p3: boolean):
  * Creates a drawing surface in memory, in the document's colour profile. It uses premultiplied alpha. The drawing
  * library's default surfaces don't, which gives blurs over a transparent background black fringes.
  */
-function memorySurface(
+function createMemorySurface(
   width: number,
   height: number,
   p3: boolean,

@@ -23,21 +23,28 @@ export interface Figure {
 }
 
 /**
- * Returns a layer's outline as an ellipse or rectangle, `by` units smaller on each side. Null if the outline is another
+ * Returns a layer's outline as an ellipse or rectangle, `inset` units smaller on each side. Null if the outline is another
  * shape.
  */
-export function plainShape(layer: Layer, by = 0): PlainShape | null {
+export function plainShape(layer: Layer, inset = 0): PlainShape | null {
   const { oval, box } = outline(layer)
   if (!oval && !box?.every((r) => r === box[0])) return null
   const { x: w, y: h } = layer.laid.size
-  return { oval, x: by, y: by, width: w - by * 2, height: h - by * 2, radius: box?.[0] ? box[0] - by : 0 }
+  return {
+    oval,
+    x: inset,
+    y: inset,
+    width: w - inset * 2,
+    height: h - inset * 2,
+    radius: box?.[0] ? box[0] - inset : 0,
+  }
 }
 
 /**
  * Tolerance in layer units for exporting the inner or outer stroke of an ellipse as an ordinary stroke. The exact area
  * lies between two ellipses, and isn't equally wide everywhere.
  */
-const STRAY = 0.1
+const WIDTH_TOLERANCE = 0.1
 
 /**
  * Returns the centre line of a stroke that is inside or outside a rectangle or an ellipse. Drawn as an ordinary centred
@@ -58,6 +65,6 @@ export function movedCentreLine(layer: Layer): (Figure & { line: LineStyle }) | 
     return { path: roundBoxPath(movedBox(w, h, box, [by, by, by, by])).path(), ...common }
   }
   const [a, b] = [w - by * 2, h - by * 2]
-  if (Math.abs(by) * (1 - (2 * Math.sqrt(a * b)) / (a + b)) > STRAY) return null
+  if (Math.abs(by) * (1 - (2 * Math.sqrt(a * b)) / (a + b)) > WIDTH_TOLERANCE) return null
   return { path: transformPath(ellipsePath(a, b), translation(by, by)), ...common }
 }

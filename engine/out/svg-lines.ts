@@ -5,12 +5,12 @@ interface Group {
   written: boolean
 }
 
-const says = ({ attributes }: Group): boolean => Object.values(attributes).some(Boolean)
+const hasAttributes = ({ attributes }: Group): boolean => Object.values(attributes).some(Boolean)
 /**
  * Whether a group only clips or names its content. On the canvas, layers in it can still blend with what is behind the
  * group.
  */
-const passesThrough = ({ attributes: { id: _, 'clip-path': __, ...others } }: Group): boolean =>
+const letsContentBlend = ({ attributes: { id: _, 'clip-path': __, ...others } }: Group): boolean =>
   !Object.values(others).some(Boolean)
 
 /** Collects the lines of an SVG file or mask, one element per line. A group is only written if it has content. */
@@ -30,7 +30,7 @@ export class SvgLines {
   open(attributes: Attributes, blendMode?: string): void {
     const style = blendStyle(blendMode)
     const { groups } = this
-    const passing = style ? groups.findLastIndex((group) => !passesThrough(group)) + 1 : groups.length
+    const passing = style ? groups.findLastIndex((group) => !letsContentBlend(group)) + 1 : groups.length
     const clip = groups.findIndex((group, i) => i >= passing && group.attributes['clip-path'])
     const outer = clip < 0 ? null : { attributes: { style }, written: false }
     if (outer) {
@@ -59,7 +59,7 @@ export class SvgLines {
   /** Writes the start tags of open groups that have had no content so far. Returns the index of the next line. */
   next(): number {
     for (const group of this.groups) {
-      if (group.written || !says(group)) continue
+      if (group.written || !hasAttributes(group)) continue
       this.lines.push(tagText('g', group.attributes, '>'))
       group.written = true
       // The group may be closed and written a second time, but its id must be unique.
@@ -80,7 +80,7 @@ export class SvgLines {
    */
   enclose(attributes: Attributes): boolean {
     const { groups, lines } = this
-    if (lines.length === 0 || !groups.every(passesThrough)) return false
+    if (lines.length === 0 || !groups.every(letsContentBlend)) return false
     this.endFrom(0)
     // Added to existing lines instead of new ones, because other code refers to lines by their index.
     lines[0] = `${tagText('g', attributes, '>')}\n${lines[0]}`

@@ -4,7 +4,7 @@ import { fromP3 } from '../../src/shared/design/wide-colors.ts'
 import { type Mix, type Stop, stopsMixedAs } from '../../src/shared/look/gradient.ts'
 
 /** Smallest visible difference between two gradient stops, as a share of a colour channel's range. */
-const LEAST_SEEN = 0.01
+const MIN_VISIBLE_DIFFERENCE = 0.01
 
 const toSrgb = ({ r, g, b }: Rgb): Rgb => p3ToWideSrgb(r, g, b)
 const fromSrgb = ({ r, g, b }: Rgb): Rgb => srgbToP3(r, g, b)
@@ -16,18 +16,19 @@ function toOklab(color: Rgb): Rgb {
 const fromOklab = ({ r, g, b }: Rgb): Rgb => fromSrgb(oklabToRgb(r, g, b))
 
 /** Returns a function that mixes two Display P3 colours in another colour space. */
-const mixedBy =
+const mixingIn =
   (numbers: (color: Rgb) => Rgb, back: (numbers: Rgb) => Rgb): Mix =>
   (a, b, t) => {
     const mixed = mixRgba({ ...numbers(a), a: a.a }, { ...numbers(b), a: b.a }, t)
     return { ...back(mixed), a: mixed.a }
   }
 
-const inSrgb = mixedBy(toSrgb, fromSrgb)
-const inOklab = mixedBy(toOklab, fromOklab)
+const mixInSrgb = mixingIn(toSrgb, fromSrgb)
+const mixInOklab = mixingIn(toOklab, fromOklab)
 
 /** Converts a Display P3 gradient for renderers that mix colours in sRGB. Additional stops keep its appearance. */
-export const stopsInSrgb = (stops: readonly Stop[]): Stop[] => stopsMixedAs(stops, inSrgb, LEAST_SEEN)
+export const stopsInSrgb = (stops: readonly Stop[]): Stop[] =>
+  stopsMixedAs(stops, mixInSrgb, MIN_VISIBLE_DIFFERENCE)
 
 /**
  * Converts a Display P3 gradient for SVG, with additional stops so that all browsers show it alike. They mix colours in
@@ -36,5 +37,5 @@ export const stopsInSrgb = (stops: readonly Stop[]): Stop[] => stopsMixedAs(stop
 export function p3Stops(own: readonly Stop[]): Stop[] {
   const stops = stopsInSrgb(own)
   const isWide = stops.some(({ color }) => fromP3(color).isBeyond)
-  return isWide ? stopsMixedAs(stops, inOklab, LEAST_SEEN) : stops
+  return isWide ? stopsMixedAs(stops, mixInOklab, MIN_VISIBLE_DIFFERENCE) : stops
 }

@@ -47,7 +47,7 @@ export function textLines(
       line: null,
     })
     if (!color) return null
-    const { text, xs, y } = lettersOfRun(run, characters)
+    const { text, xs, y } = charactersOfRun(run, characters)
     if (!text.trim()) continue
     const { face } = run.instance
     const weight = weightOf(run)
@@ -89,10 +89,10 @@ function weightOf(run: GlyphRun): number {
  * Matches the start or end of right-to-left text if the character there has no direction, such as punctuation. Without
  * an added direction mark, programs would draw that character on the wrong side.
  */
-const LOOSE_END = /^(?=[^\p{L}])|(?<=[^\p{L}\p{M}])$/gu
+const DIRECTIONLESS_END = /^(?=[^\p{L}])|(?<=[^\p{L}\p{M}])$/gu
 
 /** Returns a run's characters in reading order, with their horizontal positions. */
-function lettersOfRun(run: GlyphRun, characters: string) {
+function charactersOfRun(run: GlyphRun, characters: string) {
   const order = [...run.clusters.keys()].sort((a, b) => run.clusters[a] - run.clusters[b])
   const text = characters.slice(run.clusters[order[0]], run.to).replace(/[\n\r\u2028\u2029]/g, '')
   const [y] = run.positions.slice(1, 2)
@@ -101,7 +101,7 @@ function lettersOfRun(run: GlyphRun, characters: string) {
   if (run.level & 1) {
     const inked = order.filter((i) => characters[run.clusters[i]].trim())
     return {
-      text: text.trim().replace(LOOSE_END, '\u200f'),
+      text: text.trim().replace(DIRECTIONLESS_END, '\u200f'),
       xs: [least(inked.map((i) => run.positions[i * 2]))],
       y,
     }

@@ -36,7 +36,7 @@ export function svgSize({ box, scale }: Target): { width: number; height: number
  * Encloses the index of an image that is inserted when the file is finished. This character never occurs in the file's
  * text.
  */
-const PICTURE = '\0'
+const IMAGE_PLACEHOLDER = '\0'
 
 /** Exports layers as an SVG file with shapes, gradients and text. Only what SVG can't describe becomes an image. */
 export function svgFile(
@@ -62,7 +62,7 @@ export function svgFile(
     '',
   ]
   const encoder = new TextEncoder()
-  const parts = lines.join('\n').split(PICTURE)
+  const parts = lines.join('\n').split(IMAGE_PLACEHOLDER)
   return joinBytes(parts.map((part, i) => (i % 2 ? writer.pictures[Number(part)] : encoder.encode(part))))
 }
 
@@ -70,10 +70,10 @@ export function svgFile(
  * A transparent colour in place of a paint that SVG can't describe. Our own importer reads the paint from a
  * `data-vuzir-*` attribute of the same element.
  */
-const UNSEEN: SvgColor = { value: '#0000', alpha: 1 }
+const INVISIBLE_COLOR: SvgColor = { value: '#0000', alpha: 1 }
 
 /** An element in the file that may still change, when the next part of the same layer is written. */
-interface Written {
+interface WrittenElement {
   layer: Layer
   out: SvgLines
   at: number
@@ -110,12 +110,12 @@ class SvgWriter implements Sink {
    * The last written fill. A stroke along the same path is added to its element, so that importing the file creates a
    * single layer.
    */
-  private lastFill: (Written & { figure: string; attributes: Attributes }) | null = null
+  private lastFill: (WrittenElement & { figure: string; attributes: Attributes }) | null = null
   /**
    * The last invisible shape that only stores a background blur for our own importer. If the layer's fill follows, the
    * fill stores the blur instead.
    */
-  private lastBlur: (Written & { d: string; radius: string }) | null = null
+  private lastBlur: (WrittenElement & { d: string; radius: string }) | null = null
 
   constructor(
     private readonly instance: EngineInstance,
@@ -186,7 +186,7 @@ class SvgWriter implements Sink {
     this.inAlpha = inAlpha
     const type = mask.type === 'ALPHA' ? 'alpha' : 'luminance'
     const { x, y, width, height } = drawnBounds(layer)
-    const start = `<mask id="${id}" style="mask-type:${type}" ${areaText(boundsOf(matrix, x, y, width, height))}>`
+    const start = `<mask id="${id}" style="mask-type:${type}" ${maskAreaAttributes(boundsOf(matrix, x, y, width, height))}>`
     this.defs.push([start, ...content, '</mask>'].join('\n'))
     return id
   }
@@ -241,7 +241,7 @@ class SvgWriter implements Sink {
   }
 
   paints(paint: Paint): boolean {
-    if (paint.type !== 'IMAGE' && paint.type !== 'VIDEO') return isWritten(paint)
+    if (paint.type !== 'IMAGE' && paint.type !== 'VIDEO') return isSvgPaint(paint)
     return !paint.paintFilter && embeddedFile(this.instance, pictureHash(paint.image?.hash)) !== null
   }
 
@@ -341,17 +341,17 @@ class SvgWriter implements Sink {
    */
   private tint(c: Color, layer: Layer): SvgTint {
     if (this.inAlpha) return { value: '#FFFFFF' }
-    if (!isP3(layer.node)) return { value: hexOf(c) }
+    if (!isP3(layer.node)) return { value: toHexColor(c) }
     const near = fromP3(c)
     return {
-      value: hexOf(near),
+      value: toHexColor(near),
       ...(near.isBeyond && { wide: `color(display-p3 ${num(c.r)} ${num(c.g)} ${num(c.b)})` }),
     }
   }
 
   private data(mime: string, bytes: Uint8Array): string {
     const number = this.pictures.push(base64Bytes(bytes)) - 1
-    return `data:${mime};base64,${PICTURE}${number}${PICTURE}`
+    return `data:${mime};base64,${IMAGE_PLACEHOLDER}${number}${IMAGE_PLACEHOLDER}`
   }
 
   /**
@@ -429,7 +429,9 @@ class SvgWriter implements Sink {
     const hole = { d: pathText(clip), 'fill-rule': clip.evenOdd && 'evenodd', fill: 'black' }
     const whole = '<rect width="100%" height="100%" fill="white"/>'
     if (this.out.enclose({ mask: `url(#${id})` }))
-      this.defs.push(`<mask id="${id}" ${areaText(this.view)}>${whole}${tagText('path', hole)}</mask>`)
+      this.defs.push(
+        `<mask id="${id}" ${maskAreaAttributes(this.view)}>${whole}${tagText('path', hole)}</mask>`,
+      )
   }
 
   raster(r: Raster): void {
@@ -440,8 +442,8 @@ class SvgWriter implements Sink {
     // Our own importer ignores the image. It reads the gradient or the blur from an invisible shape that is written as
     // well.
     const gradient = area && isGradient(area.paint) ? area : null
-    const json = gradient && escaped(JSON.stringify(gradientOver(gradient)))
-    if (gradient?.line) this.shape(gradient, UNSEEN, { 'data-vuzir-gradient-stroke': json })
+    const json = gradient && escaped(JSON.stringify(gradientForImport(gradient)))
+    if (gradient?.line) this.shape(gradient, INVISIBLE_COLOR, { 'data-vuzir-gradient-stroke': json })
     const place = fromUnitBox({
       x: box.x,
       y: box.y,
@@ -460,16 +462,17 @@ class SvgWriter implements Sink {
       `<image width="${pixels.width}" height="${pixels.height}" transform="${matrixText(multiply(matrix, place))}" preserveAspectRatio="none" ${this.refer(data)}/>`,
     )
     this.out.close()
-    if (gradient && !gradient.line) this.shape(gradient, UNSEEN, { 'data-vuzir-gradient-fill': json })
+    if (gradient && !gradient.line)
+      this.shape(gradient, INVISIBLE_COLOR, { 'data-vuzir-gradient-fill': json })
     if (clip && r.blurred !== null) {
       const [d, radius] = [pathText(clip), num(r.blurred)]
-      const unseen = tagText('path', { d, fill: UNSEEN.value, 'data-vuzir-bg-blur-radius': radius })
+      const unseen = tagText('path', { d, fill: INVISIBLE_COLOR.value, 'data-vuzir-bg-blur-radius': radius })
       this.lastBlur = { layer, out: this.out, at: this.out.add(unseen), d, radius }
     }
   }
 
   text(layer: Layer, matrix: Matrix): boolean {
-    const colorOf = (area: Area) => (isWritten(area.paint) ? this.colorOf(area) : null)
+    const colorOf = (area: Area) => (isSvgPaint(area.paint) ? this.colorOf(area) : null)
     const lines = !this.outlinesText && textLines(layer, matrix, colorOf, () => this.nameOf(layer))
     if (!lines) return false
     for (const line of lines) this.out.add(line)
@@ -484,14 +487,14 @@ const WHITENING = '<feColorMatrix values="0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 0 0 0 1 
  * Returns the attributes for a mask's box. It is extended by one pixel on each side, for edges that end between two
  * pixels.
  */
-const areaText = ({ x, y, width, height }: Box): string =>
+const maskAreaAttributes = ({ x, y, width, height }: Box): string =>
   `maskUnits="userSpaceOnUse" x="${num(x - 1)}" y="${num(y - 1)}" width="${num(width + 2)}" height="${num(height + 2)}"`
 
 /** Whether SVG can describe the paint without an image. */
-const isWritten = ({ type = 'SOLID' }: Paint): boolean =>
+const isSvgPaint = ({ type = 'SOLID' }: Paint): boolean =>
   type === 'SOLID' || type === 'GRADIENT_LINEAR' || type === 'GRADIENT_RADIAL'
 
-function hexOf({ r, g, b }: { r: number; g: number; b: number }): string {
+function toHexColor({ r, g, b }: { r: number; g: number; b: number }): string {
   const byte = (v: number) =>
     Math.round(Math.min(1, Math.max(0, v)) * 255)
       .toString(16)
@@ -519,7 +522,7 @@ function strokeAttributes(
  * Converts a gradient for our own importer, which creates a layer from the exported path. The result is relative to
  * that layer, which isn't rotated and has the size of the path.
  */
-function gradientOver({ paint, layer, matrix, path, line }: Area): Paint {
+function gradientForImport({ paint, layer, matrix, path, line }: Area): Paint {
   const map = gradientMap(paint.transform, gradientBoxOf(layer))
   const b = pathBounds(path)
   const over = b && gradientBox({ x: b.x1 - b.x0, y: b.y1 - b.y0 }, line?.width ?? 0)

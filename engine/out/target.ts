@@ -18,15 +18,15 @@ export interface Target {
 }
 
 /**
- * Returns the box that an export of the layers covers on their page. Null if they draw nothing. `absolute`: whether to
+ * Returns the box that an export of the layers covers on their page. Null if they draw nothing. `usesLayerSizes`: whether to
  * use the layers' own sizes, without strokes and shadows that extend beyond them.
  */
-export function exportBox(layers: Target['layers'], absolute: boolean): Box | null {
+export function exportBox(layers: Target['layers'], usesLayerSizes: boolean): Box | null {
   let box: Box | null = null
   for (const { layer, matrix } of layers) {
     const { x, y } = layer.laid.size
     const own = boundsOf(matrix, 0, 0, x, y)
-    if (absolute) box = unionOf(box, own)
+    if (usesLayerSizes) box = unionOf(box, own)
     else {
       const isWhole = layer.get('type') === 'SLICE' || isDesign(shownKind(layer))
       box = unionOf(box, unionOf(isWhole ? own : null, inkBox(layer, matrix)))
@@ -48,7 +48,7 @@ export function endsWithFrame({ layers, box }: Target): boolean {
   return Math.abs(own.width - box.width) < 1e-3 && Math.abs(own.height - box.height) < 1e-3
 }
 
-function scaleOf(settings: Partial<ExportSettings>, box: Box): number {
+function exportScaleOf(settings: Partial<ExportSettings>, box: Box): number {
   const { type = 'CONTENT_SCALE', value = 1 } = settings.constraint ?? {}
   const scale =
     type === 'CONTENT_WIDTH' ? value / box.width : type === 'CONTENT_HEIGHT' ? value / box.height : value
@@ -69,7 +69,7 @@ export function targetOf(
     : refs.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
   const layers = chosen.map((layer) => ({ layer, matrix: instance.doc.pageMatrix(layer) }))
   const box = exportBox(layers, settings.useAbsoluteBounds === true)
-  return box && { layers, box, scale: scaleOf(settings, box), page }
+  return box && { layers, box, scale: exportScaleOf(settings, box), page }
 }
 
 /** Returns the layers and all their visible descendants. */

@@ -23,26 +23,26 @@ export function pageGround(page: Layer): Ground {
   return { ...color, a: shown ? (page.get('backgroundOpacity') ?? 1) * color.a : 0 }
 }
 
-const pageNode = (instance: EngineInstance, ref: string | undefined): DocNode | null => {
+const findPage = (instance: EngineInstance, ref: string | undefined): DocNode | null => {
   if (!ref) return instance.page
   const node = instance.doc.node(ref)
   return node?.type === 'CANVAS' ? node : null
 }
 
-function prepare(instance: EngineInstance): void {
+function prepareThumbnail(instance: EngineInstance): void {
   admitPictures()
   instance.settle()
   setKit(instance.kit)
 }
 
-let plain: PlainBoxes | null = null
+let plainBoxes: PlainBoxes | null = null
 
 /**
  * Returns the paint settings for thumbnails. Layers smaller than a pixel are simplified, as on the canvas when zoomed
  * out.
  */
-function smallLook(instance: EngineInstance, root: Layer, scale: number): Look {
-  const boxes = (plain ??= new PlainBoxes(instance.kit))
+function thumbnailPaintSettings(instance: EngineInstance, root: Layer, scale: number): Look {
+  const boxes = (plainBoxes ??= new PlainBoxes(instance.kit))
   boxes.space = colorSpaceOf(root)
   const look = pictureLook(instance, scale, (canvas, layer) => {
     if (!boxes.draw(canvas, layer) && !boxes.drawFar(canvas, layer, scale))
@@ -63,8 +63,8 @@ export function pageThumbnail(
   maxSize: number,
   maxHeight = maxSize,
 ): EnginePixels | null {
-  prepare(instance)
-  const page = pageNode(instance, ref)
+  prepareThumbnail(instance)
+  const page = findPage(instance, ref)
   if (!page) return null
   const [width, height] = [maxSize, maxHeight].map((size) =>
     Math.min(MOST_SIDE, Math.max(1, Math.round(size))),
@@ -74,11 +74,16 @@ export function pageThumbnail(
     shown.map((layer) => ({ layer, matrix: layer.laid.transform })),
     false,
   )
-  return box && fitted(instance, page, box, Math.min(width / box.width, height / box.height))
+  return box && drawRegionAtScale(instance, page, box, Math.min(width / box.width, height / box.height))
 }
 
-const fitted = (instance: EngineInstance, page: DocNode, box: Box, scale: number): EnginePixels | null =>
-  region(
+const drawRegionAtScale = (
+  instance: EngineInstance,
+  page: DocNode,
+  box: Box,
+  scale: number,
+): EnginePixels | null =>
+  drawRegion(
     instance,
     page,
     box,
@@ -91,17 +96,17 @@ export function regionPixels(
   instance: EngineInstance,
   options: { page?: string; x: number; y: number; w: number; h: number; width: number; height: number },
 ): EnginePixels | null {
-  prepare(instance)
-  const page = pageNode(instance, options.page)
+  prepareThumbnail(instance)
+  const page = findPage(instance, options.page)
   const { x, y, w, h } = options
   if (!page || !(w > 0 && h > 0)) return null
   const width = Math.max(1, Math.round(options.width))
   const height = Math.max(1, Math.round(options.height))
   if (width > MOST_SIDE || height > MOST_SIDE || width * height > MOST_PIXELS) return null
-  return region(instance, page, { x, y, width: w, height: h }, width, height)
+  return drawRegion(instance, page, { x, y, width: w, height: h }, width, height)
 }
 
-function region(
+function drawRegion(
   instance: EngineInstance,
   page: DocNode,
   box: Box,
@@ -110,29 +115,29 @@ function region(
   small = false,
 ): EnginePixels | null {
   const scale = width / box.width
-  const look = small ? smallLook(instance, page, scale) : pictureLook(instance, scale)
+  const look = small ? thumbnailPaintSettings(instance, page, scale) : pictureLook(instance, scale)
   return drawPixels(box, width, height, pageGround(page), isP3(page), (canvas) =>
     askingForPictures(instance, scale, () => paintMasked(canvas, page.children, look)),
   )
 }
 
 /** Maximum size of the cached layer thumbnails. The oldest are removed first. */
-const KEPT_BYTES = 16 * 1024 * 1024
-const kept = new WeakMap<EngineInstance, Map<string, { rev: number; pixels: EnginePixels }>>()
-const keptBytes = new WeakMap<EngineInstance, number>()
+const MAX_CACHED_BYTES = 16 * 1024 * 1024
+const cachedThumbnails = new WeakMap<EngineInstance, Map<string, { rev: number; pixels: EnginePixels }>>()
+const cachedBytes = new WeakMap<EngineInstance, number>()
 
 /**
  * Draws a layer on a transparent background. Its longer side is `maxSize` pixels, but small layers are enlarged at most
  * four times. The result is cached until the layer changes.
  */
 export function layerThumbnail(instance: EngineInstance, ref: string, maxSize: number): EnginePixels | null {
-  prepare(instance)
+  prepareThumbnail(instance)
   const layer = instance.doc.layer(ref)
   if (!layer || layer.get('type') === 'DOCUMENT') return null
   if (layer.get('type') === 'CANVAS') return pageThumbnail(instance, ref, maxSize)
   const size = Math.min(MOST_SIDE, Math.max(1, Math.round(maxSize)))
-  let own = kept.get(instance)
-  if (!own) kept.set(instance, (own = new Map()))
+  let own = cachedThumbnails.get(instance)
+  if (!own) cachedThumbnails.set(instance, (own = new Map()))
   const key = `${ref} ${size}`
   const known = own.get(key)
   if (known?.rev === layer.rev) return known.pixels
@@ -144,18 +149,18 @@ export function layerThumbnail(instance: EngineInstance, ref: string, maxSize: n
   const height = Math.max(1, Math.round(box.height * scale))
   const pixels = drawPixels(box, width, height, null, isP3(layer.node), (canvas) =>
     askingForPictures(instance, scale, () =>
-      drawOnPage(canvas, smallLook(instance, layer, scale), [{ layer, matrix: identity }]),
+      drawOnPage(canvas, thumbnailPaintSettings(instance, layer, scale), [{ layer, matrix: identity }]),
     ),
   )
   if (!pixels) return null
-  let bytes = (keptBytes.get(instance) ?? 0) + pixels.pixels.length - (known?.pixels.pixels.length ?? 0)
+  let bytes = (cachedBytes.get(instance) ?? 0) + pixels.pixels.length - (known?.pixels.pixels.length ?? 0)
   own.delete(key)
   own.set(key, { rev: layer.rev, pixels })
   for (const [oldest, entry] of own) {
-    if (bytes <= KEPT_BYTES || oldest === key) break
+    if (bytes <= MAX_CACHED_BYTES || oldest === key) break
     own.delete(oldest)
     bytes -= entry.pixels.pixels.length
   }
-  keptBytes.set(instance, bytes)
+  cachedBytes.set(instance, bytes)
   return pixels
 }

@@ -194,11 +194,11 @@ export class Visitor {
       return
     }
     const carrier =
-      opacity < 1 && !effects.some((e) => !isBackdropEffect(e)) && carriesOpacity(layer, opacity)
+      opacity < 1 && !effects.some((e) => !isBackdropEffect(e)) && withOpacityInPaint(layer, opacity)
     if (carrier) return this.content(carrier, m, [])
     const drops = effects.filter((e) => isShadow(e, 'DROP_SHADOW'))
     const inner = effects.filter((e) => isShadow(e, 'INNER_SHADOW'))
-    const drawn = !sink.filters || mixesShadows(layer, drops)
+    const drawn = !sink.filters || hasBlendingShadows(layer, drops)
     const cut = drops.length > 0 && !drawn && cutsShadows(castOf(layer))
     // An inner shadow of the layer's outline is painted over the fill only, but that of an irregular layer over all its
     // content.
@@ -262,7 +262,7 @@ export class Visitor {
     // If the stroke is opaque, the fill is reduced to the stroke's centre line. Then no seam is visible, and the file
     // contains both as one shape.
     const joined = centre && inner.length === 0 && strokes.some(isOpaque) ? centre : null
-    const under = !joined && strokesUnder(layer)
+    const under = !joined && isStrokeUnderFill(layer)
     if (under) this.strokes(layer, m, true)
     const clips = paintsChildren(layer) && clipsChildren(layer) && (mixes(layer) || reachesOut(layer))
     const clip = clips ? transformPath(outline(layer).fill, m) : null
@@ -270,7 +270,7 @@ export class Visitor {
     // children are exported as one separate group, which the frame clips.
     const grounded = clip !== null && mixes(layer) && layer.get('fillPaints').some(isOpaque)
     if (grounded) this.open(layer, m, { clip, blendMode: 'NORMAL' })
-    const written = inner.length > 0 && this.sink.filters && !mixesShadows(layer, inner)
+    const written = inner.length > 0 && this.sink.filters && !hasBlendingShadows(layer, inner)
     const cut = written && cutsShadows(castOf(layer))
     const filters = written && !cut
     if (filters) this.open(layer, m, { effects: inner })
@@ -293,14 +293,14 @@ export class Visitor {
       const written = this.sink.text(layer, m)
       const colored = colorLetters(layer)
       for (const { path, paints, decoration } of lettersOf(layer, colored))
-        if (decoration || !written) this.areas(layer, m, free(path), paints)
+        if (decoration || !written) this.areas(layer, m, plainPath(path), paints)
       if (!written || !this.sink.writesColors) for (const each of colored) this.letterPicture(layer, m, each)
       return
     }
     const shape = outline(layer)
     const paints = layer.get('fillPaints')
     if (shape.regions)
-      for (const r of shape.regions) this.areas(layer, m, free(r.path), r.style?.fillPaints ?? paints)
+      for (const r of shape.regions) this.areas(layer, m, plainPath(r.path), r.style?.fillPaints ?? paints)
     else if (shape.filled) this.areas(layer, m, { path: shape.fill, plain: plainShape(layer) }, paints)
   }
 
@@ -316,10 +316,10 @@ export class Visitor {
     for (const paint of paints.filter(isShown)) {
       const area = { layer, matrix, paint, path, line, plain: figure.plain }
       if (this.pattern(area, covered)) continue
-      if (!this.sink.paints(paint) || hangsOut(area, covered)) this.paintPicture(area, covered())
+      if (!this.sink.paints(paint) || extendsBeyondLayer(area, covered)) this.paintPicture(area, covered())
       // No format can draw an image along a stroke, so the stroke's area cuts out the image.
       else if (line && (paint.type === 'IMAGE' || paint.type === 'VIDEO'))
-        this.sink.area({ ...area, ...free(covered()), line: null })
+        this.sink.area({ ...area, ...plainPath(covered()), line: null })
       else this.sink.area(area)
     }
   }
@@ -378,10 +378,10 @@ export class Visitor {
   private shadows(layer: Layer, matrix: Matrix, effects: readonly Effect[]): void {
     const box = drawnBounds(layer)
     // Shadows with a blend mode need one image each, because each of them blends with what is behind it.
-    const mixes = mixesShadows(layer, effects)
+    const mixes = hasBlendingShadows(layer, effects)
     for (const part of mixes ? effects.map((e) => [e]) : [effects]) {
       const blendMode = mixes ? part[0].blendMode : undefined
-      const draw = partPixels(this.instance, layer, box, this.densityOf(matrix), part.map(unblended))
+      const draw = partPixels(this.instance, layer, box, this.densityOf(matrix), part.map(withoutBlendMode))
       if (!draw) continue
       if (blends(blendMode)) this.open(layer, matrix, { blendMode })
       this.sink.raster({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
@@ -405,7 +405,7 @@ export class Visitor {
     if (radius > 0) this.open(cast, m, { effects: [blur] })
     const [r, g, b, a] = shadowColor(color)
     const paint: Paint = { type: 'SOLID', color: { r, g, b, a } }
-    this.areas(cast, m, free(path), [paint])
+    this.areas(cast, m, plainPath(path), [paint])
     if (radius > 0) this.sink.close()
     this.sink.close()
   }
@@ -443,18 +443,18 @@ export class Visitor {
     const scale = evenScale(m)
     if (this.sink.cutsStrokes && !under && scale !== null && this.cutStroke(layer, m, scale)) return
     for (const { path, line } of strokePieces(layer, under)) {
-      if (!line) this.areas(layer, m, free(path), paints)
+      if (!line) this.areas(layer, m, plainPath(path), paints)
       // Next to a sharp bend, our drawing library leaves a hole in some lines, and so do the programs that display the
       // file. Such a line is exported as an area.
       else if (scale === null || leavesHole(kit(), path, line))
-        this.areas(layer, m, free(lineArea(kit(), path, line, 10)), paints)
+        this.areas(layer, m, plainPath(lineArea(kit(), path, line, 10)), paints)
       else {
         const plain = path === outline(layer).line ? plainShape(layer) : null
         // In a format's own rounded rectangle, dashes would start at another point.
         this.areas(
           layer,
           m,
-          line.dash && plain?.radius ? free(path) : { path, plain },
+          line.dash && plain?.radius ? plainPath(path) : { path, plain },
           paints,
           scaledLine(line, scale),
         )
@@ -527,7 +527,7 @@ export class Visitor {
         this.open(layer, at, {
           clip: transformPath(inParent(layer, inkArea(layer)), m),
           // Layers that are shown through an alpha mask can't blend with anything behind the mask.
-          blendMode: type === 'ALPHA' && shown.some(mixesWithGround) ? 'NORMAL' : undefined,
+          blendMode: type === 'ALPHA' && shown.some(blendsWithBackground) ? 'NORMAL' : undefined,
         })
       else this.open(layer, at, { mask: { type, write: () => this.layer(layer, at) } })
       this.siblings(shown, m)
@@ -542,7 +542,7 @@ export class Visitor {
  * Returns the layer with its opacity applied to its only paint. This is for a paint that blends with what is behind the
  * layer: in a separate semi-transparent group it would have nothing to blend with. Null for all other layers.
  */
-function carriesOpacity(layer: Layer, opacity: number): Layer | null {
+function withOpacityInPaint(layer: Layer, opacity: number): Layer | null {
   const mode = layer.get('blendMode')
   if (blends(mode) || mode === 'NORMAL' || !mixes(layer) || !paintsItself(layer)) return null
   const styles = [layer.get('textData'), layer.get('vectorData')].flatMap((d) => d?.styleOverrideTable ?? [])
@@ -569,17 +569,17 @@ function isOpaqueMask(layer: Layer): boolean {
   return isShape && filled && !regions && layer.get('fillPaints').some(isOpaque)
 }
 
-const mixesWithGround = (layer: Layer): boolean => blends(layer.get('blendMode')) || mixes(layer)
+const blendsWithBackground = (layer: Layer): boolean => blends(layer.get('blendMode')) || mixes(layer)
 
 /** Whether some shadows have a blend mode and can use it. Only shadows of an outline blend with what is behind them. */
-const mixesShadows = (layer: Layer, shadows: readonly Effect[]): boolean =>
+const hasBlendingShadows = (layer: Layer, shadows: readonly Effect[]): boolean =>
   shadows.some(({ blendMode }) => blends(blendMode)) && castsOutline(layer)
 
 /**
  * Whether an image paint is visible outside the layer's box, in a stroke or in characters. On the canvas, the colours
  * at the image's edge continue there, but in files the image ends at the box.
  */
-function hangsOut({ layer, matrix, paint }: Area, covered: () => PathData): boolean {
+function extendsBeyondLayer({ layer, matrix, paint }: Area, covered: () => PathData): boolean {
   const isPicture = paint.type === 'IMAGE' || paint.type === 'VIDEO'
   if (!isPicture || paint.imageScaleMode === 'TILE') return false
   const b = pathBounds(transformPath(covered(), invert(matrix)))
@@ -587,9 +587,9 @@ function hangsOut({ layer, matrix, paint }: Area, covered: () => PathData): bool
   return b !== null && (b.x0 < -0.5 || b.y0 < -0.5 || b.x1 > w + 0.5 || b.y1 > h + 0.5)
 }
 
-const unblended = (effect: Effect): Effect => ({ ...effect, blendMode: 'NORMAL' })
+const withoutBlendMode = (effect: Effect): Effect => ({ ...effect, blendMode: 'NORMAL' })
 
-const free = (path: PathData): Figure => ({ path, plain: null })
+const plainPath = (path: PathData): Figure => ({ path, plain: null })
 
 const scaledLine = (line: LineStyle, scale: number): LineStyle => ({
   ...line,
@@ -611,7 +611,7 @@ export function evenScale(m: Matrix): number | null {
  * Whether a stroke is painted below the fill, with double width. This is for outer strokes around an opaque fill, so
  * that no seam is visible between the two.
  */
-function strokesUnder(layer: Layer): boolean {
+function isStrokeUnderFill(layer: Layer): boolean {
   return (
     layer.get('strokePaints').some(isShown) &&
     (isText(layer.get('type')) ? lettersHideGround(layer) : layer.get('fillPaints').some(isOpaque)) &&

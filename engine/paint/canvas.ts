@@ -102,7 +102,7 @@ export class CanvasPainter implements CanvasView {
    * Paints the surroundings of the view while the page rests. Takes the time to stop at and returns whether all is
    * painted. Null when nothing is left to paint.
    */
-  #surround: ((until: number) => boolean) | null = null
+  #paintSurroundings: ((until: number) => boolean) | null = null
   stage: Staged | null = null
   #surfaces: Surfaces | null = null
   #surface: Surface | null = null
@@ -110,14 +110,14 @@ export class CanvasPainter implements CanvasView {
   #canvas: Canvas | null = null
   #tiles: Tiles | null = null
   /** Whether the surfaces use the Display P3 colour space. */
-  #p3 = false
+  #usesDisplayP3 = false
   /** Whether the document has been loaded but not drawn yet. */
-  #unshown = false
+  #isFirstFrame = false
   #zoom = 0
   #zoomed = Number.NEGATIVE_INFINITY
   #zooming = false
   /** Time when something on the page last changed its appearance. */
-  #harmed = 0
+  #lastChange = 0
   /** The page and its position on the canvas in the last frame. */
   #place = { page: '', x: 0, y: 0, box: { x: 0, y: 0, width: 0, height: 0 } }
   /**
@@ -126,18 +126,18 @@ export class CanvasPainter implements CanvasView {
    */
   #gradual = false
   /** Milliseconds that it took to paint the last view without tiles. */
-  #direct = 0
+  #directPaintMs = 0
   /** The page colour that the cached tiles were painted on. */
-  #ground: Float32Array | null = null
+  #tileBackground: Float32Array | null = null
   /** Whether the current drag moves more layers than can be painted in a frame. */
-  #slow = false
+  #isSlowDrag = false
   #frame = 0
   #drawn = 0
   #layersPainted = 0
   #tilePainter: TilePainter | null = null
-  #straight: Straight | null = null
-  #lift: Lift | null = null
-  readonly #sweeping = setInterval(() => this.#sweep(), roomFor(UNUSED_MS))
+  #directPainter: Straight | null = null
+  #dragImage: Lift | null = null
+  readonly #sweeping = setInterval(() => this.#releaseUnused(), roomFor(UNUSED_MS))
 
   constructor(
     readonly it: EngineInstance,
@@ -152,29 +152,29 @@ export class CanvasPainter implements CanvasView {
 
   #open() {
     const { kit } = this.it
-    this.#p3 = this.#showsP3
+    this.#usesDisplayP3 = this.#needsDisplayP3
     this.#surfaces = this.software
-      ? new MemorySurfaces(kit, this.element, this.#p3)
-      : new CardSurfaces(kit, this.element, this.#p3)
+      ? new MemorySurfaces(kit, this.element, this.#usesDisplayP3)
+      : new CardSurfaces(kit, this.element, this.#usesDisplayP3)
     this.painter.raster = this.#surfaces.raster
     this.#tiles = new Tiles(kit, this.#surfaces)
     this.#tilePainter = new TilePainter(this.painter, this.#surfaces)
-    this.#straight = new Straight(this.painter, this.#tiles, this.#tilePainter)
+    this.#directPainter = new Straight(this.painter, this.#tiles, this.#tilePainter)
     this.pen.badges = new Badges(this.#surfaces)
     if (this.software) this.pen.stamps = new Stamps(this.#surfaces)
     this.resized()
   }
 
-  get #showsP3(): boolean {
+  get #needsDisplayP3(): boolean {
     const { root } = this.it.doc
     return !!root && isP3(root)
   }
 
   #close() {
-    this.#surround = null
+    this.#paintSurroundings = null
     this.forgetMedia()
     this.stage?.end()
-    this.#dropLift()
+    this.#dropDragImage()
     this.#tilePainter?.release()
     this.#tiles?.destroy()
     this.#tiles = null
@@ -212,7 +212,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   loaded() {
-    this.#unshown = true
+    this.#isFirstFrame = true
     this.forgetMedia()
     this.painter.clear()
     this.#tiles?.clear()
@@ -250,11 +250,11 @@ export class CanvasPainter implements CanvasView {
   }
 
   /**
-   * Draws a frame. `again` is set when the frame only follows up on images that have just arrived: then only their
+   * Draws a frame. `imagesOnly` is set when the frame only follows up on images that have just arrived: then only their
    * layers are repainted.
    */
-  render(again = false) {
-    if (this.#surface && this.#p3 !== this.#showsP3) {
+  render(imagesOnly = false) {
+    if (this.#surface && this.#usesDisplayP3 !== this.#needsDisplayP3) {
       // the same colour values mean other colours in the new colour space, so all is painted again
       this.painter.clear()
       this.moveTo(this.element)
@@ -269,24 +269,24 @@ export class CanvasPainter implements CanvasView {
     this.painter.drawn = 0
     const behind = this.unfinished
     this.unfinished = false
-    this.#surround = null
+    this.#paintSurroundings = null
     if (admitPictures(1, start + ARRIVING_MS)) it.redraw()
     if (this.stage) {
       this.#drawStage(surface, canvas, this.stage, start)
       return
     }
-    if (!it.input?.gesture) this.#slow = false
-    if (page) this.#drawPage(canvas, page, start, behind, again)
+    if (!it.input?.gesture) this.#isSlowDrag = false
+    if (page) this.#drawPage(canvas, page, start, behind, imagesOnly)
     else canvas.clear(pageColor(null, it.theme))
-    this.#unshown = false
-    if (!it.input?.gesture && !this.unfinished) this.#dropLift()
+    this.#isFirstFrame = false
+    if (!it.input?.gesture && !this.unfinished) this.#dropDragImage()
     this.#drawn = this.painter.drawn
     this.#layersPainted += this.#drawn
     const seen = this.#seen
     canvas.save()
     canvas.scale(ratio, ratio)
     this.pen.begin(canvas, ratio)
-    this.pen.room = this.#memoryOf(seen)
+    this.pen.room = this.#writableMemoryOf(seen)
     this.pen.stamps?.sweep()
     this.pen.badges?.sweep()
     for (const layer of hooks.chrome) layer.draw(this.pen)
@@ -294,13 +294,13 @@ export class CanvasPainter implements CanvasView {
     canvas.restore()
     this.#surfaces!.present(surface, seen)
     this.#frame = performance.now() - start
-    if (it.input?.gesture && this.#frame > SLOW_MS && this.#drawn > DIRECT_LAYERS) this.#slow = true
+    if (it.input?.gesture && this.#frame > SLOW_MS && this.#drawn > DIRECT_LAYERS) this.#isSlowDrag = true
   }
 
   #drawStage(surface: Surface, canvas: Canvas, stage: Staged, start: number) {
     const { width, height } = this.element
     const part = stage.draw({ canvas, surface, surfaces: this.#surfaces!, painter: this.painter })
-    this.#unshown = false
+    this.#isFirstFrame = false
     this.#drawn = this.painter.drawn
     this.#layersPainted += this.#drawn
     this.#surfaces!.present(surface, part ?? { x: 0, y: 0, width, height })
@@ -308,7 +308,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   /** Releases cached pixels and recordings that no frame has used for a while. The current view keeps its pixels. */
-  #sweep() {
+  #releaseUnused() {
     const since = performance.now() - roomFor(UNUSED_MS)
     this.it.release('unused')
     this.painter.dropWhere((_, used) => used <= since)
@@ -318,7 +318,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   /** Draws the page below the editor's overlays, either directly or from cached tiles. */
-  #drawPage(canvas: Canvas, page: DocNode, start: number, behind: boolean, again: boolean) {
+  #drawPage(canvas: Canvas, page: DocNode, start: number, wasUnfinished: boolean, imagesOnly: boolean) {
     const { it } = this
     const { ratio } = it.viewport
     const { x, y, zoom } = it.camera
@@ -334,8 +334,8 @@ export class CanvasPainter implements CanvasView {
       // paint gradually only if cached pixels of another scale cover the view meanwhile
       this.#gradual =
         this.software &&
-        (behind || this.#isSlow(page, last.box)) &&
-        this.#tiles!.covers(page.key, onPage(this.#seen, view), scale)
+        (wasUnfinished || this.#isSlowToPaint(page, last.box)) &&
+        this.#tiles!.covers(page.key, toPageBox(this.#seen, view), scale)
     else if (last.x !== left || last.y !== top) this.#gradual = this.software
     this.#place = { page: page.key, x: left, y: top, box }
     if (zoom !== this.#zoom) {
@@ -347,7 +347,7 @@ export class CanvasPainter implements CanvasView {
     }
     const scene = sceneOf(it, page)
     const damage = scene.damage.take()
-    if (!damage || damage.length) this.#harmed = start
+    if (!damage || damage.length) this.#lastChange = start
     if (scene.takeReordered()) this.#tiles!.reordered(page.key)
     this.#tiles!.harm(page.key, damage)
     const few = scene.countWithin(box, DIRECT_LAYERS) < DIRECT_LAYERS
@@ -357,82 +357,91 @@ export class CanvasPainter implements CanvasView {
     const keeps = !!blurs?.every(({ reach }) => reach * scale <= MOST_MARGIN)
     const rests = start - this.#zoomed > ZOOM_REST_MS
     if (it.view.pixelPreview && scale > it.view.pixelPreview)
-      this.#drawPixels(canvas, page, box, it.view.pixelPreview)
+      this.#drawPixelPreview(canvas, page, box, it.view.pixelPreview)
     else if (few && !(keeps && (rests || this.#gradual))) {
       canvas.clear(pageColor(page, it.theme))
       // use the same memory writes as for tiles, so that rounded edges look identical
-      const room = this.#memoryOf({ x: 0, y: 0, width, height })
+      const room = this.#writableMemoryOf({ x: 0, y: 0, width, height })
       this.painter.paint(canvas, page, box, matrixOf(view), 0, Number.POSITIVE_INFINITY, room)
-      this.#direct = performance.now() - start
+      this.#directPaintMs = performance.now() - start
       // blurs near the canvas's edge lack the layers beyond it: paint them again from tiles once the zoom rests
       if (keeps && blurs!.some((blur) => !contains(box, grown(blur.box, blur.reach))))
-        this.#surround = () => this.#renewRested()
-    } else this.#drawTiles(canvas, view, start, few && rests, again)
+        this.#paintSurroundings = () => this.#redrawAfterZoom()
+    } else this.#drawTiles(canvas, view, start, few && rests, imagesOnly)
   }
 
   /** Requests another frame once the zoom gesture is over. Returns whether it is. */
-  #renewRested(): boolean {
+  #redrawAfterZoom(): boolean {
     const rests = performance.now() - this.#zoomed > GESTURE_MS
     if (rests) this.it.redraw()
     return rests
   }
 
   /** Whether painting the view took long at the last zoom, for example because of blurs. */
-  #isSlow(page: DocNode, box: Box): boolean {
-    return Math.max(this.#direct, this.#tiles!.costOf(page.key, box)) > TILE_MS
+  #isSlowToPaint(page: DocNode, box: Box): boolean {
+    return Math.max(this.#directPaintMs, this.#tiles!.costOf(page.key, box)) > TILE_MS
   }
 
-  #drawTiles(canvas: Canvas, view: View, start: number, whole: boolean, again: boolean) {
+  #drawTiles(canvas: Canvas, view: View, start: number, hasFewLayers: boolean, imagesOnly: boolean) {
     const { it } = this
     const { page, scale } = view
     const tiles = this.#tiles!
     // skip what panels cover; it is painted when they close
     const seen = this.#seen
-    const box = onPage(seen, view)
+    const box = toPageBox(seen, view)
     const shown = pageColor(page, it.theme)
     // tiles contain the page colour, so they are dropped when it changes
-    if (shown.some((channel, i) => channel !== this.#ground?.[i])) {
+    if (shown.some((channel, i) => channel !== this.#tileBackground?.[i])) {
       tiles.clear()
-      this.#ground = shown
+      this.#tileBackground = shown
     }
-    const color = this.#ground!
+    const color = this.#tileBackground!
     const gesture = !!it.input?.gesture
-    const lift = this.#lifted(view)
+    const lift = this.#dragImageFor(view)
     if (lift && !lift.ready) lift.prepare(start + LIFT_MS, color)
-    const zooming = !whole && this.#zooming && start - this.#zoomed < ZOOM_REST_MS
-    const dragging = this.#slow && (start - this.#harmed < DRAG_REST_MS || lift?.ready === false)
+    const zooming = !hasFewLayers && this.#zooming && start - this.#zoomed < ZOOM_REST_MS
+    const dragging = this.#isSlowDrag && (start - this.#lastChange < DRAG_REST_MS || lift?.ready === false)
     // painting a large document takes many frames: show simple boxes for its layers at once
-    const opening = this.#unshown && it.owesLayout && !whole
+    const opening = this.#isFirstFrame && it.owesLayout && !hasFewLayers
     // few layers are painted in one go, unless that would delay the next pointer move
-    const atOnce = whole && !lift && !this.#gradual
+    const atOnce = hasFewLayers && !lift && !this.#gradual
     const budget = atOnce ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
-    const now = !lift && (whole || gesture || it.busy || again)
+    const now = !lift && (hasFewLayers || gesture || it.busy || imagesOnly)
     const waiting = opening || zooming || dragging
-    const room = this.#memoryOf(seen)
-    const changed = this.#harmed === start
-    if (this.#straight!.draw(canvas, { ...view, box }, color, room, waiting || lift ? null : now, changed))
+    const room = this.#writableMemoryOf(seen)
+    const changed = this.#lastChange === start
+    if (
+      this.#directPainter!.draw(canvas, { ...view, box }, color, room, waiting || lift ? null : now, changed)
+    )
       return
     const paint = this.#tilePainter!.of(page, scale, color)
-    const until = again && !atOnce ? Number.NEGATIVE_INFINITY : start + budget
+    const until = imagesOnly && !atOnce ? Number.NEGATIVE_INFINITY : start + budget
     this.unfinished = waiting || !tiles.fill(page.key, scale, box, until, now, paint)
     if (!this.unfinished && tiles.isNarrow(page.key, scale, box))
-      this.#surround = (until) => tiles.surround(page.key, scale, box, until, paint)
+      this.#paintSurroundings = (until) => tiles.surround(page.key, scale, box, until, paint)
     this.#gradual &&= this.unfinished
-    if (!waiting) this.#direct = 0
+    if (!waiting) this.#directPaintMs = 0
     if (lift?.ready && this.unfinished) return lift.draw(canvas)
-    if (lift?.ready && lift.strayed) this.#dropLift()
+    if (lift?.ready && lift.strayed) this.#dropDragImage()
     tiles.draw(canvas, { ...view, box }, color, (part, from) =>
-      this.painter.sketch(canvas, page, part, matrixOf(view), from, this.#memoryOf(onCanvas(part, view))),
+      this.painter.sketch(
+        canvas,
+        page,
+        part,
+        matrixOf(view),
+        from,
+        this.#writableMemoryOf(toCanvasBox(part, view)),
+      ),
     )
   }
 
   get surrounds(): boolean {
-    return !!this.#surround && !this.it.busy
+    return !!this.#paintSurroundings && !this.it.busy
   }
 
   /** Paints tiles around the view while the page rests, so that they are ready when the user scrolls. */
   surround() {
-    if (this.#surround?.(performance.now() + SURROUND_MS)) this.#surround = null
+    if (this.#paintSurroundings?.(performance.now() + SURROUND_MS)) this.#paintSurroundings = null
   }
 
   /** The part of the canvas that no panel covers, in whole device pixels. */
@@ -445,7 +454,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   /** Returns a part of the canvas as writable memory, or null when the graphics card holds the pixels. */
-  #memoryOf({ x, y, width, height }: Box): PixelRoom | null {
+  #writableMemoryOf({ x, y, width, height }: Box): PixelRoom | null {
     const { pixels } = this.#surfaces!
     if (!pixels) return null
     const [left, top] = [Math.max(0, Math.round(x)), Math.max(0, Math.round(y))]
@@ -458,28 +467,29 @@ export class CanvasPainter implements CanvasView {
    * Returns the image of the dragged layers that moves in their place, or null if they are few enough to paint in each
    * frame.
    */
-  #lifted(view: View): Lift | null {
+  #dragImageFor(view: View): Lift | null {
     const carried = this.it.input?.gesture?.carried
-    if (this.#lift && !(this.#lift.serves(view, carried) && (carried || this.#lift.ready))) this.#dropLift()
-    if (!carried?.length || this.#lift) return this.#lift
+    if (this.#dragImage && !(this.#dragImage.serves(view, carried) && (carried || this.#dragImage.ready)))
+      this.#dropDragImage()
+    if (!carried?.length || this.#dragImage) return this.#dragImage
     const scene = sceneOf(this.it, view.page)
     let count = 0
     for (const node of carried) {
       const at = scene.indexOf(node)
       if (at >= 0 && scene.meets(at, view.box)) count += scene.end[at]! - at
     }
-    if (count > (this.software ? MOST_CARRIED_SOFTWARE : MOST_CARRIED)) this.#slow = true
-    if (this.#slow) this.#lift = Lift.of(this.painter, this.#surfaces!, view, carried)
-    return this.#lift
+    if (count > (this.software ? MOST_CARRIED_SOFTWARE : MOST_CARRIED)) this.#isSlowDrag = true
+    if (this.#isSlowDrag) this.#dragImage = Lift.of(this.painter, this.#surfaces!, view, carried)
+    return this.#dragImage
   }
 
-  #dropLift() {
-    this.#lift?.destroy()
-    this.#lift = null
+  #dropDragImage() {
+    this.#dragImage?.destroy()
+    this.#dragImage = null
   }
 
   /** Draws the pixel preview: the page rendered at export size, then enlarged without smoothing. */
-  #drawPixels(canvas: Canvas, page: DocNode, view: Box, density: number) {
+  #drawPixelPreview(canvas: Canvas, page: DocNode, view: Box, density: number) {
     const { kit } = this.it
     canvas.clear(pageColor(page, this.it.theme))
     const left = Math.floor(view.x * density)
@@ -576,14 +586,14 @@ export class CanvasPainter implements CanvasView {
   }
 }
 
-const onPage = ({ x, y, width, height }: Box, view: View): Box => ({
+const toPageBox = ({ x, y, width, height }: Box, view: View): Box => ({
   x: (x - view.x) / view.scale,
   y: (y - view.y) / view.scale,
   width: width / view.scale,
   height: height / view.scale,
 })
 
-const onCanvas = ({ x, y, width, height }: Box, view: View): Box => ({
+const toCanvasBox = ({ x, y, width, height }: Box, view: View): Box => ({
   x: x * view.scale + view.x,
   y: y * view.scale + view.y,
   width: width * view.scale,

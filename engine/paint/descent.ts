@@ -4,12 +4,12 @@ import type { Layer, Matrix } from '../layer.ts'
 /** Deepest nesting that is painted recursively. Some hundred levels more would overflow the call stack. */
 const MOST_LEVELS = 200
 
-interface Waiting {
+interface PostponedLayer {
   layer: Layer
   /** Converts from the coordinates of the layer's parent to those of the outermost layer's parent. */
   matrix: Matrix
 }
-const NOTHING: readonly Waiting[] = []
+const NOTHING: readonly PostponedLayer[] = []
 
 /**
  * Tracks how deeply nested the layer being painted is. Layers below `MOST_LEVELS` are postponed: they are painted after
@@ -17,7 +17,7 @@ const NOTHING: readonly Waiting[] = []
  */
 export class Descent {
   readonly #way: Layer[] = []
-  #waiting: Waiting[] = []
+  #waiting: PostponedLayer[] = []
 
   /** Enters a layer before it is painted. Returns false if it is nested too deeply and has been postponed. */
   enter(layer: Layer): boolean {
@@ -29,7 +29,7 @@ export class Descent {
   }
 
   /** Leaves a painted layer. After the outermost one, returns the layers that were postponed. */
-  leave(): readonly Waiting[] {
+  leave(): readonly PostponedLayer[] {
     const way = this.#way
     way.pop()
     if (way.length > 0 || this.#waiting.length === 0) return NOTHING

@@ -15,7 +15,7 @@ export interface Grid {
 }
 
 /** The position of a tile in its grid. */
-interface Cell {
+interface TilePosition {
   level: Grid
   column: number
   row: number
@@ -47,7 +47,7 @@ export function* cellsOf(box: Box, { scale, left, top }: Grid): Generator<[colum
 }
 
 /** Returns the area of the page that a tile covers. */
-export function boxOf({ level, column, row }: Cell): Box {
+export function boxOf({ level, column, row }: TilePosition): Box {
   const { scale, left, top } = level
   const size = TILE / scale
   return { x: (left + column * TILE) / scale, y: (top + row * TILE) / scale, width: size, height: size }
@@ -61,7 +61,7 @@ const HAIR = 1e-4
 export const isEmpty = ({ width, height }: Box): boolean => width <= 0 || height <= 0
 
 /** Returns the pixels of a tile that show a part of the page. */
-export function pixelsOf({ level, column, row }: Cell, part: Box): Box {
+export function pixelsOf({ level, column, row }: TilePosition, part: Box): Box {
   const x = part.x * level.scale - level.left - column * TILE
   const y = part.y * level.scale - level.top - row * TILE
   const [left, top] = [Math.floor(x + HAIR), Math.floor(y + HAIR)]
@@ -71,7 +71,7 @@ export function pixelsOf({ level, column, row }: Cell, part: Box): Box {
 }
 
 /** Returns the part of the page that some pixels of a tile show. */
-export function partOf(cell: Cell, { x, y, width, height }: Box): Box {
+export function partOf(cell: TilePosition, { x, y, width, height }: Box): Box {
   const box = boxOf(cell)
   const { scale } = cell.level
   return { x: box.x + x / scale, y: box.y + y / scale, width: width / scale, height: height / scale }

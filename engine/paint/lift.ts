@@ -66,7 +66,7 @@ export class Lift {
   }
 
   /** How far the layers have been dragged since the images were created, in page units. */
-  get #way(): Vector {
+  get #draggedDistance(): Vector {
     const { x, y } = this.#place
     return { x: x - this.#start.x, y: y - this.#start.y }
   }
@@ -77,7 +77,7 @@ export class Lift {
 
   /** Whether the layers were dragged so far that some which aren't in the image may have come into view. */
   get strayed(): boolean {
-    const { x, y } = this.#way
+    const { x, y } = this.#draggedDistance
     return Math.max(Math.abs(x), Math.abs(y)) * this.view.scale > this.load.margin
   }
 
@@ -107,14 +107,14 @@ export class Lift {
     const canvas = load.surface.getCanvas()
     if (!load.next) canvas.clear(painter.it.kit.TRANSPARENT)
     // the layers keep moving while they are painted, so follow them
-    const way = this.#way
+    const way = this.#draggedDistance
     const box = { ...load.box, x: load.box.x + way.x, y: load.box.y + way.y }
     load.next = painter.paintAlone(canvas, page, this.#inOrder, box, placed(scale, box), load.next, until)
   }
 
   draw(canvas: Canvas) {
     const { scale } = this.view
-    const { x, y } = this.#way
+    const { x, y } = this.#draggedDistance
     this.surfaces.lay(canvas, this.ground.surface, 0, 0)
     this.surfaces.lay(
       canvas,

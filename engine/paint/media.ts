@@ -20,19 +20,19 @@ export class MediaFrames {
   }
 
   /**
-   * Copies the current frame of a video or animation. `card` is the graphics card's surface, or null if the processor
+   * Copies the current frame of a video or animation. `cardSurface` is the graphics card's surface, or null if the processor
    * paints.
    */
-  take(layer: Layer, element: MediaElement, card: Surface | null): boolean {
+  take(layer: Layer, element: MediaElement, cardSurface: Surface | null): boolean {
     const [width, height] = mediaSize(element)
     const old = this.imageOf(layer)
-    if (card && old?.width() === width && old.height() === height) {
-      card.updateTextureFromSource(old, element as HTMLVideoElement)
+    if (cardSurface && old?.width() === width && old.height() === height) {
+      cardSurface.updateTextureFromSource(old, element as HTMLVideoElement)
       this.#frames.set(layer, { element, image: old })
       return true
     }
-    const image = card
-      ? card.makeImageFromTextureSource(element as HTMLVideoElement)
+    const image = cardSurface
+      ? cardSurface.makeImageFromTextureSource(element as HTMLVideoElement)
       : rasterCopy(element, width, height)
     if (!image) return false
     old?.delete()

@@ -74,14 +74,14 @@ export class Miniature {
     const { size, transform } = layer.laid
     const type = layer.get('type')
     const small = type === 'TEXT' || Math.max(size.x, size.y) * scale < SPECK
-    if (small && drawTiny(layer, scale, this.#fillHere)) return true
+    if (small && drawTiny(layer, scale, this.#fillVisiblePart)) return true
     const { m00, m01, m02, m10, m11, m12 } = transform
     if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return false
     const box = { x: m02, y: m12, width: size.x, height: size.y }
     if (type === 'LINE') return this.#drawLine(layer, box)
     if (!BOXES.has(type)) return false
     const shown = shownAs(layer)
-    if (!hasNoDetails(shown, scale)) return false
+    if (!looksLikeRectangles(shown, scale)) return false
     this.#drawBox(shown, box)
     return true
   }
@@ -116,19 +116,20 @@ export class Miniature {
   #drawShadow({ offset, spread = 0, radius, color = SHADOW }: Effect, { x, y, width, height }: Box) {
     const by = spread + sigma(radius) * BLUR_SHARE
     const [left, top] = [x + (offset?.x ?? 0) - by, y + (offset?.y ?? 0) - by]
-    this.#fillHere({ x: left, y: top, width: width + 2 * by, height: height + 2 * by }, color, 1)
+    this.#fillVisiblePart({ x: left, y: top, width: width + 2 * by, height: height + 2 * by }, color, 1)
   }
 
   #stroke(layer: Layer, box: Box) {
     for (const paint of layer.get('strokePaints'))
       if (paint.color && isShown(paint))
-        this.#fillHere(box, paint.color, (paint.opacity ?? 1) * layer.get('opacity'))
+        this.#fillVisiblePart(box, paint.color, (paint.opacity ?? 1) * layer.get('opacity'))
   }
 
   #drawFill(layer: Layer, paint: Paint, box: Box) {
     const opacity = layer.get('opacity')
-    if (isColor(paint)) return paint.color && this.#fillHere(box, paint.color, (paint.opacity ?? 1) * opacity)
-    const part = this.#onPage(box)
+    if (isSolidPaint(paint))
+      return paint.color && this.#fillVisiblePart(box, paint.color, (paint.opacity ?? 1) * opacity)
+    const part = this.#visiblePartOnPage(box)
     if (!part) return
     const { canvas } = this
     const [scratch, pen] = [new Scratch(), ink()]
@@ -153,23 +154,23 @@ export class Miniature {
 
   #drawChildren(layer: Layer, box: Box) {
     const [x, y, room] = [this.#x, this.#y, this.#room]
-    const inside = clipsChildren(layer) ? this.#onPage(box) : room
+    const inside = clipsChildren(layer) ? this.#visiblePartOnPage(box) : room
     if (!inside) return
     this.#room = inside
     this.#x += box.x
     this.#y += box.y
     for (const child of paintOrder(layer, layer.children))
-      if (child.get('visible') && !this.#draw(child)) this.#leaveToPainters(child)
+      if (child.get('visible') && !this.#draw(child)) this.#paintNormally(child)
     this.#x = x
     this.#y = y
     this.#room = room
   }
 
-  #leaveToPainters(layer: Layer) {
+  #paintNormally(layer: Layer) {
     const { canvas, look } = this
     const own = drawnBounds(layer)
     const box = boundsOf(layer.laid.transform, own.x, own.y, own.width, own.height)
-    const part = this.#onPage(box)
+    const part = this.#visiblePartOnPage(box)
     if (!part) return
     canvas.save()
     // smooth clipping is slow, so clip only layers that extend beyond the visible area
@@ -182,13 +183,13 @@ export class Miniature {
     canvas.restore()
   }
 
-  readonly #fillHere: FillBox = (box, color, opacity, mode) => {
-    const part = this.#onPage(box)
+  readonly #fillVisiblePart: FillBox = (box, color, opacity, mode) => {
+    const part = this.#visiblePartOnPage(box)
     if (part) this.fill(part, color, opacity, mode)
   }
 
   /** Returns the visible part of a box in page coordinates, or null if it is clipped away. */
-  #onPage(box: Box): Box | null {
+  #visiblePartOnPage(box: Box): Box | null {
     const room = this.#room
     const x = Math.max(room.x, this.#x + box.x)
     const y = Math.max(room.y, this.#y + box.y)
@@ -198,10 +199,10 @@ export class Miniature {
   }
 }
 
-const isColor = (paint: Paint) => (paint.type ?? 'SOLID') === 'SOLID' && !blends(paint.blendMode)
+const isSolidPaint = (paint: Paint) => (paint.type ?? 'SOLID') === 'SOLID' && !blends(paint.blendMode)
 
 /** Whether a layer looks the same when it is drawn as filled rectangles. */
-function hasNoDetails(layer: Layer, scale: number): boolean {
+function looksLikeRectangles(layer: Layer, scale: number): boolean {
   const { children } = layer
   const mode = layer.get('blendMode')
   if (blends(mode) || (mode === 'NORMAL' && mixes(layer))) return false
@@ -212,13 +213,13 @@ function hasNoDetails(layer: Layer, scale: number): boolean {
   if (layer.get('opacity') < 1 && (children.length > 0 || parts > 1)) return false
   const { x, y } = layer.laid.size
   if (Math.min(Math.max(...cornersOf(layer)), x / 2, y / 2) * scale > MOST_RADIUS) return false
-  return isThinlyStroked(layer, scale) && effects.every((effect) => isFaint(effect, layer, scale))
+  return isThinlyStroked(layer, scale) && effects.every((effect) => isEffectTooSmall(effect, layer, scale))
 }
 
 function isThinlyStroked(layer: Layer, scale: number): boolean {
   const paints = layer.get('strokePaints')
   if (!paints.length) return true
-  if (layer.get('strokeWeight') * scale > MOST_EDGE || !paints.every(isColor)) return false
+  if (layer.get('strokeWeight') * scale > MOST_EDGE || !paints.every(isSolidPaint)) return false
   return (
     !layer.get('borderStrokeWeightsIndependent') &&
     !layer.get('dashPattern')?.length &&
@@ -226,7 +227,7 @@ function isThinlyStroked(layer: Layer, scale: number): boolean {
   )
 }
 
-function isFaint(effect: Effect, layer: Layer, scale: number): boolean {
+function isEffectTooSmall(effect: Effect, layer: Layer, scale: number): boolean {
   if (effect.visible === false) return true
   const blur = sigma(Math.max(effect.radius ?? 0, effect.startRadius ?? 0)) * scale
   if (effect.type === 'BACKGROUND_BLUR') return blur < LEAST_SIGMA

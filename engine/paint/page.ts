@@ -34,7 +34,7 @@ const REST_MS = 500
 const NEAR = 4
 
 /** A container's recorded drawing commands, which can be replayed quickly. */
-interface Chunk {
+interface Recording {
   picture: SkPicture | null
   rev: number
   changed: number
@@ -55,7 +55,7 @@ interface Chunk {
   filters?: boolean
 }
 
-const unrecorded = (rev: number, changed: number, used: number): Chunk => ({
+const newRecording = (rev: number, changed: number, used: number): Recording => ({
   picture: null,
   rev,
   changed,
@@ -70,12 +70,12 @@ const unrecorded = (rev: number, changed: number, used: number): Chunk => ({
  * recordings; changing or very large ones are painted directly, and only within the region.
  */
 export class PagePainter {
-  #chunks = new Map<Layer, Chunk>()
+  #recordings = new Map<Layer, Recording>()
   /**
    * How many of the containers around the layer being painted changed recently. While any did, the layers inside aren't
    * recorded separately.
    */
-  #changing = 0
+  #changingAncestors = 0
   /** Layers to leave out for now, with all their ancestors. Set by `without`. */
   #left: { out: ReadonlySet<Layer>; around: ReadonlySet<Layer> } | null = null
   #shortages = 0
@@ -95,7 +95,7 @@ export class PagePainter {
   }
 
   get pictures(): number {
-    return this.#chunks.size
+    return this.#recordings.size
   }
 
   /**
@@ -137,13 +137,13 @@ export class PagePainter {
         hooks.paintSiblings(canvas, page.children, look)
         return -1
       }
-      const miniature = this.#miniature(canvas, look, region, matrix, room)
+      const miniature = this.#simplifiedPainterFor(canvas, look, region, matrix, room)
       const lines = it.view.outlines || it.view.frameOutlines
       // dragged layers are painted in front of their siblings, which only the normal painters do
       const inMemory = room && !near && !lines && !it.doc.held?.size
       let quick = 0
       for (let i = from; i < layers.length; i = end[i]!) {
-        if (!meets(scene, i, region, scale)) continue
+        if (!isVisibleIn(scene, i, region, scale)) continue
         const layer = layers[i]!
         if (this.#left?.out.has(layer)) continue
         const filled = inMemory && end[i]! - i <= MOST_FILLED ? plain.fill(room!, layer, matrix) : 0
@@ -182,13 +182,13 @@ export class PagePainter {
     const lines = this.it.view.outlines
     canvas.save()
     canvas.concat(native(matrix))
-    const fill = this.#filling(canvas, matrix, room)
+    const fill = this.#boxFillerFor(canvas, matrix, room)
     // grey the colour of containers, as their contents would; a white frame would otherwise hardly show on the page
     const fillHolding: FillBox = (box, { r, g, b, a }, opacity) =>
-      fill(box, { r: greyed(r), g: greyed(g), b: greyed(b), a }, opacity)
+      fill(box, { r: mixWithGrey(r), g: mixWithGrey(g), b: mixWithGrey(b), a }, opacity)
     let count = 0
     for (let i = from; i < scene.layers.length && count < MOST_SKETCHED; i = scene.end[i]!) {
-      if (!meets(scene, i, region, matrix.m00)) continue
+      if (!isVisibleIn(scene, i, region, matrix.m00)) continue
       const layer = scene.layers[i]!
       if (lines) drawBounds(canvas, layer)
       else if (scene.end[i]! === i + 1) drawSpeck(layer, fill)
@@ -200,14 +200,14 @@ export class PagePainter {
   }
 
   /** Returns the painter for simplified layers, or null if the page isn't zoomed out far enough for it. */
-  #miniature(canvas: Canvas, look: Look, region: Box, matrix: Matrix, room: PixelRoom | null) {
+  #simplifiedPainterFor(canvas: Canvas, look: Look, region: Box, matrix: Matrix, room: PixelRoom | null) {
     const { scale, view } = look
     if (scale > MINIATURE_SCALE || view.outlines || view.frameOutlines) return null
     // one pixel wider, so that boxes cut at the region's edge fully cover the pixels there
-    return new Miniature(canvas, look, this.#filling(canvas, matrix, room), grown(region, 1 / scale))
+    return new Miniature(canvas, look, this.#boxFillerFor(canvas, matrix, room), grown(region, 1 / scale))
   }
 
-  #filling(canvas: Canvas, matrix: Matrix, room: PixelRoom | null): FillBox {
+  #boxFillerFor(canvas: Canvas, matrix: Matrix, room: PixelRoom | null): FillBox {
     const draw = this.#plain.filling(canvas)
     if (!room) return draw
     const write = fillingMemory(room, matrix)
@@ -225,7 +225,7 @@ export class PagePainter {
     until: number,
   ): number {
     const look = this.#look(sceneOf(this.it, page), region, matrix)
-    const miniature = this.#miniature(canvas, look, region, matrix, null)
+    const miniature = this.#simplifiedPainterFor(canvas, look, region, matrix, null)
     for (let i = from; i < layers.length; i++) {
       if (i > from && performance.now() > until) return i
       const layer = layers[i]!
@@ -256,7 +256,7 @@ export class PagePainter {
   renewCopies() {
     if (this.#shortages === copyShortages()) return
     this.#shortages = copyShortages()
-    this.dropWhere((layer) => !!this.#chunks.get(layer)?.copies)
+    this.dropWhere((layer) => !!this.#recordings.get(layer)?.copies)
   }
 
   #look(scene: PageScene, region: Box, matrix: Matrix): Look {
@@ -281,7 +281,7 @@ export class PagePainter {
         if (this.#left?.out.has(layer)) return
         const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1
         if (at >= 0) scene.reveal(at)
-        if (at >= 0 && !meets(scene, at, region, scale)) return
+        if (at >= 0 && !isVisibleIn(scene, at, region, scale)) return
         if (!lines && (plain.draw(into, layer) || plain.drawFar(into, layer, scale))) {
           this.drawn++
           return
@@ -307,14 +307,14 @@ export class PagePainter {
   }
 
   /**
-   * Paints one layer of a running prototype, in the layer's own coordinates. `rests` says that neither the layer nor
+   * Paints one layer of a running prototype, in the layer's own coordinates. `isUnchanged` says that neither the layer nor
    * anything inside it is animated or scrolled, so that a recording can be used.
    */
-  play(canvas: Canvas, layer: Layer, look: Look, rests: boolean) {
-    const shown = rests ? shownAs(layer) : layer
-    const chunk = rests && (shown !== layer || isChunk(layer))
-    if (chunk && !this.#changing) {
-      const picture = this.#recorded(shown, look)
+  play(canvas: Canvas, layer: Layer, look: Look, isUnchanged: boolean) {
+    const shown = isUnchanged ? shownAs(layer) : layer
+    const chunk = isUnchanged && (shown !== layer || isWorthRecording(layer))
+    if (chunk && !this.#changingAncestors) {
+      const picture = this.#recordingOf(shown, look)
       if (picture) {
         canvas.drawPicture(picture)
         this.drawn++
@@ -329,8 +329,8 @@ export class PagePainter {
     const shown = shownAs(layer)
     const chunk = shown !== layer || (at >= 0 && count >= LEAST_RECORDED && count <= MOST_RECORDED)
     // layers inside a container are recorded together with it, once it stops changing
-    if (chunk && !this.#changing && !this.#left?.around.has(layer)) {
-      const picture = this.#recorded(shown, look)
+    if (chunk && !this.#changingAncestors && !this.#left?.around.has(layer)) {
+      const picture = this.#recordingOf(shown, look)
       if (picture) {
         canvas.drawPicture(picture)
         this.drawn++
@@ -341,7 +341,7 @@ export class PagePainter {
   }
 
   #paint(canvas: Canvas, layer: Layer, shown: Layer, look: Look, chunk: boolean) {
-    if (chunk) this.#changing++
+    if (chunk) this.#changingAncestors++
     this.drawn++
     try {
       hooks.paint(canvas, shown, look)
@@ -349,14 +349,14 @@ export class PagePainter {
       if (!failed.has(layer)) console.error(`[engine] ${layer.id} can't be drawn`, error)
       failed.add(layer)
     }
-    if (chunk) this.#changing--
+    if (chunk) this.#changingAncestors--
   }
 
-  #recorded(layer: Layer, look: Look): SkPicture | null {
+  #recordingOf(layer: Layer, look: Look): SkPicture | null {
     const now = performance.now()
     const rev = (layer as Partial<DocNode>).look ?? layer.rev
-    let chunk = this.#chunks.get(layer)
-    if (!chunk) this.#chunks.set(layer, (chunk = unrecorded(rev, Number.NEGATIVE_INFINITY, now)))
+    let chunk = this.#recordings.get(layer)
+    if (!chunk) this.#recordings.set(layer, (chunk = newRecording(rev, Number.NEGATIVE_INFINITY, now)))
     chunk.used = now
     if (chunk.rev !== rev) {
       chunk.picture?.delete()
@@ -375,7 +375,7 @@ export class PagePainter {
     return this.#record(layer, look, chunk)
   }
 
-  #record(layer: Layer, look: Look, chunk: Chunk): SkPicture | null {
+  #record(layer: Layer, look: Look, chunk: Recording): SkPicture | null {
     const { it } = this
     chunk.picture?.delete()
     chunk.picture = null
@@ -446,20 +446,20 @@ export class PagePainter {
   came(nodes: Iterable<DocNode>) {
     const now = performance.now()
     for (const node of nodes)
-      if (node.page && !node.packed && node.nodes.length && !this.#chunks.has(node))
-        this.#chunks.set(node, unrecorded(node.look, now, now))
+      if (node.page && !node.packed && node.nodes.length && !this.#recordings.has(node))
+        this.#recordings.set(node, newRecording(node.look, now, now))
   }
 
   /** Drops recordings that match a condition. `used` is when a recording was last replayed. */
-  dropWhere(goes: (layer: Layer, used: number) => boolean) {
-    for (const [layer, { used }] of this.#chunks) if (goes(layer, used)) this.drop([layer])
+  dropWhere(shouldDrop: (layer: Layer, used: number) => boolean) {
+    for (const [layer, { used }] of this.#recordings) if (shouldDrop(layer, used)) this.drop([layer])
   }
 
   /** Drops the recordings of layers that were removed. */
   drop(layers: Iterable<Layer>) {
     for (const layer of layers) {
-      this.#chunks.get(layer)?.picture?.delete()
-      this.#chunks.delete(layer)
+      this.#recordings.get(layer)?.picture?.delete()
+      this.#recordings.delete(layer)
     }
   }
 
@@ -469,8 +469,8 @@ export class PagePainter {
   }
 
   clear() {
-    for (const { picture } of this.#chunks.values()) picture?.delete()
-    this.#chunks.clear()
+    for (const { picture } of this.#recordings.values()) picture?.delete()
+    this.#recordings.clear()
   }
 }
 
@@ -483,12 +483,12 @@ function paintChild(canvas: Canvas, layer: Layer, look: Look) {
 
 const failed = new WeakSet<Layer>()
 const MOST_SKETCHED = 2000
-const greyed = (channel: number) => channel * 0.8 + 0.1
+const mixWithGrey = (channel: number) => channel * 0.8 + 0.1
 
 const EVERYWHERE = [-1e7, -1e7, 1e7, 1e7]
 
 /** Whether a layer has enough layers inside to be worth a recording, and not too many. */
-function isChunk(layer: Layer): boolean {
+function isWorthRecording(layer: Layer): boolean {
   const known = sizes.get(layer)
   if (known?.rev === layer.rev) return known.isChunk
   let count = 0
@@ -504,7 +504,7 @@ function isChunk(layer: Layer): boolean {
 const sizes = new WeakMap<Layer, { rev: number; isChunk: boolean }>()
 
 /** Whether a layer overlaps the region and is large enough to be visible at this scale. */
-function meets(scene: PageScene, i: number, region: Box, scale: number): boolean {
+function isVisibleIn(scene: PageScene, i: number, region: Box, scale: number): boolean {
   const b = scene.boxes
   const at = i * 4
   const left = b[at]!

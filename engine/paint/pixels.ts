@@ -21,9 +21,9 @@ export interface PixelRoom {
   bottom: number
 }
 
-type PixelPart = Pick<PixelRoom, 'left' | 'top' | 'right' | 'bottom'>
+type PixelEdges = Pick<PixelRoom, 'left' | 'top' | 'right' | 'bottom'>
 
-export const roomWithin = (room: PixelRoom, { left, top, right, bottom }: PixelPart): PixelRoom => ({
+export const roomWithin = (room: PixelRoom, { left, top, right, bottom }: PixelEdges): PixelRoom => ({
   ...room,
   left: Math.max(room.left, left),
   top: Math.max(room.top, top),
@@ -32,7 +32,7 @@ export const roomWithin = (room: PixelRoom, { left, top, right, bottom }: PixelP
 })
 
 /** Returns the areas around a part of a writable rectangle. */
-export function roomsAround(room: PixelRoom, part: PixelPart): PixelRoom[] {
+export function roomsAround(room: PixelRoom, part: PixelEdges): PixelRoom[] {
   const { left, top, right, bottom } = roomWithin(room, part)
   if (left >= right || top >= bottom) return [room]
   const rooms: PixelRoom[] = []
@@ -44,15 +44,15 @@ export function roomsAround(room: PixelRoom, part: PixelPart): PixelRoom[] {
 }
 
 /** Returns the first pixel of the writable rectangle. */
-export const wordAt = (room: PixelRoom): number => wordsOf(room)[room.top * room.width + room.left]!
+export const wordAt = (room: PixelRoom): number => pixelArrayOf(room)[room.top * room.width + room.left]!
 
-export function fillWhole(room: PixelRoom, word: number) {
-  const words = wordsOf(room)
+export function fillWhole(room: PixelRoom, pixel: number) {
+  const words = pixelArrayOf(room)
   const { width, left, top, right, bottom } = room
   if (top >= bottom) return
   const first = top * width + left
   const end = first + right - left
-  words.fill(word, first, end)
+  words.fill(pixel, first, end)
   // copying a row takes half the time of filling it
   for (let y = top + 1; y < bottom; y++) words.copyWithin(y * width + left, first, end)
 }
@@ -72,14 +72,14 @@ export function fillBox(
   bottom: number,
   color: { r: number; g: number; b: number; a: number },
 ) {
-  const words = wordsOf(room)
+  const words = pixelArrayOf(room)
   const { width } = room
   const from = Math.max(room.left, Math.floor(left))
   const to = Math.min(room.right, Math.ceil(right))
   const last = Math.min(room.bottom, Math.ceil(bottom))
   if (from >= to) return
-  const full = wordOf(color)
-  const alpha = alphaOf(color)
+  const full = toPixel(color)
+  const alpha = alphaIn256ths(color)
   // only the first and last pixel of a row can be partly covered from the side
   const leftShare = Math.min(right, from + 1) - Math.max(left, from)
   const rightShare = to - from > 1 ? Math.min(right, to) - (to - 1) : 1
@@ -87,9 +87,9 @@ export function fillBox(
     const share = (Math.min(bottom, y + 1) - Math.max(top, y)) * alpha
     let first = y * width + from
     let end = y * width + to
-    if (leftShare < 1) blend(words, first, ++first, full, share * leftShare)
-    if (rightShare < 1) blend(words, --end, end + 1, full, share * rightShare)
-    blend(words, first, end, full, share)
+    if (leftShare < 1) blendPixels(words, first, ++first, full, share * leftShare)
+    if (rightShare < 1) blendPixels(words, --end, end + 1, full, share * rightShare)
+    blendPixels(words, first, end, full, share)
   }
 }
 
@@ -114,9 +114,9 @@ export function fillRoundBox(
   const upper = Math.ceil(top + Math.max(radii[1]!, radii[3]!))
   const lower = Math.floor(bottom - Math.max(radii[5]!, radii[7]!))
   if (upper < lower) fillBox(room, left, upper, right, lower, color)
-  const words = wordsOf(room)
-  const full = wordOf(color)
-  const alpha = alphaOf(color)
+  const words = pixelArrayOf(room)
+  const full = toPixel(color)
+  const alpha = alphaIn256ths(color)
   const last = Math.min(room.bottom, Math.ceil(bottom))
   for (let y = Math.max(room.top, Math.floor(top)); y < last; y++) {
     if (y >= upper && y < lower) y = lower
@@ -129,8 +129,8 @@ export function fillRoundBox(
     let rightLeast = right
     for (let i = 0; i < STRIPS; i++) {
       const at = from + ((i + 0.5) / STRIPS) * height
-      const x0 = left + Math.max(bend(radii, 0, top - at), bend(radii, 6, at - bottom))
-      const x1 = right - Math.max(bend(radii, 2, top - at), bend(radii, 4, at - bottom))
+      const x0 = left + Math.max(cornerInset(radii, 0, top - at), cornerInset(radii, 6, at - bottom))
+      const x1 = right - Math.max(cornerInset(radii, 2, top - at), cornerInset(radii, 4, at - bottom))
       lefts[i] = x0
       rights[i] = x1
       if (x0 < leftLeast) leftLeast = x0
@@ -146,32 +146,32 @@ export function fillRoundBox(
     const end = Math.min(room.right, Math.ceil(rightMost))
     for (let x = Math.max(room.left, Math.floor(leftLeast)); x < end; x++) {
       if (x >= inner && x < outer) {
-        blend(words, row + x, row + Math.min(outer, end), full, share * STRIPS)
+        blendPixels(words, row + x, row + Math.min(outer, end), full, share * STRIPS)
         x = outer
         if (x >= end) break
       }
       let covered = 0
       for (let i = 0; i < STRIPS; i++)
         covered += Math.max(0, Math.min(x + 1, rights[i]!) - Math.max(x, lefts[i]!))
-      blend(words, row + x, row + x + 1, full, share * covered)
+      blendPixels(words, row + x, row + x + 1, full, share * covered)
     }
   }
 }
 
 /**
- * Returns how far a rounded corner moves the box's side inwards at some height. `beyond` is the distance outside the
+ * Returns how far a rounded corner moves the box's side inwards at some height. `distanceOutside` is the distance outside the
  * box's nearer horizontal edge, so it is negative inside.
  */
-function bend(radii: Float64Array, corner: number, beyond: number): number {
+function cornerInset(radii: Float64Array, corner: number, distanceOutside: number): number {
   const down = radii[corner + 1]!
-  const far = beyond + down
+  const far = distanceOutside + down
   if (far <= 0 || down <= 0) return 0
   const share = Math.min(1, far / down)
   return radii[corner]! * (1 - Math.sqrt(1 - share * share))
 }
 
 /**
- * Fills an unrotated box with diagonal lines on which x + y = `start` plus a multiple of `step`. `half` is half of a
+ * Fills an unrotated box with diagonal lines on which x + y = `start` plus a multiple of `step`. `halfLineWidth` is half of a
  * line's width, measured horizontally.
  */
 export function hatchBox(
@@ -179,18 +179,18 @@ export function hatchBox(
   box: { left: number; top: number; right: number; bottom: number },
   start: number,
   step: number,
-  half: number,
+  halfLineWidth: number,
   color: Float32Array,
 ) {
-  const words = wordsOf(room)
+  const words = pixelArrayOf(room)
   const { width } = room
   const left = Math.max(room.left, Math.round(box.left))
   const right = Math.min(room.right, Math.round(box.right))
   const top = Math.max(room.top, Math.round(box.top))
   const bottom = Math.min(room.bottom, Math.round(box.bottom))
   const [r, g, b, a] = color as unknown as [number, number, number, number]
-  const full = wordOf({ r, g, b })
-  const reach = half + 0.5
+  const full = toPixel({ r, g, b })
+  const reach = halfLineWidth + 0.5
   const first = start + Math.ceil((left + top - start - reach) / step) * step
   for (let line = first; line < right + bottom + reach; line += step)
     // pixels with the same x + y are covered equally
@@ -202,38 +202,38 @@ export function hatchBox(
       for (let y = Math.max(top, sum - right + 1); y < end; y++) {
         const at = y * width + sum - y
         const word = words[at]!
-        if (word !== under) mixture = mixed((under = word), full, weight)
+        if (word !== under) mixture = blendPixel((under = word), full, weight)
         words[at] = mixture
       }
     }
 }
 
-const byte = (channel: number) => Math.max(0, Math.min(255, Math.round(channel * 255)))
+const toByte = (channel: number) => Math.max(0, Math.min(255, Math.round(channel * 255)))
 
-const wordOf = ({ r, g, b }: { r: number; g: number; b: number }) =>
-  0xff000000 | (byte(b) << 16) | (byte(g) << 8) | byte(r)
+const toPixel = ({ r, g, b }: { r: number; g: number; b: number }) =>
+  0xff000000 | (toByte(b) << 16) | (toByte(g) << 8) | toByte(r)
 
 /** Opacity as a number from 0 to 256, as the blending functions expect it. */
-const alphaOf = ({ a }: { a: number }) => Math.max(0, Math.min(1, a)) * 256
+const alphaIn256ths = ({ a }: { a: number }) => Math.max(0, Math.min(1, a)) * 256
 
-function blend(words: Int32Array, from: number, to: number, full: number, share: number) {
+function blendPixels(words: Int32Array, from: number, to: number, opaquePixel: number, share: number) {
   const weight = (share + 0.5) | 0
   if (weight === 256) {
-    if (to - from > SHORT) words.fill(full, from, to)
-    else for (let at = from; at < to; at++) words[at] = full
+    if (to - from > SHORT) words.fill(opaquePixel, from, to)
+    else for (let at = from; at < to; at++) words[at] = opaquePixel
     return
   }
   // neighbouring pixels mostly have the same colour, so reuse the last result
   let [under, mixture] = [0, 0]
   for (let at = from; at < to; at++) {
     const word = words[at]!
-    if (word !== under) mixture = mixed((under = word), full, weight)
+    if (word !== under) mixture = blendPixel((under = word), opaquePixel, weight)
     words[at] = mixture
   }
 }
 
 /** Blends a colour over an opaque one. `weight` goes from 0 to 256. */
-function mixed(under: number, over: number, weight: number): number {
+function blendPixel(under: number, over: number, weight: number): number {
   const r = under & 255
   const g = (under >> 8) & 255
   const b = (under >> 16) & 255
@@ -278,7 +278,7 @@ export function layInk(
   y: number,
   width = Number.POSITIVE_INFINITY,
 ) {
-  const words = wordsOf(room)
+  const words = pixelArrayOf(room)
   const { left, top, bottom } = room
   const right = Math.min(room.right, x + width)
   for (let i = 0; i < ink.length; i++) {
@@ -328,7 +328,7 @@ export function touch(kit: CanvasKit, canvas: Canvas, room: PixelRoom) {
   )
 }
 
-function wordsOf(room: PixelRoom): Int32Array {
+function pixelArrayOf(room: PixelRoom): Int32Array {
   if (!room.words?.length) room.words = room.renew()
   return room.words
 }

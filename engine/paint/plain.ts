@@ -34,7 +34,7 @@ export class PlainBoxes {
    * painters have to draw it.
    */
   draw(canvas: Canvas, layer: Layer): boolean {
-    const look = lookOf(layer)
+    const look = plainBoxOf(layer)
     if (!look || (layer as DocNode).nodes.length) return false
     if (!look.a) return true
     const { transform } = layer.laid
@@ -43,7 +43,7 @@ export class PlainBoxes {
     const { x, y } = layer.laid.size
     const paint = this.#paintWith(look.r, look.g, look.b, look.a)
     if (look.shape === 'square') canvas.drawRect4f(m02, m12, m02 + x, m12 + y, paint)
-    else if (look.shape === 'oval') canvas.drawOval(ltrb(m02, m12, m02 + x, m12 + y), paint)
+    else if (look.shape === 'oval') canvas.drawOval(nativeRect(m02, m12, m02 + x, m12 + y), paint)
     else {
       const box = outline(layer).round
       if (!box) return false
@@ -63,7 +63,7 @@ export class PlainBoxes {
    */
   fill(room: PixelRoom, layer: DocNode, { m00: scale, m02: x, m12: y }: Matrix): number {
     const count = countBoxes(layer)
-    if (count) fillBoxes(room, layer, scale, x, y)
+    if (count) fillWithChildren(room, layer, scale, x, y)
     return count
   }
 
@@ -116,12 +116,12 @@ export class PlainBoxes {
 
 /** Returns how many layers a box consists of, itself included, or 0 if something in it isn't a plain box. */
 function countBoxes(layer: DocNode): number {
-  const look = lookOf(layer)
+  const look = plainBoxOf(layer)
   if (!look || !isUpright(layer.transform)) return 0
   let count = 1
   for (const child of layer.nodes) {
     if (!child.get('visible')) continue
-    const inside = look.holds && isInside(child, layer, look.shape) ? countBoxes(child) : 0
+    const inside = look.holds && isInsideContainer(child, layer, look.shape) ? countBoxes(child) : 0
     if (!inside) return 0
     count += inside
   }
@@ -129,44 +129,49 @@ function countBoxes(layer: DocNode): number {
 }
 
 /** Whether a child is completely inside its container, so that nothing has to be clipped. */
-function isInside({ transform, size }: DocNode, holder: DocNode, shape: Plain['shape']): boolean {
-  const room = holder.size
+function isInsideContainer(
+  { transform, size }: DocNode,
+  container: DocNode,
+  shape: PlainBox['shape'],
+): boolean {
+  const room = container.size
   // a child's corner at this distance from both edges is inside the rounded corner
-  const rim = shape === 'square' ? 0 : Math.max(...cornersOf(holder)) * (1 - Math.SQRT1_2)
+  const rim = shape === 'square' ? 0 : Math.max(...cornersOf(container)) * (1 - Math.SQRT1_2)
   const { m02, m12 } = transform
   return m02 >= rim && m12 >= rim && m02 + size.x <= room.x - rim && m12 + size.y <= room.y - rim
 }
 
-function fillBoxes(room: PixelRoom, layer: DocNode, scale: number, x: number, y: number) {
-  const look = lookOf(layer)!
+function fillWithChildren(room: PixelRoom, layer: DocNode, scale: number, x: number, y: number) {
+  const look = plainBoxOf(layer)!
   const { transform, nodes } = layer
   const left = transform.m02 * scale + x
   const top = transform.m12 * scale + y
   const rims = look.a && nodes.length ? rimsOf(layer) : NONE
   let rooms = [room]
   for (const { paint, part } of rims) {
-    const pixels = pixelsOf(part, scale, left, top)
-    for (const each of rooms) fillOwn(roomWithin(each, pixels), layer, look, left, top, scale, paint.color)
+    const pixels = toPixelEdges(part, scale, left, top)
+    for (const each of rooms)
+      fillWithoutChildren(roomWithin(each, pixels), layer, look, left, top, scale, paint.color)
     rooms = rooms.flatMap((each) => roomsAround(each, pixels))
   }
-  if (look.a) for (const each of rooms) fillOwn(each, layer, look, left, top, scale)
+  if (look.a) for (const each of rooms) fillWithoutChildren(each, layer, look, left, top, scale)
   if (!nodes.length) return
   for (const child of paintOrder(layer, nodes)) {
     if (!child.get('visible')) continue
     rooms = [room]
     for (const { part, under } of rims)
       if (under.includes(child))
-        rooms = rooms.flatMap((each) => roomsAround(each, pixelsOf(part, scale, left, top)))
-    for (const each of rooms) fillBoxes(each, child, scale, left, top)
+        rooms = rooms.flatMap((each) => roomsAround(each, toPixelEdges(part, scale, left, top)))
+    for (const each of rooms) fillWithChildren(each, child, scale, left, top)
   }
 }
 
 const NONE: readonly Rim[] = []
 
-function fillOwn(
+function fillWithoutChildren(
   room: PixelRoom,
   layer: DocNode,
-  look: Plain,
+  look: PlainBox,
   left: number,
   top: number,
   scale: number,
@@ -175,10 +180,10 @@ function fillOwn(
   const right = left + layer.size.x * scale
   const bottom = top + layer.size.y * scale
   if (look.shape === 'square') fillBox(room, left, top, right, bottom, color)
-  else fillRoundBox(room, left, top, right, bottom, radiiOf(layer, look.shape, scale), color)
+  else fillRoundBox(room, left, top, right, bottom, cornerRadiiInPixels(layer, look.shape, scale), color)
 }
 
-const pixelsOf = ([left, top, right, bottom]: Rim['part'], scale: number, x: number, y: number) => ({
+const toPixelEdges = ([left, top, right, bottom]: Rim['part'], scale: number, x: number, y: number) => ({
   left: Math.round(left * scale + x),
   top: Math.round(top * scale + y),
   right: Math.round(right * scale + x),
@@ -188,7 +193,7 @@ const pixelsOf = ([left, top, right, bottom]: Rim['part'], scale: number, x: num
 const isUpright = ({ m00, m01, m10, m11 }: Matrix) => m00 === 1 && m01 === 0 && m10 === 0 && m11 === 1
 
 const radii = new Float64Array(8)
-function radiiOf(layer: DocNode, shape: Plain['shape'], scale: number): Float64Array {
+function cornerRadiiInPixels(layer: DocNode, shape: PlainBox['shape'], scale: number): Float64Array {
   const [across, down] = [layer.size.x / 2, layer.size.y / 2]
   const round = shape === 'round' ? cornersOf(layer) : null
   const most = Math.min(across, down)
@@ -202,7 +207,7 @@ function radiiOf(layer: DocNode, shape: Plain['shape'], scale: number): Float64A
 
 const rounded = new Float32Array(12)
 const corners = new Float32Array(4)
-function ltrb(left: number, top: number, right: number, bottom: number) {
+function nativeRect(left: number, top: number, right: number, bottom: number) {
   corners[0] = left
   corners[1] = top
   corners[2] = right
@@ -210,7 +215,7 @@ function ltrb(left: number, top: number, right: number, bottom: number) {
   return corners
 }
 
-interface Plain {
+interface PlainBox {
   shape: 'square' | 'round' | 'oval'
   /**
    * Whether the container's children can be drawn directly, without first being combined into one translucent image.
@@ -223,13 +228,13 @@ interface Plain {
 }
 
 /** Returns a layer's own shape and colour if it is a plain box, else null. Children aren't considered. */
-function lookOf(layer: Layer): Plain | null {
+function plainBoxOf(layer: Layer): PlainBox | null {
   const node = layer as Partial<DocNode>
   // only stored layers without overridden fields qualify
   const unsure = node.plain === undefined || node.over === undefined
   const rec = unsure && node.guid ? node.whole : null
-  if (rec && node.plain === undefined) node.plain = makeLook(rec)
-  return (node.over === null && (node.plain as Plain | null)) || null
+  if (rec && node.plain === undefined) node.plain = toPlainBox(rec)
+  return (node.over === null && (node.plain as PlainBox | null)) || null
 }
 
 const SHAPES: Partial<Record<string, 'box' | 'oval'>> = {
@@ -239,7 +244,7 @@ const SHAPES: Partial<Record<string, 'box' | 'oval'>> = {
   ELLIPSE: 'oval',
 }
 
-function makeLook(rec: Readonly<NodeChange>): Plain | null {
+function toPlainBox(rec: Readonly<NodeChange>): PlainBox | null {
   const shape = SHAPES[rec.type ?? '']
   const fills = rec.fillPaints ?? []
   const fill = fills[0]?.visible === false ? undefined : fills[0]

@@ -29,7 +29,7 @@ const SHAPE_SHARE = 0.75
 /** Draws a tiny layer in a simplified way. Returns false if it is large enough for the normal painters. */
 export function drawTiny(layer: Layer, scale: number, fill: FillBox): boolean {
   if (scale >= 1) return false
-  if (layer.get('type') === 'TEXT') return drawBars(layer, scale, fill)
+  if (layer.get('type') === 'TEXT') return drawTextBar(layer, scale, fill)
   const { x, y } = layer.laid.size
   const side = Math.max(x, y) * scale
   if (side >= SPECK) return false
@@ -52,11 +52,11 @@ export function barsUpTo(layer: Layer): number {
  * Draws a text whose font is at most 1.5 device pixels high as a translucent block, about as long and high as the text.
  * Returns false if the font is larger.
  */
-function drawBars(layer: Layer, scale: number, fill: FillBox): boolean {
+function drawTextBar(layer: Layer, scale: number, fill: FillBox): boolean {
   if (scale > barsUpTo(layer)) return false
   const size = layer.get('fontSize')
   const text = layer.get('textData')
-  const ink = inkOf(layer)
+  const ink = mainColorOf(layer)
   if (!ink) return true
   const { x: w, y: h } = layer.laid.size
   const length = (text?.characters?.length ?? 0) * size * LETTER_WIDTH
@@ -70,15 +70,15 @@ function drawBars(layer: Layer, scale: number, fill: FillBox): boolean {
 }
 
 /** Draws a layer of one or two pixels as a box in its main colour, whatever its shape. */
-export function drawSpeck(layer: Layer, fill: FillBox, share = SHAPE_SHARE) {
-  const ink = inkOf(layer)
+export function drawSpeck(layer: Layer, fill: FillBox, coverage = SHAPE_SHARE) {
+  const ink = mainColorOf(layer)
   if (!ink) return
   const { x, y } = layer.laid.size
-  const opacity = ink.opacity * (ink.fills ? share : INK_SHARE)
+  const opacity = ink.opacity * (ink.fills ? coverage : INK_SHARE)
   fill(boundsOf(layer.laid.transform, 0, 0, x, y), ink.color, opacity, ink.mode)
 }
 
-interface Ink {
+interface MainColor {
   color: Color
   opacity: number
   /** The blend mode, or undefined if it is normal. */
@@ -88,7 +88,7 @@ interface Ink {
 }
 
 /** Returns the most visible colour of a layer, or null if it has none. */
-function inkOf(layer: Layer): Ink | null {
+function mainColorOf(layer: Layer): MainColor | null {
   const fills = layer.get('fillPaints').length > 0
   const paint = layer.get(fills ? 'fillPaints' : 'strokePaints').findLast((each) => each.visible !== false)
   const color = paint?.color ?? paint?.stops?.[0]?.color

@@ -19,9 +19,9 @@ const MOST = 0.5
  */
 export class Straight {
   /** Whether the last frame changed most of the view too. */
-  #wide = false
+  #changedWidely = false
   /** The view that was painted directly, while its tiles are still out of date. */
-  #owed: View | null = null
+  #outdatedView: View | null = null
 
   constructor(
     readonly painter: PagePainter,
@@ -50,14 +50,14 @@ export class Straight {
       room !== null &&
       tiles.shareDue(page.key, scale, box, now) > MOST &&
       !sceneOf(painter.it, page).damage.backdropsAt(box).length
-    const owed = this.#owed
+    const owed = this.#outdatedView
     const stays = !owed || (owed.page === page && owed.scale === scale && contains(box, owed.box))
     // more changes follow while an undo step is open; if changes needn't show at once, `shareDue` only counts tiles
     // that are painted in almost no time
-    const straight = wide && (this.#wide || !now || painter.it.steps.open !== null) && stays
-    this.#wide = wide
+    const straight = wide && (this.#changedWidely || !now || painter.it.steps.open !== null) && stays
+    this.#changedWidely = wide
     if (!straight) {
-      this.#owed = null
+      this.#outdatedView = null
       // update the tiles now, or their old pixels would flash up for a moment
       if (owed?.page === page && tiles.shareDue(page.key, owed.scale, owed.box, true)) {
         const paint = tilePainter.of(page, owed.scale, color)
@@ -65,7 +65,7 @@ export class Straight {
       }
       return false
     }
-    this.#owed = view
+    this.#outdatedView = view
     const { kit } = painter.it
     canvas.save()
     canvas.clipRect(kit.LTRBRect(room.left, room.top, room.right, room.bottom), kit.ClipOp.Intersect, false)

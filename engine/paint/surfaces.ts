@@ -10,8 +10,8 @@ export interface Surfaces {
   readonly raster: boolean
   /** Creates the surface for the visible canvas. Called again whenever the canvas changes its size. */
   screen(width: number, height: number): Surface | null
-  /** Creates a separate surface, for example for a tile. `clear` must be set if it will have transparent pixels. */
-  sheet(width: number, height: number, clear?: boolean): Surface | null
+  /** Creates a separate surface, for example for a tile. `isTransparent` must be set if it will have transparent pixels. */
+  sheet(width: number, height: number, isTransparent?: boolean): Surface | null
   release(sheet: Surface): void
   /** Draws a sheet onto the visible surface at whole pixels. `width` limits how much of it is drawn. */
   lay(screen: Canvas, sheet: Surface, x: number, y: number, width?: number): void
@@ -33,7 +33,7 @@ export interface Surfaces {
   close(): void
 }
 
-const spaceOf = (kit: CanvasKit, p3: boolean): ColorSpace =>
+const colorSpaceFor = (kit: CanvasKit, p3: boolean): ColorSpace =>
   p3 ? kit.ColorSpace.DISPLAY_P3 : kit.ColorSpace.SRGB
 
 const CACHE_BYTES = 256 * 2 ** 20
@@ -61,7 +61,9 @@ export class CardSurfaces implements Surfaces {
 
   screen(width: number, height: number) {
     const { kit } = this
-    return this.#context && kit.MakeOnScreenGLSurface(this.#context, width, height, spaceOf(kit, this.p3))
+    return (
+      this.#context && kit.MakeOnScreenGLSurface(this.#context, width, height, colorSpaceFor(kit, this.p3))
+    )
   }
 
   sheet(width: number, height: number) {
@@ -71,7 +73,7 @@ export class CardSurfaces implements Surfaces {
       height,
       alphaType: kit.AlphaType.Premul,
       colorType: kit.ColorType.RGBA_8888,
-      colorSpace: spaceOf(kit, this.p3),
+      colorSpace: colorSpaceFor(kit, this.p3),
     }
     return this.#context && kit.MakeRenderTarget(this.#context, info)
   }
@@ -125,7 +127,7 @@ export class MemorySurfaces implements Surfaces {
   readonly raster = true
   readonly #pixels = new Map<Surface, Pixels>()
   readonly #screen: CanvasRenderingContext2D
-  #shown: Surface | null = null
+  #screenSurface: Surface | null = null
 
   constructor(
     readonly kit: CanvasKit,
@@ -137,9 +139,9 @@ export class MemorySurfaces implements Surfaces {
   }
 
   screen(width: number, height: number) {
-    if (this.#shown) this.#forget(this.#shown)
-    this.#shown = this.sheet(width, height)
-    return this.#shown
+    if (this.#screenSurface) this.#freePixels(this.#screenSurface)
+    this.#screenSurface = this.sheet(width, height)
+    return this.#screenSurface
   }
 
   /** Opaque surfaces are copied to the screen a hundred times faster than transparent ones are blended. */
@@ -151,7 +153,7 @@ export class MemorySurfaces implements Surfaces {
       height,
       alphaType: clear ? kit.AlphaType.Premul : kit.AlphaType.Opaque,
       colorType: kit.ColorType.RGBA_8888,
-      colorSpace: spaceOf(kit, this.p3),
+      colorSpace: colorSpaceFor(kit, this.p3),
     }
     const surface = kit.MakeRasterDirectSurface(info, memory, width * 4)
     if (surface) this.#pixels.set(surface, { memory, width, height })
@@ -161,10 +163,10 @@ export class MemorySurfaces implements Surfaces {
 
   release(tile: Surface) {
     tile.delete()
-    this.#forget(tile)
+    this.#freePixels(tile)
   }
 
-  #forget(surface: Surface) {
+  #freePixels(surface: Surface) {
     const pixels = this.#pixels.get(surface)
     this.#pixels.delete(surface)
     if (pixels) this.kit.Free(pixels.memory)
@@ -197,9 +199,9 @@ export class MemorySurfaces implements Surfaces {
    */
   lay(_: Canvas, sheet: Surface, x: number, y: number, width = Number.POSITIVE_INFINITY) {
     const from = this.#pixels.get(sheet)!
-    const to = this.#pixels.get(this.#shown!)!
-    const source = words(from.memory)
-    const target = words(to.memory)
+    const to = this.#pixels.get(this.#screenSurface!)!
+    const source = toPixelArray(from.memory)
+    const target = toPixelArray(to.memory)
     const [left, right] = [Math.max(0, x), Math.min(to.width, x + Math.min(from.width, width))]
     for (let row = Math.max(0, y); row < Math.min(to.height, y + from.height); row++) {
       const shift = (row - y) * from.width - x - row * to.width
@@ -212,10 +214,10 @@ export class MemorySurfaces implements Surfaces {
 
   copy(sheet: Surface, x: number, y: number, part: Box) {
     const from = this.#pixels.get(sheet)!
-    const to = this.#pixels.get(this.#shown!)!
-    const source = words(from.memory)
+    const to = this.#pixels.get(this.#screenSurface!)!
+    const source = toPixelArray(from.memory)
     const all = new Int32Array(source.buffer)
-    const [start, end] = [source.byteOffset / 4, words(to.memory).byteOffset / 4]
+    const [start, end] = [source.byteOffset / 4, toPixelArray(to.memory).byteOffset / 4]
     const left = Math.max(0, x, Math.floor(part.x))
     const right = Math.min(to.width, x + from.width, Math.ceil(part.x + part.width))
     const bottom = Math.min(to.height, y + from.height, Math.ceil(part.y + part.height))
@@ -232,9 +234,9 @@ export class MemorySurfaces implements Surfaces {
    */
   stretch(tile: Surface, { x, y, width: side }: Box, clip: Box) {
     const from = this.#pixels.get(tile)!
-    const to = this.#pixels.get(this.#shown!)!
-    const source = words(from.memory)
-    const target = words(to.memory)
+    const to = this.#pixels.get(this.#screenSurface!)!
+    const source = toPixelArray(from.memory)
+    const target = toPixelArray(to.memory)
     const left = Math.max(0, clip.x, Math.round(x))
     const top = Math.max(0, clip.y, Math.round(y))
     const right = Math.min(to.width, clip.x + clip.width, Math.round(x + side))
@@ -258,18 +260,18 @@ export class MemorySurfaces implements Surfaces {
     }
   }
 
-  readonly pixels = (surface: Surface) => words(this.#pixels.get(surface)!.memory)
+  readonly pixels = (surface: Surface) => toPixelArray(this.#pixels.get(surface)!.memory)
 
   abandon() {}
 
   close() {
-    for (const surface of [...this.#pixels.keys()]) this.#forget(surface)
-    this.#shown = null
+    for (const surface of [...this.#pixels.keys()]) this.#freePixels(surface)
+    this.#screenSurface = null
   }
 }
 
 /** Returns the pixels as signed numbers. Opaque pixels read as unsigned ones would cost an allocation each. */
-function words(memory: MallocObj): Int32Array {
+function toPixelArray(memory: MallocObj): Int32Array {
   const { buffer, byteOffset, length } = memory.toTypedArray()
   return new Int32Array(buffer, byteOffset, length / 4)
 }

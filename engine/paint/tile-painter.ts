@@ -20,9 +20,9 @@ export class TilePainter {
   /** How many times tiles have been painted into. */
   painted = 0
   /** The enlarged surface for a tile with blurs that is painted over several frames. */
-  #wide: { surface: Surface; tile: Surface } | null = null
+  #enlarged: { surface: Surface; tile: Surface } | null = null
   /** The page's colour, and the pixel value that the drawing library produces for it. */
-  #ground: { color: Float32Array; word: number } | null = null
+  #background: { color: Float32Array; word: number } | null = null
 
   constructor(
     readonly painter: PagePainter,
@@ -52,11 +52,11 @@ export class TilePainter {
         if (margin) {
           // background blurs read pixels beyond the edge, so paint a larger area and cut it
           const room = grown(part, margin / scale)
-          const goesOn = from > 0 && this.#wide?.tile === surface
-          const wide = goesOn ? this.#wide!.surface : this.#widen(surface, room, scale, color)
+          const goesOn = from > 0 && this.#enlarged?.tile === surface
+          const wide = goesOn ? this.#enlarged!.surface : this.#createEnlarged(surface, room, scale, color)
           if (!wide) return -1
           const canvas = wide.getCanvas()
-          const memory = this.#memoryOf(wide, 0, 0, wide.width(), wide.height())
+          const memory = this.#writableMemoryOf(wide, 0, 0, wide.width(), wide.height())
           if (memory && goesOn) touch(it.kit, canvas, memory)
           const reached = this.painter.paint(
             canvas,
@@ -73,7 +73,7 @@ export class TilePainter {
           if (reached < 0) this.release()
           return reached
         }
-        const room = this.#memoryOf(surface, left, top, right, bottom)
+        const room = this.#writableMemoryOf(surface, left, top, right, bottom)
         if (!from) this.clear(into, room, color)
         if (room && from) touch(it.kit, into, room)
         // include the next pixel: hairlines and smoothed edges can reach one pixel beyond their box
@@ -87,7 +87,13 @@ export class TilePainter {
   }
 
   /** Returns part of a surface as writable memory, or null when the graphics card holds the pixels. */
-  #memoryOf(surface: Surface, left: number, top: number, right: number, bottom: number): PixelRoom | null {
+  #writableMemoryOf(
+    surface: Surface,
+    left: number,
+    top: number,
+    right: number,
+    bottom: number,
+  ): PixelRoom | null {
     const { pixels } = this.surfaces
     return pixels ? { renew: () => pixels(surface), width: surface.width(), left, top, right, bottom } : null
   }
@@ -97,16 +103,16 @@ export class TilePainter {
    * used the first time to find out the pixel value.
    */
   clear(canvas: Canvas, room: PixelRoom | null, color: Float32Array) {
-    if (room && this.#ground?.color === color) return fillWhole(room, this.#ground.word)
+    if (room && this.#background?.color === color) return fillWhole(room, this.#background.word)
     canvas.clear(color)
-    if (room) this.#ground = { color, word: wordAt(room) }
+    if (room) this.#background = { color, word: wordAt(room) }
   }
 
-  #widen(tile: Surface, room: Box, scale: number, color: Float32Array): Surface | null {
+  #createEnlarged(tile: Surface, room: Box, scale: number, color: Float32Array): Surface | null {
     this.release()
     const surface = this.surfaces.sheet(Math.round(room.width * scale), Math.round(room.height * scale))
     surface?.getCanvas().clear(color)
-    this.#wide = surface && { surface, tile }
+    this.#enlarged = surface && { surface, tile }
     return surface
   }
 
@@ -122,7 +128,7 @@ export class TilePainter {
   }
 
   release() {
-    if (this.#wide) this.surfaces.release(this.#wide.surface)
-    this.#wide = null
+    if (this.#enlarged) this.surfaces.release(this.#enlarged.surface)
+    this.#enlarged = null
   }
 }

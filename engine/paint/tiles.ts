@@ -57,7 +57,7 @@ export const matrixOf = ({ scale, x, y }: View): Matrix => ({
 })
 
 interface Tile {
-  level: Level
+  level: ScaleLevel
   column: number
   row: number
   surface: Surface
@@ -102,7 +102,7 @@ export interface PaintTile {
 }
 
 /** All tiles of one page at one scale. */
-interface Level extends Grid {
+interface ScaleLevel extends Grid {
   page: string
   tiles: Map<string, Tile>
   used: number
@@ -110,7 +110,7 @@ interface Level extends Grid {
 
 /** Cached pixels of pages, which stay valid while the view scrolls. */
 export class Tiles {
-  #levels: Level[] = []
+  #levels: ScaleLevel[] = []
   #pool: Surface[] = []
   #clock = 0
   count = 0
@@ -132,14 +132,14 @@ export class Tiles {
     for (const level of this.#levels) {
       if (page !== null && level.page !== page) continue
       for (const tile of level.tiles.values()) {
-        const box = heldBox(tile)
+        const box = paintedBoxOf(tile)
         let changed = boxes ? null : box
         for (const each of boxes ?? []) {
           // one pixel more on each side, because edges are smoothed
           const wider = grown(each, 1.5 / level.scale)
           if (overlaps(box, wider)) changed = union(changed, cut(wider, box))
         }
-        if (!boxes) beginAnew(tile)
+        if (!boxes) restartPainting(tile)
         if (!changed) continue
         tile.dirty = union(tile.dirty, changed)
         tile.mended = null
@@ -154,67 +154,76 @@ export class Tiles {
    * Restarts half-painted tiles after the paint order has changed: the layer index to continue with is no longer valid.
    */
   reordered(page: string) {
-    for (const level of this.#levels) if (level.page === page) level.tiles.forEach(beginAnew)
+    for (const level of this.#levels) if (level.page === page) level.tiles.forEach(restartPainting)
   }
 
   /**
    * Paints missing and changed tiles of a view until the given time, and returns whether all are done. Small changes
-   * are repainted first. With `now`, all changes are repainted at once, however long it takes. With `until` = −∞,
+   * are repainted first. With `showChangesAtOnce`, all changes are repainted at once, however long it takes. With `until` = −∞,
    * nothing else is painted.
    */
-  fill(page: string, scale: number, view: Box, until: number, now: boolean, paint: PaintTile): boolean {
-    const level = this.#level(page, scale, view)
+  fill(
+    page: string,
+    scale: number,
+    view: Box,
+    until: number,
+    showChangesAtOnce: boolean,
+    paint: PaintTile,
+  ): boolean {
+    const level = this.#levelFor(page, scale, view)
     const missing: { tile?: Tile; column: number; row: number; far: number }[] = []
     const middleX = view.x + view.width / 2
     const middleY = view.y + view.height / 2
     for (const [column, row] of cellsOf(view, level)) {
       const tile = level.tiles.get(`${column},${row}`)
       if (tile) tile.used = ++this.#clock
-      const due = tile && dueOf(tile, view)
-      if (tile && mends(tile, due!, now)) {
-        if (due) this.#mend(tile, due, paint)
-        if (shows(tile, view)) continue
+      const due = tile && partToRepaint(tile, view)
+      if (tile && isRepaintedAtOnce(tile, due!, showChangesAtOnce)) {
+        if (due) this.#repaintPart(tile, due, paint)
+        if (canShow(tile, view)) continue
       }
       const { x, y, width } = boxOf({ level, column, row })
       const far = Math.hypot(x + width / 2 - middleX, y + width / 2 - middleY)
       missing.push({ tile, column, row, far })
     }
     // first paint tiles that have nothing to show: for the others, old pixels are good enough for a moment
-    const old = (tile?: Tile) => Number(!!tile && shows(tile, view))
+    const old = (tile?: Tile) => Number(!!tile && canShow(tile, view))
     missing.sort((a, b) => old(a.tile) - old(b.tile) || a.far - b.far)
     for (const [i, { tile, column, row }] of missing.entries()) {
       if ((i > 0 || until < 0) && performance.now() > until) return false
       const next = tile ?? this.#make(level, column, row)
       if (!next) return true
-      if (!isDone(next) || next.renewed || dueOf(next, view)) {
-        const renew = isDone(next)
+      if (!isFullyPainted(next) || next.renewed || partToRepaint(next, view)) {
+        const renew = isFullyPainted(next)
         const start = performance.now()
         if (!next.next && !next.renewed?.next) next.cost = 0
-        const painted = renew ? this.#renew(next, paint, until) : this.#paint(next, view, paint, until)
+        const painted = renew
+          ? this.#repaintGradually(next, paint, until)
+          : this.#paint(next, view, paint, until)
         next.cost += performance.now() - start
         if (!painted) {
           // repaint images that arrived in the meantime at once, so that they aren't missing for a frame
-          if (!next.dirty || !mends(next, next.dirty, false)) return false
-          this.#mend(next, next.dirty, paint)
+          if (!next.dirty || !isRepaintedAtOnce(next, next.dirty, false)) return false
+          this.#repaintPart(next, next.dirty, paint)
         }
       }
-      if (!this.#extend(next, view, paint, until)) return false
+      if (!this.#extendTile(next, view, paint, until)) return false
     }
     return true
   }
 
   /** Returns the finished tiles of a view that are only painted in their visible part. */
-  #narrow(page: string, scale: number, view: Box): Tile[] {
+  #partlyPaintedTiles(page: string, scale: number, view: Box): Tile[] {
     const level = this.#levels.find((level) => level.page === page && level.scale === scale)
     const cells = level ? [...cellsOf(view, level)] : []
     return cells.flatMap(([column, row]) => {
       const tile = level!.tiles.get(`${column},${row}`)
-      return tile && isDone(tile) && !tile.renewed && !contains(tile.held, WHOLE) ? tile : []
+      return tile && isFullyPainted(tile) && !tile.renewed && !contains(tile.held, WHOLE) ? tile : []
     })
   }
 
   isNarrow(page: string, scale: number, view: Box): boolean {
-    return this.#narrow(page, scale, view).length > 0
+    return this.#partlyPaintedTiles(page, scale, view).length > 0
   }
 
   /**
@@ -222,13 +231,15 @@ export class Tiles {
    * page rests, so that scrolling finds the pixels ready.
    */
   surround(page: string, scale: number, view: Box, until: number, paint: PaintTile): boolean {
-    return this.#narrow(page, scale, view).every((tile) => this.#extend(tile, boxOf(tile), paint, until))
+    return this.#partlyPaintedTiles(page, scale, view).every((tile) =>
+      this.#extendTile(tile, boxOf(tile), paint, until),
+    )
   }
 
   /** Whether tiles of another scale can stand in for a part of a page without being enlarged beyond recognition. */
   covers(page: string, part: Box, scale: number): boolean {
     const others = this.#levels.filter((level) => level.page === page && level.scale !== scale)
-    const level = standIn(others, part, scale)
+    const level = bestReplacementLevel(others, part, scale)
     return !!level && level.scale * MOST_BLOWN_UP >= scale
   }
 
@@ -237,7 +248,7 @@ export class Tiles {
     let cost = 0
     const level = this.#levels.findLast((level) => level.page === page)
     for (const tile of level?.tiles.values() ?? []) {
-      const box = heldBox(tile)
+      const box = paintedBoxOf(tile)
       if (!overlaps(box, part)) continue
       const { width, height } = cut(box, part)
       cost += (tile.cost * width * height) / (box.width * box.height)
@@ -255,15 +266,15 @@ export class Tiles {
     let area = 0
     for (const [column, row] of cellsOf(view, level)) {
       const tile = level.tiles.get(`${column},${row}`)
-      const due = tile ? dueOf(tile, view) : null
-      if (!tile || !mends(tile, due, now) || !shows(tile, view)) return 0
+      const due = tile ? partToRepaint(tile, view) : null
+      if (!tile || !isRepaintedAtOnce(tile, due, now) || !canShow(tile, view)) return 0
       if (due) area += due.width * due.height
     }
     return area / (view.width * view.height)
   }
 
-  #make(level: Level, column: number, row: number): Tile | null {
-    const surface = this.#surface()
+  #make(level: ScaleLevel, column: number, row: number): Tile | null {
+    const surface = this.#takeSurface()
     if (!surface) return null
     const tile: Tile = {
       level,
@@ -314,16 +325,16 @@ export class Tiles {
       const tile = own?.tiles.get(`${column},${row}`)
       const [left, top] = [x + grid.left + column * TILE, y + grid.top + row * TILE]
       const part = cut(boxOf({ level: grid, column, row }), box)
-      const reaches = !!tile?.painted && holds(tile, part)
+      const reaches = !!tile?.painted && containsPixelsOf(tile, part)
       if (reaches && !tile.next) {
-        this.#lay(canvas, tile, left, top, shown)
+        this.#drawTile(canvas, tile, left, top, shown)
         continue
       }
-      const whole = standIn(others, part, scale)
+      const whole = bestReplacementLevel(others, part, scale)
       canvas.save()
       canvas.clipRect(kit.XYWHRect(left, top, TILE, TILE), kit.ClipOp.Intersect, false)
       if (!whole) {
-        if (reaches) this.#lay(canvas, tile, left, top, shown)
+        if (reaches) this.#drawTile(canvas, tile, left, top, shown)
         else canvas.clear(color)
         sketch(part, reaches ? tile.next : 0)
       }
@@ -331,30 +342,30 @@ export class Tiles {
       if (below) this.#stretch(canvas, below, view, part, left, top)
       for (const level of latest)
         if (below.scale < Math.min(scale, level.scale)) this.#stretch(canvas, level, view, part, left, top)
-      if (tile && isDone(tile)) {
+      if (tile && isFullyPainted(tile)) {
         const { x, y, width, height } = tile.held
         canvas.clipRect(kit.XYWHRect(left + x, top + y, width, height), kit.ClipOp.Intersect, false)
-        this.#lay(canvas, tile, left, top, cut(shown, { x: left + x, y: top + y, width, height }))
+        this.#drawTile(canvas, tile, left, top, cut(shown, { x: left + x, y: top + y, width, height }))
       }
       canvas.restore()
     }
   }
 
   /** Draws a tile. Only the area `shown` of the canvas is visible. */
-  #lay(canvas: Canvas, { surface, image }: Tile, left: number, top: number, shown: Box) {
+  #drawTile(canvas: Canvas, { surface, image }: Tile, left: number, top: number, shown: Box) {
     if (image) canvas.drawImage(image, left, top, this.#copy)
     else this.surfaces.copy!(surface, left, top, shown)
   }
 
   /** Fills the area of a missing tile at (left, top) with tiles of another scale. */
-  #stretch(canvas: Canvas, level: Level, { scale, x, y }: View, part: Box, left: number, top: number) {
+  #stretch(canvas: Canvas, level: ScaleLevel, { scale, x, y }: View, part: Box, left: number, top: number) {
     const { kit } = this
     const ratio = scale / level.scale
     const place = { x: left, y: top, width: TILE, height: TILE }
     for (const tile of level.tiles.values()) {
       const { held } = tile
       const box = boxOf(tile)
-      if (!isDone(tile) || !overlaps(heldBox(tile), part)) continue
+      if (!isFullyPainted(tile) || !overlaps(paintedBoxOf(tile), part)) continue
       const to = { x: x + box.x * scale, y: y + box.y * scale, width: TILE * ratio, height: TILE * ratio }
       const shown = {
         x: to.x + held.x * ratio,
@@ -382,13 +393,14 @@ export class Tiles {
     for (const surface of this.#pool.splice(0)) this.surfaces.release(surface)
   }
 
-  #dropLevels(goes: (level: Level) => boolean) {
-    for (const level of this.#levels.filter(goes)) for (const tile of level.tiles.values()) this.#free(tile)
+  #dropLevels(goes: (level: ScaleLevel) => boolean) {
+    for (const level of this.#levels.filter(goes))
+      for (const tile of level.tiles.values()) this.#removeTile(tile)
     this.#levels = this.#levels.filter((level) => !goes(level))
   }
 
-  clear(keep?: string) {
-    this.#dropLevels((level) => level.page !== keep)
+  clear(pageToKeep?: string) {
+    this.#dropLevels((level) => level.page !== pageToKeep)
   }
 
   destroy() {
@@ -397,7 +409,7 @@ export class Tiles {
     this.#copy.delete()
   }
 
-  #level(page: string, scale: number, view: Box): Level {
+  #levelFor(page: string, scale: number, view: Box): ScaleLevel {
     const known = this.#levels.find((level) => level.page === page && level.scale === scale)
     const level = known ?? { page, ...gridFor(view, scale), tiles: new Map(), used: 0 }
     level.used = performance.now()
@@ -409,23 +421,23 @@ export class Tiles {
   }
 
   #paint(tile: Tile, view: Box, paint: PaintTile, until: number): boolean {
-    this.#drop(tile)
+    this.#releaseSnapshot(tile)
     // keep the painted part until the tile is finished, even if the view moves on
     if (!tile.next) {
       const isWhole = this.wholly || paint.looksBeyond?.(boxOf(tile))
       tile.held = isWhole ? WHOLE : pixelsOf(tile, grown(view, RIM / tile.level.scale))
     }
-    const reached = paint(tile.surface, heldBox(tile), boxOf(tile), tile.next, until)
-    this.#keep(tile)
+    const reached = paint(tile.surface, paintedBoxOf(tile), boxOf(tile), tile.next, until)
+    this.#makeSnapshot(tile)
     if (reached >= 0) {
       tile.next = reached
       return false
     }
     tile.next = 0
-    return finish(tile)
+    return finishTile(tile)
   }
 
-  #keep(tile: Tile) {
+  #makeSnapshot(tile: Tile) {
     tile.painted = true
     if (!this.surfaces.copy) tile.image = tile.surface.makeImageSnapshot()
   }
@@ -433,16 +445,16 @@ export class Tiles {
   /**
    * Releases the snapshot before the surface is painted on. Otherwise the library would first copy all pixels for it.
    */
-  #drop(tile: Tile) {
+  #releaseSnapshot(tile: Tile) {
     tile.painted = false
     tile.image?.delete()
     tile.image = null
   }
 
-  #mend(tile: Tile, part: Box, paint: PaintTile) {
-    this.#drop(tile)
+  #repaintPart(tile: Tile, part: Box, paint: PaintTile) {
+    this.#releaseSnapshot(tile)
     paint(tile.surface, part, boxOf(tile), 0, Number.POSITIVE_INFINITY)
-    this.#keep(tile)
+    this.#makeSnapshot(tile)
     if (contains(part, tile.dirty!)) tile.dirty = null
     tile.mended = tile.dirty && part
   }
@@ -451,14 +463,14 @@ export class Tiles {
    * Paints the missing rest of a tile within a part of the page, strip by strip. Returns whether the time was
    * sufficient.
    */
-  #extend(tile: Tile, part: Box, paint: PaintTile, until: number): boolean {
+  #extendTile(tile: Tile, part: Box, paint: PaintTile, until: number): boolean {
     const wanted = pixelsOf(tile, part)
     while (!isEmpty(wanted) && !contains(tile.held, wanted)) {
       const start = performance.now()
-      const strip = stripBeside(tile, wanted)
-      this.#drop(tile)
+      const strip = nextStripOf(tile, wanted)
+      this.#releaseSnapshot(tile)
       paint(tile.surface, partOf(tile, strip), boxOf(tile), 0, Number.POSITIVE_INFINITY)
-      this.#keep(tile)
+      this.#makeSnapshot(tile)
       tile.held = union(tile.held, strip)
       const end = performance.now()
       tile.cost += end - start
@@ -467,34 +479,34 @@ export class Tiles {
     return true
   }
 
-  #renew(tile: Tile, paint: PaintTile, until: number): boolean {
+  #repaintGradually(tile: Tile, paint: PaintTile, until: number): boolean {
     const surface = tile.renewed?.surface ?? this.#pool.pop() ?? this.surfaces.sheet(TILE, TILE)
     if (!surface) return this.#paint(tile, boxOf(tile), paint, Number.POSITIVE_INFINITY)
-    const next = paint(surface, heldBox(tile), boxOf(tile), tile.renewed?.next ?? 0, until)
+    const next = paint(surface, paintedBoxOf(tile), boxOf(tile), tile.renewed?.next ?? 0, until)
     tile.renewed = next < 0 ? null : { surface, next }
     if (next >= 0) return false
-    this.#drop(tile)
+    this.#releaseSnapshot(tile)
     this.#store(tile.surface)
     tile.surface = surface
-    this.#keep(tile)
-    return finish(tile)
+    this.#makeSnapshot(tile)
+    return finishTile(tile)
   }
 
-  #surface(): Surface | null {
+  #takeSurface(): Surface | null {
     if (this.count >= roomFor(MOST_TILES)) {
       let oldest: Tile | null = null
       for (const level of this.#levels)
         for (const tile of level.tiles.values()) if (!oldest || tile.used < oldest.used) oldest = tile
       if (oldest) {
         oldest.level.tiles.delete(`${oldest.column},${oldest.row}`)
-        this.#free(oldest)
+        this.#removeTile(oldest)
       }
     }
     return this.#pool.pop() ?? this.surfaces.sheet(TILE, TILE)
   }
 
-  #free(tile: Tile) {
-    this.#drop(tile)
+  #removeTile(tile: Tile) {
+    this.#releaseSnapshot(tile)
     this.count--
     this.#store(tile.surface)
     if (tile.renewed) this.#store(tile.renewed.surface)
@@ -508,23 +520,23 @@ export class Tiles {
 }
 
 /** Whether all layers are painted within the tile's painted part. */
-const isDone = (tile: Tile): boolean => tile.painted && !tile.next
+const isFullyPainted = (tile: Tile): boolean => tile.painted && !tile.next
 
-const heldBox = (tile: Tile): Box => partOf(tile, tile.held)
+const paintedBoxOf = (tile: Tile): Box => partOf(tile, tile.held)
 
-function holds(tile: Tile, part: Box): boolean {
+function containsPixelsOf(tile: Tile, part: Box): boolean {
   const pixels = pixelsOf(tile, part)
   return isEmpty(pixels) || contains(tile.held, pixels)
 }
 
 /** Whether a tile has finished pixels for a whole part of the page. */
-const shows = (tile: Tile, part: Box): boolean => isDone(tile) && holds(tile, part)
+const canShow = (tile: Tile, part: Box): boolean => isFullyPainted(tile) && containsPixelsOf(tile, part)
 
 /**
  * Returns the next strip to paint next to the tile's painted part, so that both together form a larger box. Strips have
  * a minimum size: otherwise scrolling would require a new one in each frame.
  */
-function stripBeside({ held, cost }: Tile, wanted: Box): Box {
+function nextStripOf({ held, cost }: Tile, wanted: Box): Box {
   const { x, y, width, height } = held
   const [right, bottom] = [x + width, y + height]
   const pixels = (STRIP_MS * width * height) / cost
@@ -543,29 +555,33 @@ function stripBeside({ held, cost }: Tile, wanted: Box): Box {
  * else the largest available. Older scales are avoided if the part has changed since, because they would show layers at
  * their old positions.
  */
-function standIn(levels: readonly Level[], part: Box, scale: number): Level | undefined {
-  const whole = levels.filter((level) => covers(level, part))
+function bestReplacementLevel(
+  levels: readonly ScaleLevel[],
+  part: Box,
+  scale: number,
+): ScaleLevel | undefined {
+  const whole = levels.filter((level) => coversPart(level, part))
   const latest = levels.slice(-2)
-  const fresh = whole.filter((level) => latest.includes(level) || !changedIn(level, part))
+  const fresh = whole.filter((level) => latest.includes(level) || !hasChangedIn(level, part))
   const byScale = (fresh.length ? fresh : whole).sort((a, b) => a.scale - b.scale)
   return byScale.find((level) => level.scale >= scale) ?? byScale.at(-1)
 }
 
-function changedIn(level: Level, part: Box): boolean {
+function hasChangedIn(level: ScaleLevel, part: Box): boolean {
   for (const { dirty } of level.tiles.values()) if (dirty && overlaps(dirty, part)) return true
   return false
 }
 
-function covers(level: Level, part: Box): boolean {
+function coversPart(level: ScaleLevel, part: Box): boolean {
   for (const [column, row] of cellsOf(part, level)) {
     const tile = level.tiles.get(`${column},${row}`)
-    if (!tile || !shows(tile, part)) return false
+    if (!tile || !canShow(tile, part)) return false
   }
   return true
 }
 
 /** Restarts a tile that is being painted over several frames. */
-function beginAnew(tile: Tile) {
+function restartPainting(tile: Tile) {
   if (tile.next) tile.painted = false
   tile.next = 0
   tile.meanwhile = null
@@ -576,7 +592,7 @@ function beginAnew(tile: Tile) {
  * Ends painting a tile over several frames. Returns false if the page changed in the meantime, so that the tile has to
  * be repainted there.
  */
-function finish(tile: Tile): boolean {
+function finishTile(tile: Tile): boolean {
   tile.dirty = tile.meanwhile
   tile.mended = null
   tile.meanwhile = null
@@ -587,7 +603,7 @@ function finish(tile: Tile): boolean {
  * Returns the part of a tile to repaint for a view: at first only the visible changes, and all of them once the view
  * moves on.
  */
-function dueOf({ dirty, mended }: Tile, view: Box): Box | null {
+function partToRepaint({ dirty, mended }: Tile, view: Box): Box | null {
   const seen = dirty && cut(dirty, view)
   if (!seen || seen.width <= 0 || seen.height <= 0) return null
   if (!mended) return seen
@@ -595,17 +611,17 @@ function dueOf({ dirty, mended }: Tile, view: Box): Box | null {
 }
 
 /**
- * Whether a tile's changes are repainted at once instead of over several frames. With `now`, that is done however long
+ * Whether a tile's changes are repainted at once instead of over several frames. With `showChangesAtOnce`, that is done however long
  * it takes.
  */
-const mends = (tile: Tile, due: Box | null, now: boolean): boolean =>
-  tile.painted && !tile.next && !tile.renewed && (now || isQuicklyMended(tile, due))
+const isRepaintedAtOnce = (tile: Tile, due: Box | null, now: boolean): boolean =>
+  tile.painted && !tile.next && !tile.renewed && (now || isQuicklyRepainted(tile, due))
 
 /**
  * Whether repainting the changed part takes little time. If more than half of the tile has changed, the limit is lower,
  * because painting the tile over several frames is as quick.
  */
-function isQuicklyMended({ level, held, cost }: Tile, due: Box | null): boolean {
+function isQuicklyRepainted({ level, held, cost }: Tile, due: Box | null): boolean {
   const share = due ? (due.width * due.height * level.scale ** 2) / (held.width * held.height) : 0
   return share * cost <= (share <= 0.5 ? MEND_MS : LEAST_MS)
 }

@@ -27,15 +27,15 @@ import { designState, type OpenOverlay } from './state.ts'
 export function perform(run: Run, source: Layer, actions: readonly PrototypeAction[], undo: Undo = null) {
   for (const action of actions) {
     if (run.isOver) return
-    act(run, source, action, undo)
+    performAction(run, source, action, undo)
   }
 }
 
-function act(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
+function performAction(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
   const move = () => moveOf(action, source)
   switch (action.connectionType) {
     case 'INTERNAL_NODE':
-      return lead(run, source, action, undo)
+      return followConnection(run, source, action, undo)
     case 'BACK':
       return back(run, move(), undo)
     case 'CLOSE':
@@ -46,13 +46,13 @@ function act(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
       return
     }
     case 'SET_VARIABLE': {
-      const variable = shelfOf(run.it.doc).variable(idOf(run, action.targetVariable?.id) ?? '')
-      const value = variable && valueFor(variable.type, action.targetVariableData, source)
+      const variable = shelfOf(run.it.doc).variable(localIdOf(run, action.targetVariable?.id) ?? '')
+      const value = variable && convertedValueFor(variable.type, action.targetVariableData, source)
       if (variable && value !== null && value !== undefined) setVariable(run, variable, value, undo)
       return
     }
     case 'SET_VARIABLE_MODE':
-      return setMode(run, source, action, undo)
+      return setVariableMode(run, source, action, undo)
     case 'CONDITIONAL': {
       const blocks = action.conditionalActions ?? []
       const chosen = blocks.find(({ condition }, i) =>
@@ -67,7 +67,7 @@ function act(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
       const { transitionNodeID, connectionURL } = action
       // an action that was pasted without its video has a URL but no layer, so it has no target and does nothing
       const isOther = transitionNodeID || connectionURL
-      const target = isOther ? copyNear(run, run.it.doc.node(transitionNodeID), source) : source
+      const target = isOther ? nearestShownCopy(run, run.it.doc.node(transitionNodeID), source) : source
       if (target) run.media.act(target, action)
     }
   }
@@ -77,7 +77,7 @@ function act(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
  * Returns the document's own id for a variable or collection. If the reference has a library key instead, returns the
  * id of the local copy.
  */
-function idOf(run: Run, ref: { guid?: GUID; assetRef?: { key?: string } } | undefined): string | null {
+function localIdOf(run: Run, ref: { guid?: GUID; assetRef?: { key?: string } } | undefined): string | null {
   const own = ref?.guid && guidKey(ref.guid)
   if (own && run.it.doc.node(own)) return own
   const key = ref?.assetRef?.key
@@ -86,7 +86,7 @@ function idOf(run: Run, ref: { guid?: GUID; assetRef?: { key?: string } } | unde
 
 // ---------------------------------------------------------------- navigation and overlays
 
-function lead(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
+function followConnection(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
   const target = run.it.doc.node(action.transitionNodeID)
   if (!target) {
     if (action.transitionNodeID) run.it.doc.lacks(action.transitionNodeID)
@@ -95,9 +95,9 @@ function lead(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
   const move = moveOf(action, source)
   switch (action.navigationType ?? 'NAVIGATE') {
     case 'SWAP_STATE':
-      return changeTo(run, source, target, move, undo)
+      return changeVariant(run, source, target, move, undo)
     case 'SCROLL_TO': {
-      const layer = copyNear(run, target, source)
+      const layer = nearestShownCopy(run, target, source)
       if (layer) scrollInto(run, layer, action.extraScrollOffset ?? { x: 0, y: 0 }, move)
       return
     }
@@ -106,9 +106,9 @@ function lead(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
   if (!design) return
   switch (action.navigationType) {
     case 'OVERLAY':
-      return openOverlay(run, overlayFor(run, design, source, action), move, undo)
+      return openOverlay(run, positionedOverlay(run, design, source, action), move, undo)
     case 'SWAP':
-      return swapOverlay(run, source, overlayFor(run, design, source, action), move, undo)
+      return swapOverlay(run, source, positionedOverlay(run, design, source, action), move, undo)
   }
   const flags = {
     preserveScroll: action.transitionPreserveScroll,
@@ -123,7 +123,7 @@ function lead(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
  * Returns an overlay with its position on the canvas. A manually positioned overlay keeps its distance to the layer
  * that opens it, or to the visible part of the design if the design itself opens it.
  */
-function overlayFor(run: Run, { key }: DocNode, source: Layer, action: PrototypeAction): OpenOverlay {
+function positionedOverlay(run: Run, { key }: DocNode, source: Layer, action: PrototypeAction): OpenOverlay {
   const { box, scale } = run.area
   const shown = run.shownAround(source)
   const corner = shown?.node === source ? shown : run.cornerOf(source)
@@ -140,7 +140,7 @@ function overlayFor(run: Run, { key }: DocNode, source: Layer, action: Prototype
  * Returns the layer on show that an action's target stands for. Actions inside an instance refer to layers of the main
  * component; they mean the same layer in the nearest instance around `source`.
  */
-function copyNear(run: Run, target: DocNode | null, source: Layer): Layer | null {
+function nearestShownCopy(run: Run, target: DocNode | null, source: Layer): Layer | null {
   if (!target) return null
   if (run.shownAround(target)) return target
   const find = (layer: Layer): Layer | null => {
@@ -161,7 +161,7 @@ function copyNear(run: Run, target: DocNode | null, source: Layer): Layer | null
 
 // ---------------------------------------------------------------- variants, variables and modes
 
-function changeTo(run: Run, source: Layer, target: DocNode, move: Move | null, undo: Undo) {
+function changeVariant(run: Run, source: Layer, target: DocNode, move: Move | null, undo: Undo) {
   const variant = mainOf(run.it.doc, target.key)
   if (!variant) return
   const set = definerOf(variant)
@@ -224,7 +224,7 @@ export function showVariant(
  * Evaluates an action's value for a variable. Text variables also accept numbers and booleans, as readable text. Other
  * mismatches of type return null.
  */
-function valueFor(type: VarType, data: VariableData | undefined, source: Layer): Literal | null {
+function convertedValueFor(type: VarType, data: VariableData | undefined, source: Layer): Literal | null {
   const value = evaluate(data, valuesAt(source))
   if (type === 'STRING')
     return value === null ? null : typeof value === 'string' ? value : text(value) || null
@@ -273,10 +273,10 @@ export function setVariable(run: Run, variable: Variable, value: Literal, undo: 
   })
 }
 
-function setMode(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
+function setVariableMode(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
   const { modes } = run.state
   const set = action.variableSetTargetExtensionId ?? action.targetVariableSetID
-  const collection = idOf(run, set ?? { assetRef: { key: action.targetVariableSetKey } })
+  const collection = localIdOf(run, set ?? { assetRef: { key: action.targetVariableSetKey } })
   const mode = idText(action.targetVariableModeID)
   const known = collection && shelfOf(run.it.doc).collection(collection)
   if (!known || !mode || !known.modes.some(({ id }) => id === mode)) return

@@ -42,7 +42,7 @@ const NO_BARS = { top: 0, bottom: 0, under: false }
 
 export function areaOf(input: AreaInput): Area {
   const { canvas, device } = input
-  if (device) return deviceArea(input, device)
+  if (device) return computeDeviceArea(input, device)
   const whole = { x: 0, y: 0, width: canvas.x, height: canvas.y }
   const scale = scaleFor(input, canvas)
   const fit = input.scale === 'RESPONSIVE' ? canvas : null
@@ -63,7 +63,7 @@ function scaleFor({ scale, screen, ignoreDevice }: AreaInput, { x: width, y: hei
   }
 }
 
-function deviceArea(
+function computeDeviceArea(
   { canvas, screen, scale, responsive, bars, around, pushed }: AreaInput,
   size: Vector,
 ): Area {
@@ -76,8 +76,8 @@ function deviceArea(
   const zoom = wanted === 1 ? 1 : Math.max(1, Math.floor(shown.x * wanted)) / shown.x
   const [width, height] = [shown.x * zoom, shown.y * zoom]
   const device = {
-    x: Math.round(place(left, room.x, width, pushed.x)),
-    y: Math.round(place(top, room.y, height, pushed.y)),
+    x: Math.round(centreOrScroll(left, room.x, width, pushed.x)),
+    y: Math.round(centreOrScroll(top, room.y, height, pushed.y)),
     width,
     height,
     scale: zoom,
@@ -98,9 +98,9 @@ function deviceArea(
   }
 }
 
-/** Centres something in the available space. If it is larger, it can be scrolled from edge to edge by `pushed`. */
-const place = (from: number, room: number, size: number, pushed: number) =>
-  size <= room ? from + Math.round((room - size) / 2) : from - Math.min(size - room, Math.max(0, pushed))
+/** Centres something in the available space. If it is larger, it can be scrolled from edge to edge by `scrolledBy`. */
+const centreOrScroll = (from: number, room: number, size: number, scrolledBy: number) =>
+  size <= room ? from + Math.round((room - size) / 2) : from - Math.min(size - room, Math.max(0, scrolledBy))
 
 /**
  * Returns the size of a screen that adapts to the available space. Screens that hug their contents keep their height;
@@ -132,10 +132,10 @@ export function overlayCorner({ type, edge, at }: OverlayPlace, room: Vector, si
           y: (room.y - size.y) * share[type === 'CENTER' ? 'CENTER' : (down as 'TOP')],
         }
   if (edge === 'CLIP') return corner
-  return { x: inside(corner.x, room.x - size.x), y: inside(corner.y, room.y - size.y) }
+  return { x: clampToRoom(corner.x, room.x - size.x), y: clampToRoom(corner.y, room.y - size.y) }
 }
 
-const inside = (at: number, room: number) => Math.max(0, Math.min(at, room))
+const clampToRoom = (at: number, room: number) => Math.max(0, Math.min(at, room))
 
 /** Returns the direction in which overlays with the same position are stacked: 1 downwards, −1 upwards. */
 export const stackDirection = (type: OverlayPositionType): 1 | -1 => (type.startsWith('BOTTOM') ? -1 : 1)

@@ -16,11 +16,11 @@ const FLAGS = new Set([
   'deviceFrame',
   'ignoreDevice',
 ])
-const numbers = (value: unknown, count: number): value is number[] =>
+const isNumberList = (value: unknown, count: number): value is number[] =>
   Array.isArray(value) && value.length === count && value.every(Number.isFinite)
 
 /** Whether an option exists and has a valid value. Others are ignored. */
-function isOption(name: string, value: unknown): boolean {
+function isValidOption(name: string, value: unknown): boolean {
   if (FLAGS.has(name)) return typeof value === 'boolean'
   switch (name) {
     case 'scale':
@@ -28,14 +28,14 @@ function isOption(name: string, value: unknown): boolean {
     case 'host':
       return HOSTS.has(value as string)
     case 'baseScroll':
-      return value === null || numbers(value, 2)
+      return value === null || isNumberList(value, 2)
     case 'around':
-      return numbers(value, 4)
+      return isNumberList(value, 4)
     case 'windowTop':
       return Number.isFinite(value)
     case 'bars': {
       const { top, bottom, under } = (value ?? {}) as Record<string, unknown>
-      return numbers([top, bottom], 2) && typeof under === 'boolean'
+      return isNumberList([top, bottom], 2) && typeof under === 'boolean'
     }
   }
   return false
@@ -45,7 +45,7 @@ function isOption(name: string, value: unknown): boolean {
  * Performs a user's input after advancing the prototype to the current time. Returns null if no prototype is running or
  * an undo step is open.
  */
-function during<T>(it: EngineInstance, act: (run: Run) => T): T | null {
+function handleInput<T>(it: EngineInstance, act: (run: Run) => T): T | null {
   const player = playerOf(it)
   const { run } = player
   if (!run || it.steps.open) return null
@@ -62,19 +62,19 @@ export const presentCalls = {
   presentState: (it, options) => report(playerOf(it), !!options?.peek),
   presentSetOptions(it, options) {
     const player = playerOf(it)
-    const known = Object.entries(options).filter(([name, value]) => isOption(name, value))
+    const known = Object.entries(options).filter(([name, value]) => isValidOption(name, value))
     Object.assign(player.options, Object.fromEntries(known) as Partial<Options>)
     if (known.length) player.run?.resized()
   },
   presentKey: (it, phase, code, modifiers) =>
-    during(it, (run) => {
+    handleInput(it, (run) => {
       const used = run.keys.event(phase, code, modifiers)
       // the key may have changed what is under the resting pointer
       if (used) run.pointer.refresh()
       return used
     }) ?? false,
   presentPointer(it, type, x, y) {
-    during(it, (run) => run.pointer.event(type, { x, y }))
+    handleInput(it, (run) => run.pointer.event(type, { x, y }))
   },
   presentCursor(it) {
     const pointer = playerOf(it).run?.pointer
@@ -82,18 +82,18 @@ export const presentCalls = {
     return pointer.cursor ?? (pointer.drag.scrubbing ? 'grabbing' : pointer.hotspot ? 'pointer' : 'default')
   },
   presentWheel: (it, x, y, dx, dy, mode, modifiers) =>
-    during(it, (run) => {
+    handleInput(it, (run) => {
       const sideways = (modifiers & MOD_SHIFT) !== 0 && !dx
       const delta = sideways ? { x: dy, y: 0 } : { x: dx, y: dy }
       const used = run.pointer.wheel({ x, y }, delta, mode)
       return used
     }) ?? false,
   presentText: (it, text, from, to, composing) =>
-    during(it, (run) => run.fields.type(text, from, to, composing)) ?? '',
+    handleInput(it, (run) => run.fields.type(text, from, to, composing)) ?? '',
   presentSave(it) {
     const { run } = playerOf(it)
     return run && saved(run)
   },
-  presentRestore: (it, text) => during(it, (run) => restore(run, text)) ?? E_NOT_FOUND,
+  presentRestore: (it, text) => handleInput(it, (run) => restore(run, text)) ?? E_NOT_FOUND,
   presentMedia: (it) => playerOf(it).run?.media.list ?? [],
 } satisfies Calls

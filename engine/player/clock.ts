@@ -62,10 +62,10 @@ export class Clock {
     if (timer) this.#timers.delete(timer)
   }
 
-  /** Runs up to `most` timers that have ended, in the order of their end times. Returns how many ran. */
-  runDue(most: number): number {
+  /** Runs up to `maxCount` timers that have ended, in the order of their end times. Returns how many ran. */
+  runDue(maxCount: number): number {
     let count = 0
-    for (; count < most; count++) {
+    for (; count < maxCount; count++) {
       let next: Timer | null = null
       for (const timer of this.#timers)
         if (timer.due !== null && timer.due <= this.time && (!next || timer.due < next.due!)) next = timer

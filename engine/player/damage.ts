@@ -52,10 +52,10 @@ export class Damage {
   }
 
   /**
-   * Returns the changed areas in device pixels, or null if everything has to be repainted. `place` returns the matrix
+   * Returns the changed areas in device pixels, or null if everything has to be repainted. `designMatrixOf` returns the matrix
    * from a design to the canvas.
    */
-  take(place: (shown: Shown) => Matrix): readonly Box[] | null {
+  take(designMatrixOf: (shown: Shown) => Matrix): readonly Box[] | null {
     const { run } = this
     const { it, page, shown, motions } = run
     this.changed = sceneOf(it, page).damage.take()
@@ -88,9 +88,9 @@ export class Damage {
     const damage: Box[] = []
     for (const each of isCalm ? shown : []) {
       const shifts = run.shiftsOf(each)
-      const matrix = place(each)
-      moving.push(...this.#movingIn(each, shifts, matrix))
-      const changed = this.changed && this.#changedIn(each, shifts, matrix, this.changed)
+      const matrix = designMatrixOf(each)
+      moving.push(...this.#animatedAreasIn(each, shifts, matrix))
+      const changed = this.changed && this.#documentChangesIn(each, shifts, matrix, this.changed)
       if (changed) damage.push(...changed)
       else this.#stamp = ''
     }
@@ -100,11 +100,16 @@ export class Damage {
       if (!isCalm) this.#stamp = ''
       return null
     }
-    return joined([...last, ...moving, ...damage].map((box) => grown(box, RIM)))
+    return mergeOverlapping([...last, ...moving, ...damage].map((box) => grown(box, RIM)))
   }
 
   /** Returns where changes of the document show in a design, or null if that can't be determined. */
-  #changedIn({ node, content }: Shown, shifts: Shifts, matrix: Matrix, boxes: readonly Box[]): Box[] | null {
+  #documentChangesIn(
+    { node, content }: Shown,
+    shifts: Shifts,
+    matrix: Matrix,
+    boxes: readonly Box[],
+  ): Box[] | null {
     const onPage = node.doc.pageMatrix(node)
     // skip changes outside the design's visible and scrollable content
     const own = boundsOf(onPage, 0, 0, content.x, content.y)
@@ -126,7 +131,7 @@ export class Damage {
   }
 
   /** Returns the areas of a design's layers that are animated, or were until the last frame. */
-  #movingIn({ node }: Shown, shifts: Shifts, matrix: Matrix): Box[] {
+  #animatedAreasIn({ node }: Shown, shifts: Shifts, matrix: Matrix): Box[] {
     const { run } = this
     const { motions } = run
     const matrices = new Map<Layer, Matrix>([[node, matrix]])
@@ -191,7 +196,7 @@ export class Damage {
 }
 
 /** Merges areas that overlap, so that nothing is painted twice. */
-function joined(boxes: readonly Box[]): Box[] {
+function mergeOverlapping(boxes: readonly Box[]): Box[] {
   const apart: Box[] = []
   for (const each of boxes) {
     let box = each

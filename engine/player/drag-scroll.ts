@@ -18,19 +18,20 @@ const LEAST_SPEED = 0.05
 const WHEEL_REST_MS = 150
 const LINE = 16
 
-const canGo = (most: number, at: number, by: number) => (by > 0 ? at < most - 0.01 : by < 0 && at > 0.01)
+const canScroll = (most: number, at: number, distance: number) =>
+  distance > 0 ? at < most - 0.01 : distance < 0 && at > 0.01
 
 /**
  * Returns the innermost layer that can be scrolled in a direction. `layers` are ordered from the inside out, so the
  * design itself comes last.
  */
-function scrollerAt(run: Run, layers: readonly Layer[], by: Vector): Layer | null {
+function innermostScrollable(run: Run, layers: readonly Layer[], by: Vector): Layer | null {
   for (const layer of layers) {
     const known = scrollOf(run, layer)
     if (!known) continue
     const { most, at } = known
     const across = Math.abs(by.x) > Math.abs(by.y)
-    if (across ? canGo(most.x, at.x, by.x) : canGo(most.y, at.y, by.y)) return layer
+    if (across ? canScroll(most.x, at.x, by.x) : canScroll(most.y, at.y, by.y)) return layer
   }
   return null
 }
@@ -85,7 +86,7 @@ export class DragScroll {
       }
       const way = { x: at.x - this.#from.x, y: at.y - this.#from.y }
       if (Math.hypot(way.x, way.y) < SLOP) return false
-      const layer = scrollerAt(run, layers, { x: -way.x, y: -way.y })
+      const layer = innermostScrollable(run, layers, { x: -way.x, y: -way.y })
       if (!layer) return false
       this.#drag = { layer, start: at, from: scrollOf(run, layer)!.at }
     }
@@ -134,7 +135,7 @@ export class DragScroll {
     const { time } = run.clock
     const last = this.#wheel
     const kept = last && time - last.time < WHEEL_REST_MS && layers.some(({ id }) => id === last.layer.id)
-    const layer = kept ? last.layer : scrollerAt(run, layers, by)
+    const layer = kept ? last.layer : innermostScrollable(run, layers, by)
     if (!layer) return false
     this.#wheel = { layer, time }
     const known = scrollOf(run, layer)

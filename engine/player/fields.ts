@@ -19,7 +19,7 @@ const CLICK = new Set(['ON_CLICK', 'ON_DOUBLE_CLICK'] as const)
 /** Characters that a number field rejects: all but digits, signs and decimal marks. */
 const NOT_OF_NUMBERS = /[^\d.,+-]/g
 
-interface Entry {
+interface TypingState {
   id: string
   text: string
   from: number
@@ -34,7 +34,7 @@ interface Entry {
  * caret on the canvas.
  */
 export class Fields {
-  #entry: Entry | null = null
+  #entry: TypingState | null = null
   /** Typed passwords by layer. They aren't part of the run's state, because that is saved. */
   readonly #passwords = new Map<string, { text: string; design: string }>()
 
@@ -61,7 +61,7 @@ export class Fields {
    */
   press(layers: readonly Layer[], _at: Vector): boolean {
     const field = this.#fieldAt(layers)
-    if (field) this.#begin(field)
+    if (field) this.#startTyping(field)
     else this.end()
     return field !== null
   }
@@ -83,11 +83,11 @@ export class Fields {
     return layer.children.flatMap((child) => (child.get('visible') ? this.#fieldsIn(child) : []))
   }
 
-  #begin(layer: Layer) {
+  #startTyping(layer: Layer) {
     if (this.#entry?.id === layer.id) return
     this.end()
-    const text = this.#textOf(layer)
-    const variable = boundTo(layer)
+    const text = this.#typedTextOf(layer)
+    const variable = textVariableOf(layer)
     this.#entry = { id: layer.id, text, from: 0, to: text.length, composing: false, variable }
     this.run.keys.release()
     this.run.changed()
@@ -97,7 +97,7 @@ export class Fields {
     const entry = this.#entry
     if (!entry) return
     this.#entry = null
-    this.run.writes.takeBackWhere(({ key }) => key === typedKey(entry.id))
+    this.run.writes.takeBackWhere(({ key }) => key === typingKeyOf(entry.id))
     this.run.changed()
   }
 
@@ -118,13 +118,13 @@ export class Fields {
   /**
    * Moves to the next or previous field of the topmost design. Returns false if there was and is no field to type in.
    */
-  next(by: 1 | -1): boolean {
+  next(direction: 1 | -1): boolean {
     const top = this.run.shown.at(-1)
     const fields = top ? surveyOf(top.node).fields.filter((layer) => this.isField(layer)) : []
     const at = fields.findIndex(({ id }) => id === this.#entry?.id)
-    const next = fields[at < 0 ? (by > 0 ? 0 : fields.length - 1) : at + by]
+    const next = fields[at < 0 ? (direction > 0 ? 0 : fields.length - 1) : at + direction]
     const was = this.#entry !== null
-    if (next) this.#begin(next)
+    if (next) this.#startTyping(next)
     else this.end()
     return was || !!next
   }
@@ -132,7 +132,7 @@ export class Fields {
   // ---------------------------------------------------------------- text
 
   /** Returns the text typed into a field so far. The text in the design is only a placeholder. */
-  #textOf(layer: Layer): string {
+  #typedTextOf(layer: Layer): string {
     const design = this.run.shownAround(layer)
     const kept = design && designState(this.run.state, design.id).texts[layer.id]
     return this.#passwords.get(layer.id)?.text ?? kept ?? ''
@@ -142,15 +142,15 @@ export class Fields {
     const layer = this.#layer
     const entry = this.#entry
     if (!layer || !entry) return ''
-    const taken = this.#taken(layer, text, to)
+    const taken = this.#acceptedTextOf(layer, text, to)
     const end = taken.length
     Object.assign(entry, { text: taken, from: Math.min(from, end), to: Math.min(to, end), composing })
-    if (taken !== this.#textOf(layer)) this.write(layer, taken)
+    if (taken !== this.#typedTextOf(layer)) this.write(layer, taken)
     this.run.changed()
     return taken
   }
 
-  #taken(layer: Layer, text: string, caret: number): string {
+  #acceptedTextOf(layer: Layer, text: string, caret: number): string {
     const type = this.#typeOf(layer)
     let taken = type === 'MULTI_LINE' ? text : text.replace(/[\r\n\u2028]/g, '')
     if (type === 'NUMBER') taken = taken.replace(NOT_OF_NUMBERS, '')
@@ -174,7 +174,7 @@ export class Fields {
     if (isPassword) this.#passwords.set(layer.id, { text, design: design.id })
     else if (text) texts[layer.id] = text
     else delete texts[layer.id]
-    const id = this.#entry?.id === layer.id ? this.#entry.variable : boundTo(layer)
+    const id = this.#entry?.id === layer.id ? this.#entry.variable : textVariableOf(layer)
     const shelf = shelfOf(run.it.doc)
     const variable = id ? shelf.variable(id) : undefined
     if (variable && isPassword) shelf.secrets.add(variable.id)
@@ -182,7 +182,7 @@ export class Fields {
     if (variable?.type === 'FLOAT') {
       const number = Number(text.replace(',', '.'))
       if (text.trim() && Number.isFinite(number)) setVariable(run, variable, number)
-      if (this.#entry?.id === layer.id) this.#showTyped(layer, design.id, text)
+      if (this.#entry?.id === layer.id) this.#showNumberAsTyped(layer, design.id, text)
       return
     }
     const key = `text ${layer.id}`
@@ -195,10 +195,10 @@ export class Fields {
   }
 
   /** Shows a number as it was typed until typing ends. The variable's value would turn "1." into "1" at once. */
-  #showTyped(layer: Layer, design: string, characters: string) {
+  #showNumberAsTyped(layer: Layer, design: string, characters: string) {
     const { run } = this
     const parameterConsumptionMap = withVariableBinding(fieldsWithBindings(layer), 'TEXT_DATA', null)
-    run.writes.write({ what: 'text', design, key: typedKey(layer.id) }, (write) => {
+    run.writes.write({ what: 'text', design, key: typingKeyOf(layer.id) }, (write) => {
       write.setShown(layer, { parameterConsumptionMap })
       write.setShown(layer, textFields(run.it.doc, layer, { textData: { characters } }))
     })
@@ -256,8 +256,8 @@ export class Fields {
   }
 }
 
-const boundTo = (layer: Layer) => variableBindings(fieldsWithBindings(layer)).get('TEXT_DATA')
-const typedKey = (id: string) => `typed ${id}`
+const textVariableOf = (layer: Layer) => variableBindings(fieldsWithBindings(layer)).get('TEXT_DATA')
+const typingKeyOf = (id: string) => `typed ${id}`
 
 const fieldsWithBindings = (layer: Layer) => ({
   parameterConsumptionMap: layer.get('parameterConsumptionMap'),

@@ -6,7 +6,7 @@ import { clamp, coveredAbove, isFixed, reachOf } from './scrolls.ts'
 import { designState, type Pair } from './state.ts'
 
 /** An animated scroll. `layer` is the design itself or a frame in it. */
-interface Glide {
+interface ScrollAnimation {
   design: string
   layer: string
   from: Pair
@@ -17,7 +17,7 @@ interface Glide {
 
 /** Scrolls that are animated, such as those after a flick or by an action. */
 export class Glides {
-  #all: Glide[] = []
+  #all: ScrollAnimation[] = []
 
   constructor(readonly run: Run) {}
 
@@ -25,7 +25,7 @@ export class Glides {
     return this.#all.length > 0
   }
 
-  start(glide: Omit<Glide, 'started'>) {
+  start(glide: Omit<ScrollAnimation, 'started'>) {
     this.stop(glide.layer)
     this.#all.push({ ...glide, started: null })
     this.run.it.redraw()

@@ -32,11 +32,11 @@ export const hasTrigger = (layer: Layer, types: ReadonlySet<InteractionType>): b
 }
 
 /** Converts a point of the canvas to a design's coordinates, including its scroll position. */
-function pointIn({ x, y, scale, outer }: Shown, at: Vector): Vector {
+function toDesignPoint({ x, y, scale, outer }: Shown, at: Vector): Vector {
   return { x: (at.x - x) / scale + outer.x, y: (at.y - y) / scale + outer.y }
 }
 
-function isInView({ x, y, scale, view }: Shown, at: Vector): boolean {
+function isPointInView({ x, y, scale, view }: Shown, at: Vector): boolean {
   const [left, top] = [(at.x - x) / scale, (at.y - y) / scale]
   return left >= 0 && top >= 0 && left < view.x && top < view.y
 }
@@ -49,16 +49,16 @@ export function under(run: Run, at: Vector): Under {
   for (const each of [...shown].reverse()) {
     const layers: Layer[] = []
     // designs that don't clip can have layers beyond their edges
-    if (isInView(each, at) || !clipsChildren(each.node))
-      reach(each.node, pointIn(each, at), run.shiftsOf(each), layers)
+    if (isPointInView(each, at) || !clipsChildren(each.node))
+      collectLayersAt(each.node, toDesignPoint(each, at), run.shiftsOf(each), layers)
     if (layers.length) return { shown: each, layers, outside: null }
-    if (each.overlay && keepsBelow(each)) return { shown: null, layers: [], outside: each }
+    if (each.overlay && blocksDesignsBelow(each)) return { shown: null, layers: [], outside: each }
   }
   return { shown: null, layers: [], outside: null }
 }
 
 /** Whether an overlay blocks clicks on designs below it: because it has a backdrop, or closes on a click outside. */
-const keepsBelow = ({ node }: Shown): boolean =>
+const blocksDesignsBelow = ({ node }: Shown): boolean =>
   node.get('overlayBackgroundAppearance')?.backgroundType === 'SOLID_COLOR' || closesOutside(node)
 
 export const closesOutside = (layer: Layer): boolean =>
@@ -69,7 +69,7 @@ export const closesOutside = (layer: Layer): boolean =>
  * true once an opaque frame was hit: it hides everything behind it, except its own ancestors. Texts, shapes and groups
  * don't hide what is behind them.
  */
-function reach(layer: Layer, at: Vector, shifts: Shifts, found: Layer[]): boolean {
+function collectLayersAt(layer: Layer, at: Vector, shifts: Shifts, found: Layer[]): boolean {
   const { x: width, y: height } = layer.laid.size
   const inBox = at.x >= 0 && at.y >= 0 && at.x < width && at.y < height
   if (!inBox && clipsChildren(layer)) return false
@@ -79,35 +79,35 @@ function reach(layer: Layer, at: Vector, shifts: Shifts, found: Layer[]): boolea
   for (let i = children.length - 1; i >= 0 && !covered; i--) {
     const child = children[i]!
     if (!child.get('visible')) continue
-    const own = inChild(child, at, shifts)
-    if (masked && isMaskedAway(children, i, at, shifts)) continue
-    covered = reach(child, own, shifts, found)
+    const own = toChildPoint(child, at, shifts)
+    if (masked && isHiddenByMask(children, i, at, shifts)) continue
+    covered = collectLayersAt(child, own, shifts, found)
   }
   const hit = layer.get('prototypeInteractions')?.length
     ? inBox
-    : isNear(layer, at) && hooks.hits(layer, at.x, at.y, 0)
+    : isPointNearLayer(layer, at) && hooks.hits(layer, at.x, at.y, 0)
   if (hit || covered) found.push(layer)
   return covered || (hit && inBox && isFrame(shownKind(layer)) && layer.get('fillPaints').some(isOpaque))
 }
 
 /** Whether a point is near a layer. This quick check avoids computing the outlines of distant layers. */
-function isNear(layer: Layer, at: Vector): boolean {
+function isPointNearLayer(layer: Layer, at: Vector): boolean {
   const { x, y, width, height } = drawnBounds(layer)
   return at.x >= x && at.y >= y && at.x <= x + width && at.y <= y + height
 }
 
-function inChild(child: Layer, at: Vector, shifts: Shifts): Vector {
+function toChildPoint(child: Layer, at: Vector, shifts: Shifts): Vector {
   const by = shifts.of(child)
   const { transform } = child.laid
   return apply(invert(by ? moved(transform, by.x, by.y) : transform), at.x, at.y)
 }
 
-function isMaskedAway(children: readonly Layer[], i: number, at: Vector, shifts: Shifts): boolean {
+function isHiddenByMask(children: readonly Layer[], i: number, at: Vector, shifts: Shifts): boolean {
   if (children[i]!.get('mask')) return false
   for (let below = i - 1; below >= 0; below--) {
     const mask = children[below]!
     if (!mask.get('mask') || !mask.get('visible')) continue
-    const own = inChild(mask, at, shifts)
+    const own = toChildPoint(mask, at, shifts)
     return !hooks.hits(mask, own.x, own.y, 0)
   }
   return false

@@ -16,28 +16,28 @@ export function saved({ it, state }: Run): string {
 
 /** Restores a saved state. Parts that refer to deleted layers are skipped. Invalid text changes nothing. */
 export function restore(run: Run, text: string): Status {
-  const kept = parsed(text)
+  const kept = parseSavedState(text)
   if (!kept) return E_INVALID
   const { doc } = run.it
   run.reset()
-  for (const [id, value] of entries(kept.variables)) {
+  for (const [id, value] of entriesOrEmpty(kept.variables)) {
     const variable = shelfOf(doc).variable(id)
     if (variable && isValueOf(variable.type, value)) setVariable(run, variable, value)
   }
-  for (const [id, mode] of entries(kept.modes)) {
+  for (const [id, mode] of entriesOrEmpty(kept.modes)) {
     const collection = shelfOf(doc).collection(id)
     if (collection?.modes.some((each) => each.id === mode)) run.state.modes[id] = mode as string
   }
   const lives = (id: unknown): id is string =>
     typeof id === 'string' && !!doc.node(id)?.page && doc.node(id)!.page === run.page
-  for (const [id, design] of entries(kept.designs))
+  for (const [id, design] of entriesOrEmpty(kept.designs))
     if (lives(id)) restoreDesign(run, id, (design ?? {}) as object)
   const scene = (from: unknown): Scene | null => {
     const { screen, overlays } = (from ?? {}) as Partial<Scene>
     if (!lives(screen)) return null
-    return { screen, overlays: list(overlays).flatMap((each) => overlayFrom(each, lives)) }
+    return { screen, overlays: arrayOrEmpty(overlays).flatMap((each) => parseOverlay(each, lives)) }
   }
-  run.state.history = list(kept.history).flatMap((each) => scene(each) ?? [])
+  run.state.history = arrayOrEmpty(kept.history).flatMap((each) => scene(each) ?? [])
   const now = scene(kept) ?? run.state.history.pop() ?? { screen: run.state.start, overlays: [] }
   run.state.screen = now.screen
   run.state.overlays = now.overlays
@@ -47,7 +47,7 @@ export function restore(run: Run, text: string): Status {
   return OK
 }
 
-function parsed(text: string): Partial<RunState> | null {
+function parseSavedState(text: string): Partial<RunState> | null {
   try {
     const kept = JSON.parse(text) as Partial<RunState> | null
     return kept && typeof kept === 'object' && kept.v === 1 ? kept : null
@@ -56,13 +56,13 @@ function parsed(text: string): Partial<RunState> | null {
   }
 }
 
-const entries = (from: unknown): [string, unknown][] =>
+const entriesOrEmpty = (from: unknown): [string, unknown][] =>
   from && typeof from === 'object' ? Object.entries(from) : []
-const list = (from: unknown): unknown[] => (Array.isArray(from) ? from : [])
+const arrayOrEmpty = (from: unknown): unknown[] => (Array.isArray(from) ? from : [])
 const isPair = (value: unknown): value is Pair =>
   Array.isArray(value) && value.length === 2 && value.every(Number.isFinite)
 
-function overlayFrom(from: unknown, lives: (id: unknown) => boolean): OpenOverlay[] {
+function parseOverlay(from: unknown, lives: (id: unknown) => boolean): OpenOverlay[] {
   const { id, source, x, y } = (from ?? {}) as Partial<OpenOverlay>
   if (!id || !lives(id) || !isPair([x, y])) return []
   return [{ id, source: typeof source === 'string' ? source : null, x: x!, y: y! }]
@@ -79,12 +79,12 @@ function restoreDesign(
 ) {
   const { doc } = run.it
   const own = designState(run.state, id)
-  for (const [layer, at] of entries(kept.scrolls)) if (isPair(at)) own.scrolls[layer] = at
-  for (const [layer, media] of entries(kept.media)) {
+  for (const [layer, at] of entriesOrEmpty(kept.scrolls)) if (isPair(at)) own.scrolls[layer] = at
+  for (const [layer, media] of entriesOrEmpty(kept.media)) {
     const { time, playing, muted } = (media ?? {}) as Record<string, unknown>
     if (Number.isFinite(time)) own.media[layer] = { time: time as number, playing: !!playing, muted: !!muted }
   }
-  const [states, texts] = [entries(kept.states), entries(kept.texts)]
+  const [states, texts] = [entriesOrEmpty(kept.states), entriesOrEmpty(kept.texts)]
   if (!states.length && !texts.length) return
   run.state.screen = id
   run.state.overlays = []

@@ -119,13 +119,13 @@ export class KeptPixels {
     const node = this.#node
     if (!node) return
     // drop the pixels of a design that is no longer shown, because its changes aren't tracked
-    if (!shown.some((one) => one.node === node)) return this.#forget()
+    if (!shown.some((one) => one.node === node)) return this.#dropPixels()
     const inside = invert(node.doc.pageMatrix(node))
     const own = boxes?.map(({ x, y, width, height }) => boundsOf(inside, x, y, width, height))
     this.#tiles.harm(node.key, own ?? null)
   }
 
-  #forget() {
+  #dropPixels() {
     this.#node = null
     this.#ahead = null
     this.#tiles.clear()
@@ -134,7 +134,7 @@ export class KeptPixels {
   /** Releases the pixels if they haven't been used since the given time. */
   sweep(since: number) {
     if (this.#used > since) return
-    this.#forget()
+    this.#dropPixels()
     this.#tiles.sweep()
   }
 

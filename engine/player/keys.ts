@@ -27,7 +27,7 @@ const LINE = 40
  * Handles key presses: first the prototype's own keys, then the player's shortcuts, then those that scroll web pages.
  */
 export class Keys {
-  readonly #held = new Set<number>()
+  readonly #pressedKeys = new Set<number>()
 
   constructor(readonly run: Run) {}
 
@@ -36,25 +36,25 @@ export class Keys {
    * events.
    */
   release() {
-    this.#held.clear()
+    this.#pressedKeys.clear()
   }
 
   event(phase: 'down' | 'up', code: number, modifiers: number): boolean {
     for (const [bit, codes] of MODIFIERS)
-      if (!(modifiers & bit)) for (const each of codes) this.#held.delete(each)
+      if (!(modifiers & bit)) for (const each of codes) this.#pressedKeys.delete(each)
     // operating systems may swallow the key-up events of shortcuts, so the release of a modifier releases all keys
     if (phase === 'up') {
       if (!code || MODIFIERS.some(([, codes]) => codes.includes(code))) this.release()
-      this.#held.delete(code)
+      this.#pressedKeys.delete(code)
       return false
     }
     const { run } = this
     run.passage.settle()
-    const repeated = this.#held.has(code)
-    this.#held.add(code)
+    const repeated = this.#pressedKeys.has(code)
+    this.#pressedKeys.add(code)
     const typing = run.fields.current !== null
     if (run.fields.key(code)) return true
-    const own = this.#hotkey()
+    const own = this.#interactionForPressedKeys()
     if (own) {
       if (!repeated) for (const { actions } of own.interactions) perform(run, own.layer, actions ?? [])
       return true
@@ -65,26 +65,30 @@ export class Keys {
     const plain = !(modifiers & ~MOD_SHIFT)
     if (!plain) return false
     return (
-      (shortcuts && this.#shortcut(code, modifiers)) || (websiteBehaviours && this.#website(code, modifiers))
+      (shortcuts && this.#handlePlayerShortcut(code, modifiers)) ||
+      (websiteBehaviours && this.#handleWebsiteKey(code, modifiers))
     )
   }
 
   /** Returns the topmost layer with an interaction for exactly the pressed keys. */
-  #hotkey() {
+  #interactionForPressedKeys() {
     for (const { node } of [...this.run.shown].reverse())
       for (const layer of [...surveyOf(node).keyed].reverse()) {
         const interactions = liveInteractions(layer.get('prototypeInteractions')).filter(({ event }) => {
           const { keyCodes = [], triggerDevice = 'KEYBOARD' } = event?.keyTrigger ?? {}
           if (event?.interactionType !== 'ON_KEY_DOWN' || triggerDevice !== 'KEYBOARD' || !keyCodes.length)
             return false
-          return keyCodes.length === this.#held.size && keyCodes.every((code) => this.#held.has(code))
+          return (
+            keyCodes.length === this.#pressedKeys.size &&
+            keyCodes.every((code) => this.#pressedKeys.has(code))
+          )
         })
         if (interactions.length) return { layer, interactions }
       }
     return null
   }
 
-  #shortcut(code: number, modifiers: number): boolean {
+  #handlePlayerShortcut(code: number, modifiers: number): boolean {
     if (modifiers) return false
     const { run } = this
     switch (code) {
@@ -109,7 +113,7 @@ export class Keys {
     return false
   }
 
-  #website(code: number, modifiers: number): boolean {
+  #handleWebsiteKey(code: number, modifiers: number): boolean {
     const { run } = this
     if (code === ESCAPE && run.state.overlays.length) {
       closeOverlay(run, null)
@@ -128,10 +132,10 @@ export class Keys {
       [HOME]: Number.NEGATIVE_INFINITY,
       [END]: Number.POSITIVE_INFINITY,
     }
-    return by[code] !== undefined && this.#scroll(top.node, by[code])
+    return by[code] !== undefined && this.#scrollVertically(top.node, by[code])
   }
 
-  #scroll(layer: Layer, by: number): boolean {
+  #scrollVertically(layer: Layer, by: number): boolean {
     const known = scrollOf(this.run, layer)
     if (!known || known.most.y <= 0) return false
     scrollTo(this.run, layer, { x: known.at.x, y: known.at.y + by }, null)

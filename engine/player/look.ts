@@ -15,7 +15,7 @@ import type { Shown } from './shown.ts'
 import { Still } from './stills.ts'
 
 const EVERYWHERE: Box = { x: -1e9, y: -1e9, width: 2e9, height: 2e9 }
-const isOnItsWay = (layer: Layer) => layer instanceof Still || layer instanceof Blend
+const isAnimatedCopy = (layer: Layer) => layer instanceof Still || layer instanceof Blend
 
 /**
  * Returns paint settings for a design of a running prototype. They paint each layer at its current scrolled or animated
@@ -27,14 +27,14 @@ export function lookOf(
   shown: Shown,
   matrix: Matrix,
   room: Box,
-  without: ReadonlySet<Layer> | null = null,
+  excludedLayers: ReadonlySet<Layer> | null = null,
 ) {
   const { motions, it } = run
   const shifts = run.shiftsOf(shown)
   const away = new Set<Layer>()
   const around = new Set<Layer>()
   // layers that are moved, animated or left out can't be painted from a recording, and neither can their ancestors
-  for (const moving of [shifts.moving(), motions.moving(), run.media.moving(shown), without ?? []])
+  for (const moving of [shifts.moving(), motions.moving(), run.media.moving(shown), excludedLayers ?? []])
     for (const layer of moving) {
       away.add(layer)
       for (let up: Layer | null = layer; up && !around.has(up); up = up.parent) around.add(up)
@@ -67,7 +67,7 @@ export function lookOf(
     space = within
     into.save()
     into.concat(native(own))
-    const rests = !isOnItsWay(layer) && !around.has(layer)
+    const rests = !isAnimatedCopy(layer) && !around.has(layer)
     if (isSeen) painter.play(into, layer, look, rests)
     if (inside.length) {
       // layers that fade out inside this one stay clipped if they were before
@@ -101,9 +101,9 @@ export function lookOf(
     mediaFrame: (layer: Layer) => painter.media.imageOf(layer.standsFor ?? layer),
     place: (layer: Layer) => run.placed(layer, shifts).transform,
     standIn: (layer: Layer) => motions.standIn(layer, run.placed(layer, shifts)),
-    isAway: (layer: Layer) => isOnItsWay(layer) || away.has(layer),
+    isAway: (layer: Layer) => isAnimatedCopy(layer) || away.has(layer),
     child(into: Canvas, layer: Layer) {
-      if (without?.has(layer)) return
+      if (excludedLayers?.has(layer)) return
       if (layer instanceof Still) put(into, layer, layer.laid.transform)
       else draw(into, layer, run.placed(layer, shifts))
     },

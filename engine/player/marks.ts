@@ -30,16 +30,16 @@ export function drawMarks(canvas: Canvas, run: Run, ratio: number) {
   paint.setAntiAlias(true)
   try {
     drawScrollbars(canvas, run, ratio, paint)
-    drawEntry(canvas, run, ratio, paint)
-    drawControls(canvas, run, ratio, paint)
-    if (run.clock.time < run.hintUntil) drawHints(canvas, run, ratio, paint)
+    drawTextSelection(canvas, run, ratio, paint)
+    drawVideoControls(canvas, run, ratio, paint)
+    if (run.clock.time < run.hintUntil) highlightClickableAreas(canvas, run, ratio, paint)
   } finally {
     paint.delete()
   }
 }
 
 /** Calls `draw` while the canvas uses a layer's own coordinates. */
-function inSpace(canvas: Canvas, run: Run, layer: Layer, ratio: number, draw: () => void) {
+function drawInLayerSpace(canvas: Canvas, run: Run, layer: Layer, ratio: number, draw: () => void) {
   const matrix = run.matrixOf(layer)
   if (!matrix) return
   canvas.save()
@@ -48,26 +48,26 @@ function inSpace(canvas: Canvas, run: Run, layer: Layer, ratio: number, draw: ()
   canvas.restore()
 }
 
-const set = (paint: Paint, { r, g, b, a }: Color, opacity = 1) =>
+const setPaintColor = (paint: Paint, { r, g, b, a }: Color, opacity = 1) =>
   paint.setColorComponents(r, g, b, a * opacity)
 
-function drawEntry(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
+function drawTextSelection(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
   const { marks } = run.fields
   if (!marks) return
   const { layer, boxes, caret } = marks
   const { kit } = run.it
-  inSpace(canvas, run, layer, ratio, () => {
-    set(paint, BLUE, 0.3)
+  drawInLayerSpace(canvas, run, layer, ratio, () => {
+    setPaintColor(paint, BLUE, 0.3)
     for (const { x, y, width, height } of boxes) canvas.drawRect(kit.XYWHRect(x, y, width, height), paint)
     if (boxes.length) return
-    set(paint, layer.get('fillPaints').find(isOpaque)?.color ?? BLUE)
+    setPaintColor(paint, layer.get('fillPaints').find(isOpaque)?.color ?? BLUE)
     const line = 1.5 / run.area.scale
     canvas.drawRect(kit.XYWHRect(caret.x - line / 2, caret.y, line, caret.height), paint)
   })
 }
 
 /** Draws a video's controls: the play button, the timeline and the mute button. */
-function drawControls(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
+function drawVideoControls(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
   const shown = run.media.controlled
   if (!shown) return
   const { layer, state, playing, duration } = shown
@@ -78,16 +78,16 @@ function drawControls(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
   canvas.save()
   canvas.scale(ratio, ratio)
   canvas.translate(x, top)
-  set(paint, { r: 0, g: 0, b: 0, a: 0.5 })
+  setPaintColor(paint, { r: 0, g: 0, b: 0, a: 0.5 })
   canvas.drawRect(kit.LTRBRect(0, 0, width, CONTROLS), paint)
-  set(paint, WHITE)
+  setPaintColor(paint, WHITE)
   const [left, right] = [CONTROLS, width - CONTROLS]
   const [first, last] = [10, 22]
   if (playing) {
     canvas.drawRect(kit.LTRBRect(first + 1, first, first + 4, last), paint)
     canvas.drawRect(kit.LTRBRect(last - 4, first, last - 1, last), paint)
-  } else drawPath(canvas, kit, paint, [first + 1, first, last, 16, first + 1, last])
-  drawPath(canvas, kit, paint, [
+  } else drawPolygon(canvas, kit, paint, [first + 1, first, last, 16, first + 1, last])
+  drawPolygon(canvas, kit, paint, [
     right + 9,
     13,
     right + 12,
@@ -104,10 +104,10 @@ function drawControls(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
   if (state.muted) canvas.drawLine(right + 8, 8, right + 24, 24, paint)
   else canvas.drawRect(kit.LTRBRect(right + 20, 12, right + 22, 20), paint)
   if (right > left) {
-    set(paint, WHITE, 0.35)
+    setPaintColor(paint, WHITE, 0.35)
     canvas.drawRect(kit.LTRBRect(left, 15, right, 17), paint)
     const at = left + (right - left) * (duration ? Math.min(1, state.time / duration) : 0)
-    set(paint, WHITE)
+    setPaintColor(paint, WHITE)
     canvas.drawRect(kit.LTRBRect(left, 15, at, 17), paint)
     canvas.drawCircle(at, 16, 5, paint)
   }
@@ -116,7 +116,7 @@ function drawControls(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
 
 const WHITE: Color = { r: 1, g: 1, b: 1, a: 1 }
 
-function drawPath(canvas: Canvas, kit: CanvasKit, paint: Paint, points: readonly number[]) {
+function drawPolygon(canvas: Canvas, kit: CanvasKit, paint: Paint, points: readonly number[]) {
   const builder = new kit.PathBuilder()
   builder.addPolygon([...points], true)
   const path = builder.detachAndDelete()
@@ -124,19 +124,19 @@ function drawPath(canvas: Canvas, kit: CanvasKit, paint: Paint, points: readonly
   path.delete()
 }
 
-function drawHints(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
+function highlightClickableAreas(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
   const { kit } = run.it
   const visit = (layer: Layer) => {
     if (hasTrigger(layer, HOTSPOT))
-      inSpace(canvas, run, layer, ratio, () => {
+      drawInLayerSpace(canvas, run, layer, ratio, () => {
         const { x, y } = layer.laid.size
         const box = kit.LTRBRect(0, 0, x, y)
         paint.setStyle(kit.PaintStyle.Fill)
-        set(paint, BLUE, 0.2)
+        setPaintColor(paint, BLUE, 0.2)
         canvas.drawRect(box, paint)
         paint.setStyle(kit.PaintStyle.Stroke)
         paint.setStrokeWidth(2 / run.area.scale)
-        set(paint, BLUE)
+        setPaintColor(paint, BLUE)
         canvas.drawRect(box, paint)
       })
     for (const child of layer.children) if (child.get('visible')) visit(child)
@@ -153,15 +153,15 @@ function drawScrollbars(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
       const shown = run.shownAround(layer)!
       const view = layer === node ? shown.view : layer.laid.size
       const from = layer === node ? shown.outer : { x: 0, y: 0 }
-      set(paint, layer.get('prototypeScrollbarColor') ?? barColor(layer))
-      inSpace(canvas, run, layer, ratio, () => {
+      setPaintColor(paint, layer.get('prototypeScrollbarColor') ?? defaultScrollbarColor(layer))
+      drawInLayerSpace(canvas, run, layer, ratio, () => {
         canvas.translate(from.x, from.y)
-        drawBars(canvas, run.it.kit, paint, view, known, layer.get('prototypeScrollbarWidth') ?? BAR)
+        drawScrollbarsOf(canvas, run.it.kit, paint, view, known, layer.get('prototypeScrollbarWidth') ?? BAR)
       })
     }
 }
 
-function drawBars(
+function drawScrollbarsOf(
   canvas: Canvas,
   kit: CanvasKit,
   paint: Paint,
@@ -186,7 +186,7 @@ function drawBars(
 }
 
 /** Returns the default scrollbar colour: translucent black on light backgrounds, translucent white on dark ones. */
-function barColor(layer: Layer): Color {
+function defaultScrollbarColor(layer: Layer): Color {
   for (let up: Layer | null = layer; up; up = up.parent) {
     const color = up.get('fillPaints').findLast(isOpaque)?.color
     if (color) return color.r * 0.3 + color.g * 0.6 + color.b * 0.1 < 0.5 ? LIGHT! : DARK!

@@ -10,7 +10,7 @@ import { mediaPaint, surveyOf } from './survey.ts'
 import type { MediaReport, PresentMedia } from './types.ts'
 
 /** The playback state of a video as last reported by the web page, with a pending jump. */
-interface Live {
+interface PlaybackState {
   duration: number
   ended: boolean
   /** Time in seconds to jump to. Null once the page has reported the jump as done. */
@@ -29,7 +29,7 @@ const BEFORE_START = -1
  * where.
  */
 export class Media {
-  readonly #live = new Map<string, Live>()
+  readonly #live = new Map<string, PlaybackState>()
   /** The video whose timeline is being dragged. */
   #scrubbed: string | null = null
 
@@ -59,11 +59,11 @@ export class Media {
       const hash = pictureHash(gif ? paint.animatedImage?.hash : paint.video?.hash)
       if (!hash) return []
       const { playing, muted } = this.#stateOf(layer, design)
-      const { seek, ended } = this.#liveOf(layer)
+      const { seek, ended } = this.#playbackStateOf(layer)
       // browsers can only loop a whole video; a trimmed one is restarted by a jump to its beginning
       const loop = gif || (!!playbackOf(layer).mediaLoop && !isTrimmed(layer))
       return [
-        { id: layer.id, hash, gif, playing, loop, muted, seek, seekSerial: this.#jumpsOf(layer), ended },
+        { id: layer.id, hash, gif, playing, loop, muted, seek, seekSerial: this.#jumpCountOf(layer), ended },
       ]
     })
   }
@@ -74,21 +74,21 @@ export class Media {
     if (known) return known
     const { autoplay = false, muted = false } = playbackOf(layer)
     const isVideo = mediaPaint(layer)?.type === 'VIDEO'
-    const state = { time: startOf(layer), playing: !isVideo || autoplay, muted }
+    const state = { time: trimStartOf(layer), playing: !isVideo || autoplay, muted }
     media[layer.id] = state
     // a video that was played in an earlier run isn't at its beginning
-    if (state.time || this.run.player.jumps.has(layer.id)) this.#seek(layer, state.time)
+    if (state.time || this.run.player.jumps.has(layer.id)) this.#requestJump(layer, state.time)
     else this.run.player.jumps.set(layer.id, 0)
     return state
   }
 
-  #liveOf(layer: Layer): Live {
+  #playbackStateOf(layer: Layer): PlaybackState {
     let live = this.#live.get(layer.id)
     if (!live) this.#live.set(layer.id, (live = { duration: 0, ended: false, seek: null, last: null }))
     return live
   }
 
-  #jumpsOf({ id }: Layer): number {
+  #jumpCountOf({ id }: Layer): number {
     return this.run.player.jumps.get(id) ?? 0
   }
 
@@ -96,7 +96,7 @@ export class Media {
   resume() {
     for (const { layer, design } of this.#layers) {
       const { time } = this.#stateOf(layer, design)
-      if (time) this.#seek(layer, time)
+      if (time) this.#requestJump(layer, time)
     }
   }
 
@@ -105,15 +105,15 @@ export class Media {
     for (const id of Object.keys(media)) {
       delete media[id]
       const layer = this.run.it.doc.layer(id)
-      if (layer) this.#seek(layer, startOf(layer))
+      if (layer) this.#requestJump(layer, trimStartOf(layer))
     }
   }
 
-  #seek(layer: Layer, to: number) {
-    const live = this.#liveOf(layer)
+  #requestJump(layer: Layer, to: number) {
+    const live = this.#playbackStateOf(layer)
     const end = live.duration || Number.POSITIVE_INFINITY
     live.seek = Math.min(end, Math.max(0, to))
-    this.run.player.jumps.set(layer.id, this.#jumpsOf(layer) + 1)
+    this.run.player.jumps.set(layer.id, this.#jumpCountOf(layer) + 1)
     live.ended = false
     live.last = null
   }
@@ -126,11 +126,11 @@ export class Media {
     const state = this.#stateOf(layer, found.design)
     switch (mediaAction) {
       case 'PLAY':
-        return this.#play(layer, state, true)
+        return this.#setPlaying(layer, state, true)
       case 'PAUSE':
-        return this.#play(layer, state, false)
+        return this.#setPlaying(layer, state, false)
       case 'TOGGLE_PLAY_PAUSE':
-        return this.#play(layer, state, !this.#isPlaying(layer, state))
+        return this.#setPlaying(layer, state, !this.#isPlaying(layer, state))
       case 'MUTE':
       case 'UNMUTE':
         state.muted = mediaAction === 'MUTE'
@@ -139,28 +139,28 @@ export class Media {
         state.muted = !state.muted
         return
       case 'SKIP_TO':
-        return this.#jump(layer, state, mediaSkipToTime)
+        return this.#jumpTo(layer, state, mediaSkipToTime)
       default: {
         const by = mediaAction === 'SKIP_FORWARD' ? mediaSkipByAmount : -mediaSkipByAmount
-        this.#jump(layer, state, state.time + by)
+        this.#jumpTo(layer, state, state.time + by)
       }
     }
   }
 
   /** Whether a video is playing. One that has reached its end isn't, until it jumps back. */
   #isPlaying(layer: Layer, { playing }: MediaState): boolean {
-    return playing && !this.#liveOf(layer).ended
+    return playing && !this.#playbackStateOf(layer).ended
   }
 
-  #play(layer: Layer, state: MediaState, on: boolean) {
-    const live = this.#liveOf(layer)
-    if (on && live.ended) this.#jump(layer, state, startOf(layer))
+  #setPlaying(layer: Layer, state: MediaState, on: boolean) {
+    const live = this.#playbackStateOf(layer)
+    if (on && live.ended) this.#jumpTo(layer, state, trimStartOf(layer))
     state.playing = on
   }
 
-  #jump(layer: Layer, state: MediaState, to: number) {
-    this.#seek(layer, to)
-    state.time = this.#liveOf(layer).seek ?? to
+  #jumpTo(layer: Layer, state: MediaState, to: number) {
+    this.#requestJump(layer, to)
+    state.time = this.#playbackStateOf(layer).seek ?? to
   }
 
   // ---------------------------------------------------------------- reports of the web page
@@ -170,10 +170,10 @@ export class Media {
     const found = this.#layers.find(({ layer }) => layer.id === id)
     if (!found) return false
     const { layer, design } = found
-    const live = this.#liveOf(layer)
+    const live = this.#playbackStateOf(layer)
     live.duration = report.duration
     // the report is from before the last jump
-    if (report.seekSerial < this.#jumpsOf(layer)) return true
+    if (report.seekSerial < this.#jumpCountOf(layer)) return true
     live.seek = null
     const state = this.#stateOf(layer, design)
     const { time } = report
@@ -181,13 +181,13 @@ export class Media {
     if (mediaPaint(layer)?.type !== 'VIDEO') return true
     const from = live.last
     live.last = time
-    const end = endOf(layer)
+    const end = trimEndOf(layer)
     const isOver = report.ended || (end > 0 && time >= end)
     if (state.playing) {
       // a looping video has restarted; smaller steps back are inaccuracies of the browser's clock
       const isNewRound = from !== null && !!playbackOf(layer).mediaLoop && from - time > live.duration / 2
-      if (isNewRound) this.#hit(layer, from, live.duration)
-      this.#hit(layer, isNewRound ? BEFORE_START : from, time)
+      if (isNewRound) this.#triggerTimedInteractions(layer, from, live.duration)
+      this.#triggerTimedInteractions(layer, isNewRound ? BEFORE_START : from, time)
     }
     if (isOver && !live.ended) this.#end(layer, state)
     else live.ended = isOver
@@ -198,7 +198,7 @@ export class Media {
    * Performs the interactions set for a time between two reports. Those set for time 0 run whenever the video starts
    * there.
    */
-  #hit(layer: Layer, from: number | null, to: number) {
+  #triggerTimedInteractions(layer: Layer, from: number | null, to: number) {
     for (const { event, actions } of interactionsOf(layer, 'ON_MEDIA_HIT')) {
       const at = event?.mediaHitTime ?? 0
       if (from === null ? at === 0 && to < 1 : from < at && at <= to) perform(this.run, layer, actions ?? [])
@@ -206,8 +206,8 @@ export class Media {
   }
 
   #end(layer: Layer, state: MediaState) {
-    if (playbackOf(layer).mediaLoop) return this.#jump(layer, state, startOf(layer))
-    this.#liveOf(layer).ended = true
+    if (playbackOf(layer).mediaLoop) return this.#jumpTo(layer, state, trimStartOf(layer))
+    this.#playbackStateOf(layer).ended = true
     // a trimmed video would continue after the end of its part
     if (isTrimmed(layer)) state.playing = false
     for (const { actions } of interactionsOf(layer, 'ON_MEDIA_END')) perform(this.run, layer, actions ?? [])
@@ -222,7 +222,7 @@ export class Media {
       if (!playbackOf(layer).showControls || !(over.has(layer.id) || this.#scrubbed === layer.id)) continue
       const state = this.#stateOf(layer, design)
       const playing = this.#isPlaying(layer, state)
-      return { layer, state, playing, duration: this.#liveOf(layer).duration }
+      return { layer, state, playing, duration: this.#playbackStateOf(layer).duration }
     }
     return null
   }
@@ -243,7 +243,7 @@ export class Media {
     const [width, height] = [layer.laid.size.x * scale, layer.laid.size.y * scale]
     const [left, top] = [at.x - x, at.y - y]
     if (left < 0 || left > width || top < height - CONTROLS || top > height) return false
-    if (left < CONTROLS) this.#play(layer, state, !playing)
+    if (left < CONTROLS) this.#setPlaying(layer, state, !playing)
     else if (left > width - CONTROLS) state.muted = !state.muted
     else {
       this.#scrubbed = layer.id
@@ -260,7 +260,7 @@ export class Media {
     const { x } = this.run.cornerOf(layer)
     const room = layer.laid.size.x * this.run.area.scale - 2 * CONTROLS
     const share = Math.min(1, Math.max(0, (at.x - x - CONTROLS) / Math.max(1, room)))
-    this.#jump(layer, state, share * duration)
+    this.#jumpTo(layer, state, share * duration)
     this.run.changed()
   }
 
@@ -270,6 +270,6 @@ export class Media {
 }
 
 const playbackOf = (layer: Layer): VideoPlayback => layer.get('videoPlayback') ?? {}
-const startOf = (layer: Layer): number => (playbackOf(layer).startTimeMs ?? 0) / 1000
-const endOf = (layer: Layer): number => (playbackOf(layer).endTimeMs ?? 0) / 1000
-const isTrimmed = (layer: Layer): boolean => startOf(layer) > 0 || endOf(layer) > 0
+const trimStartOf = (layer: Layer): number => (playbackOf(layer).startTimeMs ?? 0) / 1000
+const trimEndOf = (layer: Layer): number => (playbackOf(layer).endTimeMs ?? 0) / 1000
+const isTrimmed = (layer: Layer): boolean => trimStartOf(layer) > 0 || trimEndOf(layer) > 0

@@ -13,9 +13,9 @@ import { isShown } from '../look/paints.ts'
 const CLEAR: Color = { r: 0, g: 0, b: 0, a: 0 }
 
 export const between = (from: number, to: number, at: number) => from + (to - from) * at
-const within = (at: number) => Math.min(1, Math.max(0, at))
+const clampProgress = (at: number) => Math.min(1, Math.max(0, at))
 
-const betweenPoints = (from: Vector, to: Vector, at: number): Vector => ({
+const interpolatePoints = (from: Vector, to: Vector, at: number): Vector => ({
   x: between(from.x, to.x, at),
   y: between(from.y, to.y, at),
 })
@@ -34,7 +34,7 @@ export interface Box {
 export function betweenPlaces(from: Box, to: Box, at: number): Matrix {
   const [a, b] = [from.transform, to.transform]
   const size = betweenSizes(from.size, to.size, at)
-  const [p, q] = [partsOf(a), partsOf(b)]
+  const [p, q] = [splitMatrix(a), splitMatrix(b)]
   let turn = q.turn - p.turn
   if (turn > Math.PI) turn -= 2 * Math.PI
   if (turn < -Math.PI) turn += 2 * Math.PI
@@ -45,7 +45,7 @@ export function betweenPlaces(from: Box, to: Box, at: number): Matrix {
     { m00: cos, m01: -sin, m02: 0, m10: sin, m11: cos, m12: 0 },
     { m00: x, m01: skew, m02: 0, m10: 0, m11: y, m12: 0 },
   )
-  const middle = betweenPoints(
+  const middle = interpolatePoints(
     apply(a, from.size.x / 2, from.size.y / 2),
     apply(b, to.size.x / 2, to.size.y / 2),
     at,
@@ -55,7 +55,7 @@ export function betweenPlaces(from: Box, to: Box, at: number): Matrix {
 }
 
 /** Splits a matrix into a rotation, a scale and a skew. */
-function partsOf({ m00, m01, m10, m11 }: Matrix) {
+function splitMatrix({ m00, m01, m10, m11 }: Matrix) {
   const turn = Math.atan2(m10, m00)
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
   return { turn, x: Math.hypot(m00, m10), skew: m01 * cos + m11 * sin, y: m11 * cos - m01 * sin }
@@ -88,22 +88,22 @@ type Fields = Readonly<Partial<NodeChange>>
 /** Whether two states of a layer look different, apart from position and size. */
 export function differ(a: Fields, b: Fields): boolean {
   if (a === b) return false
-  for (const field of MIXED) if (!alike(a, b, field)) return true
+  for (const field of MIXED) if (!hasEqualField(a, b, field)) return true
   return fade(a, b)
 }
 
-const alike = (a: Fields, b: Fields, field: string) => {
+const hasEqualField = (a: Fields, b: Fields, field: string) => {
   const [x, y] = [effective(a, field as keyof Fields), effective(b, field as keyof Fields)]
   return x === y || sameValue(x, y)
 }
 
 /** Whether two states can't be converted into each other step by step, so that one has to fade into the other. */
 export const fade = (a: Fields, b: Fields): boolean =>
-  SHOWN.some((field) => !alike(a, b, field)) ||
-  !paintsMix(a.fillPaints, b.fillPaints) ||
-  !paintsMix(a.strokePaints, b.strokePaints)
+  SHOWN.some((field) => !hasEqualField(a, b, field)) ||
+  !canMixPaints(a.fillPaints, b.fillPaints) ||
+  !canMixPaints(a.strokePaints, b.strokePaints)
 
-function paintsMix(a: readonly Paint[] = [], b: readonly Paint[] = []): boolean {
+function canMixPaints(a: readonly Paint[] = [], b: readonly Paint[] = []): boolean {
   // a solid fill or stroke may appear or disappear gradually
   if (!a.length || !b.length) return [...a, ...b].every(({ type = 'SOLID' }) => type === 'SOLID')
   return (
@@ -127,13 +127,13 @@ export function betweenLooks(from: Fields, to: Fields, at: number, isAlone: bool
     const [a, b] = [effective(from, field), effective(to, field)]
     if (a !== b) look[field] = Math.max(0, between(a ?? 0, b ?? 0, at))
   }
-  const shown = within(at)
+  const shown = clampProgress(at)
   look.opacity = between(from.opacity ?? 1, to.opacity ?? 1, shown)
-  look.fillPaints = betweenPaints(from.fillPaints, to.fillPaints, shown)
-  look.strokePaints = betweenPaints(from.strokePaints, to.strokePaints, shown)
+  look.fillPaints = interpolatePaints(from.fillPaints, to.fillPaints, shown)
+  look.strokePaints = interpolatePaints(from.strokePaints, to.strokePaints, shown)
   look.effects = isAlone
-    ? betweenEffects(thrownBy(from), thrownBy(to), shown)
-    : betweenEffects(from.effects, to.effects, shown)
+    ? interpolateEffects(visibleEffectsOf(from), visibleEffectsOf(to), shown)
+    : interpolateEffects(from.effects, to.effects, shown)
   const [arc, next] = [from.arcData, to.arcData]
   if (arc && next)
     look.arcData = {
@@ -145,13 +145,17 @@ export function betweenLooks(from: Fields, to: Fields, at: number, isAlone: bool
 }
 
 /** Returns the paints between two lists. Lists that don't match in number and type aren't mixed. */
-function betweenPaints(from: readonly Paint[] = [], to: readonly Paint[] = [], at: number): readonly Paint[] {
+function interpolatePaints(
+  from: readonly Paint[] = [],
+  to: readonly Paint[] = [],
+  at: number,
+): readonly Paint[] {
   if (from === to) return to
   const fading = (paints: readonly Paint[], share: number) =>
     paints.map((paint) => ({ ...paint, opacity: (paint.opacity ?? 1) * share }))
   if (!from.length) return fading(to, at)
   if (!to.length) return fading(from, 1 - at)
-  if (!paintsMix(from, to)) return to
+  if (!canMixPaints(from, to)) return to
   return to.map((paint, i) => {
     const old = from[i]!
     const mixed: Paint = {
@@ -167,14 +171,14 @@ function betweenPaints(from: readonly Paint[] = [], to: readonly Paint[] = [], a
         position: between(old.stops![k]!.position ?? 0, stop.position ?? 0, at),
       }))
     if (old.transform && paint.transform)
-      mixed.transform = betweenMatrices(old.transform, paint.transform, at)
+      mixed.transform = interpolateMatrices(old.transform, paint.transform, at)
     return mixed
   })
 }
 
 const shownOpacity = (paint: Paint) => (paint.visible === false ? 0 : (paint.opacity ?? 1))
 
-function betweenMatrices(a: Matrix, b: Matrix, at: number): Matrix {
+function interpolateMatrices(a: Matrix, b: Matrix, at: number): Matrix {
   const mixed = { ...b }
   for (const key of ['m00', 'm01', 'm02', 'm10', 'm11', 'm12'] as const)
     mixed[key] = between(a[key], b[key], at)
@@ -187,7 +191,7 @@ const EFFECT_NUMBERS = ['radius', 'spread', 'startRadius', 'density', 'opacity',
  * Makes the shadows transparent if the layer itself is invisible. Even a faint fill casts a full shadow, so the shadow
  * has to fade as well.
  */
-function thrownBy({ effects, fillPaints = [], strokePaints = [], textData, vectorData }: Fields) {
+function visibleEffectsOf({ effects, fillPaints = [], strokePaints = [], textData, vectorData }: Fields) {
   if (!effects || textData || vectorData || [...fillPaints, ...strokePaints].some(isShown)) return effects
   return effects.map((effect) => (effect.color ? { ...effect, color: { ...effect.color, a: 0 } } : effect))
 }
@@ -196,7 +200,7 @@ function thrownBy({ effects, fillPaints = [], strokePaints = [], textData, vecto
  * Mixes effects of the same type in pairs. An effect that is missing in one of the lists appears or disappears
  * gradually.
  */
-function betweenEffects(
+function interpolateEffects(
   from: readonly Effect[] = [],
   to: readonly Effect[] = [],
   at: number,
@@ -208,14 +212,14 @@ function betweenEffects(
   for (const next of to) {
     if (next.visible === false) continue
     const i = rest.findIndex(({ type }) => type === next.type)
-    const [match = gone(next)] = i < 0 ? [] : rest.splice(i, 1)
-    effects.push(betweenEffect(match, next, at))
+    const [match = invisibleEffect(next)] = i < 0 ? [] : rest.splice(i, 1)
+    effects.push(interpolateEffect(match, next, at))
   }
-  for (const leaving of rest) effects.push(betweenEffect(leaving, gone(leaving), at))
+  for (const leaving of rest) effects.push(interpolateEffect(leaving, invisibleEffect(leaving), at))
   return effects
 }
 
-const gone = (effect: Effect): Effect => ({
+const invisibleEffect = (effect: Effect): Effect => ({
   ...effect,
   radius: 0,
   startRadius: effect.startRadius === undefined ? undefined : 0,
@@ -223,12 +227,12 @@ const gone = (effect: Effect): Effect => ({
   color: effect.color && { ...effect.color, a: 0 },
 })
 
-function betweenEffect(from: Effect, to: Effect, at: number): Effect {
+function interpolateEffect(from: Effect, to: Effect, at: number): Effect {
   const mixed: Effect = { ...to }
   for (const field of EFFECT_NUMBERS)
     if (from[field] !== undefined || to[field] !== undefined)
       mixed[field] = between(from[field] ?? 0, to[field] ?? 0, at)
   if (from.color && to.color) mixed.color = mixRgba(from.color, to.color, at)
-  if (from.offset && to.offset) mixed.offset = betweenPoints(from.offset, to.offset, at)
+  if (from.offset && to.offset) mixed.offset = interpolatePoints(from.offset, to.offset, at)
   return mixed
 }

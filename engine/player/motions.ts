@@ -74,7 +74,7 @@ export class Blend implements Layer {
       this.whole = { ...this.whole, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, at)) }
     // scale texts instead of resizing them, so that their lines don't break differently
     const scales = isText(real.node.type) && target.size.x > 0 && target.size.y > 0
-    const letters = scales ? letterScale(from, real, at) : 1
+    const letters = scales ? currentTextScale(from, real, at) : 1
     this.laid = scales
       ? {
           size: target.size,
@@ -85,12 +85,12 @@ export class Blend implements Layer {
 }
 
 /** Returns the text's current scale, relative to its final font size. */
-function letterScale(from: Still, to: Layer, at: number): number {
+function currentTextScale(from: Still, to: Layer, at: number): number {
   const [old, next] = [from.get('fontSize'), to.get('fontSize')]
   return old === next || !next ? 1 : (old + (next - old) * at) / next
 }
 
-interface Motion {
+interface LayerAnimation {
   readonly blend: Blend
   /** The progress that the blend was last set to. */
   at?: number
@@ -108,11 +108,11 @@ export interface Seen {
  * Where a removed layer fades out: `over` a remaining layer that was below it, else `behind` one that was above it,
  * else `inside` its parent, or `under` the layer that replaces it.
  */
-type Haunt = 'over' | 'behind' | 'inside' | 'under'
+type FadePosition = 'over' | 'behind' | 'inside' | 'under'
 
-interface Ghost {
+interface FadingLayer {
   readonly still: Still
-  readonly where: Haunt
+  readonly where: FadePosition
   /**
    * Whether the new layer covers the old one completely. The old one then doesn't fade, because two translucent layers
    * would let the background through.
@@ -148,10 +148,10 @@ interface Arrival {
  * laid out again.
  */
 export class Motions {
-  readonly #motions = new Map<Layer, Motion>()
-  readonly #ghosts = new Map<Layer, Ghost[]>()
+  readonly #motions = new Map<Layer, LayerAnimation>()
+  readonly #ghosts = new Map<Layer, FadingLayer[]>()
   /** Closed overlays that fade out. `above` is the id of the remaining overlay that was in front. */
-  #leaving: { shown: Shown; above: string | undefined; ghost: Ghost }[] = []
+  #leaving: { shown: Shown; above: string | undefined; ghost: FadingLayer }[] = []
   /** Designs that move to their position, or whose backdrop fades in. */
   readonly #arrivals = new Map<DocNode, Arrival>()
   held: number | null = null
@@ -212,33 +212,33 @@ export class Motions {
     }
     for (const shown of now) {
       const old = olds.get(shown) ?? null
-      this.#arrive(shown, old, move)
+      this.#animateDesign(shown, old, move)
       if (!old) {
         this.#motions.set(shown.node, { blend: new Blend(shown.node, null, true), move, started: null })
         continue
       }
-      this.#match(stills.get(old.id)!, shown.node, shown, move)
+      this.#animateLayer(stills.get(old.id)!, shown.node, shown, move)
     }
     const heirs = new Map([...olds].map(([shown, old]) => [old, shown.id]))
     for (const shown of left.values()) {
       const over = before.slice(before.indexOf(shown) + 1).find((each) => heirs.has(each))
-      this.#leave(stills, shown, move, over && heirs.get(over))
+      this.#fadeOutDesign(stills, shown, move, over && heirs.get(over))
     }
     run.it.redraw()
   }
 
-  #arrive(shown: Shown, old: Shown | null, move: Move) {
-    const from = old ? lagOf(old, shown) : NO_LAG
+  #animateDesign(shown: Shown, old: Shown | null, move: Move) {
+    const from = old ? offsetBetween(old, shown) : NO_LAG
     const { x, y, scale } = from
     if (x || y || scale !== 1 || !sameValue(old && backdropOf(old), backdropOf(shown)))
       this.#arrivals.set(shown.node, { from, old, move, started: null })
   }
 
-  #leave(stills: Seen['stills'], shown: Shown, move: Move, above?: string) {
-    this.#leaving.push({ shown, above, ghost: ghostOf(stills.get(shown.id)!, 'over', move) })
+  #fadeOutDesign(stills: Seen['stills'], shown: Shown, move: Move, above?: string) {
+    this.#leaving.push({ shown, above, ghost: createFadingLayer(stills.get(shown.id)!, 'over', move) })
   }
 
-  #match(old: Still, layer: Layer, shown: Shown, move: Move) {
+  #animateLayer(old: Still, layer: Layer, shown: Shown, move: Move) {
     const shifts = this.run.shiftsOf(shown)
     const target = this.run.placed(layer, shifts)
     const fields = fieldsOf(layer)
@@ -249,19 +249,19 @@ export class Motions {
       (isTop || sameMatrix(laid.transform, target.transform))
     const goesOn = this.#motions.has(layer) && same(old.target.laid) && !differ(old.target.fields, fields)
     if (!goesOn) {
-      const isJoinedAnew = layer.node.type === 'BOOLEAN_OPERATION' && !holdsAlike(old, layer)
+      const isJoinedAnew = layer.node.type === 'BOOLEAN_OPERATION' && !hasEqualChildren(old, layer)
       const fades = isJoinedAnew || fade(old.fields, fields)
       if (fades || !same(old.laid) || differ(old.fields, fields)) {
         this.#motions.set(layer, { blend: new Blend(layer, old, fades), move, started: null })
         // the result of a boolean operation is computed from its children, so keep them in the fading copy
-        if (fades) this.#haunt(layer, isJoinedAnew ? old : old.alone, 'under', move)
+        if (fades) this.#addFadingLayer(layer, isJoinedAnew ? old : old.alone, 'under', move)
       } else this.#motions.delete(layer)
     }
     const fresh = layer.children.filter((child) => child.get('visible'))
     const found = pairs(old.children, fresh)
     for (const child of fresh) {
       const still = found.get(child)
-      if (still) this.#match(still, child, shown, move)
+      if (still) this.#animateLayer(still, child, shown, move)
       else if (!this.#motions.has(child))
         this.#motions.set(child, { blend: new Blend(child, null, true), move, started: null })
     }
@@ -272,8 +272,8 @@ export class Motions {
     for (const still of stills) {
       const child = matched.get(still)
       if (child) below = child
-      else if (below) this.#haunt(below, still, 'over', move)
-      else this.#haunt(lowest ?? layer, still, lowest ? 'behind' : 'inside', move)
+      else if (below) this.#addFadingLayer(below, still, 'over', move)
+      else this.#addFadingLayer(lowest ?? layer, still, lowest ? 'behind' : 'inside', move)
     }
   }
 
@@ -288,9 +288,9 @@ export class Motions {
     if (!now || !still) return null
     const fresh = now.node.children.filter((child) => child.get('visible'))
     const found = pairs(still.children, fresh)
-    for (const [layer, from] of found) this.#match(from, layer, now, move)
-    this.#arrive(now, old, move)
-    for (const overlay of before.slice(1)) this.#leave(stills, overlay, move)
+    for (const [layer, from] of found) this.#animateLayer(from, layer, now, move)
+    this.#animateDesign(now, old, move)
+    for (const overlay of before.slice(1)) this.#fadeOutDesign(stills, overlay, move)
     const matched = new Map([...found].map(([layer, still]) => [still, layer]))
     const over = new Map<Layer, Still[]>()
     let below: Layer | null = null
@@ -309,18 +309,18 @@ export class Motions {
   /** Fades a layer from its old appearance to the new one. */
   dissolve(old: Still, layer: Layer, move: Move) {
     this.#motions.set(layer, { blend: new Blend(layer, null, true), move, started: null })
-    this.#haunt(layer, old, 'under', move)
+    this.#addFadingLayer(layer, old, 'under', move)
     this.run.it.redraw()
   }
 
-  #haunt(place: Layer, still: Still, where: Haunt, move: Move) {
+  #addFadingLayer(place: Layer, still: Still, where: FadePosition, move: Move) {
     const ghosts = this.#ghosts.get(place) ?? []
     // texts, lines and round shapes don't cover the layer below completely
     const covered =
       where === 'under' &&
       FILLS_BOX.test(place.get('type')) &&
       place.get('fillPaints').some((paint) => isOpaque(paint) || !!paint.image)
-    ghosts.push({ ...ghostOf(still, where, move), covered })
+    ghosts.push({ ...createFadingLayer(still, where, move), covered })
     this.#ghosts.set(place, ghosts)
   }
 
@@ -396,13 +396,13 @@ export class Motions {
   }
 
   /** Returns the removed layers that fade out next to a layer. */
-  ghosts(layer: Layer, where: Haunt): readonly Still[] {
+  ghosts(layer: Layer, where: FadePosition): readonly Still[] {
     const ghosts = this.#ghosts.get(layer)
     if (!ghosts) return NONE
-    return ghosts.flatMap((ghost) => (ghost.where === where ? this.#faded(ghost) : []))
+    return ghosts.flatMap((ghost) => (ghost.where === where ? this.#withCurrentOpacity(ghost) : []))
   }
 
-  #faded(ghost: Ghost): Still {
+  #withCurrentOpacity(ghost: FadingLayer): Still {
     if (!ghost.covered) ghost.still.fadeTo(Math.min(1, Math.max(0, 1 - this.#at(ghost))))
     return ghost.still
   }
@@ -415,7 +415,11 @@ export class Motions {
     const isHere = (id: string) => this.run.shown.some((shown) => shown.id === id)
     return this.#leaving
       .filter((each) => (each.above && isHere(each.above) ? each.above : undefined) === above)
-      .map(({ shown, ghost }) => ({ shown, still: this.#faded(ghost), share: 1 - this.#at(ghost) }))
+      .map(({ shown, ghost }) => ({
+        shown,
+        still: this.#withCurrentOpacity(ghost),
+        share: 1 - this.#at(ghost),
+      }))
   }
 
   /** Returns the progress of a design that is appearing, and the design that it replaces. */
@@ -435,7 +439,7 @@ export class Motions {
 }
 
 /** Whether two layers have the same children at the same positions. */
-function holdsAlike(old: Still, layer: Layer): boolean {
+function hasEqualChildren(old: Still, layer: Layer): boolean {
   const fresh = layer.children.filter((child) => child.get('visible'))
   return (
     fresh.length === old.children.length &&
@@ -447,7 +451,7 @@ function holdsAlike(old: Still, layer: Layer): boolean {
         still.laid.size.y === size.y &&
         sameMatrix(still.laid.transform, placeWithin(child)) &&
         !differ(still.fields, fieldsOf(child)) &&
-        holdsAlike(still, child)
+        hasEqualChildren(still, child)
       )
     })
   )
@@ -455,12 +459,12 @@ function holdsAlike(old: Still, layer: Layer): boolean {
 
 const NO_LAG: Lag = { x: 0, y: 0, scale: 1 }
 
-function lagOf(old: Shown, shown: Shown): Lag {
-  const [from, to] = [originOf(old), originOf(shown)]
+function offsetBetween(old: Shown, shown: Shown): Lag {
+  const [from, to] = [designOriginOf(old), designOriginOf(shown)]
   return { x: from.x - to.x, y: from.y - to.y, scale: old.scale / shown.scale }
 }
 
-const originOf = ({ x, y, outer, scale }: Shown): Vector => ({
+const designOriginOf = ({ x, y, outer, scale }: Shown): Vector => ({
   x: x - outer.x * scale,
   y: y - outer.y * scale,
 })
@@ -468,7 +472,7 @@ const originOf = ({ x, y, outer, scale }: Shown): Vector => ({
 const NONE: readonly Still[] = []
 const FILLS_BOX = /^(FRAME|SYMBOL|INSTANCE|RECTANGLE|ROUNDED_RECTANGLE)$/
 
-const ghostOf = (still: Still, where: Haunt, move: Move): Ghost => ({
+const createFadingLayer = (still: Still, where: FadePosition, move: Move): FadingLayer => ({
   still,
   where,
   covered: false,

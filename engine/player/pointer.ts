@@ -30,7 +30,7 @@ export const HOTSPOT: ReadonlySet<InteractionType> = new Set([
 /**
  * An interaction that lasts only while the pointer hovers over a layer or presses it, with functions that revert it.
  */
-interface Held {
+interface TemporaryInteraction {
   layer: Layer
   undo: NonNullable<Undo>
   /** The layer's area on the canvas, if the interaction went to another screen and the layer is no longer visible. */
@@ -43,14 +43,14 @@ interface Press {
   ids: ReadonlySet<string>
   /** Whether something was dragged or scrolled, so that the release isn't a click. */
   moved: boolean
-  held: Held | null
+  held: TemporaryInteraction | null
 }
 
 /** Triggers a prototype's interactions by pointer events. */
 export class Pointer {
   at: Vector | null = null
   #over: ReadonlyMap<string, Layer> = new Map()
-  readonly #hovers = new Map<string, Held>()
+  readonly #hovers = new Map<string, TemporaryInteraction>()
   #press: Press | null = null
   #click: { id: string; at: Vector; time: number; waiting: Timer | null } | null = null
   readonly drag: DragScroll
@@ -68,8 +68,8 @@ export class Pointer {
       return
     }
     this.at = at
-    if (type === PointerType.DOWN) this.#down(at)
-    else if (type === PointerType.UP) this.#up(at)
+    if (type === PointerType.DOWN) this.#handleDown(at)
+    else if (type === PointerType.UP) this.#handleUp(at)
     else this.#move(at)
   }
 
@@ -88,7 +88,7 @@ export class Pointer {
     this.#follow(under(this.run, at).layers, true)
   }
 
-  #down(at: Vector) {
+  #handleDown(at: Vector) {
     const { run } = this
     run.passage.settle()
     run.glides.stop()
@@ -105,21 +105,21 @@ export class Pointer {
     }
     this.#press = press
     this.drag.begin(at)
-    this.#fireFirst(below.layers, 'MOUSE_DOWN')
+    this.#triggerTopmost(below.layers, 'MOUSE_DOWN')
     const pressed = below.layers.find((layer) => interactionsOf(layer, 'ON_PRESS').length)
-    if (pressed) press.held = this.#hold(pressed, 'ON_PRESS')
+    if (pressed) press.held = this.#startTemporaryInteraction(pressed, 'ON_PRESS')
     this.refresh()
   }
 
-  #up(at: Vector) {
+  #handleUp(at: Vector) {
     const { run } = this
     run.media.release()
     const press = this.#press
     this.#press = null
     const dragged = this.drag.end()
-    if (!dragged) this.#fireFirst(under(run, at).layers, 'MOUSE_UP')
-    if (press?.held) takeBack(press.held)
-    if (press && !press.moved && !dragged && !run.isOver) this.#clickAt(at, press)
+    if (!dragged) this.#triggerTopmost(under(run, at).layers, 'MOUSE_UP')
+    if (press?.held) revertInteraction(press.held)
+    if (press && !press.moved && !dragged && !run.isOver) this.#handleClick(at, press)
     this.refresh()
   }
 
@@ -134,10 +134,10 @@ export class Pointer {
     const press = this.#press
     this.#press = null
     this.drag.end()
-    if (press?.held) takeBack(press.held)
+    if (press?.held) revertInteraction(press.held)
   }
 
-  #clickAt(at: Vector, press: Press) {
+  #handleClick(at: Vector, press: Press) {
     const { run } = this
     const { layers, outside } = under(run, at)
     if (outside) {
@@ -166,12 +166,13 @@ export class Pointer {
       Math.hypot(at.x - last.at.x, at.y - last.at.y) <= DOUBLE_SLOP
     if (isSecond && double.length) {
       run.clock.cancel(last.waiting)
-      this.#fire(layer, double)
+      this.#triggerInteractions(layer, double)
       return
     }
     this.#click = { id: layer.id, at, time, waiting: null }
-    if (double.length) this.#click.waiting = run.clock.after(DOUBLE_WAIT_MS, () => this.#fire(layer, single))
-    else this.#fire(layer, single)
+    if (double.length)
+      this.#click.waiting = run.clock.after(DOUBLE_WAIT_MS, () => this.#triggerInteractions(layer, single))
+    else this.#triggerInteractions(layer, single)
   }
 
   // ---------------------------------------------------------------- hovered layers
@@ -191,28 +192,28 @@ export class Pointer {
    * pointer itself has moved.
    */
   #follow(layers: readonly Layer[], moved: boolean): boolean {
-    const over = new Map(this.#withOpeners(layers).map((layer) => [layer.id, layer]))
+    const over = new Map(this.#addHoverOpeners(layers).map((layer) => [layer.id, layer]))
     const left = [...this.#over].filter(([id]) => !over.has(id))
     const entered = [...over].filter(([id]) => !this.#over.has(id))
     this.#over = over
-    if (!moved) this.#matchOld(left, entered)
+    if (!moved) this.#matchReplacedLayers(left, entered)
     let fired = false
     for (const [id, layer] of left) {
       this.run.clock.cancel(this.#delays.get(`${id} MOUSE_ENTER`))
-      if (this.#fireLater(layer, 'MOUSE_LEAVE', () => !this.#over.has(id))) fired = true
+      if (this.#triggerWithDelays(layer, 'MOUSE_LEAVE', () => !this.#over.has(id))) fired = true
       const hover = this.#hovers.get(id)
       if (!hover) continue
       this.#hovers.delete(id)
-      takeBack(hover)
+      revertInteraction(hover)
       fired = true
     }
     for (const [id, layer] of entered.reverse()) {
       this.run.clock.cancel(this.#delays.get(`${id} MOUSE_LEAVE`))
-      if (this.#fireLater(layer, 'MOUSE_ENTER', () => this.#over.has(id))) fired = true
+      if (this.#triggerWithDelays(layer, 'MOUSE_ENTER', () => this.#over.has(id))) fired = true
     }
     for (const [id, layer] of entered) {
       if (this.#hovers.has(id) || !interactionsOf(layer, 'ON_HOVER').length) continue
-      this.#hovers.set(id, this.#hold(layer, 'ON_HOVER'))
+      this.#hovers.set(id, this.#startTemporaryInteraction(layer, 'ON_HOVER'))
       fired = true
     }
     return fired
@@ -222,7 +223,7 @@ export class Pointer {
    * Adds layers that count as hovered although the pointer isn't over them: a layer whose hover opened the overlay
    * under the pointer, and a layer whose hover led to another screen, as long as the pointer is where that layer was.
    */
-  #withOpeners(layers: readonly Layer[]): Layer[] {
+  #addHoverOpeners(layers: readonly Layer[]): Layer[] {
     const all = [...layers]
     const { at, run } = this
     for (const { layer, region } of this.#hovers.values())
@@ -239,7 +240,7 @@ export class Pointer {
    * Matches layers that got another id by a change, for example of a variant, so that they don't count as newly
    * entered.
    */
-  #matchOld(left: [string, Layer][], entered: [string, Layer][]) {
+  #matchReplacedLayers(left: [string, Layer][], entered: [string, Layer][]) {
     for (const [id, layer] of [...entered]) {
       const at = left.findIndex(
         ([, old]) => old.node.type === layer.node.type && old.node.rec.name === layer.node.rec.name,
@@ -259,9 +260,9 @@ export class Pointer {
 
   // ---------------------------------------------------------------- triggering interactions
 
-  #hold(layer: Layer, type: InteractionType): Held {
+  #startTemporaryInteraction(layer: Layer, type: InteractionType): TemporaryInteraction {
     const { run } = this
-    const held: Held = { layer, undo: [] }
+    const held: TemporaryInteraction = { layer, undo: [] }
     const { x, y } = run.cornerOf(layer)
     const { size } = layer.laid
     const { scale } = run.area
@@ -271,18 +272,18 @@ export class Pointer {
     return held
   }
 
-  #fireFirst(layers: readonly Layer[], type: InteractionType) {
+  #triggerTopmost(layers: readonly Layer[], type: InteractionType) {
     const layer = layers.find((each) => interactionsOf(each, type).length)
-    if (layer) this.#fireLater(layer, type, () => (type === 'MOUSE_DOWN') === (this.#press !== null))
+    if (layer) this.#triggerWithDelays(layer, type, () => (type === 'MOUSE_DOWN') === (this.#press !== null))
   }
 
   /**
-   * Triggers a layer's interactions, either at once or after their delay. `holds` tells whether the pointer is still in
+   * Triggers a layer's interactions, either at once or after their delay. `isStillValid` tells whether the pointer is still in
    * the state that some delayed interactions require.
    */
-  #fireLater(layer: Layer, type: InteractionType, holds: () => boolean): boolean {
+  #triggerWithDelays(layer: Layer, type: InteractionType, isStillValid: () => boolean): boolean {
     const interactions = interactionsOf(layer, type)
-    this.#fire(
+    this.#triggerInteractions(
       layer,
       interactions.filter(({ event }) => !mouseDelayOf(event)),
     )
@@ -290,14 +291,15 @@ export class Pointer {
       const seconds = mouseDelayOf(interaction.event)
       if (!seconds) continue
       const fire = () => {
-        if (!interaction.event?.interactionMaintained || holds()) this.#fire(layer, [interaction])
+        if (!interaction.event?.interactionMaintained || isStillValid())
+          this.#triggerInteractions(layer, [interaction])
       }
       this.#delays.set(`${layer.id} ${type}`, this.run.clock.after(seconds * 1000, fire))
     }
     return interactions.length > 0
   }
 
-  #fire(layer: Layer, interactions: readonly PrototypeInteraction[]) {
+  #triggerInteractions(layer: Layer, interactions: readonly PrototypeInteraction[]) {
     for (const { actions } of interactions) perform(this.run, layer, actions ?? [])
   }
 
@@ -323,6 +325,6 @@ export class Pointer {
 
 const CLICKS: ReadonlySet<InteractionType> = new Set(['ON_CLICK', 'ON_DOUBLE_CLICK'])
 
-function takeBack({ undo }: Held) {
+function revertInteraction({ undo }: TemporaryInteraction) {
   for (const step of undo.reverse()) step()
 }

@@ -37,16 +37,16 @@ export function prepareDesign(run: Run, id: string, isScreen: boolean) {
   const node = it.doc.node(id)
   if (!node) return
   it.layOutAround(node)
-  if (node.type === 'SYMBOL') invite(run, node)
+  if (node.type === 'SYMBOL') createTemporaryInstance(run, node)
   chooseModes(run, id)
-  fit(run, id, isScreen)
+  fitToArea(run, id, isScreen)
 }
 
 /**
  * Creates a temporary instance to show instead of a main component. Otherwise text typed into the component would
  * appear in all of its instances.
  */
-function invite(run: Run, main: DocNode) {
+function createTemporaryInstance(run: Run, main: DocNode) {
   const { doc } = run.it
   if (doc.node(run.guests.get(main.key))) return
   const home = chain(main.parent).find(({ type }) => type === 'CANVAS' || type === 'SECTION')
@@ -85,7 +85,7 @@ export function chooseModes(run: Run, id: string) {
  * Resizes a screen or overlay that adapts to the available area, with the same effect on its layers as a resize by the
  * user.
  */
-function fit(run: Run, id: string, isScreen: boolean) {
+function fitToArea(run: Run, id: string, isScreen: boolean) {
   const node = run.designNode(id)
   if (!node) return
   const { area } = run

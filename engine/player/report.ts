@@ -19,22 +19,22 @@ export const groundOf = (run: Run): Color => run.page.rec.prototypeBackgroundCol
  */
 export function behindOf(run: Run): Color {
   const [screen] = run.shown
-  const own = run.area.covered && screen?.most.y ? fillOf(screen) : undefined
+  const own = run.area.covered && screen?.most.y ? solidFillOf(screen) : undefined
   return own ?? groundOf(run)
 }
 
-const fillOf = ({ node }: Shown): Color | undefined =>
+const solidFillOf = ({ node }: Shown): Color | undefined =>
   node.get('fillPaints').findLast((paint) => isOpaque(paint) && paint.color)?.color
 
-const holdsLayers = ({ node }: Shown) => surveyOf(node).sticky.length > 0 || node.children.some(isFixed)
+const hasFixedLayers = ({ node }: Shown) => surveyOf(node).sticky.length > 0 || node.children.some(isFixed)
 
-const two = (channel: number) =>
+const toHexByte = (channel: number) =>
   Math.round(Math.min(1, Math.max(0, channel)) * 255)
     .toString(16)
     .padStart(2, '0')
-const hex = ({ r, g, b }: Color) => `#${two(r)}${two(g)}${two(b)}`
+const toHexColor = ({ r, g, b }: Color) => `#${toHexByte(r)}${toHexByte(g)}${toHexByte(b)}`
 
-const round = (value: number) => Math.round(value * 100) / 100
+const roundToHundredths = (value: number) => Math.round(value * 100) / 100
 
 const RESTING = {
   active: false,
@@ -87,34 +87,37 @@ export function report({ options, run }: Player, peek: boolean): PresentState {
     scale: run.scale,
     scaleOrder: [...run.scaleOrder],
     allWide: run.allWide,
-    firstFrameWidth: round(screens[0]?.size.x ?? 0),
+    firstFrameWidth: roundToHundredths(screens[0]?.size.x ?? 0),
     device: run.device !== null,
     deviceType: stored?.type ?? 'NONE',
     devicePreset: stored?.presetIdentifier ?? null,
     hasDeviceFrame: isPreset,
     bareDevice: isPreset && deviceFrame && !responsive,
     deviceScreen: device && {
-      x: round(device.x),
-      y: round(device.y),
-      w: round(device.width),
-      h: round(device.height),
-      scale: round(device.scale),
+      x: roundToHundredths(device.x),
+      y: roundToHundredths(device.y),
+      w: roundToHundredths(device.width),
+      h: roundToHundredths(device.height),
+      scale: roundToHundredths(device.scale),
       landscape: device.width > device.height,
     },
     ...chosen,
     baseScroll: screen
-      ? [round(screen.outer.x + screen.inner.x), round(screen.outer.y + screen.inner.y)]
+      ? [
+          roundToHundredths(screen.outer.x + screen.inner.x),
+          roundToHundredths(screen.outer.y + screen.inner.y),
+        ]
       : [0, 0],
-    viewScale: round(area.scale),
-    content: screen ? [round(screen.content.x), round(screen.content.y)] : [0, 0],
+    viewScale: roundToHundredths(area.scale),
+    content: screen ? [roundToHundredths(screen.content.x), roundToHundredths(screen.content.y)] : [0, 0],
     overlays: state.overlays.map(({ id }) => id),
-    holds: shown.length > 1 || (screen !== undefined && holdsLayers(screen)),
+    holds: shown.length > 1 || (screen !== undefined && hasFixedLayers(screen)),
     events,
     cursor: run.pointer.cursor,
     scrubbing,
     drags: scrubbing || run.pointer.drag.within,
     hotspot: run.pointer.hotspot,
-    screenColor: hex((screen && fillOf(screen)) ?? groundOf(run)),
+    screenColor: toHexColor((screen && solidFillOf(screen)) ?? groundOf(run)),
     field: run.fields.current,
   }
 }

@@ -100,7 +100,7 @@ export class Run {
     const { clock } = this
     clock.advance(now, this.passage.isMoving || this.glides.busy)
     this.renew()
-    this.#followCanvas()
+    this.#refitAfterResize()
     this.glides.tick(clock.time)
     this.passage.tick()
     this.followDocument()
@@ -119,7 +119,7 @@ export class Run {
   #canvas = ''
 
   /** Fits the designs again after the canvas has changed its size. */
-  #followCanvas() {
+  #refitAfterResize() {
     const { width, height } = this.it.viewport
     const canvas = `${width} ${height}`
     if (canvas === this.#canvas) return
@@ -162,7 +162,7 @@ export class Run {
   followDocument() {
     const { state } = this
     const { population } = this.it.doc
-    if (population !== this.#population) this.#dropStates()
+    if (population !== this.#population) this.#resetDeletedVariants()
     this.#population = population
     const lives = (id: string) => this.it.doc.node(id)?.page === this.page
     if (this.#isUnfit) {
@@ -203,7 +203,7 @@ export class Run {
   }
 
   /** Resets instances whose current variant has been deleted to the variant in the document. */
-  #dropStates() {
+  #resetDeletedVariants() {
     for (const { states } of Object.values(this.state.designs))
       for (const [id, variant] of Object.entries(states)) {
         if (this.it.doc.node(variant)) continue
@@ -240,8 +240,8 @@ export class Run {
   }
 
   /** Highlights the clickable areas after a click that hit none of them. */
-  hint(hit: boolean) {
-    if (hit || !this.player.options.hints) return
+  hint(hitClickable: boolean) {
+    if (hitClickable || !this.player.options.hints) return
     this.hintUntil = this.clock.time + HINT_MS
     this.clock.after(HINT_MS, () => this.it.redraw())
     this.it.redraw()
@@ -269,7 +269,7 @@ export class Run {
     this.passage.finish()
     this.motions.finish()
     this.glides.stop()
-    this.#takeAllBack()
+    this.#revertAllChanges()
     this.guests.clear()
     this.modesOf.clear()
     this.fitted.clear()
@@ -280,10 +280,10 @@ export class Run {
     this.isOver = true
     this.passage.finish()
     this.motions.finish()
-    this.#takeAllBack()
+    this.#revertAllChanges()
   }
 
-  #takeAllBack() {
+  #revertAllChanges() {
     shelfOf(this.it.doc).secrets.clear()
     this.writes.takeBackWhere(() => true)
   }
@@ -304,10 +304,10 @@ export class Run {
   // ---------------------------------------------------------------- screens and scales
 
   get screens(): readonly DocNode[] {
-    return this.#laidOut.list
+    return this.#screenList.list
   }
 
-  get #laidOut() {
+  get #screenList() {
     const { rev } = this.page
     if (this.#screens?.rev === rev) return this.#screens
     const list = screensOf(this.page)
@@ -321,7 +321,7 @@ export class Run {
   }
 
   get allWide(): boolean {
-    return this.#laidOut.allWide
+    return this.#screenList.allWide
   }
 
   get scaleOrder(): readonly Scale[] {
@@ -393,7 +393,8 @@ export class Run {
    * because it can be shown anywhere.
    */
   placed(layer: Layer, shifts: Shifts): Laid {
-    const transform = layer === shifts.shown.node ? IDENTITY : placeIn(layer, shifts, placeWithin(layer))
+    const transform =
+      layer === shifts.shown.node ? IDENTITY : scrolledTransformOf(layer, shifts, placeWithin(layer))
     return { size: layer.laid.size, transform }
   }
 
@@ -413,7 +414,7 @@ export class Run {
     const shifts = this.shiftsOf(shown)
     let matrix: Matrix = IDENTITY
     for (let up: Layer | null = layer; up && up !== shown.node; up = up.parent)
-      matrix = multiply(placeIn(up, shifts), matrix)
+      matrix = multiply(scrolledTransformOf(up, shifts), matrix)
     return multiply(
       translation(x - outer.x * scale, y - outer.y * scale),
       multiply(scaling(scale, scale), matrix),
@@ -438,7 +439,7 @@ export class Run {
   }
 }
 
-function placeIn(layer: Layer, shifts: Shifts, own = layer.laid.transform) {
+function scrolledTransformOf(layer: Layer, shifts: Shifts, own = layer.laid.transform) {
   const by = shifts.of(layer)
   return by ? moved(own, by.x, by.y) : own
 }

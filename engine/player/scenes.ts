@@ -15,7 +15,7 @@ const MOST_HISTORY = 500
 /** Functions that revert a change, newest last. Null if the change won't be reverted. */
 export type Undo = (() => void)[] | null
 
-interface Change {
+interface SceneChange {
   scene: Scene
   history: Scene[]
   move?: Move | null
@@ -24,7 +24,7 @@ interface Change {
   leaving?: OpenOverlay
 }
 
-function change(run: Run, { scene, history, move = null, back = false, coming, leaving }: Change) {
+function changeScene(run: Run, { scene, history, move = null, back = false, coming, leaving }: SceneChange) {
   const { state } = run
   run.passage.finish()
   const whole = !coming && !leaving
@@ -69,7 +69,7 @@ const isSame = (a: Scene, b: Scene) => a.screen === b.screen && sameValue(a.over
  * Returns a function to call after a scene change. It adds the way back to `undo`, which works as long as the new scene
  * is still shown.
  */
-function noteScene(run: Run, undo: Undo, move: Move | null, by: Pick<Transition, 'coming'> | null = null) {
+function prepareUndo(run: Run, undo: Undo, move: Move | null, by: Pick<Transition, 'coming'> | null = null) {
   if (!undo) return () => {}
   const [before, history] = [sceneOfState(run.state), [...run.state.history]]
   return () => {
@@ -77,7 +77,7 @@ function noteScene(run: Run, undo: Undo, move: Move | null, by: Pick<Transition,
     undo.push(() => {
       if (!isSame(run.state, after)) return
       const leaving = by?.coming ? after.overlays.find(({ id }) => id === by.coming) : undefined
-      change(run, { scene: before, history, move, back: true, leaving })
+      changeScene(run, { scene: before, history, move, back: true, leaving })
     })
   }
 }
@@ -102,8 +102,12 @@ export function navigate(run: Run, screen: string, move: Move | null, flags: Fla
     run.matchScrolls(state.screen, screen)
   }
   if (screen === state.screen && !state.overlays.length) return run.changed()
-  const note = noteScene(run, undo, move)
-  change(run, { scene: { screen, overlays: [] }, history: [...state.history, sceneOfState(state)], move })
+  const note = prepareUndo(run, undo, move)
+  changeScene(run, {
+    scene: { screen, overlays: [] },
+    history: [...state.history, sceneOfState(state)],
+    move,
+  })
   note()
 }
 
@@ -113,12 +117,12 @@ export function back(run: Run, move: Move | null, undo: Undo = null) {
   const at = state.history.findLastIndex(({ screen }) => run.it.doc.node(screen)?.page === run.page)
   if (at < 0) return
   const scene = state.history[at]!
-  const note = noteScene(run, undo, move)
+  const note = prepareUndo(run, undo, move)
   const closed = state.overlays.length === scene.overlays.length + 1 && scene.screen === state.screen
   const leaving = closed
     ? state.overlays.find(({ id }) => !scene.overlays.some((o) => o.id === id))
     : undefined
-  change(run, { scene, history: state.history.slice(0, at), move, leaving })
+  changeScene(run, { scene, history: state.history.slice(0, at), move, leaving })
   note()
 }
 
@@ -126,11 +130,11 @@ export function openOverlay(run: Run, overlay: OpenOverlay, move: Move | null, u
   const { state } = run
   const others = state.overlays.filter(({ id }) => id !== overlay.id)
   const isOpen = others.length < state.overlays.length
-  const overlays = withinStack(run, [...others, overlay])
+  const overlays = limitOverlayStack(run, [...others, overlay])
   // an overlay that is already open comes to the front without a transition
   const way = isOpen ? null : move
-  const note = noteScene(run, undo, way, { coming: overlay.id })
-  change(run, {
+  const note = prepareUndo(run, undo, way, { coming: overlay.id })
+  changeScene(run, {
     scene: { screen: state.screen, overlays },
     history: [...state.history, sceneOfState(state)],
     move: way,
@@ -141,7 +145,7 @@ export function openOverlay(run: Run, overlay: OpenOverlay, move: Move | null, u
 }
 
 /** Closes the oldest overlays if there are more at one position than their stack allows. */
-function withinStack(run: Run, overlays: OpenOverlay[]): OpenOverlay[] {
+function limitOverlayStack(run: Run, overlays: OpenOverlay[]): OpenOverlay[] {
   const node = run.designNode(overlays.at(-1)!.id)
   const max = node?.get('overlayStack')?.max
   if (!node || !max) return overlays
@@ -161,13 +165,13 @@ export function swapOverlay(
   undo: Undo = null,
 ) {
   const { state } = run
-  const old = overlayOf(run, source)
+  const old = overlayContaining(run, source)
   if (!old || old.id === overlay.id) return openOverlay(run, overlay, move, undo)
   const others = state.overlays.filter(({ id }) => id !== overlay.id)
   const isOpen = others.length < state.overlays.length
   const overlays = others.map((each) => (each === old ? overlay : each))
-  const note = noteScene(run, undo, move)
-  change(run, {
+  const note = prepareUndo(run, undo, move)
+  changeScene(run, {
     scene: { screen: state.screen, overlays },
     history: [...state.history, sceneOfState(state)],
     move,
@@ -179,7 +183,7 @@ export function swapOverlay(
 }
 
 /** Returns the overlay that contains a layer, else the topmost one. */
-function overlayOf(run: Run, source: Layer | null): OpenOverlay | null {
+function overlayContaining(run: Run, source: Layer | null): OpenOverlay | null {
   const around = source && run.shownAround(source)?.overlay
   return around ?? run.state.overlays.at(-1) ?? null
 }
@@ -188,7 +192,7 @@ function overlayOf(run: Run, source: Layer | null): OpenOverlay | null {
  * Removes a closed overlay from the history of the current screen, so that "back" doesn't open it again. Scenes that
  * become duplicates by this are removed too.
  */
-function wayBack(history: readonly Scene[], now: Scene, closed: OpenOverlay): Scene[] {
+function historyWithoutOverlay(history: readonly Scene[], now: Scene, closed: OpenOverlay): Scene[] {
   const first = history.findLastIndex(({ screen }) => screen !== now.screen) + 1
   const here = history
     .slice(first)
@@ -204,13 +208,19 @@ function wayBack(history: readonly Scene[], now: Scene, closed: OpenOverlay): Sc
  */
 export function closeOverlay(run: Run, source: Layer | null, move?: Move | null, undo: Undo = null) {
   const { state } = run
-  const leaving = overlayOf(run, source)
+  const leaving = overlayContaining(run, source)
   if (!leaving) return
   const scene = { screen: state.screen, overlays: state.overlays.filter((each) => each !== leaving) }
-  const history = wayBack(state.history, scene, leaving)
-  const note = noteScene(run, undo, move ?? null)
+  const history = historyWithoutOverlay(state.history, scene, leaving)
+  const note = prepareUndo(run, undo, move ?? null)
   const opened = run.openedBy.get(leaving.id) ?? null
-  change(run, { scene, history, move: move === undefined ? opened : move, back: move === undefined, leaving })
+  changeScene(run, {
+    scene,
+    history,
+    move: move === undefined ? opened : move,
+    back: move === undefined,
+    leaving,
+  })
   note()
 }
 
@@ -231,9 +241,9 @@ export const stepsOf = ({ screens, state, page, it }: Run): readonly DocNode[] =
   screens.some(({ key }) => key === state.screen) ? screens : screensOf(page, it.doc.node(state.screen))
 
 /** Goes to the next or previous screen. */
-export function step(run: Run, by: 1 | -1) {
+export function step(run: Run, direction: 1 | -1) {
   const screens = stepsOf(run)
   const at = screens.findIndex(({ key }) => key === run.state.screen)
-  const next = screens[at < 0 ? 0 : at + by]
+  const next = screens[at < 0 ? 0 : at + direction]
   if (next) navigate(run, next.key, null)
 }

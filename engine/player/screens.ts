@@ -11,7 +11,7 @@ import type { DocNode } from '../doc/node.ts'
  */
 export const GUEST_SESSION = 4294967294
 
-const isDrawn = ({ rec, guid }: DocNode) => rec.visible !== false && guid.sessionID !== GUEST_SESSION
+const isVisibleDesign = ({ rec, guid }: DocNode) => rec.visible !== false && guid.sessionID !== GUEST_SESSION
 
 /**
  * Returns a page's screens in reading order, with the screens of a section together. "First", "next" and "previous" use
@@ -25,7 +25,7 @@ export function screensOf(page: DocNode, onShow?: DocNode | null): DocNode[] {
   ): { node: DocNode; x: number; y: number; w: number; h: number }[] =>
     groupsInOrder(
       parent.nodes.map((node) => {
-        const isShown = isSeen && isDrawn(node)
+        const isShown = isSeen && isVisibleDesign(node)
         if (!isShown && !way.has(node)) return []
         if (node.type === 'SECTION') return visit(node, isShown)
         if (!isFrame(node) || !isScreen(node, parent.type)) return []
@@ -56,7 +56,7 @@ export function firstOf(page: DocNode): DocNode | null {
   let first: DocNode | null = null
   let place = ''
   // if two flows have the same position, the first in layer order counts
-  for (const node of chainless(page)) {
+  for (const node of topLevelLayersOf(page)) {
     const flow = node.rec.prototypeStartingPoint
     if (!flow || (first && (flow.position ?? '') >= place)) continue
     first = node
@@ -65,10 +65,10 @@ export function firstOf(page: DocNode): DocNode | null {
   return first ?? screensOf(page)[0] ?? null
 }
 
-function* chainless(parent: DocNode): Generator<DocNode> {
+function* topLevelLayersOf(parent: DocNode): Generator<DocNode> {
   for (const node of parent.nodes) {
-    if (!isDrawn(node)) continue
-    if (node.type === 'SECTION') yield* chainless(node)
+    if (!isVisibleDesign(node)) continue
+    if (node.type === 'SECTION') yield* topLevelLayersOf(node)
     else yield node
   }
 }

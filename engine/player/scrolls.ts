@@ -63,7 +63,7 @@ export class Shifts {
       const [x, y] = [clamp(at[0], most.x), clamp(at[1], most.y)]
       if (x || y) this.#scrolled.set(layer, { x, y })
     }
-    for (const layer of survey.sticky) this.#stick(layer)
+    for (const layer of survey.sticky) this.#keepStickyLayer(layer)
   }
 
   /** Yields the layers that are moved, or whose children are. */
@@ -80,7 +80,7 @@ export class Shifts {
   of(layer: Layer): Vector | null {
     const { parent } = layer
     if (!parent) return null
-    if (isFixed(layer)) return parent === this.shown.node ? fixedBy(this.shown, layer) : null
+    if (isFixed(layer)) return parent === this.shown.node ? fixedOffsetOf(this.shown, layer) : null
     const stuck = this.#stuck.get(layer)
     const by = this.#scrolled.get(parent)
     if (!by) return stuck ?? null
@@ -90,7 +90,7 @@ export class Shifts {
   /**
    * Keeps a sticky layer at the upper edge of the scrolling frame until the end of the layer's parent pushes it out.
    */
-  #stick(layer: Layer) {
+  #keepStickyLayer(layer: Layer) {
     const { node, outer, inner, top } = this.shown
     const { parent } = layer
     if (!parent || isFixed(layer)) return
@@ -99,7 +99,7 @@ export class Shifts {
     if (!up) return
     const scroll =
       up === node ? { x: outer.x + inner.x, y: outer.y + inner.y + top } : this.#scrolled.get(up)!
-    const { by, matrix } = stuckIn(up, layer, scroll)
+    const { by, matrix } = stickyOffsetIn(up, layer, scroll)
     if (!by.x && !by.y) return
     // convert the offset from the scrolling frame's coordinates to those of the layer's parent
     const turn = { ...invert(multiply(matrix, invert(layer.laid.transform))), m02: 0, m12: 0 }
@@ -114,7 +114,7 @@ export class Shifts {
  * Returns how far a sticky layer is held back while a frame is scrolled, and the layer's original position in that
  * frame.
  */
-function stuckIn(scroller: Layer, layer: Layer, scroll: Vector) {
+function stickyOffsetIn(scroller: Layer, layer: Layer, scroll: Vector) {
   const parent = layer.parent!
   let matrix = layer.laid.transform
   for (let up = parent; up !== scroller; up = up.parent!) matrix = multiply(up.laid.transform, matrix)
@@ -139,7 +139,7 @@ function stuckIn(scroller: Layer, layer: Layer, scroll: Vector) {
  * Returns the offset of a fixed layer, which keeps its position in the visible part. A layer at the end of a long
  * design would never be visible there, so it keeps its distance to the end of the visible part instead.
  */
-function fixedBy({ node, outer, top, view }: Shown, layer: Layer): Vector {
+function fixedOffsetOf({ node, outer, top, view }: Shown, layer: Layer): Vector {
   const { size, transform } = layer.laid
   const box = boundsOf(transform, 0, 0, size.x, size.y)
   const whole = node.laid.size
@@ -178,7 +178,7 @@ export function coveredAbove(design: DocNode, scroller: Layer, view: Vector, tar
   const sticky = surveyOf(design)
     .sticky.filter((bar) => !isFixed(bar) && isScrolledHere(bar) && isApart(bar))
     .map((bar) => {
-      const { by, box } = stuckIn(scroller, bar, scroll)
+      const { by, box } = stickyOffsetIn(scroller, bar, scroll)
       return { ...box, y: box.y + by.y - scroll.y }
     })
   let covered = 0

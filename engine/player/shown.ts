@@ -49,10 +49,10 @@ export function showScreen(design: Design, area: Area, base: Vector | null, top:
   const { x: width, y: height } = design.node.laid.size
   const x = box.x + Math.max(0, Math.round((box.width - width * scale) / 2))
   const y = box.y + (base ? 0 : Math.max(0, Math.round((box.height - height * scale) / 2)))
-  return scrolled(design, { x, y }, room, area, base, base ? top : 0)
+  return withScrollPosition(design, { x, y }, room, area, base, base ? top : 0)
 }
 
-function scrolled(
+function withScrollPosition(
   design: Design,
   at: Vector,
   room: Vector,
@@ -92,7 +92,7 @@ export function showOverlays(designs: readonly Design[], area: Area, top: number
     const { node, overlay } = design
     const { x: width, y: height } = node.laid.size
     const size = { x: Math.min(width, room.x), y: Math.min(height, room.y) }
-    const place = placeOf(node, overlay!)
+    const place = overlayPositionOf(node, overlay!)
     const corner = overlayCorner(place, room, place.edge === 'CLIP' ? node.laid.size : size)
     const stack = node.get('overlayStack')
     if (stack && place.type !== 'MANUAL') {
@@ -101,11 +101,11 @@ export function showOverlays(designs: readonly Design[], area: Area, top: number
       taken.set(place.type, before + size.y + (stack.gap ?? 0))
     }
     const at = { x: box.x + corner.x * scale, y: box.y + (corner.y + top) * scale }
-    return scrolled(design, at, place.edge === 'CLIP' ? node.laid.size : room, area)
+    return withScrollPosition(design, at, place.edge === 'CLIP' ? node.laid.size : room, area)
   })
 }
 
-const placeOf = (node: DocNode, { x, y }: OpenOverlay): OverlayPlace => ({
+const overlayPositionOf = (node: DocNode, { x, y }: OpenOverlay): OverlayPlace => ({
   type: node.get('overlayPositionType') ?? 'CENTER',
   edge: node.get('overlayEdgeBehavior') ?? 'AUTO',
   at: { x, y },

@@ -70,7 +70,7 @@ export class Stage implements Staged {
   end() {
     // the image of the old scene is lost with the surfaces, so end its transition; other animations continue
     if (this.run.passage.transition?.old) this.run.passage.finish()
-    this.#forget()
+    this.#releaseNewSceneImage()
     this.#kept?.end()
     this.#kept = null
     this.#frame = null
@@ -81,7 +81,7 @@ export class Stage implements Staged {
     this.#kept?.sweep(since)
   }
 
-  #forget() {
+  #releaseNewSceneImage() {
     this.#fresh?.snapshot.release()
     this.#fresh = null
   }
@@ -96,18 +96,18 @@ export class Stage implements Staged {
     const { canvas } = frame
     const { ratio } = it.viewport
     frame.painter.renewCopies()
-    const damage = this.#takeDamage(frame.surfaces)
+    const damage = this.#takeChangedAreas(frame.surfaces)
     const whole = this.#room
-    const rooms = damage?.map((box) => wholePixels(cut(box, whole))) ?? [whole]
-    if (!transition?.old) this.#forget()
+    const rooms = damage?.map((box) => roundOutwards(cut(box, whole))) ?? [whole]
+    if (!transition?.old) this.#releaseNewSceneImage()
     for (const room of rooms) {
       if (!(room.width > 0 && room.height > 0)) continue
       canvas.save()
       if (damage) canvas.clipRect(ltrb(room), it.kit.ClipOp.Intersect, false)
-      canvas.clear(opaque(groundOf(run)))
+      canvas.clear(toOpaqueColor(groundOf(run)))
       canvas.clipRect(ltrb(room), it.kit.ClipOp.Intersect, false)
-      if (run.area.covered) canvas.clear(this.#ground)
-      if (transition?.old) this.#drawBoth(canvas, transition, transition.old as Snapshot, room)
+      if (run.area.covered) canvas.clear(this.#backgroundColor)
+      if (transition?.old) this.#drawTransition(canvas, transition, transition.old as Snapshot, room)
       else this.#drawScene(canvas, room, transition, damage ? null : this.#kept)
       drawMarks(canvas, run, ratio)
       canvas.restore()
@@ -121,7 +121,7 @@ export class Stage implements Staged {
   }
 
   /** Returns the areas to repaint if the canvas keeps its pixels between frames, or null to repaint everything. */
-  #takeDamage(surfaces: Surfaces | null): readonly Box[] | null {
+  #takeChangedAreas(surfaces: Surfaces | null): readonly Box[] | null {
     const { run } = this
     if (!surfaces || this.#isFirst) {
       this.#isFirst = false
@@ -135,23 +135,23 @@ export class Stage implements Staged {
   }
 
   /** Returns an image of the current scene, or of an old screen, to be shown during a transition. */
-  picture(of?: OldScreen): Picture | null {
-    if (!of) return this.#snapshot()
-    const { shown, still, without } = of
+  picture(oldScreen?: OldScreen): Picture | null {
+    if (!oldScreen) return this.#snapshot()
+    const { shown, still, without } = oldScreen
     return this.#snapshot([shown], (canvas, room) => this.#drawDesign(canvas, shown, room, still, without))
   }
 
   /** Returns the edges of the screen if it is the only visible design and clips its contents, else null. */
-  #edgesOf([screen, ...others]: readonly Shown[]): Box | null {
+  #clippedScreenEdges([screen, ...others]: readonly Shown[]): Box | null {
     return screen && !others.length && clipsChildren(screen.node) ? this.#placeOf(screen).part : null
   }
 
   get #room(): Box {
-    return pixelBox(this.run.area.box, this.run.it.viewport.ratio)
+    return toDevicePixels(this.run.area.box, this.run.it.viewport.ratio)
   }
 
-  get #ground(): Float32Array {
-    return opaque(behindOf(this.run))
+  get #backgroundColor(): Float32Array {
+    return toOpaqueColor(behindOf(this.run))
   }
 
   #snapshot(
@@ -167,7 +167,7 @@ export class Stage implements Staged {
       : this.run.it.kit.MakeSurface(room.width, room.height)
     if (!sheet) return null
     const canvas = sheet.getCanvas()
-    canvas.clear(this.#ground)
+    canvas.clear(this.#backgroundColor)
     canvas.save()
     canvas.translate(-room.x, -room.y)
     draw(canvas, room)
@@ -175,16 +175,16 @@ export class Stage implements Staged {
     const image = sheet.makeImageSnapshot()
     if (surfaces) surfaces.release(sheet)
     else sheet.dispose()
-    return new Snapshot(image, room, this.#edgesOf(shown))
+    return new Snapshot(image, room, this.#clippedScreenEdges(shown))
   }
 
   // ---------------------------------------------------------------- transitions
 
-  #drawBoth(canvas: Canvas, transition: Transition, old: Snapshot, room: Box) {
+  #drawTransition(canvas: Canvas, transition: Transition, old: Snapshot, room: Box) {
     const { move, back, apart } = transition
     const eased = move.ease(progressOf(transition, this.run.clock.time))
     const placed = placedAt(move.type, back ? 1 - eased : eased)
-    const now = apart ? null : this.#freshPicture()
+    const now = apart ? null : this.#newSceneImage()
     const pieces: [Snapshot | null, Placing][] = [
       [back ? now : old, placed.old],
       [back ? old : now, placed.fresh],
@@ -196,7 +196,7 @@ export class Stage implements Staged {
     const first = placed.oldInFront ? -1 : children.findIndex((layer) => apart?.layers.has(layer))
     const late = apart ? (first < 0 ? apart.layers : new Set(children.slice(first))) : null
     // if both screens have the same edges, the transition stays within them
-    const edges = this.#edgesOf(this.run.shown)
+    const edges = this.#clippedScreenEdges(this.run.shown)
     const within = edges && sameValue(edges, old.edges) ? edges : room
     const wayOf = ({ x, y }: Placing): Vector => ({
       x: Math.round(x * within.width),
@@ -209,19 +209,19 @@ export class Stage implements Staged {
       canvas.save()
       canvas.translate(x, y)
       canvas.clipRect(ltrb(within), this.run.it.kit.ClipOp.Intersect, false)
-      if (picture) this.#lay(canvas, picture, at.opacity)
-      else this.#drawLive(canvas, room, late, at.opacity)
+      if (picture) this.#drawSnapshot(canvas, picture, at.opacity)
+      else this.#drawAnimatedScene(canvas, room, late, at.opacity)
       canvas.restore()
     }
-    if (apart) this.#drawApart(canvas, room, apart, late!, wayOf(placed.fresh), wayOf(placed.old))
+    if (apart) this.#drawSharedLayers(canvas, room, apart, late!, wayOf(placed.fresh), wayOf(placed.old))
     canvas.restore()
-    if (apart) this.#drawGone(canvas, room)
+    if (apart) this.#drawFadingDesigns(canvas, room)
   }
 
   /** Draws the new scene directly, because something in it is animated. It covers the old scene as an image would. */
-  #drawLive(canvas: Canvas, room: Box, without: ReadonlySet<Layer> | null, opacity: number) {
+  #drawAnimatedScene(canvas: Canvas, room: Box, without: ReadonlySet<Layer> | null, opacity: number) {
     this.#through(canvas, room, opacity, () => {
-      canvas.clear(this.#ground)
+      canvas.clear(this.#backgroundColor)
       this.#drawScene(canvas, room, null, null, without)
     })
   }
@@ -230,7 +230,7 @@ export class Stage implements Staged {
    * Draws layers that exist on both screens between their old and new positions, and the layers above them, which move
    * with their screens.
    */
-  #drawApart(
+  #drawSharedLayers(
     canvas: Canvas,
     room: Box,
     { layers, over, last }: Apart,
@@ -262,7 +262,7 @@ export class Stage implements Staged {
     const drawMoving = painted(
       screen,
       run.motions.lagOf(screen.node),
-      isCut ? betweenBoxes(from, to, at) : null,
+      isCut ? interpolateBoxes(from, to, at) : null,
     )
     const [drawFresh, drawOld] = [painted(screen), painted(last)]
     for (const layer of paintOrder(screen.node, screen.node.children)) {
@@ -272,7 +272,7 @@ export class Stage implements Staged {
     }
   }
 
-  #lay(canvas: Canvas, { image, room: { x, y } }: Snapshot, opacity: number) {
+  #drawSnapshot(canvas: Canvas, { image, room: { x, y } }: Snapshot, opacity: number) {
     if (opacity >= 1) return canvas.drawImage(image, x, y)
     const paint = new this.run.it.kit.Paint()
     paint.setAlphaf(opacity)
@@ -281,7 +281,7 @@ export class Stage implements Staged {
   }
 
   /** Returns an image of the new scene, or null while something in it is animated. */
-  #freshPicture(): Snapshot | null {
+  #newSceneImage(): Snapshot | null {
     const { run } = this
     if (run.motions.busy) return null
     // videos continue to play during a transition
@@ -292,7 +292,7 @@ export class Stage implements Staged {
       )
       .join(' ')
     if (this.#fresh?.stamp === stamp) return this.#fresh.snapshot
-    this.#forget()
+    this.#releaseNewSceneImage()
     const snapshot = this.#snapshot()
     if (snapshot) this.#fresh = { snapshot, stamp }
     return snapshot
@@ -315,29 +315,29 @@ export class Stage implements Staged {
     const eased = transition ? transition.move.ease(progressOf(transition, run.clock.time)) : 1
     const leaving = transition?.leaving
     for (const shown of run.shown) {
-      if (!without) this.#drawGone(canvas, room, shown.id)
+      if (!without) this.#drawFadingDesigns(canvas, room, shown.id)
       const id = shown.overlay?.id
       const comes = id !== undefined && transition?.coming === id
       if (leaving && !transition.coming && id !== undefined && transition.above === id)
-        this.#drawLeaving(canvas, room, leaving, transition, eased)
+        this.#drawClosingOverlay(canvas, room, leaving, transition, eased)
       if (comes && leaving) {
-        this.#drawSwap(canvas, room, leaving, shown, transition.move.type, eased)
+        this.#drawReplacedOverlay(canvas, room, leaving, shown, transition.move.type, eased)
         continue
       }
       const placing = comes ? placedAt(transition.move.type, eased).fresh : STILL
       const arrival = run.motions.arrivalOf(shown.node)
       this.#drawBackdrop(canvas, room, shown, comes ? eased : (arrival?.at ?? 1), arrival?.old)
-      if (!kept || comes || !this.#drawKept(canvas, room, shown, kept))
-        this.#drawPlaced(canvas, room, shown, placing, comes ? transition.move.type : null, without)
+      if (!kept || comes || !this.#drawFromCache(canvas, room, shown, kept))
+        this.#drawDesignAt(canvas, room, shown, placing, comes ? transition.move.type : null, without)
     }
     if (leaving && !transition.coming && !transition.above)
-      this.#drawLeaving(canvas, room, leaving, transition, eased)
+      this.#drawClosingOverlay(canvas, room, leaving, transition, eased)
     // during a transition of layers that move on their own, closed designs are drawn later, in front of them
-    if (!without) this.#drawGone(canvas, room)
+    if (!without) this.#drawFadingDesigns(canvas, room)
   }
 
   /** Draws closed designs that fade out at their old position. */
-  #drawGone(canvas: Canvas, room: Box, above?: string) {
+  #drawFadingDesigns(canvas: Canvas, room: Box, above?: string) {
     for (const { shown, still, share } of this.run.motions.leaving(above)) {
       this.#drawBackdrop(canvas, room, shown, share)
       this.#drawDesign(canvas, shown, room, still)
@@ -348,29 +348,36 @@ export class Stage implements Staged {
    * Draws an overlay that replaces another one. If the old one doesn't move out of view, it fades, because it may be
    * larger.
    */
-  #drawSwap(canvas: Canvas, room: Box, old: Shown, shown: Shown, type: TransitionType, eased: number) {
+  #drawReplacedOverlay(
+    canvas: Canvas,
+    room: Box,
+    old: Shown,
+    shown: Shown,
+    type: TransitionType,
+    eased: number,
+  ) {
     const at = placedAt(type, eased)
     const opacity = goesOut(type) ? 1 : 1 - eased
     this.#drawBackdrop(canvas, room, shown, eased, old)
     // add up both opacities, so that the area covered by both overlays doesn't become translucent
     const mixes = at.fresh.opacity < 1
     if (mixes) canvas.saveLayer(undefined, ltrb(room))
-    this.#drawPlaced(canvas, room, old, { ...at.old, opacity }, type)
-    this.#drawPlaced(canvas, room, shown, at.fresh, type, null, mixes)
+    this.#drawDesignAt(canvas, room, old, { ...at.old, opacity }, type)
+    this.#drawDesignAt(canvas, room, shown, at.fresh, type, null, mixes)
     if (mixes) canvas.restore()
   }
 
-  #drawLeaving(canvas: Canvas, room: Box, shown: Shown, { move, back }: Transition, eased: number) {
+  #drawClosingOverlay(canvas: Canvas, room: Box, shown: Shown, { move, back }: Transition, eased: number) {
     const at = back ? placedAt(move.type, 1 - eased).fresh : leavingAt(move.type, eased)
     this.#drawBackdrop(canvas, room, shown, 1 - eased)
-    this.#drawPlaced(canvas, room, shown, at, move.type)
+    this.#drawDesignAt(canvas, room, shown, at, move.type)
   }
 
   /**
    * Draws a design at its position in a transition. Overlays move in from beyond the edge of the area, so their
    * distance depends on where they are.
    */
-  #drawPlaced(
+  #drawDesignAt(
     canvas: Canvas,
     room: Box,
     shown: Shown,
@@ -382,7 +389,7 @@ export class Stage implements Staged {
     const { ratio } = this.run.it.viewport
     canvas.save()
     if (type && (at.x || at.y)) {
-      const way = wayOut(shown, this.run.area.box, sideOf(type), at)
+      const way = offsetBeyondEdge(shown, this.run.area.box, sideOf(type), at)
       canvas.translate(Math.round(way.x * ratio), Math.round(way.y * ratio))
     }
     this.#through(canvas, room, at.opacity, () => this.#drawDesign(canvas, shown, room, null, without), adds)
@@ -425,7 +432,7 @@ export class Stage implements Staged {
   }
 
   /** Draws a design from cached pixels. Returns false if that isn't possible and the design has to be painted. */
-  #drawKept(canvas: Canvas, room: Box, shown: Shown, kept: KeptPixels): boolean {
+  #drawFromCache(canvas: Canvas, room: Box, shown: Shown, kept: KeptPixels): boolean {
     const { run } = this
     const { node } = shown
     if (run.motions.busy || surveyOf(node).media.length) return false
@@ -443,7 +450,7 @@ export class Stage implements Staged {
       into.restore()
     }
     const seen = cut(part, room)
-    kept.draw(canvas, shown, matrix, seen, this.#ground, new Set(fixed), paint)
+    kept.draw(canvas, shown, matrix, seen, this.#backgroundColor, new Set(fixed), paint)
     if (!fixed.length) return true
     canvas.save()
     canvas.clipRect(ltrb(seen), run.it.kit.ClipOp.Intersect, false)
@@ -496,20 +503,20 @@ export class Stage implements Staged {
   }
 }
 
-const betweenBoxes = (from: Box, to: Box, at: number): Box => ({
+const interpolateBoxes = (from: Box, to: Box, at: number): Box => ({
   x: between(from.x, to.x, at),
   y: between(from.y, to.y, at),
   width: between(from.width, to.width, at),
   height: between(from.height, to.height, at),
 })
 
-const opaque = ({ r, g, b }: Color) => Float32Array.of(r, g, b, 1)
+const toOpaqueColor = ({ r, g, b }: Color) => Float32Array.of(r, g, b, 1)
 const NOTHING: Box = { x: 0, y: 0, width: 0, height: 0 }
 const STILL: Placing = { x: 0, y: 0, opacity: 1 }
 const NOWHERE: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
 
 /** Returns the offset of an overlay on its way beyond an edge of the area, in CSS pixels. */
-function wayOut(
+function offsetBeyondEdge(
   { x, y, scale, view }: Shown,
   area: Box,
   [right, down]: readonly [number, number],
@@ -525,7 +532,7 @@ function wayOut(
 }
 
 /** Converts a box from CSS pixels to whole device pixels. */
-function pixelBox({ x, y, width, height }: Box, ratio: number): Box {
+function toDevicePixels({ x, y, width, height }: Box, ratio: number): Box {
   const [left, top] = [Math.round(x * ratio), Math.round(y * ratio)]
   return {
     x: left,
@@ -535,7 +542,7 @@ function pixelBox({ x, y, width, height }: Box, ratio: number): Box {
   }
 }
 
-function wholePixels({ x, y, width, height }: Box): Box {
+function roundOutwards({ x, y, width, height }: Box): Box {
   const [left, top] = [Math.floor(x), Math.floor(y)]
   return { x: left, y: top, width: Math.ceil(x + width) - left, height: Math.ceil(y + height) - top }
 }

@@ -85,15 +85,15 @@ export function stillOf(layer: Layer, shifts: Shifts, motions: Motions, parent: 
 }
 
 /** Returns a layer's type for matching. Rectangles and frames can be animated into each other. */
-const kindOf = ({ node }: Layer) => (isFrame(node) || isRectangle(node.type) ? 'box' : node.type)
+const matchingTypeOf = ({ node }: Layer) => (isFrame(node) || isRectangle(node.type) ? 'box' : node.type)
 
-const keyOf = (layer: Layer) => `${kindOf(layer)} ${effectiveKey(layer.node.rec)}`
+const matchingKeyOf = (layer: Layer) => `${matchingTypeOf(layer)} ${effectiveKey(layer.node.rec)}`
 
 /** Returns each layer's type and name, with a number for layers of the same name. */
-function namesOf(layers: readonly Layer[]): string[] {
+function numberedNamesOf(layers: readonly Layer[]): string[] {
   const counts = new Map<string, number>()
   return layers.map((layer) => {
-    const name = `${kindOf(layer)} ${layer.node.rec.name ?? ''}`
+    const name = `${matchingTypeOf(layer)} ${layer.node.rec.name ?? ''}`
     const place = counts.get(name) ?? 0
     counts.set(name, place + 1)
     return `${place} ${name}`
@@ -114,7 +114,7 @@ export function pairs(old: readonly Still[], fresh: readonly Layer[]): Map<Layer
       found.set(layer, still)
     }
   }
-  match(old.map(keyOf), fresh.map(keyOf))
-  if (found.size < fresh.length) match(namesOf(old), namesOf(fresh))
+  match(old.map(matchingKeyOf), fresh.map(matchingKeyOf))
+  if (found.size < fresh.length) match(numberedNamesOf(old), numberedNamesOf(fresh))
   return found
 }

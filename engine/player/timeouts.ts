@@ -34,12 +34,12 @@ export class Timeouts {
     const live = new Set<string>()
     for (const { node } of run.shown)
       for (const layer of surveyOf(node).timed) {
-        const showing = this.#showingOf(layer)
+        const showing = this.#appearanceNumberOf(layer)
         for (const [i, interaction] of interactionsOf(layer, 'AFTER_TIMEOUT').entries()) {
           const key = `${layer.id} ${interaction.id ? guidKey(interaction.id) : i} ${showing}`
           live.add(key)
           if (this.#started.has(key)) continue
-          const timer = { due: null, run: () => this.#fire(key, layer, interaction) }
+          const timer = { due: null, run: () => this.#triggerInteraction(key, layer, interaction) }
           this.#started.set(key, clock.add(timer))
         }
       }
@@ -69,14 +69,14 @@ export class Timeouts {
     )
   }
 
-  #fire(key: string, layer: Layer, interaction: PrototypeInteraction) {
+  #triggerInteraction(key: string, layer: Layer, interaction: PrototypeInteraction) {
     this.#started.set(key, null)
     // the interaction may have been edited since the timer was started
     const now = this.#interactionOf(key, layer) ?? interaction
     perform(this.run, layer, now.actions ?? [])
   }
 
-  #showingOf(layer: Layer): string {
+  #appearanceNumberOf(layer: Layer): string {
     let count = 0
     for (let up: Layer | null = layer; up; up = up.parent) count += this.#showings.get(up.id) ?? 0
     return String(count)

@@ -35,7 +35,7 @@ export class Writes {
   write(tag: Tag, fn: (write: Write) => void): Made | null {
     const edits = this.it.steps.play(fn, tag.what === 'size')
     if (!edits?.size) return null
-    const earlier = tag.key && this.#continued(tag.key, edits)
+    const earlier = tag.key && this.#mergeableChange(tag.key, edits)
     if (earlier) {
       earlier.edits = mergeEdits(this.it.doc, earlier.edits, edits)
       return earlier
@@ -46,11 +46,11 @@ export class Writes {
   }
 
   /** Returns the earlier change that a new one can be merged with. No change in between may affect the same fields. */
-  #continued(key: string, edits: Edits): Made | null {
+  #mergeableChange(key: string, edits: Edits): Made | null {
     for (let at = this.#made.length - 1; at >= 0; at--) {
       const made = this.#made[at]!
-      if (made.tag.key === key) return sharesField(made.edits, edits, isBroken) ? null : made
-      if (sharesField(made.edits, edits, overlaps)) return null
+      if (made.tag.key === key) return hasCommonField(made.edits, edits, changedInBetween) ? null : made
+      if (hasCommonField(made.edits, edits, changesSameItems)) return null
     }
     return null
   }
@@ -82,7 +82,7 @@ export class Writes {
 type Compare = (field: string, earlier: NodeEdit, later: NodeEdit) => boolean
 
 /** Whether `compare` is true for any field that both changes have in common. Fields computed by layout are ignored. */
-function sharesField(first: Edits, second: Edits, compare: Compare): boolean {
+function hasCommonField(first: Edits, second: Edits, compare: Compare): boolean {
   for (const [key, later] of second) {
     const earlier = first.get(key)
     if (!earlier) continue
@@ -98,7 +98,7 @@ const valueOf = (fields: object | undefined, name: string) => (fields as Record<
 const itemsOf = (field: string, { before, after }: NodeEdit) =>
   changedItems(field, valueOf(before, field), valueOf(after, field))
 
-const overlaps: Compare = (field, earlier, later) => {
+const changesSameItems: Compare = (field, earlier, later) => {
   const items = itemsOf(field, later)
   return !items || itemsOf(field, earlier)!.some((item) => items.includes(item))
 }
@@ -107,7 +107,7 @@ const overlaps: Compare = (field, earlier, later) => {
  * Whether something else changed the field between the two changes. Lists are compared item by item when the changes
  * are merged.
  */
-const isBroken: Compare = (field, { after }, { before }) => {
+const changedInBetween: Compare = (field, { after }, { before }) => {
   const [left, found] = [valueOf(after, field), valueOf(before, field)]
   return !sameValue(left, found) && !changedItems(field, left, found)
 }

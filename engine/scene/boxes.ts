@@ -14,7 +14,7 @@ import { PaintList } from './list.ts'
  * If a container clips its contents and has at least this many layers inside, their bounding boxes are computed only
  * when they are needed.
  */
-const LEAST_CLOSED = 2
+const MIN_POSTPONED_LAYERS = 2
 
 /**
  * A page's layers in paint order, with their transforms and bounding boxes on the page. For layers inside large
@@ -31,7 +31,7 @@ export abstract class MeasuredList extends PaintList {
    * Paths that currently extend beyond the size of their layer, with their bounding boxes in the layer's coordinates.
    * This happens while the user drags points of a path, as the layer's size is updated at the end of the drag.
    */
-  readonly #outgrown = new Map<DocNode, Box>()
+  readonly #pathsBeyondLayer = new Map<DocNode, Box>()
   readonly damage = new Damage(this)
 
   constructor(
@@ -44,10 +44,10 @@ export abstract class MeasuredList extends PaintList {
   /**
    * Whether the bounding box of the layer at index `i`, extended by `reach` on each side, overlaps an area of the page.
    */
-  meets(i: number, { x, y, width, height }: Box, reach = 0): boolean {
-    this.reveal(i)
+  meets(index: number, { x, y, width, height }: Box, reach = 0): boolean {
+    this.reveal(index)
     const b = this.boxes
-    const at = i * 4
+    const at = index * 4
     return (
       b[at]! <= x + width + reach &&
       b[at + 2]! >= x - reach &&
@@ -56,10 +56,10 @@ export abstract class MeasuredList extends PaintList {
     )
   }
 
-  matrixOf(i: number): Matrix {
-    this.reveal(i)
+  matrixOf(index: number): Matrix {
+    this.reveal(index)
     const m = this.matrices
-    const at = i * 6
+    const at = index * 6
     return {
       m00: m[at]!,
       m01: m[at + 1]!,
@@ -70,58 +70,59 @@ export abstract class MeasuredList extends PaintList {
     }
   }
 
-  boxOf(i: number): Box | null {
-    this.reveal(i)
+  boxOf(index: number): Box | null {
+    this.reveal(index)
     const b = this.boxes
-    const at = i * 4
+    const at = index * 4
     const width = b[at + 2]! - b[at]!
     return width >= 0 ? { x: b[at]!, y: b[at + 1]!, width, height: b[at + 3]! - b[at + 1]! } : null
   }
 
   /** Makes sure that the transform and the bounding box of the layer at index `i` are computed. */
-  reveal(i: number) {
-    for (let up = this.closedAround(i); up !== i; up = this.closedAround(i)) this.lookInside(up)
+  reveal(index: number) {
+    for (let up = this.closedAround(index); up !== index; up = this.closedAround(index)) this.lookInside(up)
   }
 
   /**
    * Returns the index of the outermost container around a layer for whose contents no boxes were computed yet. If there
    * is none, returns the layer's own index.
    */
-  closedAround(i: number): number {
-    let found = i
+  closedAround(index: number): number {
+    let found = index
     if (this.closed.size)
-      for (let up = this.parent[i]!; up >= 0; up = this.parent[up]!)
+      for (let up = this.parent[index]!; up >= 0; up = this.parent[up]!)
         if (this.closed.has(this.layers[up]!)) found = up
     return found
   }
 
   /** Makes sure that the transforms and bounding boxes of a container's children are computed. */
-  lookInside(i: number) {
-    if (this.closed.delete(this.layers[i]!)) this.#measureChildren(i)
+  lookInside(index: number) {
+    if (this.closed.delete(this.layers[index]!)) this.#measureChildren(index)
   }
 
   /**
    * Computes the transform and the bounding box of a layer on the page, and those of the layers inside. For large
    * clipping containers, the layers inside are left for later.
    */
-  protected measure(i: number) {
-    const layer = this.layers[i]!
-    const inside = this.end[i]! - i - 1
-    this.place(i)
+  protected measure(index: number) {
+    const layer = this.layers[index]!
+    const inside = this.end[index]! - index - 1
+    this.place(index)
     if (inside > 0) {
       layer.measured = layer.look
-      if (inside >= LEAST_CLOSED && this.clips(layer)) this.closed.add(layer)
+      if (inside >= MIN_POSTPONED_LAYERS && this.clips(layer)) this.closed.add(layer)
       else {
         this.closed.delete(layer)
-        this.#measureChildren(i)
+        this.#measureChildren(index)
       }
     }
-    this.surround(i)
+    this.surround(index)
   }
 
-  #measureChildren(i: number) {
-    this.layers[i]!.unpack()
-    for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) this.measure(child)
+  #measureChildren(parentIndex: number) {
+    this.layers[parentIndex]!.unpack()
+    for (let child = parentIndex + 1; child < this.end[parentIndex]!; child = this.end[child]!)
+      this.measure(child)
   }
 
   protected noteInside(i: number) {
@@ -137,13 +138,13 @@ export abstract class MeasuredList extends PaintList {
     const path = pathBounds(outline(node).line)
     const { x, y } = node.size
     if (path && (path.x0 < -0.5 || path.y0 < -0.5 || path.x1 > x + 0.5 || path.y1 > y + 0.5))
-      this.#outgrown.set(node, {
+      this.#pathsBeyondLayer.set(node, {
         x: path.x0,
         y: path.y0,
         width: path.x1 - path.x0,
         height: path.y1 - path.y0,
       })
-    else this.#outgrown.delete(node)
+    else this.#pathsBeyondLayer.delete(node)
   }
 
   protected clips(layer: DocNode): boolean {
@@ -152,17 +153,17 @@ export abstract class MeasuredList extends PaintList {
     return gist ? (gist & CLIPS) > 0 : clipsChildren(layer)
   }
 
-  #shows(layer: DocNode, gist: number): boolean {
-    const visible = gist ? (gist & VISIBLE) > 0 : layer.get('visible')
+  #isShown(layer: DocNode, appearanceFlags: number): boolean {
+    const visible = appearanceFlags ? (appearanceFlags & VISIBLE) > 0 : layer.get('visible')
     return visible || !!(this.view.outlines && this.view.outlineHiddenLayers)
   }
 
   /** Computes a layer's transform on the page from that of its parent. */
-  protected place(i: number) {
-    const t = this.layers[i]!.transform
+  protected place(index: number) {
+    const t = this.layers[index]!.transform
     const m = this.matrices
-    const at = i * 6
-    const up = this.parent[i]! * 6
+    const at = index * 6
+    const up = this.parent[index]! * 6
     if (up < 0) {
       m[at] = t.m00
       m[at + 1] = t.m01
@@ -185,35 +186,35 @@ export abstract class MeasuredList extends PaintList {
   }
 
   /** Computes a layer's bounding box on the page. The boxes of its children must be up to date. */
-  protected surround(i: number) {
-    const layer = this.layers[i]!
+  protected surround(index: number) {
+    const layer = this.layers[index]!
     const b = this.boxes
-    const at = i * 4
+    const at = index * 4
     const gist = gistOf(layer)
     this.damage.note(layer)
     if (layer.type === 'INSTANCE') this.damage.noteInstance(layer)
-    if (!this.#shows(layer, gist)) {
+    if (!this.#isShown(layer, gist)) {
       // an empty box hides the whole subtree from every query
       b[at] = b[at + 1] = Number.POSITIVE_INFINITY
       b[at + 2] = b[at + 3] = Number.NEGATIVE_INFINITY
       return
     }
     const m = this.matrices
-    const k = i * 6
+    const k = index * 6
     let left = m[k + 2]!
     let top = m[k + 5]!
     let { x: width, y: height } = layer.size
     // How far the layer's effects and strokes extend beyond its size on each side. Children outside that size get the
     // same effects, so their boxes are extended as well.
     let [west, north, east, south] = [0, 0, 0, 0]
-    if (this.#outgrown.size || !(gist & BOX)) {
+    if (this.#pathsBeyondLayer.size || !(gist & BOX)) {
       let ink = roughBox(layer) ?? hooks.drawnBox(layer)
-      if (this.end[i]! > i + 1 && layer.type !== 'TRANSFORM' && changesInside(layer)) {
+      if (this.end[index]! > index + 1 && layer.type !== 'TRANSFORM' && changesInside(layer)) {
         const turned = { m00: m[k]!, m01: m[k + 1]!, m02: 0, m10: m[k + 3]!, m11: m[k + 4]!, m12: 0 }
         const reach = boundsOf(turned, ink.x, ink.y, ink.width - width, ink.height - height)
         ;[west, north, east, south] = [reach.x, reach.y, reach.x + reach.width, reach.y + reach.height]
       }
-      const path = this.#outgrown.get(layer)
+      const path = this.#pathsBeyondLayer.get(layer)
       if (path) ink = union(ink, grown(path, Math.max(0, -ink.x, -ink.y)))
       const open = layer.type === 'INSTANCE' && !this.clips(layer)
       const shown = open ? hooks.overhang(layer, !!this.view.outlines) : null
@@ -231,8 +232,8 @@ export abstract class MeasuredList extends PaintList {
     let y0 = top + Math.min(0, ay) + Math.min(0, by)
     let x1 = left + Math.max(0, ax) + Math.max(0, bx)
     let y1 = top + Math.max(0, ay) + Math.max(0, by)
-    if (this.end[i]! > i + 1 && !this.clips(layer)) {
-      for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) {
+    if (this.end[index]! > index + 1 && !this.clips(layer)) {
+      for (let child = index + 1; child < this.end[index]!; child = this.end[child]!) {
         const c = child * 4
         if (b[c]! + west < x0) x0 = b[c]! + west
         if (b[c + 1]! + north < y0) y0 = b[c + 1]! + north

@@ -21,15 +21,15 @@ export class Damage {
    * The second list of changed areas. Areas that are added while postponing is on are kept apart from the others, and
    * `take` returns them only after `release`. To switch between the two lists, they are swapped.
    */
-  #aside: Box[] | null = []
-  #postponing = false
+  #otherAreas: Box[] | null = []
+  #isPostponing = false
   /**
    * Layers with effects that depend on what is behind them, such as background blurs. The value is how far around the
    * layer the effects depend on it, or null if that must be computed again.
    */
-  readonly #backdrops = new Map<DocNode, number | null>()
+  readonly #backdropLayers = new Map<DocNode, number | null>()
   /** Containers whose contents aren't decoded yet, and may include layers with background blurs or similar effects. */
-  readonly #hiding = new Set<DocNode>()
+  readonly #undecodedContainers = new Set<DocNode>()
   /** Mask layers. A layer that is no longer a mask stays in the set until the next call of `take`. */
   readonly masks = new Set<DocNode>()
 
@@ -41,12 +41,12 @@ export class Damage {
    */
   note(layer: DocNode) {
     if (layer.over === null && gistOf(layer) & QUIET && !layer.packed) return
-    if (layer.hides(Trait.BACKDROP)) this.#hiding.add(layer)
+    if (layer.hides(Trait.BACKDROP)) this.#undecodedContainers.add(layer)
     if (!layer.mayHave(Trait.BACKDROP | Trait.MASK)) return
     const { effects, styleIdForEffect, mask } = layer.rec
     // the style's effects may have changed since it was applied to the layer
     if (styleIdForEffect || effects?.some(({ type }) => isBackdropType(type)))
-      this.#backdrops.set(layer, null)
+      this.#backdropLayers.set(layer, null)
     if (mask) this.masks.add(layer)
   }
 
@@ -56,8 +56,8 @@ export class Damage {
    */
   noteInstance(layer: DocNode) {
     const reach = hooks.backdropReach(layer)
-    if (reach) this.#backdrops.set(layer, reach)
-    else if (this.#backdrops.size) this.#backdrops.delete(layer)
+    if (reach) this.#backdropLayers.set(layer, reach)
+    else if (this.#backdropLayers.size) this.#backdropLayers.delete(layer)
   }
 
   /** Returns the areas of the page that changed since the last call. Null means the whole page. */
@@ -77,30 +77,30 @@ export class Damage {
 
   /**
    * Returns the layers near an area of the page that show a blurred or distorted image of what is behind them. `reach`
-   * says how far around its box such a layer depends on other layers. Those with less than `leastReach` are left out.
+   * says how far around its box such a layer depends on other layers. Those with less than `minReach` are left out.
    */
-  backdropsAt(region: Box, leastReach = 0): { box: Box; reach: number }[] {
+  backdropsAt(region: Box, minReach = 0): { box: Box; reach: number }[] {
     const { scene } = this
     const found: { box: Box; reach: number }[] = []
     // A container that isn't decoded was never painted. If it is outside the region, it can't contain an outdated blur,
     // so it isn't decoded now.
-    for (const node of this.#hiding) {
+    for (const node of this.#undecodedContainers) {
       const listed = scene.layers[node.at] === node
       if (listed && node.packed && !scene.meets(scene.closedAround(node.at), region)) continue
-      this.#hiding.delete(node)
+      this.#undecodedContainers.delete(node)
       if (listed) node.unpack()
     }
-    this.#backdrops.forEach((known, node) => {
+    this.#backdropLayers.forEach((known, node) => {
       if (scene.layers[node.at] !== node) return
       const reach = known ?? (node.type === 'INSTANCE' ? hooks.backdropReach(node) : backdropReach(node))
-      if (!reach) this.#backdrops.delete(node)
-      else if (known === null) this.#backdrops.set(node, reach)
-      if (!reach || reach < leastReach || !scene.meets(topOf(scene.parent, node.at), region, reach)) return
+      if (!reach) this.#backdropLayers.delete(node)
+      else if (known === null) this.#backdropLayers.set(node, reach)
+      if (!reach || reach < minReach || !scene.meets(topOf(scene.parent, node.at), region, reach)) return
       for (let up = scene.closedAround(node.at); up !== node.at; up = scene.closedAround(node.at)) {
         if (!scene.meets(up, region, reach)) return
         scene.lookInside(up)
       }
-      const at = this.#shownBy(node.at)
+      const at = this.#outermostWithEffects(node.at)
       const box = scene.boxOf(at)
       if (box && scene.meets(at, region, reach)) found.push({ box, reach })
     })
@@ -109,24 +109,24 @@ export class Damage {
 
   /**
    * Returns the index of the outermost ancestor that changes how its contents look, for example by a shadow or by
-   * repeating them. If there is none, returns `i`.
+   * repeating them. If there is none, returns `index`.
    */
-  #shownBy(i: number): number {
+  #outermostWithEffects(index: number): number {
     const { layers, parent } = this.scene
-    let at = i
-    for (let up = parent[i]!; up >= 0; up = parent[up]!) if (changesInside(layers[up]!)) at = up
+    let at = index
+    for (let up = parent[index]!; up >= 0; up = parent[up]!) if (changesInside(layers[up]!)) at = up
     return at
   }
 
   /** Switches postponing on or off. `take` returns the areas that are added while it is on only after `release`. */
   postpone(on: boolean) {
-    if (on !== this.#postponing) [this.#boxes, this.#aside] = [this.#aside, this.#boxes]
-    this.#postponing = on
+    if (on !== this.#isPostponing) [this.#boxes, this.#otherAreas] = [this.#otherAreas, this.#boxes]
+    this.#isPostponing = on
   }
 
   release() {
-    this.#boxes = this.#boxes && this.#aside && this.#boxes.concat(this.#aside)
-    this.#aside = []
+    this.#boxes = this.#boxes && this.#otherAreas && this.#boxes.concat(this.#otherAreas)
+    this.#otherAreas = []
   }
 
   addAll() {
@@ -136,14 +136,14 @@ export class Damage {
   /**
    * Marks the area of a changed layer for repainting. If an ancestor has effects such as a shadow, the ancestor's whole
    * area is marked. For a mask, the area of its parent is marked, since other layers in the parent look different.
-   * `most`: if there are more areas than this, the first one is enlarged instead of adding another.
+   * `maxAreas`: if there are more areas than this, the first one is enlarged instead of adding another.
    */
-  add(i: number, most = MOST_DAMAGE) {
+  add(index: number, maxAreas = MOST_DAMAGE) {
     const { scene } = this
     const damage = this.#boxes
     if (!damage) return
     // if no boxes were computed for the contents of a container yet, the container's own box is used
-    const first = scene.closedAround(i)
+    const first = scene.closedAround(index)
     let at = first
     for (let up = first; up >= 0; up = scene.parent[up]!) {
       const layer = scene.layers[up]!
@@ -154,24 +154,24 @@ export class Damage {
       if (at < 0) return this.addAll()
     }
     // `take` would merge so many areas anyway, and storing thousands of them costs time
-    if (damage.length > most) return this.#widen(damage[0]!, at)
+    if (damage.length > maxAreas) return this.#includeLayer(damage[0]!, at)
     const box = scene.boxOf(at)
     if (box) damage.push(box)
   }
 
   /**
-   * Marks the box at index `i` of a list of boxes for repainting. Only for layers that don't change how others look.
+   * Marks the box at index `index` of a list of boxes for repainting. Only for layers that don't change how others look.
    */
-  addBox(boxes: Float64Array, i: number) {
-    const [x, y, right, bottom] = boxes.subarray(i * 4, i * 4 + 4)
+  addBox(boxes: Float64Array, index: number) {
+    const [x, y, right, bottom] = boxes.subarray(index * 4, index * 4 + 4)
     if (right! >= x!) this.#boxes?.push({ x: x!, y: y!, width: right! - x!, height: bottom! - y! })
   }
 
-  /** Enlarges a box so that it includes the layer at index `i`. */
-  #widen(box: Box, i: number) {
-    this.scene.reveal(i)
+  /** Enlarges a box so that it includes the layer at index `index`. */
+  #includeLayer(box: Box, index: number) {
+    this.scene.reveal(index)
     const b = this.scene.boxes
-    const at = i * 4
+    const at = index * 4
     // hidden layers have an empty box
     if (b[at + 2]! < b[at]!) return
     const right = Math.max(box.x + box.width, b[at + 2]!)

@@ -7,11 +7,11 @@ import { roughHeight } from '../look/bounds.ts'
  * Types of layers whose appearance is computed from all their children. If one child changes, any part of the layer can
  * look different.
  */
-const MADE_OF_CHILDREN = new Set(['BOOLEAN_OPERATION', 'TRANSFORM'])
-const BOXES = new Set(['ROUNDED_RECTANGLE', 'RECTANGLE', 'ELLIPSE', 'FRAME'])
+const COMPUTED_FROM_CHILDREN = new Set(['BOOLEAN_OPERATION', 'TRANSFORM'])
+const BOX_TYPES = new Set(['ROUNDED_RECTANGLE', 'RECTANGLE', 'ELLIPSE', 'FRAME'])
 
 /** A bit that is set in every gist (see `gistOf`). A gist of 0 therefore means that it has to be determined again. */
-const KNOWN = 1
+const IS_KNOWN = 1
 export const VISIBLE = 2
 export const CLIPS = 4
 /**
@@ -32,11 +32,11 @@ export function gistOf(layer: DocNode): number {
   if (layer.gist) return layer.gist
   const plain = !rec.effects?.length
   return (layer.gist =
-    KNOWN |
+    IS_KNOWN |
     (layer.get('visible') ? VISIBLE : 0) |
     (clipsChildren(layer) ? CLIPS : 0) |
-    (plain && !rec.mask && !MADE_OF_CHILDREN.has(rec.type!) ? QUIET : 0) |
-    (plain && BOXES.has(rec.type!) && !rec.strokePaints?.length ? BOX : 0))
+    (plain && !rec.mask && !COMPUTED_FROM_CHILDREN.has(rec.type!) ? QUIET : 0) |
+    (plain && BOX_TYPES.has(rec.type!) && !rec.strokePaints?.length ? BOX : 0))
 }
 
 /**
@@ -44,7 +44,7 @@ export function gistOf(layer: DocNode): number {
  * can then be visible anywhere in the layer.
  */
 export const changesInside = (layer: DocNode): boolean =>
-  !(gistOf(layer) & QUIET) && (layer.get('effects').length > 0 || MADE_OF_CHILDREN.has(layer.type))
+  !(gistOf(layer) & QUIET) && (layer.get('effects').length > 0 || COMPUTED_FROM_CHILDREN.has(layer.type))
 
 /**
  * Returns a box that is large enough for everything that a simple layer paints, or null if the layer must be measured.
@@ -55,7 +55,7 @@ export function roughBox(layer: DocNode): Box | null {
   const { rec } = layer
   if (layer.over !== null || rec.effects?.length || rec.strokePaints?.length) return null
   const { x, y } = layer.size
-  if (BOXES.has(rec.type!)) return { x: 0, y: 0, width: x, height: y }
+  if (BOX_TYPES.has(rec.type!)) return { x: 0, y: 0, width: x, height: y }
   if (rec.type !== 'TEXT' || rec.textAutoResize || layer.parent?.rec.type === 'CANVAS') return null
   const font = rec.fontSize ?? 12
   const over = Math.max(0, roughHeight(layer) - y) + font

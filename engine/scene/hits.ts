@@ -9,9 +9,9 @@ import type { PageScene } from './scene.ts'
 
 /**
  * Returns the layers at a point of the page, topmost first, including layers inside instances. Hidden, clipped and
- * masked layers are left out. `reach`: the maximum distance between the point and a layer.
+ * masked layers are left out. `maxDistance`: the maximum distance between the point and a layer.
  */
-export function layersAt(scene: PageScene, x: number, y: number, reach: number): Layer[] {
+export function layersAt(scene: PageScene, x: number, y: number, maxDistance: number): Layer[] {
   const { layers, end, boxes } = scene.ready
   const found: number[] = []
   const count = layers.length
@@ -19,10 +19,10 @@ export function layersAt(scene: PageScene, x: number, y: number, reach: number):
     const at = i * 4
     if (
       !(
-        x >= boxes[at]! - reach &&
-        x <= boxes[at + 2]! + reach &&
-        y >= boxes[at + 1]! - reach &&
-        y <= boxes[at + 3]! + reach
+        x >= boxes[at]! - maxDistance &&
+        x <= boxes[at + 2]! + maxDistance &&
+        y >= boxes[at + 1]! - maxDistance &&
+        y <= boxes[at + 3]! + maxDistance
       )
     ) {
       i = end[i]!
@@ -36,20 +36,20 @@ export function layersAt(scene: PageScene, x: number, y: number, reach: number):
     const own = invert(scene.matrixOf(i))
     const p = apply(own, x, y)
     const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
-    if (hooks.hits(layer, p.x, p.y, reach * scale)) found.push(i)
+    if (hooks.hits(layer, p.x, p.y, maxDistance * scale)) found.push(i)
     else if (clipsChildren(layer)) {
       i = end[i]!
       continue
     }
     scene.lookInside(i++)
   }
-  const masks = masksByParent(scene)
+  const masks = visibleMasksByParent(scene)
   const layersHit: Layer[] = []
   for (let k = found.length - 1; k >= 0; k--) {
     const i = found[k]!
     const layer = layers[i]!
     if (masks.size && isMaskedAway(scene, masks, i, x, y)) continue
-    if (layer.type === 'INSTANCE') hitInside(layer, scene.matrixOf(i), x, y, reach, layersHit)
+    if (layer.type === 'INSTANCE') collectHitsInside(layer, scene.matrixOf(i), x, y, maxDistance, layersHit)
     layersHit.push(layer)
   }
   return layersHit
@@ -59,7 +59,7 @@ export function layersAt(scene: PageScene, x: number, y: number, reach: number):
  * Returns the visible masks, grouped by the index of their parent in the paint order. There may be thousands, for
  * example one for each point of a plot.
  */
-function masksByParent({ damage, layers, parent }: PageScene): Map<number, DocNode[]> {
+function visibleMasksByParent({ damage, layers, parent }: PageScene): Map<number, DocNode[]> {
   const atWork = [...damage.masks].filter(
     (node) => layers[node.at] === node && node.get('mask') && node.get('visible'),
   )
@@ -73,44 +73,51 @@ function masksByParent({ damage, layers, parent }: PageScene): Map<number, DocNo
 function isMaskedAway(
   scene: PageScene,
   masks: ReadonlyMap<number, readonly DocNode[]>,
-  i: number,
+  index: number,
   x: number,
   y: number,
 ): boolean {
-  for (let up = i; up >= 0; up = scene.parent[up]!) {
+  for (let up = index; up >= 0; up = scene.parent[up]!) {
     if (scene.layers[up]!.get('mask')) continue
     let mask = -1
     for (const { at } of masks.get(scene.parent[up]!) ?? []) if (at > mask && at < up) mask = at
-    if (mask >= 0 && !covers(scene.layers[mask]!, scene.matrixOf(mask), x, y)) return true
+    if (mask >= 0 && !isPointOnMask(scene.layers[mask]!, scene.matrixOf(mask), x, y)) return true
   }
   return false
 }
 
 /**
- * Adds the layers inside an instance that are at a point of the page to `found`, topmost first. `matrix` converts from
- * the coordinates of `holder` to those of the page.
+ * Adds the layers inside an instance that are at a point of the page to `hitLayers`, topmost first. `pageMatrix` converts from
+ * the coordinates of `instance` to those of the page.
  */
-function hitInside(holder: Layer, matrix: Matrix, x: number, y: number, reach: number, found: Layer[]) {
-  const children = paintOrder(holder, holder.children)
+function collectHitsInside(
+  instance: Layer,
+  pageMatrix: Matrix,
+  x: number,
+  y: number,
+  maxDistance: number,
+  hitLayers: Layer[],
+) {
+  const children = paintOrder(instance, instance.children)
   for (let i = children.length - 1; i >= 0; i--) {
     const layer = children[i]!
     if (!layer.get('visible')) continue
-    const place = multiply(matrix, placeWithin(layer))
+    const place = multiply(pageMatrix, placeWithin(layer))
     const own = invert(place)
     const p = apply(own, x, y)
     const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
-    const hit = hooks.hits(layer, p.x, p.y, reach * scale)
+    const hit = hooks.hits(layer, p.x, p.y, maxDistance * scale)
     if (!hit && clipsChildren(layer)) continue
     const mask = layer.get('mask')
       ? undefined
       : children.slice(0, i).findLast((below) => below.get('mask') && below.get('visible'))
-    if (mask && !covers(mask, multiply(matrix, placeWithin(mask)), x, y)) continue
-    hitInside(layer, place, x, y, reach, found)
-    if (hit) found.push(layer)
+    if (mask && !isPointOnMask(mask, multiply(pageMatrix, placeWithin(mask)), x, y)) continue
+    collectHitsInside(layer, place, x, y, maxDistance, hitLayers)
+    if (hit) hitLayers.push(layer)
   }
 }
 
-function covers(mask: Layer, matrix: Matrix, x: number, y: number): boolean {
+function isPointOnMask(mask: Layer, matrix: Matrix, x: number, y: number): boolean {
   const p = apply(invert(matrix), x, y)
   return hooks.hits(mask, p.x, p.y, 0)
 }

@@ -30,19 +30,19 @@ export abstract class PaintList {
    * the index at which the new section ends.
    */
   protected list(
-    tops: readonly DocNode[],
+    topLayers: readonly DocNode[],
     start: number,
     stop: number,
-    seen?: (node: DocNode, at: number) => void,
+    onIndexed?: (node: DocNode, at: number) => void,
   ): number {
-    const stretch = listLayers(tops, start, -1, seen)
+    const stretch = indexSubtrees(topLayers, start, -1, onIndexed)
     if (stretch.end !== stop) this.shift(stop, stretch.end - stop)
     this.layers.fill(undefined, start, stretch.end)
     this.enter(stretch)
     return stretch.end
   }
 
-  protected enter({ nodes, parents, ends, packed }: Stretch) {
+  protected enter({ nodes, parents, ends, packed }: ListSection) {
     for (let k = 0; k < nodes.length; k++) {
       const node = nodes[k]!
       this.layers[node.at] = node
@@ -57,52 +57,52 @@ export abstract class PaintList {
   unpacked(node: DocNode) {
     const { at } = node
     if (this.layers[at] !== node || this.end[at] === at + 1 || this.layers[at + 1]) return
-    this.enter(listLayers(node.nodes, at + 1, at))
+    this.enter(indexSubtrees(node.nodes, at + 1, at))
     this.noteInside(at)
   }
 
   /**
-   * Moves all layers from index `from` on by `by` indexes. The arrays have spare room, so that adding a layer rarely
+   * Moves all layers from index `from` on by `offset` indexes. The arrays have spare room, so that adding a layer rarely
    * means copying them.
    */
-  protected shift(from: number, by: number) {
+  protected shift(from: number, offset: number) {
     const { layers } = this
-    const [count, next] = [layers.length, layers.length + by]
+    const [count, next] = [layers.length, layers.length + offset]
     if (next > this.end.length) {
       const room = next + (next >> 3) + 64
-      this.end = lengthened(this.end, largeArray(Int32Array, room))
-      this.parent = lengthened(this.parent, largeArray(Int32Array, room))
-      this.matrices = lengthened(this.matrices, largeArray(Float64Array, room * 6))
-      this.boxes = lengthened(this.boxes, largeArray(Float64Array, room * 4))
+      this.end = copyInto(this.end, largeArray(Int32Array, room))
+      this.parent = copyInto(this.parent, largeArray(Int32Array, room))
+      this.matrices = copyInto(this.matrices, largeArray(Float64Array, room * 6))
+      this.boxes = copyInto(this.boxes, largeArray(Float64Array, room * 4))
     }
     const { end, parent } = this
-    end.copyWithin(from + by, from, count)
-    parent.copyWithin(from + by, from, count)
-    this.matrices.copyWithin((from + by) * 6, from * 6, count * 6)
-    this.boxes.copyWithin((from + by) * 4, from * 4, count * 4)
+    end.copyWithin(from + offset, from, count)
+    parent.copyWithin(from + offset, from, count)
+    this.matrices.copyWithin((from + offset) * 6, from * 6, count * 6)
+    this.boxes.copyWithin((from + offset) * 4, from * 4, count * 4)
     const moved = layers.slice(from)
     layers.length = next
-    for (let i = from + by; i < next; i++) {
-      const node = moved[i - from - by]
+    for (let i = from + offset; i < next; i++) {
+      const node = moved[i - from - offset]
       layers[i] = node
       if (!node) continue
       node.at = i
-      end[i]! += by
-      if (parent[i]! >= 0) parent[i]! += by
+      end[i]! += offset
+      if (parent[i]! >= 0) parent[i]! += offset
     }
   }
 
   /**
-   * Registers masks and background blurs among the layers inside the one at index `i`, as `Damage` needs to know them.
+   * Registers masks and background blurs among the layers inside the one at index `index`, as `Damage` needs to know them.
    */
-  protected abstract noteInside(i: number): void
+  protected abstract noteInside(index: number): void
 }
 
 /**
  * A section of the paint order, before it is entered into the arrays of `PaintList`. `parents` and `ends` contain, for
  * each node, its parent's index and the index after its last descendant.
  */
-interface Stretch {
+interface ListSection {
   nodes: DocNode[]
   parents: number[]
   ends: number[]
@@ -114,18 +114,18 @@ interface Stretch {
 
 /**
  * Gives siblings and all their descendants consecutive indexes in paint order, beginning with `start`. Before a node
- * gets its new index, `seen` is called with the node and that index.
+ * gets its new index, `onIndexed` is called with the node and that index.
  */
-function listLayers(
+function indexSubtrees(
   siblings: readonly DocNode[],
   start: number,
   parent: number,
-  seen?: (node: DocNode, at: number) => void,
-): Stretch {
-  const stretch: Stretch = { nodes: [], parents: [], ends: [], packed: [], end: start }
+  onIndexed?: (node: DocNode, at: number) => void,
+): ListSection {
+  const stretch: ListSection = { nodes: [], parents: [], ends: [], packed: [], end: start }
   const walk = (nodes: readonly DocNode[], up: number) => {
     for (const node of nodes) {
-      seen?.(node, stretch.end)
+      onIndexed?.(node, stretch.end)
       node.at = stretch.end++
       const k = stretch.nodes.push(node) - 1
       stretch.parents.push(up)
@@ -145,14 +145,14 @@ function listLayers(
   return stretch
 }
 
-function lengthened<T extends Int32Array | Float64Array>(array: T, longer: T): T {
-  longer.set(array)
-  return longer
+function copyInto<T extends Int32Array | Float64Array>(array: T, target: T): T {
+  target.set(array)
+  return target
 }
 
-/** Returns the index of the top-level layer that contains the layer at index `i`. */
-export function topOf(parent: Int32Array, i: number): number {
-  let top = i
-  while (parent[top]! >= 0) top = parent[top]!
+/** Returns the index of the top-level layer that contains the layer at index `index`. */
+export function topOf(parentIndexes: Int32Array, index: number): number {
+  let top = index
+  while (parentIndexes[top]! >= 0) top = parentIndexes[top]!
   return top
 }

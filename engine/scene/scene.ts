@@ -16,15 +16,15 @@ import { topOf } from './list.ts'
  * in the list.
  */
 export class PageScene extends MeasuredList {
-  #built = false
-  #reordered = false
+  #isUpToDate = false
+  #wasRebuilt = false
   /**
    * What changed since the list was last built, so that only the affected part has to be built again. Null if nothing
    * did, or if the list was never built.
    */
-  #behind: Behind | null = null
-  #titled: DocNode[] | null = null
-  /** What a running `update` knows about each layer, by index: the bits `CHANGED`, `MEASURED`, `ABOVE` and `LOOKS`. */
+  #behind: PendingChanges | null = null
+  #layersWithTitle: DocNode[] | null = null
+  /** What a running `update` knows about each layer, by index: the bits `IS_CHANGED`, `IS_MEASURED_WHOLE`, `CONTAINS_CHANGED` and `LOOKS_DIFFERENT`. */
   #notes = new Uint8Array(0)
 
   constructor(
@@ -35,27 +35,27 @@ export class PageScene extends MeasuredList {
   }
 
   /**
-   * Marks the list as outdated, after lists of children changed in the document. `listed` are the layers that were
+   * Marks the list as outdated, after lists of children changed in the document. `addedOrRemoved` are the layers that were
    * added or removed; `changed` have another position or appearance.
    */
-  reset(listed: Iterable<DocNode>, changed: Iterable<DocNode>) {
-    if (this.#built) {
+  reset(addedOrRemoved: Iterable<DocNode>, changed: Iterable<DocNode>) {
+    if (this.#isUpToDate) {
       // the areas in which the layers were before must be repainted, whether the layers were removed or only moved
-      for (const nodes of [listed, changed])
+      for (const nodes of [addedOrRemoved, changed])
         for (const node of nodes) if (this.layers[node.at] === node) this.damage.add(node.at)
       this.#behind = { changed: new Set(), touched: new Set() }
     }
     const behind = this.#behind
     if (behind)
-      for (const nodes of [listed, changed])
+      for (const nodes of [addedOrRemoved, changed])
         for (const node of nodes) {
           // layers that are on another page now are reported again if they return to this page
           if (node.page === this.page) behind.changed.add(node)
           // `node.at` must be read now, because the paint order of another page may soon change it
           if (this.layers[node.at] === node) behind.touched.add(topOf(this.parent, node.at))
         }
-    this.#built = false
-    this.#titled = null
+    this.#isUpToDate = false
+    this.#layersWithTitle = null
   }
 
   /**
@@ -63,7 +63,7 @@ export class PageScene extends MeasuredList {
    * inside sections.
    */
   get titled(): readonly DocNode[] {
-    if (!this.#titled) {
+    if (!this.#layersWithTitle) {
       const found: DocNode[] = []
       const visit = (nodes: readonly DocNode[]) => {
         for (const node of nodes) {
@@ -73,21 +73,21 @@ export class PageScene extends MeasuredList {
         }
       }
       visit(this.page.nodes)
-      this.#titled = found
+      this.#layersWithTitle = found
     }
-    return this.#titled
+    return this.#layersWithTitle
   }
 
   /** Returns whether the list was built again since the last call, so that layers may have other indexes. */
   takeReordered(): boolean {
-    const reordered = this.#reordered
-    this.#reordered = false
+    const reordered = this.#wasRebuilt
+    this.#wasRebuilt = false
     return reordered
   }
 
   /** This object, after its list was updated if necessary. */
   get ready(): this {
-    if (!this.#built) this.#build()
+    if (!this.#isUpToDate) this.#updateList()
     return this
   }
 
@@ -100,8 +100,9 @@ export class PageScene extends MeasuredList {
    * changed areas for repainting.
    */
   update(nodes: readonly DocNode[]) {
-    if (!this.#built) return
-    if (this.#titled && this.#retitles(nodes, this.#titled)) this.#titled = null
+    if (!this.#isUpToDate) return
+    if (this.#layersWithTitle && this.#changesTitles(nodes, this.#layersWithTitle))
+      this.#layersWithTitle = null
     const { layers, parent, end } = this
     if (this.#notes.length < end.length) this.#notes = new Uint8Array(end.length)
     this.#notes.fill(0, 0, layers.length)
@@ -110,67 +111,68 @@ export class PageScene extends MeasuredList {
       const { at } = node
       if (layers[at] !== node) continue
       // if a container did more than move, the layers inside it are measured with it and not individually
-      notes[at] = end[at]! === at + 1 || this.#onlyMoved(node) ? CHANGED : CHANGED | MEASURED
-      if (!node.gist) notes[at]! |= LOOKS
+      notes[at] =
+        end[at]! === at + 1 || this.#hasOnlyMoved(node) ? IS_CHANGED : IS_CHANGED | IS_MEASURED_WHOLE
+      if (!node.gist) notes[at]! |= LOOKS_DIFFERENT
     }
     const outer: DocNode[] = []
     for (const node of nodes) {
       const { at } = node
       if (layers[at] !== node) continue
       if (!(node.gist & BOX) && node.type === 'VECTOR') this.outgrow(node)
-      if (this.#liesInMeasured(at)) this.damage.note(node)
+      if (this.#isMeasuredWithContainer(at)) this.damage.note(node)
       else outer.push(node)
     }
-    const stretched = this.#stretched(outer)
-    this.#harmOuter(outer, stretched)
+    const stretched = this.#findResizedGroups(outer)
+    this.#repaintChanged(outer, stretched)
     const above: number[] = []
     for (const node of outer) {
       const { at } = node
-      const within = (notes[parent[at]!]! & CHANGED) > 0 && this.closedAround(at) !== at
-      if (within || this.#liesInMeasured(at)) {
+      const within = (notes[parent[at]!]! & IS_CHANGED) > 0 && this.closedAround(at) !== at
+      if (within || this.#isMeasuredWithContainer(at)) {
         // the layer's container is updated as a whole, now or later, so the layer needs no update of its own
         this.damage.note(node)
         continue
       }
       this.reveal(at)
-      if (!this.#moveAlong(node)) {
+      if (!this.#moveContentsAlong(node)) {
         this.measure(at)
-        if (end[at]! > at + 1) notes[at]! |= MEASURED
+        if (end[at]! > at + 1) notes[at]! |= IS_MEASURED_WHOLE
       }
-      for (let up = parent[at]!; up >= 0 && !(notes[up]! & ABOVE); up = parent[up]!) {
-        notes[up]! |= ABOVE
+      for (let up = parent[at]!; up >= 0 && !(notes[up]! & CONTAINS_CHANGED); up = parent[up]!) {
+        notes[up]! |= CONTAINS_CHANGED
         above.push(up)
       }
     }
     for (const i of above.sort((a, b) => b - a)) this.surround(i)
-    this.#harmOuter(outer, stretched)
-    for (const group of stretched.values()) this.#harmInside(group)
+    this.#repaintChanged(outer, stretched)
+    for (const group of stretched.values()) this.#repaintMovedInGroup(group)
   }
 
   /**
-   * Whether these changes add or remove a layer name that is shown on the canvas. `titled` are the layers whose names
+   * Whether these changes add or remove a layer name that is shown on the canvas. `layersWithTitle` are the layers whose names
    * were shown before.
    */
-  #retitles(nodes: readonly DocNode[], titled: readonly DocNode[]): boolean {
+  #changesTitles(nodes: readonly DocNode[], titled: readonly DocNode[]): boolean {
     const { page } = this
     const unsure = nodes.filter(
       (node) => !node.gist && (node.parent === page || node.parent?.type === 'SECTION'),
     )
     // with many layers, collecting the names again is faster than searching for each layer
-    if (unsure.length * titled.length > MOST_COMPARED) return true
-    return unsure.some((node) => !this.#onlyMoved(node) && isTopDesign(node) !== titled.includes(node))
+    if (unsure.length * titled.length > MAX_TITLE_COMPARISONS) return true
+    return unsure.some((node) => !this.#hasOnlyMoved(node) && isTopDesign(node) !== titled.includes(node))
   }
 
   /**
    * Marks the areas of changed layers for repainting. If a layer's parent changed as well, the parent's area is enough.
-   * `but`: groups to leave out, whose contents are checked individually.
+   * `resizedGroups`: groups to leave out, whose contents are checked individually.
    */
-  #harmOuter(nodes: readonly DocNode[], but: ReadonlyMap<number, Stretched>) {
+  #repaintChanged(nodes: readonly DocNode[], resizedGroups: ReadonlyMap<number, ResizedGroup>) {
     const most = nodes.length > MOST_DAMAGE ? 0 : MOST_DAMAGE
     for (const { at } of nodes) {
-      if (!(this.#notes[at]! & CHANGED) || but.has(at)) continue
+      if (!(this.#notes[at]! & IS_CHANGED) || resizedGroups.has(at)) continue
       const up = this.parent[at]!
-      if (up < 0 || !(this.#notes[up]! & CHANGED)) this.damage.add(at, most)
+      if (up < 0 || !(this.#notes[up]! & IS_CHANGED)) this.damage.add(at, most)
     }
   }
 
@@ -178,13 +180,18 @@ export class PageScene extends MeasuredList {
    * Returns groups that only changed their size, as happens when a layer in them is dragged, with the old boxes of
    * their contents. A group paints nothing itself, so only the layers that really moved have to be repainted.
    */
-  #stretched(nodes: readonly DocNode[]): Map<number, Stretched> {
-    const found = new Map<number, Stretched>()
-    if (nodes.length > MOST_STRETCHED || this.damage.masks.size || this.view.outlines) return found
+  #findResizedGroups(nodes: readonly DocNode[]): Map<number, ResizedGroup> {
+    const found = new Map<number, ResizedGroup>()
+    if (nodes.length > MAX_RESIZED_GROUPS || this.damage.masks.size || this.view.outlines) return found
     for (const node of nodes) {
       const { at } = node
       const stop = this.end[at]!
-      if (stop - at > MOST_INSIDE || this.#onlyMoved(node) || this.#notes[at]! & LOOKS || !isBare(node))
+      if (
+        stop - at > MAX_LAYERS_IN_RESIZED_GROUP ||
+        this.#hasOnlyMoved(node) ||
+        this.#notes[at]! & LOOKS_DIFFERENT ||
+        !isPlainGroup(node)
+      )
         continue
       let up = this.closedAround(at) === at ? this.parent[at]! : at
       while (up >= 0 && up !== at && gistOf(this.layers[up]!) & QUIET) up = this.parent[up]!
@@ -196,12 +203,12 @@ export class PageScene extends MeasuredList {
   }
 
   /** Marks the areas of layers in a resized group for repainting, if these layers moved or changed themselves. */
-  #harmInside({ at, matrices, boxes }: Stretched) {
+  #repaintMovedInGroup({ at, matrices, boxes }: ResizedGroup) {
     const differs = (now: Float64Array, was: Float64Array, i: number, count: number) => {
       for (let k = i * count; k < (i + 1) * count; k++) {
         const old = was[k - at * count]!
         // hidden layers have infinite boxes, and the difference of two infinite numbers isn't a number
-        if (now[k] !== old && !(Math.abs(now[k]! - old) < SAME)) return true
+        if (now[k] !== old && !(Math.abs(now[k]! - old) < POSITION_TOLERANCE)) return true
       }
       return false
     }
@@ -209,15 +216,15 @@ export class PageScene extends MeasuredList {
     for (let i = at + 1; i < stop; ) {
       const layer = this.layers[i]!
       const next = this.end[i]!
-      const looks = (this.#notes[i]! & LOOKS) > 0
-      if (!looks && next > i + 1 && isBare(layer)) {
+      const looks = (this.#notes[i]! & LOOKS_DIFFERENT) > 0
+      if (!looks && next > i + 1 && isPlainGroup(layer)) {
         i++
         continue
       }
       // a container with effects, or one whose contents have no boxes yet, is repainted as a whole
       const whole = this.closed.has(layer) || !(gistOf(layer) & QUIET)
       let harmed = looks || differs(this.matrices, matrices, i, 6) || differs(this.boxes, boxes, i, 4)
-      if (whole) for (let k = i + 1; k < next && !harmed; k++) harmed = (this.#notes[k]! & CHANGED) > 0
+      if (whole) for (let k = i + 1; k < next && !harmed; k++) harmed = (this.#notes[k]! & IS_CHANGED) > 0
       if (harmed) {
         this.damage.addBox(boxes, i - at)
         this.damage.addBox(this.boxes, i)
@@ -226,13 +233,13 @@ export class PageScene extends MeasuredList {
     }
   }
 
-  #liesInMeasured(i: number): boolean {
-    for (let up = this.parent[i]!; up >= 0; up = this.parent[up]!)
-      if (this.#notes[up]! & MEASURED) return true
+  #isMeasuredWithContainer(index: number): boolean {
+    for (let up = this.parent[index]!; up >= 0; up = this.parent[up]!)
+      if (this.#notes[up]! & IS_MEASURED_WHOLE) return true
     return false
   }
 
-  #onlyMoved(node: DocNode): boolean {
+  #hasOnlyMoved(node: DocNode): boolean {
     return node.measured === node.look
   }
 
@@ -240,8 +247,8 @@ export class PageScene extends MeasuredList {
    * If a container has only moved since its contents were measured, moves their boxes by the same distance. Returns
    * false if it changed in another way, so that it has to be measured.
    */
-  #moveAlong(node: DocNode): boolean {
-    if (!this.#onlyMoved(node)) return false
+  #moveContentsAlong(node: DocNode): boolean {
+    if (!this.#hasOnlyMoved(node)) return false
     const { matrices: m, boxes: b } = this
     const k = node.at * 6
     const [m00, m01, x, m10, m11, y] = [m[k], m[k + 1], m[k + 2]!, m[k + 3], m[k + 4], m[k + 5]!]
@@ -294,18 +301,18 @@ export class PageScene extends MeasuredList {
     }
   }
 
-  #isWithin(i: number, { x, y, width, height }: Box): boolean {
+  #isInsideArea(index: number, { x, y, width, height }: Box): boolean {
     const b = this.boxes
-    const at = i * 4
+    const at = index * 4
     return b[at]! >= x && b[at + 1]! >= y && b[at + 2]! <= x + width && b[at + 3]! <= y + height
   }
 
   /** Counts the layers that overlap an area of the page, up to `limit`. Hidden layers may be included. */
-  countWithin(box: Box, limit: number): number {
+  countWithin(area: Box, limit: number): number {
     let count = 0
-    this.walk(box, (i) => {
+    this.walk(area, (i) => {
       if (++count >= limit) return 'stop'
-      if (!this.closed.has(this.layers[i]!) || !this.#isWithin(i, box)) return 'into'
+      if (!this.closed.has(this.layers[i]!) || !this.#isInsideArea(i, area)) return 'into'
       count += this.end[i]! - i - 1
       return 'over'
     })
@@ -313,19 +320,19 @@ export class PageScene extends MeasuredList {
   }
 
   /**
-   * Returns the layers at a point of the page, topmost first. `reach`: the maximum distance between the point and a
+   * Returns the layers at a point of the page, topmost first. `maxDistance`: the maximum distance between the point and a
    * layer.
    */
-  hits(x: number, y: number, reach: number): Layer[] {
-    return layersAt(this, x, y, reach)
+  hits(x: number, y: number, maxDistance: number): Layer[] {
+    return layersAt(this, x, y, maxDistance)
   }
 
-  #build() {
+  #updateList() {
     const behind = this.#behind
     this.#behind = null
-    this.#built = true
-    this.#reordered = true
-    if (behind) return this.#catchUp(behind)
+    this.#isUpToDate = true
+    this.#wasRebuilt = true
+    if (behind) return this.#rebuildChangedSection(behind)
     this.list(this.page.nodes, 0, 0)
     for (let top = 0; top < this.layers.length; top = this.end[top]!) {
       this.noteInside(top)
@@ -337,10 +344,10 @@ export class PageScene extends MeasuredList {
    * Updates the list after changes. Only the section from the first to the last top-level layer with a change is built
    * again.
    */
-  #catchUp({ changed, touched }: Behind) {
+  #rebuildChangedSection({ changed, touched }: PendingChanges) {
     const { layers, end, parent } = this
     const tops = this.page.nodes
-    const moved = new Set([...changed].map((node) => topLayer(node, this.page)))
+    const moved = new Set([...changed].map((node) => topLevelLayerOf(node, this.page)))
     const stays = (top: DocNode, at: number) =>
       layers[at] === top && parent[at] === -1 && !moved.has(top) && !touched.has(at)
     let [first, start] = [0, 0]
@@ -351,7 +358,7 @@ export class PageScene extends MeasuredList {
       if (!stays(top, top.at) || end[top.at] !== stop) break
       stop = top.at
     }
-    const before: Before = {
+    const before: FormerSection = {
       start,
       layers: layers.slice(start, stop),
       end: end.slice(start, stop),
@@ -369,14 +376,17 @@ export class PageScene extends MeasuredList {
     })
     for (const node of changed) if (layers[node.at] === node) before.fresh.add(node.at)
     for (let top = start; top < until; top = this.end[top]!)
-      if (!this.#takeOver(top, before)) this.#renew(top, before)
+      if (!this.#reuseMeasurements(top, before)) this.#remeasureChanged(top, before)
   }
 
   /**
    * Copies the old transforms and boxes of a top-level layer and its contents to their new indexes. Returns false if
    * something in it changed, so that it must be measured.
    */
-  #takeOver(top: number, { start, layers, end, matrices, boxes, closed, were, fresh }: Before): boolean {
+  #reuseMeasurements(
+    top: number,
+    { start, layers, end, matrices, boxes, closed, were, fresh }: FormerSection,
+  ): boolean {
     const was = were[top - start] ?? -1
     const size = this.end[top]! - top
     if (was < 0 || end[was]! - start - was !== size) return false
@@ -394,7 +404,7 @@ export class PageScene extends MeasuredList {
    * Updates a top-level layer in which something changed. Computes new boxes only for the changed layers, the layers
    * inside them and their ancestors.
    */
-  #renew(top: number, { start, layers, parent, end, boxes, closed, were, fresh }: Before) {
+  #remeasureChanged(top: number, { start, layers, parent, end, boxes, closed, were, fresh }: FormerSection) {
     const stop = this.end[top]!
     const known = were[top - start] !== undefined
     const placed: number[] = []
@@ -428,34 +438,34 @@ export class PageScene extends MeasuredList {
 }
 
 /** The layer changed in the current update. */
-const CHANGED = 1
+const IS_CHANGED = 1
 /** The layer is measured together with all layers inside it, so that these need no update of their own. */
-const MEASURED = 2
+const IS_MEASURED_WHOLE = 2
 /** The layer contains a changed layer, so its own box must be computed again. */
-const ABOVE = 4
+const CONTAINS_CHANGED = 4
 /** The layer changed its appearance, and not only its position or size. */
-const LOOKS = 8
+const LOOKS_DIFFERENT = 8
 /**
  * Maximum number of comparisons to find out whether a change affects the layer names on the canvas. Beyond this, the
  * names are collected again.
  */
-const MOST_COMPARED = 1_000_000
+const MAX_TITLE_COMPARISONS = 1_000_000
 /**
  * Maximum number of resized groups for which an update finds out which layers in them moved. With more groups, it
  * repaints them completely.
  */
-const MOST_STRETCHED = 16
+const MAX_RESIZED_GROUPS = 16
 /** Maximum number of layers in a resized group for which an update finds out which of them moved. */
-const MOST_INSIDE = 5000
+const MAX_LAYERS_IN_RESIZED_GROUP = 5000
 /**
  * Differences between old and new positions that are smaller than this are rounding errors, and don't cause repainting.
  * They occur when a group's corner moves and the positions of its layers are changed in the opposite direction, so that
  * these stay in place.
  */
-const SAME = 1e-6
+const POSITION_TOLERANCE = 1e-6
 
 /** The former transforms and boxes of a group, whose index is `at`, and of the layers in it. */
-interface Stretched extends Pick<MeasuredList, 'matrices' | 'boxes'> {
+interface ResizedGroup extends Pick<MeasuredList, 'matrices' | 'boxes'> {
   at: number
 }
 
@@ -463,7 +473,7 @@ interface Stretched extends Pick<MeasuredList, 'matrices' | 'boxes'> {
  * Whether a layer is a visible group that paints only its children, and that has changed in nothing but its position
  * and size.
  */
-function isBare(node: DocNode): boolean {
+function isPlainGroup(node: DocNode): boolean {
   const { gist, rec } = node
   return (
     (gist & (BOX | QUIET | CLIPS | VISIBLE)) === (BOX | QUIET | VISIBLE) &&
@@ -472,14 +482,14 @@ function isBare(node: DocNode): boolean {
   )
 }
 
-interface Behind {
+interface PendingChanges {
   changed: Set<DocNode>
   /** The old indexes of the top-level layers in which something changed. */
   touched: Set<number>
 }
 
 /** The state of a section of the list before it was built again. `start` is the index of its first layer. */
-interface Before extends Pick<MeasuredList, 'layers' | 'end' | 'parent' | 'matrices' | 'boxes'> {
+interface FormerSection extends Pick<MeasuredList, 'layers' | 'end' | 'parent' | 'matrices' | 'boxes'> {
   start: number
   closed: Set<DocNode>
   /**
@@ -490,7 +500,7 @@ interface Before extends Pick<MeasuredList, 'layers' | 'end' | 'parent' | 'matri
   fresh: Set<number>
 }
 
-function topLayer(node: DocNode, page: DocNode): DocNode | null {
+function topLevelLayerOf(node: DocNode, page: DocNode): DocNode | null {
   // the parents of a node that is on no page can form a cycle
   let top = node.page === page ? node : null
   while (top && top.parent !== page) top = top.parent

@@ -9,7 +9,7 @@ import { PageScene } from './scene.ts'
  * are those stored in the file until layout has run.
  */
 export function sceneOf(it: EngineInstance, page: DocNode): PageScene {
-  const scenes = it.scenes instanceof Scenes ? it.scenes : new Scenes(it)
+  const scenes = it.scenes instanceof PageScenes ? it.scenes : new PageScenes(it)
   return scenes.of(page)
 }
 
@@ -17,7 +17,7 @@ export function sceneOf(it: EngineInstance, page: DocNode): PageScene {
 export function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
   const page = nodes[0]?.page
   if (!page || nodes.length < 2) return [...nodes]
-  if (lieInOrder(nodes)) {
+  if (arePaintedInListOrder(nodes)) {
     it.open(page)
     it.settle()
     return [...nodes].sort(byPosition)
@@ -30,13 +30,13 @@ export function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[
  * Whether nodes are siblings that are painted in the order in which their parent lists them. Then they can be sorted
  * without the paint order of the whole page.
  */
-function lieInOrder([{ parent, doc }, ...others]: readonly DocNode[]): boolean {
+function arePaintedInListOrder([{ parent, doc }, ...others]: readonly DocNode[]): boolean {
   if (!parent || doc.held || others.some((node) => node.parent !== parent)) return false
   return paintOrder(parent, parent.nodes) === parent.nodes
 }
 
 /** The paint orders of an engine's pages. Each is built when it is first needed. */
-class Scenes implements PaintOrders {
+class PageScenes implements PaintOrders {
   readonly #pages = new Map<DocNode, PageScene>()
 
   constructor(readonly it: EngineInstance) {

@@ -30,7 +30,7 @@ import type { NodeTrace } from '../hooks.ts'
 import { isElsewhere, withoutShift } from './others.ts'
 
 /**
- * What a step did to one node, for undo: the node was created, removed or changed. In `before` and `after`, undefined
+ * What a step did to one node, for undo: the node was created, removed or changed. In `oldValues` and `after`, undefined
  * stands for an absent field.
  */
 export interface NodeEdit {
@@ -94,8 +94,8 @@ export interface LeftGroup {
 }
 
 /** Removes fields from a write's change log that have their old value again, and nodes without any change. */
-export function trimTrace(trace: Trace) {
-  trace.forEach((notes, node) => {
+export function trimTrace(changeLog: Trace) {
+  changeLog.forEach((notes, node) => {
     if (notes.created || notes.removed) return
     const { before } = notes
     const { rec } = node
@@ -109,7 +109,7 @@ export function trimTrace(trace: Trace) {
       if (same) delete before[field as keyof NodeChange]
       else changed = true
     }
-    if (!changed) trace.delete(node)
+    if (!changed) changeLog.delete(node)
     // after a change of the parent, the same transform means another position, so undo must restore it together with
     // the parent
     else if (before.parentIndex && rec.transform && isElsewhere(before, rec) && !('transform' in before))
@@ -117,9 +117,9 @@ export function trimTrace(trace: Trace) {
   })
 }
 
-export function editsOf(trace: Trace): Edits {
+export function editsOf(changeLog: Trace): Edits {
   const edits: Edits = new Map()
-  for (const [node, notes] of trace) edits.set(node.key, editOf(node, notes, trace))
+  for (const [node, notes] of changeLog) edits.set(node.key, editOf(node, notes, changeLog))
   return edits
 }
 
@@ -136,7 +136,7 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
   }
   const { shift } = notes
   const isOtherFlow = changesFlow(node, notes.before)
-  const { before, laid } = isOtherFlow ? withSize(node, notes) : notes
+  const { before, laid } = isOtherFlow ? withSizeLogged(node, notes) : notes
   const corner = 'transform' in before && node.parent ? spaceOf(node.parent) : undefined
   const group = groupLeft(node, before)
   const after: Record<string, unknown> = {}
@@ -158,7 +158,10 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
  * Adds the size to the logged changes of a node that got or lost auto layout. Because of the auto layout, the node may
  * be resized later when other users change its contents, and undo must then know the original size.
  */
-function withSize({ rec }: DocNode, { before, laid = [] }: NodeTrace): Pick<NodeTrace, 'before' | 'laid'> {
+function withSizeLogged(
+  { rec }: DocNode,
+  { before, laid = [] }: NodeTrace,
+): Pick<NodeTrace, 'before' | 'laid'> {
   return 'size' in before
     ? { before, laid }
     : { before: { ...before, size: rec.size }, laid: [...laid, 'size'] }
@@ -188,22 +191,22 @@ export const spacesIn =
     return parent ? spaceOf(parent) : undefined
   }
 
-/** Whether a write added auto layout to a node or removed it. `before` has the old values of the changed fields. */
-export const changesFlow = ({ rec }: DocNode, before: Partial<NodeChange>): boolean =>
-  'stackMode' in before && isFlow(rec.stackMode) !== isFlow(before.stackMode)
+/** Whether a write added auto layout to a node or removed it. `oldValues` has the old values of the changed fields. */
+export const changesFlow = ({ rec }: DocNode, oldValues: Partial<NodeChange>): boolean =>
+  'stackMode' in oldValues && isFlow(rec.stackMode) !== isFlow(oldValues.stackMode)
 
 /**
  * When a step moves layers out of a group, the positions of this many remaining layers are stored in
  * `LeftGroup.beside`. A few are enough to find out later whether the group's origin has moved.
  */
-const BESIDE = 4
+const MAX_SIBLINGS_STORED = 4
 
 /**
  * Returns the group from which a write moved a layer to another parent. Null if there was no group, or if it doesn't
  * exist any more.
  */
-export function groupLeft({ doc, rec }: DocNode, before: Partial<NodeChange>): DocNode | null {
-  const group = before.parentIndex && isElsewhere(before, rec) && doc.node(before.parentIndex.guid)
+export function groupLeft({ doc, rec }: DocNode, oldValues: Partial<NodeChange>): DocNode | null {
+  const group = oldValues.parentIndex && isElsewhere(oldValues, rec) && doc.node(oldValues.parentIndex.guid)
   return group && isGroup(group.rec) ? group : null
 }
 
@@ -211,44 +214,44 @@ export function groupLeft({ doc, rec }: DocNode, before: Partial<NodeChange>): D
  * Describes the group that layers have left in a step. All these layers share one object, as there may be thousands.
  * `step` can be any object that identifies the step.
  */
-export function leftGroup(group: DocNode, step: object): LeftGroup {
-  const known = leftGroups.get(step) ?? new Map<DocNode, LeftGroup>()
-  leftGroups.set(step, known)
-  let left = known.get(group)
+export function leftGroup(parent: DocNode, step: object): LeftGroup {
+  const known = formerParentsByStep.get(step) ?? new Map<DocNode, LeftGroup>()
+  formerParentsByStep.set(step, known)
+  let left = known.get(parent)
   if (!left) {
-    const beside = isGroup(group.rec) ? group.nodes.slice(0, BESIDE) : []
+    const beside = isGroup(parent.rec) ? parent.nodes.slice(0, MAX_SIBLINGS_STORED) : []
     left = {
-      corner: spaceOf(group),
-      ...(group.parent && { around: spaceOf(group.parent) }),
+      corner: spaceOf(parent),
+      ...(parent.parent && { around: spaceOf(parent.parent) }),
       beside: beside.map(({ key, rec }) => [key, rec.transform ?? IDENTITY]),
     }
-    known.set(group, left)
+    known.set(parent, left)
   }
   return left
 }
-const leftGroups = new WeakMap<object, Map<DocNode, LeftGroup>>()
+const formerParentsByStep = new WeakMap<object, Map<DocNode, LeftGroup>>()
 
 /**
  * Whether layout moved a node and nothing else happened to it. This applies to most nodes in a large step, so their
  * changes are created in a simpler and faster way.
  */
-function onlyShoved({ created, before, laid, shift }: NodeTrace): boolean {
+function wasOnlyMovedByLayout({ created, before, laid, shift }: NodeTrace): boolean {
   if (!laid || created || shift || !before.transform) return false
   for (const field in before) if (field !== 'transform') return false
   return true
 }
 
 /**
- * Returns the positions of a container's children that a step left in place, by id. `changes` returns what the step did
+ * Returns the positions of a container's children that a step left in place, by id. `changesOf` returns what the step did
  * to a child.
  */
 export function stillIn(
-  group: DocNode,
-  changes: (child: DocNode) => { created?: unknown; before?: object } | undefined,
+  container: DocNode,
+  changesOf: (child: DocNode) => { created?: unknown; before?: object } | undefined,
 ): NodeEdit['still'] {
   const still: NodeEdit['still'] = {}
-  for (const child of group.nodes) {
-    const { created, before = {} } = changes(child) ?? {}
+  for (const child of container.nodes) {
+    const { created, before = {} } = changesOf(child) ?? {}
     if (!created && !('transform' in before)) still[child.key] = child.rec.transform
   }
   return still
@@ -260,16 +263,16 @@ export function originalOf(node: DocNode, notes: NodeTrace): NodeChange {
 }
 
 /** Returns a node's parent and position key from before the write. */
-function parentBefore({ rec }: DocNode, notes: NodeTrace | undefined): NodeChange['parentIndex'] {
+function parentBeforeWrite({ rec }: DocNode, notes: NodeTrace | undefined): NodeChange['parentIndex'] {
   return notes && 'parentIndex' in notes.before ? notes.before.parentIndex : rec.parentIndex
 }
 
 /** Returns the ids of all ancestors that a node had before the write, nearest first. Siblings share one list. */
 export function ancestorsOf(node: DocNode, trace: Trace): readonly string[] {
-  let ref = parentBefore(node, trace.get(node))
+  let ref = parentBeforeWrite(node, trace.get(node))
   if (!ref) return []
-  let known = listsOf.get(trace)
-  if (!known) listsOf.set(trace, (known = new Map()))
+  let known = ancestorListsByLog.get(trace)
+  if (!known) ancestorListsByLog.set(trace, (known = new Map()))
   // the records of siblings contain the same `guid` object, so it can be the key of their common list of ancestors
   const { guid } = ref
   let list = known.get(guid)
@@ -280,13 +283,13 @@ export function ancestorsOf(node: DocNode, trace: Trace): readonly string[] {
       if (keys.has(key)) break
       keys.add(key)
       const at: DocNode | null = node.doc.node(ref.guid) ?? node.doc.removed(key)
-      ref = at ? parentBefore(at, trace.get(at)) : undefined
+      ref = at ? parentBeforeWrite(at, trace.get(at)) : undefined
     }
     known.set(guid, (list = [...keys]))
   }
   return list
 }
-const listsOf = new WeakMap<Trace, Map<GUID, readonly string[]>>()
+const ancestorListsByLog = new WeakMap<Trace, Map<GUID, readonly string[]>>()
 
 /**
  * Creates the message that describes a write to the store and to other users. It starts with removed nodes, the deepest
@@ -315,7 +318,7 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
   for (const level of kept)
     for (const node of level ?? []) {
       const notes = trace.get(node)!
-      if (onlyShoved(notes)) {
+      if (wasOnlyMovedByLayout(notes)) {
         send(node, { guid: node.guid, transform: node.rec.transform })
         continue
       }
@@ -323,7 +326,7 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
       const anew = created || ('type' in before && !isTypeConversion(before.type, node.rec.type))
       // the store can't change the type of most nodes, so the node is removed and created again
       if (anew && !created) send(node, { guid: node.guid, phase: 'REMOVED' })
-      const change = anew ? creationOf(node) : changeOf(node, notes, itemChanges)
+      const change = anew ? createdNodeChange(node) : changedNodeChange(node, notes, itemChanges)
       send(node, isFlat(change) ? change : rebaseBlobIndices(MODEL, change, dense.index, true))
       if (notes.madeOf) itemChanges.push(madeOf(node.guid, notes.madeOf))
       if (anew) continue
@@ -347,7 +350,7 @@ export function depthOf(node: DocNode): number {
   return depth
 }
 
-function creationOf({ guid, rec }: DocNode): NodeChange {
+function createdNodeChange({ guid, rec }: DocNode): NodeChange {
   const change: Record<string, unknown> = { guid, phase: 'CREATED' }
   for (const field in rec) {
     const value = rec[field as keyof NodeChange]
@@ -358,7 +361,7 @@ function creationOf({ guid, rec }: DocNode): NodeChange {
 
 const FIELDS = MODEL.def('NodeChange').byName
 
-function changeOf(
+function changedNodeChange(
   { guid, rec }: DocNode,
   { before, seen }: NodeTrace,
   itemChanges: ItemChange[],

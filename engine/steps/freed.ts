@@ -19,7 +19,7 @@ import type { Step } from './steps.ts'
  */
 
 /** A layer that another user moved or resized while auto layout was off. */
-interface Freed {
+interface ChangedWithoutLayout {
   key: string
   /** The id of the container that has auto layout again: the layer's parent, or the layer itself. */
   flow: string
@@ -29,22 +29,24 @@ interface Freed {
 }
 
 /** Whether a step added auto layout to a node. */
-const isBegun = ({ before, after }: NodeEdit = {}) => !isFlow(before?.stackMode) && isFlow(after?.stackMode)
+const addedAutoLayout = ({ before, after }: NodeEdit = {}) =>
+  !isFlow(before?.stackMode) && isFlow(after?.stackMode)
 /** Whether a step removed auto layout from a node. */
-const isEnded = ({ before, after }: NodeEdit) => isFlow(before?.stackMode) && !isFlow(after?.stackMode)
+const removedAutoLayout = ({ before, after }: NodeEdit) =>
+  isFlow(before?.stackMode) && !isFlow(after?.stackMode)
 
 /**
  * Runs after a step was undone, and an auto layout is back because of that. Other users may have moved or resized
  * layers while it was off. Their positions and sizes are saved in the earlier step whose undo will remove the auto
- * layout again. `next` are the steps that can be undone next, the newest last.
+ * layout again. `earlierSteps` are the steps that can be undone next, the newest last.
  */
-export function keepFreed(doc: Doc, made: Edits, undone: Trace, next: readonly Step[]): void {
-  const found = new Map<Step, Freed[]>()
-  for (const freed of freedSince(doc, made, undone)) {
+export function keepFreed(doc: Doc, undoneEdits: Edits, undoLog: Trace, earlierSteps: readonly Step[]): void {
+  const found = new Map<Step, ChangedWithoutLayout[]>()
+  for (const freed of findChangesWithoutLayout(doc, undoneEdits, undoLog)) {
     const { key, flow } = freed
-    const held = next.findLast(
+    const held = earlierSteps.findLast(
       ({ edits }) =>
-        isBegun(edits.whole.get(flow)) ||
+        addedAutoLayout(edits.whole.get(flow)) ||
         edits.placed.some((each) => each.key === key && guidKey(each.from) !== flow),
     )
     if (!held) continue
@@ -52,16 +54,17 @@ export function keepFreed(doc: Doc, made: Edits, undone: Trace, next: readonly S
     if (known) known.push(freed)
     else found.set(held, [freed])
   }
-  for (const [step, freed] of found) step.edits = new KeptEdits(withFreed(doc, step.edits.unpack(), freed))
+  for (const [step, freed] of found)
+    step.edits = new KeptEdits(withOldPositions(doc, step.edits.unpack(), freed))
 }
 
-const recordBefore = (node: DocNode, undone: Trace): NodeChange => {
-  const notes = undone.get(node)
+const recordBeforeUndo = (node: DocNode, undoLog: Trace): NodeChange => {
+  const notes = undoLog.get(node)
   return notes ? originalOf(node, notes) : node.rec
 }
 
-function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
-  const found: Freed[] = []
+function findChangesWithoutLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace): ChangedWithoutLayout[] {
+  const found: ChangedWithoutLayout[] = []
   /**
    * Adds a layer to the result if another user moved it while auto layout was off. `around` was its parent at that
    * time. `left` is its position at the end of the undone step, or undefined if it was added later.
@@ -70,9 +73,9 @@ function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
     const node = doc.node(key)
     if (!node?.parent || !around) return
     if (!isInFlow(node.rec as SizingNode, node.parent.rec as SizingNode)) return
-    const was = recordBefore(node, undone)
+    const was = recordBeforeUndo(node, undoLog)
     // the layer's parent had auto layout then as well, so its position wasn't chosen by a user
-    if (isInFlow(was as SizingNode, recordBefore(around, undone) as SizingNode)) return
+    if (isInFlow(was as SizingNode, recordBeforeUndo(around, undoLog) as SizingNode)) return
     const place = was.transform
     if (place && !(left && isNear(place, left)))
       found.push({ key, flow: node.parent.key, place: multiply(spaceOf(around), place) })
@@ -83,18 +86,18 @@ function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
    */
   const noteSize = (key: string, left: Vector | undefined) => {
     const node = doc.node(key)
-    const size = node && undone.get(node)?.before.size
+    const size = node && undoLog.get(node)?.before.size
     if (!size || !node.parent || (left && sameValue(size, left))) return
     if (isInFlow(node.rec as SizingNode, node.parent.rec as SizingNode))
       found.push({ key, flow: node.parent.key, size })
   }
-  for (const [key, edit] of made) {
+  for (const [key, edit] of undoneEdits) {
     const { still, before, after } = edit
-    if (still && isEnded(edit)) {
+    if (still && removedAutoLayout(edit)) {
       const node = doc.node(key)
       for (const child of node?.nodes ?? [])
-        if (child.key in still || !made.has(child.key)) note(child.key, node, still[child.key])
-      const size = node && (undone.get(node)?.before.size ?? node.rec.size)
+        if (child.key in still || !undoneEdits.has(child.key)) note(child.key, node, still[child.key])
+      const size = node && (undoLog.get(node)?.before.size ?? node.rec.size)
       if (size && !sameValue(size, after!.size)) found.push({ key, flow: key, size })
     }
     const home = before?.parentIndex && after?.parentIndex
@@ -109,8 +112,8 @@ function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
  * Returns a step's edits with other old values, as if these layers had had the given positions and sizes before the
  * step. Undo then restores those.
  */
-function withFreed(doc: Doc, edits: Edits, freed: readonly Freed[]): Edits {
-  for (const { key, flow, place, size } of freed) {
+function withOldPositions(doc: Doc, edits: Edits, layers: readonly ChangedWithoutLayout[]): Edits {
+  for (const { key, flow, place, size } of layers) {
     const [edit, holder] = [edits.get(key), edits.get(flow)]
     if (size && !(edit?.created || edit?.removed)) {
       const after = { size: doc.node(key)!.rec.size, ...edit?.after }

@@ -29,7 +29,7 @@ export function isHoused({ parent, rec }: DocNode, { after = {}, corner }: NodeE
  * Returns a layer's transform on the page. It is called after the rest of the step was undone, as that can move
  * parents.
  */
-type Place = () => Matrix
+type ComputePageTransform = () => Matrix
 
 /**
  * Finds the layers of a step that are now in another parent, and returns where undo must move them on the page.
@@ -39,8 +39,8 @@ export function placesBefore(
   doc: Doc,
   edits: Edits,
   isPlanned: (node: DocNode) => boolean,
-): Map<DocNode, Place> {
-  const places = new Map<DocNode, Place>()
+): Map<DocNode, ComputePageTransform> {
+  const places = new Map<DocNode, ComputePageTransform>()
   for (const [key, edit] of edits) {
     const node = doc.node(key)
     const place = node && !isPlanned(node) && placeBefore(node, edit, edits)
@@ -54,7 +54,7 @@ export function placesBefore(
       const [moved, own] = [doc.node(child), still[child]]
       if (!moved || !own || 'transform' in (edits.get(child)?.before ?? {})) continue
       const isThere = moved.parent === node && sameValue(moved.rec.transform, own)
-      if (isThere || isPlaced(moved)) continue
+      if (isThere || isPositionedByAutoLayout(moved)) continue
       const place = spaceOf(moved)
       const by = edits.get(child)?.shift
       if (space && isNear(multiply(space, own), place))
@@ -67,20 +67,20 @@ export function placesBefore(
 }
 
 /** Whether the auto layout of its parent determines a layer's position. */
-const isPlaced = ({ parent, rec }: DocNode) =>
+const isPositionedByAutoLayout = ({ parent, rec }: DocNode) =>
   !parent || isInFlow(rec as SizingNode, parent.rec as SizingNode)
 
 /**
  * Returns where a layer was on the page before a step. Null if another user has moved it since; being put into another
  * parent at the same position on the page doesn't count as a move.
  */
-export function placeBefore(node: DocNode, edit: NodeEdit, edits: Edits): Place | null {
+export function placeBefore(node: DocNode, edit: NodeEdit, edits: Edits): ComputePageTransform | null {
   const { before = {}, after = {}, corner, left, laid } = edit
   const [old, own] = [before.transform, after.transform]
   if (!corner?.of || !old || !own || laid?.includes('transform')) return null
   const { doc } = node
   // if the step created the parent, undo removes it and handles the layers in it separately
-  if (isPlaced(node) || edits.get(corner.of)?.created) return null
+  if (isPositionedByAutoLayout(node) || edits.get(corner.of)?.created) return null
   const around = doc.node(corner.of)
   if (around && pageOf(around) !== pageOf(node)) return null
   const now = spaceOf(node)
@@ -97,20 +97,20 @@ export function placeBefore(node: DocNode, edit: NodeEdit, edits: Edits): Place 
 }
 
 /** Moves layers to the given positions on the page, without changing their parents. */
-export function putBack(doc: Doc, places: ReadonlyMap<DocNode, Place>) {
+export function putBack(doc: Doc, positions: ReadonlyMap<DocNode, ComputePageTransform>) {
   // outer layers first, because the layers inside move with them
-  for (const node of [...places.keys()].sort((a, b) => depthOf(a) - depthOf(b))) {
-    const place = places.get(node)!()
-    if (!isNear(place, spaceOf(node)) && isSeenAt(node, place))
+  for (const node of [...positions.keys()].sort((a, b) => depthOf(a) - depthOf(b))) {
+    const place = positions.get(node)!()
+    if (!isNear(place, spaceOf(node)) && isVisibleAt(node, place))
       doc.assign(node, { transform: storedMatrix(multiply(invert(spaceOf(node.parent!)), place)) })
   }
 }
 
 /** Whether at least a part of a layer would be visible at this position, and not clipped by one of its ancestors. */
-function isSeenAt({ doc, parent, size }: DocNode, place: Matrix): boolean {
+function isVisibleAt({ doc, parent, size }: DocNode, pageTransform: Matrix): boolean {
   return chain(parent).every((up) => {
     if (!clipsChildren(up)) return true
-    const box = placedBox(multiply(invert(doc.pageMatrix(up)), place), size)
+    const box = placedBox(multiply(invert(doc.pageMatrix(up)), pageTransform), size)
     return overlaps(box, { x: 0, y: 0, width: up.size.x, height: up.size.y })
   })
 }

@@ -29,7 +29,7 @@ import {
  * The state of the document between two steps, just before the second one. It is computed from the current document,
  * which must be as the second step left it.
  */
-class Between {
+class StateBetweenSteps {
   constructor(
     readonly doc: Doc,
     readonly first: Edits,
@@ -74,40 +74,40 @@ class Between {
 /**
  * Merges two undo steps into one, with the old values of the first step and the new values of the second. If other
  * users changed a value between the steps, undo of the merged step restores the value that they set. What they typed in
- * a text is merged into the old text. `isAnswer`: the steps belong to an agent. Texts and new layers of the agent that
+ * a text is merged into the old text. `isByAgent`: the steps belong to an agent. Texts and new layers of the agent that
  * the user changed between the steps are then restored exactly as the user left them. The document must be as the
  * second step left it.
  */
-export function mergeEdits(doc: Doc, earliest: Edits, second: Edits, isAnswer = false): Edits {
-  const first = asFound(new Between(doc, earliest, second))
+export function mergeEdits(doc: Doc, firstEdits: Edits, secondEdits: Edits, isByAgent = false): Edits {
+  const first = adaptToChangedGroups(new StateBetweenSteps(doc, firstEdits, secondEdits))
   const merged: Edits = new Map(first)
-  const between = new Between(doc, first, second)
-  if (isAnswer) for (const key of takenOver(between)) merged.delete(key)
-  for (const [key, later] of second) {
+  const between = new StateBetweenSteps(doc, first, secondEdits)
+  if (isByAgent) for (const key of findLayersChangedByUser(between)) merged.delete(key)
+  for (const [key, later] of secondEdits) {
     const earlier = merged.get(key)
     if (!earlier) merged.set(key, later)
     else if (earlier.created) {
       if (later.removed) merged.delete(key)
       else {
-        const corner = cornerOfBoth(earlier, later)
-        const created = withFields(earlier.created, later.after ?? later.created!)
+        const corner = mergedParentTransform(earlier, later)
+        const created = setRecordFields(earlier.created, later.after ?? later.created!)
         merged.set(key, { created, ...(corner && { corner }) })
       }
     } else if (earlier.removed) {
-      if (later.created) merged.set(key, changeOf(earlier.removed, later.created))
+      if (later.created) merged.set(key, editBetweenRecords(earlier.removed, later.created))
     } else {
-      const own = sincePut(earlier, between.found(key)!)
-      const before = firstValues(own, later, between, key, isAnswer)
+      const own = withoutMoveIfMovedSince(earlier, between.found(key)!)
+      const before = mergedOldValues(own, later, between, key, isByAgent)
       const { left } = own.before!.parentIndex ? own : later
       if (later.removed) {
-        const removed = withFields(later.removed, before)
+        const removed = setRecordFields(later.removed, before)
         merged.set(key, { removed, ancestors: later.ancestors, ...(left && { left }) })
         continue
       }
       const laid = later.laid?.filter((field) => !(field in own.before!) || own.laid?.includes(field))
-      const shift = sum(own.shift, later.shift)
+      const shift = addVectors(own.shift, later.shift)
       const still = (own.still || later.still) && { ...own.still, ...later.still }
-      const corner = cornerOfBoth(own, later)
+      const corner = mergedParentTransform(own, later)
       merged.set(key, {
         before: { ...later.before, ...before },
         after: { ...own.after, ...later.after },
@@ -136,7 +136,7 @@ export function mergeEdits(doc: Doc, earliest: Edits, second: Edits, isAnswer = 
  * step moved a layer out of a group, whose origin has moved since. The layer's old position in the group is then
  * converted, so that undo returns the layer to the same place on the page.
  */
-function asFound(between: Between): Edits {
+function adaptToChangedGroups(between: StateBetweenSteps): Edits {
   const { doc, first } = between
   const edits = new Map(refitted(first, (key) => between.found(key), between.spaceIn))
   for (const [key, edit] of edits) {
@@ -148,7 +148,7 @@ function asFound(between: Between): Edits {
 }
 
 /** Returns the value of `NodeEdit.corner` for the merged step: that of the step which last set the layer's position. */
-const cornerOfBoth = (earlier: NodeEdit, later: NodeEdit) =>
+const mergedParentTransform = (earlier: NodeEdit, later: NodeEdit) =>
   'transform' in (later.after ?? {}) ? later.corner : earlier.corner
 
 /**
@@ -156,7 +156,7 @@ const cornerOfBoth = (earlier: NodeEdit, later: NodeEdit) =>
  * step overwrote or deleted. Undo must restore the user's version of these layers instead of deleting them. The layers
  * inside them are included, and all layers that were deleted together with them.
  */
-function takenOver(between: Between): Set<string> {
+function findLayersChangedByUser(between: StateBetweenSteps): Set<string> {
   const { doc, first, second } = between
   const theirs = new Set<string>()
   const isOwn = (key: string) => !!first.get(key)?.created
@@ -187,7 +187,7 @@ function takenOver(between: Between): Set<string> {
  * Removes the parent and the position from a step's edit if other users have moved the layer to another parent since.
  * Undo then leaves both as the other users chose them.
  */
-function sincePut(edit: NodeEdit, rec: NodeChange): NodeEdit {
+function withoutMoveIfMovedSince(edit: NodeEdit, rec: NodeChange): NodeEdit {
   if (!edit.before!.parentIndex || !isElsewhere(rec, edit.after!)) return edit
   const without = ({ parentIndex, transform, ...fields }: Partial<NodeChange>) => fields
   return { ...edit, before: without(edit.before!), after: without(edit.after!) }
@@ -197,12 +197,12 @@ function sincePut(edit: NodeEdit, rec: NodeChange): NodeEdit {
  * Returns the old values for the merged step. These are the old values of the first step, except for fields that other
  * users changed between the two steps: their values are used instead.
  */
-function firstValues(
+function mergedOldValues(
   earlier: NodeEdit,
   { before: next = {}, removed }: NodeEdit,
-  between: Between,
+  between: StateBetweenSteps,
   key: string,
-  isAnswer: boolean,
+  isByAgent: boolean,
 ): Partial<NodeChange> {
   const before = earlier.before as Record<string, unknown>
   const after = earlier.after as Record<string, unknown>
@@ -211,14 +211,15 @@ function firstValues(
     const left = after[field]
     const now = (removed ?? next)[field as keyof NodeChange]
     if (!(removed || field in next)) continue
-    const housed = field === 'transform' && housedPlace(earlier, between.found(key)!, between)
+    const housed = field === 'transform' && oldPositionInNewParent(earlier, between.found(key)!, between)
     if (housed) values[field] = housed
     if (housed || sameValue(left, now)) continue
     const theirs = changedItems(field, left, now)
     if (theirs) {
-      const texts = isAnswer ? [] : textsApart(field, before[field], left, now)
+      const texts = isByAgent ? [] : textsApart(field, before[field], left, now)
       values[field] = withItems(field, before[field], now, theirs, false, texts, mergeUndone)
-    } else if (BOX.has(field)) values[field] = boxValue(field, earlier, between.found(key)!, between)
+    } else if (LAYOUT_FIELDS.has(field))
+      values[field] = mergedOldLayoutValue(field, earlier, between.found(key)!, between)
     else values[field] = now
   }
   // a text layer is named after its text, which may now contain what several users typed
@@ -232,7 +233,11 @@ function firstValues(
  * Returns the old position of a layer that other users have put into another parent between the steps, relative to that
  * parent. Null if they also moved the layer on the page.
  */
-function housedPlace({ before = {}, after = {}, corner }: NodeEdit, rec: NodeChange, between: Between) {
+function oldPositionInNewParent(
+  { before = {}, after = {}, corner }: NodeEdit,
+  rec: NodeChange,
+  between: StateBetweenSteps,
+) {
   const { parentIndex, transform } = rec
   const [old, own] = [before.transform, after.transform]
   if (!corner?.of || !parentIndex || !transform || !old || !own || before.parentIndex) return null
@@ -244,17 +249,17 @@ function housedPlace({ before = {}, after = {}, corner }: NodeEdit, rec: NodeCha
   return from ? storedMatrix(multiply(invert(space), multiply(from, old))) : null
 }
 
-const BOX: ReadonlySet<string> = new Set(['parentIndex', 'transform', 'size'])
+const LAYOUT_FIELDS: ReadonlySet<string> = new Set(['parentIndex', 'transform', 'size'])
 
 /**
  * Returns the old parent, position or size of a layer for the merged step. If only layout changed the value between the
  * two steps, that is the old value of the first step.
  */
-function boxValue(
+function mergedOldLayoutValue(
   field: string,
   { before = {}, after = {}, shift, corner }: NodeEdit,
   rec: NodeChange,
-  between: Between,
+  between: StateBetweenSteps,
 ) {
   const around = between.around(rec)
   if (field === 'size') return withoutFill(rec, around, after.size, before.size) ?? rec.size
@@ -274,17 +279,17 @@ function boxValue(
   return moved(own, x, y)
 }
 
-function sum(a?: { x: number; y: number }, b?: { x: number; y: number }) {
+function addVectors(a?: { x: number; y: number }, b?: { x: number; y: number }) {
   return a && b ? { x: a.x + b.x, y: a.y + b.y } : (a ?? b)
 }
 
-function withFields(rec: NodeChange, fields: Partial<NodeChange>): NodeChange {
+function setRecordFields(rec: NodeChange, fields: Partial<NodeChange>): NodeChange {
   const result: Record<string, unknown> = { ...rec, ...fields }
   for (const field in fields) if (result[field] === undefined) delete result[field]
   return result as NodeChange
 }
 
-function changeOf(old: NodeChange, rec: NodeChange): NodeEdit {
+function editBetweenRecords(old: NodeChange, rec: NodeChange): NodeEdit {
   const before: Record<string, unknown> = {}
   const after: Record<string, unknown> = {}
   for (const field in { ...old, ...rec }) {

@@ -18,7 +18,7 @@ import { changesFlow, depthOf, type Edits, editOf, groupLeft, spaceOf } from './
  * How many edits or fields of a step are measured to estimate its memory use. The remaining ones are assumed to be of
  * the same size.
  */
-const MEASURED = 200
+const MAX_SIZE_SAMPLES = 200
 
 /**
  * The offsets of the values in a row of `KeptEdits.rows`. Each row describes one changed field and consists of `ROW`
@@ -27,13 +27,13 @@ const MEASURED = 200
 export const [GUID, FIELD, BEFORE, AFTER, LAID, CORNER, ROW] = [0, 1, 2, 3, 4, 5, 6] as const
 
 /** How many numbers are stored for a layer's old and new position, or for its old and new size. */
-const BOX = 4
+const NUMBERS_PER_BOX = 4
 
 /**
  * A layer that a step reordered or moved to another parent. `from` is the old parent, and `into` the new one if it is a
  * different one.
  */
-interface Placed {
+interface MovedInTree {
   key: GuidText
   from: Guid
   into?: Guid
@@ -43,10 +43,10 @@ interface Placed {
  * The value of `BEFORE` in a row whose old and new position or size are stored in the separate list of numbers. `AFTER`
  * then has the index of the first of these numbers.
  */
-const PACKED = Symbol('packed')
+const STORED_AS_NUMBERS = Symbol('packed')
 
 /** Whether a transform only moves a layer, without rotating or scaling it. */
-const isUpright = ({ m00, m01, m10, m11 }: Matrix) => m00 === 1 && m01 === 0 && m10 === 0 && m11 === 1
+const isPureTranslation = ({ m00, m01, m10, m11 }: Matrix) => m00 === 1 && m01 === 0 && m10 === 0 && m11 === 1
 
 /**
  * The edits of a step in an undo history, in a compact form. Most steps are never undone, but a step over a thousand
@@ -58,11 +58,11 @@ export class KeptEdits {
   /** The approximate memory use, in bytes. */
   readonly bytes: number
   /** Creates the edits of a step from the change log of its write. */
-  static of(trace: Trace): KeptEdits {
+  static of(changeLog: Trace): KeptEdits {
     const whole: Edits = new Map()
     let [count, boxes] = [0, 0]
-    trace.forEach((notes, node) => {
-      if (isWhole(notes, node)) return
+    changeLog.forEach((notes, node) => {
+      if (needsObjectEdit(notes, node)) return
       for (const field in notes.before) {
         count++
         if (field === 'size' || field === 'transform') boxes++
@@ -70,16 +70,16 @@ export class KeptEdits {
     })
     // creates the list at its full length, as a growing list would be copied several times
     const rows = new Array<unknown>(count * ROW)
-    const numbers = new Array<number>(boxes * BOX)
+    const numbers = new Array<number>(boxes * NUMBERS_PER_BOX)
     let [at, packed] = [0, 0]
     let plain = true
     let depth = 0
     let parent: DocNode | null = null
     let [around, corner]: [DocNode | null, Matrix | undefined] = [null, undefined]
-    trace.forEach((notes, node) => {
-      if (isWhole(notes, node)) {
+    changeLog.forEach((notes, node) => {
+      if (needsObjectEdit(notes, node)) {
         plain = false
-        whole.set(node.key, editOf(node, notes, trace))
+        whole.set(node.key, editOf(node, notes, changeLog))
         return
       }
       if (plain && node.parent !== parent) {
@@ -100,8 +100,8 @@ export class KeptEdits {
         rows[at + FIELD] = field
         rows[at + LAID] = laid
         rows[at + CORNER] = 'transform' in before ? corner : undefined
-        if (was && now && (field === 'size' || (field === 'transform' && bothUpright(was, now)))) {
-          rows[at + BEFORE] = PACKED
+        if (was && now && (field === 'size' || (field === 'transform' && arePureTranslations(was, now)))) {
+          rows[at + BEFORE] = STORED_AS_NUMBERS
           rows[at + AFTER] = packed
           if (field === 'size') {
             numbers[packed] = (was as Vector).x
@@ -114,7 +114,7 @@ export class KeptEdits {
             numbers[packed + 2] = (now as Matrix).m02
             numbers[packed + 3] = (now as Matrix).m12
           }
-          packed += BOX
+          packed += NUMBERS_PER_BOX
         } else {
           rows[at + BEFORE] = was
           rows[at + AFTER] = now
@@ -139,7 +139,7 @@ export class KeptEdits {
      */
     readonly plain = false,
   ) {
-    this.bytes = editBytes(whole) + rowBytes(rows)
+    this.bytes = estimateEditBytes(whole) + estimateRowBytes(rows)
   }
 
   /** Whether the step wrote no other fields than these. */
@@ -157,7 +157,7 @@ export class KeptEdits {
   /** Returns the old or the new value of the field that is described by the row at index `row`. */
   valueAt(row: number, side: typeof BEFORE | typeof AFTER): unknown {
     const { rows, numbers } = this
-    if (rows[row + BEFORE] !== PACKED) return rows[row + side]
+    if (rows[row + BEFORE] !== STORED_AS_NUMBERS) return rows[row + side]
     const at = (rows[row + AFTER] as number) + (side === AFTER ? 2 : 0)
     const [x, y] = [numbers[at]!, numbers[at + 1]!]
     return rows[row + FIELD] === 'size' ? { x, y } : { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }
@@ -169,7 +169,7 @@ export class KeptEdits {
    */
   writeBox(buffer: ByteBuffer, row: number, field: number): boolean {
     const { rows, numbers } = this
-    if (rows[row + BEFORE] !== PACKED) return false
+    if (rows[row + BEFORE] !== STORED_AS_NUMBERS) return false
     const at = (rows[row + AFTER] as number) + 2
     buffer.writeUint(field)
     if (rows[row + FIELD] === 'size') {
@@ -194,14 +194,14 @@ export class KeptEdits {
     return false
   }
 
-  #placed: readonly Placed[] | undefined
+  #placed: readonly MovedInTree[] | undefined
   /** The layers that the step reordered or moved to another parent. */
-  get placed(): readonly Placed[] {
-    return (this.#placed ??= this.#findPlaced())
+  get placed(): readonly MovedInTree[] {
+    return (this.#placed ??= this.#findMovedLayers())
   }
 
-  #findPlaced(): Placed[] {
-    const placed: Placed[] = []
+  #findMovedLayers(): MovedInTree[] {
+    const placed: MovedInTree[] = []
     const note = (key: GuidText, from?: ParentIndex, to?: ParentIndex) => {
       const isSame = !to || (from && sameGuid(from.guid, to.guid))
       if (from) placed.push({ key, from: from.guid, into: isSame ? undefined : to.guid })
@@ -251,35 +251,40 @@ export class KeptEdits {
 
 const sameGuid = (a: Guid, b: Guid) => a.localID === b.localID && a.sessionID === b.sessionID
 
-const bothUpright = (a: unknown, b: unknown) => isUpright(a as Matrix) && isUpright(b as Matrix)
+const arePureTranslations = (a: unknown, b: unknown) =>
+  isPureTranslation(a as Matrix) && isPureTranslation(b as Matrix)
 
 /** Whether the changes of a node don't fit into rows, so that they are stored as an object. */
-const isWhole = ({ created, removed, before, shift }: NodeTrace, node: DocNode) =>
+const needsObjectEdit = ({ created, removed, before, shift }: NodeTrace, node: DocNode) =>
   created || removed || shift !== undefined || !!groupLeft(node, before) || changesFlow(node, before)
 
-function editBytes(edits: Edits): number {
+function estimateEditBytes(edits: Edits): number {
   let [bytes, count] = [0, 0]
   for (const edit of edits.values()) {
-    bytes += 100 + valueBytes(edit.removed ?? edit.before, 3) + valueBytes(edit.created ?? edit.after, 3)
-    if (++count === MEASURED) break
+    bytes +=
+      100 +
+      estimateValueBytes(edit.removed ?? edit.before, 3) +
+      estimateValueBytes(edit.created ?? edit.after, 3)
+    if (++count === MAX_SIZE_SAMPLES) break
   }
   return count && (bytes * edits.size) / count
 }
 
-function rowBytes(rows: readonly unknown[]): number {
-  const end = Math.min(rows.length, MEASURED * ROW)
+function estimateRowBytes(rows: readonly unknown[]): number {
+  const end = Math.min(rows.length, MAX_SIZE_SAMPLES * ROW)
   let bytes = 0
   for (let at = 0; at < end; at += ROW)
-    bytes += 8 * ROW + valueBytes(rows[at + BEFORE], 2) + valueBytes(rows[at + AFTER], 2)
+    bytes += 8 * ROW + estimateValueBytes(rows[at + BEFORE], 2) + estimateValueBytes(rows[at + AFTER], 2)
   return end && (bytes * rows.length) / end
 }
 
-function valueBytes(value: unknown, depth: number): number {
+function estimateValueBytes(value: unknown, depth: number): number {
   if (typeof value === 'string') return 16 + value.length
   if (value === null || typeof value !== 'object') return 8
   if (ArrayBuffer.isView(value)) return 64 + value.byteLength
-  if (Array.isArray(value)) return 32 + (value.length ? value.length * valueBytes(value[0], depth - 1) : 0)
+  if (Array.isArray(value))
+    return 32 + (value.length ? value.length * estimateValueBytes(value[0], depth - 1) : 0)
   let bytes = 32
-  if (depth > 0) for (const field in value) bytes += 8 + valueBytes(value[field as never], depth - 1)
+  if (depth > 0) for (const field in value) bytes += 8 + estimateValueBytes(value[field as never], depth - 1)
   return bytes
 }

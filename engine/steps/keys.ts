@@ -6,26 +6,26 @@ import type { DocNode } from '../doc/node.ts'
  * Maximum length of a position key, which determines a node's order among its siblings. Keys become so long after
  * thousands of insertions at the same index. The siblings then get new, short keys.
  */
-const LONGEST_KEY = 64
+const MAX_KEY_LENGTH = 64
 
 /**
  * Matches keys of printable ASCII characters. Files of other programs can contain other keys, and no new key can be
  * computed between those.
  */
-const SOUND = /^[ -~]*$/
+const VALID_KEY = /^[ -~]*$/
 
 /**
  * The number of different characters in position keys. If more nodes than this are appended one after another, their
  * keys become longer.
  */
-const DIGITS = 94
+const KEY_DIGIT_COUNT = 94
 
 /**
  * Returns keys for inserting many nodes at once, between the keys of the neighbours `low` and `high`. At the beginning
  * or end of a list, where one neighbour is missing, the keys are limited to a small range. Otherwise, they would become
  * longer and longer.
  */
-function keysWithin(low: string, high: string | null, count: number): string[] {
+function manyShortKeys(low: string, high: string | null, count: number): string[] {
   if (low === '') return keysBetween(high === null ? '!' : keyBetween('', high, 'HIGH'), high ?? '~', count)
   return keysBetween(low, high ?? keyAfter(low), count)
 }
@@ -37,15 +37,15 @@ function keysWithin(low: string, high: string | null, count: number): string[] {
 export function freeKeys(siblings: readonly DocNode[], index: number, count: number): string[] | null {
   const at = Math.max(0, Math.min(index, siblings.length))
   const keyOf = (i: number) => siblings[i]?.rec.parentIndex?.position ?? ''
-  return keysThatFit(at > 0 ? keyOf(at - 1) : '', at < siblings.length ? keyOf(at) : null, count)
+  return tryKeysBetween(at > 0 ? keyOf(at - 1) : '', at < siblings.length ? keyOf(at) : null, count)
 }
 
-function keysThatFit(low: string, high: string | null, count: number): string[] | null {
+function tryKeysBetween(low: string, high: string | null, count: number): string[] | null {
   const fits = high === null || (low < high && high.trimEnd() !== '' && low.trimEnd() !== high.trimEnd())
-  if (!fits || !SOUND.test(low + (high ?? ''))) return null
-  if (low.length >= LONGEST_KEY || (high?.length ?? 0) >= LONGEST_KEY) return null
-  const keys = count > DIGITS ? keysWithin(low, high, count) : keysBetween(low, high, count)
-  return keys.every((key) => key.length <= LONGEST_KEY) ? keys : null
+  if (!fits || !VALID_KEY.test(low + (high ?? ''))) return null
+  if (low.length >= MAX_KEY_LENGTH || (high?.length ?? 0) >= MAX_KEY_LENGTH) return null
+  const keys = count > KEY_DIGIT_COUNT ? manyShortKeys(low, high, count) : keysBetween(low, high, count)
+  return keys.every((key) => key.length <= MAX_KEY_LENGTH) ? keys : null
 }
 
 /**
@@ -67,7 +67,7 @@ export function placeKeys(doc: Doc, siblings: readonly DocNode[], index: number,
   let end = at
   while (end < siblings.length && keyOf(siblings[end]) === low) end++
   if (low && end > at) {
-    const keys = keysThatFit(
+    const keys = tryKeysBetween(
       low,
       end < siblings.length ? keyOf(siblings[end]) : keyAfter(low),
       count + end - at,

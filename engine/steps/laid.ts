@@ -10,39 +10,39 @@ import type { Matrix } from '../layer.ts'
 
 /** Smaller differences between a recorded position or size and the computed one aren't stored. */
 const TOLERANCE = 0.001
-const far = (a: number, b: number) => Math.abs(a - b) > TOLERANCE
+const differsVisibly = (a: number, b: number) => Math.abs(a - b) > TOLERANCE
 
 // lists of field names, which are shared by all edits because a step may have thousands
 const [SIZE, PLACE, BOX] = [['size'], ['transform'], ['size', 'transform']]
 
-const isElsewhere = (a: Matrix, b: Matrix) =>
-  far(a.m02, b.m02) ||
-  far(a.m12, b.m12) ||
-  far(a.m00, b.m00) ||
-  far(a.m01, b.m01) ||
-  far(a.m10, b.m10) ||
-  far(a.m11, b.m11)
+const hasOtherTransform = (a: Matrix, b: Matrix) =>
+  differsVisibly(a.m02, b.m02) ||
+  differsVisibly(a.m12, b.m12) ||
+  differsVisibly(a.m00, b.m00) ||
+  differsVisibly(a.m01, b.m01) ||
+  differsVisibly(a.m10, b.m10) ||
+  differsVisibly(a.m11, b.m11)
 
 /**
  * At the end of a write, stores the positions and sizes that layout has computed in the records. Adds them to the
  * write's change log, marked as changed by layout.
  */
-export function storeLayout(doc: Doc, trace: Trace) {
-  for (const node of hooks.stored(doc, trace)) {
+export function storeLayout(doc: Doc, changeLog: Trace) {
+  for (const node of hooks.stored(doc, changeLog)) {
     const { size, transform, rec } = node
     const old = node.boxed?.of === rec ? node.boxed : rec
     const { size: was, transform: m } = old
-    const resized = size !== was && (!was || far(was.x, size.x) || far(was.y, size.y))
+    const resized = size !== was && (!was || differsVisibly(was.x, size.x) || differsVisibly(was.y, size.y))
     const place = doc.recorded(transform, node)
-    const shoved = place !== m && (!m || isElsewhere(m, place))
+    const shoved = place !== m && (!m || hasOtherTransform(m, place))
     if (!resized && !shoved) continue
-    let notes = trace.get(node)
+    let notes = changeLog.get(node)
     const sized = resized && !(notes && 'size' in notes.before)
     const placed = shoved && !(notes && 'transform' in notes.before)
     const laid = sized ? (placed ? BOX : SIZE) : placed ? PLACE : undefined
     if (!notes) {
       const before = !sized ? { transform: m } : placed ? { size: was, transform: m } : { size: was }
-      trace.set(node, (notes = { before, laid }))
+      changeLog.set(node, (notes = { before, laid }))
     } else {
       if (sized && !notes.created) notes.before.size = was
       if (placed && !notes.created) notes.before.transform = m
@@ -59,15 +59,15 @@ export function storeLayout(doc: Doc, trace: Trace) {
  * Whether a write changes only the recorded positions of groups, while all layers stay where they are. This happens
  * when the user moves the only layer of a group in an auto layout, which then moves the group back.
  */
-export function movesNothing(doc: Doc, trace: Trace): boolean {
+export function movesNothing(doc: Doc, changeLog: Trace): boolean {
   const groups = doc.fitsBefore
   const stays = (node: DocNode) => {
-    const { before = {} } = trace.get(node) ?? {}
+    const { before = {} } = changeLog.get(node) ?? {}
     const { transform = IDENTITY } = 'transform' in before ? before : node.rec
-    return !isElsewhere(doc.seen(transform, node, true), node.transform)
+    return !hasOtherTransform(doc.seen(transform, node, true), node.transform)
   }
   if (groups.size === 0 || ![...groups.keys()].every(stays)) return false
-  for (const [node, { created, removed, before }] of trace) {
+  for (const [node, { created, removed, before }] of changeLog) {
     if (created || removed || !(groups.has(node) || (node.parent && groups.has(node.parent)))) return false
     for (const field in before) if (field !== 'transform') return false
   }
@@ -78,13 +78,13 @@ export function movesNothing(doc: Doc, trace: Trace): boolean {
  * Returns the entries of a step's message that say which fields only layout changed. Positions in an auto layout are
  * omitted. They are the most frequent, and follow from the order of the layers.
  */
-export function laidIn(trace: Trace): ItemChange[] {
+export function laidIn(changeLog: Trace): ItemChange[] {
   const told: ItemChange[] = []
   const alike = new Map<string[], string[]>()
-  trace.forEach(({ created, removed, before, laid, shift, put }, node) => {
+  changeLog.forEach(({ created, removed, before, laid, shift, put }, node) => {
     if (!(laid || shift) || created || removed) return
     const sized = !!laid?.includes('size') && 'size' in before
-    const placed = !!laid?.includes('transform') && 'transform' in before && !isInRow(node)
+    const placed = !!laid?.includes('transform') && 'transform' in before && !isPositionedByAutoLayout(node)
     if (!(sized || placed || shift)) return
     const fields = sized ? (placed ? BOX : SIZE) : placed ? PLACE : []
     if (!shift) {
@@ -95,7 +95,7 @@ export function laidIn(trace: Trace): ItemChange[] {
     }
     const known = new Set(put)
     const along = node.nodes.flatMap((child) =>
-      isSaid(child, trace) || known.has(child.key) ? [] : child.key,
+      setsPosition(child, changeLog) || known.has(child.key) ? [] : child.key,
     )
     told.push(laidBy(node.guid, { fields, fit: shift, put, along }))
   })
@@ -104,9 +104,10 @@ export function laidIn(trace: Trace): ItemChange[] {
 }
 
 /** Whether the write itself set a node's position. */
-const isSaid = (node: DocNode, trace: Trace) => {
+const setsPosition = (node: DocNode, trace: Trace) => {
   const { created, before = {} } = trace.get(node) ?? {}
   return created || 'transform' in before
 }
 
-const isInRow = ({ rec, parent }: DocNode) => isInFlow(rec as SizingNode, parent?.rec as SizingNode)
+const isPositionedByAutoLayout = ({ rec, parent }: DocNode) =>
+  isInFlow(rec as SizingNode, parent?.rec as SizingNode)

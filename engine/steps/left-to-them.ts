@@ -16,29 +16,29 @@ import type { Step } from './steps.ts'
  */
 
 /** Returns the newest undo step that deleted a layer, and can therefore restore it. */
-type Removal = (key: GuidText) => Step | undefined
+type FindRemovingStep = (key: GuidText) => Step | undefined
 
-const parentOf = ({ parentIndex }: NodeChange = {}) => (parentIndex ? guidKey(parentIndex.guid) : '')
+const parentIdOf = ({ parentIndex }: NodeChange = {}) => (parentIndex ? guidKey(parentIndex.guid) : '')
 
 /**
  * Removes layers from this user's deletion steps if another user has deleted the same layers individually, and not with
  * the whole frame. Undo then restores the frame without them, because only the other user's undo may bring them back.
  */
-export function leaveRemoved(message: Message, removal: Removal): void {
+export function leaveRemoved(message: Message, findRemovingStep: FindRemovingStep): void {
   const gone = removedIn(message)
   for (const { theirs } of message.overruled ?? [])
     if (theirs?.phase === 'REMOVED') gone.add(guidKey(theirs.guid!))
   const theirs = new Map<Step, Set<GuidText>>()
   for (const key of gone) {
-    const step = removal(key)
+    const step = findRemovingStep(key)
     if (!step) continue
     const { whole } = step.edits
     let top = key
-    for (let up = parentOf(whole.get(top)?.removed); gone.has(up) && up !== key; ) {
+    for (let up = parentIdOf(whole.get(top)?.removed); gone.has(up) && up !== key; ) {
       top = up
-      up = parentOf(whole.get(top)?.removed)
+      up = parentIdOf(whole.get(top)?.removed)
     }
-    if (!whole.get(parentOf(whole.get(top)?.removed))?.removed) continue
+    if (!whole.get(parentIdOf(whole.get(top)?.removed))?.removed) continue
     const keys = theirs.get(step)
     if (keys) keys.add(key)
     else theirs.set(step, new Set([key]))
@@ -47,14 +47,18 @@ export function leaveRemoved(message: Message, removal: Removal): void {
     step.edits = step.edits.withWhole(new Map([...step.edits.whole].filter(([key]) => !keys.has(key))))
 }
 
-type Home = Pick<NodeChange, 'transform'> & { parentIndex: ParentIndex }
+type IntendedPlace = Pick<NodeChange, 'transform'> & { parentIndex: ParentIndex }
 
 /**
  * Adds a layer to the step that deleted the layer's intended parent. Undo of the step then restores the parent and
  * moves the layer into it, unless the layer was moved elsewhere in the meantime.
  */
-function takeHome({ key, rec }: DocNode, before: Home, removal: Removal) {
-  const step = removal(guidKey(before.parentIndex.guid))
+function returnToParentOnUndo(
+  { key, rec }: DocNode,
+  before: IntendedPlace,
+  findRemovingStep: FindRemovingStep,
+) {
+  const step = findRemovingStep(guidKey(before.parentIndex.guid))
   if (!step || step.edits.whole.has(key)) return
   const after = { parentIndex: rec.parentIndex, transform: rec.transform }
   step.edits = step.edits.withWhole(new Map(step.edits.whole).set(key, { before, after }))
@@ -66,10 +70,14 @@ function takeHome({ key, rec }: DocNode, before: Home, removal: Removal) {
  * it.
  */
 export class Homeless {
-  readonly #places = new Map<GuidText, Home>()
+  readonly #places = new Map<GuidText, IntendedPlace>()
 
   /** Processes another user's change after it was applied to the document. */
-  met(doc: Doc, { sessionID, nodeChanges = [], overruled = [] }: Message, removal: Removal): void {
+  met(
+    doc: Doc,
+    { sessionID, nodeChanges = [], overruled = [] }: Message,
+    findRemovingStep: FindRemovingStep,
+  ): void {
     const rehoused = new Set<GuidText>()
     for (const { theirs: { guid, parentIndex, transform } = {} } of overruled) {
       if (!guid || !parentIndex) continue
@@ -84,13 +92,14 @@ export class Homeless {
       if (!doc.node(parentIndex.guid)) {
         // a change without a transform only reorders a layer that its author still saw in this parent
         const isPut = phase === 'CREATED' || transform
-        if (isPut && removal(guidKey(parentIndex.guid))) this.#places.set(key, { parentIndex, transform })
+        if (isPut && findRemovingStep(guidKey(parentIndex.guid)))
+          this.#places.set(key, { parentIndex, transform })
         continue
       }
       const home = this.#places.get(key)
       this.#places.delete(key)
       // merging has moved the layer out of the missing parent; messages with a session id are decisions of a user
-      if (home && (!sessionID || rehoused.has(key))) takeHome(node, home, removal)
+      if (home && (!sessionID || rehoused.has(key))) returnToParentOnUndo(node, home, findRemovingStep)
     }
   }
 

@@ -6,22 +6,22 @@ import { ancestorsOf, depthOf } from './change.ts'
  * Whether a write nests layers deeper than `MOST_NESTED` allows. Layers that were nested too deeply before may move,
  * but not even deeper.
  */
-export function nestsDeeper(trace: Trace): boolean {
+export function nestsDeeper(changeLog: Trace): boolean {
   let deeper = false
   // siblings usually follow each other in the log, so the depth of the last parent is kept
   let parent: DocNode | null = null
   let depth = 0
-  trace.forEach(({ created, removed, before }, node) => {
+  changeLog.forEach(({ created, removed, before }, node) => {
     // the parents of a node that is on no page can form a cycle
     if (deeper || removed || !node.page || !(created || 'parentIndex' in before)) return
     if (node.parent !== parent || !parent) {
       parent = node.parent
-      depth = levelIn(depthOf(node))
+      depth = nestingLevelOf(depthOf(node))
     }
     // the layers inside a created layer are in the log themselves, and checked on their own
     if (created) deeper = depth > MOST_NESTED
-    else if (depth + heightOf(node, MOST_NESTED - depth) > MOST_NESTED)
-      deeper = depth > levelIn(ancestorsOf(node, trace).length)
+    else if (depth + countNestedLevels(node, MOST_NESTED - depth) > MOST_NESTED)
+      deeper = depth > nestingLevelOf(ancestorsOf(node, changeLog).length)
   })
   return deeper
 }
@@ -30,16 +30,16 @@ export function nestsDeeper(trace: Trace): boolean {
  * Converts a number of ancestors into a nesting level. The document and the page are among the ancestors, and a layer
  * directly on the page has level 1.
  */
-const levelIn = (parents: number) => parents - 1
+const nestingLevelOf = (ancestorCount: number) => ancestorCount - 1
 
 /**
- * Returns the number of levels that are nested in a node, but counts only until it exceeds `most`. If the contents
- * aren't decoded yet and have at most `most` levels, returns 0.
+ * Returns the number of levels that are nested in a node, but counts only until it exceeds `maxLevels`. If the contents
+ * aren't decoded yet and have at most `maxLevels` levels, returns 0.
  */
-function heightOf(node: DocNode, most: number): number {
-  if (node.packed && node.unread!.heightOf(node.index) <= most) return 0
+function countNestedLevels(node: DocNode, maxLevels: number): number {
+  if (node.packed && node.unread!.heightOf(node.index) <= maxLevels) return 0
   let height = 0
-  for (let level = node.nodes; level.length && height <= most; height++) {
+  for (let level = node.nodes; level.length && height <= maxLevels; height++) {
     const next: DocNode[] = []
     for (const { nodes } of level) for (const child of nodes) next.push(child)
     level = next

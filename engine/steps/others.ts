@@ -15,24 +15,29 @@ import type { Corner, Edits, LeftGroup } from './change.ts'
 
 /*
  * Functions that tell whether another user has changed a layer since an undo step, or whether only layout did. Usual
- * parameters: `rec` is the layer's current record, `around` that of its parent, and `left` has the layer's fields as
+ * parameters: `rec` is the layer's current record, `parentRec` that of its parent, and `left` has the layer's fields as
  * the step left them.
  */
 
 type Rec = Readonly<Partial<NodeChange>>
-type Around = Rec | null | undefined
+type ParentRec = Rec | null | undefined
 
 const AXES = ['x', 'y'] as const
 
 /**
- * Whether other users have changed a layer that a step created. `made` is its record at the end of the step. `fields`
+ * Whether other users have changed a layer that a step created. `createdRec` is its record at the end of the step. `fields`
  * limits the check to some fields; by default, all are compared.
  */
-export function isEdited(rec: Rec, around: Around, made: NodeChange, fields: object = { ...made, ...rec }) {
+export function isEdited(
+  rec: Rec,
+  parentRec: ParentRec,
+  createdRec: NodeChange,
+  fields: object = { ...createdRec, ...rec },
+) {
   for (const name in fields) {
     const field = name as keyof NodeChange
-    if (field === 'editInfo' || DERIVED.has(field) || sameValue(rec[field], made[field])) continue
-    if (!followsLayout(rec, around, made, field)) return true
+    if (field === 'editInfo' || DERIVED.has(field) || sameValue(rec[field], createdRec[field])) continue
+    if (!followsLayout(rec, parentRec, createdRec, field)) return true
   }
   return false
 }
@@ -41,33 +46,36 @@ export function isEdited(rec: Rec, around: Around, made: NodeChange, fields: obj
  * Returns those texts in a field that another user has edited since a step, and in which undo can still revert the
  * step's own typing. For example, the step added "today", and the other user added "Please" in front. If the other user
  * has rewritten the step's words, the text isn't included, and undo leaves it as it is. Each text is returned as the
- * step left it. `again`: the step was undone and is being redone.
+ * step left it. `isRedo`: the step was undone and is being redone.
  */
 export const textsApart = (
   field: string,
   before: unknown,
-  left: unknown,
+  after: unknown,
   now: unknown,
-  again = false,
+  isRedo = false,
 ): TextBase[] =>
-  textsBefore(field, left, changedItems(field, left, now) ?? []).filter(({ key = '', data = {} }) => {
+  textsBefore(field, after, changedItems(field, after, now) ?? []).filter(({ key = '', data = {} }) => {
     const [old] = textsBefore(field, before, [key])
-    return old?.data && !isTakenApart(data, textAt(field, now, key) ?? {}, old.data, again)
+    return old?.data && !isTakenApart(data, textAt(field, now, key) ?? {}, old.data, isRedo)
   })
 
 /**
  * Whether layout alone can have changed a layer's position or size since a step, so that it doesn't count as a user's
  * change. `field` is 'transform' or 'size'.
  */
-export function followsLayout(rec: Rec, around: Around, left: Rec, field: string): boolean {
+export function followsLayout(rec: Rec, parentRec: ParentRec, after: Rec, field: string): boolean {
   if (field === 'transform')
-    return isPushed(rec, around, left.transform) || (isSizedByContent(rec) && !isTurned(rec, left.transform))
+    return (
+      isPushed(rec, parentRec, after.transform) ||
+      (isSizedByContent(rec) && !isRotatedOrScaled(rec, after.transform))
+    )
   if (field !== 'size') return false
   return AXES.every(
     (axis) =>
-      left.size?.[axis] === rec.size?.[axis] ||
+      after.size?.[axis] === rec.size?.[axis] ||
       isSizedByContent(rec) ||
-      sizingOf(rec as SizingNode, around as SizingNode, axis) !== 'FIXED',
+      sizingOf(rec as SizingNode, parentRec as SizingNode, axis) !== 'FIXED',
   )
 }
 
@@ -75,11 +83,11 @@ export function followsLayout(rec: Rec, around: Around, left: Rec, field: string
  * Whether only an auto layout can have moved a layer since a step, and no user. This is so if the layer's parent has
  * auto layout, and the layer wasn't rotated or scaled since. `left` is its transform at the end of the step.
  */
-export const isPushed = (rec: Rec, around: Around, left: Matrix | undefined): boolean =>
-  isInFlow(rec as SizingNode, around as SizingNode) && !isTurned(rec, left)
+export const isPushed = (rec: Rec, parentRec: ParentRec, after: Matrix | undefined): boolean =>
+  isInFlow(rec as SizingNode, parentRec as SizingNode) && !isRotatedOrScaled(rec, after)
 
 /** Whether a layer was rotated, scaled or skewed since it had the transform `was`. */
-function isTurned({ transform: now = IDENTITY }: Rec, was: Matrix = IDENTITY): boolean {
+function isRotatedOrScaled({ transform: now = IDENTITY }: Rec, was: Matrix = IDENTITY): boolean {
   return was.m00 !== now.m00 || was.m01 !== now.m01 || was.m10 !== now.m10 || was.m11 !== now.m11
 }
 
@@ -88,55 +96,65 @@ function isTurned({ transform: now = IDENTITY }: Rec, was: Matrix = IDENTITY): b
  * determines gets its old value, because no user chose the current one. Another side stays as it is if a user changed
  * it since the step. Null for a layer with two fixed sides.
  */
-export function withoutFill(rec: Rec, around: Around, left?: Vector, before?: Vector): Vector | null {
+export function withoutFill(rec: Rec, parentRec: ParentRec, after?: Vector, before?: Vector): Vector | null {
   const { size } = rec
-  const isLaid = AXES.map((axis) => sizingOf(rec as SizingNode, around as SizingNode, axis) !== 'FIXED')
-  if (!size || !left || !before || !isLaid.includes(true)) return null
-  const [x, y] = AXES.map((axis, at) => (isLaid[at] || size[axis] === left[axis] ? before : size)[axis])
+  const isLaid = AXES.map((axis) => sizingOf(rec as SizingNode, parentRec as SizingNode, axis) !== 'FIXED')
+  if (!size || !after || !before || !isLaid.includes(true)) return null
+  const [x, y] = AXES.map((axis, at) => (isLaid[at] || size[axis] === after[axis] ? before : size)[axis])
   return { x: x!, y: y! }
 }
 
 /**
  * Returns how far the origin of a layer's group has moved since a step, if that alone explains the layer's new position
- * in the group. Null if a user has moved the layer itself. `corner` is the group's origin at the end of the step, and
- * `now` the current one.
+ * in the group. Null if a user has moved the layer itself. `oldOrigin` is the group's origin at the end of the step, and
+ * `currentOrigin` the current one.
  */
-export function refitBy(rec: Rec, left?: Matrix, corner?: Corner, now?: Matrix): Vector | null {
-  if (!left || !corner || !now || !rec.transform || isTurned(rec, left)) return null
-  if (corner.of && corner.of !== parentOf(rec)) return null
-  const by = apart(corner, now)
+export function refitBy(rec: Rec, after?: Matrix, oldOrigin?: Corner, currentOrigin?: Matrix): Vector | null {
+  if (!after || !oldOrigin || !currentOrigin || !rec.transform || isRotatedOrScaled(rec, after)) return null
+  if (oldOrigin.of && oldOrigin.of !== parentIdOf(rec)) return null
+  const by = originMoveBetween(oldOrigin, currentOrigin)
   const { m02, m12 } = rec.transform
-  return by && isNear(m02, left.m02 - by.x) && isNear(m12, left.m12 - by.y) ? by : null
+  return by && isAlmostEqual(m02, after.m02 - by.x) && isAlmostEqual(m12, after.m12 - by.y) ? by : null
 }
 
 /**
  * Returns the position to which undo resets a layer, if only an auto layout or a new origin of its group has changed
- * the current one. Null if a user has moved the layer. `by` says how far the group's origin has moved.
+ * the current one. Null if a user has moved the layer. `originMove` says how far the group's origin has moved.
  */
-export function placeBack(rec: Rec, around: Around, before: Rec, left: Rec, by: Vector | null) {
+export function placeBack(
+  rec: Rec,
+  parentRec: ParentRec,
+  before: Rec,
+  after: Rec,
+  originMove: Vector | null,
+) {
   const isBackHere = !isElsewhere({ ...rec, ...before }, rec)
-  if (by && isBackHere) return moved(before.transform ?? IDENTITY, -by.x, -by.y)
-  return by || isPushed(rec, around, left.transform) ? before.transform : null
+  if (originMove && isBackHere) return moved(before.transform ?? IDENTITY, -originMove.x, -originMove.y)
+  return originMove || isPushed(rec, parentRec, after.transform) ? before.transform : null
 }
 
 /**
  * Returns how far a group's origin has moved, in the group's coordinates. Null if the group was also rotated or scaled.
  */
-function apart(corner: Matrix, now: Matrix): Vector | null {
-  const by = multiply(invert(corner), now)
-  const isFit = isNear(by.m00, 1) && isNear(by.m11, 1) && isNear(by.m01, 0) && isNear(by.m10, 0)
+function originMoveBetween(oldOrigin: Matrix, currentOrigin: Matrix): Vector | null {
+  const by = multiply(invert(oldOrigin), currentOrigin)
+  const isFit =
+    isAlmostEqual(by.m00, 1) &&
+    isAlmostEqual(by.m11, 1) &&
+    isAlmostEqual(by.m01, 0) &&
+    isAlmostEqual(by.m10, 0)
   return isFit ? { x: by.m02, y: by.m12 } : null
 }
 
 /**
  * Converts the old positions of layers that a step took out of a group, if the group's origin has moved since. Undo
- * then returns the layers to the same position on the page. `found` returns the record of a layer, and `spaceOf` the
+ * then returns the layers to the same position on the page. `findRecord` returns the record of a layer, and `findPageTransform` the
  * transform from its coordinates to those of the page.
  */
 export function refitted(
   edits: Edits,
-  found: (key: string) => Rec | undefined,
-  spaceOf: (key: string) => Matrix | undefined,
+  findRecord: (key: string) => Rec | undefined,
+  findPageTransform: (key: string) => Matrix | undefined,
 ): Edits {
   let result = edits
   // layers that left the same group share the object `left`, so one calculation is enough for all
@@ -146,7 +164,8 @@ export function refitted(
     const old = removed ?? before
     // the layer was back in the same group when the step ended, so its position needs no conversion
     if (!left || !old?.parentIndex || (after && !isElsewhere(old, after))) continue
-    if (!known.has(left)) known.set(left, refitOf(left, guidKey(old.parentIndex.guid), found, spaceOf))
+    if (!known.has(left))
+      known.set(left, originMoveSinceLeft(left, guidKey(old.parentIndex.guid), findRecord, findPageTransform))
     const by = known.get(left)
     if (!by) continue
     if (result === edits) result = new Map(edits)
@@ -156,25 +175,25 @@ export function refitted(
   return result
 }
 
-function refitOf(
-  left: LeftGroup,
-  group: string,
-  found: (key: string) => Rec | undefined,
-  spaceOf: (key: string) => Matrix | undefined,
+function originMoveSinceLeft(
+  formerParent: LeftGroup,
+  groupId: string,
+  findRecord: (key: string) => Rec | undefined,
+  findPageTransform: (key: string) => Matrix | undefined,
 ): Vector | null {
-  const now = isGroup(found(group) ?? {}) && spaceOf(group)
+  const now = isGroup(findRecord(groupId) ?? {}) && findPageTransform(groupId)
   if (!now) return null
-  const corner = cornerOfLeft(left, spaceOf)
-  let isLeft = left.beside.length > 0
-  for (const [key, place] of left.beside) {
-    const rec = found(key)
-    if (!rec || parentOf(rec) !== group) continue
+  const corner = cornerOfLeft(formerParent, findPageTransform)
+  let isLeft = formerParent.beside.length > 0
+  for (const [key, place] of formerParent.beside) {
+    const rec = findRecord(key)
+    if (!rec || parentIdOf(rec) !== groupId) continue
     isLeft = false
     const by = refitBy(rec, place, corner, now)
-    if (by && !(isNear(by.x, 0) && isNear(by.y, 0))) return by
+    if (by && !(isAlmostEqual(by.x, 0) && isAlmostEqual(by.y, 0))) return by
   }
   // usually, the remaining layers show whether the origin has moved; if none is left, its position on the page does
-  return isLeft ? apart(corner, now) : null
+  return isLeft ? originMoveBetween(corner, now) : null
 }
 
 /**
@@ -183,9 +202,9 @@ function refitOf(
  */
 export function cornerOfLeft(
   { corner, around }: LeftGroup,
-  spaceOf: (key: string) => Matrix | undefined,
+  findPageTransform: (key: string) => Matrix | undefined,
 ): Matrix {
-  const now = around && spaceOf(around.of!)
+  const now = around && findPageTransform(around.of!)
   return now ? multiply(now, multiply(invert(around), corner)) : corner
 }
 
@@ -193,13 +212,13 @@ export function cornerOfLeft(
  * Whether two coordinates are equal except for rounding errors. Records have single precision, and a position on the
  * page is computed from several records.
  */
-const isNear = (a: number, b: number) => Math.abs(a - b) < 0.01
+const isAlmostEqual = (a: number, b: number) => Math.abs(a - b) < 0.01
 
 /** Returns the transform of a group without the distance by which a step moved its origin. */
 export const withoutShift = (place: Matrix = IDENTITY, shift?: Vector): Matrix =>
   shift ? multiply(place, translation(-shift.x, -shift.y)) : place
 
 /** Whether a layer has another parent now. Another index in the same parent doesn't count. */
-export const isElsewhere = (rec: Rec, left: Rec): boolean => parentOf(rec) !== parentOf(left)
+export const isElsewhere = (rec: Rec, other: Rec): boolean => parentIdOf(rec) !== parentIdOf(other)
 
-const parentOf = ({ parentIndex }: Rec) => parentIndex && guidKey(parentIndex.guid)
+const parentIdOf = ({ parentIndex }: Rec) => parentIndex && guidKey(parentIndex.guid)

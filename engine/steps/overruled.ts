@@ -15,20 +15,20 @@ import { followsLayout } from './others.ts'
 import type { Step } from './steps.ts'
 
 /** An undo step whose edits are unpacked, so that many values in them can be replaced at once. */
-interface Opened {
+interface UnpackedStep {
   step: Step
   edits: Edits
   isChanged: boolean
 }
 
 /** Unpacks the edits of those steps that changed one of these layers. */
-const open = (history: readonly Step[], keys: ReadonlySet<GuidText>): Opened[] =>
+const unpackStepsOf = (history: readonly Step[], layerIds: ReadonlySet<GuidText>): UnpackedStep[] =>
   history.flatMap((step) =>
-    step.edits.touches(keys) ? [{ step, edits: step.edits.unpack(), isChanged: false }] : [],
+    step.edits.touches(layerIds) ? [{ step, edits: step.edits.unpack(), isChanged: false }] : [],
   )
 
 /** Saves the unpacked edits in their steps, if they were changed. */
-function close(steps: readonly Opened[]) {
+function saveUnpackedSteps(steps: readonly UnpackedStep[]) {
   for (const { step, edits, isChanged } of steps) if (isChanged) step.edits = new KeptEdits(edits)
 }
 
@@ -36,7 +36,7 @@ function close(steps: readonly Opened[]) {
  * Returns the values that a layer's field had before and after a step. Null if the step didn't change the field, or if
  * only layout did.
  */
-function sidesOf({ edits }: Opened, key: GuidText, field: keyof NodeChange) {
+function valuesAroundStep({ edits }: UnpackedStep, key: GuidText, field: keyof NodeChange) {
   const { before, after, laid } = edits.get(key) ?? {}
   const isOwn = before && after && field in before && !laid?.includes(field)
   return isOwn ? { before: before[field] as unknown, after: after[field] as unknown } : null
@@ -46,7 +46,13 @@ function sidesOf({ edits }: Opened, key: GuidText, field: keyof NodeChange) {
  * Replaces the value from before or after a step for one field of a layer. Undo or redo of the step then restores this
  * value.
  */
-function setSide(step: Opened, key: GuidText, field: string, side: 'before' | 'after', value: unknown) {
+function replaceStepValue(
+  step: UnpackedStep,
+  key: GuidText,
+  field: string,
+  side: 'before' | 'after',
+  value: unknown,
+) {
   const edit = step.edits.get(key)!
   step.edits.set(key, { ...edit, [side]: { ...edit[side], [field]: value } })
   step.isChanged = true
@@ -70,33 +76,33 @@ export function keepOverruled(
   )
   if (met.length === 0) return []
   const keys = new Set(met.map(({ key }) => key))
-  const [done, undone] = [open(undo, keys), open(redo, keys)]
+  const [done, undone] = [unpackStepsOf(undo, keys), unpackStepsOf(redo, keys)]
   const all = met.flatMap(({ key, theirs, ours }): [DocNode, Partial<NodeChange>][] => {
     const node = doc.node(key)
     const due: Record<string, unknown> = {}
     for (const name of fieldsOfChange(theirs)) {
       const field = name as keyof NodeChange
       const value = theirs[field]
-      const newest = (steps: readonly Opened[], isMeant: (after: unknown) => boolean = () => true) =>
+      const newest = (steps: readonly UnpackedStep[], isMeant: (after: unknown) => boolean = () => true) =>
         steps.findLast((step) => {
-          const sides = sidesOf(step, key, field)
+          const sides = valuesAroundStep(step, key, field)
           return !!sides && isMeant(sides.after)
         })
       const isNow = (after: unknown) => !!node && sameValue(after, node.rec[field])
       const made = newest(done, (after) => sameValue(after, ours[field]))
       const back = made ? undefined : newest(undone)
-      if (back && isNow(sidesOf(back, key, field)!.after)) {
-        setSide(back, key, field, 'after', value)
+      if (back && isNow(valuesAroundStep(back, key, field)!.after)) {
+        replaceStepValue(back, key, field, 'after', value)
         due[field] = value
         continue
       }
       // a step that was merged from several ones only contains their last value
       const step = made ?? newest(done, isNow)
-      if (step) setSide(step, key, field, 'before', value)
+      if (step) replaceStepValue(step, key, field, 'before', value)
     }
     return node && Object.keys(due).length > 0 ? [[node, due as Partial<NodeChange>]] : []
   })
-  close([...done, ...undone])
+  saveUnpackedSteps([...done, ...undone])
   return all
 }
 
@@ -106,9 +112,9 @@ export function keepOverruled(
  * must be notified: their own undo has to restore 100 %, and not 50 %. `theirs` contains the old values without a layer
  * id, so that former versions of the application ignore it.
  */
-export function writtenOver(doc: Doc, made: Edits, undone: Trace): Overruled[] {
+export function writtenOver(doc: Doc, undoneEdits: Edits, undoLog: Trace): Overruled[] {
   const found: Overruled[] = []
-  for (const [key, { before, after, laid }] of made) {
+  for (const [key, { before, after, laid }] of undoneEdits) {
     const node = before && after && doc.node(key)
     if (!node) continue
     const { rec, parent } = node
@@ -117,13 +123,13 @@ export function writtenOver(doc: Doc, made: Edits, undone: Trace): Overruled[] {
     )
     const left = own.filter((field) => {
       if (!isAlone(field)) return false
-      const isBack = field in (undone.get(node)?.before ?? {}) || sameValue(rec[field], before[field])
+      const isBack = field in (undoLog.get(node)?.before ?? {}) || sameValue(rec[field], before[field])
       return !isBack && !sameValue(rec[field], after[field]) && !followsLayout(rec, parent?.rec, after, field)
     })
     const valuesOf = (fields: typeof own, of: Partial<NodeChange>) =>
       Object.fromEntries(fields.map((field) => [field, of[field]]))
     if (left.length === 0 || !standAlone(valuesOf(own, after))) continue
-    const clearedFields = left.filter((field) => before[field] == null).map((field) => idOf(field))
+    const clearedFields = left.filter((field) => before[field] == null).map((field) => fieldIdOf(field))
     found.push({
       theirs: { ...valuesOf(left, before), clearedFields },
       ours: { guid: node.guid, ...valuesOf(left, after) },
@@ -132,13 +138,13 @@ export function writtenOver(doc: Doc, made: Edits, undone: Trace): Overruled[] {
   return found
 }
 
-const idOf = (field: string) => MODEL.def('NodeChange').byName.get(field)!.value
+const fieldIdOf = (field: string) => MODEL.def('NodeChange').byName.get(field)!.value
 
 /**
  * Finds notifications that another user has undone a change although its values had been overwritten already. `ours`
  * has the undone values, and `theirs` the values from before that change.
  */
-function takenBackIn(doc: Doc, overruled: readonly Overruled[]) {
+function findUndoneValues(doc: Doc, overruled: readonly Overruled[]) {
   return overruled.flatMap(({ theirs = {}, ours = {} }) => {
     const node = doc.node(ours.guid)
     return node && !theirs.guid ? [{ node, theirs, ours }] : []
@@ -151,23 +157,23 @@ function takenBackIn(doc: Doc, overruled: readonly Overruled[]) {
  * %. There may be thousands of layers.
  */
 export function passTakenBack(doc: Doc, history: readonly Step[], overruled: readonly Overruled[]): void {
-  const taken = takenBackIn(doc, overruled)
+  const taken = findUndoneValues(doc, overruled)
   if (taken.length === 0) return
-  const steps = open(history, new Set(taken.map(({ node }) => node.key)))
+  const steps = unpackStepsOf(history, new Set(taken.map(({ node }) => node.key)))
   for (const { node, theirs, ours } of taken)
     for (const name of fieldsOfChange(theirs)) {
       const field = name as keyof NodeChange
       const own = steps.flatMap((step) => {
-        const sides = sidesOf(step, node.key, field)
+        const sides = valuesAroundStep(step, node.key, field)
         return sides ? [{ step, ...sides }] : []
       })
       let at = own.length - 1
       if (at < 0 || !sameValue(own[at]!.after, node.rec[field])) continue
       while (at > 0 && sameValue(own[at]!.before, own[at - 1]!.after)) at--
       const { step, before } = own[at]!
-      if (sameValue(before, ours[field])) setSide(step, node.key, field, 'before', theirs[field])
+      if (sameValue(before, ours[field])) replaceStepValue(step, node.key, field, 'before', theirs[field])
     }
-  close(steps)
+  saveUnpackedSteps(steps)
 }
 
 /**
@@ -180,21 +186,21 @@ export function leaveTakenBack(
   redo: readonly Step[],
   overruled: readonly Overruled[],
 ): [DocNode, Partial<NodeChange>][] {
-  const taken = takenBackIn(doc, overruled)
+  const taken = findUndoneValues(doc, overruled)
   if (taken.length === 0) return []
-  const steps = open(redo, new Set(taken.map(({ node }) => node.key)))
+  const steps = unpackStepsOf(redo, new Set(taken.map(({ node }) => node.key)))
   const all = taken.map(({ node, theirs, ours }): [DocNode, Partial<NodeChange>] => {
     const due: Record<string, unknown> = {}
     for (const name of fieldsOfChange(theirs)) {
       const field = name as keyof NodeChange
-      const step = steps.findLast((each) => sidesOf(each, node.key, field))
-      const isBack = step && sameValue(sidesOf(step, node.key, field)!.after, ours[field])
+      const step = steps.findLast((each) => valuesAroundStep(each, node.key, field))
+      const isBack = step && sameValue(valuesAroundStep(step, node.key, field)!.after, ours[field])
       if (!isBack || !sameValue(node.rec[field], ours[field])) continue
-      setSide(step, node.key, field, 'after', theirs[field])
+      replaceStepValue(step, node.key, field, 'after', theirs[field])
       due[field] = theirs[field]
     }
     return [node, due]
   })
-  close(steps)
+  saveUnpackedSteps(steps)
   return all.filter(([, due]) => Object.keys(due).length > 0)
 }

@@ -32,8 +32,8 @@ export class PlainChange {
   get message(): Message {
     if (!this.#message) {
       const nodeChanges: NodeChange[] = []
-      this.#each((change) => nodeChanges.push({ ...change }))
-      this.#message = { ...this.#head, nodeChanges, ...this.#rest }
+      this.#forEachChange((change) => nodeChanges.push({ ...change }))
+      this.#message = { ...this.#messageStart, nodeChanges, ...this.#messageEnd }
     }
     return this.#message
   }
@@ -42,13 +42,13 @@ export class PlainChange {
     // An encoded message is a list of fields that ends with a zero. Going back by one byte removes the zero, so that
     // more fields can follow.
     return encoded((buffer) => {
-      encodeMessage(this.#head, buffer)
+      encodeMessage(this.#messageStart, buffer)
       buffer.position--
       buffer.writeUint(NODE_CHANGES)
       buffer.writeUint(this.count)
-      let fields: Field[] = []
+      let fields: EncodedField[] = []
       this.#layers((at, end, alike) => {
-        if (!alike) fields = fieldsOf(this.edits, at, end)
+        if (!alike) fields = changedFieldsInRows(this.edits, at, end)
         const { sessionID, localID } = this.edits.rows[at + GUID] as Guid
         buffer.writeUint(GUID_FIELD)
         buffer.writeUint(sessionID)
@@ -66,24 +66,25 @@ export class PlainChange {
         }
         buffer.writeByte(0)
       })
-      encodeMessage(this.#rest, buffer)
+      encodeMessage(this.#messageEnd, buffer)
     })
   }
 
-  get #head(): Message {
+  get #messageStart(): Message {
     return { type: 'NODE_CHANGES', sessionID: this.sessionID, ackID: this.ackID }
   }
 
-  get #rest(): Message {
+  get #messageEnd(): Message {
     const { itemChanges } = this
     return { blobs: [], ...(itemChanges.length > 0 && { itemChanges }) }
   }
 
-  #each(visit: (change: NodeChange) => void) {
+  #forEachChange(visit: (change: NodeChange) => void) {
     const { edits } = this
     this.#layers((at, end) => {
       const change: Record<string, unknown> = { guid: edits.rows[at + GUID] }
-      for (const { row, name } of fieldsOf(edits, at, end)) change[name] = edits.valueAt(at + row, AFTER)
+      for (const { row, name } of changedFieldsInRows(edits, at, end))
+        change[name] = edits.valueAt(at + row, AFTER)
       visit(change as NodeChange)
     })
   }
@@ -106,7 +107,7 @@ export class PlainChange {
 }
 
 /** A field that the step changed in a layer. */
-interface Field {
+interface EncodedField {
   /** The index of the field's row, relative to the layer's first row. */
   row: number
   id: number
@@ -115,12 +116,12 @@ interface Field {
 }
 
 /** Returns the changed fields in these rows, in the order in which they are encoded. */
-function fieldsOf({ rows }: KeptEdits, at: number, end: number): Field[] {
-  const fields: Field[] = []
-  for (let row = at; row < end; row += ROW) {
+function changedFieldsInRows({ rows }: KeptEdits, start: number, end: number): EncodedField[] {
+  const fields: EncodedField[] = []
+  for (let row = start; row < end; row += ROW) {
     const name = rows[row + FIELD] as string
     const { value, type, isArray } = FIELDS.get(name)!
-    fields.push({ row: row - at, id: value, name, isFloat: type === 'float' && !isArray })
+    fields.push({ row: row - start, id: value, name, isFloat: type === 'float' && !isArray })
   }
   return fields.sort((a, b) => a.id - b.id)
 }

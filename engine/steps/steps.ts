@@ -80,11 +80,11 @@ export interface StepsHost {
   historyChanged(): void
 }
 
-type OpenKind = 'call' | 'step' | 'run' | 'actor' | 'gesture' | 'system' | 'play'
+type WriteKind = 'call' | 'step' | 'run' | 'actor' | 'gesture' | 'system' | 'play'
 
 /** The write that is open, with everything that its undo step will contain. */
-interface Open {
-  kind: OpenKind
+interface OpenWrite {
+  kind: WriteKind
   write: Write
   trace: Trace
   actor: number
@@ -102,41 +102,41 @@ interface Open {
 
 const MAX_STEPS = 500
 /** Maximum memory of all steps in one undo history, in bytes. */
-const MAX_STEP_BYTES = 64 << 20
+const MAX_HISTORY_BYTES = 64 << 20
 
 /**
  * The open write, of which there is at most one, and the undo histories of the user and of agents. History 0 is the
  * user's.
  */
 export class Steps {
-  #open: Open | null = null
-  #undo = new Map<number, Step[]>()
-  #redo = new Map<number, Step[]>()
+  #open: OpenWrite | null = null
+  #undoHistories = new Map<number, Step[]>()
+  #redoHistories = new Map<number, Step[]>()
   /**
    * The number of nodes that the last step changed. The next change log is created for as many, since steps are often
    * similar.
    */
-  #usual = 0
+  #lastChangeCount = 0
   /**
    * Whether the newest step of the user was made after the last undo or redo. Only then can the next one continue its
    * series.
    */
-  #fresh = false
+  #canContinueSeries = false
   /**
    * The ids of layers that other users have changed, and not merely moved. If undo would delete such a layer, because
    * this user created it, the layer stays.
    */
   readonly theirs = new Set<string>()
-  readonly #homeless = new Homeless()
-  readonly #takenAlong = new TakenAlong()
+  readonly #layersWithDeletedParent = new Homeless()
+  readonly #layersDeletedWithParent = new TakenAlong()
   /**
    * The deleted layers that undo or redo can restore. Other users may still send changes to them, if they haven't
    * received the deletion yet. These changes are applied to the records in the undo step.
    */
   readonly removed: Removed = {
-    read: (guid) => this.#removal(guidKey(guid))?.edits.whole.get(guidKey(guid))?.removed,
+    read: (guid) => this.#findRemovingStep(guidKey(guid))?.edits.whole.get(guidKey(guid))?.removed,
     write: (guid, { parentIndex, transform, ...fields }, isFitted) => {
-      const step = this.#removal(guidKey(guid))
+      const step = this.#findRemovingStep(guidKey(guid))
       // Undo restores a deleted layer in its old parent and position, even if another user has moved it to another
       // parent meanwhile. A group's position is also kept if only its contents have changed it, because undo restores
       // layers relative to the old one.
@@ -148,7 +148,7 @@ export class Steps {
 
   constructor(readonly host: StepsHost) {}
 
-  get open(): OpenKind | null {
+  get open(): WriteKind | null {
     return this.#open?.kind ?? null
   }
   /**
@@ -177,7 +177,7 @@ export class Steps {
   // ---------------------------------------------------------------- opening and closing
 
   begin(
-    kind: OpenKind,
+    kind: WriteKind,
     label: string,
     { actor = 0, history = 0, joins = null as Step | null, run = false, goesOn = false } = {},
   ): Write {
@@ -186,7 +186,7 @@ export class Steps {
     this.host.layOutSelection()
     const write = new Write(doc, label)
     doc.latest.write = write
-    const trace = new Trace(false, this.#usual)
+    const trace = new Trace(false, this.#lastChangeCount)
     trace.isWrite = true
     doc.note(trace)
     const { selection, pageKey } = this.host
@@ -201,13 +201,13 @@ export class Steps {
    * Runs `fn` as a part of the open write, or else in a write of its own. If `fn` throws an error, everything that it
    * wrote is reverted.
    */
-  run<T>(label: string, fn: (write: Write) => T, kind: OpenKind = 'call'): T {
+  run<T>(label: string, fn: (write: Write) => T, kind: WriteKind = 'call'): T {
     const { pose } = this.host.doc
     return pose ? pose.inCall(() => this.#run(label, fn, kind)) : this.#run(label, fn, kind)
   }
 
-  #run<T>(label: string, fn: (write: Write) => T, kind: OpenKind): T {
-    if (this.#open) return this.#inside(this.#open.write, fn)
+  #run<T>(label: string, fn: (write: Write) => T, kind: WriteKind): T {
+    if (this.#open) return this.#runInOpenWrite(this.#open.write, fn)
     const write = this.begin(kind, label)
     let result: T
     try {
@@ -220,7 +220,7 @@ export class Steps {
     return result
   }
 
-  #inside<T>(write: Write, fn: (write: Write) => T): T {
+  #runInOpenWrite<T>(write: Write, fn: (write: Write) => T): T {
     const { doc, pageKey, selection } = this.host
     const outer = doc.replaced
     const replaced = outer ?? new Replaced()
@@ -269,7 +269,7 @@ export class Steps {
     let commit: Commit | null
     try {
       const { pose } = this.host.doc
-      commit = pose ? pose.atRest(() => this.#finish(open)) : this.#finish(open)
+      commit = pose ? pose.atRest(() => this.#layOutAndCreateStep(open)) : this.#layOutAndCreateStep(open)
     } catch (error) {
       this.cancel()
       throw error
@@ -280,45 +280,45 @@ export class Steps {
     return true
   }
 
-  #finish(open: Open): Commit | null {
+  #layOutAndCreateStep(open: OpenWrite): Commit | null {
     const { doc } = this.host
     if (open.kind !== 'system') hooks.moved(open.write, open.trace)
     this.host.settle()
     if (open.kind !== 'system' && hooks.widened(open.write, open.trace)) this.host.settle()
     storeLayout(doc, open.trace)
     trimTrace(open.trace)
-    this.#usual = open.trace.size
+    this.#lastChangeCount = open.trace.size
     if (!open.trace.size) {
       this.#close()
       return null
     }
     if (open.kind !== 'system' && movesNothing(doc, open.trace)) {
       this.#open = null
-      takeBack(doc, open.trace)
+      revertChangeLog(doc, open.trace)
       return null
     }
-    stampEdited(doc, open.trace)
+    updateEditTimes(doc, open.trace)
     const edits = KeptEdits.of(open.trace)
-    const { message, refs } = messageOf(doc, open.trace, edits)
+    const { message, refs } = createMessage(doc, open.trace, edits)
     this.#close()
-    if (open.kind !== 'system') this.#remember(open, edits)
+    if (open.kind !== 'system') this.#addToHistory(open, edits)
     const kind = open.kind === 'system' ? 'SYSTEM' : 'USER'
     return { kind, label: open.write.label, actor: open.actor, message, refs }
   }
 
   /**
    * Runs a write of a prototype that is being played. It changes only the player's copy of the document, without
-   * notifying anyone or adding an undo step. Returns the edits, which `takeBack` can revert, or null if another write
-   * is open. `resizes`: the write resizes containers, so the new positions of their contents must be stored. Other
+   * notifying anyone or adding an undo step. Returns the edits, which `revertChangeLog` can revert, or null if another write
+   * is open. `resizesContainers`: the write resizes containers, so the new positions of their contents must be stored. Other
    * results of layout needn't be, as they are computed again.
    */
-  play(fn: (write: Write) => void, resizes = false): Edits | null {
+  play(fn: (write: Write) => void, resizesContainers = false): Edits | null {
     if (this.#open) return null
     const write = this.begin('play', '')
     const { trace } = this.#open!
     try {
       fn(write)
-      return this.#played(trace, resizes)
+      return this.#endPrototypeWrite(trace, resizesContainers)
     } catch (error) {
       this.cancel()
       throw error
@@ -327,21 +327,21 @@ export class Steps {
 
   /**
    * Reverts a write of `play`, except for values that were changed since. Returns the edits of this reversal. Passing
-   * them to `takeBack` repeats the write.
+   * them to `revertChangeLog` repeats the write.
    */
-  takeBack(edits: Edits, resizes = false): Edits {
+  takeBack(edits: Edits, resizesContainers = false): Edits {
     const { doc } = this.host
     const trace = new Trace()
     doc.note(trace)
     const whole = standsWhole(doc, edits)
     revert(doc, edits)
-    return this.#played(trace, resizes && !whole)
+    return this.#endPrototypeWrite(trace, resizesContainers && !whole)
   }
 
-  #played(trace: Trace, stores: boolean): Edits {
+  #endPrototypeWrite(trace: Trace, storesLayout: boolean): Edits {
     const { doc } = this.host
     this.host.settle()
-    if (stores || hooks.resizes(doc)) storeLayout(doc, trace)
+    if (storesLayout || hooks.resizes(doc)) storeLayout(doc, trace)
     trimTrace(trace)
     const edits = editsOf(trace)
     this.#close()
@@ -354,7 +354,7 @@ export class Steps {
     if (!open) return
     // the write is closed first, so that the next one can begin even if an error occurs below
     this.#open = null
-    takeBack(this.host.doc, open.trace)
+    revertChangeLog(this.host.doc, open.trace)
     open.write.cancelled()
     if (open.kind !== 'system' && open.kind !== 'play') this.host.restoreSelection(open.page, open.selBefore)
     this.tidy()
@@ -365,7 +365,7 @@ export class Steps {
    * accumulated.
    */
   tidy() {
-    letPathsGo(this.host.doc, [...this.#undo.values(), ...this.#redo.values()])
+    letPathsGo(this.host.doc, [...this.#undoHistories.values(), ...this.#redoHistories.values()])
   }
 
   #close() {
@@ -373,8 +373,8 @@ export class Steps {
     this.#open = null
   }
 
-  #remember(open: Open, edits: KeptEdits) {
-    const history = this.#list(this.#undo, open.history)
+  #addToHistory(open: OpenWrite, edits: KeptEdits) {
+    const history = this.#list(this.#undoHistories, open.history)
     const newest = history.at(-1)
     if (open.joins && newest === open.joins) {
       // the user may have written between two writes of an agent's step, as the agent has a history of its own
@@ -386,7 +386,7 @@ export class Steps {
       // a step without any effect is removed, for example if it created a layer and deleted it again: undoing it would
       // seem to do nothing
       if (!merged.size || (open.actor && changesNothing(merged))) history.pop()
-      shorten(history)
+      removeOldSteps(history)
     } else {
       history.push({
         label: open.write.label,
@@ -400,20 +400,20 @@ export class Steps {
         ...(open.goesOn && { goesOn: true }),
         edits,
       })
-      shorten(history)
+      removeOldSteps(history)
     }
     // after a step of the user, undone steps can't be redone any more, but an agent's step doesn't prevent that
     const isByAgent = open.history === 0 && open.actor !== 0
     if (!isByAgent) {
-      this.#redo.delete(open.history)
-      if (open.history === 0) this.#fresh = true
+      this.#redoHistories.delete(open.history)
+      if (open.history === 0) this.#canContinueSeries = true
     }
     if (open.history === 0) this.host.historyChanged()
   }
 
-  #list(map: Map<number, Step[]>, history: number): Step[] {
-    let list = map.get(history)
-    if (!list) map.set(history, (list = []))
+  #list(histories: Map<number, Step[]>, history: number): Step[] {
+    let list = histories.get(history)
+    if (!list) histories.set(history, (list = []))
     return list
   }
 
@@ -431,8 +431,8 @@ export class Steps {
    */
   txnBeginRun(label: string, join: boolean, goesOn = join): Status {
     if (this.#open) return E_BUSY
-    const newest = this.#undo.get(0)?.at(-1)
-    const isRun = goesOn && this.#fresh && newest?.run && newest.label === label
+    const newest = this.#undoHistories.get(0)?.at(-1)
+    const isRun = goesOn && this.#canContinueSeries && newest?.run && newest.label === label
     this.begin('run', label, { joins: isRun && join ? newest : null, run: true, goesOn: !!isRun && !join })
     return OK
   }
@@ -440,18 +440,18 @@ export class Steps {
   /** Begins a write that is merged into the user's last step. */
   txnBeginAmend(label: string): Status {
     if (this.#open) return E_BUSY
-    const newest = this.#undo.get(0)?.at(-1)
-    if (!newest || this.#redo.get(0)?.length) return E_INVALID
+    const newest = this.#undoHistories.get(0)?.at(-1)
+    if (!newest || this.#redoHistories.get(0)?.length) return E_INVALID
     this.begin('step', label, { joins: newest })
     return OK
   }
 
   txnCommit(): Status {
     if (this.#open?.kind !== 'step' && this.#open?.kind !== 'run') return E_INVALID
-    return this.#commitFor(this.#open)
+    return this.#commitWithStatus(this.#open)
   }
 
-  #commitFor(open: Open): Status {
+  #commitWithStatus(open: OpenWrite): Status {
     this.commit()
     return open.refused ? E_INVALID : OK
   }
@@ -465,7 +465,7 @@ export class Steps {
   actorBegin(actor: number, options: { label: string; merge?: boolean; undoTo: number }): Status {
     if (this.#open) return E_BUSY
     const history = options.undoTo
-    const newest = this.#undo.get(history)?.at(-1)
+    const newest = this.#undoHistories.get(history)?.at(-1)
     // an agent's writes are merged into one step; in the user's history, only if no other step came in between
     const joins = options.merge && newest?.actor === actor ? newest : null
     this.begin('actor', options.label, { actor, history, joins })
@@ -474,29 +474,29 @@ export class Steps {
 
   actorEnd(cancel: boolean): Status {
     if (this.#open?.kind !== 'actor') return E_INVALID
-    if (!cancel) return this.#commitFor(this.#open)
+    if (!cancel) return this.#commitWithStatus(this.#open)
     this.cancel()
     return OK
   }
 
   actorInfo(actor: number): { canUndo: boolean; canRedo: boolean; overwritten: string[] } {
-    const step = this.#undo.get(actor)?.at(-1)
+    const step = this.#undoHistories.get(actor)?.at(-1)
     const { refs, all } = step ? overwritten(this.host.doc, step.edits.unpack()) : { refs: [], all: true }
-    return { canUndo: !!step && !all, canRedo: !!this.#redo.get(actor)?.length, overwritten: refs }
+    return { canUndo: !!step && !all, canRedo: !!this.#redoHistories.get(actor)?.length, overwritten: refs }
   }
 
   actorForget(actor: number) {
     if (!actor) return
-    this.#undo.delete(actor)
-    this.#redo.delete(actor)
+    this.#undoHistories.delete(actor)
+    this.#redoHistories.delete(actor)
   }
 
   // ---------------------------------------------------------------- undo
 
   /** Returns the newest undo or redo step that deleted a layer, and can therefore restore it. */
-  #removal(key: string): Step | undefined {
-    const newest = [...this.#undo.values(), ...this.#redo.values()].flatMap(
-      (steps) => steps.findLast(({ edits }) => edits.whole.get(key)?.removed) ?? [],
+  #findRemovingStep(layerId: string): Step | undefined {
+    const newest = [...this.#undoHistories.values(), ...this.#redoHistories.values()].flatMap(
+      (steps) => steps.findLast(({ edits }) => edits.whole.get(layerId)?.removed) ?? [],
     )
     return newest.sort((a, b) => b.at - a.at)[0]
   }
@@ -507,7 +507,7 @@ export class Steps {
    * its place: it may concern another part of the file, and the user wouldn't notice the loss.
    */
   undo(history = 0, redo = false): boolean {
-    const steps = this.#list(redo ? this.#redo : this.#undo, history)
+    const steps = this.#list(redo ? this.#redoHistories : this.#undoHistories, history)
     let step = steps.at(-1)
     if (!this.#undoStep(history, redo)) return false
     while (steps.length > 0 && (redo ? steps.at(-1) : step)?.goesOn) {
@@ -520,8 +520,8 @@ export class Steps {
   #undoStep(history: number, redo: boolean): boolean {
     if (this.#open) return false
     const { doc } = this.host
-    const from = this.#list(redo ? this.#redo : this.#undo, history)
-    const to = this.#list(redo ? this.#undo : this.#redo, history)
+    const from = this.#list(redo ? this.#redoHistories : this.#undoHistories, history)
+    const to = this.#list(redo ? this.#undoHistories : this.#redoHistories, history)
     const step = from.pop()
     if (step) {
       const trace = new Trace()
@@ -538,13 +538,13 @@ export class Steps {
           )
         undone = doc.pose ? doc.pose.atRest(revert) : revert()
       } catch (error) {
-        takeBack(doc, trace)
+        revertChangeLog(doc, trace)
         from.push(step)
         throw error
       }
       doc.note(null)
       const { made, left, change } = undone
-      if (left.length > 0) this.#tell(left, history)
+      if (left.length > 0) this.#reportOverwrittenValues(left, history)
       if (!change) {
         if (history === 0) this.host.historyChanged()
         return true
@@ -553,7 +553,7 @@ export class Steps {
       keepFreed(doc, made, trace, from)
       to.push({ ...step, edits, run: false })
       if (history === 0) {
-        this.#fresh = false
+        this.#canContinueSeries = false
         if (redo) this.host.restoreSelection(step.pageAfter, step.selAfter)
         else this.host.restoreSelection(step.page, step.selBefore)
       }
@@ -576,10 +576,17 @@ export class Steps {
    * Notifies other users of values that undo didn't restore, because they have overwritten them. When they undo their
    * own change, the value from before both changes returns.
    */
-  #tell(left: Overruled[], history: number) {
+  #reportOverwrittenValues(overwrittenValues: Overruled[], history: number) {
     const { doc } = this.host
-    for (const [other, steps] of this.#undo) if (other !== history) passTakenBack(doc, steps, left)
-    const message = { sessionID: doc.sessionID, ackID: 0, nodeChanges: [], blobs: [], overruled: left }
+    for (const [other, steps] of this.#undoHistories)
+      if (other !== history) passTakenBack(doc, steps, overwrittenValues)
+    const message = {
+      sessionID: doc.sessionID,
+      ackID: 0,
+      nodeChanges: [],
+      blobs: [],
+      overruled: overwrittenValues,
+    }
     const told: Message = { type: 'NODE_CHANGES', ...message }
     this.host.committed({ kind: 'SYSTEM', label: '', actor: 0, message: told, refs: [] })
   }
@@ -587,24 +594,24 @@ export class Steps {
   /**
    * Reverts a step, except for values that other users have changed since. Returns what undo changed in `change`, or
    * null there if that was nothing.
-   * `next`: the steps that can be undone after this one.
-   * `theirs`: ids of layers that other users have changed. Undo doesn't delete them if the step created them. Without
+   * `earlierSteps`: the steps that can be undone after this one.
+   * `changedByOthers`: ids of layers that other users have changed. Undo doesn't delete them if the step created them. Without
    * this set, each created layer is compared with its state after the step.
-   * `at`: when the step was made, or undefined for redo.
+   * `stepTime`: when the step was made, or undefined for redo.
    */
   private revertStep(
     { edits: kept }: Step,
     trace: Trace,
-    next: readonly Step[],
-    theirs?: ReadonlySet<string>,
-    at?: number,
+    earlierSteps: readonly Step[],
+    changedByOthers?: ReadonlySet<string>,
+    stepTime?: number,
   ) {
     const { doc } = this.host
     const made = kept.unpack()
     const whole = standsWhole(doc, made)
     const sizes = sizesOfOthers(doc, made)
-    const returned = this.#takenAlong.putBack(doc, made)
-    revert(doc, made, editedSince(doc, made, theirs), at)
+    const returned = this.#layersDeletedWithParent.putBack(doc, made)
+    revert(doc, made, editedSince(doc, made, changedByOthers), stepTime)
     // groups that other users made of the step's layers may be empty now
     if (!whole) dropEmptied(doc, trace)
     this.host.settle()
@@ -613,13 +620,13 @@ export class Steps {
     // would add sizes to them that came from a variable or a component.
     if (!whole) storeLayout(doc, trace)
     trimTrace(trace)
-    this.#takenAlong.handOn(doc, made, next)
-    const left = whole || at === undefined ? [] : writtenOver(doc, made, trace)
+    this.#layersDeletedWithParent.handOn(doc, made, earlierSteps)
+    const left = whole || stepTime === undefined ? [] : writtenOver(doc, made, trace)
     if (!trace.size) return { made, left, change: null }
-    noteLaidBack(doc, made, trace)
-    restampEdited(doc, trace)
+    markRevertedLayout(doc, made, trace)
+    updateEditTimesAfterUndo(doc, trace)
     const edits = asMoved(turnedRound(kept, KeptEdits.of(trace)), returned)
-    return { made, left, change: { edits, ...messageOf(doc, trace, edits) } }
+    return { made, left, change: { edits, ...createMessage(doc, trace, edits) } }
   }
 
   /**
@@ -631,13 +638,13 @@ export class Steps {
       const step = steps?.at(-1)
       return step && (!fields || step.edits.isOnly(fields)) ? step : null
     }
-    const undo = newest(this.#undo.get(0))
-    const redo = newest(this.#redo.get(0))
+    const undo = newest(this.#undoHistories.get(0))
+    const redo = newest(this.#redoHistories.get(0))
     return { canUndo: !!undo, canRedo: !!redo, undoLabel: undo?.label ?? '', redoLabel: redo?.label ?? '' }
   }
 
   get undoAt(): number {
-    return this.#undo.get(0)?.at(-1)?.at ?? 0
+    return this.#undoHistories.get(0)?.at(-1)?.at ?? 0
   }
 
   /**
@@ -645,7 +652,7 @@ export class Steps {
    * them.
    */
   meet(message: Message) {
-    this.#takenAlong.meet(this.host.doc, message, this.#undo.values())
+    this.#layersDeletedWithParent.meet(this.host.doc, message, this.#undoHistories.values())
   }
 
   /** Runs after another user's change was applied. Adapts the undo histories to it. */
@@ -654,27 +661,30 @@ export class Steps {
     const laid = laidOf(message)
     for (const change of message.nodeChanges ?? []) {
       const key = change.guid && guidKey(change.guid)
-      if (key && isWork(change, laid.get(key)?.fields) && !others.has(key)) this.theirs.add(key)
+      if (key && changesMoreThanPosition(change, laid.get(key)?.fields) && !others.has(key))
+        this.theirs.add(key)
     }
     const { othersFits, othersPlaced } = this.host.doc
-    const newest = Math.max(0, ...[...this.#undo.values()].map((steps) => steps.at(-1)?.at ?? 0))
+    const newest = Math.max(0, ...[...this.#undoHistories.values()].map((steps) => steps.at(-1)?.at ?? 0))
     for (const { guid, parentIndex } of message.nodeChanges ?? [])
       if (guid && parentIndex) othersPlaced.set(guidKey(guid), newest)
     for (const [key, { fit }] of laid)
-      if (fit) othersFits.set(key, [...(othersFits.get(key) ?? []).slice(-MOST_FITS), fit])
-    const removal = (key: string) => this.#removal(key)
+      if (fit) othersFits.set(key, [...(othersFits.get(key) ?? []).slice(-MAX_ORIGIN_MOVES), fit])
+    const removal = (key: string) => this.#findRemovingStep(key)
     leaveRemoved(message, removal)
-    this.#homeless.met(this.host.doc, message, removal)
-    if (message.overruled) this.#keepOverruled(message.overruled)
+    this.#layersWithDeletedParent.met(this.host.doc, message, removal)
+    if (message.overruled) this.#processOverruled(message.overruled)
   }
 
-  #keepOverruled(overruled: readonly Overruled[]) {
+  #processOverruled(overruled: readonly Overruled[]) {
     const { doc } = this.host
-    for (const steps of this.#undo.values()) passTakenBack(doc, steps, overruled)
-    const due = [...new Set([...this.#undo.keys(), ...this.#redo.keys()])].flatMap((history) => {
-      const [undo, redo] = [this.#undo.get(history) ?? [], this.#redo.get(history) ?? []]
-      return [...keepOverruled(doc, undo, redo, overruled), ...leaveTakenBack(doc, redo, overruled)]
-    })
+    for (const steps of this.#undoHistories.values()) passTakenBack(doc, steps, overruled)
+    const due = [...new Set([...this.#undoHistories.keys(), ...this.#redoHistories.keys()])].flatMap(
+      (history) => {
+        const [undo, redo] = [this.#undoHistories.get(history) ?? [], this.#redoHistories.get(history) ?? []]
+        return [...keepOverruled(doc, undo, redo, overruled), ...leaveTakenBack(doc, redo, overruled)]
+      },
+    )
     if (due.length === 0) return
     this.run(
       '',
@@ -685,24 +695,24 @@ export class Steps {
 
   forget() {
     this.#open = null
-    this.#undo.clear()
-    this.#redo.clear()
-    this.#fresh = false
+    this.#undoHistories.clear()
+    this.#redoHistories.clear()
+    this.#canContinueSeries = false
     this.theirs.clear()
-    this.#homeless.clear()
-    this.#takenAlong.clear()
+    this.#layersWithDeletedParent.clear()
+    this.#layersDeletedWithParent.clear()
   }
 
   /** Returns the user's undo steps, or with `redo` the undone ones. The newest is last. */
-  history(redo = false): readonly Step[] {
-    return (redo ? this.#redo : this.#undo).get(0) ?? []
+  history(isRedo = false): readonly Step[] {
+    return (isRedo ? this.#redoHistories : this.#undoHistories).get(0) ?? []
   }
 
-  restoreHistory(undo: Step[], redo: Step[], theirs: readonly string[] = []) {
-    this.#undo.set(0, undo)
-    this.#redo.set(0, redo)
-    this.#fresh = false
-    for (const key of theirs) this.theirs.add(key)
+  restoreHistory(undo: Step[], redo: Step[], changedByOthers: readonly string[] = []) {
+    this.#undoHistories.set(0, undo)
+    this.#redoHistories.set(0, redo)
+    this.#canContinueSeries = false
+    for (const key of changedByOthers) this.theirs.add(key)
     this.host.historyChanged()
   }
 }
@@ -711,39 +721,39 @@ export class Steps {
  * Other users' changes can move the origin of a group. For each group, undo takes this many of the latest moves into
  * account.
  */
-const MOST_FITS = 50
+const MAX_ORIGIN_MOVES = 50
 
 /**
  * Marks the changes of an undo that revert results of layout, so that they don't count as the user's changes either. If
  * the undone step moved the origin of a group, also notes that undo has moved it back.
  */
-function noteLaidBack(doc: Doc, made: Edits, undone: Trace) {
-  for (const [key, { shift, laid }] of made) {
+function markRevertedLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace) {
+  for (const [key, { shift, laid }] of undoneEdits) {
     const node = (shift || laid) && doc.node(key)
-    const notes = node && undone.get(node)
+    const notes = node && undoLog.get(node)
     if (!notes) continue
     notes.laid ??= laid
     if (!shift) continue
     const { x, y } = notes.shift ?? { x: 0, y: 0 }
     notes.shift = { x: x - shift.x, y: y - shift.y }
-    notes.put = node.nodes.flatMap((child) => (undone.has(child) ? [] : child.key))
+    notes.put = node.nodes.flatMap((child) => (undoLog.has(child) ? [] : child.key))
   }
 }
 
-const PLACE: ReadonlySet<string> = new Set(['guid', 'parentIndex', 'transform', 'editInfo'])
+const MOVE_FIELDS: ReadonlySet<string> = new Set(['guid', 'parentIndex', 'transform', 'editInfo'])
 
 /**
- * Whether a change does more to a layer than to move it. `laid` are fields that only layout changed, and don't count.
+ * Whether a change does more to a layer than to move it. `layoutFields` are fields that only layout changed, and don't count.
  * This must be fast, since a message can change thousands of layers.
  */
-function isWork(change: NodeChange, laid?: readonly string[]): boolean {
-  for (const field in change) if (!PLACE.has(field) && !laid?.includes(field)) return true
+function changesMoreThanPosition(change: NodeChange, layoutFields?: readonly string[]): boolean {
+  for (const field in change) if (!MOVE_FIELDS.has(field) && !layoutFields?.includes(field)) return true
   return false
 }
 
 /** Closes a change log and reverts everything in it. */
-function takeBack(doc: Doc, trace: Trace) {
-  const edits = trace.size ? editsOf(trace) : null
+function revertChangeLog(doc: Doc, changeLog: Trace) {
+  const edits = changeLog.size ? editsOf(changeLog) : null
   doc.note(null)
   if (edits) revert(doc, edits)
 }
@@ -752,12 +762,12 @@ function takeBack(doc: Doc, trace: Trace) {
  * Maximum number of changed nodes for which `PlainChange` is used. The messages of larger steps may have to be split,
  * which it doesn't support.
  */
-const MOST_PLAIN = 50_000
+const MAX_PLAIN_CHANGE_NODES = 50_000
 
-function messageOf(doc: Doc, trace: Trace, edits: KeptEdits): Pick<Commit, 'message' | 'refs'> {
+function createMessage(doc: Doc, trace: Trace, edits: KeptEdits): Pick<Commit, 'message' | 'refs'> {
   const ackID = leavesStill(trace) ? STILL : 0
   const laid = laidIn(trace)
-  if (!edits.plain || trace.size > MOST_PLAIN) {
+  if (!edits.plain || trace.size > MAX_PLAIN_CHANGE_NODES) {
     const { message, refs } = changeMessage(doc, trace)
     const itemChanges = [...(message.itemChanges ?? []), ...laid]
     return { message: { ...message, ackID, ...(itemChanges.length > 0 && { itemChanges }) }, refs }
@@ -774,11 +784,11 @@ function messageOf(doc: Doc, trace: Trace, edits: KeptEdits): Pick<Commit, 'mess
  * Removes the oldest steps of a history if there are too many or if they use too much memory. The newest one always
  * stays.
  */
-function shorten(history: Step[]) {
+function removeOldSteps(history: Step[]) {
   let kept = 0
   for (let bytes = 0; kept < history.length && kept < MAX_STEPS; kept++) {
     bytes += history[history.length - 1 - kept]!.edits.bytes
-    if (kept && bytes > MAX_STEP_BYTES) break
+    if (kept && bytes > MAX_HISTORY_BYTES) break
   }
   history.splice(0, history.length - kept)
 }
@@ -789,7 +799,7 @@ function shorten(history: Step[]) {
  * Fields that don't count as an edit of the design. If its status did, setting the status would immediately mark the
  * design as changed since.
  */
-const QUIET = new Set([
+const FIELDS_WITHOUT_EDIT_TIME = new Set([
   'pluginData',
   'pluginRelaunchData',
   'sectionStatusInfo',
@@ -802,43 +812,47 @@ const QUIET = new Set([
  * Whether the changes to a layer don't count as an edit. Sizes and positions computed by layout don't, as they may
  * result from an earlier change elsewhere.
  */
-function isQuiet({ before, laid }: NodeTrace): boolean {
-  for (const field in before) if (!QUIET.has(field) && !laid?.includes(field)) return false
+function isNoDesignEdit({ before, laid }: NodeTrace): boolean {
+  for (const field in before) if (!FIELDS_WITHOUT_EDIT_TIME.has(field) && !laid?.includes(field)) return false
   return true
 }
 
 /**
  * Returns the designs (top-level frames, components and others) that contain the changed layers. Only those for which
- * `counts` is true are included.
+ * `isIncluded` is true are included.
  */
-function touchedDesigns(trace: Trace, counts: (design: DocNode) => boolean): Set<DocNode> {
+function findChangedDesigns(trace: Trace, isIncluded: (design: DocNode) => boolean): Set<DocNode> {
   const designs = new Set<DocNode>()
   trace.forEach((notes, node) => {
-    if (!notes.created && !notes.removed && isQuiet(notes)) return
-    addDesigns(designs, notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node, counts)
+    if (!notes.created && !notes.removed && isNoDesignEdit(notes)) return
+    addDesignsAround(designs, notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node, isIncluded)
   })
   return designs
 }
 
 /** Adds the designs that contain a layer. The layer can be a design itself. */
-function addDesigns(designs: Set<DocNode>, layer: DocNode | null, counts: (design: DocNode) => boolean) {
+function addDesignsAround(
+  designs: Set<DocNode>,
+  layer: DocNode | null,
+  isIncluded: (design: DocNode) => boolean,
+) {
   let up = layer
   // if a design is in the set already, so are the designs that contain it
   for (let depth = 0; up?.parent && depth < MAX_DEPTH && !(designs.size && designs.has(up)); depth++) {
-    if (holdsDesigns(up.parent.type) && takesStatus(up.type) && counts(up)) designs.add(up)
+    if (holdsDesigns(up.parent.type) && takesStatus(up.type) && isIncluded(up)) designs.add(up)
     up = up.parent
   }
 }
 
-/** If a step changes more layers than this, the time of the last edit is updated only every `LARGE_LAG` seconds. */
-const LARGE = 500
+/** If a step changes more layers than this, the time of the last edit is updated only every `MAX_EDIT_TIME_LAG_SECONDS` seconds. */
+const MANY_CHANGED_LAYERS = 500
 /** Maximum age in seconds of the time of the last edit, after large steps. Users see it rounded to minutes. */
-const LARGE_LAG = 10
+const MAX_EDIT_TIME_LAG_SECONDS = 10
 
 /** Stores the current time as that of the last edit, in all designs that a step has changed. */
-function stampEdited(doc: Doc, trace: Trace) {
+function updateEditTimes(doc: Doc, trace: Trace) {
   const now = Math.floor(Date.now() / 1000)
-  const lag = trace.size > LARGE ? LARGE_LAG : 1
+  const lag = trace.size > MANY_CHANGED_LAYERS ? MAX_EDIT_TIME_LAG_SECONDS : 1
   const isOld = ({ rec: { editInfo, sectionStatusInfo } }: DocNode) => {
     const edited = editInfo?.lastEditedAt ?? 0
     // a design counts as changed since its status was set only if its last edit is later, so the time must be updated
@@ -846,14 +860,14 @@ function stampEdited(doc: Doc, trace: Trace) {
     const age = now - edited
     return age < 0 || age >= (sectionStatusInfo ? 1 : lag)
   }
-  for (const design of touchedDesigns(trace, isOld)) stamp(doc, design, now)
+  for (const design of findChangedDesigns(trace, isOld)) setEditTime(doc, design, now)
 }
 
 /**
  * Updates the time of the last edit after undo. Undo has restored an old time. If a design's status was set after that,
  * the design would count as unchanged since, although undo has just changed it.
  */
-function restampEdited(doc: Doc, trace: Trace) {
+function updateEditTimesAfterUndo(doc: Doc, trace: Trace) {
   const now = Math.floor(Date.now() / 1000)
   const stamped: DocNode[] = []
   trace.forEach(({ before, removed }, node) => {
@@ -863,7 +877,7 @@ function restampEdited(doc: Doc, trace: Trace) {
     const { sectionStatusInfo: status, editInfo } = design.rec
     const before = trace.get(design)!.before.editInfo!
     if (!status || sameValue(before, editInfo)) continue
-    if ((status.lastUpdateUnixTimestamp ?? 0) > (before.lastEditedAt ?? 0)) stamp(doc, design, now)
+    if ((status.lastUpdateUnixTimestamp ?? 0) > (before.lastEditedAt ?? 0)) setEditTime(doc, design, now)
   }
 }
 
@@ -873,12 +887,12 @@ function restampEdited(doc: Doc, trace: Trace) {
  */
 export function stampAround(doc: Doc, layers: Iterable<DocNode>) {
   const designs = new Set<DocNode>()
-  for (const layer of layers) addDesigns(designs, layer, ({ rec }) => !!rec.sectionStatusInfo)
+  for (const layer of layers) addDesignsAround(designs, layer, ({ rec }) => !!rec.sectionStatusInfo)
   const now = Math.floor(Date.now() / 1000)
-  for (const design of designs) stamp(doc, design, now)
+  for (const design of designs) setEditTime(doc, design, now)
 }
 
-function stamp(doc: Doc, design: DocNode, now: number) {
+function setEditTime(doc: Doc, design: DocNode, now: number) {
   const { editInfo, sectionStatusInfo } = design.rec
   // the edit must be later than the status, also within the same second and if this device's clock is slow
   const lastEditedAt = Math.max(now, (sectionStatusInfo?.lastUpdateUnixTimestamp ?? -1) + 1)

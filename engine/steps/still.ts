@@ -10,29 +10,29 @@ import { isElsewhere } from './others.ts'
  * ungrouping do. Its message then says so. If another user moves one of the layers at the same time, only that user's
  * position counts.
  */
-export function leavesStill(trace: Trace): boolean {
+export function leavesStill(changeLog: Trace): boolean {
   let [isTaken, isMoved] = [false, false]
-  trace.forEach(({ created, removed, before }, node) => {
+  changeLog.forEach(({ created, removed, before }, node) => {
     if (!created && !removed && before.parentIndex && isElsewhere(before, node.rec)) isTaken = true
   })
   if (!isTaken) return false
-  trace.forEach(({ created, removed, before }, node) => {
+  changeLog.forEach(({ created, removed, before }, node) => {
     if (isMoved || created || removed || !('transform' in before || 'parentIndex' in before)) return
     // compares the recorded position, because the visible corner of a group depends on its contents
     const place = node.doc.recorded(node.doc.pageMatrix(node), node, null)
-    isMoved = !isNear(placeBefore(node, trace), place)
+    isMoved = !isNear(pagePositionBeforeWrite(node, changeLog), place)
   })
   return !isMoved
 }
 
 /** Returns where a layer was on its page before a step. */
-function placeBefore(node: DocNode, trace: Trace): Matrix {
+function pagePositionBeforeWrite(node: DocNode, changeLog: Trace): Matrix {
   let place = IDENTITY
   let at: DocNode | null = node
   for (let depth = 0; at && at.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) {
     const rec: NodeChange = at.rec
     // only two fields of the old record are read, as creating thousands of whole records would be slow
-    const before: Partial<NodeChange> = trace.get(at)?.before ?? {}
+    const before: Partial<NodeChange> = changeLog.get(at)?.before ?? {}
     const transform = 'transform' in before ? before.transform : rec.transform
     const parentIndex = 'parentIndex' in before ? before.parentIndex : rec.parentIndex
     place = multiply(transform ?? IDENTITY, place)

@@ -14,17 +14,17 @@ import type { Corner, Edits, LeftGroup, NodeEdit } from './change.ts'
 import { AFTER, BEFORE, CORNER, FIELD, GUID, KeptEdits, LAID, ROW } from './kept.ts'
 import type { Step } from './steps.ts'
 
-const VERSION = 2
+const HISTORY_FORMAT_VERSION = 2
 /**
  * Maximum size of the saved steps, in bytes. Older steps are left out. Whenever the user pauses for a second, the page
  * copies all these bytes twice, which takes a millisecond per MB.
  */
-const MOST_BYTES = 4 << 20
-/** Maximum size of the newest step, in bytes. Up to this size, it is saved even if it is larger than `MOST_BYTES`. */
-const MOST_NEWEST = 32 << 20
+const MAX_SAVED_BYTES = 4 << 20
+/** Maximum size of the newest step, in bytes. Up to this size, it is saved even if it is larger than `MAX_SAVED_BYTES`. */
+const MAX_NEWEST_STEP_BYTES = 32 << 20
 
 /** The parts of a saved step that don't fit into its two messages. */
-interface Head extends Omit<Step, 'edits'> {
+interface SavedStepHead extends Omit<Step, 'edits'> {
   /**
    * The ancestors of removed layers (`NodeEdit.ancestors`), by the layer's id. Omitted if the step removed the layer's
    * parent too, as they can then be found through the parent.
@@ -46,14 +46,14 @@ const fieldsById = MODEL.def('NodeChange').byId
 
 /**
  * Encodes the newest undo and redo steps, for saving them with the file. Each step has a head and two messages, one to
- * revert the step and one to repeat it. `theirs` are layers that other users have changed. Those that occur in these
+ * revert the step and one to repeat it. `changedByOthers` are layers that other users have changed. Those that occur in these
  * steps are added at the end.
  */
 export function encodeHistory(
   doc: Doc,
   undo: readonly Step[],
   redo: readonly Step[],
-  theirs: ReadonlySet<string>,
+  changedByOthers: ReadonlySet<string>,
 ): Uint8Array {
   const parts: Uint8Array[] = []
   const theirsHere = new Set<string>()
@@ -64,16 +64,17 @@ export function encodeHistory(
     for (let i = list.length - 1, size = 0; i >= 0; i--) {
       const { edits } = list[i]!
       const sections = [Uint8Array.of(back), ...encodeStep(doc, list[i]!)]
-      size += sizeOf(sections)
-      if (size > (i === list.length - 1 ? MOST_NEWEST : MOST_BYTES)) break
+      size += totalBytesOf(sections)
+      if (size > (i === list.length - 1 ? MAX_NEWEST_STEP_BYTES : MAX_SAVED_BYTES)) break
       parts.push(...sections)
-      // `theirs` matters only for layers that a step created, which are always in `whole`
-      if (theirs.size) for (const key of edits.whole.keys()) if (theirs.has(key)) theirsHere.add(key)
+      // `changedByOthers` matters only for layers that a step created, which are always in `withoutPhase`
+      if (changedByOthers.size)
+        for (const key of edits.whole.keys()) if (changedByOthers.has(key)) theirsHere.add(key)
     }
   if (theirsHere.size) parts.push(new TextEncoder().encode(JSON.stringify([...theirsHere])))
-  const result = new Uint8Array(sizeOf(parts) + 1)
+  const result = new Uint8Array(totalBytesOf(parts) + 1)
   const view = new DataView(result.buffer)
-  result[0] = VERSION
+  result[0] = HISTORY_FORMAT_VERSION
   let at = 1
   for (const part of parts) {
     view.setUint32(at, part.length, true)
@@ -83,24 +84,24 @@ export function encodeHistory(
   return result
 }
 
-const sizeOf = (sections: readonly Uint8Array[]) =>
+const totalBytesOf = (sections: readonly Uint8Array[]) =>
   sections.reduce((sum, section) => sum + section.length + 4, 0)
 
 /**
- * Encodes steps in advance, so that `encodeHistory` takes less time. Stops at the time `until`, but encodes at least
+ * Encodes steps in advance, so that `encodeHistory` takes less time. Stops at the time `deadline`, but encodes at least
  * one step. Returns whether any are left.
  */
-export function encodeAhead(doc: Doc, lists: readonly (readonly Step[])[], until: number): boolean {
+export function encodeAhead(doc: Doc, lists: readonly (readonly Step[])[], deadline: number): boolean {
   let late = false
   for (const steps of lists)
-    for (let i = steps.length - 1, size = 0; i >= 0 && size < MOST_BYTES; i--) {
+    for (let i = steps.length - 1, size = 0; i >= 0 && size < MAX_SAVED_BYTES; i--) {
       const step = steps[i]!
-      const known = encoded.has(step.edits)
+      const known = encodedSteps.has(step.edits)
       if (late && !known) return true
-      size += sizeOf(encodeStep(doc, step))
-      late ||= !known && performance.now() >= until
+      size += totalBytesOf(encodeStep(doc, step))
+      late ||= !known && performance.now() >= deadline
       // steps beyond the maximum size won't be saved, so their bytes are dropped
-      if (size >= MOST_BYTES) for (i--; i >= 0 && encoded.delete(steps[i]!.edits); i--);
+      if (size >= MAX_SAVED_BYTES) for (i--; i >= 0 && encodedSteps.delete(steps[i]!.edits); i--);
     }
   return false
 }
@@ -109,37 +110,38 @@ export function encodeAhead(doc: Doc, lists: readonly (readonly Step[])[], until
  * The encoded parts of steps, by their edits. Whenever a step is continued, undone or redone, it gets a new `KeptEdits`
  * object, so these bytes never become outdated.
  */
-const encoded = new WeakMap<KeptEdits, Uint8Array[]>()
+const encodedSteps = new WeakMap<KeptEdits, Uint8Array[]>()
 
 /** The messages of steps that were encoded already, while the rest of the step wasn't. */
-type Sides = [back: Uint8Array, forth: Uint8Array]
+type EncodedMessages = [back: Uint8Array, forth: Uint8Array]
 /** The encoded messages of steps whose heads aren't encoded yet. */
-const encodedSides = new WeakMap<KeptEdits, Sides>()
+const encodedMessages = new WeakMap<KeptEdits, EncodedMessages>()
 
 /**
  * Returns the edits of an undo, given those of the undone step. If the step only created or removed layers, both
  * contain the same records in opposite roles. Their encoded messages are then exchanged instead of being encoded again.
  */
-export function turnedRound(step: KeptEdits, undone: KeptEdits): KeptEdits {
-  if (step.rows.length || undone.rows.length || step.whole.size !== undone.whole.size) return undone
+export function turnedRound(undoneEdits: KeptEdits, undoEdits: KeptEdits): KeptEdits {
+  if (undoneEdits.rows.length || undoEdits.rows.length || undoneEdits.whole.size !== undoEdits.whole.size)
+    return undoEdits
   const whole: Edits = new Map()
-  for (const [key, { created, removed }] of step.whole) {
-    const back = undone.whole.get(key)
+  for (const [key, { created, removed }] of undoneEdits.whole) {
+    const back = undoEdits.whole.get(key)
     const isTurned = back && (created || removed) && back.removed === created && back.created === removed
-    if (!isTurned) return undone
+    if (!isTurned) return undoEdits
     whole.set(key, back)
   }
   const turned = new KeptEdits(whole)
-  const [, back, forth] = encoded.get(step) ?? []
-  if (back && forth) encodedSides.set(turned, [forth, back])
+  const [, back, forth] = encodedSteps.get(undoneEdits) ?? []
+  if (back && forth) encodedMessages.set(turned, [forth, back])
   return turned
 }
 
 function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
-  const known = encoded.get(edits)
+  const known = encodedSteps.get(edits)
   if (known) return known
   const { whole, rows } = edits
-  const head = { ...rest, ancestors: {}, laid: [], shift: {}, still: {}, left: {} } as Required<Head>
+  const head = { ...rest, ancestors: {}, laid: [], shift: {}, still: {}, left: {} } as Required<SavedStepHead>
   const noteLaid = (fields: string[] | null = null, corner?: Corner) => {
     const last = head.laid.at(-1)
     // in a merged step, the parent's position can differ from edit to edit, as another user may have moved the parent
@@ -149,21 +151,24 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   }
   for (const [key, edit] of whole) {
     const { ancestors, laid, shift, still, corner, left } = edit
-    const around = ancestors && oldParentOf(edit)
+    const around = ancestors && oldParentIdOf(edit)
     const isTold = around && around === ancestors[0] && whole.get(around)?.removed
     if (ancestors && !isTold) head.ancestors[key] = ancestors
     if (shift) head.shift[key] = shift
     if (still) head.still[key] = still
-    if (left) head.left[oldParentOf(edit)!] = left
+    if (left) head.left[oldParentIdOf(edit)!] = left
     noteLaid(laid, corner)
   }
   for (let at = 0; at < rows.length; at += ROW)
     if (rows[at + GUID] !== rows[at + GUID - ROW])
       noteLaid(rows[at + LAID] as string[] | undefined, rows[at + CORNER] as Corner | undefined)
-  const sides = encodedSides.get(edits) ?? [encodeSide(doc, edits, 'before'), encodeSide(doc, edits, 'after')]
+  const sides = encodedMessages.get(edits) ?? [
+    encodeStepValues(doc, edits, 'before'),
+    encodeStepValues(doc, edits, 'after'),
+  ]
   const sections = [new TextEncoder().encode(JSON.stringify(head)), ...sides]
-  encodedSides.delete(edits)
-  encoded.set(edits, sections)
+  encodedMessages.delete(edits)
+  encodedSteps.set(edits, sections)
   return sections
 }
 
@@ -172,7 +177,7 @@ export function decodeHistory(
   doc: Doc,
   bytes: Uint8Array,
 ): { undo: Step[]; redo: Step[]; theirs: string[] } | null {
-  if (bytes[0] !== VERSION) return null
+  if (bytes[0] !== HISTORY_FORMAT_VERSION) return null
   const sections: Uint8Array[] = []
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   for (let at = 1; at < bytes.length; ) {
@@ -197,8 +202,8 @@ export function decodeHistory(
         // steps that were stored by former versions of the application have no `pageAfter`
         pageAfter = page,
         ...rest
-      } = JSON.parse(new TextDecoder().decode(sections[i + 1])) as Head
-      const edits = joinSides(doc, decodeMessage(sections[i + 2]!), decodeMessage(sections[i + 3]!))
+      } = JSON.parse(new TextDecoder().decode(sections[i + 1])) as SavedStepHead
+      const edits = editsFromMessages(doc, decodeMessage(sections[i + 2]!), decodeMessage(sections[i + 3]!))
       const each = edits.entries()
       for (const [count, fields, corner] of laid)
         for (let k = 0; k < count; k++) {
@@ -208,10 +213,11 @@ export function decodeHistory(
           if (corner) edit.corner = corner
           if (shift[key]) edit.shift = shift[key]
           if (still[key]) edit.still = still[key]
-          const group = left[oldParentOf(edit) ?? '']
+          const group = left[oldParentIdOf(edit) ?? '']
           if (group) edit.left = group
         }
-      for (const edit of edits.values()) if (edit.removed) edit.ancestors ??= ancestorsAmong(edits, edit)
+      for (const edit of edits.values())
+        if (edit.removed) edit.ancestors ??= findRemovedAncestors(edits, edit)
       lists[sections[i]![0] ? 1 : 0].unshift({ ...rest, page, pageAfter, edits: new KeptEdits(edits) })
     }
   } catch {
@@ -224,17 +230,17 @@ export function decodeHistory(
  * Returns the id of a layer's parent before the step. Undefined if the step neither removed the layer nor changed its
  * parent.
  */
-function oldParentOf({ removed, before }: NodeEdit): string | undefined {
+function oldParentIdOf({ removed, before }: NodeEdit): string | undefined {
   const { parentIndex } = removed ?? before ?? {}
   return parentIndex && guidKey(parentIndex.guid)
 }
 
 /** Returns the ids of a removed layer's former ancestors. `edits` contains those that the same step removed. */
-function ancestorsAmong(edits: Edits, edit: NodeEdit): readonly string[] {
+function findRemovedAncestors(edits: Edits, edit: NodeEdit): readonly string[] {
   const keys = new Set<string>()
   let at: NodeEdit | undefined = edit
   while (at && !at.ancestors) {
-    const key = oldParentOf(at)
+    const key = oldParentIdOf(at)
     if (!key || keys.has(key)) break
     keys.add(key)
     at = edits.get(key)
@@ -243,7 +249,7 @@ function ancestorsAmong(edits: Edits, edit: NodeEdit): readonly string[] {
 }
 
 /** Encodes the message that sets all values of a step as they were before it or after it. */
-function encodeSide(doc: Doc, edits: KeptEdits, side: 'before' | 'after'): Uint8Array {
+function encodeStepValues(doc: Doc, edits: KeptEdits, side: 'before' | 'after'): Uint8Array {
   const { whole, rows } = edits
   const dense = new DenseBlobs(doc.blobs)
   const nodeChanges: NodeChange[] = []
@@ -254,7 +260,8 @@ function encodeSide(doc: Doc, edits: KeptEdits, side: 'before' | 'after'): Uint8
     else if (edit.created || edit.removed) nodeChanges.push({ guid, phase: 'REMOVED' })
     else {
       const change: NodeChange = { guid }
-      for (const field in edit[side]) put(change, field, edit[side][field as keyof NodeChange], dense)
+      for (const field in edit[side])
+        addFieldToChange(change, field, edit[side][field as keyof NodeChange], dense)
       nodeChanges.push(change)
     }
   })
@@ -263,7 +270,7 @@ function encodeSide(doc: Doc, edits: KeptEdits, side: 'before' | 'after'): Uint8
   for (let at = 0; at < rows.length; at += ROW) {
     const guid = rows[at + GUID] as Guid
     if (change.guid !== guid) nodeChanges.push((change = { guid }))
-    put(change, rows[at + FIELD] as string, edits.valueAt(at, place), dense)
+    addFieldToChange(change, rows[at + FIELD] as string, edits.valueAt(at, place), dense)
   }
   return encodeChange({
     type: 'NODE_CHANGES',
@@ -278,15 +285,15 @@ function encodeSide(doc: Doc, edits: KeptEdits, side: 'before' | 'after'): Uint8
  * Adds a field to a change, or clears it if it has no value. Most values are positions, sizes and numbers, which can be
  * copied directly because they don't refer to blobs.
  */
-function put(change: NodeChange, field: string, value: unknown, dense: DenseBlobs) {
+function addFieldToChange(change: NodeChange, field: string, value: unknown, blobs: DenseBlobs) {
   if (value == null) (change.clearedFields ??= []).push(fieldsByName.get(field)!.value)
   else if (typeof value !== 'object' || field === 'transform' || field === 'size')
     (change as Record<string, unknown>)[field] = value
-  else Object.assign(change, rebaseBlobIndices(MODEL, { [field]: value }, dense.index))
+  else Object.assign(change, rebaseBlobIndices(MODEL, { [field]: value }, blobs.index))
 }
 
 /** Returns the edits of a saved step, which its two messages describe. */
-function joinSides(doc: Doc, back: Message, forth: Message): Edits {
+function editsFromMessages(doc: Doc, undoMessage: Message, redoMessage: Message): Edits {
   const pooled = (message: Message) => {
     const pool = BlobPool.of((message.blobs ?? []).map(({ bytes }) => bytes ?? new Uint8Array()))
     return (message.nodeChanges ?? []).map((change) => {
@@ -297,28 +304,28 @@ function joinSides(doc: Doc, back: Message, forth: Message): Edits {
       return rebased
     })
   }
-  const later = pooled(forth)
+  const later = pooled(redoMessage)
   const edits: Edits = new Map()
-  for (const [i, before] of pooled(back).entries()) {
+  for (const [i, before] of pooled(undoMessage).entries()) {
     const after = later[i]!
     const key = `${before.guid!.sessionID}:${before.guid!.localID}`
     const edit: NodeEdit = {}
-    if (after.phase === 'CREATED') edit.created = whole(after)
-    else if (before.phase === 'CREATED') edit.removed = whole(before)
+    if (after.phase === 'CREATED') edit.created = withoutPhase(after)
+    else if (before.phase === 'CREATED') edit.removed = withoutPhase(before)
     else {
-      edit.before = fieldsOf(before)
-      edit.after = fieldsOf(after)
+      edit.before = changedFieldsOf(before)
+      edit.after = changedFieldsOf(after)
     }
     edits.set(key, edit)
   }
   return edits
 }
 
-function whole({ phase, ...rec }: NodeChange): NodeChange {
+function withoutPhase({ phase, ...rec }: NodeChange): NodeChange {
   return rec
 }
 
-function fieldsOf({ guid, phase, clearedFields, ...fields }: NodeChange): Partial<NodeChange> {
+function changedFieldsOf({ guid, phase, clearedFields, ...fields }: NodeChange): Partial<NodeChange> {
   const result: Record<string, unknown> = { ...fields }
   for (const id of clearedFields ?? []) result[fieldsById.get(id)!.name] = undefined
   return result as Partial<NodeChange>

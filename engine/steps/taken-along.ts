@@ -29,11 +29,11 @@ export class TakenAlong {
     for (const { edits } of [...histories].flat())
       for (const { key } of edits.placed) {
         const node = gone.has(key) && doc.node(key)
-        if (node && node.parent && gone.has(node.parent.key)) this.#keep(node)
+        if (node && node.parent && gone.has(node.parent.key)) this.#keepSubtree(node)
       }
   }
 
-  #keep(top: DocNode) {
+  #keepSubtree(top: DocNode) {
     const tree = [top]
     for (const node of tree) {
       this.#layers.set(node.key, node.rec)
@@ -46,19 +46,20 @@ export class TakenAlong {
    * their old position. This is only possible if their old parent still exists. Otherwise, the step is reverted in the
    * records that are kept here.
    */
-  putBack(doc: Doc, edits: Edits): Returned {
-    const returned: Returned = new Map()
+  putBack(doc: Doc, edits: Edits): RestoredLayers {
+    const returned: RestoredLayers = new Map()
     const left = new Set<GuidText>()
     for (const [key, edit] of edits) {
       const rec = this.#layers.get(key)
       if (!rec || doc.node(key)) continue
-      if (isBackFrom(rec, edit, edits) && doc.node(edit.before!.parentIndex!.guid)) {
+      if (isStillWhereStepMovedIt(rec, edit, edits) && doc.node(edit.before!.parentIndex!.guid)) {
         const { parentIndex, transform } = edit.before!
-        for (const node of this.#putTree(doc, { ...rec, parentIndex, transform })) returned.set(node, null)
+        for (const node of this.#restoreSubtree(doc, { ...rec, parentIndex, transform }))
+          returned.set(node, null)
         returned.set(doc.node(key)!, edit)
         continue
       }
-      const undone = withoutStep(rec, edit, this.#layers)
+      const undone = withoutStepChanges(rec, edit, this.#layers)
       if (isElsewhere(rec, undone)) left.add(guidKey(rec.parentIndex!.guid))
       this.#layers.set(key, undone)
     }
@@ -71,23 +72,23 @@ export class TakenAlong {
 
   /**
    * Runs after a step was undone. For example, the step had moved a layer out of a frame, which is deleted now. Undo
-   * has therefore put the layer next to where the frame was. If undo of an earlier step (in `next`) restores the frame,
+   * has therefore put the layer next to where the frame was. If undo of an earlier step (in `earlierSteps`) restores the frame,
    * the layer must return into it. So the layer is added to the edits of that earlier step.
    */
-  handOn(doc: Doc, made: Edits, next: readonly Step[]): void {
+  handOn(doc: Doc, undoneEdits: Edits, earlierSteps: readonly Step[]): void {
     const steps = new Map<GuidText, Step | undefined>()
-    let movers: ReturnType<typeof moversIn> | undefined
+    let movers: ReturnType<typeof lastMovesByLayer> | undefined
     // there may be thousands of layers, so the edits of each step are unpacked only once
     const opened = new Map<Step, Edits>()
-    for (const [key, { removed, before, after = {}, left }] of made) {
+    for (const [key, { removed, before, after = {}, left }] of undoneEdits) {
       const [node, old] = [doc.node(key), removed ?? before]
       if (!node?.parent || !old?.parentIndex || doc.node(old.parentIndex.guid)) continue
       // the layer's old group doesn't exist any more, and undo has put the layer into the parent of that group
       const isBack = removed || left?.around?.of === node.parent.key
       if (!isBack && isElsewhere(node.rec, after)) continue
       const home = guidKey(old.parentIndex.guid)
-      if (!steps.has(home)) steps.set(home, this.#moverOf(home, next))
-      movers ??= moversIn(next)
+      if (!steps.has(home)) steps.set(home, this.#lastStepMoving(home, earlierSteps))
+      movers ??= lastMovesByLayer(earlierSteps)
       const mover = movers.get(key)
       const step = mover?.into === home ? mover.step : steps.get(home)
       if (!step) continue
@@ -109,7 +110,9 @@ export class TakenAlong {
       const { parentIndex, transform } = node.rec
       edits.set(key, {
         before: {
-          ...(this.#layers.has(home) ? placeOf(old) : placeIn(edits.get(home)!, old)),
+          ...(this.#layers.has(home)
+            ? parentAndTransformOf(old)
+            : positionBeforeParentMoved(edits.get(home)!, old)),
           ...own?.before,
         },
         after: { ...own?.after, parentIndex, transform },
@@ -124,13 +127,13 @@ export class TakenAlong {
    * Returns the last step that moved a layer to another parent. If the layer is deleted, a move of one of the deleted
    * layers around it counts as well.
    */
-  #moverOf(key: GuidText, steps: readonly Step[]): Step | undefined {
-    const around = this.#layers.has(key) ? this.#around(key) : new Set([key])
+  #lastStepMoving(key: GuidText, steps: readonly Step[]): Step | undefined {
+    const around = this.#layers.has(key) ? this.#withDeletedAncestors(key) : new Set([key])
     return steps.findLast(({ edits }) => edits.placed.some((each) => each.into && around.has(each.key)))
   }
 
   /** Returns the ids of a deleted layer and of the deleted layers that contained it. */
-  #around(key: GuidText): ReadonlySet<GuidText> {
+  #withDeletedAncestors(key: GuidText): ReadonlySet<GuidText> {
     const around = new Set<GuidText>()
     for (let up = this.#layers.get(key); up && !around.has(guidKey(up.guid!)); ) {
       around.add(guidKey(up.guid!))
@@ -139,7 +142,7 @@ export class TakenAlong {
     return around
   }
 
-  #putTree(doc: Doc, top: NodeChange): DocNode[] {
+  #restoreSubtree(doc: Doc, top: NodeChange): DocNode[] {
     const inside = groupBy([...this.#layers.values()], ({ parentIndex }) => guidKey(parentIndex!.guid))
     const tree = [top]
     for (const { guid } of tree) tree.push(...(inside.get(guidKey(guid!)) ?? []))
@@ -155,7 +158,7 @@ export class TakenAlong {
 }
 
 /** For each layer, finds the last step that moved it to another parent, and the id of that parent. */
-const moversIn = (steps: readonly Step[]): ReadonlyMap<GuidText, { step: Step; into: GuidText }> =>
+const lastMovesByLayer = (steps: readonly Step[]): ReadonlyMap<GuidText, { step: Step; into: GuidText }> =>
   new Map(
     steps.flatMap((step) =>
       step.edits.placed.flatMap(({ key, into }) =>
@@ -164,13 +167,13 @@ const moversIn = (steps: readonly Step[]): ReadonlyMap<GuidText, { step: Step; i
     ),
   )
 
-const placeOf = ({ parentIndex, transform }: Partial<NodeChange>) => ({ parentIndex, transform })
+const parentAndTransformOf = ({ parentIndex, transform }: Partial<NodeChange>) => ({ parentIndex, transform })
 
 /**
  * Converts a layer's position in a parent that a step has moved. The result consists of the parent's own parent before
  * that step, and the layer's position relative to it.
  */
-function placeIn({ before = {} }: NodeEdit, { transform = IDENTITY }: Partial<NodeChange>) {
+function positionBeforeParentMoved({ before = {} }: NodeEdit, { transform = IDENTITY }: Partial<NodeChange>) {
   const place = multiply(before.transform ?? IDENTITY, transform)
   return { parentIndex: before.parentIndex, transform: storedMatrix(place) }
 }
@@ -179,48 +182,48 @@ function placeIn({ before = {} }: NodeEdit, { transform = IDENTITY }: Partial<No
  * The deleted layers that undo has restored. The value is what the undone step had done to the layer, or null if the
  * layer only returned together with its parent.
  */
-type Returned = Map<DocNode, NodeEdit | null>
+type RestoredLayers = Map<DocNode, NodeEdit | null>
 
 /**
  * Changes the edits of an undo that has restored deleted layers. Redo then moves these layers again, as the original
  * step did, and doesn't delete them: another user may be working on them by then.
  */
-export function asMoved(undone: KeptEdits, returned: Returned): KeptEdits {
-  if (returned.size === 0) return undone
-  const whole = new Map(undone.whole)
-  for (const [{ key, rec, parent }, edit] of returned) {
+export function asMoved(undoEdits: KeptEdits, restoredLayers: RestoredLayers): KeptEdits {
+  if (restoredLayers.size === 0) return undoEdits
+  const whole = new Map(undoEdits.whole)
+  for (const [{ key, rec, parent }, edit] of restoredLayers) {
     whole.delete(key)
     if (!edit || !parent) continue
     const fields = Object.keys(edit.after!) as (keyof NodeChange)[]
     const after = Object.fromEntries(fields.map((field) => [field, rec[field]]))
     whole.set(key, { before: edit.after!, after, laid: edit.laid, corner: spaceOf(parent) })
   }
-  return undone.withWhole(whole)
+  return undoEdits.withWhole(whole)
 }
 
 /**
  * Whether a deleted layer was still in the parent into which a step had moved it. Returns false if the step created
  * this parent: someone who deletes a new group wants to delete the layers in it, too.
  */
-function isBackFrom(rec: NodeChange, { before, after }: NodeEdit, edits: Edits): boolean {
+function isStillWhereStepMovedIt(rec: NodeChange, { before, after }: NodeEdit, edits: Edits): boolean {
   if (!before?.parentIndex || !after?.parentIndex || !isElsewhere(before, after)) return false
   return !isElsewhere(rec, after) && !edits.get(guidKey(after.parentIndex.guid))?.created
 }
 
 /**
  * Returns the record of a deleted layer without the changes of a step that is being undone. If the layer is restored
- * later, these changes must not return with it. `kept` are the records of all deleted layers.
+ * later, these changes must not return with it. `deletedRecords` are the records of all deleted layers.
  */
-function withoutStep(
+function withoutStepChanges(
   rec: NodeChange,
   { before = {}, after = {} }: NodeEdit,
-  kept: ReadonlyMap<GuidText, NodeChange>,
+  deletedRecords: ReadonlyMap<GuidText, NodeChange>,
 ): NodeChange {
   const fields = Object.keys(before) as (keyof NodeChange)[]
   const isStanding = (field: keyof NodeChange) => sameValue(rec[field], after[field])
   const home = before.parentIndex && guidKey(before.parentIndex.guid)
   // The position is relative to the parent. So the old position is only restored together with the old parent.
-  const isBack = !home || (kept.has(home) && isStanding('parentIndex') && isStanding('transform'))
+  const isBack = !home || (deletedRecords.has(home) && isStanding('parentIndex') && isStanding('transform'))
   const isOfPlace = (field: keyof NodeChange) => field === 'parentIndex' || field === 'transform'
   const standing = fields.filter((field) => isStanding(field) && (isBack || !isOfPlace(field)))
   return { ...rec, ...Object.fromEntries(standing.map((field) => [field, before[field]])) }

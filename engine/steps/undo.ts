@@ -52,17 +52,22 @@ import {
 } from './others.ts'
 
 /** The fields that undo is about to write, by node. */
-type Plan = Map<DocNode, Record<string, unknown>>
+type PlannedFields = Map<DocNode, Record<string, unknown>>
 
 /**
  * Reverts the edits of a step, except for values that other users have changed since. The document's open change log
- * records what really changed, and the caller creates the redo step from it. `spared`: layers that stay although the
- * step created them. `at`: when the step was made; undefined if an undone step is being redone.
+ * records what really changed, and the caller creates the redo step from it. `layersToKeep`: layers that stay although the
+ * step created them. `stepTime`: when the step was made; undefined if an undone step is being redone.
  */
-export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new Set(), at?: number) {
-  const edits = besideGone(
+export function revert(
+  doc: Doc,
+  stepEdits: Edits,
+  layersToKeep: ReadonlySet<DocNode> = new Set(),
+  stepTime?: number,
+) {
+  const edits = adaptToMissingGroups(
     doc,
-    refitted(made, (key) => doc.node(key)?.rec, spacesIn(doc)),
+    refitted(stepEdits, (key) => doc.node(key)?.rec, spacesIn(doc)),
   )
   const created: NodeEdit[] = []
   const removed: NodeEdit[] = []
@@ -82,31 +87,32 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
         const parent: NodeChange['parentIndex'] = at.removed.parentIndex
         at = parent && edits.get(guidKey(parent.guid))
       }
-      for (const each of [...missing].reverse()) back.add(doc.put(withParent(doc, each, edits)))
+      for (const each of [...missing].reverse()) back.add(doc.put(withExistingParent(doc, each, edits)))
     }
     for (const edit of removed) {
       const node = doc.node(edit.removed!.guid)!
       if (!node.rec.isSoftDeleted || edit.removed!.isSoftDeleted) continue
       // the component was only hidden and not deleted, because another user had created an instance of it
-      const { parentIndex, transform } = withParent(doc, edit, edits)
+      const { parentIndex, transform } = withExistingParent(doc, edit, edits)
       doc.assign(node, { parentIndex, transform, isSoftDeleted: undefined })
     }
   })
-  const plan: Plan = new Map()
+  const plan: PlannedFields = new Map()
   for (const [key, edit] of edits) {
     const node = edit.before && doc.node(key)
-    if (node) plan.set(node, standingFields(node, edit, edits, at === undefined))
+    if (node) plan.set(node, fieldsToRestore(node, edit, edits, stepTime === undefined))
   }
-  avoidCircles(doc, plan)
+  removeImpossibleMoves(doc, plan)
   const own = new Set(created.flatMap(({ created: rec }) => doc.node(rec!.guid) ?? []))
-  for (const node of spared) own.delete(node)
-  leaveOwn(doc, edits, plan, own)
-  if (at !== undefined && doc.othersPlaced.size) keepAmongOthers(doc, plan, own, at)
-  const mains = takeMains(plan)
-  const filling = placesIn([...own, ...spared, ...mains.keys()], plan)
+  for (const node of layersToKeep) own.delete(node)
+  moveOutOfCreatedLayers(doc, edits, plan, own)
+  if (stepTime !== undefined && doc.othersPlaced.size) keepOrderWithAddedLayers(doc, plan, own, stepTime)
+  const mains = takeComponentRemovals(plan)
+  const filling = positionsInNewComponents([...own, ...layersToKeep, ...mains.keys()], plan)
   for (const [key, { still = {} }] of edits) {
     const holder = hasKeys(still) && doc.node(key)
-    if (holder && 'stackMode' in (plan.get(holder) ?? {})) endFlow(holder, still, plan)
+    if (holder && 'stackMode' in (plan.get(holder) ?? {}))
+      restorePositionsBeforeAutoLayout(holder, still, plan)
   }
   const resting: [DocNode, NonNullable<NodeEdit['shift']>][] = []
   const groups: [DocNode, NodeEdit][] = []
@@ -115,17 +121,17 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
     const fields = group && plan.get(group)
     if (!fields) continue
     groups.push([group, edit])
-    if ('transform' in (edit.before ?? {}) && !('transform' in fields) && !goesElsewhere(group, fields))
+    if ('transform' in (edit.before ?? {}) && !('transform' in fields) && !changesParent(group, fields))
       resting.push([group, edit.shift!])
   }
-  for (const [group, { shift, still = {} }] of groups) shiftChildren(group, shift!, still, plan, back)
+  for (const [group, { shift, still = {} }] of groups) compensateOriginMove(group, shift!, still, plan, back)
   // a group that other users have moved since stays there, and only loses the distance by which the step moved its
   // origin
   for (const [group, shift] of resting) {
     const fields = plan.get(group)!
     fields.transform = withoutShift((fields.transform as Matrix | undefined) ?? group.rec.transform, shift)
   }
-  const kept = keptPlaces(doc, plan, edits)
+  const kept = pagePositionsToKeep(doc, plan, edits)
   const places = placesBefore(doc, edits, (node) => {
     const fields = plan.get(node) ?? {}
     return 'transform' in fields || 'parentIndex' in fields
@@ -143,7 +149,7 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
   putBack(doc, places)
   // Components and styles that the step created can be removed only now. Undo has just removed the layers of this step
   // that used them, so any other use belongs to someone else.
-  endMains(doc, mains, own)
+  removeUnusedComponents(doc, mains, own)
   hooks.keepUsed(doc, own)
   for (const [main, places] of filling)
     if (isMain(main.rec) && !own.has(main))
@@ -168,7 +174,7 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
     if (!node || going.has(node) || !own.has(node)) continue
     const tree = ownTree(node)
     if (tree) for (const each of tree.reverse()) going.add(each)
-    else if (node.rec.isSlotContent && node.parent) keepFilled(node.parent, edits)
+    else if (node.rec.isSlotContent && node.parent) keepSlotContentVisible(node.parent, edits)
   }
   doc.moving(going.size, () => {
     for (const node of going) doc.drop(node)
@@ -179,9 +185,9 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
  * Removes groups that are empty after an undo, because it moved or removed their last layer, or restored the group
  * without one.
  */
-export function dropEmptied(doc: Doc, undone: Trace) {
+export function dropEmptied(doc: Doc, undoLog: Trace) {
   const left = new Set<DocNode>()
-  undone.forEach((notes, node) => {
+  undoLog.forEach((notes, node) => {
     if (notes.created) left.add(node)
     const { parentIndex } = notes.removed ? originalOf(node, notes) : notes.before
     const from = parentIndex && doc.node(parentIndex.guid)
@@ -205,7 +211,7 @@ export function sizesOfOthers(doc: Doc, edits: Edits): Map<DocNode, Vector> {
     const { before, after } = edit
     const node = before && doc.node(key)
     if (!node || (before.type ?? node.type) !== 'INSTANCE') continue
-    const isOurs = !after?.size || !differs(node, after, 'size')
+    const isOurs = !after?.size || !hasOtherValue(node, after, 'size')
     const isResized = !isOurs && !followsLayout(node.rec, node.parent?.rec, after, 'size')
     // a detached instance may have filled its parent, and so have a size that its old record doesn't contain
     const isDetached = isOurs && !!after?.size && before.type === 'INSTANCE'
@@ -234,18 +240,18 @@ export function keepSizesOfOthers(doc: Doc, sizes: ReadonlyMap<DocNode, Vector>)
 }
 
 /** The fields that make a layer a component or a component set. */
-const OF_MAINS = ['type', 'isStateGroup', 'componentPropDefs', 'variantPropSpecs'] as const
+const COMPONENT_FIELDS = ['type', 'isStateGroup', 'componentPropDefs', 'variantPropSpecs'] as const
 
 /**
  * Removes the changes from the plan that would turn components back into plain layers, and returns them. They must be
  * applied last, and only if no other user has instances of the component.
  */
-function takeMains(plan: Plan): Plan {
-  const mains: Plan = new Map()
+function takeComponentRemovals(plan: PlannedFields): PlannedFields {
+  const mains: PlannedFields = new Map()
   for (const [node, fields] of plan) {
     if (!isMain(node.rec) || isMain({ ...node.rec, ...fields })) continue
     const own: Record<string, unknown> = {}
-    for (const field of OF_MAINS) {
+    for (const field of COMPONENT_FIELDS) {
       if (field in fields) own[field] = fields[field]
       delete fields[field]
     }
@@ -255,43 +261,51 @@ function takeMains(plan: Plan): Plan {
 }
 
 /** The fields that determine a layer's position and size in its parent. */
-const PLACE = ['parentIndex', 'transform', 'size', ...STANDING_FIELDS] as const
+const POSITION_FIELDS = ['parentIndex', 'transform', 'size', ...STANDING_FIELDS] as const
 
 /**
  * Undo of creating a component moves the original layers out of it. Returns the current positions of these layers, by
  * component. If the component has to stay because other users have instances of it, the layers are put back, as it
  * would be empty without them.
  */
-function placesIn(nodes: readonly DocNode[], plan: Plan): Map<DocNode, Plan> {
-  const found = new Map<DocNode, Plan>()
+function positionsInNewComponents(
+  nodes: readonly DocNode[],
+  plan: PlannedFields,
+): Map<DocNode, PlannedFields> {
+  const found = new Map<DocNode, PlannedFields>()
   const mains = new Set(nodes.filter(({ rec }) => isMain(rec)))
   if (!mains.size) return found
   for (const [node, fields] of plan) {
-    if (!goesElsewhere(node, fields)) continue
+    if (!changesParent(node, fields)) continue
     const main = chain(node.parent).find((up) => mains.has(up))
     if (!main) continue
-    const place = Object.fromEntries(PLACE.map((field) => [field, node.rec[field]]))
+    const place = Object.fromEntries(POSITION_FIELDS.map((field) => [field, node.rec[field]]))
     found.set(main, (found.get(main) ?? new Map()).set(node, place))
   }
   return found
 }
 
 /** Turns components that a step created back into plain layers, unless other users have instances of them. */
-function endMains(doc: Doc, mains: Plan, own: ReadonlySet<DocNode>) {
-  if (!mains.size) return
-  const going = new Set([...own, ...mains.keys()])
+function removeUnusedComponents(
+  doc: Doc,
+  componentRemovals: PlannedFields,
+  createdByStep: ReadonlySet<DocNode>,
+) {
+  if (!componentRemovals.size) return
+  const going = new Set([...createdByStep, ...componentRemovals.keys()])
   hooks.keepUsed(doc, going)
-  for (const [node, fields] of mains) if (going.has(node)) doc.assign(node, fields as Partial<NodeChange>)
+  for (const [node, fields] of componentRemovals)
+    if (going.has(node)) doc.assign(node, fields as Partial<NodeChange>)
 }
 
 /**
  * Keeps the content of an instance's slot visible after undo. The content stays because other users have put layers
  * into it, but undo has removed the instance's reference to it. This restores the reference.
  */
-function keepFilled(instance: DocNode, edits: Edits) {
+function keepSlotContentVisible(instance: DocNode, edits: Edits) {
   const { before = {}, after = {} } = edits.get(instance.key) ?? {}
   for (const field of ['componentPropAssignments', 'symbolData'] as const) {
-    const items = standingItems(field, instance.rec[field], before[field], after[field])
+    const items = itemsToRestore(field, instance.rec[field], before[field], after[field])
     if (items.length)
       instance.doc.assign(instance, { [field]: withItems(field, instance.rec[field], after[field], items) })
   }
@@ -301,7 +315,7 @@ function keepFilled(instance: DocNode, edits: Edits) {
  * Adapts the edits of layers that the step took out of a group which doesn't exist any more. Undo then moves them into
  * the group's former parent, to the same position on the page.
  */
-function besideGone(doc: Doc, edits: Edits): Edits {
+function adaptToMissingGroups(doc: Doc, edits: Edits): Edits {
   let result = edits
   for (const [key, edit] of edits) {
     const { before, after, left } = edit
@@ -322,7 +336,7 @@ function besideGone(doc: Doc, edits: Edits): Edits {
  * Returns the record with which a removed node is restored. If its parent doesn't exist any more, the record is changed
  * to put the node into the nearest former ancestor that does.
  */
-function withParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange {
+function withExistingParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange {
   const rec = edit.removed!
   const parent = rec.parentIndex
   if (!parent || doc.node(parent.guid)) return rec
@@ -343,19 +357,19 @@ function withParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange {
 }
 
 /** Whether the planned fields move a node to another parent. */
-const goesElsewhere = ({ rec }: DocNode, fields: Record<string, unknown>): boolean =>
+const changesParent = ({ rec }: DocNode, fields: Record<string, unknown>): boolean =>
   !!fields.parentIndex && isElsewhere(rec, fields)
 
 /**
  * Finds layers that undo returns to their old parent, although other users have moved them on the page since. They must
  * stay where they are on the page, so this returns their current transforms.
  */
-function keptPlaces(doc: Doc, plan: Plan, edits: Edits): [DocNode, Matrix][] {
+function pagePositionsToKeep(doc: Doc, plan: PlannedFields, edits: Edits): [DocNode, Matrix][] {
   const kept: [DocNode, Matrix][] = []
   for (const [node, fields] of plan) {
     // a layer that only moves together with its group has no edit of its own
     const { before = {}, shift } = edits.get(node.key) ?? {}
-    if (goesElsewhere(node, fields) && !('transform' in fields) && 'transform' in before)
+    if (changesParent(node, fields) && !('transform' in fields) && 'transform' in before)
       kept.push([node, withoutShift(spaceOf(node), shift)])
   }
   // outer layers first, because the layers inside move with them
@@ -367,42 +381,50 @@ function keptPlaces(doc: Doc, plan: Plan, edits: Edits): [DocNode, Matrix][] {
  * from the step, or that only layout has changed since. Lists and texts are restored in part if other users have
  * changed other parts of them.
  */
-function standingFields(
+function fieldsToRestore(
   node: DocNode,
   edit: NodeEdit,
   edits: Edits,
-  again: boolean,
+  isRedo: boolean,
 ): Record<string, unknown> {
   const fields: Record<string, unknown> = {}
   const before = edit.before as Record<string, unknown>
   const after = edit.after as Record<string, unknown>
   const { rec } = node
   const around = node.parent?.rec
-  const isAdrift = isLeftAdrift(node, edit)
+  const isAdrift = hasLostStepParent(node, edit)
   for (const field in before) {
     const now = rec[field as keyof NodeChange]
     if (sameValue(now, after[field]) || (isAdrift && (field === 'parentIndex' || field === 'transform'))) {
       fields[field] = before[field]
       continue
     }
-    const items = standingItems(field, now, after[field], before[field], again)
+    const items = itemsToRestore(field, now, after[field], before[field], isRedo)
     if (items.length) {
       const texts = textsBefore(field, after[field], items)
       fields[field] = withItems(field, now, before[field], items, false, texts, mergeUndone)
     } else if (field === 'transform') {
-      const place = placeBack(rec, around, edit.before!, edit.after!, refitOf(node, edit, edit.after!))
-      const fit = place === null && fitByOthers(node, edit)
+      const place = placeBack(
+        rec,
+        around,
+        edit.before!,
+        edit.after!,
+        groupOriginMoveSince(node, edit, edit.after!),
+      )
+      const fit = place === null && originMoveByOthers(node, edit)
       if (place !== null) fields.transform = place
       else if (fit) fields.transform = multiply(edit.before!.transform ?? IDENTITY, fit)
     } else if (field === 'size') {
-      const size = !isStretched(node, edits) && withoutFill(rec, around, edit.after!.size, edit.before!.size)
-      if (size) fields.size = hasNewcomers(node, edit, edits) ? larger(size, rec.size!) : size
-    } else if (field === 'parentIndex' && isOnlyReordered(node, edit)) fields.parentIndex = before.parentIndex
+      const size =
+        !hasMovedChildren(node, edits) && withoutFill(rec, around, edit.after!.size, edit.before!.size)
+      if (size) fields.size = hasLayersAddedSince(node, edit, edits) ? maxSize(size, rec.size!) : size
+    } else if (field === 'parentIndex' && isStillInStepParent(node, edit))
+      fields.parentIndex = before.parentIndex
   }
   // other users have put the layer into another parent, in which the old position would be wrong
-  if (!isAdrift && isHoused(node, edit) && !isReorderedThere(node, edit)) delete fields.transform
+  if (!isAdrift && isHoused(node, edit) && !wasReorderedInOldParent(node, edit)) delete fields.transform
   // the layer is named after its text, which now also contains what other users typed
-  if ('name' in before && 'textData' in before && rec.autoRename && differs(node, after, 'textData')) {
+  if ('name' in before && 'textData' in before && rec.autoRename && hasOtherValue(node, after, 'textData')) {
     const text = ('textData' in fields ? fields.textData : rec.textData) as TextData | undefined
     fields.name = nameOf(text?.characters ?? '') || rec.name
   }
@@ -413,7 +435,7 @@ function standingFields(
  * Whether a layer has another parent only because other users deleted the one into which the step had moved it. Its
  * position on the page is still that of the step.
  */
-function isLeftAdrift(node: DocNode, { after = {}, corner }: NodeEdit): boolean {
+function hasLostStepParent(node: DocNode, { after = {}, corner }: NodeEdit): boolean {
   const { parentIndex, transform } = after
   if (!parentIndex || !transform || !corner || node.doc.node(parentIndex.guid)) return false
   return isNear(multiply(corner, transform), spaceOf(node))
@@ -423,7 +445,7 @@ function isLeftAdrift(node: DocNode, { after = {}, corner }: NodeEdit): boolean 
  * Returns how far a group's origin is from where a step put it, if only other users' changes to layers at its edge have
  * moved it since. Null if the group itself was moved.
  */
-function fitByOthers({ doc, key, rec }: DocNode, { after, shift }: NodeEdit): Matrix | null {
+function originMoveByOthers({ doc, key, rec }: DocNode, { after, shift }: NodeEdit): Matrix | null {
   const left = after?.transform
   if (!left || !rec.transform || shift) return null
   let fit = IDENTITY
@@ -438,7 +460,11 @@ function fitByOthers({ doc, key, rec }: DocNode, { after, shift }: NodeEdit): Ma
  * Returns how far the origin of a layer's group has moved since a step, if that alone explains the layer's new position
  * in the group. Otherwise returns null.
  */
-function refitOf({ doc, rec, parent }: DocNode, { corner }: NodeEdit, { transform }: Partial<NodeChange>) {
+function groupOriginMoveSince(
+  { doc, rec, parent }: DocNode,
+  { corner }: NodeEdit,
+  { transform }: Partial<NodeChange>,
+) {
   if (!corner || !parent) return null
   const by = refitBy(rec, transform, corner, cornerOf(parent))
   if (by || !transform || !rec.transform || corner.of !== parent.key || !isGroup(parent.rec)) return by
@@ -453,9 +479,9 @@ function refitOf({ doc, rec, parent }: DocNode, { corner }: NodeEdit, { transfor
 }
 
 /** Whether other users have changed a layer that a step created. */
-function isOthersNow(node: DocNode, edit: NodeEdit): boolean {
+function wasChangedByOthers(node: DocNode, edit: NodeEdit): boolean {
   const made = edit.created!
-  const { transform } = refitOf(node, edit, made) ? node.rec : made
+  const { transform } = groupOriginMoveSince(node, edit, made) ? node.rec : made
   return isEdited(node.rec, node.parent?.rec, { ...made, transform })
 }
 
@@ -463,14 +489,14 @@ function isOthersNow(node: DocNode, edit: NodeEdit): boolean {
  * Whether a layer is still in the parent into which a step moved it, even if other users have reordered it there. Undo
  * can then return it to its old parent.
  */
-const isOnlyReordered = ({ rec }: DocNode, { before, after }: NodeEdit): boolean =>
+const isStillInStepParent = ({ rec }: DocNode, { before, after }: NodeEdit): boolean =>
   !isElsewhere(rec, after!) && isElsewhere(before!, after!)
 
 /**
  * Whether another user has only reordered a layer in its old parent, without knowing that a step had moved it out. The
  * layer is then in the old parent again, but still has its position relative to the new one.
  */
-const isReorderedThere = ({ rec }: DocNode, { before = {}, after = {} }: NodeEdit): boolean =>
+const wasReorderedInOldParent = ({ rec }: DocNode, { before = {}, after = {} }: NodeEdit): boolean =>
   !!after.transform &&
   !isElsewhere(rec, before) &&
   isElsewhere(before, after) &&
@@ -480,36 +506,38 @@ const isReorderedThere = ({ rec }: DocNode, { before = {}, after = {} }: NodeEdi
  * Whether layers in a container have another position or size than a step gave them. If undo restored the container's
  * old size, it could clip them. Layers that auto layout positions don't count.
  */
-const isStretched = (container: DocNode, edits: Edits): boolean =>
+const hasMovedChildren = (container: DocNode, edits: Edits): boolean =>
   container.nodes.some((child) => {
     const { after = {} } = edits.get(child.key) ?? {}
     if (isInFlow(child.rec as SizingNode, container.rec as SizingNode)) return false
-    return (['transform', 'size'] as const).some((field) => field in after && differs(child, after, field))
+    return (['transform', 'size'] as const).some(
+      (field) => field in after && hasOtherValue(child, after, field),
+    )
   })
 
 /**
  * Whether other users have added layers to a container since a step gave it auto layout. If undo made the container
  * smaller, it would clip them.
  */
-const hasNewcomers = ({ nodes }: DocNode, { still }: NodeEdit, edits: Edits): boolean =>
+const hasLayersAddedSince = ({ nodes }: DocNode, { still }: NodeEdit, edits: Edits): boolean =>
   !!still && nodes.some(({ key }) => !(key in still) && !edits.has(key))
 
-const larger = (a: Vector, b: Vector): Vector => ({ x: Math.max(a.x, b.x), y: Math.max(a.y, b.y) })
+const maxSize = (a: Vector, b: Vector): Vector => ({ x: Math.max(a.x, b.x), y: Math.max(a.y, b.y) })
 
 /**
  * Returns the keys of the items in a field that a step changed and that undo can restore. Items that other users have
  * changed since are left out. A text is included although other users have typed in it, unless they rewrote the step's
  * words or the step created the text.
  */
-function standingItems(
+function itemsToRestore(
   field: string,
   now: unknown,
   after: unknown,
   before: unknown,
-  again = false,
+  isRedo = false,
 ): string[] {
   const theirs = new Set(changedItems(field, after, now))
-  for (const { key = '' } of textsApart(field, before, after, now, again)) theirs.delete(key)
+  for (const { key = '' } of textsApart(field, before, after, now, isRedo)) theirs.delete(key)
   return changedItems(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
 }
 
@@ -517,12 +545,16 @@ function standingItems(
  * Runs when undo removes the auto layout that a step added to a container. Plans to return its children to their
  * positions from before the step, if only the auto layout has moved them since.
  */
-function endFlow(holder: DocNode, still: NonNullable<NodeEdit['still']>, plan: Plan) {
-  for (const child of holder.nodes) {
+function restorePositionsBeforeAutoLayout(
+  container: DocNode,
+  oldPositions: NonNullable<NodeEdit['still']>,
+  plan: PlannedFields,
+) {
+  for (const child of container.nodes) {
     const fields = plan.get(child) ?? {}
-    const place = still[child.key]
-    if (!place || 'transform' in fields || goesElsewhere(child, fields)) continue
-    if (isPushed(child.rec, holder.rec, place)) plan.set(child, { ...fields, transform: place })
+    const place = oldPositions[child.key]
+    if (!place || 'transform' in fields || changesParent(child, fields)) continue
+    if (isPushed(child.rec, container.rec, place)) plan.set(child, { ...fields, transform: place })
   }
 }
 
@@ -530,22 +562,22 @@ function endFlow(holder: DocNode, still: NonNullable<NodeEdit['still']>, plan: P
  * Plans new positions for the children of a group whose origin undo moves back. Without them, layers that other users
  * have moved or added since would move on the page together with the origin.
  */
-function shiftChildren(
+function compensateOriginMove(
   group: DocNode,
-  shift: { x: number; y: number },
-  still: NonNullable<NodeEdit['still']>,
-  plan: Plan,
-  back: ReadonlySet<DocNode>,
+  originMove: { x: number; y: number },
+  oldPositions: NonNullable<NodeEdit['still']>,
+  plan: PlannedFields,
+  restoredNodes: ReadonlySet<DocNode>,
 ) {
   for (const child of group.nodes) {
     // restored layers have positions relative to the old origin already
-    if (back.has(child)) continue
+    if (restoredNodes.has(child)) continue
     const fields = plan.get(child) ?? {}
     const to = fields.parentIndex as NodeChange['parentIndex']
     // layers that return to their old position or leave the group need no correction
     if ('transform' in fields || (to && guidKey(to.guid) !== group.key)) continue
-    if (child.key in still && sameValue(child.rec.transform, still[child.key])) continue
-    fields.transform = moved(child.rec.transform ?? IDENTITY, shift.x, shift.y)
+    if (child.key in oldPositions && sameValue(child.rec.transform, oldPositions[child.key])) continue
+    fields.transform = moved(child.rec.transform ?? IDENTITY, originMove.x, originMove.y)
     plan.set(child, fields)
   }
 }
@@ -554,7 +586,7 @@ function shiftChildren(
  * Removes changes of the parent from the plan that aren't possible: the old parent doesn't exist any more, or a layer
  * would end up inside itself.
  */
-function avoidCircles(doc: Doc, plan: Plan) {
+function removeImpossibleMoves(doc: Doc, plan: PlannedFields) {
   const planned = (node: DocNode) => plan.get(node)?.parentIndex as NodeChange['parentIndex']
   const parentOf = (node: DocNode) => (planned(node) ? doc.node(planned(node)!.guid) : node.parent)
   const isStuck = (node: DocNode) => {
@@ -569,7 +601,7 @@ function avoidCircles(doc: Doc, plan: Plan) {
     for (const [node, fields] of plan) {
       if (!fields.parentIndex || !isStuck(node)) continue
       // the old position is relative to the old parent
-      if (goesElsewhere(node, fields)) delete fields.transform
+      if (changesParent(node, fields)) delete fields.transform
       delete fields.parentIndex
       again = true
     }
@@ -580,12 +612,17 @@ function avoidCircles(doc: Doc, plan: Plan) {
  * Undo removes a frame or group that the step created, and returns the layers in it to their old parent. If that parent
  * doesn't exist any more, this plans to put the layers next to the frame or group instead.
  */
-function leaveOwn(doc: Doc, edits: Edits, plan: Plan, own: ReadonlySet<DocNode>) {
+function moveOutOfCreatedLayers(
+  doc: Doc,
+  edits: Edits,
+  plan: PlannedFields,
+  createdByStep: ReadonlySet<DocNode>,
+) {
   const leaving = new Map<DocNode, DocNode[]>()
   for (const [node, fields] of plan) {
     const old = edits.get(node.key)?.before?.parentIndex
-    if (!old || 'parentIndex' in fields || doc.node(old.guid) || !own.has(node.parent!)) continue
-    const top = chain(node.parent).findLast((up) => own.has(up))!
+    if (!old || 'parentIndex' in fields || doc.node(old.guid) || !createdByStep.has(node.parent!)) continue
+    const top = chain(node.parent).findLast((up) => createdByStep.has(up))!
     const nodes = leaving.get(top)
     if (nodes) nodes.push(node)
     else leaving.set(top, [node])
@@ -594,7 +631,7 @@ function leaveOwn(doc: Doc, edits: Edits, plan: Plan, own: ReadonlySet<DocNode>)
     // without a parent, there is nothing to put the layers into: another user has deleted it, and will send a new one
     if (!top.parent) continue
     for (const node of nodes) delete plan.get(node)!.transform
-    putBeside(top, nodes.sort(byPosition), plan)
+    planInsertBefore(top, nodes.sort(byPosition), plan)
   }
 }
 
@@ -603,7 +640,12 @@ function leaveOwn(doc: Doc, edits: Edits, plan: Plan, own: ReadonlySet<DocNode>)
  * have put layers next to the group since, that order is outdated. The returning layers are then put where the group
  * is. So if a layer was added in front of the group, it is in front of them as well.
  */
-function keepAmongOthers(doc: Doc, plan: Plan, own: ReadonlySet<DocNode>, at: number) {
+function keepOrderWithAddedLayers(
+  doc: Doc,
+  plan: PlannedFields,
+  createdByStep: ReadonlySet<DocNode>,
+  stepTime: number,
+) {
   const returning = new Map<DocNode, DocNode[]>()
   const indices = new Map<DocNode, number>()
   /**
@@ -616,8 +658,8 @@ function keepAmongOthers(doc: Doc, plan: Plan, own: ReadonlySet<DocNode>, at: nu
     const way = byPosition(before, made) < 0 ? -1 : 1
     let count = 0
     for (let i = indices.get(made)! + way; nodes[i] && byPosition(nodes[i]!, before) * way < 0; i += way) {
-      if (own.has(nodes[i]!)) continue
-      if ((doc.othersPlaced.get(nodes[i]!.key) ?? 0) < at) return false
+      if (createdByStep.has(nodes[i]!)) continue
+      if ((doc.othersPlaced.get(nodes[i]!.key) ?? 0) < stepTime) return false
       count++
     }
     return count > 0
@@ -625,7 +667,7 @@ function keepAmongOthers(doc: Doc, plan: Plan, own: ReadonlySet<DocNode>, at: nu
   for (const [node, fields] of plan) {
     const old = fields.parentIndex as NodeChange['parentIndex']
     const made = node.parent!
-    if (!old || !own.has(made) || made.parent?.key !== guidKey(old.guid)) continue
+    if (!old || !createdByStep.has(made) || made.parent?.key !== guidKey(old.guid)) continue
     if (!isSplit(made, { position: old.position, guid: node.guid } as DocNode)) continue
     const nodes = returning.get(made)
     if (nodes) nodes.push(node)
@@ -634,14 +676,14 @@ function keepAmongOthers(doc: Doc, plan: Plan, own: ReadonlySet<DocNode>, at: nu
   const keyOf = (node: DocNode) => (plan.get(node)!.parentIndex as ParentIndex).position
   for (const [made, nodes] of returning) {
     nodes.sort((a, b) => (keyOf(a) < keyOf(b) ? -1 : 1))
-    putBeside(made, nodes, plan)
+    planInsertBefore(made, nodes, plan)
   }
 }
 
 /** Plans to insert nodes into the parent of the layer `made`, directly before that layer. */
-function putBeside(made: DocNode, nodes: readonly DocNode[], plan: Plan) {
-  const { parent, position: own } = made
-  const keys = freeKeys(parent!.nodes, parent!.nodes.indexOf(made), nodes.length)
+function planInsertBefore(sibling: DocNode, nodes: readonly DocNode[], plan: PlannedFields) {
+  const { parent, position: own } = sibling
+  const keys = freeKeys(parent!.nodes, parent!.nodes.indexOf(sibling), nodes.length)
   for (const [i, node] of nodes.entries()) {
     const position = keys?.[i] ?? own
     plan.set(node, { ...plan.get(node), parentIndex: { guid: parent!.guid, position } })
@@ -655,13 +697,15 @@ export const changesNothing = (edits: Edits): boolean =>
     return Object.keys({ ...before, ...after }).every((name) => {
       const field = name as keyof NodeChange
       return (
-        field === 'editInfo' || laid?.includes(field) || sameValue(bare(before[field]), bare(after[field]))
+        field === 'editInfo' ||
+        laid?.includes(field) ||
+        sameValue(withoutEmptyLists(before[field]), withoutEmptyLists(after[field]))
       )
     })
   })
 
 /** Returns an object without its empty lists. A write may leave an empty list where there was none. */
-function bare(value: unknown): unknown {
+function withoutEmptyLists(value: unknown): unknown {
   if (!value || typeof value !== 'object' || Array.isArray(value)) return value
   return Object.fromEntries(
     Object.entries(value).filter(([, part]) => !(Array.isArray(part) && !part.length)),
@@ -670,10 +714,10 @@ function bare(value: unknown): unknown {
 
 /**
  * Returns the layers that a step created and that other users have changed since, so that undo doesn't delete them. All
- * layers inside them are included, and parents that the step created. `theirs`: if given, only layers in this set count
+ * layers inside them are included, and parents that the step created. `changedByOthers`: if given, only layers in this set count
  * as changed by other users.
  */
-export function editedSince(doc: Doc, edits: Edits, theirs?: ReadonlySet<string>): Set<DocNode> {
+export function editedSince(doc: Doc, edits: Edits, changedByOthers?: ReadonlySet<string>): Set<DocNode> {
   const made = new Map<DocNode, NodeEdit>()
   for (const [key, edit] of edits) {
     const node = edit.created && doc.node(key)
@@ -681,7 +725,8 @@ export function editedSince(doc: Doc, edits: Edits, theirs?: ReadonlySet<string>
   }
   const found = new Set<DocNode>()
   for (const [node, edit] of made) {
-    if (found.has(node) || theirs?.has(node.key) === false || !isOthersNow(node, edit)) continue
+    if (found.has(node) || changedByOthers?.has(node.key) === false || !wasChangedByOthers(node, edit))
+      continue
     const tree = [node]
     for (const each of tree) {
       found.add(each)
@@ -713,23 +758,26 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
       continue
     }
     if (edit.created) {
-      if (isOthersNow(node, edit)) refs.push(key)
+      if (wasChangedByOthers(node, edit)) refs.push(key)
       if (!spared.has(node)) made.add(node)
       continue
     }
     let changed = false
     // a step of a former version may have moved only a group's origin, when the user moved a layer at its edge
-    if (hasKeys(edit.still ?? {}) && !differs(node, edit.after!, 'transform')) standing = true
+    if (hasKeys(edit.still ?? {}) && !hasOtherValue(node, edit.after!, 'transform')) standing = true
     for (const field in edit.after!) {
       if (field === 'editInfo' || edit.laid?.includes(field)) continue
-      if (!differs(node, edit.after!, field) || (field === 'transform' && refitOf(node, edit, edit.after!)))
+      if (
+        !hasOtherValue(node, edit.after!, field) ||
+        (field === 'transform' && groupOriginMoveSince(node, edit, edit.after!))
+      )
         standing = true
       else if (!followsLayout(node.rec, node.parent?.rec, edit.after!, field)) {
         changed = true
         standing ||=
-          standsInPart(node, edit, field) || (field === 'transform' && !!placeBefore(node, edit, edits))
+          isPartlyRestorable(node, edit, field) || (field === 'transform' && !!placeBefore(node, edit, edits))
       }
-      if (field === 'parentIndex' && isOnlyReordered(node, edit)) standing = true
+      if (field === 'parentIndex' && isStillInStepParent(node, edit)) standing = true
     }
     if (changed) refs.push(key)
   }
@@ -740,9 +788,9 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
 /**
  * Whether other users have changed only some items or characters of a field, so that undo can still restore the rest.
  */
-function standsInPart({ rec }: DocNode, { before, after }: NodeEdit, field: string): boolean {
+function isPartlyRestorable({ rec }: DocNode, { before, after }: NodeEdit, field: string): boolean {
   const [was, left, now] = [before!, after!, rec].map((each) => valueIn(each, field))
-  return standingItems(field, now, left, was).length > 0
+  return itemsToRestore(field, now, left, was).length > 0
 }
 
 /** Whether everything that a step wrote is still unchanged, including results of layout. */
@@ -752,11 +800,11 @@ export function standsWhole(doc: Doc, edits: Edits): boolean {
     if (!node || !left) {
       if (node || !removed) return false
     } else if (node.rec !== left)
-      for (const field in left) if (field !== 'editInfo' && differs(node, left, field)) return false
+      for (const field in left) if (field !== 'editInfo' && hasOtherValue(node, left, field)) return false
   }
   return true
 }
 
-function differs(node: DocNode, rec: Partial<NodeChange>, field: string): boolean {
+function hasOtherValue(node: DocNode, rec: Partial<NodeChange>, field: string): boolean {
   return !sameValue(node.rec[field as keyof NodeChange], rec[field as keyof NodeChange])
 }

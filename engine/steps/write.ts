@@ -10,7 +10,7 @@ import { hooks } from '../hooks.ts'
 import type { GUID, Layer, Matrix, NodeChange } from '../layer.ts'
 import { freeKeys, placeKeys } from './keys.ts'
 
-const ELSEWHERE: Partial<NodeChange> = { parentIndex: undefined }
+const PARENT_CHANGE: Partial<NodeChange> = { parentIndex: undefined }
 
 /**
  * Writes to the document on behalf of an open step. The old values for undo are recorded in the document's change log
@@ -28,8 +28,8 @@ export class Write {
    * Registers a function that reverts what the write has changed outside the document, such as the state of an editor.
    * It runs if the write is cancelled.
    */
-  whenCancelled(takeBack: () => void) {
-    this.#takeBack.push(takeBack)
+  whenCancelled(revert: () => void) {
+    this.#takeBack.push(revert)
   }
 
   /**
@@ -52,7 +52,7 @@ export class Write {
     hooks.beforeWrite(this, node, fields, keepChildren)
     const { transform: place } = fields
     const transform = place && this.doc.recorded(place, node)
-    this.#assign(node, transform === place ? fields : { ...fields, transform })
+    this.#assignChecked(node, transform === place ? fields : { ...fields, transform })
     if (transform !== place) this.doc.place(node, { transform: place })
   }
 
@@ -63,10 +63,10 @@ export class Write {
   setRecord(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
     hooks.beforeWrite(this, node, fields, keepChildren)
     this.doc.fits.delete(node)
-    this.#assign(node, fields)
+    this.#assignChecked(node, fields)
   }
 
-  #assign(node: DocNode, fields: Partial<NodeChange>) {
+  #assignChecked(node: DocNode, fields: Partial<NodeChange>) {
     const own = node.type === 'INSTANCE' ? hooks.ownFields(node.rec, fields) : fields
     this.doc.assign(node, checkedFields(own as Record<string, unknown>) as Partial<NodeChange>)
   }
@@ -114,18 +114,18 @@ export class Write {
 
   remove(node: DocNode) {
     if (hooks.keepShown(this, [node]).has(node)) return
-    this.#drop([node])
+    this.#removeSubtrees([node])
   }
 
   /** Removes several nodes, some of which may be inside others. */
   removeAll(nodes: readonly DocNode[]) {
     // components are removed one after another, because each is only hidden if remaining layers still use it
     const alone = (node: DocNode): boolean => !isMain(node) && node.nodes.every(alone)
-    if (nodes.every(alone)) this.#drop(nodes)
+    if (nodes.every(alone)) this.#removeSubtrees(nodes)
     else for (const node of nodes) if (this.doc.node(node.key) === node) this.remove(node)
   }
 
-  #drop(nodes: readonly DocNode[]) {
+  #removeSubtrees(nodes: readonly DocNode[]) {
     const parents = new Set(nodes.flatMap(({ type, parent }) => (parent && !isMotion(type) ? parent : [])))
     for (const parent of parents) hooks.beforeWrite(this, parent, null, false)
     // children before their parents
@@ -162,7 +162,7 @@ export class Write {
       // leave it
       if (!left.has(node.parent)) hooks.beforeWrite(this, node.parent, null, false)
       left.add(node.parent)
-      hooks.beforeWrite(this, node, ELSEWHERE, false)
+      hooks.beforeWrite(this, node, PARENT_CHANGE, false)
     }
     const at = Math.max(0, Math.min(index, parent.nodes.length - moving.size))
     let next = at

@@ -118,7 +118,7 @@ export class TextBlock {
     const last = lines[lines.length - 1]
     const paragraph = this.paragraphs[first.paragraph]
     let capitals = 0
-    for (const piece of piecesOn(paragraph, first))
+    for (const piece of piecesOnLine(paragraph, first))
       capitals = Math.max(capitals, piece.instance.face.metrics.capHeight * piece.style.size)
     const cut = first.above - capitals
     for (const line of lines) line.top -= cut
@@ -127,7 +127,7 @@ export class TextBlock {
 }
 
 /** Returns the shaped pieces on a line. For an empty line, returns the style of its paragraph's first character. */
-function* piecesOn(paragraph: Paragraph, line: BrokenLine): Iterable<Type> {
+function* piecesOnLine(paragraph: Paragraph, line: BrokenLine): Iterable<Type> {
   const from = paragraph.from + line.from
   const to = paragraph.from + line.to
   let none = true
@@ -145,7 +145,7 @@ function lineExtent(paragraph: Paragraph, line: BrokenLine): Extent {
   if (pieces.length < 2) return extentOf(first)
   let above = -Infinity
   let below = -Infinity
-  for (const piece of piecesOn(paragraph, line)) {
+  for (const piece of piecesOnLine(paragraph, line)) {
     const extent = extentOf(piece)
     if (extent.above > above) above = extent.above
     if (extent.below > below) below = extent.below

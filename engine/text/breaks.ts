@@ -23,18 +23,18 @@ export interface Measures {
 
 export function measureParagraph(
   text: string,
-  from: number,
-  to: number,
+  paragraphFrom: number,
+  paragraphTo: number,
   pieces: readonly Piece[],
   wraps: boolean,
   hyphens: ReadonlyMap<number, number> | null = null,
 ): Measures {
-  const length = to - from
+  const length = paragraphTo - paragraphFrom
   const pens = new Float64Array(new ArrayBuffer((length + 1) * 9), 0, length + 1)
   const starts = new Uint8Array(pens.buffer, pens.byteLength)
   for (const piece of pieces) {
     const { shaped, map, size, style } = piece
-    const offset = piece.from - from
+    const offset = piece.from - paragraphFrom
     const { clusters, advances } = shaped
     for (let i = 0; i < clusters.length; i++) {
       const cluster = clusters[i]
@@ -43,17 +43,17 @@ export function measureParagraph(
       starts[at] = 1
     }
     if (style.spacing) {
-      const end = piece.to - from
+      const end = piece.to - paragraphFrom
       for (let i = offset; i < end; i++) if (starts[i] && pens[i + 1]) pens[i + 1] += style.spacing
     }
   }
   starts[length] = 1
   // Turns advances into positions. A cluster of several units has its whole width after its first unit
   for (let i = 0, pen = 0; i <= length; i++) pens[i] = pen += pens[i]
-  const paragraph = text.slice(from, to)
+  const paragraph = text.slice(paragraphFrom, paragraphTo)
   // A carriage return before the line feed belongs to the same line break
-  const alone = paragraph.endsWith('\r') && text[to] === '\n' ? paragraph.slice(0, -1) : paragraph
-  const { ends, required } = wraps ? breaksOf(alone) : forcedBreaks(alone)
+  const alone = paragraph.endsWith('\r') && text[paragraphTo] === '\n' ? paragraph.slice(0, -1) : paragraph
+  const { ends, required } = wraps ? breaksOf(alone) : findForcedBreaks(alone)
   ends[ends.length - 1] = length
   const inked: number[] = []
   for (let i = 0; i < ends.length; i++) {
@@ -88,7 +88,7 @@ const UNSPACED =
 /**
  * Adds line breaks between words of scripts that are written without spaces. Finding these words takes a dictionary.
  */
-function addWordEnds(paragraph: string, { ends, required }: Breaks): Breaks {
+function addBreaksBetweenWords(paragraph: string, { ends, required }: Breaks): Breaks {
   const found = new Map(ends.map((end, i) => [end, required[i]]))
   for (const { 0: run, index } of paragraph.matchAll(UNSPACED))
     for (const word of cutWords(run)) if (word.index) found.set(index + word.index, 0)
@@ -121,7 +121,8 @@ export function breaksOf(paragraph: string): Breaks {
       ends.push(next.position)
       required.push(next.required ? 1 : 0)
     }
-    if (paragraph.search(UNSPACED) >= 0) ({ ends, required } = addWordEnds(paragraph, { ends, required }))
+    if (paragraph.search(UNSPACED) >= 0)
+      ({ ends, required } = addBreaksBetweenWords(paragraph, { ends, required }))
   }
   const last = paragraph.charCodeAt(paragraph.length - 1)
   if (isLineEnd(last)) {
@@ -134,7 +135,7 @@ export function breaksOf(paragraph: string): Breaks {
   return { ends, required }
 }
 
-function forcedBreaks(paragraph: string): Breaks {
+function findForcedBreaks(paragraph: string): Breaks {
   const ends: number[] = []
   for (let i = 0; i < paragraph.length; i++) if (isLineEnd(paragraph.charCodeAt(i))) ends.push(i + 1)
   ends.push(paragraph.length)
@@ -157,19 +158,19 @@ export interface BrokenLine {
  */
 export const SLACK = 0.01
 
-/** Breaks a paragraph into lines of at most `room` pixels. The first line is shorter by `indent`. */
-export function breakLines(m: Measures, room: number, indent: number): BrokenLine[] {
+/** Breaks a paragraph into lines of at most `maxWidth` pixels. The first line is shorter by `firstIndent`. */
+export function breakLines(measures: Measures, maxWidth: number, firstIndent: number): BrokenLine[] {
   const lines: BrokenLine[] = []
-  const { pens, ends, required, inked, starts, hyphens } = m
+  const { pens, ends, required, inked, starts, hyphens } = measures
   let from = 0
   let fitting = -1
-  let left = room - indent
+  let left = maxWidth - firstIndent
   const emit = (to: number, ink: number) => {
     const end = Math.max(from, ink)
     lines.push({ from, to, inked: end, width: pens[end] - pens[from] + (hyphens?.get(to) ?? 0) })
     from = to
     fitting = -1
-    left = room
+    left = maxWidth
   }
   for (let i = 0; i < ends.length; i++) {
     while (pens[Math.max(from, inked[i])] - pens[from] > left + SLACK) {
@@ -201,15 +202,15 @@ export function breakLines(m: Measures, room: number, indent: number): BrokenLin
   return lines
 }
 
-/** Returns the smallest width that needs no more lines than `room` does, which makes the lines similarly long. */
-export function balancedRoom(m: Measures, room: number, indent: number): number {
-  const count = breakLines(m, room, indent).length
-  if (count < 2) return room
+/** Returns the smallest width that needs no more lines than `maxWidth` does, which makes the lines similarly long. */
+export function balancedRoom(measures: Measures, maxWidth: number, firstIndent: number): number {
+  const count = breakLines(measures, maxWidth, firstIndent).length
+  if (count < 2) return maxWidth
   let low = 0
-  let high = room
+  let high = maxWidth
   for (let step = 0; step < 12; step++) {
     const middle = (low + high) / 2
-    if (breakLines(m, middle, indent).length > count) low = middle
+    if (breakLines(measures, middle, firstIndent).length > count) low = middle
     else high = middle
   }
   return high
@@ -219,19 +220,19 @@ export function balancedRoom(m: Measures, room: number, indent: number): number 
  * Breaks a paragraph so that its last line isn't a single short word. Narrows up to four last lines until another word
  * moves down, if that is possible without an additional line.
  */
-export function prettyLines(m: Measures, room: number, indent: number): BrokenLine[] {
-  const lines = breakLines(m, room, indent)
+export function prettyLines(measures: Measures, maxWidth: number, firstIndent: number): BrokenLine[] {
+  const lines = breakLines(measures, maxWidth, firstIndent)
   if (lines.length < 2) return lines
   const isStub = (all: BrokenLine[]) => {
     const last = all[all.length - 1]
-    const words = m.ends.filter((end) => end > last.from && end <= last.to).length
-    return last.width < room / 3 && words < 2
+    const words = measures.ends.filter((end) => end > last.from && end <= last.to).length
+    return last.width < maxWidth / 3 && words < 2
   }
   if (!isStub(lines)) return lines
   const first = Math.max(0, lines.length - 4)
   const tail = lines[first].from
-  for (let narrower = room * 0.98; narrower > room * 0.6; narrower -= room * 0.02) {
-    const again = breakLines(tailOf(m, tail), narrower, first === 0 ? indent : 0)
+  for (let narrower = maxWidth * 0.98; narrower > maxWidth * 0.6; narrower -= maxWidth * 0.02) {
+    const again = breakLines(measuresFrom(measures, tail), narrower, first === 0 ? firstIndent : 0)
     if (again.length !== lines.length - first) return lines
     const moved = again.map((l) => ({ ...l, from: l.from + tail, to: l.to + tail, inked: l.inked + tail }))
     if (!isStub(moved)) return [...lines.slice(0, first), ...moved]
@@ -239,15 +240,15 @@ export function prettyLines(m: Measures, room: number, indent: number): BrokenLi
   return lines
 }
 
-function tailOf(m: Measures, from: number): Measures {
-  if (!from) return m
-  const first = m.ends.findIndex((end) => end > from)
+function measuresFrom(measures: Measures, from: number): Measures {
+  if (!from) return measures
+  const first = measures.ends.findIndex((end) => end > from)
   return {
-    pens: m.pens.subarray(from),
-    starts: m.starts.subarray(from),
-    ends: m.ends.slice(first).map((end) => end - from),
-    required: m.required.slice(first),
-    inked: m.inked.slice(first).map((end) => Math.max(0, end - from)),
-    hyphens: m.hyphens && new Map([...m.hyphens].map(([end, width]) => [end - from, width])),
+    pens: measures.pens.subarray(from),
+    starts: measures.starts.subarray(from),
+    ends: measures.ends.slice(first).map((end) => end - from),
+    required: measures.required.slice(first),
+    inked: measures.inked.slice(first).map((end) => Math.max(0, end - from)),
+    hyphens: measures.hyphens && new Map([...measures.hyphens].map(([end, width]) => [end - from, width])),
   }
 }

@@ -26,12 +26,13 @@ import { pairKey } from './fonts.ts'
 import { textLayoutOf, textStarted, texts } from './texts.ts'
 import { RUN_FIELDS, runValue, styleTargetOf } from './write.ts'
 
-const textOf = (it: EngineInstance, ref: string): Layer | null => {
+const textLayerOf = (it: EngineInstance, ref: string): Layer | null => {
   const layer = it.doc.layer(ref)
   return layer && isText(layer.get('type')) ? layer : null
 }
 
-const editOf = (it: EngineInstance): TextEdit | null => (it.mode instanceof TextEdit ? it.mode : null)
+const currentTextEdit = (it: EngineInstance): TextEdit | null =>
+  it.mode instanceof TextEdit ? it.mode : null
 
 interface FontReading {
   /**
@@ -45,10 +46,10 @@ interface FontReading {
 const readings = new WeakMap<object, FontReading>()
 
 /**
- * Returns the fonts used in the document, or null if the time limit `until` was reached first. The next call then
+ * Returns the fonts used in the document, or null if the time limit `deadline` was reached first. The next call then
  * continues where this one stopped.
  */
-function readFonts(it: EngineInstance, until: number): FontName[] | null {
+function readDocumentFonts(it: EngineInstance, deadline: number): FontName[] | null {
   const { doc } = it
   let reading = readings.get(doc.blobs)
   if (reading?.edits !== doc.edits)
@@ -56,14 +57,14 @@ function readFonts(it: EngineInstance, until: number): FontName[] | null {
   readings.set(doc.blobs, reading)
   const { rest, fonts } = reading
   for (let next = rest.next(); !next.done; next = rest.next()) {
-    addFonts(it, next.value, fonts)
-    if (performance.now() >= until) return null
+    addFontsOfNode(it, next.value, fonts)
+    if (performance.now() >= deadline) return null
   }
   readings.delete(doc.blobs)
   return [...fonts.values()]
 }
 
-function addFonts(it: EngineInstance, node: DocNode, fonts: Map<string, FontName>): void {
+function addFontsOfNode(it: EngineInstance, node: DocNode, fonts: Map<string, FontName>): void {
   const add = (fields: Partial<NodeChange>) => {
     const { family, style } = fields.fontName ?? {}
     if (family && style) fonts.set(pairKey(family, style), { family, style })
@@ -74,18 +75,18 @@ function addFonts(it: EngineInstance, node: DocNode, fonts: Map<string, FontName
     for (const entry of fields.textData?.styleOverrideTable ?? []) add(entry)
   }
   if (node.type === 'INSTANCE') for (const entry of node.get('symbolData')?.symbolOverrides ?? []) add(entry)
-  else if (isText(node.type) && !isLeft(it, node))
+  else if (isText(node.type) && !isUnusedLibraryStyle(it, node))
     add(asSeen({ ...node.rec, fontName: node.get('fontName'), textData: node.get('textData') }))
 }
 
 /** Whether a node is a library's text style that no layer uses any more. Such styles stay in the file. */
-const isLeft = ({ doc }: EngineInstance, { rec, key }: DocNode) =>
+const isUnusedLibraryStyle = ({ doc }: EngineInstance, { rec, key }: DocNode) =>
   !!rec.sourceLibraryKey && isStyleNode(rec) && !shelfOf(doc).users(key).length
 
 export const textCalls = {
-  documentFonts: (it) => readFonts(it, Number.POSITIVE_INFINITY) ?? [],
+  documentFonts: (it) => readDocumentFonts(it, Number.POSITIVE_INFINITY) ?? [],
 
-  documentFontsNext: (it, ms) => readFonts(it, performance.now() + ms),
+  documentFontsNext: (it, ms) => readDocumentFonts(it, performance.now() + ms),
 
   fontInfo(_it, family, style): FontInfo | null {
     const face = textStarted() ? texts().fonts.binding(family, style) : null
@@ -109,7 +110,7 @@ export const textCalls = {
   },
 
   textLayout(it, ref): TextLayoutInfo | null {
-    const layer = textOf(it, ref)
+    const layer = textLayerOf(it, ref)
     if (!layer || !textStarted()) return null
     it.settle()
     const layout = textLayoutOf(layer)
@@ -135,14 +136,14 @@ export const textCalls = {
   },
 
   textRangeStyle(it, ref, { from, to }) {
-    const layer = textOf(it, ref)
+    const layer = textLayerOf(it, ref)
     if (!layer) return null
     const data = layer.get('textData')
     const end = Math.min(Math.max(to, from + 1), (data?.characters ?? '').length)
     const ids = new Set<number>()
     for (let i = Math.max(0, from); i < end; i++) ids.add(data?.characterStyleIDs?.[i] ?? 0)
     if (!ids.size) ids.add(0)
-    const edit = editOf(it)
+    const edit = currentTextEdit(it)
     // A caret without selected text shows the style that newly typed text would have
     const isCaret = edit?.layer.id === layer.id && from === to && edit.from === from && edit.to === to
     const entries = isCaret
@@ -158,15 +159,15 @@ export const textCalls = {
     return { values: toEngineValue(MODEL, 'NodeChange', false, values) as never, mixed }
   },
 
-  textSelection: (it) => editOf(it)?.selected ?? '',
+  textSelection: (it) => currentTextEdit(it)?.selected ?? '',
   copiedWords(it) {
-    const edit = editOf(it)
+    const edit = currentTextEdit(it)
     if (!edit?.selected) return null
     const textData = wordsOf(edit.data, edit.from, edit.to)
     return { ref: edit.layer.id, textData: toEngineValue(MODEL, 'TextData', false, textData) as object }
   },
   pasteWords(it, { ref, textData }) {
-    const edit = editOf(it)
+    const edit = currentTextEdit(it)
     if (!edit) return E_NOT_FOUND
     try {
       const words = checkedFields({ textData }).textData as TextData
@@ -178,19 +179,19 @@ export const textCalls = {
     }
   },
   textInput(it, text) {
-    editOf(it)?.input(text)
+    currentTextEdit(it)?.input(text)
   },
   textComposition(it, text, _start, end) {
-    editOf(it)?.compose(text, end)
+    currentTextEdit(it)?.compose(text, end)
   },
   textCompositionEnd(it, text) {
-    editOf(it)?.endComposition(text)
+    currentTextEdit(it)?.endComposition(text)
   },
   setStyleRange(it, range) {
     styleTargetOf(it.doc).once = range
   },
   setTextDirection(it, ref, direction) {
-    const layer = textOf(it, ref)
+    const layer = textLayerOf(it, ref)
     if (!layer) return E_NOT_FOUND
     if (it.readOnly) return E_READONLY
     if (direction !== 'LTR' && direction !== 'RTL') return E_INVALID

@@ -24,21 +24,24 @@ export const textCommands: Hooks['commands'] = {
         return to ? { family: to.family, style: to.style, postscript: '' } : null
       }
       const nodes: Iterable<DocNode> = among
-        ? among.flatMap((ref) => [...below(it.doc.node(ref))])
+        ? among.flatMap((ref) => [...withDescendants(it.doc.node(ref))])
         : [...it.doc.all()]
       it.write('Replace fonts', (write) => {
-        if (!among) replaceInVariables(it, given)
+        if (!among) replaceFontsInVariables(it, given)
         for (const node of nodes) {
           const { symbolData } = node.rec
           const overrides = symbolData?.symbolOverrides ?? []
           if (isText(node.get('type'))) {
-            const fields = replacedIn(
+            const fields = withReplacedFonts(
               { fontName: node.get('fontName'), textData: node.rec.textData },
               replaced,
             )
             if (fields) write.set(node, fields)
-          } else if (overrides.some((entry) => replacedIn(entry, replaced))) {
-            const symbolOverrides = overrides.map((entry) => ({ ...entry, ...replacedIn(entry, replaced) }))
+          } else if (overrides.some((entry) => withReplacedFonts(entry, replaced))) {
+            const symbolOverrides = overrides.map((entry) => ({
+              ...entry,
+              ...withReplacedFonts(entry, replaced),
+            }))
             write.set(node, { symbolData: { ...symbolData, symbolOverrides } })
           }
         }
@@ -60,15 +63,15 @@ export const textCommands: Hooks['commands'] = {
  * Returns the changed fields of a layer, a run of text or an instance's override with its fonts replaced, or null if it
  * uses none of the fonts to replace.
  */
-function replacedIn(
+function withReplacedFonts(
   { fontName, textData }: NodeChange,
-  replaced: (font?: FontName) => FontName | null,
+  replacementFor: (font?: FontName) => FontName | null,
 ): Partial<NodeChange> | null {
-  const font = replaced(fontName)
+  const font = replacementFor(fontName)
   const table = textData?.styleOverrideTable ?? []
-  const inRuns = table.some((entry) => replaced(entry.fontName))
+  const inRuns = table.some((entry) => replacementFor(entry.fontName))
   if (!font && !inRuns) return null
-  const styleOverrideTable = table.map((entry) => ({ ...entry, ...replacedIn(entry, replaced) }))
+  const styleOverrideTable = table.map((entry) => ({ ...entry, ...withReplacedFonts(entry, replacementFor) }))
   return { ...(font && { fontName: font }), ...(inRuns && { textData: { ...textData, styleOverrideTable } }) }
 }
 
@@ -78,7 +81,7 @@ type Replacement = Readonly<Record<'from' | 'to', Pick<FontName, 'family'>>>
  * Replaces font families in the variables that texts use. Skips variables from libraries, because the library's next
  * update would restore the old family.
  */
-function replaceInVariables(it: EngineInstance, fonts: readonly Replacement[]) {
+function replaceFontsInVariables(it: EngineInstance, fonts: readonly Replacement[]) {
   const variables = new Set<Variable>()
   const note = (fields: NodeChange) => {
     for (const variable of fontVariables(it, fields)) variables.add(variable)
@@ -105,8 +108,8 @@ function replaceInVariables(it: EngineInstance, fonts: readonly Replacement[]) {
   }
 }
 
-function* below(node: DocNode | null): Iterable<DocNode> {
+function* withDescendants(node: DocNode | null): Iterable<DocNode> {
   if (!node) return
   yield node
-  for (const child of node.nodes) yield* below(child)
+  for (const child of node.nodes) yield* withDescendants(child)
 }

@@ -4,7 +4,7 @@ import type { Piece, ShapeCache } from './items.ts'
 
 /**
  * Returns the glyphs for a part of a shaped piece of text, for example when a line breaks within it. Returns null if
- * the part must be shaped again, because its glyphs would differ. `hangs` is set for trailing spaces that overhang the
+ * the part must be shaped again, because its glyphs would differ. `isTrailingSpace` is set for trailing spaces that overhang the
  * line, whose glyphs never change.
  */
 export function cutShaped(
@@ -12,28 +12,28 @@ export function cutShaped(
   piece: Piece,
   from: number,
   to: number,
-  hangs: boolean,
+  isTrailingSpace: boolean,
 ): Shaped | null {
   const { shaped, text } = piece
   const { clusters, unsafe } = shaped
   const rtl = (piece.level & 1) === 1
-  const first = rtl ? glyphAt(clusters, to, true) : glyphAt(clusters, from, false)
-  const end = rtl ? glyphAt(clusters, from, true) : glyphAt(clusters, to, false)
+  const first = rtl ? firstGlyphOf(clusters, to, true) : firstGlyphOf(clusters, from, false)
+  const end = rtl ? firstGlyphOf(clusters, from, true) : firstGlyphOf(clusters, to, false)
   const [begins, follows] = rtl ? [end - 1, first - 1] : [first, end]
   // One of the ends is inside a ligature
   if (clusters[begins] !== from || (clusters[follows] ?? text.length) !== to) return null
-  if (unsafe && !hangs) {
+  if (unsafe && !isTrailingSpace) {
     if (unsafe[follows] && !isSpace(text.charCodeAt(to))) return null
-    if (from > 0 && unsafe[begins] && (rtl || !beginsAlike(cache, piece, first, end))) return null
+    if (from > 0 && unsafe[begins] && (rtl || !keepsFirstGlyphs(cache, piece, first, end))) return null
   }
-  return new Part(shaped, first, end)
+  return new ShapedPart(shaped, first, end)
 }
 
 /**
  * Returns the index of the first glyph of a character; in right-to-left text, of the first glyph that belongs to an
  * earlier character.
  */
-function glyphAt(clusters: Uint32Array, index: number, rtl: boolean): number {
+function firstGlyphOf(clusters: Uint32Array, index: number, rtl: boolean): number {
   let low = 0
   let high = clusters.length
   while (low < high) {
@@ -48,7 +48,7 @@ function glyphAt(clusters: Uint32Array, index: number, rtl: boolean): number {
  * Whether the first glyphs stay the same without the text before them. Shapes only the first few characters to find
  * out, because often just the kerning with a preceding space is lost.
  */
-function beginsAlike(cache: ShapeCache, piece: Piece, first: number, end: number) {
+function keepsFirstGlyphs(cache: ShapeCache, piece: Piece, first: number, end: number) {
   const { shaped, text, instance, features, featureKey } = piece
   const { ids, advances, clusters, unsafe, offsets } = shaped
   let safe = first + 1
@@ -64,7 +64,7 @@ function beginsAlike(cache: ShapeCache, piece: Piece, first: number, end: number
  * A range of another result of shaping. Its arrays are created on first use, since lines that are never painted don't
  * need them.
  */
-class Part implements Shaped {
+class ShapedPart implements Shaped {
   readonly unsafe = null
   readonly width: number
   #ids: Uint16Array | null = null

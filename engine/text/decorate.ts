@@ -18,9 +18,9 @@ export function decorate(cache: ShapeCache, lines: readonly TextLine[], slices: 
       const shown = slice.width > 0 && slice.x > line.x - 0.01 && slice.x + slice.width <= end
       if (shown && style.link) addLink(links, slice, line, before)
       if (shown && style.decoration) {
-        const pieces = underlines(cache, slice, line, i)
+        const pieces = decorationBoxesOf(cache, slice, line, i)
         const last = decorations[decorations.length - 1]
-        if (last && before?.piece.style === style && pieces.length && touches(last, pieces[0])) {
+        if (last && before?.piece.style === style && pieces.length && continuesDecoration(last, pieces[0])) {
           last.width += pieces[0].width
           pieces.shift()
         }
@@ -32,7 +32,7 @@ export function decorate(cache: ShapeCache, lines: readonly TextLine[], slices: 
   return { decorations, links }
 }
 
-const touches = (a: TextDecorationBox, b: TextDecorationBox) =>
+const continuesDecoration = (a: TextDecorationBox, b: TextDecorationBox) =>
   a.line === b.line && a.y === b.y && Math.abs(a.x + a.width - b.x) < 0.01
 
 function addLink(links: LinkBox[], slice: Slice, line: TextLine, before: Slice | null) {
@@ -50,7 +50,12 @@ function addLink(links: LinkBox[], slice: Slice, line: TextLine, before: Slice |
   links.push({ x, y: line.top, width, height: line.height, style: style.id, from, to })
 }
 
-function underlines(cache: ShapeCache, slice: Slice, line: TextLine, index: number): TextDecorationBox[] {
+function decorationBoxesOf(
+  cache: ShapeCache,
+  slice: Slice,
+  line: TextLine,
+  index: number,
+): TextDecorationBox[] {
   const { style, instance } = slice.piece
   const decoration = style.decoration as NonNullable<RunStyle['decoration']>
   const { metrics } = instance.face
@@ -65,11 +70,15 @@ function underlines(cache: ShapeCache, slice: Slice, line: TextLine, index: numb
   const box = { y, height: thickness, kind, under, style: style.id, line: index }
   if (!decoration.skipInk || slice.piece.instance.outlined || !under || kind !== 'SOLID')
     return [{ ...box, x: slice.x, width: slice.width }]
-  return gapsAround(cache, slice, line.baseline, y, thickness).map(([x, width]) => ({ ...box, x, width }))
+  return underlineBetweenDescenders(cache, slice, line.baseline, y, thickness).map(([x, width]) => ({
+    ...box,
+    x,
+    width,
+  }))
 }
 
 /** Returns the parts of an underline between descenders, such as those of "g" and "p", with a gap around each. */
-function gapsAround(
+function underlineBetweenDescenders(
   cache: ShapeCache,
   slice: Slice,
   baseline: number,
@@ -82,7 +91,7 @@ function gapsAround(
   let from = slice.x
   let pen = slice.x
   for (let i = 0; i < shaped.ids.length; i++) {
-    const ink = inkBetween(
+    const ink = glyphExtentBetween(
       cache,
       piece.instance.id,
       cache.fonts.fontOf(piece.instance),
@@ -108,7 +117,7 @@ const ink = new WeakMap<ShapeCache, Map<string, [number, number] | null>>()
  * Returns the leftmost and rightmost point of a glyph's outline between two heights, in em, or null if the outline
  * doesn't reach there.
  */
-function inkBetween(
+function glyphExtentBetween(
   cache: ShapeCache,
   instance: number,
   font: number,

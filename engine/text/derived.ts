@@ -28,18 +28,18 @@ import type { Face, FaceInstance, GlyphRun, TextLayout, TextLine } from './types
  */
 export function derivedTexts(node: DocNode): Partial<NodeChange> | null {
   if (!textStarted() || texts().fonts.onlyBuiltIn) return null
-  if (isText(node.get('type'))) return { derivedTextData: lettersFor(node) ?? undefined }
+  if (isText(node.get('type'))) return { derivedTextData: glyphsOfText(node) ?? undefined }
   const entries: NodeChange[] = []
   for (const { layer, path } of textsInside(node)) {
-    const derivedTextData = lettersFor(layer)
-    if (derivedTextData && derivedTextData.source !== lettersFor(layer.node)?.source)
+    const derivedTextData = glyphsOfText(layer)
+    if (derivedTextData && derivedTextData.source !== glyphsOfText(layer.node)?.source)
       entries.push({ guidPath: { guids: path() }, derivedTextData })
   }
   return { derivedSymbolData: entries.length ? entries : undefined }
 }
 
-function lettersFor(layer: Layer): DerivedTextData | null {
-  const builtIn = namesBuiltIn(layer)
+function glyphsOfText(layer: Layer): DerivedTextData | null {
+  const builtIn = usesOnlyBundledFonts(layer)
   if (builtIn && isPlain((layer.get('textData')?.characters ?? '').replaceAll('\n', ''))) return null
   const setting = settingOf(layer)
   const { size } = layer.laid
@@ -50,9 +50,9 @@ function lettersFor(layer: Layer): DerivedTextData | null {
   if (setting.block.lacksLetters && (known || texts().fonts.waiting)) return known
   const layout = textLayoutOf(layer)
   const { characters } = setting.spec
-  const isEverywhere = (run: GlyphRun) => run.instance.face.builtIn || pictureAt(run, 0, characters)
+  const isEverywhere = (run: GlyphRun) => run.instance.face.builtIn || emojiAt(run, 0, characters)
   if (!layout.runs.length || (builtIn && layout.runs.every(isEverywhere))) return null
-  const letters = outlined(layout, setting.spec, layer.node.doc)
+  const letters = outlineGlyphs(layout, setting.spec, layer.node.doc)
   letters.source = sourceOf(setting.stamp, size)
   keepLetters(layer, letters)
   counts.outlinedTexts++
@@ -63,11 +63,11 @@ function lettersFor(layer: Layer): DerivedTextData | null {
  * Whether a text uses only the font family that ships with the application. Its glyphs needn't be stored, as every
  * device has them.
  */
-const namesBuiltIn = (layer: Layer) =>
+const usesOnlyBundledFonts = (layer: Layer) =>
   isBundled(layer.get('fontName').family) &&
   !layer.get('textData')?.styleOverrideTable?.some(({ fontName }) => fontName && !isBundled(fontName.family))
 
-function outlined(layout: TextLayout, { characters, styles }: TextSpec, doc: Doc): DerivedTextData {
+function outlineGlyphs(layout: TextLayout, { characters, styles }: TextSpec, doc: Doc): DerivedTextData {
   const glyphs: Glyph[] = []
   const faces = new Set<Face>()
   for (const run of layout.runs) {
@@ -75,7 +75,7 @@ function outlined(layout: TextLayout, { characters, styles }: TextSpec, doc: Doc
     faces.add(instance.face)
     for (let i = 0; i < ids.length; i++) {
       const glyph: Glyph = {
-        commandsBlob: blobOf(doc, instance, ids[i]),
+        commandsBlob: outlineBlobOf(doc, instance, ids[i]),
         position: { x: positions[i * 2], y: positions[i * 2 + 1] },
         fontSize: run.size,
         firstCharacter: run.added ? undefined : clusters[i],
@@ -83,7 +83,7 @@ function outlined(layout: TextLayout, { characters, styles }: TextSpec, doc: Doc
       }
       if (run.style) glyph.styleID = run.style
       if (rotations) glyph.rotation = rotations[i]
-      const picture = pictureAt(run, i, characters)
+      const picture = emojiAt(run, i, characters)
       if (picture) glyph.emojiCodePoints = Array.from(picture, (letter) => letter.codePointAt(0) as number)
       glyphs.push(glyph)
     }
@@ -97,7 +97,7 @@ function outlined(layout: TextLayout, { characters, styles }: TextSpec, doc: Doc
       rects: [{ x, y, w, h }],
       styleID: style,
     })),
-    fontMetaData: [...faces].map(metaOf),
+    fontMetaData: [...faces].map(fontMetaDataOf),
     hyperlinkBoxes: layout.links.map(({ x, y, width: w, height: h, style }) => ({
       bounds: { x, y, w, h },
       hyperlinkID: style,
@@ -112,7 +112,7 @@ function outlined(layout: TextLayout, { characters, styles }: TextSpec, doc: Doc
 }
 
 /** Returns the emoji that a glyph without an outline shows, or null if it isn't an emoji. */
-function pictureAt({ instance, ids, clusters, to, added }: GlyphRun, i: number, characters: string) {
+function emojiAt({ instance, ids, clusters, to, added }: GlyphRun, i: number, characters: string) {
   const from = clusters[i]
   if (added || characters[from] === ' ' || glyphOutline(instance, ids[i]).verbs.length) return null
   // A cluster may have several glyphs, for example for an invisible variation selector. It is one emoji only if none of
@@ -126,7 +126,7 @@ function pictureAt({ instance, ids, clusters, to, added }: GlyphRun, i: number, 
 
 const blobs = new WeakMap<object, Map<number, number>>()
 
-function blobOf(doc: Doc, instance: FaceInstance, glyph: number): number {
+function outlineBlobOf(doc: Doc, instance: FaceInstance, glyph: number): number {
   let known = blobs.get(doc.blobs)
   if (!known) blobs.set(doc.blobs, (known = new Map()))
   const key = instance.id * 0x10000 + glyph
@@ -137,7 +137,7 @@ function blobOf(doc: Doc, instance: FaceInstance, glyph: number): number {
 
 const metas = new WeakMap<Face, FontMetaData>()
 
-function metaOf(face: Face): FontMetaData {
+function fontMetaDataOf(face: Face): FontMetaData {
   let meta = metas.get(face)
   if (meta) return meta
   const { family, style, metrics, bytes } = face

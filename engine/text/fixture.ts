@@ -24,7 +24,7 @@ export async function rareFace(): Promise<Uint8Array> {
 }
 
 /** Returns the built-in upright font with some of its tables replaced or added. */
-export async function faceWith(tables: Record<string, Uint8Array>): Promise<Uint8Array> {
+export async function faceWith(replacedTables: Record<string, Uint8Array>): Promise<Uint8Array> {
   const bytes = await readFile(new URL('./faces/InterVariable.ttf', import.meta.url))
   const all = new Map<string, Uint8Array>()
   for (let i = 0; i < bytes.readUInt16BE(4); i++) {
@@ -32,7 +32,7 @@ export async function faceWith(tables: Record<string, Uint8Array>): Promise<Uint
     const from = bytes.readUInt32BE(at + 8)
     all.set(bytes.toString('latin1', at, at + 4), bytes.subarray(from, from + bytes.readUInt32BE(at + 12)))
   }
-  for (const [tag, table] of Object.entries(tables)) all.set(tag, table)
+  for (const [tag, table] of Object.entries(replacedTables)) all.set(tag, table)
   const head = Buffer.alloc(12 + all.size * 16)
   bytes.copy(head, 0, 0, 4)
   head.writeUInt16BE(all.size, 4)
@@ -54,13 +54,13 @@ export async function faceWith(tables: Record<string, Uint8Array>): Promise<Uint
 }
 
 /** Index of the space glyph in the built-in font. */
-const SPACE = 1777
+const SPACE_GLYPH = 1777
 
 /** Creates a font that contains only the given characters, all with the same glyph. */
 export function faceOf(letters: string): Promise<Uint8Array> {
   const points = [...new Set(letters)].map((letter) => letter.codePointAt(0)!).sort((a, b) => a - b)
   const fields = [12 << 16, 16 + points.length * 12, 0, points.length]
-  const groups = points.flatMap((point) => [point, point, point === 32 ? SPACE : 20])
+  const groups = points.flatMap((point) => [point, point, point === 32 ? SPACE_GLYPH : 20])
   const cmap = Buffer.alloc(12 + (fields.length + groups.length) * 4)
   cmap.set([0, 0, 0, 1, 0, 3, 0, 10, 0, 0, 0, 12])
   ;[...fields, ...groups].forEach((value, i) => void cmap.writeUInt32BE(value, 12 + i * 4))

@@ -9,7 +9,7 @@ type Fields = Readonly<Partial<NodeChange>>
 type Bindings = NodeChange['parameterConsumptionMap']
 
 const PARTS = { FONT_FAMILY: 'family', FONT_STYLE: 'style' } as const
-const isOfFont = (field: string | undefined): field is keyof typeof PARTS => !!field && field in PARTS
+const isFontField = (field: string | undefined): field is keyof typeof PARTS => !!field && field in PARTS
 
 /** Returns the variables bound to a text's font family and style, either directly or through its text style. */
 function fontBindings(doc: Doc, text: Fields) {
@@ -17,7 +17,7 @@ function fontBindings(doc: Doc, text: Fields) {
   const given = style ? shelfOf(doc).style(style)?.rec.parameterConsumptionMap : undefined
   const found = (bindings: Bindings) =>
     (bindings?.entries ?? []).filter(
-      ({ variableField, variableData }) => isOfFont(variableField) && boundVariable(variableData),
+      ({ variableField, variableData }) => isFontField(variableField) && boundVariable(variableData),
     )
   const own = found(text.parameterConsumptionMap)
   const isOwn = new Set(own.map(({ variableField }) => variableField))
@@ -32,14 +32,14 @@ function fontBindings(doc: Doc, text: Fields) {
 export function withFollowedFonts(doc: Doc, data: TextData, before: Fields, after = before): TextData {
   if (!data.styleOverrideTable?.length) return data
   const bindings = fontBindings(doc, after)
-  const ofText = new Set([...fontBindings(doc, before), ...bindings].map(variableOf))
+  const ofText = new Set([...fontBindings(doc, before), ...bindings].map(variableIdOf))
   if (!ofText.size) return data
   const styleOverrideTable = data.styleOverrideTable.map((run) => {
     const { parameterConsumptionMap: old, ...rest } = run
     // A run with its own text style gets its whole font from that style
     if (styleIdOf(run, 'text') || !(old || run.fontName)) return run
     const others = (old?.entries ?? []).filter(
-      (entry) => !isOfFont(entry.variableField) || (run.fontName && !ofText.has(variableOf(entry))),
+      (entry) => !isFontField(entry.variableField) || (run.fontName && !ofText.has(variableIdOf(entry))),
     )
     const followed = bindings.filter(({ variableField }) => {
       const part = PARTS[variableField as keyof typeof PARTS]
@@ -50,8 +50,8 @@ export function withFollowedFonts(doc: Doc, data: TextData, before: Fields, afte
     return entries.length ? { ...rest, parameterConsumptionMap: { entries } } : rest
   })
   const next = { ...data, styleOverrideTable }
-  return styleOverrideTable.some(saysNothing) ? withoutFields<NodeChange, TextData>(next, []) : next
+  return styleOverrideTable.some(isEmptyRun) ? withoutFields<NodeChange, TextData>(next, []) : next
 }
 
-const variableOf = ({ variableData }: VariableDataMapEntry) => boundVariable(variableData)
-const saysNothing = (run: Fields) => Object.keys(run).length < 2
+const variableIdOf = ({ variableData }: VariableDataMapEntry) => boundVariable(variableData)
+const isEmptyRun = (run: Fields) => Object.keys(run).length < 2

@@ -83,7 +83,7 @@ export class Fonts {
     const old = this.bindings.get(key)
     const shown = old ?? (isBundled(family) ? this.standIn(style) : null)
     if (shown && shown.face !== face) this.reboundVersion = this.version
-    const binding = { face, values: valuesOfStyle(face, style) }
+    const binding = { face, values: axisValuesOfStyle(face, style) }
     this.bindings.set(key, binding)
     if (signWanted(family) !== null) this.found.set(face, binding)
     this.onlyBuiltIn &&= isBundled(family)
@@ -168,18 +168,23 @@ export class Fonts {
     const slanted = styleWeight(style).italic
     const face = this.builtIn.find((f) => styleWeight(f.style).italic === slanted) ?? this.builtIn[0]
     if (!face) throw new Error('No face has been added yet')
-    return { face, values: valuesOfStyle(face, style) }
+    return { face, values: axisValuesOfStyle(face, style) }
   }
 
   /**
    * Returns a font instance for a cluster of characters that the text's own font lacks. Tries the families for the
-   * script (`wanted`), the built-in fonts, then the general fallback families. Requests a more suitable family that
+   * script (`preferredFamilies`), the built-in fonts, then the general fallback families. Requests a more suitable family that
    * isn't loaded yet. Returns null if no loaded font has the characters.
    */
-  fallback(cluster: string, style: string, size: number, wanted: readonly string[]): FaceInstance | null {
+  fallback(
+    cluster: string,
+    style: string,
+    size: number,
+    preferredFamilies: readonly string[],
+  ): FaceInstance | null {
     const isLoading = (family: string) => this.state(family, 'Regular') === 'LOADING'
     let better: string | undefined
-    for (const family of wanted) {
+    for (const family of preferredFamilies) {
       const instance = this.boundWith(cluster, family, style, size)
       if (!instance) {
         if (!better && isLoading(family)) better = family
@@ -193,7 +198,7 @@ export class Fonts {
     // Built-in fonts come before fallback fonts that other texts loaded, so that lines don't wrap differently depending
     // on them
     for (const face of this.builtIn) {
-      const instance = this.instance(face, axisValues(face, valuesOfStyle(face, style), size))
+      const instance = this.instance(face, axisValues(face, axisValuesOfStyle(face, style), size))
       if (!this.covers(instance, cluster)) continue
       // The built-in font has some emoji, but only in black
       if (better && PICTURE.test(cluster)) this.request(better, 'Regular')
@@ -232,7 +237,7 @@ export class Fonts {
     const family = anyFontWith(codePoint)
     // Requests one font at a time, because a font found for one character usually has the others of its script
     const isAsking = [...this.asked.values()].some((pair) => signWanted(pair.family) !== null)
-    if (isAsking || isPrivate(codePoint) || this.sought.size >= MOST_SOUGHT) return null
+    if (isAsking || isPrivateUse(codePoint) || this.sought.size >= MAX_FONT_SEARCHES) return null
     this.sought.add(family)
     this.request(family, 'Regular')
     return null
@@ -348,9 +353,10 @@ export class Fonts {
  * Maximum number of searches for installed fonts with a missing character. Each result lays out texts again, so a text
  * with many unknown characters would otherwise keep the application busy.
  */
-const MOST_SOUGHT = 100
+const MAX_FONT_SEARCHES = 100
 /** Whether a code point is in a private-use area, where each font has different characters. */
-const isPrivate = (codePoint: number) => (codePoint >= 0xe000 && codePoint <= 0xf8ff) || codePoint >= 0xf0000
+const isPrivateUse = (codePoint: number) =>
+  (codePoint >= 0xe000 && codePoint <= 0xf8ff) || codePoint >= 0xf0000
 
 const LATIN = /^[ -~\u00a0-\u017f\u2013\u2014\u2018-\u201d\u2026]*$/
 /** Turns off combining marks, including their positioning, which makes shaping plain Latin text faster. */
@@ -392,7 +398,7 @@ function isIgnorable(codePoint: number): boolean {
  * Returns the axis values of a style: those of the font's named instance, or else the weight and slant that the style's
  * name implies.
  */
-function valuesOfStyle(face: Face, style: string): readonly number[] {
+function axisValuesOfStyle(face: Face, style: string): readonly number[] {
   if (!face.axes.length) return []
   const key = styleKey(style)
   const named = face.named.find((n) => styleKey(n.name) === key)

@@ -13,14 +13,14 @@ const SCALE = 65536
  * Size in bytes of the buffers that hold the results of shaping. They are small because a buffer can't be freed while
  * any text in it is still shown.
  */
-const SLAB = 16 << 10
+const BUFFER_SIZE = 16 << 10
 
 /** Combining marks above, below and through letters, as used in formulas. */
-const SIGNS = /[\u0300-\u036f\u20d0-\u20f0]/
+const COMBINING_MARKS = /[\u0300-\u036f\u20d0-\u20f0]/
 /** Distance in em between a letter and a combining mark that was moved to avoid overlapping it. */
-const SIGN_GAP = 0.06
+const MARK_GAP = 0.06
 /** A combining mark that is entirely higher than this, in em, belongs above its letter. */
-const OVER = 0.45
+const MIN_HEIGHT_ABOVE = 0.45
 
 const LTR = 4
 const RTL = 5
@@ -250,7 +250,7 @@ export class HarfBuzz {
     lib.hb_buffer_guess_segment_properties(this.buffer)
     lib.hb_shape(font, this.buffer, features.length ? at + featuresAt : 0, features.length)
     const shaped = this.read()
-    if (!rtl && SIGNS.test(text)) this.settleSigns(font, shaped)
+    if (!rtl && COMBINING_MARKS.test(text)) this.settleSigns(font, shaped)
     return shaped
   }
 
@@ -272,9 +272,10 @@ export class HarfBuzz {
       const isPlaced = shaped.offsets?.[i * 2] || shaped.offsets?.[i * 2 + 1]
       // Marks with a negative x are already drawn back over the preceding letter
       if (!letter?.width || !sign?.width || isPlaced || sign.x < 0) continue
-      const above = letter.y - SIGN_GAP - (sign.y + sign.height)
-      const below = letter.y + letter.height + SIGN_GAP - sign.y
-      const dy = sign.y + sign.height < -OVER ? Math.min(0, above) : sign.y > 0 ? Math.max(0, below) : 0
+      const above = letter.y - MARK_GAP - (sign.y + sign.height)
+      const below = letter.y + letter.height + MARK_GAP - sign.y
+      const dy =
+        sign.y + sign.height < -MIN_HEIGHT_ABOVE ? Math.min(0, above) : sign.y > 0 ? Math.max(0, below) : 0
       shaped.offsets ??= new Float32Array(ids.length * 2)
       shaped.offsets[i * 2] = letter.x + letter.width / 2 - (sign.x + sign.width / 2) - advance
       shaped.offsets[i * 2 + 1] = dy
@@ -290,7 +291,7 @@ export class HarfBuzz {
    */
   private reserve(bytes: number): number {
     if (this.used + bytes > this.slab.byteLength) {
-      this.slab = new ArrayBuffer(Math.max(SLAB, bytes))
+      this.slab = new ArrayBuffer(Math.max(BUFFER_SIZE, bytes))
       this.used = 0
     }
     const at = this.used

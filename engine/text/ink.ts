@@ -1,7 +1,7 @@
 import type { CanvasKit, Paint, Shader } from 'canvaskit-wasm'
 
 const inks = new WeakMap<CanvasKit, Map<number | string, Shader>>()
-const KEPT = 4096
+const MAX_SHADERS = 4096
 
 /**
  * Draws text in the plain colour of `paint` without adjusting its weight. The drawing library thins dark text and
@@ -18,10 +18,10 @@ export function withEvenInk(kit: CanvasKit, paint: Paint, draw: () => void) {
 function shaderOf(kit: CanvasKit, [r, g, b]: Float32Array): Shader | null {
   let own = inks.get(kit)
   if (!own) inks.set(kit, (own = new Map()))
-  const key = keyOf(r, g, b)
+  const key = colorKeyOf(r, g, b)
   let shader = own.get(key)
   if (!shader) {
-    if (own.size >= KEPT) {
+    if (own.size >= MAX_SHADERS) {
       for (const old of own.values()) old.delete()
       own.clear()
     }
@@ -36,7 +36,7 @@ function shaderOf(kit: CanvasKit, [r, g, b]: Float32Array): Shader | null {
 }
 
 /** Returns a number for colours with eight bits per channel, which is much faster to create than a string. */
-function keyOf(r: number, g: number, b: number): number | string {
+function colorKeyOf(r: number, g: number, b: number): number | string {
   const [red, green, blue] = [Math.round(r * 255), Math.round(g * 255), Math.round(b * 255)]
   const isWhole =
     Math.fround(red / 255) === r && Math.fround(green / 255) === g && Math.fround(blue / 255) === b

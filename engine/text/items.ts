@@ -113,13 +113,13 @@ interface Cut {
 /** Flag: the font that the style names is missing, and another one replaces it. */
 export const SUBSTITUTED = 1
 /** Flag: some characters come from a fallback font, or from none. Loading another font may change them. */
-const PATCHED = 2
+const HAS_FALLBACK_FONTS = 2
 /** Flag: no loaded font has some of the characters. */
 export const LACKING = 4
 
 /**
- * Cuts a part of a paragraph in one style into pieces, shapes them and appends them to `out`. Returns the flags
- * `SUBSTITUTED`, `PATCHED` and `LACKING`.
+ * Cuts a part of a paragraph in one style into pieces, shapes them and appends them to `shapedPieces`. Returns the flags
+ * `SUBSTITUTED`, `HAS_FALLBACK_FONTS` and `LACKING`.
  */
 export function shapeStretch(
   cache: ShapeCache,
@@ -129,7 +129,7 @@ export function shapeStretch(
   style: RunStyle,
   levels: Levels,
   paragraphFrom: number,
-  out: Piece[],
+  shapedPieces: Piece[],
 ): number {
   const { instance, substitute } = cache.fonts.resolve(
     style.family,
@@ -139,10 +139,10 @@ export function shapeStretch(
     style.ownOpticalSize,
   )
   cache.fonts.request(style.family, style.style)
-  const cut: Cut = { cache, text, style, instance, out, flags: substitute ? SUBSTITUTED : 0 }
+  const cut: Cut = { cache, text, style, instance, out: shapedPieces, flags: substitute ? SUBSTITUTED : 0 }
   const level0 = levels.rtl ? 1 : 0
   if (!levels.levels && isPlain(text.slice(from, to))) {
-    addCased(cut, from, to, level0)
+    shapeWithCase(cut, from, to, level0)
     return cut.flags
   }
   let start = from
@@ -151,8 +151,8 @@ export function shapeStretch(
   for (let i = from; i < to; i++) {
     const unit = text.charCodeAt(i)
     if (unit === 9 || isLineEnd(unit)) {
-      if (i > start) addCased(cut, start, i, level)
-      if (unit === 9) out.push(tabPiece(cache, i, style, instance, level))
+      if (i > start) shapeWithCase(cut, start, i, level)
+      if (unit === 9) shapedPieces.push(tabPiece(cache, i, style, instance, level))
       start = i + 1
       script = 0
       if (levels.levels && start < to) level = levels.levels[start - paragraphFrom]
@@ -162,14 +162,14 @@ export function shapeStretch(
     const own = codePoint < 128 && script === 1 ? 0 : scriptOf(codePoint)
     const ownLevel = levels.levels ? levels.levels[i - paragraphFrom] : level0
     if ((own && script && own !== script) || ownLevel !== level) {
-      if (i > start) addCased(cut, start, i, level)
+      if (i > start) shapeWithCase(cut, start, i, level)
       start = i
       script = own
       level = ownLevel
     } else if (own) script = own
     if (codePoint > 0xffff) i++
   }
-  if (to > start) addCased(cut, start, to, level)
+  if (to > start) shapeWithCase(cut, start, to, level)
   return cut.flags
 }
 
@@ -209,15 +209,15 @@ function tabPiece(
 /** Relative size of capitals that replace small capitals in fonts without them. */
 const SMALL_CAPITAL = 0.8
 
-function addCased(cut: Cut, from: number, to: number, level: number) {
+function shapeWithCase(cut: Cut, from: number, to: number, level: number) {
   const { style } = cut
   const source = cut.text.slice(from, to)
   const plain = (shown: string, map: Uint32Array | null) =>
-    addCovered(cut, { shown, map, from, to, size: style.size, level, features: style.features })
+    shapeWithFallbacks(cut, { shown, map, from, to, size: style.size, level, features: style.features })
   if (style.textCase === 'ORIGINAL') return plain(source, null)
   if (style.textCase === 'SMALL_CAPS' || style.textCase === 'SMALL_CAPS_FORCED')
-    return addSmallCapitals(cut, source, from, to, level)
-  const { capital, upper, lower } = casesIn(cut.text, from, style.turkish)
+    return shapeSmallCapitals(cut, source, from, to, level)
+  const { capital, upper, lower } = caseRulesAt(cut.text, from, style.turkish)
   const { cased, map } =
     style.textCase === 'UPPER'
       ? changeCase(source, upper)
@@ -230,7 +230,7 @@ function addCased(cut: Cut, from: number, to: number, level: number) {
 /** Letters that occur only in Turkish and related languages. They are the only hint at the language of a text. */
 const TURKISH = /[ıİğĞşŞ]/
 
-function paragraphAround(text: string, at: number): string {
+function paragraphTextAt(text: string, at: number): string {
   const end = text.indexOf('\n', at)
   return text.slice(text.lastIndexOf('\n', at) + 1, end < 0 ? undefined : end)
 }
@@ -241,7 +241,7 @@ const GREEK_WORDS = /\p{Script=Greek}[\p{Script=Greek}\p{M}]*/gu
  * Converts Greek words to capitals, which have no accents. Needs whole words, because a diaeresis may have to be added
  * depending on the neighbouring letters.
  */
-const greekCapitals = (paragraph: string) =>
+const withGreekCapitals = (paragraph: string) =>
   paragraph.replace(GREEK_WORDS, (word) => {
     const capitals = word.toLocaleUpperCase('el')
     return capitals.length === word.length ? capitals : word
@@ -251,11 +251,11 @@ const greekCapitals = (paragraph: string) =>
  * Returns functions that change the case of characters after `at` by the rules of the paragraph's language. In Turkish,
  * "i" becomes "İ" and "I" becomes "ı"; a Greek sigma at the end of a word becomes "ς".
  */
-function casesIn(text: string, at: number, known = false) {
-  const paragraph = paragraphAround(text, at)
-  const turkish = known || TURKISH.test(paragraph)
+function caseRulesAt(text: string, at: number, isTurkish = false) {
+  const paragraph = paragraphTextAt(text, at)
+  const turkish = isTurkish || TURKISH.test(paragraph)
   const ahead = at - text.lastIndexOf('\n', at) - 1
-  const capitals = greekCapitals(paragraph)
+  const capitals = withGreekCapitals(paragraph)
   const capital = (letter: string) => (turkish && letter === 'i' ? 'İ' : letter.toUpperCase())
   return {
     /** Converts a letter to a capital, without the special rules for Greek words in capitals. */
@@ -274,21 +274,21 @@ function casesIn(text: string, at: number, known = false) {
 const SMALL_LETTERS = /(?:\p{Ll}\p{M}*)+/gu
 const LETTERS = /(?:\p{L}\p{M}*)+/gu
 
-function addSmallCapitals(cut: Cut, source: string, from: number, to: number, level: number) {
+function shapeSmallCapitals(cut: Cut, source: string, from: number, to: number, level: number) {
   const { style, instance } = cut
   const wanted = style.textCase === 'SMALL_CAPS' ? ['smcp'] : ['smcp', 'c2sc']
   if (wanted.every((tag) => instance.face.features.includes(tag))) {
     const features = [...style.features, ...wanted.map((tag) => ({ tag, value: 1 }))]
-    addCovered(cut, { shown: source, map: null, from, to, size: style.size, level, features })
+    shapeWithFallbacks(cut, { shown: source, map: null, from, to, size: style.size, level, features })
     return
   }
   const { features } = style
-  const { upper } = casesIn(cut.text, from, style.turkish)
+  const { upper } = caseRulesAt(cut.text, from, style.turkish)
   let at = 0
   const addPlain = (end: number) => {
     if (end > at) {
       const shown = source.slice(at, end)
-      addCovered(cut, {
+      shapeWithFallbacks(cut, {
         shown,
         map: null,
         from: from + at,
@@ -304,7 +304,15 @@ function addSmallCapitals(cut: Cut, source: string, from: number, to: number, le
     at = match.index + match[0].length
     const { cased, map } = changeCase(match[0], (letter, i) => upper(letter, match.index + i))
     const size = style.size * SMALL_CAPITAL
-    addCovered(cut, { shown: cased, map, from: from + match.index, to: from + at, size, level, features })
+    shapeWithFallbacks(cut, {
+      shown: cased,
+      map,
+      from: from + match.index,
+      to: from + at,
+      size,
+      level,
+      features,
+    })
   }
   addPlain(source.length)
 }
@@ -344,7 +352,7 @@ interface Stretch {
  * Returns the style to request from fallback fonts. A custom weight of a variable font has no style name, so the
  * nearest named weight is used.
  */
-function styleBeside({ style, variations }: RunStyle): string {
+function fallbackStyleFor({ style, variations }: RunStyle): string {
   const weight = variations?.find(({ axisTag }) => axisTag === WEIGHT)?.value
   if (weight === undefined) return style
   const nearest = Math.min(900, Math.max(100, Math.round(weight / 100) * 100))
@@ -352,7 +360,7 @@ function styleBeside({ style, variations }: RunStyle): string {
 }
 
 /** Shapes a piece of text. Characters that the style's font lacks get glyphs from fallback fonts. */
-function addCovered(cut: Cut, stretch: Stretch) {
+function shapeWithFallbacks(cut: Cut, stretch: Stretch) {
   const { cache, style, instance, out } = cut
   const { shown, map, from, to, size, level, features } = stretch
   const key = features === style.features ? style.featureKey : features.map((f) => f.tag + f.value).join()
@@ -376,10 +384,10 @@ function addCovered(cut: Cut, stretch: Stretch) {
   }
   const pictures = !isPlain(shown) && PICTURE.test(shown)
   if (!pictures && cache.fonts.covers(instance, shown)) return add(shown, map, from, to, instance)
-  cut.flags |= PATCHED
+  cut.flags |= HAS_FALLBACK_FONTS
   const sourceAt = (i: number) => (i >= shown.length ? to : from + (map ? map[i] : i))
-  const paragraph = paragraphAround(cut.text, from)
-  const wanted = styleBeside(style)
+  const paragraph = paragraphTextAt(cut.text, from)
+  const wanted = fallbackStyleFor(style)
   let start = 0
   let face = instance
   for (const { segment, index } of cutGraphemes(shown)) {
@@ -388,24 +396,24 @@ function addCovered(cut: Cut, stretch: Stretch) {
       ? instance
       : cache.fonts.fallback(segment, wanted, style.size, familiesFor(segment, shown, paragraph))
     if (!found) cut.flags |= LACKING
-    const next = found ?? drawnByPage(cache.fonts, segment, wanted) ?? instance
+    const next = found ?? browserInstanceFor(cache.fonts, segment, wanted) ?? instance
     if (next !== face && index > start) {
-      add(shown.slice(start, index), sliceMap(map, start, index), sourceAt(start), sourceAt(index), face)
+      add(shown.slice(start, index), sliceIndexMap(map, start, index), sourceAt(start), sourceAt(index), face)
       start = index
     }
     face = next
   }
-  add(shown.slice(start), sliceMap(map, start, shown.length), sourceAt(start), to, face)
+  add(shown.slice(start), sliceIndexMap(map, start, shown.length), sourceAt(start), to, face)
 }
 
 /**
  * Returns a font instance that uses the browser's own text drawing, or null for emoji and private-use characters, which
  * it can't outline correctly.
  */
-const drawnByPage = (fonts: Fonts, cluster: string, style: string) =>
+const browserInstanceFor = (fonts: Fonts, cluster: string, style: string) =>
   PICTURE.test(cluster) || /\p{Co}/u.test(cluster) ? null : fonts.drawnByPage(style)
 
-function sliceMap(map: Uint32Array | null, from: number, to: number): Uint32Array | null {
+function sliceIndexMap(map: Uint32Array | null, from: number, to: number): Uint32Array | null {
   if (!map) return null
   const first = map[from]
   return map.slice(from, to).map((i) => i - first)

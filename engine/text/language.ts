@@ -9,16 +9,16 @@ import type { Layer } from '../layer.ts'
  */
 const TURKISH = /[ıİğĞşŞ]/g
 /** Minimum share of Turkish letters that makes a text count as Turkish. */
-const SHARE = 1 / 20
+const MIN_TURKISH_SHARE = 1 / 20
 /** Number of letters that is enough to judge the language of the surrounding text. */
-const ENOUGH = 40
+const ENOUGH_LETTERS = 40
 /** Maximum number of letters to read. More wouldn't make the result more certain. */
-const MOST = 2000
+const MAX_LETTERS = 2000
 /**
  * Maximum number of layers to read. A page may have hundreds of thousands, and the language is checked after each typed
  * letter.
  */
-const MOST_LAYERS = 3000
+const MAX_LAYERS = 3000
 
 /**
  * Whether a text is probably Turkish, judging by the texts around it, or else by the language of the user's interface.
@@ -26,23 +26,23 @@ const MOST_LAYERS = 3000
  */
 export function isAmongTurkish({ node }: Layer): boolean {
   for (let up = node.parent; up; up = up.type === 'CANVAS' ? null : up.parent) {
-    const { letters, turkish } = lettersBelow(up, node)
-    if (turkish > 0 || letters >= ENOUGH) return turkish > letters * SHARE
+    const { letters, turkish } = countLettersBelow(up, node)
+    if (turkish > 0 || letters >= ENOUGH_LETTERS) return turkish > letters * MIN_TURKISH_SHARE
   }
   return getLocale() === 'tr'
 }
 
-function lettersBelow(top: DocNode, except: DocNode) {
+function countLettersBelow(top: DocNode, excluded: DocNode) {
   const seen = { letters: 0, turkish: 0 }
-  let left = MOST_LAYERS
+  let left = MAX_LAYERS
   const read = (node: DocNode) => {
-    if (isText(node.type) && node !== except) {
+    if (isText(node.type) && node !== excluded) {
       const { characters = '' } = node.get('textData') ?? {}
       seen.letters += characters.match(/\p{L}/gu)?.length ?? 0
       seen.turkish += characters.match(TURKISH)?.length ?? 0
     }
     for (const child of node.nodes) {
-      if (seen.letters >= MOST || left-- <= 0) return
+      if (seen.letters >= MAX_LETTERS || left-- <= 0) return
       read(child)
     }
   }

@@ -24,12 +24,17 @@ export interface Slice {
 }
 
 /**
- * Computes the lines and glyph positions of a text in its box. With `whole`, lines that would be truncated are
+ * Computes the lines and glyph positions of a text in its box. With `ignoresLimits`, lines that would be truncated are
  * included.
  */
-export function layOut(block: TextBlock, boxWidth: number, boxHeight: number, whole = false): TextLayout {
+export function layOut(
+  block: TextBlock,
+  boxWidth: number,
+  boxHeight: number,
+  ignoresLimits = false,
+): TextLayout {
   const { spec, paragraphs, cache } = block
-  const measured = block.measure(boxWidth, whole ? Infinity : boxHeight)
+  const measured = block.measure(boxWidth, ignoresLimits ? Infinity : boxHeight)
   const placed = measured.lines
   const free = boxHeight - measured.height
   const down = spec.alignVertical === 'CENTER' ? free / 2 : spec.alignVertical === 'BOTTOM' ? free : 0
@@ -40,8 +45,10 @@ export function layOut(block: TextBlock, boxWidth: number, boxHeight: number, wh
   for (let i = 0; i < placed.length; i++) {
     const paragraph = paragraphs[placed[i].paragraph]
     const cut =
-      measured.cut && i === placed.length - 1 ? ellipsis(block, paragraph, placed[i], boxWidth) : null
-    const tail = cut ?? hyphenated(paragraph, placed[i])
+      measured.cut && i === placed.length - 1
+        ? truncateWithEllipsis(block, paragraph, placed[i], boxWidth)
+        : null
+    const tail = cut ?? withHyphen(paragraph, placed[i])
     const line = tail ? tail.line : placed[i]
     if (cut) truncatedAt = paragraph.from + line.inked
     const baseline = line.top + line.above + down
@@ -59,18 +66,18 @@ export function layOut(block: TextBlock, boxWidth: number, boxHeight: number, wh
     const over = align === 'RIGHT' ? room - width - stretch : align === 'CENTER' ? (room - width) / 2 : 0
     const x = over + (rtl ? 0 : paragraph.inset + indent)
     const left = x + (tail && rtl ? tail.width : 0)
-    const all = slicesOf(cache, spec.characters, paragraph, line, left, stretch)
+    const all = piecesOfLine(cache, spec.characters, paragraph, line, left, stretch)
     for (const slice of all) runs.push(new SlicedRun(slice, baseline, i, false))
-    if (tail) addPieces(tail.pieces, rtl ? x : x + line.width + stretch, baseline, i, runs)
+    if (tail) addExtraGlyphs(tail.pieces, rtl ? x : x + line.width + stretch, baseline, i, runs)
     if (paragraph.marker && line.nth === 0) {
       const gap = MARKER_GAP * paragraph.first.style.size
       const start = rtl ? x + width + gap : x - gap - widthOf(paragraph.marker)
-      addPieces(paragraph.marker, start, baseline, i, runs)
+      addExtraGlyphs(paragraph.marker, start, baseline, i, runs)
     }
     slices.push(all)
     lines.push({
       from: paragraph.from + line.from,
-      to: lineEnd(block, paragraph, line),
+      to: endIndexOf(block, paragraph, line),
       x,
       width: width + stretch,
       top: line.top + down,
@@ -105,7 +112,7 @@ const MARKER_GAP = 0.5
  * Returns the hyphen for a line that breaks at a soft hyphen, and the line without the hyphen's width. Returns null for
  * other lines.
  */
-function hyphenated(paragraph: Paragraph, line: PlacedLine) {
+function withHyphen(paragraph: Paragraph, line: PlacedLine) {
   const hyphen = line.last ? undefined : paragraph.hyphens?.get(line.to)
   if (!hyphen) return null
   const width = widthOf([hyphen])
@@ -113,13 +120,13 @@ function hyphenated(paragraph: Paragraph, line: PlacedLine) {
 }
 
 /** Returns the index at which a line ends in the whole text, including a line feed at its end. */
-function lineEnd(block: TextBlock, paragraph: Paragraph, line: PlacedLine): number {
+function endIndexOf(block: TextBlock, paragraph: Paragraph, line: PlacedLine): number {
   const end = paragraph.from + line.to
   return line.last && end < block.spec.characters.length ? end + 1 : end
 }
 
 /** Returns the pieces of text on a line, from left to right, with their positions. Trailing spaces come last. */
-function slicesOf(
+function piecesOfLine(
   cache: ShapeCache,
   text: string,
   paragraph: Paragraph,
@@ -141,9 +148,11 @@ function slicesOf(
       slices.push(sliceOf(cache, piece, a, inked), sliceOf(cache, piece, inked, b, true))
     else slices.push(sliceOf(cache, piece, a, b))
   }
-  if (stretch) justify(slices, stretch, text.slice(0, inked))
+  if (stretch) widenGaps(slices, stretch, text.slice(0, inked))
   const shown =
-    paragraph.levels.levels || paragraph.levels.rtl ? reorder(slices.filter((s) => s.from < inked)) : slices
+    paragraph.levels.levels || paragraph.levels.rtl
+      ? toVisualOrder(slices.filter((s) => s.from < inked))
+      : slices
   let pen = x
   for (const slice of shown) {
     slice.x = pen
@@ -166,7 +175,7 @@ function slicesOf(
  * Puts pieces of mixed direction into visual order: reverses each sequence at or above a level, from the highest
  * embedding level down to 1.
  */
-function reorder(slices: Slice[]): Slice[] {
+function toVisualOrder(slices: Slice[]): Slice[] {
   let highest = 0
   for (const { piece } of slices) highest = Math.max(highest, piece.level)
   for (let level = highest; level > 0; level--) {
@@ -221,20 +230,20 @@ function sliceOf(cache: ShapeCache, piece: Piece, from: number, to: number, hang
 }
 
 /**
- * Justifies a line: distributes the remaining width `stretch` among its spaces, and among characters of scripts that
+ * Justifies a line: distributes the remaining width `extraWidth` among its spaces, and among characters of scripts that
  * are written without spaces.
  */
-function justify(slices: Slice[], stretch: number, inked: string) {
-  const gaps = slices.map((slice) => (slice.from >= inked.length ? [] : gapsOf(slice, inked)))
+function widenGaps(slices: Slice[], extraWidth: number, inked: string) {
+  const gaps = slices.map((slice) => (slice.from >= inked.length ? [] : glyphsBeforeGaps(slice, inked)))
   const count = gaps.reduce((sum, own) => sum + own.length, 0)
   if (!count) return
   slices.forEach((slice, i) => {
     if (!gaps[i].length) return
     const advances = slice.shaped.advances.slice()
-    for (const at of gaps[i]) advances[at] += stretch / count / slice.piece.size
+    for (const at of gaps[i]) advances[at] += extraWidth / count / slice.piece.size
     const { ids, clusters, offsets, width } = slice.shaped
     slice.shaped = { ids, clusters, offsets, advances, width, unsafe: null }
-    slice.width += (stretch / count) * gaps[i].length
+    slice.width += (extraWidth / count) * gaps[i].length
   })
 }
 
@@ -242,7 +251,7 @@ function justify(slices: Slice[], stretch: number, inked: string) {
 const hasGaps = (inked: string): boolean => inked.includes(' ') || [...inked].some(isUnspaced)
 
 /** Returns the indexes of the glyphs after which space can be added to justify the line. */
-function gapsOf({ shaped, text, base, map, to, piece }: Slice, inked: string): number[] {
+function glyphsBeforeGaps({ shaped, text, base, map, to, piece }: Slice, inked: string): number[] {
   const { clusters } = shaped
   const placeOf = (cluster: number) => base + (map ? map[cluster] : cluster)
   const stands = (at: number) => isUnspaced(inked.slice(at, at + 2))
@@ -351,7 +360,13 @@ class SlicedRun implements GlyphRun {
 }
 
 /** Adds glyphs that represent no characters of the text: list markers, hyphens and ellipses. */
-function addPieces(pieces: readonly Piece[], x: number, baseline: number, line: number, runs: GlyphRun[]) {
+function addExtraGlyphs(
+  pieces: readonly Piece[],
+  x: number,
+  baseline: number,
+  line: number,
+  runs: GlyphRun[],
+) {
   let pen = x
   for (const piece of pieces) {
     const { shaped, map, from, to, size } = piece
@@ -366,7 +381,7 @@ function addPieces(pieces: readonly Piece[], x: number, baseline: number, line: 
  * Shortens the last visible line so that an ellipsis fits after it. The ellipsis has the style of the character before
  * it.
  */
-function ellipsis(block: TextBlock, paragraph: Paragraph, line: PlacedLine, boxWidth: number) {
+function truncateWithEllipsis(block: TextBlock, paragraph: Paragraph, line: PlacedLine, boxWidth: number) {
   const { cache, spec } = block
   const { pens, starts } = measuresOf(paragraph, spec.characters, paragraph.wraps)
   const { rtl } = paragraph.levels

@@ -8,7 +8,7 @@ import { readSource, rounded } from './stamp.ts'
  * The stored glyph outlines of a document, by a hash (stamp) of the text and style they were made from. There is one
  * entry for each box size.
  */
-class Shelf {
+class StoredGlyphs {
   readonly #byStamp = new Map<string, DerivedTextData[]>()
   /**
    * Kinds of nodes already searched for stored outlines. A search reads the whole document, so it only runs when a text
@@ -49,15 +49,16 @@ class Shelf {
  * Stored outlines by the document's blob store, which contains their paths and is replaced when a document is loaded
  * again.
  */
-const shelves = new WeakMap<object, Shelf>()
+const shelves = new WeakMap<object, StoredGlyphs>()
 
-function shelfOf(doc: Doc): Shelf {
+function storedGlyphsIn(doc: Doc): StoredGlyphs {
   let shelf = shelves.get(doc.blobs)
-  if (!shelf) shelves.set(doc.blobs, (shelf = new Shelf(doc)))
+  if (!shelf) shelves.set(doc.blobs, (shelf = new StoredGlyphs(doc)))
   return shelf
 }
 
-export const keepLetters = (layer: Layer, letters: DerivedTextData) => shelfOf(layer.node.doc).put(letters)
+export const keepLetters = (layer: Layer, letters: DerivedTextData) =>
+  storedGlyphsIn(layer.node.doc).put(letters)
 
 /**
  * Returns all stored outlines found or created so far, to pass them to a document that takes over this document's
@@ -65,7 +66,7 @@ export const keepLetters = (layer: Layer, letters: DerivedTextData) => shelfOf(l
  */
 export const lettersOf = (doc: Doc): readonly DerivedTextData[] => shelves.get(doc.blobs)?.all() ?? []
 export function bringLetters(doc: Doc, letters: readonly DerivedTextData[]) {
-  const shelf = letters.length ? shelfOf(doc) : null
+  const shelf = letters.length ? storedGlyphsIn(doc) : null
   for (const each of letters) shelf?.put(each)
 }
 
@@ -85,7 +86,7 @@ export function findLetters(layer: Layer, stamp: string, box: Vector): DerivedTe
   const own = layer.node.rec.derivedTextData
   let best = own?.source?.startsWith(`${stamp} `) ? own : null
   let fit = best ? fitOf(best, box) : -1
-  const shelf = shelfOf(layer.node.doc)
+  const shelf = storedGlyphsIn(layer.node.doc)
   // Keep the outlines even if the layer is deleted, because it may be pasted again
   if (best) shelf.put(best)
   if (fit === Fit.SAME_BOX) return best

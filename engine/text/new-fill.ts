@@ -16,12 +16,12 @@ const GREY = 128 / 255
  * Returns the fill of a new text or line: white on dark backgrounds, otherwise black. The default page colour depends
  * on each user's theme, so text created directly on it in the dark theme is grey, which is readable in both.
  */
-export function newFillAt(it: EngineInstance, at: Vector, without?: Layer): Paint[] {
+export function newFillAt(it: EngineInstance, at: Vector, ignoredLayer?: Layer): Paint[] {
   const page = it.shownPage
   const stored = page?.get('backgroundColor') ?? DEFAULT_PAGE
   let ground: Color | undefined
   for (const layer of page ? sceneOf(it, page).hits(at.x, at.y, 0) : []) {
-    if (layer !== without) ground = chain(layer).map(groundOf).find(Boolean)
+    if (layer !== ignoredLayer) ground = chain(layer).map(backgroundOf).find(Boolean)
     if (ground) break
   }
   const themed = !ground && it.theme === 'DARK' && isDefaultPageColor(stored)
@@ -30,7 +30,7 @@ export function newFillAt(it: EngineInstance, at: Vector, without?: Layer): Pain
 }
 
 /** Returns the background colour of a layer, if it has one. Images and gradients count as light. */
-function groundOf(layer: Layer): Color | undefined {
+function backgroundOf(layer: Layer): Color | undefined {
   if (isText(layer.get('type'))) return undefined
   const paint = layer
     .get('fillPaints')

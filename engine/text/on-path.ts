@@ -29,9 +29,9 @@ function textPathOf(layer: Layer): TextPath | null {
  * Returns the point and direction at a distance from the text's start along the path, or null beyond the ends of an
  * open path.
  */
-function placeOnPath({ ruler: measure, start, backward }: TextPath, along: number) {
+function pointOnPath({ ruler: measure, start, backward }: TextPath, distanceFromStart: number) {
   const { length, contour } = measure
-  let at = backward ? start - along : start + along
+  let at = backward ? start - distanceFromStart : start + distanceFromStart
   if (contour.closed) at = ((at % length) + length) % length
   else if (at < 0 || at > length) return null
   const { x, y, dx, dy } = pointAt(measure, at)
@@ -54,10 +54,10 @@ export function layOnPath(block: TextBlock, layer: Layer): TextLayout {
     alignVertical === 'CENTER' ? line.height / 2 : alignVertical === 'BOTTOM' ? line.top : line.baseline
   const { length, contour } = path.ruler
   const runs = flat.runs
-    .map((run) => bend(run, path, first, rise, contour.closed ? length : Number.POSITIVE_INFINITY))
+    .map((run) => bendRun(run, path, first, rise, contour.closed ? length : Number.POSITIVE_INFINITY))
     .filter((run) => run !== null)
   const bent = (x: number) => {
-    const place = placeOnPath(path, first + x)
+    const place = pointOnPath(path, first + x)
     return place && { ...place, rise }
   }
   // Underlines and links end where the path ends, or after one turn of a closed path
@@ -98,7 +98,7 @@ function boundsOnPath({ x, y, width, height }: LinkBox, bent: Bent) {
   return { x: left, y: top, width: most(xs) - left, height: most(ys) - top }
 }
 
-function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: number): GlyphRun | null {
+function bendRun(run: GlyphRun, path: TextPath, first: number, rise: number, turn: number): GlyphRun | null {
   const count = run.ids.length
   const kept: number[] = []
   const positions: number[] = []
@@ -106,7 +106,7 @@ function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: 
   let pen = run.x
   for (let i = 0; i < count; i++) {
     const middle = pen + run.advances[i] / 2
-    const place = middle > turn ? null : placeOnPath(path, first + middle)
+    const place = middle > turn ? null : pointOnPath(path, first + middle)
     if (place) {
       const { x, y, dx, dy } = place
       const along = run.positions[i * 2] - middle

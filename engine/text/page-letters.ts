@@ -8,31 +8,31 @@ import type { Face, FaceInstance } from './types.ts'
 /** Font size in pixels at which characters are drawn to trace their outlines. */
 const EM = 64
 /** Space for a character above the baseline, in em. */
-const ABOVE = 1.3
+const SPACE_ABOVE = 1.3
 /** Space for a character below the baseline, in em. */
-const BELOW = 0.6
+const SPACE_BELOW = 0.6
 /** Space on each side of a character's width, in em. */
-const BESIDE = 0.2
-const HEIGHT = Math.ceil(EM * (ABOVE + BELOW))
+const SPACE_BESIDE = 0.2
+const HEIGHT = Math.ceil(EM * (SPACE_ABOVE + SPACE_BELOW))
 /**
  * Width of the canvas in pixels, enough for about thirty characters. Reading pixels back takes the browser as long for
  * one character as for all.
  */
-const SHEET = 3000
+const CANVAS_WIDTH = 3000
 /** Scripts in which letters change their form depending on their neighbours, so that a whole word is drawn at once. */
-const JOINED = /[\u0600-\u08ff\u0900-\u0dff\u0f00-\u109f\u1780-\u18af\ufb50-\ufdff\ufe70-\ufefc]/
+const JOINING_SCRIPTS = /[\u0600-\u08ff\u0900-\u0dff\u0f00-\u109f\u1780-\u18af\ufb50-\ufdff\ufe70-\ufefc]/
 
 /** Chinese and Japanese characters, which are one em wide in all fonts. */
 const SQUARE = /^[\p{Script=Han}\u3041-\u30ff]$/u
 
 let context: OffscreenCanvasRenderingContext2D | null | undefined
 
-function canvas(): OffscreenCanvasRenderingContext2D | null {
+function measuringContext(): OffscreenCanvasRenderingContext2D | null {
   if (context === undefined)
     context =
       typeof OffscreenCanvas === 'undefined'
         ? null
-        : new OffscreenCanvas(SHEET, HEIGHT).getContext('2d', { willReadFrequently: true })
+        : new OffscreenCanvas(CANVAS_WIDTH, HEIGHT).getContext('2d', { willReadFrequently: true })
   return context
 }
 
@@ -68,11 +68,11 @@ export class PageLetters {
    * Creates the glyphs for a style, or returns null outside browsers. Line heights are taken from the font `metrics`.
    */
   static in(style: string, metrics: Face): PageLetters | null {
-    return canvas() && new PageLetters(style, metrics)
+    return measuringContext() && new PageLetters(style, metrics)
   }
 
   shape(text: string, rtl: boolean): Shaped {
-    const parts = JOINED.test(text)
+    const parts = JOINING_SCRIPTS.test(text)
       ? [...text.matchAll(/\s|\S+/g)].map(({ 0: segment, index }) => ({ segment, index }))
       : [...cutGraphemes(text)]
     if (rtl) parts.reverse()
@@ -91,7 +91,7 @@ export class PageLetters {
   #glyph(text: string): number {
     let glyph = this.#glyphs.get(text)
     if (glyph === undefined) {
-      const pen = canvas()!
+      const pen = measuringContext()!
       pen.font = this.#font
       const isBlank = !text.trim()
       // Measuring is slow, because the browser searches for a font for each character
@@ -106,21 +106,21 @@ export class PageLetters {
 
   #outline(glyph: number): PathData {
     const piece = this.#pieces[glyph]
-    if (!piece.outline) this.#draw(piece)
+    if (!piece.outline) this.#traceGlyphs(piece)
     return piece.outline ?? EMPTY_PATH
   }
 
   /** Traces the outline of a character. Also traces others that will be needed soon, as many as fit on the canvas. */
-  #draw(wanted: Piece) {
-    const pen = canvas()!
+  #traceGlyphs(wanted: Piece) {
+    const pen = measuringContext()!
     pen.font = this.#font
-    pen.clearRect(0, 0, SHEET, HEIGHT)
+    pen.clearRect(0, 0, CANVAS_WIDTH, HEIGHT)
     const placed: { piece: Piece; left: number; width: number }[] = []
     let left = 0
     for (const piece of new Set([wanted, ...this.#unseen])) {
-      const width = Math.min(SHEET, Math.ceil((piece.advance + 2 * BESIDE) * EM))
-      if (left + width > SHEET) break
-      pen.fillText(piece.text, left + BESIDE * EM, ABOVE * EM)
+      const width = Math.min(CANVAS_WIDTH, Math.ceil((piece.advance + 2 * SPACE_BESIDE) * EM))
+      if (left + width > CANVAS_WIDTH) break
+      pen.fillText(piece.text, left + SPACE_BESIDE * EM, SPACE_ABOVE * EM)
       placed.push({ piece, left, width })
       left += width
     }
@@ -129,7 +129,7 @@ export class PageLetters {
       const ink = new Uint8Array(each.width * HEIGHT)
       for (let y = 0, at = 0; y < HEIGHT; y++)
         for (let x = 0; x < each.width; x++) ink[at++] = data[(y * left + each.left + x) * 4 + 3]
-      each.piece.outline = outlineOf(ink, each.width)
+      each.piece.outline = traceOutline(ink, each.width)
       this.#unseen.delete(each.piece)
     }
   }
@@ -141,7 +141,7 @@ const [TOP, RIGHT, BOTTOM, LEFT] = [0, 1, 2, 3]
  * Marching squares: pairs of sides through which the outline enters and leaves a square, with the glyph on its right.
  * The index is a bit mask of the covered corners: 1 for the upper left, then clockwise.
  */
-const WAYS: readonly (readonly number[])[] = [
+const SQUARE_EDGES: readonly (readonly number[])[] = [
   [],
   [TOP, LEFT],
   [RIGHT, TOP],
@@ -160,22 +160,22 @@ const WAYS: readonly (readonly number[])[] = [
   [],
 ]
 /** Alpha value of a half-covered pixel. The outline passes where the coverage has this value. */
-const HALF = 127.5
+const HALF_COVERED = 127.5
 /** Maximum distance in pixels between a straight line and the points it replaces. */
-const CLOSE = 0.08
+const MAX_DEVIATION = 0.08
 
 /**
  * Maps each side of a square to the side where the outline continues, or -1. Even indexes are sides between horizontal
  * neighbours, odd ones between vertical neighbours.
  */
-let next = new Int32Array(0)
+let nextSides = new Int32Array(0)
 
 /**
  * Traces the outline of a drawn character, in em. Interpolates between pixels by their coverage, so that the outline is
  * smooth.
  */
-function outlineOf(ink: Uint8Array, width: number): PathData {
-  if (next.length < ink.length * 2) next = new Int32Array(ink.length * 2).fill(-1)
+function traceOutline(ink: Uint8Array, width: number): PathData {
+  if (nextSides.length < ink.length * 2) nextSides = new Int32Array(ink.length * 2).fill(-1)
   const starts: number[] = []
   for (let y = 0; y < HEIGHT - 1; y++) {
     let left = 0
@@ -183,12 +183,12 @@ function outlineOf(ink: Uint8Array, width: number): PathData {
       const at = y * width + x
       // The highest bit is set if a pixel is covered by at least half
       const right = (ink[at + 1] >> 7) | ((ink[at + width + 1] >> 7) << 1)
-      const way = WAYS[(left & 1) | (right << 1) | ((left & 2) << 2)]
+      const way = SQUARE_EDGES[(left & 1) | (right << 1) | ((left & 2) << 2)]
       left = right
       if (!way.length) continue
       const sides = [at * 2, at * 2 + 3, (at + width) * 2, at * 2 + 1]
       for (let i = 0; i < way.length; i += 2) {
-        next[sides[way[i]]] = sides[way[i + 1]]
+        nextSides[sides[way[i]]] = sides[way[i + 1]]
         starts.push(sides[way[i]])
       }
     }
@@ -196,22 +196,22 @@ function outlineOf(ink: Uint8Array, width: number): PathData {
   const pointOn = (side: number): [number, number] => {
     const at = side >> 1
     const down = (side & 1) === 1
-    const share = (HALF - ink[at]) / (ink[down ? at + width : at + 1] - ink[at])
+    const share = (HALF_COVERED - ink[at]) / (ink[down ? at + width : at + 1] - ink[at])
     const [x, y] = [(at % width) + 0.5, Math.floor(at / width) + 0.5]
     return down ? [x, y + share] : [x + share, y]
   }
   const pen = new Pen()
   for (const start of starts) {
-    if (next[start] < 0) continue
+    if (nextSides[start] < 0) continue
     const loop: [number, number][] = []
-    for (let side = start; next[side] >= 0; ) {
+    for (let side = start; nextSides[side] >= 0; ) {
       loop.push(pointOn(side))
-      const to = next[side]
-      next[side] = -1
+      const to = nextSides[side]
+      nextSides[side] = -1
       side = to
     }
-    withoutNeedless(loop).forEach(([x, y], i) => {
-      const [left, top] = [x / EM - BESIDE, y / EM - ABOVE]
+    simplifyOutline(loop).forEach(([x, y], i) => {
+      const [left, top] = [x / EM - SPACE_BESIDE, y / EM - SPACE_ABOVE]
       if (i) pen.line(left, top)
       else pen.move(left, top)
     })
@@ -220,14 +220,14 @@ function outlineOf(ink: Uint8Array, width: number): PathData {
   return pen.path()
 }
 
-/** Removes points that are on the straight line between their neighbours, within the tolerance `CLOSE`. */
-function withoutNeedless(loop: readonly [number, number][]): [number, number][] {
+/** Removes points that are on the straight line between their neighbours, within the tolerance `MAX_DEVIATION`. */
+function simplifyOutline(loop: readonly [number, number][]): [number, number][] {
   const kept = [loop[0]]
   let from = 0
   for (let to = 2; to < loop.length; to++) {
     const [ax, ay] = loop[from]
     const [dx, dy] = [loop[to][0] - ax, loop[to][1] - ay]
-    const most = CLOSE * Math.hypot(dx, dy)
+    const most = MAX_DEVIATION * Math.hypot(dx, dy)
     let at = from + 1
     while (at < to && Math.abs((loop[at][0] - ax) * dy - (loop[at][1] - ay) * dx) <= most) at++
     if (at === to) continue

@@ -34,7 +34,7 @@ export interface Paragraph {
   marker: Piece[] | null
   /** The hyphens that appear when a line breaks at a soft hyphen, by the index after it. */
   hyphens: ReadonlyMap<number, Piece> | null
-  /** The flags `SUBSTITUTED`, `PATCHED` and `LACKING`. */
+  /** The flags `SUBSTITUTED`, `HAS_FALLBACK_FONTS` and `LACKING`. */
   flags: number
   /** Possible line breaks and widths, computed when the paragraph is first wrapped or a caret is placed in it. */
   measures: Measures | null
@@ -66,7 +66,7 @@ export function splitParagraphs(cache: ShapeCache, spec: TextSpec, unchanged: Un
  * Applies kerning between two pieces of a word that differ only in colour or link, so that colouring a letter doesn't
  * change the word's width.
  */
-function kern(cache: ShapeCache, before: Piece, after: Piece) {
+function kernAcrossStyles(cache: ShapeCache, before: Piece, after: Piece) {
   const { instance, features, featureKey, shaped } = before
   const isOneFont =
     after.instance === instance && after.size === before.size && after.featureKey === featureKey
@@ -106,8 +106,8 @@ function shapeParagraph(
     flags |= shapeStretch(cache, text, at, end, styles[runs[run].style], levels, from, pieces)
     at = end
   }
-  for (let i = 1; i < pieces.length; i++) kern(cache, pieces[i - 1], pieces[i])
-  if (pieces.some((piece) => piece.tab)) setTabs(cache, pieces)
+  for (let i = 1; i < pieces.length; i++) kernAcrossStyles(cache, pieces[i - 1], pieces[i])
+  if (pieces.some((piece) => piece.tab)) setTabWidths(cache, pieces)
   const list = line.lineType ?? 'PLAIN'
   let first: Paragraph['first'] = pieces[0]
   if (!first) {
@@ -130,7 +130,7 @@ function shapeParagraph(
     first,
     natural: /[\u2028\u2029\u0085\r]/.test(own) ? null : widthOf(pieces),
     list,
-    inset: levelOf(line) * LIST_INDENT * style.size,
+    inset: listLevelOf(line) * LIST_INDENT * style.size,
     marker: null,
     hyphens: own.includes('\u00ad') ? hyphensOf(cache, own, from, pieces) : null,
     flags,
@@ -158,7 +158,7 @@ function hyphensOf(
   return hyphens
 }
 
-const levelOf = ({ lineType = 'PLAIN', indentationLevel = 0 }: TextLineData) =>
+const listLevelOf = ({ lineType = 'PLAIN', indentationLevel = 0 }: TextLineData) =>
   lineType === 'PLAIN' ? indentationLevel : Math.max(1, indentationLevel)
 
 function shapeMarker(
@@ -167,7 +167,7 @@ function shapeMarker(
   line: TextLineData,
   numbers: number[],
 ): Piece[] {
-  const text = markerOf(line, paragraph.list, levelOf(line), numbers)
+  const text = listMarkerOf(line, paragraph.list, listLevelOf(line), numbers)
   const marker: Piece[] = []
   const plain = { ...paragraph.first.style, decoration: null, link: null, textCase: 'ORIGINAL' as const }
   shapeStretch(cache, text, 0, text.length, plain, { levels: null, rtl: paragraph.levels.rtl }, 0, marker)
@@ -178,7 +178,7 @@ function shapeMarker(
  * Sets the widths of tabs so that they end at the next tab stop. Stops are at multiples of a tab's default width from
  * the start of the paragraph. A stop less than half a digit away is skipped, as in browsers, so that words don't touch.
  */
-function setTabs(cache: ShapeCache, pieces: readonly Piece[]) {
+function setTabWidths(cache: ShapeCache, pieces: readonly Piece[]) {
   let pen = 0
   for (const piece of pieces) {
     if (piece.tab) {
@@ -233,7 +233,7 @@ const BULLETS = ['•', '◦', '▪']
  * Returns a list item's bullet or number and updates `numbers`, the last number of each level. Numbers continue until a
  * plain paragraph or an item that starts a new list.
  */
-function markerOf(line: TextLineData, list: LineType, level: number, numbers: number[]): string {
+function listMarkerOf(line: TextLineData, list: LineType, level: number, numbers: number[]): string {
   numbers.length = Math.min(numbers.length, level + 1)
   if (list === 'UNORDERED_LIST') {
     numbers[level] = 0
@@ -243,10 +243,10 @@ function markerOf(line: TextLineData, list: LineType, level: number, numbers: nu
   numbers[level] = begins ? 1 + (line.listStartOffset ?? 0) : numbers[level] + 1
   const n = numbers[level]
   const kind = (level - 1) % 3
-  return `${kind === 0 || n < 1 ? n : kind === 1 ? letters(n) : roman(n)}.`
+  return `${kind === 0 || n < 1 ? n : kind === 1 ? letterNumeral(n) : romanNumeral(n)}.`
 }
 
-function letters(n: number): string {
+function letterNumeral(n: number): string {
   let text = ''
   for (let rest = n; rest > 0; rest = Math.floor((rest - 1) / 26))
     text = String.fromCharCode(97 + ((rest - 1) % 26)) + text
@@ -269,7 +269,7 @@ const ROMAN: [number, string][] = [
   [1, 'i'],
 ]
 
-function roman(n: number): string {
+function romanNumeral(n: number): string {
   if (n > 3999) return String(n)
   let text = ''
   let rest = n
@@ -291,11 +291,12 @@ export function measuresOf(paragraph: Paragraph, text: string, wraps: boolean): 
  * Breaks a paragraph into lines for a box of this width. An infinite width only breaks lines where the text forces it.
  */
 export function linesOf(paragraph: Paragraph, spec: TextSpec, width: number): BrokenLine[] {
-  if (paragraph.broken?.width !== width) paragraph.broken = { width, lines: broken(paragraph, spec, width) }
+  if (paragraph.broken?.width !== width)
+    paragraph.broken = { width, lines: computeParagraphLines(paragraph, spec, width) }
   return paragraph.broken.lines
 }
 
-function broken(paragraph: Paragraph, spec: TextSpec, width: number): BrokenLine[] {
+function computeParagraphLines(paragraph: Paragraph, spec: TextSpec, width: number): BrokenLine[] {
   const room = width - paragraph.inset
   const indent = firstIndent(paragraph, spec)
   const { natural } = paragraph

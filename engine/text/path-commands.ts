@@ -48,7 +48,7 @@ export function createTextPath(
   })
 }
 
-const pathOf = (it: EngineInstance, ref: unknown): DocNode | null => {
+const textPathNode = (it: EngineInstance, ref: unknown): DocNode | null => {
   const node = typeof ref === 'string' ? it.doc.node(ref) : null
   return node?.type === 'TEXT_PATH' ? node : null
 }
@@ -79,7 +79,7 @@ export const textPathCommands: Hooks['commands'] = {
     'Text start',
     { refs, position: number('the index of a segment plus the place in it, 0 to 1') },
     (it, { position }, refs) => {
-      const node = pathOf(it, refs[0])
+      const node = textPathNode(it, refs[0])
       if (!node) it.refuse({ code: 'nothing-to-apply' })
       const start = { ...node?.get('textPathStart'), tValue: Math.max(0, position) }
       it.write('Text start', (write) => write.set(node!, { textPathStart: start }))
@@ -89,7 +89,7 @@ export const textPathCommands: Hooks['commands'] = {
     'Flip text',
     { refs },
     (it, _args, refs) => {
-      const nodes = refs.map((ref) => pathOf(it, ref)).filter((node) => node !== null)
+      const nodes = refs.map((ref) => textPathNode(it, ref)).filter((node) => node !== null)
       if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
       it.write('Flip text', (write) => {
         for (const node of nodes) {
@@ -100,7 +100,7 @@ export const textPathCommands: Hooks['commands'] = {
         }
       })
     },
-    (it, refs) => refs.some((ref) => pathOf(it, ref)),
+    (it, refs) => refs.some((ref) => textPathNode(it, ref)),
   ),
 }
 

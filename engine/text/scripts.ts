@@ -8,19 +8,19 @@ export type Script = number
 const RANGES: [from: number, to: number, script: Script][] = []
 const FAMILIES: (readonly string[])[] = [[]]
 
-function script(families: readonly string[], ...ranges: [number, number][]): Script {
+function addScript(families: readonly string[], ...ranges: [number, number][]): Script {
   const id = FAMILIES.length
   FAMILIES.push(families)
   for (const [from, to] of ranges) RANGES.push([from, to, id])
   return id
 }
 
-const EUROPEAN = script([], [0x41, 0x5a], [0x61, 0x7a], [0xc0, 0x2af], [0x370, 0x52f], [0x1e00, 0x1fff])
+const EUROPEAN = addScript([], [0x41, 0x5a], [0x61, 0x7a], [0xc0, 0x2af], [0x370, 0x52f], [0x1e00, 0x1fff])
 // Fallback fonts by script. Freely available web fonts come first, because with them a text looks the same on every
 // device. The fonts of Linux, Windows and macOS follow.
-script(['Noto Sans Armenian', 'DejaVu Sans', 'Segoe UI', 'Mshtakan'], [0x530, 0x58f])
-script(['Noto Sans Hebrew', 'DejaVu Sans', 'Segoe UI', 'Arial Hebrew'], [0x590, 0x5ff], [0xfb1d, 0xfb4f])
-script(
+addScript(['Noto Sans Armenian', 'DejaVu Sans', 'Segoe UI', 'Mshtakan'], [0x530, 0x58f])
+addScript(['Noto Sans Hebrew', 'DejaVu Sans', 'Segoe UI', 'Arial Hebrew'], [0x590, 0x5ff], [0xfb1d, 0xfb4f])
+addScript(
   ['Noto Sans Arabic', 'Segoe UI', 'Geeza Pro', 'DejaVu Sans'],
   [0x600, 0x6ff],
   [0x750, 0x77f],
@@ -30,27 +30,27 @@ script(
 )
 /** The font that Windows uses for all scripts of India. */
 const INDIAN = 'Nirmala UI'
-script(
+addScript(
   ['Noto Sans Devanagari', INDIAN, 'Kohinoor Devanagari', 'Lohit Devanagari'],
   [0x900, 0x963],
   [0x966, 0x97f],
 )
-script(['Noto Sans Bengali', INDIAN, 'Kohinoor Bangla', 'Lohit Bengali'], [0x980, 0x9ff])
-script(['Noto Sans Gurmukhi', INDIAN, 'Gurmukhi MN', 'Lohit Gurmukhi'], [0xa00, 0xa7f])
-script(['Noto Sans Gujarati', INDIAN, 'Kohinoor Gujarati', 'Lohit Gujarati'], [0xa80, 0xaff])
-script(['Noto Sans Oriya', INDIAN, 'Oriya MN', 'Lohit Odia'], [0xb00, 0xb7f])
-script(['Noto Sans Tamil', INDIAN, 'Tamil Sangam MN', 'Lohit Tamil'], [0xb80, 0xbff])
-script(['Noto Sans Telugu', INDIAN, 'Kohinoor Telugu', 'Lohit Telugu'], [0xc00, 0xc7f])
-script(['Noto Sans Kannada', INDIAN, 'Noto Sans Kannada UI', 'Lohit Kannada'], [0xc80, 0xcff])
-script(['Noto Sans Malayalam', INDIAN, 'Malayalam Sangam MN', 'Lohit Malayalam'], [0xd00, 0xd7f])
-script(['Noto Sans Sinhala', INDIAN, 'Sinhala Sangam MN'], [0xd80, 0xdff])
-script(['Noto Sans Thai', 'Leelawadee UI', 'Thonburi', 'Loma', 'Garuda'], [0xe00, 0xe7f])
-script(['Noto Sans Lao', 'Leelawadee UI', 'Lao Sangam MN', 'DejaVu Sans'], [0xe80, 0xeff])
-script(['Noto Sans Tibetan', 'Noto Serif Tibetan', 'Microsoft Himalaya', 'Kailasa'], [0xf00, 0xfff])
-script(['Noto Sans Myanmar', 'Myanmar Text', 'Myanmar Sangam MN', 'Padauk'], [0x1000, 0x109f])
-script(['Noto Sans Georgian', 'DejaVu Sans', 'Segoe UI', 'Helvetica Neue'], [0x10a0, 0x10ff])
-script(['Noto Sans Ethiopic', 'Ebrima', 'Kefa', 'Abyssinica SIL'], [0x1200, 0x139f])
-script(['Noto Sans Khmer', 'Leelawadee UI', 'Khmer Sangam MN', 'Khmer OS'], [0x1780, 0x17ff])
+addScript(['Noto Sans Bengali', INDIAN, 'Kohinoor Bangla', 'Lohit Bengali'], [0x980, 0x9ff])
+addScript(['Noto Sans Gurmukhi', INDIAN, 'Gurmukhi MN', 'Lohit Gurmukhi'], [0xa00, 0xa7f])
+addScript(['Noto Sans Gujarati', INDIAN, 'Kohinoor Gujarati', 'Lohit Gujarati'], [0xa80, 0xaff])
+addScript(['Noto Sans Oriya', INDIAN, 'Oriya MN', 'Lohit Odia'], [0xb00, 0xb7f])
+addScript(['Noto Sans Tamil', INDIAN, 'Tamil Sangam MN', 'Lohit Tamil'], [0xb80, 0xbff])
+addScript(['Noto Sans Telugu', INDIAN, 'Kohinoor Telugu', 'Lohit Telugu'], [0xc00, 0xc7f])
+addScript(['Noto Sans Kannada', INDIAN, 'Noto Sans Kannada UI', 'Lohit Kannada'], [0xc80, 0xcff])
+addScript(['Noto Sans Malayalam', INDIAN, 'Malayalam Sangam MN', 'Lohit Malayalam'], [0xd00, 0xd7f])
+addScript(['Noto Sans Sinhala', INDIAN, 'Sinhala Sangam MN'], [0xd80, 0xdff])
+addScript(['Noto Sans Thai', 'Leelawadee UI', 'Thonburi', 'Loma', 'Garuda'], [0xe00, 0xe7f])
+addScript(['Noto Sans Lao', 'Leelawadee UI', 'Lao Sangam MN', 'DejaVu Sans'], [0xe80, 0xeff])
+addScript(['Noto Sans Tibetan', 'Noto Serif Tibetan', 'Microsoft Himalaya', 'Kailasa'], [0xf00, 0xfff])
+addScript(['Noto Sans Myanmar', 'Myanmar Text', 'Myanmar Sangam MN', 'Padauk'], [0x1000, 0x109f])
+addScript(['Noto Sans Georgian', 'DejaVu Sans', 'Segoe UI', 'Helvetica Neue'], [0x10a0, 0x10ff])
+addScript(['Noto Sans Ethiopic', 'Ebrima', 'Kefa', 'Abyssinica SIL'], [0x1200, 0x139f])
+addScript(['Noto Sans Khmer', 'Leelawadee UI', 'Khmer Sangam MN', 'Khmer OS'], [0x1780, 0x17ff])
 // Less common scripts: the name of their web font, other fonts, and ranges of code points
 for (const [name, others, ...ranges] of [
   ['Syriac', ['Estrangelo Edessa', 'Segoe UI Historic'], [0x700, 0x74f]],
@@ -79,7 +79,7 @@ for (const [name, others, ...ranges] of [
   ['Egyptian Hieroglyphs', ['Segoe UI Historic'], [0x13000, 0x1345f]],
   ['Math', ['Cambria Math', 'STIX Two Math', 'STIXGeneral', 'DejaVu Serif'], [0x1d400, 0x1d7ff]],
 ] as [string, string[], ...[number, number][]][])
-  script([`Noto Sans ${name}`, ...others, 'FreeSans', 'FreeSerif'], ...ranges)
+  addScript([`Noto Sans ${name}`, ...others, 'FreeSans', 'FreeSerif'], ...ranges)
 const KOREAN = [
   'Noto Sans KR',
   'Noto Sans CJK KR',
@@ -111,9 +111,9 @@ const CHINESE = [
   'Source Han Sans SC',
   'Droid Sans Fallback',
 ]
-script(KOREAN, [0x1100, 0x11ff], [0x3130, 0x318f], [0xac00, 0xd7af])
-script(JAPANESE, [0x3040, 0x30ff], [0x31f0, 0x31ff], [0xff66, 0xff9f])
-const HAN = script(
+addScript(KOREAN, [0x1100, 0x11ff], [0x3130, 0x318f], [0xac00, 0xd7af])
+addScript(JAPANESE, [0x3040, 0x30ff], [0x31f0, 0x31ff], [0xff66, 0xff9f])
+const HAN = addScript(
   [...CHINESE, ...JAPANESE],
   [0x2e80, 0x2fdf],
   // Chinese characters in circles and squares
@@ -124,7 +124,7 @@ const HAN = script(
   [0x20000, 0x3ffff],
 )
 const FROM_JAPAN = [...JAPANESE, ...CHINESE]
-const EMOJI = script(['Noto Color Emoji', 'Apple Color Emoji', 'Segoe UI Emoji'], [0x1f000, 0x1faff])
+const EMOJI = addScript(['Noto Color Emoji', 'Apple Color Emoji', 'Segoe UI Emoji'], [0x1f000, 0x1faff])
 RANGES.sort((a, b) => a[0] - b[0])
 
 export function scriptOf(codePoint: number): Script {
@@ -153,11 +153,15 @@ const WIDE = /[\u3000-\u303f\ufe30-\ufe4f\uff00-\uffef]/
  * by several scripts use the script of the neighbouring text. Some Chinese characters have another form in Japanese, so
  * the paragraph is checked for Japanese letters.
  */
-export function familiesFor(cluster: string, beside = '', paragraph = beside): readonly string[] {
+export function familiesFor(
+  cluster: string,
+  neighbouringText = '',
+  paragraph = neighbouringText,
+): readonly string[] {
   if (PICTURE.test(cluster)) return FAMILIES[EMOJI]
   let script = scriptOf(cluster.codePointAt(0) as number)
   if (!script && WIDE.test(cluster)) script = HAN
-  for (const letter of script ? '' : beside) script ||= scriptOf(letter.codePointAt(0) as number)
+  for (const letter of script ? '' : neighbouringText) script ||= scriptOf(letter.codePointAt(0) as number)
   return script === HAN && KANA.test(paragraph) ? FROM_JAPAN : FAMILIES[script]
 }
 

@@ -67,7 +67,7 @@ export class Setting {
   get block(): TextBlock {
     if (this.#block) return this.#block
     counts.shapedTexts++
-    this.#block = this.#counted(() => new TextBlock(this.cache, this.spec, this.#before))
+    this.#block = this.#countShapings(() => new TextBlock(this.cache, this.spec, this.#before))
     this.#before = null
     return this.#block
   }
@@ -116,7 +116,7 @@ export class Setting {
     else {
       const { block } = this
       const onPath = this.source.type === 'TEXT_PATH'
-      this.#layout = this.#counted(() =>
+      this.#layout = this.#countShapings(() =>
         onPath ? layOnPath(block, layer) : layOut(block, box.x, box.y, whole),
       )
     }
@@ -125,7 +125,7 @@ export class Setting {
     return this.#layout
   }
 
-  #counted<T>(make: () => T): T {
+  #countShapings<T>(make: () => T): T {
     const { hb } = this.cache.fonts
     const before = hb.shapings
     const made = make()

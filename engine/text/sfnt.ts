@@ -19,7 +19,7 @@ const SFNT_VERSIONS = new Set([0x00010000, 0x4f54544f, 0x74727565, 0x74797031])
  */
 export function readFace(bytes: Uint8Array, index: number): FaceFacts | null {
   try {
-    return parse(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength), index)
+    return parseFontFile(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength), index)
   } catch (error) {
     // A broken font: one of its tables has offsets past the end of the file
     if (error instanceof RangeError) return null
@@ -29,9 +29,9 @@ export function readFace(bytes: Uint8Array, index: number): FaceFacts | null {
 
 /** Returns a table of a font, such as "GSUB". The font must be one that `readFace` accepts. */
 export const tableOf = (bytes: Uint8Array, index: number, tag: string): DataView | undefined =>
-  tablesOf(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength), index)?.get(tag)
+  readTables(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength), index)?.get(tag)
 
-function tablesOf(file: DataView, index: number): Map<string, DataView> | null {
+function readTables(file: DataView, index: number): Map<string, DataView> | null {
   let start = 0
   if (file.getUint32(0) === TTC) {
     if (index < 0 || index >= file.getUint32(8)) return null
@@ -54,8 +54,8 @@ function tablesOf(file: DataView, index: number): Map<string, DataView> | null {
   return tables
 }
 
-function parse(file: DataView, index: number): FaceFacts | null {
-  const tables = tablesOf(file, index)
+function parseFontFile(file: DataView, index: number): FaceFacts | null {
+  const tables = readTables(file, index)
   const head = tables?.get('head')
   const hhea = tables?.get('hhea')
   if (!head || !hhea || !tables?.get('cmap')) return null

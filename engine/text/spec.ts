@@ -116,7 +116,7 @@ export function textSpec(layer: TextSource): TextSpec {
     for (const entry of data.styleOverrideTable ?? []) {
       if (!entry.styleID || index.has(entry.styleID)) continue
       index.set(entry.styleID, styles.length)
-      styles.push(runStyle(entry.styleID, { ...layer, ...present(entry) }))
+      styles.push(runStyle(entry.styleID, { ...layer, ...withoutAbsent(entry) }))
     }
     let last = 0
     for (let i = 0; i <= ids.length && i < characters.length; i++) {
@@ -147,7 +147,7 @@ export function textSpec(layer: TextSource): TextSpec {
 export const specOf = (characters: string, fields: TextSource = {}): TextSpec =>
   textSpec({ textData: { characters }, ...fields })
 
-const present = (entry: NodeChange) =>
+const withoutAbsent = (entry: NodeChange) =>
   Object.fromEntries(Object.entries(entry).filter(([, value]) => value != null))
 
 const AUTOMATIC: Length = { value: 100, units: 'PERCENT' }
@@ -187,22 +187,22 @@ function featuresOf(run: TextSource, spaced: boolean): Feature[] {
   const features: Feature[] = []
   // Turn off ligatures, which would join letters that are meant to be spaced
   if (spaced) features.push({ tag: 'liga', value: 0 }, { tag: 'clig', value: 0 })
-  if (run.fontVariantNumericFigure === 'LINING') features.push(on('lnum'))
-  if (run.fontVariantNumericFigure === 'OLDSTYLE') features.push(on('onum'))
-  if (run.fontVariantNumericSpacing === 'TABULAR') features.push(on('tnum'))
-  if (run.fontVariantNumericSpacing === 'PROPORTIONAL') features.push(on('pnum'))
-  if (run.fontVariantNumericFraction === 'DIAGONAL') features.push(on('frac'))
-  if (run.fontVariantOrdinal) features.push(on('ordn'))
-  if (run.fontVariantSlashedZero) features.push(on('zero'))
+  if (run.fontVariantNumericFigure === 'LINING') features.push(enabledFeature('lnum'))
+  if (run.fontVariantNumericFigure === 'OLDSTYLE') features.push(enabledFeature('onum'))
+  if (run.fontVariantNumericSpacing === 'TABULAR') features.push(enabledFeature('tnum'))
+  if (run.fontVariantNumericSpacing === 'PROPORTIONAL') features.push(enabledFeature('pnum'))
+  if (run.fontVariantNumericFraction === 'DIAGONAL') features.push(enabledFeature('frac'))
+  if (run.fontVariantOrdinal) features.push(enabledFeature('ordn'))
+  if (run.fontVariantSlashedZero) features.push(enabledFeature('zero'))
   // If a feature is listed twice, the shaper uses the last value
   for (const name of run.toggledOffOTFeatures ?? [])
     if (name.length === 4) features.push({ tag: name.toLowerCase(), value: 0 })
   for (const name of run.toggledOnOTFeatures ?? [])
-    if (name.length === 4) features.push(on(name.toLowerCase()))
+    if (name.length === 4) features.push(enabledFeature(name.toLowerCase()))
   return features
 }
 
-const on = (tag: string): Feature => ({ tag, value: 1 })
+const enabledFeature = (tag: string): Feature => ({ tag, value: 1 })
 
 function decorationOf(run: TextSource, size: number): Decoration | null {
   const line = run.textDecoration

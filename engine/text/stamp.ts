@@ -31,14 +31,14 @@ export function stampOf(spec: TextSpec, layer: Layer): string {
     [lineHeight.value, lineHeight.units],
     link !== null,
   ])
-  const all = [types, runs, lines, Object.values(rest), pathOf(layer)]
+  const all = [types, runs, lines, Object.values(rest), pathFieldsOf(layer)]
   // Numbers are saved with 32 bits, so they are rounded to get the same hash before and after saving
   return hash(
     JSON.stringify(all, (_, value) => (typeof value === 'number' ? rounded(value) : value)) + characters,
   )
 }
 
-function pathOf(layer: Layer) {
+function pathFieldsOf(layer: Layer) {
   if (layer.get('type') !== 'TEXT_PATH') return null
   const { tValue = 0, forward = true } = layer.get('textPathStart') ?? {}
   const blob = layer.get('vectorData')?.vectorNetworkBlob

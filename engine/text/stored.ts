@@ -84,9 +84,9 @@ function runsOf(
     const first = glyphs[i]
     const from = first.firstCharacter
     while (from !== undefined && from >= lines[line].to && line + 1 < lines.length) line++
-    while (end < glyphs.length && follows(glyphs[end - 1], glyphs[end], lines[line])) end++
+    while (end < glyphs.length && continuesRun(glyphs[end - 1], glyphs[end], lines[line])) end++
     const own = glyphs.slice(i, end)
-    const picture = first.emojiCodePoints?.length ? pictureOf(first, cache) : null
+    const picture = first.emojiCodePoints?.length ? emojiGlyphOf(first, cache) : null
     const last = own[own.length - 1].firstCharacter ?? 0
     const feed = spec.characters[lines[line].to - 1] === '\n' ? 1 : 0
     runs.push({
@@ -110,9 +110,9 @@ function runsOf(
 }
 
 /** Whether a glyph continues the run of the preceding glyph. */
-function follows(before: Glyph, glyph: Glyph, line: TextLine): boolean {
+function continuesRun(before: Glyph, glyph: Glyph, line: TextLine): boolean {
   const [was, is] = [before.firstCharacter, glyph.firstCharacter]
-  if (was === undefined || is === undefined || is < was || is > was + LONGEST_LIGATURE || is >= line.to)
+  if (was === undefined || is === undefined || is < was || is > was + MAX_INDEX_STEP || is >= line.to)
     return false
   if (before.emojiCodePoints?.length || glyph.emojiCodePoints?.length) return false
   return before.styleID === glyph.styleID && before.fontSize === glyph.fontSize
@@ -122,10 +122,10 @@ function follows(before: Glyph, glyph: Glyph, line: TextLine): boolean {
  * Maximum difference between the character indexes of neighbouring glyphs in a run, which allows for ligatures. A
  * larger one means that text of the other direction lies between them.
  */
-const LONGEST_LIGATURE = 3
+const MAX_INDEX_STEP = 3
 
 /** Returns an emoji's glyph from a font on this device, because emoji have no outlines that could be stored. */
-function pictureOf({ emojiCodePoints = [], fontSize = 12 }: Glyph, cache: ShapeCache) {
+function emojiGlyphOf({ emojiCodePoints = [], fontSize = 12 }: Glyph, cache: ShapeCache) {
   const text = String.fromCodePoint(...emojiCodePoints.slice(0, 32).filter((point) => point <= 0x10ffff))
   const instance = cache.fonts.fallback(text, 'Regular', fontSize, familiesFor(text))
   return instance && { instance, id: cache.shape(instance, text, false, [], '').ids[0] }

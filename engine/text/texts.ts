@@ -72,14 +72,14 @@ function sourceOf(layer: Layer): TextSource {
   const source: TextSource =
     layer.whole ?? Object.fromEntries(SOURCE_FIELDS.map((field) => [field, layer.get(field)]))
   const data = composed.get(layer) ?? source.textData
-  if (source.type === 'TEXT_PATH') return { ...source, textData: data && oneLine(data) }
+  if (source.type === 'TEXT_PATH') return { ...source, textData: data && toOneLine(data) }
   return data === source.textData ? source : { ...source, textData: data }
 }
 
 const SOURCE_FIELDS = ['type', ...TEXT_LAYOUT_FIELDS] as const
 
 /** Replaces line breaks with spaces, because text on a path has a single line. */
-function oneLine(data: TextData): TextData {
+function toOneLine(data: TextData): TextData {
   const characters = data.characters?.replace(/[\n\u2028]/g, ' ')
   return characters === data.characters ? data : { ...data, characters, lines: undefined }
 }
@@ -92,7 +92,7 @@ export function settingOf(layer: Layer): Setting {
   if (known?.rev === layer.rev) return known
   const source = sourceOf(layer)
   // Moving or recolouring a text also raises its revision, but doesn't affect its lines
-  if (known && (source === known.source || setsAlike(source, known.source))) {
+  if (known && (source === known.source || hasSameLayoutFields(source, known.source))) {
     known.rev = layer.rev
     known.source = source
     return known
@@ -103,7 +103,8 @@ export function settingOf(layer: Layer): Setting {
   return setting
 }
 
-const setsAlike = (a: TextSource, b: TextSource) => TEXT_LAYOUT_FIELDS.every((field) => a[field] === b[field])
+const hasSameLayoutFields = (a: TextSource, b: TextSource) =>
+  TEXT_LAYOUT_FIELDS.every((field) => a[field] === b[field])
 
 /**
  * Whether a text uses a font that is missing or still loading. Cheap enough to check all texts of a page before any is

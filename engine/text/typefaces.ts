@@ -62,7 +62,9 @@ export class Typefaces {
     const { face, axes } = instance
     // Fonts with default axis values don't need a paragraph, whose code takes long to compile on first use
     if (face.axes.every((axis, i) => axis.default === axes[i])) {
-      const typeface = kit.Typeface.MakeTypefaceFromData(buffer(standaloneFace(face.bytes, face.index)))
+      const typeface = kit.Typeface.MakeTypefaceFromData(
+        exactBufferOf(standaloneFace(face.bytes, face.index)),
+      )
       if (!typeface) throw new Error(`No typeface for ${face.family} ${face.style}`)
       return typeface
     }
@@ -93,7 +95,7 @@ export class Typefaces {
     if (!provided) {
       const provider = this.kit.TypefaceFontProvider.Make()
       const family = `face ${face.id}`
-      provider.registerFont(buffer(standaloneFace(face.bytes, face.index)), family)
+      provider.registerFont(exactBufferOf(standaloneFace(face.bytes, face.index)), family)
       this.provided.set(face.id, (provided = { provider, family }))
     }
     return provided
@@ -134,7 +136,7 @@ export class Typefaces {
 }
 
 /** Returns the bytes as a buffer of their own, because the library reads the whole buffer. */
-const buffer = (bytes: Uint8Array): ArrayBuffer =>
+const exactBufferOf = (bytes: Uint8Array): ArrayBuffer =>
   bytes.byteLength === bytes.buffer.byteLength
     ? (bytes.buffer as ArrayBuffer)
     : (bytes.slice().buffer as ArrayBuffer)

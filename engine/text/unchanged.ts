@@ -43,13 +43,13 @@ export class Unchanged {
     const old = paragraphs[this.#next]
     if (old?.from !== from - shift || old.to !== to - shift) return null
     if (!sameValue(spec.paragraphs[this.#next], this.spec.paragraphs[index])) return null
-    if (!this.#sameRuns(old, shift, firstRun)) return null
+    if (!this.#hasSameRuns(old, shift, firstRun)) return null
     if (!shift) return { ...old }
     const pieces = old.pieces.map((piece) => ({ ...piece, from: piece.from + shift, to: piece.to + shift }))
     return { ...old, from, to, pieces }
   }
 
-  #sameRuns({ from, to }: Paragraph, shift: number, firstRun: number): boolean {
+  #hasSameRuns({ from, to }: Paragraph, shift: number, firstRun: number): boolean {
     const [was, is] = [this.#old.spec.runs, this.spec.runs]
     while (this.#run + 1 < was.length && was[this.#run + 1].from <= from) this.#run++
     for (let a = this.#run, b = firstRun; was[a].style === is[b].style; a++, b++) {

@@ -4,15 +4,15 @@ import { FieldGroup } from '../engine.ts'
 import type { Layer } from '../layer.ts'
 
 /** Texts that are being edited. They show all of their text, even if they are normally truncated to their box. */
-const whole = new WeakSet<object>()
+const untruncated = new WeakSet<object>()
 
 /**
- * Returns the key of a text in `whole`. Layers inside instances are recreated when needed, so their shown record is
+ * Returns the key of a text in `untruncated`. Layers inside instances are recreated when needed, so their shown record is
  * used, which painting and editing share until the next change.
  */
-const keyOf = (text: Layer): object => (text.holder && text.whole) || text
+const untruncatedKeyOf = (text: Layer): object => (text.holder && text.whole) || text
 
-export const isShownWhole = (text: Layer) => whole.has(keyOf(text))
+export const isShownWhole = (text: Layer) => untruncated.has(untruncatedKeyOf(text))
 
 /**
  * Shows the whole text of a truncated layer while it is being edited. Call `of` again after each change, and `end` when
@@ -24,15 +24,15 @@ export class ShownWhole {
   constructor(readonly doc: Doc) {}
 
   of(text: Layer) {
-    const key = keyOf(text)
+    const key = untruncatedKeyOf(text)
     if (key === this.#key) return
-    if (this.#key) whole.delete(this.#key)
-    whole.add((this.#key = key))
+    if (this.#key) untruncated.delete(this.#key)
+    untruncated.add((this.#key = key))
     this.#redraw(text)
   }
 
   end(text: Layer) {
-    if (this.#key) whole.delete(this.#key)
+    if (this.#key) untruncated.delete(this.#key)
     this.#key = null
     this.#redraw(text)
   }

@@ -50,25 +50,25 @@ export function styleTargetOf(doc: Doc): StyleTarget {
 }
 
 /** Returns the range of a text that style changes currently apply to, or null for the whole text. */
-function wordsOf(layer: Layer): Range | null {
+function styledRangeOf(layer: Layer): Range | null {
   const { once, edit } = styleTargetOf(layer.node.doc)
   return once ?? (edit?.ref === layer.id && edit.isPersons ? edit.range : null)
 }
 
 const isCaret = ({ from, to }: Range) => from === to
 
-function meanAll(layer: Layer) {
+function applyToWholeText(layer: Layer) {
   const { characters = '' } = layer.get('textData') ?? {}
   styleTargetOf(layer.node.doc).once = { from: 0, to: characters.length }
 }
 
 /** Makes the next style change apply to the whole text, unless the selected part has its own value for this field. */
 export function meanAllBut(layer: Layer, field: 'styleIdForFill' | 'styleIdForText') {
-  const words = wordsOf(layer)
+  const words = styledRangeOf(layer)
   const { characterStyleIDs = [], styleOverrideTable } = layer.get('textData') ?? {}
   if (!words) return
   const ids = new Set(characterStyleIDs.slice(words.from, Math.max(words.to, words.from + 1)))
-  if (!styleOverrideTable?.some((run) => ids.has(run.styleID!) && run[field]?.guid)) meanAll(layer)
+  if (!styleOverrideTable?.some((run) => ids.has(run.styleID!) && run[field]?.guid)) applyToWholeText(layer)
 }
 
 /**
@@ -86,8 +86,8 @@ export function runValue<F extends (typeof RUN_FIELDS)[number]>(
 }
 
 /** Returns the range that style changes apply to and the run at its start, or null if they apply to the whole text. */
-function partOf(layer: Layer) {
-  const words = layer.get('textData') ? wordsOf(layer) : null
+function styledPartOf(layer: Layer) {
+  const words = layer.get('textData') ? styledRangeOf(layer) : null
   const { characters = '', characterStyleIDs, styleOverrideTable } = layer.get('textData') ?? {}
   if (!words || (words.from === 0 && words.to === characters.length)) return null
   const id = characterStyleIDs?.[words.from]
@@ -96,21 +96,21 @@ function partOf(layer: Layer) {
 
 /** Returns the fills of the part of a text that style changes apply to, or null if they apply to the whole text. */
 export function fillsOfWords(layer: Layer): readonly Paint[] | null {
-  const part = partOf(layer)
+  const part = styledPartOf(layer)
   return part && (runValue(part.run, 'fillPaints', layer) ?? [])
 }
 
 /** Returns the style fields of the selected characters if they differ from the whole text's style, otherwise none. */
 export function lookOfWords(layer: Layer): Partial<NodeChange> {
-  const part = partOf(layer)
+  const part = styledPartOf(layer)
   if (!part?.run || isCaret(part.words)) return {}
   return Object.fromEntries(RUN_FIELDS.map((field) => [field, runValue(part.run, field, layer)]))
 }
 
 /** Makes the next style change apply to the whole text if there is only a caret and no selection. */
 export function meanAllAtCaret(layer: Layer) {
-  const words = wordsOf(layer)
-  if (words && isCaret(words)) meanAll(layer)
+  const words = styledRangeOf(layer)
+  if (words && isCaret(words)) applyToWholeText(layer)
 }
 
 const OPTICAL_SIZE = 0x6f70737a
@@ -119,7 +119,7 @@ const OPTICAL_SIZE = 0x6f70737a
  * Resets manually set axis values, such as a weight, when another style of a variable font is chosen. Otherwise the new
  * style wouldn't be visible. The optical size is kept.
  */
-function withoutAxes(layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> {
+function withoutCustomAxes(layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> {
   const { fontName, fontVariations } = fields
   const old = layer.get('fontName')
   if (!fontName || fontVariations) return fields
@@ -136,7 +136,7 @@ function withoutAxes(layer: Layer, fields: Partial<NodeChange>): Partial<NodeCha
  * Returns the style references that a change removes from runs of characters: of styles that are detached, and of
  * styles whose properties are set directly.
  */
-function endedStyles(fields: Partial<NodeChange>): string[] {
+function detachedStyleFields(fields: Partial<NodeChange>): string[] {
   return (['text', 'fill'] as const).flatMap((slot) => {
     const { field } = STYLE_SLOT[slot]
     const typed = !(field in fields) && SLOT_FIELDS[slot].some((each) => each in fields)
@@ -156,7 +156,10 @@ export function takenByWords(
 ): TextData | undefined {
   const data = layer.get('textData')
   const { fontName, ...others } = fields
-  const names = [...Object.keys(others).filter((field) => isRunField.has(field)), ...endedStyles(fields)]
+  const names = [
+    ...Object.keys(others).filter((field) => isRunField.has(field)),
+    ...detachedStyleFields(fields),
+  ]
   const runs = data?.styleOverrideTable ?? []
   if (!runs.some((run) => (fontName && run.fontName) || names.some((name) => name in run))) return undefined
   const rest = withoutFields<NodeChange, TextData>(data!, names)
@@ -170,7 +173,7 @@ export function takenByWords(
 const isCased = (run: Partial<NodeChange>) => (run.textCase ?? 'ORIGINAL') !== 'ORIGINAL'
 
 /** Stores whether a text is Turkish when its case is changed, so that all users see the same letters. */
-function languageFor(layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> {
+function textLanguageFields(layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> {
   const { characters = '', styleOverrideTable = [] } = fields.textData ?? layer.get('textData') ?? {}
   const textCase = 'textCase' in fields ? fields.textCase : layer.get('textCase')
   if (!/i/i.test(characters) || ![{ textCase }, ...styleOverrideTable].some(isCased)) return {}
@@ -186,7 +189,7 @@ const FONT_SOURCES = ['fontName', 'styleIdForText', 'parameterConsumptionMap'] a
  * and updates the layer's automatic name.
  */
 export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>): Partial<NodeChange> {
-  const fields = withoutAxes(layer, written)
+  const fields = withoutCustomAxes(layer, written)
   const result = { ...fields }
   const old: TextData = layer.get('textData') ?? {}
   let data = result.textData
@@ -203,10 +206,10 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
   if (styled.length && !data) {
     const target = styleTargetOf(doc)
     const { once, edit } = target
-    const range = wordsOf(layer)
+    const range = styledRangeOf(layer)
     target.once = null
     const length = (old.characters ?? '').length
-    const ended = endedStyles(fields)
+    const ended = detachedStyleFields(fields)
     const own = {
       ...Object.fromEntries(styled.map((field) => [field, fields[field as keyof NodeChange]])),
       ...Object.fromEntries(ended.map((field) => [field, undefined])),
@@ -229,7 +232,7 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
     if (!after.styleIdForText?.guid && !fields.fontName) after.styleIdForText = layer.get('styleIdForText')
     result.textData = withFollowedFonts(doc, result.textData, before, after)
   }
-  if ('textCase' in fields || result.textData) Object.assign(result, languageFor(layer, result))
+  if ('textCase' in fields || result.textData) Object.assign(result, textLanguageFields(layer, result))
   if (layer.get('autoRename')) {
     if (data?.characters !== undefined && fields.name === undefined) {
       const name = nameOf(data.characters)

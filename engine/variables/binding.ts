@@ -32,7 +32,7 @@ const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity
  * Also stores the variable's current value, so that the layer looks the same if the variable becomes unavailable.
  * Returns false if the layer doesn't have the target.
  */
-function bind(it: EngineInstance, layer: Layer, target: Target, variable: Variable | null): boolean {
+function bindVariable(it: EngineInstance, layer: Layer, target: Target, variable: Variable | null): boolean {
   const write = it.steps.write!
   switch (target.kind) {
     case 'field':
@@ -68,7 +68,7 @@ function bind(it: EngineInstance, layer: Layer, target: Target, variable: Variab
             : { [member]: value }
       list[target.index] = { ...item, ...plain, [`${member}Var`]: bound }
       const reference = STYLE_SLOT[target.list === 'effects' ? 'effect' : 'grid'].field
-      putDown(it, layer, {
+      writeUnlessInherited(it, layer, {
         [target.list]: list,
         ...(recordOf(layer)[reference] && { [reference]: {} }),
       })
@@ -81,7 +81,7 @@ function bind(it: EngineInstance, layer: Layer, target: Target, variable: Variab
  * Writes fields to a layer. Inside an instance, writes them only if they differ from what the main component gives,
  * because they would otherwise count as overrides.
  */
-function putDown(it: EngineInstance, layer: Layer, fields: Fields) {
+function writeUnlessInherited(it: EngineInstance, layer: Layer, fields: Fields) {
   const shown = recordOf(layer) as Record<string, unknown>
   const given = checkedFields(fields as Record<string, unknown>)
   if (!layer.holder || Object.keys(given).some((field) => !sameValue(shown[field], given[field])))
@@ -90,7 +90,7 @@ function putDown(it: EngineInstance, layer: Layer, fields: Fields) {
 
 const OF_TEXT = /^(TEXT_DATA|FONT_|LINE_HEIGHT|LETTER_SPACING|PARAGRAPH_)/
 
-function canTake(layer: Layer, field: string): boolean {
+function canBindField(layer: Layer, field: string): boolean {
   if (OF_TEXT.test(field)) return isText(layer.get('type'))
   // The main component determines the position and size of layers in its instances
   return !(layer.holder && FIELDS_OF[field as 'WIDTH']?.includes('transform'))
@@ -103,7 +103,7 @@ const bindingOf = (rec: Readonly<NodeChange>, field: string) =>
   )?.variableData
 
 function bindField(it: EngineInstance, layer: Layer, field: string, variable: Variable | null): boolean {
-  if (!canTake(layer, field)) return false
+  if (!canBindField(layer, field)) return false
   const shown = recordOf(layer)
   const binding = bindingOf(shown, field)
   if (!variable && !binding) return true
@@ -176,17 +176,17 @@ function bindPaint(
   } else if (target.member === 'color') {
     if (variable && paint.type !== 'SOLID') paint = { ...WHITE, opacity: paint.opacity ?? 1 }
     paint = { ...paint, ...(value && { color: value as Paint['color'] }), colorVar: bound }
-    if (!variable) paint = withPlainColor(paint)
+    if (!variable) paint = withAlphaAsOpacity(paint)
   } else {
     const opacity = typeof value === 'number' ? Math.min(100, Math.max(0, value)) / 100 : paint.opacity
     paint = { ...paint, opacity, opacityVar: bound }
     // The colour may have been detached earlier, while the opacity was still bound to this variable
-    if (!variable && !paint.colorVar) paint = withPlainColor(paint)
+    if (!variable && !paint.colorVar) paint = withAlphaAsOpacity(paint)
   }
   paints[index] = paint
   if (words) return it.steps.write!.setShown(layer, { fillPaints: paints }) === OK
   const reference = STYLE_SLOT[target.list === 'fillPaints' ? 'fill' : 'stroke'].field
-  putDown(it, layer, {
+  writeUnlessInherited(it, layer, {
     [target.list]: paints,
     ...(shown[reference]?.guid && { [reference]: {} }),
   })
@@ -196,11 +196,11 @@ function bindPaint(
 /** Returns a paint without its variables. It keeps its current colour and opacity. */
 export function unboundPaint(paint: Paint): Paint {
   const { colorVar, opacityVar, stopsVar, ...plain } = paint
-  return colorVar || opacityVar || stopsVar ? withPlainColor(plain) : paint
+  return colorVar || opacityVar || stopsVar ? withAlphaAsOpacity(plain) : paint
 }
 
 /** Moves a colour's own alpha into the paint's opacity. Only colours from variables have an alpha value. */
-function withPlainColor(paint: Paint): Paint {
+function withAlphaAsOpacity(paint: Paint): Paint {
   const { color, opacity = 1, opacityVar } = paint
   if (!color || color.a >= 1 || opacityVar) return paint
   return { ...paint, color: { ...color, a: 1 }, opacity: opacity * color.a }
@@ -212,7 +212,7 @@ const TARGET = {
 }
 
 /** Runs the commands that bind a variable to layers. Removes the binding if `id` is null. */
-function run(it: EngineInstance, name: string, refs: readonly string[], id: string | null) {
+function runBindingCommand(it: EngineInstance, name: string, refs: readonly string[], id: string | null) {
   const target = parseTarget(name)
   if (!target) it.refuse({ code: 'no-such-field', name })
   const variable = id === null ? null : shelfOf(it.doc).variable(id)
@@ -222,7 +222,7 @@ function run(it: EngineInstance, name: string, refs: readonly string[], id: stri
   const layers = it.layers(refs)
   if (!layers.length) it.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
   let some = false
-  for (const i of inTurns(it, layers)) some = bind(it, layers[i]!, target, variable) || some
+  for (const i of inTurns(it, layers)) some = bindVariable(it, layers[i]!, target, variable) || some
   if (!some) it.refuse({ code: 'no-such-field', name: layers[0]!.get('name') })
 }
 
@@ -233,7 +233,7 @@ const SET_MODE = {
   mode: text('its id; "" clears the choice'),
 }
 
-function setMode(it: EngineInstance, args: Given<typeof SET_MODE>, refs: readonly string[]) {
+function setVariableMode(it: EngineInstance, args: Given<typeof SET_MODE>, refs: readonly string[]) {
   const lineage = shelfOf(it.doc).lineage(args.collection)
   if (!lineage.length) it.refuse({ code: 'not-found', name: 'The collection' })
   const mode = args.mode || null
@@ -255,8 +255,10 @@ export const bindingCommands: Record<string, Command> = {
   BIND_VARIABLE: command(
     'Apply variable',
     { ...TARGET, variable: text('its id') },
-    (it, { target, variable }, refs) => run(it, target, refs, variable),
+    (it, { target, variable }, refs) => runBindingCommand(it, target, refs, variable),
   ),
-  DETACH_VARIABLE: command('Detach variable', TARGET, (it, { target }, refs) => run(it, target, refs, null)),
-  SET_VARIABLE_MODE: command('Apply variable mode', SET_MODE, setMode),
+  DETACH_VARIABLE: command('Detach variable', TARGET, (it, { target }, refs) =>
+    runBindingCommand(it, target, refs, null),
+  ),
+  SET_VARIABLE_MODE: command('Apply variable mode', SET_MODE, setVariableMode),
 }

@@ -35,7 +35,7 @@ const NAME = { name: optional(text()) }
 const textOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`
 
 /** Returns the next unused name, such as "Mode 2". */
-function modeName(collection: Collection): string {
+function nextModeName(collection: Collection): string {
   const names = new Set(collection.modes.map(({ name }) => name))
   let n = collection.modes.length + 1
   while (names.has(`Mode ${n}`)) n++
@@ -46,12 +46,12 @@ function modeName(collection: Collection): string {
  * Whether a mode of an extended collection comes from its parent. If the parent's mode was deleted, the mode belongs to
  * the extension itself.
  */
-function isInherited(collection: Collection, mode: string): boolean {
+function isInheritedMode(collection: Collection, mode: string): boolean {
   const from = collection.modes.find(({ id }) => id === mode)?.parentMode
   return !!from && !!collection.parentCollection?.modes.some(({ id }) => id === from)
 }
 
-function needMode(it: EngineInstance, collection: Collection, mode: string) {
+function requireMode(it: EngineInstance, collection: Collection, mode: string) {
   const found = collection.modes.find(({ id }) => id === mode)
   if (!found) it.refuse({ code: 'not-found', name: 'The mode' })
   return found
@@ -69,11 +69,11 @@ function addMode(it: EngineInstance, id: string, name: string | undefined, from?
   const { node, collection } = needCollection(it, id)
   if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
   if (collection.modes.length >= LIMITS.modes) it.refuse({ code: 'limit', n: LIMITS.modes })
-  const source = from === undefined ? collection.modes[0] : needMode(it, collection, from)
+  const source = from === undefined ? collection.modes[0] : requireMode(it, collection, from)
   const modes = orderedModes(node.rec.variableSetModes)
   const at = from === undefined ? modes.length : modes.findIndex((mode) => sameId(mode.id, from)) + 1
   const guid = it.doc.newGuid()
-  const label = (name?.trim() || modeName(collection)).slice(0, LIMITS.modeName)
+  const label = (name?.trim() || nextModeName(collection)).slice(0, LIMITS.modeName)
   const shelf = shelfOf(it.doc)
   for (const each of variablesOf(shelf, node.key, true)) {
     const variable = shelf.variable(each.key)!
@@ -82,15 +82,19 @@ function addMode(it: EngineInstance, id: string, name: string | undefined, from?
       variableDataValues: withValue(each.rec.variableDataValues, variable.type, textOf(guid), value),
     })
   }
-  setModes(it, node, withKeys([...modes.slice(0, at), { id: guid, name: label }, ...modes.slice(at)]))
+  setModes(
+    it,
+    node,
+    withSortPositions([...modes.slice(0, at), { id: guid, name: label }, ...modes.slice(at)]),
+  )
   return [textOf(guid)]
 }
 
 /** Assigns new sort positions to all modes, which is simpler than inserting one and just as good for short lists. */
-const withKeys = (modes: readonly VariableSetMode[]): VariableSetMode[] =>
+const withSortPositions = (modes: readonly VariableSetMode[]): VariableSetMode[] =>
   modes.map((mode, i) => ({ ...mode, sortPosition: String.fromCharCode(33 + i) }))
 
-function create(it: EngineInstance, { name }: Given<typeof NAME>): string[] {
+function createCollection(it: EngineInstance, { name }: Given<typeof NAME>): string[] {
   const own = collectionsOf(it.doc)
   const id = it.doc.newGuid()
   const node = it.steps.write!.create(ensureInternal(it), {
@@ -109,27 +113,27 @@ function create(it: EngineInstance, { name }: Given<typeof NAME>): string[] {
   return [node.key, textOf(id)]
 }
 
-function remove(it: EngineInstance, { collection: id }: Given<typeof COLLECTION>) {
+function deleteCollection(it: EngineInstance, { collection: id }: Given<typeof COLLECTION>) {
   const { node } = needCollection(it, id)
   const shelf = shelfOf(it.doc)
   const left = removeVariables(it, variablesOf(shelf, node.key, true))
-  takeAway(it, node, left.length > 0)
+  deleteWithExtensions(it, node, left.length > 0)
 }
 
 /**
  * Deletes a collection and all that extend it. A collection whose variables are still used, or an extension whose modes
  * layers use, is only marked as deleted and keeps providing its values.
  */
-function takeAway(it: EngineInstance, node: DocNode, stillShown: boolean) {
-  for (const extension of extensionsOf(it.doc, node)) takeAway(it, extension, stillShown)
+function deleteWithExtensions(it: EngineInstance, node: DocNode, isInUse: boolean) {
+  for (const extension of extensionsOf(it.doc, node)) deleteWithExtensions(it, extension, isInUse)
   const shelf = shelfOf(it.doc)
   const isChosen = shelf.users(node.key).some(({ type }) => type !== 'VARIABLE_SET')
-  if (stillShown || (shelf.collection(node.key)?.parent && isChosen))
+  if (isInUse || (shelf.collection(node.key)?.parent && isChosen))
     it.steps.write!.set(node, { isSoftDeleted: true })
   else it.steps.write!.remove(node)
 }
 
-function duplicate(it: EngineInstance, { collection: id }: Given<typeof COLLECTION>): string[] {
+function duplicateCollection(it: EngineInstance, { collection: id }: Given<typeof COLLECTION>): string[] {
   const { node, collection } = needCollection(it, id)
   const write = it.steps.write!
   const shelf = shelfOf(it.doc)
@@ -185,7 +189,7 @@ export function assetCopy(rec: Readonly<NodeChange>): Partial<NodeChange> {
 
 const EXTEND = { ...COLLECTION, ...NAME }
 
-function extend(it: EngineInstance, { collection: id, name }: Given<typeof EXTEND>): string[] {
+function extendCollection(it: EngineInstance, { collection: id, name }: Given<typeof EXTEND>): string[] {
   const node = it.doc.node(id)
   const collection = node && shelfOf(it.doc).collection(node.key)
   if (!node || !collection) it.refuse({ code: 'not-found', name: 'The collection' })
@@ -220,8 +224,8 @@ const RENAME_MODE = { ...MODE, name: text() }
 
 function renameMode(it: EngineInstance, { collection: id, mode, name }: Given<typeof RENAME_MODE>) {
   const { node, collection } = needCollection(it, id)
-  needMode(it, collection, mode)
-  if (isInherited(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
+  requireMode(it, collection, mode)
+  if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
   const label = name.trim().slice(0, LIMITS.modeName)
   if (!label) it.refuse({ code: 'name-invalid', name: 'An empty text' })
   setModes(
@@ -235,9 +239,9 @@ function renameMode(it: EngineInstance, { collection: id, mode, name }: Given<ty
 
 function deleteMode(it: EngineInstance, { collection: id, mode }: Given<typeof MODE>) {
   const { node, collection } = needCollection(it, id)
-  needMode(it, collection, mode)
+  requireMode(it, collection, mode)
   if (collection.modes.length < 2) it.refuse({ code: 'last-mode' })
-  if (isInherited(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
+  if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
   const without = (values: NodeChange['variableDataValues']) => ({
     entries: (values?.entries ?? []).filter(({ modeID }) => !sameId(modeID, mode)),
   })
@@ -255,8 +259,8 @@ const MOVE_MODE = { ...MODE, index: number('0 makes it the default') }
 
 function moveMode(it: EngineInstance, { collection: id, mode, index }: Given<typeof MOVE_MODE>) {
   const { node, collection } = needCollection(it, id)
-  needMode(it, collection, mode)
-  if (isInherited(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
+  requireMode(it, collection, mode)
+  if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
   const modes = orderedModes(node.rec.variableSetModes)
   const from = modes.findIndex((each) => sameId(each.id, mode))
   const to = Math.max(0, Math.min(modes.length - 1, Math.trunc(index)))
@@ -264,11 +268,11 @@ function moveMode(it: EngineInstance, { collection: id, mode, index }: Given<typ
   named(it, to === 0 ? 'Set as default' : to < from ? 'Move mode left' : 'Move mode right')
   const [moved] = modes.splice(from, 1)
   modes.splice(to, 0, moved!)
-  setModes(it, node, withKeys(modes))
+  setModes(it, node, withSortPositions(modes))
 }
 
 export const collectionCommands: Record<string, Command> = {
-  CREATE_VARIABLE_COLLECTION: command('Create collection', NAME, create),
+  CREATE_VARIABLE_COLLECTION: command('Create collection', NAME, createCollection),
   RENAME_VARIABLE_COLLECTION: command(
     'Rename',
     { ...COLLECTION, name: text() },
@@ -278,14 +282,14 @@ export const collectionCommands: Record<string, Command> = {
       it.steps.write!.set(needOwn(it, collection, 'VARIABLE_SET', 'The collection'), { name: label })
     },
   ),
-  DELETE_VARIABLE_COLLECTION: command('Delete', COLLECTION, remove),
-  DUPLICATE_VARIABLE_COLLECTION: command('Duplicate collection', COLLECTION, duplicate),
+  DELETE_VARIABLE_COLLECTION: command('Delete', COLLECTION, deleteCollection),
+  DUPLICATE_VARIABLE_COLLECTION: command('Duplicate collection', COLLECTION, duplicateCollection),
   MOVE_VARIABLE_COLLECTION: command('Reorder collections', { ...COLLECTION, index: number() }, (it, args) => {
     const { node } = needCollection(it, args.collection)
     const others = collectionsOf(it.doc).filter((each) => each !== node)
     it.steps.write!.set(node, { sortPosition: roomAt(it, others, args.index)[0]! })
   }),
-  EXTEND_VARIABLE_COLLECTION: command('Extend collection', EXTEND, extend),
+  EXTEND_VARIABLE_COLLECTION: command('Extend collection', EXTEND, extendCollection),
   ADD_VARIABLE_MODE: command('New variable mode', { ...COLLECTION, ...NAME }, (it, args) =>
     addMode(it, args.collection, args.name),
   ),

@@ -20,7 +20,7 @@ export function givenValue(
 ): VariableValue {
   const alias = aliasIn(value)
   if (alias === null) {
-    const literal = literalOf(type, value)
+    const literal = parseLiteral(type, value)
     if (literal === null) it.refuse({ code: 'wrong-type', name: 'The value' })
     return { kind: 'literal', value: literal }
   }
@@ -40,7 +40,7 @@ export function aliasIn(value: unknown): string | null {
   return type === 'VARIABLE_ALIAS' && typeof id === 'string' ? id : null
 }
 
-function literalOf(type: VarType, value: unknown): Literal | null {
+function parseLiteral(type: VarType, value: unknown): Literal | null {
   const isNumber = typeof value === 'number' && Number.isFinite(value)
   switch (type) {
     case 'FLOAT':

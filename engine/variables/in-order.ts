@@ -1,10 +1,10 @@
 import type { DocNode } from '../doc/node.ts'
 
-const place = (node: DocNode) => node.rec.sortPosition ?? ''
+const sortPositionOf = (node: DocNode) => node.rec.sortPosition ?? ''
 export const byPlace = (a: DocNode, b: DocNode) =>
-  place(a) < place(b)
+  sortPositionOf(a) < sortPositionOf(b)
     ? -1
-    : place(a) > place(b)
+    : sortPositionOf(a) > sortPositionOf(b)
       ? 1
       : a.guid.sessionID - b.guid.sessionID || a.guid.localID - b.guid.localID
 
@@ -22,7 +22,7 @@ export class VariableOrder {
   of(collection: string, users: () => readonly DocNode[]): readonly DocNode[] {
     let list = this.#lists.get(collection)
     if (!list) {
-      list = users().filter((node) => homeOf(node) === collection && !node.rec.isSoftDeleted)
+      list = users().filter((node) => collectionIdOf(node) === collection && !node.rec.isSoftDeleted)
       this.#lists.set(collection, list.sort(byPlace))
     }
     return list
@@ -36,7 +36,7 @@ export class VariableOrder {
     if (fields && !('sortPosition' in fields || 'isSoftDeleted' in fields || 'variableSetID' in fields))
       return
     if (fields && 'variableSetID' in fields) return this.#lists.clear()
-    const home = homeOf(node) ?? ''
+    const home = collectionIdOf(node) ?? ''
     const last = this.#lists.get(home)?.at(-1)
     if (fields || removed || !last || node.rec.isSoftDeleted || byPlace(last, node) >= 0)
       this.#lists.delete(home)
@@ -44,7 +44,7 @@ export class VariableOrder {
   }
 }
 
-function homeOf({ rec }: DocNode): string | null {
+function collectionIdOf({ rec }: DocNode): string | null {
   const set = rec.type === 'VARIABLE' && rec.variableSetID?.guid
   return set ? `${set.sessionID}:${set.localID}` : null
 }

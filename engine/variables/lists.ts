@@ -33,20 +33,23 @@ export function ensureInternal(it: EngineInstance): DocNode {
   )
 }
 
-const place = (node: DocNode) => node.rec.sortPosition ?? ''
+const sortPositionOf = (node: DocNode) => node.rec.sortPosition ?? ''
 
-/** Returns the document's collections in order. Includes those from libraries if `copies` is set. */
-export function collectionsOf(doc: Doc, copies = false): DocNode[] {
+/** Returns the document's collections in order. Includes those from libraries if `includesLibraryCopies` is set. */
+export function collectionsOf(doc: Doc, includesLibraryCopies = false): DocNode[] {
   return (internalCanvas(doc)?.nodes ?? [])
     .filter(
-      (node) => node.rec.type === 'VARIABLE_SET' && isLive(node) && (copies || !node.rec.sourceLibraryKey),
+      (node) =>
+        node.rec.type === 'VARIABLE_SET' &&
+        isLive(node) &&
+        (includesLibraryCopies || !node.rec.sourceLibraryKey),
     )
     .sort(byPlace)
 }
 
-/** Returns a collection's variables in order. Includes deleted ones that are still in use if `deleted` is set. */
-export function variablesOf(shelf: Shelf, collection: string, deleted = false): readonly DocNode[] {
-  if (!deleted) return shelf.order.of(collection, () => shelf.users(collection))
+/** Returns a collection's variables in order. Includes deleted ones that are still in use if `includesDeleted` is set. */
+export function variablesOf(shelf: Shelf, collection: string, includesDeleted = false): readonly DocNode[] {
+  if (!includesDeleted) return shelf.order.of(collection, () => shelf.users(collection))
   return shelf
     .users(collection)
     .filter(({ rec }) => {
@@ -62,8 +65,8 @@ export function variablesOf(shelf: Shelf, collection: string, deleted = false): 
  */
 export function roomAt(it: EngineInstance, sorted: readonly DocNode[], index: number, count = 1): string[] {
   const at = Math.max(0, Math.min(Math.floor(index), sorted.length))
-  const low = at ? place(sorted[at - 1]!) : ''
-  const high = at < sorted.length ? place(sorted[at]!) : null
+  const low = at ? sortPositionOf(sorted[at - 1]!) : ''
+  const high = at < sorted.length ? sortPositionOf(sorted[at]!) : null
   if (high === null || low < high) return keysBetween(low, high, count)
   const fresh = keysBetween('', null, sorted.length + count)
   const taken = fresh.splice(at, count)

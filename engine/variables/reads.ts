@@ -16,7 +16,7 @@ import { usedAmong } from './uses.ts'
  * Converts a variable's value to the form that callers receive. References to other variables have the ID twice, as
  * `id` and `alias`, because callers use either.
  */
-const told = (value: VariableValue | undefined): unknown =>
+const valueForCallers = (value: VariableValue | undefined): unknown =>
   value?.kind === 'alias' ? { type: 'VARIABLE_ALIAS', id: value.id, alias: value.id } : (value?.value ?? null)
 
 function collectionInfo(it: EngineInstance, node: DocNode): VariableCollectionInfo {
@@ -44,7 +44,7 @@ function collectionInfo(it: EngineInstance, node: DocNode): VariableCollectionIn
       variableOverrides: Object.fromEntries(
         [...collection.overrides].map(([variable, values]) => [
           variable,
-          Object.fromEntries([...values].map(([mode, value]) => [mode, told(value)])),
+          Object.fromEntries([...values].map(([mode, value]) => [mode, valueForCallers(value)])),
         ]),
       ),
     }),
@@ -73,7 +73,9 @@ function variableInfo(
     collectionId: collection?.id ?? variable.collection,
     variableCollectionId: variable.collection,
     resolvedType: variable.type,
-    valuesByMode: Object.fromEntries(modes.map(({ id }) => [id, told(valueIn(variable, id, collection))])),
+    valuesByMode: Object.fromEntries(
+      modes.map(({ id }) => [id, valueForCallers(valueIn(variable, id, collection))]),
+    ),
     resolvedValuesByMode: Object.fromEntries(
       modes.map(({ id }): [string, Literal | null] => [id, resolved.value(variable.id, id, collection?.id)]),
     ),
@@ -89,7 +91,7 @@ function variableInfo(
  * Returns the collection's mode that applies. If a mode of an extended collection was chosen, returns the mode of this
  * collection on which it is based.
  */
-function modeIn({ id, defaultMode }: Collection, choice: Choice | null): string {
+function effectiveModeOf({ id, defaultMode }: Collection, choice: Choice | null): string {
   if (!choice) return defaultMode
   let { mode, through }: { mode: string; through: Collection | undefined } = choice
   for (; through && through.id !== id; through = through.parentCollection)
@@ -139,7 +141,7 @@ export const variableCalls = {
       const chosen = own.get(node.key)
       return {
         collectionId: node.key,
-        resolvedModeId: modeIn(collection, scope.choice(node.key)),
+        resolvedModeId: effectiveModeOf(collection, scope.choice(node.key)),
         explicitModeId: chosen && collection.modes.some(({ id }) => id === chosen) ? chosen : null,
       }
     })

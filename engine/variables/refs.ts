@@ -14,27 +14,27 @@ import { idText } from '../../src/shared/variables/values.ts'
 const NONE: readonly string[] = []
 
 export const touchesRefs = (fields: object) => {
-  for (const field in fields) if (LOOK_AT.has(field)) return true
+  for (const field in fields) if (REFERENCE_COLLECTORS.has(field)) return true
   return false
 }
 
-type LookAt = (value: never) => void
-const each = (fields: readonly (keyof NodeChange)[], lookAt: LookAt) =>
+type ReferenceCollector = (value: never) => void
+const each = (fields: readonly (keyof NodeChange)[], lookAt: ReferenceCollector) =>
   fields.map((field) => [field, lookAt] as const)
 
-const LOOK_AT: ReadonlyMap<string, LookAt> = new Map([
+const REFERENCE_COLLECTORS: ReadonlyMap<string, ReferenceCollector> = new Map([
   ...each(
     STYLE_SLOTS.map((slot) => STYLE_SLOT[slot].field),
-    (style: StyleId) => add(style.guid),
+    (style: StyleId) => addReference(style.guid),
   ),
-  ...each(['fillPaints', 'strokePaints'], lookAtPaints),
-  ...each(['effects', 'layoutGrids'], (list: object[]) => list.forEach(lookAtCompanions)),
+  ...each(['fillPaints', 'strokePaints'], collectPaintReferences),
+  ...each(['effects', 'layoutGrids'], (list: object[]) => list.forEach(collectVariableReferences)),
   ...each(['textData', 'vectorData'], (data: Pick<TextData, 'styleOverrideTable'>) =>
-    data.styleOverrideTable?.forEach(look),
+    data.styleOverrideTable?.forEach(collectReferences),
   ),
-  ...each(['overriddenSymbolID'], add),
-  ...each(['symbolData'], lookAtInstance),
-  ...each(['componentPropAssignments'], lookAtAssignments),
+  ...each(['overriddenSymbolID'], addReference),
+  ...each(['symbolData'], collectInstanceReferences),
+  ...each(['componentPropAssignments'], collectPropertyReferences),
   ...each(
     [
       'parameterConsumptionMap',
@@ -51,7 +51,7 @@ const LOOK_AT: ReadonlyMap<string, LookAt> = new Map([
       'audioTracks',
       'hyperlink',
     ],
-    lookInside,
+    collectNestedReferences,
   ),
 ])
 
@@ -67,17 +67,17 @@ let more: Set<string> | null = null
  */
 const named = Array.from({ length: 256 }, () => ({ sessionID: -1, localID: -1, alone: NONE }))
 
-function add(id: GUID | undefined) {
+function addReference(id: GUID | undefined) {
   if (id?.sessionID === undefined) return
   const { sessionID, localID } = id
   const known = named[localID & 255]!
   if (sessionID !== known.sessionID || localID !== known.localID)
     Object.assign(known, { sessionID, localID, alone: [`${sessionID}:${localID}`] })
   if (first === NONE) first = known.alone
-  else addText(known.alone[0]!)
+  else addReferenceId(known.alone[0]!)
 }
 
-function addText(ref: string) {
+function addReferenceId(ref: string) {
   more ??= new Set()
   more.add(ref)
 }
@@ -97,7 +97,7 @@ export const propertyRef = (id: string) => `#${id}`
 /** Returns the IDs of all variables, collections, styles and components that a record refers to. */
 export function assetRefs(rec: Readonly<NodeChange>): readonly string[] {
   first = NONE
-  look(rec)
+  collectReferences(rec)
   if (!more) return first
   const refs = [...new Set([...first, ...more])]
   more = null
@@ -105,55 +105,57 @@ export function assetRefs(rec: Readonly<NodeChange>): readonly string[] {
 }
 
 /** Collects the references in a record. Only looks at the few fields that can contain any. */
-function look(rec: Readonly<NodeChange>) {
+function collectReferences(rec: Readonly<NodeChange>) {
   for (const field in rec) {
-    const lookAt = LOOK_AT.get(field)
+    const lookAt = REFERENCE_COLLECTORS.get(field)
     const value = lookAt && rec[field as keyof NodeChange]
     if (value) lookAt(value as never)
   }
 }
 
-function lookAtInstance({ symbolID, symbolOverrides = [] }: SymbolData) {
-  add(symbolID)
+function collectInstanceReferences({ symbolID, symbolOverrides = [] }: SymbolData) {
+  addReference(symbolID)
   for (const entry of symbolOverrides) {
-    look(entry)
+    collectReferences(entry)
     // Overrides refer to layers by key, which must still be found after their variant was deleted
-    for (const key of entry.guidPath?.guids ?? []) addText(keyRef(idText(key)!))
+    for (const key of entry.guidPath?.guids ?? []) addReferenceId(keyRef(idText(key)!))
   }
 }
 
-function lookAtAssignments(assignments: readonly ComponentPropAssignment[]) {
-  lookInside(assignments)
-  for (const { defID, varValue } of assignments) if (defID && varValue) addText(propertyRef(idText(defID)!))
+function collectPropertyReferences(assignments: readonly ComponentPropAssignment[]) {
+  collectNestedReferences(assignments)
+  for (const { defID, varValue } of assignments)
+    if (defID && varValue) addReferenceId(propertyRef(idText(defID)!))
 }
 
-function lookAtPaints(paints: readonly Paint[]) {
+function collectPaintReferences(paints: readonly Paint[]) {
   for (const paint of paints) {
     const alias = paint.colorVar?.value?.alias
-    if (alias) add(alias.guid)
-    else if (paint.colorVar) lookInside(paint.colorVar)
-    if (paint.opacityVar) lookInside(paint.opacityVar)
-    if (paint.stopsVar) lookInside(paint.stopsVar)
+    if (alias) addReference(alias.guid)
+    else if (paint.colorVar) collectNestedReferences(paint.colorVar)
+    if (paint.opacityVar) collectNestedReferences(paint.opacityVar)
+    if (paint.stopsVar) collectNestedReferences(paint.stopsVar)
   }
 }
 
-function lookAtCompanions(holder: object) {
+function collectVariableReferences(holder: object) {
   for (const name in holder)
-    if (name.endsWith('Var')) lookInside((holder as Record<string, VariableData>)[name])
+    if (name.endsWith('Var')) collectNestedReferences((holder as Record<string, VariableData>)[name])
 }
 
 /**
  * Collects all references in a value. They are objects with a `guid`, or with a `guidValue` if a component is the value
  * of a property.
  */
-function lookInside(value: unknown) {
+function collectNestedReferences(value: unknown) {
   if (value === null || typeof value !== 'object' || value instanceof Uint8Array) return
   if (Array.isArray(value)) {
-    for (const item of value) lookInside(item)
+    for (const item of value) collectNestedReferences(item)
     return
   }
   const record = value as Record<string, unknown>
-  if (record.guid) add(record.guid as GUID)
-  if (record.guidValue) add(record.guidValue as GUID)
-  for (const name in record) if (name !== 'guid' && name !== 'guidValue') lookInside(record[name])
+  if (record.guid) addReference(record.guid as GUID)
+  if (record.guidValue) addReference(record.guidValue as GUID)
+  for (const name in record)
+    if (name !== 'guid' && name !== 'guidValue') collectNestedReferences(record[name])
 }

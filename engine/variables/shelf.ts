@@ -25,7 +25,7 @@ export type Variable = VariableRecord<Rec>
 export type Collection = CollectionRecord<Rec>
 
 /** Number of nodes to search before checking the time limit again. */
-const SEARCHED_AT_ONCE = 256
+const NODES_PER_TIME_CHECK = 256
 
 /**
  * Registry of a document's variables, styles and components, and of the nodes that use each of them. Deleted assets
@@ -63,7 +63,7 @@ export class Shelf implements Lookup<Variable, Collection> {
   readonly choosing = new Set<DocNode>()
 
   constructor(readonly doc: Doc) {
-    for (const node of doc.loadedWith(Trait.SHELVED)) this.#shelve(node)
+    for (const node of doc.loadedWith(Trait.SHELVED)) this.#register(node)
     this.#unsearched = doc.loadedWith(Trait.REFERS)
   }
 
@@ -74,7 +74,7 @@ export class Shelf implements Lookup<Variable, Collection> {
       if (next.done) this.#unsearched = null
       // Skip nodes whose references were already read because they changed
       else if (!next.value.refs) this.#noteRefs(next.value)
-      if (count % SEARCHED_AT_ONCE === 0 && performance.now() >= until) return false
+      if (count % NODES_PER_TIME_CHECK === 0 && performance.now() >= until) return false
     }
     return true
   }
@@ -176,10 +176,10 @@ export class Shelf implements Lookup<Variable, Collection> {
    */
   follow(node: DocNode, fields: object | null, removed: boolean) {
     if (removed) {
-      this.#leave(node)
+      this.#unregister(node)
       this.#users.note(node, [])
     } else if (!fields || touchesRefs(fields) || 'layerKey' in fields || 'sourceLibraryKey' in fields) {
-      this.#leave(node)
+      this.#unregister(node)
       this.#enter(node)
     }
     if (fields ? 'key' in fields : node.rec.key) this.keyVersion++
@@ -192,11 +192,11 @@ export class Shelf implements Lookup<Variable, Collection> {
   }
 
   #enter(node: DocNode) {
-    this.#shelve(node)
+    this.#register(node)
     this.#noteRefs(node)
   }
 
-  #shelve(node: DocNode) {
+  #register(node: DocNode) {
     if (node.rec.variableModeBySetMap?.entries?.length) this.choosing.add(node)
     if (node.rec.componentPropDefs?.length) this.#definers.add(node)
     if (node.rec.sourceLibraryKey) this.copies.add(node)
@@ -215,7 +215,7 @@ export class Shelf implements Lookup<Variable, Collection> {
     this.#users.note(node, assetRefs(node.rec))
   }
 
-  #leave(node: DocNode) {
+  #unregister(node: DocNode) {
     this.choosing.delete(node)
     this.#definers.delete(node)
     this.#overrides.delete(node)

@@ -63,31 +63,32 @@ export function isPlain(rec: Rec): boolean {
     rec.styleIdForGrid ||
     rec.fillPaints?.some(isBoundPaint) ||
     rec.strokePaints?.some(isBoundPaint) ||
-    rec.effects?.some(hasCompanion) ||
-    rec.layoutGrids?.some(hasCompanion) ||
+    rec.effects?.some(hasBoundMember) ||
+    rec.layoutGrids?.some(hasBoundMember) ||
     rec.textData?.styleOverrideTable?.some((run) => !isPlain(run)) ||
     rec.vectorData?.styleOverrideTable?.some((region) => !isPlain(region))
   )
 }
 
 const isBoundPaint = (paint: Paint) => !!(paint.colorVar || paint.opacityVar || paint.stopsVar)
-function hasCompanion(holder: object): boolean {
+function hasBoundMember(holder: object): boolean {
   for (const name in holder) if (name.endsWith('Var')) return true
   return false
 }
 
 /** Bindings that must be applied first, because others adjust their result. */
 const FIRST = ['CORNER_RADIUS', 'MIN_WIDTH', 'MIN_HEIGHT', 'MAX_WIDTH', 'MAX_HEIGHT', 'WIDTH', 'HEIGHT']
-const rank = ({ variableField }: VariableDataMapEntry) => (FIRST.indexOf(variableField ?? '') + 99) % 99
+const bindingRank = ({ variableField }: VariableDataMapEntry) =>
+  (FIRST.indexOf(variableField ?? '') + 99) % 99
 
 /**
- * Returns the fields that styles, component properties and variables give a record, or null if there are none. `fixed`
+ * Returns the fields that styles, component properties and variables give a record, or null if there are none. `overriddenFields`
  * contains fields that an outer instance overrides; they take precedence over styles and properties.
  */
 export function shownFields(
   rec: Rec,
   place: Place,
-  fixed: ReadonlySet<string> | null = null,
+  overriddenFields: ReadonlySet<string> | null = null,
   depth = 0,
 ): Fields | null {
   if (isPlain(rec)) return null
@@ -99,20 +100,23 @@ export function shownFields(
     // Variables in a style use the modes of the layer that has the style
     const shown = shownFields(style.rec, new Place(place.scope), null, depth + 1)
     const content = styleContent(shown ? { ...style.rec, ...shown } : style.rec, slot)
-    if (fixed && slot === 'text') for (const field of fixed) delete content[field as 'fontSize']
-    lay(patch, content)
+    if (overriddenFields && slot === 'text')
+      for (const field of overriddenFields) delete content[field as 'fontSize']
+    assignPresent(patch, content)
   }
   const entries = rec.parameterConsumptionMap?.entries
   if (entries?.length) {
-    const ordered = entries.length > 1 ? [...entries].sort((a, b) => rank(a) - rank(b)) : entries
-    for (const entry of ordered) lay(patch, boundFields(entry, { ...rec, ...patch }, place, fixed))
+    const ordered =
+      entries.length > 1 ? [...entries].sort((a, b) => bindingRank(a) - bindingRank(b)) : entries
+    for (const entry of ordered)
+      assignPresent(patch, resolveBinding(entry, { ...rec, ...patch }, place, overriddenFields))
   }
-  layPaints(patch, rec, 'fillPaints', place)
-  layPaints(patch, rec, 'strokePaints', place)
+  resolvePaints(patch, rec, 'fillPaints', place)
+  resolvePaints(patch, rec, 'strokePaints', place)
   const effects = (patch.effects ?? rec.effects) as Effect[] | undefined
-  if (effects?.some(hasCompanion)) patch.effects = effects.map((effect) => shownEffect(effect, place))
+  if (effects?.some(hasBoundMember)) patch.effects = effects.map((effect) => resolveEffect(effect, place))
   const grids = (patch.layoutGrids ?? rec.layoutGrids) as LayoutGrid[] | undefined
-  if (grids?.some(hasCompanion)) patch.layoutGrids = grids.map((grid) => shownGrid(grid, place))
+  if (grids?.some(hasBoundMember)) patch.layoutGrids = grids.map((grid) => resolveGrid(grid, place))
   const data = (patch.textData ?? rec.textData) as TextData | undefined
   const runs = data?.styleOverrideTable
   if (runs?.some((run) => !isPlain(run)))
@@ -141,14 +145,14 @@ function nameByText({ textData }: Rec, shown: Fields): { name?: string } {
   return name ? { name } : {}
 }
 
-function lay(patch: Record<string, unknown>, fields: Fields | null) {
+function assignPresent(patch: Record<string, unknown>, fields: Fields | null) {
   for (const field in fields) {
     const value = fields[field as keyof NodeChange]
     if (value !== undefined) patch[field] = value
   }
 }
 
-function layPaints(
+function resolvePaints(
   patch: Record<string, unknown>,
   rec: Rec,
   field: 'fillPaints' | 'strokePaints',
@@ -160,13 +164,13 @@ function layPaints(
   const known = place.owner ? null : place.scope.paints
   let shown = known?.get(own)
   if (!shown) {
-    shown = own.map((paint) => shownPaint(paint, place))
+    shown = own.map((paint) => resolvePaint(paint, place))
     known?.set(own, shown)
   }
   patch[field] = shown
 }
 
-function boundFields(
+function resolveBinding(
   { variableField, variableData }: VariableDataMapEntry,
   rec: Rec,
   place: Place,
@@ -208,7 +212,7 @@ const numberOf = (data: VariableData | undefined, at: Environment): number | nul
   return typeof value === 'number' ? value : null
 }
 
-function shownPaint(paint: Paint, at: Environment): Paint {
+function resolvePaint(paint: Paint, at: Environment): Paint {
   if (!isBoundPaint(paint)) return paint
   const shown: Paint = { ...paint }
   const color = colorOf(paint.colorVar, at)
@@ -227,7 +231,7 @@ function shownPaint(paint: Paint, at: Environment): Paint {
  * Returns an effect with the values of its variables. The offset's variables are stored as `xVar` and `yVar` next to
  * `offset`.
  */
-function shownEffect(effect: Effect, at: Environment): Effect {
+function resolveEffect(effect: Effect, at: Environment): Effect {
   const shown: Record<string, unknown> = { ...effect }
   for (const name in effect) {
     if (!name.endsWith('Var')) continue
@@ -247,7 +251,7 @@ function shownEffect(effect: Effect, at: Environment): Effect {
   return shown as Effect
 }
 
-function shownGrid(grid: LayoutGrid, at: Environment): LayoutGrid {
+function resolveGrid(grid: LayoutGrid, at: Environment): LayoutGrid {
   const shown = { ...grid }
   for (const member of ['sectionSize', 'offset', 'gutterSize', 'numSections'] as const) {
     const value = numberOf(grid[`${member}Var`], at)

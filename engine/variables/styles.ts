@@ -42,14 +42,14 @@ export function stylesOf(it: EngineInstance, kind: StyleKind): DocNode[] {
     .sort(byPlace)
 }
 
-function needStyle(it: EngineInstance, id: string): DocNode {
+function requireStyle(it: EngineInstance, id: string): DocNode {
   const style = shelfOf(it.doc).style(id)
   if (!style || !isLive(style)) it.refuse({ code: 'not-found', name: 'The style' })
   return style
 }
 
-function needOwnStyle(it: EngineInstance, id: string): DocNode {
-  const style = needStyle(it, id)
+function requireEditableStyle(it: EngineInstance, id: string): DocNode {
+  const style = requireStyle(it, id)
   if (style.rec.sourceLibraryKey) throw new Failed(E_READONLY)
   return style
 }
@@ -58,7 +58,7 @@ function needOwnStyle(it: EngineInstance, id: string): DocNode {
  * Returns the part of a layer that a style applies to. Fill styles can apply to the fill or the stroke, which `target`
  * decides.
  */
-function slotFor(kind: string, target = ''): StyleSlot {
+function styleSlotFor(kind: string, target = ''): StyleSlot {
   if (kind === 'FILL') return target.toUpperCase() === 'STROKE' ? 'stroke' : 'fill'
   return STYLE_SLOTS.find((slot) => STYLE_SLOT[slot].kind === kind)!
 }
@@ -71,13 +71,13 @@ const CREATE = {
   apply: optional(flag('to that layer')),
 }
 
-function create(it: EngineInstance, args: Given<typeof CREATE>): string[] {
+function createStyle(it: EngineInstance, args: Given<typeof CREATE>): string[] {
   const kind = args.type
   const singular = STYLE_KIND_SINGULAR[kind]
   named(it, `Create ${singular.toLowerCase()}`)
   const source = args.from ? it.doc.layer(args.from) : null
   if (args.from && !source) it.refuse({ code: 'not-found', name: 'The layer' })
-  const slot = slotFor(kind, args.target)
+  const slot = styleSlotFor(kind, args.target)
   const ofWords = source && (slot === 'text' || slot === 'fill')
   const look = source && { ...recordOf(source), ...(ofWords && lookOfWords(source)) }
   const content = styleFieldsFrom(kind, slot === 'stroke' ? { fillPaints: look?.strokePaints } : look)
@@ -96,7 +96,7 @@ function create(it: EngineInstance, args: Given<typeof CREATE>): string[] {
   if (args.apply && source) {
     it.settle()
     if (ofWords) meanAllAtCaret(source)
-    put(it, source, style, slot)
+    applyStyleTo(it, source, style, slot)
   }
   return [style.key]
 }
@@ -105,7 +105,7 @@ function create(it: EngineInstance, args: Given<typeof CREATE>): string[] {
  * Applies a style to a layer, or to the selected characters of a text. Also copies the style's current values to the
  * layer.
  */
-function put(it: EngineInstance, layer: Layer, style: DocNode, slot: StyleSlot) {
+function applyStyleTo(it: EngineInstance, layer: Layer, style: DocNode, slot: StyleSlot) {
   it.steps.write!.setShown(layer, {
     ...styleContent(recordOf(style), slot),
     [STYLE_SLOT[slot].field]: { guid: style.guid },
@@ -114,19 +114,19 @@ function put(it: EngineInstance, layer: Layer, style: DocNode, slot: StyleSlot) 
 
 const APPLY = { refs, style: text('its id'), target: optional(text('FILL or STROKE')) }
 
-function apply(it: EngineInstance, args: Given<typeof APPLY>, refs: readonly string[]) {
-  const style = needStyle(it, args.style)
-  const slot = slotFor(style.rec.styleType!, args.target)
+function applyStyle(it: EngineInstance, args: Given<typeof APPLY>, refs: readonly string[]) {
+  const style = requireStyle(it, args.style)
+  const slot = styleSlotFor(style.rec.styleType!, args.target)
   if (args.target && !['FILL', 'STROKE', style.rec.styleType].includes(args.target.toUpperCase()))
     it.refuse({ code: 'wrong-type', name: nameOf(style) })
   const layers = it.layers(refs).filter((layer) => slot !== 'text' || isText(layer.get('type')))
   if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
-  for (const i of inTurns(it, layers)) put(it, layers[i]!, style, slot)
+  for (const i of inTurns(it, layers)) applyStyleTo(it, layers[i]!, style, slot)
 }
 
 const DETACH = { refs, target: text('FILL, STROKE, TEXT, EFFECT or GRID') }
 
-function detach(it: EngineInstance, { target }: Given<typeof DETACH>, refs: readonly string[]) {
+function detachStyle(it: EngineInstance, { target }: Given<typeof DETACH>, refs: readonly string[]) {
   const slot = target.toLowerCase() as StyleSlot
   if (!STYLE_SLOT[slot]) it.refuse({ code: 'no-such-field', name: target })
   const hasStyle = (rec: Readonly<NodeChange>): boolean =>
@@ -143,17 +143,17 @@ function detach(it: EngineInstance, { target }: Given<typeof DETACH>, refs: read
 
 const STYLE = { style: text('its id') }
 
-function remove(it: EngineInstance, args: Given<typeof STYLE>) {
-  const style = needOwnStyle(it, args.style)
+function deleteStyle(it: EngineInstance, args: Given<typeof STYLE>) {
+  const style = requireEditableStyle(it, args.style)
   const write = it.steps.write!
   const { key } = style
   for (const user of [...shelfOf(it.doc).users(key)]) {
     if (isLibraryCopy(user)) continue
     const isInstance = user.type === 'INSTANCE' && !!contentOf(user)
-    if (!isInstance) release(it, user, key)
+    if (!isInstance) detachStyleFrom(it, user, key)
     for (const entry of user.rec.symbolData?.symbolOverrides ?? []) {
       const layer = entry.guidPath?.guids?.length ? layerAt(user, entry.guidPath.guids) : user
-      if (layer) release(it, layer, key, entry)
+      if (layer) detachStyleFrom(it, layer, key, entry)
     }
     // An instance's copy of its component's style isn't an override and can be removed without replacement
     for (const slot of isInstance ? STYLE_SLOTS : [])
@@ -166,7 +166,7 @@ function remove(it: EngineInstance, args: Given<typeof STYLE>) {
 }
 
 /** Detaches a style from a layer without changing the layer's appearance. */
-function release(it: EngineInstance, layer: Layer, style: string, stored?: Readonly<NodeChange>) {
+function detachStyleFrom(it: EngineInstance, layer: Layer, style: string, stored?: Readonly<NodeChange>) {
   const shown = recordOf(layer)
   const fields: Partial<NodeChange> = {}
   for (const slot of STYLE_SLOTS)
@@ -192,16 +192,16 @@ function withoutStyle(data: TextData | undefined, style: string): TextData | nul
   }
 }
 
-function needStyles(it: EngineInstance, ids: readonly string[]): DocNode[] {
-  const styles = ids.map((id) => needOwnStyle(it, id))
+function requireEditableStyles(it: EngineInstance, ids: readonly string[]): DocNode[] {
+  const styles = ids.map((id) => requireEditableStyle(it, id))
   if (!styles.length) it.refuse({ code: 'not-found', name: 'The style' })
   return styles
 }
 
 const MOVE = { ...STYLES, index: number('among the others'), group: optional(text('its path')) }
 
-function move(it: EngineInstance, { styles, index, group }: Given<typeof MOVE>) {
-  const moving = needStyles(it, styles)
+function moveStyles(it: EngineInstance, { styles, index, group }: Given<typeof MOVE>) {
+  const moving = requireEditableStyles(it, styles)
   const others = stylesOf(it, moving[0]!.rec.styleType as StyleKind).filter((each) => !moving.includes(each))
   const keys = roomAt(it, others, index, moving.length)
   for (const [i, node] of moving.entries()) {
@@ -210,37 +210,37 @@ function move(it: EngineInstance, { styles, index, group }: Given<typeof MOVE>) 
   }
 }
 
-function groupName(it: EngineInstance, name: string): string {
+function requireGroupName(it: EngineInstance, name: string): string {
   const clean = cleanName(name)
   if (!clean) it.refuse({ code: 'name-invalid', name })
   return clean
 }
 
-function groupOf(it: EngineInstance, { type, group }: Given<typeof GROUP>) {
+function stylesInGroup(it: EngineInstance, { type, group }: Given<typeof GROUP>) {
   const inside = stylesOf(it, type).filter((node) => nameOf(node).startsWith(`${group}/`))
   if (!inside.length) it.refuse({ code: 'not-found', name: 'The group' })
   return { inside, path: group }
 }
 
 export const styleCommands: Record<string, Command> = {
-  CREATE_STYLE: command('Create style', CREATE, create),
-  APPLY_STYLE: command('Apply style', APPLY, apply),
-  DETACH_STYLE: command('Detach style', DETACH, detach),
-  DELETE_STYLE: command('Delete style', STYLE, remove),
-  MOVE_STYLE: command('Move style', MOVE, move),
+  CREATE_STYLE: command('Create style', CREATE, createStyle),
+  APPLY_STYLE: command('Apply style', APPLY, applyStyle),
+  DETACH_STYLE: command('Detach style', DETACH, detachStyle),
+  DELETE_STYLE: command('Delete style', STYLE, deleteStyle),
+  MOVE_STYLE: command('Move style', MOVE, moveStyles),
   GROUP_STYLES: command('New group with selection', { ...STYLES, name: text() }, (it, { styles, name }) => {
-    const chosen = needStyles(it, styles)
-    const path = inGroup(splitName(nameOf(chosen[0]!)).group, groupName(it, name))
+    const chosen = requireEditableStyles(it, styles)
+    const path = inGroup(splitName(nameOf(chosen[0]!)).group, requireGroupName(it, name))
     for (const node of chosen)
       it.steps.write!.set(node, { name: inGroup(path, splitName(nameOf(node)).leaf) })
   }),
   RENAME_STYLE_GROUP: command('Rename group', { ...GROUP, name: text() }, (it, args) => {
-    const { inside, path } = groupOf(it, args)
-    const to = inGroup(splitName(path).group, groupName(it, args.name))
+    const { inside, path } = stylesInGroup(it, args)
+    const to = inGroup(splitName(path).group, requireGroupName(it, args.name))
     for (const node of inside) it.steps.write!.set(node, { name: renameGroupIn(nameOf(node), path, to)! })
   }),
   UNGROUP_STYLES: command('Ungroup', GROUP, (it, args) => {
-    const { inside, path } = groupOf(it, args)
+    const { inside, path } = stylesInGroup(it, args)
     const parent = splitName(path).group
     for (const node of inside) it.steps.write!.set(node, { name: renameGroupIn(nameOf(node), path, parent)! })
   }),

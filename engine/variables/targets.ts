@@ -40,7 +40,7 @@ export type Target =
 const LIST = /^(fillPaints|strokePaints|effects|layoutGrids)\[(\d+)\]\.(\w+)(?:\[(\d+)\]\.color)?$/
 
 /** Fields that plugins and prototypes can bind to variables, but the design panel can't. */
-const MORE: Partial<Record<VariableField, VarType>> = {
+const FIELDS_WITHOUT_PANEL: Partial<Record<VariableField, VarType>> = {
   STAR_INNER_SCALE: 'FLOAT',
   ARC_DATA_STARTING_ANGLE: 'FLOAT',
   ARC_DATA_ENDING_ANGLE: 'FLOAT',
@@ -59,7 +59,8 @@ export function parseTarget(text: unknown): Target | null {
   const field = text as VariableField
   const spec = BIND_TYPE[field]
   if (spec) return { kind: 'field', field, types: spec.also ? [spec.type, spec.also] : [spec.type] }
-  if (MORE[field] && FIELDS_OF[field]) return { kind: 'field', field, types: [MORE[field]] }
+  if (FIELDS_WITHOUT_PANEL[field] && FIELDS_OF[field])
+    return { kind: 'field', field, types: [FIELDS_WITHOUT_PANEL[field]] }
   const match = LIST.exec(text)
   if (!match) return null
   const [, list, at, member, stop] = match

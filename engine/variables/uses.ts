@@ -5,7 +5,7 @@ import type { EngineInstance } from '../instance.ts'
 import { shelfOf } from './shelf.ts'
 
 /** Returns the variable whose values a node overrides in an extended collection, or null for other nodes. */
-const overriddenBy = (node: DocNode) => idText(node.rec.overriddenVariableId?.guid)
+const overriddenVariableOf = (node: DocNode) => idText(node.rec.overriddenVariableId?.guid)
 
 /**
  * Returns which of the variables are used by layers, styles, instances, interactions or other variables. Uses by
@@ -21,7 +21,7 @@ export function usedAmong(doc: Doc, variables: readonly DocNode[]): Set<DocNode>
       if (used.has(variable)) continue
       for (const user of shelf.users(variable.key)) {
         // An override in an extended collection counts as part of the variable it overrides
-        const own = overriddenBy(user)
+        const own = overriddenVariableOf(user)
         const holder = own ? doc.node(own) : user
         if (!holder || holder === variable || (going.has(holder) && !used.has(holder))) continue
         used.add(variable)
@@ -46,7 +46,8 @@ export function removeVariables(it: EngineInstance, variables: readonly DocNode[
       write.set(variable, { isSoftDeleted: true })
       continue
     }
-    for (const user of shelf.users(variable.key)) if (overriddenBy(user) === variable.key) write.remove(user)
+    for (const user of shelf.users(variable.key))
+      if (overriddenVariableOf(user) === variable.key) write.remove(user)
     write.remove(variable)
   }
   return [...used]

@@ -50,12 +50,12 @@ const VARIABLE = { variable: text('its id') }
 const VARIABLES = { variables: list(text(), 'their ids') }
 const GROUP = { ...COLLECTION, group: text('its path') }
 
-function needVariable(it: EngineInstance, id: string): { node: DocNode; variable: Variable } {
+function requireEditableVariable(it: EngineInstance, id: string): { node: DocNode; variable: Variable } {
   const node = needOwn(it, id, 'VARIABLE', 'The variable')
   return { node, variable: shelfOf(it.doc).variable(node.key)! }
 }
 
-function needVariables(it: EngineInstance, ids: readonly string[]): DocNode[] {
+function requireEditableVariables(it: EngineInstance, ids: readonly string[]): DocNode[] {
   const nodes = ids.flatMap((id) => {
     const node = it.doc.node(id)
     return node?.rec.type === 'VARIABLE' ? [needOwn(it, id, 'VARIABLE', 'The variable')] : []
@@ -65,10 +65,10 @@ function needVariables(it: EngineInstance, ids: readonly string[]): DocNode[] {
 }
 
 const nameOf = (node: DocNode) => node.rec.name ?? ''
-const several = (it: EngineInstance, count: number, one: string, more: string) =>
+const setUndoLabelByCount = (it: EngineInstance, count: number, one: string, more: string) =>
   named(it, count > 1 ? more : one)
 
-function validName(it: EngineInstance, name: string): string {
+function requireValidName(it: EngineInstance, name: string): string {
   const clean = cleanName(name)
   if (!clean || /[.{}]/.test(clean)) it.refuse({ code: 'name-invalid', name })
   return clean
@@ -78,17 +78,21 @@ function validName(it: EngineInstance, name: string): string {
  * Returns a variable's name without superfluous spaces. Refuses the command if the name is invalid or already used in
  * the collection.
  */
-function freeName(it: EngineInstance, name: string, others: readonly DocNode[]): string {
-  const clean = validName(it, name)
+function requireFreeName(it: EngineInstance, name: string, others: readonly DocNode[]): string {
+  const clean = requireValidName(it, name)
   if (others.some((node) => nameOf(node) === clean)) it.refuse({ code: 'name-taken', name: clean })
   return clean
 }
 
-/** Like `freeName`, but for several new variables, whose names must also differ from each other. */
-function freeNames(it: EngineInstance, names: readonly string[], others: readonly DocNode[]): string[] {
+/** Like `requireFreeName`, but for several new variables, whose names must also differ from each other. */
+function requireFreeNames(
+  it: EngineInstance,
+  names: readonly string[],
+  others: readonly DocNode[],
+): string[] {
   const taken = new Set(others.map(nameOf))
   return names.map((name) => {
-    const clean = validName(it, name)
+    const clean = requireValidName(it, name)
     if (taken.has(clean)) it.refuse({ code: 'name-taken', name: clean })
     taken.add(clean)
     return clean
@@ -103,7 +107,7 @@ const CREATE = {
   value: optional(anything('in every mode')),
 }
 
-function create(
+function createVariables(
   it: EngineInstance,
   { collection: id, type, name, names, value }: Given<typeof CREATE>,
 ): string[] {
@@ -113,8 +117,8 @@ function create(
   if (siblings.length + (names?.length ?? 1) > LIMITS.variables)
     it.refuse({ code: 'limit', n: LIMITS.variables })
   const labels = names
-    ? freeNames(it, names, siblings)
-    : [name ? freeName(it, name, siblings) : nextName(VAR_TYPE_LABEL[type], siblings.map(nameOf))]
+    ? requireFreeNames(it, names, siblings)
+    : [name ? requireFreeName(it, name, siblings) : nextName(VAR_TYPE_LABEL[type], siblings.map(nameOf))]
   const first: VariableValue =
     value === undefined ? { kind: 'literal', value: defaultLiteral(type) } : givenValue(it, type, value)
   const positions = roomAt(it, siblings, siblings.length, labels.length)
@@ -140,7 +144,7 @@ function create(
 
 const SET_VALUE = { ...VARIABLE, mode: text('its id'), value: anything('a literal or {alias}') }
 
-function setValue(it: EngineInstance, { variable: id, mode, value }: Given<typeof SET_VALUE>) {
+function setVariableValue(it: EngineInstance, { variable: id, mode, value }: Given<typeof SET_VALUE>) {
   const shelf = shelfOf(it.doc)
   const node = it.doc.node(id)
   const variable = node && shelf.variable(node.key)
@@ -189,7 +193,7 @@ function resetOverrides(
   { collection: id, variables: chosen, mode }: Given<typeof RESET>,
 ) {
   const { node } = needCollection(it, id)
-  several(it, chosen.length, 'Reset change', 'Reset changes')
+  setUndoLabelByCount(it, chosen.length, 'Reset change', 'Reset changes')
   for (const each of chosen) {
     const variable = it.doc.node(each)
     const override = variable && overrideIn(node, variable)
@@ -202,9 +206,9 @@ function resetOverrides(
   }
 }
 
-function duplicate(it: EngineInstance, { variables }: Given<typeof VARIABLES>): string[] {
-  const sources = needVariables(it, variables)
-  several(it, sources.length, 'Duplicate variable', 'Duplicate variables')
+function duplicateVariables(it: EngineInstance, { variables }: Given<typeof VARIABLES>): string[] {
+  const sources = requireEditableVariables(it, variables)
+  setUndoLabelByCount(it, sources.length, 'Duplicate variable', 'Duplicate variables')
   const shelf = shelfOf(it.doc)
   const held = variablesOf(shelf, shelf.variable(sources[0]!.key)!.collection).length
   if (held + sources.length > LIMITS.variables) it.refuse({ code: 'limit', n: LIMITS.variables })
@@ -234,19 +238,19 @@ function duplicate(it: EngineInstance, { variables }: Given<typeof VARIABLES>): 
 
 const MOVE = { ...VARIABLES, index: number('among the others'), group: optional(text('its path')) }
 
-function move(it: EngineInstance, { variables, index, group }: Given<typeof MOVE>) {
-  const moving = needVariables(it, variables)
-  several(it, moving.length, 'Move variable', 'Move variables')
+function moveVariables(it: EngineInstance, { variables, index, group }: Given<typeof MOVE>) {
+  const moving = requireEditableVariables(it, variables)
+  setUndoLabelByCount(it, moving.length, 'Move variable', 'Move variables')
   const shelf = shelfOf(it.doc)
   const collection = shelf.variable(moving[0]!.key)!.collection
   const others = variablesOf(shelf, collection).filter((node) => !moving.includes(node))
-  if (group !== undefined) regroup(it, moving, group)
+  if (group !== undefined) moveIntoGroup(it, moving, group)
   const keys = roomAt(it, others, index, moving.length)
   for (const [i, node] of moving.entries()) it.steps.write!.set(node, { sortPosition: keys[i]! })
 }
 
 /** Moves variables into a group. Refuses the command if that would give two variables the same name. */
-function regroup(it: EngineInstance, moving: readonly DocNode[], path: string) {
+function moveIntoGroup(it: EngineInstance, moving: readonly DocNode[], path: string) {
   const shelf = shelfOf(it.doc)
   const all = variablesOf(shelf, shelf.variable(moving[0]!.key)!.collection)
   const taken = new Set(all.filter((node) => !moving.includes(node)).map(nameOf))
@@ -261,13 +265,13 @@ function regroup(it: EngineInstance, moving: readonly DocNode[], path: string) {
 
 const MAKE_GROUP = { ...VARIABLES, name: text() }
 
-function group(it: EngineInstance, { variables, name }: Given<typeof MAKE_GROUP>) {
-  const chosen = needVariables(it, variables)
-  regroup(it, chosen, inGroup(splitName(nameOf(chosen[0]!)).group, validName(it, name)))
+function groupVariables(it: EngineInstance, { variables, name }: Given<typeof MAKE_GROUP>) {
+  const chosen = requireEditableVariables(it, variables)
+  moveIntoGroup(it, chosen, inGroup(splitName(nameOf(chosen[0]!)).group, requireValidName(it, name)))
 }
 
 /** Returns the variables of a group and its subgroups. */
-function groupOf(it: EngineInstance, { collection: id, group: path }: Given<typeof GROUP>) {
+function variablesInGroup(it: EngineInstance, { collection: id, group: path }: Given<typeof GROUP>) {
   const { node } = needCollection(it, id)
   const all = variablesOf(shelfOf(it.doc), node.key)
   const inside = all.filter((each) => nameOf(each).startsWith(`${path}/`))
@@ -277,20 +281,20 @@ function groupOf(it: EngineInstance, { collection: id, group: path }: Given<type
 
 const RENAME_GROUP = { ...GROUP, name: text() }
 
-function renameGroup(it: EngineInstance, args: Given<typeof RENAME_GROUP>) {
-  const { inside, others, path } = groupOf(it, args)
-  const clean = validName(it, args.name)
+function renameVariableGroup(it: EngineInstance, args: Given<typeof RENAME_GROUP>) {
+  const { inside, others, path } = variablesInGroup(it, args)
+  const clean = requireValidName(it, args.name)
   const to = inGroup(splitName(path).group, clean)
   if (to !== path && others.some((each) => nameOf(each) === to || nameOf(each).startsWith(`${to}/`)))
     it.refuse({ code: 'name-taken', name: clean })
   for (const node of inside) it.steps.write!.set(node, { name: renameGroupIn(nameOf(node), path, to)! })
 }
 
-function duplicateGroup(it: EngineInstance, args: Given<typeof GROUP>): string[] {
-  const { inside, others, path } = groupOf(it, args)
+function duplicateVariableGroup(it: EngineInstance, args: Given<typeof GROUP>): string[] {
+  const { inside, others, path } = variablesInGroup(it, args)
   const groups = [...inside, ...others].map((each) => splitName(nameOf(each)).group)
   const to = nextName(stripNumber(path), groups)
-  const created = duplicate(it, { variables: inside.map(({ key }) => key) })
+  const created = duplicateVariables(it, { variables: inside.map(({ key }) => key) })
   for (const [i, id] of created.entries())
     it.steps.write!.set(it.doc.node(id)!, { name: renameGroupIn(nameOf(inside[i]!), path, to)! })
   named(it, 'Duplicate group')
@@ -298,22 +302,22 @@ function duplicateGroup(it: EngineInstance, args: Given<typeof GROUP>): string[]
 }
 
 export const variableCommands: Record<string, Command> = {
-  CREATE_VARIABLE: command('Create variable', CREATE, create),
+  CREATE_VARIABLE: command('Create variable', CREATE, createVariables),
   RENAME_VARIABLE: command('Rename variable', { ...VARIABLE, name: text() }, (it, { variable: id, name }) => {
-    const { node, variable } = needVariable(it, id)
+    const { node, variable } = requireEditableVariable(it, id)
     const others = variablesOf(shelfOf(it.doc), variable.collection).filter((each) => each !== node)
-    it.steps.write!.set(node, { name: freeName(it, name, others) })
+    it.steps.write!.set(node, { name: requireFreeName(it, name, others) })
   }),
-  SET_VARIABLE_VALUE: command('Edit variable', SET_VALUE, setValue),
+  SET_VARIABLE_VALUE: command('Edit variable', SET_VALUE, setVariableValue),
   SET_VARIABLE_DESCRIPTION: command('Edit variable', { ...VARIABLE, description: text() }, (it, args) => {
-    const { node } = needVariable(it, args.variable)
+    const { node } = requireEditableVariable(it, args.variable)
     it.steps.write!.set(node, { description: args.description || undefined })
   }),
   SET_VARIABLE_CODE_SYNTAX: command(
     'Edit variable',
     { ...VARIABLE, platform: text(), value: text('"" drops it') },
     (it, args) => {
-      const { node } = needVariable(it, args.variable)
+      const { node } = requireEditableVariable(it, args.variable)
       const platform = args.platform as CodeSyntaxPlatform
       const { value } = args
       const entries = (node.rec.codeSyntax?.entries ?? []).filter((entry) => entry.platform !== platform)
@@ -326,32 +330,33 @@ export const variableCommands: Record<string, Command> = {
     { ...VARIABLES, scopes: anything('a list; null is all') },
     (it, args) => {
       const variableScopes = args.scopes === null ? undefined : (texts(args.scopes) as VariableScope[])
-      for (const node of needVariables(it, args.variables)) it.steps.write!.set(node, { variableScopes })
+      for (const node of requireEditableVariables(it, args.variables))
+        it.steps.write!.set(node, { variableScopes })
     },
   ),
   SET_VARIABLE_HIDDEN: command(
     'Edit variable',
     { ...VARIABLES, hidden: flag('from publishing') },
     (it, args) => {
-      for (const node of needVariables(it, args.variables))
+      for (const node of requireEditableVariables(it, args.variables))
         it.steps.write!.set(node, { isPublishable: args.hidden ? false : undefined })
     },
   ),
   DELETE_VARIABLES: command('Delete variable', VARIABLES, (it, { variables }) => {
-    const nodes = needVariables(it, variables)
-    several(it, nodes.length, 'Delete variable', 'Delete variables')
+    const nodes = requireEditableVariables(it, variables)
+    setUndoLabelByCount(it, nodes.length, 'Delete variable', 'Delete variables')
     removeVariables(it, nodes)
   }),
-  DUPLICATE_VARIABLES: command('Duplicate variable', VARIABLES, duplicate),
-  MOVE_VARIABLES: command('Move variable', MOVE, move),
-  GROUP_VARIABLES: command('New group with selection', MAKE_GROUP, group),
-  RENAME_VARIABLE_GROUP: command('Rename', RENAME_GROUP, renameGroup),
+  DUPLICATE_VARIABLES: command('Duplicate variable', VARIABLES, duplicateVariables),
+  MOVE_VARIABLES: command('Move variable', MOVE, moveVariables),
+  GROUP_VARIABLES: command('New group with selection', MAKE_GROUP, groupVariables),
+  RENAME_VARIABLE_GROUP: command('Rename', RENAME_GROUP, renameVariableGroup),
   DELETE_VARIABLE_GROUP: command('Delete', GROUP, (it, args) => {
-    removeVariables(it, groupOf(it, args).inside)
+    removeVariables(it, variablesInGroup(it, args).inside)
   }),
-  DUPLICATE_VARIABLE_GROUP: command('Duplicate group', GROUP, duplicateGroup),
+  DUPLICATE_VARIABLE_GROUP: command('Duplicate group', GROUP, duplicateVariableGroup),
   UNGROUP_VARIABLES: command('Ungroup', GROUP, (it, args) => {
-    const { inside, others, path } = groupOf(it, args)
+    const { inside, others, path } = variablesInGroup(it, args)
     const parent = splitName(path).group
     const taken = new Set(others.map(nameOf))
     for (const node of inside) {

@@ -29,28 +29,29 @@ export const spaceIn = (it: EngineInstance, parent: DocNode): Matrix =>
 export const parentsOf = (nodes: readonly DocNode[]): Set<DocNode> =>
   new Set(nodes.flatMap((node) => node.parent ?? []))
 
-/** Removes groups that have lost their last child. `left` lists the former parents of the moved or removed layers. */
-export const dropEmptied = (write: Write, left: ReadonlySet<DocNode>): void => removeEmptied(write, left)
+/** Removes groups that have lost their last child. `formerParents` lists the former parents of the moved or removed layers. */
+export const dropEmptied = (write: Write, formerParents: ReadonlySet<DocNode>): void =>
+  removeEmptied(write, formerParents)
 
 /**
  * Returns the layer whose paints represent a shape: the shape itself, or the frontmost visible child of a group, repeat
  * or frame without a visible fill.
  */
-function painterOf(layer: Layer): Layer {
+function paintSourceOf(layer: Layer): Layer {
   const isGround = isDesign(shownKind(layer)) && layer.get('fillPaints').some(isShown)
   const inner =
     paintsChildren(layer) && !isGround
       ? layer.children.findLast((child) => child.get('visible') && !child.get('mask'))
       : undefined
-  return inner ? painterOf(inner) : layer
+  return inner ? paintSourceOf(inner) : layer
 }
 
 /**
  * Returns the paints and variable modes that a boolean shape takes over from one of its layers. A layer without a
  * filled area, such as an open line, gives its stroke paint as the fill.
  */
-function lookOfArea(layer: Layer, parent: DocNode): Partial<NodeChange> {
-  const painter = painterOf(layer)
+function paintsForBooleanShape(layer: Layer, parent: DocNode): Partial<NodeChange> {
+  const painter = paintSourceOf(layer)
   const look = { ...lookWithin(painter, layer), ...modesWithin(painter, parent) }
   if (isText(painter.get('type')) || outline(painter).filled) return look
   return {
@@ -81,7 +82,10 @@ function booleanCommand(operation: BooleanOperation): Command {
       if (nodes.length < 2) it.refuse({ code: 'needs-two-shapes' })
       return it.write(label, (write) => {
         const { parent } = placeInFront(it, nodes)
-        const look = lookOfArea(operation === 'SUBTRACT' ? nodes[0] : nodes[nodes.length - 1], parent)
+        const look = paintsForBooleanShape(
+          operation === 'SUBTRACT' ? nodes[0] : nodes[nodes.length - 1],
+          parent,
+        )
         const holder = wrap(it, nodes, {
           type: 'BOOLEAN_OPERATION',
           booleanOperation: operation,

@@ -60,7 +60,7 @@ export const SHAPE_ONLY: Partial<NodeChange> = {
  * Paints and the layer that they come from. `size` is the size of the layer's box, which the paints fill, and `m`
  * converts from the layer's coordinates to those of the flattened path.
  */
-interface Filling {
+interface PlacedPaints {
   layer: Layer
   paints: readonly Paint[]
   size: Vector
@@ -75,7 +75,7 @@ const NO_LINE: Partial<NodeChange> = {
 }
 
 /** A painted area that becomes part of a flattened path. */
-export interface FlatPart extends Filling {
+export interface FlatPart extends PlacedPaints {
   path: PathData
   /** Whether the area is the layer's stroke, converted to an outline. */
   isLine?: boolean
@@ -107,7 +107,7 @@ export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart
       type === 'TRANSFORM' ? repeatPlaces(contentBox(layer), layer.get('transformModifiers')) : [IDENTITY]
     const edge = clipsChildren(layer) ? place(shape.fill) : null
     for (const at of places)
-      for (const part of childParts(layer.children, multiply(m, at), edge)) parts.push(part)
+      for (const part of paintedAreasOfChildren(layer.children, multiply(m, at), edge)) parts.push(part)
   }
   if (withStrokes && paintsItself(layer) && hasStroke(layer)) {
     add(lineInk(layer), layer.get('strokePaints'), true)
@@ -116,7 +116,7 @@ export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart
 }
 
 /** Returns the areas that children paint, clipped by their frame's edge and by masks among them. */
-function childParts(children: readonly Layer[], m: Matrix, edge: PathData | null): FlatPart[] {
+function paintedAreasOfChildren(children: readonly Layer[], m: Matrix, edge: PathData | null): FlatPart[] {
   let seen = edge
   return children.flatMap((child) => {
     const at = multiply(m, child.laid.transform)
@@ -149,7 +149,7 @@ const STROKE = [
  * Whether all layers have the same stroke. The flattened path then keeps it as a stroke, otherwise strokes are
  * converted to areas.
  */
-function commonStroke(nodes: readonly DocNode[]): boolean {
+function haveSameStroke(nodes: readonly DocNode[]): boolean {
   const simple = (n: DocNode) =>
     (n.children.length === 0 || n.type === 'BOOLEAN_OPERATION') &&
     !isText(n.type) &&
@@ -163,7 +163,7 @@ function commonStroke(nodes: readonly DocNode[]): boolean {
  * Whether a layer can become a vector itself and so keep its other fields. Layers with children can't, except boolean
  * shapes.
  */
-const isPlain = (node: DocNode): boolean =>
+const canBecomeVector = (node: DocNode): boolean =>
   node.type === 'BOOLEAN_OPERATION' ||
   (node.nodes.length === 0 && node.type !== 'INSTANCE' && node.type !== 'SYMBOL')
 
@@ -179,7 +179,7 @@ function becomeVector(write: Write, node: DocNode, fields: Partial<NodeChange>):
  * Returns a layer's effects for when `m`, such as a rotation, moves from its transform into its path. Transforms the
  * offsets, so that shadows keep falling in the same direction. Returns null if nothing changes.
  */
-function turnedEffects(node: DocNode, m: Matrix): Effect[] | null {
+function transformEffects(node: DocNode, m: Matrix): Effect[] | null {
   const effects = node.get('effects')
   const upright = Math.abs(m.m00 - 1) + Math.abs(m.m01) + Math.abs(m.m10) + Math.abs(m.m11 - 1) < 1e-6
   if (upright || !effects.some(({ offset }) => offset)) return null
@@ -194,7 +194,7 @@ function turnedEffects(node: DocNode, m: Matrix): Effect[] | null {
 interface FlatPiece {
   net: VectorNetwork
   /** The paints for the areas of this piece. Missing if the piece has no areas. */
-  filling?: Filling
+  filling?: PlacedPaints
   /** The layer whose points are kept with their styles, such as caps and corner radii. */
   points?: DocNode
 }
@@ -203,9 +203,9 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const top = nodes[nodes.length - 1]
   const { parent, index, standing } = placeInFront(it, nodes)
   const space = invert(spaceIn(it, parent))
-  const keepStroke = commonStroke(nodes)
+  const keepStroke = haveSameStroke(nodes)
   const modes = modesWithin(top, parent)
-  const fillingOf = (node: DocNode): Filling => ({
+  const fillingOf = (node: DocNode): PlacedPaints => ({
     layer: node,
     paints: node.get('fillPaints'),
     size: node.laid.size,
@@ -227,7 +227,7 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   if (pieces.every(({ net }) => net.segments.length === 0)) it.refuse({ code: 'needs-path' })
   const styles = new StyleTable(null)
   const box = fromUnit(pieces.map(({ net }) => networkBox(net)).reduce(union), top.get('strokeWeight'))
-  const paintsOf = ({ layer, paints, size, m }: Filling) => {
+  const paintsOf = ({ layer, paints, size, m }: PlacedPaints) => {
     // The new shape has one set of variable modes. Paints of layers with other modes keep their current colours but
     // lose their variables.
     const isAlike = layer === top || sameJson(modesWithin(layer, parent), modes)
@@ -253,9 +253,9 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
       const stroke = paintsOf({ ...fillingOf(top), paints })
       if (stroke !== paints) fields.strokePaints = [...stroke]
     }
-    const turned = turnedEffects(top, fillingOf(top).m)
+    const turned = transformEffects(top, fillingOf(top).m)
     if (turned) fields.effects = turned
-    if (nodes.length === 1 && isPlain(top)) return [becomeVector(write, top, fields)]
+    if (nodes.length === 1 && canBecomeVector(top)) return [becomeVector(write, top, fields)]
     const made = write.create(
       parent,
       {
@@ -290,7 +290,7 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
 }
 
 /** Whether a layer paints anything besides its stroke. */
-const showsMore = (node: DocNode): boolean =>
+const paintsMoreThanStroke = (node: DocNode): boolean =>
   (node.children.length > 0 && node.type !== 'BOOLEAN_OPERATION') || node.get('fillPaints').some(isShown)
 
 /**
@@ -302,7 +302,7 @@ const STRAY = { most: 0.05, share: 0.01 }
 function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const stroked = nodes.flatMap((node) => {
     // Skip masks with a fill: the outline of their stroke would become a separate layer, which would be visible.
-    if (!hasStroke(node) || (node.get('mask') && showsMore(node))) return []
+    if (!hasStroke(node) || (node.get('mask') && paintsMoreThanStroke(node))) return []
     const ink = lineInk(node)
     return ink.verbs.length > 0 ? { node, ink } : []
   })
@@ -324,8 +324,8 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
         styleIdForFill: node.get('styleIdForStrokeFill'),
         strokePaints: [],
       }
-      const keeps = showsMore(node)
-      if (!keeps && isPlain(node)) return becomeVector(write, node, { ...NO_LINE, ...look })
+      const keeps = paintsMoreThanStroke(node)
+      if (!keeps && canBecomeVector(node)) return becomeVector(write, node, { ...NO_LINE, ...look })
       const vector = write.create(
         node.parent!,
         {

@@ -22,12 +22,12 @@ export function installVector(hooks: Hooks): void {
   installVectorize(hooks)
   installEdit(hooks)
   for (const [name, command] of Object.entries(hooks.commands)) {
-    if (!others.has(name)) hooks.commands[name as keyof Hooks['commands']] = ready(command)
+    if (!others.has(name)) hooks.commands[name as keyof Hooks['commands']] = withCanvasKit(command)
   }
 }
 
 /** Makes CanvasKit available before a command runs. Path operations need it even if nothing has been drawn yet. */
-const ready = (command: Command): Command => ({
+const withCanvasKit = (command: Command): Command => ({
   ...command,
   run(it: EngineInstance, args, refs) {
     if (!kitLoaded()) setKit(it.kit)

@@ -43,12 +43,12 @@ const BESIDE = 4
 export function loopCurves(loop: readonly Point[], width: number, height: number): Curve[] {
   const count = loop.length
   if (count < 4 * REACH) return fitCurves([...loop, loop[0]!], ERROR)
-  const atEdge = cutOff(loop, width, height)
-  const smooth = smoothed(loop, atEdge)
+  const atEdge = pointsCutByImageEdge(loop, width, height)
+  const smooth = smoothBorder(loop, atEdge)
   const isMeeting = (i: number) => atEdge[i]! && !(atEdge[(i + 1) % count] && atEdge[(i - 1 + count) % count])
-  const corners = cornersOf(smooth, isMeeting)
+  const corners = findCorners(smooth, isMeeting)
   if (corners.length === 0) return fitCurves([...smooth, smooth[0]!], ERROR, Math.PI)
-  const places = corners.map((i) => (isMeeting(i) ? loop[i]! : cornerAt(smooth, loop[i]!, i)))
+  const places = corners.map((i) => (isMeeting(i) ? loop[i]! : intersectCornerSides(smooth, loop[i]!, i)))
   return corners.flatMap((from, k) => {
     const last = k === corners.length - 1
     const to = last ? corners[0]! + count : corners[k + 1]!
@@ -64,7 +64,7 @@ export function loopCurves(loop: readonly Point[], width: number, height: number
  * would show. A shape that only touches the edge, such as a circle, leaves it at a small angle. It isn't cut off and
  * stays round.
  */
-function cutOff(loop: readonly Point[], width: number, height: number): boolean[] {
+function pointsCutByImageEdge(loop: readonly Point[], width: number, height: number): boolean[] {
   const count = loop.length
   const inward = loop.map(([x, y]) => Math.min(x, y, width - x, height - y))
   const cut = inward.map((distance) => distance <= 0)
@@ -86,13 +86,13 @@ function cutOff(loop: readonly Point[], width: number, height: number): boolean[
   return cut
 }
 
-function smoothed(loop: readonly Point[], stays: readonly boolean[]): Point[] {
+function smoothBorder(loop: readonly Point[], isFixed: readonly boolean[]): Point[] {
   let points = [...loop]
   const rounds = Math.min(MOST_ROUNDS, Math.ceil(loop.length / POINTS_A_ROUND))
   for (let round = 0; round < rounds; round++) {
     const before = points
     points = before.map((point, i) => {
-      if (stays[i]) return point
+      if (isFixed[i]) return point
       const [x, y] = point
       const a = before[i === 0 ? before.length - 1 : i - 1]!
       const b = before[i === before.length - 1 ? 0 : i + 1]!
@@ -108,8 +108,8 @@ function smoothed(loop: readonly Point[], stays: readonly boolean[]): Point[] {
   })
 }
 
-/** Returns the indexes of a border's corners: its sharpest turns, and all points for which `anyway` returns true. */
-function cornersOf(points: readonly Point[], anyway: (i: number) => boolean): number[] {
+/** Returns the indexes of a border's corners: its sharpest turns, and all points for which `isForcedCorner` returns true. */
+function findCorners(points: readonly Point[], isForcedCorner: (i: number) => boolean): number[] {
   const count = points.length
   const turns = points.map(([x, y], i) => {
     const a = points[(i - REACH + count) % count]!
@@ -120,12 +120,13 @@ function cornersOf(points: readonly Point[], anyway: (i: number) => boolean): nu
   const found: number[] = []
   for (let i = 0; i < count; i++) {
     const own = turns[i]!
-    let isCorner = anyway(i)
+    let isCorner = isForcedCorner(i)
     if (!isCorner && own >= CORNER) {
       isCorner = true
       for (let step = 1; step <= REACH && isCorner; step++) {
         const [before, after] = [(i - step + count) % count, (i + step) % count]
-        isCorner = own > turns[before]! && own >= turns[after]! && !anyway(before) && !anyway(after)
+        isCorner =
+          own > turns[before]! && own >= turns[after]! && !isForcedCorner(before) && !isForcedCorner(after)
       }
     }
     if (isCorner) found.push(i)
@@ -134,7 +135,7 @@ function cornersOf(points: readonly Point[], anyway: (i: number) => boolean): nu
 }
 
 /** Returns the point where the two sides of a corner would meet. Smoothing has moved the corner itself inwards. */
-function cornerAt(points: readonly Point[], raw: Point, i: number): Point {
+function intersectCornerSides(points: readonly Point[], raw: Point, i: number): Point {
   const count = points.length
   const at = (step: number) => points[(i + step + count) % count]!
   const [a, b, c, d] = [at(-REACH - 3), at(-3), at(3), at(REACH + 3)]

@@ -46,15 +46,16 @@ interface Shape extends Omit<FlatPart, 'path'> {
   top: DocNode
 }
 
-const areaOf = (path: PathData | null, shape: Shape): Area[] => {
+const areaUnlessEmpty = (path: PathData | null, shape: Shape): Area[] => {
   const box = path && pathBounds(path)
   return path && box && box.x1 - box.x0 > 1e-4 && box.y1 - box.y0 > 1e-4 ? [{ path, shape, box }] : []
 }
 
-const apart = (a: Bounds, b: Bounds): boolean => a.x1 <= b.x0 || b.x1 <= a.x0 || a.y1 <= b.y0 || b.y1 <= a.y0
+const areBoundsDisjoint = (a: Bounds, b: Bounds): boolean =>
+  a.x1 <= b.x0 || b.x1 <= a.x0 || a.y1 <= b.y0 || b.y1 <= a.y0
 
-function cut(a: Area, b: Area, op: PathOperation): PathData | null {
-  if (apart(a.box, b.box)) return op === 'INTERSECT' ? null : a.path
+function combineAreas(a: Area, b: Area, op: PathOperation): PathData | null {
+  if (areBoundsDisjoint(a.box, b.box)) return op === 'INTERSECT' ? null : a.path
   const result = combined(kit(), a.path, b.path, op)
   return result?.verbs.length ? result : null
 }
@@ -63,7 +64,7 @@ function cut(a: Area, b: Area, op: PathOperation): PathData | null {
  * Returns the shapes that are visible in a layer, clipped by frames and masks. A stroke counts as a shape only if its
  * layer has no filled area.
  */
-function shapesOf(top: DocNode, m: Matrix): Area[] {
+function visibleShapesOf(top: DocNode, m: Matrix): Area[] {
   const parts = flatParts(top, m)
   // A repeated layer is painted several times, each time with its own matrix object. The object identifies the
   // repetition.
@@ -75,45 +76,45 @@ function shapesOf(top: DocNode, m: Matrix): Area[] {
     if (last?.m === part.m && last.paints === part.paints) shapes.at(-1)!.push(part)
     else shapes.push([part])
   }
-  return shapes.flatMap((same) => areaOf(joined(same), { ...same[0], top }))
+  return shapes.flatMap((same) => areaUnlessEmpty(uniteAreas(same), { ...same[0], top }))
 }
 
-function joined(areas: readonly { path: PathData }[]): PathData {
+function uniteAreas(areas: readonly { path: PathData }[]): PathData {
   const paths = areas.map(({ path }) => path)
   return united(kit(), paths) ?? joinPaths(paths)
 }
 
-function divided(it: EngineInstance, shapes: readonly Area[]): Area[] {
+function divideShapes(it: EngineInstance, shapes: readonly Area[]): Area[] {
   let faces: Area[] = []
   for (const shape of shapes) {
     const next: Area[] = []
     let rest: Area[] = [shape]
     for (const face of faces) {
-      if (apart(face.box, shape.box)) {
+      if (areBoundsDisjoint(face.box, shape.box)) {
         next.push(face)
         continue
       }
       next.push(
-        ...areaOf(cut(face, shape, 'SUBTRACT'), face.shape),
-        ...areaOf(cut(face, shape, 'INTERSECT'), shape.shape),
+        ...areaUnlessEmpty(combineAreas(face, shape, 'SUBTRACT'), face.shape),
+        ...areaUnlessEmpty(combineAreas(face, shape, 'INTERSECT'), shape.shape),
       )
-      rest = rest.flatMap((r) => areaOf(cut(r, face, 'SUBTRACT'), shape.shape))
+      rest = rest.flatMap((r) => areaUnlessEmpty(combineAreas(r, face, 'SUBTRACT'), shape.shape))
     }
     faces = [...next, ...rest]
     if (faces.length > MOST_FACES) it.refuse({ code: 'too-large' })
   }
-  return faces.flatMap((f) => pieces(f.path).flatMap((path) => areaOf(path, f.shape)))
+  return faces.flatMap((f) => splitIntoShapes(f.path).flatMap((path) => areaUnlessEmpty(path, f.shape)))
 }
 
-const trimmed = (shapes: readonly Area[]): Area[] =>
+const trimCoveredParts = (shapes: readonly Area[]): Area[] =>
   shapes.flatMap((shape, i) => {
     let left: Area[] = [shape]
     for (const front of shapes.slice(i + 1))
-      left = left.flatMap((l) => areaOf(cut(l, front, 'SUBTRACT'), l.shape))
+      left = left.flatMap((l) => areaUnlessEmpty(combineAreas(l, front, 'SUBTRACT'), l.shape))
     return left
   })
 
-function merged(areas: readonly Area[]): Area[] {
+function mergeEqualPaints(areas: readonly Area[]): Area[] {
   const groups = new Map<string, Area[]>()
   for (const area of areas) {
     const key = JSON.stringify(area.shape.paints)
@@ -124,12 +125,14 @@ function merged(areas: readonly Area[]): Area[] {
       kit(),
       group.map((a) => a.path),
     )
-    return whole ? pieces(whole).flatMap((path) => areaOf(path, group[group.length - 1].shape)) : group
+    return whole
+      ? splitIntoShapes(whole).flatMap((path) => areaUnlessEmpty(path, group[group.length - 1].shape))
+      : group
   })
 }
 
 /** Splits a path into its separate shapes, each with its holes. */
-function pieces(path: PathData): PathData[] {
+function splitIntoShapes(path: PathData): PathData[] {
   const contours = contoursOf(simplified(kit(), path) ?? path)
     .filter((c) => c.curves.length > 0)
     .map((contour) => ({ contour, area: Math.abs(signedArea(contour)) }))
@@ -145,7 +148,10 @@ function pieces(path: PathData): PathData[] {
   return out.map((o) => contourPath([o.outer, ...o.holes], true))
 }
 
-function cleaned(path: PathData, { precision, removeRedundantPoints }: PathfinderOptions): PathData {
+function removeRedundantCurves(
+  path: PathData,
+  { precision, removeRedundantPoints }: PathfinderOptions,
+): PathData {
   const contours = contoursOf(path).map((contour) => {
     let curves = contour.curves.filter((c) => Math.hypot(c.x3 - c.x0, c.y3 - c.y0) > precision || !c.straight)
     if (removeRedundantPoints) {
@@ -177,23 +183,25 @@ type Kind = 'DIVIDE' | 'TRIM' | 'MERGE' | 'CROP' | 'OUTLINE' | 'MINUS_BACK'
 
 const KEEPS_STROKES = new Set<Kind>(['DIVIDE', 'MINUS_BACK'])
 
-function areasFor(it: EngineInstance, kind: Kind, shapes: readonly Area[]): Area[] {
+function applyPathfinder(it: EngineInstance, kind: Kind, shapes: readonly Area[]): Area[] {
   switch (kind) {
     case 'DIVIDE':
-      return divided(it, shapes)
+      return divideShapes(it, shapes)
     case 'TRIM':
-      return trimmed(shapes)
+      return trimCoveredParts(shapes)
     case 'MERGE':
-      return merged(trimmed(shapes))
+      return mergeEqualPaints(trimCoveredParts(shapes))
     case 'CROP': {
-      const { back, front } = parted(shapes)
-      const [edge] = areaOf(joined(front), front[0].shape)
-      return edge ? trimmed(back).flatMap((s) => areaOf(cut(s, edge, 'INTERSECT'), s.shape)) : []
+      const { back, front } = splitFrontAndBack(shapes)
+      const [edge] = areaUnlessEmpty(uniteAreas(front), front[0].shape)
+      return edge
+        ? trimCoveredParts(back).flatMap((s) => areaUnlessEmpty(combineAreas(s, edge, 'INTERSECT'), s.shape))
+        : []
     }
     case 'MINUS_BACK': {
-      const { back, front } = parted(shapes)
+      const { back, front } = splitFrontAndBack(shapes)
       return back.reduce(
-        (left, each) => left.flatMap((l) => areaOf(cut(l, each, 'SUBTRACT'), l.shape)),
+        (left, each) => left.flatMap((l) => areaUnlessEmpty(combineAreas(l, each, 'SUBTRACT'), l.shape)),
         [...front],
       )
     }
@@ -206,7 +214,7 @@ function areasFor(it: EngineInstance, kind: Kind, shapes: readonly Area[]): Area
  * Splits shapes into those of the front layer and those behind it. If all belong to one layer, `front` is only its
  * frontmost shape.
  */
-function parted(shapes: readonly Area[]): { back: readonly Area[]; front: readonly Area[] } {
+function splitFrontAndBack(shapes: readonly Area[]): { back: readonly Area[]; front: readonly Area[] } {
   const { top } = shapes[shapes.length - 1].shape
   const first = shapes.findIndex(({ shape }) => shape.top === top) || shapes.length - 1
   return { back: shapes.slice(0, first), front: shapes.slice(first) }
@@ -216,14 +224,14 @@ function parted(shapes: readonly Area[]): { back: readonly Area[]; front: readon
  * Returns the layer whose constraints a new shape takes over. `layer` is the shape's source inside the selected layer
  * `top`. Groups are skipped, because their constraints are stored in their children.
  */
-const standsAs = (layer: Layer, top: DocNode): DocNode => {
+const constraintSourceOf = (layer: Layer, top: DocNode): DocNode => {
   const ups = chain(layer)
   const within = ups.slice(0, ups.indexOf(top) + 1) as DocNode[]
   return within.findLast((up) => !isGroup(shownKind(up))) ?? top
 }
 
 /** Returns the paints, opacity and variable modes for a new layer that was part of a shape. */
-function lookOfPart({ layer, top, paints, isLine }: Shape, parent: DocNode): Partial<NodeChange> {
+function appearanceOfPart({ layer, top, paints, isLine }: Shape, parent: DocNode): Partial<NodeChange> {
   const look = {
     ...lookWithin(layer, top),
     ...modesWithin(layer, parent),
@@ -247,7 +255,7 @@ const OPTIONS = {
   removeUnpainted: optional(flag()),
 }
 
-function pathfinder(kind: Kind, label: string): Command {
+function pathfinderCommand(kind: Kind, label: string): Command {
   return layerCommand(label, OPTIONS, (it, args, refs) => {
     const { min, max } = PATHFINDER_PRECISION
     const given = { ...DEFAULT_PATHFINDER, ...args }
@@ -255,9 +263,9 @@ function pathfinder(kind: Kind, label: string): Command {
     const nodes = shownAmong(outermost(targetsOf(it, refs)))
     const { parent, index, standing } = placeInFront(it, nodes)
     const space = invert(spaceIn(it, parent))
-    const shapes = nodes.flatMap((node) => shapesOf(node, multiply(space, it.doc.pageMatrix(node))))
+    const shapes = nodes.flatMap((node) => visibleShapesOf(node, multiply(space, it.doc.pageMatrix(node))))
     if (shapes.length < 2) it.refuse({ code: 'needs-two-shapes' })
-    const areas = areasFor(it, kind, shapes).filter(
+    const areas = applyPathfinder(it, kind, shapes).filter(
       (a) => !options.removeUnpainted || a.shape.paints.some(isShown),
     )
     if (areas.length === 0) it.refuse({ code: 'no-overlap' })
@@ -276,10 +284,10 @@ function pathfinder(kind: Kind, label: string): Command {
         index,
       )
       for (const area of areas) {
-        const path = cleaned(area.path, options)
+        const path = removeRedundantCurves(area.path, options)
         if (path.verbs.length === 0) continue
         const { layer, top, size, m } = area.shape
-        const own = lookOfPart(area.shape, parent)
+        const own = appearanceOfPart(area.shape, parent)
         const look: Partial<NodeChange> =
           kind === 'OUTLINE'
             ? {
@@ -301,7 +309,7 @@ function pathfinder(kind: Kind, label: string): Command {
         for (const name of ['fillPaints', 'strokePaints'] as const)
           look[name] = [...inOtherBox(look[name] ?? [], size, box)]
         write.create(group, {
-          ...tiesOf([standsAs(layer, top)]),
+          ...tiesOf([constraintSourceOf(layer, top)]),
           ...look,
           type: 'VECTOR',
           name: layer.get('name') || 'Vector',
@@ -319,11 +327,11 @@ function pathfinder(kind: Kind, label: string): Command {
 
 export function installPathfinder(hooks: Hooks): void {
   Object.assign(hooks.commands, {
-    PATHFINDER_DIVIDE: pathfinder('DIVIDE', 'Divide'),
-    PATHFINDER_TRIM: pathfinder('TRIM', 'Trim'),
-    PATHFINDER_MERGE: pathfinder('MERGE', 'Merge'),
-    PATHFINDER_CROP: pathfinder('CROP', 'Crop'),
-    PATHFINDER_OUTLINE: pathfinder('OUTLINE', 'Outline'),
-    PATHFINDER_MINUS_BACK: pathfinder('MINUS_BACK', 'Minus back'),
+    PATHFINDER_DIVIDE: pathfinderCommand('DIVIDE', 'Divide'),
+    PATHFINDER_TRIM: pathfinderCommand('TRIM', 'Trim'),
+    PATHFINDER_MERGE: pathfinderCommand('MERGE', 'Merge'),
+    PATHFINDER_CROP: pathfinderCommand('CROP', 'Crop'),
+    PATHFINDER_OUTLINE: pathfinderCommand('OUTLINE', 'Outline'),
+    PATHFINDER_MINUS_BACK: pathfinderCommand('MINUS_BACK', 'Minus back'),
   } satisfies Hooks['commands'])
 }

@@ -13,10 +13,10 @@ const IMAGE = {
   thumbHash: optional(list(number())),
 }
 
-const bytesOf = (hash: string): Uint8Array =>
+const hashToBytes = (hash: string): Uint8Array =>
   Uint8Array.from(hash.match(/../g) ?? [], (pair) => Number.parseInt(pair, 16))
 
-const isImage = ({ hash, width, height }: Given<typeof IMAGE>) =>
+const isValidImage = ({ hash, width, height }: Given<typeof IMAGE>) =>
   /^[0-9a-f]{40}$/i.test(hash) && width > 0 && height > 0
 
 /** Horizontal space in pixels between images that are placed together. */
@@ -27,7 +27,7 @@ export function installPlaceImages(hooks: Hooks): void {
     'Place images',
     { images: list(members(IMAGE)), x: optional(number()), y: optional(number()) },
     (it, { images: given, x: left, y: top }) => {
-      const images = given.filter(isImage)
+      const images = given.filter(isValidImage)
       if (images.length === 0) it.refuse({ code: 'nothing-to-apply' })
       const whole = images.reduce((sum, i) => sum + i.width + GAP, -GAP)
       const tallest = Math.max(...images.map((i) => i.height))
@@ -49,7 +49,7 @@ export function installPlaceImages(hooks: Hooks): void {
             fillPaints: [
               {
                 type: 'IMAGE',
-                image: { hash: bytesOf(image.hash) },
+                image: { hash: hashToBytes(image.hash) },
                 imageScaleMode: 'FILL',
                 originalImageWidth: Math.round(image.width),
                 originalImageHeight: Math.round(image.height),

@@ -23,7 +23,7 @@ const FRESH: TransformModifier = {
 }
 
 /** Returns a repeat's settings with the given ones changed, and its count limited to the allowed range. */
-function modified(before: TransformModifier, given: object = {}): TransformModifier {
+function changeRepeat(before: TransformModifier, given: object = {}): TransformModifier {
   const next: TransformModifier = { ...before, ...given }
   const [least, most] = REPEAT_COUNT_RANGE
   if (next.count !== undefined) next.count = Math.round(Math.min(most, Math.max(least, next.count)))
@@ -32,7 +32,7 @@ function modified(before: TransformModifier, given: object = {}): TransformModif
   return next
 }
 
-function repeated(
+function requireRepeat(
   it: EngineInstance,
   { index: at }: { index: number },
   refs: readonly string[],
@@ -44,7 +44,7 @@ function repeated(
   return { node, list, at }
 }
 
-const isRepeat = (it: EngineInstance, refs: readonly string[]) =>
+const includesRepeat = (it: EngineInstance, refs: readonly string[]) =>
   refs.some((ref) => it.doc.node(ref)?.type === 'TRANSFORM')
 
 const index = number('among the layer’s repeats, from 0')
@@ -57,7 +57,7 @@ export function installRepeats(hooks: Hooks): void {
   Object.assign(hooks.commands, {
     ADD_TRANSFORM_MODIFIER: layerCommand('Add repeat', { modifier: optional(modifier) }, (it, args, refs) => {
       const nodes = targetsOf(it, refs)
-      const modifier = modified(FRESH, args.modifier)
+      const modifier = changeRepeat(FRESH, args.modifier)
       return it.write('Add repeat', (write) => {
         if (nodes.length === 1 && nodes[0].type === 'TRANSFORM') {
           const list = nodes[0].get('transformModifiers') ?? []
@@ -77,32 +77,32 @@ export function installRepeats(hooks: Hooks): void {
       'Change repeat',
       { refs: REFS, index, modifier },
       (it, args, refs) => {
-        const { node, list, at } = repeated(it, args, refs)
-        list[at] = modified(list[at], args.modifier)
+        const { node, list, at } = requireRepeat(it, args, refs)
+        list[at] = changeRepeat(list[at], args.modifier)
         it.write('Change repeat', (write) => write.set(node, { transformModifiers: list }))
       },
-      isRepeat,
+      includesRepeat,
     ),
     REMOVE_TRANSFORM_MODIFIER: command(
       'Remove repeat',
       { refs: REFS, index },
       (it, args, refs) => {
-        const { node, list, at } = repeated(it, args, refs)
+        const { node, list, at } = requireRepeat(it, args, refs)
         list.splice(at, 1)
         it.write('Remove repeat', (write) => write.set(node, { transformModifiers: list }))
       },
-      isRepeat,
+      includesRepeat,
     ),
     MOVE_TRANSFORM_MODIFIER: command(
       'Reorder',
       { refs: REFS, index, to: number('its new index') },
       (it, args, refs) => {
-        const { node, list, at } = repeated(it, args, refs)
+        const { node, list, at } = requireRepeat(it, args, refs)
         const [moving] = list.splice(at, 1)
         list.splice(Math.max(0, Math.min(list.length, Math.round(args.to))), 0, moving)
         it.write('Reorder', (write) => write.set(node, { transformModifiers: list }))
       },
-      isRepeat,
+      includesRepeat,
     ),
     APPLY_TRANSFORMS: command(
       'Apply transforms',
@@ -142,7 +142,7 @@ export function installRepeats(hooks: Hooks): void {
           return groups
         })
       },
-      isRepeat,
+      includesRepeat,
     ),
   } satisfies Hooks['commands'])
 }

@@ -44,7 +44,10 @@ import { targetsOf } from './targets.ts'
 type Args = Record<string, unknown>
 
 /** Returns the numeric settings of `given`, limited to their ranges. Missing and invalid ones are left out. */
-function ranged<K extends string>(given: unknown, ranges: Readonly<Record<K, readonly [number, number]>>) {
+function clampNumbers<K extends string>(
+  given: unknown,
+  ranges: Readonly<Record<K, readonly [number, number]>>,
+) {
   const out: Partial<Record<K, number>> = {}
   if (typeof given !== 'object' || given === null) return out
   for (const key of Object.keys(ranges) as K[]) {
@@ -97,30 +100,30 @@ function setEndCaps(
  * Returns the layers whose stroke to change. These may be inside an instance: unlike a shape, a stroke can be
  * overridden there.
  */
-function strokedOf(it: EngineInstance, refs: readonly string[]): Layer[] {
+function strokeTargetsOf(it: EngineInstance, refs: readonly string[]): Layer[] {
   const layers = refs.flatMap((ref) => it.doc.layer(ref) ?? []).filter((l) => l.get('type') !== 'CANVAS')
   if (layers.length === 0) it.refuse({ code: 'nothing-selected' })
   return layers
 }
 
-function branches(layer: Layer): boolean {
+function hasBranches(layer: Layer): boolean {
   const net = outline(layer).line.verbs.length > 0 && editableNetwork(layer)
   return !!net && strokeChains(net).length > 1
 }
 
 /** Whether the stroke width can vary along a layer's path. Dashed, wavy and branching strokes don't support this. */
-const takesProfile = (layer: Layer): boolean =>
+const supportsWidthProfile = (layer: Layer): boolean =>
   layer.get('strokePaints').length > 0 &&
   !layer.get('dashPattern')?.length &&
   !layer.get('dynamicStrokeSettings') &&
-  !branches(layer)
+  !hasBranches(layer)
 
-function setProfile(
+function widthProfileWriter(
   it: EngineInstance,
   layers: readonly Layer[],
   change: (layer: Layer) => NodeChange['variableWidthPoints'],
 ) {
-  if (layers.some(branches)) it.refuse({ code: 'branching-path' })
+  if (layers.some(hasBranches)) it.refuse({ code: 'branching-path' })
   return (write: Write) => {
     for (const layer of layers) write.setShown(layer, { variableWidthPoints: change(layer) })
   }
@@ -133,7 +136,7 @@ const OTHER_KINDS = {
   stretchStrokeSettings: undefined,
 }
 
-const numbersOf = (ranges: object) => optional(valuesByName(number(), Object.keys(ranges).join(', ')))
+const optionalNumbers = (ranges: object) => optional(valuesByName(number(), Object.keys(ranges).join(', ')))
 const OF_BRUSH = {
   stretch: optional(
     members({
@@ -141,17 +144,17 @@ const OF_BRUSH = {
       orientation: optional(oneOf('FORWARD', 'REVERSE')),
     }),
   ),
-  scatter: numbersOf(SCATTER_RANGE),
+  scatter: optionalNumbers(SCATTER_RANGE),
 }
 
 /**
  * Returns the layer's own brush settings with the given changes. Settings that the layer doesn't override stay unset,
  * so that they follow later changes of the brush.
  */
-function brushFields(layer: Layer, given: Given<typeof OF_BRUSH>): Partial<NodeChange> {
+function brushSettingsFields(layer: Layer, given: Given<typeof OF_BRUSH>): Partial<NodeChange> {
   const { direction, orientation = direction } = given.stretch ?? {}
   const back = orientation === 'BACKWARD' || orientation === 'REVERSE'
-  const scatter = { ...layer.get('scatterStrokeSettings'), ...ranged(given.scatter, SCATTER_RANGE) }
+  const scatter = { ...layer.get('scatterStrokeSettings'), ...clampNumbers(given.scatter, SCATTER_RANGE) }
   return {
     stretchStrokeSettings: orientation
       ? { orientation: back ? 'REVERSE' : 'FORWARD' }
@@ -179,30 +182,30 @@ const commands: Hooks['commands'] = {
       const points = given ? readWidthPoints(given) : presetPoints(profile)
       it.write(
         'Width profile',
-        setProfile(it, strokedOf(it, refs), () => (points.length ? points : undefined)),
+        widthProfileWriter(it, strokeTargetsOf(it, refs), () => (points.length ? points : undefined)),
       )
     },
-    (it, refs) => refs.length > 0 && it.layers(refs).every(takesProfile),
+    (it, refs) => refs.length > 0 && it.layers(refs).every(supportsWidthProfile),
   ),
   FLIP_WIDTH_POINTS: layerCommand('Flip width', {}, (it, _args, refs) => {
-    const layers = strokedOf(it, refs).filter((l) => l.get('variableWidthPoints')?.length)
+    const layers = strokeTargetsOf(it, refs).filter((l) => l.get('variableWidthPoints')?.length)
     if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
     it.write(
       'Flip width',
-      setProfile(it, layers, (l) => flippedPoints(readWidthPoints(l.get('variableWidthPoints')))),
+      widthProfileWriter(it, layers, (l) => flippedPoints(readWidthPoints(l.get('variableWidthPoints')))),
     )
   }),
   SET_STROKE_KIND: layerCommand(
     'Stroke style',
-    { kind: optional(oneOf('BASIC', 'DYNAMIC')), dynamic: numbersOf(DYNAMIC_RANGE) },
+    { kind: optional(oneOf('BASIC', 'DYNAMIC')), dynamic: optionalNumbers(DYNAMIC_RANGE) },
     (it, args, refs) => {
       const dynamic = args.kind === 'DYNAMIC' || (args.kind === undefined && args.dynamic !== undefined)
       it.write('Stroke style', (write) => {
-        for (const layer of strokedOf(it, refs)) {
+        for (const layer of strokeTargetsOf(it, refs)) {
           const settings = {
             ...DYNAMIC_DEFAULTS,
             ...layer.get('dynamicStrokeSettings'),
-            ...ranged(args.dynamic, DYNAMIC_RANGE),
+            ...clampNumbers(args.dynamic, DYNAMIC_RANGE),
           }
           write.setShown(layer, { ...OTHER_KINDS, dynamicStrokeSettings: dynamic ? settings : undefined })
         }
@@ -213,23 +216,23 @@ const commands: Hooks['commands'] = {
     'Brush',
     { brush: text('a brush of the file, or the name of a built-in one'), ...OF_BRUSH },
     (it, args, refs) => {
-      const layers = strokedOf(it, refs)
+      const layers = strokeTargetsOf(it, refs)
       it.write('Brush', (write) => {
-        const brush = brushNode(it, write, args.brush)
+        const brush = findOrInstallBrush(it, write, args.brush)
         if (!brush) return it.refuse({ code: 'not-found' })
         const other = brush.get('brushType') === 'SCATTER' ? 'stretchStrokeSettings' : 'scatterStrokeSettings'
         for (const layer of layers) {
-          const own = { ...brushFields(layer, args), [other]: undefined }
+          const own = { ...brushSettingsFields(layer, args), [other]: undefined }
           write.setShown(layer, { ...OTHER_KINDS, strokeBrush: brush.guid, ...own })
         }
       })
     },
   ),
   SET_BRUSH_SETTINGS: layerCommand('Brush', OF_BRUSH, (it, args, refs) => {
-    const layers = strokedOf(it, refs).filter((l) => l.get('strokeBrush'))
+    const layers = strokeTargetsOf(it, refs).filter((l) => l.get('strokeBrush'))
     if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
     it.write('Brush', (write) => {
-      for (const layer of layers) write.setShown(layer, brushFields(layer, args))
+      for (const layer of layers) write.setShown(layer, brushSettingsFields(layer, args))
     })
   }),
   CREATE_BRUSH: layerCommand(
@@ -253,20 +256,20 @@ const commands: Hooks['commands'] = {
  * Returns the brush with an id, or a built-in brush by its key. A built-in brush is added to the file when it is first
  * used.
  */
-function brushNode(it: EngineInstance, write: Write, brush: string): DocNode | null {
+function findOrInstallBrush(it: EngineInstance, write: Write, brush: string): DocNode | null {
   const node = it.doc.node(brush)
   if (node) return node.type === 'BRUSH' ? node : null
   const builtin = builtinBrush(brush)
   const artwork = builtin && parsePathText(builtin.artwork())
   if (!builtin || !artwork) return null
   return (
-    installedAs(it, builtin.name, builtin.type) ??
+    findInstalledBrush(it, builtin.name, builtin.type) ??
     addBrush(it, write, builtin.name, builtin.type, artwork, builtin.settings)
   )
 }
 
 /** Returns the file's brush with a name and type, if there is one. */
-const installedAs = (it: EngineInstance, name: string, type: BrushType): DocNode | undefined =>
+const findInstalledBrush = (it: EngineInstance, name: string, type: BrushType): DocNode | undefined =>
   brushesOf(it).find((brush) => brush.get('name') === name && (brush.get('brushType') ?? 'STRETCH') === type)
 
 /**
@@ -301,7 +304,7 @@ function addBrush(
       brushType: type,
       ...fittedFields(it.doc, networkOfPath(artwork), IDENTITY),
       ...(type === 'SCATTER'
-        ? { scatterStrokeSettings: { ...SCATTER_DEFAULTS, ...ranged(settings, SCATTER_RANGE) } }
+        ? { scatterStrokeSettings: { ...SCATTER_DEFAULTS, ...clampNumbers(settings, SCATTER_RANGE) } }
         : {}),
     })
   )
@@ -310,7 +313,7 @@ function addBrush(
 const brushesOf = (it: EngineInstance): DocNode[] =>
   (it.doc.internal?.nodes ?? []).filter((n) => n.type === 'BRUSH')
 
-const artworkOf = (artwork: unknown): PathData | null =>
+const parseArtwork = (artwork: unknown): PathData | null =>
   typeof artwork === 'string' ? parsePathText(artwork) : null
 
 /**
@@ -329,14 +332,14 @@ function brushPreview(
   const h = Math.min(4096, Math.max(1, Math.round(height)))
   const { brush, artwork, type, settings } = (source ?? {}) as Args
   const node = typeof brush === 'string' ? it.doc.node(brush) : null
-  const art = node ? outline(node).fill : artworkOf(artwork)
+  const art = node ? outline(node).fill : parseArtwork(artwork)
   if (!art?.verbs.length) return null
   const path = new Pen()
     .move(weight, h * 0.75)
     .cubic(w / 3, -h / 4, (w * 2) / 3, h * 1.25, w - weight, h / 4)
     .path()
   const scatter = (node?.get('brushType') ?? type) === 'SCATTER'
-  const own = node?.get('scatterStrokeSettings') ?? ranged(settings, SCATTER_RANGE)
+  const own = node?.get('scatterStrokeSettings') ?? clampNumbers(settings, SCATTER_RANGE)
   const ink = scatter
     ? scatterAlong(art, path, weight, { ...SCATTER_DEFAULTS, ...own })
     : stretchAlong(art, path, weight)
@@ -356,10 +359,10 @@ export const strokeCalls = {
   listBrushes: (it) =>
     brushesOf(it).map((b) => ({ guid: b.key, name: b.get('name'), type: b.get('brushType') ?? null })),
   installBrush: (it, { name, type, artwork, settings }) => {
-    const art = artworkOf(artwork)
+    const art = parseArtwork(artwork)
     if (!art?.verbs.length || !it.doc.internal) return null
     const kind = type === 'SCATTER' ? 'SCATTER' : 'STRETCH'
-    const installed = installedAs(it, name, kind)
+    const installed = findInstalledBrush(it, name, kind)
     if (installed) return installed.key
     const add = (write: Write) => addBrush(it, write, name, kind, art, settings as Args)?.key ?? null
     return it.busy ? it.write('Brush', add) : it.writeSystem(add)

@@ -10,14 +10,14 @@ export const hasPath = (type: string): boolean => isShape(type) || type === 'TEX
 
 /**
  * Returns the layers with these ids in paint order. Leaves out layers inside instances, because their shape can't
- * change. Refuses the command if fewer than `least` layers remain.
+ * change. Refuses the command if fewer than `minCount` layers remain.
  */
-export function targetsOf(it: EngineInstance, refs: readonly string[], least = 1): DocNode[] {
+export function targetsOf(it: EngineInstance, refs: readonly string[], minCount = 1): DocNode[] {
   const nodes = refs
     .map((ref) => it.doc.node(ref))
     .filter((n): n is DocNode => n !== null && n.type !== 'CANVAS')
   if (nodes.length === 0 && refs.some((ref) => ref.startsWith('I'))) it.refuse({ code: 'inside-instance' })
-  if (nodes.length < least) it.refuse({ code: least > 1 ? 'needs-two-shapes' : 'nothing-selected' })
+  if (nodes.length < minCount) it.refuse({ code: minCount > 1 ? 'needs-two-shapes' : 'nothing-selected' })
   return inPaintOrder(nodes)
 }
 
@@ -74,12 +74,12 @@ export function modesWithin(layer: Layer, parent: DocNode): Pick<NodeChange, 'va
 }
 
 /**
- * Returns the appearance of a layer that is painted as part of `whole`. Its opacity includes that of all its ancestors
- * up to `whole`.
+ * Returns the appearance of a layer that is painted as part of `ancestor`. Its opacity includes that of all its ancestors
+ * up to `ancestor`.
  */
-export function lookWithin(layer: Layer, whole: Layer): Partial<NodeChange> {
+export function lookWithin(layer: Layer, ancestor: Layer): Partial<NodeChange> {
   const ups = chain(layer)
-  const opacity = ups.slice(0, ups.indexOf(whole) + 1).reduce((left, up) => left * up.get('opacity'), 1)
+  const opacity = ups.slice(0, ups.indexOf(ancestor) + 1).reduce((left, up) => left * up.get('opacity'), 1)
   return { ...lookOf(layer), opacity }
 }
 

@@ -16,17 +16,17 @@ const NONE = 255
  * is true.
  */
 export function tracePixels(image: EnginePixels, options: TraceOptions): Traced {
-  const full = atFullStrength(image)
-  const first = traceAt(full, options)
+  const full = scaleToFullOpacity(image)
+  const first = traceWithinLimits(full, options)
   if (first) return { layers: first, exceeded: false }
-  let [small, scale] = [halved(full), 2]
+  let [small, scale] = [halveResolution(full), 2]
   for (;;) {
-    const layers = traceAt(small, options, small.width <= 64)
+    const layers = traceWithinLimits(small, options, small.width <= 64)
     if (layers) {
       for (const l of layers) l.path = { ...l.path, points: l.path.points.map((v) => v * scale) }
       return { layers, exceeded: true }
     }
-    small = halved(small)
+    small = halveResolution(small)
     scale *= 2
   }
 }
@@ -42,7 +42,7 @@ export function strengthOf({ pixels }: EnginePixels): number {
  * Scales the opacity of all pixels so that the most opaque one becomes fully opaque. Otherwise the pixels of a faint
  * layer would count as transparent.
  */
-function atFullStrength(image: EnginePixels): EnginePixels {
+function scaleToFullOpacity(image: EnginePixels): EnginePixels {
   const strength = strengthOf(image)
   if (strength === 0 || strength === 1) return image
   const pixels = image.pixels.slice()
@@ -50,10 +50,14 @@ function atFullStrength(image: EnginePixels): EnginePixels {
   return { ...image, pixels }
 }
 
-function traceAt(image: EnginePixels, options: TraceOptions, anyway = false): Traced['layers'] | null {
+function traceWithinLimits(
+  image: EnginePixels,
+  options: TraceOptions,
+  ignoreLimits = false,
+): Traced['layers'] | null {
   const { width, height } = image
-  const { labels, palette } = labelled(image, options)
-  withoutSpecks(labels, width, height)
+  const { labels, palette } = assignPaletteColors(image, options)
+  mergeSpecks(labels, width, height)
   const sizes = new Float64Array(palette.length)
   for (const label of labels) if (label !== NONE) sizes[label]++
   const order = [...palette.keys()].filter((i) => sizes[i] > 0).sort((a, b) => sizes[b] - sizes[a])
@@ -63,13 +67,13 @@ function traceAt(image: EnginePixels, options: TraceOptions, anyway = false): Tr
   })
   const found: { label: number; loops: Point[][] }[] = []
   let [count, points] = [0, 0]
-  const bordersOf = bordersIn(labels, width, height, rank)
+  const bordersOf = borderFinder(labels, width, height, rank)
   for (const label of order) {
     const loops = bordersOf(label)
     count += loops.length
     for (const loop of loops) points += loop.length
     // Check the limits before fitting curves, which takes most of the time.
-    if (!anyway && (count > MOST_LOOPS || points > MOST_POINTS * 40)) return null
+    if (!ignoreLimits && (count > MOST_LOOPS || points > MOST_POINTS * 40)) return null
     found.push({ label, loops })
   }
   const layers: Traced['layers'] = []
@@ -84,12 +88,12 @@ function traceAt(image: EnginePixels, options: TraceOptions, anyway = false): Tr
     const path = contourPath(contours, true)
     layers.push({ color: palette[label], path })
     anchors += path.verbs.length
-    if (!anyway && anchors > MOST_POINTS) return null
+    if (!ignoreLimits && anchors > MOST_POINTS) return null
   }
   return layers
 }
 
-function halved({ pixels, width, height }: EnginePixels): EnginePixels {
+function halveResolution({ pixels, width, height }: EnginePixels): EnginePixels {
   const w = Math.max(1, width >> 1)
   const h = Math.max(1, height >> 1)
   const out = new Uint8ClampedArray(w * h * 4)
@@ -116,7 +120,7 @@ const BINS = 2 ** 15
  * Finds pixels that look like their direct neighbours. `most` is true if they are the majority, as in a drawing but not
  * in a photo.
  */
-function evenness(pixels: Uint8ClampedArray, width: number, height: number) {
+function findEvenPixels(pixels: Uint8ClampedArray, width: number, height: number) {
   const isEven = new Uint8Array(width * height)
   let [even, seen] = [0, 0]
   const near = (a: number, b: number) =>
@@ -145,7 +149,7 @@ function evenness(pixels: Uint8ClampedArray, width: number, height: number) {
 }
 
 /** Chooses a small palette and returns each pixel's index in it. Transparent pixels get `NONE`. */
-function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions) {
+function assignPaletteColors({ pixels, width, height }: EnginePixels, options: TraceOptions) {
   const labels = new Uint8Array(width * height).fill(NONE)
   if (options.mode === 'BLACK_WHITE') {
     for (let i = 0; i < labels.length; i++) {
@@ -165,7 +169,7 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
   // instead of millions of pixels.
   const bins = { n: new Float64Array(BINS), rgb: new Float64Array(BINS * 3), even: new Float64Array(BINS) }
   const seen: number[] = []
-  const { isEven, most } = evenness(pixels, width, height)
+  const { isEven, most } = findEvenPixels(pixels, width, height)
   const keys = new Int32Array(labels.length).fill(-1)
   for (let i = 0; i < labels.length; i++) {
     if (pixels[i * 4 + 3] < 128) continue
@@ -194,7 +198,7 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
     }
   })
   const count = Math.max(2, Math.min(32, Math.round(grey ? options.grays : options.colors)))
-  const { home, palette } = clustered(shades, count)
+  const { home, palette } = clusterShades(shades, count)
   const place = new Uint8Array(BINS)
   for (const [i, key] of seen.entries()) place[key] = home[i]
   for (let i = 0; i < labels.length; i++) if (keys[i] >= 0) labels[i] = place[keys[i]]
@@ -204,7 +208,7 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
 /** Square of the colour distance below which two shades look the same. */
 const SAME_SHADE = 0.02 ** 2
 
-function clustered(
+function clusterShades(
   shades: { n: number; own: boolean; rgb: [number, number, number]; lab: Lab }[],
   count: number,
 ) {
@@ -259,7 +263,7 @@ function clustered(
 }
 
 /** Merges areas of only a few pixels into the neighbouring area that they touch most. */
-function withoutSpecks(labels: Uint8Array, width: number, height: number): void {
+function mergeSpecks(labels: Uint8Array, width: number, height: number): void {
   const seen = new Uint8Array(labels.length)
   /** Pixels of the current area. The neighbours of those from index `next` on haven't been checked yet. */
   const area = new Int32Array(labels.length)
@@ -300,7 +304,7 @@ function withoutSpecks(labels: Uint8Array, width: number, height: number): void 
  * pixel edges. Adjacent pixels of shapes that are painted later are included, so that the shapes overlap and no thin
  * gaps show.
  */
-function bordersIn(
+function borderFinder(
   labels: Uint8Array,
   width: number,
   height: number,

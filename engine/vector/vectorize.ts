@@ -16,7 +16,7 @@ import { placeOf } from './targets.ts'
 import { strengthOf, tracePixels } from './trace.ts'
 
 /** Returns the blend mode for the traced shapes: the layer's own or, if it has none, that of its only visible fill. */
-function blendOf(node: DocNode): BlendMode {
+function visibleBlendMode(node: DocNode): BlendMode {
   const own = node.get('blendMode')
   const fills = node.get('fillPaints').filter(isShown)
   return (!blends(own) && fills.length === 1 && fills[0].blendMode) || own
@@ -29,7 +29,7 @@ interface Session {
 }
 const sessions = new WeakMap<EngineInstance, Session>()
 
-function optionsOf(given: Record<string, unknown>): TraceOptions {
+function traceOptionsOf(given: Record<string, unknown>): TraceOptions {
   const number = (v: unknown, low: number, high: number, otherwise: number) =>
     typeof v === 'number' && Number.isFinite(v) ? Math.min(high, Math.max(low, v)) : otherwise
   const { mode, colors, grays, threshold } = VECTORIZE_DEFAULTS
@@ -41,7 +41,7 @@ function optionsOf(given: Record<string, unknown>): TraceOptions {
   }
 }
 
-function draw(it: EngineInstance, { step, frame, image }: Session, { layers, exceeded }: Traced) {
+function drawTracedShapes(it: EngineInstance, { step, frame, image }: Session, { layers, exceeded }: Traced) {
   const { x: w, y: h } = frame.laid.size
   const place = { m00: w / image.width, m01: 0, m02: 0, m10: 0, m11: h / image.height, m12: 0 }
   for (const old of [...frame.nodes]) step.write.remove(old)
@@ -65,7 +65,7 @@ function draw(it: EngineInstance, { step, frame, image }: Session, { layers, exc
   return { layers: layers.length, exceeded }
 }
 
-function close(it: EngineInstance, apply: boolean): string | null {
+function closeSession(it: EngineInstance, apply: boolean): string | null {
   const session = sessions.get(it)
   sessions.delete(it)
   if (!session?.step.isOpen) return null
@@ -82,7 +82,7 @@ export const vectorizeCalls = {
   vectorizeBegin(it, ref, image) {
     const node = it.doc.node(ref)
     if (!node?.parent || !image.width || !image.height) return { status: 'error', code: E_NOT_FOUND }
-    const step = it.busy ? null : OpenStep.begin(it, 'Vectorize', () => close(it, false))
+    const step = it.busy ? null : OpenStep.begin(it, 'Vectorize', () => closeSession(it, false))
     if (!step) return { status: 'busy' }
     // The image shows the layer as it appears on the page, including rotation and mirroring. So the new frame isn't
     // rotated and covers the layer's bounds on the page.
@@ -97,7 +97,7 @@ export const vectorizeCalls = {
         transform: placeUnder(node.parent, translation(x, y)),
         fillPaints: [],
         opacity: Math.round(strengthOf(image) * 100) / 100 || 1,
-        blendMode: blendOf(node),
+        blendMode: visibleBlendMode(node),
       },
       placeOf(node) + 1,
     )
@@ -108,9 +108,9 @@ export const vectorizeCalls = {
   vectorizeUpdate(it, options, traced) {
     const session = sessions.get(it)
     if (!session?.step.isOpen) return null
-    return draw(it, session, traced ?? tracePixels(session.image, optionsOf(options)))
+    return drawTracedShapes(it, session, traced ?? tracePixels(session.image, traceOptionsOf(options)))
   },
-  vectorizeEnd: close,
+  vectorizeEnd: closeSession,
 } satisfies Hooks['calls']
 
 export function installVectorize(hooks: Hooks): void {

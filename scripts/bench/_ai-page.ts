@@ -29,7 +29,7 @@ const document_ = {
   ],
 }
 
-async function open() {
+async function openEditor() {
   const canvas = document.createElement('canvas')
   canvas.style.cssText = 'width:1200px;height:800px'
   document.body.append(canvas)
@@ -67,7 +67,7 @@ async function open() {
 }
 
 async function measure() {
-  const { ed, ai } = await open()
+  const { ed, ai } = await openEditor()
   const rename: number[] = []
   for (let time = 0; time < TIMES; time++) {
     const start = performance.now()

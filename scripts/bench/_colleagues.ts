@@ -24,7 +24,7 @@ export async function withColleagues(
   try {
     await work(app, async (editor, count) => {
       const link = await shareByLink(app, editor, browser, cloud.origin)
-      sockets.push(...(await joinRoom(cloud.origin, link, count)))
+      sockets.push(...(await connectPeople(cloud.origin, link, count)))
       return sockets
     })
   } finally {
@@ -37,7 +37,7 @@ export async function withColleagues(
 }
 
 /** Lets simulated people open a shared file by its link. */
-async function joinRoom(origin: string, link: string, count: number): Promise<WebSocket[]> {
+async function connectPeople(origin: string, link: string, count: number): Promise<WebSocket[]> {
   const key = new URL(link).pathname.split('/').at(-1)!
   const sockets: WebSocket[] = []
   for (let i = 1; i <= count; i++) {

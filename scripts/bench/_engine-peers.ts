@@ -8,7 +8,7 @@ import { FONT, GROUP, groups, INNER, MIDDLE, OUTER, type Shape, SIZE, WORD } fro
 const hex = (color: number) => `#${color.toString(16).padStart(6, '0')}`
 
 /** Whether a group is inside the view. All others can be hidden. */
-const shows = ({ x, y }: { x: number; y: number }, view: { x: number; y: number; zoom: number }) => {
+const isGroupVisible = ({ x, y }: { x: number; y: number }, view: { x: number; y: number; zoom: number }) => {
   const [left, top] = [x * view.zoom + view.x, y * view.zoom + view.y]
   return left < WIDTH && top < HEIGHT && left + GROUP.w * view.zoom > 0 && top + GROUP.h * view.zoom > 0
 }
@@ -29,7 +29,7 @@ export function konvaBench(): Bench {
       each.position(view)
     }
     for (const [i, group] of held.entries()) {
-      const visible = shows(groups[i]!, view)
+      const visible = isGroupVisible(groups[i]!, view)
       group.visible(visible)
       if (!visible || kept.get(group) === view.zoom) continue
       group.clearCache()
@@ -111,7 +111,7 @@ export async function pixiBench(): Promise<Bench> {
     world.scale.set(view.zoom)
     world.position.set(view.x, view.y)
     for (const [i, group] of held.entries()) {
-      group.visible = shows(groups[i]!, view)
+      group.visible = isGroupVisible(groups[i]!, view)
       if (!group.visible || kept.get(group) === view.zoom) continue
       group.cacheAsTexture(false)
       group.cacheAsTexture({ resolution: view.zoom, antialias: true })

@@ -43,7 +43,7 @@ export const fit: View = {
 }
 const middle = groups[MIDDLE]!
 /** Position and zoom that show one group and its neighbours at 100 %. */
-const near: View = {
+const closeView: View = {
   x: Math.round(WIDTH / 2 - middle.x - GROUP.w / 2),
   y: Math.round(HEIGHT / 2 - middle.y - GROUP.h / 2),
   zoom: 1,
@@ -58,9 +58,9 @@ export const STEPS = ['open', 'pan', 'zoom', 'drag', 'stretch'] as const
 export type Times = Record<(typeof STEPS)[number], number>
 
 const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1]!
-const rest = () => new Promise((done) => setTimeout(done, 300))
+const waitBetweenGestures = () => new Promise((done) => setTimeout(done, 300))
 
-async function timed(run: () => unknown): Promise<number> {
+async function timeUntilVisible(run: () => unknown): Promise<number> {
   const start = performance.now()
   await run()
   // wait for the frame that draws the change, and for the one after it, which begins when the change is visible
@@ -73,7 +73,7 @@ async function timed(run: () => unknown): Promise<number> {
  * caller can measure the memory first.
  */
 export async function measure(bench: Bench): Promise<{ open: number; use(): Promise<Times> }> {
-  const open = await timed(() => bench.open())
+  const open = await timeUntilVisible(() => bench.open())
   const use = async () => {
     const frames = async (run: (i: number) => void, count = 31) => {
       const times: number[] = []
@@ -92,14 +92,14 @@ export async function measure(bench: Bench): Promise<{ open: number; use(): Prom
       pan = await frames((i) => bench.look({ ...fit, x: fit.x + (i % 2 ? 7 : -6) }))
     // pause first: a zoom right after the last movement would belong to the same gesture, and only become sharp when
     // that ends
-    await rest()
+    await waitBetweenGestures()
     const [x, y] = [2 * fit.x - WIDTH / 2, 2 * fit.y - HEIGHT / 2]
-    const zoom = await timed(async () => {
+    const zoom = await timeUntilVisible(async () => {
       bench.look({ x, y, zoom: 2 * fit.zoom })
       await bench.sharp()
     })
-    await rest()
-    bench.look(near)
+    await waitBetweenGestures()
+    bench.look(closeView)
     await bench.sharp()
     const drags: number[] = []
     for (let round = 0; round < ROUNDS; round++)

@@ -77,13 +77,13 @@ export function documentOf(): Message {
       nodeChanges.push({
         guid: { sessionID: SESSION, localID: guid.localID + i + 1 },
         parentIndex: { guid, position: inner[i]! },
-        ...layerOf(shape),
+        ...layerFields(shape),
       })
   }
   return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: [] }
 }
 
-function layerOf({ kind, x, y, color }: Shape): NodeChange {
+function layerFields({ kind, x, y, color }: Shape): NodeChange {
   const paint = (value: number) => [
     {
       type: 'SOLID' as const,

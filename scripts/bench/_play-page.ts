@@ -5,7 +5,7 @@ import { createEngine } from '../../engine/index.ts'
 import { HEIGHT, WIDTH } from './_engine-steps.ts'
 
 /** Reads a pixel, because that waits until everything is drawn. */
-function readBack(canvas: HTMLCanvasElement) {
+function waitForPixels(canvas: HTMLCanvasElement) {
   const gl = canvas.getContext('webgl2') ?? canvas.getContext('webgl')
   if (gl) return gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4))
   canvas.getContext('2d')?.getImageData(0, 0, 1, 1)
@@ -14,14 +14,14 @@ function readBack(canvas: HTMLCanvasElement) {
 const COUNT = 500
 const FRAMES = 60
 const SIZE = { width: 24, height: 16 }
-const WAY = 200
+const DISTANCE = 200
 const ids = Array.from({ length: COUNT }, (_, i) => `1:${i + 10}`)
 const placeOf = (i: number) => ({ x: 20 + (i % 25) * 40, y: 20 + Math.floor(i / 25) * 36 })
 
 /** Draws the animation at a point in time between 0 and 1, and waits until it is finished. */
-type Show = (share: number) => void
+type ShowTime = (share: number) => void
 
-async function engine(): Promise<Show> {
+async function engineAnimation(): Promise<ShowTime> {
   const canvas = document.createElement('canvas')
   canvas.style.cssText = `width:${WIDTH}px;height:${HEIGHT}px`
   document.body.append(canvas)
@@ -54,7 +54,7 @@ async function engine(): Promise<Show> {
   own.setCamera({ x: 0, y: 0, zoom: 1 })
   for (const [timeUs, value] of [
     [0, 0],
-    [1_000_000, WAY],
+    [1_000_000, DISTANCE],
   ])
     own.runMotionCommand('MOTION_ADD_KEYFRAME', {
       nodes: ids,
@@ -66,11 +66,11 @@ async function engine(): Promise<Show> {
   return (share) => {
     own.setMotion({ on: true, root: '1:1', timeUs: share * 1_000_000, autoKeyframe: false })
     own.frameNow()
-    readBack(canvas)
+    waitForPixels(canvas)
   }
 }
 
-async function konva(): Promise<Show> {
+async function konvaAnimation(): Promise<ShowTime> {
   const box = document.createElement('div')
   document.body.append(box)
   const stage = new Konva.Stage({ container: box, width: WIDTH, height: HEIGHT })
@@ -81,13 +81,13 @@ async function konva(): Promise<Show> {
   )
   layer.add(...all)
   return (share) => {
-    for (const [i, one] of all.entries()) one.x(placeOf(i).x + share * WAY)
+    for (const [i, one] of all.entries()) one.x(placeOf(i).x + share * DISTANCE)
     layer.draw()
-    readBack(layer.getNativeCanvasElement())
+    waitForPixels(layer.getNativeCanvasElement())
   }
 }
 
-async function pixi(): Promise<Show> {
+async function pixiAnimation(): Promise<ShowTime> {
   const app = new Application()
   await app.init({ width: WIDTH, height: HEIGHT, preference: 'webgl', autoStart: false, antialias: true })
   document.body.append(app.canvas)
@@ -98,14 +98,14 @@ async function pixi(): Promise<Show> {
     return one
   })
   return (share) => {
-    for (const [i, one] of all.entries()) one.position.x = placeOf(i).x + share * WAY
+    for (const [i, one] of all.entries()) one.position.x = placeOf(i).x + share * DISTANCE
     app.render()
-    readBack(app.canvas)
+    waitForPixels(app.canvas)
   }
 }
 
 /** Returns the median time for a frame of the animation, in ms. */
-async function play(make: () => Promise<Show>): Promise<number> {
+async function medianFrameTime(make: () => Promise<ShowTime>): Promise<number> {
   const show = await make()
   const times: number[] = []
   for (let i = 0; i < 2 * FRAMES; i++) {
@@ -119,5 +119,9 @@ async function play(make: () => Promise<Show>): Promise<number> {
 }
 
 Object.assign(window, {
-  play: async () => ({ own: await play(engine), konva: await play(konva), pixi: await play(pixi) }),
+  play: async () => ({
+    own: await medianFrameTime(engineAnimation),
+    konva: await medianFrameTime(konvaAnimation),
+    pixi: await medianFrameTime(pixiAnimation),
+  }),
 })

@@ -14,7 +14,7 @@ async function engineOnCanvas() {
 }
 
 const frame = () => new Promise<void>((done) => requestAnimationFrame(() => done()))
-const took = (work: () => void) => {
+const timeOf = (work: () => void) => {
   const start = performance.now()
   work()
   return performance.now() - start
@@ -29,13 +29,13 @@ export interface Frames {
 }
 
 /** Draws frames and measures their time. `step` changes something before each frame, such as the view. */
-async function frames(engine: Engine, count: number, step?: (i: number) => void): Promise<Frames> {
+async function measureFrames(engine: Engine, count: number, step?: (i: number) => void): Promise<Frames> {
   const times: number[] = []
   const total = (name: string) => engine.stats()[name] as number
   let [painted, layouts] = [0, 0]
   for (let i = 0; i < count; i++) {
     times.push(
-      took(() => {
+      timeOf(() => {
         step?.(i)
         engine.frameNow()
       }),
@@ -53,7 +53,7 @@ async function frames(engine: Engine, count: number, step?: (i: number) => void)
 }
 
 /** Returns the time that a prototype's arrows add to each frame while the page is moved, in ms. */
-async function linkCosts(): Promise<number> {
+async function measureLinkArrows(): Promise<number> {
   const engine = await engineOnCanvas()
   engine.loadKiwi(new Uint8Array(await (await fetch('links.bin')).arrayBuffer()))
   engine.setCamera({ x: 20, y: 20, zoom: 0.95 })
@@ -61,7 +61,7 @@ async function linkCosts(): Promise<number> {
     engine.setViewOptions({ prototypeLinks })
     engine.frameNow()
     await new Promise((done) => setTimeout(done, 400))
-    return frames(engine, 60, (i) => engine.setCamera({ x: 20 + i, y: 20, zoom: 0.95 }))
+    return measureFrames(engine, 60, (i) => engine.setCamera({ x: 20 + i, y: 20, zoom: 0.95 }))
   }
   const plain = await pan(false)
   const linked = await pan(true)
@@ -77,7 +77,7 @@ Object.assign(window, {
     // draw another screen first: users have already looked at the page when they start the presentation
     editor.presentStart({ node: DETAILS })
     editor.frameNow()
-    const start = took(() => {
+    const start = timeOf(() => {
       editor.presentStart({ node: LIST })
       editor.frameNow()
     })
@@ -85,7 +85,7 @@ Object.assign(window, {
     const engine = await engineOnCanvas()
     engine.setPartial({ subset: true, screens: true })
     const page = editor.pages()[0]!.guid
-    const handed = took(() => {
+    const handed = timeOf(() => {
       engine.loadPageOf(editor, page)
       engine.presentStart({ page, node: LIST })
       engine.frameNow()
@@ -95,13 +95,13 @@ Object.assign(window, {
     while (engine.deriveNext(20)) await frame()
     engine.frameNow()
     await new Promise((done) => setTimeout(done, 400))
-    const scroll = await frames(engine, 120, () => void engine.presentWheel(700, 500, 0, 40, 0, 0))
+    const scroll = await measureFrames(engine, 120, () => void engine.presentWheel(700, 500, 0, 40, 0, 0))
     const left = (WIDTH - 1000) / 2
     const go = async (x: number) => {
       engine.presentPointer(1, left + x, 30, 0, 0)
       engine.presentPointer(0, left + x, 30, 1, 0)
       engine.presentPointer(2, left + x, 30, 0, 0)
-      const moving = await frames(engine, 20)
+      const moving = await measureFrames(engine, 20)
       await new Promise((done) => setTimeout(done, 500))
       engine.frameNow()
       engine.presentPointer(0, 700, 600, 1, 0)
@@ -112,10 +112,10 @@ Object.assign(window, {
     const push = await go(BUTTONS.push)
     const dissolve = await go(BUTTONS.dissolve)
     const smart = await go(BUTTONS.smart)
-    const state = took(() => {
+    const state = timeOf(() => {
       for (let i = 0; i < 100; i++) engine.presentState({ peek: true })
     })
-    const links = await linkCosts()
+    const links = await measureLinkArrows()
     return {
       start,
       handed,

@@ -19,7 +19,7 @@ export interface ProtobufType {
 /** Generates the code for protobufjs, and returns its type for a whole document message. */
 export async function protobufMessage(): Promise<ProtobufType> {
   mkdirSync(folder, { recursive: true })
-  writeFileSync(`${folder}/document.proto`, protoOf())
+  writeFileSync(`${folder}/document.proto`, protoFile())
   const pbjs = fileURLToPath(new URL('node_modules/protobufjs-cli/bin/pbjs', import.meta.url))
   const flags = ['--no-verify', '--no-delimited', '--no-comments', '--force-number']
   const out = ['-o', `${folder}/document.mjs`, `${folder}/document.proto`]
@@ -27,7 +27,7 @@ export async function protobufMessage(): Promise<ProtobufType> {
   return (await import(pathToFileURL(`${folder}/document.mjs`).href)).document.Message
 }
 
-function protoOf(): string {
+function protoFile(): string {
   const lines = ['syntax = "proto2";', 'package document;']
   for (const { name, kind, fields } of parseSchema(readFileSync(schema, 'utf8'))) {
     lines.push(`${kind === 'ENUM' ? 'enum' : 'message'} ${name} {`)

@@ -10,7 +10,7 @@ import { withServices } from '../../src/store/unavailable.ts'
 import { newMeta } from '../../src/store/workspace/rules.ts'
 import { TABLES } from './_sqlite-tables.ts'
 
-function serve(folder: string): ServedStore {
+function createStore(folder: string): ServedStore {
   const database = new Database(join(folder, 'store.sqlite'))
   database.pragma('journal_mode = WAL')
   database.pragma('synchronous = NORMAL')
@@ -74,7 +74,7 @@ const parent = parentChannel()
 let server: StoreServer | null = null
 parent.listen({
   init(init, mainPort) {
-    server = new StoreServer(serve(init.workspaceDir), {
+    server = new StoreServer(createStore(init.workspaceDir), {
       generation: init.generation,
       onShutdown: () => process.exit(0),
     })

@@ -26,7 +26,7 @@ interface Confirmed {
   image: string | null
 }
 
-class Author {
+class LayerWriter {
   readonly confirmed: Confirmed[] = []
   #made = 0
 
@@ -57,7 +57,7 @@ class Author {
 /** Returns what is missing or incomplete on the copied disk, although it should have been written by then. */
 async function findLost(
   api: StoreRepositories,
-  author: Author,
+  author: LayerWriter,
   confirmed: readonly Confirmed[],
   cut: number,
 ) {
@@ -97,11 +97,11 @@ export async function cutPower(cuts: number): Promise<{ cuts: number; lost: numb
     }
     const store = await open(live!)
     const api = store.api({})
-    const authors: Author[] = []
+    const authors: LayerWriter[] = []
     for (const name of ['One', 'Two']) {
       const { fileKey } = await api.workspace.createFile({ name })
       const { sessionID } = await api.files.open(fileKey, { mode: 'edit' })
-      authors.push(new Author(api, fileKey, sessionID))
+      authors.push(new LayerWriter(api, fileKey, sessionID))
     }
     let working = true
     const work = authors.map(async (author) => {

@@ -8,7 +8,7 @@ import { newFileKey, newMeta } from '../../src/store/workspace/rules.ts'
 import { generateDocument } from '../generate-document.ts'
 
 /** Returns the memory that this thread uses, in bytes: its heap, including garbage, and its byte arrays. */
-const held = () => getHeapStatistics().total_physical_size + process.memoryUsage().external
+const memoryInUse = () => getHeapStatistics().total_physical_size + process.memoryUsage().external
 
 async function main() {
   let worker = 0
@@ -41,10 +41,10 @@ async function main() {
     gc!()
     await new Promise((resolve) => setTimeout(resolve, 20))
   }
-  const before = held()
+  const before = memoryInUse()
   let peak = before
   const watch = () => {
-    peak = Math.max(peak, held())
+    peak = Math.max(peak, memoryInUse())
   }
   setInterval(watch, 1)
   const { files } = store.api({})
@@ -64,9 +64,9 @@ async function main() {
 if (isMainThread) {
   await main()
 } else {
-  const before = held()
+  const before = memoryInUse()
   parentPort!.on('message', async (input: FoldInput) => {
     const out = await foldFiles(input)
-    parentPort!.postMessage({ out, grown: held() - before })
+    parentPort!.postMessage({ out, grown: memoryInUse() - before })
   })
 }

@@ -18,7 +18,7 @@ export interface Entries {
 const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!
 
 /** Returns the change that is saved sixty times a second during a drag: new positions of two layers. */
-function drag(step: number): Uint8Array {
+function dragMessage(step: number): Uint8Array {
   const moved = [1, 2].map(
     (localID): NodeChange => ({
       guid: { sessionID: 1048577, localID },
@@ -32,12 +32,12 @@ type Side = keyof Entries
 const SIDES: readonly Side[] = ['ours', 'peer']
 type Pair = Record<Side, number>
 
-interface Line {
+interface StoreConnection {
   append(): Promise<unknown>
   stop(): Promise<void>
 }
 
-async function startLine(side: Side, entries: Entries, folder: string): Promise<Line> {
+async function connectStore(side: Side, entries: Entries, folder: string): Promise<StoreConnection> {
   const dir = join(folder, `append-${side}`)
   mkdirSync(dir)
   const host = new StoreHost(entries[side], dir)
@@ -49,7 +49,12 @@ async function startLine(side: Side, entries: Entries, folder: string): Promise<
   return {
     append() {
       batchSeq++
-      return client.files.append(fileKey, { sessionID, batchSeq, kind: 'edit', message: drag(batchSeq) })
+      return client.files.append(fileKey, {
+        sessionID,
+        batchSeq,
+        kind: 'edit',
+        message: dragMessage(batchSeq),
+      })
     },
     stop: () => host.stop(),
   }
@@ -61,8 +66,8 @@ export async function compareAppends(
   folder: string,
 ): Promise<{ burst: Pair; single: Pair }> {
   const lines = {
-    ours: await startLine('ours', entries, folder),
-    peer: await startLine('peer', entries, folder),
+    ours: await connectStore('ours', entries, folder),
+    peer: await connectStore('peer', entries, folder),
   }
   const time = async (run: () => Promise<unknown>) => {
     const start = performance.now()

@@ -70,7 +70,7 @@ function samples(): Sample[] {
 }
 
 /** Compares the widths, heights and line breaks of all samples between the engine and the browser. */
-function compare() {
+function compareLayouts() {
   const host = document.body.appendChild(document.createElement('div'))
   let width = 0
   let height = 0
@@ -112,7 +112,7 @@ function compare() {
 }
 
 /** Returns how long the engine and the browser take to lay out the same new texts, in ms. */
-function race(count: number, length: number) {
+function compareSpeed(count: number, length: number) {
   const list = Array.from({ length: count }, () => words(length))
   const room = length > 10 ? 400 : null
   let start = performance.now()
@@ -143,6 +143,10 @@ Object.assign(window, {
     const { fonts } = await startText(wasm, [new Uint8Array(upright), new Uint8Array(italic)])
     for (const style of ['Regular', 'Bold']) fonts.bind('Inter', style, 0)
     await document.fonts.load('16px Inter')
-    return { compared: compare(), labels: race(20_000, 3), paragraphs: race(1_000, 80) }
+    return {
+      compared: compareLayouts(),
+      labels: compareSpeed(20_000, 3),
+      paragraphs: compareSpeed(1_000, 80),
+    }
   },
 })

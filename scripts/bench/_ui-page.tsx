@@ -22,12 +22,12 @@ const ICONS: readonly IconName[] = ['16.text', '16.rectangle', '16.vector', '16.
 const iconOf = (index: number): IconName => (isFrame(index) ? '16.frame' : (ICONS[index % 4] ?? '16.text'))
 
 /** Our list with the same simple rows as the other library's, to compare only the lists. */
-function Plain() {
+function PlainList() {
   const renderRow = useCallback((index: number) => <div>Layer {index}</div>, [])
   return <VirtualList count={COUNT} rowHeight={ROW} renderRow={renderRow} label="Layers" />
 }
 
-function Layers() {
+function LayerList() {
   const renderRow = useCallback(
     (index: number) => (
       <LayerRow
@@ -46,7 +46,7 @@ function Layers() {
 }
 
 /** The other library's list, as in its guide. Each row is only a `div` with the layer's name. */
-function Peer() {
+function PeerList() {
   const parent = useRef<HTMLDivElement>(null)
   const list = useVirtualizer({
     count: COUNT,
@@ -113,9 +113,9 @@ function Overlays() {
 }
 
 const PAGES: Record<string, () => React.ReactNode> = {
-  plain: Plain,
-  layers: Layers,
-  peer: Peer,
+  plain: PlainList,
+  layers: LayerList,
+  peer: PeerList,
   overlays: Overlays,
 }
 const Page = PAGES[location.search.slice(1)] ?? Popover

@@ -26,14 +26,18 @@ const key = (at: number) => `a${String.fromCharCode(40 + Math.floor(at / 80), 40
 const solid = (r: number) => [
   { type: 'SOLID', color: { r, g: 0.4, b: 0.8, a: 1 }, opacity: 1, visible: true },
 ]
-const tile = (at: number, fields: Layer) =>
+const layerInGrid = (at: number, fields: Layer) =>
   layer(`9:${at + 1}`, key(at), (at % 40) * 90, Math.floor(at / 40) * 90, fields)
 
 /** The kinds of layers to select. Each function returns one of the selected layers, followed by its children. */
 const DRAWINGS = {
   /** Layers that differ in size, corner radius and colour, like a collection of icons. */
   icons: (at: number) => [
-    tile(at, { size: { x: 20 + (at % 7), y: 20 }, cornerRadius: at % 5, fillPaints: solid((at % 10) / 10) }),
+    layerInGrid(at, {
+      size: { x: 20 + (at % 7), y: 20 },
+      cornerRadius: at % 5,
+      fillPaints: solid((at % 10) / 10),
+    }),
   ],
   /** Equal layers at equal distances, so that their fill, stroke and spacing can be edited together. */
   row: (at: number) => [
@@ -41,7 +45,7 @@ const DRAWINGS = {
   ],
   /** Auto-layout frames with two layers in a row. */
   chips: (at: number) => [
-    tile(at, {
+    layerInGrid(at, {
       type: 'FRAME',
       stackMode: 'HORIZONTAL',
       stackSpacing: at % 5,
@@ -94,7 +98,7 @@ const FIELDS: Record<string, Field> = {
  * Creates the layers, opens their file again and selects them. Users mostly select this many layers in a file that they
  * have opened, not right after creating them.
  */
-async function select({ page, saved }: EditorHands, drawing: Field['drawing']) {
+async function createAndSelect({ page, saved }: EditorHands, drawing: Field['drawing']) {
   const opened = () => page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   await opened()
   const each = Array.from({ length: LAYERS }, (_, at) => DRAWINGS[drawing](at))
@@ -171,14 +175,14 @@ async function work(page: Frame, { mouse, keyboard }: Page, meter: Meter, { labe
  * Returns the number of steps that changed layers. A step may cause several changes at once, but there is a pause
  * between steps.
  */
-const stepsIn = (changes: readonly number[]): number =>
+const countSteps = (changes: readonly number[]): number =>
   changes.filter((time, i) => i === 0 || time - changes[i - 1]! > STEP_MS / 2).length
 
 /**
  * Returns the CPU time of each step in some fields, including the first steps. All fields are measured with the same
  * layers.
  */
-async function stepsOf(app: Application, page: Frame, names: string[]): Promise<Map<string, Steps>> {
+async function measureFields(app: Application, page: Frame, names: string[]): Promise<Map<string, Steps>> {
   const cdp = await app.window.context().newCDPSession(page)
   await cdp.send('Performance.enable')
   const times: { field: string; way: keyof Steps; from: number; to: number }[] = []
@@ -205,10 +209,10 @@ async function stepsOf(app: Application, page: Frame, names: string[]): Promise<
       return times
     })
     for (const name of names) {
-      const before = stepsIn(await changed.jsonValue())
+      const before = countSteps(await changed.jsonValue())
       edited = 0
       await work(page, app.window, meterOf(name), FIELDS[name]!)
-      if (stepsIn(await changed.jsonValue()) - before < edited)
+      if (countSteps(await changed.jsonValue()) - before < edited)
         throw new Error(`A step of ${name} changed no layer`)
     }
   })
@@ -231,9 +235,9 @@ export async function panelSteps(names = Object.keys(FIELDS)): Promise<Map<strin
     for (const drawing of new Set(names.map((name) => FIELDS[name]!.drawing))) {
       const editor = await openEditor(app, drawing)
       const { page } = editor
-      await select(editor, drawing)
+      await createAndSelect(editor, drawing)
       const alike = names.filter((name) => FIELDS[name]!.drawing === drawing)
-      for (const [name, ways] of await stepsOf(app, page, alike)) steps.set(name, ways)
+      for (const [name, ways] of await measureFields(app, page, alike)) steps.set(name, ways)
     }
     return steps
   } finally {

@@ -14,7 +14,7 @@ import { benchStudio } from './_studio.ts'
 const TIMES = 200
 
 /** Describes a screen for `create_nodes`: a column of cards in auto layout, with nine layers each. */
-const screen = (cards: number) => {
+const screenOfCards = (cards: number) => {
   const words = { type: 'TEXT', characters: 'Words', layoutSizingHorizontal: 'FILL' }
   const row = { type: 'FRAME', layoutMode: 'HORIZONTAL', layoutSizingHorizontal: 'FILL' }
   const card = {
@@ -63,8 +63,13 @@ try {
   const opened = () => new Promise((done) => setTimeout(done, 8000))
   await opened()
   await print('agents.call', TIMES, () => call('get_selection'), 'Page 1')
-  await print('agents.build', 5, () => call('create_nodes', { nodes: [screen(111)] }), 'everything applied')
-  const made = await call('create_nodes', { nodes: [{ ...screen(83), width: 1440 }] })
+  await print(
+    'agents.build',
+    5,
+    () => call('create_nodes', { nodes: [screenOfCards(111)] }),
+    'everything applied',
+  )
+  const made = await call('create_nodes', { nodes: [{ ...screenOfCards(83), width: 1440 }] })
   const nodeId = /\d+:\d+/.exec(made.slice(made.indexOf('created')))?.[0]
   const variant = () => call('create_responsive_variant', { nodeId })
   await print('agents.variant', 5, variant, 'Check it with get_screenshot')

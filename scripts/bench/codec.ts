@@ -66,8 +66,12 @@ for (const figure of ['size', 'encode', 'decode'] as const) {
 }
 print('codec.encode.layer', (ours.encode / LAYERS) * 1e6, 'ns')
 print('codec.decode.layer', (ours.decode / LAYERS) * 1e6, 'ns')
-print('codec.encode.allocation', allocated(() => encodeMessage(document)) / LAYERS, 'bytes/layer')
-print('codec.decode.allocation', allocated(() => decodeMessage(results[0].bytes)) / LAYERS, 'bytes/layer')
+print('codec.encode.allocation', memoryOfResult(() => encodeMessage(document)) / LAYERS, 'bytes/layer')
+print(
+  'codec.decode.allocation',
+  memoryOfResult(() => decodeMessage(results[0].bytes)) / LAYERS,
+  'bytes/layer',
+)
 
 function timed(run: () => unknown): number {
   globalThis.gc?.()
@@ -81,7 +85,7 @@ function median(times: number[]): number {
 }
 
 /** Returns how much memory the result of a function uses, in bytes. */
-function allocated(run: () => unknown): number {
+function memoryOfResult(run: () => unknown): number {
   const used = () => {
     globalThis.gc?.()
     const { heapUsed, arrayBuffers } = process.memoryUsage()

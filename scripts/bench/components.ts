@@ -21,7 +21,7 @@ const timed = (run: () => void): number => {
   return performance.now() - start
 }
 /** Returns the median of several measurements. */
-const usual = (measure: (turn: number) => number, turns = 9) =>
+const medianOf = (measure: (turn: number) => number, turns = 9) =>
   Array.from({ length: turns }, (_, turn) => measure(turn + 1)).sort((a, b) => a - b)[turns >> 1]!
 
 const kit = await startLookInNode()
@@ -35,7 +35,7 @@ painter.raster = true
 const call = (name: string, ...args: unknown[]): any => (hooks.calls as any)[name](it, ...args)
 const count = (name: string): number => call('stats')[name]
 
-function frame() {
+function paintFrame() {
   const events = it.takeEvents()
   painter.dropWhere((layer) => !!layer.ended)
   painter.paint(surface.getCanvas(), it.page!, VIEW, {
@@ -55,16 +55,16 @@ const bytes = rowsDocument()
 function open() {
   painter.clear()
   call('loadKiwi', bytes)
-  frame()
+  paintFrame()
 }
-const rest = () => {
+const finishPendingWork = () => {
   while (call('deriveNext', 1000));
 }
-const opening = usual(() => timed(open))
+const opening = medianOf(() => timed(open))
 show('open', opening, 'ms from the bytes to the first picture')
-rest()
+finishPendingWork()
 show('open_bodies', count('bodiesBuilt'), 'bodies for 2000 equal instances (1)')
-const bodyTime = usual(() => {
+const bodyTime = medianOf(() => {
   call('loadKiwi', bytes)
   const instances = it.page!.nodes.filter(({ type }) => type === 'INSTANCE')
   // decode the instances' records first, because opening the page needs them for other reasons, too
@@ -75,9 +75,9 @@ const bodyTime = usual(() => {
 })
 show('bodies_share', bodyTime / opening, 'of opening, for all 2000 instances (under 0.05)')
 
-function indexShare(name: string, file: Uint8Array, note: string) {
-  const decoding = usual(() => timed(() => decodeMessage(file)))
-  const indexing = usual(() => {
+function measureIndex(name: string, file: Uint8Array, note: string) {
+  const decoding = medianOf(() => timed(() => decodeMessage(file)))
+  const indexing = medianOf(() => {
     call('loadKiwi', file)
     const atLoad = timed(() => hooks.loaded(it.doc))
     // decode all records first, because that isn't part of creating the index
@@ -86,22 +86,22 @@ function indexShare(name: string, file: Uint8Array, note: string) {
   })
   show(name, indexing / decoding, `of decoding ${note}, which takes ${decoding.toFixed(1)} ms (at most 0.2)`)
 }
-indexShare('index_share', bytes, 'this file, where every record refers to something')
-indexShare('index_share_mixed', encodeMessage(generateDocument({ layers: 50_000 })), '50,000 mixed layers')
+measureIndex('index_share', bytes, 'this file, where every record refers to something')
+measureIndex('index_share_mixed', encodeMessage(generateDocument({ layers: 50_000 })), '50,000 mixed layers')
 
 // measure single changes, until they are painted
 
 open()
-rest()
+finishPendingWork()
 for (const [name, action] of Object.entries(ROW_ACTIONS)) {
   const turns = 15
   const cost = { records: 0, told: 0 }
   const before = [count('bodiesBuilt'), painter.recorded, count('layouts')]
-  const time = usual((turn) => {
-    let events: ReturnType<typeof frame> = []
+  const time = medianOf((turn) => {
+    let events: ReturnType<typeof paintFrame> = []
     const took = timed(() => {
       call(...action(turn))
-      events = frame()
+      events = paintFrame()
     })
     for (const event of events) {
       if (event.type === 'NODES_CHANGED') cost.told += event.refs.length
@@ -128,20 +128,20 @@ const own = Array.from({ length: ROWS.instances }, (_, n) => `I${ROWS.instance(n
 call('setProps', own, { opacity: 0.5 })
 // let the size of each instance depend on its content
 call('setProps', [ROWS.main], { stackPrimarySizing: 'RESIZE_TO_FIT' })
-frame()
+paintFrame()
 const write = it.steps.begin('gesture', 'Resize')
 let built = count('bodiesBuilt')
-const move = usual((turn) =>
+const move = medianOf((turn) =>
   timed(() => {
     write.set(it.doc.node(ROWS.layer(0))!, { size: { x: 12 + turn, y: 12 } })
-    frame()
+    paintFrame()
   }),
 )
 show('gesture', move / 16.7, 'frames of 16.7 ms a move, every instance with a change of its own')
 show('gesture_bodies', (count('bodiesBuilt') - built) / 9, 'a move, for those in and near the view')
 built = count('bodiesBuilt')
 it.steps.commit()
-frame()
+paintFrame()
 show('gesture_end_bodies', count('bodiesBuilt') - built, 'once, for the others')
 it.release('all')
 show('purged_bodies', count('bodies'), 'left (0)')
@@ -149,23 +149,23 @@ show('purged_bodies', count('bodies'), 'left (0)')
 // measure functions that return information about components and libraries
 
 /** Returns how many bytes a call allocates, and its time in µs. */
-function costOf(read: () => unknown) {
+function measureCall(read: () => unknown) {
   const often = (times: number) => {
     for (let i = 0; i < times; i++) read()
   }
   often(500)
-  const allocated = usual(() => {
+  const allocated = medianOf(() => {
     globalThis.gc?.()
     const before = process.memoryUsage().heapUsed
     often(20)
     return (process.memoryUsage().heapUsed - before) / 20
   }, 3)
-  return { allocated, time: usual(() => timed(() => often(200))) * 5 }
+  return { allocated, time: medianOf(() => timed(() => often(200))) * 5 }
 }
 
 /** Compares a call in a document with 5 instances and in one with 2,000. */
 function compare(name: string, read: (engine: typeof small) => unknown) {
-  const [few, many] = [small, large].map((engine) => costOf(() => read(engine)))
+  const [few, many] = [small, large].map((engine) => measureCall(() => read(engine)))
   show(name, many!.time, 'µs')
   show(
     `${name}_growth`,
@@ -217,7 +217,7 @@ for (let n = 0; n < MAINS; n++)
       guid: { ...guid!, sessionID: 100 + n },
       parentIndex: { ...parentIndex!, guid: { sessionID: 100 + n, localID: 1 } },
     })
-const hashing = usual(() => {
+const hashing = medianOf(() => {
   draft.loadKiwi(file)
   return timed(() => {
     for (const main of draft.it.page!.nodes) versionHash(main)
@@ -225,7 +225,7 @@ const hashing = usual(() => {
 }, 5)
 const texts = draft.it.page!.nodes.map((root) => contentText(root))
 const blocks = texts.reduce((sum, text) => sum + text.length, 0) / 8192
-show('hash', usual(() => timed(() => texts.forEach(sha1))) / blocks, 'ms for 8 KB (about 0.15)')
+show('hash', medianOf(() => timed(() => texts.forEach(sha1))) / blocks, 'ms for 8 KB (about 0.15)')
 show(
   'draft',
   hashing / blocks,

@@ -25,7 +25,7 @@ const layers = await page.evaluate((count) => {
 const select = (layer: string) =>
   page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), layer)
 /** Waits until the panel shows a layer. Must be called after the measured step, because it runs script in the page. */
-const panelOf = async (layer: string) => {
+const waitForPanel = async (layer: string) => {
   const name = await page.evaluate((ref) => window.__quorixEditor!.engine.readNode(ref)!.name, layer)
   await until(`the panel of ${name}`, async () => (await page.locator('.dev-head h2').innerText()) === name)
 }
@@ -38,7 +38,7 @@ try {
     await new Promise((done) => setTimeout(done, 3000))
     for (const [at, layer] of layers.entries()) {
       await step(at === 0 ? 'inspect' : 'select', () => select(layer))
-      await panelOf(layer)
+      await waitForPanel(layer)
     }
     for (let at = 0; at < CLICKS; at++)
       await step('hover', () => mouse.move(box.x + 300 + at * 20, box.y + 200 + at * 10))

@@ -18,7 +18,7 @@ const ROUNDS = 3
 const FRAME = 1000 / 60
 
 /** Measures one library in a new browser, so that the memory of the others isn't included. */
-async function play(address: string, name: Name): Promise<Times & { memory: number }> {
+async function measureCanvas(address: string, name: Name): Promise<Times & { memory: number }> {
   const own = await chromium.launch({
     executablePath: process.env.MIRELO_BROWSER,
     args: ['--disable-frame-rate-limit', '--disable-gpu-vsync'],
@@ -31,7 +31,7 @@ async function play(address: string, name: Name): Promise<Times & { memory: numb
     const weigh = async () => {
       await session.send('HeapProfiler.collectGarbage')
       const { processInfo } = await system.send('SystemInfo.getProcessInfo')
-      return processInfo.reduce((sum, { id }) => sum + privateMB(id), 0)
+      return processInfo.reduce((sum, { id }) => sum + privateMemoryMB(id), 0)
     }
     await page.goto(address)
     await page.waitForFunction('window.begin')
@@ -45,7 +45,7 @@ async function play(address: string, name: Name): Promise<Times & { memory: numb
 }
 
 /** Returns the memory of a process that it doesn't share with others, in MB. */
-function privateMB(id: number): number {
+function privateMemoryMB(id: number): number {
   const rollup = readFileSync(`/proc/${id}/smaps_rollup`, 'utf8')
   return [...rollup.matchAll(/^Private_\w+: +(\d+)/gm)].reduce((sum, [, kB]) => sum + Number(kB), 0) / 1024
 }
@@ -65,7 +65,7 @@ try {
   await page.close()
   const rounds = new Map<Name, (Times & { memory: number })[]>(NAMES.map((name) => [name, []]))
   for (let round = 0; round < ROUNDS; round++)
-    for (const name of NAMES) rounds.get(name)!.push(await play(server.address, name))
+    for (const name of NAMES) rounds.get(name)!.push(await measureCanvas(server.address, name))
   const middle = (name: Name, step: keyof Times | 'memory') =>
     rounds
       .get(name)!

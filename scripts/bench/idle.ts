@@ -21,32 +21,33 @@ const SEND_MS = 50
  * Returns how often the threads of a process and of its child processes have woken up so far. The system counts how
  * often a thread stopped to wait, which is the same number.
  */
-function wakeUps(root: number): number {
+function countWakeUps(root: number): number {
   const parents = new Map<number, number>()
   for (const name of readdirSync('/proc')) {
     if (!/^\d+$/.test(name)) continue
-    const stat = read(`/proc/${name}/stat`)
+    const stat = readIfPresent(`/proc/${name}/stat`)
     parents.set(Number(name), Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[1]))
   }
   const isOurs = (pid: number): boolean => pid === root || (pid > 1 && isOurs(parents.get(pid) ?? 0))
   let all = 0
   for (const pid of [...parents.keys()].filter(isOurs))
-    for (const thread of tasks(pid))
+    for (const thread of threadIds(pid))
       all += Number(
-        /^voluntary_ctxt_switches:\s*(\d+)/m.exec(read(`/proc/${pid}/task/${thread}/status`))?.[1] ?? 0,
+        /^voluntary_ctxt_switches:\s*(\d+)/m.exec(readIfPresent(`/proc/${pid}/task/${thread}/status`))?.[1] ??
+          0,
       )
   return all
 }
 
 /** Returns an empty text if the process has ended in the meantime. */
-function read(file: string): string {
+function readIfPresent(file: string): string {
   try {
     return readFileSync(file, 'utf8')
   } catch {
     return ''
   }
 }
-function tasks(pid: number): string[] {
+function threadIds(pid: number): string[] {
   try {
     return readdirSync(`/proc/${pid}/task`)
   } catch {
@@ -77,11 +78,11 @@ await withColleagues(userData, async (app, invite) => {
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   const framesOf = await countFrames(page)
   const measure = async (name: string) => {
-    const [frames, wakes] = [await framesOf(), wakeUps(app.process.pid!)]
+    const [frames, wakes] = [await framesOf(), countWakeUps(app.process.pid!)]
     await sleep(MEASURED_MS)
     const aMinute = (count: number) => Math.round((count * 60_000) / MEASURED_MS)
     console.log(`idle.${name}.frames ${aMinute((await framesOf()) - frames)} frames`)
-    console.log(`idle.${name}.wakeups ${aMinute(wakeUps(app.process.pid!) - wakes)} wakeups`)
+    console.log(`idle.${name}.wakeups ${aMinute(countWakeUps(app.process.pid!) - wakes)} wakeups`)
   }
   const sockets = await invite(editor, 2)
   for (const [i, socket] of sockets.entries()) point(socket, 300 + i * 100, 300)

@@ -20,11 +20,11 @@ const timed = (run: () => void): number => {
   return performance.now() - start
 }
 /** Returns the median time of several runs, in ms. The first run also compiles code and frees earlier memory. */
-const middle = (times: number, run: () => void): number =>
+const medianTime = (times: number, run: () => void): number =>
   Array.from({ length: times }, () => timed(run)).sort((a, b) => a - b)[times >> 1]!
 
 /** Measures the layout of a whole page. The first time is printed separately, because it also shapes the texts. */
-function whole(name: string, bytes: Uint8Array, what: string) {
+function measureWholePage(name: string, bytes: Uint8Array, what: string) {
   const engine = testEngine()
   engine.loadKiwi(bytes)
   const { it } = engine
@@ -35,13 +35,17 @@ function whole(name: string, bytes: Uint8Array, what: string) {
   const first = timed(layOut)
   // free the memory from reading the file first, so that this isn't measured
   globalThis.gc?.()
-  const median = middle(9, layOut)
+  const median = medianTime(9, layOut)
   show(`${name}_first`, first, 'ms, reading and shaping included')
   show(name, median, `ms for 50000 layers, ${what}`)
   show(`${name}_to_limit`, median / WHOLE_MS, 'ratio')
 }
-whole('document', screensDocument(), '20000 texts known')
-whole('mixed_document', encodeMessage(generateDocument({ layers: 50_000 })), 'texts in fixed boxes')
+measureWholePage('document', screensDocument(), '20000 texts known')
+measureWholePage(
+  'mixed_document',
+  encodeMessage(generateDocument({ layers: 50_000 })),
+  'texts in fixed boxes',
+)
 
 for (const [name, bytes] of Object.entries({
   built_in: screensDocument(),
@@ -52,11 +56,11 @@ for (const [name, bytes] of Object.entries({
     engine = testEngine()
     engine.loadKiwi(bytes)
   }
-  show(`load_${name}`, middle(5, load), `ms for ${(bytes.length / 1e6).toFixed(1)} MB`)
+  show(`load_${name}`, medianTime(5, load), `ms for ${(bytes.length / 1e6).toFixed(1)} MB`)
   while (engine.deriveNext(1000));
   show(
     `snapshot_${name}`,
-    middle(5, () => engine.encodeDocumentKiwi({ derived: true })),
+    medianTime(5, () => engine.encodeDocumentKiwi({ derived: true })),
     'ms',
   )
 }

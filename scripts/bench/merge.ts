@@ -19,36 +19,36 @@ type Edit = (table: NodeTable, session: number) => NodeTable
  * Returns a document and two changed versions of it, and the size of one of them in memory. Each is decoded from bytes,
  * as in the store, so that they share no records.
  */
-function parted(layers: number, edit: Edit) {
+function documentWithVersions(layers: number, edit: Edit) {
   const bytes = encodeMessage(generateDocument({ layers }))
   const read = (from: Uint8Array) => NodeTable.fromMessage(decodeMessage(from))
   const changed = (session: number) => read(encodeMessage(edit(read(bytes), session).toMessage()))
-  const before = held()
+  const before = usedMemory()
   const base = read(bytes)
-  const tableSize = held() - before
+  const tableSize = usedMemory() - before
   return { documents: { base, main: changed(2), branch: changed(3) }, tableSize }
 }
 
 /** Makes 250 layers all over the document more transparent. */
-const recolored: Edit = (table, session) => {
+const makeLayersTransparent: Edit = (table, session) => {
   const guids = [...table.nodes.values()].map(({ guid }) => guid)
   const some = guids.filter((_, i) => i > 9 && i % Math.floor(guids.length / 250) === session)
   table.apply({ nodeChanges: some.map((guid) => ({ guid, opacity: 0.3 })) })
   return table
 }
 
-function held(): number {
+function usedMemory(): number {
   // run it twice: the second run frees what only weak references referred to
   for (let round = 0; round < 2; round++) gc?.()
   const { heapUsed, arrayBuffers } = process.memoryUsage()
   return heapUsed + arrayBuffers
 }
 
-const { documents, tableSize } = parted(50_000, recolored)
+const { documents, tableSize } = documentWithVersions(50_000, makeLayersTransparent)
 const times: number[] = []
-const before = held()
+const before = usedMemory()
 let preview = mergeTables({ ...documents, direction: 'merge' })
-const grown = held() - before
+const grown = usedMemory() - before
 for (let round = 0; round < ROUNDS; round++) {
   const start = performance.now()
   preview = mergeTables({ ...documents, direction: 'merge' })
@@ -62,7 +62,7 @@ print('merge.memory', 3 + grown / tableSize, 'tables')
 const kit = await startLookInNode()
 
 /** Opens a document in an engine, and checks that it has every layer. */
-function opened(table: NodeTable): EngineInstance {
+function openInEngine(table: NodeTable): EngineInstance {
   const { nodeChanges = [], blobs = [] } = table.toMessage()
   const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
   engine.doc.load(
@@ -85,7 +85,7 @@ const pictureOf = (engine: EngineInstance, node: string) => {
  * Returns a hash of each design on the pages, by its id. It depends on everything that the design's image shows: its
  * layers, and the styles or components that they use.
  */
-function designsOf(table: NodeTable): Map<string, string> {
+function hashDesigns(table: NodeTable): Map<string, string> {
   const children = childrenByParent(table.nodes)
   const made = new Map<GuidText, string>()
   const textOf = (key: GuidText): string => {
@@ -110,7 +110,9 @@ function designsOf(table: NodeTable): Map<string, string> {
 }
 
 {
-  const { documents } = parted(20_000, (table, session) => edited(table, session, randomOf(session), 200))
+  const { documents } = documentWithVersions(20_000, (table, session) =>
+    edited(table, session, randomOf(session), 200),
+  )
   for (const direction of ['merge', 'update'] satisfies MergeDirection[]) {
     const { result, merged } = mergeTables({ ...documents, direction })
     const head = documents[direction === 'merge' ? 'main' : 'branch'].clone()
@@ -118,9 +120,9 @@ function designsOf(table: NodeTable): Map<string, string> {
     assert.equal(diff(head, merged.toTable()).deltas.size, 0, 'the batch makes the merged document')
     assert.deepEqual(mergeTables({ ...documents, direction }).result.conflicts, result.conflicts)
     const before = documents[direction === 'merge' ? 'main' : 'branch']
-    const [old, now] = [opened(before), opened(head)]
-    const after = designsOf(head)
-    const same = [...designsOf(before)].flatMap(([key, text]) => (after.get(key) === text ? [key] : []))
+    const [old, now] = [openInEngine(before), openInEngine(head)]
+    const after = hashDesigns(head)
+    const same = [...hashDesigns(before)].flatMap(([key, text]) => (after.get(key) === text ? [key] : []))
     for (const key of same)
       assert.deepEqual(pictureOf(now, key), pictureOf(old, key), `${key} was left alone and looks as before`)
     assert.ok(same.length > 50)

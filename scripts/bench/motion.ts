@@ -16,7 +16,7 @@ const RATE = 30
 const kit = await startLookInNode()
 const show = (name: string, value: number, unit: string) =>
   console.log(`motion.${name}`, Number(value.toPrecision(3)), unit)
-const each = (times: number, run: (time: number) => void): number => {
+const medianFrameTime = (times: number, run: (time: number) => void): number => {
   const all = Array.from({ length: times }, (_, i) => {
     const start = performance.now()
     run(Math.round((i * SECOND) / RATE))
@@ -51,7 +51,7 @@ for (const [field, from, to] of [
 
 show(
   'pose',
-  each(60, (timeUs) => {
+  medianFrameTime(60, (timeUs) => {
     engine.setMotion({ on: true, root: '1:1', timeUs, autoKeyframe: false })
     engine.it.settle()
   }),
@@ -59,17 +59,17 @@ show(
 )
 show(
   'twin',
-  each(1, () => engine.motionRenderFrame('1:1', 0, 1, { allowPending: true, film: true })),
+  medianFrameTime(1, () => engine.motionRenderFrame('1:1', 0, 1, { allowPending: true, film: true })),
   'ms for the first frame',
 )
 show(
   'frame1080',
-  each(30, (time) => engine.motionRenderFrame('1:1', time, 1, { allowPending: true, film: true })),
+  medianFrameTime(30, (time) => engine.motionRenderFrame('1:1', time, 1, { allowPending: true, film: true })),
   'ms a frame of 1920 by 1080 in memory',
 )
 show(
   'samples',
-  each(5, () =>
+  medianFrameTime(5, () =>
     engine.motionSamples(
       '1:1',
       moving.map((_, i) => i * 1000),

@@ -150,7 +150,7 @@ const parseTime = (page: Frame) =>
   })
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number
-const ratio = (runs: Opening[], figure: Exclude<keyof Opening, 'parse'>) =>
+const parseMultiple = (runs: Opening[], figure: Exclude<keyof Opening, 'parse'>) =>
   median(runs.map((run) => run[figure] / run.parse)).toFixed(2)
 
 /** Prints how long each step of opening a file took. */
@@ -170,12 +170,12 @@ try {
     cold.push(await open(files[i * 2 + 1] as string, false))
   }
   if (process.env.VERBOSE) console.error({ adopted, cold })
-  console.log(`open.first ${ratio(adopted, 'firstFrame')} parses`)
-  console.log(`open.ready ${ratio(adopted, 'ready')} parses`)
-  console.log(`open.cold ${ratio(cold, 'ready')} parses`)
-  console.log(`open.task ${ratio(adopted, 'task')} parses`)
-  console.log(`open.edit ${ratio(adopted, 'edit')} parses`)
-  console.log(`open.sharp ${ratio(adopted, 'sharp')} parses`)
+  console.log(`open.first ${parseMultiple(adopted, 'firstFrame')} parses`)
+  console.log(`open.ready ${parseMultiple(adopted, 'ready')} parses`)
+  console.log(`open.cold ${parseMultiple(cold, 'ready')} parses`)
+  console.log(`open.task ${parseMultiple(adopted, 'task')} parses`)
+  console.log(`open.edit ${parseMultiple(adopted, 'edit')} parses`)
+  console.log(`open.sharp ${parseMultiple(adopted, 'sharp')} parses`)
   printSplit('open.spare', adopted)
   printSplit('open.cold', cold)
   console.log(`open.parse ${median(adopted.map((run) => run.parse)).toFixed(0)} ms`)

@@ -13,7 +13,7 @@ const [PEOPLE, TEAMS, FILES, ROUNDS, LIMIT_MS] = [2000, 500, 5000, 5, 100]
 const FOLDERS_A_TEAM = 2
 
 /** Adds people, teams and files to the database. It has only one organisation, whose owner is Ada. */
-function fill(data: string): void {
+function fillOrganisation(data: string): void {
   const Database = createRequire(join(root, 'cloud/package.json'))('better-sqlite3')
   const db = new Database(join(data, 'cloud.db'))
   const insert = (table: string, row: Record<string, unknown>) => {
@@ -70,7 +70,7 @@ try {
   await home.getByRole('textbox', { name: 'Organization name' }).fill('Studio')
   await home.getByRole('dialog').getByRole('button', { name: 'Create organization' }).click()
   await home.getByRole('button', { name: 'New team' }).first().waitFor()
-  fill(data)
+  fillOrganisation(data)
   await app.end('quit')
   app = await app.restart()
   home = await app.frame('files')

@@ -7,7 +7,7 @@ import { generateDocument } from '../generate-document.ts'
 
 const LAYERS = 50_000
 const kit = await startLookInNode()
-const line = (name: string, value: number, unit: string) =>
+const printResult = (name: string, value: number, unit: string) =>
   console.log(`${name} ${value.toPrecision(3)} ${unit}`)
 const timed = (run: () => void): number => {
   const start = performance.now()
@@ -32,22 +32,22 @@ const record = () => {
     recorder.delete()
   }
 }
-line('paint.record.first', (timed(record) * 1000) / LAYERS, 'µs/layer')
-line('paint.record', (Math.min(...[1, 2, 3, 4].map(() => timed(record))) * 1000) / LAYERS, 'µs/layer')
+printResult('paint.record.first', (timed(record) * 1000) / LAYERS, 'µs/layer')
+printResult('paint.record', (Math.min(...[1, 2, 3, 4].map(() => timed(record))) * 1000) / LAYERS, 'µs/layer')
 
 const frames = page.nodes.filter((n) => n.type === 'FRAME').slice(0, 1000)
 const thumbnails = timed(() => {
   for (const frame of frames)
     hooks.calls.renderNodeThumbnailPixels?.(engine, { node: frame.key, maxSize: 48 })
 })
-line('paint.thumbnail48', thumbnails / frames.length, 'ms (goal 2)')
+printResult('paint.thumbnail48', thumbnails / frames.length, 'ms (goal 2)')
 
 const [screen] = frames
 for (const imageType of ['PNG', 'SVG', 'PDF'] as const) {
   const run = () =>
     void hooks.calls.exportNodes?.(engine, [screen.key], { imageType }, { allowPending: true })
   run()
-  line(`paint.export.${imageType.toLowerCase()}`, Math.min(...[1, 2, 3].map(() => timed(run))), 'ms')
+  printResult(`paint.export.${imageType.toLowerCase()}`, Math.min(...[1, 2, 3].map(() => timed(run))), 'ms')
 }
 
 const circles = Array.from({ length: 100 }, (_, i) => ({
@@ -68,5 +68,5 @@ const union = () => {
   )
 }
 union()
-line('paint.union100', Math.min(...[1, 2, 3].map(() => timed(union))), 'ms')
+printResult('paint.union100', Math.min(...[1, 2, 3].map(() => timed(union))), 'ms')
 process.exit(0)

@@ -7,7 +7,7 @@ import { scriptOf } from '../../e2e/sound.ts'
 
 const FRAME = 1000 / 60
 /** Returns the time that 95 % of the frames don't exceed. */
-const slow = (frames: readonly number[]) =>
+const slowFrameTime = (frames: readonly number[]) =>
   [...frames].sort((a, b) => a - b)[Math.floor(frames.length * 0.95)] ?? 0
 const print = (name: string, value: number, unit: string) =>
   console.log(`${name} ${value.toFixed(2)} ${unit}`)
@@ -58,8 +58,8 @@ try {
   const rest = await frames(null)
   const music = await frames(code)
   print('sound.music-2min', music.ms / 1000, 's')
-  print('sound.frame', slow(music.work) / FRAME, 'x')
-  print('sound.frames-apart', slow(music.apart) / slow(rest.apart), 'x')
+  print('sound.frame', slowFrameTime(music.work) / FRAME, 'x')
+  print('sound.frames-apart', slowFrameTime(music.apart) / slowFrameTime(rest.apart), 'x')
 } finally {
   await app.stop()
 }

@@ -20,7 +20,7 @@ const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
  * Returns when the page showed its largest text or image, in ms since 1970, or null if it has none yet. The first paint
  * would be too early, because it may only show a loading indicator, or icons without their text.
  */
-const painted = () =>
+const whenPainted = () =>
   new Promise<number | null>((done) => {
     const shown = new PerformanceObserver((list) =>
       done(performance.timeOrigin + list.getEntries().at(-1)!.startTime),
@@ -30,7 +30,7 @@ const painted = () =>
   })
 
 /** Describes the open pages for an error message, and saves a screenshot of each. */
-async function whatIsThere(driver: Browser): Promise<string> {
+async function describeOpenPages(driver: Browser): Promise<string> {
   const pages = driver.contexts().flatMap((context) => context.pages())
   const lines = pages.map(async (page, i) => {
     const picture = join(tmpdir(), `mirelo-not-painted-${process.pid}-${i}.png`)
@@ -47,7 +47,7 @@ async function whatIsThere(driver: Browser): Promise<string> {
 }
 
 /** Starts a program, and returns the time until the page is visible whose URL contains `part`, in ms. */
-async function firstPaint(profile: string, part: string, start: () => ChildProcess): Promise<number> {
+async function timeToFirstPaint(profile: string, part: string, start: () => ChildProcess): Promise<number> {
   const portFile = join(profile, 'DevToolsActivePort')
   rmSync(portFile, { force: true })
   const begun = Date.now()
@@ -69,10 +69,10 @@ async function firstPaint(profile: string, part: string, start: () => ChildProce
         const frames = driver
           .contexts()
           .flatMap((context) => context.pages().flatMap((page) => page.frames()))
-        const time = await frames.find((frame) => frame.url().includes(part))?.evaluate(painted)
+        const time = await frames.find((frame) => frame.url().includes(part))?.evaluate(whenPainted)
         if (time) return time - begun
         if (Date.now() > patience)
-          throw new Error(`Nothing was painted by ${part}\n${await whatIsThere(driver)}`)
+          throw new Error(`Nothing was painted by ${part}\n${await describeOpenPages(driver)}`)
         await sleep(50)
       }
     } finally {
@@ -97,8 +97,8 @@ const fresh = () => {
 const browser = join(fresh(), 'browser')
 writeFileSync(browser, `#!/bin/sh\nexec '${needBrowser()}' "$@" --remote-debugging-port=0\n`, { mode: 0o755 })
 
-function application(userData: string) {
-  return firstPaint(join(userData, 'browser'), '?files', () =>
+function startApplication(userData: string) {
+  return timeToFirstPaint(join(userData, 'browser'), '?files', () =>
     spawn(process.execPath, [join(root, 'scripts/start.mjs')], {
       stdio: 'ignore',
       env: {
@@ -113,10 +113,10 @@ function application(userData: string) {
   )
 }
 
-function emptyPage(profile: string) {
+function openEmptyPage(profile: string) {
   const flags = [`--user-data-dir=${profile}`, '--headless=new', '--no-first-run']
   const page = 'data:text/html,<title>empty</title>.'
-  return firstPaint(profile, 'empty', () =>
+  return timeToFirstPaint(profile, 'empty', () =>
     spawn(browser, [...flags, ...asRoot, `--app=${page}`], { stdio: 'ignore' }),
   )
 }
@@ -133,13 +133,13 @@ try {
     warmEmpty: [] as number[],
   }
   // don't measure the first start of each, which only creates files for the later ones
-  await application(kept)
-  await emptyPage(keptProfile)
+  await startApplication(kept)
+  await openEmptyPage(keptProfile)
   for (let run = 0; run < RUNS; run++) {
-    times.cold.push(await application(fresh()))
-    times.coldEmpty.push(await emptyPage(fresh()))
-    times.warm.push(await application(kept))
-    times.warmEmpty.push(await emptyPage(keptProfile))
+    times.cold.push(await startApplication(fresh()))
+    times.coldEmpty.push(await openEmptyPage(fresh()))
+    times.warm.push(await startApplication(kept))
+    times.warmEmpty.push(await openEmptyPage(keptProfile))
   }
   const [cold, warm, coldEmpty, warmEmpty] = Object.values(times).map(median) as [
     number,

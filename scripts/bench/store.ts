@@ -12,7 +12,7 @@ import { compareAppends, compareOpening } from './_store-speed.ts'
 const folder = mkdtempSync(join(tmpdir(), 'mirelo-bench-'))
 const print = (name: string, value: number, unit: string) => console.log(`${name} ${value} ${unit}`)
 
-async function kills() {
+async function measureKills() {
   const entry = await bundleStore('scripts/bench/_store-room.ts')
   const reports = [await killRepeatedly((on) => new StoreHost(entry, join(folder, 'kills'), on), 50)]
   const disk = smallDisk(24)
@@ -38,14 +38,14 @@ async function kills() {
   print('store.lost', sum('lost'), 'batches')
 }
 
-async function cuts() {
+async function measurePowerCuts() {
   const report = await cutPower(10)
   if (!report) return console.error('Power cuts were left out: they take the right to mount a disk.')
   print('store.cuts', report.cuts, 'cuts')
   print('store.cuts.lost', report.lost, 'changes')
 }
 
-async function speed() {
+async function measureSpeed() {
   const entries = {
     ours: await bundleStore('src/store/main.ts'),
     peer: await bundleStore('scripts/bench/_sqlite-store.ts'),
@@ -60,9 +60,9 @@ async function speed() {
 }
 
 try {
-  await kills()
-  await cuts()
-  await speed()
+  await measureKills()
+  await measurePowerCuts()
+  await measureSpeed()
   const { store, worker } = await measureMemory(folder)
   print('store.memory', Number(store.toFixed(1)), 'documents')
   print('store.memory.worker', Number(worker.toFixed(1)), 'documents')

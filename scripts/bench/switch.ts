@@ -21,7 +21,7 @@ const app = await startApplication({ userData })
  * Switches to a file. Returns the script time of its page until it is idle, in ms. This includes work that the page has
  * postponed.
  */
-async function scriptOfSwitchTo({ page, fileKey }: EditorHands): Promise<number> {
+async function measureSwitchTo({ page, fileKey }: EditorHands): Promise<number> {
   const session = await app.window.context().newCDPSession(page)
   await session.send('Performance.enable')
   const spent = async () => {
@@ -43,11 +43,11 @@ try {
   for (const fileKey of files) {
     const editor = await openEditor(app, 'File', fileKey)
     // switch once without measuring, because the page paints all its layers the first time
-    await scriptOfSwitchTo(editor)
+    await measureSwitchTo(editor)
     editors.push(editor)
   }
   const times: number[] = []
-  for (let i = 0; i < SWITCHES; i++) times.push(await scriptOfSwitchTo(editors[i % 2]!))
+  for (let i = 0; i < SWITCHES; i++) times.push(await measureSwitchTo(editors[i % 2]!))
   if (process.env.VERBOSE) console.error(times)
   console.log(`switch.worst ${(Math.max(...times) / LIMIT_MS).toFixed(2)} of ${LIMIT_MS} ms`)
 } finally {

@@ -34,7 +34,7 @@ writeFileSync(
 const server = await serve(folder)
 const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
 
-async function open(query: string): Promise<{ page: Page; cdp: CDPSession }> {
+async function openPage(query: string): Promise<{ page: Page; cdp: CDPSession }> {
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
   await page.goto(`${server.address}?${query}`)
   await page.waitForSelector('#root > div > *')
@@ -49,16 +49,16 @@ async function scriptTime(cdp: CDPSession): Promise<number> {
   return (metrics.find(({ name }) => name === 'ScriptDuration')?.value ?? 0) * 1000
 }
 /** Returns the value that a share of all values doesn't exceed: the median if `part` is 0.5. */
-const share = (values: readonly number[], part: number) =>
+const percentile = (values: readonly number[], part: number) =>
   [...values].sort((a, b) => a - b)[Math.floor(values.length * part)] ?? 0
-const median = (values: readonly number[]) => share(values, 0.5)
+const median = (values: readonly number[]) => percentile(values, 0.5)
 
 /**
  * Scrolls quickly through a list. Returns the script time for each frame in ms, and the maximum number of rows in the
  * page.
  */
-async function scrollList(query: string): Promise<{ perFrame: number; rows: number }> {
-  const { page, cdp } = await open(query)
+async function measureScrolling(query: string): Promise<{ perFrame: number; rows: number }> {
+  const { page, cdp } = await openPage(query)
   const run = (frames: number) =>
     page.evaluate(async (frames) => {
       const view = document.querySelector('.ds-scroll-viewport, .peer') as HTMLElement
@@ -81,8 +81,8 @@ async function scrollList(query: string): Promise<{ perFrame: number; rows: numb
 }
 
 /** Clicks a button several times. Returns the median script time until the opened element is visible, in ms. */
-async function opening(name: string, shown: string): Promise<number> {
-  const { page, cdp } = await open('overlays')
+async function measureOpening(name: string, shown: string): Promise<number> {
+  const { page, cdp } = await openPage('overlays')
   const times: number[] = []
   for (let round = 0; round < 25; round++) {
     const button = page.getByRole('button', { name, exact: true })
@@ -105,7 +105,7 @@ const runs: Record<'plain' | 'layers' | 'peer', number[]> = { plain: [], layers:
 let rows = 0
 for (let round = 0; round < 5; round++)
   for (const name of ['plain', 'peer', 'layers'] as const) {
-    const list = await scrollList(name)
+    const list = await measureScrolling(name)
     runs[name].push(list.perFrame)
     if (name === 'layers') rows = Math.max(rows, list.rows)
   }
@@ -118,8 +118,8 @@ print('ui.list', plain / peer, 'x')
 print('ui.list.layers', layers / peer, 'x')
 print('ui.list.frame', layers, 'ms')
 print('ui.list.rows', rows, 'elements')
-print('ui.menu', (await opening('Menu', '[data-ds="Menu"]')) / FRAME, 'x')
-print('ui.picker', (await opening('Picker', '[data-ds="ColorPicker"]')) / FRAME, 'x')
+print('ui.menu', (await measureOpening('Menu', '[data-ds="Menu"]')) / FRAME, 'x')
+print('ui.picker', (await measureOpening('Picker', '[data-ds="ColorPicker"]')) / FRAME, 'x')
 print('ui.place', await placeChange(), 'ms')
 
 await browser.close()

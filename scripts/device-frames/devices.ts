@@ -19,7 +19,7 @@ export interface FramedDevice {
   colors: Readonly<Record<string, Paint>>
 }
 
-const PLAIN = {
+const PLAIN_COLORS = {
   black: ['#2f3033'],
   white: ['#f1f1ee'],
   pink: ['#efb1cf'],
@@ -40,13 +40,20 @@ const TABLET = { body: 'tablet', edge: 5 } as const
 const LAPTOP = { body: 'laptop', radius: 10, bezel: 14, edge: 3 } as const
 
 export const FRAMED_DEVICES: readonly FramedDevice[] = [
-  { key: 'IPHONE_16', file: 'iphone-16-C-portrait', screen: [393, 852], radius: 55, colors: PLAIN, ...PHONE },
+  {
+    key: 'IPHONE_16',
+    file: 'iphone-16-C-portrait',
+    screen: [393, 852],
+    radius: 55,
+    colors: PLAIN_COLORS,
+    ...PHONE,
+  },
   {
     key: 'IPHONE_16_PLUS',
     file: 'iphone-16-plus-C-portrait',
     screen: [430, 932],
     radius: 55,
-    colors: PLAIN,
+    colors: PLAIN_COLORS,
     ...PHONE,
   },
   {

@@ -19,7 +19,7 @@ interface Drawing {
 
 const BLACK = '#0a0a0b'
 
-function rounded(x: number, y: number, w: number, h: number, radius: number): string {
+function roundedRectanglePath(x: number, y: number, w: number, h: number, radius: number): string {
   const r = Math.min(radius, w / 2, h / 2)
   const corner = (dx: number, dy: number) => `a${r} ${r} 0 0 1 ${dx} ${dy}`
   const [across, down] = [w - 2 * r, h - 2 * r]
@@ -27,30 +27,30 @@ function rounded(x: number, y: number, w: number, h: number, radius: number): st
 }
 
 /** Makes a colour darker, or lighter if the share is negative. */
-function shade(color: string, share: number): string {
+function darken(color: string, share: number): string {
   const mix = (channel: number) => Math.round(channel + ((share < 0 ? 255 : 0) - channel) * Math.abs(share))
   const channels = [1, 3, 5].map((at) => mix(Number.parseInt(color.slice(at, at + 2), 16)))
   return `#${channels.map((channel) => channel.toString(16).padStart(2, '0')).join('')}`
 }
 
 /** Returns an outline around the screen at a certain distance. Its corners are parallel to those of the screen. */
-const outline = ({ screen: [w, h], radius }: FramedDevice, out: number) =>
-  rounded(-out, -out, w + 2 * out, h + 2 * out, radius + out)
+const outlineAt = ({ screen: [w, h], radius }: FramedDevice, out: number) =>
+  roundedRectanglePath(-out, -out, w + 2 * out, h + 2 * out, radius + out)
 
 /**
  * Returns the shapes of the case: its coloured edge with a darker line on both sides, and the black border around the
  * screen.
  */
-function casing(device: FramedDevice, color: string): Shape[] {
+function caseShapes(device: FramedDevice, color: string): Shape[] {
   const { bezel, edge } = device
   const ring = (outer: number, inner: number, fill: string): Shape => ({
-    path: outline(device, outer) + outline(device, inner),
+    path: outlineAt(device, outer) + outlineAt(device, inner),
     fill,
   })
   return [
     ring(bezel + edge, bezel, color),
-    ring(bezel + edge, bezel + edge - 1, shade(color, 0.25)),
-    ring(bezel + 1.5, bezel, shade(color, 0.4)),
+    ring(bezel + edge, bezel + edge - 1, darken(color, 0.25)),
+    ring(bezel + 1.5, bezel, darken(color, 0.4)),
     ring(bezel, 0, BLACK),
   ]
 }
@@ -62,39 +62,51 @@ const DRAW: Readonly<
     const [w, h] = device.screen
     const out = device.bezel + device.edge
     const button = (x: number, y: number, length: number): Shape => ({
-      path: rounded(x, y * h, 6, length * h, 1.5),
-      fill: shade(color, 0.3),
+      path: roundedRectanglePath(x, y * h, 6, length * h, 1.5),
+      fill: darken(color, 0.3),
     })
     const [left, right] = [-out - 3, w + out - 3]
-    const island: Shape = { path: rounded((w - 125) / 2, 12, 125, 37, 18.5), fill: BLACK }
+    const island: Shape = { path: roundedRectanglePath((w - 125) / 2, 12, 125, 37, 18.5), fill: BLACK }
     const buttons = [
       button(left, 0.17, 0.04),
       button(left, 0.24, 0.075),
       button(left, 0.335, 0.075),
       button(right, 0.26, 0.12),
     ]
-    return { shapes: [...buttons, ...casing(device, color), island], around: [out + 3, out, out + 3, out] }
+    return {
+      shapes: [...buttons, ...caseShapes(device, color), island],
+      around: [out + 3, out, out + 3, out],
+    }
   },
   tablet(device, color) {
     const out = device.bezel + device.edge
     const camera: Shape = {
-      path: rounded(device.screen[0] / 2 - 4, -device.bezel / 2 - 4, 8, 8, 4),
+      path: roundedRectanglePath(device.screen[0] / 2 - 4, -device.bezel / 2 - 4, 8, 8, 4),
       fill: '#23262e',
     }
-    return { shapes: [...casing(device, color), camera], around: [out, out, out, out] }
+    return { shapes: [...caseShapes(device, color), camera], around: [out, out, out, out] }
   },
   laptop(device, color) {
     const [w, h] = device.screen
     const out = device.bezel + device.edge
     const over = Math.round(w * 0.075)
     const [base, scoop] = [Math.round(w * 0.016), Math.round(w * 0.14)]
-    const camera: Shape = { path: rounded(w / 2 - 92, -8, 184, 40, 9), fill: BLACK }
+    const camera: Shape = { path: roundedRectanglePath(w / 2 - 92, -8, 184, 40, 9), fill: BLACK }
     const foot: Shape[] = [
-      { path: rounded(-over, h + out - 1, w + 2 * over, base, base * 0.7), fill: shade(color, 0.12) },
+      {
+        path: roundedRectanglePath(-over, h + out - 1, w + 2 * over, base, base * 0.7),
+        fill: darken(color, 0.12),
+      },
       { path: `M${-over} ${h + out - 1}h${w + 2 * over}v${base * 0.45}h${-w - 2 * over}z`, fill: color },
-      { path: rounded((w - scoop) / 2, h + out - 5, scoop, base * 0.3 + 4, 5), fill: shade(color, 0.25) },
+      {
+        path: roundedRectanglePath((w - scoop) / 2, h + out - 5, scoop, base * 0.3 + 4, 5),
+        fill: darken(color, 0.25),
+      },
     ]
-    return { shapes: [...foot, ...casing(device, color), camera], around: [over, out, over, out - 1 + base] }
+    return {
+      shapes: [...foot, ...caseShapes(device, color), camera],
+      around: [over, out, over, out - 1 + base],
+    }
   },
   watch(device, color, strap) {
     const [w, h] = device.screen
@@ -114,9 +126,9 @@ const DRAW: Readonly<
     const shapes = [
       strapAt(true),
       strapAt(false),
-      { path: rounded(w + out - 4, h * 0.2, 12, 46, 5), fill: shade(color, 0.2) },
-      { path: rounded(w + out - 4, h * 0.55, 7, 62, 3), fill: shade(color, 0.3) },
-      ...casing(device, color),
+      { path: roundedRectanglePath(w + out - 4, h * 0.2, 12, 46, 5), fill: darken(color, 0.2) },
+      { path: roundedRectanglePath(w + out - 4, h * 0.55, 7, 62, 3), fill: darken(color, 0.3) },
+      ...caseShapes(device, color),
     ]
     return { shapes, around: [out, out + length, out + 8, out + length] }
   },

@@ -6,13 +6,13 @@ import type { Stage } from '../../engine/paint/chance/stage.ts'
 import { type GUID, guidKey } from '../../src/shared/schema/index.ts'
 
 /** The JSON schema of a command's arguments, as written in `src/shared/calls/args.ts`. */
-interface Rules {
+interface ArgumentSchema {
   type?: string
   enum?: readonly unknown[]
-  anyOf?: readonly Rules[]
-  items?: Rules
+  anyOf?: readonly ArgumentSchema[]
+  items?: ArgumentSchema
   required?: readonly string[]
-  properties?: Readonly<Record<string, Rules>>
+  properties?: Readonly<Record<string, ArgumentSchema>>
 }
 
 const FIELDS = ['OPACITY', 'WIDTH', 'TRANSLATION_X', 'ROTATION', 'CORNER_RADIUS', 'VISIBLE', 'TEXT_DATA']
@@ -24,13 +24,13 @@ const LAYERS = ['refs', 'ref', 'from', 'to', 'parent', 'bind', 'node', 'nodes', 
  * Collects the values of all `id` fields nested in a record, for example those of keyframes, measurements and
  * animations.
  */
-function idsIn(value: unknown): string[] {
+function collectIds(value: unknown): string[] {
   if (typeof value !== 'object' || value === null || ArrayBuffer.isView(value)) return []
   return Object.entries(value).flatMap(([name, each]) =>
-    name === 'id' && each ? [textOf(each)] : idsIn(each),
+    name === 'id' && each ? [idText(each)] : collectIds(each),
   )
 }
-const textOf = (id: unknown) => (typeof id === 'string' ? id : guidKey(id as GUID))
+const idText = (id: unknown) => (typeof id === 'string' ? id : guidKey(id as GUID))
 
 /**
  * Picks a random labelled command and random arguments that fit its schema: ids from the document, names, numbers,
@@ -44,10 +44,10 @@ export function commandByChance(d: Dice, { it }: Stage): Call {
   const of = (...types: string[]) => nodes.filter(({ type }) => types.includes(type)).map(({ key }) => key)
   const layers = nodes.filter(({ page }) => page && page === it.shownPage).map(({ key }) => key)
   const sets = nodes.filter(({ type }) => type === 'VARIABLE_SET')
-  const modes = sets.flatMap(({ rec }) => rec.variableSetModes?.map(({ id }) => textOf(id)) ?? [])
-  const props = nodes.flatMap(({ rec }) => rec.componentPropDefs?.map(({ id }) => textOf(id)) ?? [])
+  const modes = sets.flatMap(({ rec }) => rec.variableSetModes?.map(({ id }) => idText(id)) ?? [])
+  const props = nodes.flatMap(({ rec }) => rec.componentPropDefs?.map(({ id }) => idText(id)) ?? [])
   const styles = nodes.filter(({ rec }) => rec.styleType).map(({ key }) => key)
-  const items = nodes.flatMap(({ rec }) => idsIn(rec))
+  const items = nodes.flatMap(({ rec }) => collectIds(rec))
   const texts: Record<string, readonly string[]> = {
     collection: sets.map(({ key }) => key),
     mode: modes,
@@ -66,7 +66,7 @@ export function commandByChance(d: Dice, { it }: Stage): Call {
     ids: items,
   }
   for (const called of LAYERS) texts[called] = layers
-  const value = (rules: Rules, called: string): unknown => {
+  const value = (rules: ArgumentSchema, called: string): unknown => {
     if (rules.enum) return d.of(rules.enum)
     if (rules.anyOf) return d.is(0.3) ? null : value(rules.anyOf[0]!, called)
     if (rules.type === 'string') return d.of(texts[called] ?? NAMES) ?? ''
@@ -78,11 +78,11 @@ export function commandByChance(d: Dice, { it }: Stage): Call {
     if (texts[called]) return d.of(texts[called])
     return d.of<unknown>([d.int(0, 40), 'Word', d.is(0.5), { r: 1, g: 0, b: 0.5, a: 1 }, null])
   }
-  const members = ({ properties = {}, required = [] }: Rules) =>
+  const members = ({ properties = {}, required = [] }: ArgumentSchema) =>
     Object.fromEntries(
       Object.entries(properties)
         .filter(([called]) => required.includes(called) || called === 'refs' || d.is(0.4))
         .map(([called, rules]) => [called, value(rules, called)]),
     )
-  return ['runCommand', name, members(hooks.commands[name]!.args as Rules)]
+  return ['runCommand', name, members(hooks.commands[name]!.args as ArgumentSchema)]
 }

@@ -9,7 +9,7 @@ import { designOf } from './designs.ts'
  * One edit of one layer: fields to set or a command to run. `nth` is the layer's index among all layers of the page,
  * modulo their count.
  */
-interface Touch {
+interface LayerEdit {
   nth: number
   fields?: object
   command?: readonly [name: 'BIND_VARIABLE' | 'APPLY_STYLE' | 'SET_VARIABLE_MODE', args: object]
@@ -18,10 +18,10 @@ interface Touch {
 /** Random screens from `designOf` with random appearance, a component and its instances, variables and styles. */
 export interface Art {
   layers: readonly EngineNodeChange[]
-  touches: readonly Touch[]
+  touches: readonly LayerEdit[]
 }
 
-const COMMANDS: readonly (readonly [NonNullable<Touch['command']>[0], readonly object[]])[] = [
+const COMMANDS: readonly (readonly [NonNullable<LayerEdit['command']>[0], readonly object[]])[] = [
   [
     'BIND_VARIABLE',
     ['OPACITY', 'CORNER_RADIUS', 'STACK_SPACING', 'WIDTH', 'STROKE_WEIGHT', 'FONT_SIZE', 'MIN_WIDTH'].map(
@@ -40,27 +40,27 @@ const COMMANDS: readonly (readonly [NonNullable<Touch['command']>[0], readonly o
 ]
 
 /** Replaces image names by hashes. The random generator refers to images by name, documents by a hash of 20 bytes. */
-const pictured = <T>(fields: T): T =>
+const withImageHashes = <T>(fields: T): T =>
   JSON.parse(JSON.stringify(fields), (key, value) =>
     key === 'hash' && typeof value === 'string'
       ? new Array(20).fill(value.charCodeAt(value.length - 1))
       : value,
   )
 
-function looks(d: Dice, isText: boolean): object {
+function randomAppearance(d: Dice, isText: boolean): object {
   const { transform, size, name, textAutoResize, ...fields }: Record<string, unknown> = {
     ...look(d),
     ...(isText && typeByChance(d)),
   }
   // The application allows only one glass effect per layer, so keep one effect at most.
   if (Array.isArray(fields.effects)) fields.effects = fields.effects.slice(0, 1)
-  return pictured(fields)
+  return withImageHashes(fields)
 }
 
-function words(d: Dice, characters: string) {
+function randomStyledText(d: Dice, characters: string) {
   const from = d.int(0, characters.length - 1)
   const to = d.int(from + 1, characters.length)
-  const own = d.is(0.5) ? { fillPaints: pictured([paint(d)]) } : { fontSize: d.of([10, 30]) }
+  const own = d.is(0.5) ? { fillPaints: withImageHashes([paint(d)]) } : { fontSize: d.of([10, 30]) }
   return {
     characters,
     characterStyleIDs: [...characters].map((_, i) => (i >= from && i < to ? 1 : 0)),
@@ -72,14 +72,16 @@ const idOf = ({ guid }: EngineNodeChange) => guid as unknown as string
 const parentOf = ({ parentIndex }: EngineNodeChange) => parentIndex!.guid as unknown as string
 
 export function artOf(d: Dice): Art {
-  const shared = pictured(documentByChance(d)).filter((each) => idOf(each).startsWith('5:'))
+  const shared = withImageHashes(documentByChance(d)).filter((each) => idOf(each).startsWith('5:'))
   const dressed = designOf(d).layers.map((each): EngineNodeChange => {
     const characters = each.textData?.characters
     return {
       ...each,
       transform: settleTurn(each.transform!),
-      ...(d.is(0.5) && looks(d, each.type === 'TEXT')),
-      ...(characters && { textData: (d.is(0.3) ? words(d, characters) : { characters }) as never }),
+      ...(d.is(0.5) && randomAppearance(d, each.type === 'TEXT')),
+      ...(characters && {
+        textData: (d.is(0.3) ? randomStyledText(d, characters) : { characters }) as never,
+      }),
     }
   })
   const [screen, main] = dressed.filter((each) => parentOf(each) === '0:1') as [
@@ -90,9 +92,9 @@ export function artOf(d: Dice): Art {
   const instances = ['0:1', idOf(screen)].map((parent, i) =>
     layer(`3:${i + 1}`, parent, '~', { type: 'INSTANCE', symbolData: { symbolID: main.guid } }),
   )
-  const touches = Array.from({ length: d.int(0, 8) }, (): Touch => {
+  const touches = Array.from({ length: d.int(0, 8) }, (): LayerEdit => {
     const nth = d.int(0, 60)
-    if (d.is(0.4)) return { nth, fields: looks(d, d.is(0.5)) }
+    if (d.is(0.4)) return { nth, fields: randomAppearance(d, d.is(0.5)) }
     const [name, args] = d.of(COMMANDS)
     return { nth, command: [name, d.of(args)] }
   })
@@ -106,7 +108,7 @@ export function openArt({ layers, touches }: Art): TestEngine {
   engine.setViewport(2000, 1500, 1, 2000, 1500)
   // An imported file is laid out and stored only with its first change. Make that change now, so that later comparisons
   // don't see it.
-  const refs = seenIn(engine).map(({ guid }) => guid)
+  const refs = layersOnPage(engine).map(({ guid }) => guid)
   engine.setProps(refs, { opacity: 0.9 })
   const texts = placed.filter(({ type }) => type === 'TEXT').map(idOf)
   engine.setProps(texts, { paragraphIndent: 0 })
@@ -115,15 +117,15 @@ export function openArt({ layers, touches }: Art): TestEngine {
   return engine
 }
 
-const seenIn = (engine: Pick<TestEngine, 'readNodes'>) =>
+const layersOnPage = (engine: Pick<TestEngine, 'readNodes'>) =>
   engine.readNodes(['0:1'], { subtree: true, fields: [] }).slice(1)
 
 export function touch(
   engine: Pick<TestEngine, 'readNodes' | 'setProps' | 'runCommand'>,
-  touches: readonly Touch[],
+  touches: readonly LayerEdit[],
 ) {
   for (const { nth, fields, command } of touches) {
-    const all = seenIn(engine)
+    const all = layersOnPage(engine)
     if (!all.length) break
     const target = [all[nth % all.length]!.guid]
     if (fields) engine.setProps(target, fields)

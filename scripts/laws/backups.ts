@@ -53,7 +53,7 @@ const EVENTS = {
   async 'goes on beside its backup'({ day, which }: Moment) {
     // In calm runs, skip backups with unsent changes: the copy would send them to the room before the original device.
     const backup = day.backups.filter(({ isSent }) => isSent || !day.isCalm)[which % day.backups.length]
-    if (backup && day.computers.length < MOST_COMPUTERS)
+    if (backup && day.computers.length < MAX_DEVICES)
       day.add(day.computers[backup.who]!.isOwners, day.hasBackups ? backup.folder : undefined)
   },
   async 'makes a backup of the service'({ day }: Moment) {
@@ -74,7 +74,7 @@ const EVENTS = {
   },
 } satisfies Record<string, (moment: Moment) => Promise<void>>
 
-const MOST_COMPUTERS = 4
+const MAX_DEVICES = 4
 
 interface Step {
   who: number
@@ -96,14 +96,14 @@ interface Case {
 }
 
 interface Moment extends Step {
-  day: Day
+  day: SyncSimulation
   computer: Computer
 }
 
-/** Picks an item by hashing its id with `by`. The pick stays the same when other items are missing. */
-function pick<T extends { guid: string }>(list: readonly T[], by: number): T | undefined {
+/** Picks an item by hashing its id with `seed`. The pick stays the same when other items are missing. */
+function pickByHash<T extends { guid: string }>(list: readonly T[], seed: number): T | undefined {
   const rank = ({ guid }: T) => {
-    let hash = by | 0
+    let hash = seed | 0
     for (const letter of guid) hash = Math.imul(hash ^ letter.charCodeAt(0), 0x01000193)
     return (hash ^ (hash >>> 15)) >>> 0
   }
@@ -113,9 +113,9 @@ function pick<T extends { guid: string }>(list: readonly T[], by: number): T | u
 /**
  * Limit of further messages while devices synchronise. Exceeding it means that they keep answering each other forever.
  */
-const MOST_MESSAGES = 250
+const MAX_SYNC_MESSAGES = 250
 
-class Day {
+class SyncSimulation {
   readonly service = new Service()
   readonly computers: Computer[] = []
   /** Backups of device folders. `isSent`: whether the device was connected when the backup was made. */
@@ -140,18 +140,18 @@ class Day {
     const computer = this.computers[who]!
     if (step.does in EVENTS)
       await EVENTS[step.does as keyof typeof EVENTS]({ ...step, who, day: this, computer })
-    else this.#do(computer.engine, step)
+    else this.#editLayer(computer.engine, step)
     await calm()
     await this.keepUp(computer)
-    if (this.isCalm) await this.#hearAll()
+    if (this.isCalm) await this.#deliverAllMessages()
   }
 
-  #do(engine: TestEngine, { does, which, other, value }: Step) {
+  #editLayer(engine: TestEngine, { does, which, other, value }: Step) {
     const { isFor, second, does: run } = DEEDS[does]!
     const layers = engine
       .readNodes([PAGE], { subtree: true })
       .filter(({ guid }) => guid !== PAGE && !guid.startsWith('I'))
-    const first = pick(
+    const first = pickByHash(
       layers.filter((layer) => !isFor || isFor(engine, layer)),
       which,
     )
@@ -161,7 +161,7 @@ class Day {
         ? type === 'FRAME'
         : parentIndex!.guid === first.parentIndex!.guid && guid !== first.guid,
     )
-    const two = second && pick(beside, other)
+    const two = second && pickByHash(beside, other)
     if (second && !two) return
     let made = 0
     const sessionID = 1000 + value
@@ -202,15 +202,15 @@ class Day {
 
   async end() {
     for (const computer of this.computers) if (computer.isAway) await computer.connectAgain()
-    await this.#hearAll()
+    await this.#deliverAllMessages()
     for (let i = 0; i < 2; i++) {
       for (const computer of this.computers) await computer.wait()
-      await this.#hearAll()
+      await this.#deliverAllMessages()
     }
   }
 
-  async #hearAll() {
-    const most = this.service.frames.length + MOST_MESSAGES
+  async #deliverAllMessages() {
+    const most = this.service.frames.length + MAX_SYNC_MESSAGES
     while (this.computers.some(({ isBusy, isAway }) => isBusy && !isAway)) {
       if (this.service.frames.length > most) throw new Fault('the copies answer each other on and on')
       for (const computer of this.computers) {
@@ -246,7 +246,7 @@ class Day {
   }
 }
 
-async function spend(day: Day, steps: readonly Step[]): Promise<Map<string, string>> {
+async function runSimulation(day: SyncSimulation, steps: readonly Step[]): Promise<Map<string, string>> {
   try {
     for (const isOwners of [true, false]) day.add(isOwners)
     await calm()
@@ -297,8 +297,9 @@ export const backups: Law<Case> = {
   },
   async play({ layers, steps, isCalm }) {
     const start = begin(layers).encodeDocumentKiwi()!
-    const after = await spend(new Day(start, isCalm), steps)
-    const unlike = isCalm && firstUnlike(await spend(new Day(start, true, false), steps), after)
+    const after = await runSimulation(new SyncSimulation(start, isCalm), steps)
+    const unlike =
+      isCalm && firstUnlike(await runSimulation(new SyncSimulation(start, true, false), steps), after)
     if (unlike) throw new Fault(`otherwise than without backups: ${unlike}`)
   },
 }

@@ -23,7 +23,7 @@ type Plugin = Record<string, (...args: unknown[]) => unknown>
 
 // ---------------------------------------------------------------- comparing whole documents
 
-const inOrder = (_: string, value: unknown) => {
+const normalizedValue = (_: string, value: unknown) => {
   if (typeof value === 'bigint') return `${value}`
   if (typeof value === 'number') return Math.round(value * 100) / 100
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return value
@@ -31,7 +31,7 @@ const inOrder = (_: string, value: unknown) => {
 }
 
 /** Whether a field can be left out of a record without changing its meaning, because it has its default value. */
-function saysNothing(record: Fields, name: string): boolean {
+function isDefaultField(record: Fields, name: string): boolean {
   const [value, without] = [record[name], effective({ ...record, [name]: undefined }, name as 'opacity')]
   const text = JSON.stringify(value)
   return (
@@ -39,7 +39,7 @@ function saysNothing(record: Fields, name: string): boolean {
   )
 }
 
-function stateOf({ engine }: EditorController): Map<string, Fields> {
+function documentFields({ engine }: EditorController): Map<string, Fields> {
   const { nodeChanges } = decodeMessage(engine.encodeDocumentKiwi()!)
   const shown = new Map(engine.readNodes(['0:1'], { subtree: true }).map((node) => [node.guid, node]))
   return new Map(
@@ -48,8 +48,8 @@ function stateOf({ engine }: EditorController): Map<string, Fields> {
       // Use the size and position computed by layout: those of instances are stored only with the next change of their
       // parent.
       const { size = record.size, transform = record.transform } = shown.get(ref) ?? {}
-      const fields = JSON.parse(JSON.stringify({ ...record, size, transform }, inOrder)) as Fields
-      const said = Object.entries(fields).filter(([name]) => !saysNothing(fields, name))
+      const fields = JSON.parse(JSON.stringify({ ...record, size, transform }, normalizedValue)) as Fields
+      const said = Object.entries(fields).filter(([name]) => !isDefaultField(fields, name))
       return [ref, Object.fromEntries(said)]
     }),
   )
@@ -66,7 +66,7 @@ function differences(a: unknown, b: unknown, path: string): string[] {
   )
 }
 
-function expectSame(what: string, before: Map<string, Fields>, after: Map<string, Fields>) {
+function expectSameDocuments(what: string, before: Map<string, Fields>, after: Map<string, Fields>) {
   for (const key of new Set([...before.keys(), ...after.keys()])) {
     const [first] = differences(before.get(key), after.get(key), key)
     if (first) throw new Fault(`${what} { ${first}`)
@@ -76,7 +76,7 @@ function expectSame(what: string, before: Map<string, Fields>, after: Map<string
 // ---------------------------------------------------------------- edits, as made in the panels, by plugins and by
 // agents
 
-interface Deed {
+interface ComparedEdit {
   value: number | string
   fits(node: NodeRecord, parent: NodeRecord): boolean
   hand(ed: EditorController, node: NodeRecord, parent: NodeRecord, value: never): void
@@ -84,14 +84,14 @@ interface Deed {
   agent?(value: never): object
 }
 
-const set = (name: string) => (plugin: Plugin, node: NodeRecord, value: unknown) =>
+const setByPlugin = (name: string) => (plugin: Plugin, node: NodeRecord, value: unknown) =>
   void plugin['node.set']!(node.guid, name, value)
 
-const isInside = ({ guid }: NodeRecord) => guid.includes(';')
+const isInInstance = ({ guid }: NodeRecord) => guid.includes(';')
 
-function deedsOf(d: Dice): Record<string, Deed> {
+function randomEdits(d: Dice): Record<string, ComparedEdit> {
   const length = d.int(20, 300)
-  const size = (axis: 'x' | 'y'): Deed => ({
+  const size = (axis: 'x' | 'y'): ComparedEdit => ({
     value: length,
     fits: (node, parent) => ownsSize(node, parent) && node.type !== 'LINE' && !node.proportionsConstrained,
     hand: (ed, node, parent, value) => ed.batch('Size', () => resizeOne(ed, node, parent, axis, value)),
@@ -103,23 +103,23 @@ function deedsOf(d: Dice): Record<string, Deed> {
         ? { width: value, layoutSizingHorizontal: 'FIXED' }
         : { height: value, layoutSizingVertical: 'FIXED' },
   })
-  const place = (axis: 'x' | 'y'): Deed => ({
+  const place = (axis: 'x' | 'y'): ComparedEdit => ({
     value: length,
     fits: (node, parent) =>
       !isSizedByContent(parent) &&
       !isMirrored(node.transform!) &&
-      !isInside(node) &&
+      !isInInstance(node) &&
       (!isFlow(parent.stackMode) || node.stackPositioning === 'ABSOLUTE'),
     hand: (ed, node, _, value) => ed.setProps([node.guid], moveTo(ed, node, axis, value), 'Position'),
-    plugin: set(axis),
+    plugin: setByPlugin(axis),
     agent: (value) => ({ [axis]: value }),
   })
   /** Returns an edit of a field that the panel stores without conversion. */
-  const field = (name: string, value: number, fits: Deed['fits'], more = {}): Deed => ({
+  const field = (name: string, value: number, fits: ComparedEdit['fits'], more = {}): ComparedEdit => ({
     value,
     fits,
     hand: (ed, { guid }, _, value) => ed.setProps([guid], { [name]: value, ...more }, 'Edit'),
-    plugin: set(name),
+    plugin: setByPlugin(name),
     agent: (value) => ({ [name]: value }),
   })
   return {
@@ -131,7 +131,7 @@ function deedsOf(d: Dice): Record<string, Deed> {
       value: 'FIXED',
       fits: canFill,
       hand: (ed, node, parent, value) => applySizing(ed, [node], [parent], 'x', value),
-      plugin: set('layoutSizingHorizontal'),
+      plugin: setByPlugin('layoutSizingHorizontal'),
       agent: (layoutSizingHorizontal) => ({ layoutSizingHorizontal }),
     },
     corner: {
@@ -139,7 +139,7 @@ function deedsOf(d: Dice): Record<string, Deed> {
       fits: hasCorners,
       hand: (ed, node, _, value) =>
         ed.setProps([node.guid], cornerFields(node, 'rectangleTopLeftCornerRadius', value), 'Corner'),
-      plugin: set('topLeftRadius'),
+      plugin: setByPlugin('topLeftRadius'),
     },
     radius: {
       value: d.int(0, 20),
@@ -150,14 +150,14 @@ function deedsOf(d: Dice): Record<string, Deed> {
           eachCorner(node, node, () => value),
           'Corner',
         ),
-      plugin: set('cornerRadius'),
+      plugin: setByPlugin('cornerRadius'),
       agent: (cornerRadius) => ({ cornerRadius }),
     },
     padding: {
       value: length,
       fits: ({ stackMode }) => isFlow(stackMode),
       hand: (ed, node, _, value) => ed.setProps([node.guid], paddingFields({ left: value }), 'Padding'),
-      plugin: set('paddingLeft'),
+      plugin: setByPlugin('paddingLeft'),
       agent: (paddingLeft) => ({ paddingLeft }),
     },
     opacity: field('opacity', d.int(1, 9) / 10, () => true),
@@ -168,7 +168,7 @@ function deedsOf(d: Dice): Record<string, Deed> {
     remove: {
       value: '',
       // Users can't delete locked layers, but plugins can. Deleting a layer inside an instance hides it instead.
-      fits: (node) => !isInside(node) && !node.locked,
+      fits: (node) => !isInInstance(node) && !node.locked,
       hand: (ed, { guid }) => void ed.engine.command('DELETE', { refs: [guid] }),
       plugin: (plugin, { guid }) => void plugin['node.remove']!(guid),
     },
@@ -182,7 +182,7 @@ const { families, types } = members as unknown as {
   types: Record<string, readonly string[]>
 }
 
-function pluginWritesBack(plugin: Plugin, node: NodeRecord) {
+function writeBackProperties(plugin: Plugin, node: NodeRecord) {
   for (const family of types[apiType(node)] ?? [])
     for (const [name, kind] of Object.entries(families[family]!)) {
       const value = kind === 'value' && name !== 'removed' ? plugin['node.get']!(node.guid, name) : MIXED
@@ -197,14 +197,14 @@ function pluginWritesBack(plugin: Plugin, node: NodeRecord) {
 }
 
 /** Fields of an agent's layer description that aren't properties of the layer, so `update_nodes` doesn't take them. */
-const ABOUT = new Set([
+const DESCRIPTION_ONLY_FIELDS = new Set([
   ...['type', 'children', 'css', 'boundVariables', 'styles', 'component', 'childCount', 'mixedStyles'],
   ...['componentPropertyDefinitions', 'variantProperties', 'variantGroupProperties'],
 ])
 
-const toldAgain = (node: Fields): Fields[] => [
-  Object.fromEntries(Object.entries(node).filter(([name]) => !ABOUT.has(name))),
-  ...((node.children ?? []) as Fields[]).flatMap(toldAgain),
+const writableDescriptions = (node: Fields): Fields[] => [
+  Object.fromEntries(Object.entries(node).filter(([name]) => !DESCRIPTION_ONLY_FIELDS.has(name))),
+  ...((node.children ?? []) as Fields[]).flatMap(writableDescriptions),
 ]
 
 interface Case extends Art {
@@ -220,7 +220,7 @@ interface Case extends Art {
  */
 export const callers: Law<Case> = {
   caseOf(d) {
-    const does = d.is(0.3) ? 'back' : d.of(Object.keys(deedsOf(d)))
+    const does = d.is(0.3) ? 'back' : d.of(Object.keys(randomEdits(d)))
     return {
       ...artOf(d),
       by: d.of(['plugin', 'agent'] as const),
@@ -242,18 +242,18 @@ export const callers: Law<Case> = {
       run()
       engine.txnCommit()
     }
-    const before = stateOf(ed)
+    const before = documentFields(ed)
     if (does === 'back') {
-      if (by === 'plugin') asPlugin(() => all.forEach((each) => pluginWritesBack(plugin, each)))
+      if (by === 'plugin') asPlugin(() => all.forEach((each) => writeBackProperties(plugin, each)))
       else {
         const nodeIds = engine.readNode('0:1', { childIds: true })!.childIds
         const { nodes } = await json('get_design_context', { nodeIds, depth: 20 })
-        const { summary } = await json('update_nodes', { updates: nodes.flatMap(toldAgain) })
+        const { summary } = await json('update_nodes', { updates: nodes.flatMap(writableDescriptions) })
         if (!/everything applied/.test(summary)) throw new Fault(`written back { ${summary}`)
       }
-      return expectSame(`written back by ${by}`, before, stateOf(ed))
+      return expectSameDocuments(`written back by ${by}`, before, documentFields(ed))
     }
-    const deed = deedsOf(new Dice(random(seed)))[does]!
+    const deed = randomEdits(new Dice(random(seed)))[does]!
     if (by === 'agent' && !deed.agent) return
     const parentOf = ({ parentIndex }: NodeRecord) => engine.readNode(parentIndex!.guid)!
     const fitting = all.filter((each) => deed.fits(each, parentOf(each)))
@@ -263,13 +263,13 @@ export const callers: Law<Case> = {
     const what = `${does} by ${by} of ${node.type}`
     const value = deed.value as never
     deed.hand(ed, node, parent, value)
-    const wanted = stateOf(ed)
+    const wanted = documentFields(ed)
     engine.undo()
-    expectSame(`${what}, undone by hand`, before, stateOf(ed))
+    expectSameDocuments(`${what}, undone by hand`, before, documentFields(ed))
     if (by === 'plugin') asPlugin(() => deed.plugin(plugin, node, value))
     else await json('update_nodes', { updates: [{ nodeId: node.guid, ...deed.agent!(value) }] })
-    expectSame(what, wanted, stateOf(ed))
+    expectSameDocuments(what, wanted, documentFields(ed))
     engine.undo()
-    expectSame(`${what}, undone`, before, stateOf(ed))
+    expectSameDocuments(`${what}, undone`, before, documentFields(ed))
   },
 }

@@ -8,7 +8,7 @@ import { Fault, type Law } from './law.ts'
  * Builds the document, saves it and opens it in a new engine. Its nodes are then decoded only when needed, as in a file
  * from disk.
  */
-function openFile(play: Play): Stage {
+function openSavedDocument(play: Play): Stage {
   const written = open(play)
   const bytes = written.call('encodeDocumentKiwi')
   written.end()
@@ -43,7 +43,7 @@ export const pause = (d: Dice): Call[] =>
 export const canvas: Law<Play> = {
   caseOf(d) {
     const play: Play = { layers: documentByChance(d), steps: [], pace: d.of([0.01, 0.01, 0.3, 4]) }
-    const scout = openFile(play)
+    const scout = openSavedDocument(play)
     const count = d.of([4, 8, 16])
     try {
       while (play.steps.length < count)
@@ -58,7 +58,7 @@ export const canvas: Law<Play> = {
     return play
   },
   play(each) {
-    const stage = openFile(each)
+    const stage = openSavedDocument(each)
     try {
       for (const step of each.steps) act(stage, step)
       stage.paint()

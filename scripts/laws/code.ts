@@ -19,7 +19,7 @@ interface Case {
 
 const FACE = new URL('../../engine/text/faces/InterVariable.ttf', import.meta.url)
 /** Tolerated difference of a box, in px. Browsers round text and borders to whole pixels. */
-const NEAR = 1
+const TOLERANCE_PX = 1
 
 let browser: Browser | null = null
 let page: Page | null = null
@@ -51,17 +51,17 @@ export const code: Law<Case> = {
     })
     if (!held.length) return
     const engine = testEngine(documentOf(...structuredClone(held)))
-    laidOut(engine)
+    forceLayout(engine)
     const doc = new ViewerDoc(engine)
     const root = String(held[0]!.guid)
-    const { markup, order } = written(doc, root)
+    const { markup, order } = markupOf(doc, root)
     const field = await openPage()
     await field.evaluate(
       ([rules, body]) => {
         document.querySelector('#rules')!.textContent = rules!
         document.querySelector('main')!.innerHTML = body!
       },
-      [rulesOf(await codeOf(engine, [root], 'css-all'), doc, order), markup],
+      [cssRulesById(await codeOf(engine, [root], 'css-all'), doc, order), markup],
     )
     await field.evaluate(() => document.fonts.ready)
     const boxes = await field.evaluate(() =>
@@ -74,12 +74,12 @@ export const code: Law<Case> = {
     for (const [i, ref] of order.entries()) {
       const { x, y, width, height } = doc.pageBox(ref)!
       const meant = [x - start.x, y - start.y, width, height]
-      if (isOverfull(engine, ref)) return
-      const isOff = meant.some((side, at) => Math.abs(side - boxes[i]![at]!) > NEAR)
-      if (isOff && breaksByHair(engine, ref)) return
+      if (isLaidOutDifferently(engine, ref)) return
+      const isOff = meant.some((side, at) => Math.abs(side - boxes[i]![at]!) > TOLERANCE_PX)
+      if (isOff && wrapsDifferentlyIfWider(engine, ref)) return
       if (isOff)
         throw new Fault(
-          `${kindIn(doc, ref)} lies elsewhere {${JSON.stringify({ ref, meant, seen: boxes[i] })}`,
+          `${describeNesting(doc, ref)} lies elsewhere {${JSON.stringify({ ref, meant, seen: boxes[i] })}`,
         )
     }
   },
@@ -93,7 +93,7 @@ export const code: Law<Case> = {
  * Changes and restores the opacity of every layer, which makes the engine lay out the page. An opened page keeps its
  * stored boxes until something changes.
  */
-function laidOut(engine: TestEngine) {
+function forceLayout(engine: TestEngine) {
   const refs = engine.readNodes(['0:1'], { subtree: true, fields: [] }).map(({ guid }) => guid)
   const all = engine.readNodes(refs.slice(1), { fields: ['opacity'] })
   engine.setProps(refs.slice(1), { opacity: 0.9 })
@@ -101,13 +101,13 @@ function laidOut(engine: TestEngine) {
   engine.it.settle()
 }
 
-const escaped = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;')
+const escapeHtml = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;')
 
 /**
  * Returns the HTML of a text layer, with one `span` for each run of styled text and the class that the copied CSS uses
  * for it.
  */
-function wordsIn({ textData = {} }: EngineNodeChange): string {
+function textMarkup({ textData = {} }: EngineNodeChange): string {
   const { characters = '', characterStyleIDs: ids = [] } = textData
   const seen: number[] = []
   let markup = ''
@@ -116,19 +116,19 @@ function wordsIn({ textData = {} }: EngineNodeChange): string {
     while (to < characters.length && (ids[to] ?? 0) === id) to++
     const text = characters.slice(from, to)
     if (id && text.trim() && !seen.includes(id)) seen.push(id)
-    markup += id ? `<span class="run-${seen.indexOf(id) + 1}">${escaped(text)}</span>` : escaped(text)
+    markup += id ? `<span class="run-${seen.indexOf(id) + 1}">${escapeHtml(text)}</span>` : escapeHtml(text)
   }
   return markup
 }
 
-function written(doc: ViewerDoc, root: string) {
+function markupOf(doc: ViewerDoc, root: string) {
   const order: string[] = []
   const elementOf = (ref: string): string => {
     order.push(ref)
     const { node } = doc.inspect(ref)!
     const id = `l${order.length - 1}`
     const children = isVectorClass(node) ? [] : doc.assetNode(ref)!.children
-    return `<div id="${id}">${node.type === 'TEXT' ? wordsIn(node) : children.map(elementOf).join('')}</div>`
+    return `<div id="${id}">${node.type === 'TEXT' ? textMarkup(node) : children.map(elementOf).join('')}</div>`
   }
   return { markup: elementOf(root), order }
 }
@@ -137,7 +137,7 @@ function written(doc: ViewerDoc, root: string) {
  * Turns copied CSS into rules for the page. Each layer's CSS starts with a comment with its name, which is replaced by
  * the selector of its element.
  */
-function rulesOf(css: string, doc: ViewerDoc, order: readonly string[]): string {
+function cssRulesById(css: string, doc: ViewerDoc, order: readonly string[]): string {
   let at = 0
   const heads = order.map((ref) => {
     const head = `/* ${doc.assetNode(ref)!.name} */\n`
@@ -149,7 +149,7 @@ function rulesOf(css: string, doc: ViewerDoc, order: readonly string[]): string 
   return heads.map((head, i) => `#l${i} {\n${css.slice(head.at, heads[i + 1]?.from)}\n}`).join('\n')
 }
 
-const kindIn = (doc: ViewerDoc, ref: string) => {
+const describeNesting = (doc: ViewerDoc, ref: string) => {
   const parent = doc.parentOf(ref)
   const kindOf = (each: string) => doc.assetNode(each)!.name.split(' ')[0]
   return `${kindOf(ref)} in ${parent ? kindOf(parent) : 'the page'}`
@@ -159,21 +159,27 @@ const kindIn = (doc: ViewerDoc, ref: string) => {
  * Whether browsers and the canvas lay out this layer differently by design: its children overflow (browsers shrink
  * them), a text fills less than it needs, or a child fills a parent that hugs its content.
  */
-function isOverfull(engine: TestEngine, ref: string): boolean {
+function isLaidOutDifferently(engine: TestEngine, ref: string): boolean {
   const parent = engine.readNode(ref, { childIds: true })!
   const { size, childIds = [] } = parent
   const children = engine
     .readNodes([...childIds])
     .filter(({ stackPositioning }) => stackPositioning !== 'ABSOLUTE')
   const isSizedByContent = (each: EngineNodeChange) => isGroup(each) || hugs(each, 'x') || hugs(each, 'y')
-  if (children.some((each) => isSizedByContent(each) && isOverfull(engine, String(each.guid)))) return true
+  if (children.some((each) => isSizedByContent(each) && isLaidOutDifferently(engine, String(each.guid))))
+    return true
   if (!isFlow(parent.stackMode)) return false
   const runsOver = children.some(({ transform, size: own }) => {
     const { m02 = 0, m12 = 0 } = transform ?? {}
-    return m02 < -NEAR || m12 < -NEAR || m02 + own!.x > size!.x + NEAR || m12 + own!.y > size!.y + NEAR
+    return (
+      m02 < -TOLERANCE_PX ||
+      m12 < -TOLERANCE_PX ||
+      m02 + own!.x > size!.x + TOLERANCE_PX ||
+      m12 + own!.y > size!.y + TOLERANCE_PX
+    )
   })
   if (runsOver) return true
-  if (parent.stackMode === 'GRID') return hasFilledHugs(parent, children)
+  if (parent.stackMode === 'GRID') return hasHuggingTracksWithFill(parent, children)
   return children.some((child) => {
     // Browsers never make an element smaller than its padding.
     const [top, right, bottom, left] = paddingOf(child)
@@ -187,7 +193,7 @@ function isOverfull(engine: TestEngine, ref: string): boolean {
  * Whether a text wraps differently when it is 1/32 px wider. Browsers measure in steps of 1/64 px, so such a text may
  * have fewer lines there.
  */
-function breaksByHair({ it, setProps }: TestEngine, ref: string): boolean {
+function wrapsDifferentlyIfWider({ it, setProps }: TestEngine, ref: string): boolean {
   const { type, laid } = it.doc.node(ref)!
   if (type !== 'TEXT') return false
   const { x, y } = laid.size
@@ -197,7 +203,7 @@ function breaksByHair({ it, setProps }: TestEngine, ref: string): boolean {
 }
 
 /** Whether a grid has rows or columns that hug their content while a child fills them. */
-const hasFilledHugs = (grid: EngineNodeChange, children: readonly EngineNodeChange[]): boolean =>
+const hasHuggingTracksWithFill = (grid: EngineNodeChange, children: readonly EngineNodeChange[]): boolean =>
   (
     [
       ['columns', 'x'],

@@ -6,7 +6,7 @@ import { parseColor, parseCssColor, parseHexInput, rgbaToCss } from '../../src/s
 import { findBrowser } from '../setup.mjs'
 import { Fault, type Law } from './law.ts'
 
-interface Written {
+interface ColorNotation {
   text: string
   /** An equivalent colour for the browser, if it would read `text` differently. */
   css?: string
@@ -14,41 +14,42 @@ interface Written {
   isRare?: boolean
 }
 interface Case {
-  colors: Written[]
+  colors: ColorNotation[]
 }
 
 // ---------------------------------------------------------------- random colours in CSS notations
 
-const digits = (d: Dice, count: number) =>
+const randomHexDigits = (d: Dice, count: number) =>
   Array.from({ length: count }, () => d.of([...'0123456789abcdefABCDEF'])).join('')
-const number = (d: Dice, most: number, places = 0, least = 0) =>
+const randomNumber = (d: Dice, most: number, places = 0, least = 0) =>
   (least + d.next() * (most - least)).toFixed(places)
-const percent = (d: Dice, most = 100) => `${number(d, most, d.of([0, 0, 1]))}%`
-const alpha = (d: Dice, sign: string) => (d.is(0.5) ? '' : `${sign}${d.of([number(d, 1, 2), percent(d)])}`)
-const angle = (d: Dice) =>
+const randomPercentage = (d: Dice, most = 100) => `${randomNumber(d, most, d.of([0, 0, 1]))}%`
+const randomAlphaSuffix = (d: Dice, sign: string) =>
+  d.is(0.5) ? '' : `${sign}${d.of([randomNumber(d, 1, 2), randomPercentage(d)])}`
+const randomAngle = (d: Dice) =>
   d.of([
-    number(d, 360),
-    number(d, 900, 1, -300),
-    `${number(d, 360)}deg`,
-    `${number(d, 1, 2)}turn`,
-    `${number(d, 6, 2, -6)}rad`,
-    `${number(d, 400)}grad`,
+    randomNumber(d, 360),
+    randomNumber(d, 900, 1, -300),
+    `${randomNumber(d, 360)}deg`,
+    `${randomNumber(d, 1, 2)}turn`,
+    `${randomNumber(d, 6, 2, -6)}rad`,
+    `${randomNumber(d, 400)}grad`,
   ])
 
 /** Writes a colour function with its arguments separated by commas (older CSS) or by spaces (newer CSS). */
-function args(d: Dice, name: string, list: readonly string[]): string {
+function colorFunction(d: Dice, name: string, list: readonly string[]): string {
   const isOld = d.is(0.5)
   const text = list.join(isOld ? d.of([',', ', ']) : ' ')
-  return `${d.is(0.1) ? name.toUpperCase() : name}(${text}${alpha(d, isOld ? ', ' : d.of(['/', ' / ']))})`
+  return `${d.is(0.1) ? name.toUpperCase() : name}(${text}${randomAlphaSuffix(d, isOld ? ', ' : d.of(['/', ' / ']))})`
 }
-const modern = (d: Dice, name: string, list: readonly string[]) =>
-  `${name}(${list.map((each) => (d.is(0.03) ? 'none' : each)).join(' ')}${alpha(d, ' / ')})`
+const modernColorFunction = (d: Dice, name: string, list: readonly string[]) =>
+  `${name}(${list.map((each) => (d.is(0.03) ? 'none' : each)).join(' ')}${randomAlphaSuffix(d, ' / ')})`
 
 /**
- * Returns a `lab()` colour. Colour fields convert it with the white point D65 of screens, browsers with D50 of print,
+ * Returns a `randomLabColor()` colour. Colour fields convert it with the white point D65 of screens, browsers with D50 of print,
  * so the browser gets it as XYZ.
  */
-function lab(d: Dice): Written {
+function randomLabColor(d: Dice): ColorNotation {
   const [L, a, b] = [d.next() * 100, d.next() * 120 - 60, d.next() * 120 - 60].map((each) =>
     Number(each.toFixed(1)),
   )
@@ -58,54 +59,64 @@ function lab(d: Dice): Written {
   return { text: `lab(${L}% ${a} ${b})`, css: `color(xyz-d65 ${xyz.join(' ')})` }
 }
 
-const FORMS: readonly ((d: Dice) => Written)[] = [
-  (d) => ({ text: `#${digits(d, d.of([3, 4, 6, 6, 8]))}` }),
+const FORMS: readonly ((d: Dice) => ColorNotation)[] = [
+  (d) => ({ text: `#${randomHexDigits(d, d.of([3, 4, 6, 6, 8]))}` }),
   (d) => ({
-    text: args(
+    text: colorFunction(
       d,
       d.of(['rgb', 'rgba']),
-      [0, 0, 0].map(() => number(d, 300, d.of([0, 0, 1]), -10)),
+      [0, 0, 0].map(() => randomNumber(d, 300, d.of([0, 0, 1]), -10)),
     ),
   }),
   (d) => ({
-    text: args(
+    text: colorFunction(
       d,
       'rgb',
-      [0, 0, 0].map(() => percent(d)),
+      [0, 0, 0].map(() => randomPercentage(d)),
     ),
   }),
-  (d) => ({ text: args(d, d.of(['hsl', 'hsla']), [angle(d), percent(d), percent(d)]) }),
-  (d) => ({ text: modern(d, 'hsl', [angle(d), number(d, 100), number(d, 100)]) }),
+  (d) => ({
+    text: colorFunction(d, d.of(['hsl', 'hsla']), [randomAngle(d), randomPercentage(d), randomPercentage(d)]),
+  }),
+  (d) => ({
+    text: modernColorFunction(d, 'hsl', [randomAngle(d), randomNumber(d, 100), randomNumber(d, 100)]),
+  }),
   (d) => ({
     text: d.of([(s: string) => s, (s: string) => s.toUpperCase()])(
       d.of([...Object.keys(NAMED), 'transparent']),
     ),
   }),
   (d) => ({
-    text: modern(d, 'color', [
+    text: modernColorFunction(d, 'color', [
       d.of(['srgb', 'display-p3']),
-      ...[0, 0, 0].map(() => d.of([number(d, 1, 3), percent(d)])),
+      ...[0, 0, 0].map(() => d.of([randomNumber(d, 1, 3), randomPercentage(d)])),
     ]),
   }),
   (d) => ({
-    text: modern(d, 'oklch', [
-      d.of([number(d, 1, 2), percent(d)]),
-      d.of([number(d, 0.4, 3), percent(d)]),
-      angle(d),
+    text: modernColorFunction(d, 'oklch', [
+      d.of([randomNumber(d, 1, 2), randomPercentage(d)]),
+      d.of([randomNumber(d, 0.4, 3), randomPercentage(d)]),
+      randomAngle(d),
     ]),
   }),
   (d) => ({
-    text: modern(d, 'oklab', [
-      d.of([number(d, 1, 2), percent(d)]),
-      number(d, 0.3, 3, -0.3),
-      `${number(d, 90, 0, -90)}%`,
+    text: modernColorFunction(d, 'oklab', [
+      d.of([randomNumber(d, 1, 2), randomPercentage(d)]),
+      randomNumber(d, 0.3, 3, -0.3),
+      `${randomNumber(d, 90, 0, -90)}%`,
     ]),
   }),
-  lab,
-  (d) => ({ text: modern(d, 'hwb', [angle(d), percent(d, 60), percent(d, 60)]), isRare: true }),
-  (d) => ({ text: modern(d, 'lch', [percent(d), number(d, 130), angle(d)]), isRare: true }),
+  randomLabColor,
   (d) => ({
-    text: modern(d, 'color', [d.of(['srgb-linear', 'a98-rgb', 'rec2020']), '0.2', '0.5', '0.7']),
+    text: modernColorFunction(d, 'hwb', [randomAngle(d), randomPercentage(d, 60), randomPercentage(d, 60)]),
+    isRare: true,
+  }),
+  (d) => ({
+    text: modernColorFunction(d, 'lch', [randomPercentage(d), randomNumber(d, 130), randomAngle(d)]),
+    isRare: true,
+  }),
+  (d) => ({
+    text: modernColorFunction(d, 'color', [d.of(['srgb-linear', 'a98-rgb', 'rec2020']), '0.2', '0.5', '0.7']),
     isRare: true,
   }),
 ]
@@ -115,7 +126,7 @@ const FORMS: readonly ((d: Dice) => Written)[] = [
 let browser: Browser | null = null
 let page: Page | null = null
 
-async function seenBy(texts: readonly string[]): Promise<(Rgba | null)[]> {
+async function readInBrowser(texts: readonly string[]): Promise<(Rgba | null)[]> {
   browser ??= await chromium.launch({ executablePath: findBrowser() ?? undefined })
   page ??= await browser.newPage()
   return page.evaluate((list) => {
@@ -142,7 +153,7 @@ const isNear = (a: Rgba, b: Rgba) =>
 export const colors: Law<Case> = {
   caseOf: (d) => ({ colors: Array.from({ length: 60 }, () => d.of(FORMS)(d)) }),
   async play({ colors }) {
-    const seen = await seenBy(colors.map(({ text, css }) => css ?? text))
+    const seen = await readInBrowser(colors.map(({ text, css }) => css ?? text))
     for (const [i, { text, isRare }] of colors.entries()) {
       const wanted = seen[i]
       if (!wanted) continue

@@ -17,7 +17,7 @@ import type { LinkRecord } from '../../src/store/cloud/link-record.ts'
 /** Lets all pending promise callbacks run, without waiting for timers. */
 export const calm = () => new Promise<void>((done) => setImmediate(done))
 
-interface Line extends Road {
+interface Connection extends Road {
   isOwners: boolean
   session: Session
 }
@@ -27,20 +27,20 @@ const newRoom = () => new Room('', 0, 0, { next: 1, end: Number.POSITIVE_INFINIT
 /** The service's live session of one file. It can be reset to an earlier state, as after restoring a backup. */
 export class Service {
   frames: ChangeDown[] = []
-  readonly #lines = new Set<Line>()
+  readonly #lines = new Set<Connection>()
   #room = newRoom()
   /** Number of sessions so far. Keeps increasing when a backup is restored, so that no session id is used twice. */
   #sessions = 0
 
-  connect(events: Road['events'], isOwners: boolean): Line {
+  connect(events: Road['events'], isOwners: boolean): Connection {
     return { isOwners, events, up: [], down: [], sessionID: 0, session: { hello: {}, upTo: 0 } as Session }
   }
 
-  leave(line: Line) {
+  leave(line: Connection) {
     this.#lines.delete(line)
   }
 
-  hear(line: Line, data: string | Uint8Array) {
+  hear(line: Connection, data: string | Uint8Array) {
     if (typeof data === 'string') {
       if (data === HEARTBEAT_TEXT) line.down.push(HEARTBEAT_REPLY)
       else this.#welcome(line, JSON.parse(data).since)
@@ -55,7 +55,7 @@ export class Service {
     }
   }
 
-  #welcome(line: Line, since: number) {
+  #welcome(line: Connection, since: number) {
     const last = this.frames[since - 1]
     if (since > this.frames.length) {
       line.down.push(JSON.stringify({ t: 'error', code: 'parted', message: '' }))
@@ -101,7 +101,7 @@ export interface Folder {
 }
 
 let copies = 0
-const newCopy = () => String(++copies).padStart(24, '0')
+const newCopyId = () => String(++copies).padStart(24, '0')
 
 /** A simulated device with a local copy of the file and an editor that shows it. */
 export class Computer {
@@ -112,7 +112,7 @@ export class Computer {
   readonly kept: NodeTable[] = []
   #time!: SlowTime
   #copy!: ReturnType<typeof openCopy>
-  #line: Line | null = null
+  #line: Connection | null = null
   #saved!: LinkRecord
   #seen = 0
   #isEnding = false
@@ -125,12 +125,12 @@ export class Computer {
     readonly isOwners: boolean,
     folder?: Folder,
   ) {
-    this.open(folder ?? this.#fresh())
+    this.open(folder ?? this.#downloadFile())
   }
 
   /** Returns the folder of a newly downloaded copy, which receives all later changes from the service. */
-  #fresh(): Folder {
-    const { journal, record } = newDisk('file-1234567890', newCopy())
+  #downloadFile(): Folder {
+    const { journal, record } = newDisk('file-1234567890', newCopyId())
     journal.push({ seq: 1, isOwn: false, message: this.start, batchSeq: 0 })
     return { journal, record: { ...record, acked: 1 } }
   }
@@ -150,7 +150,7 @@ export class Computer {
     const table = NodeTable.fromMessage(newDocumentMessage())
     for (const { message } of journal) table.apply(decodeMessage(message))
     const disk: Disk = { record: structuredClone(record), journal: [...journal], table }
-    if (isMoved) disk.record.copy = newCopy()
+    if (isMoved) disk.record.copy = newCopyId()
     this.disk = disk
     this.#saved = structuredClone(disk.record)
     this.#isEnding = false
@@ -235,7 +235,7 @@ export class Computer {
     }
     if (this.#isEnding) {
       this.kept.push(this.disk.table)
-      this.open(this.#fresh())
+      this.open(this.#downloadFile())
       await calm()
     }
     return changes

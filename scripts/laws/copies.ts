@@ -4,7 +4,7 @@ import type { PointerInput } from '../../engine/kernel.ts'
 import { type Design, designOf, expectSame, openDesign, type Seen, seenIn } from './designs.ts'
 import { Fault, type Law } from './law.ts'
 
-const carry = (engine: TestEngine, ref: string, alt: boolean) => {
+const dragLayer = (engine: TestEngine, ref: string, alt: boolean) => {
   const point = (x: number) => ({ x, y: 5000, page: { x, y: 5000 }, alt, ctrl: true }) as PointerInput
   const moving = new Moving(engine.it, point(0), [ref])
   for (const x of [5, 4000]) moving.move(point(x))
@@ -14,7 +14,7 @@ const carry = (engine: TestEngine, ref: string, alt: boolean) => {
 }
 
 /** Ways to copy a layer, each with the expected result: `like` lists the name and box of every layer in the copy. */
-const WAYS: Record<
+const COPY_METHODS: Record<
   string,
   (engine: TestEngine, ref: string) => { copy: string | null | undefined; like: Seen[] }
 > = {
@@ -36,10 +36,10 @@ const WAYS: Record<
   },
   drag(engine, ref) {
     engine.setSelection([ref])
-    carry(engine, ref, false)
+    dragLayer(engine, ref, false)
     const like = seenIn(engine, ref)
     engine.undo()
-    return { copy: carry(engine, ref, true), like }
+    return { copy: dragLayer(engine, ref, true), like }
   },
 }
 
@@ -54,7 +54,7 @@ interface Case extends Design {
 export const copies: Law<Case> = {
   caseOf(d) {
     const design = designOf(d)
-    const way = d.of(Object.keys(WAYS))
+    const way = d.of(Object.keys(COPY_METHODS))
     // Duplicate only layers directly on the page: in auto layout or a group, a duplicate moves or resizes other layers.
     const from = design.layers.filter(
       ({ parentIndex }) => way !== 'duplicate' || (parentIndex!.guid as unknown as string) === '0:1',
@@ -70,7 +70,7 @@ export const copies: Law<Case> = {
     reopened.loadKiwi(engine.encodeDocumentKiwi()!)
     expectSame('opened again', before, seenOf(reopened))
     if (!refs.includes(ref)) return
-    const { copy, like } = WAYS[way]!(engine, ref)
+    const { copy, like } = COPY_METHODS[way]!(engine, ref)
     if (!copy) throw new Fault(`${way} of ${ref}: no copy`)
     expectSame(`${way} of ${ref}`, like, seenIn(engine, copy))
     expectSame(`${way} of ${ref}, what was there`, before, seenOf(engine))

@@ -7,7 +7,7 @@ import { type EngineNodeChange, guidKey } from '../../src/shared/schema/index.ts
 type Fields = Partial<EngineNodeChange>
 
 /** An edit of one layer, or of two layers. */
-interface Deed {
+interface LayerEdit {
   /** Whether the edit is possible for this layer. */
   isFor?(engine: TestEngine, layer: EngineNodeChange): boolean
   /** The second layer that the edit needs: a sibling of the first, or a frame to move the first into. */
@@ -20,28 +20,28 @@ interface Deed {
   does(engine: TestEngine, refs: string[], value: number): void
 }
 
-const at = (x: number, y: number): Fields => ({
+const positionFields = (x: number, y: number): Fields => ({
   transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
 })
-const fill = (r: number): Fields => ({
+const fillFields = (r: number): Fields => ({
   fillPaints: [{ type: 'SOLID', color: { r, g: 0.5, b: 0.5, a: 1 }, opacity: 1, visible: true }],
 })
 
 const isText = (_: TestEngine, { type }: EngineNodeChange) => type === 'TEXT'
 const isFrame = (_: TestEngine, each: EngineNodeChange) => each.type === 'FRAME' && !isGroup(each as never)
-const isFree = (engine: TestEngine, { parentIndex }: EngineNodeChange) =>
+const isOutsideAutoLayout = (engine: TestEngine, { parentIndex }: EngineNodeChange) =>
   !isFlow(engine.readNode(parentIndex!.guid as never)?.stackMode)
 
-const set = (fields: (value: number) => Fields): Deed['does'] => {
+const setFields = (fields: (value: number) => Fields): LayerEdit['does'] => {
   return (engine, refs, value) => void engine.setProps(refs, fields(value))
 }
-const run = (name: CommandName): Deed['does'] => {
+const runOnSelection = (name: CommandName): LayerEdit['does'] => {
   return (engine, refs) => {
     engine.setSelection(refs)
     engine.runCommand(name)
   }
 }
-const type = (write: (old: string, word: string) => string): Deed['does'] => {
+const typeText = (write: (old: string, word: string) => string): LayerEdit['does'] => {
   return (engine, [ref], value) => {
     const old = engine.readNode(ref!)!.textData?.characters ?? ''
     // Five equal characters that only this edit types, so that a test can tell which edit a text came from.
@@ -51,38 +51,41 @@ const type = (write: (old: string, word: string) => string): Deed['does'] => {
 }
 
 /** Edits whose result doesn't depend on what other users did before, for example setting a colour. */
-export const PLAIN: Record<string, Deed> = {
+export const PLAIN: Record<string, LayerEdit> = {
   move: {
     // A group's position depends on its children, and so do the positions of the children in it.
     isFor: (engine, each) =>
-      isFree(engine, each) &&
+      isOutsideAutoLayout(engine, each) &&
       !isGroup(each as never) &&
       !isGroup(engine.readNode(each.parentIndex!.guid as never) as never),
     isInside: true,
-    does: set((value) => at(value * 10, value * 7)),
+    does: setFields((value) => positionFields(value * 10, value * 7)),
   },
   resize: {
     isFor: (engine, each) =>
-      isFree(engine, each) && each.type !== 'TEXT' && !isGroup(each as never) && !isFlow(each.stackMode),
-    does: set((value) => ({ size: { x: 30 + value * 10, y: 200 - value * 5 } })),
+      isOutsideAutoLayout(engine, each) &&
+      each.type !== 'TEXT' &&
+      !isGroup(each as never) &&
+      !isFlow(each.stackMode),
+    does: setFields((value) => ({ size: { x: 30 + value * 10, y: 200 - value * 5 } })),
   },
   colour: {
     isFor: (_, each) => !isGroup(each as never),
-    does: set((value) => fill(value / 20)),
+    does: setFields((value) => fillFields(value / 20)),
   },
-  fade: { does: set((value) => ({ opacity: (1 + value) / 22 })) },
-  rename: { does: set((value) => ({ name: `Named ${value}` })) },
-  'type at the start of': { isFor: isText, does: type((old, word) => `${word} ${old}`) },
-  'type at the end of': { isFor: isText, does: type((old, word) => `${old} ${word}`) },
-  'set the size of': { isFor: isText, does: set((value) => ({ fontSize: 10 + value })) },
-  delete: { does: run('DELETE') },
+  fade: { does: setFields((value) => ({ opacity: (1 + value) / 22 })) },
+  rename: { does: setFields((value) => ({ name: `Named ${value}` })) },
+  'type at the start of': { isFor: isText, does: typeText((old, word) => `${word} ${old}`) },
+  'type at the end of': { isFor: isText, does: typeText((old, word) => `${old} ${word}`) },
+  'set the size of': { isFor: isText, does: setFields((value) => ({ fontSize: 10 + value })) },
+  delete: { does: runOnSelection('DELETE') },
   'draw in': {
     isFor: (engine, each) => isFrame(engine, each) && !isFlow(each.stackMode),
     does(engine, [ref], value) {
       const guid = guidKey(engine.it.doc.newGuid())
       const made = layer(guid, ref!, '}', {
         name: 'Drawn',
-        ...at(value * 5, value * 3),
+        ...positionFields(value * 5, value * 3),
         size: { x: 40, y: 40 },
       })
       engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [made] }, 'user')
@@ -91,28 +94,31 @@ export const PLAIN: Record<string, Deed> = {
 }
 
 /** Edits that create layers from others, or change their parent or order. */
-export const ORGANISING: Record<string, Deed> = {
+export const ORGANISING: Record<string, LayerEdit> = {
   'put into another': {
     second: 'around',
     does: (engine, [ref, around], value) => void engine.moveNodes([ref!], around!, value % 3),
   },
-  group: { second: 'beside', does: run('GROUP') },
-  frame: { second: 'beside', does: run('FRAME_SELECTION') },
-  'lay out': { second: 'beside', does: run('ADD_AUTO_LAYOUT') },
+  group: { second: 'beside', does: runOnSelection('GROUP') },
+  frame: { second: 'beside', does: runOnSelection('FRAME_SELECTION') },
+  'lay out': { second: 'beside', does: runOnSelection('ADD_AUTO_LAYOUT') },
   'add auto layout to': {
     isFor: (engine, each) => isFrame(engine, each) && !isFlow(each.stackMode),
-    does: run('ADD_AUTO_LAYOUT'),
+    does: runOnSelection('ADD_AUTO_LAYOUT'),
   },
   'remove auto layout from': {
     isFor: (_, { stackMode }) => isFlow(stackMode),
-    does: run('REMOVE_AUTO_LAYOUT'),
+    does: runOnSelection('REMOVE_AUTO_LAYOUT'),
   },
-  ungroup: { isFor: (_, each) => each.type === 'FRAME', does: run('UNGROUP') },
-  'make a component of': { isFor: (_, each) => !isMain(each as never), does: run('CREATE_COMPONENT') },
-  duplicate: { does: run('DUPLICATE') },
-  'bring to front': { does: run('BRING_TO_FRONT') },
-  'send to back': { does: run('SEND_TO_BACK') },
-  hide: { does: run('TOGGLE_VISIBLE') },
+  ungroup: { isFor: (_, each) => each.type === 'FRAME', does: runOnSelection('UNGROUP') },
+  'make a component of': {
+    isFor: (_, each) => !isMain(each as never),
+    does: runOnSelection('CREATE_COMPONENT'),
+  },
+  duplicate: { does: runOnSelection('DUPLICATE') },
+  'bring to front': { does: runOnSelection('BRING_TO_FRONT') },
+  'send to back': { does: runOnSelection('SEND_TO_BACK') },
+  hide: { does: runOnSelection('TOGGLE_VISIBLE') },
 }
 
 const KINDS: Record<string, Fields> = {
@@ -138,8 +144,8 @@ export function pageByChance(d: Dice): EngineNodeChange[] {
       layer(guid, parent, String.fromCharCode(33 + nth), {
         name: `${kind} ${guid}`,
         size: holds ? { x: side, y: side } : { x: d.int(2, 12) * 10, y: d.int(2, 6) * 10 },
-        ...(deep ? at(d.int(0, 14) * 10, d.int(0, 14) * 10) : at(nth * 600, 0)),
-        ...fill(d.int(0, 10) / 10),
+        ...(deep ? positionFields(d.int(0, 14) * 10, d.int(0, 14) * 10) : positionFields(nth * 600, 0)),
+        ...fillFields(d.int(0, 10) / 10),
         opacity: 1,
         ...KINDS[kind],
       }),

@@ -13,17 +13,17 @@ const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 const TIES = ['MIN', 'MIN', 'MIN', 'MAX', 'CENTER', 'STRETCH', 'SCALE'] as const
 const WORDS = ['9 €', 'Add to basket', 'Free delivery from 50 €', 'New\nand good']
 
-const turned = (x: number, y: number, degrees: number): Matrix => {
+const rotatedTransform = (x: number, y: number, degrees: number): Matrix => {
   const [cos, sin] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)]
   return { m00: cos, m01: -sin, m02: x, m10: sin, m11: cos, m12: y }
 }
 
-const INSIDE = {
+const FIELDS_BY_KIND = {
   FRAME: (): Fields => ({ type: 'FRAME' }),
   GROUP: (): Fields => ({ type: 'FRAME', resizeToFit: true }),
   UNION: (): Fields => ({ type: 'BOOLEAN_OPERATION', booleanOperation: 'UNION' }),
-  ROW: (d: Dice): Fields => flow(d, 'HORIZONTAL'),
-  COLUMN: (d: Dice): Fields => flow(d, 'VERTICAL'),
+  ROW: (d: Dice): Fields => randomAutoLayout(d, 'HORIZONTAL'),
+  COLUMN: (d: Dice): Fields => randomAutoLayout(d, 'VERTICAL'),
   TEXT: (d: Dice): Fields => ({
     type: 'TEXT',
     textData: { characters: d.of(WORDS) },
@@ -36,9 +36,9 @@ const INSIDE = {
   SHAPE: (): Fields => ({}),
   PHOTO: (): Fields => ({ proportionsConstrained: true }),
 } as const
-type Kind = keyof typeof INSIDE
+type Kind = keyof typeof FIELDS_BY_KIND
 
-function flow(d: Dice, stackMode: 'HORIZONTAL' | 'VERTICAL'): Fields {
+function randomAutoLayout(d: Dice, stackMode: 'HORIZONTAL' | 'VERTICAL'): Fields {
   const padding = d.of([0, 8, 16])
   return {
     type: 'FRAME',
@@ -90,12 +90,12 @@ export function designOf(d: Dice): Design {
       layer(guid, parent, String.fromCharCode(33 + nth), {
         name: `${kind} ${guid}`,
         size,
-        transform: turned(
+        transform: rotatedTransform(
           around ? d.int(0, 200) : nth * 600,
           around ? d.int(0, 300) : 0,
           around && d.is(0.1) ? d.of([90, 30, 180]) : 0,
         ),
-        ...INSIDE[kind](d),
+        ...FIELDS_BY_KIND[kind](d),
         ...(fills.along && { stackChildPrimaryGrow: 1 }),
         ...(fills.across && { stackChildAlignSelf: 'STRETCH' }),
         ...(kind === 'TEXT' && (wide || high) && { textAutoResize: high ? 'NONE' : 'HEIGHT' }),
@@ -175,22 +175,22 @@ export function seenIn({ it }: TestEngine, ref: string): Seen[] {
 
 /** Throws if any layer has another position, size or paint order than before. */
 export function expectSame(what: string, before: readonly Seen[], after: readonly Seen[]) {
-  const moved = firstMoved(before, after)
+  const moved = describeFirstMove(before, after)
   if (moved) throw new Fault(`${what}: ${moved}`)
 }
 
 /** Whether a layer has been squeezed to the minimum width or height of 0.01. */
-const isGone = ({ box }: Seen) => Math.min(box[2]!, box[3]!) <= 0.011
+const isSqueezed = ({ box }: Seen) => Math.min(box[2]!, box[3]!) <= 0.011
 
 /** Describes the first layer whose position, size or paint order differs; null if there is none. */
-function firstMoved(before: readonly Seen[], after: readonly Seen[], by = 0.05): string | null {
+function describeFirstMove(before: readonly Seen[], after: readonly Seen[], tolerance = 0.05): string | null {
   if (before.length !== after.length) return `${after.length} layers in place of ${before.length}`
   const round = (values: readonly number[]) => values.map((value) => Math.round(value * 100) / 100).join(' ')
   for (const [i, was] of before.entries()) {
     const [is, { name, box }] = [after[i]!, was]
     if (name !== is.name) return `${is.name} is painted where ${name} was`
-    if (isGone(was) && isGone(is)) continue
-    if (box.some((value, j) => Math.abs(value - is.box[j]!) > by))
+    if (isSqueezed(was) && isSqueezed(is)) continue
+    if (box.some((value, j) => Math.abs(value - is.box[j]!) > tolerance))
       return `${name}: ${round(box)} became ${round(is.box)}`
   }
   return null

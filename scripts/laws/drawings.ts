@@ -18,10 +18,10 @@ const SIDE = 240
 const BOARD = '1:1'
 const WHITE = { r: 1, g: 1, b: 1, a: 1 }
 /** Tolerated difference between two images. An edge that is off by one pixel gives 0.25, different smoothing less. */
-const SMOOTHING = 0.2
+const SMOOTHING_TOLERANCE = 0.2
 const SHAPES = ['ROUNDED_RECTANGLE', 'ROUNDED_RECTANGLE', 'ELLIPSE', 'STAR', 'REGULAR_POLYGON', 'LINE']
 
-function place(d: Dice): Fields {
+function randomTransform(d: Dice): Fields {
   const turn = d.is(0.2) ? (d.int(1, 11) * Math.PI) / 6 : 0
   const flip = d.is(0.1) ? -1 : 1
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
@@ -29,9 +29,9 @@ function place(d: Dice): Fields {
   return { m00: cos * flip, m01: -sin, m02: x, m10: sin * flip, m11: cos, m12: y }
 }
 
-const solid = (d: Dice): Fields => ({ type: 'SOLID', color: color(d), opacity: d.of([1, 1, 0.4]) })
+const randomSolidFill = (d: Dice): Fields => ({ type: 'SOLID', color: color(d), opacity: d.of([1, 1, 0.4]) })
 
-const gradient = (d: Dice, kinds: readonly string[]): Fields => ({
+const randomGradient = (d: Dice, kinds: readonly string[]): Fields => ({
   type: d.of(kinds),
   stops: [0, 0.4, 1].map((position) => ({ position, color: color(d, d.of([1, 1, 0.3])) })),
   transform: d.of([
@@ -40,16 +40,17 @@ const gradient = (d: Dice, kinds: readonly string[]): Fields => ({
   ]),
 })
 
-function look(d: Dice, type: string): Fields {
+function randomAppearance(d: Dice, type: string): Fields {
   const [plain, all] = [
     ['GRADIENT_LINEAR', 'GRADIENT_RADIAL'],
     ['GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND'],
   ]
-  if (type === 'LINE') return { fillPaints: [], strokePaints: [solid(d)], strokeWeight: d.of([1, 4, 9]) }
+  if (type === 'LINE')
+    return { fillPaints: [], strokePaints: [randomSolidFill(d)], strokeWeight: d.of([1, 4, 9]) }
   return {
-    fillPaints: d.is(0.85) ? [d.is(0.7) ? solid(d) : gradient(d, all)] : [],
+    fillPaints: d.is(0.85) ? [d.is(0.7) ? randomSolidFill(d) : randomGradient(d, all)] : [],
     ...(d.is(0.45) && {
-      strokePaints: [d.is(0.7) ? solid(d) : gradient(d, plain)],
+      strokePaints: [d.is(0.7) ? randomSolidFill(d) : randomGradient(d, plain)],
       strokeWeight: d.of([1, 3, 8]),
       strokeAlign: d.of(['INSIDE', 'CENTER', 'OUTSIDE']),
       ...(d.is(0.3) && { strokeJoin: d.of(['ROUND', 'BEVEL']) }),
@@ -69,12 +70,18 @@ const OWN: Record<string, (d: Dice) => Fields> = {
 }
 
 /** Returns random layers for a parent, nested three levels deep at most. */
-function inside(d: Dice, parent: string, count: number, depth = 0): EngineNodeChange[] {
+function randomChildren(d: Dice, parent: string, count: number, depth = 0): EngineNodeChange[] {
   return Array.from({ length: count }).flatMap((_, i) => {
     const guid = `${parent}${i + 1}`
     const type = d.of(depth < 3 ? [...SHAPES, 'FRAME', 'FRAME', 'GROUP'] : SHAPES)
     const size = { x: d.int(8, 140), y: type === 'LINE' ? 0 : d.int(8, 120) }
-    const fields = { type, size, transform: place(d), ...look(d, type), ...OWN[type]?.(d) }
+    const fields = {
+      type,
+      size,
+      transform: randomTransform(d),
+      ...randomAppearance(d, type),
+      ...OWN[type]?.(d),
+    }
     const group = {
       type: 'FRAME',
       resizeToFit: true,
@@ -88,11 +95,14 @@ function inside(d: Dice, parent: string, count: number, depth = 0): EngineNodeCh
       String.fromCharCode(34 + i),
       type === 'GROUP' ? { ...fields, ...group } : fields,
     )
-    return [own, ...(['FRAME', 'GROUP'].includes(type) ? inside(d, guid, d.int(1, 3), depth + 1) : [])]
+    return [
+      own,
+      ...(['FRAME', 'GROUP'].includes(type) ? randomChildren(d, guid, d.int(1, 3), depth + 1) : []),
+    ]
   })
 }
 
-function pictureOf({ it }: TestEngine): Picture {
+function renderPage({ it }: TestEngine): Picture {
   it.settle()
   const box = { x: 0, y: 0, width: SIDE, height: SIDE }
   const paint = (canvas: Parameters<typeof paintMasked>[0]) =>
@@ -102,7 +112,7 @@ function pictureOf({ it }: TestEngine): Picture {
 
 /** Exports a random design as SVG and imports it again. The import must look like the original. */
 export const drawings: Law<Case> = {
-  caseOf: (d) => ({ layers: inside(d, BOARD, d.int(1, 4)) }),
+  caseOf: (d) => ({ layers: randomChildren(d, BOARD, d.int(1, 4)) }),
   play({ layers }) {
     const board = layer(BOARD, '0:1', '!', {
       type: 'FRAME',
@@ -117,7 +127,7 @@ export const drawings: Law<Case> = {
     if (!message) throw new Fault('nothing comes back')
     const back = testEngine(undefined, 1, kit())
     back.paste(message, { inPlace: true })
-    const by = inkDifference(pictureOf(engine), pictureOf(back))
-    if (by > SMOOTHING) throw new Fault(`it comes back with another look: ${by}\n${svg}`)
+    const by = inkDifference(renderPage(engine), renderPage(back))
+    if (by > SMOOTHING_TOLERANCE) throw new Fault(`it comes back with another look: ${by}\n${svg}`)
   },
 }

@@ -6,14 +6,14 @@ import { addStop, flipGradient, type PickerPaint } from '../../src/shared/design
 import { Fault, type Law } from './law.ts'
 
 /** Part of an arithmetic expression: a number as text, or an expression in brackets. */
-type Term = string | Sum
-interface Sum {
+type Term = string | Expression
+interface Expression {
   terms: Term[]
   /** The operators between the terms. */
   signs: string[]
 }
-interface Typed {
-  sum: Sum
+interface TypedNumber {
+  sum: Expression
   unit?: string
   /** How many of the typed numbers get the unit, from the left: 1 gives "10px + 5". */
   units: number
@@ -26,31 +26,32 @@ interface Typed {
   goesOn?: string
   precision: number
 }
-interface Renamed {
+interface RenameCase {
   names: string[]
   match: string
   to: string
   start: number
 }
 interface Case {
-  typed: Typed[]
+  typed: TypedNumber[]
   gradients: { paint: PickerPaint; stop: number }[]
-  renamed: Renamed[]
+  renamed: RenameCase[]
 }
 
 const SIGNS = ['+', '-', '*', '/', '×', '÷', '−']
 const UNITS = [undefined, 'px', '%', '°', 'ms']
 
-const numberOf = (d: Dice) => (d.next() * d.of([10, 100, 900])).toFixed(d.of([0, 0, 0, 1, 2]))
-function sumOf(d: Dice, deep: number): Sum {
+const randomNumberText = (d: Dice) => (d.next() * d.of([10, 100, 900])).toFixed(d.of([0, 0, 0, 1, 2]))
+function randomExpression(d: Dice, deep: number): Expression {
   const terms = Array.from({ length: d.int(1, 3) }, () =>
-    deep > 0 && d.is(0.3) ? sumOf(d, deep - 1) : numberOf(d),
+    deep > 0 && d.is(0.3) ? randomExpression(d, deep - 1) : randomNumberText(d),
   )
   return { terms, signs: terms.slice(1).map(() => d.of(SIGNS)) }
 }
 
 const PARTS = ['a', 'A', 'Copy', ' ', '$&', '$1', '$nn', '.*', '👩‍💻', 'é', '\\', '1', '$$', '-']
-const nameOf = (d: Dice, most: number) => Array.from({ length: d.int(0, most) }, () => d.of(PARTS)).join('')
+const randomName = (d: Dice, most: number) =>
+  Array.from({ length: d.int(0, most) }, () => d.of(PARTS)).join('')
 
 /**
  * Checks three kinds of input against simple reference implementations: arithmetic in number fields, edits of
@@ -59,7 +60,7 @@ const nameOf = (d: Dice, most: number) => Array.from({ length: d.int(0, most) },
 export const fields: Law<Case> = {
   caseOf: (d) => ({
     typed: Array.from({ length: 8 }, () => ({
-      sum: sumOf(d, 2),
+      sum: randomExpression(d, 2),
       unit: d.of(UNITS),
       units: d.int(0, 3),
       comma: d.is(0.25),
@@ -67,18 +68,18 @@ export const fields: Law<Case> = {
       ...(d.is(0.3) && { goesOn: d.of(SIGNS) }),
       precision: d.of([0, 2, 2, 3]),
     })),
-    gradients: Array.from({ length: 4 }, () => ({ paint: gradientOf(d), stop: d.next() })),
+    gradients: Array.from({ length: 4 }, () => ({ paint: randomGradient(d), stop: d.next() })),
     renamed: Array.from({ length: 4 }, () => ({
-      names: Array.from({ length: d.int(1, 4) }, () => nameOf(d, 5)),
-      match: d.is(0.3) ? '' : nameOf(d, 2),
-      to: nameOf(d, 3),
+      names: Array.from({ length: d.int(1, 4) }, () => randomName(d, 5)),
+      match: d.is(0.3) ? '' : randomName(d, 2),
+      to: randomName(d, 3),
       start: d.of([0, 1, 9]),
     })),
   }),
   play({ typed, gradients, renamed }) {
-    typed.forEach(checkTyped)
+    typed.forEach(checkArithmetic)
     gradients.forEach(checkGradient)
-    renamed.forEach(checkRenamed)
+    renamed.forEach(checkRenaming)
   },
 }
 
@@ -86,55 +87,56 @@ export const fields: Law<Case> = {
 
 type Fraction = readonly [over: bigint, under: bigint]
 
-const plus = ([a, b]: Fraction, [c, e]: Fraction): Fraction => [a * e + c * b, b * e]
-const times = ([a, b]: Fraction, [c, e]: Fraction): Fraction => [a * c, b * e]
-const less = ([a, b]: Fraction): Fraction => [-a, b]
-const under = ([a, b]: Fraction): Fraction => [b, a]
+const addFractions = ([a, b]: Fraction, [c, e]: Fraction): Fraction => [a * e + c * b, b * e]
+const multiplyFractions = ([a, b]: Fraction, [c, e]: Fraction): Fraction => [a * c, b * e]
+const negateFraction = ([a, b]: Fraction): Fraction => [-a, b]
+const invertFraction = ([a, b]: Fraction): Fraction => [b, a]
 
-function exact(text: string): Fraction {
+function parseFraction(text: string): Fraction {
   const [whole = '0', part = ''] = text.split('.')
   return [BigInt(whole + part), 10n ** BigInt(part.length)]
 }
 
 /** Returns the exact value of an expression, or null if it divides by zero. */
-function valueOf(sum: Term): Fraction | null {
-  if (typeof sum === 'string') return exact(sum)
+function evaluateExpression(sum: Term): Fraction | null {
+  if (typeof sum === 'string') return parseFraction(sum)
   let total: Fraction = [0n, 1n]
-  let product = valueOf(sum.terms[0]!)
+  let product = evaluateExpression(sum.terms[0]!)
   for (const [i, sign] of sum.signs.entries()) {
-    const next = valueOf(sum.terms[i + 1]!)
+    const next = evaluateExpression(sum.terms[i + 1]!)
     if (!next || !product) return null
     const divides = sign === '/' || sign === '÷'
     if (divides && next[0] === 0n) return null
-    if (divides || sign === '*' || sign === '×') product = times(product, divides ? under(next) : next)
+    if (divides || sign === '*' || sign === '×')
+      product = multiplyFractions(product, divides ? invertFraction(next) : next)
     else {
-      total = plus(total, product)
-      product = sign === '+' ? next : less(next)
+      total = addFractions(total, product)
+      product = sign === '+' ? next : negateFraction(next)
     }
   }
-  return product && plus(total, product)
+  return product && addFractions(total, product)
 }
 
-function textOf(sum: Term, unitOf: () => string, comma: boolean): string {
+function expressionText(sum: Term, unitOf: () => string, comma: boolean): string {
   if (typeof sum === 'string') return `${comma ? sum.replace('.', ',') : sum}${unitOf()}`
   return sum.terms
     .map((term, i) => {
-      const text = textOf(term, unitOf, comma)
+      const text = expressionText(term, unitOf, comma)
       return `${i ? sum.signs[i - 1] : ''}${typeof term === 'string' ? text : `(${text})`}`
     })
     .join('')
 }
 
-const asNumber = ([a, b]: Fraction) => Number((a * 10n ** 9n) / b) / 1e9
+const fractionToNumber = ([a, b]: Fraction) => Number((a * 10n ** 9n) / b) / 1e9
 
-function checkTyped({ sum, unit, units, comma, current, goesOn, precision }: Typed) {
-  const whole: Sum = goesOn ? { terms: [current, sum], signs: [goesOn] } : sum
-  const value = valueOf(whole)
+function checkArithmetic({ sum, unit, units, comma, current, goesOn, precision }: TypedNumber) {
+  const whole: Expression = goesOn ? { terms: [current, sum], signs: [goesOn] } : sum
+  const value = evaluateExpression(whole)
   if (!value) return
   let left = units
-  const text = textOf(whole, () => (unit && left-- > 0 ? unit : ''), comma)
+  const text = expressionText(whole, () => (unit && left-- > 0 ? unit : ''), comma)
   const got = commitTyped(text, Number(current), { unit, precision })
-  const meant = asNumber(value)
+  const meant = fractionToNumber(value)
   // Tolerate the rounding to `precision` decimals.
   const near = 0.5000001 / 10 ** precision + Math.abs(meant) * 1e-9
   const shown = got ?? Number(current)
@@ -144,7 +146,7 @@ function checkTyped({ sum, unit, units, comma, current, goesOn, precision }: Typ
 
 // ---------------------------------------------------------------- gradients
 
-function gradientOf(d: Dice): PickerPaint {
+function randomGradient(d: Dice): PickerPaint {
   const channel = () => d.int(0, 4) / 4
   return {
     type: 'GRADIENT_LINEAR',
@@ -159,7 +161,7 @@ function gradientOf(d: Dice): PickerPaint {
 
 const PLACES = [0.03, 0.27, 0.51, 0.77, 0.97]
 
-const lookAt = (
+const gradientColorAt = (
   { stops = [], interpolationColorSpace, interpolationHueMethod }: PickerPaint,
   place: number,
 ) => colorAt(stops, place, interpolationColorSpace, interpolationHueMethod)
@@ -169,7 +171,7 @@ function checkGradient({ paint, stop }: Case['gradients'][number]) {
   const isApart = (place: number) => stops.every(({ position }) => Math.abs(position - place) > 1e-6)
   const compare = (what: string, other: PickerPaint, placeIn: (place: number) => number) => {
     for (const place of PLACES.filter(isApart)) {
-      const [a, b] = [lookAt(paint, place), lookAt(other, placeIn(place))]
+      const [a, b] = [gradientColorAt(paint, place), gradientColorAt(other, placeIn(place))]
       if (['r', 'g', 'b', 'a'].some((c) => Math.abs(a[c as 'r'] - b[c as 'r']) > 0.02))
         throw new Fault(`${what} {at ${place}: ${JSON.stringify([a, b])}`)
     }
@@ -185,7 +187,7 @@ function checkGradient({ paint, stop }: Case['gradients'][number]) {
 
 // ---------------------------------------------------------------- renaming layers
 
-function checkRenamed({ names, match, to, start }: Renamed) {
+function checkRenaming({ names, match, to, start }: RenameCase) {
   const got = renameAll(names, { match, renameTo: to, start })
   names.forEach((name, at) => {
     const filled = (found: string) =>

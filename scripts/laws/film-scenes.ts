@@ -21,44 +21,45 @@ export interface Film {
   durationUs: number
 }
 
-const color = (d: Dice) => {
+const randomColor = (d: Dice) => {
   const [r, g, b] = d
     .of(COLORS)
     .match(/../g)!
     .map((part) => Number.parseInt(part, 16) / 255)
   return { r, g, b, a: 1 }
 }
-const solid = (d: Dice, opacity = 1) => ({ type: 'SOLID', color: color(d), opacity, visible: true }) as const
-const place = (x: number, y: number, turn = 0) => {
+const randomSolidFill = (d: Dice, opacity = 1) =>
+  ({ type: 'SOLID', color: randomColor(d), opacity, visible: true }) as const
+const transformAt = (x: number, y: number, turn = 0) => {
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
   return { m00: cos, m01: -sin, m02: x, m10: sin, m11: cos, m12: y }
 }
 
-const gradient = (d: Dice) =>
+const randomGradient = (d: Dice) =>
   ({
     type: d.of(['GRADIENT_LINEAR', 'GRADIENT_RADIAL'] as const),
     opacity: 1,
     visible: true,
-    stops: [0, 1].map((position) => ({ position, color: color(d) })),
+    stops: [0, 1].map((position) => ({ position, color: randomColor(d) })),
     transform: { m00: 0.7, m01: 0.7, m02: -0.2, m10: -0.7, m11: 0.7, m12: 0.5 },
   }) as const
 
 /** Returns random fills. Exports don't support animated gradients, so only the solid fill at index 0 gets keyframes. */
-const fills = (d: Dice): Fields => ({
+const randomFills = (d: Dice): Fields => ({
   fillPaints: [
-    solid(d, d.is(0.15) ? 0 : 1),
-    ...(d.is(0.1) ? [solid(d, 0.5)] : []),
-    ...(d.is(0.15) ? [gradient(d)] : []),
+    randomSolidFill(d, d.is(0.15) ? 0 : 1),
+    ...(d.is(0.1) ? [randomSolidFill(d, 0.5)] : []),
+    ...(d.is(0.15) ? [randomGradient(d)] : []),
   ],
 })
-const line = (d: Dice): Fields => ({
-  strokePaints: [solid(d)],
+const randomStroke = (d: Dice): Fields => ({
+  strokePaints: [randomSolidFill(d)],
   strokeWeight: d.of([0, 2, 4, 8]),
   strokeAlign: d.of(['INSIDE', 'CENTER', 'OUTSIDE']),
   ...(d.is(0.2) && { dashPattern: [8, 5] }),
   ...(d.is(0.3) && { strokeCap: 'ROUND', strokeJoin: 'ROUND' }),
 })
-const effect = (d: Dice): Fields => ({
+const randomEffect = (d: Dice): Fields => ({
   effects: [
     d.of([
       { type: 'DROP_SHADOW', color: { r: 0, g: 0, b: 0, a: 0.5 }, offset: { x: 0, y: 6 }, radius: 6 },
@@ -66,33 +67,39 @@ const effect = (d: Dice): Fields => ({
     ]),
   ],
 })
-const maybeLine = (d: Dice) => (d.is(0.3) ? line(d) : {})
+const maybeStroke = (d: Dice) => (d.is(0.3) ? randomStroke(d) : {})
 
 const KINDS = {
   BOX: (d: Dice): Fields => ({
-    ...fills(d),
-    ...maybeLine(d),
+    ...randomFills(d),
+    ...maybeStroke(d),
     ...(d.is(0.4) && { cornerRadius: d.of([4, 12, 60]) }),
   }),
   ELLIPSE: (d: Dice): Fields => ({
     type: 'ELLIPSE',
     ...(d.is(0.3) && { arcData: { startingAngle: 0, endingAngle: 2 * Math.PI, innerRadius: 0.5 } }),
-    ...(d.is(0.6) ? fills(d) : line(d)),
+    ...(d.is(0.6) ? randomFills(d) : randomStroke(d)),
   }),
-  STAR: (d: Dice): Fields => ({ type: 'STAR', count: 5, starInnerScale: 0.45, ...fills(d), ...maybeLine(d) }),
-  LINE: (d: Dice): Fields => ({ type: 'LINE', fillPaints: [], ...line(d), strokeAlign: 'CENTER' }),
+  STAR: (d: Dice): Fields => ({
+    type: 'STAR',
+    count: 5,
+    starInnerScale: 0.45,
+    ...randomFills(d),
+    ...maybeStroke(d),
+  }),
+  LINE: (d: Dice): Fields => ({ type: 'LINE', fillPaints: [], ...randomStroke(d), strokeAlign: 'CENTER' }),
   TEXT: (d: Dice): Fields => ({
     type: 'TEXT',
     textData: { characters: d.of(['Hello', 'Big sale', 'New and good']) },
     fontName: { family: 'Inter', style: 'Bold', postscript: '' },
     fontSize: d.of([14, 22]),
     textAutoResize: 'WIDTH_AND_HEIGHT',
-    fillPaints: [solid(d)],
+    fillPaints: [randomSolidFill(d)],
   }),
   FRAME: (d: Dice): Fields => ({
     type: 'FRAME',
-    ...(d.is(0.7) ? fills(d) : { fillPaints: [] }),
-    ...maybeLine(d),
+    ...(d.is(0.7) ? randomFills(d) : { fillPaints: [] }),
+    ...maybeStroke(d),
     frameMaskDisabled: d.is(0.4),
   }),
   GROUP: (): Fields => ({ type: 'FRAME', resizeToFit: true, frameMaskDisabled: true, fillPaints: [] }),
@@ -114,9 +121,9 @@ const VALUES: Record<string, (d: Dice) => unknown> = {
   STAR_INNER_SCALE: (d) => d.of([0.2, 0.8]),
 }
 const ITEMS: [field: object, value: (d: Dice) => unknown][] = [
-  [{ type: 'INDEXED_ITEM', collection: 'fills', index: 0 }, color],
+  [{ type: 'INDEXED_ITEM', collection: 'fills', index: 0 }, randomColor],
   [{ type: 'INDEXED_ITEM', collection: 'fills', index: 0, opacity: true }, (d) => d.of([0, 0.5, 1])],
-  [{ type: 'INDEXED_ITEM', collection: 'strokes', index: 0 }, color],
+  [{ type: 'INDEXED_ITEM', collection: 'strokes', index: 0 }, randomColor],
   [{ type: 'INDEXED_ITEM', collection: 'effects', index: 0, field: 'RADIUS' }, (d) => d.int(0, 12)],
 ]
 
@@ -126,7 +133,11 @@ const ITEMS: [field: object, value: (d: Dice) => unknown][] = [
  */
 export function filmOf(d: Dice): Film {
   const layers = [
-    layer(ROOT, '0:1', '!', { type: 'FRAME', size: { x: WIDTH, y: HEIGHT }, fillPaints: [solid(d)] }),
+    layer(ROOT, '0:1', '!', {
+      type: 'FRAME',
+      size: { x: WIDTH, y: HEIGHT },
+      fillPaints: [randomSolidFill(d)],
+    }),
   ]
   const movable: string[] = []
   const add = (parent: string, nth: number, { x: w, y: h }: { x: number; y: number }, deep: number) => {
@@ -143,10 +154,10 @@ export function filmOf(d: Dice): Film {
       layer(guid, parent, String.fromCharCode(33 + nth), {
         name: `${kind} ${guid}`,
         size,
-        transform: place(x, y, d.is(0.12) ? d.of([0.5, Math.PI / 2, -1]) : 0),
+        transform: transformAt(x, y, d.is(0.12) ? d.of([0.5, Math.PI / 2, -1]) : 0),
         ...KINDS[kind](d),
         ...(d.is(0.15) && { opacity: d.of([0, 0.5]) }),
-        ...(d.is(0.15) && effect(d)),
+        ...(d.is(0.15) && randomEffect(d)),
       }),
     )
     movable.push(guid)
@@ -158,9 +169,14 @@ export function filmOf(d: Dice): Film {
     const size = { x: 60, y: 40 }
     const symbolData = { symbolID: '5:1' as never, symbolOverrides: [] }
     layers.push(
-      layer('5:1', '0:1', '~', { type: 'SYMBOL', size, transform: place(1000, 0), ...fills(d) }),
-      layer('5:2', '5:1', '!', { size: { x: 20, y: 20 }, transform: place(5, 5), ...fills(d) }),
-      layer('5:3', ROOT, '~', { type: 'INSTANCE', size, transform: place(d.int(0, 200), 20), symbolData }),
+      layer('5:1', '0:1', '~', { type: 'SYMBOL', size, transform: transformAt(1000, 0), ...randomFills(d) }),
+      layer('5:2', '5:1', '!', { size: { x: 20, y: 20 }, transform: transformAt(5, 5), ...randomFills(d) }),
+      layer('5:3', ROOT, '~', {
+        type: 'INSTANCE',
+        size,
+        transform: transformAt(d.int(0, 200), 20),
+        symbolData,
+      }),
     )
     movable.push('5:2', '5:2', '5:3')
   }

@@ -67,20 +67,20 @@ export async function compare(
     const frame = Math.floor(share * plan.frames)
     const timeUs = frameUs(plan, frame)
     const own = engine.motionRenderFrame(ROOT, timeUs, 1, { run: RUN, allowPending: true })
-    const off = apart(await shown(frame), (own as { pixels: ArrayLike<number> }).pixels)
+    const off = describeDifference(await shown(frame), (own as { pixels: ArrayLike<number> }).pixels)
     if (off) throw new Fault(`The file shows something else {at frame ${frame}, ${off}}`)
   }
 }
 
-const VISIBLE = 70
+const VISIBLE_DIFFERENCE = 70
 /**
  * Minimum number of differing spots (3 × 3 pixels) that counts as a fault. Smaller differences come from edge
  * smoothing.
  */
-const LEAST = 12
-function apart(a: ArrayLike<number>, b: ArrayLike<number>): string | null {
+const MIN_DIFFERENT_SPOTS = 12
+function describeDifference(a: ArrayLike<number>, b: ArrayLike<number>): string | null {
   const isOther = (i: number, k: number) =>
-    [0, 1, 2].some((part) => Math.abs(a[i + part]! - b[k + part]!) > VISIBLE)
+    [0, 1, 2].some((part) => Math.abs(a[i + part]! - b[k + part]!) > VISIBLE_DIFFERENCE)
   const around = (x: number, y: number) => {
     const all: number[] = []
     for (let v = Math.max(0, y - 1); v <= Math.min(HEIGHT - 1, y + 1); v++)
@@ -97,7 +97,7 @@ function apart(a: ArrayLike<number>, b: ArrayLike<number>): string | null {
   const spots = [...off.keys()].filter((at) =>
     [0, 1, 2].every((row) => [0, 1, 2].every((column) => off[at + row * WIDTH + column])),
   )
-  if (spots.length < LEAST) return null
+  if (spots.length < MIN_DIFFERENT_SPOTS) return null
   return `${spots.length} pixels from ${spots[0]! % WIDTH}, ${Math.floor(spots[0]! / WIDTH)}`
 }
 

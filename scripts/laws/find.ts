@@ -10,7 +10,7 @@ import { Fault, type Law } from './law.ts'
 import { firstUnlike, recordsOf } from './records.ts'
 
 /** A random text layer. */
-interface Written {
+interface TextLayerCase {
   words: string
   name: string
   inComponent: boolean
@@ -23,15 +23,15 @@ interface Written {
 }
 
 /** An instance of the main component, or of a card that contains such an instance. */
-interface Placed {
+interface InstanceCase {
   isCard: boolean
   isDark: boolean
   retyped: { nth: number; words: string }[]
 }
 
 interface Case {
-  texts: Written[]
-  instances: Placed[]
+  texts: TextLayerCase[]
+  instances: InstanceCase[]
   query: string
   replaceWith: string
   matchCase: boolean
@@ -93,11 +93,11 @@ const WORDS = [
 ]
 const VALUES = { light: 'Buy now', dark: 'İstanbul cafe' }
 
-const phrase = (d: Dice) =>
+const randomPhrase = (d: Dice) =>
   Array.from({ length: d.int(1, 4) }, () => d.of(WORDS)).join(d.of([' ', ' ', ' ', '']))
 
-const writtenOf = (d: Dice): Written => ({
-  words: phrase(d),
+const randomTextLayer = (d: Dice): TextLayerCase => ({
+  words: randomPhrase(d),
   name: d.of([...WORDS, 'Title']),
   inComponent: d.is(0.5),
   isHidden: d.is(0.15),
@@ -110,15 +110,15 @@ const writtenOf = (d: Dice): Written => ({
 
 const signs = new Intl.Segmenter('en', { granularity: 'grapheme' })
 const QUOTES: Readonly<Record<string, string>> = { '‘': "'", '’': "'", '“': '"', '”': '"' }
-const isInWord = (sign: string | undefined) => !!sign && /^[\p{L}\p{N}_]/u.test(sign)
+const isWordCharacter = (sign: string | undefined) => !!sign && /^[\p{L}\p{N}_]/u.test(sign)
 
 /** Splits a text into visible characters (graphemes) with their indexes. Soft hyphens are dropped. */
-const seen = (text: string) =>
+const visibleCharacters = (text: string) =>
   [...signs.segment(text)]
     .map(({ segment, index }) => ({ sign: segment.replaceAll('\u00ad', ''), index }))
     .filter(({ sign }) => sign)
 
-function sameSign(a: string, b: string, matchCase: boolean): boolean {
+function isSameCharacter(a: string, b: string, matchCase: boolean): boolean {
   const plain = (sign: string) => {
     const one = (QUOTES[sign] ?? sign)
       .normalize('NFC')
@@ -129,13 +129,13 @@ function sameSign(a: string, b: string, matchCase: boolean): boolean {
   return plain(a) === plain(b)
 }
 
-function placesIn(text: string, { query, matchCase, wholeWords }: Case): [number, number][] {
-  const [all, wanted] = [seen(text), seen(query)]
+function findMatches(text: string, { query, matchCase, wholeWords }: Case): [number, number][] {
+  const [all, wanted] = [visibleCharacters(text), visibleCharacters(query)]
   const places: [number, number][] = []
   for (let at = 0; at + wanted.length <= all.length; at++) {
     const end = at + wanted.length
-    if (!wanted.every(({ sign }, i) => sameSign(sign, all[at + i]!.sign, matchCase))) continue
-    const cuts = (a: number) => isInWord(all[a - 1]?.sign) && isInWord(all[a]?.sign)
+    if (!wanted.every(({ sign }, i) => isSameCharacter(sign, all[at + i]!.sign, matchCase))) continue
+    const cuts = (a: number) => isWordCharacter(all[a - 1]?.sign) && isWordCharacter(all[a]?.sign)
     if (wholeWords && (cuts(at) || cuts(end))) continue
     const last = all[end - 1]!
     places.push([all[at]!.index, last.index + signs.segment(text).containing(last.index)!.segment.length])
@@ -145,7 +145,7 @@ function placesIn(text: string, { query, matchCase, wholeWords }: Case): [number
 }
 
 /** Replaces the given ranges of a text. Also works on a string with one style letter per character. */
-function replaced(
+function replaceRanges(
   letters: string,
   places: readonly [number, number][],
   by: (from: number) => string,
@@ -159,8 +159,8 @@ function replaced(
 
 const refOf = (nth: number) => `2:${nth + 1}`
 
-async function open({ texts, instances }: Case) {
-  const text = ({ words, name, ...each }: Written, nth: number) => {
+async function openDocument({ texts, instances }: Case) {
+  const text = ({ words, name, ...each }: TextLayerCase, nth: number) => {
     const from = words.lastIndexOf(' ') + 1
     return layer(refOf(nth), each.inComponent ? '1:1' : '0:1', `b${String(nth).padStart(2, '0')}`, {
       type: 'TEXT',
@@ -219,7 +219,7 @@ async function open({ texts, instances }: Case) {
 }
 
 /** Returns the text that each text layer must show, by id. `isDriven`: whether a variable sets it. */
-function wordsShown({ texts, instances }: Case): Map<string, { words: string; isDriven: boolean }> {
+function expectedTexts({ texts, instances }: Case): Map<string, { words: string; isDriven: boolean }> {
   const shown = new Map<string, { words: string; isDriven: boolean }>()
   for (const [nth, { words, by, inComponent }] of texts.entries()) {
     const isDriven = by === 'variable'
@@ -237,10 +237,10 @@ function wordsShown({ texts, instances }: Case): Map<string, { words: string; is
   return shown
 }
 
-type Editor = Awaited<ReturnType<typeof open>>
+type Editor = Awaited<ReturnType<typeof openDocument>>
 
 /** Returns one letter per character: "L" for the large font size, "s" otherwise. */
-const looksOf = ({
+const characterSizes = ({
   textData: { characters = '', characterStyleIDs: ids = [], styleOverrideTable = [] } = {},
 }: NodeRecord) =>
   Array.from({ length: characters.length }, (_, i) => {
@@ -248,7 +248,7 @@ const looksOf = ({
     return style?.fontSize ? 'L' : 's'
   }).join('')
 
-const textsIn = ({ engine }: Editor) =>
+const textLayersIn = ({ engine }: Editor) =>
   new Map(
     engine
       .readNodes(['0:1'], { subtree: true })
@@ -256,8 +256,8 @@ const textsIn = ({ engine }: Editor) =>
       .map((node) => [node.guid, node]),
   )
 
-function expectWords(what: string, ed: Editor, wanted: ReadonlyMap<string, string>) {
-  const texts = textsIn(ed)
+function expectTexts(what: string, ed: Editor, wanted: ReadonlyMap<string, string>) {
+  const texts = textLayersIn(ed)
   for (const [ref, words] of wanted) {
     const is = texts.get(ref)?.textData?.characters
     if (is !== words) throw new Fault(`${what} { ${ref}: ${JSON.stringify({ is, wanted: words })}`)
@@ -270,16 +270,16 @@ function expectWords(what: string, ed: Editor, wanted: ReadonlyMap<string, strin
  */
 export const find: Law<Case> = {
   caseOf(d) {
-    const texts = Array.from({ length: d.int(1, 6) }, () => writtenOf(d))
+    const texts = Array.from({ length: d.int(1, 6) }, () => randomTextLayer(d))
     const instances = Array.from({ length: d.int(0, 3) }, () => ({
       isCard: d.is(0.4),
       isDark: d.is(0.4),
-      retyped: Array.from({ length: d.int(0, 2) }, () => ({ nth: d.int(0, 5), words: phrase(d) })),
+      retyped: Array.from({ length: d.int(0, 2) }, () => ({ nth: d.int(0, 5), words: randomPhrase(d) })),
     }))
     return {
       texts,
       instances,
-      query: d.is(0.8) ? d.of(WORDS) : phrase(d),
+      query: d.is(0.8) ? d.of(WORDS) : randomPhrase(d),
       replaceWith: d.of([...WORDS, '', 'Sell it']),
       matchCase: d.is(0.25),
       wholeWords: d.is(0.25),
@@ -287,15 +287,15 @@ export const find: Law<Case> = {
     }
   },
   async play(each) {
-    const ed = await open(each)
+    const ed = await openDocument(each)
     const { engine } = ed
     try {
-      const shown = wordsShown(each)
-      expectWords('it shows other words', ed, new Map([...shown].map(([ref, { words }]) => [ref, words])))
+      const shown = expectedTexts(each)
+      expectTexts('it shows other words', ed, new Map([...shown].map(([ref, { words }]) => [ref, words])))
       const found = findLayers(readPageForFind(ed, '0:1'), each.query, each)
       for (const { guid: ref, name = '', type } of engine.readNodes(['0:1'], { subtree: true }).slice(1)) {
-        const inWords = placesIn(shown.get(ref)?.words ?? '', each)
-        const wanted = inWords.length ? inWords : placesIn(name, each)
+        const inWords = findMatches(shown.get(ref)?.words ?? '', each)
+        const wanted = inWords.length ? inWords : findMatches(name, each)
         const { ranges = [], label } = found.find(({ id }) => id === ref) ?? {}
         if (JSON.stringify(ranges) !== JSON.stringify(wanted))
           throw new Fault(`found elsewhere { ${type} ${ref} ${JSON.stringify({ label, ranges, wanted })}`)
@@ -306,31 +306,31 @@ export const find: Law<Case> = {
       const records = () => recordsOf(decodeMessage(engine.encodeDocumentKiwi({ derived: false })))
       const before = records()
       const from = engine.undoAt()
-      const looks = new Map([...textsIn(ed)].map(([ref, node]) => [ref, looksOf(node)]))
+      const looks = new Map([...textLayersIn(ed)].map(([ref, node]) => [ref, characterSizes(node)]))
       replaceInLayers(ed, each, chosen)
       const what = each.only === null ? 'all replaced' : 'one replaced'
       const after = new Map<string, string>()
-      const texts = textsIn(ed)
+      const texts = textLayersIn(ed)
       for (const [id, { words, isDriven }] of shown) {
         if (!chosen.some((one) => one.id === id)) {
           // Skip instances whose main component's text was replaced: their text follows it.
           if (!chosen.some((one) => id.endsWith(`;${one.id.replace('I', '')}`))) after.set(id, words)
           continue
         }
-        const places = isDriven ? [] : placesIn(words, each)
+        const places = isDriven ? [] : findMatches(words, each)
         after.set(
           id,
-          replaced(words, places, () => each.replaceWith),
+          replaceRanges(words, places, () => each.replaceWith),
         )
         // Text that is replaced by equal text keeps its styles.
         if (after.get(id) === words) continue
         const look = looks.get(id)!
-        const wanted = replaced(look, places, (at) => look[at]!.repeat(each.replaceWith.length))
-        const is = looksOf(texts.get(id)!)
+        const wanted = replaceRanges(look, places, (at) => look[at]!.repeat(each.replaceWith.length))
+        const is = characterSizes(texts.get(id)!)
         if (is !== wanted)
           throw new Fault(`${what}, with other looks { ${id} ${JSON.stringify({ is, wanted })}`)
       }
-      expectWords(what, ed, after)
+      expectTexts(what, ed, after)
       if (engine.undoAt() === from) return
       engine.undo()
       const unlike = firstUnlike(before, records())

@@ -37,14 +37,14 @@ interface Case extends Design {
 type Corners = Place[]
 
 /** The selected layers, and the corners of all layers before the edit. */
-interface Before {
+interface StateBefore {
   engine: TestEngine
   refs: readonly string[]
   corners: ReadonlyMap<string, Corners>
 }
 
 /** Makes an edit. Throws if a selected layer isn't where its earlier corners and plain geometry put it. */
-type Deed = (before: Before, each: Case) => void
+type CheckedEdit = (before: StateBefore, each: Case) => void
 
 // ---------------------------------------------------------------- the page
 
@@ -56,7 +56,7 @@ const MIRROR = scaling(-1, 1)
  * Returns screens and loose layers next to them: rotated, mirrored, hidden, locked and masking ones, instances and a
  * section.
  */
-function boardOf(d: Dice): Design {
+function randomPage(d: Dice): Design {
   const { layers } = designOf(d)
   const dressed = layers.map(({ minSize: _, ...each }) => ({
     ...each,
@@ -112,9 +112,9 @@ const cornersOf = (layer: Layer): Corners => {
 }
 
 /** Returns the corners of a layer as the user sees it: for a boolean operation, those of its visible shapes. */
-const seenCorners = (layer: Layer): Corners =>
+const visibleCorners = (layer: Layer): Corners =>
   layer.node.type === 'BOOLEAN_OPERATION' && layer.children.some((each) => each.get('visible'))
-    ? layer.children.filter((each) => each.get('visible')).flatMap(seenCorners)
+    ? layer.children.filter((each) => each.get('visible')).flatMap(visibleCorners)
     : cornersOf(layer)
 
 function cornersIn({ it }: TestEngine, refs: readonly string[]): Map<string, Corners> {
@@ -122,9 +122,9 @@ function cornersIn({ it }: TestEngine, refs: readonly string[]): Map<string, Cor
   return new Map(it.layers(refs).map((each) => [each.id, cornersOf(each)]))
 }
 
-function seenIn({ it }: TestEngine, refs: readonly string[]): Map<string, Corners> {
+function visibleCornersIn({ it }: TestEngine, refs: readonly string[]): Map<string, Corners> {
   it.settle()
-  return new Map(it.layers(refs).map((each) => [each.id, seenCorners(each)]))
+  return new Map(it.layers(refs).map((each) => [each.id, visibleCorners(each)]))
 }
 
 const boxOf = (corners: Corners): Box => {
@@ -132,46 +132,48 @@ const boxOf = (corners: Corners): Box => {
   const [x, y] = [Math.min(...xs), Math.min(...ys)]
   return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y }
 }
-const around = (all: Iterable<Corners>) => unionBoxes([...all].map(boxOf))!
+const boundsOfAll = (all: Iterable<Corners>) => unionBoxes([...all].map(boxOf))!
 
-const upFrom = (layer: Layer | null): Layer[] => (layer ? [layer, ...upFrom(layer.parent)] : [])
+const withAncestors = (layer: Layer | null): Layer[] => (layer ? [layer, ...withAncestors(layer.parent)] : [])
 
 // ---------------------------------------------------------------- checks
 
-const told = (corners: Corners) =>
+const formatCorners = (corners: Corners) =>
   corners.map((at) => at.map((n) => Math.round(n * 100) / 100).join(' ')).join(', ')
 
 /**
  * Throws if a layer's corners aren't at the expected points. Their order doesn't matter, because mirroring changes it.
  */
-function expectAt(what: string, { engine }: Before, ref: string, wanted: Corners, by = 0.05) {
+function expectCornersAt(what: string, { engine }: StateBefore, ref: string, wanted: Corners, by = 0.05) {
   const node = engine.it.doc.layer(ref)
   if (!node) throw new Fault(`${what}: a layer is gone\n${ref}`)
   engine.it.settle()
   const now = cornersOf(node)
   const isNear = ([x, y]: Place) => now.some(([a, b]) => Math.hypot(a - x, b - y) <= by)
   if (!wanted.every(isNear))
-    throw new Fault(`${what}\n${node.get('name')} ${ref}: ${told(wanted)} wanted, ${told(now)} seen`)
+    throw new Fault(
+      `${what}\n${node.get('name')} ${ref}: ${formatCorners(wanted)} wanted, ${formatCorners(now)} seen`,
+    )
 }
 
-const lastLabel = ({ engine }: Before) => engine.it.steps.history().at(-1)?.label
+const lastLabel = ({ engine }: StateBefore) => engine.it.steps.history().at(-1)?.label
 
 /** Whether an ancestor has auto layout, which then determines the layer's position. */
-const flows = ({ engine }: Before, ref: string) => {
+const isInAutoLayout = ({ engine }: StateBefore, ref: string) => {
   const node = engine.it.doc.layer(ref)
-  return !!node && upFrom(node.parent).some(isTying)
+  return !!node && withAncestors(node.parent).some(hasAutoLayout)
 }
 
-const isTying = (parent: Layer) => isFlow(parent.get('stackMode'))
+const hasAutoLayout = (parent: Layer) => isFlow(parent.get('stackMode'))
 
 // ---------------------------------------------------------------- edits
 
-const dragged: Deed = (before, { x, y, shift, alt, nth }) => {
+const checkDrag: CheckedEdit = (before, { x, y, shift, alt, nth }) => {
   const { engine, refs, corners } = before
   const held = refs[nth % refs.length]!
   const [[ax, ay], , [bx, by]] = corners.get(held) as [Place, Place, Place]
   const from: Place = [(ax + bx) / 2, (ay + by) / 2]
-  const flowed = new Set(refs.filter((ref) => flows(before, ref)))
+  const flowed = new Set(refs.filter((ref) => isInAutoLayout(before, ref)))
   const still = new Set(refs.filter((ref) => engine.it.doc.layer(ref)!.get('locked')))
   drag(engine, [from, [from[0] + x / 2, from[1] + y / 2], [from[0] + x, from[1] + y]], {
     shift,
@@ -190,19 +192,19 @@ const dragged: Deed = (before, { x, y, shift, alt, nth }) => {
   for (const ref of moving) {
     const was = corners.get(ref)!
     if (alt) {
-      if (!flowed.has(ref)) expectAt('What is copied moves', before, ref, was)
-    } else if (!flows(before, ref)) {
+      if (!flowed.has(ref)) expectCornersAt('What is copied moves', before, ref, was)
+    } else if (!isInAutoLayout(before, ref)) {
       const there = was.map(([a, b]): Place => [a + way[0]!, b + way[1]!])
-      expectAt('Dragged layers lie elsewhere', before, ref, there)
+      expectCornersAt('Dragged layers lie elsewhere', before, ref, there)
     }
   }
 }
 
-const isPlain = (layer: Layer): boolean =>
+const resizesExactly = (layer: Layer): boolean =>
   layer.get('type') !== 'TEXT' &&
   !isFlow(layer.get('stackMode')) &&
   (!isSizedByContent(layer.node) ||
-    layer.children.every((each) => isPlain(each) && isUpright(cornersOf(each))))
+    layer.children.every((each) => resizesExactly(each) && isUpright(cornersOf(each))))
 const isUpright = ([[ax, ay], [bx, by]]: Corners) => Math.abs(ax! - bx!) < 1e-3 || Math.abs(ay! - by!) < 1e-3
 
 const CORNERS = [
@@ -216,19 +218,19 @@ const CORNERS = [
  * Returns the matrix from the unit square to the selection's bounding box on the page. The box of a single layer is
  * rotated with it.
  */
-function frameOf({ refs, corners }: Before): Matrix {
+function selectionMatrix({ refs, corners }: StateBefore): Matrix {
   const [only, ...others] = refs.map((ref) => corners.get(ref)!)
   if (!others.length) {
     const [[x, y], [ax, ay], , [bx, by]] = only as [Place, Place, Place, Place]
     return { m00: ax - x, m01: bx - x, m02: x, m10: ay - y, m11: by - y, m12: y }
   }
-  const { x, y, width, height } = around([only!, ...others])
+  const { x, y, width, height } = boundsOfAll([only!, ...others])
   return { m00: width, m01: 0, m02: x, m10: 0, m11: height, m12: y }
 }
 
-const resized: Deed = (before, { nth, x, y, shift, alt }) => {
+const resized: CheckedEdit = (before, { nth, x, y, shift, alt }) => {
   const { engine, refs, corners } = before
-  const frame = frameOf(before)
+  const frame = selectionMatrix(before)
   const [hx, hy] = CORNERS[nth % 4]!
   const pulled = { x: (hx + 1) / 2, y: (hy + 1) / 2 }
   const at = apply(frame, pulled.x, pulled.y)
@@ -246,8 +248,8 @@ const resized: Deed = (before, { nth, x, y, shift, alt }) => {
   }
   // Below a tenth of the size, rounding to the minimum size distorts layers.
   if (Math.min(Math.abs(kx), Math.abs(ky)) < 0.1) return
-  const inFlow = new Set(refs.filter((ref) => flows(before, ref)))
-  const plain = new Set(layers.filter(isPlain).map(({ id }) => id))
+  const inFlow = new Set(refs.filter((ref) => isInAutoLayout(before, ref)))
+  const plain = new Set(layers.filter(resizesExactly).map(({ id }) => id))
   engine.setViewOptions({ snapToPixelGrid: false })
   drag(engine, [[at.x, at.y], to], { shift, alt, ctrl: true })
   if (lastLabel(before) !== 'Resize') return
@@ -260,13 +262,13 @@ const resized: Deed = (before, { nth, x, y, shift, alt }) => {
   )
   const isSimilar = isEven && kx === ky
   for (const ref of refs) {
-    if (inFlow.has(ref) || flows(before, ref) || !plain.has(ref)) continue
+    if (inFlow.has(ref) || isInAutoLayout(before, ref) || !plain.has(ref)) continue
     if (refs.length > 1 && !isSimilar && !isUpright(corners.get(ref)!)) continue
     const wanted = corners.get(ref)!.map(([a, b]): Place => {
       const { x, y } = apply(map, a, b)
       return [x, y]
     })
-    expectAt(
+    expectCornersAt(
       refs.length > 1 ? 'Layers resized together lie elsewhere' : 'A resized layer lies elsewhere',
       before,
       ref,
@@ -276,9 +278,9 @@ const resized: Deed = (before, { nth, x, y, shift, alt }) => {
   }
 }
 
-const rotated: Deed = (before, { nth, x, shift }) => {
+const rotated: CheckedEdit = (before, { nth, x, shift }) => {
   const { engine, refs, corners } = before
-  const frame = frameOf(before)
+  const frame = selectionMatrix(before)
   const [hx, hy] = CORNERS[nth % 4]!
   const at = apply(frame, (hx + 1) / 2, (hy + 1) / 2)
   const middle = apply(frame, 0.5, 0.5)
@@ -288,7 +290,7 @@ const rotated: Deed = (before, { nth, x, shift }) => {
   const turned = refs.length > 1 ? 0 : (Math.atan2(frame.m10, frame.m00) * 180) / Math.PI
   const degrees = Math.round((turned + x) / step) * step - turned
   const to = apply(rotation((x * Math.PI) / 180, middle.x, middle.y), from.x, from.y)
-  const inFlow = new Set(refs.filter((ref) => flows(before, ref)))
+  const inFlow = new Set(refs.filter((ref) => isInAutoLayout(before, ref)))
   drag(
     engine,
     [
@@ -301,7 +303,7 @@ const rotated: Deed = (before, { nth, x, shift }) => {
   const turn = rotation((degrees * Math.PI) / 180, middle.x, middle.y)
   for (const ref of refs)
     if (!inFlow.has(ref))
-      expectAt(
+      expectCornersAt(
         'Turned layers lie elsewhere',
         before,
         ref,
@@ -312,12 +314,12 @@ const rotated: Deed = (before, { nth, x, shift }) => {
       )
 }
 
-const nudged: Deed = (before, { x, y }) => {
+const nudged: CheckedEdit = (before, { x, y }) => {
   const { engine, refs, corners } = before
   engine.command('NUDGE', { dx: x, dy: y })
   for (const ref of refs)
-    if (!flows(before, ref) && !engine.it.doc.layer(ref)!.get('locked'))
-      expectAt(
+    if (!isInAutoLayout(before, ref) && !engine.it.doc.layer(ref)!.get('locked'))
+      expectCornersAt(
         'Nudged layers lie elsewhere',
         before,
         ref,
@@ -329,7 +331,7 @@ const nudged: Deed = (before, { x, y }) => {
  * Returns the rotation that makes the layers' common parent upright. Layers in a rotated frame are aligned along the
  * frame's axes.
  */
-function straightFor({ engine, refs }: Before): Matrix {
+function uprightRotation({ engine, refs }: StateBefore): Matrix {
   const layers = engine.it.layers(refs)
   const parent = layers[0]!.parent!
   if (parent.node.type === 'CANVAS' || layers.some((each) => each.parent !== parent)) return rotation(0)
@@ -337,7 +339,7 @@ function straightFor({ engine, refs }: Before): Matrix {
   const turn = Math.atan2(m10, m00)
   return rotation(Math.round(turn / (Math.PI / 2)) * (Math.PI / 2) - turn)
 }
-const seenFrom = (m: Matrix, corners: Corners): Box =>
+const boundsIn = (m: Matrix, corners: Corners): Box =>
   boxOf(
     corners.map(([a, b]): Place => {
       const { x, y } = apply(m, a, b)
@@ -355,24 +357,24 @@ const ALIGNS = [
   ['ALIGN_BOTTOM', 'y', 1],
 ] as const
 
-const aligned: Deed = (before, { nth }) => {
+const aligned: CheckedEdit = (before, { nth }) => {
   const { engine, refs } = before
-  const corners = seenIn(engine, refs)
+  const corners = visibleCornersIn(engine, refs)
   const [name, axis, at] = ALIGNS[nth % 6]!
   const other = axis === 'x' ? 'y' : 'x'
-  const straight = straightFor(before)
+  const straight = uprightRotation(before)
   const { parent } = engine.it.doc.layer(refs[0]!)!
   if (refs.length < 2 && parent!.node.type === 'CANVAS') return
   const target =
     refs.length < 2
-      ? seenFrom(straight, seenCorners(parent!))
-      : unionBoxes(refs.map((ref) => seenFrom(straight, corners.get(ref)!)))!
-  const inFlow = new Set(refs.filter((ref) => flows(before, ref)))
+      ? boundsIn(straight, visibleCorners(parent!))
+      : unionBoxes(refs.map((ref) => boundsIn(straight, corners.get(ref)!)))!
+  const inFlow = new Set(refs.filter((ref) => isInAutoLayout(before, ref)))
   if (engine.runCommand(name, {}).status) return
-  const now = seenIn(engine, refs)
+  const now = visibleCornersIn(engine, refs)
   for (const ref of refs) {
     if (inFlow.has(ref)) continue
-    const [was, is] = [seenFrom(straight, corners.get(ref)!), seenFrom(straight, now.get(ref)!)]
+    const [was, is] = [boundsIn(straight, corners.get(ref)!), boundsIn(straight, now.get(ref)!)]
     const off = target[axis] + target[SIDES[axis]] * at - is[axis] - is[SIDES[axis]] * at
     if (Math.abs(off) > 0.05) throw new Fault(`${name} leaves a layer beside its line\n${ref} by ${off}`)
     if (Math.abs(was[other] - is[other]) > 0.05)
@@ -393,21 +395,21 @@ const DISTRIBUTES = [
   ['PACK_VERTICAL', 'y', 'pack'],
 ] as const
 
-const distributed: Deed = (before, { nth }) => {
+const distributed: CheckedEdit = (before, { nth }) => {
   const { engine, refs } = before
-  const corners = seenIn(engine, refs)
+  const corners = visibleCornersIn(engine, refs)
   const [name, axis, at] = DISTRIBUTES[nth % DISTRIBUTES.length]!
   const side = SIDES[axis]
-  const straight = straightFor(before)
+  const straight = uprightRotation(before)
   const boxes = (all: ReadonlyMap<string, Corners>) =>
-    refs.map((ref) => ({ ref, ...seenFrom(straight, all.get(ref)!) }))
+    refs.map((ref) => ({ ref, ...boundsIn(straight, all.get(ref)!) }))
   const was = boxes(corners).sort((a, b) => a[axis] - b[axis])
   const isPacked = at === 'pack'
   // Skip layers that overlap and have no gap to distribute. Layers in a grid also move as whole rows and columns.
   const areApart = was.every((each, i) => !i || each[axis] > was[i - 1]![axis] + was[i - 1]![side])
-  if (!areApart || refs.some((ref) => flows(before, ref))) return
+  if (!areApart || refs.some((ref) => isInAutoLayout(before, ref))) return
   if (engine.runCommand(name as CommandName, {}).status) return
-  const now = new Map(boxes(seenIn(engine, refs)).map((each) => [each.ref, each]))
+  const now = new Map(boxes(visibleCornersIn(engine, refs)).map((each) => [each.ref, each]))
   const is = was.map(({ ref }) => now.get(ref)!)
   const steps = is.slice(1).map((each, i) => {
     const last = is[i]!
@@ -425,7 +427,14 @@ const distributed: Deed = (before, { nth }) => {
     throw new Fault(`${name} moves across`)
 }
 
-const DEEDS: Record<string, Deed> = { dragged, resized, rotated, nudged, aligned, distributed }
+const DEEDS: Record<string, CheckedEdit> = {
+  dragged: checkDrag,
+  resized,
+  rotated,
+  nudged,
+  aligned,
+  distributed,
+}
 
 // ---------------------------------------------------------------- the property
 
@@ -433,22 +442,28 @@ const DEEDS: Record<string, Deed> = { dragged, resized, rotated, nudged, aligned
  * Returns the layers that an edit of the selected ones must not move. Excludes auto-layout frames and groups that
  * contain or contained selected layers, siblings in auto layout, and instances if a component was edited.
  */
-function untied({ it }: TestEngine, refs: readonly string[], holders: ReadonlySet<Layer>): Layer[] {
+function independentLayers(
+  { it }: TestEngine,
+  refs: readonly string[],
+  holders: ReadonlySet<Layer>,
+): Layer[] {
   const isLent = [...holders, ...it.layers(refs)].some(({ node }) => node.type === 'SYMBOL')
   const isFree = (each: Layer): boolean => {
     if (refs.includes(each.id) || (isLent && each.node.type === 'INSTANCE')) return false
-    return !(holders.has(each) && (isSizedByContent(each.node) || isTying(each)))
+    return !(holders.has(each) && (isSizedByContent(each.node) || hasAutoLayout(each)))
   }
   const isBeside = (up: Layer) =>
-    !refs.includes(up.id) && !(isLent && up.node.type === 'INSTANCE') && !(holders.has(up) && isTying(up))
+    !refs.includes(up.id) &&
+    !(isLent && up.node.type === 'INSTANCE') &&
+    !(holders.has(up) && hasAutoLayout(up))
   return it.doc.pages[0]!.nodes.flatMap(function below(each): Layer[] {
     if (!isBeside(each)) return []
     return [...(isFree(each) ? [each] : []), ...each.nodes.flatMap(below)]
   })
 }
 
-const holdersOf = ({ it }: TestEngine, refs: readonly string[]) =>
-  it.layers(refs).flatMap(({ parent }) => upFrom(parent))
+const ancestorsOf = ({ it }: TestEngine, refs: readonly string[]) =>
+  it.layers(refs).flatMap(({ parent }) => withAncestors(parent))
 
 /**
  * Drags, resizes, rotates, nudges, aligns or distributes random selections. Selected layers must end up where plain
@@ -456,7 +471,7 @@ const holdersOf = ({ it }: TestEngine, refs: readonly string[]) =>
  */
 export const geometry: Law<Case> = {
   caseOf(d) {
-    const board = boardOf(d)
+    const board = randomPage(d)
     const refs = board.layers.map(({ guid }) => guid as unknown as string)
     // In half of the cases select only siblings, as users often do.
     const parent = d.of(board.layers).parentIndex!.guid
@@ -481,9 +496,9 @@ export const geometry: Law<Case> = {
     engine.setSelection(each.picked.filter((ref) => all.includes(ref)))
     const refs = [...it.selection]
     if (!refs.length) return
-    const before: Before = { engine, refs, corners: cornersIn(engine, all) }
+    const before: StateBefore = { engine, refs, corners: cornersIn(engine, all) }
     // Remember the ancestors of all layers: a drag may move a layer on top of the selected ones instead.
-    const homes = new Map(it.layers(all).map(({ id, parent }) => [id, upFrom(parent)]))
+    const homes = new Map(it.layers(all).map(({ id, parent }) => [id, withAncestors(parent)]))
     const records = recordsOf(it.encode())
     const from = it.steps.history().length
     DEEDS[each.deed]!(before, each)
@@ -492,9 +507,9 @@ export const geometry: Law<Case> = {
     if (steps > 1) throw new Fault(`${each.deed}: ${steps} steps to undo`)
     if (!it.selection.length || refs.some((ref) => !it.doc.layer(ref))) return
     const moved = [...refs, ...it.selection]
-    const holders = new Set([...moved.flatMap((ref) => homes.get(ref) ?? []), ...holdersOf(engine, moved)])
-    for (const { id } of untied(engine, moved, holders))
-      expectAt(`${each.deed}: what isn't selected moves`, before, id, before.corners.get(id)!)
+    const holders = new Set([...moved.flatMap((ref) => homes.get(ref) ?? []), ...ancestorsOf(engine, moved)])
+    for (const { id } of independentLayers(engine, moved, holders))
+      expectCornersAt(`${each.deed}: what isn't selected moves`, before, id, before.corners.get(id)!)
     if (!steps) return
     engine.undo()
     const after = recordsOf(it.encode())

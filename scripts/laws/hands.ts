@@ -1,8 +1,8 @@
 import type { CDPSession } from 'playwright-core'
 import { lettersOf } from './typing.ts'
 
-const HELD: Record<string, number> = { Control: 2, Shift: 8 }
-const CODES: Record<string, number> = {
+const MODIFIER_FLAGS: Record<string, number> = { Control: 2, Shift: 8 }
+const KEY_CODES: Record<string, number> = {
   Backspace: 8,
   Tab: 9,
   Enter: 13,
@@ -21,21 +21,21 @@ const CODES: Record<string, number> = {
 }
 
 /** Whether a character can be typed with a single key. */
-const isOnKeys = (letter: string) => /^[\x20-\x7e]$/.test(letter)
+const isTypeable = (letter: string) => /^[\x20-\x7e]$/.test(letter)
 
 /**
  * Returns the fields that the browser's protocol needs for a key. `name` is a character, "Digit7" or a name like
  * "ArrowLeft".
  */
-function keyOf(name: string) {
+function keyEventFields(name: string) {
   const letter = /^Digit\d$/.test(name) ? name.at(-1)! : name
   const upper = letter.toUpperCase()
   const isLetter = /^[A-Z]$/.test(upper)
   return {
     key: letter,
     code: isLetter ? `Key${upper}` : name,
-    windowsVirtualKeyCode: CODES[name] ?? (/^[A-Z\d ]$/.test(upper) ? upper.charCodeAt(0) : 0),
-    text: name === 'Enter' ? '\r' : isOnKeys(letter) ? letter : '',
+    windowsVirtualKeyCode: KEY_CODES[name] ?? (/^[A-Z\d ]$/.test(upper) ? upper.charCodeAt(0) : 0),
+    text: name === 'Enter' ? '\r' : isTypeable(letter) ? letter : '',
   }
 }
 
@@ -52,8 +52,8 @@ export class Hands {
    */
   press(keys: string) {
     const held = keys.split('+')
-    const { text, ...key } = keyOf(held.pop()!)
-    const modifiers = held.reduce((sum, each) => sum + HELD[each]!, 0)
+    const { text, ...key } = keyEventFields(held.pop()!)
+    const modifiers = held.reduce((sum, each) => sum + MODIFIER_FLAGS[each]!, 0)
     // With Control held, a key types no character.
     const writes = text && !held.includes('Control')
     this.#sent.push(
@@ -67,7 +67,7 @@ export class Hands {
   }
   write(text: string) {
     for (const letter of lettersOf(text))
-      if (isOnKeys(letter)) this.press(letter)
+      if (isTypeable(letter)) this.press(letter)
       else this.insert(letter)
   }
   /** Inserts text like an input method, which first shows a preview of the composed text. */
@@ -78,21 +78,21 @@ export class Hands {
   }
   click(at: Point, times = 1) {
     for (let clickCount = 1; clickCount <= times; clickCount++) {
-      this.#mouse('mousePressed', at, clickCount)
-      this.#mouse('mouseReleased', at, clickCount)
+      this.#sendMouseEvent('mousePressed', at, clickCount)
+      this.#sendMouseEvent('mouseReleased', at, clickCount)
     }
   }
   drag(from: Point, to: Point) {
-    this.#mouse('mousePressed', from, 1)
-    this.#mouse('mouseMoved', to, 0)
-    this.#mouse('mouseReleased', to, 1)
+    this.#sendMouseEvent('mousePressed', from, 1)
+    this.#sendMouseEvent('mouseMoved', to, 0)
+    this.#sendMouseEvent('mouseReleased', to, 1)
   }
   async rest() {
     await Promise.all(this.#sent)
     this.#sent = []
   }
 
-  #mouse(type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', [x, y]: Point, clickCount: number) {
+  #sendMouseEvent(type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', [x, y]: Point, clickCount: number) {
     const button = { button: 'left', buttons: type === 'mouseReleased' ? 0 : 1 } as const
     this.#sent.push(this.session.send('Input.dispatchMouseEvent', { type, x, y, clickCount, ...button }))
   }

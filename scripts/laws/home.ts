@@ -41,13 +41,15 @@ interface Folder {
   isTrashed: boolean
 }
 
-interface Place {
+interface OpenWorkspace {
   api: StoreRepositories
   end(): Promise<void>
 }
 
 /** Creates a workspace that can be closed and opened repeatedly, like an application that restarts. */
-async function placeOf(isOnDisk: boolean): Promise<{ open(): Promise<Place>; end(): Promise<void> }> {
+async function createWorkspace(
+  isOnDisk: boolean,
+): Promise<{ open(): Promise<OpenWorkspace>; end(): Promise<void> }> {
   if (!isOnDisk) {
     const storage = memoryStorage()
     return {
@@ -70,7 +72,7 @@ async function placeOf(isOnDisk: boolean): Promise<{ open(): Promise<Place>; end
 }
 
 /** The expected state of the workspace: the folder, name and layers of each file. */
-class Mind {
+class ExpectedWorkspace {
   files = new Map<string, File>()
   folders = new Map<string, Folder>()
 
@@ -104,7 +106,7 @@ class Mind {
   }
 }
 
-async function rowsOf({ workspace }: StoreRepositories): Promise<string[]> {
+async function readHomeRows({ workspace }: StoreRepositories): Promise<string[]> {
   const listed = await workspace.listFolders()
   const folders = new FolderIndex(listed)
   const rows: string[] = []
@@ -130,7 +132,7 @@ async function rowsOf({ workspace }: StoreRepositories): Promise<string[]> {
   return rows.sort()
 }
 
-async function tableIn({ files }: StoreRepositories, key: string) {
+async function readFrames({ files }: StoreRepositories, key: string) {
   const { snapshot, journal, sessionID } = await files.open(key, { mode: 'edit' })
   const table = NodeTable.fromMessage(decodeMessage(snapshot))
   for (const { message } of journal) table.apply(decodeMessage(message))
@@ -140,8 +142,8 @@ async function tableIn({ files }: StoreRepositories, key: string) {
   return { sessionID, frames }
 }
 
-class Home {
-  mind = new Mind()
+class HomeTester {
+  mind = new ExpectedWorkspace()
   /** Keys of the files that changed since the last check, which compares their layers. */
   touched: string[] = []
   #made = 0
@@ -181,7 +183,7 @@ class Home {
   }
 
   async edit(key: string, change: (sessionID: number, frames: readonly NodeChange[]) => NodeChange[]) {
-    const { sessionID, frames } = await tableIn(this.api, key)
+    const { sessionID, frames } = await readFrames(this.api, key)
     const nodeChanges = change(sessionID, frames)
     const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges })
     await this.api.files.append(key, { sessionID, batchSeq: 1, kind: 'edit', message })
@@ -226,7 +228,7 @@ class Home {
   }
 
   async expectRight(act: string) {
-    const [rows, wanted] = [await rowsOf(this.api), this.mind.rows()]
+    const [rows, wanted] = [await readHomeRows(this.api), this.mind.rows()]
     const unlike = {
       shown: rows.filter((row) => !wanted.includes(row)),
       missing: wanted.filter((row) => !rows.includes(row)),
@@ -237,7 +239,7 @@ class Home {
     for (const key of this.touched.splice(0)) {
       const file = this.mind.files.get(key)
       if (!file || !this.mind.isShown(file)) continue
-      const { sessionID, frames } = await tableIn(this.api, key)
+      const { sessionID, frames } = await readFrames(this.api, key)
       await this.api.files.close(key, sessionID)
       const has = frames.map(({ name }) => name).sort()
       if (`${has}` !== `${file.layers.toSorted()}`)
@@ -246,14 +248,14 @@ class Home {
   }
 }
 
-const trashed = (isUndone: boolean) => async (home: Home, which: number, where: number) => {
+const trashItems = (isUndone: boolean) => async (home: HomeTester, which: number, where: number) => {
   const targets = home.some({ files: home.shown(), folders: home.openFolders() }, which, where)
   if (!(await home.moved(isUndone, (context) => moveToTrash(context, targets)))) return
   for (const key of targets.files) home.mind.files.get(key)!.isTrashed = true
   for (const id of targets.folders) home.mind.folders.get(id)!.isTrashed = true
 }
 
-const moved = (isUndone: boolean) => async (home: Home, which: number, where: number) => {
+const moveItems = (isUndone: boolean) => async (home: HomeTester, which: number, where: number) => {
   const to = home.folderAt(which)
   const some = home.some({ files: home.shown(), folders: home.openFolders() }, where, which)
   let targets = some
@@ -266,7 +268,7 @@ const moved = (isUndone: boolean) => async (home: Home, which: number, where: nu
   for (const id of targets.folders) if (id !== to) home.mind.folders.get(id)!.parent = to
 }
 
-const deleted = (isAll: boolean) => async (home: Home, which: number, where: number) => {
+const deleteItems = (isAll: boolean) => async (home: HomeTester, which: number, where: number) => {
   const { mind, api } = home
   const targets = isAll ? home.trash() : home.some(home.trash(), which, where)
   if (!targets.files.length && !targets.folders.length) return
@@ -278,14 +280,14 @@ const deleted = (isAll: boolean) => async (home: Home, which: number, where: num
 }
 
 /** Wraps an action that needs a file: picks a visible one, and does nothing if there is none. */
-const withFile =
-  (act: (home: Home, key: string, file: File, where: number) => Promise<void>) =>
-  async (home: Home, which: number, where: number) => {
+const withVisibleFile =
+  (act: (home: HomeTester, key: string, file: File, where: number) => Promise<void>) =>
+  async (home: HomeTester, which: number, where: number) => {
     const key = home.pick(home.shown(), which)
     if (key) await act(home, key, home.mind.files.get(key)!, where)
   }
 
-const ACTS: Record<string, (home: Home, which: number, where: number) => Promise<void>> = {
+const ACTIONS: Record<string, (home: HomeTester, which: number, where: number) => Promise<void>> = {
   async make(home, _, where) {
     const [name, folderId] = [home.named('File'), home.folderAt(where)]
     const { fileKey } = await home.api.workspace.createFile({ name, folderId })
@@ -296,7 +298,7 @@ const ACTS: Record<string, (home: Home, which: number, where: number) => Promise
     const { id } = await api.workspace.createFolder({ name, parentId: parent })
     mind.folders.set(id, { name, parent, isTrashed: false })
   },
-  rename: withFile(async ({ api, named }, key, file) => {
+  rename: withVisibleFile(async ({ api, named }, key, file) => {
     file.name = named('Other file')
     await api.workspace.renameFile(key, file.name)
   }),
@@ -307,15 +309,15 @@ const ACTS: Record<string, (home: Home, which: number, where: number) => Promise
     mind.folders.get(id)!.name = name
     await api.workspace.updateFolder(id, { name })
   },
-  duplicate: withFile(async (home, key, { name, folder, layers }) => {
+  duplicate: withVisibleFile(async (home, key, { name, folder, layers }) => {
     const { fileKey } = await home.api.workspace.duplicateFile(key)
     home.keep(fileKey, `${name} (Copy)`, folder, layers)
   }),
-  star: withFile(async ({ api }, key, file) => {
+  star: withVisibleFile(async ({ api }, key, file) => {
     file.isStarred = !file.isStarred
     await api.workspace.setStarred({ fileKey: key }, file.isStarred)
   }),
-  draw: withFile(async (home, key, file) => {
+  draw: withVisibleFile(async (home, key, file) => {
     const name = home.named('Frame')
     file.layers.push(name)
     await home.edit(key, (sessionID) => [
@@ -328,7 +330,7 @@ const ACTS: Record<string, (home: Home, which: number, where: number) => Promise
       },
     ])
   }),
-  erase: withFile(async (home, key, file, where) => {
+  erase: withVisibleFile(async (home, key, file, where) => {
     const name = home.pick(file.layers, where)
     if (!name) return
     file.layers = file.layers.filter((each) => each !== name)
@@ -336,11 +338,11 @@ const ACTS: Record<string, (home: Home, which: number, where: number) => Promise
       frames.filter((frame) => frame.name === name).map(({ guid }) => ({ guid, phase: 'REMOVED' })),
     )
   }),
-  keepVersion: withFile(async ({ api, named }, key, { layers, versions }) => {
+  keepVersion: withVisibleFile(async ({ api, named }, key, { layers, versions }) => {
     const { id } = await api.files.createVersion(key, { title: named('Version') })
     versions.push({ id, layers: [...layers] })
   }),
-  restoreVersion: withFile(async ({ api, pick, touched }, key, file, where) => {
+  restoreVersion: withVisibleFile(async ({ api, pick, touched }, key, file, where) => {
     const version = pick(file.versions, where)
     if (!version) return
     const { sessionID } = await api.files.open(key, { mode: 'edit' })
@@ -350,22 +352,22 @@ const ACTS: Record<string, (home: Home, which: number, where: number) => Promise
     file.layers = [...version.layers]
     touched.push(key)
   }),
-  duplicateVersion: withFile(async (home, key, { versions }, where) => {
+  duplicateVersion: withVisibleFile(async (home, key, { versions }, where) => {
     const version = home.pick(versions, where)
     if (!version) return
     const { fileKey, name } = await home.api.files.duplicateVersion(key, version.id)
     home.keep(fileKey, name, null, version.layers)
   }),
-  saveAndOpen: withFile(async (home, key, { name, layers }, where) => {
+  saveAndOpen: withVisibleFile(async (home, key, { name, layers }, where) => {
     const folder = home.folderAt(where)
     const { bytes } = await home.api.files.exportFigBytes(key)
     const made = await home.api.files.importFigBytes(bytes, `${name}.fig`, folder)
     home.keep(made.fileKey, made.name, folder, layers)
   }),
-  move: moved(false),
-  moveAndUndo: moved(true),
-  trash: trashed(false),
-  trashAndUndo: trashed(true),
+  move: moveItems(false),
+  moveAndUndo: moveItems(true),
+  trash: trashItems(false),
+  trashAndUndo: trashItems(true),
   async restore({ api, mind, some, trash }, which, where) {
     const targets = some(trash(), which, where)
     if (!targets.files.length && !targets.folders.length) return
@@ -378,11 +380,20 @@ const ACTS: Record<string, (home: Home, which: number, where: number) => Promise
       if (mind.isGone(file.folder)) file.folder = null
     }
   },
-  delete: deleted(false),
-  emptyTrash: deleted(true),
+  delete: deleteItems(false),
+  emptyTrash: deleteItems(true),
 }
 
-const OFTEN = ['make', 'makeFolder', 'draw', 'move', 'trash', 'restore', 'keepVersion', 'startAgain']
+const FREQUENT_ACTIONS = [
+  'make',
+  'makeFolder',
+  'draw',
+  'move',
+  'trash',
+  'restore',
+  'keepVersion',
+  'startAgain',
+]
 
 /**
  * Runs random actions on files and folders in Home. Its lists and the content of the files must always be as expected:
@@ -392,15 +403,15 @@ export const home: Law<Case> = {
   caseOf: (d: Dice) => ({
     isOnDisk: d.is(0.15),
     steps: Array.from({ length: d.int(8, 30) }, () => ({
-      act: d.of([...Object.keys(ACTS), ...OFTEN]),
+      act: d.of([...Object.keys(ACTIONS), ...FREQUENT_ACTIONS]),
       which: d.next(),
       where: d.next(),
     })),
   }),
   async play({ isOnDisk, steps }) {
-    const place = await placeOf(isOnDisk)
+    const place = await createWorkspace(isOnDisk)
     let workspace = await place.open()
-    const played = new Home(workspace.api)
+    const played = new HomeTester(workspace.api)
     try {
       for (const { act, which, where } of steps) {
         if (act === 'startAgain') {
@@ -408,7 +419,7 @@ export const home: Law<Case> = {
           workspace = await place.open()
           played.api = workspace.api
           played.touched.push(...played.shown())
-        } else await ACTS[act]!(played, which, where)
+        } else await ACTIONS[act]!(played, which, where)
         await played.expectRight(act)
       }
     } finally {

@@ -13,8 +13,10 @@ export interface Step {
   pick: number
 }
 
-const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
-const paint = (n: number) => [
+const positionFields = (x: number, y: number) => ({
+  transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
+})
+const solidFill = (n: number) => [
   {
     type: 'SOLID' as const,
     color: { r: (n % 7) / 7, g: (n % 5) / 5, b: 0.4, a: 1 },
@@ -29,7 +31,7 @@ const FLOW = {
   stackCounterSizing: 'RESIZE_TO_FIT',
   stackSpacing: 4,
 }
-const text = (characters: string) => ({
+const textFields = (characters: string) => ({
   type: 'TEXT',
   textData: { characters },
   textAutoResize: 'WIDTH_AND_HEIGHT',
@@ -53,15 +55,15 @@ export function scene(): TestEngine {
           type: 'SYMBOL',
           name,
           size: { x: 16 + n, y: 16 + n },
-          ...at(n * 40, -400),
+          ...positionFields(n * 40, -400),
         }),
         layer(`1:${n + 11}`, `1:${n + 1}`, '!', {
           name: 'Shape',
           size: { x: 8, y: 8 },
-          fillPaints: paint(n),
+          fillPaints: solidFill(n),
         }),
       ]),
-      layer('2:1', '0:1', '5', { ...FLOW, type: 'SYMBOL', name: 'Button', ...at(0, 0) }),
+      layer('2:1', '0:1', '5', { ...FLOW, type: 'SYMBOL', name: 'Button', ...positionFields(0, 0) }),
       layer('2:2', '2:1', '1', {
         type: 'INSTANCE',
         name: 'Icon',
@@ -69,21 +71,21 @@ export function scene(): TestEngine {
         symbolData: { symbolID: '1:1' },
       }),
       layer('2:3', '2:1', '2', { ...FLOW, name: 'Words' }),
-      layer('2:4', '2:3', '1', { name: 'Label', ...text('Go') }),
-      layer('2:5', '2:3', '2', { name: 'Hint', ...text('on') }),
+      layer('2:4', '2:3', '1', { name: 'Label', ...textFields('Go') }),
+      layer('2:5', '2:3', '2', { name: 'Hint', ...textFields('on') }),
       layer('2:6', '2:1', '3', { ...FLOW, name: 'More' }),
-      layer('2:7', '2:6', '1', { name: 'Dot', size: { x: 10, y: 10 }, fillPaints: paint(4) }),
-      layer('3:1', '0:1', '6', { ...FLOW, type: 'SYMBOL', name: 'Card', ...at(400, 0) }),
-      layer('3:2', '3:1', '1', { name: 'Title', ...text('A card') }),
+      layer('2:7', '2:6', '1', { name: 'Dot', size: { x: 10, y: 10 }, fillPaints: solidFill(4) }),
+      layer('3:1', '0:1', '6', { ...FLOW, type: 'SYMBOL', name: 'Card', ...positionFields(400, 0) }),
+      layer('3:2', '3:1', '1', { name: 'Title', ...textFields('A card') }),
       layer('3:3', '3:1', '2', { ...FLOW, name: 'Body' }),
       layer('3:4', '3:3', '1', { type: 'INSTANCE', name: 'Act', symbolData: { symbolID: '2:1' } }),
       layer('3:5', '3:3', '2', { ...FLOW, name: 'Place' }),
-      layer('3:6', '3:5', '1', { name: 'Note', ...text('note') }),
+      layer('3:6', '3:5', '1', { name: 'Note', ...textFields('note') }),
       ...INSTANCES.map((guid, n) =>
         layer(guid, '0:1', `7${n}`, {
           type: 'INSTANCE',
           symbolData: { symbolID: n < 2 ? CARD : BUTTON },
-          ...at(800 + n * 400, 0),
+          ...positionFields(800 + n * 400, 0),
         }),
       ),
     ),
@@ -92,18 +94,20 @@ export function scene(): TestEngine {
   return engine
 }
 
-const deep = (layer: Layer): Layer[] => layer.children.flatMap((each) => [each, ...deep(each)])
+const descendantsOf = (layer: Layer): Layer[] =>
+  layer.children.flatMap((each) => [each, ...descendantsOf(each)])
 
 /** Returns the layer at a step's path, or null if it no longer exists. */
 export function layerOf({ it }: TestEngine, { at }: { at: string }): Layer | null {
   const [ref, ...names] = at.split('/')
   let found = it.doc.layer(ref!)
-  for (const name of names) found = (found && deep(found).find(({ node }) => node.rec.name === name)) ?? null
+  for (const name of names)
+    found = (found && descendantsOf(found).find(({ node }) => node.rec.name === name)) ?? null
   return found
 }
 
-/** Describes the visible leaf layers of a layer: name, text, colours and, with `withPlaces`, position and size. */
-export function look({ it }: TestEngine, ref: string, withPlaces: boolean): string[] {
+/** Describes the visible leaf layers of a layer: name, text, colours and, with `withBoxes`, position and size. */
+export function look({ it }: TestEngine, ref: string, withBoxes: boolean): string[] {
   it.settle()
   const lines: string[] = []
   const visit = (layer: Layer) => {
@@ -121,7 +125,7 @@ export function look({ it }: TestEngine, ref: string, withPlaces: boolean): stri
     )
     if (!layer.children.length)
       lines.push(
-        `${layer.get('name')} ${characters ?? ''} ${withPlaces ? `at ${box}` : ''} in ${paints.join(', ')}`,
+        `${layer.get('name')} ${characters ?? ''} ${withBoxes ? `at ${box}` : ''} in ${paints.join(', ')}`,
       )
     for (const child of layer.children) visit(child)
   }
@@ -136,24 +140,26 @@ const WORDS = ['Stop', 'Save changes', 'on', 'Go']
 export const DEEDS = {
   write(engine: TestEngine, target: Layer, pick: number) {
     return (
-      target.get('type') === 'TEXT' && set(engine, [target], { textData: { characters: WORDS[pick % 4] } })
+      target.get('type') === 'TEXT' &&
+      setFields(engine, [target], { textData: { characters: WORDS[pick % 4] } })
     )
   },
-  hide: (engine: TestEngine, target: Layer) => set(engine, [target], { visible: !target.get('visible') }),
+  hide: (engine: TestEngine, target: Layer) =>
+    setFields(engine, [target], { visible: !target.get('visible') }),
   color: (engine: TestEngine, target: Layer, pick: number) =>
-    set(engine, [target], { fillPaints: paint(pick) }),
+    setFields(engine, [target], { fillPaints: solidFill(pick) }),
   colorWord(engine: TestEngine, target: Layer, pick: number) {
     const { characters = '' } = target.get('textData') ?? {}
     if (characters.length < 2) return false
     const textData = {
       characters,
       characterStyleIDs: [...characters].map((_, i) => (i ? 0 : 1)),
-      styleOverrideTable: [{ styleID: 1, fillPaints: paint(pick) }],
+      styleOverrideTable: [{ styleID: 1, fillPaints: solidFill(pick) }],
     }
-    return set(engine, [target], { textData })
+    return setFields(engine, [target], { textData })
   },
   swap: (engine: TestEngine, { id }: Layer, pick: number) =>
-    run(engine, 'SWAP_INSTANCE', { refs: [id], main: iconOf(engine, pick) }),
+    runEngineCommand(engine, 'SWAP_INSTANCE', { refs: [id], main: iconOf(engine, pick) }),
   fill(engine: TestEngine, target: Layer, pick: number) {
     if (!target.holder || !target.get('isSlot')) return false
     const guid = engine.newGuid()
@@ -163,7 +169,7 @@ export const DEEDS = {
           layer(guid, '0:1', '~', {
             name: `Filling ${pick}`,
             size: { x: 10 + pick, y: 10 },
-            fillPaints: paint(pick),
+            fillPaints: solidFill(pick),
           }),
         ],
       } as never,
@@ -177,7 +183,7 @@ export const DEEDS = {
     const type = target.get('type')
     const fits =
       type === 'TEXT' ? 'TEXT' : type === 'INSTANCE' ? 'INSTANCE_SWAP' : type === 'FRAME' ? 'SLOT' : 'BOOL'
-    return run(engine, 'ADD_COMPONENT_PROPERTY', {
+    return runEngineCommand(engine, 'ADD_COMPONENT_PROPERTY', {
       refs: [target.id],
       type: pick % 3 ? fits : 'BOOL',
       bind: [target.id],
@@ -191,27 +197,30 @@ export const DEEDS = {
     const value = { BOOL: pick % 2 === 0, TEXT: WORDS[pick % 4], INSTANCE_SWAP: iconOf(engine, pick) }[
       property.type as 'BOOL'
     ]
-    return run(engine, 'SET_COMPONENT_PROPERTY', { refs: [id], prop: property.id, value })
+    return runEngineCommand(engine, 'SET_COMPONENT_PROPERTY', { refs: [id], prop: property.id, value })
   },
 }
 
 /** Edits of a component that must not change how its instances look. */
 export const ORGANISING = {
-  component: (engine: TestEngine, { id }: Layer) => run(engine, 'CREATE_COMPONENT', { refs: [id] }),
-  detach: (engine: TestEngine, { id }: Layer) => run(engine, 'DETACH_INSTANCE', { refs: [id] }),
-  frame: (engine: TestEngine, { id }: Layer) => run(engine, 'FRAME_SELECTION', { refs: [id] }),
+  component: (engine: TestEngine, { id }: Layer) =>
+    runEngineCommand(engine, 'CREATE_COMPONENT', { refs: [id] }),
+  detach: (engine: TestEngine, { id }: Layer) => runEngineCommand(engine, 'DETACH_INSTANCE', { refs: [id] }),
+  frame: (engine: TestEngine, { id }: Layer) => runEngineCommand(engine, 'FRAME_SELECTION', { refs: [id] }),
   deleteProperty(engine: TestEngine, { id }: Layer, pick: number) {
     const main = id === CARD || id.startsWith('3') ? CARD : BUTTON
     const properties = engine.componentInfo(main)?.properties ?? []
     const property = properties[pick % properties.length]
-    return !!property && run(engine, 'DELETE_COMPONENT_PROPERTY', { refs: [main], prop: property.id })
+    return (
+      !!property && runEngineCommand(engine, 'DELETE_COMPONENT_PROPERTY', { refs: [main], prop: property.id })
+    )
   },
   addProperty: DEEDS.property,
   variant: (engine: TestEngine, { id }: Layer) =>
-    run(engine, 'ADD_VARIANT', { refs: [id.startsWith('3') ? CARD : BUTTON] }),
+    runEngineCommand(engine, 'ADD_VARIANT', { refs: [id.startsWith('3') ? CARD : BUTTON] }),
 }
 
-function set(engine: EngineCalls, layers: readonly Layer[], fields: Record<string, unknown>) {
+function setFields(engine: EngineCalls, layers: readonly Layer[], fields: Record<string, unknown>) {
   return (
     engine.setProps(
       layers.map(({ id }) => id),
@@ -220,12 +229,12 @@ function set(engine: EngineCalls, layers: readonly Layer[], fields: Record<strin
   )
 }
 
-function run(engine: EngineCalls, name: CommandName, args: Record<string, unknown>) {
+function runEngineCommand(engine: EngineCalls, name: CommandName, args: Record<string, unknown>) {
   return engine.runCommand(name, args).status === OK
 }
 
 /** Runs an edit and throws if an instance looks different afterwards. */
-function keepLooks(engine: TestEngine, does: () => boolean, what: string, instances = INSTANCES) {
+function expectSameLooks(engine: TestEngine, does: () => boolean, what: string, instances = INSTANCES) {
   // Compare no positions then: a new frame or component keeps its size in instances that hide its layer.
   const withPlaces = !/^(component|frame)/.test(what)
   const before = instances.map((ref) => look(engine, ref, withPlaces))
@@ -249,15 +258,15 @@ function keepLooks(engine: TestEngine, does: () => boolean, what: string, instan
  * Sets a value on a component's layer and on the same layer in its instances at once. The instances must still follow
  * later changes of the component.
  */
-function setTogether(engine: TestEngine, source: Layer, pick: number) {
+function checkSharedValue(engine: TestEngine, source: Layer, pick: number) {
   const name = source.get('name')
-  const shown = INSTANCES.flatMap((ref) => deep(engine.it.doc.layer(ref)!)).filter(
+  const shown = INSTANCES.flatMap((ref) => descendantsOf(engine.it.doc.layer(ref)!)).filter(
     (each) => each.node === source.node,
   )
   const write = (layers: readonly Layer[], n: number) =>
     source.get('type') === 'TEXT' && pick % 2
-      ? set(engine, layers, { textData: { characters: `Words ${n}` } })
-      : set(engine, layers, pick % 3 ? { opacity: 1 / n } : { fillPaints: paint(n) })
+      ? setFields(engine, layers, { textData: { characters: `Words ${n}` } })
+      : setFields(engine, layers, pick % 3 ? { opacity: 1 / n } : { fillPaints: solidFill(n) })
   const seen = () =>
     shown.map((each) =>
       JSON.stringify([each.get('textData')?.characters, each.get('opacity'), each.get('fillPaints')]),
@@ -290,16 +299,19 @@ function play({ steps, last }: Case) {
   const target = layerOf(engine, last)
   if (!target) return
   if (last.law === 'organise')
-    keepLooks(engine, () => ORGANISING[last.does](engine, target, last.pick), `${last.does} ${last.at}`)
-  else if (last.law === 'together') setTogether(engine, target, last.pick)
+    expectSameLooks(engine, () => ORGANISING[last.does](engine, target, last.pick), `${last.does} ${last.at}`)
+  else if (last.law === 'together') checkSharedValue(engine, target, last.pick)
   else
-    keepLooks(engine, () => run(engine, 'PUSH_CHANGES_TO_MAIN', { refs: [last.at] }), `push ${last.at}`, [
-      last.at,
-    ])
+    expectSameLooks(
+      engine,
+      () => runEngineCommand(engine, 'PUSH_CHANGES_TO_MAIN', { refs: [last.at] }),
+      `push ${last.at}`,
+      [last.at],
+    )
 }
 
 export const OWN = ['2:2', '2:3', '2:4', '2:5', '2:6', '2:7', '3:2', '3:3', '3:4', '3:5', '3:6']
-const SHOWN = {
+const LAYER_PATHS = {
   text: [
     '4:1/Title',
     '4:2/Note',
@@ -315,16 +327,16 @@ const SHOWN = {
   shape: ['4:1/Act/Dot', '4:3/Dot', '3:4/Dot'],
   instance: ['4:1', '4:2', '4:3', '3:4', '4:1/Act', '4:2/Act'],
 }
-const ANY = Object.values(SHOWN).flat()
+const ANY = Object.values(LAYER_PATHS).flat()
 export const PLACES: Record<keyof typeof DEEDS, readonly string[]> = {
-  write: SHOWN.text,
+  write: LAYER_PATHS.text,
   hide: ANY,
   color: ANY,
-  colorWord: SHOWN.text,
-  swap: SHOWN.icon,
-  fill: SHOWN.frame,
+  colorWord: LAYER_PATHS.text,
+  swap: LAYER_PATHS.icon,
+  fill: LAYER_PATHS.frame,
   property: OWN,
-  value: SHOWN.instance,
+  value: LAYER_PATHS.instance,
 }
 
 function caseOf(d: Dice): Case {

@@ -72,7 +72,7 @@ export const DELAY_MS = 1300
 export const CANVAS = { w: 400, h: 360 }
 
 /** Positions of overlays, as fractions of the free space around them. */
-const SHARES: Record<string, readonly [x: number, y: number]> = {
+const OVERLAY_POSITIONS: Record<string, readonly [x: number, y: number]> = {
   CENTER: [0.5, 0.5],
   TOP_LEFT: [0, 0],
   TOP_CENTER: [0.5, 0],
@@ -81,7 +81,7 @@ const SHARES: Record<string, readonly [x: number, y: number]> = {
   BOTTOM_CENTER: [0.5, 1],
   BOTTOM_RIGHT: [1, 1],
 }
-export const PLACES = Object.keys(SHARES)
+export const PLACES = Object.keys(OVERLAY_POSITIONS)
 
 interface Open {
   id: string
@@ -116,7 +116,7 @@ interface Box extends Point {
 const clamp = (value: number, most: number) => Math.max(0, Math.min(value, most))
 const isIn = (at: Point, { x, y, w, h }: Point & { w: number; h: number }) =>
   at.x >= x && at.y >= y && at.x < x + w && at.y < y + h
-const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+const isEqual = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 export class Journey {
   scene!: Scene
@@ -153,7 +153,7 @@ export class Journey {
     this.#mode = 0
     this.due = new Map()
     this.#pointer = null
-    this.#arrive()
+    this.#updateDelayedLinks()
   }
 
   // ---------------------------------------------------------------- what is visible
@@ -173,7 +173,7 @@ export class Journey {
   #widthOf = (part: Part) => (part.takes === 'width' ? this.#width : part.w)
 
   /** Returns how far a screen or list can scroll: the distance by which its children extend beyond its edges. */
-  #most(id: string, { w, h, scrolls }: { w: number; h: number; scrolls?: Way }): Point {
+  #maxScroll(id: string, { w, h, scrolls }: { w: number; h: number; scrolls?: Way }): Point {
     const moving = this.#partsOf(id).filter(({ fixed }) => !fixed)
     const over = (ends: number[], length: number) => Math.max(0, ...ends.map((end) => end - length))
     return {
@@ -217,12 +217,12 @@ export class Journey {
       const [w, h] = [Math.min(shown.w, room.w), Math.min(shown.h, room.h)]
       const free = { x: room.w - w, y: room.h - h }
       const place = overlay ? shown.overlay!.place : 'CENTER'
-      const share = SHARES[place] ?? [0.5, 0.5]
+      const share = OVERLAY_POSITIONS[place] ?? [0.5, 0.5]
       const at =
         place === 'MANUAL'
           ? { x: clamp(overlay!.x, free.x), y: clamp(overlay!.y, free.y) }
           : { x: free.x * share[0], y: free.y * share[1] }
-      const over = this.#most(shown.id, shown)
+      const over = this.#maxScroll(shown.id, shown)
       const most = { x: shown.w - w + over.x, y: shown.h - h + over.y }
       const scroll = this.#scrolls.get(shown.id) ?? { x: 0, y: 0 }
       return {
@@ -240,7 +240,7 @@ export class Journey {
   }
 
   #scrollOf(list: Part): Point {
-    const most = this.#most(list.id, list)
+    const most = this.#maxScroll(list.id, list)
     const { x, y } = this.#scrolls.get(list.id) ?? { x: 0, y: 0 }
     return { x: clamp(x, most.x), y: clamp(y, most.y) }
   }
@@ -306,7 +306,7 @@ export class Journey {
    * outside all screens.
    */
   look(): (at: Point) => { tone: number; dims: number } | null {
-    this.#hovered = new Set(this.#pointer && this.#under(this.#pointer).met.map(({ id }) => id))
+    this.#hovered = new Set(this.#pointer && this.#hitTest(this.#pointer).met.map(({ id }) => id))
     const all = this.#views.reverse().map((view) => ({ view, boxes: this.#boxesIn(view) }))
     return (at) => {
       let dims = 0
@@ -322,7 +322,7 @@ export class Journey {
   // ---------------------------------------------------------------- the viewer's input
 
   /** Returns the boxes at a point from front to back, or the overlay that a click outside it would close. */
-  #under(at: Point): { met: Box[]; view?: View; closes?: string } {
+  #hitTest(at: Point): { met: Box[]; view?: View; closes?: string } {
     for (const view of this.#views.reverse()) {
       const met = this.#boxesIn(view).filter((box) => isIn(at, box))
       if (met.length) return { met, view }
@@ -340,10 +340,10 @@ export class Journey {
   click(at: Point) {
     this.move(at)
     if (!isIn(at, this.#area)) return
-    const { met, closes } = this.#under(at)
+    const { met, closes } = this.#hitTest(at)
     if (closes) {
       this.#close(closes, 0)
-      return this.#arrive()
+      return this.#updateDelayedLinks()
     }
     for (const { id } of met) {
       const part = this.prototype.parts.find((each) => each.id === id)
@@ -354,14 +354,14 @@ export class Journey {
   }
 
   wheel(at: Point, by: Point) {
-    const { met, view } = this.#under(at)
+    const { met, view } = this.#hitTest(at)
     if (!view) return
     const [x, y] = [by.x / view.scale, by.y / view.scale]
     const goes = (most: Point, now: Point) =>
       clamp(now.x + x, most.x) !== now.x || clamp(now.y + y, most.y) !== now.y
     for (const { id } of met) {
       const list = this.prototype.parts.find((part) => part.id === id)
-      const most = list ? this.#most(id, list) : view.most
+      const most = list ? this.#maxScroll(id, list) : view.most
       const now = list ? this.#scrollOf(list) : view.scroll
       if (!goes(most, now)) continue
       this.#scrolls.set(id, { x: clamp(now.x + x, most.x), y: clamp(now.y + y, most.y) })
@@ -386,12 +386,12 @@ export class Journey {
     if (code === 'Escape') {
       const top = this.scene.overlays.at(-1)
       if (top) this.#close(top.id, 0)
-      return this.#arrive()
+      return this.#updateDelayedLinks()
     }
     const next =
       screens[screens.findIndex(({ id }) => id === this.scene.screen) + (code === 'Right' ? 1 : -1)]
     if (next) this.#go(next.id, 0)
-    this.#arrive()
+    this.#updateDelayedLinks()
   }
 
   #isShownIn(part: Part, screen: string): boolean {
@@ -426,17 +426,18 @@ export class Journey {
 
   #follow(of: string, on: Link['on']) {
     for (const link of this.prototype.links)
-      if (link.of === of && link.on === on) for (const deed of link.deeds) this.#do(deed, of)
-    this.#arrive()
+      if (link.of === of && link.on === on) for (const deed of link.deeds) this.#runAction(deed, of)
+    this.#updateDelayedLinks()
   }
 
-  #do(deed: Deed, source: string): void {
+  #runAction(deed: Deed, source: string): void {
     switch (deed.does) {
       case 'go':
         if (!this.#screen(deed.to)) return
-        if (deed.resets) this.#forgetScrolls(deed.to)
+        if (deed.resets) this.#resetScrolling(deed.to)
         if (deed.renews) {
-          for (const id of [...this.#states.keys()]) if (this.#topOf(id) === deed.to) this.#states.delete(id)
+          for (const id of [...this.#states.keys()])
+            if (this.#screenOf(id) === deed.to) this.#states.delete(id)
           // Resetting a button under the pointer removes its hover colour until the pointer enters it again, which this
           // model doesn't cover.
           if (deed.to === this.scene.screen) this.isUnsure = true
@@ -452,7 +453,7 @@ export class Journey {
         return
       }
       case 'close':
-        return this.#close(this.#overlayAround(source) ?? this.scene.overlays.at(-1)?.id, deed.ms)
+        return this.#close(this.#overlayContaining(source) ?? this.scene.overlays.at(-1)?.id, deed.ms)
       case 'scroll':
         return this.#scrollTo(deed.to)
       case 'width':
@@ -471,35 +472,35 @@ export class Journey {
         this.#mode = Number(deed.second)
         return
       case 'if':
-        return this.#do(this.#width > deed.above ? deed.then : deed.otherwise, source)
+        return this.#runAction(this.#width > deed.above ? deed.then : deed.otherwise, source)
     }
   }
 
-  #forgetScrolls(screen: string) {
+  #resetScrolling(screen: string) {
     this.#scrolls.delete(screen)
     for (const part of this.prototype.parts)
-      if (this.#topOf(part.id) === screen) this.#scrolls.delete(part.id)
+      if (this.#screenOf(part.id) === screen) this.#scrolls.delete(part.id)
   }
 
-  #topOf(id: string): string {
+  #screenOf(id: string): string {
     const part = this.prototype.parts.find((each) => each.id === id)
-    return part ? this.#topOf(part.in) : id
+    return part ? this.#screenOf(part.in) : id
   }
-  #overlayAround(source: string) {
-    const top = this.#topOf(source)
+  #overlayContaining(source: string) {
+    const top = this.#screenOf(source)
     return this.scene.overlays.find(({ id }) => id === top)?.id
   }
 
   #go(screen: string, ms: number) {
     const scene = { screen, overlays: [] }
-    if (same(scene, this.scene)) return
+    if (isEqual(scene, this.scene)) return
     this.#history.push(this.scene)
     this.#show(scene, ms)
   }
 
   #open({ does, to, ms, x, y }: Extract<Deed, { to: string; x: number }>, source: string) {
     if (!this.#screen(to)) return
-    const top = this.#topOf(source)
+    const top = this.#screenOf(source)
     const view = this.#views.find(({ screen }) => screen.id === top)
     // An earlier action of the link may have left the screen that contains the source.
     const corner = view ? this.#cornerOf(source, view) : { x: 0, y: 0 }
@@ -507,7 +508,7 @@ export class Journey {
     const area = this.#area
     const overlay = { id: to, x: (corner.x - area.x) / scale + x, y: (corner.y - area.y) / scale + y }
     const { overlays, screen } = this.scene
-    const old = does === 'swap' ? (this.#overlayAround(source) ?? overlays.at(-1)?.id) : undefined
+    const old = does === 'swap' ? (this.#overlayContaining(source) ?? overlays.at(-1)?.id) : undefined
     const others = overlays.filter(({ id }) => id !== to)
     this.#history.push(this.scene)
     this.#show(
@@ -539,21 +540,21 @@ export class Journey {
     while (this.#history.at(-1)?.screen === scene.screen) {
       const { screen, overlays } = this.#history.pop()!
       const left = { screen, overlays: overlays.filter((each) => each.id !== id) }
-      if (!same(left, here[0])) here.unshift(left)
+      if (!isEqual(left, here[0])) here.unshift(left)
     }
-    const again = here.findLastIndex((each) => same(each, scene))
+    const again = here.findLastIndex((each) => isEqual(each, scene))
     this.#history.push(...(again < 0 ? here : here.slice(0, again)))
     this.#show(scene, ms)
   }
 
   #scrollTo(to: string) {
     const part = this.prototype.parts.find(({ id }) => id === to)
-    const view = this.#views.find(({ screen }) => screen.id === this.#topOf(to))
+    const view = this.#views.find(({ screen }) => screen.id === this.#screenOf(to))
     if (!part || !view || part.fixed) return
     const list = this.prototype.parts.find(({ id }) => id === part.in)
     let { x, y } = part
     if (list) {
-      const most = this.#most(list.id, list)
+      const most = this.#maxScroll(list.id, list)
       const at = { x: clamp(x, most.x), y: clamp(y, most.y) }
       this.#scrolls.set(list.id, at)
       if (list.fixed) return
@@ -569,9 +570,9 @@ export class Journey {
   }
 
   /** Starts the delays of links on newly visible screens and cancels those of hidden ones. */
-  #arrive() {
+  #updateDelayedLinks() {
     const shown = [this.scene.screen, ...this.scene.overlays.map(({ id }) => id)]
-    for (const id of this.due.keys()) if (!shown.includes(this.#topOf(id))) this.due.delete(id)
+    for (const id of this.due.keys()) if (!shown.includes(this.#screenOf(id))) this.due.delete(id)
     for (const { of, on } of this.prototype.links)
       if (on === 'time' && shown.includes(of) && !this.due.has(of))
         this.due.set(of, this.time + this.#moves + DELAY_MS)

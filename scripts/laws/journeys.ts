@@ -38,31 +38,31 @@ const REST_MS = 1000
 // ---------------------------------------------------------------- random prototypes
 
 const CELL = 60
-const way = (d: Dice) => d.of<Way>(['VERTICAL', 'VERTICAL', 'HORIZONTAL', 'BOTH'])
+const randomScrollDirection = (d: Dice) => d.of<Way>(['VERTICAL', 'VERTICAL', 'HORIZONTAL', 'BOTH'])
 
-function prototypeOf(d: Dice): Prototype {
+function randomPrototype(d: Dice): Prototype {
   const device = d.is(0.3) ? { w: 360, h: d.of([240, 300]) } : null
   const screens = Array.from({ length: 6 }, (_, i): Screen => {
     const id = `${i + 1}:1`
-    const scrolls = d.is(0.3) ? way(d) : undefined
+    const scrolls = d.is(0.3) ? randomScrollDirection(d) : undefined
     if (i < 3) return { id, w: device ? 360 : d.of([360, 360, 720]), h: d.of([240, 300, 600, 900]), scrolls }
     const place = d.is(0.3) ? 'MANUAL' : d.of(PLACES)
     const overlay = { place, closes: d.is(0.5), dims: d.is(0.3) }
     return { id, w: d.of([120, 180, 240]), h: d.of([60, 180, 240, 480]), scrolls, overlay }
   })
-  const parts = screens.flatMap((screen, i) => partsOf(d, screen, i + 1))
+  const parts = screens.flatMap((screen, i) => randomParts(d, screen, i + 1))
   const places = [...parts.filter(({ kind }) => kind === 'box' || kind === 'list'), ...screens].map(
     ({ id }) => id,
   )
   const links = Array.from({ length: d.int(6, 24) }, (): Link => {
     const on = d.of<Link['on']>(['click', 'click', 'click', 'click', 'key', 'time'])
-    const deeds = Array.from({ length: d.of([1, 1, 1, 2, 3]) }, () => deedOf(d, parts))
+    const deeds = Array.from({ length: d.of([1, 1, 1, 2, 3]) }, () => randomAction(d, parts))
     return { of: d.of(on === 'time' ? screens : [...parts, ...places.map((id) => ({ id }))]).id, on, deeds }
   }).filter(({ of }) => places.includes(of))
   return { screens, parts, links, device, zoom: d.of(['ACTUAL', 'ACTUAL', 'FIT_WIDTH', 'FIT']) }
 }
 
-function partsOf(d: Dice, screen: Screen, session: number): Part[] {
+function randomParts(d: Dice, screen: Screen, session: number): Part[] {
   const parts: Part[] = []
   const reach = (length: number) => Math.ceil(length / CELL) + (screen.scrolls ? 3 : 0)
   const cells = new Set<string>()
@@ -83,7 +83,11 @@ function partsOf(d: Dice, screen: Screen, session: number): Part[] {
     const at = place([reach(screen.w), reach(screen.h)], [size, size])
     if (!at) continue
     const own = { id: id(), in: screen.id, kind, ...at, w: size * CELL, h: size * CELL }
-    parts.push(kind === 'list' ? { ...own, scrolls: way(d) } : { ...own, ...takes(d, kind) })
+    parts.push(
+      kind === 'list'
+        ? { ...own, scrolls: randomScrollDirection(d) }
+        : { ...own, ...maybeBoundProperty(d, kind) },
+    )
     if (kind !== 'list') continue
     for (let each = d.int(1, 4), row = 0; each > 0; each--, row++)
       parts.push({
@@ -105,10 +109,10 @@ function partsOf(d: Dice, screen: Screen, session: number): Part[] {
   return parts
 }
 
-const takes = (d: Dice, kind: Part['kind']): Partial<Part> =>
+const maybeBoundProperty = (d: Dice, kind: Part['kind']): Partial<Part> =>
   kind === 'box' && d.is(0.3) ? { takes: d.of(['width', 'visible', 'color']) } : {}
 
-function deedOf(d: Dice, parts: readonly Part[]): Deed {
+function randomAction(d: Dice, parts: readonly Part[]): Deed {
   const ms = d.of([0, 0, MOVE_MS])
   const screen = `${d.int(1, 3)}:1`
   const overlay = `${d.int(4, 6)}:1`
@@ -136,7 +140,12 @@ function deedOf(d: Dice, parts: readonly Part[]): Deed {
     () => ({ does: 'visible', value: d.is(0.5) }),
     () => ({ does: 'color', value: d.int(0, 1) }),
     () => ({ does: 'mode', second: d.is(0.6) }),
-    () => ({ does: 'if', above: d.of([15, 30, 45]), then: deedOf(d, parts), otherwise: deedOf(d, parts) }),
+    () => ({
+      does: 'if',
+      above: d.of([15, 30, 45]),
+      then: randomAction(d, parts),
+      otherwise: randomAction(d, parts),
+    }),
   ])()
 }
 
@@ -149,10 +158,10 @@ const colorOf = (tone: number) =>
     b: ((tone * 3) % 5) / 8 + 0.25,
     a: 1,
   }
-const look = (tone: number) => ({
+const solidFill = (tone: number) => ({
   fillPaints: [{ type: 'SOLID', color: colorOf(tone), opacity: 1, visible: true }],
 })
-const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+const transformAt = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 
 function layersOf({ screens, parts }: Prototype): EngineNodeChange[] {
   const places = [
@@ -164,9 +173,9 @@ function layersOf({ screens, parts }: Prototype): EngineNodeChange[] {
       layer(id, '0:1', String.fromCharCode(33 + i), {
         type: 'FRAME',
         name: id,
-        transform: at(i * 900, 0),
+        transform: transformAt(i * 900, 0),
         size: { x: w, y: h },
-        ...look(toneOf(id)),
+        ...solidFill(toneOf(id)),
         ...(scrolls && { scrollDirection: scrolls }),
         ...(overlay && {
           overlayPositionType: overlay.place,
@@ -180,19 +189,19 @@ function layersOf({ screens, parts }: Prototype): EngineNodeChange[] {
         }),
       } as never),
     ),
-    ...switchesOf(),
+    ...switchLayers(),
     ...parts
       .filter((part) => places.includes(part.in))
       .map(({ id, in: parent, kind, x, y, w, h, scrolls, fixed }, i) =>
         layer(id, parent, String.fromCharCode(33 + i), {
           name: id,
-          transform: at(x, y),
+          transform: transformAt(x, y),
           ...(kind === 'switch' || kind === 'button'
             ? { type: 'INSTANCE', symbolData: { symbolID: kind === 'switch' ? '9:1' : '9:4' } }
             : {
                 type: kind === 'list' ? 'FRAME' : 'ROUNDED_RECTANGLE',
                 size: { x: w, y: h },
-                ...look(toneOf(id)),
+                ...solidFill(toneOf(id)),
               }),
           ...(scrolls && { scrollDirection: scrolls }),
           ...(fixed && { scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME' }),
@@ -202,27 +211,27 @@ function layersOf({ screens, parts }: Prototype): EngineNodeChange[] {
   ]
 }
 
-const switchesOf = () => [
+const switchLayers = () => [
   layer('9:9', '0:1', '~', {
     type: 'FRAME',
     isStateGroup: true,
     name: 'Switch',
     size: { x: 300, y: 100 },
-    transform: at(0, -900),
+    transform: transformAt(0, -900),
   } as never),
   ...[1, 2, 3, 4, 5].map((state) =>
     layer(`9:${state}`, '9:9', `${state}`, {
       type: 'SYMBOL',
       name: `State=${state}`,
       size: { x: CELL, y: CELL },
-      transform: at(state * 80, 0),
-      ...look(239 + state),
+      transform: transformAt(state * 80, 0),
+      ...solidFill(239 + state),
     } as never),
   ),
 ]
 
 /** Converts an action of the model to the form that `openPrototype` takes. */
-function actionOf(deed: Deed): Action {
+function toDocumentAction(deed: Deed): Action {
   const more = (ms: number): PrototypeAction =>
     ms
       ? { transitionType: 'DISSOLVE', transitionDuration: ms / 1000 }
@@ -264,7 +273,12 @@ function actionOf(deed: Deed): Action {
     case 'mode':
       return { type: 'mode', second: deed.second }
     case 'if':
-      return { type: 'if', above: deed.above, then: actionOf(deed.then), otherwise: actionOf(deed.otherwise) }
+      return {
+        type: 'if',
+        above: deed.above,
+        then: toDocumentAction(deed.then),
+        otherwise: toDocumentAction(deed.otherwise),
+      }
   }
 }
 
@@ -279,7 +293,7 @@ const TAKEN = {
   color: { name: 'Tone', target: 'fillPaints[0].color' },
 } as const
 
-function open(prototype: Prototype) {
+function openInPlayer(prototype: Prototype) {
   const { parts, links, device, zoom } = prototype
   const change = [1, 2, 3].map((state) => ({
     ref: `9:${state}`,
@@ -295,7 +309,11 @@ function open(prototype: Prototype) {
         actions: [{ type: 'lead', kind: 'SWAP_STATE', to: '9:5', more: {} }],
       },
       ...change,
-      ...links.map(({ of, on, deeds }) => ({ ref: of, event: EVENTS[on], actions: deeds.map(actionOf) })),
+      ...links.map(({ of, on, deeds }) => ({
+        ref: of,
+        event: EVENTS[on],
+        actions: deeds.map(toDocumentAction),
+      })),
     ],
     device: device && { type: 'CUSTOM', size: { x: device.w, y: device.h } },
   })
@@ -326,15 +344,15 @@ export const journeys: Law<Case> = {
         () => ({ does: 'wait' }),
       ])(),
     )
-    return { ...prototypeOf(d), steps }
+    return { ...randomPrototype(d), steps }
   },
   play({ steps, ...prototype }) {
     if (!prototype.screens.length) return
-    const play = open(prototype)
+    const play = openInPlayer(prototype)
     const model = new Journey(prototype)
     try {
       play.player.start({ node: prototype.screens[0]!.id })
-      compare('The start', play, model)
+      compareWithModel('The start', play, model)
       for (const step of steps) {
         const what = step.does === 'key' ? `${step.key}` : step.does
         if (step.does === 'click') {
@@ -353,7 +371,7 @@ export const journeys: Law<Case> = {
         play.wait(REST_MS, 100)
         model.wait(REST_MS)
         if (model.isUnsure) return
-        compare(`After ${what}`, play, model)
+        compareWithModel(`After ${what}`, play, model)
       }
     } finally {
       play.end()
@@ -361,7 +379,7 @@ export const journeys: Law<Case> = {
   },
 }
 
-function compare(when: string, play: ReturnType<typeof playing>, model: Journey) {
+function compareWithModel(when: string, play: ReturnType<typeof playing>, model: Journey) {
   const { screen, overlays } = play.run.state
   const shown = [screen, ...overlays.map(({ id }) => id)].join(' ')
   const wanted = [model.scene.screen, ...model.scene.overlays.map(({ id }) => id)].join(' ')

@@ -24,7 +24,7 @@ export interface Found {
   least: object
 }
 
-async function wrongIn<Case extends object>(law: Law<Case>, each: Case): Promise<string | null> {
+async function runCase<Case extends object>(law: Law<Case>, each: Case): Promise<string | null> {
   try {
     await law.play(each)
     return null
@@ -50,10 +50,10 @@ export async function playSeed<Case extends object>(
   known: ReadonlySet<string> = new Set(),
 ): Promise<Found | null> {
   let least = law.caseOf(new Dice(random(seed)))
-  let what = await wrongIn(law, least)
+  let what = await runCase(law, least)
   if (!what || known.has(kindOf(what))) return null
   const attempt = async (smaller: Case) => {
-    const still = await wrongIn(law, smaller)
+    const still = await runCase(law, smaller)
     const isSame = !!still && kindOf(still) === kindOf(what!)
     if (isSame) [least, what] = [smaller, still]
     return isSame
@@ -82,7 +82,7 @@ export async function playSeed<Case extends object>(
         }
         // Remove single fields only from layers. Steps need all of theirs.
         if (field !== 'layers') continue
-        for (const name of Object.keys(list()[i] as object).filter((each) => !KEPT.has(each))) {
+        for (const name of Object.keys(list()[i] as object).filter((each) => !REQUIRED_FIELDS.has(each))) {
           const { [name]: _, ...thinner } = list()[i] as Record<string, unknown>
           await attempt({ ...least, [field]: list().with(i, thinner) })
         }
@@ -91,4 +91,13 @@ export async function playSeed<Case extends object>(
   return { what, least }
 }
 
-const KEPT = new Set(['guid', 'phase', 'type', 'name', 'parentIndex', 'size', 'transform', 'textData'])
+const REQUIRED_FIELDS = new Set([
+  'guid',
+  'phase',
+  'type',
+  'name',
+  'parentIndex',
+  'size',
+  'transform',
+  'textData',
+])

@@ -30,7 +30,7 @@ interface Change extends Omit<Step, 'does'> {
 type File = Awaited<ReturnType<Awaited<ReturnType<typeof workspace>>>>
 
 /** Inserts a component of the library into a file, at the given position. Returns the id of the instance. */
-async function putIn(
+async function insertFromLibrary(
   file: File,
   library: File,
   main: string,
@@ -45,12 +45,12 @@ async function putIn(
 }
 
 /** Adds `it`, the engine's internal state, to an editor's engine, as in other engine tests. */
-function opened({ engine }: File): TestEngine {
+function withEngineState({ engine }: File): TestEngine {
   const { exports, handle } = engine as unknown as { exports: EngineExports; handle: number }
   return Object.assign(engine, { it: exports.call('instance', handle) as EngineInstance })
 }
 
-async function updateFrom(library: File, { ed }: File) {
+async function publishAndUpdate(library: File, { ed }: File) {
   await library.publish()
   const libraries = librariesOf(ed)
   await libraries.refresh()
@@ -79,7 +79,7 @@ export const libraries: Law<Case> = {
   async play({ steps }) {
     const open = await workspace()
     const [kit, screens, fresh] = [await open('Kit'), await open('Screens'), await open('Fresh')]
-    const [library, file, later] = [opened(kit), opened(screens), opened(fresh)]
+    const [library, file, later] = [withEngineState(kit), withEngineState(screens), withEngineState(fresh)]
     const refs: Record<string, string> = {}
     const compare = (what: string, all = INSTANCES, used = file) => {
       for (const ref of all) {
@@ -103,12 +103,17 @@ export const libraries: Law<Case> = {
         if (kind === 'COMPONENT') await ensureCopy(screens.ed, kit.fileKey, key)
       for (const ref of INSTANCES) {
         const { symbolData, transform } = library.readNode(ref)!
-        refs[ref] = await putIn(screens, kit, symbolData!.symbolID as unknown as string, transform)
+        refs[ref] = await insertFromLibrary(
+          screens,
+          kit,
+          symbolData!.symbolID as unknown as string,
+          transform,
+        )
       }
       compare('when it is put in')
       let isOld = false
       const update = async (before: string) => {
-        if (isOld) await updateFrom(kit, screens)
+        if (isOld) await publishAndUpdate(kit, screens)
         isOld = false
         compare(`after an update with ${before}`)
       }
@@ -134,7 +139,7 @@ export const libraries: Law<Case> = {
       await update(last)
       const [own] = library.runCommand('INSERT_INSTANCE', { main: CARD, x: 0, y: 0 }).created
       await librariesOf(fresh.ed).refresh()
-      refs[own!] = await putIn(fresh, kit, CARD, library.readNode(own!)!.transform)
+      refs[own!] = await insertFromLibrary(fresh, kit, CARD, library.readNode(own!)!.transform)
       compare('in a new file', [own!], later)
     } finally {
       for (const { ed } of [kit, screens, fresh]) ed.engine.destroy()

@@ -9,7 +9,7 @@ const HAVE_LAYERS: CommandName[] = ['UNGROUP', 'REMOVE_AUTO_LAYOUT', 'CREATE_COM
 const FOR_ANY: CommandName[] = ['GROUP', 'FRAME_SELECTION', 'CREATE_COMPONENT']
 
 /** Returns the boxes of all layers without children, in paint order. Their parents may differ after an edit. */
-function picture(engine: TestEngine): Seen[] {
+function leafBoxes(engine: TestEngine): Seen[] {
   return seenIn(engine, '0:1').filter(({ isLeaf }) => isLeaf)
 }
 
@@ -45,7 +45,7 @@ export const organising: Law<Case> = {
       again.loadKiwi(engine.encodeDocumentKiwi()!)
       return expectSame(`${node.rec.name} resized, laid out again`, before, seenIn(again, '0:1'))
     }
-    const before = picture(engine)
+    const before = leafBoxes(engine)
     const parent = node.parent!
     // Auto layout moves layers that are added to it or removed from it, so skip those cases.
     let around = parent
@@ -60,6 +60,6 @@ export const organising: Law<Case> = {
     )
     if (isFreed && isFlow(node.get('stackMode')) && name !== 'CREATE_COMPONENT') return
     engine.runCommand(name, { refs: [ref] })
-    expectSame(`${name} of ${node.rec.name}`, before, picture(engine))
+    expectSame(`${name} of ${node.rec.name}`, before, leafBoxes(engine))
   },
 }

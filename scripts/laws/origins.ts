@@ -34,7 +34,10 @@ const keyOf = ({ guid }: EngineNodeChange) => guid as unknown as string
  * Returns the document with the positions computed by layout. Groups in `behind` get another origin, and their children
  * are moved back by as much, so that both documents look alike.
  */
-function recorded(layers: readonly EngineNodeChange[], behind: Case['behind']): EngineNodeChange[] {
+function withLayoutPositions(
+  layers: readonly EngineNodeChange[],
+  behind: Case['behind'],
+): EngineNodeChange[] {
   const known = new Set(['0:1'])
   const placed = layers.filter((each) => {
     const isPlaced = known.has(each.parentIndex!.guid as unknown as string)
@@ -56,7 +59,7 @@ function recorded(layers: readonly EngineNodeChange[], behind: Case['behind']): 
 }
 
 /** Returns the steps to drag layers by their middle or by a corner. */
-function drag(d: Dice, stage: Stage, refs: readonly string[]): Call[][] {
+function randomDrag(d: Dice, stage: Stage, refs: readonly string[]): Call[][] {
   const box = stage.call('pageBox', refs) as Box | null
   if (!box) return []
   // Avoid the exact middle, which is often on the edge of a layer.
@@ -82,7 +85,7 @@ function drag(d: Dice, stage: Stage, refs: readonly string[]): Call[][] {
   ]
 }
 
-function perform(stage: Stage, step: readonly Call[]) {
+function runStep(stage: Stage, step: readonly Call[]) {
   for (const call of step) {
     if (call[0] !== 'paste') act(stage, [call])
     else {
@@ -93,13 +96,13 @@ function perform(stage: Stage, step: readonly Call[]) {
 }
 
 /** Returns random steps: edits of groups and their children, or of any layers. */
-function stepsWithGroups(d: Dice, stage: Stage): Call[][] {
+function randomGroupSteps(d: Dice, stage: Stage): Call[][] {
   const { doc, shownPage } = stage.it
   const groups = [...doc.all()].filter((node) => node.page === shownPage && isSizedByContent(node))
   const some = d.some(groups.flatMap((group) => [group, ...group.nodes]))
   const refs = some.filter(({ parent }) => !some.includes(parent!)).map(({ key }) => key)
   return d.of<() => Call[][]>([
-    () => drag(d, stage, d.is(0.5) ? refs.slice(0, 1) : refs),
+    () => randomDrag(d, stage, d.is(0.5) ? refs.slice(0, 1) : refs),
     () => [[['setSelection', refs], ['paste']]],
     () => {
       const [name, command, args] = commandByChance(d, stage)
@@ -125,17 +128,17 @@ export const origins: Law<Case> = {
       .filter((each) => isSizedByContent(each))
       .map((each) => ({ guid: keyOf(each), by: { x: d.int(-40, 40), y: d.int(-40, 40) } }))
     const steps: Call[][] = []
-    const stage = open({ layers: recorded(layers, []), steps: [] })
+    const stage = open({ layers: withLayoutPositions(layers, []), steps: [] })
     try {
       for (let tries = 0; steps.length < 10 && tries < 50; tries++)
-        for (const calls of stepsWithGroups(d, stage)) {
+        for (const calls of randomGroupSteps(d, stage)) {
           const own = calls.filter(
             ([name, , by]) => OWN.has(name) || (name === 'applyChanges' && by === 'user'),
           )
           if (!own.length) continue
           const step: Call[] = [['ids', 1000 + steps.length], ...own]
           steps.push(step)
-          perform(stage, step)
+          runStep(stage, step)
         }
     } finally {
       stage.end()
@@ -143,11 +146,13 @@ export const origins: Law<Case> = {
     return { layers, behind, steps }
   },
   play({ layers, behind, steps }) {
-    const [whole, other] = [[], behind].map((each) => open({ layers: recorded(layers, each), steps: [] }))
+    const [whole, other] = [[], behind].map((each) =>
+      open({ layers: withLayoutPositions(layers, each), steps: [] }),
+    )
     try {
       if (firstUnlike(stateOf(whole!), stateOf(other!))) return
       for (const step of steps) {
-        for (const stage of [whole!, other!]) perform(stage, step)
+        for (const stage of [whole!, other!]) runStep(stage, step)
         // Don't compare during a drag: the group is empty while its last layer is dragged out.
         const unlike = !whole!.it.steps.open && firstUnlike(stateOf(whole!), stateOf(other!))
         const done = step.map(([name, what]) => (name === 'runCommand' ? what : name)).join(' ')

@@ -14,17 +14,17 @@ let folder = ''
 let reader: ChildProcess | null = null
 
 /** A shell loop that extracts the text of `in.pdf` each time it receives a line. */
-const READ =
+const EXTRACT_LOOP =
   'while read line; do pdftotext -bbox in.pdf words.html; pdftotext -raw in.pdf text.txt; echo; done'
 
 /**
  * Starts a small shell process that runs `pdftotext`. Starting programs from this process takes ten times as long
  * because of its large memory.
  */
-function opened(): ChildProcess {
+function startReader(): ChildProcess {
   if (reader) return reader
   folder = mkdtempSync(join(tmpdir(), 'words-'))
-  reader = spawn('sh', ['-c', READ], { cwd: folder, stdio: ['pipe', 'pipe', 'ignore'] })
+  reader = spawn('sh', ['-c', EXTRACT_LOOP], { cwd: folder, stdio: ['pipe', 'pipe', 'ignore'] })
   return reader
 }
 
@@ -37,17 +37,17 @@ export interface ReadPage {
 
 /** Returns the text and words of each page of a PDF, read with `pdftotext`. */
 export async function readPdf(bytes: Uint8Array): Promise<ReadPage[]> {
-  const { stdin, stdout } = opened()
+  const { stdin, stdout } = startReader()
   writeFileSync(join(folder, 'in.pdf'), bytes)
   const done = new Promise((resolve) => stdout!.once('data', resolve))
   stdin!.write('\n')
   await done
   const [, ...pages] = readFileSync(join(folder, 'words.html'), 'utf8').split('<page ')
   const texts = readFileSync(join(folder, 'text.txt'), 'utf8').split('\f')
-  return pages.map((page, i) => ({ words: wordsIn(page), text: texts[i] ?? '' }))
+  return pages.map((page, i) => ({ words: parseWords(page), text: texts[i] ?? '' }))
 }
 
-function wordsIn(page: string): Word[] {
+function parseWords(page: string): Word[] {
   const words: Word[] = []
   for (const [, left, top, right, bottom, text] of page.matchAll(WORD)) {
     const says = text!.replace(/&(\w+);/g, (whole, name) => SIGNS[name] ?? whole)

@@ -17,17 +17,17 @@ export interface View {
 export type Mask = Uint8Array
 
 /**
- * Returns a view of the whole page with a margin, or null if the page is empty. `room` is the margin as a fraction of
+ * Returns a view of the whole page with a margin, or null if the page is empty. `margin` is the margin as a fraction of
  * the page's size.
  */
-export function viewOf({ doc }: EngineInstance, room = 0.05): View | null {
+export function viewOf({ doc }: EngineInstance, margin = 0.05): View | null {
   const layers = doc.pages[0]!.nodes.map((layer) => ({ layer, matrix: layer.laid.transform }))
   const box = exportBox(layers, false)
   const size = box && Math.max(box.width, box.height)
   if (!size) return null
-  const whole = size * (1 + 2 * room)
+  const whole = size * (1 + 2 * margin)
   const scale = whole > 250 || whole < 25 ? 700 / whole : 4
-  const edge = size * room + 4 / scale
+  const edge = size * margin + 4 / scale
   const width = Math.ceil((box.width + 2 * edge) * scale)
   const height = Math.ceil((box.height + 2 * edge) * scale)
   return { x: box.x - edge, y: box.y - edge, w: width / scale, h: height / scale, width, height, scale }
@@ -54,7 +54,7 @@ export const unlike = (a: Uint8ClampedArray, b: Uint8ClampedArray): Mask =>
   )
 
 /** Returns the pixels that are at least `rim` pixels away from the edge of the set. */
-function core(mask: Mask, { width, height }: View, rim: number): Mask {
+function withoutRim(mask: Mask, { width, height }: View, rim: number): Mask {
   const left = new Uint8Array(mask.length)
   for (let y = rim; y < height - rim; y++)
     for (let x = rim; x < width - rim; x++) {
@@ -69,7 +69,7 @@ function core(mask: Mask, { width, height }: View, rim: number): Mask {
 
 /** Describes the first visible difference, or returns null. Ignores lines along edges, which come from smoothing. */
 export function seenAt(mask: Mask, view: View, rim = 1): string | null {
-  const left = core(mask, view, Math.max(rim, Math.round(0.08 * view.scale)))
+  const left = withoutRim(mask, view, Math.max(rim, Math.round(0.08 * view.scale)))
   const first = left.indexOf(1)
   if (first < 0) return null
   const [x, y] = [first % view.width, Math.floor(first / view.width)]

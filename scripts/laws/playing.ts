@@ -52,17 +52,17 @@ export const playing: Law<Case> = {
       engine.runMotionCommand('MOTION_ADD_KEYFRAME', { nodes: [ref], ...key })
     expectSame('keyframes set', rest, seenIn(engine, '0:1'))
     for (const timeUs of times) {
-      const here = at(engine, root, timeUs)
+      const here = boxesAtTime(engine, root, timeUs)
       const fresh = testEngine()
       fresh.loadKiwi(engine.encodeDocumentKiwi()!)
-      expectSame(`at ${timeUs / SECOND} s`, at(fresh, root, timeUs), here)
+      expectSame(`at ${timeUs / SECOND} s`, boxesAtTime(fresh, root, timeUs), here)
     }
     engine.setMotion({ on: false })
     expectSame('at rest again', rest, seenIn(engine, '0:1'))
   },
 }
 
-function at(engine: TestEngine, root: string, timeUs: number): Seen[] {
+function boxesAtTime(engine: TestEngine, root: string, timeUs: number): Seen[] {
   engine.setMotion({ on: true, root, timeUs })
   return seenIn(engine, '0:1')
 }

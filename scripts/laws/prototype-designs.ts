@@ -53,46 +53,50 @@ export interface Prototype {
   device: PrototypeDevice | null
 }
 
-const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+const transformAt = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 const black = (a: number) => ({ r: 0, g: 0, b: 0, a })
-const fill = (d: Dice) => {
+const randomFill = (d: Dice) => {
   const color = { r: d.int(0, 4) / 4, g: d.int(0, 4) / 4, b: d.int(0, 4) / 4, a: 1 }
   return [{ type: 'SOLID', color, opacity: 1, visible: true }]
 }
 
 /** Returns a component set with three variants that differ in colour, size and text. */
-function switches(d: Dice): EngineNodeChange[] {
+function randomSwitchComponent(d: Dice): EngineNodeChange[] {
   const hug = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
   const flow = { stackMode: 'HORIZONTAL', stackSpacing: 6, stackPrimarySizing: hug, stackCounterSizing: hug }
   const set = { type: 'FRAME', isStateGroup: true, name: 'Switch', size: { x: 400, y: 100 } }
   return [
-    layer('9:9', '0:1', '~', { ...set, transform: at(0, -900) }),
+    layer('9:9', '0:1', '~', { ...set, transform: transformAt(0, -900) }),
     ...VARIANTS.flatMap((guid, i) => [
       layer(guid, '9:9', String.fromCharCode(33 + i), {
         ...flow,
         type: 'SYMBOL',
         name: `State=${i}`,
-        transform: at(i * 130, 10),
-        fillPaints: fill(d),
+        transform: transformAt(i * 130, 10),
+        fillPaints: randomFill(d),
       }),
-      layer(`9:${i}1`, guid, '!', { name: 'Knob', size: { x: 16 + i * 4, y: 16 }, fillPaints: fill(d) }),
+      layer(`9:${i}1`, guid, '!', {
+        name: 'Knob',
+        size: { x: 16 + i * 4, y: 16 },
+        fillPaints: randomFill(d),
+      }),
       layer(`9:${i}2`, guid, '"', {
         type: 'TEXT',
         name: 'Label',
         textData: { characters: ['Off', 'Switched on', 'Out of order'][i] },
         textAutoResize: 'WIDTH_AND_HEIGHT',
         fontName: { family: 'Inter', style: 'Regular', postscript: '' },
-        fillPaints: fill(d),
+        fillPaints: randomFill(d),
       }),
     ]),
   ]
 }
 
-const top = (d: Dice, isOverlay: boolean) => ({
+const randomScreenFields = (d: Dice, isOverlay: boolean) => ({
   size: isOverlay
     ? { x: d.int(80, 240), y: d.int(60, 220) }
     : { x: d.of([360, 360, 300, 500]), y: d.of([300, 300, 900, 700]) },
-  fillPaints: fill(d),
+  fillPaints: randomFill(d),
   stackPrimarySizing: 'FIXED',
   stackCounterSizing: 'FIXED',
   ...(d.is(0.2) && { scrollDirection: d.of(['VERTICAL', 'HORIZONTAL', 'BOTH']) }),
@@ -106,12 +110,12 @@ const top = (d: Dice, isOverlay: boolean) => ({
   }),
 })
 
-function inside(d: Dice, { type, resizeToFit }: EngineNodeChange, clips: boolean) {
+function randomLayerFields(d: Dice, { type, resizeToFit }: EngineNodeChange, clips: boolean) {
   const holds = type === 'FRAME' && !resizeToFit
   return {
     // Few different names, so that layers on different screens match for smart animation.
     ...(d.is(0.6) && type !== 'BOOLEAN_OPERATION' && { name: `${type} ${d.int(1, 4)}` }),
-    ...(!resizeToFit && (!holds || d.is(0.5)) && { fillPaints: fill(d) }),
+    ...(!resizeToFit && (!holds || d.is(0.5)) && { fillPaints: randomFill(d) }),
     ...(holds && d.is(0.3) && { scrollDirection: d.of(['VERTICAL', 'HORIZONTAL', 'BOTH']) }),
     ...(holds && { frameMaskDisabled: !clips }),
     ...(d.is(0.12) && { scrollBehavior: d.of(['FIXED_WHEN_CHILD_OF_SCROLLING_FRAME', 'STICKY']) }),
@@ -123,12 +127,12 @@ function inside(d: Dice, { type, resizeToFit }: EngineNodeChange, clips: boolean
 }
 
 /** Returns one screen or overlay. Its layers get the session part of `ref` in their ids. */
-function playedDesign(d: Dice, ref: string, index: number, clips: boolean): EngineNodeChange[] {
+function randomScreen(d: Dice, ref: string, index: number, clips: boolean): EngineNodeChange[] {
   const own = (guid: unknown) => `${guid}`.replace(/^1:/, `${ref.split(':')[0]}:`)
   const { layers } = designOf(d)
   const end = layers.findIndex(({ parentIndex }, i) => i > 0 && `${parentIndex!.guid}` === '0:1')
   // Try again if the screen has fewer than five layers.
-  if (end < 5) return playedDesign(d, ref, index, clips)
+  if (end < 5) return randomScreen(d, ref, index, clips)
   const joined = new Set(layers.filter(({ type }) => type === 'BOOLEAN_OPERATION').map(({ guid }) => guid))
   return layers.slice(0, end).map((each, i) => {
     const { guid, parentIndex, type, proportionsConstrained } = each
@@ -136,7 +140,9 @@ function playedDesign(d: Dice, ref: string, index: number, clips: boolean): Engi
       type === 'ROUNDED_RECTANGLE' && !proportionsConstrained && !joined.has(parentIndex!.guid) && d.is(0.4)
     return {
       ...each,
-      ...(i ? inside(d, each, clips) : { ...top(d, OVERLAYS.includes(ref)), transform: at(index * 700, 0) }),
+      ...(i
+        ? randomLayerFields(d, each, clips)
+        : { ...randomScreenFields(d, OVERLAYS.includes(ref)), transform: transformAt(index * 700, 0) }),
       ...(isSwitch && {
         type: 'INSTANCE',
         name: 'Switch',
@@ -154,8 +160,8 @@ export function prototypeOf(d: Dice): Prototype {
   // Use one setting for all frames: smart animation can't blend between a frame that clips its content and one that
   // doesn't.
   const clips = d.is(0.7)
-  const designs = [...SCREENS, ...OVERLAYS].flatMap((ref, i) => playedDesign(d, ref, i, clips))
-  const layers = [...designs, ...switches(d)]
+  const designs = [...SCREENS, ...OVERLAYS].flatMap((ref, i) => randomScreen(d, ref, i, clips))
+  const layers = [...designs, ...randomSwitchComponent(d)]
   const bound = d.some(layers, 40).map(({ guid }) => {
     const name = d.of(NAMES)
     return { ref: `${guid}`, name, target: d.of<string>(VARIABLES[name].targets) }
@@ -168,7 +174,7 @@ export function prototypeOf(d: Dice): Prototype {
 // ---------------------------------------------------------------- interactions
 
 /** Transitions between screens. Overlays support only the first three, swapped overlays the first four. */
-const MOVES: readonly TransitionType[] = [
+const TRANSITIONS: readonly TransitionType[] = [
   'INSTANT_TRANSITION',
   'DISSOLVE',
   'MOVE_FROM_BOTTOM',
@@ -180,8 +186,8 @@ const MOVES: readonly TransitionType[] = [
 export const MOVE_MS = 200
 
 export function actionOf(d: Dice): Action {
-  const move = (suiting = MOVES.length) => {
-    const transitionType = d.of(MOVES.slice(0, suiting))
+  const move = (suiting = TRANSITIONS.length) => {
+    const transitionType = d.of(TRANSITIONS.slice(0, suiting))
     const matches = transitionType.startsWith('PUSH') && d.is(0.5)
     return { transitionType, transitionDuration: MOVE_MS / 1000, transitionShouldSmartAnimate: matches }
   }

@@ -74,16 +74,16 @@ export const prototypes: Law<Case> = {
   },
   play({ steps, ...prototype }) {
     const opened = openPrototype(prototype)
-    const play = playingOf(opened.bytes)
+    const play = openInPlayer(opened.bytes)
     let drawn: Play | null = null
     try {
       if (play.player.start({ node: SCREENS[0] })) return
-      for (const step of steps) take(play, step, opened)
+      for (const step of steps) runStep(play, step, opened)
       play.wait(1000)
       const picture = play.painted()
-      expectAlike('kept pixels', play.pixels(), picture)
-      drawn = drawnByHand(play, opened)
-      if (drawn) expectAlike('drawn by hand', drawn.painted(), picture)
+      expectSameImage('kept pixels', play.pixels(), picture)
+      drawn = openEditedDocument(play, opened)
+      if (drawn) expectSameImage('drawn by hand', drawn.painted(), picture)
     } finally {
       play.end()
       drawn?.end()
@@ -91,7 +91,7 @@ export const prototypes: Law<Case> = {
   },
 }
 
-function playingOf(bytes: Uint8Array): Play {
+function openInPlayer(bytes: Uint8Array): Play {
   const { it, loadKiwi } = testEngine(undefined, 1, kit())
   loadKiwi(bytes)
   const play = playing(kit(), it, SIDE, SIDE)
@@ -103,16 +103,16 @@ function resize({ it }: Play, width: number, height: number) {
   it.viewport = { width, height, ratio: 1, pixelWidth: width, pixelHeight: height }
 }
 
-const below = (layer: Layer): Layer[] => [layer, ...layer.children.flatMap(below)]
+const withDescendants = (layer: Layer): Layer[] => [layer, ...layer.children.flatMap(withDescendants)]
 
-function take(play: Play, step: Step, opened: Opened) {
+function runStep(play: Play, step: Step, opened: Opened) {
   const { it, run } = play
   switch (step.does) {
     case 'act':
     case 'hold': {
       const { action } = step
       const lead = action.type === 'lead' ? action : null
-      const all = run.shown.flatMap(({ node }) => below(node))
+      const all = run.shown.flatMap(({ node }) => withDescendants(node))
       const instances = all.filter(({ node }) => node.type === 'INSTANCE')
       const layers = lead?.kind === 'SWAP_STATE' && instances.length ? instances : all
       const source = layers[step.at % layers.length]!
@@ -121,23 +121,23 @@ function take(play: Play, step: Step, opened: Opened) {
         /\W/g,
         ' ',
       )
-      if (step.does === 'act') return smoothly(play, what, () => does(null))
+      if (step.does === 'act') return checkTransition(play, what, () => does(null))
       // Skip navigation to the current screen: it may reset scrolling or components, which isn't reverted.
       if (lead?.to === run.state.screen) return
       const undo: (() => void)[] = []
-      const before = smoothly(play, `held ${what}`, () => does(undo))
-      smoothly(play, `let go ${what}`, () => {
+      const before = checkTransition(play, `held ${what}`, () => does(undo))
+      checkTransition(play, `let go ${what}`, () => {
         for (const each of undo.reverse()) each()
       })
       play.wait(1000)
-      return expectAlike(`held and let go ${what}`, play.painted(), before)
+      return expectSameImage(`held and let go ${what}`, play.painted(), before)
     }
     case 'click':
-      return smoothly(play, 'click', () => play.click(step.x, step.y))
+      return checkTransition(play, 'click', () => play.click(step.x, step.y))
     case 'wheel':
       return play.wheel(step.x, step.y, step.dy, step.dx)
     case 'key':
-      return smoothly(play, 'key', () => play.key(step.code))
+      return checkTransition(play, 'key', () => play.key(step.code))
     case 'size':
       return resize(play, step.width, step.height)
     case 'option':
@@ -149,16 +149,16 @@ function take(play: Play, step: Step, opened: Opened) {
  * Runs an action and checks that its transition starts with the previous image and ends with the final one. Returns the
  * previous image.
  */
-function smoothly(play: Play, what: string, act: () => void): Uint8Array {
+function checkTransition(play: Play, what: string, act: () => void): Uint8Array {
   play.wait(1000)
   const before = play.painted()
   act()
   if (!play.run.passage.isMoving) return before
-  expectAlike(`start of ${what}`, play.pixels(), before)
+  expectSameImage(`start of ${what}`, play.pixels(), before)
   play.wait(MOVE_MS - 1, MOVE_MS)
   const late = play.pixels()
   play.wait(100)
-  expectAlike(`end of ${what}`, late, play.pixels())
+  expectSameImage(`end of ${what}`, late, play.pixels())
   return before
 }
 
@@ -166,7 +166,7 @@ function smoothly(play: Play, what: string, act: () => void): Uint8Array {
  * Opens the same screen in a document with the viewer's variables, modes and variants set by commands. Returns null if
  * a main component itself is shown.
  */
-function drawnByHand({ it, player }: Play, { bytes, modes }: Opened): Play | null {
+function openEditedDocument({ it, player }: Play, { bytes, modes }: Opened): Play | null {
   const kept = callsOn(it).presentSave()!
   const state = JSON.parse(kept) as RunState
   const variants = Object.values(state.designs).flatMap(({ states }) => Object.entries(states))
@@ -180,7 +180,7 @@ function drawnByHand({ it, player }: Play, { bytes, modes }: Opened): Play | nul
       hand.runCommand('SET_VARIABLE_MODE', { refs: [ref], collection, mode })
   for (const [ref, main] of variants) hand.runCommand('SWAP_INSTANCE', { refs: [ref], main })
   for (const design of Object.values(state.designs)) design.states = {}
-  const play = playingOf(hand.encodeDocumentKiwi()!)
+  const play = openInPlayer(hand.encodeDocumentKiwi()!)
   play.it.viewport = it.viewport
   Object.assign(play.player.options, player.options)
   play.player.pushed = player.pushed
@@ -193,7 +193,7 @@ function drawnByHand({ it, player }: Play, { bytes, modes }: Opened): Play | nul
  * Throws if two images differ. Compares the average colours of 5 × 5 pixel squares, because edges are smoothed
  * differently from frame to frame.
  */
-function expectAlike(what: string, a: Uint8Array, b: Uint8Array) {
+function expectSameImage(what: string, a: Uint8Array, b: Uint8Array) {
   const side = 5
   const found: string[] = []
   for (let x = 0; x < SIDE; x += side)

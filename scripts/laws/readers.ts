@@ -29,7 +29,7 @@ interface Paint {
   color?: Record<'r' | 'g' | 'b', number> | string
 }
 
-const near = (a: unknown, b: unknown): boolean =>
+const isNearlyEqual = (a: unknown, b: unknown): boolean =>
   typeof a === 'number' && typeof b === 'number' ? Math.abs(a - b) < 0.02 : a === b
 
 const hexOf = (color: NonNullable<Paint['color']>) =>
@@ -50,7 +50,7 @@ function firstColor(fills: unknown): string | undefined {
   return first?.type === 'SOLID' && first.color ? hexOf(first.color) : undefined
 }
 
-function onCanvas(layer: Layer): Facts {
+function factsFromCanvas(layer: Layer): Facts {
   let matrix: Matrix = IDENTITY
   for (let at: Layer | null = layer; at && at.get('type') !== 'CANVAS'; at = at.parent)
     matrix = multiply(at.laid.transform, matrix)
@@ -76,7 +76,7 @@ function onCanvas(layer: Layer): Facts {
   }
 }
 
-function byPlugin(plugin: Plugin, ref: string, isText: boolean): Facts {
+function factsFromPlugin(plugin: Plugin, ref: string, isText: boolean): Facts {
   const get = (name: string) => {
     const value = plugin['node.get'](ref, name)
     return value === MIXED ? undefined : value
@@ -118,7 +118,7 @@ function byPlugin(plugin: Plugin, ref: string, isText: boolean): Facts {
   }
 }
 
-function inDevMode(doc: ViewerDoc, ref: string): Facts {
+function factsFromDevMode(doc: ViewerDoc, ref: string): Facts {
   const input = doc.inspect(ref)!
   const { node } = input
   const { x: left, y: top, width: w, height: h } = doc.pageBox(ref)!
@@ -153,9 +153,12 @@ function inDevMode(doc: ViewerDoc, ref: string): Facts {
   }
 }
 
-const told = (node: Facts): Facts[] => [node, ...((node.children ?? []) as Facts[]).flatMap(told)]
+const withDescendants = (node: Facts): Facts[] => [
+  node,
+  ...((node.children ?? []) as Facts[]).flatMap(withDescendants),
+]
 
-function byAgent({
+function factsFromAgent({
   width,
   height,
   x,
@@ -185,9 +188,9 @@ function byAgent({
  * Throws if two descriptions of a layer contradict each other. Values that either leaves out, for example mixed ones,
  * aren't compared.
  */
-function expectAlike(what: string, { guid, type, name }: NodeRecord, a: Facts, b: Facts) {
+function expectNoContradiction(what: string, { guid, type, name }: NodeRecord, a: Facts, b: Facts) {
   for (const key of Object.keys(a))
-    if (a[key] !== undefined && b[key] !== undefined && !near(a[key], b[key]))
+    if (a[key] !== undefined && b[key] !== undefined && !isNearlyEqual(a[key], b[key]))
       throw new Fault(`${what}: ${key} of ${type} {${guid} ${name} ${JSON.stringify([a[key], b[key]])}`)
 }
 
@@ -208,13 +211,14 @@ export const readers: Law<Case> = {
     const nodeIds = engine.readNode('0:1', { childIds: true })!.childIds
     if (!nodeIds?.length) return
     const { nodes } = await json('get_design_context', { nodeIds, depth: 20 })
-    const described = new Map((nodes as Facts[]).flatMap(told).map((each) => [each.id, each]))
+    const described = new Map((nodes as Facts[]).flatMap(withDescendants).map((each) => [each.id, each]))
     for (const node of engine.readNodes(['0:1'], { subtree: true }).slice(1)) {
       const { guid: ref } = node
-      const seen = byPlugin(plugin, ref, isText(node.type))
-      expectAlike('plugin and Dev Mode', node, seen, inDevMode(doc, ref))
-      if (described.has(ref)) expectAlike('plugin and agent', node, seen, byAgent(described.get(ref)!))
-      expectAlike('plugin and canvas', node, seen, onCanvas(canvas.it.doc.layer(ref)!))
+      const seen = factsFromPlugin(plugin, ref, isText(node.type))
+      expectNoContradiction('plugin and Dev Mode', node, seen, factsFromDevMode(doc, ref))
+      if (described.has(ref))
+        expectNoContradiction('plugin and agent', node, seen, factsFromAgent(described.get(ref)!))
+      expectNoContradiction('plugin and canvas', node, seen, factsFromCanvas(canvas.it.doc.layer(ref)!))
     }
   },
 }

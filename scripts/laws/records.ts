@@ -3,10 +3,13 @@ import { guidKey, type Message } from '../../src/shared/schema/index.ts'
 /** Returns a document's records as JSON by id, without the information who edited them and when. */
 export const recordsOf = ({ nodeChanges = [] }: Message): Map<string, string> =>
   new Map(
-    nodeChanges.map(({ editInfo, ...record }) => [guidKey(record.guid!), JSON.stringify(record, inOrder)]),
+    nodeChanges.map(({ editInfo, ...record }) => [
+      guidKey(record.guid!),
+      JSON.stringify(record, withSortedKeys),
+    ]),
   )
 
-const inOrder = (_: string, value: unknown) => {
+const withSortedKeys = (_: string, value: unknown) => {
   if (typeof value === 'bigint') return `${value}`
   if (typeof value !== 'object' || value === null || Array.isArray(value) || ArrayBuffer.isView(value))
     return value
@@ -28,14 +31,14 @@ export function unlikeIn(before: string | undefined, after: string | undefined):
   if (!before || !after) return before ? 'it is gone' : 'it is still there'
   const [a, b] = [JSON.parse(before), JSON.parse(after)]
   return Object.keys({ ...a, ...b })
-    .filter((each) => !isLike(a[each], b[each]))
+    .filter((each) => !isNearlyEqual(a[each], b[each]))
     .map((each) => `${each} ${JSON.stringify(a[each])} became ${JSON.stringify(b[each])}`.slice(0, 400))
     .join(', ')
 }
 
 /** Whether two values are equal apart from rounding. Layout computes with more digits than records store. */
-function isLike(a: unknown, b: unknown): boolean {
+function isNearlyEqual(a: unknown, b: unknown): boolean {
   if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) < 0.06
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return a === b
-  return Object.keys({ ...a, ...b }).every((key) => isLike(a[key as never], b[key as never]))
+  return Object.keys({ ...a, ...b }).every((key) => isNearlyEqual(a[key as never], b[key as never]))
 }

@@ -23,30 +23,30 @@ const PALETTE = [
   [0.1, 0.6, 0.3],
   [0.95, 0.93, 0.8],
 ] as const
-const inter = (style: string) => ({ family: 'Inter', style, postscript: '' })
+const interFont = (style: string) => ({ family: 'Inter', style, postscript: '' })
 
-const colorOf = (d: Dice, a = 1) => {
+const randomColor = (d: Dice, a = 1) => {
   const [r, g, b] = d.of(PALETTE)
   return { r, g, b, a }
 }
 
-function paintOf(d: Dice): EnginePaint {
+function randomPaint(d: Dice): EnginePaint {
   const opacity = d.is(0.85) ? 1 : d.of([0.2, 0.5])
-  if (d.is(0.75)) return { type: 'SOLID', color: colorOf(d), opacity }
+  if (d.is(0.75)) return { type: 'SOLID', color: randomColor(d), opacity }
   const turn = (d.of([0, 90, 180, 45]) * Math.PI) / 180
   const [c, s] = [Math.cos(turn), Math.sin(turn)]
   return {
     type: d.of(['GRADIENT_LINEAR', 'GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR']),
-    stops: [0, 1].map((position) => ({ position, color: colorOf(d, d.is(0.8) ? 1 : 0.2) })),
+    stops: [0, 1].map((position) => ({ position, color: randomColor(d, d.is(0.8) ? 1 : 0.2) })),
     transform: { m00: c, m01: s, m02: 0.5 - (c + s) / 2, m10: -s, m11: c, m12: 0.5 - (c - s) / 2 },
     opacity,
   }
 }
 
-const lookOf = (d: Dice): Fields => ({
-  fillPaints: d.is(0.1) ? [] : [paintOf(d)],
+const randomAppearance = (d: Dice): Fields => ({
+  fillPaints: d.is(0.1) ? [] : [randomPaint(d)],
   ...(d.is(0.25) && {
-    strokePaints: [{ type: 'SOLID', color: colorOf(d) }],
+    strokePaints: [{ type: 'SOLID', color: randomColor(d) }],
     strokeWeight: d.of([1, 2, 4, 8]),
     strokeAlign: d.of(['INSIDE', 'INSIDE', 'OUTSIDE', 'CENTER']),
   }),
@@ -54,7 +54,7 @@ const lookOf = (d: Dice): Fields => ({
   ...(d.is(0.1) && { opacity: d.of([0.3, 0.8]) }),
 })
 
-function wordsOf(d: Dice): Fields {
+function randomText(d: Dice): Fields {
   const characters = d.of(WORDS)
   const ends = characters.indexOf('\n') + 1 || characters.indexOf(' ')
   return {
@@ -65,12 +65,12 @@ function wordsOf(d: Dice): Fields {
           characters,
           characterStyleIDs: [...characters].map((_, i) => (i < ends ? 1 : 0)),
           styleOverrideTable: [
-            { styleID: 1, ...d.of<Fields>([{ fontSize: 24 }, { fontName: inter('Bold') }]) },
+            { styleID: 1, ...d.of<Fields>([{ fontSize: 24 }, { fontName: interFont('Bold') }]) },
           ],
         },
-    fontName: inter(d.of(['Regular', 'Regular', 'Bold'])),
+    fontName: interFont(d.of(['Regular', 'Regular', 'Bold'])),
     fontSize: d.of([12, 14, 16, 24]),
-    fillPaints: [{ type: 'SOLID', color: colorOf(d) }],
+    fillPaints: [{ type: 'SOLID', color: randomColor(d) }],
     textAutoResize: d.of(['WIDTH_AND_HEIGHT', 'WIDTH_AND_HEIGHT', 'HEIGHT', 'NONE']),
     textAlignHorizontal: d.of(['LEFT', 'LEFT', 'CENTER', 'RIGHT']),
     textAlignVertical: d.of(['TOP', 'TOP', 'CENTER', 'BOTTOM']),
@@ -78,25 +78,25 @@ function wordsOf(d: Dice): Fields {
   }
 }
 
-const paddings = (padding: number): Fields => ({
+const paddingFields = (padding: number): Fields => ({
   stackHorizontalPadding: padding,
   stackPaddingRight: padding,
   stackVerticalPadding: padding,
   stackPaddingBottom: padding,
 })
 
-const flowOf = (d: Dice, stackMode: 'HORIZONTAL' | 'VERTICAL'): Fields => ({
+const randomAutoLayout = (d: Dice, stackMode: 'HORIZONTAL' | 'VERTICAL'): Fields => ({
   type: 'FRAME',
   stackMode,
   stackSpacing: d.of([0, 8, 20]),
-  ...paddings(d.of([0, 8, 16])),
+  ...paddingFields(d.of([0, 8, 16])),
   stackPrimarySizing: d.of(['FIXED', HUG]),
   stackCounterSizing: d.of(['FIXED', HUG]),
   stackPrimaryAlignItems: d.of(['MIN', 'MIN', 'CENTER', 'MAX', 'SPACE_BETWEEN']),
   stackCounterAlignItems: d.of(['MIN', 'CENTER', 'MAX']),
 })
 
-function gridOf(d: Dice): Fields {
+function randomGrid(d: Dice): Fields {
   let frame: Fields = { stackMode: 'GRID' }
   for (const [i, axis] of (['columns', 'rows'] as const).entries()) {
     frame = { ...frame, ...setTrackCount(frame, axis, d.int(2, 3), 77 + i).frame }
@@ -122,7 +122,7 @@ function gridOf(d: Dice): Fields {
     ...(d.is(0.5) && { gridAutoTracks: 'ROWS' }),
     gridColumnGap: d.of([0, 8]),
     gridRowGap: d.of([0, 12]),
-    ...paddings(d.of([0, 8])),
+    ...paddingFields(d.of([0, 8])),
     stackPrimarySizing: 'FIXED',
     stackCounterSizing: d.of(['FIXED', HUG]),
   }
@@ -131,9 +131,9 @@ function gridOf(d: Dice): Fields {
 const FRAMES = {
   FRAME: () => ({ type: 'FRAME' }),
   GROUP: () => ({ type: 'FRAME', resizeToFit: true }),
-  ROW: (d) => flowOf(d, 'HORIZONTAL'),
-  COLUMN: (d) => flowOf(d, 'VERTICAL'),
-  GRID: gridOf,
+  ROW: (d) => randomAutoLayout(d, 'HORIZONTAL'),
+  COLUMN: (d) => randomAutoLayout(d, 'VERTICAL'),
+  GRID: randomGrid,
 } satisfies Record<string, (d: Dice) => Fields>
 type FrameKind = keyof typeof FRAMES
 const FRAME_KINDS = Object.keys(FRAMES) as FrameKind[]
@@ -148,10 +148,10 @@ export function screenOf(d: Dice): EngineNodeChange[] {
         ? d.of(FRAME_KINDS.filter((kind) => around || kind !== 'GROUP'))
         : null
     const own: Fields = frame
-      ? { ...(frame !== 'GROUP' && lookOf(d)), ...FRAMES[frame](d) }
+      ? { ...(frame !== 'GROUP' && randomAppearance(d)), ...FRAMES[frame](d) }
       : d.is(0.6)
-        ? wordsOf(d)
-        : { ...lookOf(d), ...(d.is(0.3) && { type: 'ELLIPSE' }) }
+        ? randomText(d)
+        : { ...randomAppearance(d), ...(d.is(0.3) && { type: 'ELLIPSE' }) }
     const place = {
       m00: 1,
       m01: 0,
@@ -182,7 +182,7 @@ export function screenOf(d: Dice): EngineNodeChange[] {
     if (frame) for (let i = 0, count = d.int(1, 4); i < count; i++) add(guid, frame, i, deep + 1)
   }
   add('0:1', null, 0, 0)
-  for (const each of layers) fillSome(d, layers, each)
+  for (const each of layers) fillParentAtRandom(d, layers, each)
   return layers
 }
 
@@ -193,7 +193,7 @@ export const SCREEN = { x: 400, y: 600 }
  * Lets a layer fill its auto-layout parent on random axes. As in the panel, a parent that hugs its content becomes
  * fixed then.
  */
-function fillSome(d: Dice, layers: readonly EngineNodeChange[], each: EngineNodeChange) {
+function fillParentAtRandom(d: Dice, layers: readonly EngineNodeChange[], each: EngineNodeChange) {
   const home = layers.find(({ guid }) => guid === each.parentIndex!.guid)
   if (!home?.stackMode || each.resizeToFit || !isInFlow(each, home)) return
   for (const axis of ['x', 'y'] as const) {

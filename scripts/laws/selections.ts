@@ -118,7 +118,7 @@ export function documentOfKinds() {
  * Reasons for which an offered command may still be refused, because they show only when it runs: for example, whether
  * shapes overlap or how deeply layers are nested.
  */
-const BY_PLACE = new Set([
+const ALLOWED_REFUSALS = new Set([
   'no-overlap',
   'needs-two-shapes',
   'locked',
@@ -129,7 +129,7 @@ const BY_PLACE = new Set([
 ])
 
 /** Commands that restructure layers without changing how they look. */
-const KEEP_PICTURE = new Set([
+const RESTRUCTURING_COMMANDS = new Set([
   ...['group', 'frame-selection', 'create-component', 'create-multiple-components'],
   ...['detach-instance', 'remove-auto-layout', 'remove-all-auto-layout', 'flatten', 'outline-stroke'],
 ])
@@ -138,7 +138,7 @@ const KEEP_PICTURE = new Set([
  * Whether restructuring these layers can't affect others: they aren't in auto layout or a boolean operation, belong to
  * the same component, and don't leave a group with a mask.
  */
-function standAlone(engine: Pick<TestEngine, 'readNode'>, refs: readonly string[]): boolean {
+function areIndependent(engine: Pick<TestEngine, 'readNode'>, refs: readonly string[]): boolean {
   const upOf = (ref: string) => {
     const up = engine.readNode(ref)?.parentIndex?.guid as string | undefined
     return up ? engine.readNode(up) : null
@@ -171,7 +171,7 @@ interface Case {
  * Runs a function and returns the error that the engine logged, if any. The engine catches its own errors and writes
  * them to the console.
  */
-function crashOf(run: () => void): string {
+function engineErrorIn(run: () => void): string {
   const { error } = console
   let crash = ''
   console.error = (...told: unknown[]) => {
@@ -188,7 +188,7 @@ function crashOf(run: () => void): string {
 /** All commands that change the document. The editor's features register them when they are loaded. */
 let commands: Promise<readonly EditorCommand[]> | null = null
 
-function load() {
+function loadCommands() {
   commands ??= import('../../src/renderer/editor/features/all.ts').then(() =>
     COMMANDS.filter(({ agents }) => agents === 'write'),
   )
@@ -205,9 +205,9 @@ export const selections: Law<Case> = {
     const chosen = Array.from({ length: d.of([1, 1, 2, 3]) }, () => d.of(refs))
     return { nth: d.int(0, 1e6), refs: [...new Set(chosen)] }
   },
-  load,
+  load: loadCommands,
   async play(each) {
-    const all = await load()
+    const all = await loadCommands()
     const command = all[each.nth % all.length]!
     const ed = await testEditor(documentOf())
     const { engine } = ed
@@ -219,13 +219,14 @@ export const selections: Law<Case> = {
     const records = () => recordsOf(decodeMessage(engine.encodeDocumentKiwi({ derived: false })))
     const picture = () =>
       engine.renderRegionPixels({ x: -100, y: -100, w: 900, h: 1400, width: 450, height: 700 })!.pixels
-    const keepsPicture = KEEP_PICTURE.has(command.id.split('.')[1]!) && standAlone(engine, each.refs)
+    const keepsPicture =
+      RESTRUCTURING_COMMANDS.has(command.id.split('.')[1]!) && areIndependent(engine, each.refs)
     const [before, seen] = [records(), keepsPicture ? picture() : null]
     const from = engine.undoAt()
-    const crash = crashOf(() => command.run(ed))
+    const crash = engineErrorIn(() => command.run(ed))
     if (crash) throw new Fault(`${command.id} crashed\n${named}: ${crash}`)
     const refusal = engine.refusal
-    if (refusal && !BY_PLACE.has(refusal.code))
+    if (refusal && !ALLOWED_REFUSALS.has(refusal.code))
       throw new Fault(`${command.id} is offered and refused: ${refusal.code}\n${named}`)
     if (refusal || engine.undoAt() === from) return
     if (seen) {

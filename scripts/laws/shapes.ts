@@ -96,7 +96,7 @@ export function openShapes(shapes: readonly Shape[]): EngineInstance {
 
 type Length = (from: number, to: number) => number
 
-const pointsOf = (d: Dice, length: Length, count: number): Point[] => {
+const randomPoints = (d: Dice, length: Length, count: number): Point[] => {
   const isStraight = d.is(0.5)
   return Array.from({ length: count }, () => {
     const [x, y, before, after] = [length(0, 100), length(0, 100), length(-40, 40), length(-40, 40)]
@@ -110,7 +110,7 @@ const pointsOf = (d: Dice, length: Length, count: number): Point[] => {
  * Returns a function for random coordinates. In half of the cases they are on a grid, so that edges and corners of
  * shapes coincide.
  */
-function lengthsOf(d: Dice, unit: number): Length {
+function randomLengths(d: Dice, unit: number): Length {
   const isOnGrid = d.is(0.5)
   return (from, to) => {
     const length = from + d.next() * (to - from)
@@ -122,7 +122,7 @@ function lengthsOf(d: Dice, unit: number): Length {
 export const unitOf = (d: Dice) => (d.is(0.8) ? 1 : d.of([0.1, 10, 100]))
 
 export function shapeByChance(d: Dice, unit: number, hasTexts = false): Shape {
-  const length = lengthsOf(d, unit)
+  const length = randomLengths(d, unit)
   const [x, y] = [length(0, 80), length(0, 80)]
   const [w, h] = [Math.max(length(10, 100), unit), Math.max(length(10, 100), unit)]
   const turn = d.is(0.5) ? (d.int(0, 23) * Math.PI) / 12 : d.next() * 2 * Math.PI
@@ -149,7 +149,7 @@ export function shapeByChance(d: Dice, unit: number, hasTexts = false): Shape {
   })
   const contours = () => ({
     evenOdd: d.is(0.5),
-    contours: Array.from({ length: d.is(0.2) ? 2 : 1 }, () => pointsOf(d, length, d.int(3, 7))),
+    contours: Array.from({ length: d.is(0.2) ? 2 : 1 }, () => randomPoints(d, length, d.int(3, 7))),
   })
   const kinds: (() => Shape)[] = [
     () => ({ ...rounded(40), ...(d.is(0.3) && { cornerSmoothing: 0.6 }) }),
@@ -167,7 +167,7 @@ export function shapeByChance(d: Dice, unit: number, hasTexts = false): Shape {
 /** Returns a random path with two ends. */
 export const openPath = (d: Dice, unit: number): Shape => ({
   isOpen: true,
-  contours: [pointsOf(d, lengthsOf(d, unit), d.int(2, 5))],
+  contours: [randomPoints(d, randomLengths(d, unit), d.int(2, 5))],
 })
 
 /** Returns random shapes. Some are copies of the one before, at the same position or with touching edges. */

@@ -26,7 +26,7 @@ export function shownIn({ it }: TestEngine, ref: string): ShownWord[] {
     const matrix = multiply(toRoot, it.doc.pageMatrix(layer))
     // PDF readers highlight rotated words in pieces if they use several fonts.
     const isMarked = type === 'TEXT' && Math.abs(matrix.m01) < 0.01
-    for (const { says, box } of wordsOf(layer))
+    for (const { says, box } of wordsOfText(layer))
       words.push({
         says,
         box: isMarked ? boundsOf(matrix, box.x, box.y, box.width, box.height) : null,
@@ -37,24 +37,28 @@ export function shownIn({ it }: TestEngine, ref: string): ShownWord[] {
 }
 
 /** Height of capital letters, as a fraction of the font size. */
-const HEIGHT = 0.7
+const CAPITAL_HEIGHT = 0.7
 
-function boxOf(runs: readonly GlyphRun[], line: TextLine, isIn: (character: number) => boolean = () => true) {
+function boxOfGlyphs(
+  runs: readonly GlyphRun[],
+  line: TextLine,
+  isIn: (character: number) => boolean = () => true,
+) {
   let box: Box | null = null
   for (const { positions, advances, clusters, size } of runs)
     for (const [i, width] of advances.entries())
       if (isIn(clusters[i]!))
         box = union(box, {
           x: positions[i * 2]!,
-          y: line.baseline - size * HEIGHT,
+          y: line.baseline - size * CAPITAL_HEIGHT,
           width,
-          height: size * HEIGHT,
+          height: size * CAPITAL_HEIGHT,
         })
   return box ?? { x: line.x, y: line.baseline, width: 0, height: 0 }
 }
 
 /** Returns the words of a text layer, with boxes relative to the layer. */
-function* wordsOf(text: Layer): Generator<Word> {
+function* wordsOfText(text: Layer): Generator<Word> {
   const { lines, runs, truncatedAt } = textLayoutOf(text)
   const {
     characters: all = '',
@@ -75,24 +79,24 @@ function* wordsOf(text: Layer): Generator<Word> {
     const added = runs.filter((run) => run.line === i && run.added)
     const isMarker = ({ x }: GlyphRun) => (line.rtl ? x >= line.x + line.width : x < line.x)
     const marker = added.filter(isMarker)
-    if (marker.length) yield { says: marker.map(({ says }) => says).join(''), box: boxOf(marker, line) }
+    if (marker.length) yield { says: marker.map(({ says }) => says).join(''), box: boxOfGlyphs(marker, line) }
     const found = [...characters.slice(line.from, to).matchAll(/\S+/g)].map((match) => {
       const from = line.from + match.index
       const end = from + match[0].length
       return {
-        says: [...match[0]].map((letter, k) => cased(letter, language, caseAt(from + k))).join(''),
-        box: boxOf(own, line, (character) => character >= from && character < end),
+        says: [...match[0]].map((letter, k) => applyTextCase(letter, language, caseAt(from + k))).join(''),
+        box: boxOfGlyphs(own, line, (character) => character >= from && character < end),
       }
     })
     // Append what layout added at the end of the line: an ellipsis or a hyphen.
     const last = found.at(-1)
     for (const run of last ? added.filter((each) => !isMarker(each)) : [])
-      Object.assign(last!, { says: last!.says + run.says, box: union(last!.box, boxOf([run], line)) })
+      Object.assign(last!, { says: last!.says + run.says, box: union(last!.box, boxOfGlyphs([run], line)) })
     yield* found
   }
 }
 
-function cased(letter: string, language: string, textCase: string | undefined): string {
+function applyTextCase(letter: string, language: string, textCase: string | undefined): string {
   if (textCase === 'UPPER') return letter.toLocaleUpperCase(language)
   if (textCase === 'LOWER') return letter.toLocaleLowerCase(language)
   return letter

@@ -14,7 +14,7 @@ const BITS = [
 ]
 
 /** Writes the table as spreadsheet programs do: cells that contain a delimiter, a quote or a line break are quoted. */
-function fileOf({ form, columns, rows }: Case): Uint8Array {
+function encodeCsv({ form, columns, rows }: Case): Uint8Array {
   const { delimiter, end, isQuoted, encoding } = form
   const cell = (text: string) =>
     isQuoted || [delimiter, '"', '\n'].some((sign) => text.includes(sign))
@@ -48,7 +48,7 @@ export const tables: Law<Case> = {
   play(each) {
     const columns = each.columns
     const rows = each.rows.map((row) => row.slice(0, columns.length))
-    const read = readCsvPosts(csvText(fileOf({ ...each, rows })))
+    const read = readCsvPosts(csvText(encodeCsv({ ...each, rows })))
     if ('error' in read) throw new Fault(`it is refused: ${read.error}`)
     const filled = rows.filter((row) => row.some((cell) => cell.trim()))
     if (read.posts.length !== filled.length) throw new Fault(`rows: ${read.posts.length} of ${filled.length}`)

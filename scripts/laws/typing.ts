@@ -24,10 +24,10 @@ const PASTED = ['one\ntwo', 'plain', 'x\n', '\n', 'a\n\nb']
 const KEYS = ['Enter', 'Shift+Enter', 'Backspace', 'Delete', 'Control+Backspace', 'Control+Delete']
 const LOOK_KEYS = ['Control+b', 'Control+i', 'Control+u']
 const LIST_KEYS = ['Tab', 'Shift+Tab']
-const red = (r: number) => ({ fillPaints: [{ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } }] })
-const LOOKS = [{ fontSize: 30 }, { fontSize: 16 }, red(1), red(0.5)]
+const redFill = (r: number) => ({ fillPaints: [{ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } }] })
+const LOOKS = [{ fontSize: 30 }, { fontSize: 16 }, redFill(1), redFill(0.5)]
 
-function stepOf(d: Dice): Step {
+function randomStep(d: Dice): Step {
   if (d.is(0.3)) return { write: d.of([...WORDS, '- ']) }
   if (d.is(0.3))
     return { select: d.is(0.5) ? [d.next(), d.next()] : (Array(2).fill(d.next()) as [number, number]) }
@@ -44,7 +44,7 @@ function stepOf(d: Dice): Step {
 export const typing: Law<Case> = {
   caseOf: (d) => ({
     words: Array.from({ length: d.int(0, 6) }, () => d.of([...WORDS, '\n'])),
-    steps: Array.from({ length: d.int(3, 18) }, () => stepOf(d)),
+    steps: Array.from({ length: d.int(3, 18) }, () => randomStep(d)),
   }),
   play({ words, steps }) {
     const engine = openText(words.join(''))
@@ -53,11 +53,11 @@ export const typing: Law<Case> = {
       // Type one character at a time: a dash and a space start a list.
       for (const each of 'write' in step ? lettersOf(step.write).map((write) => ({ write })) : [step]) {
         const before = states.at(-1)!
-        act(engine, each)
+        runStep(engine, each)
         const after = stateOf(engine)
-        if (beginsList(before, after)) states.push(withBlank(before))
+        if (beginsList(before, after)) states.push(withTypedSpace(before))
         states.push(after)
-        check(each, before, after)
+        checkStep(each, before, after)
       }
     }
     checkUndo(engine, states)
@@ -96,7 +96,7 @@ export function press(engine: TestEngine, keys: string) {
   editOf(engine).key({ phase: 'down', code, key, shift, alt: false, primary, ctrl: primary, repeat: false })
 }
 
-function act(engine: TestEngine, step: Step) {
+function runStep(engine: TestEngine, step: Step) {
   if ('write' in step) engine.textInput(step.write)
   else if ('paste' in step) engine.textInput(step.paste)
   else if ('press' in step) press(engine, step.press)
@@ -154,7 +154,7 @@ const expectThat = (holds: boolean, what: string, ...seen: unknown[]) => {
 const beginsList = ({ text, lists }: State, after: State) =>
   after.text.length < text.length && after.lists.join().length > lists.join().length
 
-const withBlank = ({ text, looks, from, to, next, ...rest }: State): State => ({
+const withTypedSpace = ({ text, looks, from, to, next, ...rest }: State): State => ({
   ...rest,
   text: `${text.slice(0, from)} ${text.slice(to)}`,
   looks: looks.toSpliced(from, to - from, next),
@@ -163,7 +163,7 @@ const withBlank = ({ text, looks, from, to, next, ...rest }: State): State => ({
   next,
 })
 
-function check(step: Step, before: State, after: State) {
+function checkStep(step: Step, before: State, after: State) {
   const { text, from, to } = before
   const expectHere = (holds: boolean, what: string) => expectThat(holds, what, before, after)
   const isCaret = from === to

@@ -27,10 +27,10 @@ interface Case {
 }
 
 /** Whether I created a layer. The session numbers of my steps are odd and start at 1001. */
-const isMine = (ref: string) => Number.parseInt(ref, 10) >= 1000 && Number.parseInt(ref, 10) % 2 === 1
+const isCreatedByMe = (ref: string) => Number.parseInt(ref, 10) >= 1000 && Number.parseInt(ref, 10) % 2 === 1
 
 /** Runs a step. Returns false if its layers don't exist, it isn't possible for them, or it changes nothing. */
-function take(engine: TestEngine, { deed, refs, around, value, makes }: Step): boolean {
+function runStep(engine: TestEngine, { deed, refs, around, value, makes }: Step): boolean {
   const { isFor, isInside, does } = DEEDS[deed]!
   const layers = refs.map((ref) => engine.readNode(ref))
   if (!layers.every(Boolean) || isFor?.(engine, layers[0]!) === false) return false
@@ -43,7 +43,7 @@ function take(engine: TestEngine, { deed, refs, around, value, makes }: Step): b
 }
 
 /** Two users who edit a file at the same time. Each receives the other's changes before the next step. */
-class Day {
+class SharedSession {
   readonly me: Person
   readonly colleague: Person
   readonly #meeting: Meeting
@@ -61,15 +61,16 @@ class Day {
   async spend(steps: readonly Step[]): Promise<Step[]> {
     const skipped: Step[] = []
     for (const step of steps) {
-      const before = step.isMine ? null : seenBy(this.colleague)
-      if (!take((step.isMine ? this.me : this.colleague).engine, step)) skipped.push(step)
-      await this.#meet()
-      if (before) for (const each of changesIn(before, seenBy(this.colleague))) this.byColleague.add(each)
+      const before = step.isMine ? null : layersSeenBy(this.colleague)
+      if (!runStep((step.isMine ? this.me : this.colleague).engine, step)) skipped.push(step)
+      await this.#syncUsers()
+      if (before)
+        for (const each of listChanges(before, layersSeenBy(this.colleague))) this.byColleague.add(each)
     }
     return skipped
   }
 
-  async #meet() {
+  async #syncUsers() {
     for (const person of this.#meeting.people) await person.save()
     await this.#meeting.show()
   }
@@ -77,7 +78,7 @@ class Day {
   async undoAll() {
     const { engine } = this.me
     while (engine.undoState().canUndo) engine.undo()
-    await this.#meet()
+    await this.#syncUsers()
   }
 }
 
@@ -91,7 +92,7 @@ interface Seen {
 }
 
 /** Returns each layer's position, size and appearance on the page. */
-function seenBy({ engine }: Person): Map<string, Seen> {
+function layersSeenBy({ engine }: Person): Map<string, Seen> {
   engine.it.settle()
   const rows = engine.readNodes([PAGE], { subtree: true }).slice(1)
   const holders = new Set(rows.map(({ parentIndex }) => String(parentIndex!.guid)))
@@ -115,16 +116,16 @@ function seenBy({ engine }: Person): Map<string, Seen> {
 }
 
 /** Lists every value that differs, with its new value, and every removed layer. */
-function changesIn(before: ReadonlyMap<string, Seen>, after: ReadonlyMap<string, Seen>): string[] {
+function listChanges(before: ReadonlyMap<string, Seen>, after: ReadonlyMap<string, Seen>): string[] {
   return [...before].flatMap(([ref, { look }]) =>
     unlikeIn(look, after.get(ref)?.look)
       .split(', ')
-      .map((each) => outcome(`${each}: ${ref}`)),
+      .map((each) => withoutOldValue(`${each}: ${ref}`)),
   )
 }
 
 /** Drops the old value from a difference, so that changes to the same value are equal. */
-const outcome = (unlike: string) => unlike.replace(/ .* became /, ' became ')
+const withoutOldValue = (unlike: string) => unlike.replace(/ .* became /, ' became ')
 
 const BOX = ['x', 'y', 'width', 'height']
 
@@ -132,15 +133,17 @@ const BOX = ['x', 'y', 'width', 'height']
  * Returns layers whose boxes may differ. When the colleague deletes a frame, layers that I had deleted or moved out of
  * it survive and return with my undo; auto layout and groups then make room for them.
  */
-function besideSaved(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, Seen>): Set<string> {
-  const tops = new Set([...day].flatMap(([ref, { top }]) => (isMine(ref) || alone.has(ref) ? [] : top)))
+function layersNextToRestored(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, Seen>): Set<string> {
+  const tops = new Set(
+    [...day].flatMap(([ref, { top }]) => (isCreatedByMe(ref) || alone.has(ref) ? [] : top)),
+  )
   return new Set([...day].flatMap(([ref, { top }]) => (tops.has(top) ? ref : [])))
 }
 
 /** Returns the differences to the run in which only the colleague worked. */
-function unlikeAlone(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, Seen>): Set<string> {
+function differencesWithoutMe(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, Seen>): Set<string> {
   const found = new Set<string>()
-  const movedOver = besideSaved(alone, day)
+  const movedOver = layersNextToRestored(alone, day)
   for (const [ref, { parent, look, isGroup }] of alone) {
     const now = day.get(ref)
     // Ignore a missing group if its children all exist. A group is removed with its last child, even if my undo
@@ -155,8 +158,9 @@ function unlikeAlone(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, 
   }
   // Frames that I created stay if they contain layers of the colleague.
   const holdsTheirs = (ref: string): boolean =>
-    [...day].some(([key, { parent }]) => parent === ref && (!isMine(key) || holdsTheirs(key)))
-  for (const ref of day.keys()) if (isMine(ref) && !holdsTheirs(ref)) found.add(`it is still there: ${ref}`)
+    [...day].some(([key, { parent }]) => parent === ref && (!isCreatedByMe(key) || holdsTheirs(key)))
+  for (const ref of day.keys())
+    if (isCreatedByMe(ref) && !holdsTheirs(ref)) found.add(`it is still there: ${ref}`)
   return found
 }
 
@@ -178,7 +182,7 @@ export const undoBeside: Law<Case> = {
       // The colleague doesn't edit layers that I created, because they don't exist in the run without me.
       const layers = engine
         .readNodes([PAGE], { subtree: true })
-        .filter(({ guid }) => guid !== PAGE && !guid.startsWith('I') && (byMe || !isMine(guid)))
+        .filter(({ guid }) => guid !== PAGE && !guid.startsWith('I') && (byMe || !isCreatedByMe(guid)))
       const first = d.of(layers.filter((layer) => !isFor || isFor(engine, layer)))
       const others = layers.filter(({ guid, type, parentIndex }) =>
         second === 'around'
@@ -198,12 +202,12 @@ export const undoBeside: Law<Case> = {
         makes: 1000 + 2 * i + (byMe ? 1 : 0),
       }
       each.steps.push(step)
-      take(engine, step)
+      runStep(engine, step)
     }
     return each
   },
   async play({ layers, steps }) {
-    const [day, alone] = [new Day(layers), new Day(layers)]
+    const [day, alone] = [new SharedSession(layers), new SharedSession(layers)]
     const theirs = steps.filter((step) => !step.isMine)
     const skipped = [...(await day.spend(steps)), ...(await alone.spend(theirs))]
     // The colleague's steps must be possible in both runs to be comparable. Repeat without the skipped ones.
@@ -212,7 +216,7 @@ export const undoBeside: Law<Case> = {
     await day.undoAll()
     // Accept differences that the colleague's own steps caused in the presence of my changes, because the colleague saw
     // them.
-    for (const unlike of unlikeAlone(seenBy(alone.colleague), seenBy(day.me)))
-      if (!day.byColleague.has(outcome(unlike))) throw new Fault(unlike)
+    for (const unlike of differencesWithoutMe(layersSeenBy(alone.colleague), layersSeenBy(day.me)))
+      if (!day.byColleague.has(withoutOldValue(unlike))) throw new Fault(unlike)
   },
 }

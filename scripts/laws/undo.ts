@@ -7,9 +7,9 @@ import { Fault, type Law } from './law.ts'
 import { recordsOf, unlikeIn } from './records.ts'
 
 /** Calls that change the document. */
-const WRITES = new Set(['setProps', 'runCommand', 'moveNodes', 'applyChanges'])
+const DOCUMENT_CALLS = new Set(['setProps', 'runCommand', 'moveNodes', 'applyChanges'])
 /** Calls of a single user, without undo and redo, which the test itself runs. */
-const ALONE = new Set([
+const SINGLE_USER_CALLS = new Set([
   ...['ids', 'setProps', 'runCommand', 'moveNodes', 'pointer', 'setTool', 'setSelection', 'setCurrentPage'],
   ...['txnBegin', 'txnCommit', 'txnCancel', 'setCamera'],
 ])
@@ -21,7 +21,7 @@ function caseOf(d: Dice): Play {
     while (play.steps.length < 12)
       for (const calls of d.is(0.4) ? [[commandByChance(d, stage)]] : stepsByChance(d, stage)) {
         const own = calls.filter(
-          ([name, , by]) => ALONE.has(name) || (name === 'applyChanges' && by === 'user'),
+          ([name, , by]) => SINGLE_USER_CALLS.has(name) || (name === 'applyChanges' && by === 'user'),
         )
         if (!own.length) continue
         const step: Call[] = [['ids', 1000 + play.steps.length], ...own]
@@ -92,7 +92,7 @@ export const undo: Law<Play> = {
           stage.call('undo')
           // Calls like pointer input may also change the selection before or after their undo step, so don't compare
           // it.
-          const selects = !WRITES.has(String(call[0]))
+          const selects = !DOCUMENT_CALLS.has(String(call[0]))
           expectState(`undo of ${what}`, before, stateOf(stage), selects)
           stage.call('redo')
           const redone = stateOf(stage)

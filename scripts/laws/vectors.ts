@@ -40,7 +40,7 @@ interface Case {
   by: number
 }
 
-interface Work {
+interface VectorOperation {
   caseOf(d: Dice, unit: number): Omit<Case, 'work'>
   play(each: Case): void
 }
@@ -51,51 +51,51 @@ interface Work {
  */
 export const vectors: Law<Case> = {
   caseOf(d) {
-    const work = d.of(Object.keys(WORKS))
-    return { work, ...WORKS[work]!.caseOf(d, unitOf(d)) }
+    const work = d.of(Object.keys(OPERATIONS))
+    return { work, ...OPERATIONS[work]!.caseOf(d, unitOf(d)) }
   },
-  play: (each) => WORKS[each.work]!.play(each),
+  play: (each) => OPERATIONS[each.work]!.play(each),
 }
 
 // ---------------------------------------------------------------- shared helpers
 
-const allOf = ({ doc }: EngineInstance) => doc.pages[0]!.nodes.map(({ key }) => key)
-const written = (engine: EngineInstance) => JSON.stringify([...recordsOf(engine.encode())].sort())
+const allLayerIds = ({ doc }: EngineInstance) => doc.pages[0]!.nodes.map(({ key }) => key)
+const documentAsJson = (engine: EngineInstance) => JSON.stringify([...recordsOf(engine.encode())].sort())
 
 /** Runs a command, lets `look` check the result, and checks that one undo restores the document. */
-function expectDone(
+function runAndUndo(
   engine: EngineInstance,
   name: CommandName,
   args: object,
   look: (done: CommandResult) => void,
 ) {
-  const before = written(engine)
-  const done = runCommand(engine, name, { refs: allOf(engine), ...args })
+  const before = documentAsJson(engine)
+  const done = runCommand(engine, name, { refs: allLayerIds(engine), ...args })
   if (done.status) throw new Fault(`${name} is refused: ${done.error?.code}`)
   look(done)
   engine.steps.undo()
-  if (written(engine) !== before) throw new Fault(`Undo of ${name} leaves something`)
+  if (documentAsJson(engine) !== before) throw new Fault(`Undo of ${name} leaves something`)
 }
 
-function expectSeen(what: string, at: string | null) {
+function expectNoDifference(what: string, at: string | null) {
   if (at) throw new Fault(`${what} {${at}`)
 }
 
 /** Throws if the result has far more points than the source. Paths with hundreds of points can't be edited by hand. */
 function expectFewPoints(engine: EngineInstance, { created }: CommandResult, layers: readonly Shape[]) {
-  const had = layers.reduce((sum, each) => sum + pointsOf(each), 0)
+  const had = layers.reduce((sum, each) => sum + estimatePointCount(each), 0)
   const nodes = created.map((ref) => engine.doc.node(ref)).filter((node) => node !== undefined)
   const has = nodes.reduce((sum, node) => sum + (networkOf(node!)?.vertices.length ?? 0), 0)
   if (has > 40 + 12 * had) throw new Fault(`Too many points {${has} of ${had}`)
 }
 
-function pointsOf({ type, contours, children, count = 5, dashPattern }: Shape): number {
-  if (children) return children.reduce((sum, child) => sum + pointsOf(child), 0)
+function estimatePointCount({ type, contours, children, count = 5, dashPattern }: Shape): number {
+  if (children) return children.reduce((sum, child) => sum + estimatePointCount(child), 0)
   if (type === 'TEXT') return 80
   return (contours ? contours.flat().length * 3 : 4 * count) + (dashPattern ? 40 : 0)
 }
 
-const lineOf = (d: Dice, unit: number): Partial<Shape> => ({
+const randomStroke = (d: Dice, unit: number): Partial<Shape> => ({
   strokePaints: BLACK,
   strokeWeight: d.of([1, 2, 5, 10, 20, 40, d.next() * 15]) * unit,
   strokeAlign: d.of(['INSIDE', 'CENTER', 'OUTSIDE'] as const),
@@ -103,20 +103,20 @@ const lineOf = (d: Dice, unit: number): Partial<Shape> => ({
   strokeCap: d.of(['NONE', 'ROUND', 'SQUARE'] as const),
   ...(d.is(0.3) && { miterLimit: d.of([1, 2, 4, 10, 28]) }),
 })
-const lineShape = (d: Dice, unit: number): Shape => ({
+const randomStrokedShape = (d: Dice, unit: number): Shape => ({
   ...(d.is(0.4) ? openPath(d, unit) : shapeByChance(d, unit)),
-  ...lineOf(d, unit),
+  ...randomStroke(d, unit),
   fillPaints: [],
 })
 
-const colored = (d: Dice, layers: readonly Shape[]): Shape[] =>
+const withRandomColors = (d: Dice, layers: readonly Shape[]): Shape[] =>
   layers.map((layer, i) => ({ ...layer, fillPaints: [COLORS[(i + d.int(0, 1)) % COLORS.length]!] }))
 
 /** Returns shapes of several colours. Some have a stroke, or a group or frame with more shapes on top. */
-function picturesByChance(d: Dice, unit: number): Shape[] {
-  const layers = colored(d, shapesByChance(d, d.int(1, 3), unit, d.is(0.4)))
+function randomColoredShapes(d: Dice, unit: number): Shape[] {
+  const layers = withRandomColors(d, shapesByChance(d, d.int(1, 3), unit, d.is(0.4)))
   if (d.is(0.4)) {
-    const children = colored(d, shapesByChance(d, 2, unit))
+    const children = withRandomColors(d, shapesByChance(d, 2, unit))
     const holder = d.is(0.5)
       ? { resizeToFit: true, frameMaskDisabled: true, fillPaints: [] }
       : { fillPaints: d.is(0.5) ? [] : [solid(0.9, 0.5, 0)], w: 100 * unit, h: 100 * unit }
@@ -125,11 +125,11 @@ function picturesByChance(d: Dice, unit: number): Shape[] {
   const weight = d.int(1, 8) * unit
   return d.is(0.5)
     ? layers
-    : [{ ...layers[0]!, ...lineOf(d, unit), strokeWeight: weight }, ...layers.slice(1)]
+    : [{ ...layers[0]!, ...randomStroke(d, unit), strokeWeight: weight }, ...layers.slice(1)]
 }
 
 /** Returns the pixels along the edges of the shapes. */
-const edgeOf = (layers: readonly Shape[], view: View): Mask =>
+const edgePixels = (layers: readonly Shape[], view: View): Mask =>
   inked(
     openShapes(
       layers.map((layer) => ({
@@ -142,52 +142,55 @@ const edgeOf = (layers: readonly Shape[], view: View): Mask =>
     ),
     view,
   )
-const fillOf = (layers: readonly Shape[], view: View, lightest?: number): Mask =>
+const filledPixels = (layers: readonly Shape[], view: View, lightest?: number): Mask =>
   inked(
     openShapes(layers.map((layer) => ({ ...layer, strokePaints: [], fillPaints: BLACK }))),
     view,
     lightest,
   )
 
-const SETS: Record<string, (a: number, b: number) => number> = {
+const PIXEL_OPERATIONS: Record<string, (a: number, b: number) => number> = {
   UNION: (a, b) => a | b,
   SUBTRACT: (a, b) => a & ~b & 1,
   INTERSECT: (a, b) => a & b,
   XOR: (a, b) => a ^ b,
 }
-const WAYS = Object.keys(SETS)
+const BOOLEAN_OPERATIONS = Object.keys(PIXEL_OPERATIONS)
 
-function maskOf(layer: Shape, view: View): Mask {
-  if (!layer.children) return fillOf([layer], view)
+function expectedPixels(layer: Shape, view: View): Mask {
+  if (!layer.children) return filledPixels([layer], view)
   return layer.children
-    .map((child) => maskOf(child, view))
-    .reduce((a, b) => combined(a, b, SETS[layer.booleanOperation!]!))
+    .map((child) => expectedPixels(child, view))
+    .reduce((a, b) => combined(a, b, PIXEL_OPERATIONS[layer.booleanOperation!]!))
 }
 
 // ---------------------------------------------------------------- operations
 
-const joined: Work = {
+const joined: VectorOperation = {
   caseOf(d, unit) {
     const layers = shapesByChance(d, d.int(2, 4), unit, d.is(0.3))
-    const inner = { type: 'BOOLEAN_OPERATION', booleanOperation: d.of(WAYS) } as Shape
+    const inner = { type: 'BOOLEAN_OPERATION', booleanOperation: d.of(BOOLEAN_OPERATIONS) } as Shape
     if (d.is(0.25)) layers[0] = { ...inner, fillPaints: BLACK, children: shapesByChance(d, 2, unit) }
-    return { layers, way: d.of(WAYS), by: 0 }
+    return { layers, way: d.of(BOOLEAN_OPERATIONS), by: 0 }
   },
   play({ layers, way }) {
     const engine = openShapes(layers)
     const view = viewOf(engine)
     if (layers.length < 2 || !view) return
-    const masks = layers.map((layer) => maskOf(layer, view))
+    const masks = layers.map((layer) => expectedPixels(layer, view))
     // Skip shapes without visible area, for example an intersection of shapes that only touch.
     if (masks.some((mask) => !seenAt(mask, view))) return
-    const wanted = masks.reduce((a, b) => combined(a, b, SETS[way]!))
+    const wanted = masks.reduce((a, b) => combined(a, b, PIXEL_OPERATIONS[way]!))
     // Operations with an empty result are refused.
     if (!seenAt(wanted, view)) return
-    expectDone(engine, JOINING[way as keyof typeof JOINING], {}, ({ created: [ref] }) => {
+    runAndUndo(engine, JOINING[way as keyof typeof JOINING], {}, ({ created: [ref] }) => {
       engine.settle()
-      expectSeen(`${way} is another shape`, differenceOf(wanted, inked(engine, view), view))
-      expectDone(engine, 'FLATTEN', { refs: [ref] }, (flat) => {
-        expectSeen(`${way} flattened is another shape`, differenceOf(wanted, inked(engine, view), view))
+      expectNoDifference(`${way} is another shape`, differenceOf(wanted, inked(engine, view), view))
+      runAndUndo(engine, 'FLATTEN', { refs: [ref] }, (flat) => {
+        expectNoDifference(
+          `${way} flattened is another shape`,
+          differenceOf(wanted, inked(engine, view), view),
+        )
         expectFewPoints(engine, flat, layers)
       })
     })
@@ -195,9 +198,11 @@ const joined: Work = {
 }
 
 /** Checks round strokes: they must cover every point within the stroke's width of the path. */
-const lines: Work = {
+const lines: VectorOperation = {
   caseOf: (d, unit) => ({
-    layers: [{ ...lineShape(d, unit), strokeCap: 'ROUND', strokeJoin: 'ROUND', miterLimit: undefined }],
+    layers: [
+      { ...randomStrokedShape(d, unit), strokeCap: 'ROUND', strokeJoin: 'ROUND', miterLimit: undefined },
+    ],
     way: '',
     by: 0,
   }),
@@ -211,41 +216,45 @@ const lines: Work = {
     // Strokes inside or outside an ellipse end at another ellipse, like CSS borders, so their width isn't even.
     const isFlat = outline(engine.doc.pages[0]!.nodes[0]!).oval && (line.w ?? 100) !== (line.h ?? 100)
     if (width < 3 || (isFlat && side !== 'CENTER')) return
-    const fill = side === 'CENTER' ? null : fillOf(layers, view)
+    const fill = side === 'CENTER' ? null : filledPixels(layers, view)
     const reach = fill ? width : width / 2
-    const wanted = Uint8Array.from(distances(edgeOf(layers, view), view), (far, i) =>
+    const wanted = Uint8Array.from(distances(edgePixels(layers, view), view), (far, i) =>
       Number(far <= reach && (!fill || (side === 'INSIDE') === !!fill[i])),
     )
-    expectSeen(`A line (${side}) lies elsewhere`, differenceOf(wanted, inked(engine, view), view, 2))
+    expectNoDifference(`A line (${side}) lies elsewhere`, differenceOf(wanted, inked(engine, view), view, 2))
   },
 }
 
-const outlined: Work = {
+const outlined: VectorOperation = {
   caseOf(d, unit) {
     const dashes = d.of([[10, 5], [4], [0, 12], [20, 4, 2, 4]]).map((each) => each * unit)
-    return { layers: [{ ...lineShape(d, unit), ...(d.is(0.25) && { dashPattern: dashes }) }], way: '', by: 0 }
+    return {
+      layers: [{ ...randomStrokedShape(d, unit), ...(d.is(0.25) && { dashPattern: dashes }) }],
+      way: '',
+      by: 0,
+    }
   },
   play({ layers }) {
     const engine = openShapes(layers)
     const view = viewOf(engine)
     const wanted = view && inked(engine, view)
     if (!wanted || !seenAt(wanted, view)) return
-    expectDone(engine, 'OUTLINE_STROKE', {}, (done) => {
-      expectSeen('An outlined line is another shape', differenceOf(wanted, inked(engine, view), view))
+    runAndUndo(engine, 'OUTLINE_STROKE', {}, (done) => {
+      expectNoDifference('An outlined line is another shape', differenceOf(wanted, inked(engine, view), view))
       expectFewPoints(engine, done, layers)
     })
   },
 }
 
-const flattened: Work = {
-  caseOf: (d, unit) => ({ layers: picturesByChance(d, unit), way: '', by: 0 }),
+const flattened: VectorOperation = {
+  caseOf: (d, unit) => ({ layers: randomColoredShapes(d, unit), way: '', by: 0 }),
   play({ layers }) {
     const engine = openShapes(layers)
     const view = viewOf(engine)
     if (!view) return
     const before = picture(engine, view)
-    expectDone(engine, 'FLATTEN', {}, (done) => {
-      expectSeen('Flattened is another picture', seenAt(unlike(before, picture(engine, view)), view))
+    runAndUndo(engine, 'FLATTEN', {}, (done) => {
+      expectNoDifference('Flattened is another picture', seenAt(unlike(before, picture(engine, view)), view))
       expectFewPoints(engine, done, layers)
     })
   },
@@ -255,7 +264,7 @@ const flattened: Work = {
  * Checks offsets: a grown shape includes all points within the distance, a shrunk one only points at least that deep
  * inside.
  */
-const offset: Work = {
+const offset: VectorOperation = {
   caseOf: (d, unit) => ({ layers: [shapeByChance(d, unit)], way: '', by: d.int(-30, 40) * unit }),
   play({ layers, by }) {
     const engine = openShapes(layers)
@@ -264,11 +273,11 @@ const offset: Work = {
     const far = Math.min(Math.max(x, y), Math.max(-Math.min(x, y) / 2, by))
     const view = viewOf(engine, 0.1 + Math.max(0, far) / Math.max(x, y))
     if (!view || Math.abs(far) * view.scale < 2) return
-    const source = fillOf(layers, view)
+    const source = filledPixels(layers, view)
     const within = (edge: Mask, reach: number) =>
       Uint8Array.from(distances(edge, view), (away) => Number(away <= reach))
     const reach = Math.abs(far) * view.scale
-    const edge = edgeOf(layers, view)
+    const edge = edgePixels(layers, view)
     // A path that runs back along itself encloses no area, and pixels don't show whether a tip is that thin. So compute
     // a smallest and a largest valid result.
     const seen = combined(edge, within(source, 2), (a, b) => a & b)
@@ -276,22 +285,25 @@ const offset: Work = {
       far > 0
         ? [seen, edge].map((from) => combined(source, within(from, reach), (a, b) => a | b))
         : // The tip of a hole may be too thin to be visible, but still removes its surroundings when the shape shrinks.
-          [fillOf(layers, view, 5), source].map((from) =>
+          [filledPixels(layers, view, 5), source].map((from) =>
             within(
               from.map((isIn) => 1 - isIn),
               reach,
             ).map((isNear) => 1 - isNear),
           )
     if (!seenAt(least!, view, 2)) return
-    expectDone(engine, 'VECTOR_OFFSET', { offset: by, join: 'ROUND' }, () => {
+    runAndUndo(engine, 'VECTOR_OFFSET', { offset: by, join: 'ROUND' }, () => {
       const result = inked(engine, view)
       const wrong = result.map((isIn, i) => Number(isIn ? !most![i] : least![i]))
-      expectSeen(far > 0 ? 'Grown is another shape' : 'Shrunk is another shape', seenAt(wrong, view, 2))
+      expectNoDifference(
+        far > 0 ? 'Grown is another shape' : 'Shrunk is another shape',
+        seenAt(wrong, view, 2),
+      )
     })
   },
 }
 
-const simplified: Work = {
+const simplified: VectorOperation = {
   caseOf: (d, unit) => ({
     layers: [shapeByChance(d, unit)],
     way: '',
@@ -304,10 +316,10 @@ const simplified: Work = {
     const before = inked(engine, view)
     const { x, y } = engine.doc.pages[0]!.nodes[0]!.laid.size
     const may = Math.max(x, y) * 10 ** (-by - 2) * view.scale
-    const edge = distances(edgeOf(layers, view), view)
-    expectDone(engine, 'VECTOR_SIMPLIFY', { threshold: by }, () => {
+    const edge = distances(edgePixels(layers, view), view)
+    runAndUndo(engine, 'VECTOR_SIMPLIFY', { threshold: by }, () => {
       const moved = combined(before, inked(engine, view), (a, b) => a ^ b)
-      expectSeen(
+      expectNoDifference(
         'Simplified is another shape',
         seenAt(
           moved.map((each, i) => Number(each && edge[i]! > may * 2 + 1)),
@@ -321,9 +333,9 @@ const simplified: Work = {
 const textSizes = ({ type, fontSize = 12, children = [] }: Shape): number[] =>
   type === 'TEXT' ? [fontSize] : children.flatMap(textSizes)
 
-const scaled: Work = {
+const scaled: VectorOperation = {
   caseOf: (d, unit) => ({
-    layers: picturesByChance(d, unit).slice(-1),
+    layers: randomColoredShapes(d, unit).slice(-1),
     way: '',
     by: d.of([0.1, 0.5, 1.7, 3, 12]),
   }),
@@ -337,19 +349,19 @@ const scaled: Work = {
     const sizes = layers.flatMap(textSizes).flatMap((size) => [size, size * by])
     if (sizes.some((size) => size < 32)) return
     const before = picture(engine, view)
-    expectDone(engine, 'SCALE_LAYERS', { factor: by }, () => {
+    runAndUndo(engine, 'SCALE_LAYERS', { factor: by }, () => {
       engine.settle()
       const to = layer!.laid.transform
       const place = { x: to.m02 + (view.x - from.m02) * by, y: to.m12 + (view.y - from.m12) * by }
       const now = picture(engine, { ...view, ...place, w: view.w * by, h: view.h * by })
-      expectSeen('Scaled is another picture', seenAt(unlike(before, now), view))
+      expectNoDifference('Scaled is another picture', seenAt(unlike(before, now), view))
     })
   },
 }
 
-const flipped: Work = {
+const flipped: VectorOperation = {
   caseOf: (d, unit) => ({
-    layers: picturesByChance(d, unit).slice(-1),
+    layers: randomColoredShapes(d, unit).slice(-1),
     way: d.of(['FLIP_HORIZONTAL', 'FLIP_VERTICAL']),
     by: 0,
   }),
@@ -366,7 +378,7 @@ const flipped: Work = {
     const mirrored = isAcross
       ? { x: 2 * m02 + m00 * w + m01 * h - view.x - view.w }
       : { y: 2 * m12 + m10 * w + m11 * h - view.y - view.h }
-    expectDone(engine, way as CommandName, {}, () => {
+    runAndUndo(engine, way as CommandName, {}, () => {
       const now = picture(engine, { ...view, ...mirrored })
       const { width, height } = view
       const back = new Uint8ClampedArray(now.length)
@@ -375,7 +387,7 @@ const flipped: Work = {
           const from = isAcross ? y * width + width - 1 - x : (height - 1 - y) * width + x
           back.set(now.subarray(from * 4, from * 4 + 4), (y * width + x) * 4)
         }
-      expectSeen('Flipped is no mirror image', seenAt(unlike(before, back), view))
+      expectNoDifference('Flipped is no mirror image', seenAt(unlike(before, back), view))
     })
   },
 }
@@ -384,7 +396,7 @@ const flipped: Work = {
  * Checks commands that cut shapes: each pixel must have the colour of the topmost shape there, or of the page where the
  * command removes it.
  */
-const cut: Work = {
+const cut: VectorOperation = {
   caseOf(d, unit) {
     const shapes = shapesByChance(d, d.int(2, 4), unit, d.is(0.2))
     return {
@@ -397,7 +409,7 @@ const cut: Work = {
     const engine = openShapes(layers)
     const view = viewOf(engine)
     if (layers.length < 2 || !view) return
-    const masks = layers.map((layer) => fillOf([layer], view))
+    const masks = layers.map((layer) => filledPixels([layer], view))
     // Skip shapes without visible area, because there is nothing to cut.
     if (masks.some((mask) => !seenAt(mask, view))) return
     const front = masks.pop()!
@@ -420,13 +432,13 @@ const cut: Work = {
       const { r, g, b } = layers[owner]?.fillPaints?.[0]?.color ?? ground
       wanted.set([r * 255, g * 255, b * 255, 255], i * 4)
     })
-    expectDone(engine, `PATHFINDER_${way}` as CommandName, {}, () =>
-      expectSeen(`${way} gives another picture`, seenAt(unlike(wanted, picture(engine, view)), view)),
+    runAndUndo(engine, `PATHFINDER_${way}` as CommandName, {}, () =>
+      expectNoDifference(`${way} gives another picture`, seenAt(unlike(wanted, picture(engine, view)), view)),
     )
   },
 }
 
-const WORKS: Record<string, Work> = {
+const OPERATIONS: Record<string, VectorOperation> = {
   joined,
   lines,
   outlined,

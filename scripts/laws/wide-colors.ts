@@ -27,46 +27,46 @@ const SHADE = 18
  * Where colours are compared in each layer: on its border, in its inner shadow and beyond both. In px from its upper
  * left corner, both down and right.
  */
-const PLACES = [3, 15, 21, 30, 44]
+const SAMPLE_OFFSETS = [3, 15, 21, 30, 44]
 /** Tolerated difference per channel (0 to 255), because browsers round colours. */
-const ROUNDED = 4
+const ROUNDING_TOLERANCE = 4
 /**
  * Tolerated difference where the display has another profile, and for gradients in copied code. That code omits
  * gradient stops without visible effect to stay readable.
  */
-const BARELY_SEEN = 8
+const LOOSE_TOLERANCE = 8
 
-const channel = (d: Dice) => d.of([0, 1, d.next(), d.next()])
-const color = (d: Dice, a = 1) => ({ r: channel(d), g: channel(d), b: channel(d), a })
-const opacityOf = (d: Dice) => (d.is(0.75) ? 1 : d.int(2, 9) / 10)
-const shown = (d: Dice) => ({ opacity: opacityOf(d), visible: true })
-const solid = (d: Dice) => ({ type: 'SOLID', color: color(d), ...shown(d) })
+const randomChannel = (d: Dice) => d.of([0, 1, d.next(), d.next()])
+const randomColor = (d: Dice, a = 1) => ({ r: randomChannel(d), g: randomChannel(d), b: randomChannel(d), a })
+const randomOpacity = (d: Dice) => (d.is(0.75) ? 1 : d.int(2, 9) / 10)
+const visibleWithOpacity = (d: Dice) => ({ opacity: randomOpacity(d), visible: true })
+const randomSolidFill = (d: Dice) => ({ type: 'SOLID', color: randomColor(d), ...visibleWithOpacity(d) })
 
-function gradient(d: Dice) {
+function randomGradient(d: Dice) {
   const stops = [0, d.int(3, 7) / 10, 1].map((position) => ({
     position,
-    color: color(d, d.is(0.9) ? 1 : 0.2),
+    color: randomColor(d, d.is(0.9) ? 1 : 0.2),
   }))
   const transform = d.of([
     { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
     { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 },
   ])
   const type = d.of(['GRADIENT_LINEAR', 'GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR'])
-  return { type, stops: d.is(0.5) ? stops : [stops[0], stops[2]], transform, ...shown(d) }
+  return { type, stops: d.is(0.5) ? stops : [stops[0], stops[2]], transform, ...visibleWithOpacity(d) }
 }
 
-const photo = (d: Dice) => ({
+const randomImageFill = (d: Dice) => ({
   type: 'IMAGE',
   image: { hash: d.of(PICTURES) },
   imageScaleMode: 'FILL',
   originalImageWidth: SIDE,
   originalImageHeight: SIDE,
-  ...shown(d),
+  ...visibleWithOpacity(d),
 })
 
-const plain = () => ({})
-const bordered = (d: Dice) => ({
-  strokePaints: [d.of([solid, solid, gradient])(d)],
+const noFields = () => ({})
+const borderFields = (d: Dice) => ({
+  strokePaints: [d.of([randomSolidFill, randomSolidFill, randomGradient])(d)],
   strokeWeight: BORDER,
   strokeAlign: 'INSIDE',
 })
@@ -74,20 +74,20 @@ const bordered = (d: Dice) => ({
  * Returns an inner shadow over a solid fill. In copied code, images with opacity become separate elements that would
  * cover the shadow.
  */
-const shaded = (d: Dice) => ({
-  fillPaints: [solid(d)],
+const innerShadowFields = (d: Dice) => ({
+  fillPaints: [randomSolidFill(d)],
   effects: [
     {
       type: 'INNER_SHADOW',
       offset: { x: 0, y: SHADE },
       radius: 0,
-      color: color(d, d.of([1, 0.5])),
+      color: randomColor(d, d.of([1, 0.5])),
       visible: true,
     },
   ],
 })
 
-const layerOf = (d: Dice, i: number) =>
+const randomLayer = (d: Dice, i: number) =>
   layer(`1:${i + 2}`, FRAME, String.fromCharCode(40 + i), {
     size: { x: SIDE, y: SIDE },
     transform: {
@@ -98,17 +98,27 @@ const layerOf = (d: Dice, i: number) =>
       m11: 1,
       m12: Math.floor(i / COLUMNS) * SIDE,
     },
-    fillPaints: [d.of([solid, solid, solid, gradient, gradient, gradient, photo])(d)],
+    fillPaints: [
+      d.of([
+        randomSolidFill,
+        randomSolidFill,
+        randomSolidFill,
+        randomGradient,
+        randomGradient,
+        randomGradient,
+        randomImageFill,
+      ])(d),
+    ],
     // Use either a border or an inner shadow: CSS starts the shadow inside the border, the canvas at the layer's edge.
-    ...d.of([bordered, bordered, shaded, plain, plain, plain])(d),
-    ...(d.is(0.2) && { opacity: opacityOf(d) }),
+    ...d.of([borderFields, borderFields, innerShadowFields, noFields, noFields, noFields])(d),
+    ...(d.is(0.2) && { opacity: randomOpacity(d) }),
   } as never)
 
 /**
  * Removes all transparency. Browsers blend transparent colours in the display's colour space, the canvas in the
  * document's.
  */
-const opaque = (layers: EngineNodeChange[]): EngineNodeChange[] =>
+const withoutTransparency = (layers: EngineNodeChange[]): EngineNodeChange[] =>
   JSON.parse(JSON.stringify(layers), (key, value) => (key === 'a' || key === 'opacity' ? 1 : value))
 
 // ---------------------------------------------------------------- images
@@ -123,7 +133,7 @@ const PICTURES = HUES.map((_, i) => new Array<number>(20).fill(0xa0 + i))
 const files: string[] = []
 
 /** Creates images of one colour each, without an embedded colour profile like most image files. */
-function filesOf(): readonly string[] {
+function imageDataUrls(): readonly string[] {
   if (files.length) return files
   for (const [i, hue] of HUES.entries()) {
     const pixels = Uint8ClampedArray.from({ length: SIDE * SIDE * 4 }, (_, at) => hue[at % 4] ?? 255)
@@ -140,7 +150,7 @@ let browser: Browser | null = null
 let page: Page | null = null
 
 /** Renders SVG images in a browser and returns their colours at the given pixels. */
-async function seen(
+async function renderInBrowser(
   drawings: readonly string[],
   at: readonly number[],
   display: Profile,
@@ -167,7 +177,7 @@ async function seen(
   return pixels.map((each) => Uint8Array.from(each))
 }
 
-const asPicture = (rules: string, boxes: string) =>
+const htmlAsSvg = (rules: string, boxes: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${HEIGHT}"><foreignObject width="100%" height="100%"><style><![CDATA[${rules}]]></style><div xmlns="http://www.w3.org/1999/xhtml" style="height: 100%; background: white">${boxes}</div></foreignObject></svg>`
 
 /**
@@ -178,11 +188,11 @@ export const wideColors: Law<Case> = {
   caseOf(d) {
     const profile = d.of<Profile>(['SRGB', 'DISPLAY_P3', 'DISPLAY_P3'])
     const display = d.is(0.75) ? profile : profile === 'SRGB' ? 'DISPLAY_P3' : 'SRGB'
-    const layers = Array.from({ length: COLUMNS * ROWS }, (_, i) => layerOf(d, i))
-    return { profile, display, layers: display === profile ? layers : opaque(layers) }
+    const layers = Array.from({ length: COLUMNS * ROWS }, (_, i) => randomLayer(d, i))
+    return { profile, display, layers: display === profile ? layers : withoutTransparency(layers) }
   },
   async play({ profile, display, layers }) {
-    const pictures = filesOf()
+    const pictures = imageDataUrls()
     const white = [{ type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }]
     const frame = { type: 'FRAME', size: { x: WIDTH, y: HEIGHT }, fillPaints: white }
     const engine = testEngine(documentOf(layer(FRAME, '0:1', '!', frame as never), ...layers), 1, kit())
@@ -199,11 +209,11 @@ export const wideColors: Law<Case> = {
       rules.push(`#l${i} { ${place} ${css.replaceAll('<path-to-image>', file ?? '')} }`)
     }
     const at = layers.flatMap(({ transform: t }) =>
-      PLACES.map((by) => ((t!.m12 + by) * WIDTH + t!.m02 + by) * 4),
+      SAMPLE_OFFSETS.map((by) => ((t!.m12 + by) * WIDTH + t!.m02 + by) * 4),
     )
     const boxes = layers.map((_, i) => `<div id="l${i}"></div>`).join('')
-    const [code, drawing] = await seen(
-      [asPicture(rules.join('\n'), boxes), new TextDecoder().decode(svg.bytes)],
+    const [code, drawing] = await renderInBrowser(
+      [htmlAsSvg(rules.join('\n'), boxes), new TextDecoder().decode(svg.bytes)],
       at,
       display,
     )
@@ -216,16 +226,16 @@ export const wideColors: Law<Case> = {
       for (const [i, from] of at.entries()) {
         const drawn = [...canvas.subarray(from, from + 3)]
         const found = picture.subarray(i * 4, i * 4 + 3)
-        const { guid, fillPaints, strokePaints, effects } = layers[Math.floor(i / PLACES.length)]!
-        const by = PLACES[i % PLACES.length]!
+        const { guid, fillPaints, strokePaints, effects } = layers[Math.floor(i / SAMPLE_OFFSETS.length)]!
+        const by = SAMPLE_OFFSETS[i % SAMPLE_OFFSETS.length]!
         const off = Math.max(...drawn.map((value, c) => Math.abs(value - found[c]!)))
-        if (off <= ROUNDED) continue
+        if (off <= ROUNDING_TOLERANCE) continue
         const under = fillPaints?.[0]?.type ?? 'nothing'
         const isBorder = by < BORDER || by >= SIDE - BORDER
         const over = (isBorder && strokePaints?.[0]?.type) || (by < SHADE && effects?.[0]?.type)
         const type = over ? `${over} over ${under}` : under
         const isLoose = display !== profile || (own === code && type.includes('GRADIENT'))
-        if (isLoose && off <= BARELY_SEEN) continue
+        if (isLoose && off <= LOOSE_TOLERANCE) continue
         throw new Fault(
           `${name} has another ${type} of ${profile} on ${display} {${guid} ${by}: ${found}, not ${drawn}`,
         )

@@ -17,27 +17,27 @@ interface Case extends Play {
 type Camera = Record<'x' | 'y' | 'zoom', number>
 
 /** Calls that aren't part of the document, so the test has to make them in both windows. */
-const FOR_ALL = new Set(['blurComes', 'pictureFails'])
+const UNSYNCED_CALLS = new Set(['blurComes', 'pictureFails'])
 
-const zoomOf = (d: Dice) => d.of([0.1, 0.5, 1, 1, 1.25, 2, 6])
-const cameraOf = (d: Dice): Call => [
+const randomZoom = (d: Dice) => d.of([0.1, 0.5, 1, 1, 1.25, 2, 6])
+const randomCameraCall = (d: Dice): Call => [
   'setCamera',
-  { x: d.int(-200, 300), y: d.int(-200, 200), zoom: zoomOf(d) },
+  { x: d.int(-200, 300), y: d.int(-200, 200), zoom: randomZoom(d) },
 ]
 
 /** Returns a camera with a random layer in the middle, or an empty list if there is none. */
-function placeOf(d: Dice, stage: Stage): Camera[] {
+function cameraAtRandomLayer(d: Dice, stage: Stage): Camera[] {
   const { shownPage } = stage.it
   const box = stage.call('pageBox', [d.of(shownPage?.nodes ?? [])?.key ?? '']) as Box | null
   if (!box) return []
-  const zoom = zoomOf(d)
+  const zoom = randomZoom(d)
   const x = Math.round(WIDTH / 2 - (box.x + box.width / 2) * zoom)
   const y = Math.round(HEIGHT / 2 - (box.y + box.height / 2) * zoom)
   return [{ x, y, zoom }]
 }
 
 /** Returns a list that collects the engine's document changes, in the order in which the other window receives them. */
-function listen({ it }: Stage): Uint8Array[] {
+function collectDocumentChanges({ it }: Stage): Uint8Array[] {
   const heard: Uint8Array[] = []
   const take = it.takeEvents.bind(it)
   it.takeEvents = () => {
@@ -49,7 +49,7 @@ function listen({ it }: Stage): Uint8Array[] {
   return heard
 }
 
-function openTwice(play: Play): Stage[] {
+function openInTwoWindows(play: Play): Stage[] {
   const written = open(play)
   const bytes = written.call('encodeDocumentKiwi')
   written.end()
@@ -69,7 +69,7 @@ export const windows: Law<Case> = {
   caseOf(d) {
     const pace = d.of([0.01, 0.01, 0.3])
     const play: Case = { layers: documentByChance(d, [6, 14]), steps: [], glances: [], places: [], pace }
-    const [scout, other] = openTwice(play) as [Stage, Stage]
+    const [scout, other] = openInTwoWindows(play) as [Stage, Stage]
     other.end()
     const count = d.of([2, 4, 8])
     try {
@@ -79,24 +79,24 @@ export const windows: Law<Case> = {
           const step: Call[] = [['ids', 1000 + play.steps.length], ...calls]
           act(scout, step)
           play.steps.push([...step, ...pause(d)])
-          play.glances.push([...(d.is(0.4) ? [cameraOf(d)] : []), ...pause(d)])
+          play.glances.push([...(d.is(0.4) ? [randomCameraCall(d)] : []), ...pause(d)])
         }
       }
-      play.places.push(...placeOf(d, scout), ...placeOf(d, scout))
+      play.places.push(...cameraAtRandomLayer(d, scout), ...cameraAtRandomLayer(d, scout))
     } finally {
       scout.end()
     }
     return play
   },
   play(each) {
-    const [own, other] = openTwice(each) as [Stage, Stage]
+    const [own, other] = openInTwoWindows(each) as [Stage, Stage]
     try {
-      const heard = listen(own)
+      const heard = collectDocumentChanges(own)
       for (const [at, step] of each.steps.entries()) {
         act(own, step)
         act(
           other,
-          step.filter(([name]) => FOR_ALL.has(name)),
+          step.filter(([name]) => UNSYNCED_CALLS.has(name)),
         )
         for (const bytes of heard.splice(0)) other.call('applyChangesKiwi', bytes, 'peer')
         act(other, each.glances[at] ?? [])

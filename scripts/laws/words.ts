@@ -61,15 +61,15 @@ const WORDS = [
   ],
   ...['mid\u00adnight', 'http://example.com/a', 'Donaudampfschifffahrt', 'I', '1.', 'A'],
 ]
-const inter = (style: string) => ({ family: 'Inter', style, postscript: '' })
-const solid = (r: number) => ({ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } }) as const
+const interFont = (style: string) => ({ family: 'Inter', style, postscript: '' })
+const redFill = (r: number) => ({ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } }) as const
 const LOOKS: Fields[] = [
   { fontSize: 12 },
   { fontSize: 16 },
   { fontSize: 30 },
-  { fontName: inter('Bold') },
-  { fontName: inter('Italic') },
-  { fillPaints: [solid(1)] },
+  { fontName: interFont('Bold') },
+  { fontName: interFont('Italic') },
+  { fillPaints: [redFill(1)] },
   { letterSpacing: { value: 20, units: 'PERCENT' } },
   { textDecoration: 'UNDERLINE' },
   { hyperlink: { url: 'example.com' } },
@@ -85,7 +85,7 @@ const CASES = [
   'SMALL_CAPS_FORCED',
 ] as const
 
-const lookOf = (d: Dice): Fields => ({
+const randomTextStyle = (d: Dice): Fields => ({
   fontSize: d.of([12, 16, 24, 40]),
   textCase: d.of(CASES),
   textAlignHorizontal: d.of(['LEFT', 'LEFT', 'CENTER', 'RIGHT', 'JUSTIFIED']),
@@ -101,7 +101,7 @@ const lookOf = (d: Dice): Fields => ({
   }),
 })
 
-function pageOf(d: Dice): Page {
+function randomPage(d: Dice): Page {
   const texts: Text[] = []
   const pieces: Piece[] = []
   for (let row = 0, rows = d.int(1, 3); row < rows; row++)
@@ -113,7 +113,7 @@ function pageOf(d: Dice): Page {
           id,
           row,
           card,
-          look: lookOf(d),
+          look: randomTextStyle(d),
           ...(d.is(isHebrew ? 0 : 0.15) && { list: d.of(['ORDERED_LIST', 'UNORDERED_LIST'] as const) }),
           ...(d.is(0.05) && { turns: d.int(1, 3) }),
           ...(d.is(isHebrew ? 0 : 0.05) && { isOnPath: true }),
@@ -132,7 +132,7 @@ function pageOf(d: Dice): Page {
 
 const HEBREW_FONT = { family: 'Hebrew', style: 'Regular', postscript: '' }
 
-const flow = (stackMode: 'VERTICAL' | 'HORIZONTAL', spacing: number, padding = 0): Fields => ({
+const autoLayoutFields = (stackMode: 'VERTICAL' | 'HORIZONTAL', spacing: number, padding = 0): Fields => ({
   type: 'FRAME',
   fillPaints: [],
   stackMode,
@@ -148,10 +148,10 @@ const flow = (stackMode: 'VERTICAL' | 'HORIZONTAL', spacing: number, padding = 0
 const PATH = { type: 'ELLIPSE', size: { x: 3000, y: 2000 } } as const
 
 /** Returns the layers of a page: rows of cards, each a column of texts. */
-function layersOf({ texts, pieces }: Page, nth: number): EngineNodeChange[] {
+function pageLayers({ texts, pieces }: Page, nth: number): EngineNodeChange[] {
   const root = `${nth + 1}:1`
   const corner = { m00: 1, m01: 0, m02: nth * 10_000, m10: 0, m11: 1, m12: 0 }
-  const layers = [layer(root, '0:1', '!', { ...flow('VERTICAL', 40, 40), transform: corner })]
+  const layers = [layer(root, '0:1', '!', { ...autoLayoutFields('VERTICAL', 40, 40), transform: corner })]
   const known = new Set<string>()
   const holder = (local: number, parent: string, position: number, fields: Fields) => {
     const guid = `${nth + 1}:${local}`
@@ -164,18 +164,18 @@ function layersOf({ texts, pieces }: Page, nth: number): EngineNodeChange[] {
     const own = pieces.filter((piece) => piece.in === id)
     if (!own.length) continue
     const isAlone = texts.every((other) => other.row !== row || other.card === card)
-    const inRow = holder(10 + row, root, row, flow('HORIZONTAL', 40))
-    const inCard = holder(100 + row * 10 + card, inRow, card, flow('VERTICAL', 16))
+    const inRow = holder(10 + row, root, row, autoLayoutFields('HORIZONTAL', 40))
+    const inCard = holder(100 + row * 10 + card, inRow, card, autoLayoutFields('VERTICAL', 16))
     holder(1000 + id, inCard, id, {
       size: { x: isAlone ? 900 : 280, y: 100 },
-      ...fieldsOf(text, own),
+      ...textLayerFields(text, own),
       ...(text.isOnPath && PATH),
     })
   }
   return layers
 }
 
-function fieldsOf({ look, list, turns = 0 }: Text, pieces: readonly Piece[]): Fields {
+function textLayerFields({ look, list, turns = 0 }: Text, pieces: readonly Piece[]): Fields {
   const characters = pieces
     .map(({ says }) => says)
     .join('')
@@ -185,8 +185,8 @@ function fieldsOf({ look, list, turns = 0 }: Text, pieces: readonly Piece[]): Fi
   return {
     type: 'TEXT',
     textAutoResize: 'HEIGHT',
-    fillPaints: [solid(0)],
-    fontName: inter('Regular'),
+    fillPaints: [redFill(0)],
+    fontName: interFont('Regular'),
     transform: rotation((turns * Math.PI) / 2),
     ...look,
     textData: {
@@ -200,14 +200,14 @@ function fieldsOf({ look, list, turns = 0 }: Text, pieces: readonly Piece[]): Fi
 
 /** Opens a document with one frame per page. `refs` are the ids of the frames. */
 export function openPages(pages: readonly Page[]): { engine: TestEngine; refs: string[] } {
-  const engine = testEngine(documentOf(...pages.flatMap(layersOf)), 1, kit())
+  const engine = testEngine(documentOf(...pages.flatMap(pageLayers)), 1, kit())
   for (const [nth, { texts, pieces }] of pages.entries())
     for (const text of texts.filter(({ isOnPath }) => isOnPath)) {
       const own = pieces.filter((piece) => piece.in === text.id)
       if (!own.length) continue
       const shape = `${nth + 1}:${1000 + text.id}`
       const [onPath] = engine.runCommand('CREATE_TEXT_PATH', { refs: [shape], replace: true }).created
-      const { type, textAutoResize, transform, size, ...fields } = fieldsOf(text, own) as Record<
+      const { type, textAutoResize, transform, size, ...fields } = textLayerFields(text, own) as Record<
         string,
         unknown
       >
@@ -223,7 +223,8 @@ export function fileOf(engine: TestEngine, refs: readonly string[]): Uint8Array 
 }
 
 /** Removes characters that PDF readers drop or add: hyphens at line ends and marks for the writing direction. */
-const plain = (says: string) => says.normalize('NFC').replace(/[-\u00ad\u2010\u200e\u200f\u202a-\u202e]/g, '')
+const withoutHyphensAndMarks = (says: string) =>
+  says.normalize('NFC').replace(/[-\u00ad\u2010\u200e\u200f\u202a-\u202e]/g, '')
 
 const areaOf = ({ width, height }: Box) => Math.max(0, width) * Math.max(0, height)
 
@@ -231,29 +232,31 @@ const areaOf = ({ width, height }: Box) => Math.max(0, width) * Math.max(0, heig
  * Whether a reader's highlight covers most of a word and not much else. Some readers highlight only the height of the
  * letters.
  */
-function isMarked(shown: Box, read: Box): boolean {
+function isHighlighted(shown: Box, read: Box): boolean {
   const { width, height } = cut(shown, read)
   const isBeside = width > shown.width * 0.6 && height > Math.min(shown.height, read.height) * 0.6
   return isBeside && areaOf(read) < areaOf(shown) * 4
 }
 
-function find(says: string, box: Box, words: readonly Word[]) {
-  const same = words.filter((word) => plain(word.says) === plain(says))
+function expectWordFound(says: string, box: Box, words: readonly Word[]) {
+  const same = words.filter((word) => withoutHyphensAndMarks(word.says) === withoutHyphensAndMarks(says))
   if (!same.length)
     throw new Fault(`a word isn’t found: ${JSON.stringify([says, words.map((word) => word.says)])}`)
-  if (!same.some((word) => isMarked(box, word.box)))
+  if (!same.some((word) => isHighlighted(box, word.box)))
     throw new Fault(`a word is marked elsewhere: ${JSON.stringify([says, box, same])}`)
 }
 
-function compare(shown: readonly ShownWord[], read: ReadPage) {
+function compareWithPdftotext(shown: readonly ShownWord[], read: ReadPage) {
   for (const { says, box } of shown) {
     // `pdftotext` returns Hebrew words from left to right.
-    const asRead = /\p{Script=Hebrew}/u.test(says) ? [...plain(says)].reverse().join('') : says
-    if (box) find(asRead, box, read.words)
+    const asRead = /\p{Script=Hebrew}/u.test(says)
+      ? [...withoutHyphensAndMarks(says)].reverse().join('')
+      : says
+    if (box) expectWordFound(asRead, box, read.words)
   }
   // Compare without spaces and Hebrew text, whose order differs between readers.
   const [meant, copied] = [shown.map(({ says }) => says).join(''), read.text].map((text) =>
-    plain(text).replace(/[\s\p{Script=Hebrew}]+/gu, ''),
+    withoutHyphensAndMarks(text).replace(/[\s\p{Script=Hebrew}]+/gu, ''),
   )
   if (meant !== copied) throw new Fault(`it is copied otherwise: ${JSON.stringify([meant, copied])}`)
 }
@@ -262,19 +265,19 @@ function compare(shown: readonly ShownWord[], read: ReadPage) {
  * Normalises text from a browser, which joins words hyphenated at a line end and writes an ellipsis next to Hebrew
  * words as three points.
  */
-const joined = (text: string) =>
-  plain(text.replace(/[-\u2010\u0002\ufffe]\s*/g, ''))
+const normalizeBrowserText = (text: string) =>
+  withoutHyphensAndMarks(text.replace(/[-\u2010\u0002\ufffe]\s*/g, ''))
     .replace(/…/g, '...')
     .replace(/\s+/g, ' ')
     .trim()
 
-/** Like `compare`, but for a browser's PDF reader and including spaces. */
+/** Like `compareWithPdftotext`, but for a browser's PDF reader and including spaces. */
 function compareInBrowser(shown: readonly ShownWord[], read: ReadPage) {
-  const words = read.words.map(({ says, box }) => ({ says: joined(says), box }))
+  const words = read.words.map(({ says, box }) => ({ says: normalizeBrowserText(says), box }))
   for (const [i, { says, box }] of shown.entries())
     if (box && !says.endsWith('\u2010') && !shown[i - 1]?.says.endsWith('\u2010'))
-      find(joined(says), box, words)
-  const [meant, copied] = [shown.map(({ says }) => says).join(' '), read.text].map(joined)
+      expectWordFound(normalizeBrowserText(says), box, words)
+  const [meant, copied] = [shown.map(({ says }) => says).join(' '), read.text].map(normalizeBrowserText)
   if (meant !== copied) throw new Fault(`a browser copies it otherwise: ${JSON.stringify([meant, copied])}`)
 }
 
@@ -282,14 +285,14 @@ function compareInBrowser(shown: readonly ShownWord[], read: ReadPage) {
  * Whether a browser returns text of this page in another order. Browsers sort text at the same height from left to
  * right, which affects upside-down text and Hebrew words, and split rotated words that use several fonts.
  */
-const isSorted = ({ texts, pieces }: Page) =>
+const isReorderedByBrowsers = ({ texts, pieces }: Page) =>
   pieces.some(({ in: id, look }) => {
     const { turns = 0 } = texts.find((text) => text.id === id)!
     return turns === 2 || (turns && look) || look?.fontName === HEBREW_FONT
   })
 
 /** Returns the share of the page's text area, by width or by height, that is covered by words. */
-function filled(words: readonly Word[], side: 'x' | 'y', length: 'width' | 'height'): number {
+function coveredShare(words: readonly Word[], side: 'x' | 'y', length: 'width' | 'height'): number {
   const px = new Set<number>()
   for (const { box } of words)
     for (let at = Math.floor(box[side]); at < box[side] + box[length]; at++) px.add(at)
@@ -300,16 +303,16 @@ function filled(words: readonly Word[], side: 'x' | 'y', length: 'width' | 'heig
  * Whether browsers read the page in horizontal lines. They take a page with few scattered words for vertical text and
  * then split words that use several fonts.
  */
-function runsAcross(words: readonly Word[]): boolean {
-  const across = filled(words, 'x', 'width')
-  return across > 0.8 || across > filled(words, 'y', 'height')
+function isReadHorizontally(words: readonly Word[]): boolean {
+  const across = coveredShare(words, 'x', 'width')
+  return across > 0.8 || across > coveredShare(words, 'y', 'height')
 }
 
 /**
  * Exports pages with random text as PDF. PDF readers must find, highlight and copy the words as the canvas shows them.
  */
 export const words: Law<Case> = {
-  caseOf: (d) => ({ pages: Array.from({ length: 20 }, () => pageOf(d)) }),
+  caseOf: (d) => ({ pages: Array.from({ length: 20 }, () => randomPage(d)) }),
   async load() {
     const { fonts } = texts()
     fonts.bind('Hebrew', 'Regular', fonts.add(await faceOf(HEBREW.join(' '))))
@@ -322,9 +325,10 @@ export const words: Law<Case> = {
     const read = await readPdf(file)
     const inBrowser = readInBrowser(file)
     for (const [i, page] of shown.entries()) {
-      compare(page, read[i]!)
+      compareWithPdftotext(page, read[i]!)
       const browser = inBrowser[i]!
-      if (!isSorted(pages[i]!) && runsAcross(browser.words)) compareInBrowser(page, browser)
+      if (!isReorderedByBrowsers(pages[i]!) && isReadHorizontally(browser.words))
+        compareInBrowser(page, browser)
     }
   },
   async end() {

@@ -25,9 +25,9 @@ let root: Root | null = null
 let given: string | null = null
 // The last comment that was sent.
 let sent: Written | null = null
-const give = (text: string | null) => void (given = text ?? given)
+const reportText = (text: string | null) => void (given = text ?? given)
 
-function Kept({
+function FieldWithState({
   text,
   field,
 }: {
@@ -36,12 +36,12 @@ function Kept({
 }) {
   const [now, set] = useState(text)
   return field(now, (next) => {
-    give(next)
+    reportText(next)
     set(next)
   })
 }
 
-const comment = (written: Written) => (
+const commentField = (written: Written) => (
   <EditorContext.Provider value={EDITOR}>
     <Composer
       label="Comment"
@@ -77,18 +77,21 @@ function forgetColumn({ nativeEvent, currentTarget }: FormEvent<HTMLTextAreaElem
 }
 
 const FIELDS = {
-  comment: (text: string) => comment({ message: text, mentions: [] }),
-  layer: (text: string) => <RenameField value={text} onDone={give} />,
-  file: (text: string) => <InlineEdit label="Rename" value={text} editing onCommit={give} />,
-  property: (text: string) => <RenameInput value={text} onDone={give} />,
+  comment: (text: string) => commentField({ message: text, mentions: [] }),
+  layer: (text: string) => <RenameField value={text} onDone={reportText} />,
+  file: (text: string) => <InlineEdit label="Rename" value={text} editing onCommit={reportText} />,
+  property: (text: string) => <RenameInput value={text} onDone={reportText} />,
   typed: (text: string) => (
-    <Kept text={text} field={(now, set) => <TextInput label="Search" value={now} onChange={set} />} />
+    <FieldWithState
+      text={text}
+      field={(now, set) => <TextInput label="Search" value={now} onChange={set} />}
+    />
   ),
   note: (text: string) => (
-    <Kept text={text} field={(now, set) => <TextArea label="Note" value={now} onCommit={set} />} />
+    <FieldWithState text={text} field={(now, set) => <TextArea label="Note" value={now} onCommit={set} />} />
   ),
   caption: (text: string) => (
-    <Kept
+    <FieldWithState
       text={text}
       field={(now, set) => (
         <CommitArea label="Caption" value={now} rows={4} disabled={false} onCommit={set} />
@@ -102,12 +105,12 @@ const FIELDS = {
 }
 export type FieldKind = keyof typeof FIELDS
 
-const fieldOf = () => document.querySelector<HTMLElement>('.comment-field, input, textarea')!
+const currentField = () => document.querySelector<HTMLElement>('.comment-field, input, textarea')!
 
 type State = [text: string, from: number, to: number]
 let states: [...State, markup: string][] = []
 
-function show(field: ReactNode) {
+function renderField(field: ReactNode) {
   root?.unmount()
   root = createRoot(document.getElementById('root')!)
   given = sent = null
@@ -127,11 +130,11 @@ let copied: string[] = []
 
 /** Shows a field with the caret before its text. Returns the field's position on the page. */
 async function open(kind: FieldKind, text: string, toCopy: string[]) {
-  show(FIELDS[kind](text))
+  renderField(FIELDS[kind](text))
   copied = toCopy
-  const field = fieldOf()
+  const field = currentField()
   field.focus()
-  if (isPlain(field)) field.setSelectionRange(0, 0)
+  if (isPlainField(field)) field.setSelectionRange(0, 0)
   else {
     getSelection()!.selectAllChildren(field)
     getSelection()!.collapseToStart()
@@ -142,7 +145,7 @@ async function open(kind: FieldKind, text: string, toCopy: string[]) {
 }
 
 /** Copies a text as plain text and as HTML, like programs with formatted text do. */
-function copy(text: string) {
+function copyAsFormattedText(text: string) {
   const toClipboard = (event: globalThis.ClipboardEvent) => {
     event.preventDefault()
     event.stopImmediatePropagation()
@@ -163,13 +166,14 @@ function pickEmoji() {
     flushSync(() => document.querySelector<HTMLElement>(`button[aria-label="${label}"]`)!.click())
 }
 
-const isPlain = (field: Element) => field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
+const isPlainField = (field: Element) =>
+  field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
 
 /** Returns the field's visible text and selection. */
-function read(): State {
-  const field = fieldOf()
-  if (isPlain(field)) return [field.value, field.selectionStart!, field.selectionEnd!]
-  return readRich(field)
+function readState(): State {
+  const field = currentField()
+  if (isPlainField(field)) return [field.value, field.selectionStart!, field.selectionEnd!]
+  return readFormattedState(field)
 }
 
 /**
@@ -180,7 +184,7 @@ const endsInBlock = (node: Node | null): boolean =>
 
 const BLOCKS = new Set(['DIV', 'LI', 'UL', 'OL', 'P'])
 
-function readRich(field: Element): State {
+function readFormattedState(field: Element): State {
   const selection = getSelection()!
   const range = selection.rangeCount ? selection.getRangeAt(0) : null
   let text = ''
@@ -245,15 +249,15 @@ function readRich(field: Element): State {
 }
 
 // Actions for function keys. The test sends them like other keys, so they run in order without waiting for the page.
-const DEEDS: Record<string, () => void> = {
+const KEY_ACTIONS: Record<string, () => void> = {
   F7: pickEmoji,
-  F8: () => copy(copied.shift()!),
-  F9: () => states.push([...read(), fieldOf().innerHTML]),
+  F8: () => copyAsFormattedText(copied.shift()!),
+  F9: () => states.push([...readState(), currentField().innerHTML]),
 }
 window.addEventListener(
   'keydown',
   (event) => {
-    const deed = DEEDS[event.key]
+    const deed = KEY_ACTIONS[event.key]
     if (!deed) return
     event.preventDefault()
     event.stopPropagation()
@@ -263,7 +267,7 @@ window.addEventListener(
 )
 
 /** Returns the text of a message, without the bullets and numbers of its lists. */
-function linesOf(segments: readonly MessageSegment[]): string {
+function messageText(segments: readonly MessageSegment[]): string {
   let text = ''
   let isList = false
   for (const each of segments) {
@@ -272,7 +276,7 @@ function linesOf(segments: readonly MessageSegment[]): string {
     if (text && (isList || wasList)) text += '\n'
     text +=
       'children' in each
-        ? each.children.map(({ children }) => linesOf(children).replace(/\n$/, '')).join('\n')
+        ? each.children.map(({ children }) => messageText(children).replace(/\n$/, '')).join('\n')
         : each.t
   }
   return text
@@ -284,20 +288,20 @@ const page = {
   /** Undoes or redoes as much as possible and returns the resulting text. */
   all: (command: 'undo' | 'redo') => {
     while (document.queryCommandEnabled(command)) document.execCommand(command)
-    return read()[0]
+    return readState()[0]
   },
   given: () => given,
   /** Returns the comment that was sent, and the text that the field shows when it is opened again for editing. */
   sent: () => {
     const now = sent
     if (!now) return null
-    show(comment(now))
+    renderField(commentField(now))
     return {
       message: now.message,
-      lines: asLetters(linesOf(segmentsOf(now))),
-      again: asLetters(read()[0]),
+      lines: asLetters(messageText(segmentsOf(now))),
+      again: asLetters(readState()[0]),
       called: now.mentions,
-      calledAgain: writtenFrom(readSegments(fieldOf()), true).mentions,
+      calledAgain: writtenFrom(readSegments(currentField()), true).mentions,
     }
   },
 }

@@ -68,7 +68,7 @@ type Window = typeof globalThis & { written: WrittenPage }
  * Replaces the source of bundled programs (`?raw` imports) by nothing. The fields import them indirectly but never run
  * them.
  */
-const withoutPrograms: Plugin = {
+const ignoreRawImports: Plugin = {
   name: 'without-programs',
   setup: ({ onLoad }) =>
     onLoad({ filter: /\.js$/ }, ({ suffix }) =>
@@ -88,7 +88,7 @@ async function buildPage() {
     target: 'es2023',
     loader: { '.woff2': 'empty', '.ttf': 'empty', '.wasm': 'empty' },
     external: ['fs', 'path'],
-    plugins: [withoutPrograms],
+    plugins: [ignoreRawImports],
     define: {
       'process.env.NODE_ENV': '"production"',
       'import.meta.env': '{}',
@@ -110,7 +110,7 @@ interface Player {
 
 let built: ReturnType<typeof buildPage> | null = null
 const opened: Player[] = []
-const resting: Player[] = []
+const idlePlayers: Player[] = []
 
 /**
  * Opens a browser with the test page. Each player has its own browser, because the pages of a browser share a
@@ -125,7 +125,7 @@ async function openPlayer(): Promise<Player> {
   await page.route('**', (route) => route.fulfill({ contentType: 'text/html', body }))
   await page.goto('http://localhost/')
   await page.addStyleTag({ content: style })
-  await page.addStyleTag({ content: ALIKE })
+  await page.addStyleTag({ content: EQUAL_FIELD_STYLES })
   await page.addScriptTag({ content: script })
   const player = { browser, page, hands: new Hands(await context.newCDPSession(page)) }
   opened.push(player)
@@ -133,7 +133,7 @@ async function openPlayer(): Promise<Player> {
 }
 
 /** Gives all fields the same font and size, so that lines break and clicks hit at the same characters. */
-const ALIKE = `.comment-field, textarea {
+const EQUAL_FIELD_STYLES = `.comment-field, textarea {
   font: 14px/20px sans-serif !important;
   letter-spacing: 0 !important;
   width: 800px !important;
@@ -152,12 +152,12 @@ interface Outcome {
   redone?: string
 }
 
-async function outcomeOf({ page, hands }: Player, kind: FieldKind, each: Case): Promise<Outcome> {
+async function playSteps({ page, hands }: Player, kind: FieldKind, each: Case): Promise<Outcome> {
   const isOwn = kind === each.field
   const pasted = each.steps.flatMap((step) => ('paste' in step ? [step.paste] : []))
   const [left, top] = await page.evaluate(
     ([kind, text, pasted]) => (window as unknown as Window).written.open(kind, text, pasted),
-    [kind, textOf(each), pasted] as const,
+    [kind, initialText(each), pasted] as const,
   )
   const inField = ([x, y]: Point): Point => [left + x, top + y]
   const newLine = isOwn && kind === 'comment' ? 'Shift+Enter' : 'Enter'
@@ -207,7 +207,7 @@ async function outcomeOf({ page, hands }: Player, kind: FieldKind, each: Case): 
       await page.mouse.move(...to, { steps: 3 })
       await page.mouse.up()
     } else if (step.press === 'Enter') hands.press(newLine)
-    else if (isOwn || !isLook(step.press)) hands.press(step.press)
+    else if (isOwn || !isFormattingShortcut(step.press)) hands.press(step.press)
     hands.press('F9')
   }
   await hands.rest()
@@ -217,9 +217,9 @@ async function outcomeOf({ page, hands }: Player, kind: FieldKind, each: Case): 
   }, each.isUndone)
 }
 
-const textOf = ({ words }: Case) => words.join('').trim()
+const initialText = ({ words }: Case) => words.join('').trim()
 
-const isLook = (keys: string) => [...LOOKS, ...LISTS].includes(keys)
+const isFormattingShortcut = (keys: string) => [...LOOKS, ...LISTS].includes(keys)
 
 const FORMATTING = {
   plain: KEYS,
@@ -232,9 +232,9 @@ const FORMATTING = {
 }
 
 /** Returns a random point in the field, usually on its text. */
-const pointOf = (d: Dice): Point => [d.int(0, 160), 20 * d.int(0, 4) + 10]
+const randomPoint = (d: Dice): Point => [d.int(0, 160), 20 * d.int(0, 4) + 10]
 
-function stepOf(d: Dice, { field, formatting }: Formatted): Step {
+function randomStep(d: Dice, { field, formatting }: Formatted): Step {
   if (d.is(0.35)) return { write: d.of(WORDS) }
   const hasLines = formatting !== 'words'
   if (d.is(0.1)) {
@@ -255,8 +255,8 @@ function stepOf(d: Dice, { field, formatting }: Formatted): Step {
   if (!ONE_LINE.has(field) && d.is(0.03)) return { leave: true }
   // Click only into plain text: formatted characters have other widths.
   if (!ONE_LINE.has(field) && formatting === 'plain' && d.is(0.1)) {
-    if (d.is(0.5)) return { click: pointOf(d), times: d.int(1, 3) }
-    const way: [Point, Point] = [pointOf(d), pointOf(d)]
+    if (d.is(0.5)) return { click: randomPoint(d), times: d.int(1, 3) }
+    const way: [Point, Point] = [randomPoint(d), randomPoint(d)]
     return d.is(0.5) ? { drag: way } : { move: way }
   }
   return { press: d.of(FORMATTING[formatting]) }
@@ -284,35 +284,35 @@ export const written: Law<Case> = {
     return {
       field,
       words: Array.from({ length: d.int(0, 6) }, () => d.of(hasLines ? [...WORDS, '\n'] : WORDS)),
-      steps: Array.from({ length: d.int(3, 18) }, () => stepOf(d, { field, formatting })),
+      steps: Array.from({ length: d.int(3, 18) }, () => randomStep(d, { field, formatting })),
       isUndone: d.is(0.2),
       exit: d.of(['Tab', 'Escape', isLine ? 'Enter' : 'Control+Enter']),
     }
   },
   async play(each) {
-    const player = resting.pop() ?? (await openPlayer())
+    const player = idlePlayers.pop() ?? (await openPlayer())
     try {
-      await compare(player, each)
+      await compareWithPlainField(player, each)
     } finally {
-      resting.push(player)
+      idlePlayers.push(player)
     }
   },
   async end() {
     for (const { browser } of opened.splice(0)) await browser.close()
-    resting.length = 0
+    idlePlayers.length = 0
   },
 }
 
-const sorted = (text = '') => [...text].sort().join('')
+const sortCharacters = (text = '') => [...text].sort().join('')
 
-async function compare(player: Player, each: Case) {
+async function compareWithPlainField(player: Player, each: Case) {
   const { field, steps } = each
-  const wanted = await outcomeOf(player, ONE_LINE.has(field) ? 'line' : 'lines', each)
-  const seen = await outcomeOf(player, field, each)
-  const textBefore = ({ states }: typeof seen, at: number) => (at ? states[at - 1]?.[0] : textOf(each))
+  const wanted = await playSteps(player, ONE_LINE.has(field) ? 'line' : 'lines', each)
+  const seen = await playSteps(player, field, each)
+  const textBefore = ({ states }: typeof seen, at: number) => (at ? states[at - 1]?.[0] : initialText(each))
   const isAsBefore = (field: typeof seen, at: number) => field.states[at]?.[0] === textBefore(field, at)
   const isWhole = (field: typeof seen, at: number) =>
-    sorted(field.states[at]?.[0]) === sorted(textBefore(field, at))
+    sortCharacters(field.states[at]?.[0]) === sortCharacters(textBefore(field, at))
   for (const [at, step] of steps.entries()) {
     // Stop if the plain field didn't fully undo a paste, which browsers sometimes don't.
     if ('paste' in step && step.isTakenBack && isAsBefore(seen, at) && !isAsBefore(wanted, at)) return
@@ -325,25 +325,28 @@ async function compare(player: Player, each: Case) {
   }
   if (seen.copied !== asNames(wanted.copied))
     throw new Fault(`${field}, copied differ {${JSON.stringify([seen.copied, wanted.copied])}`)
-  const last = wanted.states.at(-1)?.[0] ?? textOf(each)
+  const last = wanted.states.at(-1)?.[0] ?? initialText(each)
   // Skip cases in which a paste was already undone, because "redo all" would paste it again.
   if (!steps.some((step) => 'paste' in step && step.isTakenBack))
     // Also accept the complete text, because a browser's own field doesn't always restore all of it.
     for (const [way, whole] of [
-      ['undone', textOf(each)],
+      ['undone', initialText(each)],
       ['redone', last],
     ] as const)
       if (seen[way] !== wanted[way] && seen[way] !== whole)
         throw new Fault(`${field}, all ${way} ends elsewhere {${JSON.stringify([seen[way], wanted[way]])}`)
   const wrote = seen.redone ?? last
-  if (field === 'comment') await send(player, each, wrote)
+  if (field === 'comment') await checkSentComment(player, each, wrote)
   else {
     const left = steps.findLastIndex((step) => 'leave' in step)
-    await leave(player, each, { before: wanted.states[left]?.[0] ?? textOf(each), last: wrote })
+    await checkLeavingField(player, each, {
+      before: wanted.states[left]?.[0] ?? initialText(each),
+      last: wrote,
+    })
   }
 }
 
-async function send({ page, hands }: Player, { steps }: Case, wrote: string) {
+async function checkSentComment({ page, hands }: Player, { steps }: Case, wrote: string) {
   // The space closes the list of people, which may be open at the caret.
   for (const key of ['Control+End', ' ', 'Enter']) hands.press(key)
   await hands.rest()
@@ -358,14 +361,18 @@ async function send({ page, hands }: Player, { steps }: Case, wrote: string) {
     throw new Fault(`comment, names differ {${JSON.stringify(sent)}`)
 }
 
-async function leave({ page, hands }: Player, each: Case, wanted: { before: string; last: string }) {
+async function checkLeavingField(
+  { page, hands }: Player,
+  each: Case,
+  wanted: { before: string; last: string },
+) {
   const { field, exit } = each
   hands.press(exit)
   await hands.rest()
   const given = await page.evaluate(() => (window as unknown as Window).written.given())
   const isName = ONE_LINE.has(field) && field !== 'typed'
   const isTakenBack = exit === 'Escape' && field !== 'typed'
-  const kept = isTakenBack ? wanted.before : isName ? wanted.last.trim() || textOf(each) : wanted.last
-  if ((given ?? textOf(each)).trim() !== kept.trim())
+  const kept = isTakenBack ? wanted.before : isName ? wanted.last.trim() || initialText(each) : wanted.last
+  if ((given ?? initialText(each)).trim() !== kept.trim())
     throw new Fault(`${field}, ${exit} gives something else {${JSON.stringify([given, kept])}`)
 }

@@ -34,7 +34,7 @@ export function fillingGraph(): Buffer {
   )
 }
 
-const wholeNumbers = (name: string, ...values: number[]) =>
+const int64Tensor = (name: string, ...values: number[]) =>
   tensor(name, [values.length], BigInt64Array.from(values, BigInt))
 
 /**
@@ -52,24 +52,24 @@ export function picturesGraph(): Buffer {
       node('Flatten', ['q'], ['v']),
       node('Pad', ['v', 'pads'], ['image_embeds']),
     ],
-    [wholeNumbers('pads', 0, 0, 0, 5)],
+    [int64Tensor('pads', 0, 0, 0, 5)],
   )
 }
 
 /**
- * Returns a replacement for a text model. Each token gets its own direction, so texts with common words match. `width`
+ * Returns a replacement for a text model. Each token gets its own direction, so texts with common words match. `vectorLength`
  * is the length of the vectors: 512 to compare texts with images, 384 to compare sentences.
  */
-export function wordsGraph(width: 384 | 512): Buffer {
-  const waves = Float32Array.from({ length: width }, (_, j) => 0.37 + ((j * 0.618034) % 1) * 3)
+export function wordsGraph(vectorLength: 384 | 512): Buffer {
+  const waves = Float32Array.from({ length: vectorLength }, (_, j) => 0.37 + ((j * 0.618034) % 1) * 3)
   const start = [
     node('Cast', ['input_ids'], ['x'], { to: 1 }),
     node('Unsqueeze', ['x', 'last'], ['y']),
     node('Mul', ['y', 'waves'], ['z']),
   ]
-  const values = [wholeNumbers('last', -1), tensor('waves', [width], waves)]
+  const values = [int64Tensor('last', -1), tensor('waves', [vectorLength], waves)]
   const ids = (name: string): [string, string[], number] => [name, ['n', 't'], 7]
-  if (width === 384)
+  if (vectorLength === 384)
     return graph(
       ['input_ids', 'attention_mask', 'token_type_ids'].map(ids),
       [['last_hidden_state', ['n', 't', 384]]],

@@ -19,13 +19,13 @@ interface Resource {
   chunks: { hash: string; offsets: [number, number] }[]
 }
 
-const isWhole = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex') === SHA256
+const hasExpectedHash = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex') === SHA256
 
 /** Returns the model's ONNX graph, from the cache if possible. Null if it can't be downloaded. */
 export async function isnetGraph(): Promise<Buffer | null> {
   const kept = join(cache, 'isnet.onnx')
   const known = await readFile(kept).catch(() => null)
-  if (known && isWhole(known)) return known
+  if (known && hasExpectedHash(known)) return known
   try {
     await mkdir(cache, { recursive: true })
     const folder = await mkdtemp(join(cache, 'isnet-'))
@@ -38,7 +38,7 @@ export async function isnetGraph(): Promise<Buffer | null> {
       )
       const pieces = [...resources['/models/medium']!.chunks].sort((a, b) => a.offsets[0] - b.offsets[0])
       const bytes = Buffer.concat(await Promise.all(pieces.map(({ hash }) => readFile(join(dist, hash)))))
-      if (!isWhole(bytes)) throw new Error('its bytes are others')
+      if (!hasExpectedHash(bytes)) throw new Error('its bytes are others')
       await writeFile(`${kept}.new`, bytes)
       await rename(`${kept}.new`, kept)
       return bytes

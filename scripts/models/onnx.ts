@@ -8,34 +8,35 @@ export type TensorData = Float32Array | BigInt64Array | Uint16Array
  */
 export type Value = [name: string, dims: (number | string)[], kind?: number]
 
-function number(value: number | bigint): Buffer {
+function encodeVarint(value: number | bigint): Buffer {
   const out: number[] = []
   for (let v = BigInt.asUintN(64, BigInt(value)); out.length === 0 || v > 0n; v >>= 7n)
     out.push(Number(v & 127n) | (v > 127n ? 128 : 0))
   return Buffer.from(out)
 }
-const int = (field: number, value: number) => Buffer.concat([number(field << 3), number(value)])
+const encodeIntField = (field: number, value: number) =>
+  Buffer.concat([encodeVarint(field << 3), encodeVarint(value)])
 
-function flat(inside: Inside): Buffer[] {
+function flattenBuffers(inside: Inside): Buffer[] {
   if (typeof inside === 'string') return [Buffer.from(inside)]
-  return Buffer.isBuffer(inside) ? [inside] : inside.flatMap(flat)
+  return Buffer.isBuffer(inside) ? [inside] : inside.flatMap(flattenBuffers)
 }
-function part(field: number, ...inside: Inside[]): Buffer {
-  const bytes = Buffer.concat(flat(inside))
-  return Buffer.concat([number((field << 3) | 2), number(bytes.length), bytes])
+function encodeField(field: number, ...inside: Inside[]): Buffer {
+  const bytes = Buffer.concat(flattenBuffers(inside))
+  return Buffer.concat([encodeVarint((field << 3) | 2), encodeVarint(bytes.length), bytes])
 }
 
 /** Returns the ONNX data type: 1 for 32-bit floats, 7 for 64-bit integers, 10 for 16-bit floats. */
-const kindOf = (data: TensorData) =>
+const dataTypeOf = (data: TensorData) =>
   data instanceof Float32Array ? 1 : data instanceof BigInt64Array ? 7 : 10
 
 export const tensor = (name: string, dims: readonly number[], data: TensorData): Buffer =>
-  part(
+  encodeField(
     5,
-    dims.map((dim) => int(1, dim)),
-    int(2, kindOf(data)),
-    part(8, name),
-    part(9, Buffer.from(data.buffer, data.byteOffset, data.byteLength)),
+    dims.map((dim) => encodeIntField(1, dim)),
+    encodeIntField(2, dataTypeOf(data)),
+    encodeField(8, name),
+    encodeField(9, Buffer.from(data.buffer, data.byteOffset, data.byteLength)),
   )
 
 export const floats = (name: string, ...values: number[]): Buffer =>
@@ -47,35 +48,39 @@ export const node = (
   outputs: readonly string[],
   settings: Record<string, number | string | readonly number[]> = {},
 ): Buffer =>
-  part(
+  encodeField(
     1,
-    inputs.map((name) => part(1, name)),
-    outputs.map((name) => part(2, name)),
-    part(4, operator),
+    inputs.map((name) => encodeField(1, name)),
+    outputs.map((name) => encodeField(2, name)),
+    encodeField(4, operator),
     Object.entries(settings).map(([name, value]) => {
-      if (typeof value === 'string') return part(5, part(1, name), part(4, value), int(20, 3))
-      if (typeof value === 'number') return part(5, part(1, name), int(3, value), int(20, 2))
-      return part(
+      if (typeof value === 'string')
+        return encodeField(5, encodeField(1, name), encodeField(4, value), encodeIntField(20, 3))
+      if (typeof value === 'number')
+        return encodeField(5, encodeField(1, name), encodeIntField(3, value), encodeIntField(20, 2))
+      return encodeField(
         5,
-        part(1, name),
-        value.map((each) => int(8, each)),
-        int(20, 7),
+        encodeField(1, name),
+        value.map((each) => encodeIntField(8, each)),
+        encodeIntField(20, 7),
       )
     }),
   )
 
-const value = (field: number, [name, dims, kind = 1]: Value) =>
-  part(
+const encodeValueInfo = (field: number, [name, dims, kind = 1]: Value) =>
+  encodeField(
     field,
-    part(1, name),
-    part(
+    encodeField(1, name),
+    encodeField(
       2,
-      part(
+      encodeField(
         1,
-        int(1, kind),
-        part(
+        encodeIntField(1, kind),
+        encodeField(
           2,
-          dims.map((dim) => part(1, typeof dim === 'string' ? part(2, dim) : int(1, dim))),
+          dims.map((dim) =>
+            encodeField(1, typeof dim === 'string' ? encodeField(2, dim) : encodeIntField(1, dim)),
+          ),
         ),
       ),
     ),
@@ -88,14 +93,14 @@ export const graph = (
   tensors: readonly Buffer[],
 ): Buffer =>
   Buffer.concat([
-    int(1, 8),
-    part(
+    encodeIntField(1, 8),
+    encodeField(
       7,
       [...nodes],
-      part(2, 'g'),
+      encodeField(2, 'g'),
       [...tensors],
-      inputs.map((input) => value(11, input)),
-      outputs.map((output) => value(12, output)),
+      inputs.map((input) => encodeValueInfo(11, input)),
+      outputs.map((output) => encodeValueInfo(12, output)),
     ),
-    part(8, int(2, 17)),
+    encodeField(8, encodeIntField(2, 17)),
   ])

@@ -32,7 +32,7 @@ for (const { name, shape } of weights) {
 
 const tensors = [tensor('beta', [], new Float32Array([0.2]))]
 
-function convolution(name: string, inputs: string[]): Buffer[] {
+function convolutionNodes(name: string, inputs: string[]): Buffer[] {
   const kernel = stored.get(`${name}/kernel`)!
   const { data } = kernel
   const [h, w, i, o] = kernel.shape as [number, number, number, number]
@@ -71,7 +71,7 @@ function nodesOf({ name, class_name: kind, inbound_nodes: [from = []] }: Layer):
     case 'PixelShuffle4x':
       return [node('DepthToSpace', inputs, [name], { blocksize: 4, mode: 'DCR' })]
     case 'Conv2D':
-      return convolution(name, inputs)
+      return convolutionNodes(name, inputs)
     default:
       throw new Error(`a layer of the kind ${kind}`)
   }

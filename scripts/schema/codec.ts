@@ -55,7 +55,7 @@ export function codecModule(definitions: SchemaDefinition[]): string {
   const context: Context = {
     enums: new Map(enums.map((d) => [d.name, d])),
     recursive: recursiveRecords(records),
-    sizes: leastSizes(records),
+    sizes: minimumSizes(records),
   }
   return [
     '// Written by scripts/generate-schema.ts from schema/document. Change that file instead.',
@@ -65,13 +65,17 @@ export function codecModule(definitions: SchemaDefinition[]): string {
     "import { readKnownGuid, readRepeated } from './repeated.ts'",
     "import type * as T from './types.generated.ts'",
     '',
-    ...enums.flatMap((d) => enumTable(d)),
-    ...records.flatMap((d) => [reader(d, context), writer(d, context), doors(d.name)]),
-    ...repeatedLists(records, context),
+    ...enums.flatMap((d) => generateEnum(d)),
+    ...records.flatMap((d) => [
+      generateReader(d, context),
+      generateWriter(d, context),
+      generateEncodeAndDecode(d.name),
+    ]),
+    ...generateRepeatedListReaders(records, context),
   ].join('\n')
 }
 
-function enumTable({ name, fields }: SchemaDefinition): string {
+function generateEnum({ name, fields }: SchemaDefinition): string {
   const pairs = fields.flatMap((f) => [`${f.name}: ${f.value}`, `${f.value}: '${f.name}'`])
   const toNumber =
     fields.length > FEW_VALUES
@@ -86,7 +90,7 @@ ${toNumber}
 `
 }
 
-function doors(name: string): string {
+function generateEncodeAndDecode(name: string): string {
   return `export function encode${name}(value: T.${name}): Uint8Array
 export function encode${name}(value: T.${name}, buffer: ByteBuffer): void
 export function encode${name}(value: T.${name}, buffer?: ByteBuffer): Uint8Array | undefined {
@@ -102,12 +106,12 @@ export function decode${name}(source: Uint8Array | ByteBuffer): T.${name} {
 
 // ---- generating readers ----
 
-function reader(definition: SchemaDefinition, context: Context): string {
+function generateReader(definition: SchemaDefinition, context: Context): string {
   const { name, kind } = definition
-  if (kind === 'STRUCT') return structReader(definition, context)
+  if (kind === 'STRUCT') return generateStructReader(definition, context)
   const fields = definition.fields.filter((f) => !f.retired)
   const [enter, leave] = context.recursive.has(name) ? ['  b.enter()\n', '        b.leave()\n'] : ['', '']
-  const cases = fields.map((f) => `      case ${f.value}:\n        ${readInto(f, name, context)}`)
+  const cases = fields.map((f) => `      case ${f.value}:\n        ${readFieldCode(f, name, context)}`)
   const last = Math.max(0, ...definition.fields.map((f) => f.value))
   const hasRetired = fields.length < definition.fields.length
   if (hasRetired && definition.fields.length !== last)
@@ -115,8 +119,8 @@ function reader(definition: SchemaDefinition, context: Context): string {
   const rest = hasRetired
     ? `if (id > ${last}) invalidMessage(b, '${name}')\n        b.readByte() // retired`
     : `invalidMessage(b, '${name}')`
-  return `${roomyRecord(name)}function read${name}(b: ByteBuffer): T.${name} {
-${enter}  const r: T.${name} = ${emptyRecord(name)}
+  return `${generateRecordConstructor(name)}function read${name}(b: ByteBuffer): T.${name} {
+${enter}  const r: T.${name} = ${emptyRecordCode(name)}
   for (;;) {
     const id = b.readUint()
     switch (id) {
@@ -130,7 +134,7 @@ ${cases.join('\n')}
 }`
 }
 
-function emptyRecord(name: string): string {
+function emptyRecordCode(name: string): string {
   if (!COMMON_FIELDS[name]) return '{}'
   const roomy = `new ${name}Record(false)`
   // Nearly every node starts with its id, which is field 1.
@@ -142,7 +146,7 @@ function emptyRecord(name: string): string {
  * an empty object and move further ones to an array that grows by three. Objects from this constructor are plain too,
  * but have enough space from the start.
  */
-function roomyRecord(name: string): string {
+function generateRecordConstructor(name: string): string {
   const count = COMMON_FIELDS[name]
   if (!count) return ''
   const fields = Array.from({ length: count }, (_, i) => `this.f${i} = 0`)
@@ -152,9 +156,9 @@ function roomyRecord(name: string): string {
 `
 }
 
-function structReader({ name, fields }: SchemaDefinition, context: Context): string {
+function generateStructReader({ name, fields }: SchemaDefinition, context: Context): string {
   const read = (f: SchemaField) =>
-    name === 'ParentIndex' && f.name === 'guid' ? 'readKnownGuid(b)' : readOne(f, context)
+    name === 'ParentIndex' && f.name === 'guid' ? 'readKnownGuid(b)' : readValueCode(f, context)
   const lines = fields.map((f) => `    ${f.name}: ${read(f)}${context.enums.has(f.type!) ? '!' : ''},`)
   const warm = fields.some((f) => f.type === 'float')
     ? `\nholdAnyNumber({ ${fields.map((f) => `${f.name}: ''`).join(', ')} })`
@@ -162,24 +166,24 @@ function structReader({ name, fields }: SchemaDefinition, context: Context): str
   return `function read${name}(b: ByteBuffer): T.${name} {\n  return {\n${lines.join('\n')}\n  }\n}${warm}`
 }
 
-function readInto(field: SchemaField, owner: string, context: Context): string {
+function readFieldCode(field: SchemaField, owner: string, context: Context): string {
   const { name, type } = field
   const isList = field.isArray && type !== 'byte'
   if (owner === 'NodeChange' && REPEATED.has(name)) {
     return `r.${name} = readRepeated(b, read${type}${isList ? 'List' : ''}); break`
   }
-  if (isList) return `{ ${readList(field, context)}; r.${name} = list; break }`
+  if (isList) return `{ ${readListCode(field, context)}; r.${name} = list; break }`
   if (context.enums.has(type!)) {
-    return `{ const v = ${readOne(field, context)}; if (v !== undefined) r.${name} = v; break }`
+    return `{ const v = ${readValueCode(field, context)}; if (v !== undefined) r.${name} = v; break }`
   }
   if (owner === 'NodeChange' && name === 'guid') return 'r.guid = readKnownGuid(b); break'
-  return `r.${name} = ${readOne(field, context)}; break`
+  return `r.${name} = ${readValueCode(field, context)}; break`
 }
 
-function readList(field: SchemaField, context: Context): string {
+function readListCode(field: SchemaField, context: Context): string {
   const type = field.type!
   const count = `b.readCount(${context.sizes.get(type) ?? 1})`
-  const element = readOne({ ...field, isArray: false }, context)
+  const element = readValueCode({ ...field, isArray: false }, context)
   if (context.enums.has(type)) {
     return `const list: T.${type}[] = []; for (let n = ${count}; n > 0; n--) { const v = ${element}; if (v !== undefined) list.push(v) }`
   }
@@ -187,18 +191,18 @@ function readList(field: SchemaField, context: Context): string {
 }
 
 /** Returns the source code of the list readers that are passed to `readRepeated`. */
-function repeatedLists(records: SchemaDefinition[], context: Context): string[] {
+function generateRepeatedListReaders(records: SchemaDefinition[], context: Context): string[] {
   const fields = records
     .find((r) => r.name === 'NodeChange')!
     .fields.filter((f) => f.isArray && REPEATED.has(f.name))
   const lists = new Map(fields.map((f) => [f.type, f]))
   return [...lists].map(
     ([type, field]) =>
-      `function read${type}List(b: ByteBuffer): T.${type}[] { ${readList(field, context)}; return list }`,
+      `function read${type}List(b: ByteBuffer): T.${type}[] { ${readListCode(field, context)}; return list }`,
   )
 }
 
-function readOne(field: SchemaField, context: Context): string {
+function readValueCode(field: SchemaField, context: Context): string {
   const type = field.type!
   if (field.isArray && type === 'byte') return 'b.readBytes()'
   if (field.isArray) throw new Error(`${field.name}: lists in structs have no reader`)
@@ -207,12 +211,12 @@ function readOne(field: SchemaField, context: Context): string {
 
 // ---- generating writers ----
 
-function writer(definition: SchemaDefinition, context: Context): string {
+function generateWriter(definition: SchemaDefinition, context: Context): string {
   const { name, kind } = definition
   const fields = definition.fields.filter((f) => !f.retired)
   const [enter, leave] = context.recursive.has(name) ? ['  b.enter()\n', '  b.leave()\n'] : ['', '']
   if (kind === 'MESSAGE' && fields.length > FEW_FIELDS) {
-    const cases = fields.map((f, i) => `    case ${i}: ${writeId(f)}${writeValue(f, 'v')}; break`)
+    const cases = fields.map((f, i) => `    case ${i}: ${writeIdCode(f)}${writeFieldCode(f, 'v')}; break`)
     return `const ${name}_places = new FieldPlaces([${listInLines(fields.map((f) => `'${f.name}'`))}])
 function write${name}Field(b: ByteBuffer, place: number, v: any) {
   switch (place) {
@@ -240,23 +244,23 @@ ${leave}}`
   }
   const lines = fields.map((f) => {
     const value = `m.${f.name}`
-    if (kind === 'STRUCT') return `  if (${value} == null) missing('${f.name}'); ${writeValue(f, value)}`
-    return `  if (${value} != null) { ${writeId(f)}${writeValue(f, value)} }`
+    if (kind === 'STRUCT') return `  if (${value} == null) missing('${f.name}'); ${writeFieldCode(f, value)}`
+    return `  if (${value} != null) { ${writeIdCode(f)}${writeFieldCode(f, value)} }`
   })
   if (kind === 'MESSAGE') lines.push('  b.writeByte(0)')
   return `function write${name}(b: ByteBuffer, m: T.${name}) {\n${enter}${lines.join('\n')}\n${leave}}`
 }
 
-const writeId = ({ value }: SchemaField) =>
+const writeIdCode = ({ value }: SchemaField) =>
   value < 128 ? `b.writeByte(${value}); ` : `b.writeUint(${value}); `
 
-function writeValue(field: SchemaField, value: string): string {
+function writeFieldCode(field: SchemaField, value: string): string {
   if (field.isArray && field.type === 'byte') return `b.writeBytes(${value})`
-  if (!field.isArray) return writeOne(field.type!, value)
-  return `{ const list = ${value}; b.writeUint(list.length); for (let i = 0; i < list.length; i++) ${writeOne(field.type!, 'list[i]')} }`
+  if (!field.isArray) return writeValueCode(field.type!, value)
+  return `{ const list = ${value}; b.writeUint(list.length); for (let i = 0; i < list.length; i++) ${writeValueCode(field.type!, 'list[i]')} }`
 }
 
-const writeOne = (type: string, value: string) =>
+const writeValueCode = (type: string, value: string) =>
   READ[type] ? `b.write${type[0].toUpperCase()}${type.slice(1)}(${value})` : `write${type}(b, ${value})`
 
 // ---- analysing the schema ----
@@ -279,7 +283,7 @@ function recursiveRecords(records: SchemaDefinition[]): Set<string> {
   return found
 }
 
-function leastSizes(records: SchemaDefinition[]): Map<string, number> {
+function minimumSizes(records: SchemaDefinition[]): Map<string, number> {
   const byName = new Map(records.map((r) => [r.name, r]))
   const size = (name: string): number => {
     const record = byName.get(name)

@@ -68,7 +68,7 @@ export function parseSchema(text: string): SchemaDefinition[] {
     statement = ''
     comment = []
   }
-  check(definitions)
+  checkDefinitions(definitions)
   return definitions
 }
 
@@ -104,7 +104,7 @@ function parseStatement(owner: SchemaDefinition, text: string): SchemaField[] | 
   ]
 }
 
-function check(definitions: SchemaDefinition[]) {
+function checkDefinitions(definitions: SchemaDefinition[]) {
   const known = new Set([...NATIVE, ...definitions.map((d) => d.name)])
   if (known.size !== NATIVE.length + definitions.length) throw new Error('a definition occurs twice')
   for (const { name, kind, fields } of definitions) {

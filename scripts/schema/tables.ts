@@ -10,14 +10,14 @@ const KINDS = ['ENUM', 'STRUCT', 'MESSAGE']
  * flagged fields, which the binary form can't express.
  */
 export function tablesModule(definitions: SchemaDefinition[]): string {
-  const binary = binarySchema(definitions)
+  const binary = encodeBinarySchema(definitions)
   const flagged = (flag: string) =>
     definitions.flatMap((d) =>
       d.fields.filter((f) => f.flags.includes(flag)).map((f) => `${d.name}.${f.name}`),
     )
   const retired = definitions.flatMap((d) => {
     const ids = d.fields.filter((f) => f.retired).map((f) => f.value)
-    return ids.length > 0 ? [`  ${d.name}: [${listInLines(ranges(ids))}],\n`] : []
+    return ids.length > 0 ? [`  ${d.name}: [${listInLines(idRanges(ids))}],\n`] : []
   })
   const names = (list: string[]) => `[${list.map((name) => `\n  '${name}',`).join('')}\n]`
   return `// Written by scripts/generate-schema.ts from schema/document. Change that file instead.
@@ -35,7 +35,7 @@ ${textInLines(Buffer.from(binary).toString('base64'))}
  * programs start faster than decoding SCHEMA_BASE64.
  */
 export const SCHEMA_TEXTS: Record<string, string> = {
-${definitions.map((definition) => `  ${definition.name}: \`${textOf(definition)}\`,\n`).join('')}}
+${definitions.map((definition) => `  ${definition.name}: \`${definitionText(definition)}\`,\n`).join('')}}
 
 /** First and last id of each range of retired fields. */
 export const RETIRED_RANGES: Record<string, [number, number][]> = {
@@ -47,13 +47,13 @@ export const OUR_FIELDS = ${names(flagged('ours'))}
 `
 }
 
-function textOf({ kind, fields }: SchemaDefinition): string {
+function definitionText({ kind, fields }: SchemaDefinition): string {
   const type = (field: (typeof fields)[number]) =>
     kind === 'ENUM' ? '' : `:${field.type}${field.isArray ? '[]' : ''}`
   return [kind, ...fields.map((field) => `${field.name}${type(field)}=${field.value}`)].join('\n')
 }
 
-function ranges(ids: number[]): string[] {
+function idRanges(ids: number[]): string[] {
   const result: [number, number][] = []
   for (const id of ids) {
     const last = result.at(-1)
@@ -63,7 +63,7 @@ function ranges(ids: number[]): string[] {
   return result.map(([first, last]) => `[${first}, ${last}]`)
 }
 
-function binarySchema(definitions: SchemaDefinition[]): Uint8Array {
+function encodeBinarySchema(definitions: SchemaDefinition[]): Uint8Array {
   const buffer = new ByteBuffer()
   const index = new Map(definitions.map((d, i) => [d.name, i]))
   buffer.writeUint(definitions.length)

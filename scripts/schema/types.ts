@@ -20,13 +20,13 @@ export function schemaTypes(definitions: SchemaDefinition[]): string {
   for (const definition of definitions) {
     if (definition.kind === 'ENUM') {
       const values = definition.fields.map((f) => `'${f.name}'`)
-      parts.push(`${doc(definition.comment)}export type ${definition.name} =${union(values)}\n`)
+      parts.push(`${docComment(definition.comment)}export type ${definition.name} =${unionType(values)}\n`)
     } else {
       parts.push(
-        record(definition, definition.name, (field) =>
+        generateInterface(definition, definition.name, (field) =>
           field.type === 'byte' && field.isArray
             ? 'Uint8Array'
-            : list(field, SCHEMA_FORM[field.type!] ?? field.type!),
+            : withArraySuffix(field, SCHEMA_FORM[field.type!] ?? field.type!),
         ),
       )
     }
@@ -39,7 +39,7 @@ export function schemaTypes(definitions: SchemaDefinition[]): string {
  * numbers, and byte arrays are number arrays. All other records have one type for both.
  */
 export function engineTypes(definitions: SchemaDefinition[]): string {
-  const inNodes = reachable(definitions, 'NodeChange')
+  const inNodes = reachableRecords(definitions, 'NodeChange')
   const differs = recordsThatDiffer(definitions)
   for (const name of differs) if (name === 'GUID' || !inNodes.has(name)) differs.delete(name)
   const shared = new Set<string>()
@@ -47,13 +47,13 @@ export function engineTypes(definitions: SchemaDefinition[]): string {
   for (const definition of definitions) {
     if (!differs.has(definition.name)) continue
     parts.push(
-      record(definition, engineName(definition.name), (field) => {
+      generateInterface(definition, engineName(definition.name), (field) => {
         const type = field.type!
-        if (type === 'GUID') return list(field, 'GuidText')
-        if (ENGINE_FORM[type]) return list(field, ENGINE_FORM[type])
-        if (differs.has(type)) return list(field, engineName(type))
+        if (type === 'GUID') return withArraySuffix(field, 'GuidText')
+        if (ENGINE_FORM[type]) return withArraySuffix(field, ENGINE_FORM[type])
+        if (differs.has(type)) return withArraySuffix(field, engineName(type))
         shared.add(type)
-        return list(field, type)
+        return withArraySuffix(field, type)
       }),
     )
   }
@@ -68,7 +68,7 @@ export function engineTypes(definitions: SchemaDefinition[]): string {
 
 const engineName = (name: string) => `Engine${name}`
 
-function reachable(definitions: SchemaDefinition[], from: string): Set<string> {
+function reachableRecords(definitions: SchemaDefinition[], from: string): Set<string> {
   const byName = new Map(definitions.map((d) => [d.name, d]))
   const found = new Set([from])
   for (const name of found)
@@ -91,17 +91,21 @@ function recordsThatDiffer(definitions: SchemaDefinition[]): Set<string> {
   return differs
 }
 
-function record(definition: SchemaDefinition, name: string, type: (field: SchemaField) => string): string {
+function generateInterface(
+  definition: SchemaDefinition,
+  name: string,
+  type: (field: SchemaField) => string,
+): string {
   const fields = definition.fields.filter((f) => !f.retired)
   const mark = definition.kind === 'STRUCT' ? '' : '?'
-  const lines = fields.map((f) => `${doc(f.comment, '  ')}  ${f.name}${mark}: ${type(f)}\n`)
-  return `${doc(definition.comment)}export interface ${name} {${lines.length ? `\n${lines.join('')}` : ''}}\n`
+  const lines = fields.map((f) => `${docComment(f.comment, '  ')}  ${f.name}${mark}: ${type(f)}\n`)
+  return `${docComment(definition.comment)}export interface ${name} {${lines.length ? `\n${lines.join('')}` : ''}}\n`
 }
 
-const list = (field: SchemaField, type: string) => (field.isArray ? `${type}[]` : type)
-const doc = (comment?: string, indent = '') => (comment ? `${indent}/** ${comment} */\n` : '')
+const withArraySuffix = (field: SchemaField, type: string) => (field.isArray ? `${type}[]` : type)
+const docComment = (comment?: string, indent = '') => (comment ? `${indent}/** ${comment} */\n` : '')
 
-function union(values: string[]): string {
+function unionType(values: string[]): string {
   const line = ` ${values.join(' | ')}`
   return line.length < 90 ? line : `\n  | ${values.join('\n  | ')}`
 }

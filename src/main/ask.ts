@@ -42,25 +42,25 @@ export class Questions {
 
   crashed(window: AppWindow, title: string): Promise<'close' | 'reload'> {
     const detail = t('Your work is saved up to the moment the tab stopped. Your other tabs are fine.')
-    return this.#reloadOr('Close Tab', window, title, detail)
+    return this.#askToReload('Close Tab', window, title, detail)
   }
 
   /** Asks what to do with a part of the window itself that has crashed several times, such as its tab strip. */
   keepsCrashing(window: AppWindow, title: string): Promise<'close' | 'reload'> {
     const detail = t('This part of the window stopped several times. Your files are fine.')
-    return this.#reloadOr('Close window', window, title, detail)
+    return this.#askToReload('Close window', window, title, detail)
   }
 
-  async #reloadOr(close: string, window: AppWindow, title: string, detail: string) {
+  async #askToReload(closeLabel: string, window: AppWindow, title: string, detail: string) {
     const answer = await this.ask(window, {
       type: 'error',
       message: t('“{title}” crashed.', { title }),
       detail,
-      buttons: ['Reload', close],
+      buttons: ['Reload', closeLabel],
       defaultId: 0,
       cancelId: 0,
     })
-    return answer === close ? 'close' : 'reload'
+    return answer === closeLabel ? 'close' : 'reload'
   }
 
   async unresponsive(window: AppWindow, title: string, signal: AbortSignal): Promise<'reload' | 'wait'> {
@@ -161,16 +161,16 @@ export class Questions {
     window: AppWindow,
     title: string,
     action: 'close' | 'quit',
-    works: boolean,
+    isStillWorking: boolean,
     signal: AbortSignal,
   ): Promise<'go' | 'wait'> {
     const go = action === 'quit' ? 'Quit Anyway' : 'Close Tab'
     const answer = await this.ask(window, {
       type: 'warning',
-      message: works
+      message: isStillWorking
         ? t('“{title}” is still exporting or adding files.', { title })
         : t('“{title}” isn’t responding.', { title }),
-      detail: works
+      detail: isStillWorking
         ? t('Your changes are saved. Files that aren’t finished will be missing.')
         : t('Changes from the last few seconds may not be saved.'),
       buttons: ['Wait', go],

@@ -6,42 +6,42 @@ import { argumentsOf, misfit } from '../shared/calls/args.ts'
 import type { AnswerOf, Call, Event, Group, TakenBy } from '../shared/calls/group.ts'
 import type { Channels, View } from './platform/types.ts'
 
-/** Returns a text of 1 to `most` characters, or null for anything else. Longer texts are refused, not cut off. */
-export const str = (value: unknown, most: number): string | null =>
-  typeof value === 'string' && value.length >= 1 && value.length <= most ? value : null
+/** Returns a text of 1 to `maxLength` characters, or null for anything else. Longer texts are refused, not cut off. */
+export const str = (value: unknown, maxLength: number): string | null =>
+  typeof value === 'string' && value.length >= 1 && value.length <= maxLength ? value : null
 
 export function refuse(channel: string, reason: string): never {
   throw new Error(`${channel}: ${reason}`)
 }
 
-type Asked<G extends Group> = {
+type AnsweredCalls<G extends Group> = {
   [N in keyof G['calls'] as G['calls'][N] extends Event ? never : N]: G['calls'][N]
 }
 /** The functions that handle a group's calls, by the name of the call. */
 export type Answers<G extends Group> = {
-  [N in keyof Asked<G>]: (
-    given: TakenBy<Asked<G>[N]>,
+  [N in keyof AnsweredCalls<G>]: (
+    given: TakenBy<AnsweredCalls<G>[N]>,
     view: View,
-  ) => AnswerOf<Asked<G>[N]> | Promise<AnswerOf<Asked<G>[N]>>
+  ) => AnswerOf<AnsweredCalls<G>[N]> | Promise<AnswerOf<AnsweredCalls<G>[N]>>
 }
 
 /**
  * Registers a handler for each call of a group. Handlers run only for pages whose role may make the call, and receive
  * checked arguments.
  */
-export function serve<G extends Group>(channels: Channels, group: G, answers: Answers<G>): void {
+export function serve<G extends Group>(channels: Channels, group: G, handlers: Answers<G>): void {
   for (const [name, call] of Object.entries(group.calls)) {
     if ('tells' in call) continue
     const channel = `${group.name}:${name}`
-    const answer = answers[name as keyof typeof answers] as (given: unknown, view: View) => unknown
-    const check = checkOf(channel, call)
+    const answer = handlers[name as keyof typeof handlers] as (given: unknown, view: View) => unknown
+    const check = createArgumentCheck(channel, call)
     const run = (view: View, value: unknown) => answer(check(value), view)
     if (call.note) channels.listen(channel, call.from ?? group.from, run)
     else channels.handle(channel, call.from ?? group.from, run)
   }
 }
 
-function checkOf(channel: string, { takes = {} }: Call) {
+function createArgumentCheck(channel: string, { takes = {} }: Call) {
   const taken = argumentsOf(takes)
   return (value: unknown): Record<string, unknown> => {
     const given = typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
@@ -52,17 +52,17 @@ function checkOf(channel: string, { takes = {} }: Call) {
   }
 }
 
-type Told<G extends Group> = {
+type EventName<G extends Group> = {
   [N in keyof G['calls']]: G['calls'][N] extends Event ? N : never
 }[keyof G['calls']]
-type Value<E> = E extends { tells: { of?: () => infer T } } ? T : never
+type EventValue<E> = E extends { tells: { of?: () => infer T } } ? T : never
 
 /** Sends an event to all open pages whose role may receive it. */
-export function tell<G extends Group, N extends Told<G> & string>(
+export function tell<G extends Group, N extends EventName<G> & string>(
   views: readonly View[],
   group: G,
   event: N,
-  value: Value<G['calls'][N]>,
+  value: EventValue<G['calls'][N]>,
 ): void {
   const from = group.calls[event]!.from ?? group.from
   for (const view of views)

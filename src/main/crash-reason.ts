@@ -10,8 +10,8 @@ const ERROR = /^\w*Error(?: \[\w+\])?: \S/
  * Returns why a program crashed, from its error output. Most programs print the reason in their last lines, Node.js
  * above the stack trace.
  */
-export function crashReason(stderr: string, lastLines = 1): string {
+export function crashReason(stderr: string, maxLines = 1): string {
   const lines = stderr.trim().split('\n')
   const error = NODE_CRASHED.test(lines.at(-1)!) && lines.findLast((line) => ERROR.test(line))
-  return error || lines.slice(-lastLines).join(' ')
+  return error || lines.slice(-maxLines).join(' ')
 }

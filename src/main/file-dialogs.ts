@@ -9,7 +9,7 @@ export class FileDialogs {
     this.#platform = platform
   }
 
-  #given(): string[] | undefined {
+  #takePreparedPaths(): string[] | undefined {
     return process.env.QUORIX_TEST === '1' ? this.scripted.shift() : undefined
   }
 
@@ -17,7 +17,7 @@ export class FileDialogs {
     window: AppWindow,
     options: { title: string; button?: string; filters: Filter[]; many?: boolean },
   ): Promise<string[]> {
-    return this.#given() ?? this.#platform.dialogs.open(window, options)
+    return this.#takePreparedPaths() ?? this.#platform.dialogs.open(window, options)
   }
 
   async save<T>(
@@ -25,14 +25,14 @@ export class FileDialogs {
     options: SaveOptions,
     write: (path: string) => Promise<T>,
   ): Promise<Saved<T> | null> {
-    const given = this.#given()
+    const given = this.#takePreparedPaths()
     if (!given) return this.#platform.dialogs.save(window, options, write)
     const [path] = given
     return path ? { path, value: await write(path) } : null
   }
 
   async folder(window: AppWindow, options: FolderOptions): Promise<string | null> {
-    const given = this.#given()
+    const given = this.#takePreparedPaths()
     return given ? (given[0] ?? null) : this.#platform.dialogs.folder(window, options)
   }
 }

@@ -6,13 +6,13 @@ import type { StoreHost } from './store-host.ts'
 import { within } from './within.ts'
 
 /** Number of waiting calls at which an organisation's batch is sent at once, without waiting for the timer. */
-const FLUSH_AT = 50
+const FLUSH_AT_CALLS = 50
 const FLUSH_MS = 60_000
 const MAX_PER_POST = 100
 /**
  * Maximum number of calls that wait per organisation while the service can't be reached. The oldest are dropped first.
  */
-const MOST_KEPT = 10_000
+const MAX_WAITING_CALLS = 10_000
 /** How long to remember which organisation a file belongs to, in ms. */
 const ORG_FRESH_MS = 60_000
 const MAX_PROMPT_CHARS = 20_000
@@ -66,18 +66,18 @@ export class GovernanceReports {
     this.#run(async () => {
       const place = await this.#placeOf(account, fileKey)
       if (!place) return
-      const waiting = this.#hold(account, place.orgId, [{ tool, fileKey: place.key, at }])
+      const waiting = this.#addToBatch(account, place.orgId, [{ tool, fileKey: place.key, at }])
       // not `>=`: while the service can't be reached, only the timer tries again
-      if (waiting === FLUSH_AT) await this.flush()
+      if (waiting === FLUSH_AT_CALLS) await this.flush()
     })
   }
 
   /** Adds calls to the organisation's batch and returns how many wait in it. */
-  #hold(account: string, orgId: string, calls: readonly ReportedCall[]): number {
+  #addToBatch(account: string, orgId: string, calls: readonly ReportedCall[]): number {
     const id = `${account}\n${orgId}`
     const batch = this.#batches.get(id) ?? { account, orgId, calls: [] }
     this.#batches.set(id, batch)
-    batch.calls = [...batch.calls, ...calls].slice(-MOST_KEPT)
+    batch.calls = [...batch.calls, ...calls].slice(-MAX_WAITING_CALLS)
     this.#timer ??= setTimeout(() => void this.flush(), FLUSH_MS).unref()
     return batch.calls.length
   }
@@ -131,7 +131,7 @@ export class GovernanceReports {
               () => true,
               () => false,
             ))
-          if (!isSent) return void this.#hold(account, orgId, calls.slice(from))
+          if (!isSent) return void this.#addToBatch(account, orgId, calls.slice(from))
         }
       }),
     )
@@ -144,22 +144,23 @@ export class GovernanceReports {
   }
 }
 
-let installed: GovernanceReports | null = null
+let currentReports: GovernanceReports | null = null
 
 function setGovernanceReports(reports: GovernanceReports | null): void {
-  installed = reports
+  currentReports = reports
 }
 
-export const reportMcpCall = (fileKey: string | null, tool: string): void => installed?.mcpCall(fileKey, tool)
+export const reportMcpCall = (fileKey: string | null, tool: string): void =>
+  currentReports?.mcpCall(fileKey, tool)
 
 /**
  * Reports a prompt that the user has sent to AI. `feature` names the part of the application, such as "agents_chat".
  */
 export const reportAiPrompt = (fileKey: string | null, text: string, feature: string): void =>
-  installed?.aiPrompt(fileKey, text, feature)
+  currentReports?.aiPrompt(fileKey, text, feature)
 
 async function drainGovernanceReports(): Promise<void> {
-  await installed?.drain()
+  await currentReports?.drain()
 }
 
 export async function drainGovernanceReportsWithin(ms = QUIT_DRAIN_MS): Promise<void> {

@@ -58,7 +58,7 @@ export async function checkedAddress(
  * Sends a request to an IP address that has been checked. The host name isn't resolved again, since it could point to a
  * local address by now.
  */
-export function pinnedFetch(url: URL, asked: Request, pinned: Address): Promise<Response> {
+export function pinnedFetch(url: URL, asked: Request, address: Address): Promise<Response> {
   const { headers, signal, method, body: sentBody } = asked
   const { request } = url.protocol === 'https:' ? https : http
   return new Promise((resolve, reject) => {
@@ -70,7 +70,7 @@ export function pinnedFetch(url: URL, asked: Request, pinned: Address): Promise<
         signal,
         agent: false,
         lookup: (_, options, answer) =>
-          options.all ? answer(null, [pinned]) : answer(null, pinned.address, pinned.family),
+          options.all ? answer(null, [address]) : answer(null, address.address, address.family),
       },
       (incoming) => {
         const { statusCode = 502 } = incoming

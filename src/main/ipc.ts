@@ -36,7 +36,7 @@ const ALL: Role[] = ['editor', 'home', 'tabbar', 'welcome']
 const CONTENT: Role[] = ['editor', 'home']
 const STRIP: Role[] = ['tabbar']
 
-const record = (value: unknown): Arguments =>
+const asRecord = (value: unknown): Arguments =>
   typeof value === 'object' && value !== null ? (value as Arguments) : {}
 
 interface PageNeeds extends FileNeeds {
@@ -65,12 +65,12 @@ export function registerIpc(needs: PageNeeds) {
     return sender
   }
   function request<R>(name: string, roles: Role[], run: (from: Sender, arg: Arguments) => R | Promise<R>) {
-    channels.handle(name, roles, (view, arg) => run(needSender(name, view), record(arg)))
+    channels.handle(name, roles, (view, arg) => run(needSender(name, view), asRecord(arg)))
   }
   function notice(name: string, roles: Role[], run: (from: Sender, arg: Arguments) => unknown) {
     channels.listen(name, roles, (view, arg) => {
       const sender = senderOf(view)
-      return sender ? run(sender, record(arg)) : undefined
+      return sender ? run(sender, asRecord(arg)) : undefined
     })
   }
   channels.handle('view:init', ALL, (view) => {
@@ -85,13 +85,13 @@ export function registerIpc(needs: PageNeeds) {
   channels.listen('haptics:tick', ALL, () => {})
 
   request('menu:popup', [...CONTENT, ...STRIP], ({ view, ctl }, { template, x, y }) => {
-    const origin = originOf(ctl, view)
+    const origin = positionOfView(ctl, view)
     const at = (value: unknown, from: number) =>
       Math.round(from + (Number.isFinite(value) ? (value as number) : 0) * look.zoom)
-    return platform.menus.popup(ctl.win, menuItems(template), at(x, origin.x), at(y, origin.y))
+    return platform.menus.popup(ctl.win, toMenuItems(template), at(x, origin.x), at(y, origin.y))
   })
   notice('page:selectionMenu', ALL, async ({ view, ctl }, { x, y, hasWords = true, isField = false }) => {
-    const origin = originOf(ctl, view)
+    const origin = positionOfView(ctl, view)
     const at = (value: unknown, from: number) => Math.round(from + (Number(value) || 0) * look.zoom)
     const enabled = hasWords === true
     const copy = { id: 'copy', label: t('Copy'), accelerator: 'CmdOrCtrl+C', enabled }
@@ -143,7 +143,7 @@ export function registerIpc(needs: PageNeeds) {
       }),
     )
     channels.listen('tab:flushed', ['editor', 'home', 'tabbar'], (view, answer) =>
-      flushed(view, record(answer)),
+      flushed(view, asRecord(answer)),
     )
     // does nothing: the browser can't fix a window's aspect ratio, so the preview page adds bars instead
     channels.listen('tab:previewAspect', ['editor'], () => {})
@@ -156,19 +156,19 @@ export function registerIpc(needs: PageNeeds) {
   }
 }
 
-function originOf(ctl: WindowController, view: View): { x: number; y: number } {
+function positionOfView(ctl: WindowController, view: View): { x: number; y: number } {
   if (view === ctl.tabbar) return { x: 0, y: 0 }
   const id = ctl.tabs.tabOf(view)
   const bounds = ctl.contentBounds()
   return id ? ctl.tabs.slot(id, bounds) : bounds
 }
 
-const MOST_ITEMS = 200
-const MOST_LEVELS = 4
+const MAX_MENU_ITEMS = 200
+const MAX_MENU_LEVELS = 4
 
-function menuItems(template: unknown, level = 0): MenuItem[] {
-  if (!Array.isArray(template) || level > MOST_LEVELS) return []
-  return template.slice(0, MOST_ITEMS).map((given: NativeMenuItem): MenuItem => {
+function toMenuItems(template: unknown, level = 0): MenuItem[] {
+  if (!Array.isArray(template) || level > MAX_MENU_LEVELS) return []
+  return template.slice(0, MAX_MENU_ITEMS).map((given: NativeMenuItem): MenuItem => {
     if (given?.type === 'separator') return { type: 'separator' }
     const submenu = given?.type === 'submenu' || Array.isArray(given?.submenu)
     const accelerator = str(given?.accelerator, 64)
@@ -182,7 +182,7 @@ function menuItems(template: unknown, level = 0): MenuItem[] {
         ? { checked: given.checked === true }
         : {}),
       ...(accelerator ? { accelerator } : {}),
-      ...(submenu ? { submenu: menuItems(given.submenu, level + 1) } : {}),
+      ...(submenu ? { submenu: toMenuItems(given.submenu, level + 1) } : {}),
     }
   })
 }

@@ -37,7 +37,7 @@ const headless = process.env.MIRELO_HEADLESS
  * Converts a file argument to an absolute path. Some desktops pass file URLs. One that isn't valid is treated as a
  * path, so that the user sees an error about an unreadable file.
  */
-function pathOf(file: string): string {
+function toFilePath(file: string): string {
   try {
     return file.startsWith('file:') ? fileURLToPath(file) : resolve(file)
   } catch {
@@ -50,7 +50,7 @@ export const launch: Launch =
     userData,
     // made absolute here: if the application already runs, it receives these paths and may have another working
     // directory
-    args: process.argv.slice(2).map((arg) => (isFigFile(arg) ? pathOf(arg) : arg)),
+    args: process.argv.slice(2).map((arg) => (isFigFile(arg) ? toFilePath(arg) : arg)),
     headless: headless === '1' ? '2560x1440' : headless || null,
     test,
     pageLogs: test && process.env.MIRELO_PAGE_LOGS !== '0',

@@ -146,12 +146,12 @@ store.workspaceEvents.on((event) => {
 })
 shell.stopping.push(() => agents.stop())
 
-const quietly = async () => {
+const saveAllQuietly = async () => {
   await Promise.all([...windows.controllers.values()].map(({ tabs }) => tabs.keeping.flushQuietly()))
   await store.flush()
 }
-platform.system.on('suspend', () => void quietly().catch(console.error))
-platform.system.on('lock', () => void quietly().catch(console.error))
+platform.system.on('suspend', () => void saveAllQuietly().catch(console.error))
+platform.system.on('lock', () => void saveAllQuietly().catch(console.error))
 platform.system.on('resume', () => {
   shell.updater.checkIfDue()
   shell.account.resume()
@@ -159,9 +159,9 @@ platform.system.on('resume', () => {
 
 platform.app.on('secondStart', (given) => {
   if (given.length === 0) platform.app.toFront()
-  takeArguments(given)
+  handleArguments(given)
 })
-takeArguments(args)
+handleArguments(args)
 
 // don't register a start with another data folder, as tests and trials use it
 if (!test && !process.env.QUORIX_USER_DATA) {
@@ -186,7 +186,7 @@ setFlagsFromString('--no-sparkplug')
  * Handles the arguments of this start, or of a later one while the application runs: links and files to open, and
  * `--claim-files`.
  */
-function takeArguments(given: string[]) {
+function handleArguments(given: string[]) {
   for (const arg of given) {
     if (isOwnLink(arg)) openLink(shell, arg)
     else if (arg === '--claim-files')

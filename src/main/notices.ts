@@ -18,7 +18,7 @@ interface NoticeNeeds extends LinkNeeds {
  */
 export function startNotices(needs: NoticeNeeds): void {
   const { notifications } = needs.store.client
-  needs.account.idleNotices.on((notice) => tellIdle(needs, notice))
+  needs.account.idleNotices.on((notice) => notifyAboutIdleLogout(needs, notice))
   notifications.watch((event) => {
     const { item, desktop } = event
     if (!item || !desktop || needs.windows.hasFocus) return
@@ -31,7 +31,7 @@ export function startNotices(needs: NoticeNeeds): void {
 }
 
 /** Shows a warning about an inactivity logout in the front page only. All pages are notified when it is over. */
-function tellIdle({ platform, windows }: NoticeNeeds, notice: IdleNotice): void {
+function notifyAboutIdleLogout({ platform, windows }: NoticeNeeds, notice: IdleNotice): void {
   if (notice.state !== 'warning') return tell(platform.views(), accountCalls, 'onIdle', notice)
   const tabs = windows.front?.tabs
   const front = tabs?.front && tabs.runtime.get(tabs.front.id)?.view

@@ -1,14 +1,14 @@
 /**
- * Reads a response's whole body. Throws the error from `tooLarge` as soon as the body is known to exceed `most` bytes.
+ * Reads a response's whole body. Throws the error from `createError` as soon as the body is known to exceed `maxBytes` bytes.
  */
 export async function readCapped(
   response: Response,
-  most: number,
-  tooLarge: () => Error,
+  maxBytes: number,
+  createError: () => Error,
 ): Promise<Uint8Array> {
-  if (Number(response.headers.get('content-length')) > most) {
+  if (Number(response.headers.get('content-length')) > maxBytes) {
     await response.body?.cancel()
-    throw tooLarge()
+    throw createError()
   }
   const chunks: Uint8Array[] = []
   let length = 0
@@ -17,9 +17,9 @@ export async function readCapped(
     const { done, value } = await reader.read()
     if (done) break
     length += value.length
-    if (length > most) {
+    if (length > maxBytes) {
       await reader.cancel()
-      throw tooLarge()
+      throw createError()
     }
     chunks.push(value)
   }

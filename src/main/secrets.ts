@@ -12,21 +12,21 @@ export interface SealOptions {
   slowMs?: number
 }
 
-const SEALED = 'enc:'
+const ENCRYPTED_PREFIX = 'enc:'
 /** Prefix of unencrypted secrets in files of earlier versions. They are read, but no longer written. */
-const CLEAR = 'raw:'
+const UNENCRYPTED_PREFIX = 'raw:'
 const SLOW_MS = 5000
 
 /**
  * Waits for the key store, and logs a warning if that takes long: the system may be asking the user for access in a
  * window that is easily overlooked.
  */
-async function patiently<Value>(
-  what: string,
+async function warnIfSlow<Value>(
+  action: string,
   work: () => Promise<Value>,
   { warn = console.warn, slowMs = SLOW_MS }: Omit<SealOptions, 'keys'> = {},
 ): Promise<Value> {
-  const text = `[keychain] still waiting for the keychain to ${what} — macOS may be asking to allow access to “QuorixV2 Safe Storage”`
+  const text = `[keychain] still waiting for the keychain to ${action} — macOS may be asking to allow access to “QuorixV2 Safe Storage”`
   const timer = setTimeout(() => warn(text), slowMs)
   timer.unref()
   try {
@@ -43,11 +43,11 @@ async function patiently<Value>(
 export async function sealAsync(secret: string, options: SealOptions): Promise<string> {
   const { keys } = options
   const what = 'seal a secret'
-  if (!(await patiently(what, () => keys.available(), options).catch(() => false))) {
+  if (!(await warnIfSlow(what, () => keys.available(), options).catch(() => false))) {
     throw new Error(t('This can’t be saved: your system’s key store isn’t available to encrypt it.'))
   }
-  const bytes = await patiently(what, () => keys.encrypt(secret), options)
-  return SEALED + Buffer.from(bytes).toString('base64')
+  const bytes = await warnIfSlow(what, () => keys.encrypt(secret), options)
+  return ENCRYPTED_PREFIX + Buffer.from(bytes).toString('base64')
 }
 
 /**
@@ -56,8 +56,8 @@ export async function sealAsync(secret: string, options: SealOptions): Promise<s
  */
 export async function unsealAsync(value: unknown, options: SealOptions): Promise<string | null> {
   if (typeof value !== 'string') return null
-  if (value.startsWith(CLEAR)) return value.slice(CLEAR.length)
-  if (!value.startsWith(SEALED)) return null
-  const bytes = Buffer.from(value.slice(SEALED.length), 'base64')
-  return patiently('read a secret', () => options.keys.decrypt(bytes), options).catch(() => null)
+  if (value.startsWith(UNENCRYPTED_PREFIX)) return value.slice(UNENCRYPTED_PREFIX.length)
+  if (!value.startsWith(ENCRYPTED_PREFIX)) return null
+  const bytes = Buffer.from(value.slice(ENCRYPTED_PREFIX.length), 'base64')
+  return warnIfSlow('read a secret', () => options.keys.decrypt(bytes), options).catch(() => null)
 }

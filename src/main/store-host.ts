@@ -25,7 +25,7 @@ const START_AGAIN_MS = 600
 const SHUTDOWN_MS = 3000
 const EXIT_MS = 1000
 
-function transportOf(port: Port): StoreTransport & { end(): void } {
+function createTransport(port: Port): StoreTransport & { end(): void } {
   let closed = () => {}
   return {
     send: (message) => port.post(message),
@@ -108,7 +108,7 @@ export class StoreHost {
     const store = platform.startStore({ script, env })
     this.#process = store
     this.#ready = false
-    const transport = transportOf(store.port)
+    const transport = createTransport(store.port)
     this.client.attach(transport)
 
     store.on('message', (message) => {
@@ -152,7 +152,7 @@ export class StoreHost {
       generation,
       requireSession: this.requireSession,
       locale: look.locale(),
-      ...(process.env.QUORIX_SEED === 'demo' ? { seedFigs: this.#samples() } : {}),
+      ...(process.env.QUORIX_SEED === 'demo' ? { seedFigs: this.#sampleFiles() } : {}),
     }
     store.post(init)
     for (const view of this.#views) store.connect(view, generation)
@@ -164,7 +164,7 @@ export class StoreHost {
   }
 
   /** Returns the sample files for a demonstration workspace. */
-  #samples(): string[] | undefined {
+  #sampleFiles(): string[] | undefined {
     const folder = join(this.#needs.platform.app.paths.resources, 'samples')
     if (!existsSync(folder)) return undefined
     return readdirSync(folder)

@@ -4,7 +4,7 @@
  */
 import type { Shell } from './shell.ts'
 
-/** A request from the test program. `answer` and `files` prepare the answers to the next questions and file dialogs. */
+/** A request from the test program. `runTestRequest` and `files` prepare the answers to the next questions and file dialogs. */
 export type TestRequest =
   | { id: number; do: 'answer'; answers: string[] }
   | { id: number; do: 'files'; files: string[][] }
@@ -17,13 +17,13 @@ export type TestRequest =
 export function followTests(shell: Shell) {
   if (!process.send) return
   process.on('message', async (request: TestRequest) => {
-    process.send?.({ id: request.id, value: await answer(shell, request) })
+    process.send?.({ id: request.id, value: await runTestRequest(shell, request) })
   })
   // end when the test program ends, even if that happens early
   process.on('disconnect', () => void shell.platform.app.exit(0))
 }
 
-function answer(shell: Shell, request: TestRequest): unknown {
+function runTestRequest(shell: Shell, request: TestRequest): unknown {
   const { questions, files, windows, menu, lifecycle, store } = shell
   switch (request.do) {
     case 'answer':

@@ -23,7 +23,7 @@ export const backgroundOf = (role: Role, theme: Theme, query = '') =>
   surfaceBackground(role === 'tabbar' ? 'tabbar' : /^present\b/.test(query) ? 'stage' : 'app', theme)
 
 /** URL parameter that makes the home page offer developers a gallery of all interface components. */
-const DEVELOPER = process.env.MIRELO_DEVELOPER === '1' ? '&gallery-offered' : ''
+const DEVELOPER_QUERY = process.env.MIRELO_DEVELOPER === '1' ? '&gallery-offered' : ''
 
 interface ViewNeeds {
   platform: Platform
@@ -60,7 +60,7 @@ export class Views {
     const view = platform.makeView({
       window: window.win,
       role,
-      query: query + (role === 'editor' ? look.backendQuery() : role === 'home' ? DEVELOPER : ''),
+      query: query + (role === 'editor' ? look.backendQuery() : role === 'home' ? DEVELOPER_QUERY : ''),
       background: query === 'tabpreview' ? 'transparent' : backgroundOf(role, look.theme().resolved, query),
       facts: () => ({
         version: platform.app.version,

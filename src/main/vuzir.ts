@@ -22,7 +22,7 @@ import type { Platform } from './platform/types.ts'
 import { type SealOptions, sealAsync, unsealAsync } from './secrets.ts'
 
 const FILE = 'vuzir.json'
-const AWAY: VuzirStatus = { connected: false, user: null }
+const DISCONNECTED: VuzirStatus = { connected: false, user: null }
 
 export class VuzirConnectionStore {
   readonly #folder: DataFolder
@@ -42,11 +42,11 @@ export class VuzirConnectionStore {
    * connected.
    */
   async status(): Promise<VuzirStatus> {
-    return (await this.#opened()) ? { connected: true, user: userOf(this.#read().user) } : AWAY
+    return (await this.#readToken()) ? { connected: true, user: parseUser(this.#read().user) } : DISCONNECTED
   }
 
-  async connect(given: string): Promise<VuzirOutcome<VuzirStatus>> {
-    const token = given.trim()
+  async connect(givenToken: string): Promise<VuzirOutcome<VuzirStatus>> {
+    const token = givenToken.trim()
     if (!looksLikeVuzirToken(token)) return { ok: false, error: 'invalid-token' }
     const me = await vuzirMe(this.#service, token)
     if (!me.ok) return me
@@ -59,7 +59,7 @@ export class VuzirConnectionStore {
   async disconnect(): Promise<VuzirStatus> {
     this.#folder.write(FILE, {}, 0o600)
     this.#token = null
-    return AWAY
+    return DISCONNECTED
   }
 
   async images(
@@ -68,13 +68,13 @@ export class VuzirConnectionStore {
     onProgress?: VuzirProgress,
   ): Promise<VuzirOutcome<VuzirImages>> {
     if (!isVuzirFileKey(fileKey)) return { ok: false, error: 'not-found' }
-    const token = await this.#opened()
+    const token = await this.#readToken()
     if (!token) return { ok: false, error: 'no-token' }
     const wanted = hashes.filter(isImageRef).slice(0, MAX_HASHES)
     return fetchVuzirImages(this.#service, token, fileKey, wanted, { onProgress })
   }
 
-  async #opened(): Promise<string | null> {
+  async #readToken(): Promise<string | null> {
     if (this.#token !== undefined) return this.#token
     const { token } = this.#read()
     const opened = await unsealAsync(token, this.#sealing)
@@ -89,7 +89,7 @@ export class VuzirConnectionStore {
   }
 }
 
-function userOf(kept: unknown): VuzirUser | null {
+function parseUser(kept: unknown): VuzirUser | null {
   const { handle, email } = (kept ?? {}) as Partial<VuzirUser>
   return typeof handle === 'string' && typeof email === 'string' ? { handle, email } : null
 }

@@ -1,35 +1,35 @@
 /** Maximum length of a line, in characters. Larger than any response with images. */
-const MOST = 64 * 2 ** 20
+const MAX_LINE_LENGTH = 64 * 2 ** 20
 
 /**
  * Splits text that arrives in chunks into lines. Lines above the maximum length are dropped, because collecting an
  * endless line would use up the memory.
  */
 export class WholeLines {
-  readonly #most: number
+  readonly #maxLength: number
   #pieces: string[] = []
   #length = 0
 
-  constructor(most = MOST) {
-    this.#most = most
+  constructor(most = MAX_LINE_LENGTH) {
+    this.#maxLength = most
   }
 
   /** Adds a chunk of text and returns the lines that it completes. */
   push(text: string): string[] {
     const [end = '', ...next] = text.split('\n')
-    this.#keep(end)
+    this.#appendToLine(end)
     if (next.length === 0) return []
     const rest = next.pop()!
-    const first = this.#length > this.#most ? [] : [this.#pieces.join('')]
+    const first = this.#length > this.#maxLength ? [] : [this.#pieces.join('')]
     this.#pieces = []
     this.#length = 0
-    this.#keep(rest)
+    this.#appendToLine(rest)
     return [...first, ...next]
   }
 
-  #keep(piece: string) {
+  #appendToLine(piece: string) {
     this.#length += piece.length
-    if (this.#length > this.#most) this.#pieces = []
+    if (this.#length > this.#maxLength) this.#pieces = []
     else if (piece) this.#pieces.push(piece)
   }
 }

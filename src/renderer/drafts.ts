@@ -3,7 +3,7 @@ import { DRAFTS } from '../shared/account/unsent.ts'
 import { type FormChanges, formChanges, withChanges } from '../shared/form-changes.ts'
 import { keep, kept } from './kept.ts'
 
-function draftAt<Of>(key: string): Of | undefined {
+function readDraft<Of>(key: string): Of | undefined {
   try {
     return JSON.parse(kept(key) ?? '') as Of
   } catch {
@@ -12,13 +12,13 @@ function draftAt<Of>(key: string): Of | undefined {
 }
 
 /**
- * Keeps the unsaved text of a form on this device, so that it survives closing the form or the page. `about` identifies
+ * Keeps the unsaved text of a form on this device, so that it survives closing the form or the page. `formId` identifies
  * the form. Returns the text (`initial` until the user changes it), a function that changes it, and one that deletes
  * the stored text once it is saved.
  */
-export function useDraft<Of>(about: string, initial: Of): [Of, (draft: Of) => void, () => void] {
-  const key = DRAFTS + about
-  const [draft, setDraft] = useState(() => draftAt<Of>(key))
+export function useDraft<Of>(formId: string, initial: Of): [Of, (draft: Of) => void, () => void] {
+  const key = DRAFTS + formId
+  const [draft, setDraft] = useState(() => readDraft<Of>(key))
   const change = (next: Of) => {
     keep(key, next === initial ? null : JSON.stringify(next))
     setDraft(next)
@@ -35,18 +35,18 @@ export interface FormDraft<Fields> {
   forget: () => void
 }
 
-const NOTHING: FormChanges<object> = { was: {}, is: {} }
+const NO_CHANGES: FormChanges<object> = { was: {}, is: {} }
 
 /**
  * Like `useDraft`, but for a form with several fields. Only the changed fields are kept, so that saving doesn't reset
  * fields which other users have changed in the meantime.
  */
-export function useFormDraft<Fields extends object>(about: string, now: Fields): FormDraft<Fields> {
-  const key = `${DRAFTS}form.${about}`
+export function useFormDraft<Fields extends object>(formId: string, storedFields: Fields): FormDraft<Fields> {
+  const key = `${DRAFTS}form.${formId}`
   const [changes, setChanges] = useState(
-    () => draftAt<FormChanges<Fields>>(key) ?? (NOTHING as FormChanges<Fields>),
+    () => readDraft<FormChanges<Fields>>(key) ?? (NO_CHANGES as FormChanges<Fields>),
   )
-  const fields = withChanges(now, changes)
+  const fields = withChanges(storedFields, changes)
   // two fields may change before the next render
   const latest = useRef(fields)
   latest.current = fields
@@ -54,7 +54,7 @@ export function useFormDraft<Fields extends object>(about: string, now: Fields):
     fields,
     edit(patch) {
       latest.current = { ...latest.current, ...patch }
-      const next = formChanges(now, latest.current)
+      const next = formChanges(storedFields, latest.current)
       keep(key, Object.keys(next.is).length > 0 ? JSON.stringify(next) : null)
       setChanges(next)
     },

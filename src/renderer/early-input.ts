@@ -1,7 +1,7 @@
 import type { EarlyInput, HandEvent } from '../shared/hands.ts'
 import { handEvent, isBrokenOff, isFilesKey, isPasteKey } from './hands.ts'
 
-const TYPES = [
+const INPUT_EVENTS = [
   ...(['pointermove', 'pointerdown', 'pointerup', 'pointercancel'] as const),
   ...(['keydown', 'keyup', 'wheel', 'paste'] as const),
 ]
@@ -9,36 +9,36 @@ const TYPES = [
  * Events with which the browser reports pointer capture. They are about the current pointer, and would end an earlier
  * drag that is being replayed.
  */
-const OF_BROWSER = ['gotpointercapture', 'lostpointercapture'] as const
+const CAPTURE_EVENTS = ['gotpointercapture', 'lostpointercapture'] as const
 
 /** Matches the canvas, and what replaces it while the file opens. Comments and other elements over it handle their own input. */
-const CANVAS = [
+const CANVAS_SELECTOR = [
   ...['html', 'body', '#root', '[data-canvas-area]', '[data-canvas-area] > canvas', '[data-canvas-text]'],
   ...['[data-canvas-opening]', '[data-canvas-opening] *'],
 ].join(', ')
-const OVER_CANVAS = '[data-canvas-area] *'
+const OVER_CANVAS_SELECTOR = '[data-canvas-area] *'
 
 /**
  * How long to wait for the `paste` event after its key. If the user has left the page, the event comes late or never.
  */
-const MOST_PASTE_MS = 2000
+const MAX_PASTE_WAIT_MS = 2000
 
-const isPassing = (event?: HandEvent) => event?.type === 'pointermove' && event.init.buttons === 0
+const isMoveWithoutButton = (event?: HandEvent) => event?.type === 'pointermove' && event.init.buttons === 0
 
 /**
  * Removes moves without a pressed button from the middle of a drag. The browser reports such a move when a page appears
  * under a mouse that is already pressed.
  */
-function withoutPauses({ init }: HandEvent, following: HandEvent[]): HandEvent[] {
+function removeGapsInDrag({ init }: HandEvent, following: HandEvent[]): HandEvent[] {
   if (!init.buttons) return following
   const ends = ({ type }: HandEvent) => type === 'pointerup' || type === 'pointerdown'
   const end = following.findIndex((event) => ends(event) && event.init.pointerId === init.pointerId)
   if (following[end]?.type !== 'pointerup') return following
-  return following.filter((event, i) => i > end || !isPassing(event))
+  return following.filter((event, i) => i > end || !isMoveWithoutButton(event))
 }
 
 /** Copies pasted data, because the browser clears the event's own data after the event. */
-function copyOf(data: DataTransfer | null): DataTransfer {
+function copyDataTransfer(data: DataTransfer | null): DataTransfer {
   const copy = new DataTransfer()
   for (const type of data?.types ?? []) if (type !== 'Files') copy.setData(type, data!.getData(type))
   for (const file of data?.files ?? []) copy.items.add(file)
@@ -49,7 +49,7 @@ function copyOf(data: DataTransfer | null): DataTransfer {
  * Records what the user does on the canvas while the file is still opening. The page looks ready before it is, because
  * a new file is an empty canvas from the start. The editor replays the input when the file is open.
  */
-export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): EarlyInput {
+export function keepEarlyInput(allInputArrived: EarlyInput['whole'] = async () => {}): EarlyInput {
   let kept: HandEvent[] = []
   let listening: AbortController | null = null
   let onMore: (() => void) | null = null
@@ -62,8 +62,8 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
   const isForFile = (event: Event): boolean => {
     if (!(event.target instanceof Element) || isBrokenOff(event)) return false
     if (event instanceof KeyboardEvent && !isFilesKey(event)) return false
-    const isOnCanvas = event.target.matches(CANVAS)
-    const isOver = !isOnCanvas && event.target.matches(OVER_CANVAS)
+    const isOnCanvas = event.target.matches(CANVAS_SELECTOR)
+    const isOver = !isOnCanvas && event.target.matches(OVER_CANVAS_SELECTOR)
     if (!(event instanceof PointerEvent)) {
       // earlier keys are still waiting to be replayed, so later ones have to wait, too, even in a comment over the
       // canvas
@@ -102,17 +102,17 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
       for (const type of types)
         addEventListener(type, (event) => event.isTrusted && isForFile(event) && run(event), options)
     }
-    listen(TYPES, (event) => {
+    listen(INPUT_EVENTS, (event) => {
       const next = handEvent(event)
       // of several mouse moves without a pressed button, only the last position matters
-      if (isPassing(next) && isPassing(kept.at(-1))) kept.pop()
-      if (event instanceof ClipboardEvent) keepPaste({ ...next, data: copyOf(event.clipboardData) })
+      if (isMoveWithoutButton(next) && isMoveWithoutButton(kept.at(-1))) kept.pop()
+      if (event instanceof ClipboardEvent) keepPaste({ ...next, data: copyDataTransfer(event.clipboardData) })
       else kept.push(next)
       if (event.type === 'keydown' && isPasteKey(event)) pasteKeys.push(next)
       event.stopImmediatePropagation()
       if (!isPasteKey(event)) event.preventDefault()
     })
-    listen(OF_BROWSER, (event) => event.stopImmediatePropagation())
+    listen(CAPTURE_EVENTS, (event) => event.stopImmediatePropagation())
   }
   const drop = () => {
     listening?.abort()
@@ -122,11 +122,11 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
   }
   start()
   return {
-    whole,
+    whole: allInputArrived,
     next() {
       const next = kept.shift()
       if (!next) drop()
-      if (next) kept = withoutPauses(next, kept)
+      if (next) kept = removeGapsInDrag(next, kept)
       return next ?? null
     },
     paste: () =>
@@ -137,7 +137,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
         setTimeout(() => {
           if (pasteKeys[0] === key) pasteKeys.shift()
           done()
-        }, MOST_PASTE_MS)
+        }, MAX_PASTE_WAIT_MS)
       }),
     drop,
     add(events) {
@@ -146,7 +146,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
       if (isOver && !onMore) return
       start()
       kept = [...kept, ...events].sort((a, b) => a.at - b.at)
-      if (isOver) void whole().then(() => (onMore ? onMore() : drop()))
+      if (isOver) void allInputArrived().then(() => (onMore ? onMore() : drop()))
     },
     onMore(run) {
       onMore = run

@@ -1,7 +1,7 @@
 import type { HandEvent } from '../shared/hands.ts'
 import { latinKey } from '../shared/shortcuts/latin-key.ts'
 
-const FIELDS = [
+const EVENT_FIELDS = [
   ...['bubbles', 'cancelable', 'composed', 'detail', 'ctrlKey', 'shiftKey', 'altKey', 'metaKey'],
   ...[
     'clientX',
@@ -21,7 +21,9 @@ const FIELDS = [
 export function handEvent(event: Event): HandEvent {
   const fields = event as unknown as Record<string, unknown>
   const { type, timeStamp } = event
-  const init = Object.fromEntries(FIELDS.filter((name) => name in event).map((name) => [name, fields[name]]))
+  const init = Object.fromEntries(
+    EVENT_FIELDS.filter((name) => name in event).map((name) => [name, fields[name]]),
+  )
   const kept: HandEvent = { type, at: performance.timeOrigin + timeStamp, init }
   if (type === 'pointermove') kept.between = (event as PointerEvent).getCoalescedEvents().map(handEvent)
   return kept
@@ -31,12 +33,12 @@ export function handEvent(event: Event): HandEvent {
  * Letters that edit the file when they are pressed with Control or Command, such as C and V. All other combinations
  * belong to the application or the browser, for example to reload a page that doesn't respond.
  */
-const FILES_WITH_CONTROL = /^[acdgvxyz]$/
+const EDITING_LETTERS = /^[acdgvxyz]$/
 
 /** Whether a key press can only be meant for the open file, not for the application, the browser or an input method. */
 export function isFilesKey(event: KeyboardEvent): boolean {
   if (event.isComposing || /^F\d+$/.test(event.key)) return false
-  return !(event.ctrlKey || event.metaKey) || FILES_WITH_CONTROL.test(latinKey(event))
+  return !(event.ctrlKey || event.metaKey) || EDITING_LETTERS.test(latinKey(event))
 }
 
 /**

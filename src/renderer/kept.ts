@@ -7,11 +7,11 @@
  * Returns the storage that all pages share or, with `inTab`, the storage of this browser tab, which is deleted when the
  * tab closes.
  */
-const storage = (inTab: boolean) => (inTab ? sessionStorage : localStorage)
+const storageFor = (inTab: boolean) => (inTab ? sessionStorage : localStorage)
 
 export function kept(key: string, inTab = false): string | null {
   try {
-    return storage(inTab).getItem(key)
+    return storageFor(inTab).getItem(key)
   } catch {
     return null
   }
@@ -20,8 +20,8 @@ export function kept(key: string, inTab = false): string | null {
 /** Stores a value, or removes it if it is null. Returns false if that wasn't possible. */
 export function keep(key: string, value: string | null, inTab = false): boolean {
   try {
-    if (value === null) storage(inTab).removeItem(key)
-    else storage(inTab).setItem(key, value)
+    if (value === null) storageFor(inTab).removeItem(key)
+    else storageFor(inTab).setItem(key, value)
     return true
   } catch {
     return false

@@ -26,42 +26,46 @@ export interface Read<T> {
   load: () => void
 }
 
-const FINE = { error: null, gate: null }
+const NO_FAILURE = { error: null, gate: null }
 
 /**
- * Reads data when the component appears, when a value in `about` or `again` changes, and when `load` is called. `about`
+ * Reads data when the component appears, when a value in `dependencies` or `version` changes, and when `load` is called. `dependencies`
  * says which data it is: if reading other data fails, the old data is removed; otherwise it stays.
  */
-export function useRead<T>(read: () => Promise<T>, about: readonly unknown[] = [], again?: unknown): Read<T> {
+export function useRead<T>(
+  loadData: () => Promise<T>,
+  dependencies: readonly unknown[] = [],
+  version?: unknown,
+): Read<T> {
   const [data, setData] = useState<T>()
-  const [failure, setFailure] = useState<Pick<Read<T>, 'error' | 'gate'>>(FINE)
+  const [failure, setFailure] = useState<Pick<Read<T>, 'error' | 'gate'>>(NO_FAILURE)
   const [turn, setTurn] = useState(0)
   const load = useCallback(() => setTurn((last) => last + 1), [])
-  const shown = useRef(about)
+  const shown = useRef(dependencies)
   useEffect(() => {
     let isWanted = true
-    read().then(
+    loadData().then(
       (found) => {
         if (!isWanted) return
-        shown.current = about
+        shown.current = dependencies
         setData(() => found)
-        setFailure(FINE)
+        setFailure(NO_FAILURE)
       },
       (reason: unknown) => {
         if (!isWanted) return
-        if (about.some((each, i) => !Object.is(each, shown.current[i]))) setData(undefined)
+        if (dependencies.some((each, i) => !Object.is(each, shown.current[i]))) setData(undefined)
         setFailure({ error: messageOf(reason), gate: gateOf(reason) })
       },
     )
     return () => {
       isWanted = false
     }
-    // `read` isn't listed, because callers pass a new function with every render
-  }, [turn, again, ...about])
+    // `loadData` isn't listed, because callers pass a new function with every render
+  }, [turn, version, ...dependencies])
   return { data, ...failure, setData, load }
 }
 
-interface Telling {
+interface FailureOptions {
   /** Puts the reason of a failure into a complete sentence. */
   as?: (error: string) => string
   tell?: (message: string, reason: unknown) => void
@@ -69,15 +73,15 @@ interface Telling {
   gate?: (gate: AccessGate) => void
 }
 
-const tellToast = (message: string) => void showToast({ kind: 'error', message })
+const showErrorToast = (message: string) => void showToast({ kind: 'error', message })
 
 /** Runs an action that the user has started. If it fails, tells the user why and returns null. */
 export async function attempt<T>(
-  step: () => Promise<T>,
-  { as = (error) => error, tell = tellToast, gate }: Telling = {},
+  task: () => Promise<T>,
+  { as = (error) => error, tell = showErrorToast, gate }: FailureOptions = {},
 ): Promise<{ value: T } | null> {
   try {
-    return { value: await step() }
+    return { value: await task() }
   } catch (reason) {
     const way = gate && gateOf(reason)
     if (way) gate(way)

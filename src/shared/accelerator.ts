@@ -18,7 +18,7 @@ interface Keys {
   key: string
 }
 
-function parse(accelerator: string, mac: boolean): Keys {
+function parseAccelerator(accelerator: string, mac: boolean): Keys {
   // in "Ctrl++" the last "+" is the key itself, not a separator
   const parts = accelerator.replace(/\+\+$/, '+Plus').split('+')
   const found: Keys = { ctrl: false, meta: false, shift: false, alt: false, key: parts.pop() ?? '' }
@@ -36,7 +36,7 @@ function parse(accelerator: string, mac: boolean): Keys {
  * Physical keys (`KeyboardEvent.code`) for shortcuts with punctuation. They match even if the user's keyboard types
  * another character with that key.
  */
-const CODES: Record<string, string[]> = {
+const PHYSICAL_KEYS: Record<string, string[]> = {
   Plus: ['Equal', 'NumpadAdd'],
   '=': ['Equal'],
   '-': ['Minus', 'NumpadSubtract'],
@@ -51,7 +51,7 @@ const CODES: Record<string, string[]> = {
   '`': ['Backquote'],
 }
 /** Shortcut keys that `KeyboardEvent.key` calls by another name. */
-const NAMES: Record<string, string> = {
+const KEY_NAMES: Record<string, string> = {
   Up: 'ArrowUp',
   Down: 'ArrowDown',
   Left: 'ArrowLeft',
@@ -61,7 +61,7 @@ const NAMES: Record<string, string> = {
   Space: ' ',
 }
 
-function isPressed(key: string, press: KeyPress): boolean {
+function matchesPhysicalKey(key: string, press: KeyPress): boolean {
   if (/^[A-Z]$/.test(key)) {
     // on keyboards without Latin letters, such as Russian ones, compare the physical key
     const latin = /^[a-z]$/i.test(press.key)
@@ -69,25 +69,26 @@ function isPressed(key: string, press: KeyPress): boolean {
   }
   if (/^\d$/.test(key)) return press.code === `Digit${key}`
   if (/^num\d$/.test(key)) return press.code === `Numpad${key.slice(3)}`
-  return CODES[key] ? CODES[key].includes(press.code) : press.key === (NAMES[key] ?? key)
+  return PHYSICAL_KEYS[key] ? PHYSICAL_KEYS[key].includes(press.code) : press.key === (KEY_NAMES[key] ?? key)
 }
 
 /** Whether the key press typed the shortcut's character, whichever physical key the user's keyboard has it on. */
-const isSign = (key: string, press: KeyPress) =>
-  CODES[key] !== undefined && press.key === (key === 'Plus' ? '+' : key)
+const matchesTypedCharacter = (key: string, press: KeyPress) =>
+  PHYSICAL_KEYS[key] !== undefined && press.key === (key === 'Plus' ? '+' : key)
 
 /** Returns the first of the shortcuts that matches a key press, or null. */
-export function pressed(accelerators: readonly string[], press: KeyPress, mac: boolean): string | null {
+export function pressed(accelerators: readonly string[], keyPress: KeyPress, mac: boolean): string | null {
   const held = accelerators.filter((accelerator) => {
-    const keys = parse(accelerator, mac)
-    if (keys.ctrl !== press.ctrlKey || keys.meta !== press.metaKey || keys.alt !== press.altKey) return false
+    const keys = parseAccelerator(accelerator, mac)
+    if (keys.ctrl !== keyPress.ctrlKey || keys.meta !== keyPress.metaKey || keys.alt !== keyPress.altKey)
+      return false
     // many keyboards need Shift to type "+", so that Shift isn't part of the shortcut
-    return keys.shift === press.shiftKey || (keys.key === 'Plus' && press.key === '+')
+    return keys.shift === keyPress.shiftKey || (keys.key === 'Plus' && keyPress.key === '+')
   })
-  const first = (means: typeof isPressed) =>
-    held.find((accelerator) => means(parse(accelerator, mac).key, press))
+  const first = (means: typeof matchesPhysicalKey) =>
+    held.find((accelerator) => means(parseAccelerator(accelerator, mac).key, keyPress))
   // compare typed characters first: a German keyboard types "-" with the physical key that types "/" on a US keyboard
-  return first(isSign) ?? first(isPressed) ?? null
+  return first(matchesTypedCharacter) ?? first(matchesPhysicalKey) ?? null
 }
 
 const LABELS: Record<string, string> = {
@@ -100,7 +101,7 @@ const LABELS: Record<string, string> = {
 
 /** Formats a shortcut for display: "Ctrl+Shift+R", or "⇧⌘R" on macOS. */
 export function acceleratorLabel(accelerator: string, mac: boolean): string {
-  const parsed = parse(accelerator, mac)
+  const parsed = parseAccelerator(accelerator, mac)
   const isHelp = parsed.key === '/' && parsed.shift && parsed.ctrl
   const parts = [
     parsed.meta && (mac ? 'mod' : 'super'),

@@ -16,12 +16,12 @@ export const aheadOfPage = globalThis as { __fetchedAhead?: FetchedAhead }
  * Returns a file, fetching it only once per page. All callers share its bytes, so they must not change them. After a
  * failure, the next call tries again.
  */
-export async function pageFile(address: string): Promise<Fetched> {
+export async function pageFile(url: string): Promise<Fetched> {
   const files = (aheadOfPage.__fetchedAhead ??= new Map())
-  const known = await files.get(address)
+  const known = await files.get(url)
   if (known) return known
-  const file = await fetchFile(address)
-  files.set(address, Promise.resolve(file))
+  const file = await fetchFile(url)
+  files.set(url, Promise.resolve(file))
   return file
 }
 
@@ -40,19 +40,19 @@ export function usePageFiles(files: PageFiles): void {
   aheadOfPage.__fetchedAhead = new Map(files.map(([address, file]) => [address, Promise.resolve(file)]))
 }
 
-export async function fetchFile(address: string, options?: RequestInit): Promise<Fetched> {
-  const answer = await fetch(address, options)
-  if (!answer.ok) throw new Error(`${address} is missing (${answer.status})`)
-  const bytes = await bytesOf(answer)
+export async function fetchFile(url: string, options?: RequestInit): Promise<Fetched> {
+  const answer = await fetch(url, options)
+  if (!answer.ok) throw new Error(`${url} is missing (${answer.status})`)
+  const bytes = await readResponseBytes(answer)
   // pages that are built into a single HTML file embed their WebAssembly modules as data URLs
-  const isLibrary = address.endsWith('.wasm') || address.startsWith('data:application/wasm')
+  const isLibrary = url.endsWith('.wasm') || url.startsWith('data:application/wasm')
   return isLibrary ? WebAssembly.compile(bytes) : bytes
 }
 
 /**
  * Reads a response directly into a buffer of its final size. `Response.arrayBuffer()` would copy the bytes twice more.
  */
-async function bytesOf(answer: Response): Promise<Uint8Array<ArrayBuffer>> {
+async function readResponseBytes(answer: Response): Promise<Uint8Array<ArrayBuffer>> {
   const size = Number(answer.headers.get('Content-Length'))
   if (!size || answer.headers.has('Content-Encoding')) return new Uint8Array(await answer.arrayBuffer())
   const reader = answer.body!.getReader({ mode: 'byob' })

@@ -1,5 +1,5 @@
 /** Compressed bytes per write. Deflate can expand them about 1,000 times before the next size check: 4 MB. */
-const PIECE = 4096
+const CHUNK_SIZE = 4096
 
 /**
  * Decompresses bytes from outside, such as an image file, where a few kilobytes may expand to gigabytes. Returns null
@@ -13,8 +13,8 @@ export async function decompress(
   const { readable, writable } = new DecompressionStream(format)
   const writer = writable.getWriter()
   const write = async () => {
-    for (let at = 0; at < bytes.length; at += PIECE)
-      await writer.write(bytes.subarray(at, at + PIECE) as Uint8Array<ArrayBuffer>)
+    for (let at = 0; at < bytes.length; at += CHUNK_SIZE)
+      await writer.write(bytes.subarray(at, at + CHUNK_SIZE) as Uint8Array<ArrayBuffer>)
     await writer.close()
   }
   // errors caused by damaged bytes are thrown by the reader below

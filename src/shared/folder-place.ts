@@ -12,8 +12,8 @@ export interface FolderPlace {
  * Whether a folder is still the recorded one, even if it was moved, and not a copy of it. Some disks change inode
  * numbers or have no creation dates, so one of the two is enough if device and path are the same.
  */
-export const isSamePlace = (known: FolderPlace, here: FolderPlace): boolean =>
-  (known.ino === here.ino && known.born === here.born) ||
-  (known.computer === here.computer &&
-    known.path === here.path &&
-    (known.ino === here.ino || known.born === here.born))
+export const isSamePlace = (recorded: FolderPlace, current: FolderPlace): boolean =>
+  (recorded.ino === current.ino && recorded.born === current.born) ||
+  (recorded.computer === current.computer &&
+    recorded.path === current.path &&
+    (recorded.ino === current.ino || recorded.born === current.born))

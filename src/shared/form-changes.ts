@@ -3,7 +3,7 @@
  * form was opened, and saving the whole form would undo their changes.
  */
 
-const text = (value: unknown): string | undefined => JSON.stringify(value)
+const toComparableText = (value: unknown): string | undefined => JSON.stringify(value)
 
 /** Returns the fields whose values have changed since the form was opened. */
 export function changedFields<Fields extends object>(
@@ -11,7 +11,7 @@ export function changedFields<Fields extends object>(
   after: NoInfer<Fields>,
 ): Partial<Fields> {
   const changed = Object.entries(after).filter(
-    ([name, value]) => text(value) !== text(before[name as keyof Fields]),
+    ([name, value]) => toComparableText(value) !== toComparableText(before[name as keyof Fields]),
   )
   return Object.fromEntries(changed) as Partial<Fields>
 }
@@ -21,17 +21,17 @@ export function changedFields<Fields extends object>(
  * `nameOf`, or by their whole content if they have no name.
  */
 export function changedList<Item>(
-  now: readonly Item[],
+  currentItems: readonly Item[],
   before: readonly Item[],
   after: readonly Item[],
   nameOf: (item: Item) => string | null | undefined = () => null,
 ): Item[] {
-  if (text(now) === text(before)) return [...after]
-  const keyOf = (item: Item) => nameOf(item) || text(item)
+  if (toComparableText(currentItems) === toComparableText(before)) return [...after]
+  const keyOf = (item: Item) => nameOf(item) || toComparableText(item)
   const byKey = (list: readonly Item[]) => new Map(list.map((item) => [keyOf(item), item]))
-  const [old, own, stored] = [byKey(before), byKey(after), byKey(now)]
-  const isUntouched = (item: Item) => text(item) === text(old.get(keyOf(item)))
-  const list = now.flatMap((item) => {
+  const [old, own, stored] = [byKey(before), byKey(after), byKey(currentItems)]
+  const isUntouched = (item: Item) => toComparableText(item) === toComparableText(old.get(keyOf(item)))
+  const list = currentItems.flatMap((item) => {
     const edited = own.get(keyOf(item))
     if (!edited) return old.has(keyOf(item)) ? [] : [item]
     return [isUntouched(edited) ? item : edited]
@@ -52,18 +52,24 @@ const idOf = (item: unknown): string | null =>
   typeof item === 'object' && item !== null && 'id' in item && item.id ? String(item.id) : null
 
 /** Applies a user's changes to the fields as they are stored now. Lists keep what other users added or removed. */
-export function withChanges<Fields extends object>(now: Fields, { was, is }: FormChanges<Fields>): Fields {
+export function withChanges<Fields extends object>(
+  currentFields: Fields,
+  { was, is }: FormChanges<Fields>,
+): Fields {
   const own = Object.entries(is).map(([name, value]) => {
-    const [stored, before] = [now, was].map((fields) => fields[name as keyof Fields])
+    const [stored, before] = [currentFields, was].map((fields) => fields[name as keyof Fields])
     const isList = Array.isArray(value) && Array.isArray(stored) && Array.isArray(before)
     return [name, isList ? changedList<unknown>(stored, before, value, idOf) : value]
   })
-  return { ...now, ...Object.fromEntries(own) }
+  return { ...currentFields, ...Object.fromEntries(own) }
 }
 
 /** Returns the fields in which a form (`after`) differs from the stored values (`now`). */
-export function formChanges<Fields extends object>(now: Fields, after: NoInfer<Fields>): FormChanges<Fields> {
-  const is = changedFields<Fields>(now, after)
-  const was = Object.fromEntries(Object.keys(is).map((name) => [name, now[name as keyof Fields]]))
+export function formChanges<Fields extends object>(
+  currentFields: Fields,
+  after: NoInfer<Fields>,
+): FormChanges<Fields> {
+  const is = changedFields<Fields>(currentFields, after)
+  const was = Object.fromEntries(Object.keys(is).map((name) => [name, currentFields[name as keyof Fields]]))
   return { was: was as Partial<Fields>, is }
 }

@@ -7,20 +7,20 @@
  * How to round numbers exactly halfway between two representable ones: up, for AI models, or to the one whose last bit
  * is 0, for the search index.
  */
-type Middle = 'up' | 'even'
+type TieRounding = 'up' | 'even'
 
 const number = new Float32Array(1)
 const bits = new Uint32Array(number.buffer)
 
 /** Removes the lowest `count` bits and rounds the remaining number. */
-function round(bits: number, count: number, middle: Middle): number {
+function dropLowestBits(bits: number, count: number, tieRounding: TieRounding): number {
   const kept = bits >> count
   const rest = bits & (2 ** count - 1)
   const half = 2 ** (count - 1)
-  return kept + Number(rest > half || (rest === half && (middle === 'up' || (kept & 1) === 1)))
+  return kept + Number(rest > half || (rest === half && (tieRounding === 'up' || (kept & 1) === 1)))
 }
 
-export function toHalf(value: number, middle: Middle = 'up'): number {
+export function toHalf(value: number, tieRounding: TieRounding = 'up'): number {
   number[0] = value
   const x = bits[0]!
   const sign = (x >>> 16) & 0x8000
@@ -31,10 +31,10 @@ export function toHalf(value: number, middle: Middle = 'up'): number {
   if (exponent <= 0) {
     if (exponent < -10) return sign
     const whole = mantissa | 0x800000
-    return sign | round(whole, 14 - exponent, middle)
+    return sign | dropLowestBits(whole, 14 - exponent, tieRounding)
   }
   // if rounding up overflows the mantissa, the addition carries into the exponent, which is the right result
-  return (sign | (exponent << 10)) + round(mantissa, 13, middle)
+  return (sign | (exponent << 10)) + dropLowestBits(mantissa, 13, tieRounding)
 }
 
 export function fromHalf(half: number): number {
@@ -53,11 +53,11 @@ export function toHalves(values: ArrayLike<number>): Uint16Array<ArrayBuffer> {
 }
 
 /** Values of all 65,536 bit patterns, computed once because a model's output has millions of numbers. */
-let known: Float32Array | null = null
+let valuesByPattern: Float32Array | null = null
 
 export function fromHalves(halves: ArrayLike<number>): Float32Array<ArrayBuffer> {
-  known ??= Float32Array.from({ length: 65536 }, (_, half) => fromHalf(half))
+  valuesByPattern ??= Float32Array.from({ length: 65536 }, (_, half) => fromHalf(half))
   const values = new Float32Array(halves.length)
-  for (let i = 0; i < values.length; i++) values[i] = known[halves[i]!]!
+  for (let i = 0; i < values.length; i++) values[i] = valuesByPattern[halves[i]!]!
   return values
 }

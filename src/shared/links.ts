@@ -21,7 +21,7 @@ const NODE_ID = /[?&#/]node-id=(\d+)(?:[:-]|%3A)(\d+)/i
 export const FILE_LINK = 'quorix://file/'
 
 /** URL schemes that a link may open outside the application. Others could start programs on the reader's device. */
-const OUTSIDE = new Set(['http:', 'https:', 'mailto:', 'tel:'])
+const ALLOWED_SCHEMES = new Set(['http:', 'https:', 'mailto:', 'tel:'])
 
 /**
  * Returns the URL for a text that the user typed, adding a missing "https://" or "mailto:". Returns null if it isn't a
@@ -38,12 +38,12 @@ export function normalizeLink(text: string): string | null {
   const whole = bare ? `https://${link}` : link
   if (!URL.canParse(whole)) return null
   const { protocol, href } = new URL(whole)
-  return OUTSIDE.has(protocol) ? href : null
+  return ALLOWED_SCHEMES.has(protocol) ? href : null
 }
 
-const isHost = (text: string, parts: number): boolean => {
+const isHostName = (text: string, minParts: number): boolean => {
   const names = text.split('.')
-  return names.length >= parts && names.every((name) => /^[\w-]+$/.test(name))
+  return names.length >= minParts && names.every((name) => /^[\w-]+$/.test(name))
 }
 
 /**
@@ -54,14 +54,14 @@ export function pastedLink(text: string): string | null {
   const link = text.trim()
   if (!link || /\s/.test(link)) return null
   if (/^https?:\/\//i.test(link)) return link.split('/', 3)[2].includes('.') ? link : null
-  if (link.startsWith('www.') && isHost(link.split(/[/?#]/, 1)[0], 3)) return `https://${link}`
+  if (link.startsWith('www.') && isHostName(link.split(/[/?#]/, 1)[0], 3)) return `https://${link}`
   const [name, host = '', more] = link.split('@', 3)
-  if (more !== undefined || !isHost(host, 2)) return null
+  if (more !== undefined || !isHostName(host, 2)) return null
   if (/^mailto:./i.test(name)) return link
   return name && !/[:/]/.test(name) ? `mailto:${link}` : null
 }
 
-const decoded = (text: string): string | null => {
+const decodeUriComponentOrNull = (text: string): string | null => {
   try {
     return decodeURIComponent(text) || null
   } catch {
@@ -73,24 +73,29 @@ const decoded = (text: string): string | null => {
  * Returns the key of the file that a link names, or null. Recognises "quorix://file/KEY" and web links with
  * "?editor&file=KEY".
  */
-function fileOf(link: string): string | null {
-  if (link.startsWith(FILE_LINK)) return decoded(link.slice(FILE_LINK.length).split(/[/?#]/, 1)[0] ?? '')
+function fileKeyOf(link: string): string | null {
+  if (link.startsWith(FILE_LINK))
+    return decodeUriComponentOrNull(link.slice(FILE_LINK.length).split(/[/?#]/, 1)[0] ?? '')
   if (!/[?&]editor(?![\w-])/.test(link)) return null
   const file = /[?&]file=([^&#]+)/.exec(link)?.[1]
-  return file ? decoded(file) : null
+  return file ? decodeUriComponentOrNull(file) : null
 }
 
 /**
- * Parses a layer id or link that the user typed or pasted. `here` lists the keys of the current file, so that links to
+ * Parses a layer id or link that the user typed or pasted. `ownFileKeys` lists the keys of the current file, so that links to
  * its own layers are recognised.
  */
-export function parseLinkTarget(text: string, here: readonly string[] = []): LinkTarget | null {
+export function parseLinkTarget(text: string, ownFileKeys: readonly string[] = []): LinkTarget | null {
   const link = text.trim()
   const layer = LAYER.exec(link)
   if (layer) return { kind: 'node', fileKey: null, nodeId: `${layer[1]}:${layer[2]}` }
-  const [file, node] = [fileOf(link), NODE_ID.exec(link)]
+  const [file, node] = [fileKeyOf(link), NODE_ID.exec(link)]
   if (file && node)
-    return { kind: 'node', fileKey: here.includes(file) ? null : file, nodeId: `${node[1]}:${node[2]}` }
+    return {
+      kind: 'node',
+      fileKey: ownFileKeys.includes(file) ? null : file,
+      nodeId: `${node[1]}:${node[2]}`,
+    }
   const url = normalizeLink(link)
   return url ? { kind: 'url', url } : null
 }
@@ -98,7 +103,7 @@ export function parseLinkTarget(text: string, here: readonly string[] = []): Lin
 /** Returns the target of a stored link, or null if it has none that may be opened. */
 export function hyperlinkTarget(
   link: StoredLink | null | undefined,
-  here?: readonly string[],
+  ownFileKeys?: readonly string[],
 ): LinkTarget | null {
   if (!link) return null
   const { guid, url } = link
@@ -107,7 +112,7 @@ export function hyperlinkTarget(
       ? guidKey(guid)
       : guid
   if (typeof text === 'string' && /^\d+:\d+$/.test(text)) return { kind: 'node', fileKey: null, nodeId: text }
-  return url ? parseLinkTarget(url, here) : null
+  return url ? parseLinkTarget(url, ownFileKeys) : null
 }
 
 /** Converts a link target to the form in which texts store it. */
@@ -117,13 +122,13 @@ export const hyperlinkOf = (target: LinkTarget): { url: string } | { guid: strin
 }
 
 /**
- * Returns a link to a file or to one of its layers. `place` is the name of the frame around the layer, for recipients
+ * Returns a link to a file or to one of its layers. `frameName` is the name of the frame around the layer, for recipients
  * who can't open the file.
  */
-export function fileLink(fileKey: string, nodeId?: string, place?: string | null): string {
+export function fileLink(fileKey: string, nodeId?: string, frameName?: string | null): string {
   const file = FILE_LINK + encodeURIComponent(fileKey)
   if (!nodeId) return file
-  return `${file}?node-id=${nodeId.replace(':', '-')}${place ? `&place=${encodeURIComponent(place)}` : ''}`
+  return `${file}?node-id=${nodeId.replace(':', '-')}${frameName ? `&place=${encodeURIComponent(frameName)}` : ''}`
 }
 
 /** Returns a link target as text for an input field. */

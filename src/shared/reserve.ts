@@ -4,28 +4,28 @@
  */
 
 /** Size in bytes, enough for a document of 60,000 layers and its indexes. */
-const SIZE = 22 * 2 ** 20
+const RESERVE_SIZE = 22 * 2 ** 20
 /**
  * Minimum size of the first array that uses the reserve, in bytes. Even a small array would keep the whole reserve in
  * memory.
  */
-const LEAST_FIRST = 2 * 2 ** 20
+const MIN_FIRST_ARRAY = 2 * 2 ** 20
 const PAGE = 4096
 
 let reserve: ArrayBuffer | null = null
-let taken = 0
+let usedBytes = 0
 
 export function keepReserve(): void {
-  const bytes = new Uint8Array(SIZE)
-  for (let at = 0; at < SIZE; at += PAGE) bytes[at] = 0
+  const bytes = new Uint8Array(RESERVE_SIZE)
+  for (let at = 0; at < RESERVE_SIZE; at += PAGE) bytes[at] = 0
   reserve = bytes.buffer
-  taken = 0
+  usedBytes = 0
 }
 
 /** Releases the unused rest of the reserve after the document has been opened. */
 export function dropReserve(): void {
   // frees the memory now; garbage collection might do it only minutes later
-  if (taken === 0) reserve?.transfer?.(0)
+  if (usedBytes === 0) reserve?.transfer?.(0)
   reserve = null
 }
 
@@ -41,7 +41,8 @@ interface ArrayKind<T> {
  */
 export function largeArray<T>(Kind: ArrayKind<T>, length: number): T {
   const size = Math.ceil((length * Kind.BYTES_PER_ELEMENT) / 8) * 8
-  if (!reserve || taken + size > SIZE || (taken === 0 && size < LEAST_FIRST)) return new Kind(length)
-  taken += size
-  return new Kind(reserve, taken - size, length)
+  if (!reserve || usedBytes + size > RESERVE_SIZE || (usedBytes === 0 && size < MIN_FIRST_ARRAY))
+    return new Kind(length)
+  usedBytes += size
+  return new Kind(reserve, usedBytes - size, length)
 }

@@ -1,4 +1,4 @@
-const rotated = (value: number, by: number) => (value << by) | (value >>> (32 - by))
+const rotateLeft = (value: number, bitCount: number) => (value << bitCount) | (value >>> (32 - bitCount))
 
 /**
  * Returns the SHA-1 digest as 40 hexadecimal digits. Unlike the browser's `crypto.subtle.digest`, it is synchronous.
@@ -15,7 +15,7 @@ export function sha1(bytes: Uint8Array): string {
   for (let block = 0; block < padded.length; block += 64) {
     for (let i = 0; i < 16; i++) words[i] = view.getInt32(block + i * 4)
     for (let i = 16; i < 80; i++)
-      words[i] = rotated(words[i - 3] ^ words[i - 8] ^ words[i - 14] ^ words[i - 16], 1)
+      words[i] = rotateLeft(words[i - 3] ^ words[i - 8] ^ words[i - 14] ^ words[i - 16], 1)
     let [a, b, c, d, e] = state
     for (let i = 0; i < 80; i++) {
       const mixed =
@@ -26,10 +26,10 @@ export function sha1(bytes: Uint8Array): string {
             : i < 60
               ? ((b & c) | (b & d) | (c & d)) + 0x8f1bbcdc
               : (b ^ c ^ d) + 0xca62c1d6
-      const next = (rotated(a, 5) + mixed + e + words[i]) | 0
+      const next = (rotateLeft(a, 5) + mixed + e + words[i]) | 0
       e = d
       d = c
-      c = rotated(b, 30)
+      c = rotateLeft(b, 30)
       b = a
       a = next
     }

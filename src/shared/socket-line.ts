@@ -2,23 +2,23 @@
  * Sends plain values and byte arrays over a WebSocket, in order. Pages, the main process and the store process use it
  * to talk to each other.
  *
- * A message is a text frame `[value, sizes]`, followed by the bytes of its arrays in binary frames of at most `CHUNK`
+ * A message is a text frame `[value, sizes]`, followed by the bytes of its arrays in binary frames of at most `MAX_FRAME_BYTES`
  * bytes. Values that JSON can't express are encoded as `{"\u0000": [kind, ...]}`.
  */
 
 /** Maximum size of a binary frame, in bytes. */
-const CHUNK = 128 * 1024
+const MAX_FRAME_BYTES = 128 * 1024
 /**
  * Arrays of up to this many bytes are sent together in one frame. Otherwise a journal of 10,000 changes would take
  * 10,000 frames.
  */
-const SMALL = 16 * 1024
+const MAX_COMBINED_BYTES = 16 * 1024
 /** The sender pauses while more than this many bytes wait in the socket. */
-const FULL = 8 * 1024 * 1024
+const MAX_BUFFERED_BYTES = 8 * 1024 * 1024
 /** Maximum number of bytes in a message, enough for the largest export. */
-const MOST_BYTES = 2 ** 32
+const MAX_MESSAGE_BYTES = 2 ** 32
 /** Key of the objects that encode values unknown to JSON. */
-const MARK = '\u0000'
+const ENCODED_KEY = '\u0000'
 
 /** The members that a browser's WebSocket and the `ws` library have in common. */
 export interface PlainSocket {
@@ -35,140 +35,140 @@ type Receive = (value: unknown, arrays: Uint8Array[]) => void
 
 export class SocketLine {
   #socket: PlainSocket
-  #out: (string | Uint8Array<ArrayBuffer>)[] = []
+  #sendQueue: (string | Uint8Array<ArrayBuffer>)[] = []
   #listeners = new Set<Receive>()
-  #closers = new Set<() => void>()
+  #closeListeners = new Set<() => void>()
   /** Messages received before the first listener was added. */
-  #early: [unknown, Uint8Array[]][] = []
+  #undeliveredMessages: [unknown, Uint8Array[]][] = []
   #timer: ReturnType<typeof setTimeout> | undefined
-  #inbox: (Message & { arrays: Uint8Array[]; filled: number }) | null = null
-  #part: Uint8Array | null = null
-  #ended = false
-  #closing = false
+  #incomingMessage: (Message & { arrays: Uint8Array[]; filled: number }) | null = null
+  #incompleteArray: Uint8Array | null = null
+  #isClosed = false
+  #closesWhenSent = false
 
   constructor(socket: PlainSocket) {
     this.#socket = socket
     socket.binaryType = 'arraybuffer'
-    socket.addEventListener('open', () => this.#pump())
+    socket.addEventListener('open', () => this.#sendQueued())
     socket.addEventListener('message', (event: { data: string | ArrayBuffer }) => this.#take(event.data))
     socket.addEventListener('close', () => this.#end())
     socket.addEventListener('error', () => this.#end())
   }
 
   get closed() {
-    return this.#ended
+    return this.#isClosed
   }
 
   /** Sends a value. Its byte arrays aren't copied, so they must not be changed afterwards. */
   post(value: unknown): void {
-    if (this.#ended) return
+    if (this.#isClosed) return
     const arrays: Uint8Array<ArrayBuffer>[] = []
-    const packed = pack(value, arrays)
-    this.#out.push(JSON.stringify([packed, arrays.map((a) => a.byteLength)]))
-    pushFrames(arrays, this.#out)
-    if (this.#timer === undefined) this.#pump()
+    const packed = encodeValue(value, arrays)
+    this.#sendQueue.push(JSON.stringify([packed, arrays.map((a) => a.byteLength)]))
+    addBinaryFrames(arrays, this.#sendQueue)
+    if (this.#timer === undefined) this.#sendQueued()
   }
 
   /**
    * Adds a listener for received values. It also gets the value's byte arrays as a list. Each array has its own buffer,
    * so it can be transferred to another thread without copying.
    */
-  listen(run: Receive): () => void {
-    this.#listeners.add(run)
-    const early = this.#early
-    this.#early = []
-    for (const message of early) run(...message)
-    return () => this.#listeners.delete(run)
+  listen(listener: Receive): () => void {
+    this.#listeners.add(listener)
+    const early = this.#undeliveredMessages
+    this.#undeliveredMessages = []
+    for (const message of early) listener(...message)
+    return () => this.#listeners.delete(listener)
   }
 
-  /** Calls `run` once when the connection closes, or immediately if it is already closed. */
-  onClose(run: () => void): () => void {
-    if (this.#ended) run()
-    else this.#closers.add(run)
-    return () => this.#closers.delete(run)
+  /** Calls `listener` once when the connection closes, or immediately if it is already closed. */
+  onClose(listener: () => void): () => void {
+    if (this.#isClosed) listener()
+    else this.#closeListeners.add(listener)
+    return () => this.#closeListeners.delete(listener)
   }
 
   close(): void {
-    if (this.#out.length === 0 || this.#socket.readyState > 1) this.#socket.close()
-    else this.#closing = true
+    if (this.#sendQueue.length === 0 || this.#socket.readyState > 1) this.#socket.close()
+    else this.#closesWhenSent = true
   }
 
-  #pump() {
+  #sendQueued() {
     this.#timer = undefined
     if (this.#socket.readyState !== 1) return
     let next = 0
-    while (next < this.#out.length && this.#socket.bufferedAmount < FULL)
-      this.#socket.send(this.#out[next++]!)
-    this.#out = next === this.#out.length ? [] : this.#out.slice(next)
-    if (this.#out.length > 0) this.#timer = setTimeout(() => this.#pump(), 2)
-    else if (this.#closing) this.#socket.close()
+    while (next < this.#sendQueue.length && this.#socket.bufferedAmount < MAX_BUFFERED_BYTES)
+      this.#socket.send(this.#sendQueue[next++]!)
+    this.#sendQueue = next === this.#sendQueue.length ? [] : this.#sendQueue.slice(next)
+    if (this.#sendQueue.length > 0) this.#timer = setTimeout(() => this.#sendQueued(), 2)
+    else if (this.#closesWhenSent) this.#socket.close()
   }
 
   #take(data: string | ArrayBuffer) {
     if (typeof data === 'string') {
-      if (this.#inbox) return this.#broken()
-      const message = parse(data)
-      if (!message) return this.#broken()
+      if (this.#incomingMessage) return this.#closeAfterInvalidMessage()
+      const message = parseMessage(data)
+      if (!message) return this.#closeAfterInvalidMessage()
       if (message.sizes.length === 0) return this.#deliver(message, [])
-      this.#inbox = { ...message, arrays: [], filled: 0 }
-      this.#skipEmpty()
+      this.#incomingMessage = { ...message, arrays: [], filled: 0 }
+      this.#deliverIfComplete()
       return
     }
-    const inbox = this.#inbox
-    if (!inbox) return this.#broken()
+    const inbox = this.#incomingMessage
+    if (!inbox) return this.#closeAfterInvalidMessage()
     for (let at = 0; at < data.byteLength; ) {
       const size = inbox.sizes[inbox.arrays.length]
-      if (size === undefined) return this.#broken()
+      if (size === undefined) return this.#closeAfterInvalidMessage()
       const length = Math.min(size - inbox.filled, data.byteLength - at)
       if (length === data.byteLength && length === size) {
         inbox.arrays.push(new Uint8Array(data))
       } else {
-        this.#part ??= new Uint8Array(size)
-        this.#part.set(new Uint8Array(data, at, length), inbox.filled)
+        this.#incompleteArray ??= new Uint8Array(size)
+        this.#incompleteArray.set(new Uint8Array(data, at, length), inbox.filled)
         inbox.filled += length
         if (inbox.filled === size) {
-          inbox.arrays.push(this.#part)
-          this.#part = null
+          inbox.arrays.push(this.#incompleteArray)
+          this.#incompleteArray = null
           inbox.filled = 0
         }
       }
       at += length
       while (inbox.sizes[inbox.arrays.length] === 0) inbox.arrays.push(new Uint8Array(0))
     }
-    this.#skipEmpty()
+    this.#deliverIfComplete()
   }
 
   /** Adds empty arrays, for which no bytes arrive, and delivers the message if all its arrays are complete. */
-  #skipEmpty() {
-    const inbox = this.#inbox!
+  #deliverIfComplete() {
+    const inbox = this.#incomingMessage!
     while (inbox.sizes[inbox.arrays.length] === 0) inbox.arrays.push(new Uint8Array(0))
     if (inbox.arrays.length < inbox.sizes.length) return
-    this.#inbox = null
+    this.#incomingMessage = null
     this.#deliver(inbox, inbox.arrays)
   }
 
   #deliver(message: Message, arrays: Uint8Array[]) {
-    const whole = message.marked ? revive(message.value, arrays) : message.value
-    if (this.#listeners.size === 0) this.#early.push([whole, arrays])
+    const whole = message.marked ? decodeValue(message.value, arrays) : message.value
+    if (this.#listeners.size === 0) this.#undeliveredMessages.push([whole, arrays])
     else for (const run of [...this.#listeners]) run(whole, arrays)
   }
 
-  #broken() {
+  #closeAfterInvalidMessage() {
     this.#socket.close()
     this.#end()
   }
 
   #end() {
-    if (this.#ended) return
-    this.#ended = true
+    if (this.#isClosed) return
+    this.#isClosed = true
     clearTimeout(this.#timer)
-    this.#out = []
-    this.#inbox = null
-    for (const run of [...this.#closers]) run()
+    this.#sendQueue = []
+    this.#incomingMessage = null
+    for (const run of [...this.#closeListeners]) run()
   }
 }
 
-function pushFrames(arrays: Uint8Array<ArrayBuffer>[], frames: (string | Uint8Array<ArrayBuffer>)[]) {
+function addBinaryFrames(arrays: Uint8Array<ArrayBuffer>[], frames: (string | Uint8Array<ArrayBuffer>)[]) {
   let small: Uint8Array<ArrayBuffer>[] = []
   let length = 0
   const join = () => {
@@ -187,9 +187,10 @@ function pushFrames(arrays: Uint8Array<ArrayBuffer>[], frames: (string | Uint8Ar
   }
   for (const array of arrays) {
     if (array.byteLength === 0) continue
-    if (array.byteLength > SMALL || length + array.byteLength > CHUNK) join()
-    if (array.byteLength > SMALL) {
-      for (let at = 0; at < array.byteLength; at += CHUNK) frames.push(array.subarray(at, at + CHUNK))
+    if (array.byteLength > MAX_COMBINED_BYTES || length + array.byteLength > MAX_FRAME_BYTES) join()
+    if (array.byteLength > MAX_COMBINED_BYTES) {
+      for (let at = 0; at < array.byteLength; at += MAX_FRAME_BYTES)
+        frames.push(array.subarray(at, at + MAX_FRAME_BYTES))
     } else {
       small.push(array)
       length += array.byteLength
@@ -205,7 +206,7 @@ interface Message {
   sizes: number[]
 }
 
-function parse(text: string): Message | null {
+function parseMessage(text: string): Message | null {
   let message: unknown
   try {
     message = JSON.parse(text)
@@ -219,7 +220,7 @@ function parse(text: string): Message | null {
     if (!Number.isSafeInteger(size) || (size as number) < 0) return null
     sum += size as number
   }
-  if (sum > MOST_BYTES) return null
+  if (sum > MAX_MESSAGE_BYTES) return null
   return { value: message[0], marked: text.includes('"\\u0000"'), sizes: sizes as number[] }
 }
 
@@ -239,30 +240,30 @@ const VIEWS = {
 }
 
 /** Encodes everything that JSON can't express. Returns the same object if it has nothing to encode. */
-function pack(value: unknown, arrays: Uint8Array<ArrayBuffer>[]): unknown {
+function encodeValue(value: unknown, arrays: Uint8Array<ArrayBuffer>[]): unknown {
   switch (typeof value) {
     case 'string':
     case 'boolean':
       return value
     case 'number':
       if (Number.isFinite(value) && !Object.is(value, -0)) return value
-      return { [MARK]: ['number', Object.is(value, -0) ? '-0' : String(value)] }
+      return { [ENCODED_KEY]: ['number', Object.is(value, -0) ? '-0' : String(value)] }
     case 'bigint':
-      return { [MARK]: ['bigint', String(value)] }
+      return { [ENCODED_KEY]: ['bigint', String(value)] }
     case 'undefined':
-      return { [MARK]: ['undefined'] }
+      return { [ENCODED_KEY]: ['undefined'] }
     case 'object':
-      return value === null ? null : packObject(value, arrays)
+      return value === null ? null : encodeObject(value, arrays)
     default:
       throw new TypeError(`A ${typeof value} can't be sent`)
   }
 }
 
-function packObject(value: object, arrays: Uint8Array<ArrayBuffer>[]): unknown {
+function encodeObject(value: object, arrays: Uint8Array<ArrayBuffer>[]): unknown {
   if (Array.isArray(value)) {
     let copy: unknown[] | null = null
     for (let i = 0; i < value.length; i++) {
-      const packed = pack(value[i], arrays)
+      const packed = encodeValue(value[i], arrays)
       if (packed === value[i]) continue
       copy ??= value.slice()
       copy[i] = packed
@@ -272,61 +273,63 @@ function packObject(value: object, arrays: Uint8Array<ArrayBuffer>[]): unknown {
   if (ArrayBuffer.isView(value)) {
     const name = value instanceof Uint8Array ? 'Uint8Array' : value.constructor.name
     const bytes = new Uint8Array(value.buffer as ArrayBuffer, value.byteOffset, value.byteLength)
-    return packBytes(name, bytes, arrays)
+    return encodeBytes(name, bytes, arrays)
   }
-  if (value instanceof ArrayBuffer) return packBytes('ArrayBuffer', new Uint8Array(value), arrays)
+  if (value instanceof ArrayBuffer) return encodeBytes('ArrayBuffer', new Uint8Array(value), arrays)
   if (value instanceof Map) {
-    return { [MARK]: ['map', [...value].map(([k, v]) => [pack(k, arrays), pack(v, arrays)])] }
+    return {
+      [ENCODED_KEY]: ['map', [...value].map(([k, v]) => [encodeValue(k, arrays), encodeValue(v, arrays)])],
+    }
   }
-  if (value instanceof Set) return { [MARK]: ['set', [...value].map((v) => pack(v, arrays))] }
-  if (value instanceof Date) return { [MARK]: ['date', value.getTime()] }
+  if (value instanceof Set) return { [ENCODED_KEY]: ['set', [...value].map((v) => encodeValue(v, arrays))] }
+  if (value instanceof Date) return { [ENCODED_KEY]: ['date', value.getTime()] }
   if (value instanceof Error) {
-    return { [MARK]: ['error', value.name, value.message, pack({ ...value }, arrays)] }
+    return { [ENCODED_KEY]: ['error', value.name, value.message, encodeValue({ ...value }, arrays)] }
   }
   let copy: Record<string, unknown> | null = null
   for (const key in value) {
     if (!Object.hasOwn(value, key)) continue
     const own = (value as Record<string, unknown>)[key]
     if (own === undefined || typeof own === 'function') continue
-    const packed = pack(own, arrays)
+    const packed = encodeValue(own, arrays)
     if (packed === own) continue
     copy ??= { ...(value as Record<string, unknown>) }
-    put(copy, key, packed)
+    setOwnProperty(copy, key, packed)
   }
-  // An object with a key equal to `MARK` would be decoded as a special value, so it is encoded as one.
-  if (Object.hasOwn(value, MARK)) return { [MARK]: ['object', Object.entries(copy ?? value)] }
+  // An object with a key equal to `ENCODED_KEY` would be decoded as a special value, so it is encoded as one.
+  if (Object.hasOwn(value, ENCODED_KEY)) return { [ENCODED_KEY]: ['object', Object.entries(copy ?? value)] }
   return copy ?? value
 }
 
-function packBytes(name: string, bytes: Uint8Array<ArrayBuffer>, arrays: Uint8Array<ArrayBuffer>[]) {
+function encodeBytes(name: string, bytes: Uint8Array<ArrayBuffer>, arrays: Uint8Array<ArrayBuffer>[]) {
   // WebSockets can't send shared memory.
   const shared =
     typeof SharedArrayBuffer !== 'undefined' && (bytes.buffer as unknown) instanceof SharedArrayBuffer
   arrays.push(shared ? new Uint8Array(bytes) : bytes)
-  return { [MARK]: ['bytes', name, arrays.length - 1] }
+  return { [ENCODED_KEY]: ['bytes', name, arrays.length - 1] }
 }
 
-function revive(value: unknown, arrays: Uint8Array[]): unknown {
+function decodeValue(value: unknown, arrays: Uint8Array[]): unknown {
   if (typeof value !== 'object' || value === null) return value
   if (Array.isArray(value)) {
     for (let i = 0; i < value.length; i++) {
       const old = value[i]
-      if (typeof old === 'object' && old !== null) value[i] = revive(old, arrays)
+      if (typeof old === 'object' && old !== null) value[i] = decodeValue(old, arrays)
     }
     return value
   }
   const record = value as Record<string, unknown>
-  if (Object.hasOwn(record, MARK)) return unmark(record[MARK] as unknown[], arrays)
+  if (Object.hasOwn(record, ENCODED_KEY)) return decodeSpecialValue(record[ENCODED_KEY] as unknown[], arrays)
   for (const key in record) {
     const old = record[key]
     if (typeof old !== 'object' || old === null) continue
-    const next = revive(old, arrays)
-    if (next !== old) put(record, key, next)
+    const next = decodeValue(old, arrays)
+    if (next !== old) setOwnProperty(record, key, next)
   }
   return record
 }
 
-function unmark(mark: unknown[], arrays: Uint8Array[]): unknown {
+function decodeSpecialValue(mark: unknown[], arrays: Uint8Array[]): unknown {
   const [kind, a, b, c] = mark
   switch (kind) {
     case 'number':
@@ -336,14 +339,14 @@ function unmark(mark: unknown[], arrays: Uint8Array[]): unknown {
     case 'date':
       return new Date(a as number)
     case 'map':
-      return new Map((revive(a, arrays) as [unknown, unknown][]).map(([k, v]) => [k, v]))
+      return new Map((decodeValue(a, arrays) as [unknown, unknown][]).map(([k, v]) => [k, v]))
     case 'set':
-      return new Set(revive(a, arrays) as unknown[])
+      return new Set(decodeValue(a, arrays) as unknown[])
     case 'error':
-      return Object.assign(new Error(b as string), { name: a }, revive(c, arrays))
+      return Object.assign(new Error(b as string), { name: a }, decodeValue(c, arrays))
     case 'object': {
       const made = {}
-      for (const [key, own] of a as [string, unknown][]) put(made, key, revive(own, arrays))
+      for (const [key, own] of a as [string, unknown][]) setOwnProperty(made, key, decodeValue(own, arrays))
       return made
     }
     case 'bytes': {
@@ -360,7 +363,7 @@ function unmark(mark: unknown[], arrays: Uint8Array[]): unknown {
 }
 
 /** Sets a property. A plain assignment to "__proto__" would change the object's prototype instead. */
-function put(target: object, key: string, value: unknown) {
+function setOwnProperty(target: object, key: string, value: unknown) {
   if (key !== '__proto__') (target as Record<string, unknown>)[key] = value
   else Object.defineProperty(target, key, { value, enumerable: true, configurable: true, writable: true })
 }

@@ -2,26 +2,26 @@
  * Creates a value on first use. `Intl` objects load the system's language data, which takes a process about 40 ms, so
  * they aren't created while a page's code loads.
  */
-function once<T>(make: () => T): () => T {
+function lazy<T>(make: () => T): () => T {
   let made: T | undefined
   return () => (made ??= make())
 }
 
-const graphemes = once(() => new Intl.Segmenter('en', { granularity: 'grapheme' }))
-const words = once(() => new Intl.Segmenter('en', { granularity: 'word' }))
-const names = once(() => new Intl.Collator('en', { numeric: true, sensitivity: 'base' }))
+const graphemeSegmenter = lazy(() => new Intl.Segmenter('en', { granularity: 'grapheme' }))
+const wordSegmenter = lazy(() => new Intl.Segmenter('en', { granularity: 'word' }))
+const nameCollator = lazy(() => new Intl.Collator('en', { numeric: true, sensitivity: 'base' }))
 
-export const cutGraphemes = (text: string): Intl.Segments => graphemes().segment(text)
+export const cutGraphemes = (text: string): Intl.Segments => graphemeSegmenter().segment(text)
 /** Returns one dot for each character of a password, as password fields show it. */
 export const dotsFor = (password: string): string => '•'.repeat([...cutGraphemes(password)].length)
-export const cutWords = (text: string): Intl.Segments => words().segment(text)
+export const cutWords = (text: string): Intl.Segments => wordSegmenter().segment(text)
 
 /** Compares two names for sorting. Numbers are compared by value: "Icon 2" comes before "icon 10". */
-export const compareNames = (a: string, b: string): number => names().compare(a, b)
+export const compareNames = (a: string, b: string): number => nameCollator().compare(a, b)
 
 /** Loads the language data in advance. All threads of a process share it, so a worker can load it for its page. */
 export function readLanguageData(): void {
-  names()
-  graphemes()
-  words()
+  nameCollator()
+  graphemeSegmenter()
+  wordSegmenter()
 }

@@ -43,11 +43,11 @@ export interface Journaled extends FileChange {
  * Decodes a change's message and collects the ids of all images and other blobs that it refers to. Throws when the
  * bytes don't decode: in the journal, such a change would keep the file from opening.
  */
-export function readChange(bytes: Uint8Array, named: readonly unknown[] = [], decoded?: Message) {
+export function readChange(bytes: Uint8Array, namedBlobs: readonly unknown[] = [], decoded?: Message) {
   try {
     const message = decoded ?? decodeMessage(bytes)
     const refs = messageImageHashes(message)
-    for (const id of named) if (isBlobId(id)) refs.add(id)
+    for (const id of namedBlobs) if (isBlobId(id)) refs.add(id)
     return { message, refs }
   } catch (error) {
     throw invalid(`the change doesn't decode: ${(error as Error).message}`)
@@ -97,12 +97,12 @@ export class BatchLedger {
 
   /** Marks a session's batches up to `batchSeq` as saved, for example because they are part of the snapshot. */
   raise(sessionID: number, batchSeq: number): void {
-    const session = this.#of(sessionID)
+    const session = this.#sessionLedger(sessionID)
     session.last = Math.max(session.last, batchSeq)
   }
 
   note(sessionID: number, batchSeq: number, ack: Acknowledgement): void {
-    const session = this.#of(sessionID)
+    const session = this.#sessionLedger(sessionID)
     if (this.#latest !== sessionID) {
       // adding the session again moves it to the end, as the most recently active one
       this.#sessions.delete(sessionID)
@@ -129,19 +129,19 @@ export class BatchLedger {
    * has to be saved now. Throws if batches before it are missing: accepting it would acknowledge changes that were
    * never written.
    */
-  find(batch: ChangeBatch, folded: () => Acknowledgement): Acknowledgement | null {
+  find(batch: ChangeBatch, acknowledgeFolded: () => Acknowledgement): Acknowledgement | null {
     const { sessionID, batchSeq, after = batchSeq - 1 } = batch
-    const session = this.#of(sessionID)
+    const session = this.#sessionLedger(sessionID)
     const { last, first, acks } = session
     if (batchSeq > last && after <= last) return null
     const ack = batchSeq > last ? undefined : acks[batchSeq - first]
     if (ack) return { ...ack }
     const wasFolded = batchSeq <= last && (acks.length === 0 || batchSeq < first)
     if (!wasFolded) throw new StoreError('stale', t('A change before this one is missing'), { last })
-    return { ...(acks.at(-1) ?? folded()), folded: true }
+    return { ...(acks.at(-1) ?? acknowledgeFolded()), folded: true }
   }
 
-  #of(sessionID: number): SessionLedger {
+  #sessionLedger(sessionID: number): SessionLedger {
     let session = this.#sessions.get(sessionID)
     if (!session) this.#sessions.set(sessionID, (session = new SessionLedger()))
     return session
@@ -150,45 +150,48 @@ export class BatchLedger {
 
 /** Tracks which page has a file open for editing. At most one can have it at a time. */
 export class EditSessions {
-  #live = new Map<number, { owner: Owner; tabId: string | null }>()
+  #openSessions = new Map<number, { owner: Owner; tabId: string | null }>()
 
   get size(): number {
-    return this.#live.size
+    return this.#openSessions.size
   }
 
   has(sessionID: number): boolean {
-    return this.#live.has(sessionID)
+    return this.#openSessions.has(sessionID)
   }
 
   /** Throws if the file is open for editing in another session than `sessionID`. */
   requireFree(sessionID?: number): void {
-    for (const [id, { tabId }] of this.#live) {
+    for (const [id, { tabId }] of this.#openSessions) {
       if (id === sessionID) continue
       throw new StoreError('already-open', t('This file is already open for editing'), { tabId })
     }
   }
 
   add(sessionID: number, owner: Owner, tabId?: string | null): void {
-    this.#live.set(sessionID, { owner, tabId: tabId ?? this.#live.get(sessionID)?.tabId ?? null })
+    this.#openSessions.set(sessionID, {
+      owner,
+      tabId: tabId ?? this.#openSessions.get(sessionID)?.tabId ?? null,
+    })
   }
 
   require(sessionID: number, owner: Owner): void {
-    const session = this.#live.get(sessionID)
+    const session = this.#openSessions.get(sessionID)
     if (!session) throw new StoreError('read-only', t("This file isn't open for editing in this session"))
     if (session.owner !== owner) throw new StoreError('forbidden', t('This session belongs to another view'))
   }
 
   /** Ends an edit session. Returns false if it isn't open or belongs to another connection. */
   end(sessionID: number, owner: Owner): boolean {
-    return this.#live.get(sessionID)?.owner === owner && this.#live.delete(sessionID)
+    return this.#openSessions.get(sessionID)?.owner === owner && this.#openSessions.delete(sessionID)
   }
 
   of(owner: Owner): number[] {
-    return [...this.#live].filter(([, session]) => session.owner === owner).map(([id]) => id)
+    return [...this.#openSessions].filter(([, session]) => session.owner === owner).map(([id]) => id)
   }
 
   clear(): void {
-    this.#live.clear()
+    this.#openSessions.clear()
   }
 }
 

@@ -101,17 +101,17 @@ export class LocalBlobs implements BlobsRepository {
   }
 
   /**
-   * Deletes blobs that aren't in `live`. Blobs added within the last `graceMs` are kept, since the change that refers
+   * Deletes blobs that aren't in `usedIds`. Blobs added within the last `graceMs` are kept, since the change that refers
    * to them may not be saved yet.
    */
   async sweep(
-    live: ReadonlySet<string>,
+    usedIds: ReadonlySet<string>,
     now: number,
     graceMs: number,
   ): Promise<{ deleted: number; kept: number }> {
     const result = { deleted: 0, kept: 0 }
     for (const id of await this.list()) {
-      if (live.has(id)) continue
+      if (usedIds.has(id)) continue
       try {
         const path = this.path(id)
         if (now - (await stat(path)).mtimeMs < graceMs) {

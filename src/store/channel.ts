@@ -47,7 +47,7 @@ export function parentChannel(): StoreParent {
               sockets.handleUpgrade(request as never, handle, Buffer.from(head), (socket) => {
                 handle.resume()
                 const transport = lineTransport(new SocketLine(socket as unknown as PlainSocket))
-                handlers.port(role, { ...transport, send: inOneWrite(handle, transport.send) })
+                handlers.port(role, { ...transport, send: combineSocketWrites(handle, transport.send) })
               })
             return
           }
@@ -64,7 +64,7 @@ export function parentChannel(): StoreParent {
  * Wraps `send` so that all messages of one event loop turn leave in a single socket write. Many responses at once are
  * therefore cheap.
  */
-function inOneWrite(socket: Socket, send: (message: unknown) => void): (message: unknown) => void {
+function combineSocketWrites(socket: Socket, send: (message: unknown) => void): (message: unknown) => void {
   let corked = false
   return (message) => {
     if (!corked) {

@@ -8,20 +8,20 @@ const FIRST_RANDOM = RESERVED_SESSION_LIMIT / 2
 const RANDOM_BLOCK_SIZE = 200
 
 /**
- * Returns the highest session number `below` a limit that a device used for a document's nodes, or 0. A copy of the document
+ * Returns the highest session number `limit` a limit that a device used for a document's nodes, or 0. A copy of the document
  * continues after it, since new layers would otherwise get the ids of existing ones.
  */
 export function highestCounter(
   document: NodeTable | Message,
   deviceOrdinal: number,
-  below = FIRST_RANDOM,
+  limit = FIRST_RANDOM,
 ): number {
   const nodes = 'nodes' in document ? document.nodes.values() : (document.nodeChanges ?? [])
   let highest = 0
   for (const { guid } of nodes) {
     if (!guid) continue
     const session = splitSessionId(guid.sessionID)
-    if (session.deviceOrdinal === deviceOrdinal && session.n > highest && session.n < below)
+    if (session.deviceOrdinal === deviceOrdinal && session.n > highest && session.n < limit)
       highest = session.n
   }
   return highest

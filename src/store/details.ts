@@ -27,19 +27,21 @@ export interface DiskUsage {
   frames: FrameStat[]
 }
 
-const text = (bytes: Uint8Array, from: number, to: number) => String.fromCharCode(...bytes.subarray(from, to))
+const asciiText = (bytes: Uint8Array, from: number, to: number) =>
+  String.fromCharCode(...bytes.subarray(from, to))
 
 /** Detects whether a blob is an image or media (video or audio), from its first 16 bytes. */
 export function blobKind(head: Uint8Array): BlobKind {
   const [first = -1, second = -1, third = -1] = head
-  const start = text(head, 0, 4)
-  const format = text(head, 8, 12)
+  const start = asciiText(head, 0, 4)
+  const format = asciiText(head, 8, 12)
   if (start === '\x89PNG' || start === 'GIF8' || (start === 'RIFF' && format === 'WEBP')) return 'image'
   if (first === 0xff && second === 0xd8 && third === 0xff) return 'image'
-  if (text(head, 4, 8) === 'ftyp' || start === '\x1a\x45\xdf\xa3' || start.startsWith('ID3')) return 'media'
+  if (asciiText(head, 4, 8) === 'ftyp' || start === '\x1a\x45\xdf\xa3' || start.startsWith('ID3'))
+    return 'media'
   if ((first === 0xff && (second & 0xe0) === 0xe0) || start === 'OggS') return 'media'
   if (start === 'RIFF' && format === 'WAVE') return 'media'
-  return /^\s*<(svg|\?xml)/.test(text(head, 0, 16)) ? 'image' : 'other'
+  return /^\s*<(svg|\?xml)/.test(asciiText(head, 0, 16)) ? 'image' : 'other'
 }
 
 const VERSION_ACTIVITY: Record<VersionKind, Pick<ActivityEntry, 'kind' | 'action'>> = {
@@ -87,13 +89,13 @@ function versionDetail(version: VersionRecord, imported: string | null): string 
   return version.kind === 'publish' && version.libraryVersion ? `v${version.libraryVersion}` : null
 }
 
-const BY_HAND: readonly BatchKind[] = ['edit', 'undo', 'redo', 'restore']
+const USER_CHANGE_KINDS: readonly BatchKind[] = ['edit', 'undo', 'redo', 'restore']
 
 /** Returns one activity entry for each editing session, in the order in which the sessions began. */
 export function sessionActivity(frames: readonly FrameStat[]): ActivityEntry[] {
   const sessions = new Map<number, ActivityEntry & { count: number }>()
   for (const { sessionID, kind, wallClock } of frames) {
-    if (!BY_HAND.includes(kind)) continue
+    if (!USER_CHANGE_KINDS.includes(kind)) continue
     const entry = sessions.get(sessionID)
     if (entry) {
       entry.at = Math.max(entry.at, wallClock)

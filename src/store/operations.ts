@@ -54,13 +54,13 @@ interface OperationParts {
   refuseWhenClosed: () => void
 }
 
-const LONGEST_COPY_NAME = 300
+const MAX_COPY_NAME_LENGTH = 300
 /** How long an unused blob is kept. A new image needs some time until the change that refers to it is saved. */
-const SWEEP_GRACE_MS = 60 * 60_000
+const UNUSED_BLOB_GRACE_MS = 60 * 60_000
 
 /** Registers new files as drafts of the signed-in account, which the cloud service then stores too. */
 export interface NewFiles {
-  /** Returns the fields that mark a new file as an account's draft. A copy gets the owner of its `source` file. */
+  /** Returns the fields that mark a new file as an account's draft. A copy gets the owner of its `sourceFileKey` file. */
   asDraft(fileKey: string, source?: string): Partial<FileMeta> | null
   created(fileKey: string): Promise<void>
 }
@@ -79,7 +79,7 @@ export class FileOperationsOnDisk implements FileOperations {
   /** Returns the published previews of a file. */
   previewsOf: (fileKey: string) => Promise<readonly PreviewRecord[]> = async () => []
   #sweep: unknown = null
-  readonly #plain = new PlainDocuments()
+  readonly #convertedDocuments = new PlainDocuments()
 
   constructor(private readonly parts: OperationParts) {}
 
@@ -115,13 +115,13 @@ export class FileOperationsOnDisk implements FileOperations {
         const head = await documents.snapshots.compactedHead(known(fileKey))
         return holdsOwnArtwork(currentMessage(await readSnapshotFile(head.path)))
       },
-      givePlainDocument: async (fileKey, plain) => this.#plain.give(known(fileKey), plain),
+      givePlainDocument: async (fileKey, plain) => this.#convertedDocuments.give(known(fileKey), plain),
       details: (fileKey) => this.fileDetails(fileKey),
       missingImages: async (fileKey) => {
         const here = await blobs.has(await extras.blobRefs(known(fileKey)))
         return here.filter((each) => !each).length
       },
-      exportFigBytes: async (fileKey) => ({ bytes: (await this.#localCopy(fileKey)).bytes }),
+      exportFigBytes: async (fileKey) => ({ bytes: (await this.#buildLocalCopy(fileKey)).bytes }),
     }
   }
 
@@ -132,7 +132,7 @@ export class FileOperationsOnDisk implements FileOperations {
   }): Promise<FileMeta> {
     this.parts.refuseWhenClosed()
     const { ws, clock } = this.parts
-    const folderId = this.#checkedFolder(input?.folderId)
+    const folderId = this.#checkFolder(input?.folderId)
     const name = newFileName(input?.name)
     // leave out default libraries that were deleted, unpublished or belong to another account on this device
     const libraries = ws.workspace.defaultLibraries.flatMap((key) => {
@@ -145,18 +145,18 @@ export class FileOperationsOnDisk implements FileOperations {
     })
     const meta = newMeta(fileKey, name, folderId, clock.now(), cleanEditorType(input?.editorType))
     meta.enabledLibraries = libraries.map((library) => library.libraryKey)
-    return this.#add(meta)
+    return this.#addToWorkspace(meta)
   }
 
-  #checkedFolder(folderId: string | null | undefined): string | null {
+  #checkFolder(folderId: string | null | undefined): string | null {
     return folderId == null ? null : this.parts.ws.tree.checkParent(folderId).id
   }
 
-  async #add(meta: FileMeta, source?: string): Promise<FileMeta> {
+  async #addToWorkspace(meta: FileMeta, sourceFileKey?: string): Promise<FileMeta> {
     const { ws, log } = this.parts
     const { fileKey } = meta
     const added = await ws.queue.run(() =>
-      ws.addFile({ ...meta, ...this.newFiles?.asDraft(fileKey, source) }),
+      ws.addFile({ ...meta, ...this.newFiles?.asDraft(fileKey, sourceFileKey) }),
     )
     this.newFiles
       ?.created(fileKey)
@@ -184,12 +184,12 @@ export class FileOperationsOnDisk implements FileOperations {
       await documents.files.create(copyKey, withNewAssetIdentity(head), { nextLocal })
     }
     const folderId = ws.isFolderTrashed(source.folderId) ? null : source.folderId
-    const named = typeof options?.name === 'string' && options.name.trim().slice(0, LONGEST_COPY_NAME)
+    const named = typeof options?.name === 'string' && options.name.trim().slice(0, MAX_COPY_NAME_LENGTH)
     const editorType = options?.editorType ? cleanEditorType(options.editorType) : source.editorType
     const meta = newMeta(copyKey, named || `${source.name} (Copy)`, folderId, clock.now(), editorType)
     meta.enabledLibraries = [...source.enabledLibraries]
     meta.thumbnail = await this.#copyThumbnail(fileKey, copyKey, source.thumbnail)
-    return this.#add(meta, fileKey)
+    return this.#addToWorkspace(meta, fileKey)
   }
 
   async duplicateVersion(fileKey: string, id: string): Promise<FileMeta> {
@@ -206,7 +206,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const name = `${source.name} (${record.title ?? versionDateLabel(record.createdAt)})`
     const meta = newMeta(copyKey, name, null, clock.now(), source.editorType)
     meta.enabledLibraries = [...source.enabledLibraries]
-    return this.#add(meta, fileKey)
+    return this.#addToWorkspace(meta, fileKey)
   }
 
   /**
@@ -268,7 +268,7 @@ export class FileOperationsOnDisk implements FileOperations {
   async importLocalCopy(path: string, folderId: string | null): Promise<FileMeta> {
     this.parts.refuseWhenClosed()
     if (typeof path !== 'string' || !path) throw invalid('importLocalCopy needs a path')
-    const checked = this.#checkedFolder(folderId)
+    const checked = this.#checkFolder(folderId)
     let bytes: Uint8Array
     try {
       const file = await stat(path)
@@ -292,7 +292,7 @@ export class FileOperationsOnDisk implements FileOperations {
   ): Promise<FileMeta> {
     this.parts.refuseWhenClosed()
     if (!(bytes instanceof Uint8Array)) throw invalid("importFigBytes needs the file's bytes")
-    return this.#importFig(bytes, typeof name === 'string' ? name : '', this.#checkedFolder(folderId), space)
+    return this.#importFig(bytes, typeof name === 'string' ? name : '', this.#checkFolder(folderId), space)
   }
 
   async #importFig(
@@ -321,7 +321,7 @@ export class FileOperationsOnDisk implements FileOperations {
     if (report) log('info', `imported ${prepared.name}: ${report.nodesIn} → ${report.nodesOut} nodes`)
     const added = space
       ? await this.parts.ws.queue.run(() => this.parts.ws.addFile({ ...meta, space }))
-      : await this.#add(meta)
+      : await this.#addToWorkspace(meta)
     await documents.versions.add(fileKey, { kind: 'import' })
     return added
   }
@@ -333,24 +333,24 @@ export class FileOperationsOnDisk implements FileOperations {
   ): Promise<LocalCopyOutcome> {
     this.parts.refuseWhenClosed()
     if (typeof path !== 'string' || !path) throw invalid('exportLocalCopy needs a path')
-    if (options?.awaits) await this.#plain.arrival(fileKey)
-    const turned = this.#plain.of(fileKey)?.turned ?? NOTHING_TURNED
-    const { bytes, images, missing } = await this.#localCopy(fileKey, !options?.partial)
+    if (options?.awaits) await this.#convertedDocuments.arrival(fileKey)
+    const turned = this.#convertedDocuments.of(fileKey)?.turned ?? NOTHING_TURNED
+    const { bytes, images, missing } = await this.#buildLocalCopy(fileKey, !options?.partial)
     // create the temporary file next to the target, since the workspace's own temporary folder may be on another volume
     await atomicWrite(join(path, '..'), path, bytes)
     return { bytes: bytes.length, images, missing, turned }
   }
 
-  async #localCopy(fileKey: string, waits = true): Promise<LocalCopy> {
+  async #buildLocalCopy(fileKey: string, waitsForImages = true): Promise<LocalCopy> {
     const { documents, ws, dirs, blobs, clock, interchange } = this.parts
     const head = await documents.snapshots.compactedHead(fileKey)
-    const plain = this.#plain.of(fileKey)?.document
+    const plain = this.#convertedDocuments.of(fileKey)?.document
     return interchange.writeLocalCopy({
       message: plain ?? currentMessageBytes(await readSnapshotFile(head.path)),
       meta: ws.getMeta(fileKey),
       thumbnail: await readFile(join(dirs.files, fileKey, 'thumbnail.png')).catch(() => null),
       blobRefs: head.blobRefs,
-      blob: await picturesAtHand(blobs, head.blobRefs, waits),
+      blob: await picturesAtHand(blobs, head.blobRefs, waitsForImages),
       now: clock.now(),
     })
   }
@@ -379,13 +379,13 @@ export class FileOperationsOnDisk implements FileOperations {
   }
 
   /**
-   * Returns the number, dates and size of a file's published previews. Images in `counted` are already part of the
+   * Returns the number, dates and size of a file's published previews. Images in `countedBlobs` are already part of the
    * file's size and are left out.
    */
-  async #previewUsage(fileKey: string, counted: ReadonlySet<string>) {
+  async #previewUsage(fileKey: string, countedBlobs: ReadonlySet<string>) {
     const records = await this.previewsOf(fileKey)
     const shown = new Set(records.flatMap(({ blobRefs }) => blobRefs))
-    const sizes = await this.parts.blobs.stat([...shown].filter((id) => !counted.has(id)))
+    const sizes = await this.parts.blobs.stat([...shown].filter((id) => !countedBlobs.has(id)))
     return {
       count: records.length,
       at: records.map(({ updatedAt }) => updatedAt),
@@ -441,7 +441,7 @@ export class FileOperationsOnDisk implements FileOperations {
       for (const id of await documents.versions.blobRefs(fileKey)) live.add(id)
       for (const id of await comments.blobRefs(fileKey)) live.add(id)
     }
-    const { deleted, kept } = await blobs.sweep(live, clock.now(), SWEEP_GRACE_MS)
+    const { deleted, kept } = await blobs.sweep(live, clock.now(), UNUSED_BLOB_GRACE_MS)
     if (deleted > 0) log('info', `blob GC deleted ${deleted} blobs`)
     return { live: live.size, deleted, kept }
   }

@@ -3,24 +3,24 @@ import type { BlobsRepository } from '../shared/store/index.ts'
 import { soundImage } from './cloud/transfers/send-images.ts'
 
 /** How long to wait for the next missing image, in ms, before continuing without the rest. */
-const PATIENCE = 10_000
+const IMAGE_WAIT_MS = 10_000
 
 /**
  * Prepares a file's images for copying and returns a function that reads one by its id. Images that aren't on this
- * device are downloaded first, unless `waits` is false. The function returns null for an image that is missing or
+ * device are downloaded first, unless `downloadsMissing` is false. The function returns null for an image that is missing or
  * damaged.
  */
 export async function picturesAtHand(
   blobs: Pick<BlobsRepository, 'has' | 'get'>,
   ids: readonly string[],
-  waits = true,
+  downloadsMissing = true,
 ): Promise<(id: string) => Promise<Uint8Array | null>> {
   const missing = async () => {
     const here = await blobs.has([...ids])
     return ids.filter((_, i) => !here[i])
   }
   const arrivals = async () => (await missing()).map((id) => blobs.get(id).then(() => true))
-  if (waits) await inTime(await arrivals(), PATIENCE)
+  if (downloadsMissing) await inTime(await arrivals(), IMAGE_WAIT_MS)
   const lacking = new Set(await missing())
   return async (id) => (lacking.has(id) ? null : soundImage((each) => blobs.get(each), id))
 }

@@ -2,27 +2,27 @@ import { StoreError } from '../shared/store/index.ts'
 import type { PlainDocument } from '../shared/store/turned.ts'
 
 /** How long an editor may take to open a large file and convert its document, in ms. */
-const LONGEST = 60_000
+const CONVERSION_TIMEOUT_MS = 60_000
 
 /**
  * Holds the documents that editors converted for `.fig` copies, with outlines instead of features that other programs
  * can't read. The store can't convert them itself, as it has no drawing engine.
  */
 export class PlainDocuments {
-  readonly #given = new Map<string, PlainDocument>()
+  readonly #documents = new Map<string, PlainDocument>()
   readonly #waiting = new Map<string, (() => void)[]>()
 
-  constructor(private readonly longest = LONGEST) {}
+  constructor(private readonly longest = CONVERSION_TIMEOUT_MS) {}
 
   of(fileKey: string): PlainDocument | undefined {
-    return this.#given.get(fileKey)
+    return this.#documents.get(fileKey)
   }
 
   give(fileKey: string, plain: PlainDocument | null): void {
-    if (!plain) return void this.#given.delete(fileKey)
+    if (!plain) return void this.#documents.delete(fileKey)
     if (plain.document !== null && !(plain.document instanceof Uint8Array))
       throw new StoreError('invalid', 'givePlainDocument needs bytes')
-    this.#given.set(fileKey, plain)
+    this.#documents.set(fileKey, plain)
     for (const go of this.#waiting.get(fileKey) ?? []) go()
   }
 
@@ -31,7 +31,7 @@ export class PlainDocuments {
    * it, which is better than no copy.
    */
   async arrival(fileKey: string): Promise<void> {
-    if (this.#given.has(fileKey)) return
+    if (this.#documents.has(fileKey)) return
     await new Promise<void>((done) => {
       const go = () => {
         clearTimeout(timer)

@@ -1,26 +1,26 @@
 import { invalid } from './workspace/rules.ts'
 
-const HEADER = [137, 80, 78, 71, 13, 10, 26, 10]
+const PNG_SIGNATURE = [137, 80, 78, 71, 13, 10, 26, 10]
 
 /** Returns the width and height from a PNG's header, or null if the bytes aren't a PNG. */
 export function pngSize(bytes: Uint8Array): { width: number; height: number } | null {
-  if (bytes.length < 24 || !HEADER.every((byte, i) => bytes[i] === byte)) return null
+  if (bytes.length < 24 || !PNG_SIGNATURE.every((byte, i) => bytes[i] === byte)) return null
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   // "IHDR", which is always the first chunk
   if (view.getUint32(12) !== 0x49484452) return null
   return { width: view.getUint32(16), height: view.getUint32(20) }
 }
 
-const MOST_WIDTH = 800
-const MOST_HEIGHT = 600
+const MAX_THUMBNAIL_WIDTH = 800
+const MAX_THUMBNAIL_HEIGHT = 600
 
 /** Returns a thumbnail's size. Throws if it isn't a PNG or is larger than allowed. */
 export function checkThumbnail(png: unknown): { width: number; height: number } {
   if (!(png instanceof Uint8Array)) throw invalid('a thumbnail is PNG bytes')
   const size = pngSize(png)
   if (!size) throw invalid('a thumbnail must be a PNG')
-  if (size.width > MOST_WIDTH || size.height > MOST_HEIGHT) {
-    throw invalid(`a thumbnail fits inside ${MOST_WIDTH}×${MOST_HEIGHT}`)
+  if (size.width > MAX_THUMBNAIL_WIDTH || size.height > MAX_THUMBNAIL_HEIGHT) {
+    throw invalid(`a thumbnail fits inside ${MAX_THUMBNAIL_WIDTH}×${MAX_THUMBNAIL_HEIGHT}`)
   }
   return size
 }

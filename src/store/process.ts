@@ -23,15 +23,15 @@ export interface StoreParent {
 /** How long the process waits before it exits, so that its last response is still sent. */
 const EXIT_DELAY_MS = 20
 /** How long the store may take to close after a termination signal. */
-const SIGNAL_PATIENCE_MS = 1500
+const SIGNAL_CLOSE_TIMEOUT_MS = 1500
 
 const exitSoon = (code: number) => setTimeout(() => process.exit(code), EXIT_DELAY_MS)
 
 /**
- * Runs the store process: opens the workspace and serves pages and the main process. `opened` is called before the
+ * Runs the store process: opens the workspace and serves pages and the main process. `onOpened` is called before the
  * first request is served.
  */
-export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore) => void): void {
+export function runStoreProcess(parent: StoreParent, onOpened?: (store: LocalStore) => void): void {
   let server: StoreServer | null = null
   let starting = false
   const early: { role: Exclude<StoreRole, 'main'>; port: StoreTransport }[] = []
@@ -51,7 +51,7 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
     await connectCloud(store)
     // nobody is signed in until the main process says so
     store.ws.seat(null, null)
-    opened?.(store)
+    onOpened?.(store)
     server = new StoreServer(store, {
       generation: init.generation,
       session: init.requireSession
@@ -67,7 +67,7 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
   }
 
   parent.listen({
-    locale: speak,
+    locale: loadLanguage,
     port(role, port) {
       if (server) server.connect(port, role)
       else early.push({ role, port })
@@ -76,7 +76,7 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
       if (starting) return
       starting = true
       // the name of a new workspace is in the user's language, which has to be loaded first
-      const begun = speak(init.locale).then(() => start(init, mainPort))
+      const begun = loadLanguage(init.locale).then(() => start(init, mainPort))
       begun.catch((error) => {
         const code = (error as { code?: unknown } | null)?.code
         const message = error instanceof Error ? error.message : String(error)
@@ -88,8 +88,8 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
 }
 
 /** Sets the language of the store's error messages, which users see. */
-async function speak(code: string) {
-  const locale = parseLocale(code)
+async function loadLanguage(localeCode: string) {
+  const locale = parseLocale(localeCode)
   setLocale(locale)
   if (hasCatalogue(locale)) return
   const { TR } = await import('../shared/i18n/tr/index.ts')
@@ -100,7 +100,7 @@ async function speak(code: string) {
 export function stopOnSignals(store: Pick<LocalStore, 'shutdown' | 'log'>): void {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.once(signal, () => {
-      const patience = new Promise((resolve) => setTimeout(resolve, SIGNAL_PATIENCE_MS))
+      const patience = new Promise((resolve) => setTimeout(resolve, SIGNAL_CLOSE_TIMEOUT_MS))
       const stopped = store
         .shutdown()
         .catch((error) => store.log('error', 'stopping the store failed', error))

@@ -64,7 +64,7 @@ export interface LocalStoreOptions {
 }
 
 /** Timers that don't keep the process alive. */
-const quietTimers: Timers = {
+const backgroundTimers: Timers = {
   setTimeout: (run, ms) => setTimeout(run, ms).unref(),
   clearTimeout: (timer) => clearTimeout(timer as NodeJS.Timeout | undefined),
 }
@@ -191,7 +191,7 @@ export class LocalStore implements ServedStore {
     const {
       clock = systemClock,
       log = consoleLog,
-      timers = quietTimers,
+      timers = backgroundTimers,
       compactor = inlineCompactor,
     } = options
     const dirs = workspaceDirs(options.workspaceDir)
@@ -217,7 +217,7 @@ export class LocalStore implements ServedStore {
         clock,
         log,
         teamName: options.teamName,
-        rebuildMeta: (fileKey) => rebuildMeta(dirs, fileKey, clock),
+        rebuildMeta: (fileKey) => restoreLostRecord(dirs, fileKey, clock),
       })
       const blobs = new LocalBlobs(dirs.blobs, dirs.tmp)
       const documents = new Documents({
@@ -422,7 +422,7 @@ async function emptyFolder(dir: string) {
  * Restores the name and creation time of a file whose record is lost, from its newest readable snapshot. Returns null
  * if there is none.
  */
-async function rebuildMeta(
+async function restoreLostRecord(
   dirs: WorkspaceDirs,
   fileKey: string,
   clock: Clock,

@@ -62,7 +62,7 @@ export interface ServerOptions {
 const SESSION_WAIT_MS = 15_000
 
 /** Methods of `files` whose first argument isn't a file key. */
-const KEYLESS = new Set(['files.importLocalCopy', 'files.importFigBytes'])
+const METHODS_WITHOUT_FILE_KEY = new Set(['files.importLocalCopy', 'files.importFigBytes'])
 
 export class StoreServer {
   readonly connections = new Set<Connection>()
@@ -156,10 +156,10 @@ export class StoreServer {
       throw new StoreError('forbidden', `${connection.role} may not call ${m}`)
     }
     // a file key becomes the name of a folder, so anything else is rejected
-    if (m.startsWith('files.') && !KEYLESS.has(m) && !isFileKey(args[0])) {
+    if (m.startsWith('files.') && !METHODS_WITHOUT_FILE_KEY.has(m) && !isFileKey(args[0])) {
       throw new StoreError('not-found', t('No such file'))
     }
-    if (this.options.session && SESSION_METHODS.has(m)) await passSessionGate(this.options.session)
+    if (this.options.session && SESSION_METHODS.has(m)) await waitForSignIn(this.options.session)
     return this.#dispatch(connection, m, args)
   }
 
@@ -197,7 +197,7 @@ export class StoreServer {
 
 const unknownMethod = (m: unknown) => new StoreError('invalid', `unknown method ${m}`)
 
-async function passSessionGate(gate: SessionGate): Promise<void> {
+async function waitForSignIn(gate: SessionGate): Promise<void> {
   if (gate.signedIn()) return
   let timer: ReturnType<typeof setTimeout> | undefined
   const patience = new Promise<void>((resolve) => {

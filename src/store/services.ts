@@ -14,10 +14,10 @@ const SERVICES = { comments, devMode, plugins, chats }
 type Names = keyof typeof SERVICES
 export type Services = { readonly [N in Names]: ReturnType<(typeof SERVICES)[N]['open']> }
 
-const list = Object.values(SERVICES) as unknown as Service<Names, unknown>[]
+const serviceList = Object.values(SERVICES) as unknown as Service<Names, unknown>[]
 
 export function openServices(place: ServicePlace, tell: (event: ServiceEvent) => void): Services {
-  const opened = list.map(({ name, open }) => {
+  const opened = serviceList.map(({ name, open }) => {
     const topic = topicOf(name)
     return [name, open(place, (d) => tell({ topic, d } as ServiceEvent))]
   })
@@ -26,8 +26,8 @@ export function openServices(place: ServicePlace, tell: (event: ServiceEvent) =>
 
 /** Returns the calls of all services, in the form in which pages use them. */
 export const callsOf = (services: Services): Pick<StoreRepositories, Names> =>
-  Object.fromEntries(list.map(({ name, calls }) => [name, calls(services[name])])) as never
+  Object.fromEntries(serviceList.map(({ name, calls }) => [name, calls(services[name])])) as never
 
 export function closeServices(services: Services): void {
-  for (const { name, close } of list) close?.(services[name])
+  for (const { name, close } of serviceList) close?.(services[name])
 }

@@ -6,8 +6,8 @@ import type { LocalStore } from './root.ts'
  * Lets tests simulate another user's edits. Files named `NAME.FILEKEY` in the folder `colleague` are added to the
  * journal of that document, in the order of their names.
  */
-export function followColleague(store: LocalStore, userData: string): void {
-  const folder = join(userData, 'colleague')
+export function followColleague(store: LocalStore, userDataDir: string): void {
+  const folder = join(userDataDir, 'colleague')
   mkdirSync(folder, { recursive: true })
   let working = Promise.resolve()
   const take = async () => {

@@ -57,12 +57,12 @@ export class TreeKeeper {
   /**
    * The only session that has changed the tree so far. Its editor knows every change, so its changes aren't checked.
    */
-  #alone = 0
+  #onlyEditingSession = 0
   #outline: Outline | null = null
 
   /** Notes that a new edit session has started, whose editor has just loaded the whole document. */
   begin(sessionID: number): void {
-    this.#alone = sessionID
+    this.#onlyEditingSession = sessionID
   }
 
   /**
@@ -72,21 +72,21 @@ export class TreeKeeper {
   async mended(
     entry: Entry,
     message: Message,
-    readKept: () => Promise<Kept>,
-    whenFailed: (error: unknown) => void,
+    readHistory: () => Promise<Kept>,
+    onError: (error: unknown) => void,
     unseen = 0,
   ): Promise<Entry[]> {
     try {
-      return await this.#mended(entry, message, readKept, unseen)
+      return await this.#findRepairs(entry, message, readHistory, unseen)
     } catch (error) {
       // a change that can't be checked is saved all the same, or the user's work would be lost
       this.forget()
-      whenFailed(error)
+      onError(error)
       return [entry]
     }
   }
 
-  async #mended(
+  async #findRepairs(
     entry: Entry,
     message: Message,
     readKept: () => Promise<Kept>,
@@ -94,11 +94,11 @@ export class TreeKeeper {
   ): Promise<Entry[]> {
     const { sessionID, wallClock } = entry
     if (!concernsOutline(message)) return [entry]
-    if (sessionID && sessionID === this.#alone) {
+    if (sessionID && sessionID === this.#onlyEditingSession) {
       this.#outline?.note(message)
       return [entry]
     }
-    this.#alone = 0
+    this.#onlyEditingSession = 0
     const read = async () => {
       const { start, changes } = await readKept()
       return { start: decodeMessage(start), changes: changes.map(decodeMessage) }
@@ -112,12 +112,12 @@ export class TreeKeeper {
     if (!broken && !isTaken) return [entry]
     const { start, changes } = await read()
     const past = [start, ...changes]
-    const mending = broken ? mendingOf(past, message, broken) : []
+    const mending = broken ? createRepairs(past, message, broken) : []
     if (broken) this.#outline.mended(broken, mending)
-    const back = isTaken ? takenOut(start, changes, message, unseen) : null
+    const back = isTaken ? restoreMovedOutLayers(start, changes, message, unseen) : null
     // a restored instance may lack its main component
     const lacking = back && this.#outline.follow(back)
-    const more = lacking ? mendingOf([...past, message, ...mending], back, lacking) : []
+    const more = lacking ? createRepairs([...past, message, ...mending], back, lacking) : []
     if (lacking) this.#outline.mended(lacking, more)
     if (back) mending.push(back, ...more)
     return [
@@ -147,11 +147,11 @@ export class TreeKeeper {
  * Returns the changes that have to follow `message` to repair the layer tree. Conflicts are resolved as in shared
  * files.
  */
-function mendingOf(before: readonly Message[], message: Message, { isOfTree, mains }: Broken): Message[] {
+function createRepairs(before: readonly Message[], message: Message, { isOfTree, mains }: Broken): Message[] {
   const places = placesOf(message)
   const mending: Message[] = []
   if (isOfTree && places) {
-    const met = metBy(before, places)
+    const met = firstUnknownChange(before, places)
     const { messages, reasserts } = settleCrossing({
       room: roomTreeOf(before.slice(0, met)),
       theirs: before.slice(met),
@@ -170,8 +170,13 @@ function mendingOf(before: readonly Message[], message: Message, { isOfTree, mai
  * Returns a change that restores layers which one editor had moved out of a frame before another deleted that frame.
  * Null if there are none.
  */
-function takenOut(start: Message, changes: readonly Message[], message: Message, unseen: number) {
-  const moved = new Set(keysOf(message))
+function restoreMovedOutLayers(
+  start: Message,
+  changes: readonly Message[],
+  message: Message,
+  unseen: number,
+) {
+  const moved = new Set(movedLayerKeys(message))
   const deletion = changes.findLastIndex(({ nodeChanges = [] }) =>
     nodeChanges.some(({ guid, phase }) => phase === 'REMOVED' && guid && moved.has(guidKey(guid))),
   )
@@ -191,14 +196,14 @@ function takenOut(start: Message, changes: readonly Message[], message: Message,
  * Returns the index of the first change that the author of `places` can't have known. This matters if two editors moved
  * layers into each other.
  */
-function metBy(before: readonly Message[], places: Message): number {
+function firstUnknownChange(before: readonly Message[], places: Message): number {
   const tree = [...before, places].reduce(applyStructure, new Map() as Structure)
-  const own = new Set(keysOf(places))
+  const own = new Set(movedLayerKeys(places))
   const circle = new Set([...own].flatMap((key) => cycleFrom(tree, key) ?? []))
   const isOther = (key: GuidText) => circle.has(key) && !own.has(key)
-  const met = circle.size > 0 ? before.findLastIndex((each) => keysOf(each).some(isOther)) : -1
+  const met = circle.size > 0 ? before.findLastIndex((each) => movedLayerKeys(each).some(isOther)) : -1
   return met > 0 ? met : before.length
 }
 
-const keysOf = ({ nodeChanges = [] }: Message): GuidText[] =>
+const movedLayerKeys = ({ nodeChanges = [] }: Message): GuidText[] =>
   nodeChanges.flatMap(({ guid, parentIndex }) => (guid && parentIndex ? guidKey(guid) : []))

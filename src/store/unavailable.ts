@@ -23,11 +23,11 @@ const localOnlyCloud: Repository = {
   bringAll: async () => ({ missing: [] }),
 }
 
-const notHere = () => new StoreError('unavailable', t("This service isn't available here"))
+const unavailableError = () => new StoreError('unavailable', t("This service isn't available here"))
 
 /** Throws if a file is meant for an organisation. Without the cloud it would end up among the local files instead. */
 export function refuseOrgPlace(org: unknown): void {
-  if (org != null) throw notHere()
+  if (org != null) throw unavailableError()
 }
 
 /**
@@ -36,7 +36,7 @@ export function refuseOrgPlace(org: unknown): void {
  */
 export function unavailable(name: RepositoryName): Repository {
   const refuse = async () => {
-    throw notHere()
+    throw unavailableError()
   }
   return Object.fromEntries(methodsOf(name).map((method) => [method, refuse]))
 }

@@ -33,13 +33,13 @@ import { isInstance, onEach, rootCopies, textOf } from './common.ts'
 type Rec = Readonly<NodeChange>
 type Entries = readonly Rec[]
 
-const isEmpty = (entry: Rec) => !changedBy(entry).length
+const hasNoOverrides = (entry: Rec) => !changedBy(entry).length
 
 /**
  * Returns a layer's overrides without those of one kind, such as text or name. A variable binding belongs to the same
  * kind as the field that it sets.
  */
-function withoutKind(entry: Rec, kind: string): Rec {
+function withoutOverridesOfKind(entry: Rec, kind: string): Rec {
   const kept: Record<string, unknown> = {}
   for (const field in entry) {
     const value = entry[field as keyof NodeChange]
@@ -62,8 +62,13 @@ function isNamedByText(top: DocNode, { guidPath, name, textData }: Rec): boolean
 }
 
 /** Replaces the overrides of an instance. Fields without an override get the component's values again. */
-function keep(it: EngineInstance, top: DocNode, entries: Entries, fields: Partial<NodeChange> = {}) {
-  const kept = entries.filter((entry) => !isEmpty(entry))
+function replaceOverrides(
+  it: EngineInstance,
+  top: DocNode,
+  entries: Entries,
+  fields: Partial<NodeChange> = {},
+) {
+  const kept = entries.filter((entry) => !hasNoOverrides(entry))
   const root = kept.find((entry) => !entry.guidPath?.guids?.length) ?? {}
   const main = expansionOf(top).content?.main.node
   const copies = Object.entries(main ? rootCopies(main) : {}).filter(([field]) => !(field in root))
@@ -74,28 +79,28 @@ function keep(it: EngineInstance, top: DocNode, entries: Entries, fields: Partia
   })
 }
 
-const RESET = {
+const RESET_ARGS = {
   refs,
   kind: optional(oneOf(...RESET_KINDS.map(({ kind }) => kind))),
   prop: optional(text('a property alone: its id or name')),
 }
 
-function reset(it: EngineInstance, { kind, prop }: Given<typeof RESET>, layer: Layer) {
+function resetOverrides(it: EngineInstance, { kind, prop }: Given<typeof RESET_ARGS>, layer: Layer) {
   const top = storedAround(layer)
   if (prop !== undefined) return resetProperty(it, layer, prop)
   const group = RESET_KINDS.find((each) => each.kind === kind)
   named(it, group ? `Reset ${group.label.toLowerCase()}` : 'Reset all changes')
   const path = layer instanceof InnerLayer
   const inside = ({ guidPath }: Rec) =>
-    !path || chain<Layer>(layerAt(top, guidPath?.guids)).includes(layer) || isBelow(guidPath?.guids, layer)
+    !path || chain<Layer>(layerAt(top, guidPath?.guids)).includes(layer) || leadsInto(guidPath?.guids, layer)
   const entries = (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
     if (!inside(entry)) return [entry]
     if (!kind) return []
-    const rest = withoutKind(entry, kind)
-    return [kind === 'TEXT' && isNamedByText(top, entry) ? withoutKind(rest, 'NAME') : rest]
+    const rest = withoutOverridesOfKind(entry, kind)
+    return [kind === 'TEXT' && isNamedByText(top, entry) ? withoutOverridesOfKind(rest, 'NAME') : rest]
   })
   const values = !kind || kind === 'PROPERTY_ASSIGNMENTS'
-  keep(it, top, entries, {
+  replaceOverrides(it, top, entries, {
     ...(values && !path && { componentPropAssignments: undefined }),
     ...(!path && (!kind || kind === 'MODES') && { variableModeBySetMap: undefined }),
   })
@@ -113,11 +118,11 @@ const kindOfBinding = ({ variableField }: VariableDataMapEntry) =>
  * Whether a path leads to a layer or to one inside it. This works even if the instance doesn't show these layers at
  * present.
  */
-const isBelow = (guids: readonly GUID[] | undefined, { path }: InnerLayer) =>
+const leadsInto = (guids: readonly GUID[] | undefined, { path }: InnerLayer) =>
   `${pathKey(guids)};`.startsWith(`${path.join(';')};`)
 
 /** Deletes slot content that no property value refers to any more, because it can never be shown again. */
-function dropUnnamedContent(it: EngineInstance, top: DocNode) {
+function removeUnusedSlotContent(it: EngineInstance, top: DocNode) {
   it.settle()
   const named = shelfOf(it.doc).refs(top)
   for (const node of [...top.nodes])
@@ -150,12 +155,12 @@ function resetProperty(it: EngineInstance, layer: Layer, prop: string) {
           Object.fromEntries(hidden.map((field) => [field, undefined])),
         )
     }
-  if (data !== top.rec.symbolData) keep(it, top, data.symbolOverrides ?? [])
+  if (data !== top.rec.symbolData) replaceOverrides(it, top, data.symbolOverrides ?? [])
 }
 
 /** Overrides that can't be pushed to the component, and stay on the instance. */
-const STAYS = new Set(['name', 'size', 'componentPropAssignments'])
-const pushable = (entry: Rec) => changedBy(entry).some((field) => !STAYS.has(field))
+const UNPUSHED_FIELDS = new Set(['name', 'size', 'componentPropAssignments'])
+const canPushOverrides = (entry: Rec) => changedBy(entry).some((field) => !UNPUSHED_FIELDS.has(field))
 
 /**
  * Whether an instance has overrides that can be pushed to its component. Deleted components and those from libraries
@@ -165,11 +170,11 @@ export function canPush(node: DocNode): boolean {
   if (node.rec.type !== 'INSTANCE') return false
   const main = expansionOf(node).content?.main.node
   if (!main || chain(main).some(({ rec }) => rec.isSoftDeleted || rec.sourceLibraryKey)) return false
-  return !!node.rec.symbolData?.symbolOverrides?.some(pushable)
+  return !!node.rec.symbolData?.symbolOverrides?.some(canPushOverrides)
 }
 
 /** Applies the overrides of an instance to its component. */
-function push(it: EngineInstance, top: DocNode) {
+function pushToComponent(it: EngineInstance, top: DocNode) {
   const content = expansionOf(top).content!
   const write = it.steps.write!
   const rest: Rec[] = []
@@ -182,22 +187,23 @@ function push(it: EngineInstance, top: DocNode) {
   })
   for (const { entry, at = content.main.node, inside } of entries) {
     const root = !entry.guidPath?.guids?.length
-    if (root !== (at === content.main.node) || !pushable(entry)) {
+    if (root !== (at === content.main.node) || !canPushOverrides(entry)) {
       rest.push(entry)
       continue
     }
-    const stays = (field: string) => (root ? STAYS.has(field) : field === 'componentPropAssignments')
-    rest.push(only(entry, (field) => SAYS_WHERE.has(field) || stays(field)))
-    const pushed = only(entry, (field) => !SAYS_WHERE.has(field) && !stays(field))
+    const stays = (field: string) =>
+      root ? UNPUSHED_FIELDS.has(field) : field === 'componentPropAssignments'
+    rest.push(pickFields(entry, (field) => SAYS_WHERE.has(field) || stays(field)))
+    const pushed = pickFields(entry, (field) => !SAYS_WHERE.has(field) && !stays(field))
     if (inside.length) {
-      pushInto(write, at, inside, pushed)
+      addToNestedOverrides(write, at, inside, pushed)
       continue
     }
     const isNested = at.rec.type === 'INSTANCE'
-    if (isNested) pushInto(write, at, [], only(pushed, isRootField))
+    if (isNested) addToNestedOverrides(write, at, [], pickFields(pushed, isRootField))
     const merged = root ? content.root : content.merged(at)
     const whole = standalone(merged, root ? content.shown : content.values(merged), true)
-    const fields = [...touched(pushed)].filter((field) =>
+    const fields = [...changedFieldsWithSources(pushed)].filter((field) =>
       root ? isRootField(field) : !isNested || !isRootField(field),
     )
     const given = Object.fromEntries(fields.map((field) => [field, whole[field as keyof NodeChange]]))
@@ -210,15 +216,15 @@ function push(it: EngineInstance, top: DocNode) {
     setFirstValues(
       write,
       at,
-      only(given, (field) => !held.has(field as 'name')),
+      pickFields(given, (field) => !held.has(field as 'name')),
     )
     write.set(at, given)
   }
-  keep(it, top, rest)
+  replaceOverrides(it, top, rest)
 }
 
 /** Adds pushed overrides to those that a nested instance in the component already has. */
-function pushInto(write: Write, nested: DocNode, path: readonly string[], changes: Rec) {
+function addToNestedOverrides(write: Write, nested: DocNode, path: readonly string[], changes: Rec) {
   const data = nested.rec.symbolData ?? {}
   const own = overrideAt(data, path)
   const { rec, fixed } = own ? layOver({ rec: own, fixed: null }, changes) : { rec: changes, fixed: null }
@@ -232,11 +238,11 @@ function pushInto(write: Write, nested: DocNode, path: readonly string[], change
   })
 }
 
-const only = (entry: Rec, keeps: (field: string) => boolean): Rec =>
+const pickFields = (entry: Rec, keeps: (field: string) => boolean): Rec =>
   Object.fromEntries(Object.entries(entry).filter(([field]) => keeps(field)))
 
 /** Returns the overridden fields, and the fields for styles and bindings, which an override can remove. */
-const touched = (entry: Rec) =>
+const changedFieldsWithSources = (entry: Rec) =>
   new Set([
     ...changedBy(entry),
     'styleIdForFill',
@@ -252,7 +258,7 @@ export function changesOn(layer: Layer): { ref: string; fields: string[] }[] {
   const top = storedAround(layer)
   return (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
     const path = pathKey(entry.guidPath?.guids)
-    if (layer instanceof InnerLayer && !isBelow(entry.guidPath?.guids, layer)) return []
+    if (layer instanceof InnerLayer && !leadsInto(entry.guidPath?.guids, layer)) return []
     const fields = changedBy(entry)
     return fields.length ? [{ ref: path ? `I${top.key};${path}` : top.key, fields }] : []
   })
@@ -261,15 +267,15 @@ export function changesOn(layer: Layer): { ref: string; fields: string[] }[] {
 export const changeCommands: Record<string, Command> = {
   RESET_OVERRIDES: command(
     'Reset all changes',
-    RESET,
+    RESET_ARGS,
     (it, args, refs) =>
       onEach(
         it,
         refs,
         (layer) => !!layer.holder || isInstance(layer),
         (layer) => {
-          reset(it, args, layer)
-          dropUnnamedContent(it, storedAround(layer))
+          resetOverrides(it, args, layer)
+          removeUnusedSlotContent(it, storedAround(layer))
         },
       ),
     (it, refs) => refs.some((ref) => ref.startsWith('I') || it.doc.node(ref)?.type === 'INSTANCE'),
@@ -282,12 +288,12 @@ export const changeCommands: Record<string, Command> = {
         it,
         refs,
         (layer) => !layer.holder && canPush(layer as DocNode),
-        (layer) => push(it, layer as DocNode),
+        (layer) => pushToComponent(it, layer as DocNode),
       ),
     (it, refs) =>
       refs.some((ref) => {
         const node = it.doc.node(ref)
-        return node?.rec.type === 'INSTANCE' && !!node.rec.symbolData?.symbolOverrides?.some(pushable)
+        return node?.rec.type === 'INSTANCE' && !!node.rec.symbolData?.symbolOverrides?.some(canPushOverrides)
       }),
   ),
 }

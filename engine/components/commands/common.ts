@@ -32,7 +32,7 @@ export function needInstance(it: EngineInstance, refs: readonly string[]): Layer
 export function onEach(
   it: EngineInstance,
   refs: readonly string[],
-  isFor: (layer: Layer) => boolean,
+  applies: (layer: Layer) => boolean,
   act: (layer: Layer) => void,
 ) {
   let refusal = { code: refs.length ? 'nothing-to-apply' : 'nothing-selected' }
@@ -40,7 +40,7 @@ export function onEach(
   for (const ref of refs) {
     it.settle()
     const layer = it.doc.layer(ref)
-    if (!layer || !isFor(layer) || isLibraryCopy(storedAround(layer))) continue
+    if (!layer || !applies(layer) || isLibraryCopy(storedAround(layer))) continue
     try {
       it.write('', () => act(layer))
       done = true

@@ -28,23 +28,27 @@ import { adoptDefs } from './defs.ts'
 import { moveOut } from './extract.ts'
 
 const PURPLE = { r: 0x97 / 255, g: 0x47 / 255, b: 1, a: 1 }
-const ROOM = { type: 'SOLID', color: PURPLE, opacity: 1, visible: true } as const
+const SET_STROKE = { type: 'SOLID', color: PURPLE, opacity: 1, visible: true } as const
 
-const CREATE = { refs, mode: optional(oneOf('SINGLE', 'MULTIPLE')) }
+const CREATE_ARGS = { refs, mode: optional(oneOf('SINGLE', 'MULTIPLE')) }
 
-function create(it: EngineInstance, { mode }: Given<typeof CREATE>, refs: readonly string[]): string[] {
+function createComponents(
+  it: EngineInstance,
+  { mode }: Given<typeof CREATE_ARGS>,
+  refs: readonly string[],
+): string[] {
   const nodes = needSome(it, refs).filter((node) => !isMain(node))
   if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
   const apart = mode === 'MULTIPLE'
   named(it, apart && nodes.length > 1 ? 'Create components' : 'Create component')
-  const made = apart ? nodes.map((node) => componentFrom(it, [node])) : [componentFrom(it, nodes)]
+  const made = apart ? nodes.map((node) => createComponentFrom(it, [node])) : [createComponentFrom(it, nodes)]
   const created = made.map(({ key }) => key)
   it.select(created)
   return created
 }
 
 /** Auto layout of a component around a slot: it grows with the content that an instance puts into the slot. */
-const HUGGING = {
+const HUG_CONTENT_FIELDS = {
   stackMode: 'VERTICAL',
   stackPrimarySizing: 'RESIZE_TO_FIT',
   stackCounterSizing: 'RESIZE_TO_FIT',
@@ -54,7 +58,7 @@ const HUGGING = {
  * Creates a component from layers. A single frame is converted; other layers are placed in a new component. This
  * includes a slot, so that it remains a slot inside the component.
  */
-function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
+function createComponentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
   const write = it.steps.write!
   const [only, more] = nodes
   let main: DocNode
@@ -71,7 +75,7 @@ function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
       type: 'SYMBOL',
       name: more ? freeName(it, 'Component') : only!.get('name') || 'Component',
       frameMaskDisabled: true,
-      ...(!more && only!.rec.isSlot ? HUGGING : {}),
+      ...(!more && only!.rec.isSlot ? HUG_CONTENT_FIELDS : {}),
     })
   write.set(main, { editInfo: { ...main.rec.editInfo, ...madeNow() } })
   if (inComponent(main.parent!)) moveOut(it, main, mainAround(main.parent))
@@ -82,7 +86,7 @@ function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
  * Derives variant values from the components' names, such as "Size=Small" or "Button/Small", and a name for their
  * component set.
  */
-function variantPairs(mains: readonly DocNode[]): { name: string; pairs: Pair[][] } {
+function variantValuesFromNames(mains: readonly DocNode[]): { name: string; pairs: Pair[][] } {
   const names = mains.map(({ rec }) => rec.name ?? '')
   const parsed = names.map(parseVariantName)
   if (parsed.every((pairs) => pairs !== null)) {
@@ -111,7 +115,7 @@ function variantPairs(mains: readonly DocNode[]): { name: string; pairs: Pair[][
 /** Combines components as variants in a new component set. */
 export function combine(it: EngineInstance, mains: readonly DocNode[]): DocNode {
   const write = it.steps.write!
-  const { name, pairs } = variantPairs(mains)
+  const { name, pairs } = variantValuesFromNames(mains)
   const set = wrap(
     it,
     mains,
@@ -119,7 +123,7 @@ export function combine(it: EngineInstance, mains: readonly DocNode[]): DocNode 
       type: 'FRAME',
       name,
       isStateGroup: true,
-      strokePaints: [ROOM],
+      strokePaints: [SET_STROKE],
       strokeWeight: 1,
       strokeAlign: 'INSIDE',
       dashPattern: [10, 5],
@@ -197,7 +201,7 @@ function setVariantValues(it: EngineInstance, variant: DocNode, values: Readonly
 }
 
 export const createCommands: Record<string, Command> = {
-  CREATE_COMPONENT: command('Create component', CREATE, create, (it, refs) =>
+  CREATE_COMPONENT: command('Create component', CREATE_ARGS, createComponents, (it, refs) =>
     movable(it, refs).some((node) => !isMain(node)),
   ),
   COMBINE_AS_VARIANTS: command(

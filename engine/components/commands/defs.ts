@@ -17,16 +17,16 @@ export function* tree(node: DocNode): Generator<DocNode> {
 }
 
 /**
- * Merges the properties of components that become variants of one set with those of the set (`known`). Properties with
+ * Merges the properties of components that become variants of one set with those of the set (`setProperties`). Properties with
  * the same name and type become one. Layers and instances that used a replaced property are connected to the remaining
  * one.
  */
 export function adoptDefs(
   write: Write,
   mains: readonly DocNode[],
-  known: readonly ComponentPropDef[] = [],
+  setProperties: readonly ComponentPropDef[] = [],
 ): ComponentPropDef[] {
-  const kept = [...known]
+  const kept = [...setProperties]
   const renamed = new Map<string, GUID>()
   for (const main of mains) {
     for (const def of main.rec.componentPropDefs ?? []) {
@@ -40,35 +40,35 @@ export function adoptDefs(
       const own = same ?? (taken ? { ...def, id: write.doc.newGuid() } : def)
       if (!same) kept.push(own)
       if (textOf(own.id) === id) continue
-      if (taken) renameIn(write, main, new Map([[id, own.id!]]))
+      if (taken) replacePropertyIds(write, main, new Map([[id, own.id!]]))
       else renamed.set(id, own.id!)
     }
     if (main.rec.componentPropDefs) write.set(main, { componentPropDefs: undefined })
   }
-  if (renamed.size) for (const main of mains) renameIn(write, main, renamed)
+  if (renamed.size) for (const main of mains) replacePropertyIds(write, main, renamed)
   return kept
 }
 
-function renameIn(write: Write, main: DocNode, renamed: ReadonlyMap<string, GUID>) {
+function replacePropertyIds(write: Write, main: DocNode, renamed: ReadonlyMap<string, GUID>) {
   for (const layer of tree(main)) {
     const entries = layer.rec.parameterConsumptionMap?.entries
     if (!entries?.some((entry) => renamed.has(textOf(entry.variableData?.value?.propRefValue?.defId))))
       continue
     write.set(layer, {
-      parameterConsumptionMap: { entries: entries.map((entry) => rebound(entry, renamed)) },
+      parameterConsumptionMap: { entries: entries.map((entry) => replaceIdInBinding(entry, renamed)) },
     })
   }
   for (const user of [...shelfOf(write.doc).users(main.key)]) {
     const { symbolData, componentPropAssignments } = user.rec
     const fields: Partial<NodeChange> = {}
-    const own = reassigned(componentPropAssignments, renamed)
+    const own = replaceIdsInValues(componentPropAssignments, renamed)
     if (own) fields.componentPropAssignments = own
     const entries = symbolData?.symbolOverrides
-    if (entries?.some((entry) => reassigned(entry.componentPropAssignments, renamed)))
+    if (entries?.some((entry) => replaceIdsInValues(entry.componentPropAssignments, renamed)))
       fields.symbolData = {
         ...symbolData,
         symbolOverrides: entries.map((entry) => {
-          const inner = reassigned(entry.componentPropAssignments, renamed)
+          const inner = replaceIdsInValues(entry.componentPropAssignments, renamed)
           return inner ? { ...entry, componentPropAssignments: inner } : entry
         }),
       }
@@ -76,13 +76,16 @@ function renameIn(write: Write, main: DocNode, renamed: ReadonlyMap<string, GUID
   }
 }
 
-function rebound(entry: VariableDataMapEntry, renamed: ReadonlyMap<string, GUID>): VariableDataMapEntry {
+function replaceIdInBinding(
+  entry: VariableDataMapEntry,
+  renamed: ReadonlyMap<string, GUID>,
+): VariableDataMapEntry {
   const data = entry.variableData!
   const defId = renamed.get(textOf(data?.value?.propRefValue?.defId))
   return defId ? { ...entry, variableData: { ...data, value: { propRefValue: { defId } } } } : entry
 }
 
-function reassigned(
+function replaceIdsInValues(
   assignments: readonly ComponentPropAssignment[] | undefined,
   renamed: ReadonlyMap<string, GUID>,
 ): ComponentPropAssignment[] | null {

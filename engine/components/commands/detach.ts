@@ -23,7 +23,7 @@ import { makeSlot } from './slots.ts'
  * Converts an instance to a frame with ordinary layers. Layout must have run before. Returns the new layers by the
  * component's layers from which they were made.
  */
-function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
+function detachInstance(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
   const write = it.steps.write!
   const { content } = expansionOf(node)
   const frame = {
@@ -39,7 +39,7 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
   }
   const { children } = content.body(node.laid.size).root
   const tell = handOver(it, node)
-  const outer = outerProperties(node)
+  const outer = propertiesFromOutside(node)
   const own = standalone(scaledRecord(content.root, content.scale), content.shown)
   const look: Record<string, unknown> = {}
   for (const field of SWAP_ROOT_FIELDS) look[field] = own[field]
@@ -61,7 +61,7 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
     true,
   )
   const made = makeStandalone(write, children as Sub[], node)
-  goByOuter(write, content, outer, made)
+  connectToOuterProperties(write, content, outer, made)
   giveTracks(write, node, (id) => made.get(content.main.find(id)!))
   const { label } = write
   tell(made, (frame) => makeSlot(it, frame))
@@ -71,7 +71,7 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
       instance: node.key,
       key: content.main.keyOf(source),
       scale: content.scale,
-      bound: boundBy(source),
+      bound: controlledFields(source),
     })
   // remove slot content that wasn't visible, because the component has no slot for it
   for (const child of [...node.nodes]) if (child.rec.isSlotContent) write.remove(child)
@@ -82,7 +82,7 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
  * Finds the properties of a nested instance whose values come from properties of the component that contains it.
  * Returns the ids of those outer properties, by the ids of the nested instance's properties.
  */
-function outerProperties(node: DocNode): ReadonlyMap<string, GUID> {
+function propertiesFromOutside(node: DocNode): ReadonlyMap<string, GUID> {
   const around = mainAround(node)
   const known = new Set(around && definerOf(around).rec.componentPropDefs?.map(({ id }) => textOf(id)))
   return new Map(
@@ -97,7 +97,7 @@ function outerProperties(node: DocNode): ReadonlyMap<string, GUID> {
  * Connects the layers of a detached nested instance directly to the properties of the component that contains it, which
  * had controlled them through the nested instance.
  */
-function goByOuter(
+function connectToOuterProperties(
   write: Write,
   content: Content,
   outer: ReadonlyMap<string, GUID>,
@@ -134,7 +134,7 @@ function goByOuter(
 }
 
 /** Returns the fields of a component's layer that component properties control, each with the id of its property. */
-const boundBy = ({ rec }: DocNode): [field: string, property: string][] =>
+const controlledFields = ({ rec }: DocNode): [field: string, property: string][] =>
   (rec.parameterConsumptionMap?.entries ?? []).flatMap((entry) => {
     const property = propertyOf(entry as never)
     return property && entry.variableField ? [[entry.variableField, property]] : []
@@ -143,9 +143,9 @@ const boundBy = ({ rec }: DocNode): [field: string, property: string][] =>
 /**
  * The path to an instance: the outermost instance in the document, then for each nested one the layer in its component.
  */
-type Way = readonly DocNode[]
-const wayTo = (layer: Layer): Way =>
-  layer instanceof InnerLayer ? [...wayTo(layer.holder), layer.node] : [layer as DocNode]
+type InstancePath = readonly DocNode[]
+const instancePathTo = (layer: Layer): InstancePath =>
+  layer instanceof InnerLayer ? [...instancePathTo(layer.holder), layer.node] : [layer as DocNode]
 
 /** Whether an instance shows any of these components, itself or through nested instances. */
 function showsOneOf(instance: DocNode, mains: ReadonlySet<DocNode>): boolean {
@@ -153,8 +153,8 @@ function showsOneOf(instance: DocNode, mains: ReadonlySet<DocNode>): boolean {
   return !!main && [...mains].some((each) => each === main.node || main.holds.has(each))
 }
 
-function detachAll(it: EngineInstance, refs: readonly string[]): string[] {
-  const ways = it.layers(refs).filter(isInstance).map(wayTo)
+function detachInstances(it: EngineInstance, refs: readonly string[]): string[] {
+  const ways = it.layers(refs).filter(isInstance).map(instancePathTo)
   if (!ways.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
   const done = new Map<DocNode, Map<DocNode, DocNode>>()
   const found = ways.map((way): DocNode | undefined => way[0])
@@ -173,7 +173,7 @@ function detachAll(it: EngineInstance, refs: readonly string[]): string[] {
         changed.clear()
       }
       isOld = false
-      done.set(node, detach(it, node))
+      done.set(node, detachInstance(it, node))
       const around = mainAround(node)
       if (around) changed.add(around)
     }
@@ -187,7 +187,7 @@ export const detachCommands: Record<string, Command> = {
   DETACH_INSTANCE: command(
     'Detach instance',
     { refs },
-    (it, _args, refs) => detachAll(it, refs),
+    (it, _args, refs) => detachInstances(it, refs),
     someInstance,
   ),
 }

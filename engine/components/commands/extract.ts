@@ -30,11 +30,11 @@ import { keepValues, shownValue } from './handover.ts'
 
 /**
  * Moves a new component out of the component or slot in which it was created, because it can't stay there. The
- * component is placed beside the outermost frame, and an instance takes its former position. `around` is the component
- * that contained it. Instances of `around` look the same as before, as their overrides and property values are passed
+ * component is placed beside the outermost frame, and an instance takes its former position. `outerComponent` is the component
+ * that contained it. Instances of `outerComponent` look the same as before, as their overrides and property values are passed
  * on to the new component.
  */
-export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | null) {
+export function moveOut(it: EngineInstance, main: DocNode, outerComponent: DocNode | null) {
   const write = it.steps.write!
   const parent = main.parent!
   const index = parent.nodes.indexOf(main)
@@ -49,10 +49,10 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | nul
   let top = parent
   while (top.parent && !holdsDesigns(top.parent.type)) top = top.parent
   it.settle()
-  const place = placeBeside(it, top, main.laid.size)
+  const place = freePositionBeside(it, top, main.laid.size)
   if (instance.transform) instance.transform = it.doc.seen(instance.transform, main)
-  if (around) valuesForOlder(it, main, around)
-  const taken = around && takeProperties(it, main, around)
+  if (outerComponent) convertOlderOverrides(it, main, outerComponent)
+  const taken = outerComponent && copyOuterProperties(it, main, outerComponent)
   const { defs = [], assignments = [] } = taken ?? {}
   const inner = new Set([...tree(main)].slice(1).map(({ rec }) => effectiveKey(rec)))
   write.move(main, main.page!, Number.POSITIVE_INFINITY)
@@ -70,11 +70,11 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | nul
     { ...instance, ...(assignments.length && { componentPropAssignments: assignments }) },
     index,
   )
-  if (around) leadInside(it, around, inner, taken!.rebound)
+  if (outerComponent) leadInside(it, outerComponent, inner, taken!.rebound)
 }
 
 /** Returns a free position for a layer of this size, to the right of a frame. */
-function placeBeside(it: EngineInstance, top: DocNode, { x: width, y: height }: Vector) {
+function freePositionBeside(it: EngineInstance, top: DocNode, { x: width, y: height }: Vector) {
   const { x, y, width: across } = layerBox(top)
   const right = x + across
   if (top.parent !== top.page) return translation(right + BESIDE, y)
@@ -89,7 +89,7 @@ type Binding = VariableDataMapEntry
  * can be passed on to the new component. If the property also controls other layers, the overridden layer is
  * disconnected from it instead.
  */
-function valuesForOlder(it: EngineInstance, main: DocNode, around: DocNode) {
+function convertOlderOverrides(it: EngineInstance, main: DocNode, outerComponent: DocNode) {
   const write = it.steps.write!
   const bindings = [...tree(main)].slice(1).flatMap((layer) =>
     (layer.rec.parameterConsumptionMap?.entries ?? []).flatMap((binding) => {
@@ -98,11 +98,11 @@ function valuesForOlder(it: EngineInstance, main: DocNode, around: DocNode) {
     }),
   )
   for (const { layer, binding, property, field } of bindings) {
-    const older = olderChanges(it, layer, property, field)
+    const older = findOlderOverrides(it, layer, property, field)
     if (!older.length) continue
     const isBound = ({ rec }: DocNode) =>
       rec.parameterConsumptionMap?.entries?.some((each) => propertyOf(each as never) === property)
-    if ([...tree(around)].some((each) => each !== layer && isBound(each))) {
+    if ([...tree(outerComponent)].some((each) => each !== layer && isBound(each))) {
       keepValues(it, [[layer, field]], property)
       const entries = layer.rec.parameterConsumptionMap!.entries!.filter((each) => each !== binding)
       write.set(layer, { ...shownValue(layer, field), parameterConsumptionMap: { entries } })
@@ -115,7 +115,7 @@ function valuesForOlder(it: EngineInstance, main: DocNode, around: DocNode) {
  * Finds the instances in which a layer has an override that is older than its component property. Returns them with the
  * overridden values.
  */
-function olderChanges(it: EngineInstance, layer: DocNode, property: string, field: string) {
+function findOlderOverrides(it: EngineInstance, layer: DocNode, property: string, field: string) {
   const changed = FIELDS_OF[field as 'VISIBLE'] ?? []
   return shelfOf(it.doc)
     .users(keyRef(effectiveKey(layer.rec)))
@@ -137,8 +137,8 @@ function olderChanges(it: EngineInstance, layer: DocNode, property: string, fiel
  * Copies the properties of the outer component that control layers of the new one. The returned `assignments` make the
  * instance pass the values of the original properties on to the copies.
  */
-function takeProperties(it: EngineInstance, main: DocNode, around: DocNode) {
-  const known = definerOf(around).rec.componentPropDefs ?? []
+function copyOuterProperties(it: EngineInstance, main: DocNode, outerComponent: DocNode) {
+  const known = definerOf(outerComponent).rec.componentPropDefs ?? []
   const taken = new Map<string, ComponentPropDef>()
   const assignments: ComponentPropAssignment[] = []
   const rebound = (entry: Binding): Binding => {
@@ -171,16 +171,16 @@ function takeProperties(it: EngineInstance, main: DocNode, around: DocNode) {
 
 /**
  * Updates the overrides of layers that were moved into a nested component. Their paths then lead through the nested
- * instance. `lost` contains the keys of the moved layers. `rebound` replaces bindings to the outer component's
+ * instance. `movedKeys` contains the keys of the moved layers. `convertBinding` replaces bindings to the outer component's
  * properties by bindings to those of the nested component.
  */
 export function leadInside(
   it: EngineInstance,
   main: DocNode,
-  lost: ReadonlySet<string>,
-  rebound = (binding: Binding) => binding,
+  movedKeys: ReadonlySet<string>,
+  convertBinding = (binding: Binding) => binding,
 ) {
-  if (!lost.size) return
+  if (!movedKeys.size) return
   it.settle()
   const through = new Map<string, GUID[]>()
   // components that were created together can be nested, so search at any depth
@@ -190,7 +190,7 @@ export function leadInside(
       const inner = layer.type === 'INSTANCE' ? contentOf(layer)?.main : null
       if (!inner || ways.has(inner)) continue
       ways.set(inner, [...way, parseGuid(key)])
-      for (const each of lost)
+      for (const each of movedKeys)
         if (inner.keys.has(each) && !through.has(each)) through.set(each, ways.get(inner)!)
     }
   const users = new Set([...through.keys()].flatMap((key) => shelfOf(it.doc).users(keyRef(key))))
@@ -205,7 +205,7 @@ export function leadInside(
       if (!holder || contentOf(holder)?.main.node !== main) return entry
       const guids = path.toSpliced(at, 0, ...through.get(pathKey([path[at]]))!)
       if (known.has(pathKey(guids))) return entry
-      const bindings = entry.parameterConsumptionMap?.entries?.map(rebound)
+      const bindings = entry.parameterConsumptionMap?.entries?.map(convertBinding)
       const moved = {
         ...entry,
         guidPath: { guids },
@@ -218,7 +218,7 @@ export function leadInside(
     if (!led.length) continue
     it.steps.write!.set(user, { symbolData: { ...user.rec.symbolData, symbolOverrides } })
     it.settle()
-    for (const entry of led) giveOlder(it, user, entry)
+    for (const entry of led) keepOlderOverride(it, user, entry)
   }
 }
 
@@ -226,7 +226,7 @@ export function leadInside(
  * Stores an overridden value also as the instance's value for the property that controls the layer. Otherwise, the
  * value that an outer component passes on to this property would replace the older override.
  */
-function giveOlder(it: EngineInstance, top: DocNode, entry: NodeChange) {
+function keepOlderOverride(it: EngineInstance, top: DocNode, entry: NodeChange) {
   const layer = layerAt(top, entry.guidPath?.guids)
   const holder = layer?.holder
   if (!(holder instanceof InnerLayer)) return

@@ -29,14 +29,14 @@ import { assignmentsFor } from '../properties.ts'
 import { assign, storedOf, writeEntry } from '../write.ts'
 
 type Fields = Partial<NodeChange>
-type Given = readonly ComponentPropAssignment[] | undefined
+type PropertyValues = readonly ComponentPropAssignment[] | undefined
 
 /** Returns the visible value of a field that a component property controls. */
 export function shownValue(layer: Layer, field: string): Fields {
   const shown = recordOf(layer)
   if (field === 'VISIBLE') return { visible: shown.visible }
   if (field === 'TEXT_DATA') return { textData: shown.textData }
-  if (field === 'SLOT_CONTENT_ID') return layer instanceof InnerLayer ? slotKept(layer) : {}
+  if (field === 'SLOT_CONTENT_ID') return layer instanceof InnerLayer ? slotOverrides(layer) : {}
   if (field !== 'OVERRIDDEN_SYMBOL_ID') return {}
   const main = layer instanceof InnerLayer ? contentOf(layer)?.main.node.guid : shown.overriddenSymbolID
   return main ? { overriddenSymbolID: main } : {}
@@ -45,7 +45,7 @@ export function shownValue(layer: Layer, field: string): Fields {
 /**
  * Returns the overrides with which an instance keeps a slot and its content, after the component has lost this slot.
  */
-function slotKept(layer: InnerLayer): Fields {
+function slotOverrides(layer: InnerLayer): Fields {
   const guid = layer.sub.filling?.guid
   const field = 'SLOT_CONTENT_ID'
   const own = storedOf(layer).parameterConsumptionMap?.entries ?? []
@@ -64,7 +64,10 @@ function slotKept(layer: InnerLayer): Fields {
 }
 
 /** Finds the layers of an instance whose fields are controlled by the given property values. */
-function* valuesIn(holder: Layer, given: Given): Generator<{ layer: InnerLayer; field: string; id: string }> {
+function* layersControlledBy(
+  holder: Layer,
+  given: PropertyValues,
+): Generator<{ layer: InnerLayer; field: string; id: string }> {
   const main = given?.length ? contentOf(holder)?.main : null
   if (!main) return
   const values = assignmentsFor(main, given)
@@ -77,7 +80,7 @@ function* valuesIn(holder: Layer, given: Given): Generator<{ layer: InnerLayer; 
     }
 }
 
-interface HandedOn {
+interface PassedOnValue {
   /** The nested instance that receives a value. */
   layer: InnerLayer
   /** The id of the outer instance's property from which the value comes. */
@@ -87,14 +90,14 @@ interface HandedOn {
 }
 
 /** Finds the nested instances to which an instance passes on its property values. */
-function* handedOn(holder: Layer, given: Given): Generator<HandedOn> {
+function* passedOnValues(holder: Layer, given: PropertyValues): Generator<PassedOnValue> {
   const content = given?.length ? contentOf(holder) : null
   if (!content) return
   const { main, assigned } = content
   const values = assignmentsFor(main, given)
   const before = holder instanceof InnerLayer ? holder.path : []
   for (const [key, { rec }] of main.keys) {
-    if (!rec.componentPropAssignments?.some(goesByProperty)) continue
+    if (!rec.componentPropAssignments?.some(refersToProperty)) continue
     const layer = layerAt(storedAround(holder), [...before, key].map(parseGuid))
     if (!(layer instanceof InnerLayer)) continue
     // include overrides, because an outer instance can set this property directly instead of passing on a value
@@ -103,27 +106,31 @@ function* handedOn(holder: Layer, given: Given): Generator<HandedOn> {
       const value = id && values.get(id)
       if (!value) continue
       // a reference to a property of the outer component isn't valid inside the nested one, so use the present value
-      const plain = goesByProperty(value) ? schemaValue(main.defs.get(id)!, assigned.get(id)) : value
+      const plain = refersToProperty(value) ? schemaValue(main.defs.get(id)!, assigned.get(id)) : value
       yield { layer, id, assignment: { ...plain, defID } }
     }
   }
 }
 
-const goesByProperty = ({ varValue }: ComponentPropAssignment) =>
+const refersToProperty = ({ varValue }: ComponentPropAssignment) =>
   propertyOf({ variableData: varValue }) !== null
 
 /** Yields an instance, and all instances inside it for which it sets property values, each with these values. */
-function* givenBy(top: DocNode): Generator<[holder: Layer, given: Given]> {
-  yield* withHandedOn(top, top.rec.componentPropAssignments)
+function* propertyValuesSetBy(top: DocNode): Generator<[holder: Layer, given: PropertyValues]> {
+  yield* withPassedOnValues(top, top.rec.componentPropAssignments)
   for (const { guidPath, componentPropAssignments } of top.rec.symbolData?.symbolOverrides ?? []) {
     const holder = componentPropAssignments && guidPath?.guids?.length ? layerAt(top, guidPath.guids) : null
-    if (holder) yield* withHandedOn(holder, componentPropAssignments)
+    if (holder) yield* withPassedOnValues(holder, componentPropAssignments)
   }
 }
 
-function* withHandedOn(holder: Layer, given: Given): Generator<[holder: Layer, given: Given]> {
+function* withPassedOnValues(
+  holder: Layer,
+  given: PropertyValues,
+): Generator<[holder: Layer, given: PropertyValues]> {
   yield [holder, given]
-  for (const { layer, assignment } of handedOn(holder, given)) yield* withHandedOn(layer, [assignment])
+  for (const { layer, assignment } of passedOnValues(holder, given))
+    yield* withPassedOnValues(layer, [assignment])
 }
 
 export type Bound = readonly [layer: DocNode, field: string]
@@ -135,18 +142,18 @@ export type Bound = readonly [layer: DocNode, field: string]
 export function keepValues(it: EngineInstance, bound: readonly Bound[], property: string) {
   it.settle()
   const kept: [InnerLayer, Fields][] = []
-  for (const [holder, given] of givenTo(
+  for (const [holder, given] of propertyValuesForLayers(
     it,
     bound.map(([layer]) => layer),
   ))
-    for (const { layer, field, id } of valuesIn(holder, given))
+    for (const { layer, field, id } of layersControlledBy(holder, given))
       if (id === property && bound.some(([node, own]) => node === layer.node && own === field))
         kept.push([layer, shownValue(layer, field)])
   for (const [layer, fields] of kept) writeEntry(it.steps.write!, layer, fields)
 }
 
 /** Yields all instances of the components that contain these layers, each with the property values that it sets. */
-function* givenTo(it: EngineInstance, layers: readonly DocNode[]) {
+function* propertyValuesForLayers(it: EngineInstance, layers: readonly DocNode[]) {
   const shelf = shelfOf(it.doc)
   const tops = new Set<DocNode>()
   const add = (user: DocNode) => user.type === 'INSTANCE' && tops.add(user)
@@ -155,9 +162,10 @@ function* givenTo(it: EngineInstance, layers: readonly DocNode[]) {
     for (const instance of main ? shelf.users(main.key) : []) {
       if (!add(instance)) continue
       for (const user of shelf.users(keyRef(effectiveKey(instance.rec)))) add(user)
-      if (instance.rec.componentPropAssignments?.some(goesByProperty)) mains.add(mainAround(instance.parent))
+      if (instance.rec.componentPropAssignments?.some(refersToProperty))
+        mains.add(mainAround(instance.parent))
     }
-  for (const top of tops) yield* givenBy(top)
+  for (const top of tops) yield* propertyValuesSetBy(top)
 }
 
 /**
@@ -166,9 +174,9 @@ function* givenTo(it: EngineInstance, layers: readonly DocNode[]) {
  */
 export function keepHandedOn(it: EngineInstance, nested: readonly DocNode[], property: string) {
   it.settle()
-  const kept: HandedOn[] = []
-  for (const [holder, given] of givenTo(it, nested))
-    for (const each of handedOn(holder, given))
+  const kept: PassedOnValue[] = []
+  for (const [holder, given] of propertyValuesForLayers(it, nested))
+    for (const each of passedOnValues(holder, given))
       if (each.id === property && nested.includes(each.layer.node)) kept.push(each)
   for (const { layer, assignment } of kept) {
     const { defID, value, varValue } = assignment
@@ -201,7 +209,7 @@ export function handDown(it: EngineInstance, layers: readonly DocNode[], def: Co
  * The fields that determine how a layer looks, except for its size. The size follows from these fields, or can't be
  * overridden.
  */
-const LOOK: readonly (keyof NodeChange)[] = [
+const APPEARANCE_FIELDS: readonly (keyof NodeChange)[] = [
   'visible',
   'textData',
   ...SHAPE_PROPERTIES,
@@ -209,7 +217,7 @@ const LOOK: readonly (keyof NodeChange)[] = [
   ...FLOW_FIELDS,
 ]
 
-interface Look {
+interface LayerAppearance {
   /** The layer inside the instance. Null for the instance itself. */
   layer: InnerLayer | null
   shown: Fields
@@ -219,10 +227,10 @@ interface Look {
  * Returns the visible values of an instance and the layers inside it, as they would be without scaling. The keys are
  * the layers of the component.
  */
-function looksIn(holder: Layer): Map<DocNode, Look> {
+function appearancesIn(holder: Layer): Map<DocNode, LayerAppearance> {
   const { main, shown, scale } = contentOf(holder)!
-  const looks = new Map<DocNode, Look>()
-  const note = (node: DocNode, layer: Look['layer'], fields: Fields) =>
+  const looks = new Map<DocNode, LayerAppearance>()
+  const note = (node: DocNode, layer: LayerAppearance['layer'], fields: Fields) =>
     looks.set(node, {
       layer,
       shown: scale === 1 ? fields : { ...fields, ...scaledFields(fields, 1 / scale, true) },
@@ -239,18 +247,21 @@ function looksIn(holder: Layer): Map<DocNode, Look> {
   return looks
 }
 
-const givenByProperties = ({ rec }: DocNode): readonly string[] =>
+const fieldsControlledByProperties = ({ rec }: DocNode): readonly string[] =>
   (rec.parameterConsumptionMap?.entries ?? []).flatMap((entry) =>
     propertyOf(entry as never) ? (FIELDS_OF[entry.variableField!] ?? []) : [],
   )
 
 /** Finds the overrides that make the layers of a nested instance look like the variant that `holder` shows. */
-function* lookOfVariant(nested: DocNode, holder: Layer): Generator<[layer: Look['layer'], fields: Fields]> {
+function* overridesForVariant(
+  nested: DocNode,
+  holder: Layer,
+): Generator<[layer: LayerAppearance['layer'], fields: Fields]> {
   const [main, other] = [nested, holder].map((each) => contentOf(each)?.main)
   // an unrelated component has different layers, so its look can't be transferred
   if (!main || !other || main === other || familyOf(main.node) !== familyOf(other.node)) return
-  const theirs = looksIn(holder)
-  for (const [node, { layer, shown: own }] of looksIn(nested)) {
+  const theirs = appearancesIn(holder)
+  for (const [node, { layer, shown: own }] of appearancesIn(nested)) {
     const stands = layer ? other.counterpart(node) : other.node
     const look = stands && theirs.get(stands)?.shown
     if (!look) {
@@ -258,8 +269,8 @@ function* lookOfVariant(nested: DocNode, holder: Layer): Generator<[layer: Look[
       continue
     }
     // skip fields that are controlled by properties, as their values are transferred separately
-    const given = new Set([node, stands].flatMap(givenByProperties))
-    const differing = LOOK.filter(
+    const given = new Set([node, stands].flatMap(fieldsControlledByProperties))
+    const differing = APPEARANCE_FIELDS.filter(
       (field) => !given.has(field) && !sameValue(effective(own, field), effective(look, field)),
     )
     const fields = Object.fromEntries(
@@ -273,7 +284,7 @@ function* lookOfVariant(nested: DocNode, holder: Layer): Generator<[layer: Look[
   }
 }
 
-interface Change {
+interface OuterOverride {
   /** The outermost instance, which stores the override. */
   top: DocNode
   /** The override as it is stored before the replacement. */
@@ -296,18 +307,18 @@ interface Change {
   content?: string
 }
 
-function namesTo(sub: Sub): Change['names'] {
+function namePathTo(sub: Sub): OuterOverride['names'] {
   const { parent } = sub
   if (!parent) return []
   const name = sub.node.rec.name ?? ''
-  return [...namesTo(parent), [name, called(name, parent.children).indexOf(sub)]]
+  return [...namePathTo(parent), [name, layersWithName(name, parent.children).indexOf(sub)]]
 }
 
 /**
  * The new layer to which an override applies after the replacement. If it is a nested instance, `after` contains the
  * keys of the layers inside it.
  */
-interface Own {
+interface NewTarget {
   layer: DocNode
   after: readonly string[]
 }
@@ -316,20 +327,26 @@ interface Own {
  * Finds the layer for an override by name, in a frame that has replaced the instance. The layer may have been moved
  * into another frame or a component in the meantime.
  */
-function ownByName(frame: DocNode, { names }: Change): Own | null {
+function findTargetByName(frame: DocNode, { names }: OuterOverride): NewTarget | null {
   let found: Layer | undefined = frame
-  for (const [name, nth] of names) found = found && called(name, found.children)[nth]
+  for (const [name, nth] of names) found = found && layersWithName(name, found.children)[nth]
   if (!found) {
-    const alike = called(names.at(-1)![0], layersIn(frame))
+    const alike = layersWithName(names.at(-1)![0], descendantsOf(frame))
     if (alike.length === 1) found = alike[0]
   }
   return found ? { layer: storedAround(found), after: found instanceof InnerLayer ? found.path : [] } : null
 }
 
-const called = (name: string, layers: readonly Layer[]) => layers.filter(({ node }) => node.rec.name === name)
-const layersIn = (layer: Layer): Layer[] => layer.children.flatMap((each) => [each, ...layersIn(each)])
+const layersWithName = (name: string, layers: readonly Layer[]) =>
+  layers.filter(({ node }) => node.rec.name === name)
+const descendantsOf = (layer: Layer): Layer[] =>
+  layer.children.flatMap((each) => [each, ...descendantsOf(each)])
 
-function ownOf(made: ReadonlyMap<DocNode, DocNode>, nested: DocNode, { layer, after }: Change): Own | null {
+function findTarget(
+  made: ReadonlyMap<DocNode, DocNode>,
+  nested: DocNode,
+  { layer, after }: OuterOverride,
+): NewTarget | null {
   const own = layer ? made.get(layer) : nested
   return own ? { layer: own, after } : null
 }
@@ -351,10 +368,10 @@ export function handOver(
   if (!around || !shelf.users(key).length) return () => {}
   it.settle()
   const { main, scale = 1 } = contentOf(nested) ?? {}
-  const changes: Change[] = []
+  const changes: OuterOverride[] = []
   for (const top of shelf.users(key))
     for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
-      const way = wayInto(layerAt(top, entry.guidPath?.guids))
+      const way = instancesTo(layerAt(top, entry.guidPath?.guids))
       const at = way.findIndex(({ node }) => node === nested)
       if (at < 0) continue
       const holder = way[at]!
@@ -367,7 +384,7 @@ export function handOver(
           // the outer instance may show another variant here
           layer: layer ? (main?.counterpart(layer.node) ?? layer.node) : null,
           after: deeper.map(({ path }) => path.at(-1)!),
-          names: inside.flatMap(({ sub }) => namesTo(sub)),
+          names: inside.flatMap(({ sub }) => namePathTo(sub)),
           fields,
           content,
         })
@@ -377,12 +394,12 @@ export function handOver(
         continue
       }
       const { componentPropAssignments, overriddenSymbolID, ...fields } = entry
-      for (const [layer, look] of lookOfVariant(nested, holder)) add(layer ? [layer] : [], look)
+      for (const [layer, look] of overridesForVariant(nested, holder)) add(layer ? [layer] : [], look)
       add([], fields)
-      for (const { layer, field } of valuesIn(holder, componentPropAssignments))
+      for (const { layer, field } of layersControlledBy(holder, componentPropAssignments))
         add([layer], shownValue(layer, field), layer.sub.filling?.key)
       const handed = new Map<InnerLayer, ComponentPropAssignment[]>()
-      for (const { layer, assignment } of handedOn(holder, componentPropAssignments))
+      for (const { layer, assignment } of passedOnValues(holder, componentPropAssignments))
         handed.set(layer, [...(handed.get(layer) ?? []), assignment])
       for (const [layer, assignments] of handed) add([layer], { componentPropAssignments: assignments })
     }
@@ -391,7 +408,7 @@ export function handOver(
     const keeps = isComponentSet(mainAround(made instanceof DocNode ? made : nested)?.parent)
     for (const change of changes) {
       const { top, entry, before, fields, content } = change
-      const own = made instanceof DocNode ? ownByName(made, change) : ownOf(made, nested, change)
+      const own = made instanceof DocNode ? findTargetByName(made, change) : findTarget(made, nested, change)
       if (!own) continue
       const { layer, after } = own
       // if the component can't have the slot again, the instance keeps a slot of its own
@@ -420,5 +437,5 @@ export function handOver(
 }
 
 /** Returns the nested instances that contain a layer, outermost first, and then the layer itself. */
-const wayInto = (layer: Layer | null): InnerLayer[] =>
-  layer instanceof InnerLayer ? [...wayInto(layer.holder), layer] : []
+const instancesTo = (layer: Layer | null): InnerLayer[] =>
+  layer instanceof InnerLayer ? [...instancesTo(layer.holder), layer] : []

@@ -46,7 +46,7 @@ export function instanceFields(main: DocNode): Partial<NodeChange> {
   }
 }
 
-const INSERT = {
+const INSERT_ARGS = {
   main: text('a component or set'),
   x: optional(number('of its corner on the page')),
   y: optional(number()),
@@ -54,7 +54,7 @@ const INSERT = {
   parent: optional(text('a layer; else the page')),
 }
 
-function insert(it: EngineInstance, args: Given<typeof INSERT>): string[] {
+function insertInstance(it: EngineInstance, args: Given<typeof INSERT_ARGS>): string[] {
   const main = needMain(it, args.main)
   const asked = args.parent === undefined ? it.page : it.doc.layer(args.parent)
   if (!asked) it.refuse({ code: 'not-found', name: 'The parent' })
@@ -90,12 +90,12 @@ export function swapTo(it: EngineInstance, layer: Layer, main: DocNode) {
   refuseCircle(it, main, top)
   refuseWithin(it, main, layer.holder)
   carryOver(it, [top], () => {
-    if (layer === top) swapTop(it, top, main)
+    if (layer === top) showComponentOnPage(it, top, main)
     else it.steps.write!.setShown(layer, { overriddenSymbolID: main.guid })
   })
 }
 
-function swapTop(it: EngineInstance, node: DocNode, main: DocNode) {
+function showComponentOnPage(it: EngineInstance, node: DocNode, main: DocNode) {
   const write = it.steps.write!
   const { symbolData, parameterConsumptionMap } = node.rec
   if (
@@ -117,7 +117,7 @@ function swapTop(it: EngineInstance, node: DocNode, main: DocNode) {
   })
 }
 
-function swap(it: EngineInstance, id: string, layer: Layer) {
+function swapComponent(it: EngineInstance, id: string, layer: Layer) {
   let main = needMain(it, id)
   const set = it.doc.node(id)
   const shown = contentOf(layer)?.main.node
@@ -134,9 +134,9 @@ function swap(it: EngineInstance, id: string, layer: Layer) {
   swapTo(it, layer, main)
 }
 
-const SET_PROPERTY = { refs, prop: text('its id, name or "Name#id"'), value: anything() }
+const SET_PROPERTY_ARGS = { refs, prop: text('its id, name or "Name#id"'), value: anything() }
 
-function setProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY>, layer: Layer) {
+function setInstanceProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY_ARGS>, layer: Layer) {
   const property = propertyOn(layer, args.prop)
   const main = contentOf(layer)?.main.node
   const set = main && familyOf(main)
@@ -147,7 +147,7 @@ function setProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY>, layer
     const alias = aliasIn(args.value)
     if (alias) {
       if (!property) it.refuse({ code: 'no-such-field', name })
-      assign(it.steps.write!, layer, property.id, { varValue: boundTo(it, alias, property.def) })
+      assign(it.steps.write!, layer, property.id, { varValue: variableBindingFor(it, alias, property.def) })
       return
     }
     const variants = variantsIn(set)
@@ -175,7 +175,7 @@ function setProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY>, layer
   if (alias) {
     assign(it.steps.write!, layer, id, {
       ...schemaValue(def, property.value),
-      varValue: boundTo(it, alias, def),
+      varValue: variableBindingFor(it, alias, def),
     })
     return
   }
@@ -194,7 +194,7 @@ function setProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY>, layer
   else write()
 }
 
-function boundTo(it: EngineInstance, id: string, def: ComponentPropDef) {
+function variableBindingFor(it: EngineInstance, id: string, def: ComponentPropDef) {
   const variable = shelfOf(it.doc).variable(id)
   if (!variable) it.refuse({ code: 'not-found', name: 'The variable' })
   if (!takesVariable(def, variable.type)) it.refuse({ code: 'wrong-type', name: variable.name })
@@ -202,17 +202,17 @@ function boundTo(it: EngineInstance, id: string, def: ComponentPropDef) {
 }
 
 export const instanceCommands: Record<string, Command> = {
-  INSERT_INSTANCE: command('Insert instance', INSERT, insert),
+  INSERT_INSTANCE: command('Insert instance', INSERT_ARGS, insertInstance),
   SWAP_INSTANCE: command(
     'Swap instance',
     { refs, main: text('a component or set') },
-    (it, { main }, refs) => onEach(it, refs, isInstance, (layer) => swap(it, main, layer)),
+    (it, { main }, refs) => onEach(it, refs, isInstance, (layer) => swapComponent(it, main, layer)),
     someInstance,
   ),
   SET_COMPONENT_PROPERTY: command(
     'Set property',
-    SET_PROPERTY,
-    (it, args, refs) => onEach(it, refs, isInstance, (layer) => setProperty(it, args, layer)),
+    SET_PROPERTY_ARGS,
+    (it, args, refs) => onEach(it, refs, isInstance, (layer) => setInstanceProperty(it, args, layer)),
     someInstance,
   ),
 }

@@ -14,28 +14,28 @@ import { InnerLayer } from '../inner.ts'
 import { needInstance, nodesOf, someInstance, textOf } from './common.ts'
 
 /** The selection and view from which the user went to a main component. RETURN_TO_INSTANCE restores them. */
-interface Origin {
+interface ReturnPosition {
   refs: readonly string[]
   page: string | null
   camera: Camera
 }
-const origins = new WeakMap<EngineInstance, Origin>()
+const returnPositions = new WeakMap<EngineInstance, ReturnPosition>()
 
-function goToMain(it: EngineInstance, _args: unknown, refs: readonly string[]) {
+function goToMainComponent(it: EngineInstance, _args: unknown, refs: readonly string[]) {
   const layer = needInstance(it, refs)
   const main = contentOf(layer)?.main.node
   if (!main?.page || main.page.rec.internalOnly || main.rec.sourceLibraryKey)
     it.refuse({ code: 'main-elsewhere' })
-  origins.set(it, { refs: [...refs], page: it.pageKey, camera: { ...it.camera } })
+  returnPositions.set(it, { refs: [...refs], page: it.pageKey, camera: { ...it.camera } })
   it.showPage(main.page)
   it.select([main.key])
   if (it.viewport.width) it.setCamera(cameraFor(it, layerBox(main), 1))
   it.raise({ type: 'INSTANCE_NAVIGATION', returnTo: refs[0]! })
 }
 
-function goBack(it: EngineInstance) {
-  const origin = origins.get(it)
-  origins.delete(it)
+function returnToInstance(it: EngineInstance) {
+  const origin = returnPositions.get(it)
+  returnPositions.delete(it)
   it.raise({ type: 'INSTANCE_NAVIGATION' })
   if (!origin) it.refuse({ code: 'nothing-to-apply' })
   const refs = origin.refs.flatMap((ref) => {
@@ -49,7 +49,7 @@ function goBack(it: EngineInstance) {
 }
 
 /** Finds the component set to which a deleted variant belonged, by the ids of its variant properties. */
-function setOfVariant(it: EngineInstance, main: DocNode): DocNode | null {
+function findSetOfDeletedVariant(it: EngineInstance, main: DocNode): DocNode | null {
   const ids = new Set(main.rec.variantPropSpecs?.map((spec) => textOf(spec.propDefId)))
   if (!ids.size) return null
   for (const node of it.doc.all())
@@ -58,7 +58,7 @@ function setOfVariant(it: EngineInstance, main: DocNode): DocNode | null {
   return null
 }
 
-function restore(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
+function restoreComponent(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
   const write = it.steps.write!
   const layer = it.doc.layer(refs[0] ?? '')
   const node = nodesOf(it, refs)[0]
@@ -76,7 +76,7 @@ function restore(it: EngineInstance, _args: unknown, refs: readonly string[]): s
   // the component comes from a library, or was pasted together with an instance
   const isForeign = !!sourceLibraryKey || (!isSoftDeleted && !!main.page?.rec.internalOnly)
   if (!isSoftDeleted && !isForeign) it.refuse({ code: 'nothing-to-apply' })
-  const set = isSoftDeleted ? setOfVariant(it, main) : null
+  const set = isSoftDeleted ? findSetOfDeletedVariant(it, main) : null
   if (set && set !== main) {
     write.move(main, set, Number.POSITIVE_INFINITY, { keepLocal: true })
     write.set(main, { isSoftDeleted: undefined })
@@ -110,10 +110,10 @@ function restore(it: EngineInstance, _args: unknown, refs: readonly string[]): s
 }
 
 export const navigateCommands: Record<string, Command> = {
-  GO_TO_MAIN_COMPONENT: command(undefined, { refs }, goToMain, someInstance),
-  RETURN_TO_INSTANCE: command(undefined, {}, goBack, (it) => origins.has(it)),
+  GO_TO_MAIN_COMPONENT: command(undefined, { refs }, goToMainComponent, someInstance),
+  RETURN_TO_INSTANCE: command(undefined, {}, returnToInstance, (it) => returnPositions.has(it)),
   RESTORE_COMPONENT: {
-    ...command('Restore component', { refs }, restore),
+    ...command('Restore component', { refs }, restoreComponent),
     copies: true,
   },
 }

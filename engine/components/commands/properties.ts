@@ -47,7 +47,7 @@ import { combine } from './create.ts'
 import { tree } from './defs.ts'
 import { type Bound, handDown, keepValues, shownValue } from './handover.ts'
 
-const TYPES: Readonly<Record<ComponentPropType, { word: string; base: string }>> = {
+const PROPERTY_TYPE_NAMES: Readonly<Record<ComponentPropType, { word: string; base: string }>> = {
   BOOL: { word: 'boolean', base: 'Boolean' },
   TEXT: { word: 'text', base: 'Text' },
   NUMBER: { word: 'number', base: 'Number' },
@@ -56,8 +56,8 @@ const TYPES: Readonly<Record<ComponentPropType, { word: string; base: string }>>
   SLOT: { word: 'slot', base: 'Slot' },
 }
 
-const PROPERTY = { refs, prop: text('its id, name or "Name#id"') }
-const DETAILS = {
+const PROPERTY_ARGS = { refs, prop: text('its id, name or "Name#id"') }
+const DETAIL_ARGS = {
   name: optional(text()),
   defaultValue: optional(anything()),
   description: optional(text()),
@@ -65,10 +65,10 @@ const DETAILS = {
   slotPropConfig: optional(anything()),
 }
 
-const rootsOf = (definer: DocNode) => (isComponentSet(definer) ? variantsIn(definer) : [definer])
+const componentsOf = (definer: DocNode) => (isComponentSet(definer) ? variantsIn(definer) : [definer])
 
 /** Finds a property by its id, its name or "Name#id". */
-function findDef(definer: DocNode, prop: string): ComponentPropDef | undefined {
+function findProperty(definer: DocNode, prop: string): ComponentPropDef | undefined {
   const id = prop.slice(prop.lastIndexOf('#') + 1)
   const defs = definer.rec.componentPropDefs ?? []
   return defs.find((def) => textOf(def.id) === id) ?? defs.find((def) => def.name === prop)
@@ -78,32 +78,36 @@ function findDef(definer: DocNode, prop: string): ComponentPropDef | undefined {
  * Finds a variant property by its name. No two of a set may have the same name, because the names of variants only
  * contain the properties' names, not their ids.
  */
-const variantDef = (definer: DocNode, name: string) =>
+const findVariantProperty = (definer: DocNode, name: string) =>
   definer.rec.componentPropDefs?.find((def) => def.type === 'VARIANT' && def.name === name)
 
-function needDef(it: EngineInstance, definer: DocNode, prop: string): ComponentPropDef {
-  const def = findDef(definer, prop)
+function requireProperty(it: EngineInstance, definer: DocNode, prop: string): ComponentPropDef {
+  const def = findProperty(definer, prop)
   if (!def) it.refuse({ code: 'not-found', name: 'The property' })
   return def
 }
 
-const ADD = {
+const ADD_ARGS = {
   refs,
   type: oneOf('BOOL', 'TEXT', 'NUMBER', 'INSTANCE_SWAP', 'VARIANT', 'SLOT'),
   bind: optional(list(text(), 'layers that go by it')),
-  ...DETAILS,
+  ...DETAIL_ARGS,
   plugin: optional(flag('a plugin asks')),
 }
 
-export function addProperty(it: EngineInstance, args: Given<typeof ADD>, refs: readonly string[]): string[] {
+export function addProperty(
+  it: EngineInstance,
+  args: Given<typeof ADD_ARGS>,
+  refs: readonly string[],
+): string[] {
   const { type } = args
-  const kind = TYPES[type]
+  const kind = PROPERTY_TYPE_NAMES[type]
   named(it, `Create ${kind.word} property`)
   const write = it.steps.write!
   let definer = needDefiner(it, refs)
   const given = args.name?.trim() ?? ''
   if (type === 'VARIANT') needVariantWords(it, given || kind.base, String(args.defaultValue ?? 'Default'))
-  if (type === 'VARIANT' && !isComponentSet(definer)) definer = setOf(it, definer)
+  if (type === 'VARIANT' && !isComponentSet(definer)) definer = createSetAround(it, definer)
   if (type === 'INSTANCE_SWAP' && args.defaultValue !== undefined)
     refuseCircleIn(it, needMain(it, args.defaultValue), definer)
   const layers = nodesOf(it, args.bind ?? [])
@@ -115,7 +119,7 @@ export function addProperty(it: EngineInstance, args: Given<typeof ADD>, refs: r
   if (layers.some((layer) => !inside(layer) || !canBind(def0 as DefLike, layer.rec.type)))
     it.refuse({ code: 'wrong-type', name: layers[0]!.rec.name })
   const defs = definer.rec.componentPropDefs ?? []
-  const isFree = given && !(type === 'VARIANT' && variantDef(definer, given))
+  const isFree = given && !(type === 'VARIANT' && findVariantProperty(definer, given))
   const name = isFree
     ? given
     : newPropertyName(defs as DefLike[], given || layers[0]?.get('name') || kind.base)
@@ -135,7 +139,7 @@ export function addProperty(it: EngineInstance, args: Given<typeof ADD>, refs: r
     ...newPropertyDef(type, id, name, value),
     ...(boundVariable(varValue) && { varValue }),
     sortPosition: keyAfter(last),
-    ...details(args),
+    ...detailFields(args),
   }
   write.set(definer, { componentPropDefs: [...defs, def] })
   if (type === 'VARIANT') {
@@ -154,7 +158,7 @@ export function addProperty(it: EngineInstance, args: Given<typeof ADD>, refs: r
  * Creates a component set around a single component, to which the caller adds a variant property. Removes the property
  * that `combine` creates by default, unless it comes from the component's name.
  */
-function setOf(it: EngineInstance, main: DocNode): DocNode {
+function createSetAround(it: EngineInstance, main: DocNode): DocNode {
   const isNamed = parseVariantName(main.rec.name ?? '') !== null
   const set = combine(it, [main])
   if (isNamed) return set
@@ -164,7 +168,7 @@ function setOf(it: EngineInstance, main: DocNode): DocNode {
   return set
 }
 
-function details(args: Given<typeof DETAILS>): Partial<ComponentPropDef> {
+function detailFields(args: Given<typeof DETAIL_ARGS>): Partial<ComponentPropDef> {
   const found: Partial<ComponentPropDef> = {}
   if (args.description !== undefined) found.description = args.description || undefined
   if (args.preferredValues)
@@ -185,10 +189,15 @@ export function rebindLayer(it: EngineInstance, layer: DocNode, field: string, d
   const old = layer.rec.parameterConsumptionMap?.entries?.find((each) => each.variableField === field)
   const left = old && propertyOf(old as never)
   if (left && left !== textOf(def?.id)) keepValues(it, [[layer, field]], left)
-  bindLayer(it, layer, field, def)
+  writePropertyBinding(it, layer, field, def)
 }
 
-function bindLayer(it: EngineInstance, layer: DocNode, field: string, def: ComponentPropDef | null) {
+function writePropertyBinding(
+  it: EngineInstance,
+  layer: DocNode,
+  field: string,
+  def: ComponentPropDef | null,
+) {
   if (def?.type === 'SLOT' && layer.get('stackMode') === 'GRID') it.refuse({ code: 'grid-slot' })
   // a disconnected layer keeps its present value
   if (!def) it.steps.write!.set(layer, shownValue(layer, field))
@@ -199,20 +208,20 @@ function bindLayer(it: EngineInstance, layer: DocNode, field: string, def: Compo
   })
 }
 
-const EDIT = {
-  ...PROPERTY,
-  ...DETAILS,
+const EDIT_ARGS = {
+  ...PROPERTY_ARGS,
+  ...DETAIL_ARGS,
   oldValue: optional(text('a variant’s value, to rename')),
   newValue: optional(text()),
 }
 
-function editProperty(it: EngineInstance, args: Given<typeof EDIT>, refs: readonly string[]) {
+function editProperty(it: EngineInstance, args: Given<typeof EDIT_ARGS>, refs: readonly string[]) {
   const definer = needDefiner(it, refs)
-  const def = needDef(it, definer, args.prop)
+  const def = requireProperty(it, definer, args.prop)
   const write = it.steps.write!
   const variant = def.type === 'VARIANT'
   const old = def.name ?? ''
-  const change: Partial<ComponentPropDef> = details(args)
+  const change: Partial<ComponentPropDef> = detailFields(args)
   if (args.defaultValue !== undefined && def.type === 'INSTANCE_SWAP')
     refuseCircleIn(it, needMain(it, args.defaultValue), definer)
   if (args.defaultValue !== undefined)
@@ -222,7 +231,7 @@ function editProperty(it: EngineInstance, args: Given<typeof EDIT>, refs: readon
     })
   const name = args.name?.trim() ?? ''
   if (name && name !== old) {
-    if (variant && variantDef(definer, name)) it.refuse({ code: 'name-taken', name })
+    if (variant && findVariantProperty(definer, name)) it.refuse({ code: 'name-taken', name })
     change.name = name
     if (Object.keys(change).length === 1) named(it, 'Rename property')
   }
@@ -265,13 +274,13 @@ function editProperty(it: EngineInstance, args: Given<typeof EDIT>, refs: readon
   if (!change.initialValue || variant) return
   // store the new default in the layers, too, so that they keep it when they are moved out of the component
   it.settle()
-  for (const [layer, field] of boundLayers(definer, textOf(def.id)))
+  for (const [layer, field] of layersBoundTo(definer, textOf(def.id)))
     write.set(layer, shownValue(layer, field))
 }
 
 /** Returns the layers that a property controls, each with the name of the controlled field. */
-const boundLayers = (definer: DocNode, id: string): Bound[] =>
-  rootsOf(definer)
+const layersBoundTo = (definer: DocNode, id: string): Bound[] =>
+  componentsOf(definer)
     .flatMap((root) => [...tree(root)])
     .flatMap((layer) => {
       const entry = layer.rec.parameterConsumptionMap?.entries?.find(
@@ -280,24 +289,24 @@ const boundLayers = (definer: DocNode, id: string): Bound[] =>
       return entry ? [[layer, entry.variableField!]] : []
     })
 
-function deleteProperty(it: EngineInstance, args: Given<typeof PROPERTY>, refs: readonly string[]) {
+function deleteProperty(it: EngineInstance, args: Given<typeof PROPERTY_ARGS>, refs: readonly string[]) {
   const definer = needDefiner(it, refs)
-  const def = needDef(it, definer, args.prop)
+  const def = requireProperty(it, definer, args.prop)
   const defs = definer.rec.componentPropDefs!
   const variant = def.type === 'VARIANT'
   if (variant && defs.filter(({ type }) => type === 'VARIANT').length < 2)
     it.refuse({ code: 'last-variant-property', name: def.name })
   const write = it.steps.write!
   const id = textOf(def.id)
-  const bound = boundLayers(definer, id)
+  const bound = layersBoundTo(definer, id)
   keepValues(it, bound, id)
   handDown(
     it,
-    rootsOf(definer).flatMap((root) => [...tree(root)]),
+    componentsOf(definer).flatMap((root) => [...tree(root)]),
     def,
   )
-  for (const [layer, field] of bound) bindLayer(it, layer, field, null)
-  for (const root of variant ? rootsOf(definer) : []) {
+  for (const [layer, field] of bound) writePropertyBinding(it, layer, field, null)
+  for (const root of variant ? componentsOf(definer) : []) {
     const pairs = (parseVariantName(root.rec.name ?? '') ?? []).filter(([name]) => name !== def.name)
     write.set(root, {
       name: formatVariantName(pairs),
@@ -312,9 +321,9 @@ function deleteProperty(it: EngineInstance, args: Given<typeof PROPERTY>, refs: 
   })
 }
 
-const BIND = { refs, field: text('VISIBLE, TEXT_DATA …'), prop: text('its id or name; "" detaches') }
+const BIND_ARGS = { refs, field: text('VISIBLE, TEXT_DATA …'), prop: text('its id or name; "" detaches') }
 
-function bindProperty(it: EngineInstance, args: Given<typeof BIND>, refs: readonly string[]) {
+function bindProperty(it: EngineInstance, args: Given<typeof BIND_ARGS>, refs: readonly string[]) {
   const { field } = args
   named(it, args.prop ? 'Apply property' : 'Detach property')
   const isStored = (layer: Layer) => !layer.holder
@@ -322,36 +331,40 @@ function bindProperty(it: EngineInstance, args: Given<typeof BIND>, refs: readon
     const layer = shown as DocNode
     const main = mainAround(layer.parent)
     if (!main) it.refuse({ code: 'not-a-component', name: layer.rec.name })
-    const def = args.prop ? needDef(it, definerOf(main), args.prop) : null
+    const def = args.prop ? requireProperty(it, definerOf(main), args.prop) : null
     if (def && (!canBind(def as DefLike, layer.rec.type) || BINDING_OF[def.type!]?.field !== field))
       it.refuse({ code: 'wrong-type', name: def.name })
     rebindLayer(it, layer, field, def)
   })
 }
 
-const EXPOSE = { refs, exposed: flag() }
+const EXPOSE_ARGS = { refs, exposed: flag() }
 
 /**
  * Sets whether instances of a component also list the properties of an instance nested in it. Applies to the
  * corresponding nested instance in every variant.
  */
-function expose(it: EngineInstance, { exposed }: Given<typeof EXPOSE>, refs: readonly string[]) {
+function exposeNestedInstance(
+  it: EngineInstance,
+  { exposed }: Given<typeof EXPOSE_ARGS>,
+  refs: readonly string[],
+) {
   const nested = nodesOf(it, refs)[0]
   const main = nested && mainAround(nested.parent)
   if (!nested || nested.rec.type !== 'INSTANCE' || !main)
     it.refuse({ code: 'nothing-to-apply', name: nested?.rec.name })
   named(it, exposed ? 'Expose properties' : 'Hide properties')
   const key = effectiveKey(nested.rec)
-  for (const root of rootsOf(definerOf(main)))
+  for (const root of componentsOf(definerOf(main)))
     for (const layer of tree(root))
       if (layer === nested || (layer.rec.type === 'INSTANCE' && effectiveKey(layer.rec) === key))
         it.steps.write!.set(layer, { propsAreBubbled: exposed || undefined })
 }
 
 export const propertyCommands: Record<string, Command> = {
-  ADD_COMPONENT_PROPERTY: command('Create property', ADD, addProperty),
-  EDIT_COMPONENT_PROPERTY: command('Edit property', EDIT, editProperty),
-  DELETE_COMPONENT_PROPERTY: command('Delete property', PROPERTY, deleteProperty),
-  BIND_COMPONENT_PROPERTY: command('Apply property', BIND, bindProperty),
-  SET_EXPOSED_INSTANCE: command('Expose properties', EXPOSE, expose),
+  ADD_COMPONENT_PROPERTY: command('Create property', ADD_ARGS, addProperty),
+  EDIT_COMPONENT_PROPERTY: command('Edit property', EDIT_ARGS, editProperty),
+  DELETE_COMPONENT_PROPERTY: command('Delete property', PROPERTY_ARGS, deleteProperty),
+  BIND_COMPONENT_PROPERTY: command('Apply property', BIND_ARGS, bindProperty),
+  SET_EXPOSED_INSTANCE: command('Expose properties', EXPOSE_ARGS, exposeNestedInstance),
 }

@@ -15,7 +15,7 @@ import { nodesOf } from './common.ts'
 import { addProperty } from './properties.ts'
 
 /** Returns the layers that are inside a component. Only these can become slots. */
-const inMain = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
+const layersInComponents = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
   nodesOf(it, refs).filter((node) => node.parent && mainAround(node.parent))
 
 /** Converts a frame in a component to a slot. Returns the id of the property that the slot gets. */
@@ -25,8 +25,8 @@ export function makeSlot(it: EngineInstance, frame: DocNode): string {
   return addProperty(it, { type: 'SLOT', name, bind: [frame.key] }, [definer.key])[0]!
 }
 
-function convert(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
-  const frames = inMain(it, refs).filter(({ rec }) => rec.type === 'FRAME' && !rec.isSlot)
+function convertFramesToSlots(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
+  const frames = layersInComponents(it, refs).filter(({ rec }) => rec.type === 'FRAME' && !rec.isSlot)
   if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
   if (frames.some((frame) => frame.get('stackMode') === 'GRID')) it.refuse({ code: 'grid-slot' })
   for (const frame of frames) makeSlot(it, frame)
@@ -37,13 +37,13 @@ function convert(it: EngineInstance, _args: unknown, refs: readonly string[]): s
  * Returns the layers if they all belong to one component, as a slot can't contain layers of several. Otherwise returns
  * an empty list.
  */
-function inOneMain(it: EngineInstance, refs: readonly string[]): DocNode[] {
-  const nodes = inMain(it, refs)
+function layersInOneComponent(it: EngineInstance, refs: readonly string[]): DocNode[] {
+  const nodes = layersInComponents(it, refs)
   return new Set(nodes.map(mainAround)).size === 1 ? nodes : []
 }
 
-function wrapIn(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
-  const nodes = inOneMain(it, refs)
+function wrapInNewSlot(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
+  const nodes = layersInOneComponent(it, refs)
   if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
   const frame = wrapInFrame(it, nodes, { type: 'FRAME', name: 'Slot', frameMaskDisabled: true })
   it.settle()
@@ -56,7 +56,7 @@ function wrapIn(it: EngineInstance, _args: unknown, refs: readonly string[]): st
  * Returns the slot that the first id stands for. This can be the id of the slot in the instance, or of the frame with
  * the instance's own content.
  */
-function needSlot(it: EngineInstance, refs: readonly string[]): InnerLayer {
+function requireSlot(it: EngineInstance, refs: readonly string[]): InnerLayer {
   const layer: Layer | null = it.doc.layer(refs[0] ?? '')
   const slot = layer instanceof InnerLayer ? layer : layer && slotOfFilling(layer as DocNode)
   if (!slot?.sub.merged.rec.isSlot) it.refuse({ code: 'nothing-to-apply' })
@@ -64,17 +64,17 @@ function needSlot(it: EngineInstance, refs: readonly string[]): InnerLayer {
 }
 
 export const slotCommands: Record<string, Command> = {
-  CONVERT_TO_SLOT: command('Convert to slot', { refs }, convert, (it, refs) =>
-    inMain(it, refs).some(({ rec }) => rec.type === 'FRAME' && !rec.isSlot),
+  CONVERT_TO_SLOT: command('Convert to slot', { refs }, convertFramesToSlots, (it, refs) =>
+    layersInComponents(it, refs).some(({ rec }) => rec.type === 'FRAME' && !rec.isSlot),
   ),
   WRAP_IN_NEW_SLOT: command(
     'Wrap in new slot',
     { refs },
-    wrapIn,
-    (it, refs) => inOneMain(it, refs).length > 0,
+    wrapInNewSlot,
+    (it, refs) => layersInOneComponent(it, refs).length > 0,
   ),
   RESET_SLOT: command('Reset slot', { refs }, (it, _args, refs) => {
-    const slot = needSlot(it, refs)
+    const slot = requireSlot(it, refs)
     const { filling } = slot.sub
     const property = slotProperty(slot.sub.merged.rec)
     if (property) assign(it.steps.write!, slot.holder, property, null)
@@ -82,7 +82,7 @@ export const slotCommands: Record<string, Command> = {
     if (filling) it.steps.write!.remove(filling)
   }),
   CLEAR_SLOT: command('Delete contents', { refs }, (it, _args, refs) => {
-    const slot = needSlot(it, refs)
+    const slot = requireSlot(it, refs)
     const { filling } = slot.sub
     if (filling) for (const node of [...filling.nodes]) it.steps.write!.remove(node)
     else fill(it, slot, false)

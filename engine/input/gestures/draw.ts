@@ -16,7 +16,7 @@ import { endOfLine } from '../../vector/styles.ts'
 import { placeAt, standInFlow } from '../pick.ts'
 import { Snapping } from '../snap.ts'
 
-interface Kind {
+interface DrawnLayer {
   name: string
   size: number
   fields: Partial<NodeChange>
@@ -25,7 +25,7 @@ interface Kind {
 const LINE_LOOK: Partial<NodeChange> = { strokeWeight: 1, strokeAlign: 'CENTER' }
 
 /** The layers that the shape tools create, with the size that a click gives them. */
-export const DRAWN: Partial<Record<EngineToolName, Kind>> = {
+export const DRAWN: Partial<Record<EngineToolName, DrawnLayer>> = {
   FRAME: { name: 'Frame', size: 100, fields: { type: 'FRAME', fillPaints: [WHITE] } },
   SECTION: { name: 'Section', size: 400, fields: { type: 'SECTION', fillPaints: SECTION_FILL } },
   SLICE: { name: 'Slice', size: 100, fields: MADE.SLICE },
@@ -49,7 +49,7 @@ export class Drawing implements Gesture {
    * An empty container that hugs its content. The layer is only added at the end of the drag, as the container would
    * otherwise shrink under the pointer.
    */
-  #into: DocNode | null = null
+  #parentAfterDrag: DocNode | null = null
   readonly #snap: Snapping
   /** The direction in which the layer was drawn when its parent was last determined. */
   #side = ''
@@ -64,8 +64,8 @@ export class Drawing implements Gesture {
     const kind = DRAWN[tool]!
     this.label = `Add ${kind.name.toLowerCase()}`
     this.#write = it.steps.begin('gesture', this.label)
-    this.#parent = this.#homeIn(placeAt(it, press.page))
-    this.#snap = new Snapping(it, [], this.#into ?? this.#parent)
+    this.#parent = this.#parentDuringDrag(placeAt(it, press.page))
+    this.#snap = new Snapping(it, [], this.#parentAfterDrag ?? this.#parent)
     const snap = this.#snap.shift({ ...press.page, width: 0, height: 0 }, press.ctrl && !press.primary, {
       x: [0],
       y: [0],
@@ -104,13 +104,13 @@ export class Drawing implements Gesture {
       x: [0],
       y: [0],
     })
-    this.#put({ x: p.page.x + snap.x, y: p.page.y + snap.y }, p.shift, p.alt)
+    this.#resizeTo({ x: p.page.x + snap.x, y: p.page.y + snap.y }, p.shift, p.alt)
   }
 
   /** Returns the layer's parent during the drag: the page, if the container would shrink under the pointer. */
-  #homeIn(place: DocNode): DocNode {
-    this.#into = closesUp(place) && !place.rec.isSlotContent ? place : null
-    return this.#into ? this.it.shownPage! : place
+  #parentDuringDrag(place: DocNode): DocNode {
+    this.#parentAfterDrag = closesUp(place) && !place.rec.isSlotContent ? place : null
+    return this.#parentAfterDrag ? this.it.shownPage! : place
   }
 
   /**
@@ -125,17 +125,17 @@ export class Drawing implements Gesture {
     const { it } = this
     const off = 1 / it.camera.zoom
     const place = { x: this.#from.x + x * off, y: this.#from.y + y * off }
-    const parent = this.#homeIn(placeAt(it, place, this.#node))
+    const parent = this.#parentDuringDrag(placeAt(it, place, this.#node))
     if (parent === this.#parent) return
     this.#parent = parent
     this.#write.move(this.#node, parent, Number.POSITIVE_INFINITY)
     this.#write.set(this.#node, {
       stackPositioning: isFlow(parent.get('stackMode')) ? 'ABSOLUTE' : undefined,
     })
-    this.#snap.carry([this.#node], this.#into ?? parent)
+    this.#snap.carry([this.#node], this.#parentAfterDrag ?? parent)
   }
 
-  #put(to: Vector, even: boolean, centred: boolean) {
+  #resizeTo(to: Vector, even: boolean, centred: boolean) {
     const from = this.#from
     let dx = to.x - from.x
     let dy = to.y - from.y
@@ -179,29 +179,29 @@ export class Drawing implements Gesture {
   /** Creates the layer in its default size, with one corner at the pointer. */
   click() {
     const { size } = DRAWN[this.tool]!
-    this.#put({ x: this.#from.x + size, y: this.#from.y + (this.#isLine ? 0 : size) }, false, false)
+    this.#resizeTo({ x: this.#from.x + size, y: this.#from.y + (this.#isLine ? 0 : size) }, false, false)
     this.release()
   }
 
   release() {
     const { it } = this
-    if (this.#into) {
-      this.#parent = this.#into
-      this.#write.move(this.#node, this.#into, Number.POSITIVE_INFINITY)
+    if (this.#parentAfterDrag) {
+      this.#parent = this.#parentAfterDrag
+      this.#write.move(this.#node, this.#parentAfterDrag, Number.POSITIVE_INFINITY)
     }
     const { x, y, width, height } = layerBox(this.#node)
     const takesIn = this.tool === 'FRAME' || this.tool === 'SECTION'
     const middle = { x: x + width / 2, y: y + height / 2 }
-    standInFlow(it, this.#write, this.#node, middle, takesIn ? this.#around() : [])
+    standInFlow(it, this.#write, this.#node, middle, takesIn ? this.#surroundedLayers() : [])
     if (!it.view.keepToolSelected) it.setTool('MOVE')
   }
 
   /** Returns the layers that lie completely inside the new frame. They become its children. */
-  #around(): DocNode[] {
+  #surroundedLayers(): DocNode[] {
     const node = this.#node
     const box = layerBox(node)
     return this.#parent.nodes.filter(
-      (other) => other !== node && !other.get('locked') && holdsWhole(box, layerBox(other)),
+      (other) => other !== node && !other.get('locked') && surrounds(box, layerBox(other)),
     )
   }
 
@@ -210,6 +210,6 @@ export class Drawing implements Gesture {
   }
 }
 
-function holdsWhole(outer: Box, inner: Box): boolean {
+function surrounds(outer: Box, inner: Box): boolean {
   return contains(outer, inner) && inner.width * inner.height < outer.width * outer.height
 }

@@ -43,7 +43,7 @@ export class LinkDrag implements Gesture {
 
   move(p: PointerInput) {
     this.#at = p
-    this.#target = targetAt(this.it, this.source, p)
+    this.#target = linkTargetAt(this.it, this.source, p)
     this.it.redraw()
   }
 
@@ -52,7 +52,7 @@ export class LinkDrag implements Gesture {
     const target = this.#target
     if (link) {
       // if the arrow is dropped on nothing, its action no longer has a destination
-      changeLink(this.#write, source, link, (action) => target && led(action, target))
+      changeLink(this.#write, source, link, (action) => target && redirectAction(action, target))
       if (!target) it.link = null
       return
     }
@@ -61,7 +61,7 @@ export class LinkDrag implements Gesture {
       id: it.doc.newGuid(),
       stateManagementVersion: 1,
       event: { interactionType: 'ON_CLICK' },
-      actions: [actionTo(target)],
+      actions: [createActionTo(target)],
     }
     const stored = source.get('prototypeInteractions')
     const next = withLiveInteractions(stored, [...liveInteractions(stored), added])
@@ -85,14 +85,14 @@ export class LinkDrag implements Gesture {
  * Returns an action that opens the target screen or variant. Ids have another form in pages, for which `actionOfKind`
  * is made, but the action that it returns here contains none.
  */
-function actionTo({ node, variant }: Target): PrototypeAction {
+function createActionTo({ node, variant }: Target): PrototypeAction {
   const action = actionOfKind(variant ? 'CHANGE_TO' : 'NAVIGATE') as PrototypeAction
   return { ...action, transitionNodeID: node.guid }
 }
 
-function led(action: PrototypeAction, target: Target): PrototypeAction {
+function redirectAction(action: PrototypeAction, target: Target): PrototypeAction {
   const isVariant = action.navigationType === 'SWAP_STATE'
-  if (isVariant !== target.variant) return actionTo(target)
+  if (isVariant !== target.variant) return createActionTo(target)
   // remove the link to another file, from which the layer was pasted
   const { connectionURL: _, ...rest } = action
   return { ...rest, transitionNodeID: target.node.guid }
@@ -104,7 +104,7 @@ const isVariant = (layer: Layer) => layer.parent?.get('isStateGroup') === true
  * Returns the screen under the pointer. If the source is in a variant, another variant of the same set is possible as
  * well.
  */
-function targetAt(it: EngineInstance, source: Layer, p: PointerInput): Target | null {
+function linkTargetAt(it: EngineInstance, source: Layer, p: PointerInput): Target | null {
   const way = pick(it, p.page)?.chain ?? []
   const around = chain(source)
   const own = around.find(isVariant)

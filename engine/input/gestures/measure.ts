@@ -31,19 +31,20 @@ export function placeOf({ x, y, width, height }: Box, side: Side): number {
 }
 
 /**
- * Returns the side closest to the pointer, among the sides of the layers under it and of their ancestors. `like`:
+ * Returns the side closest to the pointer, among the sides of the layers under it and of their ancestors. `parallelTo`:
  * considers only sides that are parallel to this one.
  */
-export function edgeAt(it: EngineInstance, { page: at }: PointerInput, like?: Side): Edge | null {
+export function edgeAt(it: EngineInstance, { page: at }: PointerInput, parallelTo?: Side): Edge | null {
   const reach = REACH / it.camera.zoom
   const layers = new Set(layersUnder(it, at, reach).flatMap(chain))
   let found: Edge | null = null
   let nearest = reach
   for (const layer of layers) {
-    if (layer.node.type === 'CANVAS' || layer.node.type === 'DOCUMENT' || (!like && layer.holder)) continue
+    if (layer.node.type === 'CANVAS' || layer.node.type === 'DOCUMENT' || (!parallelTo && layer.holder))
+      continue
     const box = layerBox(layer)
     for (const side of Object.keys(OPPOSITE) as Side[]) {
-      if (like && isUpright(side) !== isUpright(like)) continue
+      if (parallelTo && isUpright(side) !== isUpright(parallelTo)) continue
       const [along, from, length] = isUpright(side) ? [at.x, box.x, box.width] : [at.y, box.y, box.height]
       if (along < from - reach || along > from + length + reach) continue
       const distance = Math.abs((isUpright(side) ? at.y : at.x) - placeOf(box, side))
@@ -82,28 +83,28 @@ export class Measuring implements Gesture {
   }
 
   release() {
-    if (this.#to) this.#add(this.#to)
+    if (this.#to) this.#addMeasurement(this.#to)
   }
 
   click() {
     const { layer, side } = this.from
-    this.#add({ layer, side: OPPOSITE[side] })
+    this.#addMeasurement({ layer, side: OPPOSITE[side] })
   }
 
-  #add({ layer, side }: Edge) {
+  #addMeasurement({ layer, side }: Edge) {
     const { it, from } = this
     runCommand(it, 'MEASUREMENT_ADD', {
       from: from.layer.id,
       side: from.side,
       to: layer.id,
       toSameSide: side === from.side,
-      inner: this.#share,
+      inner: this.#positionOnSide,
     })
     if (!it.view.keepToolSelected) it.setTool('MOVE')
   }
 
   /** The position on the side at which the button was pressed, from 0 to 1. */
-  get #share(): number {
+  get #positionOnSide(): number {
     const { x, y, width, height } = layerBox(this.from.layer)
     const { page } = this.press
     const share = isUpright(this.from.side) ? (page.x - x) / (width || 1) : (page.y - y) / (height || 1)

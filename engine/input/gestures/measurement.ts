@@ -4,7 +4,7 @@ import type { Gesture, PointerInput } from '../../kernel.ts'
 import type { Box } from '../../layer.ts'
 
 /** The line of a pinned measurement. `of` is the box of the layer where the line starts. */
-interface Line {
+interface MeasurementLine {
   id: string
   of: Box
   upright: boolean
@@ -20,7 +20,7 @@ export class MeasurementDrag implements Gesture {
 
   constructor(
     readonly it: EngineInstance,
-    readonly line: Line,
+    readonly line: MeasurementLine,
   ) {
     it.steps.begin('step', this.label)
   }

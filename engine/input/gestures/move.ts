@@ -27,7 +27,7 @@ import { Snapping } from '../snap.ts'
  * A group or auto layout that contains a dragged layer when the drag begins. It may shrink when the layer leaves it.
  * The layer still belongs to it while the pointer is in the original `box`.
  */
-interface Home {
+interface OriginalParent {
   node: DocNode
   box: Box
   /** Whether this is a group, which is always as large as its contents. */
@@ -38,13 +38,13 @@ interface Home {
  * A slot of an instance that got content of its own for this drag. `before` has the old values of the fields that this
  * changed in the instance, to restore them.
  */
-interface Filled {
+interface OwnSlotContent {
   content: DocNode
   instance: DocNode
   before: Partial<NodeChange>
 }
 
-interface Moved {
+interface MovedLayer {
   source: DocNode
   transform: NodeChange['transform']
   /** The transform that the parent's layout gave the layer when the drag began. */
@@ -54,49 +54,49 @@ interface Moved {
   parent: DocNode
   index: number
   positioning: DocNode['rec']['stackPositioning']
-  homes: readonly Home[]
+  homes: readonly OriginalParent[]
 }
 
 /** Drags layers over the page and into other containers. */
 export class Moving implements Gesture {
   readonly label = 'Move'
   readonly #write: Write
-  readonly #moved: Moved[]
+  readonly #moved: MovedLayer[]
   readonly #sources: readonly DocNode[]
   readonly #box: Box
   /**
    * The largest width and the largest height among the dragged layers. An auto layout needs room for these only, as it
    * places the layers one after another.
    */
-  readonly #largest = { width: 0, height: 0 }
+  readonly #largestSize = { width: 0, height: 0 }
   readonly #snap: Snapping
   readonly #board: BoardDrag | null
   #copies: DocNode[] | null = null
   /** The indexes of the copies in the original parents. */
   #places: number[] | null = null
-  #slot: { container: Layer; slot: DropSlot } | null = null
+  #dropPosition: { container: Layer; slot: DropSlot } | null = null
   /** The slot under the pointer, if it got content of its own so that the layers can be dropped into it. */
-  #filled: Filled | null = null
+  #slotUnderPointer: OwnSlotContent | null = null
   /** The slots that got content of their own because layers in them are being copied. */
-  readonly #opened: Filled[] = []
+  readonly #copiedSlots: OwnSlotContent[] = []
   /**
    * The container to which the layers are only added at the end of the drag. If they were added earlier, it or the auto
    * layout around it would shrink under the pointer.
    */
-  #into: DocNode | null = null
+  #parentAfterDrag: DocNode | null = null
   readonly #refused = new Map<DocNode, boolean>()
   /** Whether all dragged layers are frames, components or instances. */
-  readonly #framed: boolean
+  readonly #areAllFrames: boolean
   /** Whether all dragged layers are shapes that are filled with an image or a video. */
-  readonly #photos: boolean
+  readonly #areAllPhotos: boolean
   /** The auto layouts that positioned the layers when the drag began. */
-  readonly #flows = new Set<Layer>()
+  readonly #originalAutoLayouts = new Set<Layer>()
   readonly #parents: ReadonlySet<Layer>
   /**
    * Whether the layers belong to a design that is shown at one time of its animation. They then keep their parent and
    * their order, and Alt doesn't copy them.
    */
-  readonly #posed: boolean
+  readonly #areAnimated: boolean
 
   constructor(
     readonly it: EngineInstance,
@@ -109,23 +109,23 @@ export class Moving implements Gesture {
     copying = false,
   ) {
     this.#write = it.steps.begin('gesture', 'Move')
-    const given = copying ? this.#ownInSlots(it.layers(refs)) : it.layers(refs)
+    const given = copying ? this.#prepareSlotLayers(it.layers(refs)) : it.layers(refs)
     const free = given.filter(
       (layer) => !isPinned(layer) && !layer.get('locked') && layer.parent,
     ) as DocNode[]
     // layers keep their paint order wherever they are dropped, no matter in which order they were selected
     const layers = inOrder(it, free)
     let box: Box | null = null
-    const homes = new Map<DocNode, readonly Home[]>()
+    const homes = new Map<DocNode, readonly OriginalParent[]>()
     const places = placesOf(layers)
     this.#moved = layers.map((source, i) => {
       const own = layerBox(source)
       box = union(box, own)
-      this.#largest.width = Math.max(this.#largest.width, own.width)
-      this.#largest.height = Math.max(this.#largest.height, own.height)
+      this.#largestSize.width = Math.max(this.#largestSize.width, own.width)
+      this.#largestSize.height = Math.max(this.#largestSize.height, own.height)
       const parent = source.parent!
       let around = homes.get(parent)
-      if (!around) homes.set(parent, (around = homesOf(it, parent)))
+      if (!around) homes.set(parent, (around = originalParentsOf(it, parent)))
       return {
         source,
         transform: source.rec.transform,
@@ -138,27 +138,27 @@ export class Moving implements Gesture {
       }
     })
     this.#sources = layers
-    this.#framed = layers.every((layer) => isFrame(layer.node))
-    this.#photos = layers.every(isPhoto)
+    this.#areAllFrames = layers.every((layer) => isFrame(layer.node))
+    this.#areAllPhotos = layers.every(hasMediaFill)
     this.#parents = new Set(homes.keys())
     const design = it.doc.pose?.design
-    this.#posed = layers.some((layer) => layer !== design && chain(layer).some((up) => up === design))
+    this.#areAnimated = layers.some((layer) => layer !== design && chain(layer).some((up) => up === design))
     for (const { parent, positioning } of this.#moved)
-      if (positioning !== 'ABSOLUTE' && isFlow(parent.get('stackMode'))) this.#flows.add(parent)
+      if (positioning !== 'ABSOLUTE' && isFlow(parent.get('stackMode'))) this.#originalAutoLayouts.add(parent)
     this.#box = box ?? { x: 0, y: 0, width: 0, height: 0 }
     this.#snap = new Snapping(it, layers)
     this.#board = BoardDrag.of(it, this.#write, layers)
   }
 
-  #ownInSlots(layers: readonly Layer[]): readonly Layer[] {
-    const before = layers.map(filling)
+  #prepareSlotLayers(layers: readonly Layer[]): readonly Layer[] {
+    const before = layers.map(slotStateOf)
     const own = hooks.ownInSlots(this.it, layers)
     for (const [i, layer] of own.entries()) {
       const content = layer !== layers[i] && chain(layer).find((up) => up.node.rec.isSlotContent)
-      if (!content || this.#opened.some((each) => each.content === content)) continue
-      this.#opened.push({ ...before[i]!, content: content as DocNode })
+      if (!content || this.#copiedSlots.some((each) => each.content === content)) continue
+      this.#copiedSlots.push({ ...before[i]!, content: content as DocNode })
     }
-    if (this.#opened.length) this.it.settle()
+    if (this.#copiedSlots.length) this.it.settle()
     return own
   }
 
@@ -169,7 +169,7 @@ export class Moving implements Gesture {
   move(p: PointerInput) {
     const { it } = this
     if (!this.#moved.length) return
-    this.#setCopying(p.alt && !this.#posed)
+    this.#setCopying(p.alt && !this.#areAnimated)
     let dx = p.page.x - this.press.page.x
     let dy = p.page.y - this.press.page.y
     const straight = p.shift ? (Math.abs(dx) > Math.abs(dy) ? 'x' : 'y') : null
@@ -186,23 +186,23 @@ export class Moving implements Gesture {
     const ids = new Set(nodes.map((node) => node.id))
     // a copy that is dropped near its original goes next to it, and not into it
     if (this.#copies) for (const source of this.#sources) ids.add(source.id)
-    this.#into = null
+    this.#parentAfterDrag = null
     // while the space bar is held, layers keep their parent
-    const target = it.input?.space || this.#board || this.#posed ? null : this.#target(p, ids)
-    this.#slot = null
-    this.#snap.aim(this.#into ?? target)
+    const target = it.input?.space || this.#board || this.#areAnimated ? null : this.#target(p, ids)
+    this.#dropPosition = null
+    this.#snap.aim(this.#parentAfterDrag ?? target)
     const held = new Map<DocNode, Matrix>()
     it.doc.held = held
     it.doc.carried = new Set(nodes)
     let flowing: DocNode | null = null
     for (const [i, start] of this.#moved.entries()) {
       const { parent } = start
-      const home = target ? homeAt(start, target, p.page) : parent
+      const home = target ? parentForDrop(start, target, p.page) : parent
       const index = home === parent ? (this.#places?.[i] ?? start.index) : Number.POSITIVE_INFINITY
-      const node = this.#nodeFor(i, home, index)
+      const node = this.#draggedNodeFor(i, home, index)
       if (node.parent !== home) this.#write.move(node, home, index)
       const isFree = start.positioning === 'ABSOLUTE'
-      const flows = !this.#posed && !isFree && isFlow(home.get('stackMode'))
+      const flows = !this.#areAnimated && !isFree && isFlow(home.get('stackMode'))
       // in its original parent, a layer stays part of the auto layout; elsewhere it becomes part of one when it is
       // dropped
       const stays = flows && home === parent && !this.#copies
@@ -215,18 +215,19 @@ export class Moving implements Gesture {
       const fields: Partial<NodeChange> = { transform: space ? multiply(space, onPage) : onPage }
       if (node.rec.stackPositioning !== positioning) fields.stackPositioning = positioning
       this.#write.setShown(node, fields)
-      if (flows || (this.#into && !isFree)) flowing ??= home
+      if (flows || (this.#parentAfterDrag && !isFree)) flowing ??= home
     }
     // This has to wait until all layers have left their old positions. Otherwise the last ones would move up into the
     // space of the first.
     if (flowing) {
       it.settle()
-      const container = this.#into ?? flowing
+      const container = this.#parentAfterDrag ?? flowing
       const point = apply(invert(it.doc.pageMatrix(container)), p.page.x, p.page.y)
       const slot = hooks.dropSlot(container, point, nodes)
-      if (slot) this.#slot = { container, slot }
+      if (slot) this.#dropPosition = { container, slot }
     }
-    if (this.#filled && !nodes.some((node) => node.parent === this.#filled!.content)) this.#leaveSlot()
+    if (this.#slotUnderPointer && !nodes.some((node) => node.parent === this.#slotUnderPointer!.content))
+      this.#restoreSlotUnderPointer()
     this.#board?.move(p.page)
     it.redraw()
   }
@@ -236,19 +237,19 @@ export class Moving implements Gesture {
     // Mod moves layers into other containers, unless it was held from the start: then it was used to select a nested
     // layer
     const enters = p.primary && !this.press.primary
-    const found = dropTarget(it, p.page, moving, true, enters ? undefined : this.#covers)
-    const flow = chain(found).find((up) => this.#flows.has(up)) as DocNode | undefined
+    const found = dropTarget(it, p.page, moving, true, enters ? undefined : this.#isTooSmallFor)
+    const flow = chain(found).find((up) => this.#originalAutoLayouts.has(up)) as DocNode | undefined
     // neighbours in an auto layout change places with the layer, and only contain it if Mod is pressed
     if (flow && !enters) return flow
     if (found?.holder && this.carried.every((node) => canFill(node, found))) {
-      const start = filling(found)
-      if (this.#filled) {
+      const start = slotStateOf(found)
+      if (this.#slotUnderPointer) {
         for (const node of this.carried) this.#write.move(node, it.page!, Number.POSITIVE_INFINITY)
-        this.#leaveSlot()
+        this.#restoreSlotUnderPointer()
       }
       const content = hooks.slotContent(it, found)
       if (content) {
-        this.#filled = { ...start, content }
+        this.#slotUnderPointer = { ...start, content }
         return content
       }
     }
@@ -262,9 +263,9 @@ export class Moving implements Gesture {
     }
     if (refused) return null
     // a layer that only moves within its group isn't added to the container under it
-    const arrives = () => this.#moved.some((start) => homeAt(start, target, p.page) === target)
+    const arrives = () => this.#moved.some((start) => parentForDrop(start, target, p.page) === target)
     if (target === flow || !(flow || (closesUp(target) && arrives()))) return target
-    this.#into = target
+    this.#parentAfterDrag = target
     return flow ?? it.page
   }
 
@@ -273,15 +274,16 @@ export class Moving implements Gesture {
    * is dropped between the other cards of a row, and a headline not into a button that would cut it off. Slots accept
    * all layers, and photos can be dropped anywhere to be cropped.
    */
-  readonly #covers = (layer: Layer): boolean => {
+  readonly #isTooSmallFor = (layer: Layer): boolean => {
     const { parent, laid } = layer
-    if (this.#photos || layer.holder || layer.node.rec.isSlotContent) return false
+    if (this.#areAllPhotos || layer.holder || layer.node.rec.isSlotContent) return false
     // designs that are directly on a page or in a section accept layers of any size
     if (!parent || holdsDesigns(parent.node.type) || this.#parents.has(layer)) return false
-    const { width, height } = isFlow(layer.get('stackMode')) ? this.#largest : this.#box
+    const { width, height } = isFlow(layer.get('stackMode')) ? this.#largestSize : this.#box
     const { x, y } = laid.size
     // a long line of text doesn't fit into a button that is higher than the text, but a column grows with its contents
-    if (!this.#framed) return width + height > x + y && (width > x || layer.get('stackMode') !== 'VERTICAL')
+    if (!this.#areAllFrames)
+      return width + height > x + y && (width > x || layer.get('stackMode') !== 'VERTICAL')
     return isFlow(parent.get('stackMode')) ? width >= x && height >= y : width > x && height > y
   }
 
@@ -289,7 +291,7 @@ export class Moving implements Gesture {
    * Returns the node that is dragged for a layer. If a variant is being copied, its copy is replaced where necessary:
    * inside the component set it must be another variant, and elsewhere an instance.
    */
-  #nodeFor(i: number, home: DocNode, index: number): DocNode {
+  #draggedNodeFor(i: number, home: DocNode, index: number): DocNode {
     const node = this.carried[i]!
     const { source } = this.#moved[i]!
     if (!this.#copies || source.type !== 'SYMBOL' || !hooks.copyAs(source, home) === (node.type === 'SYMBOL'))
@@ -301,13 +303,13 @@ export class Moving implements Gesture {
     return copy!
   }
 
-  #leaveSlot() {
-    const filled = this.#filled!
-    this.#filled = null
+  #restoreSlotUnderPointer() {
+    const filled = this.#slotUnderPointer!
+    this.#slotUnderPointer = null
     this.#empty(filled)
   }
 
-  #empty({ content, instance, before }: Filled) {
+  #empty({ content, instance, before }: OwnSlotContent) {
     this.#write.remove(content)
     this.#write.set(instance, before)
   }
@@ -333,7 +335,7 @@ export class Moving implements Gesture {
         })
       }
       this.#copies = copyInFront(this.#write, this.#sources)
-      this.#layIntoFlow(this.#copies)
+      this.#sizeCopiesOutsideLayout(this.#copies)
       this.#places = placesOf(this.#copies)
       if (it.view.renameDuplicatedLayers)
         for (const copy of this.#copies)
@@ -354,7 +356,7 @@ export class Moving implements Gesture {
    * Gives copies the size that the originals would have if they left their auto layout. Next to the originals, the
    * copies would be squeezed.
    */
-  #layIntoFlow(copies: readonly DocNode[]) {
+  #sizeCopiesOutsideLayout(copies: readonly DocNode[]) {
     const flowing = this.#moved.flatMap(({ source, parent, positioning }, i) =>
       positioning !== 'ABSOLUTE' && isFlow(parent.get('stackMode'))
         ? { source, positioning, copy: copies[i]! }
@@ -373,8 +375,8 @@ export class Moving implements Gesture {
 
   release() {
     const nodes = this.carried
-    if (this.#into) {
-      this.#write.moveAll(nodes, this.#into, Number.POSITIVE_INFINITY)
+    if (this.#parentAfterDrag) {
+      this.#write.moveAll(nodes, this.#parentAfterDrag, Number.POSITIVE_INFINITY)
       for (const [i, node] of nodes.entries())
         this.#write.set(node, { stackPositioning: this.#moved[i]!.positioning })
     }
@@ -389,17 +391,17 @@ export class Moving implements Gesture {
         copies: nodes.map((node) => node.key),
         sources: this.#moved.map(({ source }) => source.key),
       })
-    if (this.#slot) {
-      const { container, slot } = this.#slot
+    if (this.#dropPosition) {
+      const { container, slot } = this.#dropPosition
       for (const [i, node] of nodes.entries())
         this.#write.set(node, { stackPositioning: this.#moved[i]!.positioning, ...slot.fields })
       this.#write.moveAll(nodes, container as DocNode, slot.index, { keepLocal: true })
     }
-    this.#keepWidths()
+    this.#keepFilledWidths()
     endEmptied(new Set(this.#moved.map(({ parent }) => parent)), (group) => this.#write.remove(group))
     // if no copy was dropped into the slot, it shows the content from its component again
     if (this.#copies)
-      for (const filled of this.#opened)
+      for (const filled of this.#copiedSlots)
         if (!nodes.some((node) => chain(node).includes(filled.content))) this.#empty(filled)
   }
 
@@ -407,7 +409,7 @@ export class Moving implements Gesture {
    * Keeps the width of layers that filled their row. In a wrapped row they would only get the width that is left next
    * to other layers, which can be almost none.
    */
-  #keepWidths() {
+  #keepFilledWidths() {
     for (const [i, node] of this.carried.entries()) {
       const { parent } = node
       if (!parent || parent === this.#moved[i]!.parent || !isWrapped(parent)) continue
@@ -417,12 +419,18 @@ export class Moving implements Gesture {
   }
 
   draw(pen: ChromePen) {
-    if (this.#into) pen.outline(this.it.doc.pageMatrix(this.#into), this.#into.laid.size, 'selection', 2)
+    if (this.#parentAfterDrag)
+      pen.outline(
+        this.it.doc.pageMatrix(this.#parentAfterDrag),
+        this.#parentAfterDrag.laid.size,
+        'selection',
+        2,
+      )
     if (this.#board) return this.#board.draw(pen)
-    const { line, box } = this.#slot?.slot ?? {}
+    const { line, box } = this.#dropPosition?.slot ?? {}
     // while an auto layout determines the position, lines to its edges and to other layers would be misleading
     if (!line && !box) return this.#snap.draw(pen)
-    const m = this.it.doc.pageMatrix(this.#slot!.container)
+    const m = this.it.doc.pageMatrix(this.#dropPosition!.container)
     if (box) {
       const cell = multiply(m, translation(box.x, box.y))
       pen.outline(cell, { x: box.width, y: box.height }, 'selection', 2)
@@ -436,19 +444,19 @@ export class Moving implements Gesture {
   }
 }
 
-const isPhoto = (layer: Layer) =>
+const hasMediaFill = (layer: Layer) =>
   isShape(layer.node.type) &&
   layer.get('fillPaints').some((paint) => paint.visible !== false && isMedia(paint))
 
 /** Returns the instance that contains a slot, and its fields that change when the slot gets content of its own. */
-function filling(layer: Layer): Omit<Filled, 'content'> {
+function slotStateOf(layer: Layer): Omit<OwnSlotContent, 'content'> {
   const instance = chain(layer).find((up) => !up.holder) as DocNode
   const { componentPropAssignments, symbolData } = instance.rec
   return { instance, before: { componentPropAssignments, symbolData } }
 }
 
-function homesOf(it: EngineInstance, parent: DocNode): Home[] {
-  const homes: Home[] = []
+function originalParentsOf(it: EngineInstance, parent: DocNode): OriginalParent[] {
+  const homes: OriginalParent[] = []
   for (let node = parent; node.parent && node.type !== 'CANVAS'; node = node.parent) {
     const isFitted = isSizedByContent(node)
     if (isFitted || isFlow(node.get('stackMode'))) homes.push({ node, box: layerBox(node), isFitted })
@@ -460,7 +468,7 @@ function homesOf(it: EngineInstance, parent: DocNode): Home[] {
  * Returns the parent for a layer that is dropped at a point: `target`, unless the point is still in one of the layer's
  * original parents.
  */
-function homeAt({ parent, homes }: Moved, target: DocNode, { x, y }: Vector): DocNode {
+function parentForDrop({ parent, homes }: MovedLayer, target: DocNode, { x, y }: Vector): DocNode {
   for (const { node, box, isFitted } of homes) {
     if (x < box.x || y < box.y || x > box.x + box.width || y > box.y + box.height) continue
     // a group keeps its own layers, but doesn't accept others

@@ -5,7 +5,7 @@ import type { Layer, NodeChange } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
 import type { Handle } from '../box.ts'
 
-const FIELDS = {
+const RADIUS_FIELDS = {
   '-1,-1': 'rectangleTopLeftCornerRadius',
   '1,-1': 'rectangleTopRightCornerRadius',
   '1,1': 'rectangleBottomRightCornerRadius',
@@ -34,7 +34,7 @@ export class Rounding implements Gesture {
     const fromY = corner.y < 0 ? at.y : y - at.y
     const radius = Math.round(Math.max(0, Math.min((fromX + fromY) / 2, x / 2, y / 2)))
     const fields: Partial<NodeChange> = {}
-    for (const [key, field] of Object.entries(FIELDS))
+    for (const [key, field] of Object.entries(RADIUS_FIELDS))
       if (!p.alt || key === `${corner.x},${corner.y}`) fields[field] = radius
       else fields[field] = layer.get(field)
     fields.rectangleCornerRadiiIndependent = p.alt || undefined

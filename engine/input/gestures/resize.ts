@@ -20,7 +20,7 @@ import { type Handle, type SelectionBox, screenBox, selectionBox } from '../box.
 import { remember, scaleAll, stretched, stretchGroup, stretchTogether } from '../scale.ts'
 import { Snapping } from '../snap.ts'
 
-const LEAST = 0.01
+const MIN_SIZE = 0.01
 
 /** Resizes or scales the selected layers by dragging a side or a corner of the box around them. */
 export class Resizing implements Gesture {
@@ -33,9 +33,9 @@ export class Resizing implements Gesture {
   /**
    * Layers with keyframes for their scale. For these, the drag changes the scale at the current time and not the size.
    */
-  #keyed: ReadonlySet<DocNode> = new Set()
+  #layersWithScaleKeyframes: ReadonlySet<DocNode> = new Set()
   /** The layers with images that can be cropped, with their fills and size when the drag began. */
-  readonly #pictured = new Map<DocNode, { fills: Paint[]; size: Vector }>()
+  readonly #layersWithImages = new Map<DocNode, { fills: Paint[]; size: Vector }>()
   readonly cursor
   readonly sizes = true
   #cropping = false
@@ -52,9 +52,10 @@ export class Resizing implements Gesture {
     this.#write = it.steps.begin('gesture', this.label)
     const { pose } = it.doc
     if (pose?.shows) {
-      this.#keyed = new Set(scaling ? [] : this.#nodes.filter((node) => pose.scales(node)))
+      this.#layersWithScaleKeyframes = new Set(scaling ? [] : this.#nodes.filter((node) => pose.scales(node)))
       // scaling a layer or resizing a group also changes the layers inside, which is done without the animation
-      const isDeep = (node: DocNode) => !this.#keyed.has(node) && (scaling || isSizedByContent(node))
+      const isDeep = (node: DocNode) =>
+        !this.#layersWithScaleKeyframes.has(node) && (scaling || isSizedByContent(node))
       if (this.#nodes.some(isDeep)) {
         pose.restDuring(this.#write)
         this.box = selectionBox(it) ?? box
@@ -64,7 +65,8 @@ export class Resizing implements Gesture {
     for (const node of this.#nodes) remember(node, this.#start)
     for (const node of this.#nodes) {
       const { fillPaints: fills, styleIdForFill } = node.rec
-      if (fills?.some(isCroppable) && !styleIdForFill) this.#pictured.set(node, { fills, size: node.size })
+      if (fills?.some(isCroppable) && !styleIdForFill)
+        this.#layersWithImages.set(node, { fills, size: node.size })
     }
     this.#matrices = new Map(this.#nodes.map((node) => [node, it.doc.pageMatrix(node)]))
     this.#snap = new Snapping(it, box.layers)
@@ -126,12 +128,12 @@ export class Resizing implements Gesture {
       const width = size.x * Math.abs(k) * Math.sign(kx || 1)
       const height = size.y * Math.abs(k) * Math.sign(ky || 1)
       const [edgeX, edgeY] = [handle.x < 0 ? left : right, handle.y < 0 ? top : bottom]
-      ;[left, right] = kept(handle.x, left, right, width, size.x, p.alt)
-      ;[top, bottom] = kept(handle.y, top, bottom, height, size.y, p.alt)
+      ;[left, right] = endsForLength(handle.x, left, right, width, size.x, p.alt)
+      ;[top, bottom] = endsForLength(handle.y, top, bottom, height, size.y, p.alt)
       if (upright && !this.scaling && it.view.snapToPixelGrid) {
         const { m02, m12 } = box.matrix
-        ;[left, right] = [whole(left, 0, m02), whole(right, size.x, m02)]
-        ;[top, bottom] = [whole(top, 0, m12), whole(bottom, size.y, m12)]
+        ;[left, right] = [roundMovedSide(left, 0, m02), roundMovedSide(right, size.x, m02)]
+        ;[top, bottom] = [roundMovedSide(top, 0, m12), roundMovedSide(bottom, size.y, m12)]
       }
       // keeping the proportions may have moved a side away from the line to which it snapped
       const away = (edge: number, now: number) => Math.abs(edge - now) * it.camera.zoom > 1
@@ -142,19 +144,19 @@ export class Resizing implements Gesture {
     let flipY = bottom < top
     if (flipX && !flip) {
       flipX = false
-      if (handle.x < 0) left = right - LEAST
-      else right = left + LEAST
+      if (handle.x < 0) left = right - MIN_SIZE
+      else right = left + MIN_SIZE
     }
     if (flipY && !flip) {
       flipY = false
-      if (handle.y < 0) top = bottom - LEAST
-      else bottom = top + LEAST
+      if (handle.y < 0) top = bottom - MIN_SIZE
+      else bottom = top + MIN_SIZE
     }
-    this.#fit(
+    this.#fitLayersInto(
       { x: Math.min(left, right), y: Math.min(top, bottom) },
       {
-        x: Math.max(LEAST, Math.abs(right - left)),
-        y: size.y === 0 ? 0 : Math.max(LEAST, Math.abs(bottom - top)),
+        x: Math.max(MIN_SIZE, Math.abs(right - left)),
+        y: size.y === 0 ? 0 : Math.max(MIN_SIZE, Math.abs(bottom - top)),
       },
       flipX,
       flipY,
@@ -164,7 +166,7 @@ export class Resizing implements Gesture {
   }
 
   /** Moves and resizes the layers so that they fill a new box, which is given in the coordinates of the old one. */
-  #fit(at: Vector, size: Vector, flipX: boolean, flipY: boolean, crop: boolean) {
+  #fitLayersInto(at: Vector, size: Vector, flipX: boolean, flipY: boolean, crop: boolean) {
     const { box, it } = this
     this.#setCropping(crop)
     const sx = box.size.x ? size.x / box.size.x : 1
@@ -215,7 +217,7 @@ export class Resizing implements Gesture {
         onPage = multiply(box.matrix, put.transform)
       }
       const transform = space ? multiply(space, onPage) : onPage
-      if (this.#keyed.has(node)) {
+      if (this.#layersWithScaleKeyframes.has(node)) {
         const grown = scaling(next.x / (start.size?.x || 1), next.y / (start.size?.y || 1) || 1)
         this.#write.setShown(node, { transform: multiply(transform, grown) })
       } else if (this.scaling) {
@@ -232,13 +234,13 @@ export class Resizing implements Gesture {
         // a section never resizes its children
         const stays = crop || node.type === 'SECTION'
         const moved = stays ? multiply(invert(own), onPage) : null
-        const fills = this.#fills(node, crop ? moved : null, next)
+        const fills = this.#fillsAfterResize(node, crop ? moved : null, next)
         this.#write.setShown(
           node,
           { ...hooks.resized(node, next, axes), ...fills, transform },
           { keepChildren: stays },
         )
-        if (moved) this.#holdContent(node, invert(moved))
+        if (moved) this.#keepChildrenInPlace(node, invert(moved))
       }
     }
   }
@@ -263,7 +265,7 @@ export class Resizing implements Gesture {
    * Keeps the children at their positions on the page while the sides around them move. Children in an auto layout are
    * positioned by it.
    */
-  #holdContent(node: DocNode, back: Matrix) {
+  #keepChildrenInPlace(node: DocNode, back: Matrix) {
     if (node.type === 'INSTANCE') return
     for (const child of node.nodes) {
       const { transform } = this.#start.get(child) ?? {}
@@ -276,8 +278,8 @@ export class Resizing implements Gesture {
    * Returns the fills of a resized layer. While the layer is cropped, its images stay where they were on the page.
    * `moved`: the transform from the layer's new coordinates to its old ones.
    */
-  #fills(node: DocNode, moved: Matrix | null, size: Vector): Partial<NodeChange> | null {
-    const start = this.#pictured.get(node)
+  #fillsAfterResize(node: DocNode, moved: Matrix | null, size: Vector): Partial<NodeChange> | null {
+    const start = this.#layersWithImages.get(node)
     if (!start) return null
     if (!moved) return node.rec.fillPaints === start.fills ? null : { fillPaints: start.fills }
     const box = multiply(moved, { ...IDENTITY, m00: size.x, m11: size.y })
@@ -297,7 +299,7 @@ export class Resizing implements Gesture {
  * Returns the start and end of a side whose `length` follows from the other side. The end opposite the dragged handle
  * stays in place, or the middle if `centred`.
  */
-function kept(
+function endsForLength(
   handle: number,
   low: number,
   high: number,
@@ -316,7 +318,7 @@ function kept(
  * Rounds the position of a side to a whole pixel of the page, unless it hasn't moved. `origin` is the position of the
  * box on the page.
  */
-const whole = (edge: number, before: number, origin: number) =>
+const roundMovedSide = (edge: number, before: number, origin: number) =>
   edge === before ? edge : Math.round(edge + origin) - origin
 
 /** Returns the direction in which a resize handle moves, in degrees. The cursor shows it. */

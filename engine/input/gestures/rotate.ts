@@ -13,7 +13,7 @@ export class Rotating implements Gesture {
   readonly #write: Write
   readonly #middle: Vector
   readonly #starts: { node: DocNode; matrix: Matrix }[]
-  readonly #turned: number
+  readonly #originalAngle: number
   #angle = 0
 
   constructor(
@@ -22,9 +22,9 @@ export class Rotating implements Gesture {
     readonly box: SelectionBox,
     readonly corner: Handle,
   ) {
-    this.#middle = middleOf(it, box)
-    this.#starts = turnable(box).map((node) => ({ node, matrix: it.doc.pageMatrix(node) }))
-    this.#turned = box.layers.length === 1 ? Math.atan2(box.matrix.m10, box.matrix.m00) : 0
+    this.#middle = rotationCentreOf(it, box)
+    this.#starts = rotatableLayers(box).map((node) => ({ node, matrix: it.doc.pageMatrix(node) }))
+    this.#originalAngle = box.layers.length === 1 ? Math.atan2(box.matrix.m10, box.matrix.m00) : 0
     this.#write = it.steps.begin('gesture', 'Rotate')
   }
 
@@ -42,25 +42,25 @@ export class Rotating implements Gesture {
     let angle = Math.atan2(p.page.y - y, p.page.x - x) - from
     // the layer's resulting angle is rounded, not the angle of the drag
     const step = p.shift ? Math.PI / 12 : Math.PI / 180
-    angle = Math.round((this.#turned + angle) / step) * step - this.#turned
+    angle = Math.round((this.#originalAngle + angle) / step) * step - this.#originalAngle
     this.#angle = angle
-    for (const { node, matrix } of this.#starts) turnTo(this.#write, node, matrix, angle, this.#middle)
+    for (const { node, matrix } of this.#starts) rotateFrom(this.#write, node, matrix, angle, this.#middle)
     it.redraw()
   }
 
   release() {}
 }
 
-const middleOf = (it: EngineInstance, { matrix, size }: SelectionBox): Vector =>
+const rotationCentreOf = (it: EngineInstance, { matrix, size }: SelectionBox): Vector =>
   it.turningPoint ?? apply(matrix, size.x / 2, size.y / 2)
 
-const turnable = ({ layers }: SelectionBox) =>
+const rotatableLayers = ({ layers }: SelectionBox) =>
   layers.filter((layer) => !layer.holder && !layer.get('locked')) as DocNode[]
 
 /**
  * Rotates a layer clockwise by an angle in radians. `matrix`: the layer's transform on the page when the drag began.
  */
-function turnTo(write: Write, node: DocNode, matrix: Matrix, angle: number, { x, y }: Vector) {
+function rotateFrom(write: Write, node: DocNode, matrix: Matrix, angle: number, { x, y }: Vector) {
   const parent = node.parent!
   const onPage = multiply(rotation(angle, x, y), matrix)
   const transform = placeUnder(parent, onPage)
@@ -72,9 +72,9 @@ export function turnBy(it: EngineInstance, degrees: number) {
   const box = selectionBox(it)
   const write = it.steps.write
   if (!box || !write) return
-  const middle = middleOf(it, box)
-  for (const node of turnable(box))
-    turnTo(write, node, it.doc.pageMatrix(node), (degrees * Math.PI) / 180, middle)
+  const middle = rotationCentreOf(it, box)
+  for (const node of rotatableLayers(box))
+    rotateFrom(write, node, it.doc.pageMatrix(node), (degrees * Math.PI) / 180, middle)
   it.redraw()
 }
 

@@ -64,7 +64,7 @@ const OUTPUT = {
 type Output = Given<typeof OUTPUT>
 
 /** Arguments of one animation preset on a layer, with the tracks that the preset generates for it. */
-const RUN = {
+const PRESET_ARGUMENTS = {
   preset: text(),
   name: optional(text()),
   props: optional(list(anything())),
@@ -77,7 +77,7 @@ const RUN = {
  * Converts a preset's output to animation tracks for a layer. Disabled tracks are dropped, and so are width and height
  * of groups and vectors, since their size follows from their contents.
  */
-function outputFor(
+function convertPresetOutput(
   layer: DocNode,
   { tracks, textStagger }: Output = { tracks: [] },
 ): { tracks: MotionTrack[]; stagger: TextStagger | null } {
@@ -99,15 +99,15 @@ const isFloat = (value: unknown): value is { type: 'FLOAT'; value: number } =>
   isObject(value) && value.type === 'FLOAT' && Number.isFinite(value.value)
 
 /** Replaces a clip's tracks and text stagger with the preset's output. */
-function writeOutput(
+function replacePresetOutput(
   write: Write,
   clip: DocNode,
   output: Output | undefined,
   durationUs: number,
   easing: Easing,
 ) {
-  const { tracks, stagger } = outputFor(clip.parent!, output)
-  writeTracks(write, clip, tracks, durationUs, easing)
+  const { tracks, stagger } = convertPresetOutput(clip.parent!, output)
+  replaceClipTracks(write, clip, tracks, durationUs, easing)
   const delay = stagger && (1 - Math.min(100, Math.max(0, stagger.overlap)) / 100) * (durationUs / 1000)
   setMotion(write, clip, {
     textElementDelayBehaviour: stagger && {
@@ -120,7 +120,7 @@ function writeOutput(
   })
 }
 
-function writeTracks(
+function replaceClipTracks(
   write: Write,
   clip: DocNode,
   tracks: readonly MotionTrack[],
@@ -145,7 +145,7 @@ function addClip(
   it: EngineInstance,
   write: Write,
   layer: DocNode,
-  run: Given<typeof RUN>,
+  run: Given<typeof PRESET_ARGUMENTS>,
   startUs: number,
   binding: GUID | null = null,
 ): DocNode {
@@ -160,20 +160,22 @@ function addClip(
     ...easingFields({}, easing),
     ...(binding && { animationStyleBindingId: binding }),
   })
-  writeOutput(write, clip, run.output, durationUs, literal(easing))
+  replacePresetOutput(write, clip, run.output, durationUs, fixedEasingOf(easing))
   return clip
 }
-const literal = (easing: EasingRef): Easing => ('type' in easing ? easing : PRESET_EASING)
+const fixedEasingOf = (easing: EasingRef): Easing => ('type' in easing ? easing : PRESET_EASING)
 
-const clipsOf = (layer: DocNode) => layer.motion.filter(({ type }) => type === 'ANIMATION_PRESET_INSTANCE')
-const bindingOf = ({ rec }: DocNode) => rec.animationStyleBindingId && guidKey(rec.animationStyleBindingId)
+const presetClipsOf = (layer: DocNode) =>
+  layer.motion.filter(({ type }) => type === 'ANIMATION_PRESET_INSTANCE')
+const styleBindingOf = ({ rec }: DocNode) =>
+  rec.animationStyleBindingId && guidKey(rec.animationStyleBindingId)
 
 /** Removes references to animation styles from layers that have no clips of these styles left. */
-function dropEmptyBindings(write: Write, layers: Iterable<DocNode>) {
+function removeUnusedStyleBindings(write: Write, layers: Iterable<DocNode>) {
   for (const layer of new Set(layers)) {
     const bindings = layer.rec.styleIdsForAnimation
     if (!bindings?.length) continue
-    const used = new Set(clipsOf(layer).map(bindingOf))
+    const used = new Set(presetClipsOf(layer).map(styleBindingOf))
     const kept = bindings.filter(({ id }) => id && used.has(guidKey(id)))
     if (kept.length < bindings.length)
       setMotion(write, layer, { styleIdsForAnimation: kept.length ? kept : undefined })
@@ -182,12 +184,12 @@ function dropEmptyBindings(write: Write, layers: Iterable<DocNode>) {
 
 const VARIABLE = optional(orNull(text('a variable')))
 const BINDINGS = { delay: VARIABLE, duration: VARIABLE, easing: VARIABLE }
-const timing = (id: string | null) => (id === null ? undefined : aliasData('TIMING', id))
+const timingVariableData = (id: string | null) => (id === null ? undefined : aliasData('TIMING', id))
 
 export const clipCommands = {
   MOTION_ADD_ANIMATION: motionCommand(
     'Add animation',
-    { nodes: layers, startUs: timeUs, ...RUN },
+    { nodes: layers, startUs: timeUs, ...PRESET_ARGUMENTS },
     (it, { nodes, startUs, ...run }, write) =>
       animatedLayers(it, nodes).map((layer) => addClip(it, write, layer, run, timeFrom(startUs)).key),
   ),
@@ -195,7 +197,7 @@ export const clipCommands = {
     'Edit animation',
     {
       id: text(),
-      ...RUN,
+      ...PRESET_ARGUMENTS,
       preset: optional(text()),
       durationUs: optional(timeUs),
       startUs: optional(timeUs),
@@ -225,13 +227,13 @@ export const clipCommands = {
         ...(args.style === null && { animationStyleBindingId: undefined }),
       }
       setMotion(write, clip!, fields)
-      if (variables) bind(it, write, clip!, variables)
+      if (variables) bindClipVariables(it, write, clip!, variables)
       if (output !== undefined) {
         const { rec } = clip!
         const own = rec.easingData ? easingFromData(rec.easingData) : PRESET_EASING
-        writeOutput(write, clip!, output, Number(rec.timelineDuration ?? 500_000n), own)
+        replacePresetOutput(write, clip!, output, Number(rec.timelineDuration ?? 500_000n), own)
       }
-      if (args.style === null) dropEmptyBindings(write, [clip!.parent!])
+      if (args.style === null) removeUnusedStyleBindings(write, [clip!.parent!])
     },
   ),
   MOTION_SET_PRESET_TRACKS: motionCommand(
@@ -241,15 +243,15 @@ export const clipCommands = {
       const [clip] = motionNodes(it, [id], 'ANIMATION_PRESET_INSTANCE')
       const { rec } = clip!
       const easing = rec.easingData ? easingFromData(rec.easingData) : PRESET_EASING
-      const output = outputFor(clip!.parent!, { tracks })
-      writeTracks(write, clip!, output.tracks, Number(rec.timelineDuration ?? 500_000n), easing)
+      const output = convertPresetOutput(clip!.parent!, { tracks })
+      replaceClipTracks(write, clip!, output.tracks, Number(rec.timelineDuration ?? 500_000n), easing)
     },
   ),
   MOTION_REMOVE_ANIMATIONS: motionCommand('Remove animation', { ids }, (it, { ids }, write) => {
     const clips = motionNodes(it, ids, 'ANIMATION_PRESET_INSTANCE')
     const layers = clips.flatMap(({ parent }) => parent ?? [])
     for (const clip of clips) write.remove(clip)
-    dropEmptyBindings(write, layers)
+    removeUnusedStyleBindings(write, layers)
   }),
   MOTION_APPLY_STYLE: motionCommand(
     'Apply animation style',
@@ -257,7 +259,7 @@ export const clipCommands = {
       nodes: layers,
       style: text('of the file, or the name of a built-in one'),
       startUs: timeUs,
-      presets: list(members({ ...RUN, offsetUs: optional(timeUs) })),
+      presets: list(members({ ...PRESET_ARGUMENTS, offsetUs: optional(timeUs) })),
       binding: optional(text('an earlier use of a style on the layer, which this replaces')),
     },
     (it, { nodes, style, startUs, presets: runs, binding }, write) => {
@@ -267,10 +269,11 @@ export const clipCommands = {
         const bindings = layer.rec.styleIdsForAnimation ?? []
         const old = bindings.find(({ id }) => id && guidKey(id) === binding)
         const id = (old && old.id) || it.doc.newGuid()
-        if (old) for (const clip of clipsOf(layer)) if (bindingOf(clip) === binding) write.remove(clip)
+        if (old)
+          for (const clip of presetClipsOf(layer)) if (styleBindingOf(clip) === binding) write.remove(clip)
         const fresh: StyleIdForAnimation = {
           id,
-          animationStyleId: styleId(it, style),
+          animationStyleId: animationStyleIdOf(it, style),
           timelineOffset: BigInt(start),
         }
         const list = old ? bindings.map((one) => (one === old ? fresh : one)) : [...bindings, fresh]
@@ -308,16 +311,21 @@ export const clipCommands = {
 }
 
 /** Returns the reference to an animation style. Styles of this file are nodes with an id, built-in ones have a name. */
-function styleId(it: EngineInstance, style: string): StyleIdForAnimation['animationStyleId'] {
+function animationStyleIdOf(it: EngineInstance, style: string): StyleIdForAnimation['animationStyleId'] {
   const node = it.doc.node(style)
   return node ? { guid: node.guid } : { assetRef: { key: style } }
 }
 
-function bind(it: EngineInstance, write: Write, clip: DocNode, variables: Given<typeof BINDINGS>) {
+function bindClipVariables(
+  it: EngineInstance,
+  write: Write,
+  clip: DocNode,
+  variables: Given<typeof BINDINGS>,
+) {
   const { delay, duration, easing } = variables
   const fields: Fields = {
-    ...(delay !== undefined && { timelineOffsetVar: timing(delay) }),
-    ...(duration !== undefined && { timelineDurationVar: timing(duration) }),
+    ...(delay !== undefined && { timelineOffsetVar: timingVariableData(delay) }),
+    ...(duration !== undefined && { timelineDurationVar: timingVariableData(duration) }),
   }
   if (easing !== undefined) {
     const bound = easing === null ? null : easingOf(it, { variable: easing })

@@ -52,7 +52,7 @@ export function motionCommand<S extends Shape>(label: string, takes: S, run: Run
     shown: true,
     run(it, given) {
       try {
-        for (const host of hostsIn(it, given)) joinTracks(it.steps.write!, host)
+        for (const host of trackParentsIn(it, given)) joinTracks(it.steps.write!, host)
         return run(it, given as Given<S>, it.steps.write!)
       } catch (error) {
         if (!(error instanceof MotionInputError)) throw error
@@ -66,9 +66,12 @@ export function motionCommand<S extends Shape>(label: string, takes: S, run: Run
  * Returns the nodes whose tracks a command may change: the layers and clips that its arguments name, directly or by one
  * of their keyframes. A node with a single child is left out, since it can't have duplicate tracks.
  */
-function hostsIn(it: EngineInstance, given: Readonly<Record<string, unknown>>): Set<DocNode> {
+function trackParentsIn(
+  it: EngineInstance,
+  commandArguments: Readonly<Record<string, unknown>>,
+): Set<DocNode> {
   const found = new Set<DocNode>()
-  for (const id of Object.values(given).flat()) {
+  for (const id of Object.values(commandArguments).flat()) {
     if (typeof id !== 'string') continue
     const layer = it.doc.layer(id)
     let node: DocNode | null = layer ? hostOf(layer as Moving) : it.doc.node(id)
@@ -78,14 +81,14 @@ function hostsIn(it: EngineInstance, given: Readonly<Record<string, unknown>>): 
   return found
 }
 
-export function wrong(it: EngineInstance, name: string): never {
-  it.refuse({ code: 'wrong-arguments', name })
+export function wrong(it: EngineInstance, reason: string): never {
+  it.refuse({ code: 'wrong-arguments', name: reason })
 }
 
-/** Rounds a time to whole microseconds, and raises it to at least `least`. */
-export const timeFrom = (value: number, least = 0): number => Math.max(least, Math.round(value))
+/** Rounds a time to whole microseconds, and raises it to at least `minimum`. */
+export const timeFrom = (value: number, minimum = 0): number => Math.max(minimum, Math.round(value))
 
-const find =
+const variableFinder =
   (it: EngineInstance): FindVariable =>
   (id) =>
     shelfOf(it.doc).variable(id) ?? null
@@ -94,7 +97,7 @@ export const fieldOf = (value: unknown): KeyframeField => fieldFrom(value)
 export const valueOf = (field: KeyframeField, value: unknown): KeyframeValue | undefined =>
   value == null ? undefined : valueFrom(field, value, 'value')
 export const easingOf = (it: EngineInstance, value: unknown): EasingRef | undefined =>
-  value == null ? undefined : easingRefFrom(find(it), value)
+  value == null ? undefined : easingRefFrom(variableFinder(it), value)
 
 /**
  * Returns the layers that can be animated, and refuses the command if there are none. Layers inside instances, local

@@ -36,10 +36,10 @@ import {
   wrong,
 } from './given.ts'
 
-const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
+const propertyField = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 
 /** Whether the layer can get a track for this field, in addition to the tracks that it has. */
-function takes(layer: Moving, field: KeyframeField): boolean {
+function canAddTrack(layer: Moving, field: KeyframeField): boolean {
   const present = new Set(
     trackNodes(layer).flatMap((track) => {
       const own = storedField(track.rec.keyframeBindingLocation)
@@ -54,7 +54,7 @@ function takes(layer: Moving, field: KeyframeField): boolean {
   }
 }
 
-function addKeys(
+function addKeyframes(
   it: EngineInstance,
   write: Write,
   layers: readonly Moving[],
@@ -67,18 +67,18 @@ function addKeys(
     easing: easingOf(it, easing),
   }))
   return layers.flatMap((layer) =>
-    takes(layer, field) ? given.flatMap((key) => putKey(write, layer, field, key)?.key ?? []) : [],
+    canAddTrack(layer, field) ? given.flatMap((key) => putKey(write, layer, field, key)?.key ?? []) : [],
   )
 }
 
-function dropKeys(write: Write, keys: readonly DocNode[]) {
+function deleteKeyframes(write: Write, keys: readonly DocNode[]) {
   const tracks = new Set(keys.map(({ parent }) => parent))
   for (const key of keys) write.remove(key)
   for (const track of tracks) if (track && !track.motion.length) write.remove(track)
 }
 
 const HANDLE = optional(orNull(list(number(), '[x, y]')))
-const pair = (it: EngineInstance, value: readonly number[] | null): Pair | null => {
+const parseHandle = (it: EngineInstance, value: readonly number[] | null): Pair | null => {
   if (value === null) return null
   const [x, y] = value
   return x !== undefined && y !== undefined ? [x, y] : wrong(it, 'a handle is [x, y] or null')
@@ -88,7 +88,7 @@ const pair = (it: EngineInstance, value: readonly number[] | null): Pair | null 
  * Returns a time field as it was before the current undo step. A drag changes times relative to these values, since its
  * keyframes may already have moved past others.
  */
-const atPress = (
+const timeBeforeStep = (
   { doc }: Write,
   node: DocNode,
   field: 'keyframeTimeUs' | 'timelineOffset' | 'timelineDuration',
@@ -97,7 +97,7 @@ const atPress = (
   return Number((before && field in before ? before[field] : node.rec[field]) ?? 0n)
 }
 
-const COPIED = {
+const COPIED_TRACK = {
   field: FIELD,
   keyframes: list(
     members({
@@ -107,7 +107,7 @@ const COPIED = {
     }),
   ),
 }
-const PARTED = { node: text(), kind: oneOf('POSITION', 'SCALE') }
+const AXIS_ARGUMENTS = { node: text(), kind: oneOf('POSITION', 'SCALE') }
 
 export const keyCommands = {
   MOTION_ADD_KEYFRAME: motionCommand(
@@ -117,7 +117,7 @@ export const keyCommands = {
     // that time, so nothing moves.
     (it, args, write) => {
       const field = fieldOf(args.field)
-      const made = addKeys(it, write, movingLayers(it, args.nodes ?? it.selection), field, [args])
+      const made = addKeyframes(it, write, movingLayers(it, args.nodes ?? it.selection), field, [args])
       if (!made.length) it.refuse({ code: 'not-animatable', name: fieldKey(field) })
       return made
     },
@@ -149,7 +149,7 @@ export const keyCommands = {
     },
   ),
   MOTION_DELETE_KEYFRAMES: motionCommand('Delete keyframes', { ids }, (it, { ids }, write) =>
-    dropKeys(write, motionNodes(it, ids, 'KEYFRAME')),
+    deleteKeyframes(write, motionNodes(it, ids, 'KEYFRAME')),
   ),
   MOTION_DELETE_TRACKS: motionCommand(
     'Delete animation',
@@ -164,13 +164,13 @@ export const keyCommands = {
   ),
   MOTION_PASTE_KEYFRAMES: motionCommand(
     'Paste keyframes',
-    { nodes: layers, atUs: timeUs, clipboard: members({ tracks: list(members(COPIED)) }) },
+    { nodes: layers, atUs: timeUs, clipboard: members({ tracks: list(members(COPIED_TRACK)) }) },
     (it, { nodes, atUs, clipboard }, write) => {
       const layers = movingLayers(it, nodes)
       const at = timeFrom(atUs)
       const made = clipboard.tracks.flatMap(({ field, keyframes }) => {
         const keys = keyframes.map(({ dtUs, ...key }) => ({ ...key, timeUs: at + dtUs }))
-        return addKeys(it, write, layers, fieldOf(field), keys)
+        return addKeyframes(it, write, layers, fieldOf(field), keys)
       })
       if (!made.length) it.refuse({ code: 'not-animatable' })
       return made
@@ -187,8 +187,8 @@ export const keyCommands = {
       const [key] = motionNodes(it, [args.id], 'KEYFRAME')
       const { p1x = 0, p1y = 0, p2x = 0, p2y = 0 } = key!.rec.motionPathBezierHandles ?? {}
       const handles = {
-        in: args.in === undefined ? ([p1x, p1y] as const) : pair(it, args.in),
-        out: args.out === undefined ? ([p2x, p2y] as const) : pair(it, args.out),
+        in: args.in === undefined ? ([p1x, p1y] as const) : parseHandle(it, args.in),
+        out: args.out === undefined ? ([p2x, p2y] as const) : parseHandle(it, args.out),
       }
       setMotion(write, key!, { motionPathBezierHandles: handleFields(handles) })
     },
@@ -220,12 +220,12 @@ export const keyCommands = {
       for (const track of trackNodes(layer!))
         for (const key of track.motion)
           setMotion(write, key, {
-            keyframeTimeUs: BigInt(retimed(atPress(write, key, 'keyframeTimeUs'), change)),
+            keyframeTimeUs: BigInt(retimed(timeBeforeStep(write, key, 'keyframeTimeUs'), change)),
           })
       for (const clip of isInside(layer!) ? [] : layer!.motion) {
         if (clip.type !== 'ANIMATION_PRESET_INSTANCE') continue
-        const start = atPress(write, clip, 'timelineOffset')
-        const length = atPress(write, clip, 'timelineDuration')
+        const start = timeBeforeStep(write, clip, 'timelineOffset')
+        const length = timeBeforeStep(write, clip, 'timelineDuration')
         const factor = 'scale' in change ? change.scale.factor : 1
         setMotion(write, clip, {
           timelineOffset: BigInt(retimed(start, change)),
@@ -234,17 +234,17 @@ export const keyCommands = {
       }
     },
   ),
-  MOTION_COMBINE_TRACKS: motionCommand('Combine tracks', PARTED, (it, { node, kind }, write) => {
+  MOTION_COMBINE_TRACKS: motionCommand('Combine tracks', AXIS_ARGUMENTS, (it, { node, kind }, write) => {
     const [layer] = movingLayers(it, [node])
-    const { x, y, both, absent } = fieldsOf(kind)
+    const { x, y, both, absent } = axisFieldsOf(kind)
     const [across, down] = [trackOfField(layer!, x), trackOfField(layer!, y)]
     if (!across && !down) it.refuse({ code: 'nothing-to-apply' })
     const keys = combinedKeys(across?.keyframes ?? [], down?.keyframes ?? [], absent)
     replaceTracks(write, layer!, [x, y], [[both, keys]])
   }),
-  MOTION_SPLIT_TRACKS: motionCommand('Separate tracks', PARTED, (it, { node, kind }, write) => {
+  MOTION_SPLIT_TRACKS: motionCommand('Separate tracks', AXIS_ARGUMENTS, (it, { node, kind }, write) => {
     const [layer] = movingLayers(it, [node])
-    const { x, y, both } = fieldsOf(kind)
+    const { x, y, both } = axisFieldsOf(kind)
     const track = trackOfField(layer!, both) ?? it.refuse({ code: 'nothing-to-apply' })
     const apart = separatedKeys(track.keyframes)
     replaceTracks(
@@ -259,9 +259,9 @@ export const keyCommands = {
   }),
 }
 
-function fieldsOf(kind: 'POSITION' | 'SCALE') {
+function axisFieldsOf(kind: 'POSITION' | 'SCALE') {
   const name = kind === 'POSITION' ? 'TRANSLATION' : 'SCALE'
-  const [x, y, both] = ['X', 'Y', 'XY'].map((axis) => property(`${name}_${axis}`)) as [
+  const [x, y, both] = ['X', 'Y', 'XY'].map((axis) => propertyField(`${name}_${axis}`)) as [
     KeyframeField,
     KeyframeField,
     KeyframeField,

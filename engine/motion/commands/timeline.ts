@@ -18,10 +18,10 @@ import { setMotion } from '../keys.ts'
 import { shownMain, soundSource, timelineRoot, timelineSource } from '../timeline.ts'
 import { animatedLayers, designOf, ids, motionCommand, timeFrom, timeUs, wrong } from './given.ts'
 
-const us = (time: number) => BigInt(Math.round(time))
-const idOf = ({ id }: { id?: AudioFill['id'] }) => (id ? guidKey(id) : '')
+const toBigIntUs = (time: number) => BigInt(Math.round(time))
+const idKeyOf = ({ id }: { id?: AudioFill['id'] }) => (id ? guidKey(id) : '')
 
-function setTimeline(write: Write, design: DocNode, data: Record<string, unknown>) {
+function updateTimeline(write: Write, design: DocNode, data: Record<string, unknown>) {
   const entry = design.rec.timelineDefinitions?.entries?.[0]
   const others = design.rec.timelineDefinitions?.entries?.slice(1) ?? []
   const id = entry?.id ?? design.guid
@@ -34,12 +34,12 @@ function setTimeline(write: Write, design: DocNode, data: Record<string, unknown
  * Returns the design after making sure that it has its own timeline. A top-level instance uses its component's timeline
  * until its first change, which copies it.
  */
-function ownDesign(it: EngineInstance, root: string, write: Write): DocNode {
+function giveOwnTimeline(it: EngineInstance, root: string, write: Write): DocNode {
   const design = designOf(it, root)
   const source = timelineSource(design)
   if (source === design) return design
   const { audioFills, audioTracks } = soundSource(design).rec
-  setTimeline(write, design, { ...source.rec.timelineDefinitions?.entries?.[0]?.data })
+  updateTimeline(write, design, { ...source.rec.timelineDefinitions?.entries?.[0]?.data })
   setMotion(write, design, { audioFills, audioTracks })
   return design
 }
@@ -62,14 +62,14 @@ const ROW = {
 }
 
 /** Writes a design's sounds, and removes audio tracks that have no sound left. */
-function setSounds(
+function writeSounds(
   write: Write,
   design: DocNode,
   fills: readonly AudioFill[],
   tracks: readonly AudioTrack[],
 ) {
   const used = new Set(fills.map(({ trackId }) => trackId && guidKey(trackId)))
-  const rows = tracks.filter((track) => used.has(idOf(track)))
+  const rows = tracks.filter((track) => used.has(idKeyOf(track)))
   setMotion(write, design, {
     audioFills: fills.length ? fills : undefined,
     audioTracks: rows.length ? rows : undefined,
@@ -86,10 +86,10 @@ export const timelineCommands = {
       snappingFps: optional(number('frames a second')),
     },
     (it, { root, durationUs, playback, snappingFps }, write) => {
-      const design = ownDesign(it, root, write)
+      const design = giveOwnTimeline(it, root, write)
       const data: Record<string, unknown> = {}
       if (durationUs !== undefined) {
-        data.durationUs = us(Math.min(MAX_DURATION_US, timeFrom(durationUs, 1)))
+        data.durationUs = toBigIntUs(Math.min(MAX_DURATION_US, timeFrom(durationUs, 1)))
         data.durationUsVar = undefined
       }
       if (playback !== undefined) {
@@ -98,7 +98,7 @@ export const timelineCommands = {
       }
       const rate = snappingFps !== undefined ? frameRateOf(Math.min(1000, Math.max(1, snappingFps))) : null
       if (rate) data.keyframeSnappingFps = rate
-      setTimeline(write, design, data)
+      updateTimeline(write, design, data)
       if (rate) setMotion(write, design, { timelineKeyframeSnappingFps: rate })
     },
   ),
@@ -118,7 +118,7 @@ export const timelineCommands = {
       }
       setMotion(write, instance!, {
         timelineAssignments: {
-          entries: [{ key, value: { ...first?.value, offsetUs: us(offsetUs) } }, ...others],
+          entries: [{ key, value: { ...first?.value, offsetUs: toBigIntUs(offsetUs) } }, ...others],
         },
       })
     },
@@ -134,45 +134,45 @@ export const timelineCommands = {
       trackId: optional(text('a row; else it gets one of its own')),
     },
     (it, { root, mediaHash, name = '', offsetUs, durationUs, trackId }, write) => {
-      const design = ownDesign(it, root, write)
+      const design = giveOwnTimeline(it, root, write)
       if (!mediaHash) wrong(it, 'mediaHash is missing')
       const { audioFills = [], audioTracks = [] } = design.rec
-      const known = audioTracks.find((track) => idOf(track) === trackId)
+      const known = audioTracks.find((track) => idKeyOf(track) === trackId)
       const row = known ?? { id: it.doc.newGuid(), name: name }
       const fill: AudioFill = {
         id: it.doc.newGuid(),
         mediaHash,
         displayName: name,
         trackId: row.id,
-        timelineOffsetUs: us(timeFrom(offsetUs)),
+        timelineOffsetUs: toBigIntUs(timeFrom(offsetUs)),
         startTimeUs: 0n,
-        durationUs: us(timeFrom(durationUs, 1)),
+        durationUs: toBigIntUs(timeFrom(durationUs, 1)),
       }
-      setSounds(write, design, [...audioFills, fill], known ? audioTracks : [...audioTracks, row])
+      writeSounds(write, design, [...audioFills, fill], known ? audioTracks : [...audioTracks, row])
       // Sounds can't be played backwards, so a timeline that plays to and fro is changed to a loop.
       const playback = design.rec.timelineDefinitions?.entries?.[0]?.data?.playbackStyle
-      if (playback === 'PING_PONG') setTimeline(write, design, { playbackStyle: 'LOOP' })
-      return [idOf(fill)]
+      if (playback === 'PING_PONG') updateTimeline(write, design, { playbackStyle: 'LOOP' })
+      return [idKeyOf(fill)]
     },
   ),
   MOTION_SET_AUDIO: motionCommand(
     'Edit audio',
     { root: text(), edits: list(members(SOUND)), tracks: optional(list(members(ROW))) },
     (it, { root, edits, tracks = [] }, write) => {
-      const design = ownDesign(it, root, write)
+      const design = giveOwnTimeline(it, root, write)
       const { audioFills = [], audioTracks = [] } = design.rec
       let found = 0
       const fills = audioFills.map((fill): AudioFill => {
-        const edit = edits.find(({ id }) => id === idOf(fill))
+        const edit = edits.find(({ id }) => id === idKeyOf(fill))
         if (!edit) return fill
         found++
-        const row = audioTracks.find((track) => idOf(track) === edit.trackId)
+        const row = audioTracks.find((track) => idKeyOf(track) === edit.trackId)
         return {
           ...fill,
-          ...(edit.offsetUs !== undefined && { timelineOffsetUs: us(timeFrom(edit.offsetUs)) }),
-          ...(edit.startUs !== undefined && { startTimeUs: us(timeFrom(edit.startUs)) }),
+          ...(edit.offsetUs !== undefined && { timelineOffsetUs: toBigIntUs(timeFrom(edit.offsetUs)) }),
+          ...(edit.startUs !== undefined && { startTimeUs: toBigIntUs(timeFrom(edit.startUs)) }),
           ...(edit.durationUs !== undefined && {
-            durationUs: us(timeFrom(edit.durationUs, 1)),
+            durationUs: toBigIntUs(timeFrom(edit.durationUs, 1)),
           }),
           ...(edit.volume !== undefined && { volume: Math.min(1, Math.max(0, edit.volume)) }),
           ...(edit.mute !== undefined && { mute: edit.mute }),
@@ -181,7 +181,7 @@ export const timelineCommands = {
         }
       })
       const rows = audioTracks.map((track): AudioTrack => {
-        const edit = tracks.find(({ id }) => id === idOf(track))
+        const edit = tracks.find(({ id }) => id === idKeyOf(track))
         if (!edit) return track
         found++
         return {
@@ -192,40 +192,40 @@ export const timelineCommands = {
         }
       })
       if (!found) it.refuse({ code: 'not-found', name: 'The sound' })
-      setSounds(write, design, fills, rows)
+      writeSounds(write, design, fills, rows)
     },
   ),
   MOTION_SPLIT_AUDIO: motionCommand(
     'Split audio',
     { root: text(), id: text(), atUs: timeUs },
     (it, { root, id, atUs }, write) => {
-      const design = ownDesign(it, root, write)
+      const design = giveOwnTimeline(it, root, write)
       const { audioFills = [], audioTracks = [] } = design.rec
       const fill =
-        audioFills.find((one) => idOf(one) === id) ?? it.refuse({ code: 'not-found', name: 'The sound' })
+        audioFills.find((one) => idKeyOf(one) === id) ?? it.refuse({ code: 'not-found', name: 'The sound' })
       const length = Number(fill.durationUs ?? 0n)
       const left = timeFrom(atUs) - Number(fill.timelineOffsetUs ?? 0n)
       if (!(left > 0 && left < length)) wrong(it, 'atUs lies outside the sound')
       const right: AudioFill = {
         ...fill,
         id: it.doc.newGuid(),
-        timelineOffsetUs: (fill.timelineOffsetUs ?? 0n) + us(left),
-        startTimeUs: (fill.startTimeUs ?? 0n) + us(left),
-        durationUs: us(length - left),
+        timelineOffsetUs: (fill.timelineOffsetUs ?? 0n) + toBigIntUs(left),
+        startTimeUs: (fill.startTimeUs ?? 0n) + toBigIntUs(left),
+        durationUs: toBigIntUs(length - left),
       }
       const fills = audioFills.flatMap((one) =>
-        one === fill ? [{ ...fill, durationUs: us(left) }, right] : one,
+        one === fill ? [{ ...fill, durationUs: toBigIntUs(left) }, right] : one,
       )
-      setSounds(write, design, fills, audioTracks)
-      return [idOf(right)]
+      writeSounds(write, design, fills, audioTracks)
+      return [idKeyOf(right)]
     },
   ),
   MOTION_REMOVE_AUDIO: motionCommand('Delete audio', { root: text(), ids }, (it, { root, ids }, write) => {
-    const design = ownDesign(it, root, write)
+    const design = giveOwnTimeline(it, root, write)
     const gone = new Set(ids)
     const { audioFills = [], audioTracks = [] } = design.rec
-    const fills = audioFills.filter((fill) => !gone.has(idOf(fill)))
+    const fills = audioFills.filter((fill) => !gone.has(idKeyOf(fill)))
     if (fills.length === audioFills.length) it.refuse({ code: 'not-found', name: 'The sound' })
-    setSounds(write, design, fills, audioTracks)
+    writeSounds(write, design, fills, audioTracks)
   }),
 }

@@ -9,27 +9,33 @@ export interface Run {
 }
 
 /**
- * Returns the new caret position after another user's change. The caret stays behind the user's own `run` of characters
+ * Returns the new caret position after another user's change. The caret stays behind the user's own `ownRun` of characters
  * and in front of text that others insert at the same position. If it was placed directly behind the others' last
- * insertion, which ended at `theirs`, it moves on with their text.
+ * insertion, which ended at `remoteEnd`, it moves on with their text.
  */
-export function caretBeside(old: string, now: string, at: number, run: Run | null, theirs: number): number {
-  const place = placesIn(old, now)(at)
-  const { from, to, end } = difference(old, now)
+export function caretBeside(
+  oldText: string,
+  newText: string,
+  caretIndex: number,
+  ownRun: Run | null,
+  remoteEnd: number,
+): number {
+  const place = placesIn(oldText, newText)(caretIndex)
+  const { from, to, end } = difference(oldText, newText)
   const added = end - from
   // If others replaced a selection by a single character, the caret stays in front of it, because they will continue
   // typing there
-  const left = at === to && from < to && added === 1 ? from : place
-  if (!run) return from === to && from === at && at === theirs ? end : left
-  if (from < to) return nearest(now, old.slice(run.from, at), place) ?? left
+  const left = caretIndex === to && from < to && added === 1 ? from : place
+  if (!ownRun) return from === to && from === caretIndex && caretIndex === remoteEnd ? end : left
+  if (from < to) return nearestEndOf(newText, oldText.slice(ownRun.from, caretIndex), place) ?? left
   // With repeated characters such as "SS", the difference doesn't show which one is new
   let first = from
-  while (first > run.from && now[first - 1] === now[first - 1 + added]) first--
-  return from >= run.from && first <= run.from ? at + added : place
+  while (first > ownRun.from && newText[first - 1] === newText[first - 1 + added]) first--
+  return from >= ownRun.from && first <= ownRun.from ? caretIndex + added : place
 }
 
 /** Returns the end of the occurrence of `words` that is nearest to a position, or null if there is none. */
-function nearest(text: string, words: string, place: number): number | null {
+function nearestEndOf(text: string, words: string, place: number): number | null {
   let best: number | null = null
   for (let at = text.indexOf(words); at >= 0; at = text.indexOf(words, at + 1)) {
     const end = at + words.length
@@ -42,13 +48,17 @@ function nearest(text: string, words: string, place: number): number | null {
  * Returns a selection after other users' changes, without text that they inserted at its ends. If they removed more
  * than half of it, returns a caret at its start.
  */
-export function leftOf(old: string, now: string, [anchor, focus]: [number, number]): [number, number] {
+export function leftOf(
+  oldText: string,
+  newText: string,
+  [anchor, focus]: [number, number],
+): [number, number] {
   const [from, to] = [Math.min(anchor, focus), Math.max(anchor, focus)]
-  const stayed = matches(old, now)
+  const stayed = matches(oldText, newText)
     .slice(from, to)
     .filter((place) => place >= 0)
   const isLeft = stayed.length * 2 >= to - from
-  const start = isLeft ? stayed[0]! : placesIn(old, now)(from)
+  const start = isLeft ? stayed[0]! : placesIn(oldText, newText)(from)
   const end = isLeft ? stayed.at(-1)! + 1 : start
   return anchor < focus ? [start, end] : [end, start]
 }

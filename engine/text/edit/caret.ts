@@ -17,18 +17,18 @@ export interface Grapheme {
 /** Indian scripts, whose fonts may draw one character as several separate glyphs, as in क्ष. */
 const PIECEWISE = /[\u0900-\u0dff]/
 
-function lettersOf(layout: TextLayout, text: string, line: number): Grapheme[] {
+function graphemesInTextOrder(layout: TextLayout, text: string, line: number): Grapheme[] {
   const found: Grapheme[] = []
   for (const run of layout.runs) {
     if (run.line !== line || run.added) continue
     const first = found.length
-    addRun(run, text, found)
-    if (PIECEWISE.test(text.slice(run.from, run.to))) joinPieces(run, text, found, first)
+    addGraphemesOfRun(run, text, found)
+    if (PIECEWISE.test(text.slice(run.from, run.to))) joinGlyphsOfGraphemes(run, text, found, first)
   }
   return found
 }
 
-function joinPieces(run: GlyphRun, text: string, found: Grapheme[], first: number) {
+function joinGlyphsOfGraphemes(run: GlyphRun, text: string, found: Grapheme[], first: number) {
   const starts = new Set([...cutGraphemes(text.slice(run.from, run.to))].map(({ index }) => run.from + index))
   const pieces = found.splice(first).sort((a, b) => a.from - b.from)
   for (const piece of pieces) {
@@ -44,7 +44,9 @@ function joinPieces(run: GlyphRun, text: string, found: Grapheme[], first: numbe
 
 /** Returns the graphemes of a line, from left to right. */
 export const graphemesOf = (layout: TextLayout, text: string, line: number): Grapheme[] =>
-  lettersOf(layout, text, line).sort((a, b) => a.left - b.left || a.right - b.right || a.from - b.from)
+  graphemesInTextOrder(layout, text, line).sort(
+    (a, b) => a.left - b.left || a.right - b.right || a.from - b.from,
+  )
 
 const isOdd = (level: number) => (level & 1) === 1
 const startOf = (g: Grapheme) => (isOdd(g.level) ? g.right : g.left)
@@ -54,7 +56,7 @@ const endOf = (g: Grapheme) => (isOdd(g.level) ? g.left : g.right)
  * Appends the graphemes of a run to `found`. With `only`, appends just the cluster at that index, which is fast for
  * long left-to-right runs.
  */
-function addRun(run: GlyphRun, text: string, found: Grapheme[], only?: number) {
+function addGraphemesOfRun(run: GlyphRun, text: string, found: Grapheme[], only?: number) {
   const { clusters, advances, level } = run
   const rtl = isOdd(level)
   let pen = run.x
@@ -118,8 +120,8 @@ export function caretPlace(layout: TextLayout, text: string, index: number, befo
   const { top, height, x, width, rtl } = layout.lines[line]
   // Other users' changes can leave the caret inside a grapheme; it is then shown before the grapheme
   const at =
-    plainPlace(layout, text, line, index) ??
-    stopsOf(layout, text, line).findLast((each) => each.index <= index)?.x
+    caretXInPlainLine(layout, text, line, index) ??
+    caretStopsOf(layout, text, line).findLast((each) => each.index <= index)?.x
   return { x: at ?? (rtl ? x + width : x), top, height, line }
 }
 
@@ -127,7 +129,12 @@ export function caretPlace(layout: TextLayout, text: string, index: number, befo
  * Returns the caret's horizontal position in a line that runs left to right, or undefined for others. Only looks at the
  * letter at the caret, because a line may have thousands and this runs on every key press.
  */
-function plainPlace(layout: TextLayout, text: string, line: number, index: number): number | undefined {
+function caretXInPlainLine(
+  layout: TextLayout,
+  text: string,
+  line: number,
+  index: number,
+): number | undefined {
   let around: GlyphRun | undefined
   let isLast = true
   for (const run of layout.runs) {
@@ -138,7 +145,7 @@ function plainPlace(layout: TextLayout, text: string, line: number, index: numbe
   }
   if (!around || PIECEWISE.test(text.slice(around.from, around.to))) return undefined
   const found: Grapheme[] = []
-  addRun(around, text, found, index)
+  addGraphemesOfRun(around, text, found, index)
   const letter = found.findLast(({ from }) => from <= index)
   return letter && (isLast && index >= letter.to ? letter.right : letter.left)
 }
@@ -151,11 +158,11 @@ interface Stop {
 /** Caret positions by line, cached because each key press and frame needs them several times. */
 const kept = new WeakMap<TextLayout, Map<number, readonly Stop[]>>()
 
-function stopsOf(layout: TextLayout, text: string, line: number): readonly Stop[] {
+function caretStopsOf(layout: TextLayout, text: string, line: number): readonly Stop[] {
   const lines = kept.get(layout) ?? new Map<number, readonly Stop[]>()
   kept.set(layout, lines)
   let stops = lines.get(line)
-  if (!stops) lines.set(line, (stops = findStops(layout, text, line)))
+  if (!stops) lines.set(line, (stops = findCaretStops(layout, text, line)))
   return stops
 }
 
@@ -164,8 +171,8 @@ function stopsOf(layout: TextLayout, text: string, line: number): readonly Stop[
  * possible positions. The one that belongs to the outer text is used, as in browsers, so that no two indexes share a
  * position.
  */
-function findStops(layout: TextLayout, text: string, line: number): Stop[] {
-  const read = lettersOf(layout, text, line).sort((a, b) => a.from - b.from)
+function findCaretStops(layout: TextLayout, text: string, line: number): Stop[] {
+  const read = graphemesInTextOrder(layout, text, line).sort((a, b) => a.from - b.from)
   if (!read.length) return []
   const { rtl } = layout.lines[line]
   const left = read.reduce((least, g) => Math.min(least, g.left), Number.POSITIVE_INFINITY)
@@ -219,7 +226,7 @@ export function caretOnLine(layout: TextLayout, text: string, line: number, x: n
   const { from, to, last } = layout.lines[line]
   let index = from
   let nearest = Infinity
-  for (const stop of stopsOf(layout, text, line)) {
+  for (const stop of caretStopsOf(layout, text, line)) {
     const distance = Math.abs(stop.x - x)
     if (distance < nearest) {
       nearest = distance
@@ -239,7 +246,7 @@ export function stepAside(layout: TextLayout, text: string, index: number, right
   const at = caretPlace(layout, text, index).x
   let ahead: { index: number; x: number } | null = null
   // Skip characters without width, which would need an extra key press
-  for (const stop of stopsOf(layout, text, line)) {
+  for (const stop of caretStopsOf(layout, text, line)) {
     const isAhead = right ? stop.x > at + 0.01 : stop.x < at - 0.01
     if (isAhead && (!ahead || Math.abs(stop.x - at) < Math.abs(ahead.x - at))) ahead = stop
   }

@@ -56,7 +56,7 @@ export function drawTextEdit(pen: ChromePen, picture: TextEditPicture) {
       const base = box.y + box.height - 3 * line
       let begun = false
       for (let i = 0; box.x + i * 2 * line <= box.x + box.width; i++) {
-        const point = placeOn(picture.bent, box.x + i * 2 * line, base + (i % 2 ? 2 * line : 0))
+        const point = toPathPoint(picture.bent, box.x + i * 2 * line, base + (i % 2 ? 2 * line : 0))
         if (point && begun) wave.lineTo(point.x, point.y)
         else if (point) wave.moveTo(point.x, point.y)
         begun = point !== null
@@ -71,7 +71,7 @@ export function drawTextEdit(pen: ChromePen, picture: TextEditPicture) {
 }
 
 /** Converts a point of the straight line of text to its position on the path. Returns null beyond the path's ends. */
-function placeOn(bent: TextLayout['bent'], x: number, y: number): Vector | null {
+function toPathPoint(bent: TextLayout['bent'], x: number, y: number): Vector | null {
   if (!bent) return { x, y }
   const place = bent(x)
   if (!place) return null

@@ -27,28 +27,28 @@ export function keyAction(edit: TextEdit, event: KeyInput): boolean {
   switch (key) {
     case 'ArrowLeft':
     case 'ArrowRight':
-      moveAcross(edit, key === 'ArrowRight', shift, byWord, byLine)
+      moveSideways(edit, key === 'ArrowRight', shift, byWord, byLine)
       return true
     case 'ArrowUp':
     case 'ArrowDown':
-      moveDown(edit, key === 'ArrowDown', shift, byLine)
+      moveVertically(edit, key === 'ArrowDown', shift, byLine)
       return true
     case 'Home':
     case 'End':
-      toEdge(edit, key === 'End', shift, primary && !isMac)
+      moveToEdge(edit, key === 'End', shift, primary && !isMac)
       return true
     case 'Backspace':
     case 'Delete':
       // Shift+Delete cuts the selection on Windows and Linux, which the page does
       if (key === 'Delete' && shift && !isMac && edit.from < edit.to) return false
-      remove(edit, key === 'Delete', byWord, byLine)
+      deleteAtCaret(edit, key === 'Delete', byWord, byLine)
       return true
     case 'Enter':
       if (primary) edit.it.setMode(null)
-      else enter(edit, shift)
+      else insertLineBreak(edit, shift)
       return true
     case 'Tab':
-      tab(edit, shift)
+      handleTab(edit, shift)
       return true
     case 'Escape':
       edit.it.setMode(null)
@@ -63,21 +63,21 @@ export function keyAction(edit: TextEdit, event: KeyInput): boolean {
       edit.undo(shift)
       return true
     case 'b':
-      restyle(edit, 'Bold', ({ weight, italic }) => ({ weight: weight >= 600 ? 400 : 700, italic }))
+      changeFontStyle(edit, 'Bold', ({ weight, italic }) => ({ weight: weight >= 600 ? 400 : 700, italic }))
       return true
     case 'i':
-      restyle(edit, 'Italic', ({ weight, italic }) => ({ weight, italic: !italic }))
+      changeFontStyle(edit, 'Italic', ({ weight, italic }) => ({ weight, italic: !italic }))
       return true
     case 'u':
-      underline(edit)
+      toggleUnderline(edit)
       return true
   }
   return false
 }
 
-function moveAcross(edit: TextEdit, right: boolean, extend: boolean, byWord: boolean, byLine: boolean) {
+function moveSideways(edit: TextEdit, right: boolean, extend: boolean, byWord: boolean, byLine: boolean) {
   edit.endBurst()
-  if (byLine) return toEdge(edit, right, extend, false)
+  if (byLine) return moveToEdge(edit, right, extend, false)
   const { text, focus, from, to } = edit
   const { rtl } = edit.layout.lines[lineOf(edit.layout, focus)]
   if (from < to && !extend && !byWord) return edit.moveTo(right !== rtl ? to : from)
@@ -90,7 +90,7 @@ function moveAcross(edit: TextEdit, right: boolean, extend: boolean, byWord: boo
   edit.moveTo(stepAside(edit.layout, text, focus, right))
 }
 
-function moveDown(edit: TextEdit, down: boolean, extend: boolean, toEnd: boolean) {
+function moveVertically(edit: TextEdit, down: boolean, extend: boolean, toEnd: boolean) {
   edit.endBurst()
   const { layout, text } = edit
   if (toEnd) return edit.moveTo(down ? text.length : 0, { extend })
@@ -105,31 +105,31 @@ function moveDown(edit: TextEdit, down: boolean, extend: boolean, toEnd: boolean
   edit.goalX = x
 }
 
-function toEdge(edit: TextEdit, end: boolean, extend: boolean, ofText: boolean) {
+function moveToEdge(edit: TextEdit, end: boolean, extend: boolean, ofWholeText: boolean) {
   edit.endBurst()
   const { layout, text } = edit
-  if (ofText) return edit.moveTo(end ? text.length : 0, { extend })
+  if (ofWholeText) return edit.moveTo(end ? text.length : 0, { extend })
   const line = layout.lines[lineOf(layout, edit.focus, edit.before)]
   if (!end) return edit.moveTo(line.from, { extend })
   const broken = line.to > line.from && /[\n\u2028]/.test(text[line.to - 1])
   edit.moveTo(line.to - Number(broken), { extend, before: !broken && !line.last })
 }
 
-function remove(edit: TextEdit, forward: boolean, byWord: boolean, byLine: boolean) {
+function deleteAtCaret(edit: TextEdit, forward: boolean, byWord: boolean, byLine: boolean) {
   edit.typePrice('')
   const { text, focus, from, to } = edit
   if (from < to) return edit.insert('')
-  if (!forward && focus === paragraphAt(text, focus)[0] && outdent(edit)) return
+  if (!forward && focus === paragraphAt(text, focus)[0] && outdentListItems(edit)) return
   const line = edit.layout.lines[lineOf(edit.layout, focus, edit.before)]
   const at = byLine
     ? forward
       ? line.to
       : line.from
     : byWord
-      ? wordAway(text, focus, forward)
+      ? wordDeletionEnd(text, focus, forward)
       : forward
         ? nextStop(text, focus)
-        : backspace(text, focus)
+        : backspaceStart(text, focus)
   edit.remove(Math.min(at, focus), Math.max(at, focus))
 }
 
@@ -137,7 +137,7 @@ function remove(edit: TextEdit, forward: boolean, byWord: boolean, byLine: boole
  * Returns the index up to which Backspace deletes. An emoji is deleted as a whole. Of other characters only the part
  * typed last is deleted, such as an accent or vowel sign, together with its variation selectors.
  */
-function backspace(text: string, index: number): number {
+function backspaceStart(text: string, index: number): number {
   const start = previousStop(text, index)
   const cluster = text.slice(start, index)
   const last = PICTURE.test(cluster) ? null : /\P{Variation_Selector}\p{Variation_Selector}*$/u.exec(cluster)
@@ -148,7 +148,7 @@ function backspace(text: string, index: number): number {
  * Returns the index up to which Ctrl+Backspace or Ctrl+Delete deletes a word. Stops at the end of the line; at the
  * line's end, deletes only the line break.
  */
-function wordAway(text: string, index: number, forward: boolean): number {
+function wordDeletionEnd(text: string, index: number, forward: boolean): number {
   const to = forward ? nextWord(text, index) : previousWord(text, index)
   const lines = text.slice(Math.min(index, to), Math.max(index, to)).split(/[\n\u2028]/)
   if (lines.length === 1) return to
@@ -158,7 +158,7 @@ function wordAway(text: string, index: number, forward: boolean): number {
 /**
  * Moves list items up one level, or turns them into plain paragraphs on the first level. Returns false outside lists.
  */
-function outdent(edit: TextEdit): boolean {
+function outdentListItems(edit: TextEdit): boolean {
   if (!edit.inList()) return false
   edit.setLines('List', (each) => {
     const level = (each.indentationLevel ?? 1) - 1
@@ -169,19 +169,19 @@ function outdent(edit: TextEdit): boolean {
   return true
 }
 
-function enter(edit: TextEdit, soft: boolean) {
+function insertLineBreak(edit: TextEdit, soft: boolean) {
   if (soft) return edit.insert('\u2028')
   const [from, to] = paragraphAt(edit.text, edit.focus)
-  if (from === to && !edit.selected && outdent(edit)) return
+  if (from === to && !edit.selected && outdentListItems(edit)) return
   edit.insert('\n')
 }
 
-function tab(edit: TextEdit, back: boolean) {
+function handleTab(edit: TextEdit, back: boolean) {
   if (!edit.inList()) {
     if (!back) edit.insert('\t')
     return
   }
-  if (back) outdent(edit)
+  if (back) outdentListItems(edit)
   else
     edit.setLines('List', (line) =>
       isList(line) ? { ...line, indentationLevel: Math.min(9, (line.indentationLevel ?? 1) + 1) } : line,
@@ -190,7 +190,7 @@ function tab(edit: TextEdit, back: boolean) {
 
 type Look = ReturnType<typeof styleWeight>
 
-function restyle(edit: TextEdit, label: string, change: (look: Look) => Look) {
+function changeFontStyle(edit: TextEdit, label: string, change: (look: Look) => Look) {
   const font = edit.nextStyle.fontName ?? edit.layer.get('fontName')
   const { weight, italic } = change(styleWeight(font.style))
   edit.it.write(label, (write) =>
@@ -201,7 +201,7 @@ function restyle(edit: TextEdit, label: string, change: (look: Look) => Look) {
   edit.told()
 }
 
-function underline(edit: TextEdit) {
+function toggleUnderline(edit: TextEdit) {
   const underlined = (edit.nextStyle.textDecoration ?? edit.layer.get('textDecoration')) === 'UNDERLINE'
   edit.it.write('Underline', (write) =>
     write.setShown(edit.layer, { textDecoration: underlined ? 'NONE' : 'UNDERLINE' }),

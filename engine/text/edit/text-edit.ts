@@ -31,9 +31,9 @@ import { typed } from './typing.ts'
 import { goOnBelow, isList, type Origin, putWords } from './words.ts'
 
 /** Maximum pause in milliseconds between changes that are merged into one undo step. */
-const BURST = 1000
+const MAX_TYPING_PAUSE_MS = 1000
 /** Milliseconds for which the blinking caret is shown, and then hidden. */
-const BLINK = 530
+const CARET_BLINK_MS = 530
 export const NEW_TEXT = 'Add text'
 export const TYPED = 'Type'
 const EMPTIED = 'Delete text'
@@ -42,7 +42,7 @@ const EMPTIED = 'Delete text'
  * The state of a text that several users type in at the same time: before the user's typing (`began`), with only the
  * user's changes (`left`), and with the changes of all (`both`).
  */
-interface OwnPrice {
+interface ConcurrentTyping {
   began: TextData
   left: TextData
   both: TextData
@@ -95,7 +95,7 @@ export class TextEdit implements InputMode {
   /** The text before the current series of changes, and after its last change. */
   private written: { began: TextData; left: TextData } | null = null
   /** Like `written`, once other users type in the text at the same time. */
-  private own: OwnPrice | null = null
+  private own: ConcurrentTyping | null = null
   /**
    * A selected price such as "6.50": the text and range in which it was selected, and its current range. Another user
    * may delete the price before typing a new one in its place, so the original is needed to follow it.
@@ -187,11 +187,11 @@ export class TextEdit implements InputMode {
   // ---------------------------------------------------------------- writing
 
   /** Writes a change to the text. Changes of the same kind in quick succession are merged into one undo step. */
-  change(label: string, fields: Partial<NodeChange>, breaks = false) {
+  change(label: string, fields: Partial<NodeChange>, startsNewStep = false) {
     const { steps } = this.it
     const now = Date.now()
     const { burst } = this
-    const goesOn = !breaks && burst.label === label && now - burst.at < BURST
+    const goesOn = !startsNewStep && burst.label === label && now - burst.at < MAX_TYPING_PAUSE_MS
     const joins = goesOn && !burst.isParted
     const began = (joins && this.written?.began) || this.data
     this.writing = true
@@ -254,7 +254,7 @@ export class TextEdit implements InputMode {
    */
   typePrice(text: string): boolean {
     const { own, from, to } = this
-    if (!own || from < to || this.pending || Date.now() - own.time >= BURST) return false
+    if (!own || from < to || this.pending || Date.now() - own.time >= MAX_TYPING_PAUSE_MS) return false
     if (!endsInPrice((own.left.characters ?? '').slice(0, own.at) + text)) return false
     const left = replaceText(own.left, own.at, own.at, text)
     const at = own.at + text.length
@@ -707,11 +707,11 @@ export class TextEdit implements InputMode {
   }
 
   get caretShown(): boolean {
-    return this.hasCaret && Math.floor((Date.now() - this.shownAt) / BLINK) % 2 === 0
+    return this.hasCaret && Math.floor((Date.now() - this.shownAt) / CARET_BLINK_MS) % 2 === 0
   }
 
   nextFrame(): number | null {
-    return this.hasCaret ? BLINK - ((Date.now() - this.shownAt) % BLINK) : null
+    return this.hasCaret ? CARET_BLINK_MS - ((Date.now() - this.shownAt) % CARET_BLINK_MS) : null
   }
 
   draw(pen: ChromePen) {

@@ -14,9 +14,9 @@ import { NEW_TEXT, TextEdit } from './text-edit.ts'
 const SIZE = 16
 const LINE = 20
 /** Minimum length in screen pixels of a drag; shorter ones count as a click. */
-const LEAST_DRAG = 3
+const MIN_DRAG_LENGTH = 3
 /** Distance in screen pixels within which a press finds the outline of a shape. */
-const LINE_REACH = 8
+const OUTLINE_REACH = 8
 
 /**
  * The text tool. Clicking on a text edits it; clicking elsewhere creates a new one. Dragging sets the width of the new
@@ -31,7 +31,7 @@ export class TextTool implements InputMode {
 
   pointer(event: PointerInput): boolean {
     if (event.type === PointerType.DOWN) {
-      const text = textUnder(this.it, event)
+      const text = editableTextUnder(this.it, event)
       if (text) {
         const edit = new TextEdit(this.it, text, { x: 0, y: 0 })
         this.it.setMode(edit)
@@ -50,7 +50,7 @@ export class TextTool implements InputMode {
   private create(from: PointerInput, to: PointerInput) {
     const { it } = this
     if (!it.page) return
-    const width = Math.abs(to.x - from.x) > LEAST_DRAG ? Math.abs(to.page.x - from.page.x) : 0
+    const width = Math.abs(to.x - from.x) > MIN_DRAG_LENGTH ? Math.abs(to.page.x - from.page.x) : 0
     const left = width ? Math.min(from.page.x, to.page.x) : from.page.x
     // After a click, the first line is centred on the pointer; after a drag, the text starts at the top of the drawn
     // box
@@ -92,7 +92,7 @@ export class TextTool implements InputMode {
     if (!this.press || !this.at) return
     const { x, y } = this.press
     const [width, height] = [this.at.x - x, this.at.y - y]
-    if (Math.abs(width) <= LEAST_DRAG) return
+    if (Math.abs(width) <= MIN_DRAG_LENGTH) return
     const box = { x: Math.min(x, x + width), y: Math.min(y, y + height) }
     pen.rect({ ...box, width: Math.abs(width), height: Math.abs(height) }, null, 'selection')
   }
@@ -103,7 +103,7 @@ export class TextTool implements InputMode {
 }
 
 /** Returns the editable text under the pointer, at any depth, or null. */
-function textUnder(it: EngineInstance, event: PointerInput): Layer | null {
+function editableTextUnder(it: EngineInstance, event: PointerInput): Layer | null {
   const picked = pick(it, event.page)
   const deepest = picked && (picked.chain.at(-1) ?? clicked(it, picked))
   return deepest && canEdit(it, deepest) ? deepest : null
@@ -134,10 +134,10 @@ export class TextPathTool implements InputMode {
       const node = deepest && it.doc.node(deepest.id)
       return node && takesText(node) && !node.get('locked') ? node : null
     }
-    let source = shapeWithin(event.page) ?? shapeWithin(event.page, LINE_REACH)
+    let source = shapeWithin(event.page) ?? shapeWithin(event.page, OUTLINE_REACH)
     // Users often press slightly outside a filled shape, so also look around the point
     for (let i = 0; i < 8 && !source; i++) {
-      const [way, reach] = [(i * Math.PI) / 4, LINE_REACH / it.camera.zoom]
+      const [way, reach] = [(i * Math.PI) / 4, OUTLINE_REACH / it.camera.zoom]
       source = shapeWithin({ x: x + reach * Math.cos(way), y: y + reach * Math.sin(way) })
     }
     if (!source) return true

@@ -13,20 +13,20 @@ const LISTS = [
 const MARKER = /^[ \t]*(?:[•◦▪▫●○■□‣⁃·\uf0a7\uf0b7\uf0d8\uf0fc][ \t]+|(?:[-–*o§]|\w{1,4}[.)])\t[ \t]*)/gm
 
 /** Inserts typed or pasted text. Automatic corrections, such as typographic quotes, are separate undo steps. */
-export function typed(edit: TextEdit, text: string, pasted: boolean) {
-  if (pasted) {
+export function typed(edit: TextEdit, text: string, isPasted: boolean) {
+  if (isPasted) {
     // Remove pasted markers in a list, which shows its own
     edit.insert(edit.inList(edit.from, edit.from) ? text.replace(MARKER, '') : text, 'Paste')
     edit.endBurst()
     return
   }
   edit.insert(text, 'Type')
-  if (text === ' ' && startList(edit)) return
-  if (edit.it.view.smartQuotes) smartPunctuation(edit)
+  if (text === ' ' && startListIfTyped(edit)) return
+  if (edit.it.view.smartQuotes) correctPunctuation(edit)
 }
 
 /** Starts a list if the user has typed "- ", "* " or "1. " at the start of a plain paragraph. */
-function startList(edit: TextEdit): boolean {
+function startListIfTyped(edit: TextEdit): boolean {
   const { text, focus } = edit
   const start = text.lastIndexOf('\n', focus - 1) + 1
   const lead = text.slice(start, focus - 1)
@@ -45,7 +45,7 @@ function startList(edit: TextEdit): boolean {
   return true
 }
 
-function smartPunctuation(edit: TextEdit) {
+function correctPunctuation(edit: TextEdit) {
   const { text, focus } = edit
   const before = text[focus - 2] ?? ' '
   const opens = /[\s([{\u2014\u2013]/.test(before)

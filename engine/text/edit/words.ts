@@ -53,7 +53,7 @@ export function putWords(
   // Plain text moved within its text stays plain and doesn't take the style of its new neighbours
   const plain = origin === 'text' ? Object.fromEntries(RUN_FIELDS.map((field) => [field, undefined])) : {}
   const looks = new Map<number | undefined, Partial<NodeChange>>(
-    table.map((run) => [run.styleID, { ...plain, ...lookOf(run, origin) }]),
+    table.map((run) => [run.styleID, { ...plain, ...copiedStyleOf(run, origin) }]),
   )
   const styled = styleLetters<NodeChange, TextData>(
     replaceText(data, from, to, characters),
@@ -62,14 +62,14 @@ export function putWords(
     from + characters.length,
     (at) => (ids[at - from] && looks.get(ids[at - from])) || plain,
   )
-  return withLists(styled, from, words)
+  return withListSettings(styled, from, words)
 }
 
 /**
  * Returns the style fields that can be copied. Text from another file loses its references to styles, variables and
  * images, which don't exist here.
  */
-function lookOf(run: NodeChange, origin: Origin): Partial<NodeChange> {
+function copiedStyleOf(run: NodeChange, origin: Origin): Partial<NodeChange> {
   const look = Object.fromEntries(RUN_FIELDS.map((field) => [field, run[field]]).filter(([, value]) => value))
   if (origin !== 'elsewhere') return look
   const { styleIdForFill: _fill, styleIdForText: _text, fillPaints, hyperlink, ...own } = look as NodeChange
@@ -81,7 +81,7 @@ function lookOf(run: NodeChange, origin: Origin): Partial<NodeChange> {
   }
 }
 
-function withLists(data: TextData, from: number, { characters = '', lines }: TextData): TextData {
+function withListSettings(data: TextData, from: number, { characters = '', lines }: TextData): TextData {
   const all = data.characters ?? ''
   if (!lines || !beginsParagraph(all, from)) return data
   const first = countParagraphs(all.slice(0, from)) - 1

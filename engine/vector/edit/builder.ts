@@ -15,22 +15,22 @@ import type { VectorEdit } from './mode.ts'
 import { SLACK } from './moves.ts'
 import type { EditedPath } from './path.ts'
 
-const own = (style: number) => style
+const keepStyle = (style: number) => style
 
 /** Returns a path's network in the coordinates of the front layer. */
-const seenFrom = (front: EditedPath, path: EditedPath): VectorNetwork =>
+const networkInFrontSpace = (front: EditedPath, path: EditedPath): VectorNetwork =>
   path === front ? path.net : transformedNetwork(path.net, multiply(invert(front.matrix), path.matrix))
 
 const kept = new WeakMap<VectorEdit, { nets: VectorNetwork[]; areas: Areas }>()
 
 /** Returns the areas that all edited paths together enclose, in the coordinates of the front layer. */
-function commonAreas(edit: VectorEdit, front: EditedPath): Areas {
+function areasOfAllPaths(edit: VectorEdit, front: EditedPath): Areas {
   const nets = edit.paths.map(({ net }) => net)
   const known = kept.get(edit)
   if (known && sameItems(known.nets, nets)) return known.areas
   const parts = edit.paths.map((path) => ({
-    net: seenFrom(front, path),
-    ...(path === front && { styleOf: own }),
+    net: networkInFrontSpace(front, path),
+    ...(path === front && { styleOf: keepStyle }),
   }))
   const areas = weldedAreas(joinedNetworks(parts))
   kept.set(edit, { nets, areas })
@@ -40,7 +40,7 @@ function commonAreas(edit: VectorEdit, front: EditedPath): Areas {
 /** Returns the area that a click at a page point would select, in the coordinates of the front layer. */
 export function builderAreaAt(edit: VectorEdit, at: Vector): PathData | undefined {
   const front = edit.paths.at(-1)
-  const areas = front && commonAreas(edit, front)
+  const areas = front && areasOfAllPaths(edit, front)
   return front && areas?.paths[areaAt(areas, front.toLayer(at))]
 }
 
@@ -65,7 +65,7 @@ export class BuildingShape implements Drag {
 
   static begin(edit: VectorEdit, e: PointerInput): Drag | null {
     const front = edit.paths.at(-1)
-    return front ? new BuildingShape(edit, front, commonAreas(edit, front), e) : null
+    return front ? new BuildingShape(edit, front, areasOfAllPaths(edit, front), e) : null
   }
 
   /** Outlines of the areas that the pointer has crossed, in the coordinates of the front layer. */
@@ -99,7 +99,7 @@ export class BuildingShape implements Drag {
       return typeof style === 'number' ? [{ evenOdd: true, style, loops }] : []
     })
     const nets = [{ ...left.net, regions }, ...(apart ? [areaNetwork(areas, first, joined)] : [])]
-    front.net = joinedNetworks(nets.map((net) => ({ net, styleOf: own })))
+    front.net = joinedNetworks(nets.map((net) => ({ net, styleOf: keepStyle })))
     edit.deselect()
     if (apart) for (let i = nets[0].vertices.length; i < front.net.vertices.length; i++) front.vertices.add(i)
     const stays = front.net.segments.length > 0
@@ -136,7 +136,7 @@ export class BuildingShape implements Drag {
     const { edit, front, areas } = this
     const ground = JSON.stringify(front.node.get('fillPaints'))
     const regions = edit.paths.flatMap((path) =>
-      regionPaths(seenFrom(front, path), { radiusOf: () => 0 }).map((region) => ({
+      regionPaths(networkInFrontSpace(front, path), { radiusOf: () => 0 }).map((region) => ({
         area: region.path,
         fills: path.table.entry(region.style)?.fillPaints ?? [...path.node.get('fillPaints')],
       })),

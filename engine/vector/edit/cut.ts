@@ -20,7 +20,7 @@ import { pickAt } from './pick.ts'
  * Disconnects the segments that meet at a vertex: all but the first get their own copy of the vertex. Regions lose the
  * outlines that are opened by this.
  */
-function openVertex(source: VectorNetwork, vertex: number): VectorNetwork {
+function separateSegmentsAt(source: VectorNetwork, vertex: number): VectorNetwork {
   const net = copyNetwork(source)
   const [, ...others] = meetings(net)[vertex]
   for (const i of others) {
@@ -62,10 +62,13 @@ export class Cutting implements Drag {
     if (!step) return
     for (const path of edit.paths) {
       const before = path.net
-      if (to) path.net = cutAlong(path, path.toLayer(press.page), path.toLayer(to))
+      if (to) path.net = cutPath(path, path.toLayer(press.page), path.toLayer(to))
       else if (hit?.path === path && hit.kind !== 'handle') {
         const net = copyNetwork(path.net)
-        path.net = openVertex(net, hit.kind === 'point' ? hit.vertex : splitSegment(net, hit.segment, hit.t))
+        path.net = separateSegmentsAt(
+          net,
+          hit.kind === 'point' ? hit.vertex : splitSegment(net, hit.segment, hit.t),
+        )
       }
       if (path.net !== before) path.store(step.write, true)
     }
@@ -84,7 +87,7 @@ export class Cutting implements Drag {
  * the line ends inside a filled area, this area stays whole, because opening its border would remove the fill. All
  * other segments are opened where the line crosses them.
  */
-function cutAlong({ net, table, node }: EditedPath, a: Vector, b: Vector): VectorNetwork {
+function cutPath({ net, table, node }: EditedPath, a: Vector, b: Vector): VectorNetwork {
   const knife = straightCurve(a.x, a.y, b.x, b.y)
   if (!net.segments.some((s) => crossings(segmentCurve(net, s), knife).length > 0)) return net
   const blade = networkOfPath(new Pen().move(a.x, a.y).line(b.x, b.y).path())
@@ -120,7 +123,7 @@ function cutAlong({ net, table, node }: EditedPath, a: Vector, b: Vector): Vecto
     // Splitting appends the rest of the segment to the list, so a later iteration checks the rest for more crossings.
     const t = Math.min(...along.filter((t) => t > 1e-3 && t < 1 - 1e-3))
     if (t < 1) {
-      open = openVertex(open, splitSegment(open, i, t))
+      open = separateSegmentsAt(open, splitSegment(open, i, t))
       isCut = true
     }
   }
@@ -147,7 +150,7 @@ export class Erasing implements Drag {
     if (!this.step) return
     for (const path of this.edit.paths) {
       const next = wayBetween(this.last, e).reduce(
-        (net, at) => erased(net, path.toLayer(at), ERASER * path.unit),
+        (net, at) => eraseDisc(net, path.toLayer(at), ERASER * path.unit),
         path.net,
       )
       if (next === path.net) continue
@@ -174,7 +177,7 @@ export class Erasing implements Drag {
   }
 }
 
-function erased(source: VectorNetwork, p: Vector, r: number): VectorNetwork {
+function eraseDisc(source: VectorNetwork, p: Vector, r: number): VectorNetwork {
   const net = copyNetwork(source)
   const gone = new Set<number>()
   const count = net.segments.length

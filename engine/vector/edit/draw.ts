@@ -27,7 +27,7 @@ const PICKING = new Set(['MOVE', 'PEN', 'BEND', 'CUT'])
 export function drawEdit(edit: VectorEdit, pen: ChromePen): void {
   const { camera } = edit.it
   const view: Matrix = { m00: camera.zoom, m01: 0, m02: camera.x, m10: 0, m11: camera.zoom, m12: camera.y }
-  drawAreas(edit, pen, view)
+  highlightAreas(edit, pen, view)
   const hovered =
     edit.pointerAt && !edit.drag && PICKING.has(edit.tool) ? pickAt(edit.paths, edit.pointerAt) : null
   for (const path of edit.paths) {
@@ -60,10 +60,10 @@ export function drawEdit(edit: VectorEdit, pen: ChromePen): void {
       }
     }
   }
-  drawGesture(edit, pen, view)
+  drawToolPreview(edit, pen, view)
 }
 
-function drawGesture(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
+function drawToolPreview(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   const { drag, pointerAt, running } = edit
   if (drag instanceof SelectingPoints) drawLine(pen, transformPath(drag.area(), view))
   if (drag instanceof Cutting && drag.to) {
@@ -96,11 +96,11 @@ function drawGesture(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
  * Highlights the areas that the shape builder has selected, or the area that a click with the shape builder or paint
  * bucket would change.
  */
-function drawAreas(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
+function highlightAreas(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   const { drag, pointerAt, tool } = edit
   if (!pointerAt) return
   const light = (path: EditedPath | undefined, area: PathData | undefined) => {
-    if (path && area) tint(pen, transformPath(area, multiply(view, path.matrix)))
+    if (path && area) fillHighlight(pen, transformPath(area, multiply(view, path.matrix)))
   }
   const front = edit.paths.at(-1)
   if (drag instanceof BuildingShape) for (const area of drag.shown) light(front, area)
@@ -121,7 +121,7 @@ function drawLine(pen: ChromePen, path: PathData, width = 1): void {
   paint.delete()
 }
 
-function tint(pen: ChromePen, path: PathData): void {
+function fillHighlight(pen: ChromePen, path: PathData): void {
   const paint = new pen.kit.Paint()
   paint.setAntiAlias(true)
   paint.setColor(pen.color('textSelection'))

@@ -21,14 +21,14 @@ export class OpenStep {
   ) {}
 
   /**
-   * Opens an undo step. Returns null if another step is open or the file is read-only. Passing `undone` makes the step
-   * a preview: pointer input and a loss of focus don't end it, and undo calls `undone`, which discards the preview.
+   * Opens an undo step. Returns null if another step is open or the file is read-only. Passing `onUndo` makes the step
+   * a preview: pointer input and a loss of focus don't end it, and undo calls `onUndo`, which discards the preview.
    */
-  static begin(it: EngineInstance, label: string, undone?: () => void): OpenStep | null {
+  static begin(it: EngineInstance, label: string, onUndo?: () => void): OpenStep | null {
     // Don't check `it.busy` here: it is also true while the edit mode that calls this function is dragging.
     if (it.steps.open !== null || it.readOnly) return null
     const step = new OpenStep(it, it.steps.begin('gesture', label))
-    if (undone) it.steps.preview = undone
+    if (onUndo) it.steps.preview = onUndo
     return step
   }
 

@@ -25,7 +25,7 @@ export function gradientHandles(transform: Matrix | undefined, box: Box): Handle
 }
 
 /** Returns the gradient transform for given handle positions. */
-function gradientTransform([a, b, side]: Handles, box: Box): Matrix {
+function transformFromHandles([a, b, side]: Handles, box: Box): Matrix {
   const middle = { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }
   const down = { x: (side.x - middle.x) * 2, y: (side.y - middle.y) * 2 }
   const toLayer: Matrix = {
@@ -43,11 +43,11 @@ const middleOf = ([a, b]: Handles): Vector => ({ x: (a.x + b.x) / 2, y: (a.y + b
 
 /**
  * Moves one handle of a gradient. If an end of the line moves, the width handle turns and scales with the line. The
- * width handle itself moves only at a right angle to the line. For a `round` gradient (any but linear), the first
+ * width handle itself moves only at a right angle to the line. For a `hasCenter` gradient (any but linear), the first
  * handle is the centre, which moves the whole gradient, and the second sets the radius.
  */
-function movedHandles(handles: Handles, index: number, to: Vector, round = false): Handles {
-  if (round && index === 0) {
+function moveGradientHandle(handles: Handles, index: number, to: Vector, hasCenter = false): Handles {
+  if (hasCenter && index === 0) {
     const { x, y } = middleOf(handles)
     return handles.map((p) => ({ x: p.x + to.x - x, y: p.y + to.y - y })) as Handles
   }
@@ -64,7 +64,7 @@ function movedHandles(handles: Handles, index: number, to: Vector, round = false
     return next
   }
   next[index] = to
-  if (round) next[0] = { x: 2 * m.x - to.x, y: 2 * m.y - to.y }
+  if (hasCenter) next[0] = { x: 2 * m.x - to.x, y: 2 * m.y - to.y }
   const now = line(next)
   // A line without length has no direction for the colours to follow.
   if (Math.hypot(now.x, now.y) < 0.5) return handles
@@ -160,7 +160,7 @@ export class GradientEdit implements InputMode {
   }
 
   private positionOf(p: Vector): number {
-    const { x, y } = apply(gradientTransform(this.handles, UNIT), p.x, p.y)
+    const { x, y } = apply(transformFromHandles(this.handles, UNIT), p.x, p.y)
     const type = this.paint?.type
     if (type === 'GRADIENT_ANGULAR') return (Math.atan2(y - 0.5, x - 0.5) / (2 * Math.PI) + 1) % 1
     return Math.min(1, Math.max(0, type === 'GRADIENT_LINEAR' ? x : 2 * x - 1))
@@ -243,8 +243,8 @@ export class GradientEdit implements InputMode {
       const { handles, points, round } = this
       const turns = held.index === 1 || (held.index === 0 && !round)
       const target = e.shift && turns ? held45(points[1 - held.index], to) : to
-      const moved = movedHandles(handles, held.index, target, round)
-      this.write({ transform: gradientTransform(moved, gradientBoxOf(layer)) })
+      const moved = moveGradientHandle(handles, held.index, target, round)
+      this.write({ transform: transformFromHandles(moved, gradientBoxOf(layer)) })
     }
   }
 

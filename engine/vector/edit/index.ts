@@ -12,7 +12,7 @@ import { installPathTool } from './path-tool.ts'
 import { letFlow } from './pen.ts'
 import { installPoints } from './points.ts'
 
-function editOf(it: EngineInstance, layer: Layer): VectorEdit | null {
+function createVectorEdit(it: EngineInstance, layer: Layer): VectorEdit | null {
   if (layer.node !== layer || !hasPath(layer.node.type)) return null
   const selected = it.selection
     .map((ref) => it.doc.node(ref))
@@ -24,14 +24,14 @@ function editOf(it: EngineInstance, layer: Layer): VectorEdit | null {
  * Whether a layer has an image fill. Double-clicking such a layer doesn't edit its path, because the user means the
  * image.
  */
-const showsPicture = (layer: Layer): boolean => layer.get('fillPaints').some((paint) => paint.image)
+const hasImageFill = (layer: Layer): boolean => layer.get('fillPaints').some((paint) => paint.image)
 
 export const editCalls = {
   startVectorEdit(it, ref) {
     const layer = it.doc.layer(ref)
     if (!layer) return E_NOT_FOUND
     if (it.readOnly) return E_READONLY
-    const edit = editOf(it, layer)
+    const edit = createVectorEdit(it, layer)
     if (!edit) return E_INVALID
     it.setMode(edit)
     // If another edit was open, it has just reported its end. Report the new edit again, so that the interface shows it
@@ -88,7 +88,7 @@ export function installEdit(hooks: Hooks): void {
   installPathTool(hooks)
   const others = hooks.edit
   hooks.edit = (it, layer, at) =>
-    others(it, layer, at) ?? (at && showsPicture(layer) ? null : editOf(it, layer))
+    others(it, layer, at) ?? (at && hasImageFill(layer) ? null : createVectorEdit(it, layer))
   hooks.tools.PEN = (it) => new VectorEdit(it, []).withTool('PEN')
   hooks.tools.PENCIL = (it) => new Freehand(it, 'PENCIL')
   hooks.tools.BRUSH = (it) => new Freehand(it, 'BRUSH')

@@ -55,7 +55,7 @@ export class LiveInk {
       this.end()
       this.ink = this.lay(pen, points, look, error)
       const { ink } = this
-      if (ink.path.verbs.length > HEAVY) ink.picture = pictureOf(pen, ink.path, paint)
+      if (ink.path.verbs.length > HEAVY) ink.picture = renderVisiblePart(pen, ink.path, paint)
       const end = performance.now()
       ink.due = end + (end - now) / SHARE
     }
@@ -72,7 +72,7 @@ export class LiveInk {
     }
     if (count < points.length) {
       asLine()
-      fillPath(canvas, this.onScreen(pen, lineOf(points.slice(count - 1), error)), paint)
+      fillPath(canvas, this.onScreen(pen, fitLine(points.slice(count - 1), error)), paint)
       // Redraw even if the pointer rests, to replace the plain line with the brush stroke as soon as possible.
       it.redraw()
     }
@@ -80,7 +80,7 @@ export class LiveInk {
   }
 
   private lay(pen: ChromePen, points: readonly Point[], look: Partial<NodeChange>, error: number): Ink {
-    const line = lineOf(points, error)
+    const line = fitLine(points, error)
     const brush = look.strokeBrush && pen.instance.doc.node(look.strokeBrush)
     const area = brush ? brushAlong(brush, line, look.strokeWeight ?? 1, (field) => look[field]) : null
     const waves = look.dynamicStrokeSettings
@@ -100,11 +100,11 @@ export class LiveInk {
   }
 }
 
-const lineOf = (points: readonly Point[], error: number): PathData =>
+const fitLine = (points: readonly Point[], error: number): PathData =>
   contourPath([{ curves: fitCurves(points, error), closed: false, x: points[0]![0], y: points[0]![1] }])
 
 /** Renders the visible part of a path as an image. Returns null if nothing is visible or memory is short. */
-function pictureOf(
+function renderVisiblePart(
   { kit, ratio, instance }: ChromePen,
   path: PathData,
   paint: Parameters<typeof fillPath>[2],

@@ -223,13 +223,13 @@ export class VectorEdit implements InputMode {
     }
   }
 
-  /** Selects the points for which `wanted` returns true. Its argument says whether the point is selected now. */
-  private choose(wanted: (chosen: boolean) => boolean): void {
+  /** Selects the points for which `shouldSelect` returns true. Its argument says whether the point is selected now. */
+  private choose(shouldSelect: (chosen: boolean) => boolean): void {
     for (const path of this.paths) {
       const before = movingVertices(path)
       path.vertices.clear()
       path.segments.clear()
-      for (const i of path.net.vertices.keys()) if (wanted(before.has(i))) path.vertices.add(i)
+      for (const i of path.net.vertices.keys()) if (shouldSelect(before.has(i))) path.vertices.add(i)
     }
     this.changed()
   }

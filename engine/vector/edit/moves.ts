@@ -229,7 +229,7 @@ export class Bending implements Drag {
     if (picked.kind === 'point') {
       const v = path.net.vertices[picked.vertex]
       const pull = { x: p.x - v.x, y: p.y - v.y }
-      const side = pulledSide(path.net, picked.vertex, pull)
+      const side = segmentEndTowards(path.net, picked.vertex, pull)
       if (!side) return
       path.setMirroring(picked.vertex, e.alt ? 'NONE' : 'SYMMETRIC')
       path.moveHandle(side.segment, side.atEnd, pull.x, pull.y, e.alt)
@@ -274,7 +274,7 @@ export class Bending implements Drag {
  * Returns the segment end at this vertex that points most nearly in the direction of the drag. It receives the new
  * handle: on another segment, the handle would make the curve double back.
  */
-function pulledSide(net: VectorNetwork, vertex: number, pull: Vector) {
+function segmentEndTowards(net: VectorNetwork, vertex: number, pull: Vector) {
   let best: { segment: number; atEnd: boolean; along: number } | null = null
   for (const [segment, s] of net.segments.entries())
     for (const atEnd of [false, true]) {

@@ -32,7 +32,7 @@ type Join = 'MITER' | 'ROUND'
 /** Largest angle between two adjoining curves (30°) that doesn't count as a corner. */
 const CORNER = Math.PI / 6
 
-function turn(before: Curve, after: Curve): number {
+function turnAngle(before: Curve, after: Curve): number {
   const [ax, ay] = directionAt(before, 1)
   const [bx, by] = directionAt(after, 0)
   return Math.acos(Math.min(1, Math.max(-1, ax * bx + ay * by)))
@@ -43,14 +43,14 @@ function turn(before: Curve, after: Curve): number {
  * The result deviates by at most `side` × 10^(−`threshold` − 2), where `side` is the longer side of the layer. A
  * threshold of −2 keeps only the corners, 3 returns the path unchanged.
  */
-function simplifiedPath(path: PathData, side: number, threshold: number): PathData {
+function simplifyPath(path: PathData, side: number, threshold: number): PathData {
   if (threshold >= 3) return path
   const error = side * 10 ** (-threshold - 2)
   const contours = contoursOf(path).map((contour) => {
     const { curves, closed } = contour
     if (curves.length < 2) return contour
     // An open path has nothing before its first curve, so its start counts as a corner.
-    const turns = curves.map((c, i) => (i || closed ? turn(curves.at(i - 1)!, c) : Math.PI))
+    const turns = curves.map((c, i) => (i || closed ? turnAngle(curves.at(i - 1)!, c) : Math.PI))
     // Whether an adjoining curve is a straight line with only a small turn towards it. Several such lines in a row
     // count as a drawn curve, which may be smoothed.
     const runsOn = (i: number, other: Curve) => other.straight && turns[i] <= CORNER
@@ -93,7 +93,7 @@ function offsetPath(path: PathData, distance: number, join: Join): PathData {
   if (Math.abs(distance) < 1e-3) return path
   const closed = contoursOf(path).every((c) => c.closed)
   if (!closed) {
-    const band = bandOf(path, distance, join)
+    const band = bandAlongPath(path, distance, join)
     return united(kit(), [band]) ?? band
   }
   const contours = contoursOf(united(kit(), [path]) ?? path).filter((c) => c.curves.length > 0)
@@ -105,7 +105,7 @@ function offsetPath(path: PathData, distance: number, join: Join): PathData {
     const level = united(
       kit(),
       contours.flatMap((contour, i) =>
-        depths[i] === depth ? [moveEdge(contourPath([contour]), isHole ? -distance : distance, join)] : [],
+        depths[i] === depth ? [growArea(contourPath([contour]), isHole ? -distance : distance, join)] : [],
       ),
     )
     result = result && level && combined(kit(), result, level, isHole ? 'SUBTRACT' : 'UNION')
@@ -113,11 +113,11 @@ function offsetPath(path: PathData, distance: number, join: Join): PathData {
   return result ?? path
 }
 
-const bandOf = (path: PathData, distance: number, join: Join): PathData =>
+const bandAlongPath = (path: PathData, distance: number, join: Join): PathData =>
   lineArea(kit(), path, { width: Math.abs(distance) * 2, join, cap: 'ROUND' }, 10)
 
-function moveEdge(area: PathData, distance: number, join: Join): PathData {
-  const band = bandOf(area, distance, join)
+function growArea(area: PathData, distance: number, join: Join): PathData {
+  const band = bandAlongPath(area, distance, join)
   if (distance < 0) return combined(kit(), area, band, 'SUBTRACT') ?? area
   return united(kit(), [area, band]) ?? area
 }
@@ -129,7 +129,7 @@ interface Part {
 }
 
 /** Returns a layer's filled areas, each with its style number, and the lines that don't border a filled area. */
-function partsOf(node: DocNode): Part[] {
+function areasAndLinesOf(node: DocNode): Part[] {
   const shape = outline(node)
   if (!shape.filled) return [{ path: shape.line, filled: false, style: 0 }]
   const areas = shape.regions ?? [{ path: shape.fill, style: null }]
@@ -142,7 +142,7 @@ function partsOf(node: DocNode): Part[] {
 }
 
 /** Returns the open ends of a path that have their own cap, such as an arrowhead. */
-function endsOf(node: DocNode) {
+function endsWithCaps(node: DocNode) {
   const net = networkOf(node)
   const styles = new StyleTable(node)
   if (!net || !styles.entries.some(({ strokeCap }) => strokeCap)) return []
@@ -160,13 +160,13 @@ type Border = Pick<NodeChange, 'size' | (typeof RADII)[number]>
  * Returns size and corner radii of a rectangle whose sides have different stroke widths, null for other layers. Such a
  * rectangle must not become a path, because paths have one stroke width.
  */
-function borderOf(node: DocNode): Border | null {
+function unevenBorderOf(node: DocNode): Border | null {
   const sides = sideWeights(node)
   if (!sides || sides.every((weight) => weight === sides[0])) return null
   return { ...Object.fromEntries(RADII.map((field) => [field, node.get(field)])), size: node.laid.size }
 }
 
-function grownBox(border: Border, transform: Matrix, by: number, join: Join): Partial<NodeChange> {
+function offsetRectangle(border: Border, transform: Matrix, by: number, join: Join): Partial<NodeChange> {
   const { x, y } = border.size!
   const grown = (radius = 0) => (radius || (join === 'ROUND' && by > 0) ? Math.max(0, radius + by) : 0)
   return {
@@ -185,7 +185,7 @@ interface Values {
 }
 
 /** The original shapes of the selected layers. Each preview is computed from them, not from the previous preview. */
-class Sources {
+class OriginalShapes {
   private readonly layers: {
     node: DocNode
     parts: Part[]
@@ -193,7 +193,7 @@ class Sources {
     transform: DocNode['laid']['transform']
     /** Length of the longer side of the layer's box */
     longer: number
-    ends: ReturnType<typeof endsOf>
+    ends: ReturnType<typeof endsWithCaps>
     border: Border | null
   }[]
   private readonly minOffset: number
@@ -205,12 +205,12 @@ class Sources {
   ) {
     this.layers = nodes.map((node) => ({
       node,
-      parts: partsOf(node),
+      parts: areasAndLinesOf(node),
       styles: new StyleTable(node),
       transform: node.laid.transform,
       longer: Math.max(node.laid.size.x, node.laid.size.y),
-      ends: endsOf(node),
-      border: borderOf(node),
+      ends: endsWithCaps(node),
+      border: unevenBorderOf(node),
     }))
     this.minOffset = -Math.min(...nodes.map(({ laid }) => Math.min(laid.size.x, laid.size.y))) / 2
     this.maxOffset = Math.max(...this.layers.map(({ longer }) => longer))
@@ -234,15 +234,13 @@ class Sources {
   reshape(write: Write, { threshold, offset, join }: Values): void {
     for (const { node, parts, styles, transform, longer, ends, border } of this.layers) {
       if (border) {
-        if (this.kind === 'OFFSET') write.set(node, grownBox(border, transform, offset, join))
+        if (this.kind === 'OFFSET') write.set(node, offsetRectangle(border, transform, offset, join))
         continue
       }
       const net = joinedNetworks(
         parts.map(({ path, filled, style }) => {
           const next =
-            this.kind === 'SIMPLIFY'
-              ? simplifiedPath(path, longer, threshold)
-              : offsetPath(path, offset, join)
+            this.kind === 'SIMPLIFY' ? simplifyPath(path, longer, threshold) : offsetPath(path, offset, join)
           const area = filled || (this.kind === 'OFFSET' && next !== path)
           return {
             net: networkOfPath(next, area),
@@ -280,7 +278,7 @@ class PathTool implements InputMode {
 
   constructor(
     private readonly it: EngineInstance,
-    private readonly sources: Sources,
+    private readonly sources: OriginalShapes,
   ) {
     this.step = OpenStep.begin(it, LABELS[sources.kind], () => this.close(false))
     this.preview()
@@ -358,14 +356,14 @@ export function installPathTool(hooks: Hooks): void {
         if (nodes.length === 0) it.refuse({ code: 'needs-path' })
         if (nodes.every(isLibraryCopy)) throw new Failed(E_READONLY)
         if (given.length === 0 && it.steps.open === null) {
-          it.setMode(new PathTool(it, new Sources(nodes, kind)))
+          it.setMode(new PathTool(it, new OriginalShapes(nodes, kind)))
           return
         }
         if (it.steps.open === 'gesture') throw new Failed(E_BUSY)
         // A script has no preview in which it could set the remaining values, so it must pass all of them.
         for (const name of Object.keys(values))
           if (!given.includes(name)) it.refuse({ code: 'wrong-arguments', name: `${name} is missing` })
-        const sources = new Sources(nodes, kind)
+        const sources = new OriginalShapes(nodes, kind)
         it.write(LABELS[kind], (write) => sources.reshape(write, sources.values(args, UNCHANGED)))
       },
       (_it, layers) => layers.length > 0,

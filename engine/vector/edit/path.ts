@@ -23,7 +23,7 @@ interface Placed {
  * Returns a function that maps the old index of a vertex or segment to its new one after an outside change. If their
  * number is unchanged, so are the indexes. Otherwise parts are found by their position; removed ones give null.
  */
-function partsWentTo(
+function partIndexMapping(
   before: Placed | undefined,
   after: Placed,
   what: 'vertices' | 'segments',
@@ -71,7 +71,7 @@ export class EditedPath {
       networkOf(node) ?? editableNetwork(node) ?? networkOfPath(outline(node).line, outline(node).filled)
     if (!node.get('vectorData')) this.markSmoothPoints()
     this.home = node.laid.transform
-    const point = partsWentTo(before, this, 'vertices')
+    const point = partIndexMapping(before, this, 'vertices')
     const follow = (set: Set<number>, to: (at: number) => number | null) => {
       const chosen = [...set]
       set.clear()
@@ -81,7 +81,7 @@ export class EditedPath {
       }
     }
     follow(this.vertices, point)
-    follow(this.segments, partsWentTo(before, this, 'segments'))
+    follow(this.segments, partIndexMapping(before, this, 'segments'))
     return point
   }
 
@@ -154,17 +154,17 @@ export class EditedPath {
   }
 
   /**
-   * Writes the path to the layer. Pass `fit` = false during a drag: the layer's box then stays unchanged, or the path
-   * would move away from the pointer. With `fit` = true the box is fitted to the path, which keeps its position on the
+   * Writes the path to the layer. Pass `fitBox` = false during a drag: the layer's box then stays unchanged, or the path
+   * would move away from the pointer. With `fitBox` = true the box is fitted to the path, which keeps its position on the
    * page.
    */
-  store(write: Write, fit: boolean): void {
+  store(write: Write, fitBox: boolean): void {
     const { node, net, table, it } = this
     it.steps.tidy()
     const styles = table.used(net)
     const become: Partial<NodeChange> =
       node.type === 'VECTOR' || node.type === 'TEXT_PATH' ? {} : { ...SHAPE_ONLY, type: 'VECTOR' }
-    if (fit) {
+    if (fitBox) {
       write.set(node, { ...become, ...fittedFields(it.doc, net, node.laid.transform, styles) })
       it.settle()
       this.reload()
@@ -203,11 +203,11 @@ export class EditedPath {
     else Object.assign(s, { ax: x, ay: y })
   }
 
-  /** Moves a handle, and the opposite one according to the vertex's mirroring. With `free` the opposite one stays. */
-  moveHandle(segment: number, atEnd: boolean, x: number, y: number, free: boolean): void {
+  /** Moves a handle, and the opposite one according to the vertex's mirroring. With `keepsOpposite` the opposite one stays. */
+  moveHandle(segment: number, atEnd: boolean, x: number, y: number, keepsOpposite: boolean): void {
     const s = this.net.segments[segment]
     this.setTangent(segment, atEnd, x, y)
-    const mirroring = free ? 'NONE' : this.mirroringOf(atEnd ? s.b : s.a)
+    const mirroring = keepsOpposite ? 'NONE' : this.mirroringOf(atEnd ? s.b : s.a)
     const twin = mirroring === 'NONE' ? null : this.twin(segment, atEnd)
     if (!twin) return
     const old = this.tangent(twin.segment, twin.atEnd)

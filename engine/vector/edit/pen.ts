@@ -46,7 +46,7 @@ export class PenPress implements Drag {
   static begin(edit: VectorEdit, e: PointerInput): Drag | null {
     const hit = pickAt(edit.paths, e.page)
     const { running } = edit
-    if (hit?.kind === 'point' && e.alt) return removal(edit, hit.path, hit.vertex)
+    if (hit?.kind === 'point' && e.alt) return removePoint(edit, hit.path, hit.vertex)
     if (hit?.kind === 'point' && running?.path === hit.path && running.vertex === hit.vertex) {
       // Pressing the last point again ends the path.
       edit.endWay()
@@ -58,7 +58,7 @@ export class PenPress implements Drag {
     let path = running?.path ?? (hit && hit.kind !== 'handle' ? hit.path : null) ?? edit.paths[0] ?? null
     const onto = hit && hit.kind !== 'handle' && (!running || hit.path === running.path) ? hit : null
     if (onto) path = onto.path
-    path ??= newPath(edit, step, e.page)
+    path ??= createPath(edit, step, e.page)
     const { net } = path
     let vertex: number
     if (onto?.kind === 'point') vertex = onto.vertex
@@ -77,7 +77,9 @@ export class PenPress implements Drag {
       // If the path is connected to an open end with a smooth handle, the new segment continues in the direction of
       // this handle.
       const back =
-        onto?.kind === 'point' && meetings(net)[vertex].length === 1 ? outgoing(path, vertex) : { x: 0, y: 0 }
+        onto?.kind === 'point' && meetings(net)[vertex].length === 1
+          ? continuingHandle(path, vertex)
+          : { x: 0, y: 0 }
       arriving =
         net.segments.push({ a: running.vertex, b: vertex, ax: x, ay: y, bx: back.x, by: back.y, style: 0 }) -
         1
@@ -92,7 +94,7 @@ export class PenPress implements Drag {
     path.store(step.write, false)
     edit.running =
       ends || (onto?.kind === 'segment' && !running) ? null : { path, vertex, out: { x: 0, y: 0 } }
-    if (continues) edit.running = { path, vertex, out: outgoing(path, vertex) }
+    if (continues) edit.running = { path, vertex, out: continuingHandle(path, vertex) }
     edit.changed()
     return new PenPress(edit, step, path, vertex, arriving, running)
   }
@@ -131,14 +133,14 @@ export class PenPress implements Drag {
 }
 
 /** Returns the handle that continues a curve smoothly beyond its end; zero at a corner. */
-function outgoing(path: EditedPath, vertex: number): Vector {
+function continuingHandle(path: EditedPath, vertex: number): Vector {
   const index = path.net.segments.findIndex((s) => s.a === vertex || s.b === vertex)
   if (index < 0 || path.mirroringOf(vertex) === 'NONE') return { x: 0, y: 0 }
   const t = path.tangent(index, path.net.segments[index].b === vertex)
   return { x: -t.x, y: -t.y }
 }
 
-function newPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
+function createPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
   const { it } = edit
   const parent = containerAt(it, at)
   if (!parent) throw new Error('There is no page to draw on')
@@ -184,7 +186,7 @@ export function letFlow(it: EngineInstance, begun: Iterable<DocNode>): void {
   })
 }
 
-function removal(edit: VectorEdit, path: EditedPath, vertex: number): null {
+function removePoint(edit: VectorEdit, path: EditedPath, vertex: number): null {
   const step = OpenStep.begin(edit.it, 'Delete points')
   if (!step) return null
   path.net = removeVertices(

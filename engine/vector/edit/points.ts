@@ -19,13 +19,14 @@ import { VectorEdit } from './mode.ts'
 import type { EditedPath } from './path.ts'
 
 /** Returns the running vector edit if any points are selected in it. */
-function editing(it: EngineInstance): VectorEdit | null {
+function editWithSelectedPoints(it: EngineInstance): VectorEdit | null {
   return it.mode instanceof VectorEdit && it.mode.paths.some((p) => p.vertices.size > 0) ? it.mode : null
 }
 
-const needsPoints = (it: EngineInstance): VectorEdit => editing(it) ?? it.refuse({ code: 'nothing-selected' })
+const requireSelectedPoints = (it: EngineInstance): VectorEdit =>
+  editWithSelectedPoints(it) ?? it.refuse({ code: 'nothing-selected' })
 
-const onPoints = <S extends Shape>(
+const pointCommand = <S extends Shape>(
   label: string,
   takes: S,
   run: (edit: VectorEdit, args: Given<S>) => void,
@@ -33,8 +34,8 @@ const onPoints = <S extends Shape>(
   command(
     label,
     takes,
-    (it, args) => run(needsPoints(it), args),
-    (it) => editing(it) !== null,
+    (it, args) => run(requireSelectedPoints(it), args),
+    (it) => editWithSelectedPoints(it) !== null,
   )
 
 /**
@@ -64,7 +65,7 @@ const POINT = {
 }
 
 const commands: Hooks['commands'] = {
-  VECTOR_SET_POINTS: onPoints('Move points', POINT, (edit, { x, y, cornerRadius }) => {
+  VECTOR_SET_POINTS: pointCommand('Move points', POINT, (edit, { x, y, cornerRadius }) => {
     const radius = cornerRadius === undefined ? null : Math.max(0, cornerRadius)
     edit.edit(radius === null ? 'Move points' : 'Corner radius', (path) => {
       if (path.vertices.size === 0) return null
@@ -84,7 +85,7 @@ const commands: Hooks['commands'] = {
       return net
     })
   }),
-  VECTOR_SET_MIRRORING: onPoints(
+  VECTOR_SET_MIRRORING: pointCommand(
     'Mirroring',
     { mirroring: oneOf(...MIRRORING) },
     (edit, { mirroring: kind }) => {
@@ -102,7 +103,7 @@ const commands: Hooks['commands'] = {
       })
     },
   ),
-  VECTOR_ALIGN_POINTS: onPoints(
+  VECTOR_ALIGN_POINTS: pointCommand(
     'Align points',
     { align: oneOf('LEFT', 'HORIZONTAL_CENTER', 'RIGHT', 'TOP', 'VERTICAL_CENTER', 'BOTTOM') },
     (edit, { align }) => {
@@ -122,7 +123,7 @@ const commands: Hooks['commands'] = {
       })
     },
   ),
-  VECTOR_DELETE_AND_HEAL: onPoints('Delete and heal', {}, (edit) => edit.remove(true)),
+  VECTOR_DELETE_AND_HEAL: pointCommand('Delete and heal', {}, (edit) => edit.remove(true)),
   VECTOR_JOIN: layerCommand('Join', {}, (it, _args, refs) => {
     const edit = it.mode instanceof VectorEdit ? it.mode : null
     const path = edit?.paths.find(
@@ -132,7 +133,7 @@ const commands: Hooks['commands'] = {
       const [a, b] = [...path.vertices].filter((v) => openEnds(path.net).includes(v)).sort((x, y) => x - y)
       edit.edit('Join', (p) => {
         if (p !== path) return null
-        const net = joinedEnds(p.net, a, b)
+        const net = connectEnds(p.net, a, b)
         // If two points were merged into one, the indexes after the second have shifted. Select only the merged point.
         if (net.vertices.length < p.net.vertices.length) {
           p.vertices.clear()
@@ -151,14 +152,14 @@ const commands: Hooks['commands'] = {
  * Connects two open ends. Ends less than one unit apart are merged into one point, others are connected by a straight
  * line.
  */
-function joinedEnds(source: VectorNetwork, a: number, b: number): VectorNetwork {
+function connectEnds(source: VectorNetwork, a: number, b: number): VectorNetwork {
   const [p, q] = [source.vertices[a], source.vertices[b]]
-  if (Math.hypot(p.x - q.x, p.y - q.y) < 1) return withLoops(mergeVertices(source, a, b))
+  if (Math.hypot(p.x - q.x, p.y - q.y) < 1) return withFilledLoops(mergeVertices(source, a, b))
   const segments = [...source.segments, { a, b, ax: 0, ay: 0, bx: 0, by: 0, style: 0 }]
-  return withLoops({ ...source, segments })
+  return withFilledLoops({ ...source, segments })
 }
 
-function withLoops(net: VectorNetwork): VectorNetwork {
+function withFilledLoops(net: VectorNetwork): VectorNetwork {
   const regions = [...net.regions]
   const next = { ...net, regions }
   fillClosedLoops(next, new Set(net.segments.keys()))
@@ -200,7 +201,7 @@ function joinLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
       }
     }
     if (!best) break
-    net = joinedEnds(net, ...best)
+    net = connectEnds(net, ...best)
   }
   return it.write('Join', (write) => {
     const fields = fittedFields(it.doc, net, front.laid.transform, styles.used(net))
@@ -215,7 +216,7 @@ function joinLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
 
 /** Turns each connected piece of a path into a separate layer. */
 function splitLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
-  const parts = nodes.map((node) => ({ node, groups: piecesOf(networkOf(node)) }))
+  const parts = nodes.map((node) => ({ node, groups: connectedPieces(networkOf(node)) }))
   if (parts.every((p) => p.groups.length < 2)) it.refuse({ code: 'nothing-to-apply' })
   return it.write('Split', (write) => {
     const made = parts.flatMap(({ node, groups }) => {
@@ -243,7 +244,7 @@ function splitLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   })
 }
 
-function piecesOf(net: VectorNetwork | null): number[][] {
+function connectedPieces(net: VectorNetwork | null): number[][] {
   if (!net) return []
   const home = net.vertices.map((_, i) => i)
   const find = (v: number): number => {

@@ -39,7 +39,7 @@ const rulerOf = (path: EditedPath): Ruler | null => {
 /**
  * Returns the position on a path that is nearest to a point, as a share of the path's length, and the distance to it.
  */
-function nearest(r: Ruler, p: Vector): { share: number; distance: number } {
+function nearestPositionOnPath(r: Ruler, p: Vector): { share: number; distance: number } {
   let [share, distance] = [0, Infinity]
   const try_ = (s: number) => {
     const at = pointAt(r, s * r.length)
@@ -95,7 +95,7 @@ export class Widening implements Drag {
     for (const path of [...edit.paths].reverse()) {
       const r = takesWidth(path) ? rulerOf(path) : null
       if (!r) continue
-      const near = nearest(r, path.toLayer(e.page))
+      const near = nearestPositionOnPath(r, path.toLayer(e.page))
       const weight = path.node.get('strokeWeight')
       const points = widthPointsOf(path)
       const { ascent, descent } = profileAt(points, near.share)
@@ -128,7 +128,10 @@ export class Widening implements Drag {
     if (this.slides) {
       const low = points[this.index - 1]?.position ?? 0
       const high = points[this.index + 1]?.position ?? 1
-      points[this.index] = { ...old, position: Math.min(high, Math.max(low, nearest(r, p).share)) }
+      points[this.index] = {
+        ...old,
+        position: Math.min(high, Math.max(low, nearestPositionOnPath(r, p).share)),
+      }
     } else {
       const at = pointAt(r, old.position * r.length)
       const left = ((p.x - at.x) * at.dy - (p.y - at.y) * at.dx) / (path.node.get('strokeWeight') || 1)

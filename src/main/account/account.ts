@@ -14,7 +14,7 @@ import type { StoreHost } from '../store-host.ts'
 import { Accounts, type AccountWindows, type Ending, endingOf } from './accounts.ts'
 import { AccountsFile } from './accounts-file.ts'
 
-const NOBODY: AccountState = { loading: false, user: null, accounts: [], signingIn: false, server: null }
+const SIGNED_OUT: AccountState = { loading: false, user: null, accounts: [], signingIn: false, server: null }
 
 interface AccountNeeds {
   platform: Platform
@@ -28,9 +28,9 @@ interface SignInRequest {
   isNew?: unknown
 }
 /** How long a server may take to say which accounts were deleted, in ms. */
-const DELETED_TIMEOUT = 10_000
+const DELETED_ACCOUNTS_TIMEOUT = 10_000
 /** Maximum number of accounts in one request about deleted accounts. */
-const MOST_ASKED = 100
+const MAX_ACCOUNTS_PER_REQUEST = 100
 /** Stands in while no window is open: there is no work to save and no page to update. */
 const NO_WINDOWS: AccountWindows = {
   settle: async () => true,
@@ -54,7 +54,7 @@ export class Account {
   #policy: DesktopPolicy = mergePolicy([])
   #accounts: Accounts | null = null
   /** The accounts of another server while the user logs in there. */
-  #joining: Accounts | null = null
+  #newServerAccounts: Accounts | null = null
   /** URL of the connected server. Another server replaces it only after a successful log-in there. */
   #server: string | null = null
   #idle: IdleTimer
@@ -65,13 +65,13 @@ export class Account {
    * Ids of deleted accounts whose files the store still has to release, so that they open without an account. They are
    * stored in the settings until that has worked, possibly at the next start.
    */
-  #deleted: Set<string>
+  #accountsToRelease: Set<string>
   /** Ids of accounts whose server has already been asked whether they were deleted. */
-  readonly #asked = new Set<string>()
+  readonly #askedAccounts = new Set<string>()
 
   constructor(needs: AccountNeeds) {
     this.#needs = needs
-    this.#deleted = new Set(needs.settings.read().deleted)
+    this.#accountsToRelease = new Set(needs.settings.read().deleted)
     this.#idle = new IdleTimer({
       now: Date.now,
       after(ms, run) {
@@ -109,11 +109,11 @@ export class Account {
     const { server, ignored } = allowedServer(wanted, this.#policy, '')
     if (ignored) console.warn(`[account] ${ignored} isn't a server that the administrator allows`)
     if (!server) return
-    this.#belongTo(server)
-    this.#accounts = this.#accountsOf(server)
+    this.#setServer(server)
+    this.#accounts = this.#createAccounts(server)
   }
 
-  #belongTo(server: string | null): void {
+  #setServer(server: string | null): void {
     this.#server = server
     this.#needs.store.requireSession = server !== null
   }
@@ -125,9 +125,9 @@ export class Account {
   get state(): AccountState {
     const own = this.#accounts
       ? { ...this.#accounts.state, server: this.#server, google: this.#google }
-      : { ...NOBODY, lastServer: this.#needs.settings.read().lastServer }
+      : { ...SIGNED_OUT, lastServer: this.#needs.settings.read().lastServer }
     const state = this.#wentIdle && !own.user ? { ...own, wentIdle: true } : own
-    const joining = this.#joining?.state
+    const joining = this.#newServerAccounts?.state
     return joining?.signingIn ? { ...state, signingIn: true, logInAddress: joining.logInAddress } : state
   }
 
@@ -138,19 +138,19 @@ export class Account {
   /** Resolves when the stored accounts have been read. */
   async load(): Promise<void> {
     await this.#accounts?.load()
-    if (!this.session) void this.#askLogIns()
+    if (!this.session) void this.#updateLogInMethods()
   }
 
   /** Asks the server whether users can log in with Google, and updates the account state. */
-  async #askLogIns(): Promise<void> {
+  async #updateLogInMethods(): Promise<void> {
     const server = this.#server
     const google = server !== null && (await healthOf(server)).google === true
     if (server !== this.#server || google === this.#google) return
     this.#google = google
-    this.#tell()
+    this.#emitState()
   }
 
-  #accountsOf(server: string): Accounts {
+  #createAccounts(server: string): Accounts {
     const { data, platform } = this.#needs
     const accounts: Accounts = new Accounts({
       server,
@@ -160,70 +160,71 @@ export class Account {
       openBrowser: (address) => platform.system.openExternal(address),
       fetch: (address, request) => fetch(address, request),
       tell: (state) => {
-        this.#noteHomes(server, state)
-        if (this.#accounts === accounts || this.#joining === accounts) this.#tell()
+        this.#rememberServers(server, state)
+        if (this.#accounts === accounts || this.#newServerAccounts === accounts) this.#emitState()
       },
       sessionChanged: (session, ending) => {
         if (this.#accounts === accounts) this.#sessionChanged(server, session, ending)
       },
       deleted: (userId) => {
-        this.#noteDeleted(userId, true)
+        this.#setFilesToRelease(userId, true)
         void this.toStore()
       },
     })
     return accounts
   }
 
-  #tell(): void {
+  #emitState(): void {
     this.changes.emit(this.state)
   }
 
   #sessionChanged(server: string, session: AccountSession | null, ending: Ending): void {
     this.#wentIdle ||= ending === 'idle'
     // their files were to be released as those of a deleted account, but the user could log in after all
-    if (session && this.#deleted.has(session.user.id)) this.#noteDeleted(session.user.id, false)
+    if (session && this.#accountsToRelease.has(session.user.id))
+      this.#setFilesToRelease(session.user.id, false)
     // Remember whose local files open while nobody is signed in. After a log-out or inactivity they stay closed; after
     // a lost session its user can still open them.
-    if (session || ending !== 'lost') this.#notePerson(session?.user.id ?? '')
+    if (session || ending !== 'lost') this.#rememberUser(session?.user.id ?? '')
     if (session && server !== this.#server) {
-      this.#belongTo(server)
+      this.#setServer(server)
       this.#needs.settings.change({ server })
-      this.#tell()
+      this.#emitState()
     }
     if (session) {
       this.#wentIdle = false
       giveBackUnsent(this.#needs.platform.pageItems, session.user.id)
     }
     void this.toStore()
-    if (session) void this.#followIdle(session)
+    if (session) void this.#startIdleTimer(session)
     else {
       this.#idle.stop()
-      void this.#askLogIns()
+      void this.#updateLogInMethods()
     }
     this.sessions.emit()
   }
 
-  #notePerson(person: string): void {
+  #rememberUser(userId: string): void {
     const { settings } = this.#needs
-    if (settings.read().person !== person) settings.change({ person })
+    if (settings.read().person !== userId) settings.change({ person: userId })
   }
 
-  #noteHomes(server: string, { accounts }: AccountState): void {
+  #rememberServers(server: string, { accounts }: AccountState): void {
     const { settings } = this.#needs
     const { homes = {} } = settings.read()
     const found = accounts.filter(({ id }) => homes[id] !== server).map(({ id }) => [id, server])
     if (found.length > 0) settings.change({ homes: { ...homes, ...Object.fromEntries(found) } })
   }
 
-  #noteDeleted(userId: string, isWaiting: boolean): void {
+  #setFilesToRelease(userId: string, isWaiting: boolean): void {
     // otherwise new files would belong to the deleted account, and the next user couldn't open them
-    if (this.#needs.settings.read().person === userId) this.#notePerson('')
-    if (isWaiting) this.#deleted.add(userId)
-    else this.#deleted.delete(userId)
-    this.#needs.settings.change({ deleted: [...this.#deleted] })
+    if (this.#needs.settings.read().person === userId) this.#rememberUser('')
+    if (isWaiting) this.#accountsToRelease.add(userId)
+    else this.#accountsToRelease.delete(userId)
+    this.#needs.settings.change({ deleted: [...this.#accountsToRelease] })
   }
 
-  async #followIdle(session: AccountSession): Promise<void> {
+  async #startIdleTimer(session: AccountSession): Promise<void> {
     this.#idle.start(null)
     const idle = await this.#accounts?.fetchMe()
     if (idle && this.session?.token === session.token) this.#idle.start(idle)
@@ -237,10 +238,10 @@ export class Account {
     const { multiplayer } = store.client
     const warn = (error: unknown) => console.warn("[account] the store didn't take the session", error)
     // don't wait for this: an account may have hundreds of files
-    for (const userId of [...this.#deleted].filter((each) => each !== session?.user.id))
+    for (const userId of [...this.#accountsToRelease].filter((each) => each !== session?.user.id))
       void multiplayer
         .setSession({ userId, isDeleted: true })
-        .then(() => this.#noteDeleted(userId, false), warn)
+        .then(() => this.#setFilesToRelease(userId, false), warn)
     const { person } = this.#needs.settings.read()
     const given = session
       ? { server: session.server, token: session.token, userId: session.user.id }
@@ -248,37 +249,41 @@ export class Account {
         ? null
         : { userId: person }
     await multiplayer.setSession(given).catch(warn)
-    void this.#findDeleted().catch(warn)
+    void this.#findDeletedAccounts().catch(warn)
   }
 
   /** Returns the ids of accounts that have files on this device but aren't signed in. */
-  async #strangers(): Promise<string[]> {
+  async #findSignedOutOwners(): Promise<string[]> {
     const owners = await this.#needs.store.client.multiplayer.owners()
     const here = new Set(this.state.accounts.map(({ id }) => id))
-    return owners.filter((id) => !here.has(id) && !this.#deleted.has(id))
+    return owners.filter((id) => !here.has(id) && !this.#accountsToRelease.has(id))
   }
 
   /**
    * Finds accounts that were deleted while they weren't signed in here. Each server is asked only about its own
    * accounts. Otherwise any server could open up an account's files by reporting it as deleted.
    */
-  async #findDeleted(): Promise<void> {
+  async #findDeletedAccounts(): Promise<void> {
     const { homes = {} } = this.#needs.settings.read()
-    const unsure = (await this.#strangers()).filter((id) => homes[id] && !this.#asked.has(id))
+    const unsure = (await this.#findSignedOutOwners()).filter(
+      (id) => homes[id] && !this.#askedAccounts.has(id),
+    )
     const asks = groupBy(unsure, (id) => homes[id]!)
-    await Promise.all([...asks].map(([server, ids]) => this.#askDeleted(server, ids.slice(0, MOST_ASKED))))
+    await Promise.all(
+      [...asks].map(([server, ids]) => this.#checkForDeleted(server, ids.slice(0, MAX_ACCOUNTS_PER_REQUEST))),
+    )
   }
 
-  async #askDeleted(server: string, ids: readonly string[]): Promise<void> {
-    for (const id of ids) this.#asked.add(id)
-    const deleted = await deletedOf(server, ids)
-    if (deleted) await this.#giveFiles(deleted)
-    else for (const id of ids) this.#asked.delete(id)
+  async #checkForDeleted(server: string, ids: readonly string[]): Promise<void> {
+    for (const id of ids) this.#askedAccounts.add(id)
+    const deleted = await fetchDeletedAccounts(server, ids)
+    if (deleted) await this.#releaseFiles(deleted)
+    else for (const id of ids) this.#askedAccounts.delete(id)
   }
 
-  async #giveFiles(people: readonly string[]): Promise<void> {
-    if (people.length === 0) return
-    for (const id of people) this.#noteDeleted(id, true)
+  async #releaseFiles(userIds: readonly string[]): Promise<void> {
+    if (userIds.length === 0) return
+    for (const id of userIds) this.#setFilesToRelease(id, true)
     await this.toStore()
   }
 
@@ -288,8 +293,8 @@ export class Account {
    */
   async claimFiles(): Promise<number> {
     await this.load()
-    const people = await this.#strangers()
-    await this.#giveFiles(people)
+    const people = await this.#findSignedOutOwners()
+    await this.#releaseFiles(people)
     return people.length
   }
 
@@ -311,32 +316,32 @@ export class Account {
   }
 
   /** Logs in to another server. The current one stays connected until that has succeeded. */
-  async connect(given: string, options?: SignInRequest): Promise<SignInResult> {
+  async connect(typedAddress: string, options?: SignInRequest): Promise<SignInResult> {
     const fail = (message: string): SignInResult => ({
       ok: false,
       error: 'failed',
       message,
       state: this.state,
     })
-    const server = originOf(given)
+    const server = parseServerOrigin(typedAddress)
     if (!server) return fail(t('Enter an address such as https://files.example.com.'))
     if (allowedServer(server, this.#policy, '').ignored)
       return fail(t('Your administrator doesn’t allow this server.'))
     if ((await healthOf(server)).ok !== true)
       return fail(t('There is no Mirelo cloud service at {server}.', { server }))
     if (server === this.#server) return this.signIn(options)
-    this.#joining?.cancelSignIn()
+    this.#newServerAccounts?.cancelSignIn()
     const before = this.#accounts
-    const own = this.#accountsOf(server)
-    this.#joining = own
+    const own = this.#createAccounts(server)
+    this.#newServerAccounts = own
     const result = await own.signIn(options, async () => {
       await before?.signOutAll()
-      if (before?.session || this.#joining !== own) return false
+      if (before?.session || this.#newServerAccounts !== own) return false
       this.#accounts = own
       return true
     })
-    if (this.#joining === own) this.#joining = null
-    this.#tell()
+    if (this.#newServerAccounts === own) this.#newServerAccounts = null
+    this.#emitState()
     if (result.ok) this.#needs.platform.app.toFront()
     return { ...result, state: this.state }
   }
@@ -350,9 +355,9 @@ export class Account {
     if (this.session) return this.state
     const lastServer = this.#server ?? undefined
     this.#accounts = null
-    this.#belongTo(null)
+    this.#setServer(null)
     this.#needs.settings.change({ server: undefined, lastServer })
-    this.#tell()
+    this.#emitState()
     await this.#needs.store.renew()
     this.sessions.emit()
     return this.state
@@ -364,7 +369,7 @@ export class Account {
   }
 
   cancelSignIn(): AccountState {
-    this.#joining?.cancelSignIn()
+    this.#newServerAccounts?.cancelSignIn()
     this.#accounts?.cancelSignIn()
     return this.state
   }
@@ -373,10 +378,15 @@ export class Account {
   signOutAll = () => this.#after(this.#accounts?.signOutAll())
   staySignedIn = () => this.#after(this.#idle.stay())
 
-  async request(given: { method: unknown; path: unknown; body?: unknown }): Promise<AccountAnswer> {
-    const answer = await this.#accounts?.request(given)
-    const { prefs } = (given.body ?? {}) as { prefs?: Record<string, unknown> }
-    if (given.method === 'PATCH' && given.path === '/me/profile' && answer?.status === 200 && prefs)
+  async request(accountRequest: { method: unknown; path: unknown; body?: unknown }): Promise<AccountAnswer> {
+    const answer = await this.#accounts?.request(accountRequest)
+    const { prefs } = (accountRequest.body ?? {}) as { prefs?: Record<string, unknown> }
+    if (
+      accountRequest.method === 'PATCH' &&
+      accountRequest.path === '/me/profile' &&
+      answer?.status === 200 &&
+      prefs
+    )
       this.prefsSaved.emit(prefs)
     return answer ?? { status: 401, body: { error: t('Log in first') } }
   }
@@ -393,13 +403,13 @@ export class Account {
 }
 
 /** Returns which of the accounts were deleted. Null if the server can't be reached or is too old to answer. */
-async function deletedOf(server: string, ids: readonly string[]): Promise<string[] | null> {
+async function fetchDeletedAccounts(server: string, ids: readonly string[]): Promise<string[] | null> {
   try {
     const answer = await fetch(new URL('/accounts/deleted', server), {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ ids }),
-      signal: AbortSignal.timeout(DELETED_TIMEOUT),
+      signal: AbortSignal.timeout(DELETED_ACCOUNTS_TIMEOUT),
     })
     if (!answer.ok) return null
     const { ids: deleted } = ((await answer.json()) ?? {}) as { ids?: unknown }
@@ -413,8 +423,8 @@ async function deletedOf(server: string, ids: readonly string[]): Promise<string
  * Converts an address typed by the user to a URL's origin, or null if it isn't valid. If no scheme is given, it is HTTP
  * for this device and HTTPS for all others.
  */
-function originOf(given: string): string | null {
-  const text = given.trim()
+function parseServerOrigin(typedAddress: string): string | null {
+  const text = typedAddress.trim()
   const isOwn = /^(localhost|127\.|\[::1\])/.test(text)
   const address = /^https?:\/\//i.test(text) ? text : `${isOwn ? 'http' : 'https'}://${text}`
   return text && URL.canParse(address) ? new URL(address).origin : null

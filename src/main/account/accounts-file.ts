@@ -20,16 +20,16 @@ type Entry = Record<string, unknown>
  */
 export class AccountsFile {
   /** Entries whose tokens couldn't be decrypted. They are kept, because the key store may only be locked for now. */
-  #unopened: Entry[] = []
+  #undecryptedEntries: Entry[] = []
   /** Entries of other servers. They are kept for a start with one of those servers. */
   #elsewhere: Entry[] = []
   /**
    * Encrypted tokens by their decrypted text. They are reused, because the key store may ask the user for access each
    * time it encrypts.
    */
-  readonly #sealed = new Map<string, string>()
-  #line: Promise<void> = Promise.resolve()
-  #asked = 0
+  readonly #encryptedTokens = new Map<string, string>()
+  #queue: Promise<void> = Promise.resolve()
+  #saveCount = 0
   /** Whether a session couldn't be stored. The next start then explains why the user is logged out. */
   notKept = false
 
@@ -43,8 +43,8 @@ export class AccountsFile {
     const saved = this.folder.readJson(FILE) ?? this.folder.readJson(OLD_FILE)
     const { accounts, current, token } = (saved ?? {}) as Entry
     const all: unknown[] = Array.isArray(accounts) ? accounts : token === undefined ? [] : [saved]
-    const here = placeOf(this.folder)
-    const entries = all.filter((entry) => !isOfCopy(entry, here))
+    const here = identifyFolder(this.folder)
+    const entries = all.filter((entry) => !isFromOtherFolder(entry, here))
     this.notKept = (saved as Entry | null)?.notKept === true
     this.#elsewhere = []
     const sessions = await Promise.all(entries.map((entry) => this.#open(entry, now)))
@@ -58,7 +58,8 @@ export class AccountsFile {
     const entry = (value ?? {}) as Entry
     const { server, expiresAt } = entry
     const user = accountUser(entry.user)
-    const isOurs = typeof server === 'string' && withoutSlash(server) === withoutSlash(this.server)
+    const isOurs =
+      typeof server === 'string' && withoutTrailingSlash(server) === withoutTrailingSlash(this.server)
     if (typeof expiresAt !== 'number' || expiresAt <= now || !user) return null
     if (!isOurs) {
       if (typeof server === 'string') this.#elsewhere.push(entry)
@@ -67,10 +68,10 @@ export class AccountsFile {
     const token = await unsealAsync(entry.token, this.sealing)
     if (token) {
       if (typeof entry.token === 'string' && entry.token.startsWith('enc:'))
-        this.#sealed.set(token, entry.token)
+        this.#encryptedTokens.set(token, entry.token)
       return { server: this.server, token, expiresAt, user }
     }
-    if (typeof entry.token === 'string') this.#unopened.push(entry)
+    if (typeof entry.token === 'string') this.#undecryptedEntries.push(entry)
     return null
   }
 
@@ -79,7 +80,7 @@ export class AccountsFile {
    * id it removes all of them.
    */
   forget(userId?: string): void {
-    this.#unopened = this.#unopened.filter(
+    this.#undecryptedEntries = this.#undecryptedEntries.filter(
       ({ user }) => userId !== undefined && accountUser(user)?.id !== userId,
     )
   }
@@ -89,37 +90,37 @@ export class AccountsFile {
    * store has encrypted them, because it may ask the user first.
    */
   save(list: AccountList): Promise<void> {
-    const asked = ++this.#asked
+    const asked = ++this.#saveCount
     const sessions = list.all()
     const current = list.current?.user.id ?? null
-    const open = sessions.filter(({ token }) => !this.#sealed.has(token))
+    const open = sessions.filter(({ token }) => !this.#encryptedTokens.has(token))
     if (open.length === 0) this.notKept = false
     this.#write(sessions, current)
-    if (open.length === 0) return this.#line
-    this.#line = this.#line.then(async () => {
+    if (open.length === 0) return this.#queue
+    this.#queue = this.#queue.then(async () => {
       for (const { token } of open) {
-        if (asked !== this.#asked) return
-        await this.#seal(token).catch(notKept)
+        if (asked !== this.#saveCount) return
+        await this.#encryptToken(token).catch(warnNotStored)
       }
       // a later call of `save` writes the newer state
-      if (asked !== this.#asked) return
-      this.notKept = open.some(({ token }) => !this.#sealed.has(token))
+      if (asked !== this.#saveCount) return
+      this.notKept = open.some(({ token }) => !this.#encryptedTokens.has(token))
       this.#write(sessions, current)
     })
-    return this.#line
+    return this.#queue
   }
 
   #write(sessions: readonly AccountSession[], current: string | null): void {
     const sealed = sessions.flatMap(({ token, ...rest }): Entry[] => {
-      const known = this.#sealed.get(token)
+      const known = this.#encryptedTokens.get(token)
       return known ? [{ ...rest, token: known }] : []
     })
-    const here = placeOf(this.folder)
-    const own = [...sealed, ...this.#unopened, ...this.#elsewhere]
+    const here = identifyFolder(this.folder)
+    const own = [...sealed, ...this.#undecryptedEntries, ...this.#elsewhere]
     // if another program synchronises this folder with a copy, the copy may have added its own session to the file
     const { accounts: saved } = (this.folder.readJson(FILE) ?? {}) as Entry
     const ofCopies = (Array.isArray(saved) ? saved : []).filter(
-      (entry) => isOfCopy(entry, here) && entry.expiresAt > Date.now(),
+      (entry) => isFromOtherFolder(entry, here) && entry.expiresAt > Date.now(),
     )
     const accounts = [...own.map((entry) => ({ ...entry, ...(here && { place: here }) })), ...ofCopies]
     try {
@@ -129,15 +130,15 @@ export class AccountsFile {
       else this.#remove(FILE)
       if (sealed.length === sessions.length) this.#remove(OLD_FILE)
     } catch (error) {
-      notKept(error as Error)
+      warnNotStored(error as Error)
     }
   }
 
-  async #seal(token: string): Promise<string> {
-    const known = this.#sealed.get(token)
+  async #encryptToken(token: string): Promise<string> {
+    const known = this.#encryptedTokens.get(token)
     if (known) return known
     const sealed = await sealAsync(token, this.sealing)
-    this.#sealed.set(token, sealed)
+    this.#encryptedTokens.set(token, sealed)
     return sealed
   }
 
@@ -150,7 +151,7 @@ export class AccountsFile {
  * Identifies the folder, to recognise copies of it. Null if it can't be created or read; nothing is stored in it then
  * either.
  */
-function placeOf({ path }: DataFolder): FolderPlace | null {
+function identifyFolder({ path }: DataFolder): FolderPlace | null {
   try {
     mkdirSync(path, { recursive: true })
     const { ino, birthtimeMs: born } = statSync(path)
@@ -164,11 +165,11 @@ function placeOf({ path }: DataFolder): FolderPlace | null {
  * Whether an entry was written in another folder, of which this one is a copy. Entries of earlier versions don't say
  * where they were written, and count as written here.
  */
-function isOfCopy(entry: unknown, here: FolderPlace | null): boolean {
+function isFromOtherFolder(entry: unknown, here: FolderPlace | null): boolean {
   const { place } = (entry ?? {}) as { place?: FolderPlace }
   return here !== null && typeof place === 'object' && place !== null && !isSamePlace(place, here)
 }
 
-const notKept = ({ message }: Error) => console.warn("[account] a session wasn't kept:", message)
+const warnNotStored = ({ message }: Error) => console.warn("[account] a session wasn't kept:", message)
 
-const withoutSlash = (address: string) => address.replace(/\/+$/, '')
+const withoutTrailingSlash = (address: string) => address.replace(/\/+$/, '')

@@ -61,12 +61,12 @@ export class Accounts {
   #isLoaded = false
   #signIn: AbortController | null = null
   #logInAddress: string | null = null
-  #line: Promise<unknown> = Promise.resolve()
+  #queue: Promise<unknown> = Promise.resolve()
   #token: string | null = null
   readonly #pictures: Pictures
 
   constructor(private readonly parts: AccountsParts) {
-    this.#pictures = new Pictures(parts.fetch, () => this.#tell())
+    this.#pictures = new Pictures(parts.fetch, () => this.#emitState())
   }
 
   get state(): AccountState {
@@ -87,7 +87,7 @@ export class Accounts {
     return this.#list.current
   }
 
-  #tell(): void {
+  #emitState(): void {
     this.parts.tell(this.state)
   }
 
@@ -98,20 +98,20 @@ export class Accounts {
       .then((list) => {
         this.#list = list
         this.#isLoaded = true
-        this.#announce()
+        this.#notifyListeners()
       })
     return this.#loading
   }
 
-  #flow<T>(run: () => Promise<T>): Promise<T> {
-    const result = this.#line.then(() => this.load()).then(run)
-    this.#line = result.catch(() => {})
+  #runInTurn<T>(run: () => Promise<T>): Promise<T> {
+    const result = this.#queue.then(() => this.load()).then(run)
+    this.#queue = result.catch(() => {})
     return result
   }
 
-  #announce(ending: Ending = 'lost'): void {
+  #notifyListeners(ending: Ending = 'lost'): void {
     const session = this.#list.current
-    this.#tell()
+    this.#emitState()
     if (this.#token === (session?.token ?? null)) return
     this.#token = session?.token ?? null
     this.parts.sessionChanged(session, ending)
@@ -121,21 +121,21 @@ export class Accounts {
    * Saves the account list and notifies listeners. Doesn't wait for the key store, which may be asking the user for
    * access.
    */
-  #commit(ending?: Ending): void {
+  #saveAndNotify(ending?: Ending): void {
     const { file } = this.parts
     const saving = file.save(this.#list)
     const { notKept } = file
-    this.#announce(ending)
-    void saving.then(() => file.notKept !== notKept && this.#tell())
+    this.#notifyListeners(ending)
+    void saving.then(() => file.notKept !== notKept && this.#emitState())
   }
 
   /**
-   * Logs in through the browser. `makeWay` is called before the new session is used; if it returns false, the session
+   * Logs in through the browser. `beforeChange` is called before the new session is used; if it returns false, the session
    * is ended again.
    */
   async signIn(
-    given: { tenant?: unknown; method?: unknown; isNew?: unknown } = {},
-    makeWay: () => Promise<boolean> = async () => true,
+    requested: { tenant?: unknown; method?: unknown; isNew?: unknown } = {},
+    beforeChange: () => Promise<boolean> = async () => true,
   ): Promise<SignInResult> {
     const fail = (error: SignInError['code'], message: string): SignInResult => ({
       ok: false,
@@ -143,16 +143,16 @@ export class Accounts {
       message,
       state: this.state,
     })
-    const options: SignInOptions = { isNew: given.isNew === true }
-    if (typeof given.tenant === 'string') options.tenant = given.tenant
-    if (given.method === 'google' || given.method === 'sso') options.method = given.method
+    const options: SignInOptions = { isNew: requested.isNew === true }
+    if (typeof requested.tenant === 'string') options.tenant = requested.tenant
+    if (requested.method === 'google' || requested.method === 'sso') options.method = requested.method
     if (options.tenant !== undefined && !isTenantId(options.tenant))
       return fail('failed', t("Not an organization's single sign-on."))
     this.#signIn?.abort()
     const own = new AbortController()
     this.#signIn = own
     this.#logInAddress = null
-    this.#tell()
+    this.#emitState()
     const end = () => {
       if (this.#signIn === own) this.#signIn = null
     }
@@ -163,18 +163,18 @@ export class Accounts {
         server,
         openBrowser: (address) => {
           this.#logInAddress = address
-          this.#tell()
+          this.#emitState()
           openBrowser(address)
         },
         signal: own.signal,
         fetch: (address, request) => this.#send(address, request),
       })
       end()
-      if (!(await makeWay())) {
-        this.#tellEnd(session)
+      if (!(await beforeChange())) {
+        this.#endSessionAtServer(session)
         throw new SignInError('failed', t('Log out first.'))
       }
-      if ((await this.#added(session)) === 'full')
+      if ((await this.#addSession(session)) === 'full')
         throw new SignInError(
           'failed',
           t('You can be signed in to {n} accounts at most. Sign out of one first.', { n: MAX_ACCOUNTS }),
@@ -182,7 +182,7 @@ export class Accounts {
       return { ok: true, state: this.state }
     } catch (error) {
       end()
-      this.#tell()
+      this.#emitState()
       return fail(error instanceof SignInError ? error.code : 'failed', (error as Error).message)
     }
   }
@@ -190,13 +190,13 @@ export class Accounts {
   cancelSignIn(): AccountState {
     this.#signIn?.abort()
     this.#signIn = null
-    this.#tell()
+    this.#emitState()
     return this.state
   }
 
-  #added(session: AccountSession): Promise<Switched> {
+  #addSession(session: AccountSession): Promise<Switched> {
     const { id } = session.user
-    return this.#flow(async () => {
+    return this.#runInTurn(async () => {
       const { current } = this.#list
       if (!this.#list.has(id) && this.#list.full) return 'full'
       this.parts.file.forget(id)
@@ -205,14 +205,14 @@ export class Accounts {
       if (isOther && !isStaying) await this.parts.windows.leave()
       this.#list.put(session)
       if (!isStaying) this.#list.select(id)
-      this.#commit()
+      this.#saveAndNotify()
       if (isOther && !isStaying) await this.parts.windows.arrived()
       return isStaying ? 'stayed' : isOther || current === null ? 'switched' : 'same'
     })
   }
 
   switchTo(userId: string): Promise<Switched> {
-    return this.#flow(async () => {
+    return this.#runInTurn(async () => {
       const { windows } = this.parts
       const { current } = this.#list
       if (!this.#list.has(userId)) return 'unknown'
@@ -220,7 +220,7 @@ export class Accounts {
       if (current && !(await windows.settle())) return 'stayed'
       if (current) await windows.leave()
       this.#list.select(userId)
-      this.#commit()
+      this.#saveAndNotify()
       await windows.arrived()
       return 'switched'
     })
@@ -230,25 +230,25 @@ export class Accounts {
    * Saves all work before a log-out. Returns false if the user wants to stay logged in. If the server can't be reached,
    * the user is asked first, because files open again only after a log-in.
    */
-  async #mayGo(): Promise<boolean> {
+  async #prepareLogOut(): Promise<boolean> {
     const { windows, server } = this.parts
     const { ok } = await healthOf(server, HEALTH_TIMEOUT)
     return (ok === true || (await windows.leavesFiles(server))) && windows.settle()
   }
 
   signOut(): Promise<AccountState> {
-    return this.#flow(async () => {
+    return this.#runInTurn(async () => {
       const { current } = this.#list
-      if (current && (await this.#mayGo())) await this.#drop([current])
+      if (current && (await this.#prepareLogOut())) await this.#removeSessions([current])
       return this.state
     })
   }
 
   signOutAll(): Promise<AccountState> {
-    return this.#flow(async () => {
-      if (this.#list.current && !(await this.#mayGo())) return this.state
+    return this.#runInTurn(async () => {
+      if (this.#list.current && !(await this.#prepareLogOut())) return this.state
       this.parts.file.forget()
-      await this.#drop(this.#list.all())
+      await this.#removeSessions(this.#list.all())
       return this.state
     })
   }
@@ -257,7 +257,7 @@ export class Accounts {
    * Removes sessions and closes the files of the current one. All work must have been saved before. Notifies the server
    * if it can be reached.
    */
-  async #drop(sessions: readonly AccountSession[], ending: Ending = 'left'): Promise<void> {
+  async #removeSessions(sessions: readonly AccountSession[], ending: Ending = 'left'): Promise<void> {
     const { windows, file } = this.parts
     const wasCurrent = this.#list.current
     const isLeaving = sessions.some((each) => each === wasCurrent)
@@ -265,13 +265,13 @@ export class Accounts {
     for (const session of sessions) {
       file.forget(session.user.id)
       this.#list.remove(session.user.id)
-      if (ending === 'left') this.#tellEnd(session)
+      if (ending === 'left') this.#endSessionAtServer(session)
     }
-    this.#commit(ending)
+    this.#saveAndNotify(ending)
     if (isLeaving && this.#list.current) await windows.arrived()
   }
 
-  #tellEnd(session: AccountSession): void {
+  #endSessionAtServer(session: AccountSession): void {
     void this.#ask(session, 'DELETE', '/me/sessions/current', undefined, ME_TIMEOUT).catch(() => {})
   }
 
@@ -280,12 +280,12 @@ export class Accounts {
    * session stays for now.
    */
   sessionEnded(token: string, ending: Exclude<Ending, 'left'> = 'lost'): Promise<void> {
-    return this.#flow(async () => {
+    return this.#runInTurn(async () => {
       const session = this.#list.all().find((each) => each.token === token)
       if (!session) return
       if (session === this.#list.current && !(await this.parts.windows.settle())) return
       if (ending === 'deleted') this.parts.deleted(session.user.id)
-      await this.#drop([session], ending)
+      await this.#removeSessions([session], ending)
     })
   }
 
@@ -373,7 +373,7 @@ export class Accounts {
     const session = this.#list.all().find((each) => each.token === token)
     if (!user || session?.user.id !== user.id || JSON.stringify(user) === JSON.stringify(session.user)) return
     this.#list.put({ ...session, user })
-    this.#commit()
+    this.#saveAndNotify()
   }
 }
 

@@ -69,8 +69,8 @@ export async function signInWithBrowser(options: BrowserSignIn): Promise<Account
 function waitForCode(
   listener: Server,
   state: string,
-  found: (code: string) => void,
-  failed: (error: SignInError) => void,
+  onCode: (code: string) => void,
+  onError: (error: SignInError) => void,
 ): void {
   listener.on('request', (request, response) => {
     // some request paths, such as "//", don't form a valid URL
@@ -91,30 +91,30 @@ function waitForCode(
       })
       // wait until the page has been sent, because `then` closes the connection
       response.on('close', then)
-      response.end(page(text))
+      response.end(createPage(text))
     }
-    if (!isSame(searchParams.get('state') ?? '', state))
+    if (!isSameSecret(searchParams.get('state') ?? '', state))
       return show(400, t('This sign-in link is out of date. Start again from Mirelo.'))
     const code = searchParams.get('code')
     const error = searchParams.get('error')
     if (code && error === null)
       return show(200, t("You're signed in. You can close this tab and go back to Mirelo."), () =>
-        found(code),
+        onCode(code),
       )
     const reason = error === 'access_denied' ? null : signInErrorText(error)
     const text = reason
       ? `${reason} ${t('You can close this tab.')}`
       : t('Sign-in was cancelled. You can close this tab.')
-    show(200, text, () => failed(wayBackError(error)))
+    show(200, text, () => onError(wayBackError(error)))
   })
 }
 
-function isSame(given: string, state: string): boolean {
+function isSameSecret(given: string, state: string): boolean {
   const [a, b] = [Buffer.from(given), Buffer.from(state)]
   return a.length === b.length && timingSafeEqual(a, b)
 }
 
 /** Creates a page with a message. The text isn't escaped, so it must be one of our own. */
-const page = (text: string) => `<!doctype html><meta charset="utf-8"><title>Mirelo</title>
+const createPage = (text: string) => `<!doctype html><meta charset="utf-8"><title>Mirelo</title>
 <style>:root{color-scheme:light dark}body{font:16px/1.5 system-ui;display:grid;place-items:center;min-height:90vh}</style>
 <p>${text}</p>`

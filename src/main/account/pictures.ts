@@ -2,14 +2,14 @@ import { isPage } from '../../shared/cloud/answers.ts'
 
 const TIMEOUT = 10_000
 /** How long to wait before a failed image request is repeated, in ms. */
-const AGAIN = 60_000
-const LARGEST = 512 * 1024
+const RETRY_AFTER = 60_000
+const MAX_BYTES = 512 * 1024
 const TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif']
 
 /** Loads users' profile pictures as data URLs, so that pages don't have to request them from other servers. */
 export class Pictures {
   /** Pictures by URL. Null while a picture is loading, after a failure, and if it can't be used. */
-  readonly #known = new Map<string, string | null>()
+  readonly #dataUrls = new Map<string, string | null>()
 
   constructor(
     private readonly send: (address: URL, request: RequestInit) => Promise<Response>,
@@ -18,16 +18,16 @@ export class Pictures {
 
   view(picture: string | null): string | null {
     if (picture === null || picture.startsWith('data:')) return picture
-    const known = this.#known.get(picture)
+    const known = this.#dataUrls.get(picture)
     if (known !== undefined) return known
-    this.#known.set(picture, null)
+    this.#dataUrls.set(picture, null)
     this.#fetch(picture).then(
       (data) => {
         if (data === null) return
-        this.#known.set(picture, data)
+        this.#dataUrls.set(picture, data)
         this.arrived()
       },
-      () => void setTimeout(() => this.#known.delete(picture), AGAIN).unref(),
+      () => void setTimeout(() => this.#dataUrls.delete(picture), RETRY_AFTER).unref(),
     )
     return null
   }
@@ -37,9 +37,10 @@ export class Pictures {
     const type = (answer.headers.get('content-type') ?? '').split(';')[0]!.trim()
     // the response is the log-in page of a network, such as a hotel's: the picture may come later
     if (answer.ok && isPage(answer)) throw new Error('a page, not a picture')
-    const isFit = answer.ok && TYPES.includes(type) && Number(answer.headers.get('content-length')) <= LARGEST
+    const isFit =
+      answer.ok && TYPES.includes(type) && Number(answer.headers.get('content-length')) <= MAX_BYTES
     if (!isFit) return null
     const bytes = Buffer.from(await answer.arrayBuffer())
-    return bytes.length > LARGEST ? null : `data:${type};base64,${bytes.toString('base64')}`
+    return bytes.length > MAX_BYTES ? null : `data:${type};base64,${bytes.toString('base64')}`
   }
 }

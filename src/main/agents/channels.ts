@@ -22,7 +22,7 @@ import { changeSettings, settingsOf } from './settings.ts'
 
 const NOTHING: AttachAnswer = { attachments: [], errors: [] }
 
-const isFile = (file: unknown): file is GivenFile =>
+const isGivenFile = (file: unknown): file is GivenFile =>
   isObject(file) && typeof file.name === 'string' && file.bytes instanceof Uint8Array
 
 /**
@@ -89,7 +89,7 @@ export function answerPages(agents: Agents): void {
     stop: ({ turnId }, view) => agents.chats.stop(view, turnId),
     answerConsent: (answer, view) => agents.consent.answer(view, answer),
     saveFiles: ({ reqId, files }, view) => agents.calls.save(view, reqId, files as ToolFile[]),
-    attach: ({ chatId, files }) => save(chatId, files.slice(0, MAX_ATTACHMENTS + 1).filter(isFile)),
+    attach: ({ chatId, files }) => save(chatId, files.slice(0, MAX_ATTACHMENTS + 1).filter(isGivenFile)),
     async pickAttachments({ chatId }, view) {
       const paths = await dialogs.open(view.window, {
         title: t('Add files and photos'),

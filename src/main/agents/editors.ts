@@ -7,11 +7,11 @@ import type { Windows } from '../windows/windows.ts'
 /** How long opening a file may take until it can be edited, in ms. */
 const OPENING_MS = 15_000
 /** How often to check whether a file can be edited, in ms. */
-const LOOK_MS = 50
+const POLL_MS = 50
 /** How long the user counts as typing after the last key press, in ms. */
 const TYPING_MS = 1500
 
-interface Place {
+interface FileTab {
   tabs: TabManager
   tab: TabRecord
 }
@@ -24,7 +24,7 @@ export class Editors {
     this.#windows = windows
   }
 
-  #find(fileKey: string): Place | null {
+  #findTab(fileKey: string): FileTab | null {
     for (const { tabs } of this.#windows.controllers.values()) {
       const tab = tabs.state.tabs.find((one) => sameTab(one, { kind: 'file', fileKey }))
       if (tab) return { tabs, tab }
@@ -33,7 +33,7 @@ export class Editors {
   }
 
   isOpen(fileKey: string): boolean {
-    const place = this.#find(fileKey)
+    const place = this.#findTab(fileKey)
     return place !== null && place.tab.status !== 'crashed'
   }
 
@@ -53,7 +53,7 @@ export class Editors {
    */
   async page(fileKey: string, signal: AbortSignal): Promise<View | null> {
     for (;;) {
-      const place = this.#find(fileKey)
+      const place = this.#findTab(fileKey)
       if (!place || place.tab.status === 'crashed' || signal.aborted) return null
       const { tabs, tab } = place
       const { view, failed } = tabs.ensure(tab, true)
@@ -61,7 +61,7 @@ export class Editors {
       if (tab.status === 'discarded') tabs.push()
       // also return a page that doesn't respond: it may only be busy
       if (tabs.tab(tab.id)?.status !== 'loading' && view.state !== 'loading') return view
-      await new Promise((done) => setTimeout(done, LOOK_MS))
+      await new Promise((done) => setTimeout(done, POLL_MS))
     }
   }
 
@@ -71,11 +71,11 @@ export class Editors {
   async open({ fileKey, name }: { fileKey: string; name: string }): Promise<void> {
     const tabs = this.#windows.front?.tabs
     if (!tabs) throw new Error('Mirelo has no window open. Ask the owner to open one.')
-    const { typedAt } = this.#find(fileKey)?.tabs ?? tabs
+    const { typedAt } = this.#findTab(fileKey)?.tabs ?? tabs
     // otherwise the rest of the user's sentence would go to the new file, where each letter is a shortcut
     const background = Date.now() - typedAt < TYPING_MS
     openFile(tabs, { fileKey, title: name, unasked: true, background })
-    const place = this.#find(fileKey)
+    const place = this.#findTab(fileKey)
     if (place?.tab.status === 'crashed') void place.tabs.keeping.reload(place.tab.id)
     const view = await this.page(fileKey, AbortSignal.timeout(OPENING_MS))
     if (!view && !this.isOpen(fileKey)) throw new Error('The file was closed while it opened.')

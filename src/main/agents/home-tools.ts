@@ -26,30 +26,30 @@ interface CallFiles extends Omit<Files, 'open'> {
   /** Opens a file and returns a note for the agent: which file its tools work on now. */
   open(file: Pick<FileMeta, 'fileKey' | 'name'>): Promise<string>
 }
-type Run = (files: CallFiles, args: Args) => Promise<object>
+type FileTool = (files: CallFiles, args: Args) => Promise<object>
 
-const optional = (value: unknown): string | undefined =>
+const optionalText = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : undefined
-const texts = (value: unknown): string[] =>
+const textsIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
 
-function required(args: Args, name: string): string {
+function requiredText(args: Args, name: string): string {
   const value = args[name]
   if (typeof value !== 'string' || !value.trim()) throw new Error(`${name}: a text is needed`)
   return value.trim()
 }
 
-const fileKeys = (args: Args) => [
-  ...texts(args.fileKeys),
-  ...(optional(args.fileKey) ? [String(args.fileKey)] : []),
+const fileKeysIn = (args: Args) => [
+  ...textsIn(args.fileKeys),
+  ...(optionalText(args.fileKey) ? [String(args.fileKey)] : []),
 ]
 
 /** Creates the handler for the tools that list, create and open files. They work even if no file is open. */
 export const filesRoad = (files: Files): Road => {
-  const tools: ReadonlyMap<string, Run> = new Map([
+  const tools: ReadonlyMap<string, FileTool> = new Map([
     ['list_files', listFiles],
     ['create_file', createFile],
-    ['file_action', fileAction],
+    ['file_action', runFileAction],
   ])
   return async ({ name, args, fileKey, turn }) => {
     const run = tools.get(name)
@@ -67,12 +67,12 @@ export const filesRoad = (files: Files): Road => {
   }
 }
 
-function queryOf(args: Args): FileQuery {
+function toFileQuery(args: Args): FileQuery {
   switch (args.in) {
     case 'folder':
-      return { in: 'folder', folderId: required(args, 'folderId') }
+      return { in: 'folder', folderId: requiredText(args, 'folderId') }
     case 'search':
-      return { in: 'search', text: required(args, 'text') }
+      return { in: 'search', text: requiredText(args, 'text') }
     case 'drafts':
     case 'starred':
     case 'trash':
@@ -83,7 +83,7 @@ function queryOf(args: Args): FileQuery {
 }
 
 async function listFiles({ workspace }: CallFiles, args: Args) {
-  const query = queryOf(args)
+  const query = toFileQuery(args)
   const [files, folders] = await Promise.all([workspace.listFiles(query), workspace.listFolders()])
   const trashed = (at: number | null) => (at === null ? {} : { trashed: true })
   return {
@@ -103,10 +103,10 @@ async function listFiles({ workspace }: CallFiles, args: Args) {
 }
 
 async function createFile(files: CallFiles, args: Args) {
-  const name = optional(args.name)
+  const name = optionalText(args.name)
   const file = await files.workspace.createFile({
     ...(name ? { name } : {}),
-    folderId: optional(args.folderId) ?? null,
+    folderId: optionalText(args.folderId) ?? null,
     ...(args.kind === 'social' ? { editorType: 'buzz' } : {}),
   })
   const kind = file.editorType === 'buzz' ? 'social' : 'design'
@@ -115,11 +115,11 @@ async function createFile(files: CallFiles, args: Args) {
   return { ...answer, note: await files.open(file) }
 }
 
-const ACTIONS: ReadonlyMap<unknown, Run> = new Map<string, Run>([
+const ACTIONS: ReadonlyMap<unknown, FileTool> = new Map<string, FileTool>([
   [
     'open',
     async (files, args) => {
-      const file = await files.workspace.getFile(required(args, 'fileKey'))
+      const file = await files.workspace.getFile(requiredText(args, 'fileKey'))
       if (file.trashedAt !== null) throw new Error('The file is in the trash: restore it first')
       return { opened: file.fileKey, name: file.name, note: await files.open(file) }
     },
@@ -127,14 +127,17 @@ const ACTIONS: ReadonlyMap<unknown, Run> = new Map<string, Run>([
   [
     'rename',
     async ({ workspace }, args) => {
-      const { fileKey, name } = await workspace.renameFile(required(args, 'fileKey'), required(args, 'name'))
+      const { fileKey, name } = await workspace.renameFile(
+        requiredText(args, 'fileKey'),
+        requiredText(args, 'name'),
+      )
       return { renamed: { fileKey, name } }
     },
   ],
   [
     'duplicate',
     async ({ workspace, mayCopy }, args) => {
-      const source = required(args, 'fileKey')
+      const source = requiredText(args, 'fileKey')
       if (!(await mayCopy(source))) throw new Error("The file's owner doesn't let viewers copy it.")
       const copy = await workspace.duplicateFile(source)
       const { fileKey, name } = copy
@@ -145,22 +148,22 @@ const ACTIONS: ReadonlyMap<unknown, Run> = new Map<string, Run>([
   [
     'move',
     async ({ workspace }, args) => {
-      const moved = fileKeys(args)
+      const moved = fileKeysIn(args)
       if (moved.length === 0) throw new Error('fileKeys: which files to move')
-      const folderId = optional(args.folderId) ?? null
+      const folderId = optionalText(args.folderId) ?? null
       await workspace.moveFiles(moved, folderId)
       return { moved, to: folderId ?? 'Drafts' }
     },
   ],
-  ['star', (files, args) => star(files, args, true)],
-  ['unstar', (files, args) => star(files, args, false)],
+  ['star', (files, args) => setStarred(files, args, true)],
+  ['unstar', (files, args) => setStarred(files, args, false)],
   [
     'create_folder',
     async ({ workspace }, args) => {
-      const color = optional(args.color)
+      const color = optionalText(args.color)
       const folder = await workspace.createFolder({
-        name: required(args, 'name'),
-        parentId: optional(args.parentId) ?? null,
+        name: requiredText(args, 'name'),
+        parentId: optionalText(args.parentId) ?? null,
         ...(color ? { color } : {}),
       })
       return { created: { folderId: folder.id, name: folder.name, parentId: folder.parentId } }
@@ -169,30 +172,30 @@ const ACTIONS: ReadonlyMap<unknown, Run> = new Map<string, Run>([
   [
     'rename_folder',
     async ({ workspace }, args) => {
-      const folder = await workspace.updateFolder(required(args, 'folderId'), {
-        name: required(args, 'name'),
+      const folder = await workspace.updateFolder(requiredText(args, 'folderId'), {
+        name: requiredText(args, 'name'),
       })
       return { renamed: { folderId: folder.id, name: folder.name } }
     },
   ],
-  ['trash', async (files, args) => ({ trashed: await move(files, args, 'trash') })],
-  ['restore', async (files, args) => ({ restored: await move(files, args, 'restore') })],
+  ['trash', async (files, args) => ({ trashed: await trashOrRestore(files, args, 'trash') })],
+  ['restore', async (files, args) => ({ restored: await trashOrRestore(files, args, 'restore') })],
 ])
 
-async function star({ workspace }: CallFiles, args: Args, on: boolean) {
-  const folderId = optional(args.folderId)
-  await workspace.setStarred(folderId ? { folderId } : { fileKey: required(args, 'fileKey') }, on)
+async function setStarred({ workspace }: CallFiles, args: Args, on: boolean) {
+  const folderId = optionalText(args.folderId)
+  await workspace.setStarred(folderId ? { folderId } : { fileKey: requiredText(args, 'fileKey') }, on)
   return { starred: on }
 }
 
-async function move({ workspace }: CallFiles, args: Args, to: 'trash' | 'restore') {
-  const items = { files: fileKeys(args), folders: texts(args.folderIds) }
+async function trashOrRestore({ workspace }: CallFiles, args: Args, to: 'trash' | 'restore') {
+  const items = { files: fileKeysIn(args), folders: textsIn(args.folderIds) }
   if (items.files.length + items.folders.length === 0) throw new Error('fileKeys or folderIds: what to move')
   await workspace[to](items)
   return items
 }
 
-async function fileAction(files: CallFiles, args: Args) {
+async function runFileAction(files: CallFiles, args: Args) {
   const run = ACTIONS.get(args.action)
   if (run) return run(files, args)
   throw new Error(`file_action ${args.action} needs a design file open (branch works on the open file)`)

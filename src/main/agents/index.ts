@@ -66,19 +66,19 @@ export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'gith
  */
 const FIRST_PORT = 3900
 /** Number of ports that the server may use. */
-const PORTS = 900
+const PORT_COUNT = 900
 /** Ports in this range that browsers and Node.js refuse to connect to. */
-const BARRED = [4045, 4190]
+const BLOCKED_PORTS = [4045, 4190]
 /** How long a previous instance of the application may still hold the port while it ends, in ms. */
 const ENDING_MS = 1500
 /** Number of other ports to try before the system chooses one. */
-const MOST_PORTS = 20
+const MAX_PORT_ATTEMPTS = 20
 /** Delay before cleaning up after a deleted file, in ms. Files that are deleted together are then handled at once. */
-const DELETED_MS = 500
+const CLEANUP_DELAY_MS = 500
 
-function anyPort(): number {
-  const port = FIRST_PORT + Math.floor(Math.random() * PORTS)
-  return BARRED.includes(port) ? port + 1 : port
+function randomPort(): number {
+  const port = FIRST_PORT + Math.floor(Math.random() * PORT_COUNT)
+  return BLOCKED_PORTS.includes(port) ? port + 1 : port
 }
 
 /** Lets agents use the application's tools: runs the server that they connect to, and the agents of chats. */
@@ -112,8 +112,8 @@ export class Agents {
    */
   readonly #since = Date.now() - 1000
   #stopped = false
-  #deletion: NodeJS.Timeout | undefined
-  #forgetting = Promise.resolve()
+  #cleanupTimer: NodeJS.Timeout | undefined
+  #cleanup = Promise.resolve()
 
   constructor(needs: AgentsNeeds) {
     this.needs = needs
@@ -195,7 +195,7 @@ export class Agents {
     )
     this.router.add('page', (call) => this.calls.run(call))
     answerPages(this)
-    this.#makeServer = (token) =>
+    this.#createServer = (token) =>
       new McpServer(
         {
           version: platform.app.version,
@@ -213,7 +213,7 @@ export class Agents {
         token,
       )
   }
-  readonly #makeServer: (token: string) => McpServer
+  readonly #createServer: (token: string) => McpServer
 
   /** Returns a chat's folder. Throws for an invalid id, which could lead out of the `work` folder. */
   chatFolder(chatId: string): string {
@@ -231,18 +231,18 @@ export class Agents {
 
   /** Cleans up chat folders after a file was deleted permanently, together with its chats. */
   fileDeleted(): void {
-    clearTimeout(this.#deletion)
-    this.#deletion = setTimeout(() => {
-      this.#forgetting = this.#forgetting
-        .then(() => this.#forgetGone())
+    clearTimeout(this.#cleanupTimer)
+    this.#cleanupTimer = setTimeout(() => {
+      this.#cleanup = this.#cleanup
+        .then(() => this.#deleteUnusedChatFolders())
         .catch((error: Error) => console.warn(`[agents] old chats’ folders stay: ${error.message}`))
-    }, DELETED_MS).unref()
+    }, CLEANUP_DELAY_MS).unref()
   }
 
-  async #forgetGone(): Promise<void> {
+  async #deleteUnusedChatFolders(): Promise<void> {
     const asked: string[] = []
     for (const id of (await readdir(this.work)).filter(isChatId))
-      if ((await exportsOf(this.chatFolder(id))).length > 0 || (await this.#isLeft(id))) asked.push(id)
+      if ((await exportsOf(this.chatFolder(id))).length > 0 || (await this.#isLeftOver(id))) asked.push(id)
     const gone = asked.length > 0 ? await this.needs.chatsOfFiles.gone(asked) : []
     const answering = new Set([...this.turns.values()].map(({ chatId }) => chatId))
     for (const id of gone) if (!answering.has(id)) await this.forgetChat(id)
@@ -252,7 +252,7 @@ export class Agents {
    * Whether a chat's folder is left over from an earlier run. Newer folders and those with attachments may belong to a
    * chat that isn't stored in any file yet, because its first message is still to be sent.
    */
-  async #isLeft(chatId: string): Promise<boolean> {
+  async #isLeftOver(chatId: string): Promise<boolean> {
     const folder = this.chatFolder(chatId)
     const attached = await readdir(join(folder, ATTACHMENTS_DIR)).catch(() => [])
     return attached.length === 0 && (await stat(folder)).mtimeMs < this.#since
@@ -274,11 +274,11 @@ export class Agents {
   async start(): Promise<void> {
     await mkdir(this.work, { recursive: true })
     await chmod(this.folder, 0o700)
-    const server = (await this.#startAgain()) ?? (await this.#startAnew())
+    const server = (await this.#startOnPreviousPort()) ?? (await this.#startOnNewPort())
     if (this.#stopped) return server.stop()
     this.server = server
     await this.discovery.writeBridge()
-    await this.#admitApps()
+    await this.#publishAccess()
     this.tellState()
     const unused = (kept: Record<string, string[]>) => this.needs.chatsOfFiles.unusedAttachments(kept)
     sweepAttachments(this.work, this.#since, unused)
@@ -288,11 +288,11 @@ export class Agents {
   }
 
   /** Starts the server with its previous port and token. Returns null if that isn't possible. */
-  async #startAgain(): Promise<McpServer | null> {
+  async #startOnPreviousPort(): Promise<McpServer | null> {
     const { port, token } = await this.settings.read()
-    if (!Number.isInteger(port) || BARRED.includes(Number(port))) return null
+    if (!Number.isInteger(port) || BLOCKED_PORTS.includes(Number(port))) return null
     const known = await unsealAsync(token, { keys: this.needs.platform.keys })
-    const server = this.#makeServer(known ?? (await this.#newToken()))
+    const server = this.#createServer(known ?? (await this.#createToken()))
     if (await server.start(Number(port))) return server
     // The port is in use. Wait for it only if our own previous instance has it: any other program may have received the
     // token.
@@ -302,17 +302,18 @@ export class Agents {
   }
 
   /** Starts the server with a new port and token. The program that has the old port may have received the old token. */
-  async #startAnew(): Promise<McpServer> {
+  async #startOnNewPort(): Promise<McpServer> {
     await this.settings.change(({ token: _, ...others }) => others)
-    const server = this.#makeServer(await this.#newToken())
+    const server = this.#createServer(await this.#createToken())
     let port: number | null = null
-    for (let left = MOST_PORTS; port === null; left--) port = await server.start(left > 0 ? anyPort() : 0)
+    for (let left = MAX_PORT_ATTEMPTS; port === null; left--)
+      port = await server.start(left > 0 ? randomPort() : 0)
     await this.settings.change((now) => ({ ...now, port }))
     return server
   }
 
   /** Accepts the tokens of connected programs, and publishes them with the server's URL for this user's programs. */
-  async #admitApps(): Promise<void> {
+  async #publishAccess(): Promise<void> {
     const { server } = this
     const stored = await this.settings.read()
     if (!server?.url) return
@@ -322,26 +323,28 @@ export class Agents {
 
   /** Adds our server to another program's settings. If those contained a token until now, it is revoked. */
   async connectApp(app: string): Promise<ConnectAnswer> {
-    const held = await this.#tokensHeld(app)
+    const held = await this.#tokensInSettingsOf(app)
     const stored = await this.settings.read()
     const next = held.length > 0 ? withRevoked(stored, app) : stored
     const answer = await connectClient(app, commandOf(this.discovery, app, next), here())
-    if (answer.ok && held.length > 0) await this.#shutOut(app, held)
+    if (answer.ok && held.length > 0) await this.#revokeAccess(app, held)
     return answer
   }
 
   /** Revokes the tokens of a connected program, also for processes that still use them. */
   async disconnectApp(app: string): Promise<void> {
-    await this.#shutOut(app, await this.#tokensHeld(app))
+    await this.#revokeAccess(app, await this.#tokensInSettingsOf(app))
   }
 
-  #tokensHeld = (app: string): Promise<string[]> => tokensHeld(app, here(), tokensOf(this.server, app))
+  #tokensInSettingsOf = (app: string): Promise<string[]> =>
+    tokensHeld(app, here(), tokensOf(this.server, app))
 
-  async #shutOut(app: string, held: readonly string[]): Promise<void> {
+  async #revokeAccess(app: string, heldTokens: readonly string[]): Promise<void> {
     await this.settings.change((now) => withRevoked(now, app))
     // this also disconnects other programs that used the shared token together with the server's URL
-    if (this.server && held.includes(this.server.token)) this.server.renewToken(await this.#newToken())
-    await this.#admitApps()
+    if (this.server && heldTokens.includes(this.server.token))
+      this.server.renewToken(await this.#createToken())
+    await this.#publishAccess()
     this.server?.announce()
   }
 
@@ -349,7 +352,7 @@ export class Agents {
    * Creates the server's token and stores it encrypted. Without a key store it isn't stored, and is valid for this run
    * only.
    */
-  async #newToken(): Promise<string> {
+  async #createToken(): Promise<string> {
     const token = newToken()
     try {
       const sealed = await sealAsync(token, { keys: this.needs.platform.keys })
@@ -362,7 +365,7 @@ export class Agents {
 
   stop(): void {
     this.#stopped = true
-    clearTimeout(this.#deletion)
+    clearTimeout(this.#cleanupTimer)
     this.chats.stopAll()
     this.providers.stop()
     this.connectors.close()
@@ -373,9 +376,9 @@ export class Agents {
 }
 
 /** Creates the service for agents. Its server starts after the first window has opened, to show that window sooner. */
-export function startAgents(needs: AgentsNeeds, opened: Promise<unknown>): Agents {
+export function startAgents(needs: AgentsNeeds, windowsOpened: Promise<unknown>): Agents {
   const agents = new Agents(needs)
-  opened
+  windowsOpened
     .then(() => agents.start())
     .catch((error) => console.error('[agents] the MCP server didn’t start:', error))
   return agents

@@ -9,9 +9,9 @@ import type { RoutedCall } from './router.ts'
 /**
  * How long a question to the user waits for names, in ms. After that it shows what the agent has given, such as ids.
  */
-const PATIENCE_MS = 3000
+const NAMES_TIMEOUT_MS = 3000
 /** Number of files to name per folder. The others are only counted. */
-const MOST_INSIDE = 5
+const MAX_NAMED_FILES = 5
 
 type Workspace = Pick<WorkspaceRepository, 'getFile' | 'listFolders' | 'listFiles'>
 export interface NameSources {
@@ -19,11 +19,11 @@ export interface NameSources {
   /** Calls a tool in the page of the file that the agent's call is about. */
   page(call: RoutedCall): Promise<ToolResult>
 }
-type Read = (name: string, args?: Record<string, unknown>) => Promise<Record<string, unknown>>
+type ReadTool = (name: string, args?: Record<string, unknown>) => Promise<Record<string, unknown>>
 
-const records = (value: unknown): Record<string, unknown>[] =>
+const recordsIn = (value: unknown): Record<string, unknown>[] =>
   Array.isArray(value) ? value.filter(isObject) : []
-const quoted = (names: readonly string[]) => names.map((name) => `“${name}”`).join(', ')
+const quoteNames = (names: readonly string[]) => names.map((name) => `“${name}”`).join(', ')
 
 /**
  * Returns the names of what a permission question is about, in the user's language. Agents only give ids, which mean
@@ -34,46 +34,46 @@ export async function ownersWords(
   call: RoutedCall,
   { workspace, page }: NameSources,
 ): Promise<string> {
-  const read: Read = async (name, args = {}) => {
+  const read: ReadTool = async (name, args = {}) => {
     const answer = await page({ ...call, name, args })
     const found: unknown = answer.isError ? null : JSON.parse(resultText(answer))
     return isObject(found) ? found : {}
   }
-  const late = new Promise<null>((done) => setTimeout(done, PATIENCE_MS, null).unref())
-  const words = await Promise.race([namesFor(subject, workspace, read), late]).catch(() => null)
+  const late = new Promise<null>((done) => setTimeout(done, NAMES_TIMEOUT_MS, null).unref())
+  const words = await Promise.race([findNames(subject, workspace, read), late]).catch(() => null)
   return words ?? ''
 }
 
-async function namesFor(
+async function findNames(
   subject: Subject,
   workspace: NameSources['workspace'],
-  read: Read,
+  read: ReadTool,
 ): Promise<string | undefined> {
-  if ('files' in subject) return trashed(subject, workspace)
-  if ('invite' in subject) return shared(subject)
+  if ('files' in subject) return describeTrashed(subject, workspace)
+  if ('invite' in subject) return describeSharing(subject)
   if ('version' in subject) {
     const { versions } = await read('list_versions', { limit: 200 })
-    const version = records(versions).find(({ id }) => id === subject.version)
+    const version = recordsIn(versions).find(({ id }) => id === subject.version)
     if (!version) return undefined
     const title = typeof version.title === 'string' ? version.title : ''
     return [title && `“${title}”`, momentText(Date.parse(String(version.at)))].filter(Boolean).join(' · ')
   }
   if ('comment' in subject) {
     const { threads } = await read('get_comments', { includeResolved: true })
-    const comments = records(threads).flatMap((thread) => records(thread.comments))
+    const comments = recordsIn(threads).flatMap((thread) => recordsIn(thread.comments))
     const comment = comments.find(({ id }) => id === subject.comment)
     return comment && `${comment.author}: “${comment.message}”`
   }
   if ('people' in subject) {
-    const people = records((await read('get_comments')).mentionable)
+    const people = recordsIn((await read('get_comments')).mentionable)
     return subject.people
       .map((id) => String(people.find((person) => person.id === id)?.name ?? id))
       .join(', ')
   }
-  const plugins = records((await read('list_plugins')).plugins)
+  const plugins = recordsIn((await read('list_plugins')).plugins)
   const plugin =
     plugins.find(({ id }) => id === subject.plugin) ?? plugins.find(({ name }) => name === subject.plugin)
-  const command = records(plugin?.commands).find((each) => each.command === subject.command)
+  const command = recordsIn(plugin?.commands).find((each) => each.command === subject.command)
   return plugin && [plugin.name, command?.name ?? subject.command].filter(Boolean).join(' › ')
 }
 
@@ -100,7 +100,7 @@ export async function filesInside(
  * Names every file and folder that an agent wants to move to the trash. None is left out, because the user decides by
  * this text.
  */
-async function trashed(
+async function describeTrashed(
   { files: keys, folders: ids }: Extract<Subject, { files: unknown }>,
   workspace: Workspace,
 ): Promise<string> {
@@ -114,17 +114,17 @@ async function trashed(
     ids.length > 0 ? workspace.listFolders() : [],
   ])
   const folderNamed = async (id: string) => {
-    const name = quoted([known.find((folder) => folder.id === id)?.name ?? id])
+    const name = quoteNames([known.find((folder) => folder.id === id)?.name ?? id])
     const inside = (await filesInside(id, known, workspace)).map((file) => file.name)
-    const more = inside.length - MOST_INSIDE
-    const names = [quoted(inside.slice(0, MOST_INSIDE)), more > 0 && t('{n} more', { n: more })]
+    const more = inside.length - MAX_NAMED_FILES
+    const names = [quoteNames(inside.slice(0, MAX_NAMED_FILES)), more > 0 && t('{n} more', { n: more })]
     return inside.length > 0
-      ? `${name} (${filesNamed(inside.length, names.filter(Boolean).join(', '))})`
+      ? `${name} (${countAndNames(inside.length, names.filter(Boolean).join(', '))})`
       : name
   }
   const folders = await Promise.all(ids.map(folderNamed))
   return [
-    files.length > 0 && filesNamed(files.length, quoted(files)),
+    files.length > 0 && countAndNames(files.length, quoteNames(files)),
     folders.length > 0 &&
       tp(
         folders.length,
@@ -137,22 +137,23 @@ async function trashed(
     .join(' · ')
 }
 
-const filesNamed = (n: number, names: string) => tp(n, '{n} file: {names}', '{n} files: {names}', { names })
+const countAndNames = (n: number, names: string) =>
+  tp(n, '{n} file: {names}', '{n} files: {names}', { names })
 
 const RIGHTS: Readonly<Record<string, string>> = {
   none: 'No access',
   viewer: 'can view',
   editor: 'can edit',
 }
-const rightOf = (role: unknown): string => {
+const accessLabel = (role: unknown): string => {
   const right = String(role ?? '')
   return Object.hasOwn(RIGHTS, right) ? t(RIGHTS[right]!) : right
 }
 
-const shared = ({ invite, linkAccess }: Extract<Subject, { invite: unknown }>): string =>
+const describeSharing = ({ invite, linkAccess }: Extract<Subject, { invite: unknown }>): string =>
   [
-    isObject(invite) && `${invite.email} (${rightOf(invite.role || 'viewer')})`,
-    linkAccess !== undefined && `${t('Anyone with the link')} (${rightOf(linkAccess)})`,
+    isObject(invite) && `${invite.email} (${accessLabel(invite.role || 'viewer')})`,
+    linkAccess !== undefined && `${t('Anyone with the link')} (${accessLabel(linkAccess)})`,
   ]
     .filter(Boolean)
     .join(' · ')

@@ -6,7 +6,7 @@ import { filesInside, type NameSources, ownersWords } from './owner-words.ts'
 import type { ConsentQuestions } from './questions.ts'
 import type { Road } from './router.ts'
 
-function thingsOf(about: Subject): readonly unknown[] {
+function deletedIds(about: Subject): readonly unknown[] {
   if ('files' in about) return [...about.files, ...about.folders]
   return 'comment' in about ? [about.comment] : []
 }
@@ -15,7 +15,10 @@ function thingsOf(about: Subject): readonly unknown[] {
  * Returns the files inside the folders that would be deleted. The user may have refused to delete one of them, and the
  * agent may have moved it into such a folder since.
  */
-async function goneAlong(about: Subject, { workspace }: NameSources): Promise<readonly unknown[]> {
+async function filesInDeletedFolders(
+  about: Subject,
+  { workspace }: NameSources,
+): Promise<readonly unknown[]> {
   if (!('folders' in about) || about.folders.length === 0) return []
   const known = await workspace.listFolders().catch(() => [])
   const files = await Promise.all(about.folders.map((id) => filesInside(id, known, workspace)))
@@ -27,7 +30,7 @@ async function goneAlong(about: Subject, { workspace }: NameSources): Promise<re
  * chats ask their user themselves, so only actions that always need a confirmation here are refused to them.
  */
 export const ownersRoad =
-  (questions: ConsentQuestions, names: NameSources): Road =>
+  (questions: ConsentQuestions, nameSources: NameSources): Road =>
   async (call) => {
     const { name, args, turn, signal } = call
     const tool = TOOL_BY_NAME.get(name)
@@ -42,14 +45,14 @@ export const ownersRoad =
     const { action, target, preview, about } = question
     const confirm = {
       action,
-      target: target && ((about && (await ownersWords(about, call, names))) || t(target)),
+      target: target && ((about && (await ownersWords(about, call, nameSources))) || t(target)),
       ...(preview && { preview }),
     }
     const { allow } = await questions.ask(
       turn.id,
       { tool: name, confirm },
       signal,
-      about && { things: thingsOf(about), along: await goneAlong(about, names) },
+      about && { things: deletedIds(about), along: await filesInDeletedFolders(about, nameSources) },
     )
     if (allow) return null
     return errorResult(`The owner didn't allow ${name} (${target}). Don't call it again for this request.`)

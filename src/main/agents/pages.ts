@@ -60,7 +60,7 @@ export class PageCalls {
     const signal = AbortSignal.any([call.signal, late.signal])
     try {
       const view = await this.#pageOf(call, signal)
-      if (late.signal.aborted) return tooLong(limit)
+      if (late.signal.aborted) return timeoutResult(limit)
       if (!view) return errorResult("The file isn't open.")
       const answer = await this.#ask(view, { ...call, args }, signal, limit)
       return await this.#kept(answer, this.#places.saveDir(call))
@@ -86,7 +86,9 @@ export class PageCalls {
       // tell the page to stop: otherwise the agent's next attempt would do the same work a second time
       const giveUp = () => {
         view.push('agents:tool-drop', { reqId })
-        settle(call.signal.aborted ? errorResult('Nobody waits for the answer any more.') : tooLong(limit))
+        settle(
+          call.signal.aborted ? errorResult('Nobody waits for the answer any more.') : timeoutResult(limit),
+        )
       }
       const watched = (['navigated', 'gone', 'destroyed'] as const).map((end) =>
         view.on(end, () => settle(errorResult('The file was closed.'))),
@@ -114,7 +116,7 @@ export class PageCalls {
     if (call?.view !== sender) return
     const { content, isError, files } = answer
     call.settle({
-      content: Array.isArray(content) ? content.filter(isItem).slice(0, MOST_ITEMS) : [],
+      content: Array.isArray(content) ? content.filter(isToolItem).slice(0, MOST_ITEMS) : [],
       ...(isError === true ? { isError } : {}),
       ...(Array.isArray(files) ? { files } : {}),
     })
@@ -127,21 +129,24 @@ export class PageCalls {
   async save(sender: View, reqId: number, files: readonly ToolFile[]): Promise<string> {
     const call = this.#pending.get(reqId)
     if (call?.view !== sender) throw new Error('Nobody waits for these files any more.')
-    const { text, isError } = await saved(files, call.folder)
+    const { text, isError } = await saveAndDescribe(files, call.folder)
     if (isError) throw new Error(text)
     return text
   }
 
   async #kept({ content, isError, files = [] }: ToolResult, folder: string): Promise<ToolResult> {
-    if (isError) return { content: orNothing(content), isError }
-    if (files.length === 0) return { content: orNothing(content) }
-    const { text, ...outcome } = await saved(files, folder)
+    if (isError) return { content: contentOrNote(content), isError }
+    if (files.length === 0) return { content: contentOrNote(content) }
+    const { text, ...outcome } = await saveAndDescribe(files, folder)
     return { content: [...content, { type: 'text', text }], ...outcome }
   }
 }
 
 /** Saves the files of a tool call. Returns a text for the agent with their paths, or with the error. */
-function saved(files: readonly ToolFile[], folder: string): Promise<{ text: string; isError?: true }> {
+function saveAndDescribe(
+  files: readonly ToolFile[],
+  folder: string,
+): Promise<{ text: string; isError?: true }> {
   const failed = (why = '.') => ({ text: `The file couldn't be saved${why}`, isError: true as const })
   return saveToolFiles(folder, files).then(
     (paths) => (paths.length > 0 ? { text: `Saved: ${paths.join(', ')}` } : failed()),
@@ -149,14 +154,15 @@ function saved(files: readonly ToolFile[], folder: string): Promise<{ text: stri
   )
 }
 
-const orNothing = (content: ToolItem[]) => (content.length > 0 ? content : textResult('(no result)').content)
+const contentOrNote = (content: ToolItem[]) =>
+  content.length > 0 ? content : textResult('(no result)').content
 
-const isItem = (item: unknown): item is ToolItem =>
+const isToolItem = (item: unknown): item is ToolItem =>
   isObject(item) &&
   ((item.type === 'text' && typeof item.text === 'string') ||
     (item.type === 'image' && typeof item.data === 'string' && typeof item.mimeType === 'string'))
 
-function tooLong(ms: number): ToolResult {
+function timeoutResult(ms: number): ToolResult {
   const time = ms < 60_000 ? `${ms / 1000} s` : `${ms / 60_000} min`
   return errorResult(`The tool took too long (${time}).`)
 }

@@ -3,9 +3,9 @@ import { isObject } from '../../shared/json.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import { writeWhole } from '../fonts/disk.ts'
 
-type Members = Record<string, unknown>
+type JsonObject = Record<string, unknown>
 
-interface FileKind {
+interface FileFormat {
   is(value: unknown): boolean
   /** JSON text to read if the file is missing. */
   empty: string
@@ -15,32 +15,32 @@ interface FileKind {
 }
 
 /** A JSON file that only the user can read. Changes run one after another, each based on the latest content. */
-export class PrivateFile<Content = Members> {
+export class PrivateFile<Content = JsonObject> {
   readonly path: string
   /** Emits the new content after each change, so that everything that displays it can follow. */
   readonly changed = new Emitter<Content>()
-  readonly #kind: FileKind
+  readonly #kind: FileFormat
   #queue: Promise<unknown> = Promise.resolve()
 
-  constructor(path: string, kind: FileKind = { is: isObject, empty: '{}' }) {
+  constructor(path: string, kind: FileFormat = { is: isObject, empty: '{}' }) {
     this.path = path
     this.#kind = kind
   }
 
   read(): Promise<Content> {
-    return this.#inTurn(() => this.#read())
+    return this.#runInTurn(() => this.#read())
   }
 
-  change(to: (now: Content) => Content): Promise<Content> {
-    return this.#inTurn(async () => {
-      const next = to(await this.#read())
+  change(update: (now: Content) => Content): Promise<Content> {
+    return this.#runInTurn(async () => {
+      const next = update(await this.#read())
       await writeWhole(this.path, JSON.stringify(next, null, this.#kind.indent))
       this.changed.emit(next)
       return next
     })
   }
 
-  #inTurn<T>(work: () => Promise<T>): Promise<T> {
+  #runInTurn<T>(work: () => Promise<T>): Promise<T> {
     const run = this.#queue.then(work)
     this.#queue = run.catch(() => {})
     return run
@@ -51,7 +51,7 @@ export class PrivateFile<Content = Members> {
       if (error.code === 'ENOENT') return this.#kind.empty
       throw error
     })
-    const value = parsed(text)
+    const value = parseJson(text)
     if (this.#kind.is(value)) return value as Content
     // keep a copy: the next change would overwrite what the user may still be able to repair
     const { broken } = this.#kind
@@ -65,7 +65,7 @@ export class PrivateFile<Content = Members> {
   }
 }
 
-function parsed(text: string): unknown {
+function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {

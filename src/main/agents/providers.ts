@@ -30,7 +30,7 @@ const MOST_LABEL = 80
  * Whether a model server's URL has no path. Users often know only the host and port, but most servers expect "/v1"
  * behind them.
  */
-const isBare = (baseUrl: string) => URL.parse(baseUrl)?.pathname === '/'
+const hasNoPath = (baseUrl: string) => URL.parse(baseUrl)?.pathname === '/'
 
 export interface ProvidersNeeds extends ProgramPlaces {
   settings: PrivateFile
@@ -49,7 +49,7 @@ export class Providers {
   readonly #needs: ProvidersNeeds
   readonly #usage: PlanUsage
   readonly #installing = shared<InstallAnswer>()
-  #known: { at: number; list: Promise<ProviderInfo[]> } | null = null
+  #cachedList: { at: number; list: Promise<ProviderInfo[]> } | null = null
 
   constructor(needs: ProvidersNeeds) {
     this.#needs = needs
@@ -57,25 +57,26 @@ export class Providers {
     this.#usage = new PlanUsage(needs.work)
   }
 
-  list(fresh = false): Promise<ProviderInfo[]> {
-    if (this.#known && !fresh && Date.now() - this.#known.at < FRESH_MS) return this.#known.list
+  list(skipCache = false): Promise<ProviderInfo[]> {
+    if (this.#cachedList && !skipCache && Date.now() - this.#cachedList.at < FRESH_MS)
+      return this.#cachedList.list
     const known = { at: Date.now(), list: this.#detect() }
-    this.#known = known
-    known.list.catch(() => this.#forget())
+    this.#cachedList = known
+    known.list.catch(() => this.#clearCache())
     return known.list
   }
 
-  #forget(): void {
-    this.#known = null
+  #clearCache(): void {
+    this.#cachedList = null
   }
 
-  async #own(): Promise<ModelServer[]> {
+  async #addedServers(): Promise<ModelServer[]> {
     return settingsOf(await this.#needs.settings.read()).custom
   }
 
   async #detect(): Promise<ProviderInfo[]> {
     const { keys, settings } = this.#needs
-    const own = await this.#own()
+    const own = await this.#addedServers()
     const custom = await Promise.all(
       own.map(async (server) => ({ ...server, hasKey: await keys.has(server.id) })),
     )
@@ -86,7 +87,7 @@ export class Providers {
     })
     // earlier versions stored URLs without completing them: add "/v1" where that works
     const silent = own.filter(
-      ({ id, baseUrl }) => isBare(baseUrl) && list.some((info) => info.id === id && !info.available),
+      ({ id, baseUrl }) => hasNoPath(baseUrl) && list.some((info) => info.id === id && !info.available),
     )
     const listing = await Promise.all(
       silent.map(async ({ id, baseUrl }) => {
@@ -100,7 +101,7 @@ export class Providers {
     await settings.change((now) => ({
       ...now,
       custom: settingsOf(now).custom.map((server) =>
-        found.includes(server.id) && isBare(server.baseUrl)
+        found.includes(server.id) && hasNoPath(server.baseUrl)
           ? { ...server, baseUrl: `${server.baseUrl}/v1` }
           : server,
       ),
@@ -110,7 +111,7 @@ export class Providers {
 
   /** Returns a model server with its API key, or null if there is none with this id. */
   async serverRoute(id: string): Promise<(ModelServer & { apiKey?: string }) | null> {
-    const found = [...LOCAL_SERVERS, ...(await this.#own())].find((server) => server.id === id)
+    const found = [...LOCAL_SERVERS, ...(await this.#addedServers())].find((server) => server.id === id)
     if (!found) return null
     const { label, baseUrl } = found
     const apiKey = await this.#needs.keys.get(id)
@@ -118,12 +119,12 @@ export class Providers {
   }
 
   async test(providerId: string): Promise<ProviderTest> {
-    const answer = await this.#test(providerId)
-    this.#forget()
+    const answer = await this.#testProvider(providerId)
+    this.#clearCache()
     return answer
   }
 
-  async #test(providerId: string): Promise<ProviderTest> {
+  async #testProvider(providerId: string): Promise<ProviderTest> {
     const failed = (error: string): ProviderTest => ({ ok: false, models: [], error })
     const spec = cliSpec(providerId)
     if (!spec) return this.#testServer(providerId, failed)
@@ -159,7 +160,7 @@ export class Providers {
     if (!/^https?:\/\/\S+$/i.test(baseUrl) || !URL.canParse(baseUrl))
       throw new Error(t('A base URL like {example}', { example: 'http://localhost:8080/v1' }))
     const { apiKey } = given
-    if (isBare(baseUrl)) {
+    if (hasNoPath(baseUrl)) {
       const models = await listModels(baseUrl, { apiKey }).catch(() => [])
       if (models.length === 0) baseUrl += '/v1'
     }
@@ -171,7 +172,7 @@ export class Providers {
       ...now,
       custom: [...settingsOf(now).custom, { id, label, baseUrl }],
     }))
-    this.#forget()
+    this.#clearCache()
     return settingsOf(stored)
   }
 
@@ -183,30 +184,30 @@ export class Providers {
       ...(now.providerId === id && { providerId: null }),
     }))
     // pages are notified of the change and list the providers again, which must not return the old list
-    this.#forget()
+    this.#clearCache()
     if (await keys.has(id)) await keys.set(id, null)
     return settingsOf(stored)
   }
 
   signIn(providerId: string): Promise<AuthState> {
-    this.#forget()
+    this.#clearCache()
     return this.accounts.signIn(providerId)
   }
 
   signOut(providerId: string): Promise<AuthState> {
-    this.#forget()
-    return this.accounts.signOut(providerId).finally(() => this.#forget())
+    this.#clearCache()
+    return this.accounts.signOut(providerId).finally(() => this.#clearCache())
   }
 
-  usage(providerId: string, fresh = false): Promise<UsageInfo | null> {
-    return this.#usage.of(providerId, fresh)
+  usage(providerId: string, skipCache = false): Promise<UsageInfo | null> {
+    return this.#usage.of(providerId, skipCache)
   }
 
   async install(providerId: string): Promise<InstallAnswer> {
     const found = cliSpec(providerId) ?? LOCAL_SERVERS.find(({ id }) => id === providerId)
     if (!found) return { ok: false, error: t('Unknown agent') }
     return this.#installing(providerId, () =>
-      install({ bins: [], ...found }, this.#needs).finally(() => this.#forget()),
+      install({ bins: [], ...found }, this.#needs).finally(() => this.#clearCache()),
     )
   }
 

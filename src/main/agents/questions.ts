@@ -14,10 +14,10 @@ const MOST_WINDOW_ID = 200
  * After this many refusals a turn can't ask for the same kind of access again. An agent misled by untrusted text would
  * only rephrase its request.
  */
-const MOST_REFUSALS = 2
+const MAX_REFUSALS = 2
 
 /** A permission question of a turn, kept to compare later questions with it. */
-interface Asked {
+interface AskedQuestion {
   words: object
   kind: string | null
   things: readonly unknown[]
@@ -32,14 +32,14 @@ interface Asked {
 
 interface Pending {
   view: View
-  asked: Asked
+  asked: AskedQuestion
   settle(answer: ConsentAnswer): void
 }
 
-const NO: ConsentAnswer = { allow: false }
+const REFUSED: ConsentAnswer = { allow: false }
 
 /** Returns the parts of a question that the user reads. Two questions with equal parts are the same question. */
-function wordsOf(question: ConsentQuestion): object {
+function visiblePartsOf(question: ConsentQuestion): object {
   if (!('access' in question)) return question
   const { capability, action, target } = question.access
   return { tool: question.tool, capability, action, target }
@@ -49,7 +49,7 @@ function wordsOf(question: ConsentQuestion): object {
  * Returns the kind of access that a question asks for, such as the web or one tool of a connector. It stays the same if
  * an agent rephrases its request. Null for other questions.
  */
-function kindOf(question: ConsentQuestion): string | null {
+function accessKindOf(question: ConsentQuestion): string | null {
   if ('access' in question) return `access ${question.access.capability}`
   return 'connectorId' in question ? `tool ${question.connectorId} ${question.tool}` : null
 }
@@ -58,7 +58,7 @@ function kindOf(question: ConsentQuestion): string | null {
  * Whether everything that the user refused to delete is part of a new request. Compares ids, because an agent could
  * rename files or add others.
  */
-const holds = (things: readonly unknown[], refused: readonly unknown[]) =>
+const includesRefused = (things: readonly unknown[], refused: readonly unknown[]) =>
   refused.length > 0 && refused.every((thing) => things.includes(thing))
 
 /**
@@ -68,7 +68,7 @@ const holds = (things: readonly unknown[], refused: readonly unknown[]) =>
 export class ConsentQuestions {
   readonly #turns: ReadonlyMap<string, RunningTurn>
   readonly #pending = new Map<number, Pending>()
-  readonly #asked = new WeakMap<RunningTurn, Asked[]>()
+  readonly #asked = new WeakMap<RunningTurn, AskedQuestion[]>()
   #count = 0
 
   constructor(turns: ReadonlyMap<string, RunningTurn>) {
@@ -86,33 +86,35 @@ export class ConsentQuestions {
     { things, along }: { things: readonly unknown[]; along: readonly unknown[] } = { things: [], along: [] },
   ): Promise<ConsentAnswer> {
     const turn = this.#turns.get(turnId)
-    if (!turn) return Promise.resolve(NO)
+    if (!turn) return Promise.resolve(REFUSED)
     const answering = turn.givenBy ?? turn
     const list = this.#asked.get(answering) ?? []
     this.#asked.set(answering, list)
-    const words = wordsOf(question)
-    const kind = kindOf(question)
-    if (kind && list.filter((one) => one.kind === kind && one.saidNo).length >= MOST_REFUSALS)
-      return Promise.resolve(NO)
+    const words = visiblePartsOf(question)
+    const kind = accessKindOf(question)
+    if (kind && list.filter((one) => one.kind === kind && one.saidNo).length >= MAX_REFUSALS)
+      return Promise.resolve(REFUSED)
     const gone = [...things, ...along]
-    const before = list.filter((one) => isDeepStrictEqual(one.words, words) || holds(gone, one.things))
-    const asked: Asked = { words, kind, things, isRefused: false, answer: Promise.resolve(NO) }
+    const before = list.filter(
+      (one) => isDeepStrictEqual(one.words, words) || includesRefused(gone, one.things),
+    )
+    const asked: AskedQuestion = { words, kind, things, isRefused: false, answer: Promise.resolve(REFUSED) }
     list.push(asked)
-    asked.answer = this.#put(turn, question, signal, asked, before)
+    asked.answer = this.#askOnCard(turn, question, signal, asked, before)
     return asked.answer
   }
 
-  async #put(
+  async #askOnCard(
     turn: RunningTurn,
     question: ConsentQuestion,
     signal: AbortSignal,
-    asked: Asked,
-    before: readonly Asked[],
+    asked: AskedQuestion,
+    equalQuestions: readonly AskedQuestion[],
   ): Promise<ConsentAnswer> {
     // wait for equal questions that are still open: each needs its own "yes", but one "no" is enough for all
-    await Promise.all(before.map(({ answer }) => answer))
-    asked.isRefused = before.some(({ isRefused }) => isRefused)
-    if (asked.isRefused || turn.view.destroyed || turn.view.state === 'gone' || signal.aborted) return NO
+    await Promise.all(equalQuestions.map(({ answer }) => answer))
+    asked.isRefused = equalQuestions.some(({ isRefused }) => isRefused)
+    if (asked.isRefused || turn.view.destroyed || turn.view.state === 'gone' || signal.aborted) return REFUSED
     const reqId = ++this.#count
     return new Promise((done) => {
       const settle = (answer: ConsentAnswer) => {
@@ -122,7 +124,7 @@ export class ConsentQuestions {
         signal.removeEventListener('abort', end)
         done(answer)
       }
-      const end = () => settle(NO)
+      const end = () => settle(REFUSED)
       const timer = setTimeout(end, QUESTION_PATIENCE_MS).unref()
       const watched = (['navigated', 'gone', 'destroyed'] as const).map((event) => turn.view.on(event, end))
       signal.addEventListener('abort', end)
@@ -143,7 +145,7 @@ export class ConsentQuestions {
     question.asked.isRefused = !allow
     if (!allow) {
       question.asked.saidNo = true
-      return question.settle(NO)
+      return question.settle(REFUSED)
     }
     question.settle({
       allow,

@@ -26,15 +26,15 @@ export type RoadName = (typeof ORDER)[number]
 /** Passes each tool call of an agent to the handler that runs it. */
 export class Router {
   readonly #turns: ReadonlyMap<string, RunningTurn>
-  readonly #roads = new Map<RoadName, Road>()
+  readonly #handlers = new Map<RoadName, Road>()
 
   constructor(turns: ReadonlyMap<string, RunningTurn>) {
     this.#turns = turns
   }
 
   /** Adds a handler for tools. Its name decides when it is asked. */
-  add(name: RoadName, road: Road): void {
-    this.#roads.set(name, road)
+  add(name: RoadName, handler: Road): void {
+    this.#handlers.set(name, handler)
   }
 
   async run(fileKey: string | null, call: AgentToolCall, signal: AbortSignal): Promise<RunResult> {
@@ -45,7 +45,7 @@ export class Router {
     const ended = turn ? AbortSignal.any([signal, turn.signal]) : signal
     const routed = { ...call, args, fileKey, turn, signal: ended }
     for (const name of ORDER) {
-      const answer = await this.#roads.get(name)?.(routed)
+      const answer = await this.#handlers.get(name)?.(routed)
       if (answer) return answer
     }
     return errorResult(`Unknown tool ${call.name}`)

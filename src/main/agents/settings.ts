@@ -13,17 +13,17 @@ type Stored = Record<string, unknown>
 export function settingsOf({ providerId, models, custom, manager, team }: Stored): AgentSettings {
   return {
     providerId: typeof providerId === 'string' ? providerId : null,
-    models: chosen(models),
-    custom: (Array.isArray(custom) ? custom : []).filter(isServer),
+    models: cleanModels(models),
+    custom: (Array.isArray(custom) ? custom : []).filter(isModelServer),
     ...(isObject(manager) ? { manager: cleanManagerSettings(manager) } : {}),
     ...(isObject(team) ? { team: cleanTeam(team) } : {}),
   }
 }
 
-const isServer = (server: unknown): server is AgentSettings['custom'][number] =>
+const isModelServer = (server: unknown): server is AgentSettings['custom'][number] =>
   isObject(server) && [server.id, server.label, server.baseUrl].every((value) => typeof value === 'string')
 
-const chosen = (models: unknown): Record<string, string> =>
+const cleanModels = (models: unknown): Record<string, string> =>
   Object.fromEntries(
     Object.entries(isObject(models) ? models : {}).filter(
       (entry): entry is [string, string] =>
@@ -36,7 +36,7 @@ export async function changeSettings(file: PrivateFile, patch: Stored): Promise<
   const stored = await file.change((now) => ({
     ...now,
     ...(typeof providerId === 'string' || providerId === null ? { providerId } : {}),
-    models: { ...chosen(now.models), ...chosen(models) },
+    models: { ...cleanModels(now.models), ...cleanModels(models) },
     ...(isObject(manager) ? { manager: cleanManagerSettings(manager, settingsOf(now).manager) } : {}),
     ...(isObject(team) ? { team: cleanTeam(team) } : {}),
   }))

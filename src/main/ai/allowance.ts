@@ -7,7 +7,7 @@ import type { StoreClient } from '../../shared/store/index.ts'
 
 /** How long the settings of organisations are reused before they are requested again, in ms. */
 const POLICY_TTL_MS = 5 * 60_000
-const FREE: AiPolicy = { disabled: false, limit: null }
+const NO_RESTRICTIONS: AiPolicy = { disabled: false, limit: null }
 
 export interface AllowanceNeeds {
   settings(): AiSettings
@@ -47,7 +47,7 @@ export class Allowance {
   async policy(): Promise<AiPolicy> {
     const { store, account: who, now = Date.now } = this.#needs
     const account = who()
-    if (account === null) return FREE
+    if (account === null) return NO_RESTRICTIONS
     if (this.#known?.account === account && now() - this.#known.at < POLICY_TTL_MS) return this.#known.policy
     let isRead = true
     const told = this.#told

@@ -7,13 +7,13 @@ const MOST_SKILLS = 100
 const MOST_DESCRIPTION = 300
 const OPEN_THEM = 'Open them to see them.'
 
-const oneLine = (text: string, most: number) =>
+const toOneLine = (text: string, most: number) =>
   text
     .replace(/[\s\x00-\x1f\x7f]+/g, ' ')
     .trim()
     .slice(0, most)
 /** Quotes a name for a prompt. Names may come from other people, and without quotes they could add instructions. */
-const named = (name: string) => JSON.stringify(oneLine(name, MOST_NAME))
+const quoteName = (name: string) => JSON.stringify(toOneLine(name, MOST_NAME))
 
 const KIND: Readonly<Record<string, string>> = {
   'application/pdf': 'PDF',
@@ -28,30 +28,30 @@ export function promptWithContext(request: CliRequest, attachHow = OPEN_THEM): s
   const { context, attachments, prompt } = request
   const selected = context.selection.map(({ type, name, id, width, height, format }) => {
     const size = `${Math.round(width)} × ${Math.round(height)}`
-    const post = format ? `, a post: ${named(format)}` : ''
-    return `${oneLine(type, 40).toLowerCase()} ${named(name)} (id ${oneLine(id, 80)}, ${size}${post})`
+    const post = format ? `, a post: ${quoteName(format)}` : ''
+    return `${toOneLine(type, 40).toLowerCase()} ${quoteName(name)} (id ${toOneLine(id, 80)}, ${size}${post})`
   })
-  const place = `[Design file ${named(context.fileName)}, page ${named(context.pageName)}. Selected: ${selected.join(', ') || 'nothing'}.]`
-  const files = attachmentsNote(attachments, attachHow)
-  return `${place}\n${files && `${files}\n`}${skillsNote(request)}\n${prompt}`
+  const place = `[Design file ${quoteName(context.fileName)}, page ${quoteName(context.pageName)}. Selected: ${selected.join(', ') || 'nothing'}.]`
+  const files = describeAttachments(attachments, attachHow)
+  return `${place}\n${files && `${files}\n`}${describeSkills(request)}\n${prompt}`
 }
 
-function attachmentsNote(list: readonly TurnAttachment[], how: string): string {
+function describeAttachments(list: readonly TurnAttachment[], how: string): string {
   if (list.length === 0) return ''
   const head =
     list.length === 1
       ? 'The user attached a file to this message:'
       : `The user attached ${list.length} files to this message:`
-  const lines = list.map(({ path, mime, name }) => `- ${path} (${KIND[mime] ?? mime}, ${named(name)})`)
+  const lines = list.map(({ path, mime, name }) => `- ${path} (${KIND[mime] ?? mime}, ${quoteName(name)})`)
   const hint = `${how} An attached picture can go on the canvas as it is with place_image {path}.`
   return `[${head}\n${lines.join('\n')}\n${hint}]`
 }
 
-function skillsNote({ skills, skill }: Pick<AgentTurnRequest, 'skills' | 'skill'>): string {
+function describeSkills({ skills, skill }: Pick<AgentTurnRequest, 'skills' | 'skill'>): string {
   const offered = skills
     .filter(({ name }) => name !== skill?.name)
     .slice(0, MOST_SKILLS)
-    .map(({ name, description }) => `- ${name}: ${oneLine(description, MOST_DESCRIPTION)}`)
+    .map(({ name, description }) => `- ${name}: ${toOneLine(description, MOST_DESCRIPTION)}`)
   const parts = [
     ...(offered.length > 0
       ? [

@@ -13,7 +13,7 @@ import { sealAsync, unsealAsync } from '../secrets.ts'
 const SETTINGS = 'ai/settings.json'
 const KEYS = 'ai/keys.json'
 /** File mode that lets only the user read and write a file. */
-const PRIVATE = 0o600
+const PRIVATE_MODE = 0o600
 const MAX_KEY = 4000
 
 /** Stores the user's AI settings, and the API keys of image services. Pages never receive the keys. */
@@ -34,7 +34,7 @@ export class AiSettingsFile {
   change(patch: unknown): AiSettingsView {
     const { imageKeys: _, ...now } = this.read()
     const next: AiSettings = cleanSettings({ ...now, ...(typeof patch === 'object' ? patch : {}) }, now)
-    this.data.write(SETTINGS, next, PRIVATE)
+    this.data.write(SETTINGS, next, PRIVATE_MODE)
     return this.read()
   }
 
@@ -53,7 +53,7 @@ export class AiSettingsFile {
           throw new Error(t("This computer's keychain isn't available: the key wasn't kept"))
         })
       : undefined
-    this.data.write(KEYS, { ...this.#keys(), [provider as ImageKeyProvider]: sealed }, PRIVATE)
+    this.data.write(KEYS, { ...this.#keys(), [provider as ImageKeyProvider]: sealed }, PRIVATE_MODE)
     return this.read()
   }
 

@@ -4,17 +4,21 @@ import type { PdfDrawing } from './pdf/page.ts'
 /**
  * Time limit for converting a PDF. One that takes longer isn't copied artwork, or was made to block the application.
  */
-const MOST_MS = 10_000
+const PDF_TIMEOUT_MS = 10_000
 const MEMORY = { maxOldGenerationSizeMb: 512, maxYoungGenerationSizeMb: 32 }
 
 /**
  * Converts the first page of a PDF to SVG in a worker thread, so that a slow or malicious file can't block the windows.
- * `entry` is the path of the thread's script.
+ * `threadScript` is the path of the thread's script.
  */
-export function convertPdf(entry: string, pdf: Uint8Array, mostMs = MOST_MS): Promise<PdfDrawing | null> {
+export function convertPdf(
+  threadScript: string,
+  pdf: Uint8Array,
+  timeoutMs = PDF_TIMEOUT_MS,
+): Promise<PdfDrawing | null> {
   return new Promise<PdfDrawing | null>((resolve, reject) => {
-    const worker = new Worker(entry, { workerData: pdf, resourceLimits: MEMORY })
-    const timer = setTimeout(() => end(() => reject(new Error('it takes too long'))), mostMs)
+    const worker = new Worker(threadScript, { workerData: pdf, resourceLimits: MEMORY })
+    const timer = setTimeout(() => end(() => reject(new Error('it takes too long'))), timeoutMs)
     const end = (tell: () => void) => {
       clearTimeout(timer)
       tell()

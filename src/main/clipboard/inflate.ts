@@ -3,14 +3,14 @@ import { TooLarge } from '../../shared/svg/budget.ts'
 import type { Inflate } from './pdf/file.ts'
 
 /** Maximum size of all decompressed streams of a PDF, in bytes. */
-const MOST = 128 * 2 ** 20
+const MAX_INFLATED_BYTES = 128 * 2 ** 20
 
 /**
- * Creates the decompression function for one PDF. All streams of the file share the limit of `most` bytes, because a
+ * Creates the decompression function for one PDF. All streams of the file share the limit of `maxBytes` bytes, because a
  * few kilobytes of compressed data can expand to gigabytes.
  */
-export function boundedInflate(most = MOST): Inflate {
-  let left = most
+export function boundedInflate(maxBytes = MAX_INFLATED_BYTES): Inflate {
+  let left = maxBytes
   return (bytes) => {
     try {
       // Z_SYNC_FLUSH accepts data that lacks its last byte. Where a stream's length is missing in the PDF, that byte

@@ -6,21 +6,21 @@ import type { Channels, Dialogs, View } from '../platform/types.ts'
 import type { FontService } from './service.ts'
 
 const CANCELLED = { cancelled: true } as const
-const MOST_FILES = 200
-const MOST_IDS = 500
+const MAX_FILES = 200
+const MAX_IDS = 500
 
-function text(value: unknown, most: number, what: string): string {
-  if (typeof value === 'string' && value && value.length <= most) return value
-  throw new Error(`fonts: ${what}`)
+function checkText(value: unknown, maxLength: number, argumentName: string): string {
+  if (typeof value === 'string' && value && value.length <= maxLength) return value
+  throw new Error(`fonts: ${argumentName}`)
 }
 
-const texts = (values: readonly string[], count: number, most: number): string[] =>
-  values.filter((each) => each !== '' && each.length <= most).slice(0, count)
+const withoutInvalidTexts = (values: readonly string[], count: number, maxLength: number): string[] =>
+  values.filter((each) => each !== '' && each.length <= maxLength).slice(0, count)
 
 /** Validates a scope sent by a page: the organisation or team whose fonts the request is about. */
 function checkScope(value: FontScope): FontScope {
   const { type, orgId, teamId }: Record<string, unknown> = { ...value }
-  const id = (raw: unknown) => text(raw, 100, 'scope')
+  const id = (raw: unknown) => checkText(raw, 100, 'scope')
   if (type === 'org') return { type, orgId: id(orgId) }
   if (type === 'team') return { type, orgId: id(orgId), teamId: id(teamId) }
   throw new Error('fonts: scope')
@@ -40,13 +40,13 @@ export function serveFonts(
 
   serve(channels, fontCalls, {
     list: () => fonts.index(),
-    read: ({ id }) => fonts.read(text(id, 400, 'id')),
+    read: ({ id }) => fonts.read(checkText(id, 400, 'id')),
     withSign: ({ codePoint }) => fonts.withSign(codePoint),
     preview: ({ family, text: letters }) =>
-      fonts.google.preview(text(family, 200, 'family'), text(letters, 200, 'text')),
+      fonts.google.preview(checkText(family, 200, 'family'), checkText(letters, 200, 'text')),
 
     uploaded: () => fonts.uploaded.list(),
-    removeUploaded: ({ id }) => fonts.uploaded.remove(text(id, 400, 'id')),
+    removeUploaded: ({ id }) => fonts.uploaded.remove(checkText(id, 400, 'id')),
     async upload(_none, view) {
       const paths = await pick(view, t('Upload font'), t('Upload'), ['ttf', 'otf', 'ttc', 'otc'])
       if (paths.length === 0) return CANCELLED
@@ -58,19 +58,26 @@ export function serveFonts(
     async sharedPick({ scope }, view) {
       const checked = checkScope(scope)
       const paths = await pick(view, t('Upload fonts'), t('Open'), ['ttf', 'otf'])
-      return paths.length > 0 ? fonts.shared.prepareUpload(checked, paths.slice(0, MOST_FILES)) : CANCELLED
+      return paths.length > 0 ? fonts.shared.prepareUpload(checked, paths.slice(0, MAX_FILES)) : CANCELLED
     },
     sharedUpload({ scope, tokens, licenceConfirmed, choices }) {
       const checked = checkScope(scope)
       if (!licenceConfirmed) throw new Error("fonts:sharedUpload: the licence isn't confirmed")
       const chosen = Object.entries(choices)
         .filter(([family]) => family.length <= 300)
-        .slice(0, MOST_IDS)
-      return fonts.shared.upload(checked, texts(tokens, MOST_FILES, 64), Object.fromEntries(chosen))
+        .slice(0, MAX_IDS)
+      return fonts.shared.upload(
+        checked,
+        withoutInvalidTexts(tokens, MAX_FILES, 64),
+        Object.fromEntries(chosen),
+      )
     },
     sharedRemove({ scope, ids = [], family = '' }) {
       const checked = checkScope(scope)
-      const wanted = { ids: texts(ids, MOST_IDS, 64), family: texts([family], 1, 300)[0] }
+      const wanted = {
+        ids: withoutInvalidTexts(ids, MAX_IDS, 64),
+        family: withoutInvalidTexts([family], 1, 300)[0],
+      }
       if (wanted.ids.length === 0 && !wanted.family) throw new Error('fonts:sharedRemove: ids or a family')
       return fonts.shared.remove(checked, wanted)
     },

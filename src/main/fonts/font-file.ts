@@ -10,7 +10,7 @@ import { type Signs, signsOf } from '../../shared/fonts/signs.ts'
  * Maximum size of an extracted font, in bytes. Tables may overlap in a file, so a small file could claim to contain a
  * huge font.
  */
-const LARGEST_FACE = 512 << 20
+const MAX_FONT_BYTES = 512 << 20
 
 interface OpenFont extends FontBytes {
   size: number
@@ -23,7 +23,7 @@ interface OpenFont extends FontBytes {
 const faceId = (path: string, index: number): string =>
   `f${createHash('sha1').update(path).digest('hex').slice(0, 24)}-${index}`
 
-async function withFont<T>(path: string, use: (font: OpenFont) => Promise<T>): Promise<T> {
+async function withOpenFont<T>(path: string, use: (font: OpenFont) => Promise<T>): Promise<T> {
   const file = await open(path, 'r')
   try {
     const { size } = await file.stat()
@@ -43,49 +43,49 @@ async function withFont<T>(path: string, use: (font: OpenFont) => Promise<T>): P
 
 /** Lists the fonts in a file. Each named instance of a variable font counts as a font. */
 export const parseFile = (path: string, source: 'system' | 'user'): Promise<FontFaceEntry[]> =>
-  withFont(path, (font) => facesOfFont(font, source, (index) => faceId(path, index)))
+  withOpenFont(path, (font) => facesOfFont(font, source, (index) => faceId(path, index)))
 
 /** Reads which characters a font can draw. */
 export const readSigns = (path: string, index: number): Promise<Signs> =>
-  withFont(path, (font) => signsOf(font, index))
+  withOpenFont(path, (font) => signsOf(font, index))
 
 /**
  * Returns the data of one font in a file. For a collection of fonts, the result is a smaller collection that contains
  * only this font; if it can't be extracted, the whole file is returned.
  */
 export function readFace(path: string, index: number): Promise<Uint8Array> {
-  return withFont(path, async (font) => {
+  return withOpenFont(path, async (font) => {
     const header = await font.read(0, 12)
-    const whole = async () => bytesOf(await font.read(0, font.size))
+    const whole = async () => toBytes(await font.read(0, font.size))
     if (header.byteLength < 12 || !isCollection(header)) return whole()
     if (index >= header.getUint32(8)) throw new Error(`fonts: face ${index} is not in the collection`)
     const entry = await font.read(12 + index * 4, 4)
-    const face = entry.byteLength === 4 ? await sliceFace(font, entry.getUint32(0), index) : null
+    const face = entry.byteLength === 4 ? await extractFont(font, entry.getUint32(0), index) : null
     return face ?? whole()
   })
 }
 
-const bytesOf = (view: DataView) =>
+const toBytes = (view: DataView) =>
   new Uint8Array(view.buffer as ArrayBuffer, view.byteOffset, view.byteLength)
-const align = (n: number) => (n + 3) & ~3
+const alignToFour = (n: number) => (n + 3) & ~3
 
 /**
  * Extracts one font from a collection. The result is a collection too, in which every index up to `index` refers to
  * that font. Callers can therefore use the index from the original file.
  */
-async function sliceFace(font: OpenFont, offset: number, index: number): Promise<Uint8Array | null> {
+async function extractFont(font: OpenFont, offset: number, index: number): Promise<Uint8Array | null> {
   const directory = await tablesAt(font, offset)
   // The new collection needs four bytes for each index, so a false index could make it huge.
   if (!directory || index >= 1 << 16) return null
   const { head, tables } = directory
   const start = 12 + 4 * (index + 1)
-  let end = align(start + 12 + 16 * tables.length)
+  let end = alignToFour(start + 12 + 16 * tables.length)
   const places: number[] = []
   for (const { offset: from, length } of tables) {
     if (from + length > font.size) return null
     places.push(end)
-    end = align(end + length)
-    if (end > LARGEST_FACE) return null
+    end = alignToFour(end + length)
+    if (end > MAX_FONT_BYTES) return null
   }
   const bytes = new Uint8Array(end)
   const out = new DataView(bytes.buffer)
@@ -93,7 +93,7 @@ async function sliceFace(font: OpenFont, offset: number, index: number): Promise
   out.setUint32(4, 0x00010000)
   out.setUint32(8, index + 1)
   for (let i = 0; i <= index; i++) out.setUint32(12 + i * 4, start)
-  bytes.set(bytesOf(head), start)
+  bytes.set(toBytes(head), start)
   for (const [i, { tag, checksum, offset: from, length }] of tables.entries()) {
     const at = start + 12 + i * 16
     const place = places[i] as number
@@ -103,7 +103,7 @@ async function sliceFace(font: OpenFont, offset: number, index: number): Promise
     out.setUint32(at + 12, length)
     const table = await font.read(from, length)
     if (table.byteLength < length) return null
-    bytes.set(bytesOf(table), place)
+    bytes.set(toBytes(table), place)
   }
   return bytes
 }

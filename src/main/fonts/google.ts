@@ -71,11 +71,11 @@ export class GoogleFonts {
   async #load(): Promise<GoogleFamily[]> {
     const kept = await this.#kept()
     if (kept) {
-      if (Date.now() - kept.fetchedAt > REFRESH_AGE_MS) void this.#refreshBehind(kept.families)
+      if (Date.now() - kept.fetchedAt > REFRESH_AGE_MS) void this.#refreshInBackground(kept.families)
       return kept.families
     }
     try {
-      return (await this.#refresh()) ?? []
+      return (await this.#downloadCatalog()) ?? []
     } catch {
       this.#catalog = undefined
       this.#retryLater()
@@ -86,7 +86,7 @@ export class GoogleFonts {
   #retryLater() {
     clearTimeout(this.#retry)
     if (this.#stopped) return
-    this.#retry = setTimeout(() => void this.#refreshBehind(), RETRY_MS)
+    this.#retry = setTimeout(() => void this.#refreshInBackground(), RETRY_MS)
     this.#retry.unref()
   }
 
@@ -104,7 +104,7 @@ export class GoogleFonts {
   }
 
   /** Downloads the catalogue. Returns its families, or undefined if they are the same as `previous`. */
-  async #refresh(previous?: GoogleFamily[]): Promise<GoogleFamily[] | undefined> {
+  async #downloadCatalog(previous?: GoogleFamily[]): Promise<GoogleFamily[] | undefined> {
     const answer = await this.#get(this.options.addresses.catalog)
     if (!answer.ok) throw new Error(`google fonts: catalog ${answer.status}`)
     const families = parseCatalog(await answer.text())
@@ -116,11 +116,11 @@ export class GoogleFonts {
     return previous && JSON.stringify(previous) === JSON.stringify(families) ? undefined : families
   }
 
-  async #refreshBehind(previous?: GoogleFamily[]): Promise<void> {
+  async #refreshInBackground(previous?: GoogleFamily[]): Promise<void> {
     if (this.#refreshing) return
     this.#refreshing = true
     try {
-      const families = await this.#refresh(previous)
+      const families = await this.#downloadCatalog(previous)
       if (!families) return
       this.#catalog = Promise.resolve(families)
       this.onChanged()
@@ -142,36 +142,36 @@ export class GoogleFonts {
     const face = parseGoogleFaceId(id)
     const dir = face && familyDir(face.family)
     if (!face || !dir) return Promise.reject(new Error(`google fonts: bad id ${id}`))
-    return this.#downloads(id, () => this.#download(face, dir), true)
+    return this.#downloads(id, () => this.#downloadFace(face, dir), true)
   }
 
-  async #download(face: GoogleFace, dir: string): Promise<string> {
+  async #downloadFace(face: GoogleFace, dir: string): Promise<string> {
     const { weight, italic, family } = face
     const folder = join(this.options.folder, dir)
-    const metadata = await this.#familyFiles(dir, folder).catch(() => null)
+    const metadata = await this.#loadFamilyFiles(dir, folder).catch(() => null)
     const picked = metadata && pickFile(metadata.fonts, weight, italic)
     if (metadata && picked && isBareName(picked.filename)) {
       const path = join(folder, picked.filename)
       if (await exists(path)) return path
       const { repository } = this.options.addresses
       const address = `${repository}/${metadata.license}/${dir}/${encodeURIComponent(picked.filename)}`
-      const bytes = await this.#font(address).catch(() => null)
-      if (bytes) return keep(path, bytes)
+      const bytes = await this.#downloadFontFile(address).catch(() => null)
+      if (bytes) return saveFontFile(path, bytes)
     }
-    const listed = await this.#fromDownloads(face)
+    const listed = await this.#downloadFromList(face)
     if (!listed) throw new Error(`google fonts: no file for ${family} ${googleStyleName(weight, italic)}`)
     const path = join(folder, 'list', listed.name)
-    return (await exists(path)) ? path : keep(path, listed.bytes)
+    return (await exists(path)) ? path : saveFontFile(path, listed.bytes)
   }
 
-  async #font(address: string): Promise<Uint8Array | null> {
+  async #downloadFontFile(address: string): Promise<Uint8Array | null> {
     const answer = await this.#get(address, FONT_TIMEOUT_MS)
     if (!answer.ok) return null
     const bytes = new Uint8Array(await answer.arrayBuffer())
     return isSfnt(bytes) ? bytes : null
   }
 
-  #familyFiles(dir: string, folder: string): Promise<FamilyFiles | null> {
+  #loadFamilyFiles(dir: string, folder: string): Promise<FamilyFiles | null> {
     return this.#metadata(dir, async () => {
       const path = join(folder, 'files.json')
       try {
@@ -196,7 +196,7 @@ export class GoogleFonts {
    * Downloads a font that the repository doesn't have. Its URL comes from the list of files in the family's download,
    * which contains a file for each style.
    */
-  async #fromDownloads({ family, variable, weight, italic }: GoogleFace) {
+  async #downloadFromList({ family, variable, weight, italic }: GoogleFace) {
     const answer = await this.#get(this.options.addresses.downloads + encodeURIComponent(family))
     if (!answer.ok) return null
     const list = guardedJson(await answer.text()) as
@@ -219,7 +219,7 @@ export class GoogleFonts {
         files.find(({ filename }) => filename.includes('VariableFont') && slanted(filename) === italic)) ||
       files.find(({ filename }) => (styleOf(filename) || '').toLowerCase() === compact)
     const name = found?.filename.split(/[/\\]/).at(-1)
-    const bytes = found && name && isBareName(name) && (await this.#font(found.url))
+    const bytes = found && name && isBareName(name) && (await this.#downloadFontFile(found.url))
     return name && bytes ? { name, bytes } : null
   }
 
@@ -249,7 +249,7 @@ export class GoogleFonts {
   }
 }
 
-async function keep(path: string, bytes: Uint8Array): Promise<string> {
+async function saveFontFile(path: string, bytes: Uint8Array): Promise<string> {
   await writeWhole(path, bytes)
   return path
 }

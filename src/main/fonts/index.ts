@@ -36,7 +36,7 @@ export function startFonts(needs: FontNeeds, mirror?: string): { service: FontSe
     dialogs: needs.files,
     views: () => platform.views(),
   })
-  const unfollow = followShared(needs, service.shared)
+  const unfollow = keepSharedFontsCurrent(needs, service.shared)
   const index = setTimeout(() => void service.index().catch(() => {}), INDEX_AFTER_MS)
   const watch = setTimeout(() => service.watch(), WATCH_AFTER_MS)
   return {
@@ -54,7 +54,7 @@ export function startFonts(needs: FontNeeds, mirror?: string): { service: FontSe
  * Refreshes the list of shared fonts when the account changes, when fonts, teams or organisations change at the cloud
  * service, and when a window gets the focus. Returns a function that ends this.
  */
-function followShared({ account, store, windows }: FontNeeds, shared: SharedFonts): () => void {
+function keepSharedFontsCurrent({ account, store, windows }: FontNeeds, shared: SharedFonts): () => void {
   const refresh = () => void shared.changedThere()
   const followed = [
     account.sessions.on(() => void shared.sessionChanged()),

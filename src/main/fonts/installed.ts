@@ -20,7 +20,7 @@ export interface FacePlace {
 
 export const FONT_FILE = /\.(?:ttf|otf|ttc|otc)$/i
 
-const DEEPEST = 8
+const MAX_FOLDER_DEPTH = 8
 const CACHE_VERSION = 2
 const QUIET_MS = 600
 
@@ -60,7 +60,7 @@ export async function walk(
   depth = 0,
   folders: string[] = [],
 ): Promise<string[]> {
-  if (depth > DEEPEST) return files
+  if (depth > MAX_FOLDER_DEPTH) return files
   folders.push(folder)
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   // macOS stores all kinds of downloaded assets in this folder; only some of its subfolders contain fonts.
@@ -85,9 +85,9 @@ interface CachedFile {
 export class InstalledFonts {
   readonly #places = new Map<string, FacePlace>()
   /** The files found by the last scan, by path; null before the first scan */
-  #known: Record<string, CachedFile> | null = null
+  #scannedFiles: Record<string, CachedFile> | null = null
   /** All folders that the last scan has read, including subfolders */
-  #below: readonly string[] = []
+  #scannedFolders: readonly string[] = []
 
   constructor(
     readonly folders: readonly FontFolder[],
@@ -108,11 +108,11 @@ export class InstalledFonts {
    */
   get watched(): string[] {
     const own = this.folders.map(({ path }) => path)
-    return process.platform === 'linux' ? [...new Set([...own, ...this.#below])] : own
+    return process.platform === 'linux' ? [...new Set([...own, ...this.#scannedFolders])] : own
   }
 
   async scan(): Promise<FontFaceEntry[]> {
-    const before = (this.#known ??= await this.#readCache())
+    const before = (this.#scannedFiles ??= await this.#readCache())
     const after: Record<string, CachedFile> = Object.create(null)
     const faces: FontFaceEntry[] = []
     const below: string[] = []
@@ -134,8 +134,8 @@ export class InstalledFonts {
         }
       }
     }
-    this.#known = after
-    this.#below = below
+    this.#scannedFiles = after
+    this.#scannedFolders = below
     if (parsed > 0 || Object.keys(before).length !== Object.keys(after).length) {
       await writeWhole(this.cacheFile, JSON.stringify({ version: CACHE_VERSION, files: after })).catch(
         () => {},
@@ -154,16 +154,16 @@ export class InstalledFonts {
   }
 }
 
-const byText = new Intl.Collator()
+const textOrder = new Intl.Collator()
 
 export const sortFaces = (faces: FontFaceEntry[]): FontFaceEntry[] =>
-  faces.sort((a, b) => byText.compare(a.family, b.family) || byWeight(a, b) || byAge(a, b))
+  faces.sort((a, b) => textOrder.compare(a.family, b.family) || byWeight(a, b) || compareSourceAndAge(a, b))
 
 /**
  * Sorts fonts of the same name, of which the first is used for drawing. System fonts come first, then the user's own
  * fonts from the newest to the oldest.
  */
-const byAge = (a: FontFaceEntry, b: FontFaceEntry) =>
+const compareSourceAndAge = (a: FontFaceEntry, b: FontFaceEntry) =>
   Number(a.source === 'user') - Number(b.source === 'user') ||
   (a.source === 'user' ? (b.written ?? 0) - (a.written ?? 0) : 0)
 

@@ -4,7 +4,7 @@ import { readSigns } from './font-file.ts'
 import type { FacePlace } from './installed.ts'
 
 /** Fonts that claim to have every character, but draw only boxes or nothing. */
-const NO_HELP = /last ?resort|adobe blank|adobe notdef|fallback sil/i
+const PLACEHOLDER_FONTS = /last ?resort|adobe blank|adobe notdef|fallback sil/i
 
 /** Finds an installed font for a character that is missing in the text's own font and in the usual fallback fonts. */
 export class RareSigns {
@@ -23,19 +23,21 @@ export class RareSigns {
   async faceWith(codePoint: number, faces: readonly FontFaceEntry[]): Promise<FontFaceEntry | null> {
     const oddity = ({ italic, weight, symbols }: FontFaceEntry) =>
       (symbols ? 4000 : 0) + (italic ? 2000 : 0) + Math.abs(weight - 400)
-    const ordered = faces.filter(({ family }) => !NO_HELP.test(family)).sort((a, b) => oddity(a) - oddity(b))
+    const ordered = faces
+      .filter(({ family }) => !PLACEHOLDER_FONTS.test(family))
+      .sort((a, b) => oddity(a) - oddity(b))
     const looked = new Set<string>()
     for (const face of ordered) {
       const place = this.placeOf(face.id)
       // The styles of a variable font have the same ID and the same characters, so one check is enough.
       if (!place || looked.has(face.id)) continue
       looked.add(face.id)
-      if (hasSign(await this.#signsAt(place), codePoint)) return face
+      if (hasSign(await this.#charactersOfFont(place), codePoint)) return face
     }
     return null
   }
 
-  #signsAt({ path, index }: FacePlace): Promise<Signs> {
+  #charactersOfFont({ path, index }: FacePlace): Promise<Signs> {
     const key = `${index} ${path}`
     let signs = this.#signs.get(key)
     if (!signs) {

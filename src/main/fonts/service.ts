@@ -20,7 +20,7 @@ export interface FontServiceOptions {
   quietMs?: number
 }
 
-const CATALOG_PATIENCE_MS = 1000
+const CATALOG_TIMEOUT_MS = 1000
 
 /**
  * All fonts that the application can draw with: installed, uploaded, shared and Google fonts. Pages use it through the
@@ -69,12 +69,12 @@ export class FontService {
 
   /** Returns the index of all available fonts. It is built once and kept until fonts change. */
   index(): Promise<FontIndex> {
-    return this.#index ?? this.#hold(this.installed.scan().then((faces) => this.#indexOf(faces)))
+    return this.#index ?? this.#keepIndex(this.installed.scan().then((faces) => this.#buildIndex(faces)))
   }
 
-  async #indexOf(faces: FontFaceEntry[]): Promise<FontIndex> {
+  async #buildIndex(faces: FontFaceEntry[]): Promise<FontIndex> {
     this.#signature = signatureOf(faces)
-    const [google, shared] = await Promise.all([this.#googleSoon(), this.shared.list()])
+    const [google, shared] = await Promise.all([this.#catalogWithinTimeout(), this.shared.list()])
     return { version: this.#version, faces, google, shared }
   }
 
@@ -82,13 +82,13 @@ export class FontService {
    * Returns the Google catalogue, or an empty list if it takes longer than a second: drawing text in installed fonts
    * must not wait for a slow network. When the catalogue arrives later, the index is rebuilt.
    */
-  #googleSoon(): Promise<GoogleFamily[]> {
+  #catalogWithinTimeout(): Promise<GoogleFamily[]> {
     const catalog = this.google.catalog()
     return new Promise((resolve) => {
       const late = setTimeout(() => {
         resolve([])
         void catalog.then((families) => families.length > 0 && this.google.onChanged())
-      }, CATALOG_PATIENCE_MS)
+      }, CATALOG_TIMEOUT_MS)
       void catalog.then((families) => {
         clearTimeout(late)
         resolve(families)
@@ -146,11 +146,11 @@ export class FontService {
     // Fonts may have been added to a new folder before it was watched. Another scan finds them.
     if (this.#watch?.follow(this.installed.watched)) this.#watch.poke()
     if (signatureOf(faces) === this.#signature) return
-    this.#changed(this.#indexOf(faces))
+    this.#changed(this.#buildIndex(faces))
   }
 
   /** Keeps an index for later calls. If building it fails, the next call builds it again. */
-  #hold(index: Promise<FontIndex>): Promise<FontIndex> {
+  #keepIndex(index: Promise<FontIndex>): Promise<FontIndex> {
     this.#index = index
     index.catch(() => {
       if (this.#index === index) this.#index = undefined
@@ -160,7 +160,7 @@ export class FontService {
 
   #changed(index: Promise<FontIndex> | undefined) {
     const version = ++this.#version
-    if (index) this.#hold(index.then((built) => ({ ...built, version })))
+    if (index) this.#keepIndex(index.then((built) => ({ ...built, version })))
     else this.#index = undefined
     this.onChanged(version)
   }

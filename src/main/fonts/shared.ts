@@ -64,21 +64,21 @@ type Choices = Readonly<Record<string, string>>
 
 const LIST_VERSION = 1
 const TIMEOUT_MS = 30_000
-const LARGEST_UPLOAD = 50_000_000
-const LONGEST_HEADER = 4096
+const MAX_UPLOAD_BYTES = 50_000_000
+const MAX_HEADER_LENGTH = 4096
 /** How long after picking font files the user can confirm their licence and upload them. */
-const PICKED_MS = 30 * 60_000
+const PICKED_FILE_LIFETIME_MS = 30 * 60_000
 const FOCUS_INTERVAL_MS = 5 * 60_000
 const FONT_NAME = /^([0-9a-f]{40})\.(?:ttf|otf)$/
 
-const digestOf = (bytes: Uint8Array) => createHash('sha1').update(bytes).digest('hex')
+const sha1Of = (bytes: Uint8Array) => createHash('sha1').update(bytes).digest('hex')
 const scopeKey = (scope: FontScope) =>
   scope.type === 'team' ? `${scope.orgId}/${scope.teamId}` : scope.orgId
-const org = (scope: FontScope) => `/orgs/${encodeURIComponent(scope.orgId)}`
+const orgPath = (scope: FontScope) => `/orgs/${encodeURIComponent(scope.orgId)}`
 const fontsPath = (scope: FontScope) =>
   scope.type === 'team'
-    ? `${org(scope)}/teams/${encodeURIComponent(scope.teamId)}/fonts`
-    : `${org(scope)}/fonts`
+    ? `${orgPath(scope)}/teams/${encodeURIComponent(scope.teamId)}/fonts`
+    : `${orgPath(scope)}/fonts`
 const fileName = (face: SharedFontFace) => `${face.sha1}.${face.format}`
 
 /** The fonts that the account's organisations and teams share. Lists, downloads, uploads and removes them. */
@@ -109,11 +109,11 @@ export class SharedFonts {
 
   /** Returns the account's shared fonts. Until the first refresh, this is the list stored on disk. */
   async list(): Promise<SharedFontFace[]> {
-    await this.#loadKept()
+    await this.#loadStoredList()
     return this.#faces
   }
 
-  async #loadKept(): Promise<void> {
+  async #loadStoredList(): Promise<void> {
     const account = this.#account
     if (this.#loadedFor === account) return
     // Clear the list before the first `await`, so that another account's fonts are never returned.
@@ -154,13 +154,13 @@ export class SharedFonts {
   }
 
   async #refresh(): Promise<boolean> {
-    await this.#loadKept()
+    await this.#loadStoredList()
     const account = this.#account
     const before = this.#faces
     if (!account) return false
     let answer: { version?: unknown; faces?: unknown }
     try {
-      answer = (await this.#json('GET', '/me/fonts')) as typeof answer
+      answer = (await this.#requestJson('GET', '/me/fonts')) as typeof answer
     } catch (error) {
       if ((error as SharedFontsError).status !== 401 || this.#account !== account) return false
       this.#faces = []
@@ -196,7 +196,7 @@ export class SharedFonts {
   /** Switches to the fonts of the account that is signed in now, if any. */
   async sessionChanged(): Promise<void> {
     const before = this.#faces
-    await this.#loadKept()
+    await this.#loadStoredList()
     // Show the stored list at once, because a request to an unreachable server may take long to fail.
     if (!sameFaceIds(before, this.#faces)) this.onChanged()
     await this.refreshAndTell()
@@ -208,7 +208,7 @@ export class SharedFonts {
 
   /** Returns the path of a font's file, which is downloaded and verified the first time. */
   async path(id: string): Promise<string> {
-    await this.#loadKept()
+    await this.#loadStoredList()
     const face = this.#faces.find((each) => each.id === id)
     if (!face || !this.#account) throw new Error(`shared fonts: no face ${id}`)
     const path = join(this.folder, fileName(face))
@@ -224,7 +224,7 @@ export class SharedFonts {
     })
     if (!answer?.ok) throw new Error(`shared fonts: ${name}: ${answer?.status ?? 'signed out'}`)
     const bytes = new Uint8Array(await answer.arrayBuffer())
-    if (digestOf(bytes) !== face.sha1 || !sfntFormat(bytes)) {
+    if (sha1Of(bytes) !== face.sha1 || !sfntFormat(bytes)) {
       throw new Error(`shared fonts: ${name}: not the listed file`)
     }
     await writeWhole(path, bytes)
@@ -249,7 +249,7 @@ export class SharedFonts {
     })
   }
 
-  async #json(method: string, path: string, options?: RequestOptions): Promise<unknown> {
+  async #requestJson(method: string, path: string, options?: RequestOptions): Promise<unknown> {
     const answer = await this.#request(method, path, options).catch(() => {
       throw new SharedFontsError(t("You're offline"), 0)
     })
@@ -265,7 +265,7 @@ export class SharedFonts {
   // ---------------------------------------------------------------- management
 
   async scopeFonts(scope: FontScope): Promise<{ faces: SharedFontFace[] }> {
-    return facesIn(await this.#json('GET', fontsPath(scope)))
+    return parseFaces(await this.#requestJson('GET', fontsPath(scope)))
   }
 
   /** Checks the picked font files, and asks the service which of their font families it already has. */
@@ -274,7 +274,7 @@ export class SharedFonts {
     const candidates: UploadCandidate[] = []
     const failed: Failure[] = []
     for (const path of paths) {
-      const read = await readCandidate(path)
+      const read = await checkPickedFile(path)
       if ('reason' in read) {
         failed.push(read)
         continue
@@ -283,13 +283,13 @@ export class SharedFonts {
         path,
         candidate: read,
         scope: scopeKey(scope),
-        until: Date.now() + PICKED_MS,
+        until: Date.now() + PICKED_FILE_LIFETIME_MS,
       })
       candidates.push(read)
     }
     const families = [...new Set(candidates.flatMap(({ faces }) => faces.map((face) => face.family)))]
     if (families.length === 0) return { candidates, conflicts: [], failed }
-    const answer = (await this.#json('POST', `${org(scope)}/fonts/check`, {
+    const answer = (await this.#requestJson('POST', `${orgPath(scope)}/fonts/check`, {
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ ...(scope.type === 'team' ? { teamId: scope.teamId } : {}), families }),
     })) as { conflicts?: { family: string; existing: number }[] } | null
@@ -325,7 +325,12 @@ export class SharedFonts {
         continue
       }
       try {
-        const answer = await this.#put(scope, picked.path, picked.candidate, chosen.includes('replace'))
+        const answer = await this.#uploadFile(
+          scope,
+          picked.path,
+          picked.candidate,
+          chosen.includes('replace'),
+        )
         result.uploaded.push(...(answer.uploaded ?? []))
         result.replaced.push(...(answer.replaced ?? []))
       } catch (error) {
@@ -341,45 +346,51 @@ export class SharedFonts {
     return result
   }
 
-  async #put(scope: FontScope, path: string, candidate: UploadCandidate, replace: boolean) {
+  async #uploadFile(scope: FontScope, path: string, candidate: UploadCandidate, replace: boolean) {
     const bytes = await readFile(path).catch(() => {
       throw new Error(t("The file can't be read"))
     })
-    if (digestOf(bytes) !== candidate.sha1)
+    if (sha1Of(bytes) !== candidate.sha1)
       throw new Error(t('The file changed since it was picked. Pick it again.'))
     const faces = Buffer.from(JSON.stringify(candidate.faces)).toString('base64')
-    const answer = await this.#json('PUT', `${fontsPath(scope)}${replace ? '?onConflict=replace' : ''}`, {
-      headers: {
-        'content-type': `font/${candidate.format}`,
-        // The list of fonts is optional, because the service also reads the file itself. It is omitted if it is too
-        // long for a header.
-        ...(faces.length <= LONGEST_HEADER && { 'x-font-faces': faces }),
-        'x-font-file-name': encodeURIComponent(candidate.fileName),
-        'x-font-licence': 'confirmed',
+    const answer = await this.#requestJson(
+      'PUT',
+      `${fontsPath(scope)}${replace ? '?onConflict=replace' : ''}`,
+      {
+        headers: {
+          'content-type': `font/${candidate.format}`,
+          // The list of fonts is optional, because the service also reads the file itself. It is omitted if it is too
+          // long for a header.
+          ...(faces.length <= MAX_HEADER_LENGTH && { 'x-font-faces': faces }),
+          'x-font-file-name': encodeURIComponent(candidate.fileName),
+          'x-font-licence': 'confirmed',
+        },
+        body: bytes,
+        timeoutMs: FONT_TIMEOUT_MS,
       },
-      body: bytes,
-      timeoutMs: FONT_TIMEOUT_MS,
-    })
+    )
     return (answer ?? {}) as { uploaded?: unknown[]; replaced?: unknown[] }
   }
 
   async remove(scope: FontScope, { ids = [], family }: { ids?: readonly string[]; family?: string }) {
     let answer: unknown
     if (family)
-      answer = await this.#json('DELETE', `${fontsPath(scope)}?family=${encodeURIComponent(family)}`)
+      answer = await this.#requestJson('DELETE', `${fontsPath(scope)}?family=${encodeURIComponent(family)}`)
     // The styles of a variable font are one file with one ID, which can be deleted only once.
     for (const id of new Set(ids.filter(isSharedFaceId))) {
-      answer = await this.#json('DELETE', `${org(scope)}/fonts/${encodeURIComponent(id)}`)
+      answer = await this.#requestJson('DELETE', `${orgPath(scope)}/fonts/${encodeURIComponent(id)}`)
     }
     await this.refreshAndTell()
-    return answer === undefined ? this.scopeFonts(scope) : facesIn(answer)
+    return answer === undefined ? this.scopeFonts(scope) : parseFaces(answer)
   }
 }
 
-const facesIn = (answer: unknown) => ({ faces: sharedFacesOf((answer as { faces?: unknown } | null)?.faces) })
+const parseFaces = (answer: unknown) => ({
+  faces: sharedFacesOf((answer as { faces?: unknown } | null)?.faces),
+})
 
 /** Reads a picked file and returns the details for its upload, or the reason why it can't be uploaded. */
-async function readCandidate(path: string): Promise<UploadCandidate | Failure> {
+async function checkPickedFile(path: string): Promise<UploadCandidate | Failure> {
   const fileName = basename(path)
   const refuse = (reason: string): Failure => ({ fileName, reason })
   if (!['.ttf', '.otf'].includes(extname(path).toLowerCase())) {
@@ -387,7 +398,7 @@ async function readCandidate(path: string): Promise<UploadCandidate | Failure> {
   }
   let bytes: Uint8Array
   try {
-    if ((await stat(path)).size > LARGEST_UPLOAD) return refuse(t('The file is larger than 50 MB'))
+    if ((await stat(path)).size > MAX_UPLOAD_BYTES) return refuse(t('The file is larger than 50 MB'))
     bytes = await readFile(path)
   } catch {
     return refuse(t("The file can't be read"))
@@ -407,5 +418,5 @@ async function readCandidate(path: string): Promise<UploadCandidate | Failure> {
     variable: face.variable ?? false,
   }))
   if (faces.length === 0) return refuse(t('No font in it'))
-  return { token: randomUUID(), fileName, format, size: bytes.length, sha1: digestOf(bytes), faces }
+  return { token: randomUUID(), fileName, format, size: bytes.length, sha1: sha1Of(bytes), faces }
 }

@@ -7,7 +7,7 @@ import { writeWhole } from './disk.ts'
 import { parseFile } from './font-file.ts'
 import { FONT_FILE, sortFaces } from './installed.ts'
 
-const LARGEST_FILE = 100_000_000
+const MAX_FILE_BYTES = 100_000_000
 
 /**
  * Fonts that the user has added to the application without installing them in the system. Their files are in one
@@ -41,12 +41,12 @@ export class UploadedFonts {
     const failed: string[] = []
     for (const path of paths) {
       try {
-        if (!FONT_FILE.test(path) || (await stat(path)).size > LARGEST_FILE)
+        if (!FONT_FILE.test(path) || (await stat(path)).size > MAX_FILE_BYTES)
           throw new Error('not a font file')
         const [face] = await parseFile(path, 'user')
         if (!face) throw new Error('no font in it')
         const bytes = await readFile(path)
-        await writeWhole(join(this.folder, fileNameFor(path, face.family, bytes)), bytes)
+        await writeWhole(join(this.folder, storedFileName(path, face.family, bytes)), bytes)
       } catch {
         failed.push(basename(path))
       }
@@ -68,7 +68,7 @@ export class UploadedFonts {
 }
 
 /** Returns a file name that includes a hash of the content, so that uploading a file again replaces its first copy. */
-function fileNameFor(path: string, family: string, bytes: Uint8Array): string {
+function storedFileName(path: string, family: string, bytes: Uint8Array): string {
   const name =
     family
       .replace(/[^A-Za-z0-9 _-]/g, '')

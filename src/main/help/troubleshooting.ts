@@ -16,7 +16,7 @@ import type { Windows } from '../windows/windows.ts'
 const NETWORK_LOG_MS = 30_000
 const NAME = 'Mirelo'
 
-const stamp = () => new Date().toISOString().slice(0, 19).replace('T', ' ').replaceAll(':', '.')
+const timestamp = () => new Date().toISOString().slice(0, 19).replace('T', ' ').replaceAll(':', '.')
 
 interface TroubleshootingNeeds {
   platform: Platform
@@ -47,7 +47,7 @@ export class Troubleshooting {
     return saved !== null
   }
 
-  async #inFolder(prefix: string, work: (folder: string) => Promise<unknown>) {
+  async #withTemporaryFolder(prefix: string, work: (folder: string) => Promise<unknown>) {
     const folder = await mkdtemp(join(this.#needs.platform.app.paths.temp, prefix))
     try {
       await work(folder)
@@ -88,7 +88,7 @@ export class Troubleshooting {
 
   async saveDebugInfo(window: AppWindow) {
     const info = JSON.stringify(await this.debugInfo(), null, 2)
-    await this.#saveAs(window, t('Save Debug Info'), `${NAME} Debug Info ${stamp()}.json`, (path) =>
+    await this.#saveAs(window, t('Save Debug Info'), `${NAME} Debug Info ${timestamp()}.json`, (path) =>
       writeFile(path, info),
     )
   }
@@ -99,7 +99,7 @@ export class Troubleshooting {
     const { platform, questions } = this.#needs
     let saved = false
     try {
-      await this.#inFolder('net-log-', async (folder) => {
+      await this.#withTemporaryFolder('net-log-', async (folder) => {
         const file = join(folder, 'net-log.json')
         await platform.debug.startNetworkLog()
         void questions.ask(window, {
@@ -112,7 +112,7 @@ export class Troubleshooting {
         })
         await new Promise((done) => setTimeout(done, NETWORK_LOG_MS))
         await platform.debug.stopNetworkLog(file)
-        const name = `${NAME} Network Log ${stamp()}.json`
+        const name = `${NAME} Network Log ${timestamp()}.json`
         saved = await this.#saveAs(window, t('Save Network Log'), name, (path) => copyFile(file, path))
       })
     } finally {
@@ -129,12 +129,12 @@ export class Troubleshooting {
       return this.changes.emit()
     }
     try {
-      await this.#inFolder('perf-log-', async (folder) => {
+      await this.#withTemporaryFolder('perf-log-', async (folder) => {
         const file = join(folder, 'trace.json')
         await platform.debug.stopTrace(file)
         this.tracing = false
         this.changes.emit()
-        const name = `${NAME} Performance Log ${stamp()}.json`
+        const name = `${NAME} Performance Log ${timestamp()}.json`
         await this.#saveAs(window, t('Save Performance Log'), name, (path) => copyFile(file, path))
       })
     } finally {

@@ -6,8 +6,8 @@ import { serve, tell } from '../calls.ts'
 import type { Platform } from '../platform/types.ts'
 
 const FIRST_CHECK_MS = 30_000
-const TICK_MS = 60 * 60 * 1000
-const CHECK_EVERY_MS = 24 * TICK_MS
+const HOUR_MS = 60 * 60 * 1000
+const CHECK_EVERY_MS = 24 * HOUR_MS
 /**
  * A quit within this time after the user chose to restart is part of that restart. After a later quit the application
  * isn't opened again.
@@ -77,7 +77,7 @@ export class Updater {
   start() {
     if (!this.#component) return
     const first = setTimeout(() => this.check(false), FIRST_CHECK_MS)
-    const tick = setInterval(() => this.checkIfDue(), TICK_MS)
+    const tick = setInterval(() => this.checkIfDue(), HOUR_MS)
     first.unref()
     tick.unref()
     this.#timers.push(first, tick)
@@ -100,16 +100,16 @@ export class Updater {
     }
   }
 
-  #become(state: UpdaterState) {
+  #setState(state: UpdaterState) {
     this.#state = state
-    this.#tell()
+    this.#notifyListeners()
   }
 
-  #tell() {
+  #notifyListeners() {
     for (const listener of this.#listeners) listener(this.status())
   }
 
-  #announce() {
+  #showStatusToUser() {
     this.#host.announce(this.status()).catch((error) => console.warn('[updater] message box', error))
   }
 
@@ -117,29 +117,29 @@ export class Updater {
     const loading = this.#state.kind === 'downloading' ? this.#state.version : null
     switch (event.type) {
       case 'available':
-        return this.#become({ kind: 'downloading', percent: 0, version: event.version })
+        return this.#setState({ kind: 'downloading', percent: 0, version: event.version })
       case 'progress': {
         const percent = Math.max(0, Math.min(100, Math.round(event.percent)))
-        return this.#become({ kind: 'downloading', percent, version: loading })
+        return this.#setState({ kind: 'downloading', percent, version: loading })
       }
       case 'none':
-        this.#become({ kind: 'upToDate', version: this.#current })
+        this.#setState({ kind: 'upToDate', version: this.#current })
         break
       case 'downloaded':
-        this.#become({ kind: 'ready', version: event.version ?? loading ?? '' })
+        this.#setState({ kind: 'ready', version: event.version ?? loading ?? '' })
         break
       case 'error':
         return this.#failed(event.error)
     }
-    if (this.#manual) this.#announce()
+    if (this.#manual) this.#showStatusToUser()
   }
 
   #failed(error: Error) {
     console.warn('[updater] check or download failed', error.message)
     if (['ready', 'error', 'idle'].includes(this.#state.kind)) return
-    if (!this.#manual) return this.#become({ kind: 'idle' })
-    this.#become({ kind: 'error', message: error.message })
-    this.#announce()
+    if (!this.#manual) return this.#setState({ kind: 'idle' })
+    this.#setState({ kind: 'error', message: error.message })
+    this.#showStatusToUser()
   }
 
   check(manual: boolean) {
@@ -148,10 +148,10 @@ export class Updater {
     const busy = kind === 'ready' || kind === 'checking' || kind === 'downloading'
     if (busy && !manual) return
     this.#manual = manual
-    if (kind === 'ready') return this.#announce()
-    if (busy) return this.#tell()
+    if (kind === 'ready') return this.#showStatusToUser()
+    if (busy) return this.#notifyListeners()
     this.#lastCheck = this.#host.now()
-    this.#become({ kind: 'checking' })
+    this.#setState({ kind: 'checking' })
     this.#component.check().catch((error) => this.#failed(error))
   }
 

@@ -3,9 +3,9 @@ import type { Account } from '../account/account.ts'
 import { type WelcomeNeeds, WelcomeWindow } from '../windows/welcome.ts'
 import type { Windows } from '../windows/windows.ts'
 
-const MOST_KEPT = 20
+const MAX_WAITING_ACTIONS = 20
 /** How long the saved accounts may take to load before the welcome window asks the user to sign in, in ms. */
-const WELCOME_AFTER = 1500
+const WELCOME_DELAY_MS = 1500
 
 interface GateNeeds extends WelcomeNeeds {
   account: Account
@@ -40,7 +40,7 @@ export class Gate {
     return this.#needs.account.server === null
   }
 
-  get #mayOpen(): boolean {
+  get #canOpenFiles(): boolean {
     return this.bypassed || this.#needs.account.session !== null
   }
 
@@ -54,14 +54,16 @@ export class Gate {
    * replaces a waiting action with the same key.
    */
   whenOpen(key: string, run: () => void): 'ran' | 'queued' {
-    if (this.#hasStarted && this.#mayOpen && this.#needs.windows.controllers.size > 0) {
+    if (this.#hasStarted && this.#canOpenFiles && this.#needs.windows.controllers.size > 0) {
       run()
       return 'ran'
     }
-    this.#queue = [...this.#queue.filter((kept) => kept.key !== key), { key, run }].slice(-MOST_KEPT)
+    this.#queue = [...this.#queue.filter((kept) => kept.key !== key), { key, run }].slice(
+      -MAX_WAITING_ACTIONS,
+    )
     this.#welcome?.focus()
     // The application may be running without any window. Open one, which then runs the waiting actions.
-    if (this.#hasStarted && this.#mayOpen && !this.#needs.windows.keepSession) void this.#open()
+    if (this.#hasStarted && this.#canOpenFiles && !this.#needs.windows.keepSession) void this.#open()
     return 'queued'
   }
 
@@ -76,13 +78,13 @@ export class Gate {
     account.sessions.on(() => void this.#follow())
     this.#hasStarted = true
     if (this.bypassed) return this.#open()
-    const late = new Promise((done) => setTimeout(done, WELCOME_AFTER))
+    const late = new Promise((done) => setTimeout(done, WELCOME_DELAY_MS))
     await Promise.race([account.load(), late])
-    if (!account.session) this.#welcome = this.#newWelcome()
+    if (!account.session) this.#welcome = this.#createWelcomeWindow()
     await this.#follow()
   }
 
-  #newWelcome(bounds = this.#needs.windows.savedBounds()): WelcomeWindow {
+  #createWelcomeWindow(bounds = this.#needs.windows.savedBounds()): WelcomeWindow {
     return new WelcomeWindow(this.#needs, bounds, () => {
       this.#welcome = null
       const { controllers, keepSession } = this.#needs.windows
@@ -92,15 +94,15 @@ export class Gate {
 
   /** Opens a window again after the browser has crashed and all windows are gone. */
   async reopen(): Promise<void> {
-    if (this.#mayOpen) await this.#open()
-    else this.#welcome ??= this.#newWelcome()
+    if (this.#canOpenFiles) await this.#open()
+    else this.#welcome ??= this.#createWelcomeWindow()
   }
 
   /** Opens or closes windows after an account has signed in or out. */
   async #follow(): Promise<void> {
     const { account, windows } = this.#needs
     if (!this.#hasStarted || account.state.loading) return
-    if (this.#mayOpen) {
+    if (this.#canOpenFiles) {
       if (windows.controllers.size === 0) await this.#open()
       else this.#flush()
       return
@@ -110,10 +112,10 @@ export class Gate {
     // Close all tabs without saving them for the next start: another user may sign in next.
     for (const { tabs } of open) tabs.forgetAll()
     windows.flushSession()
-    this.#welcome ??= this.#newWelcome(open[0]!.bounds)
+    this.#welcome ??= this.#createWelcomeWindow(open[0]!.bounds)
     // Wait until the welcome window is visible, because a window that is closing can't open another one.
     await this.#welcome.whenShown()
-    if (this.#mayOpen) return void (await this.#welcome?.close())
+    if (this.#canOpenFiles) return void (await this.#welcome?.close())
     await Promise.all(open.map(({ win }) => win.destroy()))
   }
 
@@ -123,7 +125,7 @@ export class Gate {
     this.#isOpening = true
     try {
       if (!this.bypassed) await account.toStore()
-      if (!this.#mayOpen) return
+      if (!this.#canOpenFiles) return
       const welcome = this.#welcome
       const first = windows.openSession(welcome ? await welcome.bounds() : undefined)
       if (welcome) {

@@ -19,12 +19,12 @@ const BOUNDS_TIMEOUT_MS = 1000
  * How often the browser may stop within a minute. After that, the application ends instead of opening its windows
  * again.
  */
-const MOST_BROWSER_ENDS = 3
+const MAX_BROWSER_CRASHES = 3
 /**
  * Delay before the windows open again after the browser has stopped. Its remaining processes need this time to release
  * the browser profile.
  */
-const AGAIN_MS = 300
+const REOPEN_DELAY_MS = 300
 
 interface LifecycleNeeds {
   platform: Platform
@@ -47,7 +47,7 @@ export class Lifecycle {
   constructor(needs: LifecycleNeeds) {
     this.#needs = needs
     needs.gate.ended.on(() => this.#lastWindowClosed())
-    needs.platform.app.on('browserGone', () => this.#browserGone())
+    needs.platform.app.on('browserGone', () => this.#reopenAfterBrowserCrash())
   }
 
   get quitting(): boolean {
@@ -69,7 +69,7 @@ export class Lifecycle {
     const { windows, updater } = this.#needs
     updater.beforeQuit()
     // Ask before any window closes: afterwards the user could no longer cancel.
-    const settled = (await this.#uploadsMayStop()) && (await this.#settleWindows())
+    const settled = (await this.#confirmStoppingUploads()) && (await this.#saveAllWindows())
     if (!settled) {
       // Forget a requested restart, or the next quit would open the application again.
       this.#relaunch = false
@@ -79,18 +79,18 @@ export class Lifecycle {
     await within(Promise.all(bounds), BOUNDS_TIMEOUT_MS)
     windows.flushSession()
     windows.keepSession = true
-    await this.#finish()
+    await this.#endApplication()
     return true
   }
 
-  async #settleWindows(): Promise<boolean> {
+  async #saveAllWindows(): Promise<boolean> {
     for (const window of [...this.#needs.windows.controllers.values()]) {
       if (!(await window.tabs.keeping.settleAll('quit'))) return false
     }
     return true
   }
 
-  async #uploadsMayStop(): Promise<boolean> {
+  async #confirmStoppingUploads(): Promise<boolean> {
     const { store, questions } = this.#needs
     if (!store.running) return true
     const list = store.client.multiplayer.uploads().catch(() => [])
@@ -113,10 +113,10 @@ export class Lifecycle {
 
   /** Ends the application after its last window has closed. */
   #lastWindowClosed() {
-    if (!this.#finishing) this.#needs.platform.app.leaving(this.#finish().then(() => true))
+    if (!this.#finishing) this.#needs.platform.app.leaving(this.#endApplication().then(() => true))
   }
 
-  async #finish() {
+  async #endApplication() {
     this.#finishing = true
     const { platform, store, updater, stopping } = this.#needs
     for (const stop of stopping) stop()
@@ -128,7 +128,7 @@ export class Lifecycle {
   }
 
   /** Opens the windows again, with their tabs, after the browser that shows them has stopped. */
-  #browserGone() {
+  #reopenAfterBrowserCrash() {
     if (this.#finishing) return
     const { windows, platform, gate } = this.#needs
     windows.flushSession()
@@ -136,7 +136,7 @@ export class Lifecycle {
     if (this.quitting) return
     const now = Date.now()
     this.#browserEnds = [...this.#browserEnds.filter((at) => now - at < 60_000), now]
-    if (this.#browserEnds.length > MOST_BROWSER_ENDS) {
+    if (this.#browserEnds.length > MAX_BROWSER_CRASHES) {
       console.error('Mirelo ends, because the browser that shows its windows keeps stopping.')
       this.#finishing = true
       return void this.#needs.store.shutdown().then(() => platform.app.exit(1))
@@ -145,6 +145,6 @@ export class Lifecycle {
     setTimeout(() => {
       windows.keepSession = false
       void gate.reopen()
-    }, AGAIN_MS)
+    }, REOPEN_DELAY_MS)
   }
 }

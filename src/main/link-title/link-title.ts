@@ -15,7 +15,7 @@ import { decode, readHead, titleOf } from './title.ts'
 const LINK_TITLE_TIMEOUT_MS = 5000
 const LINK_TITLE_MAX_BYTES = 512 * 1024
 const MAX_REDIRECTS = 5
-const MOST_CHARACTERS = 2048
+const MAX_URL_LENGTH = 2048
 const ACCEPT = 'text/html,application/xhtml+xml;q=0.9,*/*;q=0.1'
 
 export interface LinkTitleOptions {
@@ -38,15 +38,15 @@ export async function linkTitle(
   url: unknown,
   options: LinkTitleOptions = {},
 ): Promise<{ title: string | null }> {
-  if (typeof url !== 'string' || url.length > MOST_CHARACTERS) return { title: null }
+  if (typeof url !== 'string' || url.length > MAX_URL_LENGTH) return { title: null }
   try {
-    return { title: await titleAt(url, options) }
+    return { title: await fetchTitle(url, options) }
   } catch {
     return { title: null }
   }
 }
 
-async function titleAt(url: string, options: LinkTitleOptions): Promise<string | null> {
+async function fetchTitle(url: string, options: LinkTitleOptions): Promise<string | null> {
   const { schemes = ['https:'], resolver, allowLocal = false, fetcher, proxy = proxyFor } = options
   const signal = AbortSignal.timeout(options.timeoutMs ?? LINK_TITLE_TIMEOUT_MS)
   const request = { headers: { accept: ACCEPT }, signal }

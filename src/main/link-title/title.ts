@@ -1,6 +1,6 @@
-const MOST_CHARACTERS = 300
+const MAX_TITLE_LENGTH = 300
 
-const NAMED: Readonly<Record<string, string>> = {
+const NAMED_ENTITIES: Readonly<Record<string, string>> = {
   amp: '&',
   lt: '<',
   gt: '>',
@@ -27,7 +27,7 @@ const NAMED: Readonly<Record<string, string>> = {
   rarr: '→',
   larr: '←',
 }
-const MARKS: Readonly<Record<string, string>> = {
+const ACCENTS: Readonly<Record<string, string>> = {
   uml: '\u0308',
   acute: '\u0301',
   grave: '\u0300',
@@ -37,16 +37,16 @@ const MARKS: Readonly<Record<string, string>> = {
   ring: '\u030a',
 }
 
-function character(code: number): string {
+function characterFromCode(code: number): string {
   const valid = code > 0 && code <= 0x10ffff && !(code >= 0xd800 && code <= 0xdfff)
   return valid ? String.fromCodePoint(code) : '\ufffd'
 }
 
-function named(all: string, name: string): string {
+function decodeNamedEntity(all: string, name: string): string {
   const marked = /^([a-z])(uml|acute|grave|circ|tilde|cedil|ring)$/i.exec(name)
-  if (marked) return (marked[1] + MARKS[marked[2].toLowerCase()]).normalize('NFC')
+  if (marked) return (marked[1] + ACCENTS[marked[2].toLowerCase()]).normalize('NFC')
   const key = name.toLowerCase()
-  return Object.hasOwn(NAMED, key) ? NAMED[key] : all
+  return Object.hasOwn(NAMED_ENTITIES, key) ? NAMED_ENTITIES[key] : all
 }
 
 /** Returns the title of an HTML page, or null if it has none. */
@@ -62,11 +62,15 @@ export function titleOf(html: string): string | null {
     ?.replace(
       /&(?:#x([\da-f]{1,6})|#(\d{1,7})|([a-z]+));/gi,
       (all, hex?: string, decimal?: string, name = '') =>
-        hex ? character(Number.parseInt(hex, 16)) : decimal ? character(Number(decimal)) : named(all, name),
+        hex
+          ? characterFromCode(Number.parseInt(hex, 16))
+          : decimal
+            ? characterFromCode(Number(decimal))
+            : decodeNamedEntity(all, name),
     )
     .replace(/\s+/g, ' ')
     .trim()
-  return text ? text.slice(0, MOST_CHARACTERS).replace(/[\ud800-\udbff]$/, '') : null
+  return text ? text.slice(0, MAX_TITLE_LENGTH).replace(/[\ud800-\udbff]$/, '') : null
 }
 
 const latin1 = (bytes: Uint8Array) =>
@@ -87,18 +91,18 @@ export function decode(bytes: Uint8Array, contentType: string): string {
   return new TextDecoder().decode(bytes)
 }
 
-/** Reads a page up to the end of its title, but at most `max` bytes. */
-export async function readHead(response: Response, max: number): Promise<Uint8Array> {
+/** Reads a page up to the end of its title, but at most `maxBytes` bytes. */
+export async function readHead(response: Response, maxBytes: number): Promise<Uint8Array> {
   const reader = response.body?.getReader()
-  const bytes = new Uint8Array(max)
+  const bytes = new Uint8Array(maxBytes)
   let length = 0
-  while (reader && length < max) {
+  while (reader && length < maxBytes) {
     const { done, value } = await reader.read()
     if (done) break
     // The closing tag may be split between two chunks.
     const from = Math.max(0, length - 64)
-    bytes.set(value.subarray(0, max - length), length)
-    length = Math.min(max, length + value.length)
+    bytes.set(value.subarray(0, maxBytes - length), length)
+    length = Math.min(maxBytes, length + value.length)
     if (/<\/title\s*>/i.test(latin1(bytes.subarray(from, length)))) break
   }
   await reader?.cancel().catch(() => {})

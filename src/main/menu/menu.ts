@@ -43,7 +43,7 @@ const defaultKeys = (id: string, layout: string) =>
  * Returns the text of a command's shortcut, with the characters that are printed on the keys of the given keyboard
  * layout.
  */
-function keysOn(layout: string, id: string, own: KeyCombo[] | undefined): string | undefined {
+function shortcutText(layout: string, id: string, own: KeyCombo[] | undefined): string | undefined {
   const [first] = own ?? defaultKeys(id, layout)
   return first && comboLabel(first, MAC, layoutMap(layout).label)
 }
@@ -80,9 +80,9 @@ interface MenuNeeds extends CommandNeeds {
 }
 
 /** Commands that bring another page to the front. The user's input after such a shortcut is meant for that page. */
-const LEAVES = /^(file\.(new|new-social|reopen-closed-tab)|window\..+)$/
+const SWITCHES_PAGE = /^(file\.(new|new-social|reopen-closed-tab)|window\..+)$/
 
-/** The command that opens the settings. It isn't in `MENU_LAYOUT`; `#build` adds it to the File menu. */
+/** The command that opens the settings. It isn't in `MENU_LAYOUT`; `#createMenuBar` adds it to the File menu. */
 const SETTINGS = 'prefs.settings'
 
 export class AppMenu {
@@ -95,12 +95,12 @@ export class AppMenu {
   constructor(needs: MenuNeeds) {
     this.#needs = needs
     const { look, windows, troubleshooting } = needs
-    look.changes.on((what) => (what === 'theme' ? this.#markTheme() : this.refresh()))
+    look.changes.on((what) => (what === 'theme' ? this.#updateThemeItems() : this.refresh()))
     troubleshooting.changes.on(() => this.refresh())
     windows.emptied.on(() => this.refresh())
     windows.menuChanges.on((what) => {
       if (what === 'history') this.#closedTabsChanged()
-      else if (windows.front) this.#apply(windows.front.tabs)
+      else if (windows.front) this.#updateItemStates(windows.front.tabs)
     })
     needs.platform.menus.on('command', ({ id, accelerator, focused }) =>
       this.run(id, accelerator ? 'accelerator' : 'menu', focused),
@@ -125,9 +125,9 @@ export class AppMenu {
   }
 
   refresh() {
-    this.#needs.platform.menus.setBar(this.#build())
+    this.#needs.platform.menus.setBar(this.#createMenuBar())
     const front = this.#needs.windows.front
-    if (front) this.#apply(front.tabs)
+    if (front) this.#updateItemStates(front.tabs)
   }
 
   run(id: string, source: 'menu' | 'accelerator', focused: View | null) {
@@ -149,12 +149,12 @@ export class AppMenu {
     if (command(id)!.kind) platform.menus.patch(id, { checked: this.#checked(tabs, id) })
   }
 
-  #item(id: string, more: MenuItem = {}): MenuItem {
+  #createItem(id: string, more: MenuItem = {}): MenuItem {
     const entry = command(id)!
     const { bindings, layout, layoutPicked } = this.#needs.settings.shortcuts()
     const accelerator = acceleratorFor(id, entry.accelerator, bindings[id])
     const keyboard = layoutPicked ? layout : this.#keyboard
-    const keys = keyboard && keysOn(keyboard, id, bindings[id])
+    const keys = keyboard && shortcutText(keyboard, id, bindings[id])
     const recording = id === 'app.performance-log' && this.#needs.troubleshooting.tracing
     const n = /^window\.tab-(\d)$/.exec(id)?.[1]
     return {
@@ -162,16 +162,16 @@ export class AppMenu {
       label: recording ? t('Stop Performance Logging…') : t(entry.label, n ? { n } : undefined),
       type: entry.kind ?? 'normal',
       ...(accelerator ? { accelerator, registered: registersAccelerator(accelerator) } : {}),
-      ...(LEAVES.test(id) ? { leaves: true } : {}),
+      ...(SWITCHES_PAGE.test(id) ? { leaves: true } : {}),
       ...(keys ? { keys } : {}),
       ...(entry.hidden ? { visible: false } : {}),
       enabled: entry.scope === 'app' || entry.scope === 'shell',
-      ...(entry.kind ? { checked: this.#appChecked(id) } : {}),
+      ...(entry.kind ? { checked: this.#isAppItemChecked(id) } : {}),
       ...more,
     }
   }
 
-  #appChecked(id: string): boolean {
+  #isAppItemChecked(id: string): boolean {
     const { look, settings } = this.#needs
     if (id.startsWith('app.theme-')) return id === `app.theme-${look.theme().preference}`
     if (id.startsWith('app.language-')) return id === `app.language-${look.locale()}`
@@ -182,10 +182,10 @@ export class AppMenu {
   #entries(list: MenuEntry[]): MenuItem[] {
     return list.map((entry): MenuItem => {
       if (entry === '-') return SEPARATOR
-      if (typeof entry === 'string') return this.#item(entry)
+      if (typeof entry === 'string') return this.#createItem(entry)
       if ('role' in entry) return this.#role(entry.role)
       const label = t(entry.submenu)
-      if (entry.submenu === RECENTLY_CLOSED) return this.#closedTabs(label)
+      if (entry.submenu === RECENTLY_CLOSED) return this.#createClosedTabsMenu(label)
       const items = this.#entries(entry.items)
       if (entry.submenu !== INTERFACE_SCALE) return { label, type: 'submenu', submenu: items }
       const current = {
@@ -204,7 +204,7 @@ export class AppMenu {
     return { id: `role.${role}`, label: t(label), accelerator, registered }
   }
 
-  #closedTabs(label: string): MenuItem {
+  #createClosedTabsMenu(label: string): MenuItem {
     const closed = recentlyClosed(this.#needs.windows.front?.tabs)
     this.#closedKey = JSON.stringify(closed)
     const items = closed.map((tab, index) => ({ id: `closed.${index}`, label: shownTitle(tab) }))
@@ -223,10 +223,10 @@ export class AppMenu {
     return enabled ? (state.kind === 'ready' ? 'ready' : 'check') : 'off'
   }
 
-  #build(): MenuItem[] {
-    const themes = ['light', 'dark', 'system'].map((name) => this.#item(`app.theme-${name}`))
+  #createMenuBar(): MenuItem[] {
+    const themes = ['light', 'dark', 'system'].map((name) => this.#createItem(`app.theme-${name}`))
     const theme: MenuItem = { label: t('Theme'), type: 'submenu', submenu: themes }
-    const languages = LOCALES.map(({ id }) => this.#item(`app.language-${id}`))
+    const languages = LOCALES.map(({ id }) => this.#createItem(`app.language-${id}`))
     const language: MenuItem = { label: t('Language'), type: 'submenu', submenu: languages }
     const update: MenuItem[] = {
       ready: [{ id: 'app.restart-to-update', label: t('Restart to Update') }],
@@ -236,13 +236,13 @@ export class AppMenu {
     return Object.entries(MENU_LAYOUT).map(([label, list]): MenuItem => {
       const submenu = this.#entries(list)
       if (label === 'File')
-        submenu.push(SEPARATOR, theme, language, this.#item(SETTINGS), SEPARATOR, this.#role('quit'))
+        submenu.push(SEPARATOR, theme, language, this.#createItem(SETTINGS), SEPARATOR, this.#role('quit'))
       if (label === 'Help' && update.length > 0) submenu.push(SEPARATOR, ...update)
       return { label: t(label), type: 'submenu', submenu }
     })
   }
 
-  #markTheme() {
+  #updateThemeItems() {
     const { preference } = this.#needs.look.theme()
     for (const name of ['light', 'dark', 'system']) {
       this.#needs.platform.menus.patch(`app.theme-${name}`, { checked: name === preference })
@@ -264,12 +264,12 @@ export class AppMenu {
   }
 
   #checked(tabs: TabManager, id: string): boolean {
-    if (command(id)?.scope === 'app') return this.#appChecked(id)
+    if (command(id)?.scope === 'app') return this.#isAppItemChecked(id)
     return tabs.menuStates.get(tabs.front?.id ?? HOME)?.checked[id] === true
   }
 
   /** Updates the enabled and checked states of all items for the page in front. */
-  #apply(tabs: TabManager) {
+  #updateItemStates(tabs: TabManager) {
     for (const id of [...layoutCommands(), SETTINGS]) {
       const kind = command(id)?.kind
       this.#needs.platform.menus.patch(id, {

@@ -26,9 +26,9 @@ const NATIVE_EDIT = {
 const HOME_EDIT = ['edit.select-all', 'edit.delete']
 
 /** Returns the ID of the next or previous tab. Home is the first tab, and follows again after the last one. */
-function neighbourTab(tabs: TabManager, by: 1 | -1): string {
+function neighbourTab(tabs: TabManager, step: 1 | -1): string {
   const ids = [HOME, ...tabs.state.tabs.map((tab) => tab.id)]
-  return ids[(ids.indexOf(tabs.state.active) + by + ids.length) % ids.length]!
+  return ids[(ids.indexOf(tabs.state.active) + step + ids.length) % ids.length]!
 }
 
 /** Returns the ID of the tab for a shortcut with a digit: 1 is the first tab after Home, 9 always the last one. */
@@ -45,14 +45,14 @@ export interface CommandNeeds extends TransferNeeds {
 
 type Run = (tabs: TabManager, needs: CommandNeeds, target: View) => unknown
 
-const activate = (tabs: TabManager, id: string | undefined) =>
+const activateTab = (tabs: TabManager, id: string | undefined) =>
   id && tabs.dispatch({ type: 'activate', id, at: Date.now() })
 
-const backend = (name: GraphicsBackend): Run => {
+const setBackendCommand = (name: GraphicsBackend): Run => {
   return (tabs, needs) => needs.troubleshooting.setGraphicsBackend(tabs.ctl.win, name)
 }
 
-const OWN: Record<string, Run> = {
+const COMMANDS: Record<string, Run> = {
   'file.new': (tabs) => newFile(tabs).catch((error) => console.error('[tabs] new file:', error)),
   'file.new-social': (tabs) =>
     newFile(tabs, { editorType: 'buzz' }).catch((error) => console.error('[tabs] new file:', error)),
@@ -81,18 +81,18 @@ const OWN: Record<string, Run> = {
   'app.interface-scale-smaller': (_, needs) => needs.look.stepScale(-1),
   'app.disable-hardware-acceleration': (tabs, needs) =>
     needs.troubleshooting.toggleHardwareAcceleration(tabs.ctl.win),
-  'app.graphics-backend-default': backend('default'),
-  'app.graphics-backend-webgl2': backend('webgl2'),
+  'app.graphics-backend-default': setBackendCommand('default'),
+  'app.graphics-backend-webgl2': setBackendCommand('webgl2'),
   'app.reload-all-tabs': (_, needs) => {
     for (const window of needs.windows.controllers.values()) void window.tabs.keeping.reloadAll()
   },
   'app.save-debug-info': (tabs, needs) => needs.troubleshooting.saveDebugInfo(tabs.ctl.win),
   'app.save-network-log': (tabs, needs) => needs.troubleshooting.saveNetworkLog(tabs.ctl.win),
   'app.performance-log': (tabs, needs) => needs.troubleshooting.togglePerformanceLog(tabs.ctl.win),
-  'window.next-tab': (tabs) => activate(tabs, neighbourTab(tabs, 1)),
-  'window.next-tab-alt': (tabs) => activate(tabs, neighbourTab(tabs, 1)),
-  'window.previous-tab': (tabs) => activate(tabs, neighbourTab(tabs, -1)),
-  'window.previous-tab-alt': (tabs) => activate(tabs, neighbourTab(tabs, -1)),
+  'window.next-tab': (tabs) => activateTab(tabs, neighbourTab(tabs, 1)),
+  'window.next-tab-alt': (tabs) => activateTab(tabs, neighbourTab(tabs, 1)),
+  'window.previous-tab': (tabs) => activateTab(tabs, neighbourTab(tabs, -1)),
+  'window.previous-tab-alt': (tabs) => activateTab(tabs, neighbourTab(tabs, -1)),
   'view.reload-tab': (tabs, _, target) => {
     const id = tabs.tabOf(target)
     return id ? tabs.keeping.reload(id) : target.reload()
@@ -107,7 +107,7 @@ const FAILURES: Record<string, string> = {
   'app.performance-log': 'The performance log couldn’t be saved.',
 }
 
-async function saveAndTell(needs: CommandNeeds, tabs: TabManager, fileKey: string): Promise<void> {
+async function saveCopyAndReport(needs: CommandNeeds, tabs: TabManager, fileKey: string): Promise<void> {
   // `saveLocalCopy` shows an error itself if the copy can't be written.
   const saved = await saveLocalCopy(needs, tabs, fileKey).catch(() => null)
   if (!saved || !('missing' in saved) || saved.missing === 0) return
@@ -129,13 +129,13 @@ export function runCommand(
   const send = (view: View) => view.push('menu:command', { id, source })
 
   const digit = /^window\.tab-(\d)$/.exec(id)
-  if (digit) return void activate(tabs, tabAtShortcut(tabs, Number(digit[1])))
+  if (digit) return void activateTab(tabs, tabAtShortcut(tabs, Number(digit[1])))
   const isOffered = front && tabs.menuStates.get(front.id)?.enabled[id] === true
   // Normally the editor saves the copy itself. If the page in front doesn't offer the command, save the copy here.
   if (id === 'file.save-local-copy' && front && !isOffered) {
-    return front.fileKey ? void saveAndTell(needs, tabs, front.fileKey) : undefined
+    return front.fileKey ? void saveCopyAndReport(needs, tabs, front.fileKey) : undefined
   }
-  const own = OWN[id]
+  const own = COMMANDS[id]
   if (own) {
     return void Promise.resolve(own(tabs, needs, target)).catch((error: Error) => {
       const failure = FAILURES[id]

@@ -5,7 +5,7 @@ import type { Picture, PictureWork } from './work.ts'
 export type { Picture, PictureWork } from './work.ts'
 
 /** Time limit for processing an image. One that takes longer was probably made to block the application. */
-const MOST_MS = 20_000
+const IMAGE_TIMEOUT_MS = 20_000
 /** How long the worker thread is kept without work. It takes about 100 MB, but the next image often follows soon. */
 const IDLE_MS = 20_000
 
@@ -29,7 +29,7 @@ export class Pictures {
     const worker = (this.#worker ??= this.#start())
     const id = ++this.#count
     return new Promise((done) => {
-      const late = setTimeout(() => this.#end(worker), MOST_MS).unref()
+      const late = setTimeout(() => this.#end(worker), IMAGE_TIMEOUT_MS).unref()
       this.#waiting.set(id, (picture) => {
         clearTimeout(late)
         done(picture)

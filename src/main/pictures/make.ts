@@ -3,25 +3,25 @@ import { readTiff } from './tiff.ts'
 import type { Picture, PictureWork } from './work.ts'
 
 /** Maximum number of pixels. A small file can claim to contain a huge image, which would take gigabytes of memory. */
-const MOST_PIXELS = 200_000_000
+const MAX_PIXELS = 200_000_000
 
 export function makePicture(kit: CanvasKit, work: PictureWork): Picture | null {
-  const image = decode(kit, work.bytes)
+  const image = decodeImage(kit, work.bytes)
   if (!image) return null
   try {
     const [full, high] = [image.width(), image.height()]
-    if (full * high > MOST_PIXELS) return null
+    if (full * high > MAX_PIXELS) return null
     const cut = work.cut ?? { x: 0, y: 0, width: full, height: high }
     const wanted = (work.side ?? 0) / Math.max(cut.width, cut.height)
     const scale = work.side === undefined || (wanted > 1 && !work.enlarge) ? 1 : wanted
     const size = (length: number) => Math.max(1, Math.round(length * scale))
-    return draw(kit, image, cut, { width: size(cut.width), height: size(cut.height) }, work)
+    return drawAndEncode(kit, image, cut, { width: size(cut.width), height: size(cut.height) }, work)
   } finally {
     image.delete()
   }
 }
 
-function decode(kit: CanvasKit, bytes: Uint8Array): Image | null {
+function decodeImage(kit: CanvasKit, bytes: Uint8Array): Image | null {
   const tiff = readTiff(bytes)
   if (!tiff) return kit.MakeImageFromEncoded(bytes)
   const { width, height, pixels } = tiff
@@ -36,7 +36,7 @@ function decode(kit: CanvasKit, bytes: Uint8Array): Image | null {
   return kit.MakeImage(info, pixels, width * 4)
 }
 
-function draw(
+function drawAndEncode(
   kit: CanvasKit,
   image: Image,
   cut: NonNullable<PictureWork['cut']>,

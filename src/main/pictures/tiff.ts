@@ -24,15 +24,15 @@ const TAG = {
   extra: 338,
 }
 /** Size of a value in bytes, by the number of its type. Values of other types aren't needed. */
-const SIZES: Readonly<Record<number, number>> = { 1: 1, 3: 2, 4: 4 }
-const MOST_PIXELS = 100_000_000
+const VALUE_SIZES: Readonly<Record<number, number>> = { 1: 1, 3: 2, 4: 4 }
+const MAX_PIXELS = 100_000_000
 
 /** Decodes a TIFF image. Returns null for other files and for unsupported variants of TIFF. */
 export function readTiff(bytes: Uint8Array): TiffPicture | null {
   const order = String.fromCharCode(bytes[0] ?? 0, bytes[1] ?? 0)
   if (order !== 'II' && order !== 'MM') return null
   try {
-    return read(bytes, order === 'II')
+    return decodeTiff(bytes, order === 'II')
   } catch (error) {
     // An offset in the file points beyond its end.
     if (error instanceof RangeError) return null
@@ -40,25 +40,29 @@ export function readTiff(bytes: Uint8Array): TiffPicture | null {
   }
 }
 
-function read(bytes: Uint8Array, little: boolean): TiffPicture | null {
+function decodeTiff(bytes: Uint8Array, isLittleEndian: boolean): TiffPicture | null {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
-  if (view.getUint16(2, little) !== 42) return null
+  if (view.getUint16(2, isLittleEndian) !== 42) return null
   const tags = new Map<number, number[]>()
-  const directory = view.getUint32(4, little)
-  for (let entry = view.getUint16(directory, little), at = directory + 2; entry > 0; entry--, at += 12) {
-    const type = view.getUint16(at + 2, little)
-    const size = SIZES[type]
-    const count = view.getUint32(at + 4, little)
+  const directory = view.getUint32(4, isLittleEndian)
+  for (
+    let entry = view.getUint16(directory, isLittleEndian), at = directory + 2;
+    entry > 0;
+    entry--, at += 12
+  ) {
+    const type = view.getUint16(at + 2, isLittleEndian)
+    const size = VALUE_SIZES[type]
+    const count = view.getUint32(at + 4, isLittleEndian)
     if (!size || count * size > bytes.length) continue
-    const from = count * size <= 4 ? at + 8 : view.getUint32(at + 8, little)
+    const from = count * size <= 4 ? at + 8 : view.getUint32(at + 8, isLittleEndian)
     const value = (place: number) =>
       size === 1
         ? view.getUint8(place)
         : size === 2
-          ? view.getUint16(place, little)
-          : view.getUint32(place, little)
+          ? view.getUint16(place, isLittleEndian)
+          : view.getUint32(place, isLittleEndian)
     tags.set(
-      view.getUint16(at, little),
+      view.getUint16(at, isLittleEndian),
       Array.from({ length: count }, (_, each) => value(from + each * size)),
     )
   }
@@ -68,7 +72,7 @@ function read(bytes: Uint8Array, little: boolean): TiffPicture | null {
   const fits =
     width > 0 &&
     height > 0 &&
-    width * height <= MOST_PIXELS &&
+    width * height <= MAX_PIXELS &&
     (tags.get(TAG.bits) ?? [1]).every((bits) => bits === 8) &&
     one(TAG.planar, 1) === 1 &&
     (kind === 2 ? channels === 3 || channels === 4 : (kind === 0 || kind === 1) && channels <= 2)
@@ -82,12 +86,12 @@ function read(bytes: Uint8Array, little: boolean): TiffPicture | null {
     const packed = bytes.subarray(offset, offset + (sizes[index] ?? 0))
     unpack(packed, samples.subarray(index * strip, (index + 1) * strip))
   })
-  if (one(TAG.predictor, 1) === 2) addUp(samples, width * channels, channels)
+  if (one(TAG.predictor, 1) === 2) restoreFromDifferences(samples, width * channels, channels)
   return { width, height, pixels: toRgba(samples, channels, kind === 0, one(TAG.extra, 2) === 1) }
 }
 
 /** Restores the samples of an image in which each pixel is stored as the difference from the pixel before it. */
-function addUp(samples: Uint8Array, row: number, channels: number) {
+function restoreFromDifferences(samples: Uint8Array, row: number, channels: number) {
   for (let start = 0; start < samples.length; start += row)
     for (let at = start + channels; at < start + row; at++)
       samples[at] = samples[at]! + samples[at - channels]!

@@ -8,7 +8,7 @@ import type { BrowserWindow } from './windows.ts'
 /**
  * How long after a page has loaded the empty frame is created, so that this doesn't slow down pages that the user sees.
  */
-const REST_MS = 1000
+const PREPARE_DELAY_MS = 1000
 
 export class BlankFrame {
   /** The host name that is reserved for the next editor page, or '' if no frame is ready */
@@ -43,7 +43,7 @@ export class BlankFrame {
   /** Creates the empty frame after a delay. Called whenever a page has loaded. */
   makeLater() {
     clearTimeout(this.#timer)
-    this.#timer = setTimeout(() => this.#make(), REST_MS)
+    this.#timer = setTimeout(() => this.#make(), PREPARE_DELAY_MS)
     this.#timer.unref()
   }
 

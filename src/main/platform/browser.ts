@@ -53,7 +53,7 @@ export interface BrowserOptions {
   preferences: object
 }
 
-function flags(options: BrowserOptions): string[] {
+function browserFlags(options: BrowserOptions): string[] {
   const list = [
     `--user-data-dir=${options.profile}`,
     '--remote-debugging-pipe',
@@ -109,7 +109,7 @@ function flags(options: BrowserOptions): string[] {
 
 export function startBrowser(options: BrowserOptions): Browser {
   prepareProfile(options.profile, options.preferences)
-  const child = spawn(options.path, flags(options), {
+  const child = spawn(options.path, browserFlags(options), {
     // A separate process group: Ctrl+C in the terminal then reaches only the main process, which saves all work before
     // it ends the browser.
     detached: process.platform !== 'win32',

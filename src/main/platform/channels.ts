@@ -16,7 +16,7 @@ export class BrowserChannels implements Channels {
     this.#handlers.set(name, { roles, run })
   }
 
-  #refusal(sender: View, name: string): string | null {
+  #whyRefused(sender: View, name: string): string | null {
     const handler = this.#handlers.get(name)
     const reason = !handler
       ? 'no such channel'
@@ -30,7 +30,7 @@ export class BrowserChannels implements Channels {
   }
 
   async call(sender: View, name: string, value: unknown): Promise<unknown> {
-    const reason = this.#refusal(sender, name)
+    const reason = this.#whyRefused(sender, name)
     if (reason) throw new Error(`${name}: ${reason}`)
     return await this.#handlers.get(name)!.run(sender, value as never)
   }
@@ -38,7 +38,7 @@ export class BrowserChannels implements Channels {
   note(sender: View, name: string, value: unknown) {
     // The platform handles this note itself, so it is no error if the application has no handler for it.
     if (name === 'view:ready' && !this.#handlers.has(name)) return
-    if (this.#refusal(sender, name)) return
+    if (this.#whyRefused(sender, name)) return
     try {
       const done = this.#handlers.get(name)!.run(sender, value as never)
       if (done instanceof Promise) done.catch((error) => console.error(`[channels] ${name}:`, error))

@@ -20,7 +20,7 @@ const TOOLS: readonly Tool[] = [
 ]
 
 /** How long to wait for the clipboard's content. It comes from the program in which it was copied, which may hang. */
-const PATIENCE_MS = 2000
+const READ_TIMEOUT_MS = 2000
 const LIST_BYTES = 100_000
 
 /**
@@ -30,7 +30,7 @@ const LIST_BYTES = 100_000
 export function openClipboard(env: NodeJS.ProcessEnv = process.env): SystemClipboard {
   const ask = ([program, ...args]: Command, most: number) =>
     new Promise<Buffer | null>((answer) => {
-      const options = { encoding: 'buffer', env, maxBuffer: most, timeout: PATIENCE_MS } as const
+      const options = { encoding: 'buffer', env, maxBuffer: most, timeout: READ_TIMEOUT_MS } as const
       execFile(program, args, options, (error, out) => answer(error || out.length === 0 ? null : out))
     })
   return {

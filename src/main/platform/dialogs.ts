@@ -10,14 +10,14 @@ import type { Layer } from './layer.ts'
 import type { AppWindow, BoxOptions, Dialogs, Filter, FolderOptions, Saved, SaveOptions } from './types.ts'
 import type { BrowserWindow } from './windows.ts'
 
-const extensionsOf = (filters: Filter[]) =>
+const acceptedExtensions = (filters: Filter[]) =>
   filters.flatMap((filter) => filter.extensions.map((extension) => `.${extension}`)).join(',')
 
 /**
  * Adds the offered file extension if the user has typed a name without one. The file keeps its name if another file has
  * the longer one already.
  */
-async function withEnding(path: string, offered: string): Promise<string> {
+async function addFileExtension(path: string, offered: string): Promise<string> {
   const ending = extname(offered)
   if (!ending || extname(path)) return path
   const whole = path + ending
@@ -78,7 +78,7 @@ export class BrowserDialogs implements Dialogs {
     const browser = this.#layer.browser!
     const expression = `new Promise((done) => {
       const input = document.createElement('input')
-      Object.assign(input, { type: 'file', multiple: ${options.many === true}, accept: ${JSON.stringify(extensionsOf(options.filters))} })
+      Object.assign(input, { type: 'file', multiple: ${options.many === true}, accept: ${JSON.stringify(acceptedExtensions(options.filters))} })
       input.onchange = () => done([...input.files])
       input.oncancel = () => done([])
       input.click()
@@ -128,7 +128,9 @@ export class BrowserDialogs implements Dialogs {
       const expression = `Object.assign(document.createElement('a'), { href: '${address}', download: '' }).click()`
       await browser.send('Runtime.evaluate', { expression, userGesture: true }, session)
       const chosen = await Promise.race([path, written.then(() => path)])
-      return chosen === null ? null : { path: await withEnding(chosen, options.name), value: await written }
+      return chosen === null
+        ? null
+        : { path: await addFileExtension(chosen, options.name), value: await written }
     } finally {
       this.#layer.downloads.delete(id)
       written.catch(() => {}).finally(() => rm(folder, { recursive: true, force: true }).catch(() => {}))

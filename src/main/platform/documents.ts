@@ -21,10 +21,10 @@ interface Links {
 }
 
 /** Name of the build's chunk with the engine's libraries and fonts, which have ten megabytes. */
-const ENGINE = 'engine'
+const ENGINE_CHUNK = 'engine'
 
 /** The modules that each type of page loads first. Links in its HTML let the browser fetch them early. */
-const MODULES: [flag: string, modules: string[]][] = [
+const FIRST_MODULES: [flag: string, modules: string[]][] = [
   ['tabpreview', ['tabs/index.tsx', 'tabs/TabPreviewApp.tsx']],
   ['tabbar', ['tabs/index.tsx', 'tabs/TabBarApp.tsx']],
   ['newtab', ['tabs/index.tsx', 'tabs/NewTabApp.tsx']],
@@ -33,9 +33,9 @@ const MODULES: [flag: string, modules: string[]][] = [
   ['present', ['present/index.tsx']],
 ]
 
-function pageOf(query: string): (typeof MODULES)[number] {
+function pageTypeOf(query: string): (typeof FIRST_MODULES)[number] {
   const flags = new URLSearchParams(query)
-  return MODULES.find(([name]) => flags.has(name)) ?? ['', []]
+  return FIRST_MODULES.find(([name]) => flags.has(name)) ?? ['', []]
 }
 
 export class Documents {
@@ -66,7 +66,7 @@ export class Documents {
   }
 
   view(nonce: string, start: BridgeStart, query: string): string {
-    const first = `<script>window.__start=${inScript(start)}</script><script>${this.#bridge}</script>`
+    const first = `<script>window.__start=${toScriptJson(start)}</script><script>${this.#bridge}</script>`
     return (
       this.#page
         .replace('<head>', () => `<head>${first}`)
@@ -92,12 +92,12 @@ export class Documents {
 
   /** Returns the engine's files that a page should fetch immediately. Only editor pages need any. */
   engineFiles(query: string): string[] {
-    if (pageOf(query)[0] !== 'editor') return []
-    return Object.values(this.#chunks).find(({ name }) => name === ENGINE)?.assets ?? []
+    if (pageTypeOf(query)[0] !== 'editor') return []
+    return Object.values(this.#chunks).find(({ name }) => name === ENGINE_CHUNK)?.assets ?? []
   }
 
   #linksOf(query: string): Links {
-    const [flag, modules] = pageOf(query)
+    const [flag, modules] = pageTypeOf(query)
     let links = this.#links.get(flag)
     if (links === undefined) this.#links.set(flag, (links = this.#makeLinks(modules)))
     return links
@@ -131,9 +131,9 @@ export class Documents {
   window(nonce: string, start: HostStart): string {
     const head =
       `<meta charset="utf-8"><link rel="icon" href="${ICON}">` +
-      `<meta name="theme-color" content="${start.background}"><title>${escape(start.title)}</title>` +
+      `<meta name="theme-color" content="${start.background}"><title>${escapeHtml(start.title)}</title>` +
       `<style>${this.#hostStyle}</style>`
-    const script = `window.__host=${inScript(start)}</script><script nonce="${nonce}">${this.#host}`
+    const script = `window.__host=${toScriptJson(start)}</script><script nonce="${nonce}">${this.#host}`
     return `<!doctype html><html lang="en"><head>${head}</head><body><script nonce="${nonce}">${script}</script></body></html>`
   }
 }
@@ -147,9 +147,9 @@ export const previewDocument = (nonce: string) => `<!doctype html><body><script 
   for (let i = 0; i < top.opener.length; i++) try { top.opener[i].__previewOpened(window) } catch {}
 </script>`
 
-const escape = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
+const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
 
 /**
  * Formats a value as JSON for a script element. "<" is escaped, because "</script>" in a text would end the element.
  */
-const inScript = (value: object) => JSON.stringify(value).replace(/</g, '\\u003c')
+const toScriptJson = (value: object) => JSON.stringify(value).replace(/</g, '\\u003c')

@@ -14,7 +14,7 @@ export interface DownloadEvents {
  * Time limit for detecting the user's choice in the save dialog, in ms. The content is sent afterwards in any case, in
  * case the browser doesn't report the choice.
  */
-const LATEST_MS = 30_000
+const CHOICE_TIMEOUT_MS = 30_000
 
 /**
  * Follows the download of a file from the application's own server, which sends no data before `placed` resolves. The
@@ -26,7 +26,7 @@ export function followDownload(browser: DownloadEvents, address: string) {
   const placed = new Promise<void>((done) => {
     start = done
   })
-  const late = setTimeout(start, LATEST_MS)
+  const late = setTimeout(start, CHOICE_TIMEOUT_MS)
   late.unref()
   const path = new Promise<string | null>((done, fail) => {
     let guid: string | undefined
@@ -41,7 +41,7 @@ export function followDownload(browser: DownloadEvents, address: string) {
         if (event.guid !== guid) return
         if (event.state === 'inProgress') {
           if (++told !== 2) return
-          chosen = Date.now() - began < LATEST_MS
+          chosen = Date.now() - began < CHOICE_TIMEOUT_MS
           return start()
         }
         for (const remove of off) remove()

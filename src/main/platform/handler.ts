@@ -16,18 +16,18 @@ const SCHEMES = ['x-scheme-handler/quorix', 'x-scheme-handler/quorixv2']
  * Quotes an argument for the command line in a desktop file. Characters with a meaning in a shell are escaped twice,
  * and "%" is written as "%%".
  */
-const quoted = (argument: string) =>
+const quoteArgument = (argument: string) =>
   `"${argument
     .replace(/["`$\\]/g, '\\$&')
     .replace(/\\/g, '\\\\')
     .replace(/%/g, '%%')}"`
 
-const launcher = (program: readonly string[], icon: string) => `[Desktop Entry]
+const desktopEntry = (program: readonly string[], icon: string) => `[Desktop Entry]
 Type=Application
 Name=Mirelo
 GenericName=Vector Design
 GenericName[tr]=Vektör Tasarımı
-Exec=${program.map(quoted).join(' ')} %U
+Exec=${program.map(quoteArgument).join(' ')} %U
 Icon=${icon}
 Terminal=false
 Categories=Graphics;VectorGraphics;
@@ -64,16 +64,16 @@ export async function becomeHandler(program: readonly string[]): Promise<void> {
   const home = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')
   const icon = join(home, 'icons/mirelo.svg')
   const types = join(home, 'mirelo/mirelo-design.xml')
-  const isNewProgram = put(join(home, 'applications', LAUNCHER), launcher(program, icon))
-  const isNewType = put(types, TYPES)
-  put(icon, ICON)
+  const isNewProgram = writeIfChanged(join(home, 'applications', LAUNCHER), desktopEntry(program, icon))
+  const isNewType = writeIfChanged(types, TYPES)
+  writeIfChanged(icon, ICON)
   if (isNewType) await run('xdg-mime', ['install', '--mode', 'user', '--novendor', types])
   // Become the default program only once, because the user may choose another one later.
   if (isNewProgram) await run('xdg-mime', ['default', LAUNCHER, ...SCHEMES, FILE_TYPE])
 }
 
 /** Writes a file. Returns false if it already has this content. */
-function put(path: string, text: string): boolean {
+function writeIfChanged(path: string, text: string): boolean {
   try {
     if (readFileSync(path, 'utf8') === text) return false
   } catch {

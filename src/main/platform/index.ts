@@ -58,7 +58,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
     async exit(code) {
       await Promise.all([layer.end(), unseen.stop()])
       instance.end()
-      if (relaunch) await startAgain()
+      if (relaunch) await restartApplication()
       process.exit(code)
     },
   }
@@ -109,7 +109,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
 }
 
 /** Starts the application again, without its original arguments: their files and links have already been opened. */
-async function startAgain() {
+async function restartApplication() {
   const { spawn } = await import('node:child_process')
   spawn(process.execPath, process.argv.slice(1, 2), { stdio: 'inherit', detached: true }).unref()
 }

@@ -19,7 +19,7 @@ export interface KeyEntry {
   setSecret(secret: Uint8Array): Promise<void>
 }
 
-function systemEntry(): KeyEntry {
+function openSystemEntry(): KeyEntry {
   // This native module can't be bundled, and is missing on some systems. It is therefore loaded at run time.
   const load = createRequire(import.meta.url)
   const { AsyncEntry } = load('@napi-rs/keyring') as {
@@ -31,11 +31,11 @@ function systemEntry(): KeyEntry {
 }
 
 /** Creates an object that encrypts texts. The key is in the system's key store, which only this user can access. */
-export function openKeyStore(open: () => KeyEntry = systemEntry): KeyStore {
+export function openKeyStore(open: () => KeyEntry = openSystemEntry): KeyStore {
   let opened: Promise<Buffer> | null = null
   const key = () => {
     // Calls at the same time share one promise, so that only one key is created.
-    opened ??= readKey(open).catch((error) => {
+    opened ??= readOrCreateKey(open).catch((error) => {
       opened = null
       throw error
     })
@@ -63,7 +63,7 @@ export function openKeyStore(open: () => KeyEntry = systemEntry): KeyStore {
   }
 }
 
-async function readKey(open: () => KeyEntry): Promise<Buffer> {
+async function readOrCreateKey(open: () => KeyEntry): Promise<Buffer> {
   const entry = open()
   const kept = await entry.getSecret()
   if (kept?.length === KEY_BYTES) return Buffer.from(kept)
@@ -78,8 +78,8 @@ async function readKey(open: () => KeyEntry): Promise<Buffer> {
  * Creates a key store in memory. Its key is lost when the application ends, unless a key is given as a hexadecimal
  * text.
  */
-export function passingKeyStore(given = ''): KeyStore {
-  let kept: Uint8Array | null = given ? Buffer.from(given, 'hex') : null
+export function passingKeyStore(givenKey = ''): KeyStore {
+  let kept: Uint8Array | null = givenKey ? Buffer.from(givenKey, 'hex') : null
   return openKeyStore(() => ({
     getSecret: async () => kept,
     async setSecret(secret) {

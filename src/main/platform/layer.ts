@@ -26,7 +26,7 @@ import { BrowserWindow } from './windows.ts'
  * How long to wait for the first message of a browser that was started. Without one, the browser can't be controlled and
  * the application ends.
  */
-const SILENT_MS = 30_000
+const RESPONSE_TIMEOUT_MS = 30_000
 
 export interface LayerOptions {
   /** The folder of the built program, with the subfolders `pages` and `shell` */
@@ -90,7 +90,7 @@ export class Layer {
         model: (id, path) => this.modelFile(id, path),
         isolation: () => this.isolation,
         download: (id) => this.downloads.get(id) ?? null,
-        admit: (name, path, token) => this.#admit(name, path, token),
+        admit: (name, path, token) => this.#admitSocket(name, path, token),
       },
       launch.port,
     )
@@ -125,20 +125,20 @@ export class Layer {
    * Connects to a browser that is starting. Call this after adding its first window to `windows`, because that window's
    * page waits for this connection.
    */
-  #drive(browser: Browser) {
+  #connectToBrowser(browser: Browser) {
     this.browser = browser
     const silent = setTimeout(() => {
       if (browser.spoke || this.browser !== browser) return
       console.error(`[browser] ${findBrowser()} can't be driven; an administrator's policy may forbid it.`)
       process.exit(1)
-    }, SILENT_MS)
+    }, RESPONSE_TIMEOUT_MS)
     silent.unref()
     void browser.exited.then(() => this.#browserEnded(browser))
-    this.#starting = this.#greet(browser)
+    this.#starting = this.#setUpBrowser(browser)
     this.#starting.catch(() => {})
   }
 
-  async #greet(browser: Browser) {
+  async #setUpBrowser(browser: Browser) {
     const cookie = {
       name: 'k',
       value: this.server.cookie,
@@ -167,7 +167,7 @@ export class Layer {
         if (this.#launch.options.pageLogs) browser.send('Runtime.enable', {}, target.session).catch(() => {})
       },
     })
-    if (this.#launch.options.pageLogs) this.#followConsoles(browser)
+    if (this.#launch.options.pageLogs) this.#reportConsoleMessages(browser)
     // Each call replaces the permissions of the previous one, so they are granted together.
     const permissions = [
       'clipboardReadWrite',
@@ -197,7 +197,7 @@ export class Layer {
   }
 
   /** Reports warnings and errors of the pages, for the log of a test run. */
-  #followConsoles(browser: Browser) {
+  #reportConsoleMessages(browser: Browser) {
     const tell = (session: string, level: string, text: string) =>
       this.#viewOf(this.targets?.of(session)?.url ?? '')?.emit('console', { level, text })
     browser.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }, session) => {
@@ -235,7 +235,7 @@ export class Layer {
     this.windows.set(id, window)
     this.front ??= window
     const first = id === '1' ? this.#launch.firstBrowser : null
-    if (!this.browser) this.#drive(first ?? this.#launch.startBrowser(id))
+    if (!this.browser) this.#connectToBrowser(first ?? this.#launch.startBrowser(id))
     else this.#openAnother(window, options).catch(() => window.ended())
     return window
   }
@@ -296,7 +296,7 @@ export class Layer {
     return token
   }
 
-  #admit(name: string, path: string, token: string) {
+  #admitSocket(name: string, path: string, token: string) {
     const use = this.#tokens.get(token)
     if (!use || path !== `/_${use.use}`) return null
     if (use.use === 'host') {

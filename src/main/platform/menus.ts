@@ -4,7 +4,7 @@ import type { Layer } from './layer.ts'
 import type { AppWindow, MenuEvents, MenuItem, Menus, View } from './types.ts'
 import type { BrowserWindow } from './windows.ts'
 
-const isTaken = (item: MenuItem) =>
+const handlesShortcut = (item: MenuItem) =>
   item.accelerator !== undefined && item.registered !== false && item.enabled !== false
 
 /** Stores the menu bar's items and their shortcuts, and shows pop-up menus in windows. */
@@ -35,15 +35,15 @@ export class BrowserMenus extends Events<MenuEvents> implements Menus {
       }
     }
     visit(items)
-    this.#tellKeys()
+    this.#sendShortcuts()
   }
 
   /**
    * Sends the shortcuts of all enabled items to the pages. The shortcut of a disabled item isn't included, so that
    * pages and text fields can use its keys.
    */
-  #tellKeys() {
-    const taken = [...this.#items.values()].filter(isTaken)
+  #sendShortcuts() {
+    const taken = [...this.#items.values()].filter(handlesShortcut)
     const keys = [...new Set(taken.map((item) => item.accelerator!))]
     if (String(keys) === String(this.keys)) return
     this.keys = keys
@@ -55,19 +55,21 @@ export class BrowserMenus extends Events<MenuEvents> implements Menus {
   patch(id: string, to: { enabled?: boolean; checked?: boolean }) {
     const item = this.#items.get(id)
     if (!item) return
-    const before = isTaken(item)
+    const before = handlesShortcut(item)
     Object.assign(item, to)
-    if (isTaken(item) === before || this.#telling) return
+    if (handlesShortcut(item) === before || this.#telling) return
     // Dozens of items are updated at once. Send the shortcuts only once afterwards.
     this.#telling = true
     queueMicrotask(() => {
       this.#telling = false
-      this.#tellKeys()
+      this.#sendShortcuts()
     })
   }
 
   press(accelerator: string, focused: View | null) {
-    const item = [...this.#items.values()].find((one) => one.accelerator === accelerator && isTaken(one))
+    const item = [...this.#items.values()].find(
+      (one) => one.accelerator === accelerator && handlesShortcut(one),
+    )
     if (item?.id) this.emit('command', { id: item.id, accelerator: true, focused })
   }
 

@@ -22,7 +22,7 @@ export async function serveModel(
   const refuse = (status: number, reason: string) =>
     void response.writeHead(status, { ...SAFE, 'Content-Type': 'text/plain; charset=utf-8' }).end(reason)
   if (method !== 'GET' && method !== 'HEAD') return refuse(405, 'Not allowed')
-  const asked = partsOf(pathname)
+  const asked = parseModelPath(pathname)
   const path = asked && (await find(...asked).catch(() => null))
   const size = path && (await stat(path).catch(() => null))?.size
   if (!path || !size) return refuse(404, 'Not found')
@@ -37,7 +37,7 @@ export async function serveModel(
 }
 
 /** Splits a path such as "/_model/id/path" into the model's ID and the file's path. */
-function partsOf(pathname: string): [id: string, path: string] | null {
+function parseModelPath(pathname: string): [id: string, path: string] | null {
   const [, id, path] = /^\/_model\/([^/]+)\/+(.+)$/.exec(pathname) ?? []
   try {
     return id && path ? [decodeURIComponent(id), decodeURIComponent(path)] : null

@@ -1,24 +1,24 @@
 import type { Rect } from './types.ts'
 
 /** Width and height of the part of a window that must be on the screen, in px */
-const SEEN = 200
+const MIN_VISIBLE_PX = 200
 
 /** Space reserved for the system's title bar and window borders, in px */
-const FRAME = 40
+const FRAME_PX = 40
 
 /** Whether a window of this size fits on the screen together with its title bar and borders. */
 export const leavesRoom = (window: Rect, screen: Rect) =>
-  window.width + FRAME <= screen.width && window.height + FRAME <= screen.height
+  window.width + FRAME_PX <= screen.width && window.height + FRAME_PX <= screen.height
 
 /**
  * Returns the position and size for a window that starts maximised on a small screen. The window gets them when it is
  * restored.
  */
 export const within = ({ x, y, width, height }: Rect): Rect => ({
-  x: x + FRAME,
-  y: y + FRAME,
-  width: width - 2 * FRAME,
-  height: height - 2 * FRAME,
+  x: x + FRAME_PX,
+  y: y + FRAME_PX,
+  width: width - 2 * FRAME_PX,
+  height: height - 2 * FRAME_PX,
 })
 
 /**
@@ -33,7 +33,11 @@ export function onScreen(
 ): Rect {
   const [right, bottom] = [screen.x + screen.width, screen.y + screen.height]
   const { x, y, width, height } = window
-  const seen = x + width > screen.x + SEEN && x < right - SEEN && y >= screen.y && y < bottom - SEEN
+  const seen =
+    x + width > screen.x + MIN_VISIBLE_PX &&
+    x < right - MIN_VISIBLE_PX &&
+    y >= screen.y &&
+    y < bottom - MIN_VISIBLE_PX
   // Don't move a window that the user has extended over several screens or partly beyond the edge.
   if (placed && seen && (others || (width <= screen.width && height <= screen.height))) return window
   const fitted = { width: Math.min(width, screen.width), height: Math.min(height, screen.height) }

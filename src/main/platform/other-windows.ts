@@ -25,7 +25,7 @@ function systemWindows(): SystemWindow[] {
   return Window.all()
 }
 
-const tried = <T>(ask: () => T, other: T): T => {
+const valueOrFallback = <T>(ask: () => T, other: T): T => {
   try {
     return ask()
   } catch {
@@ -44,14 +44,14 @@ export function openOtherWindows(
   async function others() {
     const ours = await own()
     return all()
-      .map((window) => ({ window, pid: tried(() => window.pid(), 0) }))
+      .map((window) => ({ window, pid: valueOrFallback(() => window.pid(), 0) }))
       .filter(({ pid }) => !ours.has(pid))
       .map(({ window, pid }) => ({
         window,
         // The process ID is included because the system reuses the numbers of closed windows.
-        id: `${pid}-${tried(() => window.id(), 0)}`,
-        title: tried(() => window.title(), ''),
-        app: tried(() => window.appName(), ''),
+        id: `${pid}-${valueOrFallback(() => window.id(), 0)}`,
+        title: valueOrFallback(() => window.title(), ''),
+        app: valueOrFallback(() => window.appName(), ''),
       }))
   }
   return {

@@ -28,7 +28,7 @@ export async function takePort(userData: string): Promise<LoopbackPort> {
   let answer: http.RequestListener = (...asked) => void waiting.push(asked)
   const file = join(userData, 'port')
   const last = lastPort(file)
-  const { port, servers } = await listenBoth((request, response) => answer(request, response), last)
+  const { port, servers } = await listenOnLoopback((request, response) => answer(request, response), last)
   if (port !== last) {
     try {
       writeFileSync(file, String(port))
@@ -60,7 +60,7 @@ function lastPort(file: string): number {
  * Listens on both loopback addresses, 127.0.0.1 and ::1. The browser tries ::1 first, so another program that listens
  * there would receive the requests.
  */
-async function listenBoth(handler: http.RequestListener, wanted: number) {
+async function listenOnLoopback(handler: http.RequestListener, wanted: number) {
   for (let port = wanted; ; port = 0) {
     const servers: http.Server[] = []
     try {

@@ -17,10 +17,10 @@ import { isObject } from '../../shared/json.ts'
 type Settings = Record<string, unknown>
 
 export function prepareProfile(profile: string, settings: object) {
-  unlock(profile)
+  removeStaleLock(profile)
   const file = join(profile, 'Default/Preferences')
-  const kept = read(file)
-  if (kept && !fill(kept, settings as Settings)) return
+  const kept = readSettings(file)
+  if (kept && !addMissingSettings(kept, settings as Settings)) return
   try {
     mkdirSync(dirname(file), { recursive: true })
     writeFileSync(`${file}.new`, JSON.stringify(kept ?? settings))
@@ -32,7 +32,7 @@ export function prepareProfile(profile: string, settings: object) {
 }
 
 /** Free disk space that the browser needs to start, in bytes. */
-const ENOUGH = 16 * 1024 * 1024
+const MIN_FREE_BYTES = 16 * 1024 * 1024
 
 /**
  * Deletes the browser's caches if the disk is full, because the browser can't start then. Returns false if there is
@@ -42,7 +42,7 @@ const ENOUGH = 16 * 1024 * 1024
 export function makeRoom(profile: string, data: string): boolean {
   try {
     const { bavail, bsize } = statfsSync(profile)
-    if (bavail * bsize >= ENOUGH) return false
+    if (bavail * bsize >= MIN_FREE_BYTES) return false
     const caches =
       process.platform === 'darwin'
         ? join(homedir(), 'Library/Caches')
@@ -64,7 +64,7 @@ export function makeRoom(profile: string, data: string): boolean {
  * device's name, so the browser would believe that another device is using the profile, and never start. `becomeOnly`
  * has already ensured that no other instance uses the folder.
  */
-function unlock(profile: string) {
+function removeStaleLock(profile: string) {
   const lock = join(profile, 'SingletonLock')
   try {
     const holder = readlinkSync(lock)
@@ -78,7 +78,7 @@ function unlock(profile: string) {
  * Reads the profile's settings. Returns null if the file is missing or damaged; the browser would then start with its
  * default settings.
  */
-function read(file: string): Settings | null {
+function readSettings(file: string): Settings | null {
   try {
     const kept: unknown = JSON.parse(readFileSync(file, 'utf8'))
     return isObject(kept) ? kept : null
@@ -88,12 +88,12 @@ function read(file: string): Settings | null {
 }
 
 /** Adds missing settings, for example those that an earlier version didn't have. Returns whether any were missing. */
-function fill(kept: Settings, wanted: Settings): boolean {
+function addMissingSettings(kept: Settings, wanted: Settings): boolean {
   let changed = false
   for (const [name, value] of Object.entries(wanted)) {
     const own = kept[name]
     if (own === undefined) kept[name] = value
-    else if (!isObject(own) || !isObject(value) || !fill(own, value)) continue
+    else if (!isObject(own) || !isObject(value) || !addMissingSettings(own, value)) continue
     changed = true
   }
   return changed

@@ -83,7 +83,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const name = nameOf(request)
-    const url = urlOf(request)
+    const url = parseRequestUrl(request)
     if (name === null || !url) return forbid(request, response, 'a foreign host name')
     if (!hasCookie(request)) {
       // The browser requests its first page before the main process can set the cookie. This request waits for that,
@@ -206,7 +206,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     const found = workspaceFile(pathname)
     if (!found) return refuse(response, 404, 'Not found')
     const file = await open(`${doors.workspace}/${found.path}`)
-    const { size, head } = await begin(file).catch(async (error) => {
+    const { size, head } = await readFileStart(file).catch(async (error) => {
       await file.close()
       throw error
     })
@@ -241,7 +241,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     // A client that disconnects before the response must not end the application.
     socket.on('error', () => socket.destroy())
     const name = nameOf(request)
-    const url = urlOf(request)
+    const url = parseRequestUrl(request)
     const origin = request.headers.origin ?? ''
     const reason =
       name === null || !url
@@ -285,14 +285,14 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
   }
 }
 
-async function begin(file: FileHandle): Promise<{ size: number; head: Uint8Array }> {
+async function readFileStart(file: FileHandle): Promise<{ size: number; head: Uint8Array }> {
   const { size } = await file.stat()
   const { buffer, bytesRead } = await file.read(new Uint8Array(512), 0, 512, 0)
   return { size, head: buffer.subarray(0, bytesRead) }
 }
 
 /** Parses the URL of a request. Returns null if it is invalid, such as "//". */
-function urlOf({ url = '/' }: IncomingMessage): URL | null {
+function parseRequestUrl({ url = '/' }: IncomingMessage): URL | null {
   return URL.canParse(url, 'http://local') ? new URL(url, 'http://local') : null
 }
 

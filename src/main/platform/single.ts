@@ -19,33 +19,33 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /** Maximum length of a socket's path. The operating system rejects longer ones. */
-const LONGEST = 100
+const MAX_SOCKET_PATH = 100
 const HEARD = '…'
 const TAKEN = 'ok'
 /** Age from which a lock is considered to be left over from a crash, in ms. */
-const LOCK_MS = 5000
+const STALE_LOCK_MS = 5000
 /**
  * How often a start tries to get the folder. There are pauses of 50 ms, so that all attempts together take longer than
- * `LOCK_MS`.
+ * `STALE_LOCK_MS`.
  */
-const MOST_ATTEMPTS = 150
+const MAX_ATTEMPTS = 150
 
 /** Returns the path of the socket on which the running instance listens. */
-async function doorOf(userData: string): Promise<string> {
+async function socketPathOf(userData: string): Promise<string> {
   // Load `node:crypto` only when it is needed, because the browser isn't started before this module has loaded.
   const digest = () =>
     process.getBuiltinModule('node:crypto').createHash('sha1').update(userData).digest('hex').slice(0, 16)
   if (process.platform === 'win32') return `\\\\.\\pipe\\mirelo-${digest()}`
   const inside = join(userData, 'instance.sock')
-  if (inside.length <= LONGEST) return inside
+  if (inside.length <= MAX_SOCKET_PATH) return inside
   // The socket must be in a folder that belongs to this user. Otherwise another user could create a socket there first
   // and receive the arguments.
   const folder = join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), `mirelo-${userInfo().uid}`)
-  return join(isOurs(folder) ? folder : await namedFolder(userData), `${digest()}.sock`)
+  return join(isPrivateFolder(folder) ? folder : await findRandomFolder(userData), `${digest()}.sock`)
 }
 
 /** Whether a folder belongs to this user and other users can't access it. Creates the folder if it is missing. */
-function isOurs(folder: string): boolean {
+function isPrivateFolder(folder: string): boolean {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
   } catch {
@@ -60,16 +60,16 @@ function isOurs(folder: string): boolean {
  * Returns another folder for the socket if a different user has already created the usual one. Its name is random, so
  * the file `door` in the data folder stores it.
  */
-async function namedFolder(userData: string): Promise<string> {
+async function findRandomFolder(userData: string): Promise<string> {
   const name = join(userData, 'door')
   const known = () => {
     const folder = existsSync(name) ? readFileSync(name, 'utf8') : ''
-    return folder && existsSync(folder) && isOurs(folder) ? folder : null
+    return folder && existsSync(folder) && isPrivateFolder(folder) ? folder : null
   }
-  for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     const folder =
       known() ??
-      (await alone(name, () => {
+      (await runLocked(name, () => {
         const made = known() ?? mkdtempSync(join(tmpdir(), 'mirelo-'))
         writeFileSync(name, made, { mode: 0o600 })
         return made
@@ -83,7 +83,7 @@ async function namedFolder(userData: string): Promise<string> {
  * Runs a function under a lock, so that only one of several simultaneous starts does it. Returns null after a short
  * pause if another start has the lock.
  */
-async function alone<Result>(place: string, run: () => Result | Promise<Result>): Promise<Result | null> {
+async function runLocked<Result>(place: string, run: () => Result | Promise<Result>): Promise<Result | null> {
   const lock = `${place}.lock`
   try {
     mkdirSync(lock)
@@ -95,7 +95,7 @@ async function alone<Result>(place: string, run: () => Result | Promise<Result>)
     if (code === 'EROFS') throw error
     // After a power failure the clock may be wrong, and the lock's time in the future.
     const age = Math.abs(Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0))
-    if (age > LOCK_MS) rmSync(lock, { recursive: true, force: true })
+    if (age > STALE_LOCK_MS) rmSync(lock, { recursive: true, force: true })
     await sleep(50)
     return null
   }
@@ -110,14 +110,14 @@ async function alone<Result>(place: string, run: () => Result | Promise<Result>)
  * Handles the arguments of a later start. That start ends when the promise resolves. If this instance ends before, the
  * later start becomes the running instance.
  */
-type Take = (args: string[]) => Promise<void> | void
+type HandleArguments = (args: string[]) => Promise<void> | void
 
 export interface Instance {
   /**
    * Sets the function that handles the arguments of later starts. It also receives the arguments of starts that have
    * already happened.
    */
-  listen(run: Take): void
+  listen(run: HandleArguments): void
   end(): void
 }
 
@@ -127,7 +127,7 @@ export interface Instance {
  */
 export async function becomeOnly(userData: string, args: string[]): Promise<Instance | null> {
   try {
-    return await findPlace(userData, args)
+    return await claimDataFolder(userData, args)
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException
     // Users see only this message when they start the application on a read-only disk or with another user's folder.
@@ -136,14 +136,14 @@ export async function becomeOnly(userData: string, args: string[]): Promise<Inst
   }
 }
 
-async function findPlace(userData: string, args: string[]): Promise<Instance | null> {
+async function claimDataFolder(userData: string, args: string[]): Promise<Instance | null> {
   const early: string[][] = []
-  let onSecond: Take = (given) => void early.push(given)
+  let onSecond: HandleArguments = (given) => void early.push(given)
   const waiting = new Set<Socket>()
-  keepToOwner(userData)
-  const door = await doorOf(userData)
-  for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
-    const server = await listen(door, waiting, (given) => onSecond(given))
+  restrictToOwner(userData)
+  const door = await socketPathOf(userData)
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
+    const server = await listenOnSocket(door, waiting, (given) => onSecond(given))
     if (server) {
       return {
         listen(run) {
@@ -157,16 +157,16 @@ async function findPlace(userData: string, args: string[]): Promise<Instance | n
         },
       }
     }
-    const answer = await handOver(door, args)
+    const answer = await sendArguments(door, args)
     if (answer === 'taken') return null
     if (answer === 'silent') break
-    if (answer === 'nobody' && (await clearDoor(door, args))) return null
+    if (answer === 'nobody' && (await removeStaleSocket(door, args))) return null
   }
   throw new Error('Mirelo already runs on this folder and does not answer')
 }
 
 /** Makes the data folder inaccessible to other users of this device, because it contains documents and accounts. */
-function keepToOwner(folder: string) {
+function restrictToOwner(folder: string) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   try {
     chmodSync(folder, 0o700)
@@ -180,16 +180,20 @@ function keepToOwner(folder: string) {
  * Removes the socket that a crash has left. The lock prevents simultaneous starts from removing each other's socket.
  * Returns true if another instance is running and has received the arguments.
  */
-async function clearDoor(door: string, args: string[]): Promise<boolean> {
-  const taken = await alone(door, async () => {
-    const answer = await handOver(door, args)
+async function removeStaleSocket(door: string, args: string[]): Promise<boolean> {
+  const taken = await runLocked(door, async () => {
+    const answer = await sendArguments(door, args)
     if (answer === 'nobody') rmSync(door, { force: true })
     return answer === 'taken'
   })
   return taken ?? false
 }
 
-function listen(door: string, waiting: Set<Socket>, onSecond: Take): Promise<Server | null> {
+function listenOnSocket(
+  door: string,
+  waiting: Set<Socket>,
+  onSecond: HandleArguments,
+): Promise<Server | null> {
   return new Promise((done, fail) => {
     const server = createServer((socket) => {
       let text = ''
@@ -219,7 +223,7 @@ function listen(door: string, waiting: Set<Socket>, onSecond: Take): Promise<Ser
   })
 }
 
-function handOver(door: string, args: string[]): Promise<'taken' | 'left' | 'nobody' | 'silent'> {
+function sendArguments(door: string, args: string[]): Promise<'taken' | 'left' | 'nobody' | 'silent'> {
   return new Promise((done) => {
     const socket = connect(door)
     let reached = false

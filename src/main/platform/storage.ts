@@ -14,7 +14,7 @@ export interface PageStorage {
 }
 
 export function openStorage(path: string): PageStorage {
-  const items = new Map(Object.entries(read(path)))
+  const items = new Map(Object.entries(readItems(path)))
   /** The number of each item's last change. Removed items are included. */
   const changes = new Map<string, number>()
   let change = 0
@@ -64,7 +64,7 @@ export function openStorage(path: string): PageStorage {
   }
 }
 
-function read(path: string): Record<string, string> {
+function readItems(path: string): Record<string, string> {
   try {
     const saved: unknown = JSON.parse(readFileSync(path, 'utf8'))
     if (typeof saved !== 'object' || saved === null) return {}

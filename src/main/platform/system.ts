@@ -8,7 +8,7 @@ import type { System, SystemEvents } from './types.ts'
 type Theme = { dark: boolean; contrast: boolean }
 
 /** If the timer is late by this much, the device was asleep. In ms. */
-const SLEPT_MS = 30_000
+const SLEEP_GAP_MS = 30_000
 const TICK_MS = 10_000
 
 export class DesktopSystem extends Events<SystemEvents> implements System {
@@ -19,7 +19,7 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
   constructor(file: string) {
     super()
     this.#file = file
-    this.#theme = lastTheme(file)
+    this.#theme = readLastTheme(file)
     this.#watchSleep()
   }
 
@@ -49,7 +49,7 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
     let last = Date.now()
     const timer = setInterval(() => {
       const now = Date.now()
-      if (now - last > TICK_MS + SLEPT_MS) this.emit('resume')
+      if (now - last > TICK_MS + SLEEP_GAP_MS) this.emit('resume')
       last = now
     }, TICK_MS)
     timer.unref()
@@ -72,11 +72,11 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
   }
 
   openExternal(url: string) {
-    if (/^(https?|mailto|tel):/i.test(url) && URL.canParse(url)) open(new URL(url).href)
+    if (/^(https?|mailto|tel):/i.test(url) && URL.canParse(url)) openWithSystem(new URL(url).href)
   }
 
   openPath(path: string) {
-    open(path)
+    openWithSystem(path)
   }
 
   async becomeHandler() {
@@ -94,7 +94,7 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
  * Opens a URL or a file with the system's default program. It is passed as an argument and not as part of a command
  * line, so it can't contain commands.
  */
-function open(what: string) {
+function openWithSystem(what: string) {
   const [program, ...args] =
     process.platform === 'darwin'
       ? ['open', what]
@@ -106,7 +106,7 @@ function open(what: string) {
   child.unref()
 }
 
-function lastTheme(file: string): Theme {
+function readLastTheme(file: string): Theme {
   try {
     const saved = JSON.parse(readFileSync(file, 'utf8'))
     return { dark: saved.dark === true, contrast: saved.contrast === true }

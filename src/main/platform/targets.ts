@@ -38,7 +38,7 @@ export interface TargetEvents {
  * WebRTC. It also blocks keyboard shortcuts of the browser, which would reload the whole window, but not those that
  * format text.
  */
-const SHUT_IN = `if (self.origin === 'null') {
+const RESTRICTION_SCRIPT = `if (self.origin === 'null') {
   for (const name of Object.getOwnPropertyNames(self)) if (/^(webkit)?RTC/.test(name)) delete self[name]
   const isBrowserKey = ${isBrowserKey}
   addEventListener('keydown', (event) => {
@@ -47,8 +47,8 @@ const SHUT_IN = `if (self.origin === 'null') {
   })
 }`
 
-/** Runs the script `SHUT_IN` in a frame before the frame's own scripts, and likewise in all frames inside it. */
-function shutIn(browser: Browser, session: string) {
+/** Runs the script `RESTRICTION_SCRIPT` in a frame before the frame's own scripts, and likewise in all frames inside it. */
+function restrictFrame(browser: Browser, session: string) {
   const within = {
     autoAttach: true,
     waitForDebuggerOnStart: true,
@@ -59,7 +59,7 @@ function shutIn(browser: Browser, session: string) {
   }
   const steps: [method: string, params?: object][] = [
     ['Page.enable'],
-    ['Page.addScriptToEvaluateOnNewDocument', { source: SHUT_IN, runImmediately: true }],
+    ['Page.addScriptToEvaluateOnNewDocument', { source: RESTRICTION_SCRIPT, runImmediately: true }],
     ['Target.setAutoAttach', within],
     ['Runtime.runIfWaitingForDebugger'],
   ]
@@ -68,7 +68,7 @@ function shutIn(browser: Browser, session: string) {
 }
 
 /** Resumes a worker that was paused together with its frame, and disconnects from it. */
-function letRun(browser: Browser, session: string, parent: string) {
+function resumeWorker(browser: Browser, session: string, parent: string) {
   browser.send('Runtime.runIfWaitingForDebugger', {}, session).catch(() => {})
   browser.send('Target.detachFromTarget', { sessionId: session }, parent || undefined).catch(() => {})
 }
@@ -84,8 +84,8 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
     browser.send('Target.attachToTarget', { targetId: info.targetId, flatten: true }).catch(() => {})
   })
   browser.on('Target.attachedToTarget', async ({ sessionId, targetInfo: info }: Answer, parent) => {
-    if (info.type === 'worker') return letRun(browser, sessionId, parent)
-    if (info.type === 'iframe') shutIn(browser, sessionId)
+    if (info.type === 'worker') return resumeWorker(browser, sessionId, parent)
+    if (info.type === 'iframe') restrictFrame(browser, sessionId)
     if (byId.has(info.targetId)) return
     const target: Target = { id: info.targetId, type: info.type, url: info.url, session: sessionId }
     // The URL of a frame isn't known yet. The event targetInfoChanged reports it later.
@@ -98,7 +98,7 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
         browser.send('Target.setAutoAttach', attach, sessionId),
         browser.send('Page.enable', {}, sessionId),
         // Older browsers run frames in the same process as their window, so the window's page needs the script.
-        browser.send('Page.addScriptToEvaluateOnNewDocument', { source: SHUT_IN }, sessionId),
+        browser.send('Page.addScriptToEvaluateOnNewDocument', { source: RESTRICTION_SCRIPT }, sessionId),
       ])
       events.page(target)
     } catch {

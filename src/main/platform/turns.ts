@@ -1,7 +1,7 @@
 /** How long to wait for a new page. If it takes longer, it is treated as failed. In ms. */
-const MOST_MS = 5000
+const PAGE_TIMEOUT_MS = 5000
 
-interface Turn {
+interface QueuedInput {
   run: () => void
   /**
    * Whether the input is meant only for the page that is opening. If that page fails to open, the input is discarded.
@@ -14,12 +14,12 @@ interface Turn {
  * who types or draws faster than the device reacts means the new page.
  */
 export class Turns {
-  #waiting: Turn[] = []
+  #waiting: QueuedInput[] = []
   #coming = 0
 
   do(run: () => void, isForPage = false) {
     this.#waiting.push({ run, isForPage })
-    this.#go()
+    this.#runWaiting()
   }
 
   waitFor(page: Promise<unknown>) {
@@ -31,16 +31,16 @@ export class Turns {
       clearTimeout(timer)
       if (!hasCome) this.#waiting = this.#waiting.filter(({ isForPage }) => !isForPage)
       this.#coming--
-      this.#go()
+      this.#runWaiting()
     }
-    const timer = setTimeout(end, MOST_MS, false)
+    const timer = setTimeout(end, PAGE_TIMEOUT_MS, false)
     page.then(
       () => end(true),
       () => end(false),
     )
   }
 
-  #go() {
+  #runWaiting() {
     while (this.#coming === 0 && this.#waiting.length > 0) this.#waiting.shift()!.run()
   }
 }

@@ -16,7 +16,7 @@ import type { BrowserWindow } from './windows.ts'
 const HUNG_TICKS = 2
 const TICK_MS = 4000
 /** Hidden pages are checked only every fourth time, because each check wakes up three processes. */
-const HIDDEN_TICKS = 4
+const HIDDEN_CHECK_INTERVAL = 4
 const MEMORY_PATIENCE_MS = 300
 
 /** Titles of the pages' frames, which screen readers announce. */
@@ -107,7 +107,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     if (this.destroyed) return
     this.query = query
     this.#load = this.#layer.number()
-    this.#drop()
+    this.#disconnect()
     this.#early = []
     this.state = 'loading'
     this.#show()
@@ -119,7 +119,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
 
   /** Returns the page's HTML. It begins with the bridge script and the data that this script needs. */
   document(nonce: string): string {
-    this.#drop()
+    this.#disconnect()
     this.state = 'loading'
     this.loaded = false
     this.#isolation = this.#layer.isolation
@@ -142,18 +142,18 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   accept(socket: WebSocket) {
-    this.#drop()
+    this.#disconnect()
     const line = new SocketLine(socket)
     this.#line = line
     this.#missed = 0
     this.#asked = false
     line.listen((value) => this.#take(line, value as FromBridge))
     line.onClose(() => {
-      if (this.#line === line) this.#drop()
+      if (this.#line === line) this.#disconnect()
     })
   }
 
-  #drop() {
+  #disconnect() {
     this.#line?.close()
     this.#line = null
     for (const done of this.#heard.splice(0)) done()
@@ -180,7 +180,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
       }
       case 'pong':
         for (const done of this.#heard.splice(0)) done()
-        return this.#answered()
+        return this.#handleResponse()
       case 'whole':
         return void this.#window.whenLeft().then(() => this.#window.turns.do(() => this.send({ t: 'whole' })))
       case 'loaded':
@@ -266,7 +266,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   tick(turn: number) {
     if (!this.#line || this.state === 'gone') return
     if (!this.#asked) {
-      if (!this.#place.shown && turn % HIDDEN_TICKS !== 0) return
+      if (!this.#place.shown && turn % HIDDEN_CHECK_INTERVAL !== 0) return
       this.#asked = true
       return this.#line.post({ t: 'ping' } satisfies ToBridge)
     }
@@ -276,7 +276,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.emit('hung')
   }
 
-  #answered() {
+  #handleResponse() {
     this.#asked = false
     this.#missed = 0
     if (this.state !== 'hung') return
@@ -288,21 +288,21 @@ export class BrowserView extends Events<ViewEvents> implements View {
 
   crashed() {
     if (this.destroyed || this.state === 'gone') return
-    this.#drop()
+    this.#disconnect()
     this.state = 'gone'
     this.#show()
     this.emit('gone', { clean: false })
   }
 
   /**
-   * Resolves when all messages that the page has sent so far have arrived, or after `patience` ms. A hung page isn't
+   * Resolves when all messages that the page has sent so far have arrived, or after `timeoutMs` ms. A hung page isn't
    * waited for.
    */
-  heard(patience: number): Promise<void> {
+  heard(timeoutMs: number): Promise<void> {
     if (!this.#line || this.state === 'hung') return Promise.resolve()
     return new Promise((done) => {
       this.#heard.push(done)
-      setTimeout(done, patience).unref()
+      setTimeout(done, timeoutMs).unref()
       this.#line!.post({ t: 'ping' } satisfies ToBridge)
     })
   }
@@ -317,7 +317,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.send({ t: 'focus' })
   }
 
-  #driven(method: string, params: object = {}) {
+  #sendToBrowser(method: string, params: object = {}) {
     const target = this.#layer.targets?.frame(this.id)
     if (!target) return Promise.reject(new Error('The page is gone'))
     return this.#layer.browser!.send(method, params, target.session)
@@ -328,18 +328,20 @@ export class BrowserView extends Events<ViewEvents> implements View {
     // field that isn't focused any more.
     const key = command === 'undo' ? 'Undo' : command === 'redo' ? 'Redo' : 'Unidentified'
     const press = { key, code: '', commands: [command] }
-    this.#driven('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press }).catch(() => {})
-    this.#driven('Input.dispatchKeyEvent', { type: 'keyUp', ...press, commands: [] }).catch(() => {})
+    this.#sendToBrowser('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press }).catch(() => {})
+    this.#sendToBrowser('Input.dispatchKeyEvent', { type: 'keyUp', ...press, commands: [] }).catch(() => {})
   }
 
   kill() {
-    this.#driven('Page.crash').catch(() => {})
+    this.#sendToBrowser('Page.crash').catch(() => {})
   }
 
   async pathOf(number: number): Promise<string> {
-    const { result } = await this.#driven('Runtime.evaluate', { expression: `__fileNumbered(${number})` })
+    const { result } = await this.#sendToBrowser('Runtime.evaluate', {
+      expression: `__fileNumbered(${number})`,
+    })
     if (!result.objectId) return ''
-    const { path } = await this.#driven('DOM.getFileInfo', { objectId: result.objectId })
+    const { path } = await this.#sendToBrowser('DOM.getFileInfo', { objectId: result.objectId })
     return path
   }
 
@@ -367,9 +369,9 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   async #residentMb(): Promise<number | null> {
-    await this.#driven('Performance.enable', { timeDomain: 'timeTicks' })
+    await this.#sendToBrowser('Performance.enable', { timeDomain: 'timeTicks' })
     const [{ metrics }, { processInfo }] = await Promise.all([
-      this.#driven('Performance.getMetrics'),
+      this.#sendToBrowser('Performance.getMetrics'),
       this.#layer.browser!.send('SystemInfo.getProcessInfo'),
     ])
     const time = metrics.find((m: { name: string }) => m.name === 'ProcessTime')?.value as number
@@ -387,7 +389,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   destroy() {
     if (this.destroyed) return
     this.destroyed = true
-    this.#drop()
+    this.#disconnect()
     this.#layer.views.delete(this.id)
     if (this.#window.focusedView === this) this.#window.focusedView = null
     this.#window.tell({ t: 'remove', id: this.id })

@@ -20,7 +20,7 @@ const LEFT_PATIENCE_MS = 1500
  */
 const SETTLED_MS = 200
 
-const boundsFor = ({ x, y, width, height }: Rect) => ({ left: x, top: y, width, height })
+const toBrowserBounds = ({ x, y, width, height }: Rect) => ({ left: x, top: y, width, height })
 
 export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   readonly id: string
@@ -125,12 +125,12 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
         for (const frame of this.#frames()) this.tell({ t: 'frame', frame })
         for (const question of this.#questions.values()) this.tell(question.show)
         this.#layer.system.theme = message.system
-        this.#hostState(message.state)
-        this.#arm()
+        this.#updateState(message.state)
+        this.#simulateGesture()
         this.#greeted = true
         return this.#maybeShown()
       case 'state':
-        return this.#hostState(message.state)
+        return this.#updateState(message.state)
       case 'system':
         this.#layer.system.theme = message.system
         return
@@ -196,9 +196,9 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   attached(target: { id: string; session: string }) {
     this.#target = target.id
     this.session = target.session
-    this.#arm()
-    this.#expectPage(PAGE_PATIENCE_MS)
-    void this.#placeFirst()
+    this.#simulateGesture()
+    this.#reloadUnlessLoaded(PAGE_PATIENCE_MS)
+    void this.#setInitialBounds()
       .catch(() => {})
       .then(() => {
         this.#placed = true
@@ -210,18 +210,18 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
    * Requests the window's page again if it doesn't load in time, because pressing Escape stops it for good. The time
    * limit doubles with each attempt, for slow devices.
    */
-  #expectPage(patience: number) {
+  #reloadUnlessLoaded(patience: number) {
     const timer = setTimeout(() => {
       const { browser } = this.#layer
       if (this.#greeted || this.closed || !browser) return
       const url = `${this.#layer.address('app')}?w=${this.id}`
       browser.send('Page.navigate', { url }, this.session!).catch(() => {})
-      this.#expectPage(patience * 2)
+      this.#reloadUnlessLoaded(patience * 2)
     }, patience)
     timer.unref()
   }
 
-  async #placeFirst() {
+  async #setInitialBounds() {
     const { bounds } = this.#options
     const { send } = this.#layer.browser!
     const { windowId, bounds: now } = await send('Browser.getWindowForTarget', { targetId: this.#target })
@@ -230,13 +230,13 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     if (bounds.x === undefined && !leavesRoom(wanted, screen)) {
       // Maximise the window. Only the system knows the height of its title bar, which isn't included in the browser's
       // figures.
-      await send('Browser.setWindowBounds', { windowId, bounds: boundsFor(within(screen)) })
+      await send('Browser.setWindowBounds', { windowId, bounds: toBrowserBounds(within(screen)) })
       this.state = { ...this.state, maximised: true }
       await send('Browser.setWindowBounds', { windowId, bounds: { windowState: STATES.maximised } })
       return
     }
     const fitted = onScreen(wanted, screen, { placed: bounds.x !== undefined, others })
-    await send('Browser.setWindowBounds', { windowId, bounds: boundsFor(fitted) })
+    await send('Browser.setWindowBounds', { windowId, bounds: toBrowserBounds(fitted) })
     // The size of the title bar and borders is known only once the window is shown. Check its position again then.
     setTimeout(() => void this.#keepOnScreen().catch(() => {}), 2 * SETTLED_MS)
   }
@@ -280,7 +280,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
    * Simulates a click in the page. The browser ignores the `beforeunload` handler of a page without any user input, and
    * would close the window without asking.
    */
-  #arm() {
+  #simulateGesture() {
     if (!this.session) return
     this.#layer
       .browser!.send('Runtime.evaluate', { expression: '1', userGesture: true }, this.session)
@@ -307,7 +307,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   }
 
   async setBounds(to: Rect) {
-    await this.#setBounds(boundsFor(to))
+    await this.#setBounds(toBrowserBounds(to))
   }
 
   async setState(to: 'normal' | 'maximised' | 'minimised' | 'fullScreen') {
@@ -321,10 +321,10 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
    */
   viewFocused(view: BrowserView) {
     this.focusedView = view
-    this.#hostState({ ...this.content, fullScreen: this.state.fullScreen, focused: true })
+    this.#updateState({ ...this.content, fullScreen: this.state.fullScreen, focused: true })
   }
 
-  #hostState(host: HostState) {
+  #updateState(host: HostState) {
     const resized = host.width !== this.content.width || host.height !== this.content.height
     this.content = { width: host.width, height: host.height }
     const changed = host.focused !== this.state.focused || host.fullScreen !== this.state.fullScreen

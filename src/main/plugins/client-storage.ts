@@ -20,7 +20,7 @@ type Data = ReadonlyMap<string, Stored>
  * Matches keys that mark binary data in the file ("$bytes"). If a plugin's own object has such a key, it is stored with
  * an additional "$".
  */
-const TAG = /^\$+bytes$/
+const BYTES_KEY = /^\$+bytes$/
 
 /** Converts a value to the form in which it is stored as JSON, and calculates its size for the quota. */
 export function encodeValue(value: unknown, depth = 0): Stored {
@@ -43,7 +43,7 @@ export function encodeValue(value: unknown, depth = 0): Stored {
     if (each === undefined) return []
     const stored = encodeValue(each, depth + 1)
     size += JSON.stringify(key).length + stored.size + 2
-    return [[TAG.test(key) ? `$${key}` : key, stored.json]]
+    return [[BYTES_KEY.test(key) ? `$${key}` : key, stored.json]]
   })
   return { json: Object.fromEntries(members), size }
 }
@@ -56,7 +56,7 @@ export function decodeValue(stored: unknown): unknown {
   if (members.length === 1 && key === '$bytes' && typeof value === 'string')
     return new Uint8Array(Buffer.from(value, 'base64'))
   return Object.fromEntries(
-    members.map(([name, each]) => [TAG.test(name) ? name.slice(1) : name, decodeValue(each)]),
+    members.map(([name, each]) => [BYTES_KEY.test(name) ? name.slice(1) : name, decodeValue(each)]),
   )
 }
 
@@ -122,7 +122,7 @@ export class ClientStorage {
     const known = this.#data.get(pluginId)
     if (known) return known
     const path = this.#path(pluginId)
-    await this.#clear(path)
+    await this.#deleteUnfinishedWrites(path)
     const found = await readOwn(path)
     const value = found && 'value' in found ? found.value : undefined
     const sound = typeof value === 'object' && value !== null && !Array.isArray(value)
@@ -137,7 +137,7 @@ export class ClientStorage {
   }
 
   /** Deletes the temporary files of writes that were interrupted when the application ended. */
-  async #clear(path: string) {
+  async #deleteUnfinishedWrites(path: string) {
     const files = await readdir(this.#folder).catch(() => [])
     const begun = files.filter((file) => file.startsWith(basename(path)) && file.endsWith('.tmp'))
     for (const file of begun) await rm(join(this.#folder, file), { force: true })

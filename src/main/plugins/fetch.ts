@@ -31,7 +31,7 @@ interface Request {
   body?: string | Uint8Array
 }
 
-function cleanInit(init: unknown): Request {
+function parseRequest(init: unknown): Request {
   const given = (typeof init === 'object' && init !== null ? init : {}) as Record<string, unknown>
   const method = (typeof given.method === 'string' ? given.method : 'GET').toUpperCase()
   if (!METHODS.includes(method)) throw new Error(`fetch: the method ${method.slice(0, 20)} isn't allowed`)
@@ -77,7 +77,7 @@ export async function pluginFetch(
 ): Promise<FetchAnswer> {
   if (typeof address !== 'string' || address.length > 8192) throw new Error('fetch: not a URL')
   if (!URL.canParse(address)) throw new Error(`fetch: "${address.slice(0, 200)}" isn't a URL`)
-  const request = cleanInit(init)
+  const request = parseRequest(init)
   const signal = AbortSignal.timeout(options.timeoutMs ?? TIMEOUT_MS)
   const failed = (error: unknown) => {
     if (signal.aborted) return new Error('fetch: the request timed out')
@@ -87,7 +87,7 @@ export async function pluginFetch(
   for (let hop = 0; ; hop++) {
     if (!/^https?:$/.test(url.protocol) || !domainsAllow(domains, url.href))
       throw new Error(refusedText(url.href))
-    const pinned = await placeOf(url, domains, options).catch((error) => {
+    const pinned = await chooseConnection(url, domains, options).catch((error) => {
       throw failed(error)
     })
     if (pinned === 'refused') throw new Error(refusedText(url.href))
@@ -129,7 +129,7 @@ export async function pluginFetch(
  * network must be listed in the manifest by their local name or IP address. Neither "*" nor a public host name that
  * resolves to a local address is enough.
  */
-async function placeOf(
+async function chooseConnection(
   url: URL,
   domains: readonly string[],
   { ownPort, resolver = systemResolver, proxy = proxyFor }: FetchOptions,
@@ -140,13 +140,13 @@ async function placeOf(
   if (!found) throw new Error(`${hostname} wasn't found`)
   const ours = Number(port) === ownPort && isInside(found.address)
   if (ours) return 'refused'
-  const named = isInside(hostname) ? domainsName(domains, url.href) : namesAddress(domains, url, found)
+  const named = isInside(hostname) ? domainsName(domains, url.href) : allowsLocalAddress(domains, url, found)
   const place = named ? found : await checkedAddress(hostname, resolver, false)
   if (!place) return 'refused'
   return !isInside(place.address) && proxy(url) ? 'proxy' : place
 }
 
-function namesAddress(domains: readonly string[], url: URL, { address, family }: Address): boolean {
+function allowsLocalAddress(domains: readonly string[], url: URL, { address, family }: Address): boolean {
   const direct = new URL(url)
   direct.hostname = family === 6 ? `[${address}]` : address
   return domainsName(domains, url.href) && domainsName(domains, direct.href)

@@ -19,7 +19,7 @@ const MAX_MANIFEST_BYTES = 1024 * 1024
 /**
  * Returns the real path of a file in a plugin's folder. Throws if the path or a symbolic link leads out of that folder.
  */
-async function insideFolder(folder: string, file: string): Promise<string> {
+async function resolveInFolder(folder: string, file: string): Promise<string> {
   const outside = () => new PluginFileError(t('“{file}” isn’t inside the plugin’s folder', { file }))
   if (isAbsolute(file) || file.includes('\0')) throw outside()
   const root = await realpath(folder)
@@ -78,7 +78,7 @@ export const watchedFiles = (manifest: PluginManifest): string[] => [
 
 export async function readBundle(path: string): Promise<PluginBundle> {
   const { manifest } = await loadManifest(path)
-  const read = async (file: string) => readCapped(await insideFolder(dirname(path), file))
+  const read = async (file: string) => readCapped(await resolveInFolder(dirname(path), file))
   const ui: Record<string, string> = {}
   for (const [key, file] of uiFiles(manifest)) ui[key] = await read(file)
   return { manifest, code: await read(manifest.main), ui }

@@ -14,7 +14,7 @@ const RUN_ID = /^[a-z0-9-]{1,60}$/
 const MAX_RUNS = 200
 const MAX_UI_HTML_BYTES = 20 * 1024 * 1024
 
-const texts = (value: unknown): string[] =>
+const stringsOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((each) => typeof each === 'string') : []
 
 /**
@@ -33,8 +33,8 @@ export class PluginRuns {
     if (known && known.owner !== owner) throw new Error('plugins: that run belongs to another view')
     if (!known && this.#runs.size >= MAX_RUNS) throw new Error('plugins: too many plugin runs')
     const domains = effectiveDomains(
-      texts(input.allowedDomains),
-      texts(input.devAllowedDomains),
+      stringsOf(input.allowedDomains),
+      stringsOf(input.devAllowedDomains),
       dev === true,
     )
     const run = { id, owner, domains, html: known?.html ?? null }
@@ -66,22 +66,22 @@ export class PluginRuns {
   }
 
   closeUi(owner: View, id: unknown): void {
-    const run = this.#own(owner, id)
+    const run = this.#findRunOf(owner, id)
     if (run) run.html = null
   }
 
   end(owner: View, id: unknown): void {
-    const run = this.#own(owner, id)
+    const run = this.#findRunOf(owner, id)
     if (run) this.#runs.delete(run.id)
   }
 
-  #own(owner: View, id: unknown): Run | null {
+  #findRunOf(owner: View, id: unknown): Run | null {
     const run = this.#runs.get(String(id))
     return run?.owner === owner ? run : null
   }
 
   ownedBy(owner: View, id: unknown): Run {
-    const run = this.#own(owner, id)
+    const run = this.#findRunOf(owner, id)
     if (!run) throw new Error("plugins: this plugin run isn't registered (plugins:begin-run)")
     return run
   }

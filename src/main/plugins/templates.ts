@@ -9,7 +9,7 @@ interface Template {
   ui?: string
 }
 
-const RECTANGLES = `  const made = []
+const DRAW_RECTANGLES = `  const made = []
   for (let i = 0; i < count; i++) {
     const rectangle = vuzir.createRectangle()
     rectangle.x = i * 150
@@ -20,7 +20,7 @@ const RECTANGLES = `  const made = []
 `
 
 /** Creates the HTML page of a plugin's window, in the application's colours. */
-const page = (body: string, script: string) => `<!doctype html>
+const createWindowPage = (body: string, script: string) => `<!doctype html>
 <html>
   <head>
     <meta charset="utf-8" />
@@ -68,7 +68,7 @@ vuzir.on('selectionchange', () => {
     code: `// Draws five rectangles and is done.
 /** @param {number} count */
 function draw(count) {
-${RECTANGLES}}
+${DRAW_RECTANGLES}}
 
 draw(5)
 vuzir.closePlugin('Drew 5 rectangles')
@@ -86,9 +86,9 @@ vuzir.ui.onmessage = (message) => {
 
 /** @param {number} count */
 function draw(count) {
-${RECTANGLES}}
+${DRAW_RECTANGLES}}
 `,
-    ui: page(
+    ui: createWindowPage(
       `    <p>
       <label>Rectangles <input id="count" type="number" min="1" max="100" value="5" /></label>
     </p>
@@ -114,7 +114,7 @@ function tell() {
 vuzir.on('selectionchange', tell)
 tell()
 `,
-    ui: page(
+    ui: createWindowPage(
       `    <ul id="layers"></ul>`,
       `      onmessage = ({ data }) => {
         const layers = data.pluginMessage.map(({ name, type }) => {

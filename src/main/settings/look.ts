@@ -117,8 +117,8 @@ export class Look {
     return stop
   }
 
-  stepScale(by: 1 | -1): number {
-    return this.setScale(ZOOM_STOPS[ZOOM_STOPS.indexOf(this.#stop) + by] ?? this.#stop)
+  stepScale(step: 1 | -1): number {
+    return this.setScale(ZOOM_STOPS[ZOOM_STOPS.indexOf(this.#stop) + step] ?? this.#stop)
   }
 
   graphicsBackend(): GraphicsBackend {

@@ -41,7 +41,7 @@ export const execute: Exec = (command, args, input = '') =>
     child.stdin.end(input)
   })
 
-function booleanOf(value: unknown): boolean | undefined {
+function parseBoolean(value: unknown): boolean | undefined {
   if (typeof value === 'boolean') return value
   const text = String(value).trim().toLowerCase()
   if (['1', 'true', 'yes'].includes(text)) return true
@@ -57,7 +57,7 @@ export function parsePlistJson(json: string): Values {
   }
   if (typeof given !== 'object' || given === null || Array.isArray(given)) return {}
   const values: Values = {}
-  const disabled = booleanOf(given.DisableUpdater)
+  const disabled = parseBoolean(given.DisableUpdater)
   if (disabled !== undefined) values.DisableUpdater = disabled
   const hosts = given.AllowedOriginHosts
   if (Array.isArray(hosts) && hosts.every((host) => typeof host === 'string'))
@@ -79,7 +79,7 @@ export function parseRegQuery(output: string): Values {
         ? Number.isNaN(number)
           ? undefined
           : number !== 0
-        : booleanOf(data)
+        : parseBoolean(data)
       if (value !== undefined) values.DisableUpdater = value
     } else if (name === 'AllowedOriginHosts') {
       // `reg query` prints the separators of a list as \0.
@@ -139,7 +139,7 @@ export function storeProxyEnv(policy: DesktopPolicy): ProxyEnv {
   const address = (policy.proxyUrl ?? '').trim()
   if (address === '' || address.toLowerCase() === 'direct://') return { env: {}, warning: null }
   if (!/^https?:\/\/[^\s;=]+$/i.test(address)) {
-    const warning = `[policy] ProxyUrl ${masked(address)} isn't an http(s):// proxy: the store's requests go direct`
+    const warning = `[policy] ProxyUrl ${withoutPassword(address)} isn't an http(s):// proxy: the store's requests go direct`
     return { env: {}, warning }
   }
   const env = {
@@ -152,7 +152,7 @@ export function storeProxyEnv(policy: DesktopPolicy): ProxyEnv {
 }
 
 /** Hides the password in a proxy's URL, for the log. */
-const masked = (address: string) => address.replace(/\/\/[^/@]*@/, '//***@')
+const withoutPassword = (address: string) => address.replace(/\/\/[^/@]*@/, '//***@')
 
 export function originAllowed(origin: string, patterns: string[]): boolean {
   if (!URL.canParse(origin)) return false
@@ -188,6 +188,6 @@ export function describePolicy({
   return (
     `[policy] DisableUpdater=${disableUpdater}${from('DisableUpdater')} ` +
     `AllowedOriginHosts=[${allowedOriginHosts.join(', ')}]${from('AllowedOriginHosts')} ` +
-    `ProxyUrl=${proxyUrl === null ? '(system)' : masked(proxyUrl)}${from('ProxyUrl')}`
+    `ProxyUrl=${proxyUrl === null ? '(system)' : withoutPassword(proxyUrl)}${from('ProxyUrl')}`
   )
 }

@@ -53,9 +53,9 @@ export interface ShellSettings {
   githubApp?: string
 }
 
-const KEPT = ['vuzirServer', 'googleFontsServer', 'githubServer', 'githubApp'] as const
+const READ_ONLY_KEYS = ['vuzirServer', 'googleFontsServer', 'githubServer', 'githubApp'] as const
 
-const isAddress = (given: unknown): given is string =>
+const isHttpUrl = (given: unknown): given is string =>
   typeof given === 'string' && /^https?:\/\/[^/\s]/.test(given)
 
 export function sanitizeSettings(saved: unknown): ShellSettings {
@@ -73,16 +73,16 @@ export function sanitizeSettings(saved: unknown): ShellSettings {
   }
   for (const name of ['server', 'lastServer'] as const) {
     const address = given[name]
-    if (isAddress(address)) clean[name] = address
+    if (isHttpUrl(address)) clean[name] = address
   }
   if (typeof given.person === 'string') clean.person = given.person
   const deleted = (Array.isArray(given.deleted) ? given.deleted : []).filter((id) => typeof id === 'string')
   if (deleted.length > 0) clean.deleted = deleted
-  const homes = Object.entries(given.homes ?? {}).filter(([, address]) => isAddress(address))
+  const homes = Object.entries(given.homes ?? {}).filter(([, address]) => isHttpUrl(address))
   if (homes.length > 0) clean.homes = Object.fromEntries(homes)
   const { exportFolder } = given
   if (typeof exportFolder === 'string' && isAbsolute(exportFolder)) clean.exportFolder = exportFolder
-  for (const name of KEPT) {
+  for (const name of READ_ONLY_KEYS) {
     const value = given[name]
     if (typeof value === 'string') clean[name] = value
   }

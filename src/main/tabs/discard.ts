@@ -5,10 +5,10 @@ import { splitPartner, type TabsState } from './state.ts'
 /** A file tab may be unloaded once it hasn't been viewed for this long: two days. */
 export const DISCARD_AFTER_MS = 48 * 60 * 60 * 1000
 const DISCARD_MIN_TABS = 8
-const DISCARD_KEEP_LIVE = 4
+const DISCARD_KEEP_LOADED = 4
 export const DISCARD_SWEEP_MS = 10 * 60 * 1000
 export const DISCARD_IDLE_MS = 30 * 60 * 1000
-const LIVE_AT_START = 3
+const LOADED_AT_START = 3
 const MB_PER_EDITOR = 256
 
 /**
@@ -16,11 +16,11 @@ const MB_PER_EDITOR = 256
  * system would end some of their processes.
  */
 export const mostLive = (memoryMb: number): number =>
-  Math.max(DISCARD_KEEP_LIVE, Math.floor(memoryMb / MB_PER_EDITOR))
+  Math.max(DISCARD_KEEP_LOADED, Math.floor(memoryMb / MB_PER_EDITOR))
 
 /**
  * Returns the ids of tabs to unload now, least recently viewed first. Pinned and visible tabs stay loaded, and at least
- * `DISCARD_KEEP_LIVE` tabs in total.
+ * `DISCARD_KEEP_LOADED` tabs in total.
  */
 export function discardable(state: TabsState, loaded: string[], now: number): string[] {
   if (state.tabs.length < DISCARD_MIN_TABS) return []
@@ -30,7 +30,7 @@ export function discardable(state: TabsState, loaded: string[], now: number): st
     .filter((tab) => tab.id !== state.active && tab !== partner)
     .filter((tab) => now - (tab.viewedAt ?? 0) > DISCARD_AFTER_MS)
     .sort((a, b) => (a.viewedAt ?? 0) - (b.viewedAt ?? 0))
-  return old.slice(0, Math.max(0, loaded.length - DISCARD_KEEP_LIVE)).map((tab) => tab.id)
+  return old.slice(0, Math.max(0, loaded.length - DISCARD_KEEP_LOADED)).map((tab) => tab.id)
 }
 
 /** Returns the ids of file tabs to load in the background after launch, most recently viewed first. */
@@ -40,6 +40,6 @@ export function liveAtStart(state: TabsState, now: number): string[] {
     .filter((tab) => tab.kind === 'file' && tab.id !== state.active)
     .filter((tab) => now - (tab.viewedAt ?? 0) <= DISCARD_AFTER_MS)
     .sort((a, b) => (b.viewedAt ?? 0) - (a.viewedAt ?? 0))
-    .slice(0, LIVE_AT_START - front)
+    .slice(0, LOADED_AT_START - front)
     .map((tab) => tab.id)
 }

@@ -8,14 +8,14 @@ export const FLUSH_TIMEOUT_MS = 10_000
 export type FlushOutcome =
   { ok: true } | { ok: false; error: string; timeout?: false } | { ok: false; timeout: true; works: boolean }
 
-interface Pending {
+interface PendingFlush {
   view: View
   settle: (outcome: FlushOutcome) => void
   /** Whether the page has saved all changes but still has to finish something else, such as an export. */
   works: boolean
 }
 
-const pending = new Map<number, Pending>()
+const pending = new Map<number, PendingFlush>()
 let requests = 0
 
 /**
@@ -42,7 +42,7 @@ export function askFlush(
     const off = (['gone', 'destroyed', 'navigated'] as const).map((event) =>
       view.on(event, () => settle({ ok: true })),
     )
-    const request: Pending = { view, settle, works: false }
+    const request: PendingFlush = { view, settle, works: false }
     pending.set(reqId, request)
     view.push('tab:flush', { reqId, reason })
   })

@@ -4,13 +4,13 @@ import type { View } from '../platform/types.ts'
 export class HomePage {
   #view: View
   #listening = false
-  #waiting: [channel: string, value: unknown][] = []
+  #queue: [channel: string, value: unknown][] = []
 
   constructor(view: View) {
     this.#view = view
     view.on('ready', () => {
       this.#listening = true
-      for (const [channel, value] of this.#waiting.splice(0)) view.push(channel, value)
+      for (const [channel, value] of this.#queue.splice(0)) view.push(channel, value)
     })
     view.on('navigated', () => {
       this.#listening = false
@@ -20,6 +20,6 @@ export class HomePage {
   /** Sends a message immediately, or as soon as the page is listening. */
   tell(channel: string, value: unknown) {
     if (this.#listening) this.#view.push(channel, value)
-    else this.#waiting.push([channel, value])
+    else this.#queue.push([channel, value])
   }
 }

@@ -11,21 +11,21 @@ import { isPageTab, type TabRecord } from './state.ts'
  * Time limit for Home and the tab strip to save before their window closes. They contain no more than a name that is
  * being typed, so the user isn't asked if it can't be saved.
  */
-const NAMES_TIMEOUT_MS = 2000
+const HOME_FLUSH_TIMEOUT_MS = 2000
 /** The longest delay that `setTimeout` supports. Used to wait without a time limit. */
-const ANY_TIME_MS = 2 ** 31 - 1
+const MAX_TIMER_MS = 2 ** 31 - 1
 
 export class Keeping {
   #tabs: TabManager
   /** The latest request to close tabs. Requests run one after another, because each may ask the user questions. */
-  #turn: Promise<unknown> = Promise.resolve()
+  #lastRequest: Promise<unknown> = Promise.resolve()
   /**
    * Set while `closeFront` closes a tab. Resolves with the id of the tab that comes to the front next, or undefined if
    * the user keeps the tab open.
    */
   #closing: Promise<string | undefined> | null = null
-  #sweep: NodeJS.Timeout | undefined
-  #awaySince: number | null = null
+  #sweepTimer: NodeJS.Timeout | undefined
+  #unfocusedSince: number | null = null
   #off = () => {}
 
   constructor(tabs: TabManager) {
@@ -33,29 +33,30 @@ export class Keeping {
   }
 
   start() {
-    this.#sweep = setInterval(() => {
-      if (this.#awaySince === null || Date.now() - this.#awaySince < DISCARD_IDLE_MS) void this.sweep()
+    this.#sweepTimer = setInterval(() => {
+      if (this.#unfocusedSince === null || Date.now() - this.#unfocusedSince < DISCARD_IDLE_MS)
+        void this.sweep()
     }, DISCARD_SWEEP_MS)
-    this.#sweep.unref()
+    this.#sweepTimer.unref()
     this.#off = this.#tabs.ctl.win.on('state', ({ focused }) => {
       if (!focused) {
-        this.#awaySince ??= Date.now()
+        this.#unfocusedSince ??= Date.now()
         return
       }
-      const long = this.#awaySince !== null && Date.now() - this.#awaySince >= DISCARD_IDLE_MS
-      this.#awaySince = null
+      const long = this.#unfocusedSince !== null && Date.now() - this.#unfocusedSince >= DISCARD_IDLE_MS
+      this.#unfocusedSince = null
       if (long) void this.sweep()
     })
   }
 
   destroy() {
-    clearInterval(this.#sweep)
+    clearInterval(this.#sweepTimer)
     this.#off()
   }
 
-  #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const run = this.#turn.then(work)
-    this.#turn = run.catch(() => {})
+  #runInTurn<T>(work: () => Promise<T>): Promise<T> {
+    const run = this.#lastRequest.then(work)
+    this.#lastRequest = run.catch(() => {})
     return run
   }
 
@@ -64,7 +65,7 @@ export class Keeping {
    * result is false.
    */
   close(ids: string[]): Promise<boolean> {
-    return this.#inTurn(async () => {
+    return this.#runInTurn(async () => {
       for (const id of ids) {
         if (!this.#tabs.tab(id)) continue
         if (!(await this.settle(id, 'close'))) return false
@@ -81,7 +82,7 @@ export class Keeping {
    */
   async closeFront(): Promise<void> {
     const last = this.#closing
-    const next = this.#inTurn(async () => {
+    const next = this.#runInTurn(async () => {
       const id = last ? await last : this.#tabs.front?.id
       if (!id || id !== this.#tabs.front?.id || !(await this.settle(id, 'close'))) return undefined
       this.#tabs.dispatch({ type: 'close', ids: [id] })
@@ -95,7 +96,7 @@ export class Keeping {
     }
   }
 
-  #live(id: string): TabRuntime | null {
+  #loadedTab(id: string): TabRuntime | null {
     const tab = this.#tabs.tab(id)
     const runtime = this.#tabs.runtime.get(id)
     return tab && runtime && !runtime.crashed && !isPageTab(tab) ? runtime : null
@@ -104,14 +105,14 @@ export class Keeping {
   /** Saves a tab, and asks the user what to do if that fails. Returns true if the tab may be closed. */
   async settle(id: string, action: 'close' | 'quit'): Promise<boolean> {
     for (;;) {
-      const runtime = this.#live(id)
+      const runtime = this.#loadedTab(id)
       if (!runtime) return true
-      const next = await this.#decide(id, await askFlush(runtime.view, action), action)
+      const next = await this.#resolveOutcome(id, await askFlush(runtime.view, action), action)
       if (next !== 'again') return next === 'go'
     }
   }
 
-  async #decide(
+  async #resolveOutcome(
     id: string,
     outcome: FlushOutcome,
     action: 'close' | 'quit',
@@ -124,9 +125,9 @@ export class Keeping {
     win.focus()
     if (outcome.timeout) {
       const question = new AbortController()
-      const runtime = this.#live(id)
+      const runtime = this.#loadedTab(id)
       // the question is withdrawn if the page finishes saving after all
-      const late = runtime && askFlush(runtime.view, action, ANY_TIME_MS)
+      const late = runtime && askFlush(runtime.view, action, MAX_TIMER_MS)
       void late?.then(() => question.abort())
       const answer = await questions.flushTimeout(
         win,
@@ -135,7 +136,7 @@ export class Keeping {
         outcome.works,
         question.signal,
       )
-      if (question.signal.aborted) return this.#decide(id, await late!, action)
+      if (question.signal.aborted) return this.#resolveOutcome(id, await late!, action)
       return answer === 'go' ? 'go' : 'again'
     }
     const answer = await questions.flushFailed(win, shownTitle(tab), outcome.error, action)
@@ -147,18 +148,18 @@ export class Keeping {
    * one question at a time. Returns false if the user cancels.
    */
   settleAll(action: 'close' | 'quit'): Promise<boolean> {
-    return this.#inTurn(async () => {
+    return this.#runInTurn(async () => {
       const { home, ctl } = this.#tabs
-      await Promise.all([home, ctl.tabbar].map((page) => askFlush(page, action, NAMES_TIMEOUT_MS)))
+      await Promise.all([home, ctl.tabbar].map((page) => askFlush(page, action, HOME_FLUSH_TIMEOUT_MS)))
       const asked = this.#tabs.state.tabs.map(({ id }) => {
-        const runtime = this.#live(id)
+        const runtime = this.#loadedTab(id)
         return {
           id,
           outcome: runtime ? askFlush(runtime.view, action) : Promise.resolve({ ok: true } as const),
         }
       })
       for (const { id, outcome } of asked) {
-        const next = await this.#decide(id, await outcome, action)
+        const next = await this.#resolveOutcome(id, await outcome, action)
         if (next === 'stay' || (next === 'again' && !(await this.settle(id, action)))) return false
       }
       return true
@@ -167,7 +168,7 @@ export class Keeping {
 
   /** Saves all tabs without asking the user anything, for example before the device goes to sleep. */
   async flushQuietly(timeoutMs?: number) {
-    const live = this.#tabs.state.tabs.flatMap(({ id }) => this.#live(id) ?? [])
+    const live = this.#tabs.state.tabs.flatMap(({ id }) => this.#loadedTab(id) ?? [])
     await Promise.all(live.map((runtime) => askFlush(runtime.view, 'hide', timeoutMs)))
   }
 
@@ -192,14 +193,14 @@ export class Keeping {
     const { questions } = this.#tabs.needs
     const answer = await questions.unresponsive(this.#tabs.ctl.win, shownTitle(tab), question.signal)
     if (runtime.hung === question) runtime.hung = null
-    if (answer === 'reload' && !question.signal.aborted) this.#restart(id, runtime)
+    if (answer === 'reload' && !question.signal.aborted) this.#restartProcess(id, runtime)
   }
 
   /**
    * Reloads a page that doesn't respond by ending its process. When the process has ended, the view loads the page
    * again in a new one.
    */
-  #restart(id: string, runtime: TabRuntime) {
+  #restartProcess(id: string, runtime: TabRuntime) {
     if (this.#tabs.runtime.get(id) !== runtime) return
     runtime.restarting = true
     this.#tabs.dispatch({ type: 'status', id, status: 'loading' })
@@ -215,7 +216,7 @@ export class Keeping {
       // an export that takes too long is cancelled by the reload, but edits made during the export are still saved
       if (!outcome.ok && outcome.timeout && outcome.works) outcome = await askFlush(runtime.view, 'hide')
       if (outcome.ok) break
-      if (outcome.timeout) return this.#restart(id, runtime)
+      if (outcome.timeout) return this.#restartProcess(id, runtime)
       const { questions } = this.#tabs.needs
       const answer = await questions.flushFailed(this.#tabs.ctl.win, shownTitle(tab), outcome.error, 'reload')
       if (answer === 'cancel') return
@@ -240,7 +241,7 @@ export class Keeping {
     if (spare && rewrite(spare.query) !== spare.query) spare.load(rewrite(spare.query))
     await Promise.all(
       [...this.#tabs.runtime].map(async ([id, runtime]) => {
-        const live = this.#live(id)
+        const live = this.#loadedTab(id)
         const outcome = live ? await askFlush(live.view, 'reload') : null
         if (outcome && !outcome.ok) return
         if (!runtime.view.destroyed && runtime.view.state !== 'gone') {
@@ -263,7 +264,7 @@ export class Keeping {
     const { windows, platform } = this.#tabs.needs
     const live = () =>
       [...windows.controllers.values()].flatMap(({ tabs }) =>
-        tabs.state.tabs.filter((tab) => tabs.keeping.#live(tab.id)).map((tab) => ({ tabs, tab })),
+        tabs.state.tabs.filter((tab) => tabs.keeping.#loadedTab(tab.id)).map((tab) => ({ tabs, tab })),
       )
     const most = mostLive(platform.system.memoryMb)
     const seen = ({ tab }: { tab: TabRecord }) => tab.viewedAt ?? 0
@@ -278,7 +279,7 @@ export class Keeping {
    * can't be saved.
    */
   async discard(id: string): Promise<boolean> {
-    const runtime = this.#live(id)
+    const runtime = this.#loadedTab(id)
     const viewedAt = this.#tabs.tab(id)?.viewedAt
     const refused = () => {
       const tab = this.#tabs.tab(id)
@@ -288,7 +289,7 @@ export class Keeping {
         tab.status === 'unresponsive' ||
         tab.viewedAt !== viewedAt ||
         this.#tabs.visible.includes(id) ||
-        this.#live(id) !== runtime
+        this.#loadedTab(id) !== runtime
       )
     }
     if (!runtime || refused()) return false

@@ -18,7 +18,7 @@ import type { TabNeeds, TabWindow } from './window.ts'
 
 /** Width of the gap between the two halves of a split view, in pixels. */
 const SPLIT_GAP = 1
-const MOST_OPENS = 10
+const MAX_OPEN_RECORDS = 10
 
 export interface MenuState {
   enabled: Record<string, boolean>
@@ -76,17 +76,17 @@ export class TabManager {
   /** Key of the file in the front tab. */
   #viewed: string | null = null
   readonly needs: TabNeeds
-  #opens: OpenRecord[] = []
+  #openRecords: OpenRecord[] = []
   /**
    * The file that is being opened, and when the user requested it. The tab created next takes over the time, which
    * `debug` reports.
    */
   opening: { at: number; fileKey: string } | null = null
   /** Layers, comments or versions to show once a tab's page is ready, by tab id. */
-  #landing = new Map<string, LinkedPlace>()
+  #pendingPlaces = new Map<string, LinkedPlace>()
   #home: HomePage
   /** The half of a split view that has just received the focus by itself, so that `show` doesn't focus it again. */
-  #hasKeyboard: View | null = null
+  #justFocused: View | null = null
   #off: Off[] = []
 
   constructor(needs: TabNeeds, ctl: TabWindow, state: TabsState, primary: boolean) {
@@ -224,10 +224,10 @@ export class TabManager {
       this.runtime.get(id)!.view.push('tab:visibility', { visible: true })
     }
     if (changed) {
-      this.#noteViewed(front?.fileKey ?? null)
+      this.#recordViews(front?.fileKey ?? null)
       void this.keeping.makeRoom()
     }
-    if (target !== this.#hasKeyboard) target.focus()
+    if (target !== this.#justFocused) target.focus()
     this.applyMenu()
     if (front?.status === 'crashed') void this.keeping.promptCrashed(front.id)
     if (front?.status === 'unresponsive') void this.keeping.promptHung(front.id)
@@ -237,7 +237,7 @@ export class TabManager {
    * Records that files were viewed: the one that leaves the front, and the one that comes to the front. Home shows when
    * a file was last viewed.
    */
-  #noteViewed(fileKey: string | null) {
+  #recordViews(fileKey: string | null) {
     const { store } = this.needs
     const seen = [this.#viewed, fileKey]
     this.#viewed = fileKey
@@ -277,16 +277,16 @@ export class TabManager {
     if (tab.kind === 'file') for (const listener of this.needs.views.onShow) listener(tab.fileKey)
     const attach: TabAttach = { tabId: tab.id, fileKey: tab.fileKey, mode: 'edit' }
     const adopted = tab.kind === 'file' && !background ? this.spare.adopt(attach) : null
-    const view = adopted ?? this.addView(...this.#pageOf(tab))
+    const view = adopted ?? this.addView(...this.#viewArguments(tab))
     const request = this.opening
     this.opening = null
     const at = request?.fileKey === tab.fileKey ? request.at : Date.now()
     const record = { at, fileKey: tab.fileKey, tabId: tab.id, adopted: adopted !== null, view: view.id }
-    this.#opens = [...this.#opens, record].slice(-MOST_OPENS)
+    this.#openRecords = [...this.#openRecords, record].slice(-MAX_OPEN_RECORDS)
     const woken = tab.status === 'discarded'
     const runtime: TabRuntime = { view, crashed: false, woken, hung: null, asking: false, restarting: false }
     this.runtime.set(tab.id, runtime)
-    this.#wire(tab.id, runtime)
+    this.#followView(tab.id, runtime)
     if (woken) {
       this.state = tabsReducer(this.state, { type: 'status', id: tab.id, status: 'loading' })
       this.freed.delete(tab.id)
@@ -294,7 +294,7 @@ export class TabManager {
     return runtime
   }
 
-  #pageOf(tab: TabRecord): ['home' | 'editor', string, string, string | null] {
+  #viewArguments(tab: TabRecord): ['home' | 'editor', string, string, string | null] {
     if (tab.kind === 'new-tab') return ['home', tab.id, 'newtab', null]
     if (tab.kind === 'developer') return ['home', tab.id, 'gallery', null]
     const file = `file=${tab.fileKey}&tab=${tab.id}`
@@ -310,7 +310,7 @@ export class TabManager {
     view.push('tab:attach', attach)
   }
 
-  #wire(id: string, runtime: TabRuntime) {
+  #followView(id: string, runtime: TabRuntime) {
     const { view } = runtime
     const own = () => this.runtime.get(id) === runtime
     const status = (to: TabRecord['status']) => this.dispatch({ type: 'status', id, status: to })
@@ -339,9 +339,9 @@ export class TabManager {
     view.on('focus', () => {
       if (own() && splitPartner(this.state, this.state.active)?.id === id) {
         // focusing the page again would take the focus away for a moment, which cancels a drag that has just begun
-        this.#hasKeyboard = view
+        this.#justFocused = view
         this.dispatch({ type: 'activate', id, at: Date.now() })
-        this.#hasKeyboard = null
+        this.#justFocused = null
       }
     })
     view.on('navigated', () => {
@@ -372,7 +372,7 @@ export class TabManager {
 
   land(id: string, place: LinkedPlace) {
     if (this.tab(id)?.status === 'ready') this.runtime.get(id)?.view.push('tab:navigate', place)
-    else this.#landing.set(id, place)
+    else this.#pendingPlaces.set(id, place)
   }
 
   newTab() {
@@ -418,9 +418,9 @@ export class TabManager {
     if (!id) return
     this.runtime.get(id)!.failed = failed
     this.dispatch({ type: 'report', id, report })
-    const place = this.#landing.get(id)
+    const place = this.#pendingPlaces.get(id)
     if (report.status !== 'ready' || !place) return
-    this.#landing.delete(id)
+    this.#pendingPlaces.delete(id)
     sender.push('tab:navigate', place)
   }
 
@@ -491,13 +491,13 @@ export class TabManager {
       spare: this.spare.view()?.id ?? null,
       spareSince: this.spare.since(),
       spareEnabled: this.spare.enabled,
-      opens: this.#opens,
+      opens: this.#openRecords,
       menu: Object.fromEntries(this.menuStates),
     }
   }
 
   destroy() {
-    this.#noteViewed(null)
+    this.#recordViews(null)
     for (const off of this.#off) off()
     this.keeping.destroy()
     this.spare.destroy()

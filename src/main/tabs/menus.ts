@@ -22,7 +22,7 @@ const canSplit = (tab: TabRecord, front: TabRecord | undefined) =>
   [tab, front].every((one) => !one.pinned && !one.splitWith && !isPageTab(one))
 
 /** Creates menu entries, and stores by entry id which function each one runs. */
-class Actions {
+class MenuActions {
   readonly runs = new Map<string, () => void>()
   item(label: string, run: () => void, more: MenuItem = {}): MenuItem {
     const id = String(this.runs.size)
@@ -35,8 +35,8 @@ class Actions {
  * Shows a menu, and runs the function of the chosen entry. `x` and `y` are in CSS pixels of the tab strip, which may be
  * zoomed.
  */
-async function popup(tabs: TabManager, build: (actions: Actions) => MenuItem[], x: number, y: number) {
-  const actions = new Actions()
+async function showMenu(tabs: TabManager, build: (actions: MenuActions) => MenuItem[], x: number, y: number) {
+  const actions = new MenuActions()
   const items = build(actions)
   if (items.length === 0) return
   tabs.ctl.preview.hide()
@@ -47,9 +47,9 @@ async function popup(tabs: TabManager, build: (actions: Actions) => MenuItem[], 
 }
 
 export const contextMenu = (tabs: TabManager, tabId: string, x: number, y: number) =>
-  popup(tabs, (actions) => contextItems(tabs, actions, tabId), x, y)
+  showMenu(tabs, (actions) => tabMenuItems(tabs, actions, tabId), x, y)
 
-function contextItems(tabs: TabManager, actions: Actions, tabId: string): MenuItem[] {
+function tabMenuItems(tabs: TabManager, actions: MenuActions, tabId: string): MenuItem[] {
   const copyLink: MenuItem = { label: t('Copy Link'), accelerator: 'CmdOrCtrl+L', enabled: false }
   if (tabId === HOME) {
     return [copyLink, SEPARATOR, actions.item(t('Reload'), () => tabs.home.reload())]
@@ -105,7 +105,7 @@ function renameFile(tabs: TabManager, tabId: string) {
   })
 }
 
-function groupItems(tabs: TabManager, actions: Actions, tab: TabRecord): MenuItem[] {
+function groupItems(tabs: TabManager, actions: MenuActions, tab: TabRecord): MenuItem[] {
   if (tab.pinned) return []
   if (tab.groupId) {
     return [
@@ -126,7 +126,7 @@ function groupItems(tabs: TabManager, actions: Actions, tab: TabRecord): MenuIte
   ]
 }
 
-function windowItems(tabs: TabManager, actions: Actions, tab: TabRecord): MenuItem[] {
+function windowItems(tabs: TabManager, actions: MenuActions, tab: TabRecord): MenuItem[] {
   if (tab.splitWith) return []
   const others = [...tabs.needs.windows.controllers.values()].filter((window) => window !== tabs.ctl)
   if (others.length === 0) {
@@ -146,7 +146,7 @@ function windowItems(tabs: TabManager, actions: Actions, tab: TabRecord): MenuIt
   ]
 }
 
-function splitItems(tabs: TabManager, actions: Actions, tab: TabRecord): MenuItem[] {
+function splitItems(tabs: TabManager, actions: MenuActions, tab: TabRecord): MenuItem[] {
   if (splitPartner(tabs.state, tab.id)) {
     return [actions.item(t('Separate Tabs'), () => tabs.dispatch({ type: 'unsplit', id: tab.id }))]
   }
@@ -158,7 +158,7 @@ function splitItems(tabs: TabManager, actions: Actions, tab: TabRecord): MenuIte
 }
 
 export const groupMenu = (tabs: TabManager, groupId: string, x: number, y: number) =>
-  popup(
+  showMenu(
     tabs,
     (actions) => {
       const group = groupsOf(tabs.state).find(({ id }) => id === groupId)
@@ -188,9 +188,9 @@ export const groupMenu = (tabs: TabManager, groupId: string, x: number, y: numbe
   )
 
 export const listMenu = (tabs: TabManager, x: number, y: number) =>
-  popup(tabs, (actions) => listItems(tabs, actions), x, y)
+  showMenu(tabs, (actions) => tabListItems(tabs, actions), x, y)
 
-function listItems(tabs: TabManager, actions: Actions): MenuItem[] {
+function tabListItems(tabs: TabManager, actions: MenuActions): MenuItem[] {
   const { tabs: own, active } = tabs.state
   const closed = recentlyClosed(tabs)
   if (own.length === 0 && tabs.state.closed.length === 0) {

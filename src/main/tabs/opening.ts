@@ -5,7 +5,7 @@ import { HOME } from '../../shared/tabs.ts'
 import type { TabManager } from './manager.ts'
 import { type ClosedTab, sameTab } from './state.ts'
 
-const MOST_REOPENS = 20
+const MAX_REOPEN_TRIES = 20
 
 export interface OpenRequest {
   fileKey: string
@@ -28,12 +28,13 @@ export function openFile(
   tabs: TabManager,
   request: OpenRequest,
   requestedAt = Date.now(),
-  replace?: string,
+  replacedTabId?: string,
 ): OpenedTab {
   const { fileKey, title, background = false, place, unasked = false } = request
   const other = tabs.elsewhere(fileKey)
   if (other) {
-    if (replace && tabs.tab(replace)?.kind === 'new-tab') tabs.dispatch({ type: 'close', ids: [replace] })
+    if (replacedTabId && tabs.tab(replacedTabId)?.kind === 'new-tab')
+      tabs.dispatch({ type: 'close', ids: [replacedTabId] })
     if (!background && unasked) other.tabs.dispatch({ type: 'activate', id: other.tab.id, at: requestedAt })
     else if (!background) other.tabs.bringForward(other.tab.id)
     if (place) other.tabs.land(other.tab.id, place)
@@ -42,7 +43,7 @@ export function openFile(
   const find = () => tabs.state.tabs.find((tab) => sameTab(tab, { kind: 'file', fileKey }))
   const existing = find() !== undefined
   tabs.opening = { at: requestedAt, fileKey }
-  tabs.dispatch({ type: 'open', fileKey, title, background, replace, at: Date.now() })
+  tabs.dispatch({ type: 'open', fileKey, title, background, replace: replacedTabId, at: Date.now() })
   const tab = find()
   if (!tab) return { tabId: HOME, existing }
   if (place) tabs.land(tab.id, place)
@@ -85,23 +86,23 @@ export async function newFile(
 export const recentlyClosed = (tabs: TabManager | undefined): ClosedTab[] =>
   tabs?.state.closed.filter(({ kind, fileKey }) => kind !== 'file' || !tabs.elsewhere(fileKey)) ?? []
 
-const reopening = new WeakMap<TabManager, Promise<void>>()
+const lastReopen = new WeakMap<TabManager, Promise<void>>()
 
 /**
  * Reopens the most recently closed tab whose file still exists. Repeated calls run one after another, so that each
  * reopens a different tab.
  */
 export function reopen(tabs: TabManager): Promise<void> {
-  const next = (reopening.get(tabs) ?? Promise.resolve()).then(() => reopenLast(tabs))
-  reopening.set(
+  const next = (lastReopen.get(tabs) ?? Promise.resolve()).then(() => reopenNow(tabs))
+  lastReopen.set(
     tabs,
     next.catch(() => {}),
   )
   return next
 }
 
-async function reopenLast(tabs: TabManager) {
-  for (let tries = 0; tries < MOST_REOPENS; tries++) {
+async function reopenNow(tabs: TabManager) {
+  for (let tries = 0; tries < MAX_REOPEN_TRIES; tries++) {
     const newest = tabs.state.closed[0]
     if (!newest) return
     if (newest.fileKey && (await tabs.files.state(newest.fileKey)) === 'gone') {
@@ -109,12 +110,12 @@ async function reopenLast(tabs: TabManager) {
       continue
     }
     if (newest !== tabs.state.closed[0]) return
-    if (showElsewhere(tabs, newest)) return
+    if (showInOtherWindow(tabs, newest)) return
     return tabs.dispatch({ type: 'reopen', at: Date.now() })
   }
 }
 
-function showElsewhere(tabs: TabManager, closed: ClosedTab): boolean {
+function showInOtherWindow(tabs: TabManager, closed: ClosedTab): boolean {
   const other = closed.kind === 'file' ? tabs.elsewhere(closed.fileKey) : undefined
   if (!other) return false
   tabs.dispatch({ type: 'forget-closed', fileKey: closed.fileKey })
@@ -126,5 +127,5 @@ export async function reopenClosed(tabs: TabManager, closed: ClosedTab) {
   if (closed.fileKey && (await tabs.files.state(closed.fileKey)) === 'gone') {
     return tabs.dispatch({ type: 'drop-file', fileKey: closed.fileKey })
   }
-  if (!showElsewhere(tabs, closed)) tabs.dispatch({ type: 'open', ...closed, at: Date.now() })
+  if (!showInOtherWindow(tabs, closed)) tabs.dispatch({ type: 'open', ...closed, at: Date.now() })
 }

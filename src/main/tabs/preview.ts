@@ -12,7 +12,7 @@ import type { TabNeeds, TabWindow } from './window.ts'
 const PREVIEW_SIZE = { width: 260, height: 260 }
 
 /** Builds the content of a tab's preview card. Returns null if the tab has no card. */
-async function previewOf(
+async function buildPreviewCard(
   tabs: TabManager,
   tabId: string,
   immediate: boolean,
@@ -44,11 +44,11 @@ export class TabPreviewView {
   view: View | null = null
   #needs: Pick<TabNeeds, 'look' | 'views'>
   #ctl: TabWindow
-  #showing: string | null = null
+  #shownTabId: string | null = null
   /** Increased by every hover and hide. A card that was requested before the latest one is ignored. */
-  #turn = 0
+  #hoverCount = 0
   #listening = false
-  #waiting: TabPreviewCard | null | undefined
+  #pendingCard: TabPreviewCard | null | undefined
   #x = 0
 
   constructor(needs: Pick<TabNeeds, 'look' | 'views'>, ctl: TabWindow) {
@@ -57,16 +57,16 @@ export class TabPreviewView {
   }
 
   async hover(tabId: string | null, x: number, keyboard: boolean) {
-    const turn = ++this.#turn
+    const turn = ++this.#hoverCount
     if (!tabId) return this.hide()
-    const card = await previewOf(this.#ctl.tabs, tabId, keyboard || this.#showing !== null)
-    if (turn !== this.#turn || this.#ctl.closed) return
+    const card = await buildPreviewCard(this.#ctl.tabs, tabId, keyboard || this.#shownTabId !== null)
+    if (turn !== this.#hoverCount || this.#ctl.closed) return
     if (!card) return this.hide()
     const view = this.view && !this.view.destroyed ? this.view : this.#make()
     this.#x = x
     this.#place(view, x, this.#listening)
     this.#send(card)
-    this.#showing = card.tabId
+    this.#shownTabId = card.tabId
   }
 
   #make(): View {
@@ -80,10 +80,10 @@ export class TabPreviewView {
     view.on('gone', () => view.destroy())
     view.on('ready', () => {
       this.#listening = true
-      if (this.#waiting !== undefined) tell([view], tabCalls, 'onPreview', this.#waiting)
-      this.#waiting = undefined
+      if (this.#pendingCard !== undefined) tell([view], tabCalls, 'onPreview', this.#pendingCard)
+      this.#pendingCard = undefined
       // shown only now, because an unpainted view would cover the page with a white rectangle
-      if (this.#showing !== null) this.#place(view, this.#x, true)
+      if (this.#shownTabId !== null) this.#place(view, this.#x, true)
     })
     return view
   }
@@ -99,19 +99,19 @@ export class TabPreviewView {
 
   #send(card: TabPreviewCard | null) {
     if (this.#listening && this.view) tell([this.view], tabCalls, 'onPreview', card)
-    else this.#waiting = card
+    else this.#pendingCard = card
   }
 
   hide() {
-    this.#turn++
-    if (this.#showing === null || !this.view) return
-    this.#showing = null
+    this.#hoverCount++
+    if (this.#shownTabId === null || !this.view) return
+    this.#shownTabId = null
     this.#send(null)
     this.#place(this.view, 0, false)
   }
 
   destroy() {
-    this.#turn++
+    this.#hoverCount++
     this.view?.destroy()
   }
 }

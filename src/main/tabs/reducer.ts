@@ -52,11 +52,11 @@ export type TabAction =
  */
 export function tabsReducer(state: TabsState, action: TabAction): TabsState {
   const next = reduce(state, action)
-  return next === state ? state : arrange(forgetOpen(next))
+  return next === state ? state : arrange(forgetReopened(next))
 }
 
 /** Removes tabs that are open again from the list of recently closed tabs. */
-function forgetOpen(state: TabsState): TabsState {
+function forgetReopened(state: TabsState): TabsState {
   const closed = state.closed.filter((entry) => !state.tabs.some((tab) => sameTab(tab, entry)))
   return closed.length === state.closed.length ? state : { ...state, closed }
 }
@@ -64,25 +64,25 @@ function forgetOpen(state: TabsState): TabsState {
 function reduce(state: TabsState, action: TabAction): TabsState {
   switch (action.type) {
     case 'open':
-      return open(state, action)
+      return openTab(state, action)
     case 'activate':
-      return activate(state, action.id, action.at)
+      return activateTab(state, action.id, action.at)
     case 'status':
-      return change(state, [action.id], { status: action.status })
+      return setTabFields(state, [action.id], { status: action.status })
     case 'report': {
       const { title, status } = action.report
-      return change(state, [action.id], { ...(title ? { title } : {}), ...(status ? { status } : {}) })
+      return setTabFields(state, [action.id], { ...(title ? { title } : {}), ...(status ? { status } : {}) })
     }
     case 'retitle-file': {
       const ids = state.tabs
         .filter((tab) => tab.fileKey === action.fileKey && tab.fileKey !== '')
         .map((t) => t.id)
-      return change(state, ids, { title: action.title })
+      return setTabFields(state, ids, { title: action.title })
     }
     case 'close':
-      return remove(state, action.ids, true)
+      return removeTabs(state, action.ids, true)
     case 'detach':
-      return remove(state, action.ids, false)
+      return removeTabs(state, action.ids, false)
     case 'adopt': {
       const own = new Set(state.tabs.map((tab) => tab.id))
       // groups and split views of the other window don't move along
@@ -90,29 +90,29 @@ function reduce(state: TabsState, action: TabAction): TabsState {
         own.has(tab.id) ? { ...tab, id: newTabId() } : tab,
       )
       const last = tabs.at(-1)
-      return last ? activate({ ...state, tabs: [...state.tabs, ...tabs] }, last.id, action.at) : state
+      return last ? activateTab({ ...state, tabs: [...state.tabs, ...tabs] }, last.id, action.at) : state
     }
     case 'drop-file': {
       const ids = state.tabs.filter((tab) => tab.fileKey === action.fileKey).map((tab) => tab.id)
-      return forget(remove(state, ids, false), action.fileKey)
+      return forgetClosedFile(removeTabs(state, ids, false), action.fileKey)
     }
     case 'forget-closed':
-      return forget(state, action.fileKey)
+      return forgetClosedFile(state, action.fileKey)
     case 'reopen': {
       const [newest, ...closed] = state.closed
-      return newest ? open({ ...state, closed }, { type: 'open', ...newest, at: action.at }) : state
+      return newest ? openTab({ ...state, closed }, { type: 'open', ...newest, at: action.at }) : state
     }
     case 'pin':
-      return changeEach(state, [action.id], ({ pinned, ...tab }) =>
+      return updateTabs(state, [action.id], ({ pinned, ...tab }) =>
         action.pinned ? { ...tab, pinned: true } : tab,
       )
     case 'move':
-      return move(state, action.id, action.index)
+      return moveTab(state, action.id, action.index)
     case 'group-add':
       return addToGroup(state, action.ids, action.groupId)
     case 'group-remove':
       // both halves of a split view leave the group together
-      return changeEach(state, withPartners(state, action.ids), ({ groupId, ...tab }) => tab)
+      return updateTabs(state, addSplitPartners(state, action.ids), ({ groupId, ...tab }) => tab)
     case 'group-set': {
       const groups = groupsOf(state).map((group) => {
         if (group.id !== action.groupId) return group
@@ -124,20 +124,20 @@ function reduce(state: TabsState, action: TabAction): TabsState {
     }
     case 'ungroup': {
       const ids = state.tabs.filter((tab) => tab.groupId === action.groupId).map((tab) => tab.id)
-      return changeEach(state, ids, ({ groupId, ...tab }) => tab)
+      return updateTabs(state, ids, ({ groupId, ...tab }) => tab)
     }
     case 'split':
-      return split(state, action.id, action.with)
+      return splitTabs(state, action.id, action.with)
     case 'unsplit':
-      return changeEach(state, withPartners(state, [action.id]), ({ splitWith, ...tab }) => tab)
+      return updateTabs(state, addSplitPartners(state, [action.id]), ({ splitWith, ...tab }) => tab)
   }
 }
 
-function changeEach(state: TabsState, ids: string[], to: (tab: TabRecord) => TabRecord): TabsState {
+function updateTabs(state: TabsState, ids: string[], update: (tab: TabRecord) => TabRecord): TabsState {
   let changed = false
   const tabs = state.tabs.map((tab) => {
     if (!ids.includes(tab.id)) return tab
-    const next = to(tab)
+    const next = update(tab)
     if (JSON.stringify(next) === JSON.stringify(tab)) return tab
     changed = true
     return next
@@ -145,20 +145,20 @@ function changeEach(state: TabsState, ids: string[], to: (tab: TabRecord) => Tab
   return changed ? { ...state, tabs } : state
 }
 
-const change = (state: TabsState, ids: string[], fields: Partial<TabRecord>) =>
-  changeEach(state, ids, (tab) => ({ ...tab, ...fields }))
+const setTabFields = (state: TabsState, ids: string[], fields: Partial<TabRecord>) =>
+  updateTabs(state, ids, (tab) => ({ ...tab, ...fields }))
 
-const withPartners = (state: TabsState, ids: string[]) =>
+const addSplitPartners = (state: TabsState, ids: string[]) =>
   state.tabs.filter((tab) => ids.includes(tab.id) || ids.includes(tab.splitWith ?? '')).map((tab) => tab.id)
 
-function activate(state: TabsState, id: string, at: number): TabsState {
+function activateTab(state: TabsState, id: string, at: number): TabsState {
   if (id === HOME) return state.active === HOME ? state : { ...state, active: HOME }
   if (!state.tabs.some((tab) => tab.id === id)) return state
-  const seen = change(state, [id], { viewedAt: at })
+  const seen = setTabFields(state, [id], { viewedAt: at })
   return seen.active === id ? seen : { ...seen, active: id }
 }
 
-function open(state: TabsState, action: Extract<TabAction, { type: 'open' }>): TabsState {
+function openTab(state: TabsState, action: Extract<TabAction, { type: 'open' }>): TabsState {
   const { kind = 'file', fileKey, title, background, replace, pageId, startNodeId, at } = action
   const wanted = { kind, fileKey, ...placeOf({ kind, pageId, startNodeId }) }
   // a tab that opens in the background doesn't replace the new-tab page that the user is looking at
@@ -167,8 +167,8 @@ function open(state: TabsState, action: Extract<TabAction, { type: 'open' }>): T
     : state.tabs.find((tab) => tab.id === replace && tab.kind === 'new-tab')
   const known = state.tabs.find((tab) => sameTab(tab, wanted))
   if (known) {
-    const left = giving ? remove(state, [giving.id], false) : state
-    return background ? left : activate(left, known.id, at)
+    const left = giving ? removeTabs(state, [giving.id], false) : state
+    return background ? left : activateTab(left, known.id, at)
   }
   const tab: TabRecord = {
     id: newTabId(),
@@ -188,10 +188,10 @@ function open(state: TabsState, action: Extract<TabAction, { type: 'open' }>): T
     tabs = state.tabs.toSpliced(index, 0, tab)
   }
   const next = { ...state, tabs }
-  return background ? next : activate(next, tab.id, at)
+  return background ? next : activateTab(next, tab.id, at)
 }
 
-function remove(state: TabsState, ids: string[], remember: boolean): TabsState {
+function removeTabs(state: TabsState, ids: string[], remember: boolean): TabsState {
   const leaving = state.tabs.filter((tab) => ids.includes(tab.id))
   if (leaving.length === 0) return state
   const tabs = state.tabs.filter((tab) => !leaving.includes(tab))
@@ -206,7 +206,7 @@ function remove(state: TabsState, ids: string[], remember: boolean): TabsState {
     closed: history.length > 0 ? [...history.reverse(), ...state.closed].slice(0, MAX_CLOSED) : state.closed,
   }
   return leaving.some((tab) => tab.id === state.active)
-    ? { ...next, active: successor(state, leaving) }
+    ? { ...next, active: nextFrontTab(state, leaving) }
     : next
 }
 
@@ -214,7 +214,7 @@ function remove(state: TabsState, ids: string[], remember: boolean): TabsState {
  * Returns the id of the tab to show after the front tab was closed: its split partner, else the file that a prototype
  * belongs to, else the next tab to the right, else the nearest one to the left, else Home.
  */
-function successor(state: TabsState, leaving: TabRecord[]): string {
+function nextFrontTab(state: TabsState, leaving: TabRecord[]): string {
   const index = state.tabs.findIndex((tab) => tab.id === state.active)
   const front = state.tabs[index]
   const partner = state.tabs.filter((tab) => tab.id === front?.splitWith)
@@ -228,7 +228,7 @@ function successor(state: TabsState, leaving: TabRecord[]): string {
   return next?.id ?? HOME
 }
 
-function forget(state: TabsState, fileKey: string): TabsState {
+function forgetClosedFile(state: TabsState, fileKey: string): TabsState {
   const closed = state.closed.filter((tab) => tab.fileKey !== fileKey)
   return closed.length === state.closed.length ? state : { ...state, closed }
 }
@@ -237,7 +237,7 @@ function forget(state: TabsState, fileKey: string): TabsState {
  * Moves a tab to another position. A tab dropped between two tabs of a group joins the group; a tab dragged out of its
  * group leaves it.
  */
-function move(state: TabsState, id: string, index: number): TabsState {
+function moveTab(state: TabsState, id: string, index: number): TabsState {
   const from = state.tabs.findIndex((tab) => tab.id === id)
   const tab = state.tabs[from]
   if (!tab || !Number.isInteger(index)) return state
@@ -261,19 +261,19 @@ function move(state: TabsState, id: string, index: number): TabsState {
 }
 
 function addToGroup(state: TabsState, ids: string[], groupId: string): TabsState {
-  const members = withPartners(state, ids)
+  const members = addSplitPartners(state, ids)
   if (members.length === 0) return state
   const groups = groupsOf(state)
-  if (groups.some((group) => group.id === groupId)) return change(state, members, { groupId })
+  if (groups.some((group) => group.id === groupId)) return setTabFields(state, members, { groupId })
   const taken = new Set(groups.map((group) => group.number))
   let number = 1
   while (taken.has(number)) number++
   const color = GROUP_COLORS[(number - 1) % GROUP_COLORS.length]!
   const group = { id: groupId, number, name: '', color }
-  return { ...change(state, members, { groupId }), groups: [...groups, group] }
+  return { ...setTabFields(state, members, { groupId }), groups: [...groups, group] }
 }
 
-function split(state: TabsState, id: string, other: string): TabsState {
+function splitTabs(state: TabsState, id: string, other: string): TabsState {
   const both = [id, other].map((one) => state.tabs.find((tab) => tab.id === one))
   if (id === other || both.some((tab) => !tab || tab.pinned)) return state
   const tabs = state.tabs.map((tab) => {

@@ -38,10 +38,10 @@ export class SpareEditor {
     this.#timer = undefined
     if (this.#destroyed || this.#spare) return
     const view = this.#host.create()
-    this.#spare = { view, since: Date.now(), unwatch: view.on('gone', () => this.#died(view)) }
+    this.#spare = { view, since: Date.now(), unwatch: view.on('gone', () => this.#handleCrash(view)) }
   }
 
-  #died(view: View) {
+  #handleCrash(view: View) {
     if (this.#spare?.view !== view) return
     this.#spare = null
     view.destroy()

@@ -79,7 +79,7 @@ export function splitPartner(state: TabsState, id: string): TabRecord | undefine
   return other && other.splitWith === id && !other.pinned && !tab.pinned ? other : undefined
 }
 
-const without = <K extends keyof TabRecord>(tab: TabRecord, key: K): TabRecord => {
+const withoutField = <K extends keyof TabRecord>(tab: TabRecord, key: K): TabRecord => {
   const { [key]: _, ...rest } = tab
   return rest as TabRecord
 }
@@ -92,9 +92,9 @@ export function arrange(state: TabsState): TabsState {
   const groupIds = new Set(groupsOf(state).map((group) => group.id))
   let tabs = state.tabs.map((tab) => {
     let next = tab
-    if (tab.splitWith !== undefined && !splitPartner(state, tab.id)) next = without(next, 'splitWith')
+    if (tab.splitWith !== undefined && !splitPartner(state, tab.id)) next = withoutField(next, 'splitWith')
     if (tab.groupId !== undefined && (tab.pinned || !groupIds.has(tab.groupId)))
-      next = without(next, 'groupId')
+      next = withoutField(next, 'groupId')
     return next
   })
 
@@ -104,7 +104,7 @@ export function arrange(state: TabsState): TabsState {
     const first = tab.splitWith === undefined ? undefined : seen.get(tab.splitWith)
     let next = tab
     if (first && first.groupId !== tab.groupId) {
-      next = first.groupId === undefined ? without(tab, 'groupId') : { ...tab, groupId: first.groupId }
+      next = first.groupId === undefined ? withoutField(tab, 'groupId') : { ...tab, groupId: first.groupId }
     }
     seen.set(tab.id, next)
     return next

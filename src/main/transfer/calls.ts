@@ -15,9 +15,9 @@ import {
 } from './transfer.ts'
 
 const PAGES: Role[] = ['editor', 'home']
-const MOST_ASSET_BYTES = 2 ** 32
-const MOST_SNAPSHOT_BYTES = 2 ** 30
-const MOST_PAGES = 1000
+const MAX_EXPORT_BYTES = 2 ** 32
+const MAX_SNAPSHOT_BYTES = 2 ** 30
+const MAX_PAGES = 1000
 
 export interface FileNeeds extends TransferNeeds {
   platform: Platform
@@ -39,10 +39,10 @@ export function serveFiles(needs: FileNeeds): void {
     exportPreview({ fileKey, snapshot, options }, view) {
       const name = 'files:exportPreview'
       if (!isFileKey(fileKey)) return refuse(name, 'not a file key')
-      if (snapshot.byteLength === 0 || snapshot.byteLength > MOST_SNAPSHOT_BYTES)
+      if (snapshot.byteLength === 0 || snapshot.byteLength > MAX_SNAPSHOT_BYTES)
         return refuse(name, 'not a snapshot')
       const pageIds = Array.isArray(options.pageIds)
-        ? options.pageIds.filter((id) => str(id, 64)).slice(0, MOST_PAGES)
+        ? options.pageIds.filter((id) => str(id, 64)).slice(0, MAX_PAGES)
         : ('all' as const)
       const wanted = { pageIds, inspect: options.inspect !== false, export: options.export !== false }
       return exportPreview(needs, windows.need(view).tabs, fileKey, snapshot, wanted)
@@ -65,7 +65,7 @@ export function serveFiles(needs: FileNeeds): void {
       if (!str(file?.name, 2000) || !Number.isSafeInteger(size) || size < 0) return refuse(name, 'not a file')
       bytes += size
     }
-    if (bytes > MOST_ASSET_BYTES) return refuse(name, 'too large')
+    if (bytes > MAX_EXPORT_BYTES) return refuse(name, 'too large')
     return single ? exportOneAsset(needs, view.window, files[0]) : planAssets(needs, view, files)
   })
   channels.handle(

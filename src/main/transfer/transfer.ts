@@ -25,10 +25,10 @@ export interface TransferNeeds {
   settings: Settings
 }
 
-const FIG = () => [{ name: t('Vuzir files'), extensions: ['fig'] }]
-const MOST_IMPORTS = 200
+const figFilters = () => [{ name: t('Vuzir files'), extensions: ['fig'] }]
+const MAX_IMPORTS = 200
 /** Time limit in ms for an editor to save and convert its document before a local copy is written. */
-const COPY_MS = 60_000
+const COPY_TIMEOUT_MS = 60_000
 
 const messageOf = (error: unknown) => failureText(error) ?? String(error)
 
@@ -38,14 +38,14 @@ async function importPaths(
   folderId: string | null,
   paths?: string[],
 ) {
-  const filters = FIG()
+  const filters = figFilters()
   const picked = paths ?? (await needs.files.open(window, { title: t('Import'), filters, many: true }))
   const usable = picked.filter((path) => typeof path === 'string' && isAbsolute(path))
   const answer: ImportAnswer = { files: [], failed: [] }
-  for (const path of usable.slice(MOST_IMPORTS)) {
-    answer.failed.push({ path, error: t('Only {n} files can be imported at once.', { n: MOST_IMPORTS }) })
+  for (const path of usable.slice(MAX_IMPORTS)) {
+    answer.failed.push({ path, error: t('Only {n} files can be imported at once.', { n: MAX_IMPORTS }) })
   }
-  for (const path of usable.slice(0, MOST_IMPORTS)) {
+  for (const path of usable.slice(0, MAX_IMPORTS)) {
     if (!path.toLowerCase().endsWith('.fig')) {
       answer.failed.push({ path, error: t('Only .fig files can be imported.') })
       continue
@@ -115,7 +115,7 @@ export async function saveLocalCopy(
   const view = open && tabs.runtime.get(open.id)?.view
   const { client } = needs.store
   // an open editor first saves its latest changes, and converts what other programs can't read
-  const flushed = view ? await askFlush(view, 'copy', COPY_MS) : null
+  const flushed = view ? await askFlush(view, 'copy', COPY_TIMEOUT_MS) : null
   let unseen: View | null = null
   try {
     if (!(await loadExportAllowed(client, fileKey))) {
@@ -123,7 +123,7 @@ export async function saveLocalCopy(
     }
     const name = safeName((await client.workspace.getFile(fileKey)).name)
     const fileName = `${partial ? partialCopyName(name) : name}.fig`
-    const asks = { title: t('Save local copy'), name: fileName, filters: FIG() }
+    const asks = { title: t('Save local copy'), name: fileName, filters: figFilters() }
     const saved = await needs.files.save(ctl.win, asks, async (path) => {
       if (!view && (await client.files.needsPlainDocument(fileKey)))
         unseen = tabs.needs.views.create(
@@ -171,7 +171,7 @@ export async function exportPreview(
   return { path: saved.path, bytes, ...(lacking && { lacking }) }
 }
 
-const FORMATS: Record<string, string> = {
+const FORMAT_BY_EXTENSION: Record<string, string> = {
   ...Object.fromEntries(STILL_FORMATS.map((format) => [STILLS[format].extension, format])),
   '.jpeg': 'JPEG',
   '.webp': 'WebP',
@@ -189,7 +189,7 @@ export async function exportOneAsset(
   const [planned] = planExportPaths([file.name])
   const name = planned!.split('/').pop()!
   const [, extension] = splitExt(name)
-  const format = FORMATS[extension.toLowerCase()]
+  const format = FORMAT_BY_EXTENSION[extension.toLowerCase()]
   const filters = format ? [{ name: format, extensions: [extension.slice(1)] }] : []
   const saved = await needs.files.save(window, { title: t('Export'), name, filters }, (path) =>
     writeWhole(path, file.bytes, { replaces: true }),
@@ -200,7 +200,7 @@ export async function exportOneAsset(
 }
 
 /** The files that each page may still write: their paths, with the sizes that the page announced. */
-const awaited = new WeakMap<View, Map<string, number>>()
+const announcedFiles = new WeakMap<View, Map<string, number>>()
 
 /**
  * Lets the user choose a folder, and returns an unused path in it for each file. The page then sends the files one at a
@@ -220,7 +220,7 @@ export async function planAssets(
     join(folder, path),
   )
   const sizes = paths.map((path, index) => [path, files[index]!.size] as const)
-  awaited.set(page, new Map([...(awaited.get(page) ?? []), ...sizes]))
+  announcedFiles.set(page, new Map([...(announcedFiles.get(page) ?? []), ...sizes]))
   return { paths }
 }
 
@@ -229,7 +229,7 @@ export async function planAssets(
  * sent it.
  */
 export async function writeAsset(page: View, path: string, bytes: Uint8Array): Promise<boolean> {
-  const places = awaited.get(page)
+  const places = announcedFiles.get(page)
   if (places?.get(path) !== bytes.byteLength) return false
   places.delete(path)
   await makeFolder(dirname(path))

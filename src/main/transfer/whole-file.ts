@@ -7,29 +7,29 @@ import { dirname, join } from 'node:path'
  * incomplete file that looks complete. Fails if the file already exists, unless `replaces` is set.
  */
 export async function writeWhole(path: string, bytes: Uint8Array, { replaces = false } = {}): Promise<void> {
-  const part = join(dirname(path), `.${randomBytes(8).toString('hex')}.part`)
+  const temporaryPath = join(dirname(path), `.${randomBytes(8).toString('hex')}.part`)
   try {
-    const file = await open(part, 'wx')
+    const file = await open(temporaryPath, 'wx')
     try {
       await file.writeFile(bytes)
       await file.sync()
     } finally {
       await file.close()
     }
-    await (replaces ? rename(part, path) : nameFree(part, path))
+    await (replaces ? rename(temporaryPath, path) : renameIfFree(temporaryPath, path))
   } finally {
-    await rm(part, { force: true }).catch(() => {})
+    await rm(temporaryPath, { force: true }).catch(() => {})
   }
 }
 
-async function nameFree(part: string, path: string): Promise<void> {
+async function renameIfFree(temporaryPath: string, path: string): Promise<void> {
   try {
-    await link(part, path)
+    await link(temporaryPath, path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw error
     // some file systems don't support hard links: reserve the name with an empty file, then replace that
     await (await open(path, 'wx')).close()
-    await rename(part, path)
+    await rename(temporaryPath, path)
   }
 }
 

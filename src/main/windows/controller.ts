@@ -84,7 +84,7 @@ export class WindowController implements TabWindow {
     }
     win.on('resize', () => {
       this.layout()
-      void this.#noteBounds()
+      void this.#updateBounds()
     })
     let last = { ...win.state }
     win.on('state', (state) => {
@@ -96,7 +96,7 @@ export class WindowController implements TabWindow {
       }
       last = { ...state }
       tellState()
-      void this.#noteBounds()
+      void this.#updateBounds()
     })
     win.on('closeRequest', () => void this.requestClose())
     win.on('closed', () => {
@@ -111,7 +111,7 @@ export class WindowController implements TabWindow {
     return this.win.closed
   }
 
-  async #noteBounds() {
+  async #updateBounds() {
     const { fullScreen, minimised, maximised } = this.win.state
     if (!fullScreen && !minimised && !maximised) {
       try {
@@ -128,21 +128,21 @@ export class WindowController implements TabWindow {
    * session is saved.
    */
   async refreshBounds() {
-    await this.#noteBounds()
+    await this.#updateBounds()
   }
 
-  #strip(): number {
+  #tabStripHeight(): number {
     return Math.round(size.tabbar * this.#needs.look.zoom)
   }
 
   contentBounds(): Rect {
     const { width, height } = this.win.content
-    const top = this.#strip()
+    const top = this.#tabStripHeight()
     return { x: 0, y: top, width, height: Math.max(0, height - top) }
   }
 
   layout() {
-    const rect = { x: 0, y: 0, width: this.win.content.width, height: this.#strip() }
+    const rect = { x: 0, y: 0, width: this.win.content.width, height: this.#tabStripHeight() }
     this.tabbar.place({ rect, zoom: this.#needs.look.zoom, shown: true, layer: 1 })
     this.tabs.layout()
   }

@@ -2,21 +2,21 @@ import type { View } from '../platform/types.ts'
 
 const MINUTE_MS = 60_000
 /** How many crashes per minute are handled by reloading without asking the user. */
-const MOST_QUIET_RELOADS = 3
+const MAX_SILENT_RELOADS = 3
 
 /**
  * Reloads a page whenever its process crashes: first immediately, then after growing delays. If it keeps
- * crashing, `ask` decides whether to try again.
+ * crashing, `askToReload` decides whether to try again.
  */
-export function keepAlive(view: View, ask: () => Promise<boolean>) {
+export function keepAlive(view: View, askToReload: () => Promise<boolean>) {
   let crashes: number[] = []
   const reload = () => view.destroyed || view.reload()
   view.on('gone', async () => {
     const now = Date.now()
     crashes = [...crashes.filter((at) => now - at < MINUTE_MS), now]
-    if (crashes.length <= MOST_QUIET_RELOADS)
+    if (crashes.length <= MAX_SILENT_RELOADS)
       return void setTimeout(reload, crashes.length > 1 ? 2 ** crashes.length * 100 : 0)
-    if (!(await ask())) return
+    if (!(await askToReload())) return
     crashes = []
     reload()
   })

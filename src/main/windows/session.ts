@@ -52,18 +52,23 @@ export function persistable(state: TabsState) {
 
 const KINDS: readonly TabKind[] = ['file', 'prototype', 'new-tab', 'developer']
 
-function wellFormed(value: unknown): value is Record<string, unknown> & { kind: TabKind } {
+function isValidTab(value: unknown): value is Record<string, unknown> & { kind: TabKind } {
   if (!isObject(value) || !KINDS.includes(value.kind as TabKind)) return false
   return value.kind === 'new-tab' || value.kind === 'developer' || isFileKey(value.fileKey)
 }
 
-const nodeId = (value: unknown) => (typeof value === 'string' && /^\d+:\d+$/.test(value) ? value : undefined)
-const titleOf = (value: unknown) => (typeof value === 'string' ? value.slice(0, 300) : '')
+const parseNodeId = (value: unknown) =>
+  typeof value === 'string' && /^\d+:\d+$/.test(value) ? value : undefined
+const parseTitle = (value: unknown) => (typeof value === 'string' ? value.slice(0, 300) : '')
 
-const identity = (saved: Record<string, unknown> & { kind: TabKind }) => ({
+const parseTabIdentity = (saved: Record<string, unknown> & { kind: TabKind }) => ({
   kind: saved.kind,
   fileKey: saved.kind === 'file' || saved.kind === 'prototype' ? String(saved.fileKey) : '',
-  ...placeOf({ kind: saved.kind, pageId: nodeId(saved.pageId), startNodeId: nodeId(saved.startNodeId) }),
+  ...placeOf({
+    kind: saved.kind,
+    pageId: parseNodeId(saved.pageId),
+    startNodeId: parseNodeId(saved.startNodeId),
+  }),
 })
 
 function restoreGroups(saved: unknown): TabGroup[] {
@@ -89,13 +94,13 @@ export function restoreTabs(saved: unknown): TabsState {
   const groups = restoreGroups(saved.groups)
   const tabs: TabRecord[] = []
   for (const tab of Array.isArray(saved.tabs) ? saved.tabs : []) {
-    if (!wellFormed(tab)) continue
-    const own = identity(tab)
+    if (!isValidTab(tab)) continue
+    const own = parseTabIdentity(tab)
     if (tabs.some((kept) => sameTab(kept, own))) continue
     const kept: TabRecord = {
       id: idOk(tab.id) && !tabs.some(({ id }) => id === tab.id) ? tab.id : newTabId(),
       ...own,
-      title: tab.kind === 'new-tab' ? NEW_TAB : titleOf(tab.title),
+      title: tab.kind === 'new-tab' ? NEW_TAB : parseTitle(tab.title),
       status: 'discarded',
     }
     if (tab.pinned === true) kept.pinned = true
@@ -105,9 +110,9 @@ export function restoreTabs(saved: unknown): TabsState {
     tabs.push(kept)
   }
   const closed = (Array.isArray(saved.closed) ? saved.closed : [])
-    .filter((entry) => wellFormed(entry) && entry.kind !== 'new-tab')
+    .filter((entry) => isValidTab(entry) && entry.kind !== 'new-tab')
     .slice(0, MAX_CLOSED)
-    .map((entry): ClosedTab => ({ ...identity(entry), title: titleOf(entry.title) }))
+    .map((entry): ClosedTab => ({ ...parseTabIdentity(entry), title: parseTitle(entry.title) }))
   const active = tabs.some(({ id }) => id === saved.active) ? (saved.active as string) : HOME
   return arrange({ tabs, active, closed, ...(groups.length > 0 ? { groups } : {}) })
 }

@@ -12,9 +12,9 @@ import { type Bounds, readSession, type WindowSession } from './session.ts'
 
 const NEW_WINDOW_OFFSET = 24
 /** Delay before the session file is written, so that several changes cause one write. */
-const WRITE_AFTER_MS = 300
+const SESSION_WRITE_DELAY_MS = 300
 /** Time limit in ms for saving the latest edits of each page before it is closed on log-out. */
-const LAST_STROKES = 1000
+const LAST_SAVE_TIMEOUT_MS = 1000
 
 interface WindowNeeds extends Omit<TabNeeds, 'windows'> {
   data: DataFolder
@@ -163,7 +163,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
   async leave() {
     const all = [...this.controllers.values()]
     // save edits made while a question about another tab was open
-    await Promise.all(all.map(({ tabs }) => tabs.keeping.flushQuietly(LAST_STROKES)))
+    await Promise.all(all.map(({ tabs }) => tabs.keeping.flushQuietly(LAST_SAVE_TIMEOUT_MS)))
     for (const { tabs } of all) tabs.forgetAll()
   }
 
@@ -173,7 +173,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
   }
 
   persist() {
-    this.#timer ??= setTimeout(() => this.flushSession(), WRITE_AFTER_MS)
+    this.#timer ??= setTimeout(() => this.flushSession(), SESSION_WRITE_DELAY_MS)
   }
 
   flushSession() {

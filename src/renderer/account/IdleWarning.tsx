@@ -3,7 +3,7 @@ import { Button, Dialog, showToast, useT } from '../design/index.ts'
 import { accountBridge } from './api.ts'
 
 /** How often the countdown is updated, in ms. */
-const TICK = 250
+const COUNTDOWN_INTERVAL_MS = 250
 
 /** Warns an inactive user with a countdown before they are logged out automatically. */
 export function IdleWarning() {
@@ -22,7 +22,7 @@ export function IdleWarning() {
   )
   useEffect(() => {
     if (logoutAt === null) return
-    const timer = setInterval(() => setNow(Date.now()), TICK)
+    const timer = setInterval(() => setNow(Date.now()), COUNTDOWN_INTERVAL_MS)
     return () => clearInterval(timer)
   }, [logoutAt])
   if (logoutAt === null) return null

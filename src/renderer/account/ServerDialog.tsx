@@ -6,7 +6,7 @@ import { LogInElsewhere } from './LogInElsewhere.tsx'
 import { useAccount } from './use-account.ts'
 
 /** URL of a cloud service that was started on this device with `npm run cloud`. */
-const OWN_SERVER = 'http://127.0.0.1:8790'
+const LOCAL_SERVER = 'http://127.0.0.1:8790'
 
 interface ServerDialogProps {
   server?: string | null
@@ -16,7 +16,7 @@ interface ServerDialogProps {
 /** Asks for the URL of the cloud service that the user wants to work with, and logs in there. */
 export function ServerDialog({ server, onClose }: ServerDialogProps) {
   const t = useT()
-  const [address, setAddress] = useState(server ?? OWN_SERVER)
+  const [address, setAddress] = useState(server ?? LOCAL_SERVER)
   const [isWaiting, setWaiting] = useState(false)
   const [error, setError] = useState<string | null>(null)
 

@@ -118,7 +118,7 @@ export function PolicyModal({ policy, onAgree, onCancel }: PolicyModalProps) {
   )
 }
 
-const DAY = 86_400_000
+const DAY_MS = 86_400_000
 
 /**
  * Returns the number of days until a guest's access ends, rounded up. Returns null if it doesn't end, or not soon
@@ -126,7 +126,7 @@ const DAY = 86_400_000
  */
 function guestDaysLeft(expiresAt: number | null, now: number): number | null {
   if (expiresAt === null || expiresAt - now > GUEST_EXPIRY_WARNING_MS) return null
-  return Math.max(0, Math.ceil((expiresAt - now) / DAY))
+  return Math.max(0, Math.ceil((expiresAt - now) / DAY_MS))
 }
 
 interface GuestExpiryProps {

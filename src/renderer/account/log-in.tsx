@@ -12,7 +12,7 @@ export async function logInFor(server: string | null): Promise<boolean> {
   const state = await account?.get()
   // a browser can't choose its server: continue, and let the store report what is missing
   if (!state || !isDesktopAccount(account)) return true
-  if (!state.user) return askServer(server ?? state.server ?? state.lastServer ?? null)
+  if (!state.user) return showServerDialog(server ?? state.server ?? state.lastServer ?? null)
   if (server === null || server === state.server) return true
   throw new Error(
     t('The link leads to {server}, and you’re logged in to {other}.', { server, other: state.server ?? '' }),
@@ -20,7 +20,7 @@ export async function logInFor(server: string | null): Promise<boolean> {
 }
 
 /** Shows the log-in dialog. It has its own React root, because the calling page may not have rendered anything yet. */
-function askServer(server: string | null): Promise<boolean> {
+function showServerDialog(server: string | null): Promise<boolean> {
   const host = document.body.appendChild(document.createElement('div'))
   const root = createRoot(host)
   return new Promise<boolean>((answer) =>

@@ -30,7 +30,7 @@ export function accountMenu(state: AccountState | null, options: MenuOptions = {
   ]
   if (!state) return common
   const { user, accounts } = state
-  if (!user) return [...signedOut(state), '-', ...common]
+  if (!user) return [...signedOutEntries(state), '-', ...common]
   const list = accounts.length > 0 ? accounts : [user]
   const isSeveral = multi && list.length > 1
   return [
@@ -56,7 +56,7 @@ export function accountMenu(state: AccountState | null, options: MenuOptions = {
   ]
 }
 
-function signedOut({ signingIn, server, google }: AccountState): MenuEntry[] {
+function signedOutEntries({ signingIn, server, google }: AccountState): MenuEntry[] {
   if (signingIn)
     return [
       { id: 'waiting', label: t('Waiting for the browser…'), disabled: true },

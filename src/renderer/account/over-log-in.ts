@@ -2,33 +2,33 @@
  * Storage key for data that a page keeps while the user is on the server's log-in page. Only the same browser tab can
  * read it afterwards.
  */
-const KEY = 'mirelo-over-log-in'
+const STORAGE_KEY = 'mirelo-over-log-in'
 
-const givers = new Map<string, () => unknown>()
+const dataSources = new Map<string, () => unknown>()
 
 /**
  * Registers a function that returns the data to keep under this name. It is called when the page is left for the
  * log-in. Returns a function that removes it again.
  */
-export function keepOverLogIn(name: string, give: () => unknown): () => void {
-  givers.set(name, give)
+export function keepOverLogIn(name: string, readData: () => unknown): () => void {
+  dataSources.set(name, readData)
   return () => {
-    if (givers.get(name) === give) givers.delete(name)
+    if (dataSources.get(name) === readData) dataSources.delete(name)
   }
 }
 
 /** Stores the registered data. Call this right before leaving the page for the log-in. */
 export function leaveForLogIn(): void {
-  const kept = Object.fromEntries([...givers].map(([name, give]) => [name, give()]))
-  sessionStorage.setItem(KEY, JSON.stringify(kept))
+  const kept = Object.fromEntries([...dataSources].map(([name, give]) => [name, give()]))
+  sessionStorage.setItem(STORAGE_KEY, JSON.stringify(kept))
 }
 
 /** Returns the data that was kept under a name during the log-in, and removes it from the storage. */
 export function takeAfterLogIn<T>(name: string): T | null {
   try {
-    const { [name]: found = null, ...rest } = JSON.parse(sessionStorage.getItem(KEY) ?? '{}')
-    if (Object.keys(rest).length) sessionStorage.setItem(KEY, JSON.stringify(rest))
-    else sessionStorage.removeItem(KEY)
+    const { [name]: found = null, ...rest } = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? '{}')
+    if (Object.keys(rest).length) sessionStorage.setItem(STORAGE_KEY, JSON.stringify(rest))
+    else sessionStorage.removeItem(STORAGE_KEY)
     return found
   } catch {
     return null

@@ -6,25 +6,25 @@ import { accountBridge, isDesktopAccount } from './api.ts'
 import { withLogInWindow } from './log-in-window.tsx'
 import { signInFailure } from './menu.ts'
 
-let known: AccountState | null = null
+let latestState: AccountState | null = null
 
 /**
  * Reads the signed-in account. A page that waits for this before it renders shows everything for signed-in users
  * immediately, so nothing moves later.
  */
 export async function readAccount(): Promise<void> {
-  known = (await accountBridge()?.get()) ?? null
+  latestState = (await accountBridge()?.get()) ?? null
 }
 
 /** Returns the account's state, and `run`, which runs an entry of the account menu. */
 export function useAccount() {
-  const [state, setState] = useState(known)
+  const [state, setState] = useState(latestState)
   useEffect(() => {
     const account = accountBridge()
     if (!account) return
     let isWanted = true
     const take = (state: AccountState) => {
-      known = state
+      latestState = state
       if (isWanted) setState(state)
     }
     account.get().then(take, () => {})
@@ -40,11 +40,11 @@ export function useAccount() {
 
 /** Runs an entry of the account menu, and shows an error message if that fails. */
 export async function chooseOfAccount(id: string): Promise<void> {
-  const failure = await carryOut(id).catch(() => t('Couldn’t log in. Try again.'))
+  const failure = await runEntry(id).catch(() => t('Couldn’t log in. Try again.'))
   if (failure) showToast({ kind: 'error', message: failure })
 }
 
-async function carryOut(id: string): Promise<string | null> {
+async function runEntry(id: string): Promise<string | null> {
   const account = accountBridge()
   if (!account) return null
   const desktop = isDesktopAccount(account) ? account : null

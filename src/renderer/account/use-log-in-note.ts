@@ -5,14 +5,14 @@ import { accountBridge } from './api.ts'
 
 /**
  * Tells users who have just logged in that they will be logged out when they quit, if their system can't store the
- * session. Set `isFirst` on a page that may have been opened by the log-in itself.
+ * session. Set `mayFollowLogIn` on a page that may have been opened by the log-in itself.
  */
-export function useLogInNote(isFirst = false) {
+export function useLogInNote(mayFollowLogIn = false) {
   const t = useT()
   useEffect(() => {
     const account = accountBridge()
     if (!account) return
-    let wasTold = !isFirst
+    let wasTold = !mayFollowLogIn
     const look = ({ user, notKept }: AccountState) => {
       const isBrief = !!user && notKept === true
       if (isBrief && !wasTold && document.visibilityState === 'visible')
@@ -26,5 +26,5 @@ export function useLogInNote(isFirst = false) {
     }
     account.get().then(look, () => {})
     return account.onChanged(look)
-  }, [t, isFirst])
+  }, [t, mayFollowLogIn])
 }

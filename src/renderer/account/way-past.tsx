@@ -20,9 +20,9 @@ export function showWay(gate: Way, orgId: string): Promise<boolean> {
   return new Promise<boolean>((answer) =>
     root.render(
       gate.kind === 'policy' ? (
-        <Policies policies={gate.policies} orgId={orgId} onAnswer={answer} />
+        <PoliciesDialog policies={gate.policies} orgId={orgId} onAnswer={answer} />
       ) : (
-        <TwoFactor orgId={orgId} onAnswer={answer} />
+        <TwoFactorDialog orgId={orgId} onAnswer={answer} />
       ),
     ),
   ).finally(() => {
@@ -31,12 +31,16 @@ export function showWay(gate: Way, orgId: string): Promise<boolean> {
   })
 }
 
-interface WayProps {
+interface RuleDialogProps {
   orgId: string
   onAnswer: (isMet: boolean) => void
 }
 
-function Policies({ policies, orgId, onAnswer }: WayProps & { policies: readonly GatePolicy[] }) {
+function PoliciesDialog({
+  policies,
+  orgId,
+  onAnswer,
+}: RuleDialogProps & { policies: readonly GatePolicy[] }) {
   const [agreed, setAgreed] = useState(0)
   const policy = policies[agreed]
   useEffect(() => {
@@ -50,7 +54,7 @@ function Policies({ policies, orgId, onAnswer }: WayProps & { policies: readonly
   return <PolicyModal key={policy.id} policy={policy} onAgree={agree} onCancel={() => onAnswer(false)} />
 }
 
-function TwoFactor({ orgId, onAnswer }: WayProps) {
+function TwoFactorDialog({ orgId, onAnswer }: RuleDialogProps) {
   const t = useT()
   const { open } = useSettingsState()
   const [isAway, setAway] = useState(false)

@@ -28,33 +28,33 @@ import {
   wentIdle,
 } from './web-session.ts'
 
-type Ask = () => Promise<boolean>
+type AskUser = () => Promise<boolean>
 /**
  * Sets the function that asks the user whether a link may sign them in. The page calls this when it can show the
  * question.
  */
-export let askBeforeSignIn: (ask: Ask) => void
-const asking = new Promise<Ask>((done) => {
+export let askBeforeSignIn: (ask: AskUser) => void
+const askUser = new Promise<AskUser>((done) => {
   askBeforeSignIn = done
 })
 
 const PENDING_KEY = 'mirelo-sign-in'
-const WAY_BACK = ['auth_code', 'auth_state', 'auth_error']
+const SIGN_IN_PARAMETERS = ['auth_code', 'auth_state', 'auth_error']
 
 let hasGoogle = false
-let asked: Promise<void> | null = null
+let logInMethodsLoaded: Promise<void> | null = null
 /**
  * Requests which log-in methods the server offers. Returns a promise only if the user isn't signed in yet, because
  * nobody else needs to wait for it.
  */
-const askLogIns = () => {
-  asked ??= healthOf(webServer()).then(({ google }) => {
+const loadLogInMethods = () => {
+  logInMethodsLoaded ??= healthOf(webServer()).then(({ google }) => {
     hasGoogle = google === true
   })
-  return currentWebSession() ? undefined : asked
+  return currentWebSession() ? undefined : logInMethodsLoaded
 }
 
-const stateNow = (): AccountState => {
+const currentState = (): AccountState => {
   const user = currentWebSession()?.user ?? null
   return {
     loading: false,
@@ -66,26 +66,26 @@ const stateNow = (): AccountState => {
     ...(!user && wentIdle() && { wentIdle: true }),
   }
 }
-const failed = (error: unknown): SignInResult => {
+const failureResult = (error: unknown): SignInResult => {
   const code = error instanceof SignInError ? error.code : 'failed'
-  return { ok: false, error: code, message: (error as Error).message, state: stateNow() }
+  return { ok: false, error: code, message: (error as Error).message, state: currentState() }
 }
 
 /** Returns this page's URL without some of its query parameters. */
-function without(names: readonly string[]): URL {
+function urlWithout(names: readonly string[]): URL {
   const address = new URL(location.href)
   for (const name of names) address.searchParams.delete(name)
   return address
 }
-const cleanAddress = (names: readonly string[]) => history.replaceState(history.state, '', without(names))
+const removeFromUrl = (names: readonly string[]) => history.replaceState(history.state, '', urlWithout(names))
 
 /** Leaves this page for the server's log-in page. When the user comes back, `completeWebSignIn` handles the result. */
 async function signIn({ tenant, method, isNew }: SignInOptions = {}): Promise<SignInResult> {
-  if (tenant !== undefined && !isTenantId(tenant)) return failed(new Error('not a tenant id'))
+  if (tenant !== undefined && !isTenantId(tenant)) return failureResult(new Error('not a tenant id'))
   const proof = await newProof()
   const { state, verifier } = proof
   sessionStorage.setItem(PENDING_KEY, JSON.stringify({ state, verifier }))
-  const back = { return: without([...WAY_BACK, 'sso']).href }
+  const back = { return: urlWithout([...SIGN_IN_PARAMETERS, 'sso']).href }
   const way = method === 'sso' ? method : 'google'
   // logging in with Google also creates new accounts, so the sign-up page is needed only without Google
   const who = tenant === undefined ? { method: way, isNew: isNew && !hasGoogle } : { tenant }
@@ -94,34 +94,34 @@ async function signIn({ tenant, method, isNew }: SignInOptions = {}): Promise<Si
   return new Promise(() => {})
 }
 
-async function complete(): Promise<SignInResult | null> {
+async function completeSignIn(): Promise<SignInResult | null> {
   if (typeof window === 'undefined') return null
   const { searchParams } = new URL(location.href)
   const tenant = searchParams.get('sso')
   if (tenant !== null) {
-    cleanAddress(['sso'])
+    removeFromUrl(['sso'])
     // any website can contain such a link, and it may lead to an account of that website's author: ask the user first.
     // Identity providers lead only to the file list
     const isAskable = isTenantId(tenant) && webRoute(new URL(location.href).search) === 'files'
-    if (isAskable && (await (await asking)())) return signIn({ tenant })
+    if (isAskable && (await (await askUser)())) return signIn({ tenant })
   }
-  const [code, state, error] = WAY_BACK.map((name) => searchParams.get(name))
+  const [code, state, error] = SIGN_IN_PARAMETERS.map((name) => searchParams.get(name))
   if (!code && !error) return null
-  cleanAddress(WAY_BACK)
+  removeFromUrl(SIGN_IN_PARAMETERS)
   const pending = JSON.parse(sessionStorage.getItem(PENDING_KEY) ?? 'null') as {
     state: string
     verifier: string
   } | null
   sessionStorage.removeItem(PENDING_KEY)
-  if (error || !code) return failed(wayBackError(error ?? null))
-  if (!pending || state !== pending.state) return failed(new Error('state mismatch'))
+  if (error || !code) return failureResult(wayBackError(error ?? null))
+  if (!pending || state !== pending.state) return failureResult(new Error('state mismatch'))
   try {
     keepWebSession(
       await exchangeCode(webServer(), code, pending.verifier, (to, request) => fetch(to, request)),
     )
-    return { ok: true, state: stateNow() }
+    return { ok: true, state: currentState() }
   } catch (reason) {
-    return failed(reason)
+    return failureResult(reason)
   }
 }
 
@@ -131,16 +131,16 @@ let completed: Promise<SignInResult | null> | null = null
  * callers receive the same result.
  */
 export function completeWebSignIn(): Promise<SignInResult | null> {
-  completed ??= complete()
+  completed ??= completeSignIn()
   return completed
 }
 
 const idleListeners = new Set<(notice: IdleNotice) => void>()
-const tellIdle = (notice: IdleNotice) => {
+const notifyIdle = (notice: IdleNotice) => {
   for (const listener of [...idleListeners]) listener(notice)
 }
 
-async function ask(session: AccountSession, method: string, path: string, body?: unknown) {
+async function sendRequest(session: AccountSession, method: string, path: string, body?: unknown) {
   const answer = await fetch(new URL(path, session.server), {
     method,
     headers: {
@@ -156,21 +156,21 @@ async function ask(session: AccountSession, method: string, path: string, body?:
  * Ends a session that the server has refused. The code "login_required" only means that a guest needs an account for
  * the request, so the session continues.
  */
-function refused(session: AccountSession, body: unknown): void {
+function endRefusedSession(session: AccountSession, body: unknown): void {
   const { code } = (body ?? {}) as { code?: unknown }
   if (code === 'login_required' || currentWebSession()?.token !== session.token) return
   dropWebSession(code === 'idle_timeout')
-  if (code === 'idle_timeout') tellIdle({ state: 'logged-out' })
+  if (code === 'idle_timeout') notifyIdle({ state: 'logged-out' })
 }
 
 async function request({ method, path, body }: Parameters<AccountCalls['request']>[0]) {
   if (!isAccountRequest(method, path)) throw new Error('not an account path')
   const session = currentWebSession()
   if (!session) return { status: 401, body: { error: t('Log in first') } }
-  const answer = await ask(session, method, path, body).catch(() => null)
+  const answer = await sendRequest(session, method, path, body).catch(() => null)
   if (!answer) return { status: 0, body: { error: t("You're offline") } }
   const { status } = answer
-  if (status === 401) refused(session, answer.body)
+  if (status === 401) endRefusedSession(session, answer.body)
   else if (answer.ok && method === 'DELETE' && path === '/me') {
     dropWebSession()
     // the files that this browser keeps for the deleted account could never be opened again
@@ -184,21 +184,21 @@ async function request({ method, path, body }: Parameters<AccountCalls['request'
 }
 
 /** Requests when the session ends because of inactivity. Returns "unknown" if the server doesn't answer. */
-async function idleFacts(method: string, path: string): Promise<IdleSession | 'unknown'> {
+async function requestIdleSession(method: string, path: string): Promise<IdleSession | 'unknown'> {
   const session = currentWebSession()
-  const answer = session && (await ask(session, method, path).catch(() => null))
+  const answer = session && (await sendRequest(session, method, path).catch(() => null))
   if (!session || !answer) return 'unknown'
-  if (answer.status === 401) refused(session, answer.body)
+  if (answer.status === 401) endRefusedSession(session, answer.body)
   const facts = path === '/me' ? (answer.body as { session?: unknown } | null)?.session : answer.body
   return (answer.ok && idleSession(facts)) || 'unknown'
 }
 
-let timer: IdleTimer | null = null
+let idleTimer: IdleTimer | null = null
 /** Token of the session for which the timer is running. */
-let timed: string | null = null
+let timedToken: string | null = null
 
-function idle(): IdleTimer {
-  if (timer) return timer
+function startIdleTimer(): IdleTimer {
+  if (idleTimer) return idleTimer
   const own = new IdleTimer({
     now: Date.now,
     after(ms, run) {
@@ -206,28 +206,28 @@ function idle(): IdleTimer {
       return () => clearTimeout(timeout)
     },
     async postActive() {
-      const facts = await idleFacts('POST', '/me/sessions/active')
+      const facts = await requestIdleSession('POST', '/me/sessions/active')
       return facts === 'unknown' ? null : facts
     },
-    fetchSession: () => idleFacts('GET', '/me'),
+    fetchSession: () => requestIdleSession('GET', '/me'),
     async endSession() {
       const session = currentWebSession()
-      if (session) await ask(session, 'DELETE', '/me/sessions/current?reason=idle')
+      if (session) await sendRequest(session, 'DELETE', '/me/sessions/current?reason=idle')
     },
     signOut: () => dropWebSession(true),
-    notify: tellIdle,
+    notify: notifyIdle,
   })
-  timer = own
+  idleTimer = own
   for (const name of ['pointerdown', 'keydown', 'wheel'])
     window.addEventListener(name, () => own.input(), { capture: true, passive: true })
   const follow = async () => {
     const token = currentWebSession()?.token ?? null
-    if (token === timed) return
-    timed = token
+    if (token === timedToken) return
+    timedToken = token
     if (token === null) return own.stop()
     own.start(null)
-    const facts = await idleFacts('GET', '/me')
-    if (timed === token && facts !== 'unknown') own.start(facts)
+    const facts = await requestIdleSession('GET', '/me')
+    if (timedToken === token && facts !== 'unknown') own.start(facts)
   }
   onWebSession(() => void follow())
   void follow()
@@ -237,25 +237,25 @@ function idle(): IdleTimer {
 /** The account calls of a plain browser, without the desktop application. */
 export const webAccount: AccountCalls = {
   async get() {
-    await askLogIns()
-    return stateNow()
+    await loadLogInMethods()
+    return currentState()
   },
   signIn,
-  cancelSignIn: async () => stateNow(),
+  cancelSignIn: async () => currentState(),
   async signOut() {
     const session = currentWebSession()
     dropWebSession()
-    if (session) void ask(session, 'DELETE', '/me/sessions/current').catch(() => {})
-    return stateNow()
+    if (session) void sendRequest(session, 'DELETE', '/me/sessions/current').catch(() => {})
+    return currentState()
   },
-  onChanged: (listener) => onWebSession(() => listener(stateNow())),
+  onChanged: (listener) => onWebSession(() => listener(currentState())),
   async staySignedIn() {
-    await idle().stay()
-    return stateNow()
+    await startIdleTimer().stay()
+    return currentState()
   },
   onIdle(listener) {
     idleListeners.add(listener)
-    idle()
+    startIdleTimer()
     return () => void idleListeners.delete(listener)
   },
   request,

@@ -9,22 +9,22 @@ import { keepOverLogIn, takeAfterLogIn } from './over-log-in.ts'
 import { completeWebSignIn, connectWebSession } from './web-account.ts'
 import { currentWebSession, dropWebSession, ensureWebGuest, onWebSession, webGuest } from './web-session.ts'
 
-const personNow = () => currentWebSession()?.user.id ?? null
-let person: string | null = null
+const currentUserId = () => currentWebSession()?.user.id ?? null
+let pageUserId: string | null = null
 /** How often to check whether the user has finished a drag, in ms. */
-const HAND_POLL_MS = 50
+const DRAG_POLL_MS = 50
 
 /**
  * Reloads the page if the user has logged out or another one has signed in, because the files of each user are kept
  * separately. If unsaved work can't be saved, the page stays.
  */
-async function leave(): Promise<void> {
-  if (personNow() === person) return
+async function reloadForNewUser(): Promise<void> {
+  if (currentUserId() === pageUserId) return
   const editor = window.__quorixEditor
   const { body } = document
   try {
     do {
-      while (editor?.handsBusy) await new Promise((done) => setTimeout(done, HAND_POLL_MS))
+      while (editor?.handsBusy) await new Promise((done) => setTimeout(done, DRAG_POLL_MS))
       await editor?.flush()
     } while (editor?.handsBusy)
     // block further edits, because they wouldn't be saved any more
@@ -40,9 +40,9 @@ async function leave(): Promise<void> {
   location.reload()
 }
 
-const PASSES_KEY = 'mirelo-passes'
+const LINK_PASSWORDS_KEY = 'mirelo-passes'
 
-interface GivenPasses {
+interface LinkPasswords {
   person: string | null
   passes: Record<string, string>
 }
@@ -51,24 +51,24 @@ interface GivenPasses {
  * Shares the passwords of file links between this browser's pages, so that the user enters each password only once.
  * They survive a reload.
  */
-function sharePasses(store: PeopledStore): void {
-  const own = (): GivenPasses => ({
+function shareLinkPasswords(store: PeopledStore): void {
+  const own = (): LinkPasswords => ({
     person: (currentWebSession() ?? webGuest())?.user.id ?? null,
     passes: store.passes(),
   })
-  const keep = () => sessionStorage.setItem(PASSES_KEY, JSON.stringify(own()))
-  const take = ({ person, passes }: GivenPasses) => {
+  const keep = () => sessionStorage.setItem(LINK_PASSWORDS_KEY, JSON.stringify(own()))
+  const take = ({ person, passes }: LinkPasswords) => {
     if (person !== own().person) return
     store.takePasses(passes)
     keep()
   }
-  const pages = new BroadcastChannel(PASSES_KEY)
+  const pages = new BroadcastChannel(LINK_PASSWORDS_KEY)
   const tell = () => pages.postMessage(own())
-  pages.onmessage = ({ data }: MessageEvent<GivenPasses | 'asked'>) => {
+  pages.onmessage = ({ data }: MessageEvent<LinkPasswords | 'asked'>) => {
     if (data !== 'asked') take(data)
     else if (Object.keys(store.passes()).length > 0) tell()
   }
-  const kept = sessionStorage.getItem(PASSES_KEY)
+  const kept = sessionStorage.getItem(LINK_PASSWORDS_KEY)
   if (kept) take(JSON.parse(kept))
   store.onPass(() => {
     keep()
@@ -84,12 +84,12 @@ function sharePasses(store: PeopledStore): void {
 const people: PagePeople = {
   async person() {
     await completeWebSignIn()
-    person = personNow()
-    if (person === null && new URLSearchParams(location.search).get('file')) await ensureWebGuest()
-    return person
+    pageUserId = currentUserId()
+    if (pageUserId === null && new URLSearchParams(location.search).get('file')) await ensureWebGuest()
+    return pageUserId
   },
   connect(store, fileKey) {
-    sharePasses(store)
+    shareLinkPasswords(store)
     const guest = webGuest()
     const passes = takeAfterLogIn<Record<string, string>>('passes')
     if (guest && passes) store.goOnFromGuest({ token: guest.token, passes })
@@ -98,9 +98,9 @@ const people: PagePeople = {
     // changes no longer reach anybody
     getStoreClient().multiplayer.watchSession(({ reason }) => dropWebSession(reason === 'idle_timeout'))
     connectWebSession(store, fileKey)
-    onWebSession(() => void leave())
+    onWebSession(() => void reloadForNewUser())
     // the session may have ended while the store was opening
-    void leave()
+    void reloadForNewUser()
   },
 }
 

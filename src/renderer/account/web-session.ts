@@ -7,7 +7,7 @@ const SESSION_KEY = 'mirelo-session'
 const IDLE_KEY = 'mirelo-went-idle'
 const GUEST_KEY = 'mirelo-guest'
 /** How long a guest session is used, in ms. The server accepts it for one day longer. */
-const GUEST_LIFE = 6 * 24 * 60 * 60_000
+const GUEST_SESSION_MS = 6 * 24 * 60 * 60_000
 
 /** URL of the server where users of this page log in, or an empty string if there is none. */
 export const webServer = (): string => DEFAULT_SERVER || (isWebApp() ? location.origin : '')
@@ -18,13 +18,13 @@ export function onWebSession(listener: () => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)
 }
-const tell = () => {
+const notifyListeners = () => {
   for (const listener of [...listeners]) listener()
 }
 if (typeof window !== 'undefined')
-  window.addEventListener?.('storage', ({ key }) => key === SESSION_KEY && tell())
+  window.addEventListener?.('storage', ({ key }) => key === SESSION_KEY && notifyListeners())
 
-function read(key: string): AccountSession | null {
+function readStoredSession(key: string): AccountSession | null {
   try {
     const { server, token, expiresAt, user } = JSON.parse(localStorage.getItem(key) ?? '{}')
     const person = accountUser(user)
@@ -37,8 +37,8 @@ function read(key: string): AccountSession | null {
   }
 }
 
-export const currentWebSession = (): AccountSession | null => read(SESSION_KEY)
-export const webGuest = (): AccountSession | null => read(GUEST_KEY)
+export const currentWebSession = (): AccountSession | null => readStoredSession(SESSION_KEY)
+export const webGuest = (): AccountSession | null => readStoredSession(GUEST_KEY)
 
 /** Whether the user visits the service's website without an account. */
 export const isWebVisitor = (): boolean => isWebApp() && currentWebSession() === null
@@ -50,16 +50,16 @@ export function keepWebSession(session: AccountSession): void {
   localStorage.removeItem(IDLE_KEY)
   localStorage.setItem(SESSION_KEY, JSON.stringify(session))
   giveBackUnsent({ items: () => ({ ...localStorage }), write: keep }, session.user.id)
-  tell()
+  notifyListeners()
 }
 
-/** Ends the session in this browser. `idle` says that it ended because the user was inactive. */
-export function dropWebSession(idle = false): void {
+/** Ends the session in this browser. `wasInactive` says that it ended because the user was inactive. */
+export function dropWebSession(wasInactive = false): void {
   // remember the reason even if another request has already removed the session
-  if (idle) localStorage.setItem(IDLE_KEY, '1')
+  if (wasInactive) localStorage.setItem(IDLE_KEY, '1')
   if (localStorage.getItem(SESSION_KEY) === null) return
   localStorage.removeItem(SESSION_KEY)
-  tell()
+  notifyListeners()
 }
 
 /**
@@ -75,7 +75,7 @@ export async function ensureWebGuest(): Promise<boolean> {
     const { token, user } = await answer.json()
     localStorage.setItem(
       GUEST_KEY,
-      JSON.stringify({ server, token, user, expiresAt: Date.now() + GUEST_LIFE }),
+      JSON.stringify({ server, token, user, expiresAt: Date.now() + GUEST_SESSION_MS }),
     )
     return webGuest() !== null
   } catch {

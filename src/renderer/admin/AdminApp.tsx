@@ -28,9 +28,9 @@ export function AdminApp({ onBack, initial, ...inputs }: AdminAppProps) {
   )
 }
 
-type Shown = Pick<OrgInfo, 'name' | 'iconUrl' | 'gate'>
+type ShownOrganisation = Pick<OrgInfo, 'name' | 'iconUrl' | 'gate'>
 
-function OrgHeader({ org }: { org: Shown | undefined }) {
+function OrgHeader({ org }: { org: ShownOrganisation | undefined }) {
   const { workspace } = useAdmin()
   const icon = useIconSrc(org?.iconUrl)
   return (
@@ -55,7 +55,8 @@ function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initia
   )
   const { orgs } = store
   const { data: org } = useLoad(
-    async (): Promise<Shown> => (orgs ? orgs.get(orgId) : { name: t('Organization'), iconUrl: null }),
+    async (): Promise<ShownOrganisation> =>
+      orgs ? orgs.get(orgId) : { name: t('Organization'), iconUrl: null },
     [orgId, orgs],
   )
   const waiting: Partial<Record<AreaId, number>> = {

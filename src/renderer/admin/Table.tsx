@@ -52,7 +52,7 @@ interface TableProps<Row> {
 }
 
 /** Height of a row in pixels, enough for two lines of text. */
-const ROW = 44
+const ROW_HEIGHT = 44
 
 let collator = { locale: '', compare: (_a: string, _b: string): number => 0 }
 /**
@@ -60,29 +60,29 @@ let collator = { locale: '', compare: (_a: string, _b: string): number => 0 }
  * last.
  */
 export const byText =
-  <Row,>(get: (row: Row) => string | null | undefined) =>
+  <Row,>(textOf: (row: Row) => string | null | undefined) =>
   (a: Row, b: Row): number => {
     // creating a collator is slow, so it is created once and not for each of thousands of comparisons
     const locale = intlLocale()
     if (collator.locale !== locale)
       collator = { locale, compare: new Intl.Collator(locale, { numeric: true }).compare }
-    const [left, right] = [get(a), get(b)]
+    const [left, right] = [textOf(a), textOf(b)]
     return Number(!left) - Number(!right) || collator.compare(left ?? '', right ?? '')
   }
 export const byNumber =
-  <Row,>(get: (row: Row) => number | null | undefined) =>
+  <Row,>(numberOf: (row: Row) => number | null | undefined) =>
   (a: Row, b: Row): number =>
-    (get(a) ?? -1) - (get(b) ?? -1)
+    (numberOf(a) ?? -1) - (numberOf(b) ?? -1)
 
 /** Returns the minimum width of a column in pixels. A flexible column needs at least 80, enough for a short word. */
-const leastWidth = (width: number | string | undefined): number =>
+const minColumnWidth = (width: number | string | undefined): number =>
   typeof width === 'number' ? width : Math.max(80, Number(/^minmax\((\d+)px/.exec(width ?? '')?.[1] ?? 0))
 const GAP = 16
 
 /** Elements in a row that handle clicks themselves, so that clicking them doesn't open the row. */
-const OWN_PRESS = 'button, label, input, a, [role="menu"]'
+const CONTROLS_SELECTOR = 'button, label, input, a, [role="menu"]'
 
-interface LineProps extends ComponentProps<'div'> {
+interface TableRowProps extends ComponentProps<'div'> {
   isActive: boolean
 }
 
@@ -90,7 +90,7 @@ interface LineProps extends ComponentProps<'div'> {
  * A row of a table. The Tab key reaches only the active row and its controls, so that it doesn't stop at every button
  * of a long list.
  */
-function Line({ isActive, ...props }: LineProps) {
+function TableRow({ isActive, ...props }: TableRowProps) {
   const row = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     for (const control of row.current?.querySelectorAll<HTMLElement>('button, input, a') ?? [])
@@ -125,7 +125,7 @@ export function Table<Row>(props: TableProps<Row>) {
   )
   const gridTemplateColumns = [...(chooses ? ['24px'] : []), ...tracks].join(' ')
   // in a narrow window the table scrolls sideways, so that its buttons aren't cut off
-  const minWidth = columns.reduce((sum, { width }) => sum + leastWidth(width) + GAP, chooses ? 40 : 0)
+  const minWidth = columns.reduce((sum, { width }) => sum + minColumnWidth(width) + GAP, chooses ? 40 : 0)
   const chosen = chooses ? rows.reduce((count, row) => count + Number(selection.has(rowKey(row))), 0) : 0
 
   const renderRow = useCallback(
@@ -139,10 +139,10 @@ export function Table<Row>(props: TableProps<Row>) {
         onSelectionChange?.(next)
       }
       const open = (event: MouseEvent<HTMLElement>) => {
-        if (!(event.target as Element).closest(OWN_PRESS)) onRowClick?.(row)
+        if (!(event.target as Element).closest(CONTROLS_SELECTOR)) onRowClick?.(row)
       }
       return (
-        <Line
+        <TableRow
           isActive={index === Math.min(active, shown.length - 1)}
           aria-rowindex={index + 2}
           aria-selected={chooses ? selection.has(key) : undefined}
@@ -170,7 +170,7 @@ export function Table<Row>(props: TableProps<Row>) {
               {column.render(row)}
             </div>
           ))}
-        </Line>
+        </TableRow>
       )
     },
     [shown, columns, selection, onSelectionChange, onRowClick, muted, active],
@@ -179,7 +179,7 @@ export function Table<Row>(props: TableProps<Row>) {
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (!(event.target as Element).matches('.admin-row')) return
     const last = shown.length - 1
-    const page = Math.max(1, Math.floor((root.current?.clientHeight ?? ROW) / ROW) - 2)
+    const page = Math.max(1, Math.floor((root.current?.clientHeight ?? ROW_HEIGHT) / ROW_HEIGHT) - 2)
     const steps: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page }
     const next =
       event.key === 'Home' ? 0 : event.key === 'End' ? last : active + (steps[event.key] ?? Number.NaN)
@@ -239,11 +239,15 @@ export function Table<Row>(props: TableProps<Row>) {
       {rows.length === 0 ? (
         <p className="admin-table-empty">{!failure && (props.empty ?? t('Nothing to show'))}</p>
       ) : (
-        <div role="presentation" className="admin-table-rows" style={{ height: rows.length * ROW, minWidth }}>
+        <div
+          role="presentation"
+          className="admin-table-rows"
+          style={{ height: rows.length * ROW_HEIGHT, minWidth }}
+        >
           <VirtualList
             role="rowgroup"
             count={rows.length}
-            rowHeight={ROW}
+            rowHeight={ROW_HEIGHT}
             renderRow={renderRow}
             scrollToIndex={wanted}
           />
@@ -253,13 +257,13 @@ export function Table<Row>(props: TableProps<Row>) {
   )
 }
 
-interface WhoProps {
+interface PersonCellProps {
   person: { name: string | null; email: string; picture?: string | null }
   badge?: ReactNode
 }
 
 /** Shows a person with picture, name and email address in a table cell. */
-export function Who({ person, badge }: WhoProps) {
+export function Who({ person, badge }: PersonCellProps) {
   return (
     <span className="admin-who">
       <Avatar name={nameOf(person)} src={person.picture} />

@@ -54,7 +54,7 @@ const BILLING: Area = {
   page: BillingTab,
 }
 
-const GROUPS: readonly AreaGroup[] = [
+const ORGANISATION_AREAS: readonly AreaGroup[] = [
   { label: '', areas: [{ id: 'dashboard', label: 'Dashboard', icon: '24.home', page: Dashboard }] },
   {
     label: 'People',
@@ -88,7 +88,7 @@ const GROUPS: readonly AreaGroup[] = [
 ]
 
 /** The areas for a user who manages only one workspace. */
-const WORKSPACE: readonly AreaGroup[] = [
+const WORKSPACE_AREAS: readonly AreaGroup[] = [
   {
     label: '',
     areas: [
@@ -100,10 +100,12 @@ const WORKSPACE: readonly AreaGroup[] = [
 ]
 
 /** The areas for a user who manages only billing groups. */
-const OWN_GROUPS: readonly AreaGroup[] = [{ label: '', areas: [{ ...BILLING, label: 'Billing groups' }] }]
+const BILLING_GROUP_AREAS: readonly AreaGroup[] = [
+  { label: '', areas: [{ ...BILLING, label: 'Billing groups' }] },
+]
 
 export const areasFor = ({ workspace, groupsOnly, store }: AdminInputs): readonly AreaGroup[] =>
-  (workspace ? WORKSPACE : groupsOnly ? OWN_GROUPS : GROUPS).map((group) => ({
+  (workspace ? WORKSPACE_AREAS : groupsOnly ? BILLING_GROUP_AREAS : ORGANISATION_AREAS).map((group) => ({
     ...group,
     areas: group.areas.filter(({ needs }) => !needs || store[needs]),
   }))

@@ -12,16 +12,16 @@ import { dismissToast, showToast } from '../design/index.ts'
 import { attempt, messageOf, type Read, useRead } from '../reads.ts'
 import type { SharedFonts } from './fonts.ts'
 
-type Groups = 'groups' | 'createGroup' | 'updateGroup' | 'setGroupMembers' | 'deleteGroup'
-interface Facets extends Omit<OrganisationStore, 'orgs' | 'teams'> {
-  orgs: Pick<OrganisationStore['orgs'], 'get' | Groups>
+type GroupCalls = 'groups' | 'createGroup' | 'updateGroup' | 'setGroupMembers' | 'deleteGroup'
+interface StoreParts extends Omit<OrganisationStore, 'orgs' | 'teams'> {
+  orgs: Pick<OrganisationStore['orgs'], 'get' | GroupCalls>
   teams: Pick<OrganisationStore['teams'], 'update' | 'restore'>
 }
 /**
  * The organisation's data and the functions that change it. The console hides the areas for optional parts that are
  * missing.
  */
-export type ConsoleStore = Pick<Facets, 'admin'> & Partial<Facets>
+export type ConsoleStore = Pick<StoreParts, 'admin'> & Partial<StoreParts>
 
 /** Ids of the areas in the console's sidebar. */
 export type AreaId =
@@ -147,10 +147,10 @@ export function useAdmin(): AdminState {
  * Returns an optional part of the store. Throws if it is missing, which can't happen in areas that are shown only with
  * that part.
  */
-export function useFacet<Name extends keyof Facets>(name: Name): Facets[Name] {
+export function useFacet<Name extends keyof StoreParts>(name: Name): StoreParts[Name] {
   const facet = useAdmin().store[name]
   if (!facet) throw new Error(`the console has no ${name}`)
-  return facet as Facets[Name]
+  return facet as StoreParts[Name]
 }
 
 /**

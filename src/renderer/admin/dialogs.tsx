@@ -24,13 +24,13 @@ import { nameOf } from './words.ts'
 /** Result of a dialog's button. Null means that the change failed, and keeps the dialog open. */
 export type Answer = Promise<unknown> | unknown
 
-type Writing<Props> = Omit<Props, 'onClick' | 'loading'> & { onClick: () => Answer }
+type WithAction<Props> = Omit<Props, 'onClick' | 'loading'> & { onClick: () => Answer }
 
 /**
  * Runs a button's change. `busy` is true until the change has finished; a second click in that time would only cause an
  * error.
  */
-function useWriting(write: () => Answer) {
+function useBusyAction(write: () => Answer) {
   const [busy, setBusy] = useState(false)
   const send = async () => {
     setBusy(true)
@@ -41,16 +41,16 @@ function useWriting(write: () => Answer) {
 }
 
 /** A button that can't be clicked again until its change has finished. */
-export function WriteButton({ onClick: write, ...props }: Writing<ComponentProps<typeof Button>>) {
-  const { busy, onClick } = useWriting(write)
+export function WriteButton({ onClick: write, ...props }: WithAction<ComponentProps<typeof Button>>) {
+  const { busy, onClick } = useBusyAction(write)
   return <Button {...props} loading={busy} onClick={onClick} />
 }
-export function WriteIconButton({ onClick: write, ...props }: Writing<ComponentProps<typeof IconButton>>) {
-  const { busy, onClick } = useWriting(write)
+export function WriteIconButton({ onClick: write, ...props }: WithAction<ComponentProps<typeof IconButton>>) {
+  const { busy, onClick } = useBusyAction(write)
   return <IconButton {...props} disabled={busy || props.disabled} onClick={onClick} />
 }
 
-interface AskDialogProps {
+interface FormDialogProps {
   title: string
   size?: 'small' | 'medium' | 'large'
   confirm: string
@@ -65,7 +65,7 @@ interface AskDialogProps {
 }
 
 /** A dialog with "Cancel" and a button that saves or runs something. */
-export function AskDialog(props: AskDialogProps) {
+export function AskDialog(props: FormDialogProps) {
   const {
     title,
     size = 'medium',
@@ -256,7 +256,7 @@ interface PickDialogProps {
 }
 
 /** Maximum number of items that the list shows. The user finds the others by searching. */
-const PICK_LINES = 200
+const MAX_PICK_ITEMS = 200
 
 export function PickDialog({
   title,
@@ -284,7 +284,7 @@ export function PickDialog({
     >
       <SearchField value={text} onChange={setText} autoFocus />
       <ul className="admin-pick">
-        {shown.slice(0, PICK_LINES).map((item) => (
+        {shown.slice(0, MAX_PICK_ITEMS).map((item) => (
           <li key={item.id}>
             <label>
               <Checkbox
@@ -310,7 +310,7 @@ export function PickDialog({
   )
 }
 
-interface AddLineProps {
+interface AddFormProps {
   label: string
   placeholder: string
   add: string
@@ -319,7 +319,7 @@ interface AddLineProps {
 }
 
 /** A text field with a button that adds the text to a list. */
-export function AddLine({ label, placeholder, add, onAdd }: AddLineProps) {
+export function AddLine({ label, placeholder, add, onAdd }: AddFormProps) {
   const [typed, setTyped] = useState('')
   const [busy, setBusy] = useState(false)
   const send = async () => {

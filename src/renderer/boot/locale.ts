@@ -19,17 +19,17 @@ const bridge = () => (window as { quorix?: Partial<CommonBridge> }).quorix
 
 const storedLocale = (): Locale => parseLocale(kept(LOCALE_STORAGE_KEY))
 
-let wanted: Locale = 'en'
+let requestedLocale: Locale = 'en'
 
 /** Switches the page to a language. Its texts are loaded when they are needed for the first time. */
 export async function applyLocale(code: unknown): Promise<void> {
   const locale = parseLocale(code)
-  wanted = locale
+  requestedLocale = locale
   if (!hasCatalogue(locale)) {
     const { TR } = await import('../../shared/i18n/tr/index.ts')
     registerCatalogue('tr', TR)
     // the user may have chosen another language while the texts were loading
-    if (wanted !== locale) return
+    if (requestedLocale !== locale) return
   }
   setLocale(locale)
   document.documentElement.lang = locale
@@ -39,11 +39,11 @@ let started: Promise<void> | undefined
 
 /** Switches the page to the user's language. Only the first call does this; later calls return the same promise. */
 export function initLocale(): Promise<void> {
-  started ??= start()
+  started ??= loadUserLocale()
   return started
 }
 
-async function start(): Promise<void> {
+async function loadUserLocale(): Promise<void> {
   const follow = (code: unknown) => {
     applyLocale(code).catch((reason) => console.warn('language:', reason))
   }
@@ -65,7 +65,7 @@ export async function setLocalePreference(next: unknown): Promise<void> {
   // in the desktop application, the main process stores the choice, too
   keep(LOCALE_STORAGE_KEY, locale === 'en' ? null : locale)
   await applyLocale(locale)
-  if (wanted === locale) await bridge()?.setLocale?.(locale)
+  if (requestedLocale === locale) await bridge()?.setLocale?.(locale)
 }
 
 /** Renders the component again when the language changes. */

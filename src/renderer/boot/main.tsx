@@ -20,7 +20,7 @@ declare global {
 }
 
 /** Whether the browser lets the page store data. Companies can forbid this for all websites. */
-function mayKeep(): boolean {
+function canUseStorage(): boolean {
   try {
     return Boolean(localStorage)
   } catch {
@@ -31,21 +31,21 @@ function mayKeep(): boolean {
 /**
  * Returns a function that loads an explanation, if the application can't run in this browser. Returns null if it can.
  */
-function lackOf() {
+function findMissingSupport() {
   if (!isWebApp()) return null
   // browsers offer encryption, locks and shared memory only to secure pages and to pages from this device
-  return isSecureContext && mayKeep() ? null : () => import('./Unusable.tsx')
+  return isSecureContext && canUseStorage() ? null : () => import('./Unusable.tsx')
 }
-const lack = lackOf()
+const loadExplanation = findMissingSupport()
 
 // starts loading before the first render, because React delays content that it had to wait for by a third of a second
-const loadPage = lack ?? pageFor(location.search)
+const loadPage = loadExplanation ?? pageFor(location.search)
 if (isWebApp()) {
   document.querySelector('link[rel=icon]')!.setAttribute('href', ICON)
   tellOfLostParts()
 }
 const page =
-  isWebApp() && !lack
+  isWebApp() && !loadExplanation
     ? import('../account/web-people.ts').then(({ keepFilesOfPeople }) => {
         keepFilesOfPeople()
         return loadPage()

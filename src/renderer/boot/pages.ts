@@ -5,13 +5,13 @@ import type { ComponentType } from 'react'
  */
 type Page = { default: ComponentType }
 
-const found = import.meta.glob<Page>(['../*/index.tsx', '!../design/index.tsx'])
+const pageModules = import.meta.glob<Page>(['../*/index.tsx', '!../design/index.tsx'])
 
 /**
  * Flags in the URL, and the folder of the page that each one opens. If a URL has several flags, the first in this list
  * counts.
  */
-const FLAGS: readonly (readonly [flag: string, folder: string])[] = [
+const PAGE_FLAGS: readonly (readonly [flag: string, folder: string])[] = [
   ['tabpreview', 'tabs'],
   ['tabbar', 'tabs'],
   ['welcome', 'welcome'],
@@ -28,8 +28,8 @@ const FLAGS: readonly (readonly [flag: string, folder: string])[] = [
 /** Returns the function that loads the page for a URL's query string. Without a flag, this is the file browser. */
 export function pageFor(search: string): () => Promise<Page> {
   const query = new URLSearchParams(search)
-  const [flag, folder] = FLAGS.find(([name]) => query.has(name)) ?? ['files', 'home']
-  const load = found[`../${flag}/index.tsx`] ?? found[`../${folder}/index.tsx`]
+  const [flag, folder] = PAGE_FLAGS.find(([name]) => query.has(name)) ?? ['files', 'home']
+  const load = pageModules[`../${flag}/index.tsx`] ?? pageModules[`../${folder}/index.tsx`]
   if (!load) throw new Error(`This build has no page for "${flag}"`)
   return load
 }

@@ -4,7 +4,7 @@ const TEXT_INPUT_TYPES = ['', 'text', 'search', 'email', 'url', 'tel', 'password
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
-function textField(target: EventTarget | null): Field | HTMLElement | null {
+function textFieldOf(target: EventTarget | null): Field | HTMLElement | null {
   if (!(target instanceof HTMLElement) || target.closest('[data-canvas-text]')) return null
   if (target instanceof HTMLTextAreaElement) return target
   if (target instanceof HTMLInputElement)
@@ -53,7 +53,7 @@ export function installTextFieldKeys(win: Window = window): () => void {
   const mac = /Mac|iPhone|iPad/.test(win.navigator.platform)
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.defaultPrevented || event.isComposing) return
-    const field = textField(event.target)
+    const field = textFieldOf(event.target)
     if (!field || event.altKey) return
     if (mac ? !event.metaKey || event.ctrlKey : !event.ctrlKey || event.metaKey) return
     const key = latinKey(event)

@@ -2,25 +2,25 @@ import { t } from '../../shared/i18n/index.ts'
 import { dismissToast, showToast } from '../design/overlay/toasts.ts'
 
 /** Id of the message that is currently shown, or null. */
-let told: number | null = null
+let shownToast: number | null = null
 
 /**
  * Shows a message when a part of the page can't be loaded. After an update of the service, code that a page loads later
  * has new URLs, so the page has to be reloaded.
  */
 export function tellOfLostParts(): void {
-  addEventListener('vite:preloadError', () => void tell())
+  addEventListener('vite:preloadError', () => void showReloadMessage())
 }
 
-async function tell() {
+async function showReloadMessage() {
   const isServed = await fetch(location.pathname, { cache: 'no-store' }).then(
     ({ ok }) => ok,
     () => false,
   )
-  if (told !== null) dismissToast(told)
+  if (shownToast !== null) dismissToast(shownToast)
   const message = isServed
     ? t('Mirelo was updated. Reload this page to go on.')
     : t("Couldn't reach the server. Check your connection and try again.")
   const reload = { label: t('Reload'), onAction: () => location.reload() }
-  told = showToast({ message, kind: 'error', ...(isServed && { action: reload }) })
+  shownToast = showToast({ message, kind: 'error', ...(isServed && { action: reload }) })
 }

@@ -4,16 +4,16 @@
  * URL of the server, which the cloud service writes into the page it sends. It is empty if the page comes from that
  * server itself.
  */
-const served = typeof document === 'undefined' ? undefined : document.documentElement?.dataset.server
+const servedUrl = typeof document === 'undefined' ? undefined : document.documentElement?.dataset.server
 
 /** URL of the server that the web version uses. Empty if none is set. */
-export const DEFAULT_SERVER: string = import.meta.env.VITE_SERVER ?? served ?? ''
+export const DEFAULT_SERVER: string = import.meta.env.VITE_SERVER ?? servedUrl ?? ''
 /** Earlier URLs of the default server. Sessions that were stored for them stay valid. */
 const FORMER_SERVERS: readonly string[] = (import.meta.env.VITE_FORMER_SERVERS ?? '')
   .split(' ')
   .filter(Boolean)
 
-export const isWebApp = (): boolean => import.meta.env.VITE_WEB_APP === '1' || served !== undefined
+export const isWebApp = (): boolean => import.meta.env.VITE_WEB_APP === '1' || servedUrl !== undefined
 
 export function webRoute(search: string): 'present' | 'editor' | 'files' {
   const query = new URLSearchParams(search)

@@ -25,12 +25,12 @@ export interface BrandPageProps {
   onGone: () => void
 }
 
-const SUMMARY = 160
+const MAX_SUMMARY_LENGTH = 160
 
 /** Returns the first sentence of a brand's tone, cut to a length that fits into one line. */
-function toneSummary(tone: string): string {
+function summariseTone(tone: string): string {
   const [first = ''] = tone.trim().split(/(?<=[.!?])\s|\n/)
-  return first.length > SUMMARY ? `${first.slice(0, SUMMARY).trimEnd()}…` : first
+  return first.length > MAX_SUMMARY_LENGTH ? `${first.slice(0, MAX_SUMMARY_LENGTH).trimEnd()}…` : first
 }
 
 export function BrandPage(props: BrandPageProps) {
@@ -61,7 +61,7 @@ export function BrandPage(props: BrandPageProps) {
           </span>
           <div>
             <h2>{name}</h2>
-            <p className="brands-quiet">{toneSummary(tone) || t('No tone described yet.')}</p>
+            <p className="brands-quiet">{summariseTone(tone) || t('No tone described yet.')}</p>
           </div>
           <Button onClick={onEdit}>{tx('brand', 'Edit')}</Button>
           {actions && (

@@ -7,7 +7,7 @@ import './brands.css'
 import { type PictureEdits, type StagedPicture, stageFiles, useImageUrl } from './pictures.ts'
 import { problemText } from './repo.ts'
 
-const TYPES = 'image/png,image/jpeg,image/webp,image/svg+xml'
+const ACCEPTED_TYPES = 'image/png,image/jpeg,image/webp,image/svg+xml'
 
 interface LibraryImageProps {
   brandId: string
@@ -34,7 +34,7 @@ export function BrandLogo({ brand }: { brand: Pick<Brand, 'id' | 'name' | 'logos
   return <span className="brands-initial">{first?.segment.toLocaleUpperCase(intlLocale())}</span>
 }
 
-function Shown({
+function PictureItem({
   name,
   children,
   onRemove,
@@ -61,15 +61,15 @@ export const StoredPicture = ({
   image: BrandImage
   onRemove?: () => void
 }) => (
-  <Shown name={image.name} onRemove={onRemove}>
+  <PictureItem name={image.name} onRemove={onRemove}>
     <LibraryImage isLogo={image.role === 'logo'} brandId={brandId} imageId={image.id} alt={image.name} />
-  </Shown>
+  </PictureItem>
 )
 
-function Staged({ picture, onRemove }: { picture: StagedPicture; onRemove: () => void }) {
+function NewPicture({ picture, onRemove }: { picture: StagedPicture; onRemove: () => void }) {
   const [isBroken, setBroken] = useState(false)
   return (
-    <Shown name={picture.name} onRemove={onRemove}>
+    <PictureItem name={picture.name} onRemove={onRemove}>
       <span className="brands-image" data-logo={picture.role === 'logo' || undefined}>
         {isBroken ? (
           <Icon name="24.warning" />
@@ -77,7 +77,7 @@ function Staged({ picture, onRemove }: { picture: StagedPicture; onRemove: () =>
           <img src={picture.url} alt={picture.name} draggable={false} onError={() => setBroken(true)} />
         )}
       </span>
-    </Shown>
+    </PictureItem>
   )
 }
 
@@ -127,7 +127,7 @@ export function Pictures({ role, label, stored, edits, brandId, onProblem }: Pic
         {staged
           .filter((picture) => picture.role === role)
           .map((picture) => (
-            <Staged key={picture.key} picture={picture} onRemove={() => edits.unstage(picture.key)} />
+            <NewPicture key={picture.key} picture={picture} onRemove={() => edits.unstage(picture.key)} />
           ))}
         <li>
           <button
@@ -162,7 +162,7 @@ export function Pictures({ role, label, stored, edits, brandId, onProblem }: Pic
           <input
             ref={chooser}
             type="file"
-            accept={TYPES}
+            accept={ACCEPTED_TYPES}
             multiple
             hidden
             onChange={(event) => {

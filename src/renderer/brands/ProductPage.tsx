@@ -171,15 +171,17 @@ function Readiness({ brand, product }: { brand: Brand; product: Product }) {
   )
 }
 
-const NOTES_FOLD = 300
+const MAX_NOTES_LENGTH = 300
 
 function Notes({ text }: { text: string }) {
   const t = useT()
   const [open, setOpen] = useState(false)
-  const isLong = text.length > NOTES_FOLD
+  const isLong = text.length > MAX_NOTES_LENGTH
   return (
     <Section title={t('Notes')}>
-      <p className="brands-text">{isLong && !open ? `${text.slice(0, NOTES_FOLD).trimEnd()}…` : text}</p>
+      <p className="brands-text">
+        {isLong && !open ? `${text.slice(0, MAX_NOTES_LENGTH).trimEnd()}…` : text}
+      </p>
       {isLong && (
         <Button variant="link" onClick={() => setOpen(!open)}>
           {open ? t('Show less') : t('Show more')}

@@ -11,7 +11,7 @@ import { brandsRepo } from './repo.ts'
 
 /** The brands' library file. It contains the colours, fonts and logos of all brands, for use in designs. */
 
-interface Deps {
+interface LibraryFileCalls {
   getFile(fileKey: string): Promise<Pick<FileMeta, 'trashedAt' | 'folderId'>>
   createFile(input: { name: string; folderId: string | null }): Promise<Pick<FileMeta, 'fileKey' | 'name'>>
   listFolders(): Promise<Pick<FolderRecord, 'id' | 'trashedAt' | 'parentId'>[]>
@@ -19,7 +19,7 @@ interface Deps {
   open(fileKey: string, title: string): Promise<unknown>
 }
 
-export function storeDeps(): Deps {
+export function storeDeps(): LibraryFileCalls {
   const { workspace } = getStoreClient()
   return {
     getFile: workspace.getFile,
@@ -36,14 +36,17 @@ const NAME = 'Brands'
  * Opens the brands' library file. If there is none, or if it is in the trash, creates an empty file, which the editor
  * fills when it opens.
  */
-export async function createBrandsLibrary(brands: readonly Brand[], deps: Deps): Promise<string> {
-  const folders = await deps.listFolders().catch(() => [])
+export async function createBrandsLibrary(
+  brands: readonly Brand[],
+  calls: LibraryFileCalls,
+): Promise<string> {
+  const folders = await calls.listFolders().catch(() => [])
   const inTrash = (id: string | null | undefined): boolean => {
     const folder = folders.find((each) => each.id === id)
     return folder ? Boolean(folder.trashedAt) || inTrash(folder.parentId) : false
   }
   const isThere = (fileKey: string) =>
-    deps.getFile(fileKey).then(
+    calls.getFile(fileKey).then(
       ({ trashedAt, folderId }) => !trashedAt && !inTrash(folderId),
       (error) => {
         if (isStoreError(error) && error.code === 'not-found') return false
@@ -52,13 +55,13 @@ export async function createBrandsLibrary(brands: readonly Brand[], deps: Deps):
     )
   for (const fileKey of new Set(brands.flatMap((brand) => brand.libraryFileKey ?? []))) {
     if (!(await isThere(fileKey))) continue
-    await deps.open(fileKey, NAME)
+    await calls.open(fileKey, NAME)
     return fileKey
   }
   const folder = folders.find(({ id }) => !inTrash(id))
-  const { fileKey, name } = await deps.createFile({ name: NAME, folderId: folder?.id ?? null })
+  const { fileKey, name } = await calls.createFile({ name: NAME, folderId: folder?.id ?? null })
   for (const brand of brands)
-    await deps.saveBrand({ id: brand.id, name: brand.name, libraryFileKey: fileKey })
-  await deps.open(fileKey, name)
+    await calls.saveBrand({ id: brand.id, name: brand.name, libraryFileKey: fileKey })
+  await calls.open(fileKey, name)
   return fileKey
 }

@@ -17,23 +17,23 @@ import { brandsRepo } from './repo.ts'
  * Longest side of a displayed image in pixels. Larger images are reduced, because a hundred photos from a camera would
  * fill the memory.
  */
-const SHOWN = 640
+const MAX_SHOWN_SIZE = 640
 /** How long an image stays in memory after it was last shown, in ms. The next page often shows it again. */
-const KEPT_MS = 10_000
+const RELEASE_DELAY_MS = 10_000
 
-interface Shown {
+interface LoadedImage {
   url: Promise<string>
   users: number
   timer?: ReturnType<typeof setTimeout>
 }
-const shown = new Map<string, Shown>()
+const loadedImages = new Map<string, LoadedImage>()
 
-async function reducedUrl(brandId: string, imageId: string): Promise<string> {
+async function loadReducedImage(brandId: string, imageId: string): Promise<string> {
   const { data, mime } = await brandsRepo().image(brandId, imageId)
   const file = new Blob([base64ToBytes(data) as Uint8Array<ArrayBuffer>], { type: mime })
   const bitmap = await createImageBitmap(file)
   try {
-    const { width, height } = fitted(bitmap.width, bitmap.height, SHOWN)
+    const { width, height } = fitted(bitmap.width, bitmap.height, MAX_SHOWN_SIZE)
     if (width === bitmap.width) return URL.createObjectURL(file)
     const canvas = await drawScaled(bitmap, width, height)
     return URL.createObjectURL(await canvas.convertToBlob({ type: 'image/webp', quality: 0.9 }))
@@ -42,14 +42,14 @@ async function reducedUrl(brandId: string, imageId: string): Promise<string> {
   }
 }
 
-function hold(brandId: string, imageId: string): { url: Promise<string>; release: () => void } {
+function acquireImage(brandId: string, imageId: string): { url: Promise<string>; release: () => void } {
   const key = `${brandId}/${imageId}`
-  let one = shown.get(key)
+  let one = loadedImages.get(key)
   if (!one) {
-    const made: Shown = { url: reducedUrl(brandId, imageId), users: 0 }
-    shown.set(key, (one = made))
+    const made: LoadedImage = { url: loadReducedImage(brandId, imageId), users: 0 }
+    loadedImages.set(key, (one = made))
     // after a failure, load the image again the next time it is needed
-    made.url.catch(() => shown.get(key) === made && shown.delete(key))
+    made.url.catch(() => loadedImages.get(key) === made && loadedImages.delete(key))
   }
   const held = one
   held.users++
@@ -57,9 +57,9 @@ function hold(brandId: string, imageId: string): { url: Promise<string>; release
   const release = () => {
     if (--held.users > 0) return
     held.timer = setTimeout(() => {
-      if (shown.get(key) === held) shown.delete(key)
+      if (loadedImages.get(key) === held) loadedImages.delete(key)
       held.url.then((url) => URL.revokeObjectURL(url)).catch(() => {})
-    }, KEPT_MS)
+    }, RELEASE_DELAY_MS)
   }
   return { url: held.url, release }
 }
@@ -70,7 +70,7 @@ export function useImageUrl(brandId: string, imageId: string | null | undefined)
   useEffect(() => {
     if (!imageId) return
     let isCurrent = true
-    const { url, release } = hold(brandId, imageId)
+    const { url, release } = acquireImage(brandId, imageId)
     url.then((found) => isCurrent && setAt({ id: imageId, url: found })).catch(() => {})
     return () => {
       isCurrent = false
@@ -89,9 +89,9 @@ export interface StagedPicture {
   url: string
 }
 
-let staged = 0
+let stagedCount = 0
 
-const dataUrl = (file: File) =>
+const readAsDataUrl = (file: File) =>
   new Promise<string>((resolve, reject) => {
     const reader = new FileReader()
     reader.onload = () => resolve(String(reader.result))
@@ -100,7 +100,7 @@ const dataUrl = (file: File) =>
   })
 
 /** Longest side in pixels of an image that is made from an SVG file. A logo must stay sharp in a large design. */
-const DRAWN = 2048
+const SVG_IMAGE_SIZE = 2048
 
 /**
  * Converts an SVG file to a PNG image, because the brand library can't store SVG files. Other files are returned
@@ -109,10 +109,10 @@ const DRAWN = 2048
 export async function drawnPicture(file: File): Promise<File> {
   if (!isSvgFile(file)) return file
   const drawing = new Image()
-  drawing.src = await dataUrl(new File([file], file.name, { type: SVG_TYPE }))
+  drawing.src = await readAsDataUrl(new File([file], file.name, { type: SVG_TYPE }))
   try {
     await drawing.decode()
-    const scale = DRAWN / Math.max(drawing.naturalWidth, drawing.naturalHeight)
+    const scale = SVG_IMAGE_SIZE / Math.max(drawing.naturalWidth, drawing.naturalHeight)
     const canvas = new OffscreenCanvas(
       Math.max(1, Math.round(drawing.naturalWidth * scale)),
       Math.max(1, Math.round(drawing.naturalHeight * scale)),
@@ -126,7 +126,7 @@ export async function drawnPicture(file: File): Promise<File> {
   }
 }
 
-function refusalOf({ name, type, size }: File): string | null {
+function rejectionMessage({ name, type, size }: File): string | null {
   if (!isPictureType(type))
     return name
       ? t("{name} isn't a PNG, JPEG or WebP picture", { name })
@@ -142,14 +142,14 @@ export async function stageFiles(
   const result = { staged: [] as StagedPicture[], refused: [] as string[] }
   for (const given of files) {
     const file = await drawnPicture(given)
-    const refusal = refusalOf(file)
+    const refusal = rejectionMessage(file)
     if (refusal) {
       result.refused.push(refusal)
       continue
     }
-    const url = await dataUrl(file)
+    const url = await readAsDataUrl(file)
     const name = file.name || `${role}.${file.type.slice('image/'.length)}`
-    result.staged.push({ key: `s${++staged}`, role, name, data: url.slice(url.indexOf(',') + 1), url })
+    result.staged.push({ key: `s${++stagedCount}`, role, name, data: url.slice(url.indexOf(',') + 1), url })
   }
   return result
 }
@@ -216,16 +216,16 @@ export class PictureEdits {
  * The image changes of each form. They are kept when a form is closed, but only until the page is closed, because
  * images are too large for local storage.
  */
-const editsOf = new Map<string, PictureEdits>()
+const editsByForm = new Map<string, PictureEdits>()
 
-/** Returns the image changes of a form. `about` identifies the form. */
-export function usePictureEdits(about: string): PictureEdits {
-  const [edits] = useState(() => editsOf.get(about) ?? new PictureEdits())
+/** Returns the image changes of a form. `formId` identifies the form. */
+export function usePictureEdits(formId: string): PictureEdits {
+  const [edits] = useState(() => editsByForm.get(formId) ?? new PictureEdits())
   useEffect(() => {
-    editsOf.set(about, edits)
-  }, [about, edits])
+    editsByForm.set(formId, edits)
+  }, [formId, edits])
   useSyncExternalStore(edits.subscribe, edits.get)
   return edits
 }
 
-export const forgetPictures = (about: string): void => void editsOf.delete(about)
+export const forgetPictures = (about: string): void => void editsByForm.delete(about)

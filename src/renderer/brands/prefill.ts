@@ -17,36 +17,36 @@ const PRODUCT_TEXTS = ['name', 'series', 'shape', 'notes'] as const
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
-const textsIn = <Name extends string>(given: Record<string, unknown>, names: readonly Name[]) =>
+const readTexts = <Name extends string>(given: Record<string, unknown>, names: readonly Name[]) =>
   Object.fromEntries(names.flatMap((name) => (isText(given[name]) ? [[name, given[name]]] : [])))
 
 /** Reads a list. Agents sometimes write plain texts instead of objects, or a single item instead of a list. */
-function listIn<Item>(given: unknown, itemIn: (value: unknown) => Item | null): Item[] | null {
+function readList<Item>(given: unknown, readItem: (value: unknown) => Item | null): Item[] | null {
   const values = Array.isArray(given) ? given : [given]
-  const items = values.flatMap((value) => itemIn(value) ?? [])
+  const items = values.flatMap((value) => readItem(value) ?? [])
   return items.length > 0 ? items : null
 }
 
-function colorIn(value: unknown): BrandColor | null {
+function readBrandColor(value: unknown): BrandColor | null {
   const { name, hex } = isObject(value) ? value : { name: '', hex: value }
   const digits = isText(hex) && hexToRgba(hex) && hex.trim().replace(/^#/, '')
   return digits ? { name: isText(name) ? name : '', hex: `#${digits}` } : null
 }
 
-function labelIn(value: unknown): Omit<ProductLabel, 'id'> | null {
+function readLabel(value: unknown): Omit<ProductLabel, 'id'> | null {
   const { text, tier } = isObject(value) ? value : { text: value, tier: 'sharp' }
   return isText(text) ? { text, tier: tier === 'soft' ? 'soft' : 'sharp' } : null
 }
 
 export function brandStart(given: unknown): BrandStart {
   if (!isObject(given)) return {}
-  const colors = listIn(given.colors, colorIn)
-  const fonts = listIn(given.fonts, (font) => (isText(font) ? font.trim() : null))
-  return { ...textsIn(given, BRAND_TEXTS), ...(colors && { colors }), ...(fonts && { fonts }) }
+  const colors = readList(given.colors, readBrandColor)
+  const fonts = readList(given.fonts, (font) => (isText(font) ? font.trim() : null))
+  return { ...readTexts(given, BRAND_TEXTS), ...(colors && { colors }), ...(fonts && { fonts }) }
 }
 
 export function productStart(given: unknown): ProductStart {
   if (!isObject(given)) return {}
-  const labels = listIn(given.labels, labelIn)
-  return { ...textsIn(given, PRODUCT_TEXTS), ...(labels && { labels }) }
+  const labels = readList(given.labels, readLabel)
+  return { ...readTexts(given, PRODUCT_TEXTS), ...(labels && { labels }) }
 }

@@ -3,10 +3,10 @@ import type { Brand } from '../../shared/brands/records.ts'
 import { type BrandsRepository, failureText, StoreError } from '../../shared/store/index.ts'
 import { getStoreClient, storeMode } from '../../store/page/index.ts'
 
-type Watched = BrandsRepository & { watch(listener: (brandId: string) => void): () => void }
+type WatchedBrands = BrandsRepository & { watch(listener: (brandId: string) => void): () => void }
 
 /** Replaces the brand library where it isn't available. It contains no brands, and rejects all changes. */
-function brandsUnavailable(): Watched {
+function emptyBrandsRepository(): WatchedBrands {
   const refuse = async (): Promise<never> => {
     throw new StoreError('invalid', "The brand library isn't built yet")
   }
@@ -30,7 +30,8 @@ function brandsUnavailable(): Watched {
  * can't access.
  */
 export const hasBrands = (): boolean => storeMode() === 'desktop'
-export const brandsRepo = (): Watched => (hasBrands() ? getStoreClient().brands : brandsUnavailable())
+export const brandsRepo = (): WatchedBrands =>
+  hasBrands() ? getStoreClient().brands : emptyBrandsRepository()
 
 export const problemText = (error: unknown): string => failureText(error) ?? String(error)
 
@@ -43,7 +44,7 @@ export interface BrandsState {
 /** The list of all brands. It stays up to date while a component uses it. */
 class BrandList {
   #state: BrandsState = { brands: null, error: null }
-  #asked = 0
+  #loadCount = 0
   #stop: (() => void) | null = null
   readonly #listeners = new Set<() => void>()
 
@@ -60,20 +61,20 @@ class BrandList {
       if (this.#listeners.size) return
       this.#stop?.()
       this.#stop = null
-      this.#asked++
+      this.#loadCount++
     }
   }
 
   /** Loads the list. If several loads overlap, only the result of the last one is used. */
   async load(): Promise<void> {
-    const asked = ++this.#asked
+    const asked = ++this.#loadCount
     const next = await brandsRepo()
       .list()
       .then(
         (brands): BrandsState => ({ brands, error: null }),
         (error): BrandsState => ({ ...this.#state, error: problemText(error) }),
       )
-    if (asked !== this.#asked) return
+    if (asked !== this.#loadCount) return
     this.#state = next
     for (const listener of [...this.#listeners]) listener()
   }

@@ -4,7 +4,7 @@ import type { BrandsRepository } from '../../shared/store/index.ts'
 import { forgetPictures, usePictureEdits } from './pictures.ts'
 import { brandsRepo, problemText } from './repo.ts'
 
-interface Stored {
+interface SavedRecord {
   id: string
   brandId: string
   productId?: string
@@ -15,12 +15,14 @@ interface Stored {
  * Saves a brand or product form: first the record, then its images. If an image is rejected, the record has been saved
  * anyway, so the next attempt updates it instead of creating another one. `id` is null for a new record.
  */
-export function useSaving(about: string, id: string | null, onDone: (id: string) => void) {
+export function useSaving(formId: string, id: string | null, onDone: (id: string) => void) {
   const [savedId, setSavedId] = useState(id)
   const [problem, setProblem] = useState<string | null>(null)
   const [busy, setBusy] = useState(false)
-  const edits = usePictureEdits(about)
-  const save = async (store: (repository: BrandsRepository, known: { id?: string }) => Promise<Stored>) => {
+  const edits = usePictureEdits(formId)
+  const save = async (
+    store: (repository: BrandsRepository, known: { id?: string }) => Promise<SavedRecord>,
+  ) => {
     if (busy) return
     setBusy(true)
     setProblem(null)
@@ -29,7 +31,7 @@ export function useSaving(about: string, id: string | null, onDone: (id: string)
       const saved = await store(repository, savedId ? { id: savedId } : {})
       setSavedId(saved.id)
       // the record exists now: a form for the next new one must start without these images, even if saving them fails
-      if (id === null) forgetPictures(about)
+      if (id === null) forgetPictures(formId)
       await edits.apply(repository, saved.brandId, saved.productId, saved.pictures)
       onDone(saved.id)
     } catch (error) {

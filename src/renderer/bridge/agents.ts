@@ -4,13 +4,13 @@ import type { Line } from './line.ts'
 
 type Run = Parameters<AgentToolCalls['onToolCall']>[0]
 
-export const agentMembers = (line: Line): AgentToolCalls => ({ onToolCall: toolCalls(line) })
+export const agentMembers = (line: Line): AgentToolCalls => ({ onToolCall: queueToolCalls(line) })
 
 /**
  * Passes tool calls of agents to the page. An agent can use a file that it has just opened, so calls are kept until the
  * page is ready to handle them.
  */
-function toolCalls(line: Line): AgentToolCalls['onToolCall'] {
+function queueToolCalls(line: Line): AgentToolCalls['onToolCall'] {
   let handler: Run | null = null
   let held: PageToolCall[] = []
   const running = new Map<number, AbortController>()

@@ -4,16 +4,16 @@ import type { Line } from './line.ts'
 const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
 
 /** How long this page waits for the next one to appear. If it doesn't, the user can go on working in this page. */
-const MOST_LEAVING_MS = 5000
+const MAX_SWITCH_MS = 5000
 
 /** How long `whole` waits for input that other pages have received for this one. */
-const MOST_WHOLE_MS = 2000
+const MAX_INPUT_WAIT_MS = 2000
 
 /**
  * For this long after the page was hidden, its input is still sent to the next page. Not longer, because the page may
  * be visible again by then, and a busy page learns about that late.
  */
-const LATE_MS = 1000
+const LATE_INPUT_MS = 1000
 
 /**
  * Sends input to the page it was meant for. When the user switches to another page, a slow device may still deliver the
@@ -31,7 +31,7 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
 
   const leave = () => {
     coming++
-    leavingUntil = performance.now() + MOST_LEAVING_MS
+    leavingUntil = performance.now() + MAX_SWITCH_MS
   }
   line.on('leaving', leave)
   line.on('left', () => {
@@ -43,7 +43,7 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
   const isMeantElsewhere = (event: KeyboardEvent | PointerEvent) => {
     const by = event instanceof KeyboardEvent ? event.code : event.pointerId
     const isPress = event.type === 'keydown' || event.type === 'pointerdown'
-    const isLate = document.hidden && event.timeStamp < leftAt + LATE_MS
+    const isLate = document.hidden && event.timeStamp < leftAt + LATE_INPUT_MS
     const isAway = isLate || performance.now() < leavingUntil
     // the key or pointer may have been released in another page before this press
     if (isPress) pressed.delete(by)
@@ -72,7 +72,7 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
     new Promise<void>((done) => {
       asking.push(done)
       // if the main process has stopped, go on without its response, so that the user can still draw
-      setTimeout(done, MOST_WHOLE_MS)
+      setTimeout(done, MAX_INPUT_WAIT_MS)
       line.send({ t: 'whole' })
     })
   return { leave, whole }

@@ -5,20 +5,20 @@ import { text } from './plain.ts'
  * Files whose path on disk the page has asked for, by number. A page can't find out the path itself. The main process
  * can, with the browser's help, and takes the file from here.
  */
-const files = new Map<number, File>()
-let last = 0
+const filesByNumber = new Map<number, File>()
+let lastNumber = 0
 
 Object.defineProperty(window, '__fileNumbered', {
   value: (number: number) => {
-    const file = files.get(number)
-    files.delete(number)
+    const file = filesByNumber.get(number)
+    filesByNumber.delete(number)
     return file
   },
 })
 
 export function fileNumber(file: File): number {
-  files.set(++last, file)
-  return last
+  filesByNumber.set(++lastNumber, file)
+  return lastNumber
 }
 
 export interface Asset {

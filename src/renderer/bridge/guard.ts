@@ -10,8 +10,8 @@ import { isPreviewName, type Previews } from './preview.ts'
  * Turns off what a browser does on its own but an application shouldn't: shortcuts, context menus, zoom and navigation.
  */
 export function guardPage(start: BridgeStart, line: Line, previews: Previews | null, leave: () => void) {
-  guardKeys(start, line, leave)
-  guardNavigation(line, previews)
+  handleShortcuts(start, line, leave)
+  handleNavigation(line, previews)
   keepFocus(line)
 
   afterPage('wheel', (event) => {
@@ -38,7 +38,7 @@ export function guardPage(start: BridgeStart, line: Line, previews: Previews | n
   })
 }
 
-function guardKeys(start: BridgeStart, line: Line, leave: () => void) {
+function handleShortcuts(start: BridgeStart, line: Line, leave: () => void) {
   const mac = start.platform === 'darwin'
   let { keys, leaving } = start
   let lent = false
@@ -53,7 +53,7 @@ function guardKeys(start: BridgeStart, line: Line, leave: () => void) {
   // while a menu is open above the page, the page keeps the focus and passes its keys to the menu
   const lend = (event: KeyboardEvent) => {
     // an editing command may arrive before this page knows that the menu has been closed
-    if (!lent || isEditing(event.key)) return
+    if (!lent || isEditingCommand(event.key)) return
     event.preventDefault()
     event.stopImmediatePropagation()
     if (event.type === 'keydown') line.send({ t: 'menukey', key: event.key })
@@ -71,7 +71,7 @@ function guardKeys(start: BridgeStart, line: Line, leave: () => void) {
   afterPage('keydown', (event) => {
     if (event.defaultPrevented) return
     // without a focused field, the browser would undo typing in a field that the user left long ago
-    if (isUndo(event.key) && !isEditable(event.target)) return event.preventDefault()
+    if (isUndoCommand(event.key) && !isEditable(event.target)) return event.preventDefault()
     const accelerator = event.isComposing ? null : pressed(keys, event, mac)
     if (accelerator || isBrowserKey(event)) event.preventDefault()
     if (!accelerator) return
@@ -91,10 +91,10 @@ function isEditable(target: EventTarget | null): boolean {
  * Whether the key event is an editing command from the application's menu. Such commands arrive as key events without a
  * character.
  */
-const isEditing = (key: string) => key === 'Unidentified' || isUndo(key)
-const isUndo = (key: string) => key === 'Undo' || key === 'Redo'
+const isEditingCommand = (key: string) => key === 'Unidentified' || isUndoCommand(key)
+const isUndoCommand = (key: string) => key === 'Undo' || key === 'Redo'
 
-const EXTERNAL = /^(https?|mailto|tel):/i
+const EXTERNAL_URL = /^(https?|mailto|tel):/i
 
 interface Navigation {
   addEventListener(type: 'navigate', run: (event: NavigateEvent) => void): void
@@ -105,7 +105,7 @@ interface NavigateEvent extends Event {
   readonly downloadRequest: string | null
 }
 
-function guardNavigation(line: Line, previews: Previews | null) {
+function handleNavigation(line: Line, previews: Previews | null) {
   const { navigation } = window as unknown as { navigation: Navigation }
   navigation.addEventListener('navigate', (event) => {
     const to = new URL(event.destination.url)
@@ -119,7 +119,7 @@ function guardNavigation(line: Line, previews: Previews | null) {
   window.open = (url, name, features) => {
     const address = String(url ?? '')
     if (previews && isPreviewName(name) && address === 'about:blank') return previews.openNow(name!, features)
-    if (EXTERNAL.test(address)) line.send({ t: 'external', url: address })
+    if (EXTERNAL_URL.test(address)) line.send({ t: 'external', url: address })
     return null
   }
 }

@@ -47,7 +47,7 @@ export function openLine(start: BridgeStart): Line {
     const message = value as ToBridge
     switch (message.t) {
       case 'push':
-        for (const run of [...(pushes.get(message.channel) ?? [])]) call(run, message.value)
+        for (const run of [...(pushes.get(message.channel) ?? [])]) callListener(run, message.value)
         break
       case 'answer':
         waiting.get(message.id)?.done(message.value as never)
@@ -74,7 +74,7 @@ export function openLine(start: BridgeStart): Line {
 }
 
 /** Runs a listener. If it throws, the error is reported, and the other listeners still receive the message. */
-function call(run: (value: never) => void, value: unknown) {
+function callListener(run: (value: never) => void, value: unknown) {
   try {
     run(value as never)
   } catch (error) {

@@ -28,20 +28,22 @@ export function buildBridge(
   early: EarlyInput | null,
 ): Bridge {
   // add members to this object instead of copying it: a copy would contain the current values of its getters
-  const common = commonMembers(start, line)
-  tellOfInput(line)
+  const common = createCommonMembers(start, line)
+  reportActivity(line)
   const calls = callMembers(start.calls, line)
   switch (start.role) {
     case 'editor':
-      return freeze(joined(common, editorMembers(common, line, previews!, early), calls) as EditorBridge)
+      return deepFreeze(
+        addMembers(common, createEditorMembers(common, line, previews!, early), calls) as EditorBridge,
+      )
     case 'home':
-      return freeze(joined(common, homeMembers(common, line), calls) as HomeBridge)
+      return deepFreeze(addMembers(common, createHomeMembers(common, line), calls) as HomeBridge)
     case 'tabbar':
       // the only unsaved text in the tab strip is the name of a tab group
-      flushHandler(line)
-      return freeze(joined(common, { role: 'tabbar' }, calls) as TabbarBridge)
+      answerFlushRequests(line)
+      return deepFreeze(addMembers(common, { role: 'tabbar' }, calls) as TabbarBridge)
     default:
-      return freeze(joined(common, { role: 'welcome' }, calls) as WelcomeBridge)
+      return deepFreeze(addMembers(common, { role: 'welcome' }, calls) as WelcomeBridge)
   }
 }
 
@@ -49,18 +51,18 @@ export function buildBridge(
  * Adds a page's own members and its calls to the main process to the common ones. If a group contains both, the page's
  * own members take precedence.
  */
-function joined(common: object, own: object, calls: Record<string, object>): object {
+function addMembers(common: object, own: object, calls: Record<string, object>): object {
   const all = Object.assign(common, own) as Record<string, unknown>
   for (const [group, members] of Object.entries(calls)) all[group] = { ...members, ...(all[group] as object) }
   return all
 }
 
-function freeze<T extends object>(value: T): T {
-  for (const own of Object.values(value)) if (typeof own === 'object' && own !== null) freeze(own)
+function deepFreeze<T extends object>(value: T): T {
+  for (const own of Object.values(value)) if (typeof own === 'object' && own !== null) deepFreeze(own)
   return Object.freeze(value)
 }
 
-function commonMembers(start: BridgeStart, line: Line): CommonBridge {
+function createCommonMembers(start: BridgeStart, line: Line): CommonBridge {
   // a page may read theme and language long after it has loaded, when they may have changed
   let theme = bootTheme(start.theme)
   let locale: Locale = start.locale === 'tr' ? 'tr' : 'en'
@@ -104,12 +106,12 @@ function commonMembers(start: BridgeStart, line: Line): CommonBridge {
 }
 
 /** Shortest time in ms between two reports that the user is active. */
-const INPUT_EVERY = 10_000
+const ACTIVITY_REPORT_MS = 10_000
 /** Shortest time in ms between two reports that the user is typing. */
-const TYPING_EVERY = 500
+const TYPING_REPORT_MS = 500
 
 /** Calls `tell` when one of the events occurs, but at most once in `every` ms. */
-function tellOn(events: readonly string[], every: number, tell: () => void): void {
+function reportOnEvents(events: readonly string[], every: number, tell: () => void): void {
   let toldAt = Number.NEGATIVE_INFINITY
   const heard = () => {
     if (performance.now() - toldAt < every) return
@@ -119,15 +121,15 @@ function tellOn(events: readonly string[], every: number, tell: () => void): voi
   for (const name of events) addEventListener(name, heard, { capture: true, passive: true })
 }
 
-function tellOfInput(line: Line): void {
+function reportActivity(line: Line): void {
   // users who are inactive for too long are logged out
-  tellOn(['pointerdown', 'keydown', 'wheel'], INPUT_EVERY, () => line.notify('account:input'))
+  reportOnEvents(['pointerdown', 'keydown', 'wheel'], ACTIVITY_REPORT_MS, () => line.notify('account:input'))
   // files that agents open stay in the background while the user is typing
-  tellOn(['keydown'], TYPING_EVERY, () => line.notify('page:typing'))
+  reportOnEvents(['keydown'], TYPING_REPORT_MS, () => line.notify('page:typing'))
 }
 
 /** Creates the members that the bridges of editors and Home have in common. */
-function contentMembers(common: CommonBridge, line: Line) {
+function createContentMembers(common: CommonBridge, line: Line) {
   return {
     openExternal: (url: string) => line.notify('shell:openExternal', { url: text(url) }),
     files: {
@@ -136,7 +138,7 @@ function contentMembers(common: CommonBridge, line: Line) {
     },
     menu: {
       ...common.menu,
-      setState: menuStates(line),
+      setState: createMenuStateReporter(line),
       onCommand: (run: (command: never) => void) => line.onPush('menu:command', run),
     },
   }
@@ -146,7 +148,7 @@ function contentMembers(common: CommonBridge, line: Line) {
  * Reports which menu commands are enabled or checked. Changes within 16 ms are sent as one message, because pages
  * report each change separately.
  */
-function menuStates(line: Line) {
+function createMenuStateReporter(line: Line) {
   let batch: MenuStatePatch | null = null
   return (patch: MenuStatePatch) => {
     const clean = plainState(patch)
@@ -163,15 +165,15 @@ function menuStates(line: Line) {
   }
 }
 
-function editorMembers(common: CommonBridge, line: Line, previews: Previews, early: EarlyInput | null) {
-  const shared = contentMembers(common, line)
+function createEditorMembers(common: CommonBridge, line: Line, previews: Previews, early: EarlyInput | null) {
+  const shared = createContentMembers(common, line)
   return {
     ...shared,
     clipboard: { readVector: () => line.request('clipboard:read-vector') },
     linkTitle: (url: string) => line.request('link:title', { url: text(url) }),
     agents: agentMembers(line),
     tab: {
-      onAttach: heldAttach(line),
+      onAttach: queueAttach(line),
       report: (r: { title?: string; status?: string; error?: string }) =>
         line.notify('tab:report', { title: orNothing(r.title), status: r.status, error: orNothing(r.error) }),
       onVisibility: (run: (value: never) => void) => line.onPush('tab:visibility', run),
@@ -183,7 +185,7 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews, ear
         const extraHeight = Math.max(0, Number(a?.extraHeight) || 0)
         line.notify('tab:previewAspect', valid ? { ratio, extraHeight } : null)
       },
-      onFlush: flushHandler(line),
+      onFlush: answerFlushRequests(line),
       close: () => line.notify('tab:close'),
       early,
     },
@@ -195,7 +197,7 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews, ear
  * Passes a tab to an editor page that was loaded in advance. If the page isn't listening yet, the last tab is kept
  * until it is.
  */
-function heldAttach(line: Line) {
+function queueAttach(line: Line) {
   let handler: ((attach: TabAttach) => void) | null = null
   let held: TabAttach | null = null
   line.onPush('tab:attach', (value) => {
@@ -215,7 +217,7 @@ function heldAttach(line: Line) {
   }
 }
 
-function flushHandler(line: Line) {
+function answerFlushRequests(line: Line) {
   type Handler = (reason: FlushReason, works: () => void) => void | Promise<void>
   let handler: Handler | null = null
   line.onPush('tab:flush', async ({ reqId, reason }: { reqId: number; reason: FlushReason }) => {
@@ -238,15 +240,15 @@ function flushHandler(line: Line) {
   }
 }
 
-function homeMembers(common: CommonBridge, line: Line) {
-  const shared = contentMembers(common, line)
+function createHomeMembers(common: CommonBridge, line: Line) {
+  const shared = createContentMembers(common, line)
   return {
     ...shared,
     home: {
       onState: (run: (value: never) => void) => line.onPush('home:state', run),
       onReveal: (run: (value: never) => void) => line.onPush('home:reveal', run),
       onOpenShared: (run: (value: never) => void) => line.onPush('home:openShared', run),
-      onFlush: flushHandler(line),
+      onFlush: answerFlushRequests(line),
     },
   }
 }

@@ -13,12 +13,12 @@ export function plain(value: unknown): unknown {
   return json === undefined ? null : JSON.parse(json)
 }
 
-const MOST_ITEMS = 200
-const MOST_LEVELS = 4
+const MAX_MENU_ITEMS = 200
+const MAX_MENU_LEVELS = 4
 
 export function plainMenu(template: unknown, level = 0): NativeMenuItem[] {
-  if (!Array.isArray(template) || level > MOST_LEVELS) return []
-  return template.slice(0, MOST_ITEMS).map((item) => ({
+  if (!Array.isArray(template) || level > MAX_MENU_LEVELS) return []
+  return template.slice(0, MAX_MENU_ITEMS).map((item) => ({
     id: orNothing(item?.id),
     label: orNothing(item?.label),
     type: item?.type,
@@ -29,7 +29,7 @@ export function plainMenu(template: unknown, level = 0): NativeMenuItem[] {
   }))
 }
 
-function flags(map: unknown): Record<string, boolean> | undefined {
+function toFlags(map: unknown): Record<string, boolean> | undefined {
   if (typeof map !== 'object' || map === null) return undefined
   const valid = Object.entries(map)
     .slice(0, 500)
@@ -38,8 +38,8 @@ function flags(map: unknown): Record<string, boolean> | undefined {
 }
 
 export const plainState = (patch: MenuStatePatch): MenuStatePatch => ({
-  enabled: flags(patch?.enabled),
-  checked: flags(patch?.checked),
+  enabled: toFlags(patch?.enabled),
+  checked: toFlags(patch?.checked),
 })
 
 export function plainAttach(value: unknown): TabAttach | null {

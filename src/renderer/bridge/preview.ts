@@ -7,7 +7,7 @@ import type { Line } from './line.ts'
 
 const DEFAULT_FEATURES = 'popup=yes,width=400,height=800'
 /** How long to wait for the window. If it hasn't appeared by then, it was blocked or closed immediately. */
-const PATIENCE_MS = 10_000
+const OPEN_TIMEOUT_MS = 10_000
 
 export const isPreviewName = (name: unknown) => name === PREVIEW_WINDOW || name === `${PREVIEW_WINDOW}-device`
 
@@ -50,7 +50,7 @@ export function previewsOf(start: BridgeStart, line: Line): Previews {
       // the window's host page opens the preview, in which a frame calls `__previewOpened` of this page
       line.send({ t: 'preview', features })
       return new Promise((done) => {
-        const late = setTimeout(close, PATIENCE_MS)
+        const late = setTimeout(close, OPEN_TIMEOUT_MS)
         arrived = (opened) => {
           arrived = () => {}
           clearTimeout(late)

@@ -2,7 +2,7 @@ import type { BridgeStart } from '../../shared/wire.ts'
 import type { Line } from './line.ts'
 
 /** Maximum size of the storage in characters, the same as in the browser's own. */
-const LIMIT = 5_000_000
+const MAX_STORAGE_SIZE = 5_000_000
 
 /**
  * Replaces `localStorage` with a storage that all pages of the application share. The browser would keep a separate one
@@ -27,7 +27,7 @@ export function shareStorage(start: BridgeStart, line: Line) {
   function write(key: string, value: string | null) {
     const old = items.get(key) ?? null
     if (old === value) return
-    if (value !== null && size - (old?.length ?? 0) + key.length + value.length > LIMIT) {
+    if (value !== null && size - (old?.length ?? 0) + key.length + value.length > MAX_STORAGE_SIZE) {
       throw new DOMException('The storage is full', 'QuotaExceededError')
     }
     set(key, value)

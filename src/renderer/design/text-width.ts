@@ -8,7 +8,7 @@ import {
 const widths = new Map<TextStyleName, Map<string, number>>()
 let context: CanvasRenderingContext2D | null | undefined
 
-function measuring(): CanvasRenderingContext2D | null {
+function measuringContext(): CanvasRenderingContext2D | null {
   if (context === undefined)
     context = typeof document === 'undefined' ? null : document.createElement('canvas').getContext('2d')
   return context
@@ -26,15 +26,15 @@ export function textWidth(text: string, style: TextStyleName = 'body-medium-regu
   }
   const found = known.get(text)
   if (found !== undefined) return found
-  const width = measure(text, textStyles[style])
+  const width = measureStyledText(text, textStyles[style])
   known.set(text, width)
   return width
 }
 
-function measure(text: string, { size, weight, tracking, mono }: TextStyle): number {
+function measureStyledText(text: string, { size, weight, tracking, mono }: TextStyle): number {
   const spacing = Number.parseFloat(tracking) || 0
   const characters = Array.from(text).length
-  const canvas = measuring()
+  const canvas = measuringContext()
   if (!canvas) return characters * (0.6 * size + spacing)
   canvas.font = `${weight} ${size}px ${mono ? fontFamily.mono : fontFamily.sans}`
   if (!('letterSpacing' in canvas))

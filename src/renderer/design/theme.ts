@@ -15,9 +15,9 @@ const KEYS = [THEME_STORAGE_KEY, CONTRAST_STORAGE_KEY, UNDERLINE_LINKS_STORAGE_K
 let desktopState: ThemeState | null = null
 
 const bridge = () => (window as { quorix?: Partial<CommonBridge> }).quorix
-const system = (media: string) => matchMedia(media)
-const wantsDark = () => system('(prefers-color-scheme: dark)')
-const wantsContrast = () => system('(prefers-contrast: more)')
+const mediaQuery = (media: string) => matchMedia(media)
+const darkModeQuery = () => mediaQuery('(prefers-color-scheme: dark)')
+const contrastQuery = () => mediaQuery('(prefers-contrast: more)')
 
 const parsePreference = (value: unknown): ThemeState['preference'] =>
   value === 'light' || value === 'dark' ? value : 'system'
@@ -41,20 +41,20 @@ export function currentTheme(): ThemeState {
   const preference = parsePreference(kept(THEME_STORAGE_KEY))
   return {
     preference,
-    resolved: resolveTheme(preference, wantsDark().matches),
-    contrast: resolveContrast(kept(CONTRAST_STORAGE_KEY), wantsContrast().matches),
+    resolved: resolveTheme(preference, darkModeQuery().matches),
+    contrast: resolveContrast(kept(CONTRAST_STORAGE_KEY), contrastQuery().matches),
     underlineLinks: kept(UNDERLINE_LINKS_STORAGE_KEY) === 'true',
   }
 }
 
-const announce = () => window.dispatchEvent(new Event(THEME_EVENT))
+const dispatchThemeEvent = () => window.dispatchEvent(new Event(THEME_EVENT))
 
 /** Uses the theme in the main process's response. If the request fails, the theme stays as it is. */
-function adopt(answer: Promise<ThemeState> | undefined): void {
+function adoptMainProcessTheme(answer: Promise<ThemeState> | undefined): void {
   answer?.then(
     (state) => {
       desktopState = state
-      announce()
+      dispatchThemeEvent()
     },
     (reason) => console.warn('theme:', reason),
   )
@@ -62,24 +62,24 @@ function adopt(answer: Promise<ThemeState> | undefined): void {
 
 export function setThemePreference(next: ThemeState['preference']): void {
   keep(THEME_STORAGE_KEY, next === 'system' ? null : next)
-  adopt(bridge()?.setTheme?.(next))
-  announce()
+  adoptMainProcessTheme(bridge()?.setTheme?.(next))
+  dispatchThemeEvent()
 }
 
 export function setContrast(on: boolean): void {
   keep(CONTRAST_STORAGE_KEY, on ? 'more' : 'off')
   const set = bridge()?.setContrast
-  if (set) adopt(set(on))
+  if (set) adoptMainProcessTheme(set(on))
   else if (desktopState) desktopState = { ...desktopState, contrast: on }
-  announce()
+  dispatchThemeEvent()
 }
 
 export function setUnderlineLinks(on: boolean): void {
   keep(UNDERLINE_LINKS_STORAGE_KEY, on ? 'true' : null)
   const set = bridge()?.setUnderlineLinks
-  if (set) adopt(set(on))
+  if (set) adoptMainProcessTheme(set(on))
   else if (desktopState) desktopState = { ...desktopState, underlineLinks: on }
-  announce()
+  dispatchThemeEvent()
 }
 
 /**
@@ -91,8 +91,8 @@ function onThemeChange(callback: (state: ThemeState) => void): () => void {
   const stored = (event: StorageEvent) => {
     if (event.key === null || KEYS.includes(event.key)) changed()
   }
-  const dark = wantsDark()
-  const contrast = wantsContrast()
+  const dark = darkModeQuery()
+  const contrast = contrastQuery()
   window.addEventListener(THEME_EVENT, changed)
   window.addEventListener('storage', stored)
   dark.addEventListener('change', changed)
@@ -139,16 +139,17 @@ export function themeOf(element: Element | null): Theme | undefined {
 }
 
 // the last result: React needs the same object as long as nothing has changed
-let shown: ThemeState | undefined
-function snapshot(): ThemeState {
+let lastSnapshot: ThemeState | undefined
+function themeSnapshot(): ThemeState {
   const next = currentTheme()
   const same =
-    shown && (Object.keys(next) as (keyof ThemeState)[]).every((field) => shown?.[field] === next[field])
-  if (!same) shown = next
-  return shown as ThemeState
+    lastSnapshot &&
+    (Object.keys(next) as (keyof ThemeState)[]).every((field) => lastSnapshot?.[field] === next[field])
+  if (!same) lastSnapshot = next
+  return lastSnapshot as ThemeState
 }
 
-export const useTheme = (): ThemeState => useSyncExternalStore(onThemeChange, snapshot)
+export const useTheme = (): ThemeState => useSyncExternalStore(onThemeChange, themeSnapshot)
 
 /**
  * Like `useTheme`, but also applies the theme to the page. Every page calls this once, near the top of its component.

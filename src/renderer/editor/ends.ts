@@ -2,8 +2,8 @@
  * Calls the cleanup functions in reverse order and empties the list. If one throws, the error is logged and the rest
  * still run.
  */
-export function endAll(ends: (() => void)[]): void {
-  for (const end of ends.splice(0).reverse()) {
+export function endAll(cleanups: (() => void)[]): void {
+  for (const end of cleanups.splice(0).reverse()) {
     try {
       end()
     } catch (error) {

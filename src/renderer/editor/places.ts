@@ -14,8 +14,8 @@ export interface Slot {
   readonly covers?: true
 }
 
-const mode = (ui: EditorUiState) => ui.mode ?? 'design'
-const seen = (ui: EditorUiState) => !ui.uiHidden
+const modeOf = (ui: EditorUiState) => ui.mode ?? 'design'
+const isUiVisible = (ui: EditorUiState) => !ui.uiHidden
 
 /** Items at the top of the navigation strip, which is at the window's left edge. */
 export const RAIL_TOP = [{ name: 'rail.menu' }, { name: 'rail.tabs' }] as const satisfies readonly Slot[]
@@ -28,17 +28,17 @@ export const RAIL_END = [
 /** Shown instead of the file's name at the top of the left panel. */
 export const FILE_TITLE = [{ name: 'file.title' }] as const satisfies readonly Slot[]
 
-const finds = (ui: EditorUiState) => ui.railTab === 'file' && ui.find != null
+const isFindOpen = (ui: EditorUiState) => ui.railTab === 'file' && ui.find != null
 
 /** Slots for the left panel. Only one is drawn: the first that a feature fills and whose `when` returns true. */
 export const LEFT_PANELS = [
-  { name: 'left.dev', when: (ui) => mode(ui) === 'dev' && !finds(ui) },
+  { name: 'left.dev', when: (ui) => modeOf(ui) === 'dev' && !isFindOpen(ui) },
   {
     name: 'left.social-assets',
-    when: (ui) => mode(ui) === 'social' && ui.socialView === 'asset' && ui.railTab === 'file',
+    when: (ui) => modeOf(ui) === 'social' && ui.socialView === 'asset' && ui.railTab === 'file',
   },
-  { name: 'left.social-agents', when: (ui) => mode(ui) === 'social' && ui.railTab === 'agents' },
-  { name: 'left.social-templates', when: (ui) => mode(ui) === 'social' && ui.railTab === 'templates' },
+  { name: 'left.social-agents', when: (ui) => modeOf(ui) === 'social' && ui.railTab === 'agents' },
+  { name: 'left.social-templates', when: (ui) => modeOf(ui) === 'social' && ui.railTab === 'templates' },
   { name: 'left.panel' },
 ] as const satisfies readonly Slot[]
 
@@ -48,7 +48,7 @@ export const LEFT_TABS = [
     name: 'tab.version',
     when: (ui) => ui.railTab === 'file' && ui.versionDialog === 'history' && ui.historyVersion != null,
   },
-  { name: 'tab.find', when: finds },
+  { name: 'tab.find', when: isFindOpen },
   { name: 'tab.assets', when: (ui) => ui.railTab === 'assets' },
   { name: 'tab.agents', when: (ui) => ui.railTab === 'agents' },
 ] as const satisfies readonly Slot[]
@@ -63,29 +63,29 @@ export const HEADER = [
 export const RIGHT_PANELS = [
   { name: 'right.versions', when: (ui) => ui.versionDialog === 'history' },
   { name: 'right.comments', when: (ui) => ui.commenting === true },
-  { name: 'right.dev', when: (ui) => mode(ui) === 'dev' },
-  { name: 'right.social', when: (ui) => mode(ui) === 'social' },
+  { name: 'right.dev', when: (ui) => modeOf(ui) === 'dev' },
+  { name: 'right.social', when: (ui) => modeOf(ui) === 'social' },
   { name: 'right.design' },
 ] as const satisfies readonly Slot[]
 
-const social = (ui: EditorUiState) => seen(ui) && mode(ui) === 'social'
+const isSocialBoardVisible = (ui: EditorUiState) => isUiVisible(ui) && modeOf(ui) === 'social'
 
 /** Drawn over the whole canvas, but under the panels. Their positions are CSS pixels of the canvas. */
 export const CANVAS_LAYERS = [
   { name: 'canvas.screen-reader' },
-  { name: 'canvas.board-labels', when: social },
-  { name: 'canvas.profile', when: social },
-  { name: 'canvas.safe-areas', when: social },
-  { name: 'canvas.review-pins', when: social },
-  { name: 'canvas.agent-placeholders', when: seen },
-  { name: 'canvas.dev-measurements', when: (ui) => seen(ui) && mode(ui) === 'dev' },
-  { name: 'canvas.image-placer', when: seen },
-  { name: 'canvas.image-tools', when: seen },
+  { name: 'canvas.board-labels', when: isSocialBoardVisible },
+  { name: 'canvas.profile', when: isSocialBoardVisible },
+  { name: 'canvas.safe-areas', when: isSocialBoardVisible },
+  { name: 'canvas.review-pins', when: isSocialBoardVisible },
+  { name: 'canvas.agent-placeholders', when: isUiVisible },
+  { name: 'canvas.dev-measurements', when: (ui) => isUiVisible(ui) && modeOf(ui) === 'dev' },
+  { name: 'canvas.image-placer', when: isUiVisible },
+  { name: 'canvas.image-tools', when: isUiVisible },
   { name: 'canvas.eyedropper' },
-  { name: 'canvas.comments', when: seen },
+  { name: 'canvas.comments', when: isUiVisible },
   {
     name: 'canvas.version-preview',
-    when: (ui) => seen(ui) && ui.versionDialog === 'history' && ui.historyVersion != null,
+    when: (ui) => isUiVisible(ui) && ui.versionDialog === 'history' && ui.historyVersion != null,
     covers: true,
   },
 ] as const satisfies readonly Slot[]
@@ -95,30 +95,30 @@ export const CANVAS_VIEW = [
   { name: 'view.agents' },
   { name: 'view.multiplayer' },
   { name: 'view.health' },
-  { name: 'view.empty-board', when: social },
-  { name: 'view.social-focus', when: social },
-  { name: 'view.brand-library', when: seen },
-  { name: 'view.social-table', when: social },
-  { name: 'view.focus-bar', when: seen },
-  { name: 'view.ready-for-dev', when: seen },
-  { name: 'view.rulers', when: seen },
-  { name: 'view.help', when: (ui) => seen(ui) && !ui.shortcutsOpen && !isTimelineShown(ui) },
-  { name: 'view.minimized-panels', when: (ui) => seen(ui) && ui.uiMinimized },
+  { name: 'view.empty-board', when: isSocialBoardVisible },
+  { name: 'view.social-focus', when: isSocialBoardVisible },
+  { name: 'view.brand-library', when: isUiVisible },
+  { name: 'view.social-table', when: isSocialBoardVisible },
+  { name: 'view.focus-bar', when: isUiVisible },
+  { name: 'view.ready-for-dev', when: isUiVisible },
+  { name: 'view.rulers', when: isUiVisible },
+  { name: 'view.help', when: (ui) => isUiVisible(ui) && !ui.shortcutsOpen && !isTimelineShown(ui) },
+  { name: 'view.minimized-panels', when: (ui) => isUiVisible(ui) && ui.uiMinimized },
 ] as const satisfies readonly Slot[]
 
 /** Drawn in front of everything else, later ones in front of earlier ones. Most show something only on request. */
 export const OVERLAYS = [
-  { name: 'over.toolbar', when: seen },
+  { name: 'over.toolbar', when: isUiVisible },
   { name: 'over.variables', when: (ui) => ui.variablesOpen },
   {
     name: 'over.brands',
-    when: (ui) => seen(ui) && ui.railTab === 'brands' && !ui.variablesOpen && mode(ui) !== 'dev',
+    when: (ui) => isUiVisible(ui) && ui.railTab === 'brands' && !ui.variablesOpen && modeOf(ui) !== 'dev',
     covers: true,
   },
   { name: 'over.canvas-menu' },
   { name: 'over.spelling' },
   { name: 'over.shortcuts' },
-  { name: 'over.motion', when: seen },
+  { name: 'over.motion', when: isUiVisible },
   { name: 'over.social' },
   { name: 'over.social-template' },
   { name: 'over.social-convert' },
@@ -145,27 +145,28 @@ export const OVERLAYS = [
   { name: 'over.rename-layers' },
 ] as const satisfies readonly Slot[]
 
-const COVERS = ([...CANVAS_LAYERS, ...OVERLAYS] as readonly Slot[]).filter(({ covers }) => covers)
+const COVERING_SLOTS = ([...CANVAS_LAYERS, ...OVERLAYS] as readonly Slot[]).filter(({ covers }) => covers)
 
 /**
  * Whether something hides the whole canvas. The layers behind it stay selected, so keyboard shortcuts, the clipboard
  * and menus check this before they act on the selection.
  */
-export const isCanvasCovered = (ui: EditorUiState): boolean => COVERS.some(({ when }) => when?.(ui) !== false)
+export const isCanvasCovered = (ui: EditorUiState): boolean =>
+  COVERING_SLOTS.some(({ when }) => when?.(ui) !== false)
 
 /**
  * Slots for the bar above the toolbar. Only one is drawn: the first that a feature fills and whose `when` returns true.
  * While the user edits a path, none is.
  */
 export const TOOL_SETTINGS = [
-  { name: 'tool.draw-settings', when: (ui) => mode(ui) === 'draw' },
-  { name: 'tool.frame-stepper', when: (ui) => mode(ui) === 'dev' },
+  { name: 'tool.draw-settings', when: (ui) => modeOf(ui) === 'draw' },
+  { name: 'tool.frame-stepper', when: (ui) => modeOf(ui) === 'dev' },
   { name: 'tool.image-settings' },
 ] as const satisfies readonly Slot[]
 
 /** Shown in the toolbar, among the tools. */
 export const TOOLBAR_SLOT = [
-  { name: 'toolbar.social', when: (ui) => mode(ui) === 'social' },
+  { name: 'toolbar.social', when: (ui) => modeOf(ui) === 'social' },
 ] as const satisfies readonly Slot[]
 
 /** Shown next to the editor, even while a file is still opening. These components can't rely on an open file. */

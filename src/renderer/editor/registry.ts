@@ -56,9 +56,9 @@ export function register(name: string, feature: Feature): Detach {
 }
 
 /** Returns the component that fills a slot. If several features fill it, the one that was registered last wins. */
-export function componentIn(place: PlaceName): ComponentType | undefined {
+export function componentIn(slot: PlaceName): ComponentType | undefined {
   let found: ComponentType | undefined
-  for (const feature of features.values()) found = feature.places?.[place] ?? found
+  for (const feature of features.values()) found = feature.places?.[slot] ?? found
   return found
 }
 
@@ -66,16 +66,16 @@ export function componentIn(place: PlaceName): ComponentType | undefined {
  * Returns the section that fills a slot of the Design tab. If several features fill it, the one that was registered
  * last wins.
  */
-export function panelPart<Name extends PanelPartName>(name: Name): PanelParts[Name] | undefined {
+export function panelPart<Name extends PanelPartName>(slot: Name): PanelParts[Name] | undefined {
   let found: PanelParts[Name] | undefined
-  for (const feature of features.values()) found = feature.panel?.[name] ?? found
+  for (const feature of features.values()) found = feature.panel?.[slot] ?? found
   return found
 }
 
 /** Returns the function that runs an agent tool, if a feature provides that tool. */
-export async function toolOfFeatures(name: string): Promise<AgentRuns[string] | undefined> {
+export async function toolOfFeatures(toolName: string): Promise<AgentRuns[string] | undefined> {
   const all = await Promise.all([...features.values()].map(({ tools }) => tools?.()))
-  return all.find((tools) => tools && Object.hasOwn(tools, name))?.[name]
+  return all.find((tools) => tools && Object.hasOwn(tools, toolName))?.[toolName]
 }
 
 /**

@@ -27,7 +27,7 @@ import {
 } from './activity.ts'
 import type { Known } from './use-details.ts'
 
-interface Read {
+interface LoadedActivity {
   filter: Filter
   events: readonly Event[]
   next: number | null
@@ -40,7 +40,7 @@ function useServerActivity(
   isThere: boolean,
   filter: Filter,
 ) {
-  const [read, setRead] = useState<Read | null>(null)
+  const [read, setRead] = useState<LoadedActivity | null>(null)
   const [cursor, setCursor] = useState({ filter, at: 0 })
   const at = cursor.filter === filter ? cursor.at : 0
   useEffect(() => {

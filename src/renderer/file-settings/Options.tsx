@@ -8,13 +8,13 @@ import { attempt } from '../reads.ts'
 import { Row, Section, Toggle } from './parts.tsx'
 import type { Known } from './use-details.ts'
 
-interface OptionsProps {
+interface SettingsTabProps {
   known: Known
   backend: FilesBackend
   onChanged: () => void
 }
 
-export function Options({ known, backend, onChanged }: OptionsProps) {
+export function Options({ known, backend, onChanged }: SettingsTabProps) {
   const t = useT()
   const { file, remote, details } = known
   const { workspace, fileSettings } = backend

@@ -2,7 +2,7 @@ import { t } from '../../shared/i18n/index.ts'
 import type { Known } from './use-details.ts'
 
 /** Maximum depth of folders. Faulty data may have folders that contain one another. */
-const DEEPEST = 12
+const MAX_FOLDER_DEPTH = 12
 
 /** Returns the file's location as a path, from the team to the innermost folder. */
 export function locationOf({
@@ -18,7 +18,7 @@ export function locationOf({
   if (remote.state === 'ok' && remote.report.role !== 'owner') return t('Shared with you')
   const path: string[] = []
   let next = file.folderId
-  while (next !== null && path.length < DEEPEST) {
+  while (next !== null && path.length < MAX_FOLDER_DEPTH) {
     const folder = folders.find(({ id }) => id === next)
     if (!folder) break
     path.unshift(folder.name)

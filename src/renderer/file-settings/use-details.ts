@@ -23,7 +23,7 @@ export interface Known {
   branches: number | null
 }
 
-async function readRemote({ fileSettings }: FilesBackend, fileKey: string): Promise<Remote> {
+async function loadServiceReport({ fileSettings }: FilesBackend, fileKey: string): Promise<Remote> {
   if (!(await fileSettings.signedIn().catch(() => false))) return { state: 'none', reason: 'signed-out' }
   try {
     const report = await fileSettings.report(fileKey)
@@ -33,7 +33,7 @@ async function readRemote({ fileSettings }: FilesBackend, fileKey: string): Prom
   }
 }
 
-async function readQuota(remote: Remote): Promise<Quota | null> {
+async function loadQuota(remote: Remote): Promise<Quota | null> {
   if (remote.state === 'ok' && remote.report.quota) return remote.report.quota
   // a file of another person counts towards that person's quota
   if (remote.state === 'ok' && remote.report.role !== 'owner') return null
@@ -80,9 +80,9 @@ export function useFileDetails(backend: FilesBackend, first: FileMeta) {
       (details) => put({ details }),
       () => put({ details: null }),
     )
-    void readRemote(backend, fileKey).then(async (remote) => {
+    void loadServiceReport(backend, fileKey).then(async (remote) => {
       put({ remote })
-      put({ quota: await readQuota(remote) })
+      put({ quota: await loadQuota(remote) })
     })
     if (!first.branch) branches.list(fileKey, 'active').then((list) => put({ branches: list.length }), skip)
     return () => {

@@ -12,7 +12,7 @@ import { openSharedFile } from './shared.ts'
  * Returns a file's current document as an encoded message, with all changes from the journal applied, and the number of
  * the last change.
  */
-async function localSnapshot(store: StoreClient, fileKey: string) {
+async function readCurrentDocument(store: StoreClient, fileKey: string) {
   const opened = await store.files.open(fileKey, { mode: 'view' })
   try {
     // these modules are large, so they are loaded only when needed
@@ -28,7 +28,7 @@ async function localSnapshot(store: StoreClient, fileKey: string) {
   }
 }
 
-function fileSettings({ files, multiplayer, libraries }: StoreClient) {
+function fileSettingsServices({ files, multiplayer, libraries }: StoreClient) {
   return {
     details: files.details,
     report: multiplayer.fileReport,
@@ -47,7 +47,7 @@ function fileSettings({ files, multiplayer, libraries }: StoreClient) {
   }
 }
 
-function assemble(store: StoreClient) {
+function createFilesBackend(store: StoreClient) {
   const { workspace, files, multiplayer, orgs, teams, projects, admin, plugins } = store
   return {
     workspace,
@@ -71,7 +71,7 @@ function assemble(store: StoreClient) {
       projects,
       admin,
       openShared: (key: string) => multiplayer.openShared(key),
-      snapshotOf: (fileKey: string) => localSnapshot(store, fileKey),
+      snapshotOf: (fileKey: string) => readCurrentDocument(store, fileKey),
       orgLibraries: store.orgLibraries,
       analytics: store.analytics,
       fonts: bridge(),
@@ -99,16 +99,16 @@ function assemble(store: StoreClient) {
         }
       },
     },
-    fileSettings: fileSettings(store),
+    fileSettings: fileSettingsServices(store),
   }
 }
 
-export type FilesBackend = ReturnType<typeof assemble>
+export type FilesBackend = ReturnType<typeof createFilesBackend>
 
 let made: FilesBackend | null = null
 
 /** Returns the backend. It is created once and shared by the whole page. */
 export async function filesBackend(): Promise<FilesBackend> {
-  made ??= assemble(getStoreClient())
+  made ??= createFilesBackend(getStoreClient())
   return made
 }

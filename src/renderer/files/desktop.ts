@@ -4,13 +4,13 @@ import type { Bridge, EditorBridge, HomeBridge, TabbarBridge, WelcomeBridge } fr
 export const bridge = (): Bridge | undefined => window.quorix
 
 /** Opens a URL in the user's own browser, where their saved passwords are available. */
-export function openOutside(address: string): void {
+export function openOutside(url: string): void {
   const desktop = bridge()
-  if (desktop && 'openExternal' in desktop) desktop.openExternal(address)
-  else window.open(address, '_blank', 'noopener')
+  if (desktop && 'openExternal' in desktop) desktop.openExternal(url)
+  else window.open(url, '_blank', 'noopener')
 }
 
-const as =
+const bridgeForRole =
   <B extends Bridge>(role: B['role']) =>
   (): B | undefined =>
     window.quorix?.role === role ? (window.quorix as B) : undefined
@@ -20,8 +20,8 @@ const as =
  * other pages.
  */
 export const desktopAs = {
-  tabbar: as<TabbarBridge>('tabbar'),
-  home: as<HomeBridge>('home'),
-  editor: as<EditorBridge>('editor'),
-  welcome: as<WelcomeBridge>('welcome'),
+  tabbar: bridgeForRole<TabbarBridge>('tabbar'),
+  home: bridgeForRole<HomeBridge>('home'),
+  editor: bridgeForRole<EditorBridge>('editor'),
+  welcome: bridgeForRole<WelcomeBridge>('welcome'),
 }

@@ -3,14 +3,14 @@ import { createRoot } from 'react-dom/client'
 import { isStoreError } from '../../shared/store/index.ts'
 import { Button, Dialog, TextInput, useT } from '../design/index.ts'
 
-interface Demand {
+interface PasswordRequirement {
   passwordRequired?: boolean
   /** Whether a password was given, but was incorrect. */
   wrong?: boolean
 }
 
-const demandOf = (error: unknown): Demand | null => {
-  const detail = isStoreError(error) ? (error.detail as Demand | undefined) : undefined
+const passwordRequirementOf = (error: unknown): PasswordRequirement | null => {
+  const detail = isStoreError(error) ? (error.detail as PasswordRequirement | undefined) : undefined
   return detail?.passwordRequired === true ? detail : null
 }
 
@@ -18,7 +18,7 @@ const demandOf = (error: unknown): Demand | null => {
  * While the password dialog is open: how often to check whether the file can be opened without it, in ms. The password
  * may have been removed, or entered in another tab.
  */
-const AGAIN_MS = 3000
+const RECHECK_MS = 3000
 
 /**
  * Runs `attempt`, and asks the user for the link's password whenever the service requires one. Returns null if the user
@@ -32,14 +32,14 @@ export async function withLinkPassword<T>(
   let wrong = false
   for (let isFirst = true; ; isFirst = false) {
     if (!isFirst || ask) {
-      const answer = await askPassword(wrong, attempt)
+      const answer = await showPasswordDialog(wrong, attempt)
       if (answer === null || typeof answer === 'object') return answer && answer.done
       password = answer
     }
     try {
       return await attempt(password)
     } catch (error) {
-      const demand = demandOf(error)
+      const demand = passwordRequirementOf(error)
       if (!demand) throw error
       wrong = demand.wrong === true
     }
@@ -51,8 +51,8 @@ export async function withLinkPassword<T>(
  * entered password, or null if the user cancels. If `attempt` succeeds without a password in the meantime, returns its
  * result as `done`.
  */
-async function askPassword<T>(
-  wrong: boolean,
+async function showPasswordDialog<T>(
+  wasWrong: boolean,
   attempt: () => Promise<T>,
 ): Promise<string | null | { done: T }> {
   const host = document.body.appendChild(document.createElement('div'))
@@ -60,17 +60,17 @@ async function askPassword<T>(
   const over = new AbortController()
   try {
     return await new Promise((answer) => {
-      root.render(<PasswordDialog wrong={wrong} onAnswer={answer} />)
-      const look = () => {
+      root.render(<PasswordDialog wrong={wasWrong} onAnswer={answer} />)
+      const tryWithoutPassword = () => {
         if (document.visibilityState === 'visible')
           attempt().then(
             (done) => answer({ done }),
             () => {},
           )
       }
-      const again = setInterval(look, AGAIN_MS)
+      const again = setInterval(tryWithoutPassword, RECHECK_MS)
       over.signal.addEventListener('abort', () => clearInterval(again))
-      document.addEventListener('visibilitychange', look, over)
+      document.addEventListener('visibilitychange', tryWithoutPassword, over)
     })
   } finally {
     over.abort()

@@ -4,18 +4,18 @@ import { showToast } from '../design/index.ts'
 import { withLinkPassword } from './link-password.tsx'
 
 /**
- * Asks for the password of the link through which the user has a shared file. `isNew` means that the password was
+ * Asks for the password of the link through which the user has a shared file. `wasChanged` means that the password was
  * changed: a user who cancels is then told that their copy no longer receives changes.
  */
-export async function askNewPassword(fileKey: string, isNew = true): Promise<void> {
+export async function askNewPassword(fileKey: string, wasChanged = true): Promise<void> {
   const { multiplayer } = getStoreClient()
   try {
     const opened = await withLinkPassword(
       (password) =>
-        password === undefined ? openWithout(fileKey) : multiplayer.unlockFile(fileKey, password),
+        password === undefined ? openWithoutPassword(fileKey) : multiplayer.unlockFile(fileKey, password),
       { ask: true },
     )
-    if (opened || !isNew) return
+    if (opened || !wasChanged) return
     const message = t(
       'This file’s password changed. Your copy stays here but won’t get new changes until you enter it.',
     )
@@ -26,7 +26,7 @@ export async function askNewPassword(fileKey: string, isNew = true): Promise<voi
 }
 
 /** Opens the file if it needs no password by now, and otherwise throws an error. */
-async function openWithout(fileKey: string): Promise<unknown> {
+async function openWithoutPassword(fileKey: string): Promise<unknown> {
   const { multiplayer } = getStoreClient()
   const { locked } = await multiplayer.fileState(fileKey)
   if (!locked) return true

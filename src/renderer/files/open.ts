@@ -19,7 +19,7 @@ export interface OpenDeps {
 export const editorUrl = (fileKey: string, intent?: OpenIntent) =>
   `?editor&file=${fileKey}${intentQuery(intent)}`
 
-function browserNavigate(address: string, newTab: boolean) {
+function navigateInBrowser(address: string, newTab: boolean) {
   if (newTab) window.open(address, '_blank', 'noopener')
   else location.assign(address)
 }
@@ -28,7 +28,7 @@ function browserNavigate(address: string, newTab: boolean) {
  * How long to wait for the service's response before leaving the page anyway, in ms. A slow connection is then the
  * browser's to handle.
  */
-const PATIENCE = 500
+const RESPONSE_TIMEOUT_MS = 500
 
 /**
  * Throws an error if the service can't be reached. Call it before leaving a page: otherwise the browser would replace a
@@ -38,11 +38,11 @@ export async function requireReachable(): Promise<void> {
   const asked = fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).catch(() => {
     throw new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
   })
-  await Promise.race([asked, new Promise((late) => setTimeout(late, PATIENCE))])
+  await Promise.race([asked, new Promise((late) => setTimeout(late, RESPONSE_TIMEOUT_MS))])
 }
 
 /** How long to wait before contacting an unreachable service again, in ms. */
-const ASK_AGAIN = 2000
+const RETRY_MS = 2000
 
 /**
  * Resolves once the service can be reached. Used before a page reloads itself unattended, which would otherwise end on
@@ -56,7 +56,7 @@ export async function whenReachable(signal: AbortSignal): Promise<void> {
     )
   while (!(await answers())) {
     signal.throwIfAborted()
-    await new Promise((later) => setTimeout(later, ASK_AGAIN))
+    await new Promise((later) => setTimeout(later, RETRY_MS))
   }
 }
 
@@ -86,7 +86,7 @@ export async function openFileTab(
   if (!deps.navigate && !newTab) await requireReachable()
   await deps.workspace?.recordViewed(fileKey).catch(() => {})
   if (!deps.navigate && storeMode() === 'dev') await flushWebStore().catch(() => {})
-  const navigate = deps.navigate ?? browserNavigate
+  const navigate = deps.navigate ?? navigateInBrowser
   navigate(editorUrl(fileKey, intent), newTab)
   return undefined
 }
@@ -99,21 +99,21 @@ export async function openFile(fileKey: string, options?: OpenOptions, deps?: Op
  * Requests for the same kind of new file within this time count as one, in ms. Otherwise a double click or a held key
  * would create several files.
  */
-const ONE_WISH_MS = 500
-let lastWish: { at: number; what: string; file: Promise<string> } | undefined
+const REPEATED_REQUEST_MS = 500
+let lastNewFile: { at: number; what: string; file: Promise<string> } | undefined
 
 /** Creates a design file, or a Social file if the editor type is "buzz", and opens it. Returns the file's key. */
-export function newDesignFile(...wish: Parameters<typeof makeDesignFile>): Promise<string> {
+export function newDesignFile(...wish: Parameters<typeof createDesignFile>): Promise<string> {
   const [folderId, , , editorType] = wish
   const what = `${folderId} ${editorType}`
   const at = performance.now()
-  const again = lastWish?.what === what && at - lastWish.at < ONE_WISH_MS
-  const file = again ? lastWish!.file : makeDesignFile(...wish)
-  lastWish = { at, what, file }
+  const again = lastNewFile?.what === what && at - lastNewFile.at < REPEATED_REQUEST_MS
+  const file = again ? lastNewFile!.file : createDesignFile(...wish)
+  lastNewFile = { at, what, file }
   return file
 }
 
-async function makeDesignFile(
+async function createDesignFile(
   folderId: string | null,
   workspace: Workspace,
   deps: OpenDeps = {},

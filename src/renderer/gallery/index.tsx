@@ -36,8 +36,8 @@ export default function Gallery() {
   const { isStatic } = address
 
   const drawn = themes === 'both' ? (['light', 'dark'] as const) : [themes]
-  const shows = (name: string) => section === 'all' || section === name
-  const columns = shows('tokens') || shows('icons') || shows('components')
+  const isSectionShown = (name: string) => section === 'all' || section === name
+  const columns = isSectionShown('tokens') || isSectionShown('icons') || isSectionShown('components')
   return (
     <div data-ds-gallery="" data-static={isStatic ? '' : undefined} className="gallery">
       <header className="gallery-bar">
@@ -101,22 +101,22 @@ export default function Gallery() {
         />
       </header>
       <main tabIndex={0} className="gallery-content" style={{ zoom: Number(zoom) / 100 }}>
-        {shows('usages') && <UsagesSection />}
+        {isSectionShown('usages') && <UsagesSection />}
         {columns && (
           <div className="gallery-columns">
             {drawn.map((each) => (
               <div key={each} data-theme={each} data-gallery-theme={each} className="gallery-column">
                 <GalleryProvider value={{ query, theme: each, isStatic }}>
                   <p className="gallery-theme">{each}</p>
-                  {shows('tokens') && <TokensSection />}
-                  {shows('icons') && <IconsSection />}
-                  {shows('components') && <ComponentMatrix />}
+                  {isSectionShown('tokens') && <TokensSection />}
+                  {isSectionShown('icons') && <IconsSection />}
+                  {isSectionShown('components') && <ComponentMatrix />}
                 </GalleryProvider>
               </div>
             ))}
           </div>
         )}
-        {shows('screens') &&
+        {isSectionShown('screens') &&
           drawn.map((each) => (
             <div key={each} data-theme={each} data-gallery-theme={each} className="gallery-column">
               <GalleryProvider value={{ query: '', theme: each, isStatic }}>

@@ -12,22 +12,22 @@ import {
 import { useBrowser } from './browser.ts'
 
 /** If the bar is narrower than this, its buttons show icons instead of text. In px. */
-const NARROW = 740
-/** Like `NARROW`, for a bar whose title is a path of folders and needs more space. In px. */
-const NARROW_PATH = 860
+const NARROW_BAR_PX = 740
+/** Like `NARROW_BAR_PX`, for a bar whose title is a path of folders and needs more space. In px. */
+const NARROW_PATH_BAR_PX = 860
 /** If the bar is narrower than this, the blue "New design file" button also shows only its icon. In px. */
-const TIGHT = 480
+const VERY_NARROW_BAR_PX = 480
 
 export function Bar({ title, children }: { title: ReactNode; children?: ReactNode }) {
   const bar = useRef<HTMLDivElement>(null)
-  const narrow = typeof title === 'string' ? NARROW : NARROW_PATH
+  const narrow = typeof title === 'string' ? NARROW_BAR_PX : NARROW_PATH_BAR_PX
   // a container query would be simpler, but it ignores the interface's scale when the page has just opened
   useLayoutEffect(() => {
     const element = bar.current
     if (!element) return
     const measure = () => {
       element.toggleAttribute('data-narrow', element.clientWidth < narrow)
-      element.toggleAttribute('data-tight', element.clientWidth < TIGHT)
+      element.toggleAttribute('data-tight', element.clientWidth < VERY_NARROW_BAR_PX)
     }
     measure()
     const sizes = new ResizeObserver(measure)

@@ -11,7 +11,7 @@ import { MoveDialog } from './organizations/MoveDialog.tsx'
 import { slots } from './slots.ts'
 
 /** Returns the name of the item if there is only one, otherwise the number of items. */
-function targetsName(browser: Browser, { files, folders }: HomeTargets): string {
+function describeTargets(browser: Browser, { files, folders }: HomeTargets): string {
   const count = files.length + folders.length
   const name = files[0] ? browser.known(files[0])?.name : browser.shown.index.get(folders[0])?.name
   return count === 1 && name ? `“${name}”` : tp(count, '1 item', '{n} items')
@@ -21,7 +21,7 @@ function targetsName(browser: Browser, { files, folders }: HomeTargets): string 
  * Returns the id of the folder that contains all given items, or null for the top level. Returns undefined if they are
  * in different folders.
  */
-function commonParent(browser: Browser, { files, folders }: HomeTargets): string | null | undefined {
+function commonParentId(browser: Browser, { files, folders }: HomeTargets): string | null | undefined {
   const parents = new Set([
     ...files.map((fileKey) => browser.known(fileKey)?.folderId),
     ...folders.map((id) => browser.shown.index.get(id)?.parentId),
@@ -62,8 +62,8 @@ export function BrowserDialogs() {
       return (
         <MoveDialog
           targets={targets}
-          title={t('Move {name}', { name: targetsName(browser, targets) })}
-          current={commonParent(browser, targets)}
+          title={t('Move {name}', { name: describeTargets(browser, targets) })}
+          current={commonParentId(browser, targets)}
           onClose={onClose}
         />
       )
@@ -72,7 +72,7 @@ export function BrowserDialogs() {
       const { targets } = dialog
       return (
         <ConfirmDialog
-          title={t('Delete {name} forever?', { name: targetsName(browser, targets) })}
+          title={t('Delete {name} forever?', { name: describeTargets(browser, targets) })}
           body={
             targets.folders.length > 0
               ? t('This can’t be undone. Folders take everything inside with them.')

@@ -31,16 +31,16 @@ interface CollectionProps {
 }
 
 /** Space above the first row, where its focus ring is visible. In px. */
-const TOP = 4
+const TOP_MARGIN = 4
 
 /**
  * Width of the last rendered list, in px. The next list starts with this width, so that it has to be laid out only
  * once.
  */
-let lastWidth = 0
+let lastListWidth = 0
 
 /** The scroll position of each location's list, by location key. It is restored when the user goes back. */
-const scrolled = new Map<string, number>()
+const scrollPositions = new Map<string, number>()
 
 /** Shows a location's files and folders as a grid of cards or a list of rows. Only visible items are rendered. */
 export function Collection({ location, items, layout, sort, index, data }: CollectionProps) {
@@ -48,13 +48,13 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
   const locale = useLocale()
   const browser = useBrowser()
   const frame = useRef<HTMLDivElement>(null)
-  const [width, setWidth] = useState(lastWidth)
+  const [width, setWidth] = useState(lastListWidth)
   useLayoutEffect(() => {
     const element = frame.current
     if (!element) return
     const read = () => {
-      lastWidth = element.clientWidth
-      setWidth(lastWidth)
+      lastListWidth = element.clientWidth
+      setWidth(lastListWidth)
     }
     read()
     const sizes = new ResizeObserver(read)
@@ -67,7 +67,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
   const rowHeight = layout === 'grid' ? grid.rowHeight : LIST_ROW
   const viewport = () => frame.current?.querySelector<HTMLElement>('.ds-scroll-viewport')
 
-  const reach = useCallback(() => {
+  const focusWantedItem = useCallback(() => {
     const id = browser.wanted
     const at = id === null ? -1 : browser.shown.ids.indexOf(id)
     const view = frame.current?.querySelector<HTMLElement>('.ds-scroll-viewport')
@@ -78,27 +78,27 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
       view.scrollTop = top + rowHeight - view.clientHeight
     const element = frame.current?.querySelector<HTMLElement>(`[data-id="${CSS.escape(id)}"]`)
     // the item appears one animation frame after scrolling, so try again then
-    if (!element) return void requestAnimationFrame(reach)
+    if (!element) return void requestAnimationFrame(focusWantedItem)
     browser.wanted = null
     if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
   }, [browser, columns, rowHeight])
 
-  // the arrow keys need the number of columns, and commands scroll to items with `reach`
+  // the arrow keys need the number of columns, and commands scroll to items with `focusWantedItem`
   useLayoutEffect(() => {
     browser.shown.columns = columns
-    browser.shown.reach = reach
-  }, [browser, columns, reach])
+    browser.shown.reach = focusWantedItem
+  }, [browser, columns, focusWantedItem])
   // a newly created item is in the list only after the next load, so try again whenever the items change
   useEffect(() => {
-    if (browser.wanted !== null) reach()
-  }, [browser, items, reach])
+    if (browser.wanted !== null) focusWantedItem()
+  }, [browser, items, focusWantedItem])
 
   const keptFocus = useKeptFocus(browser, items)
 
   const key = locationKey(location)
   useLayoutEffect(() => {
     const view = viewport()
-    if (view) view.scrollTop = location.kind === 'search' ? 0 : (scrolled.get(key) ?? 0)
+    if (view) view.scrollTop = location.kind === 'search' ? 0 : (scrollPositions.get(key) ?? 0)
   }, [key])
 
   // `t` is the same function in every language, so the columns also depend on `locale`
@@ -144,11 +144,11 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
 
   const view = viewOf(location)
   /** Whether the last drag drew a selection box. The click event that follows must not clear the selection then. */
-  const drawn = useRef(false)
-  const press = (event: PointerEvent<HTMLElement>) => {
-    drawn.current = false
+  const hasDrawnBox = useRef(false)
+  const handlePointerDown = (event: PointerEvent<HTMLElement>) => {
+    hasDrawnBox.current = false
     const scrolling = viewport()
-    if (event.button !== 0 || !scrolling?.contains(event.target as Node) || !isBlank(event)) return
+    if (event.button !== 0 || !scrolling?.contains(event.target as Node) || !isOnEmptySpace(event)) return
     const lies: ItemGrid =
       layout === 'grid'
         ? {
@@ -158,14 +158,15 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
             left: MARGIN,
             height: rowHeight - GAP,
             rowHeight,
-            top: TOP,
+            top: TOP_MARGIN,
           }
-        : { columns: 1, step: width, width, left: 0, height: rowHeight, rowHeight, top: TOP }
+        : { columns: 1, step: width, width, left: 0, height: rowHeight, rowHeight, top: TOP_MARGIN }
     startMarquee(browser, event, scrolling, lies, (was) => {
-      drawn.current = was
+      hasDrawnBox.current = was
     })
   }
-  const isBlank = (event: MouseEvent) => !(event.target as Element).closest('[data-collection-item], button')
+  const isOnEmptySpace = (event: MouseEvent) =>
+    !(event.target as Element).closest('[data-collection-item], button')
   return (
     <div
       ref={frame}
@@ -177,13 +178,13 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
       data-layout={layout}
       style={{ '--home-picture': `${grid.pictureHeight}px` } as React.CSSProperties}
       {...keptFocus}
-      onPointerDown={press}
-      onClick={(event) => isBlank(event) && !drawn.current && browser.select([])}
+      onPointerDown={handlePointerDown}
+      onClick={(event) => isOnEmptySpace(event) && !hasDrawnBox.current && browser.select([])}
     >
       {layout === 'list' && (
         <ListHeader
           columns={fields}
-          sort={sortState(sort)}
+          sort={headerSortOf(sort)}
           onSort={(column) => {
             const next = view && columnSort(view, sort, column)
             if (next) void browser.setSort(next)
@@ -198,7 +199,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
           rowHeight={rowHeight}
           overscan={layout === 'grid' ? 2 : 12}
           renderRow={renderRow}
-          onScroll={(event) => scrolled.set(key, event.currentTarget.scrollTop)}
+          onScroll={(event) => scrollPositions.set(key, event.currentTarget.scrollTop)}
         />
       )}
     </div>
@@ -219,7 +220,7 @@ function listColumns(t: ReturnType<typeof useT>, location: HomeLocation, sort: B
 }
 
 /** Converts a sort order for the column headers. "default" means newest first for dates, but A to Z for names. */
-const sortState = ({ key, order }: BrowseSort) => {
+const headerSortOf = ({ key, order }: BrowseSort) => {
   const byName = key === 'alphabetical'
   return {
     column: byName ? 'name' : 'date',

@@ -53,11 +53,11 @@ export function Empty({ location, isGone, error, filtered, onRetry }: EmptyProps
   const t = useT()
   const browser = useBrowser()
   const signedIn = Boolean(useAccount().state?.user)
-  const act = (label: string, id: string) => ({
+  const commandButton = (label: string, id: string) => ({
     label: t(label),
     onClick: () => void run(browser, id, { files: [], folders: [] }),
   })
-  const newFile = act('New design file', 'new-file')
+  const newFile = commandButton('New design file', 'new-file')
 
   if (isGone)
     return (
@@ -102,7 +102,7 @@ export function Empty({ location, isGone, error, filtered, onRetry }: EmptyProps
           icon="24.folder"
           title={t('No folders yet')}
           body={t('Use folders to keep related files together.')}
-          action={act('New folder', 'new-folder')}
+          action={commandButton('New folder', 'new-folder')}
         />
       )
     case 'folder':

@@ -40,18 +40,18 @@ export function FileBrowser({ backend, first, onReady }: FileBrowserProps) {
   const [browser] = useState(() => new Browser(backend))
   // must run before the first location is loaded, because it may restore another one from the browser tab's history
   useLayoutEffect(() => followTabHistory(browser), [browser])
-  useOutsideRequests(browser)
+  useExternalRequests(browser)
   useSessionNotices(backend, tell)
   return (
     <BrowserContext value={browser}>
-      <Screen first={first} onReady={onReady} />
+      <FileBrowserScreen first={first} onReady={onReady} />
       <BrowserDialogs />
-      <OpenMenu />
+      <CurrentMenu />
     </BrowserContext>
   )
 }
 
-function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
+function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
   const browser = useBrowser()
   const location = useBrowserState((now) => now.location)
   const filter = useBrowserState((now) => now.state.filter)
@@ -89,7 +89,7 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
     [everything, space, listing, filter],
   )
   const kinds = useMemo(() => {
-    const found = new Set(everything.map(kindOf))
+    const found = new Set(everything.map(itemKindOf))
     return (['all', 'folders', 'design', 'social'] as const).filter(
       (kind) => kind === 'all' || found.has(kind),
     )
@@ -103,7 +103,11 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
   useEffect(() => {
     const { selection } = browser.state
     const kept = inOrder(ids, selection.ids)
-    if (kept.length < selection.ids.length && arrived && data.loadedAt > browser.selectedAt + ON_ITS_WAY_MS)
+    if (
+      kept.length < selection.ids.length &&
+      arrived &&
+      data.loadedAt > browser.selectedAt + NEW_ITEM_DELAY_MS
+    )
       browser.set({ selection: { ids: kept, anchor: kept[0] ?? null } })
   }, [browser, ids, arrived, data.loadedAt])
 
@@ -196,9 +200,9 @@ const Brands = lazy(() =>
 )
 const NO_FILES: never[] = []
 /** How long a new item may take to appear in the list, in ms. It stays selected during this time. */
-const ON_ITS_WAY_MS = 1000
+const NEW_ITEM_DELAY_MS = 1000
 
-const kindOf = (item: ReturnType<typeof listItems>[number]): HomeFilter =>
+const itemKindOf = (item: ReturnType<typeof listItems>[number]): HomeFilter =>
   item.kind === 'folder' ? 'folders' : item.file.editorType === 'buzz' ? 'social' : 'design'
 
 export const Waiting = () => (
@@ -207,12 +211,12 @@ export const Waiting = () => (
   </div>
 )
 
-function OpenMenu() {
+function CurrentMenu() {
   const menu = useBrowserState(({ state }) => state.menu)
-  return menu && <ShownMenu menu={menu} />
+  return menu && <MenuWithFocus menu={menu} />
 }
 
-function ShownMenu({ menu }: { menu: HomeMenu }) {
+function MenuWithFocus({ menu }: { menu: HomeMenu }) {
   const browser = useBrowser()
   const [opener] = useState(() => document.activeElement as HTMLElement | null)
   return (
@@ -234,7 +238,7 @@ function ShownMenu({ menu }: { menu: HomeMenu }) {
 /**
  * Listens for keyboard shortcuts, commands of the application's menu bar, and requests from links and other windows.
  */
-function useOutsideRequests(browser: Browser): void {
+function useExternalRequests(browser: Browser): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => handleKey(browser, event)
     window.addEventListener('keydown', onKeyDown)

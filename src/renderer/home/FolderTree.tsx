@@ -19,10 +19,10 @@ interface FolderTreeProps {
 export const FolderTree = memo(function FolderTree({ index, parent, depth }: FolderTreeProps) {
   return index
     .children(parent)
-    .map((folder) => <Branch key={folder.id} index={index} folder={folder} depth={depth} />)
+    .map((folder) => <FolderBranch key={folder.id} index={index} folder={folder} depth={depth} />)
 })
 
-function Branch({ index, folder, depth }: { index: FolderIndex; folder: FolderRecord; depth: number }) {
+function FolderBranch({ index, folder, depth }: { index: FolderIndex; folder: FolderRecord; depth: number }) {
   const t = useT()
   const browser = useBrowser()
   const current = useBrowserState(

@@ -24,7 +24,7 @@ import { slots } from './slots.ts'
 import { ItemTime, itemTime } from './times.tsx'
 
 /** Returns the selection state and the event handlers that cards and rows share. */
-function useItem(item: HomeItem) {
+function useItemHandlers(item: HomeItem) {
   const browser = useBrowser()
   const selected = useBrowserState((now) => now.isSelected(item.id))
   const renaming = useBrowserState((now) => now.state.renaming === item.id)
@@ -60,7 +60,7 @@ function useItem(item: HomeItem) {
  * Returns the URL of a file's thumbnail. If the file was never opened on this device, its thumbnail is loaded from the
  * cloud service. Returns null as long as there is none.
  */
-function usePicture(item: HomeItem): string | null {
+function useThumbnail(item: HomeItem): string | null {
   const { backend } = useBrowser()
   const file = item.kind === 'file' ? item.file : null
   const own = file && backend.thumbnailUrl(file)
@@ -93,8 +93,8 @@ interface CardProps {
 export const Card = memo(function Card({ item, sort, place, inTrash, folders, previews }: CardProps) {
   // renders the card again when the language changes
   useLocale()
-  const { browser, renaming, common, onRename } = useItem(item)
-  const picture = usePicture(item)
+  const { browser, renaming, common, onRename } = useItemHandlers(item)
+  const picture = useThumbnail(item)
   const starred = useBrowserState(
     ({ shown }) =>
       item.kind === 'folder' && shown.live.data.prefs?.starred.folders.includes(item.folder.id) === true,
@@ -161,8 +161,8 @@ interface RowProps {
 
 export const Row = memo(function Row({ item, fields, place, sort }: RowProps) {
   const t = useT()
-  const { renaming, common, onRename } = useItem(item)
-  const picture = usePicture(item)
+  const { renaming, common, onRename } = useItemHandlers(item)
+  const picture = useThumbnail(item)
   const name = item.kind === 'file' ? item.file.name : item.folder.name
   const row = (over: boolean) => (
     <ListRow

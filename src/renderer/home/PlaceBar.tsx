@@ -15,7 +15,7 @@ export const SORTS: Record<SortKey, string> = {
   'date-created': 'Date created',
   'date-trashed': 'Date deleted',
 }
-const FILTERS: Record<HomeFilter, string> = {
+const FILTER_NAMES: Record<HomeFilter, string> = {
   all: 'Everything',
   folders: 'Folders',
   design: 'Design files',
@@ -60,14 +60,14 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
           { header: t('Show') },
           ...filters.map((each) => ({
             id: `show:${each}`,
-            label: t(FILTERS[each]),
+            label: t(FILTER_NAMES[each]),
             checked: each === filter,
             radio: true,
           })),
         ]
       : []),
   ]
-  const shown = filter === 'all' ? t(SORTS[sort.key]) : `${t(FILTERS[filter])} · ${t(SORTS[sort.key])}`
+  const shown = filter === 'all' ? t(SORTS[sort.key]) : `${t(FILTER_NAMES[filter])} · ${t(SORTS[sort.key])}`
   const choose = (id: string) => {
     const [what, value] = id.split(':') as [string, string]
     if (what === 'sort') void browser.setSort({ key: value as SortKey, order: 'default' })

@@ -99,7 +99,7 @@ export function SharedFiles() {
               ),
               owner: owner.name || owner.email,
               access: role === 'viewer' ? t('can view') : t('can edit'),
-              date: <Edited at={updatedAt} />,
+              date: <EditedTime at={updatedAt} />,
             }}
           />
         ))}
@@ -108,4 +108,4 @@ export function SharedFiles() {
   )
 }
 
-const Edited = ({ at }: { at: number }) => timeAgo(at, Math.max(useNow(at), at))
+const EditedTime = ({ at }: { at: number }) => timeAgo(at, Math.max(useNow(at), at))

@@ -12,7 +12,7 @@ import { enterList } from './keys.ts'
 import { SpaceButton } from './organizations/SpaceButton.tsx'
 import { walk } from './walk.ts'
 
-const PLACES = [
+const LOCATIONS = [
   ['recents', '24.recent', 'Recents'],
   ['drafts', '24.file', 'Drafts'],
   ['shared', '24.people', 'Shared'],
@@ -37,7 +37,7 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
   const [showsStarred, setShowsStarred] = useState(true)
   const [showsFolders, setShowsFolders] = useState(true)
 
-  const entry = ([kind, icon, label]: (typeof PLACES)[number], over = false) => (
+  const entry = ([kind, icon, label]: (typeof LOCATIONS)[number], over = false) => (
     <SidebarItem
       key={kind}
       icon={icon}
@@ -68,15 +68,16 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
       />
       <ScrollArea className="home-places">
         <div className="home-places-list">
-          {PLACES.filter(([kind]) => (kind === 'shared' ? signedIn : kind !== 'brands' || hasBrands())).map(
-            (each) =>
-              each[0] === 'drafts' ? (
-                <DropTarget key="drafts" dest={null}>
-                  {(over) => entry(each, over)}
-                </DropTarget>
-              ) : (
-                entry(each)
-              ),
+          {LOCATIONS.filter(([kind]) =>
+            kind === 'shared' ? signedIn : kind !== 'brands' || hasBrands(),
+          ).map((each) =>
+            each[0] === 'drafts' ? (
+              <DropTarget key="drafts" dest={null}>
+                {(over) => entry(each, over)}
+              </DropTarget>
+            ) : (
+              entry(each)
+            ),
           )}
           {starredFiles.length > 0 && (
             <section>

@@ -18,7 +18,7 @@ import { slots } from './slots.ts'
  * Opens the organisation or file that a notification is about. `fileKey` is the file's key at the cloud service, not
  * that of its local copy.
  */
-async function openNews(browser: Browser, item: NotificationItem) {
+async function openNotification(browser: Browser, item: NotificationItem) {
   const { fileKey } = item
   const inside = organizationOf(item)
   if (inside) {
@@ -84,7 +84,7 @@ export function TopBar() {
           <NotificationsBell
             service={browser.backend.notifications}
             userId={person.id}
-            onOpen={(item) => void openNews(browser, item)}
+            onOpen={(item) => void openNotification(browser, item)}
             onSettings={slots.openSettings && (() => slots.openSettings?.('notifications'))}
           />
         )}

@@ -21,18 +21,18 @@ export interface MainFile {
 }
 
 /** Number of files whose branches are requested at the same time. */
-const BATCH = 6
+const REQUESTS_AT_ONCE = 6
 
 /** Counts the active branches of each file that is currently shown. */
 class BranchCounts {
   #counts: ReadonlyMap<string, number> = new Map()
   readonly #shown = new Map<string, number>()
   readonly #listeners = new Set<() => void>()
-  #reading = 0
-  #due: ReturnType<typeof setTimeout> | undefined
+  #latestRead = 0
+  #readTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(private readonly branches: Pick<Branches, 'list' | 'watch'>) {
-    branches.watch(({ type }) => type !== 'branch.main-changed' && this.#soon())
+    branches.watch(({ type }) => type !== 'branch.main-changed' && this.#scheduleRead())
   }
 
   of = (fileKey: string): number => this.#counts.get(fileKey) ?? 0
@@ -46,7 +46,7 @@ class BranchCounts {
   show(fileKey: string): () => void {
     const cards = this.#shown.get(fileKey) ?? 0
     this.#shown.set(fileKey, cards + 1)
-    if (cards === 0 && !this.#counts.has(fileKey)) this.#soon()
+    if (cards === 0 && !this.#counts.has(fileKey)) this.#scheduleRead()
     return () => {
       const left = this.#shown.get(fileKey)! - 1
       if (left > 0) this.#shown.set(fileKey, left)
@@ -55,35 +55,35 @@ class BranchCounts {
   }
 
   /** Schedules one update for all cards that appear at the same time. */
-  #soon() {
-    clearTimeout(this.#due)
-    this.#due = setTimeout(() => void this.#read())
+  #scheduleRead() {
+    clearTimeout(this.#readTimer)
+    this.#readTimer = setTimeout(() => void this.#read())
   }
 
   async #read() {
-    const reading = ++this.#reading
+    const reading = ++this.#latestRead
     const keys = [...this.#shown.keys()]
     const counts = new Map<string, number>()
-    for (let at = 0; at < keys.length; at += BATCH) {
-      const found = keys.slice(at, at + BATCH).map(async (key) => {
+    for (let at = 0; at < keys.length; at += REQUESTS_AT_ONCE) {
+      const found = keys.slice(at, at + REQUESTS_AT_ONCE).map(async (key) => {
         const list = await this.branches.list(key, 'active').catch(() => [])
         counts.set(key, list.length)
       })
       await Promise.all(found)
-      if (reading !== this.#reading) return
+      if (reading !== this.#latestRead) return
     }
     this.#counts = counts
     for (const listener of [...this.#listeners]) listener()
   }
 }
 
-interface Asked {
+interface OpenBranchDialog {
   main: MainFile
   show: { at: { x: number; y: number }; entries: MenuEntry[]; rows: BranchRecord[] } | 'create' | 'all'
 }
 
 /** The names of main files, by file key. The card of a branch shows to which file it belongs. */
-class MainNames {
+class MainFileNames {
   readonly #names = new Map<string, string>()
   readonly #listeners = new Set<() => void>()
 
@@ -122,8 +122,8 @@ class MainNames {
  */
 export function branchSwitcher({ branches, workspace, fileSettings }: FilesBackend) {
   const counts = new BranchCounts(branches)
-  const names = new MainNames(workspace)
-  let ask: (asked: Asked | null) => void = () => {}
+  const names = new MainFileNames(workspace)
+  let ask: (asked: OpenBranchDialog | null) => void = () => {}
   const failed = (text: string, error: unknown) =>
     showToast({ kind: 'error', message: t(text, { error: errorText(error) }) })
 
@@ -170,7 +170,7 @@ export function branchSwitcher({ branches, workspace, fileSettings }: FilesBacke
   }
 
   function Switcher() {
-    const [asked, setAsked] = useState<Asked | null>(null)
+    const [asked, setAsked] = useState<OpenBranchDialog | null>(null)
     useEffect(() => {
       ask = setAsked
       return () => {

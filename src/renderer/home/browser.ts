@@ -90,9 +90,10 @@ export interface TabHistory {
 }
 
 export const START: HomeLocation = { kind: 'recents' }
-const startOf = (space: string): HomeLocation => (space === 'local' ? START : { kind: 'all-projects' })
+const firstLocationOf = (space: string): HomeLocation =>
+  space === 'local' ? START : { kind: 'all-projects' }
 /** Maximum number of files to open at once. Opening more is more likely a mistake than intended. */
-const MOST_OPENED = 20
+const MAX_FILES_TO_OPEN = 20
 
 export class Browser {
   readonly backend: FilesBackend
@@ -228,14 +229,14 @@ export class Browser {
     this.set({
       history: [...history.slice(0, at + 1), location],
       at: at + 1,
-      ...this.#fresh(text),
-      expanded: this.#expandedTo(location),
+      ...this.#stateForNewLocation(text),
+      expanded: this.#expandedFoldersFor(location),
     })
     this.tab?.note(true)
   }
 
   /** Returns the folders to expand in the sidebar, so that the folder of a location is visible there. */
-  #expandedTo(location: HomeLocation): ReadonlySet<string> {
+  #expandedFoldersFor(location: HomeLocation): ReadonlySet<string> {
     const { expanded } = this.#state
     if (location.kind !== 'folder') return expanded
     const above = this.shown.index.path(location.folderId).slice(0, -1)
@@ -245,25 +246,25 @@ export class Browser {
   }
 
   /** Goes one location back or forward in the history. */
-  step(by: 1 | -1): void {
+  step(direction: 1 | -1): void {
     const { space, history } = this.#state
-    const at = this.#state.at + by
+    const at = this.#state.at + direction
     if (!history[at]) return
-    if (this.tab) this.tab.go(by)
+    if (this.tab) this.tab.go(direction)
     else this.show({ space, history, at })
   }
 
   /** Shows a location from a saved history. Nothing is selected, and no filter is active. */
   show(places: Places): void {
     const place = places.history[places.at]
-    this.set({ ...places, ...this.#fresh(place?.kind === 'search' ? place.text : '') })
+    this.set({ ...places, ...this.#stateForNewLocation(place?.kind === 'search' ? place.text : '') })
   }
 
   /**
    * Replaces the current space with another one: the user's own files, or an organisation. The user can't go back to
    * the previous space.
    */
-  enterSpace(space: string, place: HomeLocation = startOf(space)): void {
+  enterSpace(space: string, place: HomeLocation = firstLocationOf(space)): void {
     this.show({ space, history: [place], at: 0 })
     this.tab?.note(false)
   }
@@ -273,7 +274,7 @@ export class Browser {
       if (place) this.go(place)
       return
     }
-    const first = place ?? (space === 'local' ? { kind: 'drafts' } : startOf(space))
+    const first = place ?? (space === 'local' ? { kind: 'drafts' } : firstLocationOf(space))
     this.show({ space, history: [first], at: 0 })
     this.tab?.note(true)
     await this.keepSpace()
@@ -281,10 +282,10 @@ export class Browser {
 
   /** Saves which space is shown, so that the home page opens with it next time. */
   keepSpace(): Promise<void> {
-    return this.#browse({ space: this.#state.space })
+    return this.#saveDisplaySettings({ space: this.#state.space })
   }
 
-  #fresh(text: string): Partial<BrowserState> {
+  #stateForNewLocation(text: string): Partial<BrowserState> {
     this.wanted = null
     return { text, selection: EMPTY_SELECTION, renaming: null, filter: 'all' }
   }
@@ -301,7 +302,7 @@ export class Browser {
     this.set({
       history: [...history.slice(0, kept), { kind: 'search', text }],
       at: kept,
-      ...this.#fresh(text),
+      ...this.#stateForNewLocation(text),
       // continuing to type keeps the filter; a new search starts without one
       filter: kept === at ? filter : 'all',
     })
@@ -311,8 +312,8 @@ export class Browser {
   leaveSearch(): void {
     if (this.location.kind !== 'search') return
     const { history, at, space } = this.#state
-    const before = at > 0 ? history.slice(0, at) : [startOf(space)]
-    this.set({ history: before, at: before.length - 1, ...this.#fresh('') })
+    const before = at > 0 ? history.slice(0, at) : [firstLocationOf(space)]
+    this.set({ history: before, at: before.length - 1, ...this.#stateForNewLocation('') })
     this.tab?.note(false)
   }
 
@@ -338,8 +339,8 @@ export class Browser {
   }
 
   async openFiles(fileKeys: readonly string[], newTab = false): Promise<void> {
-    if (fileKeys.length > MOST_OPENED)
-      return showError(t('Up to {n} files can be opened at once.', { n: MOST_OPENED }))
+    if (fileKeys.length > MAX_FILES_TO_OPEN)
+      return showError(t('Up to {n} files can be opened at once.', { n: MAX_FILES_TO_OPEN }))
     // in a plain browser the first file replaces this page, so the others are opened before it
     const order = desktopAs.home() ? [...fileKeys] : [...fileKeys].reverse()
     for (const fileKey of order) {
@@ -351,20 +352,20 @@ export class Browser {
   async newFile(editorType: 'design' | 'buzz' = 'design'): Promise<void> {
     const { workspace } = this
     if (this.#state.space !== 'local') return this.newFileInSpace?.()
-    await guarded(() => newDesignFile(this.#liveFolder(), workspace, { workspace }, editorType))
+    await guarded(() => newDesignFile(this.#folderForNewItems(), workspace, { workspace }, editorType))
   }
 
   /**
    * Returns the id of the folder in which new files and folders are created, or null for the top level. A folder in
    * Trash is never used.
    */
-  #liveFolder(): string | null {
+  #folderForNewItems(): string | null {
     const folderId = newFileFolder(this.location)
     return folderId !== null && this.shown.index.hidden(folderId) ? null : folderId
   }
 
   get newFolderParent(): string | null {
-    return this.#liveFolder()
+    return this.#folderForNewItems()
   }
 
   async reveal(fileKey: string): Promise<void> {
@@ -427,11 +428,11 @@ export class Browser {
 
   async setSort(sort: BrowseSort): Promise<void> {
     const view = viewOf(this.shown.location)
-    if (view) await this.#browse({ sorts: { ...this.#prefs?.browse.sorts, [view]: sort } })
+    if (view) await this.#saveDisplaySettings({ sorts: { ...this.#prefs?.browse.sorts, [view]: sort } })
   }
 
   async setLayout(layout: 'grid' | 'list'): Promise<void> {
-    await this.#browse({ layout })
+    await this.#saveDisplaySettings({ layout })
   }
 
   get #prefs() {
@@ -442,7 +443,9 @@ export class Browser {
    * Changes display settings, such as the sort order. They apply immediately, before the store has saved them. If
    * saving fails, the user sees a message.
    */
-  async #browse(patch: Parameters<FilesBackend['workspace']['setBrowsePrefs']>[0]): Promise<void> {
+  async #saveDisplaySettings(
+    patch: Parameters<FilesBackend['workspace']['setBrowsePrefs']>[0],
+  ): Promise<void> {
     const prefs = this.#prefs
     const { live } = this.shown
     if (prefs) live.setPrefs({ ...prefs, browse: { ...prefs.browse, ...patch } })

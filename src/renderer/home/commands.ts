@@ -24,10 +24,10 @@ const actionContext = (browser: Browser): ActionContext => ({
   folders: browser.shown.index,
 })
 
-const inOrganisation = (browser: Browser, { files }: HomeTargets): boolean =>
+const includesOrganisationFiles = (browser: Browser, { files }: HomeTargets): boolean =>
   files.some((fileKey) => browser.known(fileKey)?.space)
 
-async function toTrash(browser: Browser, targets: HomeTargets): Promise<void> {
+async function moveItemsToTrash(browser: Browser, targets: HomeTargets): Promise<void> {
   const select = browser.selectLater()
   if (await moveToTrash(actionContext(browser), targets)) select([])
 }
@@ -37,7 +37,7 @@ export async function trashSelected(browser: Browser): Promise<void> {
   const targets = browser.targets
   if (targets.files.length + targets.folders.length === 0) return
   if (browser.shown.location.kind === 'trash') browser.set({ dialog: { kind: 'delete-forever', targets } })
-  else await toTrash(browser, targets)
+  else await moveItemsToTrash(browser, targets)
 }
 
 export const move = (browser: Browser, targets: HomeTargets, destination: string | null) =>
@@ -72,16 +72,16 @@ async function setStarred(browser: Browser, { files, folders }: HomeTargets, on:
   live.reload()
 }
 
-async function mayExport(browser: Browser, files: readonly string[]): Promise<boolean> {
+async function canExportAll(browser: Browser, files: readonly string[]): Promise<boolean> {
   const allowed = await Promise.all(files.map((fileKey) => browser.backend.exportAccess(fileKey)))
   return allowed.every(Boolean)
 }
 
-async function duplicate(browser: Browser, files: readonly string[]): Promise<void> {
+async function duplicateFiles(browser: Browser, files: readonly string[]): Promise<void> {
   const { workspace, shown } = browser
   const select = browser.selectLater()
   await guarded(async () => {
-    if (!(await mayExport(browser, files))) throw new Error(EXPORT_RESTRICTED_TEXT)
+    if (!(await canExportAll(browser, files))) throw new Error(EXPORT_RESTRICTED_TEXT)
     const copies: (FileMeta & Aged)[] = []
     for (const fileKey of files) {
       // duplicating first gets recent changes by others, which can take a while
@@ -111,7 +111,7 @@ async function convertToSocial(browser: Browser, fileKey: string): Promise<void>
   })
 }
 
-function rename(browser: Browser, { files, folders }: HomeTargets, from?: FolderRecord): void {
+function startRenaming(browser: Browser, { files, folders }: HomeTargets, from?: FolderRecord): void {
   if (files.length + folders.length !== 1) return
   const id = files[0] ? fileItemId(files[0]) : folderItemId(folders[0] ?? '')
   // the sidebar's menus can rename items that the current list doesn't contain, so go to the item's folder first
@@ -125,31 +125,31 @@ function rename(browser: Browser, { files, folders }: HomeTargets, from?: Folder
   browser.focusItem(id)
 }
 
-async function fileSettings(browser: Browser, fileKey: string): Promise<void> {
+async function openFileSettings(browser: Browser, fileKey: string): Promise<void> {
   const read = () => browser.workspace.getFile(fileKey).catch(() => null)
   const file = browser.known(fileKey) ?? ((await read()) as ListedFile | null)
   if (file) browser.set({ dialog: { kind: 'file-settings', file } })
 }
 
 /**
- * Runs a command on files and folders. `from` is set if the command was chosen in the sidebar's menu of that folder.
+ * Runs a command on files and folders. `sidebarFolder` is set if the command was chosen in the sidebar's menu of that folder.
  */
 export async function run(
   browser: Browser,
-  id: string,
+  commandId: string,
   targets: HomeTargets,
-  from?: FolderRecord,
+  sidebarFolder?: FolderRecord,
 ): Promise<void> {
   const { workspace } = browser
   const { files, folders } = targets
   const select = browser.selectLater()
   const [fileKey] = files
   const [folderId] = folders
-  if (id.startsWith('color:')) {
-    if (folderId) await guarded(() => workspace.updateFolder(folderId, { color: id.slice(6) }))
+  if (commandId.startsWith('color:')) {
+    if (folderId) await guarded(() => workspace.updateFolder(folderId, { color: commandId.slice(6) }))
     return
   }
-  switch (id) {
+  switch (commandId) {
     case 'open':
       return browser.openSelection(targets)
     case 'open-new-tab':
@@ -158,13 +158,13 @@ export async function run(
       return copyLink(browser, targets)
     case 'star':
     case 'unstar':
-      return setStarred(browser, targets, id === 'star')
+      return setStarred(browser, targets, commandId === 'star')
     case 'duplicate':
-      return duplicate(browser, files)
+      return duplicateFiles(browser, files)
     case 'convert-to-social':
       return fileKey ? convertToSocial(browser, fileKey) : undefined
     case 'rename':
-      return rename(browser, targets, from)
+      return startRenaming(browser, targets, sidebarFolder)
     case 'move':
       return browser.set({ dialog: { kind: 'move', targets } })
     case 'remove-from-recents':
@@ -172,7 +172,7 @@ export async function run(
       return browser.shown.live.reload()
     case 'trash':
       // never deletes forever: while the list shows Trash, this command can only come from the sidebar
-      return toTrash(browser, targets)
+      return moveItemsToTrash(browser, targets)
     case 'restore':
       if (await guarded(() => workspace.restore(targets))) select([])
       return
@@ -191,7 +191,7 @@ export async function run(
     case 'empty-trash':
       return browser.set({ dialog: { kind: 'empty-trash' } })
     case 'file-settings':
-      return fileKey ? fileSettings(browser, fileKey) : undefined
+      return fileKey ? openFileSettings(browser, fileKey) : undefined
   }
 }
 
@@ -231,7 +231,7 @@ export async function renameItem(browser: Browser, item: HomeItem, name: string 
 
 // context menus
 
-interface Where {
+interface MenuPosition {
   preventDefault(): void
   clientX: number
   clientY: number
@@ -239,7 +239,7 @@ interface Where {
 
 function openItemMenu(
   browser: Browser,
-  event: Where,
+  event: MenuPosition,
   targets: HomeTargets,
   location: HomeLocation,
   from?: FolderRecord,
@@ -250,7 +250,7 @@ function openItemMenu(
   const starredFolders = live.data.prefs?.starred.folders ?? []
   const records = files.map((fileKey) => browser.known(fileKey))
   // only files that belong to others can forbid copying, so their menu offers it only after the permission was checked
-  const foreign = inOrganisation(browser, targets)
+  const foreign = includesOrganisationFiles(browser, targets)
   const viewOnly = records.some((file) => file?.viewOnly)
   const isUnknown = foreign || viewOnly
   const entries = (exportRestricted: boolean) =>
@@ -274,7 +274,7 @@ function openItemMenu(
   }
   browser.set({ menu })
   if (!isUnknown) return
-  void mayExport(browser, files).then(
+  void canExportAll(browser, files).then(
     (allowed) => {
       if (allowed && browser.state.menu === menu) browser.set({ menu: { ...menu, entries: entries(false) } })
     },
@@ -283,7 +283,7 @@ function openItemMenu(
 }
 
 /** Opens the context menu of an item in the list. If the item is selected, the menu applies to the whole selection. */
-export function itemsMenu(browser: Browser, event: Where, item: HomeItem): void {
+export function itemsMenu(browser: Browser, event: MenuPosition, item: HomeItem): void {
   const selection = contextSelect(browser.state.selection, browser.shown.ids, item.id)
   browser.set({ selection })
   openItemMenu(browser, event, selectedTargets(selection.ids), browser.shown.location)
@@ -298,7 +298,7 @@ export function sidebarFolderMenu(browser: Browser, event: MouseEvent, folder: F
 }
 
 /** Opens the context menu of the empty space between the items. */
-export function placeMenu(browser: Browser, event: Where): void {
+export function placeMenu(browser: Browser, event: MenuPosition): void {
   const { location, items } = browser.shown
   const entries = blankMenu(location, items.length === 0)
   if (entries.length === 0) return
@@ -312,7 +312,7 @@ export function placeMenu(browser: Browser, event: Where): void {
 async function saveLocalCopy(browser: Browser, fileKey: string): Promise<void> {
   const desktop = desktopAs.home()
   try {
-    if (!(await mayExport(browser, [fileKey]))) return showError(t(EXPORT_RESTRICTED_TEXT))
+    if (!(await canExportAll(browser, [fileKey]))) return showError(t(EXPORT_RESTRICTED_TEXT))
     if (!desktop) return await downloadFig(fileKey)
   } catch (error) {
     return showError(error)
@@ -328,7 +328,7 @@ export function menuState(browser: Browser): Record<string, boolean> {
   const live = browser.shown.location.kind !== 'trash'
   const targets = selectedTargets(ids)
   const { files, folders } = targets
-  const mayMove = live && ids.length > 0 && !inOrganisation(browser, targets)
+  const mayMove = live && ids.length > 0 && !includesOrganisationFiles(browser, targets)
   return {
     'file.save-local-copy': live && files.length === 1 && folders.length === 0,
     'file.duplicate': live && files.length > 0 && folders.length === 0,

@@ -84,14 +84,14 @@ export async function loadWorkspaceData(
   }
 }
 
-const SETTLE_MS = 16
-const LONGEST_WAIT_MS = 250
+const QUIET_MS = 16
+const MAX_WAIT_MS = 250
 
 /**
- * Runs a task once `call` hasn't been called for `settle` ms. If the calls don't stop, the task runs every `longest`
+ * Runs a task once `call` hasn't been called for `quietMs` ms. If the calls don't stop, the task runs every `maxWaitMs`
  * ms.
  */
-export function afterBursts(task: () => void, settle = SETTLE_MS, longest = LONGEST_WAIT_MS) {
+export function afterBursts(task: () => void, quietMs = QUIET_MS, maxWaitMs = MAX_WAIT_MS) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let since = 0
   const run = () => {
@@ -103,7 +103,7 @@ export function afterBursts(task: () => void, settle = SETTLE_MS, longest = LONG
       const now = Date.now()
       if (timer === undefined) since = now
       clearTimeout(timer)
-      timer = setTimeout(run, Math.max(0, Math.min(settle, since + longest - now)))
+      timer = setTimeout(run, Math.max(0, Math.min(quietMs, since + maxWaitMs - now)))
     },
     cancel() {
       clearTimeout(timer)
@@ -116,13 +116,13 @@ export function afterBursts(task: () => void, settle = SETTLE_MS, longest = LONG
  * After this time without a response from the store, the page shows an error, in ms. A response that arrives later is
  * still used.
  */
-const PATIENCE_MS = 5000
+const ERROR_AFTER_MS = 5000
 
 /**
  * Returns the new data, but keeps the old objects where nothing has changed, so that components showing them don't
  * render again.
  */
-function reuse(old: WorkspaceData, next: WorkspaceData): WorkspaceData {
+function keepUnchangedParts(old: WorkspaceData, next: WorkspaceData): WorkspaceData {
   const kept = { ...next }
   const keep = <K extends 'folders' | 'prefs' | 'workspace' | 'starredFiles'>(field: K) => {
     if (JSON.stringify(old[field]) === JSON.stringify(next[field])) kept[field] = old[field]
@@ -160,11 +160,11 @@ export function useWorkspaceData(
     const fail = (error: string) => {
       if (turn === started.current) setData((old) => ({ ...old, ready: true, error }))
     }
-    const late = setTimeout(() => fail(errorText(null)), PATIENCE_MS)
+    const late = setTimeout(() => fail(errorText(null)), ERROR_AFTER_MS)
     loadWorkspaceData(repo, place.current)
       .then(
         (next) => {
-          if (turn === started.current) setData((old) => reuse(old, next))
+          if (turn === started.current) setData((old) => keepUnchangedParts(old, next))
         },
         (reason) => fail(errorText(reason)),
       )

@@ -33,7 +33,7 @@ export function startDrag(browser: Browser, event: DragEvent, item: HomeItem): v
   setTimeout(() => label.remove())
 }
 
-async function drop(browser: Browser, event: DragEvent, destination: string | null): Promise<void> {
+async function handleDrop(browser: Browser, event: DragEvent, destination: string | null): Promise<void> {
   if (!carriesItems(event))
     return importFiles(browser.backend.importFigBytes, [...event.dataTransfer.files], destination)
   let ids: unknown
@@ -84,7 +84,7 @@ export function DropTarget({ dest, filesOnly = false, className, children }: Dro
         setOver(false)
         if (event.defaultPrevented || !accepts(event)) return
         event.preventDefault()
-        void drop(browser, event, dest)
+        void handleDrop(browser, event, dest)
       }}
     >
       {children(over)}

@@ -5,7 +5,7 @@ import { type FolderRecord, searchKey } from '../../shared/store/index.ts'
  * Maximum depth of the folder tree. If two devices moved folders into each other at the same time, this limit ends the
  * endless loop.
  */
-const MOST_LEVELS = 32
+const MAX_LEVELS = 32
 
 const collators = new Map<string, Intl.Collator>()
 
@@ -40,7 +40,7 @@ export class FolderIndex {
   /** Whether a folder can't be shown: it or one of its parents is in Trash or no longer exists. */
   hidden(id: string): boolean {
     let at: string | null = id
-    for (let level = 0; at !== null && level < MOST_LEVELS; level++) {
+    for (let level = 0; at !== null && level < MAX_LEVELS; level++) {
       const folder = this.get(at)
       if (!folder || folder.trashedAt !== null) return true
       at = folder.parentId
@@ -60,7 +60,7 @@ export class FolderIndex {
   /** Returns the folders from the top level down to the given folder. */
   path(id: string | null | undefined): FolderRecord[] {
     const path: FolderRecord[] = []
-    for (let at = this.get(id); at && path.length < MOST_LEVELS; at = this.get(at.parentId)) path.unshift(at)
+    for (let at = this.get(id); at && path.length < MAX_LEVELS; at = this.get(at.parentId)) path.unshift(at)
     return path
   }
 
@@ -99,7 +99,7 @@ export class FolderIndex {
     const rows: { folder: FolderRecord; depth: number }[] = []
     const walk = (parentId: string | null, depth: number) => {
       for (const folder of this.children(parentId)) {
-        if (exclude.has(folder.id) || depth > MOST_LEVELS) continue
+        if (exclude.has(folder.id) || depth > MAX_LEVELS) continue
         rows.push({ folder, depth })
         walk(folder.id, depth + 1)
       }

@@ -8,7 +8,7 @@ import { errorText, showError, tell } from './messages.ts'
 
 type ImportBytes = (file: File, folderId: string | null) => ReturnType<FilesBackend['importFigBytes']>
 
-function tellImported(names: readonly string[]): void {
+function showImportedMessage(names: readonly string[]): void {
   if (names.length === 0) return
   const message = tp(names.length, 'Imported “{name}”', 'Imported {n} files', { name: names[0] })
   tell({ kind: 'success', message })
@@ -35,7 +35,7 @@ export async function importFiles(
       showError(t('Couldn’t import “{name}”: {error}', { name: file.name, error: textOf(error) }))
     }
   }
-  tellImported(imported)
+  showImportedMessage(imported)
 }
 
 /** Lets the user choose files, and imports them into a folder, or into Drafts if `folderId` is null. */
@@ -48,7 +48,7 @@ export async function doImport(
     if (!desktop) return await importFiles(importFigBytes, await pickFiles('.fig', true), folderId)
     // the desktop application shows errors in its own dialog
     const { files } = await desktop.files.import(folderId ? { folderId } : {})
-    tellImported(files.map(({ name }) => name))
+    showImportedMessage(files.map(({ name }) => name))
   } catch (error) {
     showError(error)
   }

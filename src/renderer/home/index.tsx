@@ -61,7 +61,7 @@ const backendLoading = filesBackend().then((backend) => {
  * How long to wait for the first data before rendering the page, in ms. The data usually arrives in this time, so the
  * page appears complete and without a spinner.
  */
-const FIRST_PICTURE_MS = 300
+const FIRST_RENDER_WAIT_MS = 300
 
 const first = await Promise.race([
   backendLoading
@@ -74,7 +74,7 @@ const first = await Promise.race([
     })
     // `Home` runs into the same error and shows it
     .catch(() => null),
-  new Promise<null>((done) => setTimeout(done, FIRST_PICTURE_MS, null)),
+  new Promise<null>((done) => setTimeout(done, FIRST_RENDER_WAIT_MS, null)),
 ])
 
 const tellReady = () => desktopAs.home()?.ready()

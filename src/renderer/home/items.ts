@@ -75,7 +75,11 @@ function sortFolders(folders: readonly FolderRecord[], sort: SortKey, order: Ord
   return [...folders].sort((a, b) => sign * primary(a, b) || byName(a, b) || (a.id < b.id ? -1 : 1))
 }
 
-function foldersIn(location: HomeLocation, index: FolderIndex, starred: readonly string[]): FolderRecord[] {
+function foldersAtLocation(
+  location: HomeLocation,
+  index: FolderIndex,
+  starred: readonly string[],
+): FolderRecord[] {
   switch (location.kind) {
     case 'folders':
       return index.children(null)
@@ -114,7 +118,11 @@ export function listItems({
   order = 'default',
   filter = 'all',
 }: Listing): HomeItem[] {
-  const shown = sortFolders(filterFolders(foldersIn(location, folders, starredFolders), filter), sort, order)
+  const shown = sortFolders(
+    filterFolders(foldersAtLocation(location, folders, starredFolders), filter),
+    sort,
+    order,
+  )
   return [
     ...shown.map(
       (folder): HomeItem => ({

@@ -23,7 +23,7 @@ export function useKeptFocus(browser: Browser, items: readonly HomeItem[]) {
   }, [browser, items])
   return {
     onFocus: (event: FocusEvent) => {
-      holder.current = focusedItem(event.target)
+      holder.current = focusedItemId(event.target)
     },
     // removing the focused element causes no blur event, so `holder` still contains the removed item then
     onBlur: () => {
@@ -33,5 +33,5 @@ export function useKeptFocus(browser: Browser, items: readonly HomeItem[]) {
 }
 
 /** Returns the id of the list item that has the focus, or that contains the focused button. */
-const focusedItem = (target: EventTarget | null): string | null =>
+const focusedItemId = (target: EventTarget | null): string | null =>
   (target instanceof Element && target.closest<HTMLElement>('[data-collection-item]')?.dataset.id) || null

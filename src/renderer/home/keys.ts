@@ -12,13 +12,13 @@ export const isElsewhere = (browser: Browser, target: EventTarget | null): boole
   return target instanceof Element && target.closest(BESIDE_FILES) !== null
 }
 
-const FOR_ITEMS = ['Backspace', 'Delete', 'F2', 'ContextMenu', 'F10']
+const ITEM_KEYS = ['Backspace', 'Delete', 'F2', 'ContextMenu', 'F10']
 
 /**
  * Whether a key such as Delete was pressed in the sidebar. It must not act on the files that are selected in the list.
  */
 export const isForSidebar = ({ key, target }: KeyboardEvent): boolean =>
-  FOR_ITEMS.includes(key) && target instanceof Element && target.closest('.home-sidebar') !== null
+  ITEM_KEYS.includes(key) && target instanceof Element && target.closest('.home-sidebar') !== null
 
 export function handleKey(browser: Browser, event: KeyboardEvent): void {
   if (event.defaultPrevented || isElsewhere(browser, event.target) || isForSidebar(event)) return
@@ -36,7 +36,7 @@ export function handleKey(browser: Browser, event: KeyboardEvent): void {
     document.querySelector<HTMLInputElement>('.home-search input')?.select()
   } else if (key === 'Escape') {
     if (chosen) browser.select([])
-  } else if (key === 'Enter' && chosen && !onButton(event.target)) {
+  } else if (key === 'Enter' && chosen && !isOnButton(event.target)) {
     event.preventDefault()
     browser.openSelection(browser.targets)
   } else if ((key === 'Backspace' || key === 'Delete') && chosen) {
@@ -70,7 +70,7 @@ export function enterList(browser: Browser): void {
 }
 
 /** Whether a button or link has the focus. It handles the Enter key itself. */
-const onButton = (target: EventTarget | null) =>
+const isOnButton = (target: EventTarget | null) =>
   target instanceof Element && target.closest('button, a') !== null
 
 /**

@@ -13,7 +13,7 @@ export function later<Props extends object>(
    * Called if the code can't be loaded. It should reset the state that showed the component, so that the user can try
    * again.
    */
-  giveUp: (props: Props) => void,
+  onLoadFailed: (props: Props) => void,
 ): ComponentType<Props> {
   let known: ComponentType<Props> | null = null
   return function Later(props: Props) {
@@ -31,7 +31,7 @@ export function later<Props extends object>(
           console.error('home: a part of the page didn’t come', error)
           if (isAway) return
           showError(t('Something went wrong. Try again.'))
-          giveUp(props)
+          onLoadFailed(props)
         },
       )
       return () => {

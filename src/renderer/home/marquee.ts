@@ -5,14 +5,14 @@ import { type ItemGrid, itemsInBox } from './grid.ts'
 import { inOrder } from './selection.ts'
 
 /** If the pointer moves less than this while the button is pressed, it counts as a click. In px. */
-const THRESHOLD = 3
+const MIN_DRAG_PX = 3
 /**
  * The list scrolls while the pointer is this close to its top or bottom edge, in px. In a full-screen window the
  * pointer can't go beyond the edge.
  */
-const EDGE = 28
+const SCROLL_EDGE_PX = 28
 /** Maximum distance that the list scrolls in one animation frame, in px. */
-const FASTEST = 24
+const MAX_SCROLL_STEP_PX = 24
 
 /**
  * Draws a selection box while the user drags, and selects the items it touches. Near the list's edges, the list
@@ -63,9 +63,10 @@ export function startMarquee(
     })
   }
   const scroll = () => {
-    const beyond = Math.min(0, at.y - edges.top - EDGE) + Math.max(0, at.y - edges.bottom + EDGE)
+    const beyond =
+      Math.min(0, at.y - edges.top - SCROLL_EDGE_PX) + Math.max(0, at.y - edges.bottom + SCROLL_EDGE_PX)
     if (beyond !== 0) {
-      view.scrollTop += Math.sign(beyond) * Math.min(FASTEST, Math.ceil(Math.abs(beyond) / 3))
+      view.scrollTop += Math.sign(beyond) * Math.min(MAX_SCROLL_STEP_PX, Math.ceil(Math.abs(beyond) / 3))
       draw()
     }
     tick = requestAnimationFrame(scroll)
@@ -74,7 +75,7 @@ export function startMarquee(
   const { signal } = stop
   const move = (to: PointerEvent) => {
     const travelled = Math.hypot(to.clientX - event.clientX, to.clientY - event.clientY)
-    if (!box && travelled < THRESHOLD) return
+    if (!box && travelled < MIN_DRAG_PX) return
     at = { x: to.clientX, y: to.clientY }
     if (!box) {
       box = Object.assign(document.createElement('div'), { className: 'ds-marquee' })

@@ -30,35 +30,37 @@ export interface ItemMenuContext {
   viewOnly?: boolean
 }
 
-const item = (id: string, label: string, options: Partial<MenuItem> = {}): MenuItem => ({
+const menuItem = (id: string, label: string, options: Partial<MenuItem> = {}): MenuItem => ({
   id,
   label: t(label),
   ...options,
 })
 
-const colors = (color: string | undefined): MenuItem[] =>
+const colorItems = (color: string | undefined): MenuItem[] =>
   FOLDER_COLOR_IDS.map((id) =>
-    item(`color:${id}`, FOLDER_COLOR_LABEL[id], { swatch: FOLDER_COLOR_VARS[id], checked: id === color }),
+    menuItem(`color:${id}`, FOLDER_COLOR_LABEL[id], { swatch: FOLDER_COLOR_VARS[id], checked: id === color }),
   )
 
 export function itemMenu(context: ItemMenuContext): MenuEntry[] {
   const { location, files, folders } = context
   if (location.kind === 'trash')
-    return [item('restore', 'Restore'), '-', item('delete-forever', 'Delete forever')]
+    return [menuItem('restore', 'Restore'), '-', menuItem('delete-forever', 'Delete forever')]
 
   const disabled = files + folders !== 1
-  const star = context.allStarred ? item('unstar', 'Remove from starred') : item('star', 'Add to starred')
-  const trash = item('trash', 'Move to trash', { shortcut: keys(['backspace']) })
+  const star = context.allStarred
+    ? menuItem('unstar', 'Remove from starred')
+    : menuItem('star', 'Add to starred')
+  const trash = menuItem('trash', 'Move to trash', { shortcut: keys(['backspace']) })
   if (files === 0)
     return [
-      item('open', 'Open', { disabled }),
+      menuItem('open', 'Open', { disabled }),
       '-',
-      item('new-folder', 'New folder', { disabled }),
+      menuItem('new-folder', 'New folder', { disabled }),
       star,
       '-',
-      item('rename', 'Rename', { disabled }),
-      item('color:none', 'Change color', { disabled, items: colors(context.color) }),
-      item('move', 'Move to folder…'),
+      menuItem('rename', 'Rename', { disabled }),
+      menuItem('color:none', 'Change color', { disabled, items: colorItems(context.color) }),
+      menuItem('move', 'Move to folder…'),
       '-',
       trash,
     ]
@@ -66,36 +68,36 @@ export function itemMenu(context: ItemMenuContext): MenuEntry[] {
   const mixed = folders > 0
   const one = !disabled
   const entries: (MenuEntry | false | undefined)[] = [
-    item('open', 'Open', { disabled: mixed }),
-    item('open-new-tab', 'Open in new tab', { disabled: mixed }),
+    menuItem('open', 'Open', { disabled: mixed }),
+    menuItem('open-new-tab', 'Open in new tab', { disabled: mixed }),
     '-',
-    item('copy-link', 'Copy link', { disabled }),
+    menuItem('copy-link', 'Copy link', { disabled }),
     '-',
     star,
     '-',
-    item('duplicate', 'Duplicate', { disabled: mixed || context.exportRestricted === true }),
+    menuItem('duplicate', 'Duplicate', { disabled: mixed || context.exportRestricted === true }),
     one &&
       context.convertToSocial &&
       !context.viewOnly &&
-      item('convert-to-social', 'Convert to Social file…'),
-    item('rename', 'Rename', { disabled: disabled || context.viewOnly }),
-    context.canMove !== false && item('move', 'Move to folder…'),
-    location.kind === 'recents' && !mixed && item('remove-from-recents', 'Remove from recents'),
-    ...(one && context.fileSettings ? (['-', item('file-settings', 'File settings…')] as const) : []),
+      menuItem('convert-to-social', 'Convert to Social file…'),
+    menuItem('rename', 'Rename', { disabled: disabled || context.viewOnly }),
+    context.canMove !== false && menuItem('move', 'Move to folder…'),
+    location.kind === 'recents' && !mixed && menuItem('remove-from-recents', 'Remove from recents'),
+    ...(one && context.fileSettings ? (['-', menuItem('file-settings', 'File settings…')] as const) : []),
     ...(context.canMove !== false ? (['-', trash] as const) : []),
   ]
   return entries.filter((entry): entry is MenuEntry => Boolean(entry))
 }
 
 /** Returns the context menu of the empty space in a location's list. */
-export function blankMenu(location: HomeLocation, trashEmpty: boolean): MenuEntry[] {
-  const newFile = item('new-file', 'New design file')
-  const newSocial = item('new-social-file', 'New Social file')
-  const newFolder = item('new-folder', 'New folder')
-  const imported = item('import', 'Import…')
+export function blankMenu(location: HomeLocation, isTrashEmpty: boolean): MenuEntry[] {
+  const newFile = menuItem('new-file', 'New design file')
+  const newSocial = menuItem('new-social-file', 'New Social file')
+  const newFolder = menuItem('new-folder', 'New folder')
+  const imported = menuItem('import', 'Import…')
   switch (location.kind) {
     case 'trash':
-      return [item('empty-trash', 'Empty trash…', { disabled: trashEmpty })]
+      return [menuItem('empty-trash', 'Empty trash…', { disabled: isTrashEmpty })]
     case 'folders':
       return [newFolder]
     case 'folder':

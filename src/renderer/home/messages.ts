@@ -4,13 +4,13 @@ import { currentToast, dismissToast, showToast, type ToastOptions, updateToast }
 import { attempt } from '../reads.ts'
 
 /** Messages within this time count as results of the same action, in ms. */
-const ONE_ACTION_MS = 700
+const SAME_ACTION_MS = 700
 /** How long an error stays visible, at least, when another message follows. In ms. */
-const READ_MS = 4000
+const MIN_ERROR_MS = 4000
 /**
  * How long a message about a missing connection stays, in ms. It is long enough for users who are looking elsewhere.
  */
-const LONG_MS = 10_000
+const OFFLINE_MESSAGE_MS = 10_000
 let toldAt = 0
 
 /**
@@ -21,18 +21,18 @@ export function tell(options: ToastOptions): void {
   const now = Date.now()
   const current = currentToast()
   const isError = current?.kind === 'error'
-  if (current && now - toldAt > (isError ? READ_MS : ONE_ACTION_MS)) dismissToast(current.id)
+  if (current && now - toldAt > (isError ? MIN_ERROR_MS : SAME_ACTION_MS)) dismissToast(current.id)
   // an error normally stays until the user closes it, but now another message is waiting, which may offer "Undo"
-  else if (current && isError) updateToast(current.id, { duration: READ_MS, timeoutType: 'exact' })
+  else if (current && isError) updateToast(current.id, { duration: MIN_ERROR_MS, timeoutType: 'exact' })
   toldAt = now
   showToast(options)
 }
 
 /** A progress message appears only if a task takes longer than this, in ms. */
-const SILENT_MS = 500
+const PROGRESS_DELAY_MS = 500
 /** Shows a message with a spinner while a task is running. */
 export async function tellWhile<T>(message: string, task: Promise<T>): Promise<T> {
-  const toast = showToast({ message, spinner: true, delay: SILENT_MS, duration: 0 })
+  const toast = showToast({ message, spinner: true, delay: PROGRESS_DELAY_MS, duration: 0 })
   return task.finally(() => dismissToast(toast))
 }
 
@@ -49,7 +49,7 @@ export const tellFailure = (error: unknown, message: string): void =>
   tell({
     kind: 'error',
     message,
-    ...(isStoreError(error) && error.code === 'offline' && { duration: LONG_MS }),
+    ...(isStoreError(error) && error.code === 'offline' && { duration: OFFLINE_MESSAGE_MS }),
   })
 
 export const showError = (error: unknown): void =>

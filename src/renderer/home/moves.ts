@@ -12,7 +12,7 @@ export interface ActionContext {
   folders: FolderIndex
 }
 
-const done = async (step: () => Promise<unknown>): Promise<boolean> =>
+const hasSucceeded = async (step: () => Promise<unknown>): Promise<boolean> =>
   (await guarded(async () => {
     await step()
     return true
@@ -20,10 +20,10 @@ const done = async (step: () => Promise<unknown>): Promise<boolean> =>
 
 export async function moveToTrash({ workspace }: ActionContext, targets: HomeTargets): Promise<boolean> {
   const count = targets.files.length + targets.folders.length
-  if (count === 0 || !(await done(() => workspace.trash(targets)))) return false
+  if (count === 0 || !(await hasSucceeded(() => workspace.trash(targets)))) return false
   tell({
     message: tp(count, 'Moved to Trash', '{n} items moved to Trash'),
-    action: { label: t('Undo'), onAction: () => void done(() => workspace.restore(targets)) },
+    action: { label: t('Undo'), onAction: () => void hasSucceeded(() => workspace.restore(targets)) },
   })
   return true
 }
@@ -53,7 +53,7 @@ export async function moveTo(
   const fileKeys = [...from.values()].flat()
   const moved: typeof moving = []
   let movedFiles = false
-  const complete = await done(async () => {
+  const complete = await hasSucceeded(async () => {
     if (fileKeys.length > 0) await workspace.moveFiles(fileKeys, destination)
     movedFiles = fileKeys.length > 0
     for (const folder of moving) {
@@ -68,7 +68,7 @@ export async function moveTo(
     action: {
       label: t('Undo'),
       onAction: () =>
-        void done(async () => {
+        void hasSucceeded(async () => {
           for (const [folderId, keys] of from) await workspace.moveFiles(keys, folderId)
           for (const { id, parentId } of moved) await workspace.updateFolder(id, { parentId })
         }),

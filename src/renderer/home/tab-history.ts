@@ -3,14 +3,15 @@ import type { Browser, Places } from './browser.ts'
 import { locationKey } from './places.ts'
 
 /** The file browser's state in one entry of the browser tab's history. */
-interface Entry extends Places {
+interface HistoryEntry extends Places {
   /** Later entries have higher numbers, which shows whether the user went back or forward. */
   number: number
 }
 
-const entryOf = (state: unknown): Entry | undefined => (state as { home?: Entry } | null)?.home
+const historyEntryOf = (state: unknown): HistoryEntry | undefined =>
+  (state as { home?: HistoryEntry } | null)?.home
 
-const placeKey = ({ space, history, at }: Places) => `${space} ${locationKey(history[at]!)}`
+const spaceAndLocationKey = ({ space, history, at }: Places) => `${space} ${locationKey(history[at]!)}`
 
 /**
  * Makes the Back and Forward buttons of a plain browser lead through the file browser's locations, and from a file back
@@ -18,25 +19,25 @@ const placeKey = ({ space, history, at }: Places) => `${space} ${locationKey(his
  */
 export function followTabHistory(browser: Browser): () => void {
   if (bridge()) return () => {}
-  const before = entryOf(history.state)
+  const before = historyEntryOf(history.state)
   let number = before?.number ?? 0
   if (before) browser.show(before)
   const note = (isNew: boolean) => {
     if (isNew) number++
     const { space, history: places, at } = browser.state
-    const home: Entry = { number, space, history: places, at }
+    const home: HistoryEntry = { number, space, history: places, at }
     if (isNew) history.pushState({ home }, '')
     else history.replaceState({ ...history.state, home }, '')
   }
   browser.tab = { note, go: (by) => history.go(by) }
   note(false)
   const onPop = ({ state }: PopStateEvent) => {
-    const entry = entryOf(state)
+    const entry = historyEntryOf(state)
     if (!entry) return
     const by = entry.number - number
     number = entry.number
     // a cleared search leaves an entry with the same location behind, so skip that entry
-    if (placeKey(entry) === placeKey(browser.state)) return history.go(Math.sign(by))
+    if (spaceAndLocationKey(entry) === spaceAndLocationKey(browser.state)) return history.go(Math.sign(by))
     const isOther = entry.space !== browser.state.space
     browser.show(entry)
     if (isOther) void browser.keepSpace()

@@ -38,9 +38,9 @@ export function ItemTime({ item, sort, place, bare = false }: ItemTimeProps) {
   const own = itemTime(item, sort)
   const at = own ?? (item.kind === 'file' ? item.file : item.folder).updatedAt
   const time = timeAgo(at, Math.max(useNow(at), at))
-  if (bare) return capitalised(time)
-  const phrase = capitalised(t(PHRASES[own === undefined ? 'updatedAt' : field], { time }))
+  if (bare) return capitalise(time)
+  const phrase = capitalise(t(PHRASES[own === undefined ? 'updatedAt' : field], { time }))
   return place ? `${phrase} · ${place}` : phrase
 }
 
-const capitalised = (text: string) => text.charAt(0).toLocaleUpperCase(intlLocale()) + text.slice(1)
+const capitalise = (text: string) => text.charAt(0).toLocaleUpperCase(intlLocale()) + text.slice(1)

@@ -4,7 +4,7 @@ import type { KeyboardEvent } from 'react'
  * Handles the arrow keys in the sidebar. Up and Down move between entries, Right and Left open and close folders. Right
  * moves to the file list if there is no folder to open.
  */
-export function walk(event: KeyboardEvent<HTMLElement>, enterList: () => void): void {
+export function walk(event: KeyboardEvent<HTMLElement>, focusFileList: () => void): void {
   // browsers go back and forward with Alt and the arrow keys
   if (event.altKey) return
   const focused = event.target as HTMLElement
@@ -23,7 +23,7 @@ export function walk(event: KeyboardEvent<HTMLElement>, enterList: () => void): 
     const disclosure = branch?.querySelector<HTMLElement>(':scope > .home-branch > .home-disclosure')
     const isOpen = disclosure?.getAttribute('aria-expanded') === 'true'
     if (disclosure && isOpen !== (event.key === 'ArrowRight')) disclosure.click()
-    else if (event.key === 'ArrowRight') enterList()
+    else if (event.key === 'ArrowRight') focusFileList()
     else
       branch?.parentElement
         ?.closest('[role="treeitem"]')

@@ -1,6 +1,6 @@
 import type { BoxData, FolderData } from '../../shared/wire.ts'
 
-interface OpenBox {
+interface OpenDialog {
   id: number
   scrim: HTMLElement
   /** The frame that had the keyboard focus before the dialog opened. */
@@ -10,11 +10,11 @@ interface OpenBox {
 /**
  * Open dialogs, in the order in which they opened. Only the first one is visible; the others follow when it is closed.
  */
-const boxes: OpenBox[] = []
+const openDialogs: OpenDialog[] = []
 
-export const hasBox = () => boxes.length > 0
+export const hasBox = () => openDialogs.length > 0
 
-function make<K extends keyof HTMLElementTagNameMap>(
+function createElement<K extends keyof HTMLElementTagNameMap>(
   tag: K,
   className: string,
   content: string | Node[] = '',
@@ -26,27 +26,27 @@ function make<K extends keyof HTMLElementTagNameMap>(
   return element
 }
 
-function open(id: number, panel: HTMLElement, label: string) {
+function openDialog(id: number, panel: HTMLElement, label: string) {
   panel.role = 'alertdialog'
   panel.ariaModal = 'true'
   panel.ariaLabel = label
   panel.tabIndex = -1
-  const scrim = make('div', 'scrim', [panel])
+  const scrim = createElement('div', 'scrim', [panel])
   // a click next to the dialog must not take the keyboard focus from it
   scrim.addEventListener('mousedown', (event) => event.target === scrim && event.preventDefault())
   const active = document.activeElement
-  boxes.push({ id, scrim, before: active instanceof HTMLIFrameElement ? active : null })
-  scrim.hidden = boxes.length > 1
+  openDialogs.push({ id, scrim, before: active instanceof HTMLIFrameElement ? active : null })
+  scrim.hidden = openDialogs.length > 1
   document.body.append(scrim)
   window.focus()
 }
 
 export function withdrawBox(id: number) {
-  const index = boxes.findIndex((box) => box.id === id)
-  const [box] = index === -1 ? [] : boxes.splice(index, 1)
+  const index = openDialogs.findIndex((box) => box.id === id)
+  const [box] = index === -1 ? [] : openDialogs.splice(index, 1)
   if (!box) return
   box.scrim.remove()
-  const next = boxes[0]
+  const next = openDialogs[0]
   if (!next) return box.before?.focus({ preventScroll: true })
   next.before ??= box.before
   next.scrim.hidden = false
@@ -57,7 +57,7 @@ export function withdrawBox(id: number) {
  * Handles a dialog's keys. Tab stays inside the dialog, Escape cancels it, and Enter presses the main button, even if
  * the focus is on the dialog itself after a click on its text.
  */
-function keysOf(panel: HTMLElement, escape: () => void) {
+function handleDialogKeys(panel: HTMLElement, escape: () => void) {
   panel.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') escape()
     else if (event.key === 'Enter' && event.target === panel)
@@ -79,21 +79,24 @@ export function showBox(id: number, box: BoxData, answer: (button: number) => vo
     answer(button)
   }
   const buttons = box.buttons.map((label, index) => {
-    const button = make('button', index === box.defaultId ? 'button primary' : 'button', label)
+    const button = createElement('button', index === box.defaultId ? 'button primary' : 'button', label)
     if (index === box.defaultId) button.dataset.first = ''
     button.addEventListener('click', () => choose(index))
     return button
   })
-  const texts = [make('h1', '', box.message)]
-  if (box.detail) texts.push(make('p', '', box.detail) as never)
+  const texts = [createElement('h1', '', box.message)]
+  if (box.detail) texts.push(createElement('p', '', box.detail) as never)
   // reversed, so that the main button is at the end, where users expect it
-  const panel = make('div', 'box', [
-    make('div', 'body', [make('span', `sign ${box.type}`), make('div', 'texts', texts)]),
-    make('div', 'buttons', [...buttons].reverse()),
+  const panel = createElement('div', 'box', [
+    createElement('div', 'body', [
+      createElement('span', `sign ${box.type}`),
+      createElement('div', 'texts', texts),
+    ]),
+    createElement('div', 'buttons', [...buttons].reverse()),
   ])
-  keysOf(panel, () => choose(box.cancelId))
-  open(id, panel, box.message)
-  if (boxes[0]?.id === id) buttons[box.defaultId]?.focus()
+  handleDialogKeys(panel, () => choose(box.cancelId))
+  openDialog(id, panel, box.message)
+  if (openDialogs[0]?.id === id) buttons[box.defaultId]?.focus()
 }
 
 type FolderAnswer = { path: string | null; open: boolean; make?: string }
@@ -109,11 +112,11 @@ let wentUp = false
  * the dialog shows another folder.
  */
 export function showFolders(id: number, data: FolderData, answer: (answer: FolderAnswer) => void) {
-  const known = boxes.find((box) => box.id === id)
+  const known = openDialogs.find((box) => box.id === id)
   // keep the name that the user has typed, so that they can correct it if it was refused
   const before = known?.scrim.querySelector('input')?.value
   const row = (name: string, path: string, isUp = false) => {
-    const button = make('button', isUp ? 'folder up' : 'folder', name)
+    const button = createElement('button', isUp ? 'folder up' : 'folder', name)
     button.addEventListener('click', ({ detail }) => {
       // the second click of a double click would open an entry of the folder that the first click has just opened
       if (detail > 1 && !(isUp && wentUp)) return
@@ -122,7 +125,7 @@ export function showFolders(id: number, data: FolderData, answer: (answer: Folde
     })
     return button
   }
-  const list = make('div', 'folders', [
+  const list = createElement('div', 'folders', [
     ...(data.parent === null ? [] : [row('..', data.parent, true)]),
     ...data.folders.map((name) => row(name, `${data.path}/${name}`)),
   ])
@@ -130,13 +133,13 @@ export function showFolders(id: number, data: FolderData, answer: (answer: Folde
     withdrawBox(id)
     answer({ path, open: false })
   }
-  const name = make('input', 'field')
+  const name = createElement('input', 'field')
   name.placeholder = data.newFolder
   name.ariaLabel = data.newFolder
   name.spellcheck = false
-  const cancel = make('button', 'button', data.cancel)
+  const cancel = createElement('button', 'button', data.cancel)
   cancel.addEventListener('click', () => finish(null))
-  const choose = make('button', 'button primary', data.button)
+  const choose = createElement('button', 'button primary', data.button)
   choose.dataset.first = ''
   // A typed name means a new folder, which the main process creates. The dialog stays open until then.
   const typed = () => name.value.trim()
@@ -146,20 +149,20 @@ export function showFolders(id: number, data: FolderData, answer: (answer: Folde
   name.addEventListener('keydown', (event) => {
     if (event.key === 'Enter' && typed()) answer({ path: data.path, open: true, make: typed() })
   })
-  const panel = make('div', 'box wide', [
-    make('h1', '', data.title),
+  const panel = createElement('div', 'box wide', [
+    createElement('h1', '', data.title),
     // The line runs from right to left, so that a long path is cut off at its beginning. `bdi` keeps the path itself
     // readable.
-    make('div', 'path', [make('bdi', '', data.path)]),
+    createElement('div', 'path', [createElement('bdi', '', data.path)]),
     list,
-    ...(data.problem ? [make('p', 'problem', data.problem)] : []),
-    make('div', 'buttons', [name, cancel, choose]),
+    ...(data.problem ? [createElement('p', 'problem', data.problem)] : []),
+    createElement('div', 'buttons', [name, cancel, choose]),
   ])
-  keysOf(panel, () => finish(null))
+  handleDialogKeys(panel, () => finish(null))
   if (known) {
     known.scrim.replaceChildren(panel)
     panel.tabIndex = -1
-  } else open(id, panel, data.title)
+  } else openDialog(id, panel, data.title)
   if (data.problem && before) {
     name.value = before
     return name.focus()

@@ -7,7 +7,7 @@ const frames = new Map<string, { element: HTMLIFrameElement; load: number }>()
  * What pages in frames may use. The browser doesn't ask the user, because the main process has already granted these
  * permissions.
  */
-const ALLOW =
+const FRAME_PERMISSIONS =
   'clipboard-read; clipboard-write; fullscreen; microphone; autoplay; local-fonts; keyboard-map; cross-origin-isolated'
 
 export function placeFrame(frame: FrameState) {
@@ -15,7 +15,7 @@ export function placeFrame(frame: FrameState) {
   if (own?.load !== frame.load) {
     // create a new frame instead of loading the page again: the old page has ended, and its history isn't needed
     removeFrame(frame.id)
-    own = { element: makeFrame(frame), load: frame.load }
+    own = { element: addFrame(frame), load: frame.load }
     frames.set(frame.id, own)
   }
   const { zoom } = frame
@@ -46,12 +46,12 @@ export function placeFrame(frame: FrameState) {
  * Maximum number of messages per second that plugins may send to this window; no other pages send any. More would slow
  * down all pages, so the page that runs the plugin is notified.
  */
-const MOST_STRAY = 1000
-let strays = 0
+const MAX_PLUGIN_MESSAGES = 1000
+let pluginMessages = 0
 let second = 0
 addEventListener('message', ({ source, timeStamp }) => {
-  if (timeStamp - second > 1000) [second, strays] = [timeStamp, 0]
-  if (++strays !== MOST_STRAY) return
+  if (timeStamp - second > 1000) [second, pluginMessages] = [timeStamp, 0]
+  if (++pluginMessages !== MAX_PLUGIN_MESSAGES) return
   let frame = source as Window | null
   let view = frame?.parent
   while (frame && view && view.parent !== window) [frame, view] = [view, view.parent]
@@ -61,23 +61,23 @@ addEventListener('message', ({ source, timeStamp }) => {
 })
 
 /** An empty frame that is kept ready for the next page. Until it has loaded, it would ignore a new URL. */
-let blank: { element: HTMLIFrameElement; url: string; loaded: boolean } | null = null
+let emptyFrame: { element: HTMLIFrameElement; url: string; loaded: boolean } | null = null
 
 export function keepBlank(url: string | null) {
-  blank?.element.remove()
-  blank = null
+  emptyFrame?.element.remove()
+  emptyFrame = null
   if (url === null) return
-  const own = { element: newFrame(url), url, loaded: false }
+  const own = { element: createFrame(url), url, loaded: false }
   own.element.inert = true
   own.element.style.visibility = 'hidden'
   own.element.addEventListener('load', () => (own.loaded = true), { once: true })
   document.body.append(own.element)
-  blank = own
+  emptyFrame = own
 }
 
-function newFrame(url: string): HTMLIFrameElement {
+function createFrame(url: string): HTMLIFrameElement {
   const element = document.createElement('iframe')
-  element.allow = ALLOW
+  element.allow = FRAME_PERMISSIONS
   element.src = url
   return element
 }
@@ -86,18 +86,18 @@ function newFrame(url: string): HTMLIFrameElement {
  * Returns the empty frame and loads the URL in it, which saves starting a new process. Returns null if there is no such
  * frame, or if it belongs to another host.
  */
-function takeBlank(url: string): HTMLIFrameElement | null {
-  if (!blank || new URL(blank.url).origin !== new URL(url).origin) return null
-  const { element, loaded } = blank
-  blank = null
+function takeEmptyFrame(url: string): HTMLIFrameElement | null {
+  if (!emptyFrame || new URL(emptyFrame.url).origin !== new URL(url).origin) return null
+  const { element, loaded } = emptyFrame
+  emptyFrame = null
   if (loaded) element.contentWindow?.location.replace(url)
   else element.remove()
   return loaded ? element : null
 }
 
-function makeFrame(frame: FrameState): HTMLIFrameElement {
-  const taken = takeBlank(frame.url)
-  const element = taken ?? newFrame(frame.url)
+function addFrame(frame: FrameState): HTMLIFrameElement {
+  const taken = takeEmptyFrame(frame.url)
+  const element = taken ?? createFrame(frame.url)
   // this frame stays where it is in the document, because moving it would load its page again
   if (taken) return taken
   // the tab strip comes first in the document, so that screen readers read it first, even if it was created later
@@ -112,11 +112,11 @@ export function removeFrame(id: string) {
   frames.delete(id)
 }
 
-export function focusFrame(id: string, anew = false) {
+export function focusFrame(id: string, removeFocusFirst = false) {
   // an open dialog keeps the focus until the user has answered it
   if (document.querySelector('.scrim')) return
   const element = frames.get(id)?.element
-  if (anew) element?.blur()
+  if (removeFocusFirst) element?.blur()
   element?.focus({ preventScroll: true })
 }
 

@@ -7,22 +7,22 @@ const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'p
  * Elements that receive input meant for a page. The browser sends such input to the window while another page's frame
  * comes to the front.
  */
-const PAGES = 'html, body, iframe'
+const PAGE_ELEMENTS = 'html, body, iframe'
 
 /**
  * Forwards input that the window has received for a page that can't receive input yet. Input for the window's own
  * dialogs and menus isn't forwarded.
  */
-export function hearForPages(take: (events: HandEvent[]) => void) {
+export function hearForPages(forward: (events: HandEvent[]) => void) {
   for (const type of TYPES)
     addEventListener(type, (event) => {
-      const isOnPage = event.target instanceof Element && event.target.matches(PAGES)
+      const isOnPage = event.target instanceof Element && event.target.matches(PAGE_ELEMENTS)
       if (event.defaultPrevented || !isOnPage || document.querySelector('.scrim')) return
       if (!(event instanceof KeyboardEvent ? isFilesKey(event) : type !== 'pointermove' || event.buttons > 0))
         return
       // the page will paste when it gets the event; the browser would paste a second time if the page has the focus by
       // then
       if (isPasteKey(event)) event.preventDefault()
-      take(eventsForPage(event))
+      forward(eventsForPage(event))
     })
 }

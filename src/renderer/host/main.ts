@@ -27,12 +27,12 @@ const mac = /Mac/.test(navigator.platform)
 let { keys } = start
 
 document.title = start.title
-theme(start.dark, start.background)
+applyTheme(start.dark, start.background)
 for (const frame of start.frames) placeFrame(frame)
 
 const line = new SocketLine(new WebSocket(`ws://${location.host}/_host?token=${start.token}`))
 const send = (message: FromHost) => line.post(message)
-send({ t: 'hello', state: state(), system: system() })
+send({ t: 'hello', state: readWindowState(), system: readSystemState() })
 
 line.listen((value) => {
   const message = value as ToHost
@@ -48,14 +48,14 @@ line.listen((value) => {
     case 'take':
       return takeFocus()
     case 'state':
-      return tellState()
+      return sendWindowState()
     case 'reload':
-      removeEventListener('beforeunload', holdBack)
+      removeEventListener('beforeunload', delayClosing)
       return location.reload()
     case 'preview':
       return openPreview(message.id, message.url, message.features)
     case 'theme':
-      return theme(message.dark, message.background)
+      return applyTheme(message.dark, message.background)
     case 'keys':
       keys = message.keys
       return
@@ -76,7 +76,7 @@ line.listen((value) => {
   }
 })
 
-function theme(dark: boolean, background: string) {
+function applyTheme(dark: boolean, background: string) {
   const root = document.documentElement
   root.dataset.theme = dark ? 'dark' : 'light'
   root.style.colorScheme = root.dataset.theme
@@ -84,7 +84,7 @@ function theme(dark: boolean, background: string) {
   document.querySelector('meta[name="theme-color"]')?.setAttribute('content', background)
 }
 
-function state(): HostState {
+function readWindowState(): HostState {
   return {
     width: innerWidth,
     height: innerHeight,
@@ -93,23 +93,23 @@ function state(): HostState {
   }
 }
 
-function system() {
+function readSystemState() {
   return {
     dark: matchMedia('(prefers-color-scheme: dark)').matches,
     contrast: matchMedia('(prefers-contrast: more)').matches,
   }
 }
 
-const tellState = () => send({ t: 'state', state: state() })
-for (const type of ['resize', 'focus', 'blur']) addEventListener(type, tellState)
-document.addEventListener('visibilitychange', tellState)
+const sendWindowState = () => send({ t: 'state', state: readWindowState() })
+for (const type of ['resize', 'focus', 'blur']) addEventListener(type, sendWindowState)
+document.addEventListener('visibilitychange', sendWindowState)
 for (const query of ['(prefers-color-scheme: dark)', '(prefers-contrast: more)']) {
-  matchMedia(query).addEventListener('change', () => send({ t: 'system', system: system() }))
+  matchMedia(query).addEventListener('change', () => send({ t: 'system', system: readSystemState() }))
 }
 
 // cancelling this event keeps the window open until the main process has saved everything
-const holdBack = (event: Event) => event.preventDefault()
-addEventListener('beforeunload', holdBack)
+const delayClosing = (event: Event) => event.preventDefault()
+addEventListener('beforeunload', delayClosing)
 addEventListener('contextmenu', (event) => event.preventDefault())
 addEventListener('dragover', (event) => event.preventDefault())
 addEventListener('drop', (event) => event.preventDefault())

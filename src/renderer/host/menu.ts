@@ -5,7 +5,7 @@ import { searchKey } from '../../shared/store/browse.ts'
 const mac = /Mac/.test(navigator.platform)
 const SUBMENU_DELAY = 100
 /** Minimum distance between a menu and the edge of the window, in px. */
-const EDGE = 4
+const MIN_EDGE_DISTANCE = 4
 
 interface OpenList {
   box: HTMLElement
@@ -25,14 +25,14 @@ export function showMenu(
   menu: { items: MenuItemData[]; x: number; y: number },
   done: (pick: string | null) => void,
 ) {
-  if (veil) close(null)
+  if (veil) closeMenu(null)
   finish = done
   veil = document.createElement('div')
   veil.className = 'veil'
   // the page below the menu keeps the focus, as it does with a native menu
   veil.addEventListener('mousedown', (event) => {
     event.preventDefault()
-    if (event.target === veil) close(null)
+    if (event.target === veil) closeMenu(null)
   })
   document.body.append(veil)
   const zoom = Number(getComputedStyle(veil).zoom) || 1
@@ -40,7 +40,7 @@ export function showMenu(
   openList(menu.items, { left: x, top: y, right: x, bottom: y }, false)
 }
 
-function close(pick: string | null) {
+function closeMenu(pick: string | null) {
   clearTimeout(timer)
   veil?.remove()
   veil = null
@@ -55,8 +55,8 @@ function close(pick: string | null) {
 /** Opens a menu or submenu next to a rectangle. Its coordinates are scaled with the interface, like the menu itself. */
 function openList(
   items: MenuItemData[],
-  beside: { left: number; top: number; right: number; bottom: number },
-  submenu: boolean,
+  anchor: { left: number; top: number; right: number; bottom: number },
+  isSubmenu: boolean,
 ) {
   const shown = items.filter((item) => item.visible !== false)
   const marks = shown.some(
@@ -67,32 +67,36 @@ function openList(
   box.role = 'menu'
   const list: OpenList = { box, items: shown, rows: [], at: -1 }
   shown.forEach((item, index) => {
-    const row = drawItem(item, marks)
+    const row = createMenuItem(item, marks)
     if (item.type !== 'separator') {
-      row.addEventListener('mousemove', () => highlight(list, index, true))
-      row.addEventListener('click', () => choose(list, index))
+      row.addEventListener('mousemove', () => highlightItem(list, index, true))
+      row.addEventListener('click', () => chooseItem(list, index))
     }
     list.rows.push(row)
     box.append(row)
   })
   if (shown.length === 0) box.append(Object.assign(document.createElement('div'), { className: 'nothing' }))
   box.addEventListener('mouseleave', () => {
-    if (lists.at(-1) === list) highlight(list, -1)
+    if (lists.at(-1) === list) highlightItem(list, -1)
   })
   veil?.append(box)
 
   const { offsetWidth: width, offsetHeight: height } = box
   const { clientWidth = 0, clientHeight = 0 } = veil ?? {}
-  const right = beside.right + width > clientWidth - EDGE
-  const below = beside.top + height > clientHeight - EDGE
-  const x = right ? beside.left - width : beside.right
-  const y = below ? (submenu ? clientHeight - EDGE - height : beside.bottom - height) : beside.top
-  box.style.left = `${Math.max(EDGE, Math.min(x, clientWidth - EDGE - width))}px`
-  box.style.top = `${Math.max(EDGE, y)}px`
+  const right = anchor.right + width > clientWidth - MIN_EDGE_DISTANCE
+  const below = anchor.top + height > clientHeight - MIN_EDGE_DISTANCE
+  const x = right ? anchor.left - width : anchor.right
+  const y = below
+    ? isSubmenu
+      ? clientHeight - MIN_EDGE_DISTANCE - height
+      : anchor.bottom - height
+    : anchor.top
+  box.style.left = `${Math.max(MIN_EDGE_DISTANCE, Math.min(x, clientWidth - MIN_EDGE_DISTANCE - width))}px`
+  box.style.top = `${Math.max(MIN_EDGE_DISTANCE, y)}px`
   lists.push(list)
 }
 
-function drawItem(item: MenuItemData, marks: boolean): HTMLElement {
+function createMenuItem(item: MenuItemData, marks: boolean): HTMLElement {
   const row = document.createElement('div')
   if (item.type === 'separator') {
     row.className = 'separator'
@@ -122,7 +126,7 @@ function drawItem(item: MenuItemData, marks: boolean): HTMLElement {
   return row
 }
 
-function highlight(list: OpenList, index: number, byPointer = false) {
+function highlightItem(list: OpenList, index: number, byPointer = false) {
   const depth = lists.indexOf(list)
   if (index === list.at && (index === -1 || lists.length <= depth + 1 || byPointer)) return
   clearTimeout(timer)
@@ -135,7 +139,7 @@ function highlight(list: OpenList, index: number, byPointer = false) {
   list.rows[index]?.classList.add('at')
   list.rows[index]?.scrollIntoView({ block: 'nearest' })
   if (!byPointer) {
-    readOut(list)
+    focusCurrentItem(list)
     return closeDeeper()
   }
   timer = window.setTimeout(() => {
@@ -148,7 +152,7 @@ function highlight(list: OpenList, index: number, byPointer = false) {
  * Focuses the current item, so that screen readers read it. Only the keyboard does this: when the mouse moves over an
  * item, the page keeps the focus, as it does with a native menu.
  */
-function readOut({ rows, at }: OpenList) {
+function focusCurrentItem({ rows, at }: OpenList) {
   opener ??= document.activeElement as HTMLElement | null
   rows[at]?.focus({ preventScroll: true })
 }
@@ -165,10 +169,10 @@ function openSubmenu(list: OpenList, index: number): boolean {
   return true
 }
 
-function choose(list: OpenList, index: number) {
+function chooseItem(list: OpenList, index: number) {
   const item = list.items[index]
   if (!item || item.enabled === false || item.type === 'separator') return
-  if (!item.submenu) return close(item.id ?? null)
+  if (!item.submenu) return closeMenu(item.id ?? null)
   clearTimeout(timer)
   const depth = lists.indexOf(list)
   if (lists.length > depth + 1) return
@@ -185,32 +189,32 @@ export function menuKey(key: string): boolean {
     )
     const place = able.indexOf(list.at)
     const next = place === -1 ? (by > 0 ? 0 : able.length - 1) : (place + by + able.length) % able.length
-    if (able.length > 0) highlight(list, able[next]!)
+    if (able.length > 0) highlightItem(list, able[next]!)
   }
   if (key === 'ArrowDown') step(1)
   else if (key === 'ArrowUp') step(-1)
   else if (key === 'ArrowRight' || ((key === 'Enter' || key === ' ') && list.items[list.at]?.submenu)) {
     if (openSubmenu(list, list.at)) menuKey('ArrowDown')
-  } else if (key === 'ArrowLeft' && lists.length > 1) back()
-  else if (key === 'Enter' || key === ' ') choose(list, list.at)
+  } else if (key === 'ArrowLeft' && lists.length > 1) closeSubmenu()
+  else if (key === 'Enter' || key === ' ') chooseItem(list, list.at)
   else if (key === 'Escape' || key === 'Tab') {
-    if (lists.length > 1) back()
-    else close(null)
-  } else if (key.length === 1) typeAhead(list, key)
+    if (lists.length > 1) closeSubmenu()
+    else closeMenu(null)
+  } else if (key.length === 1) highlightItemByLetter(list, key)
   return true
 }
 
-function back() {
+function closeSubmenu() {
   lists.pop()?.box.remove()
-  readOut(lists.at(-1)!)
+  focusCurrentItem(lists.at(-1)!)
 }
 
-function typeAhead(list: OpenList, letter: string) {
+function highlightItemByLetter(list: OpenList, letter: string) {
   const wanted = searchKey(letter)
   const order = list.items.map((_, i) => (list.at + 1 + i) % list.items.length)
   const found = order.find((i) => {
     const item = list.items[i]!
     return item.enabled !== false && searchKey(item.label ?? '').startsWith(wanted)
   })
-  if (found !== undefined) highlight(list, found)
+  if (found !== undefined) highlightItem(list, found)
 }

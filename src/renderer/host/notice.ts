@@ -1,14 +1,14 @@
 /**
- * Shows a notification of the operating system. `end` is called with "notice" if the user clicks it. It is called with
+ * Shows a notification of the operating system. `onClosed` is called with "notice" if the user clicks it. It is called with
  * null if the notification is closed or can't be shown.
  */
-export function showNotice(title: string, body: string, end: (pick: string | null) => void) {
+export function showNotice(title: string, body: string, onClosed: (pick: string | null) => void) {
   const notice = new Notification(title, { body })
   let isOver = false
   const once = (pick: string | null) => {
     if (isOver) return
     isOver = true
-    end(pick)
+    onClosed(pick)
   }
   notice.addEventListener('click', () => {
     once('notice')

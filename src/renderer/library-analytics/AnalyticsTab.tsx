@@ -21,10 +21,10 @@ import { ModesTable, StatsTable } from './StatsTable.tsx'
 /**
  * Lists the organisation's other libraries, to compare the usage of this library with. Empty if they can't be loaded.
  */
-async function othersIn(store: FiguresStore, orgId: string | null, own: string) {
+async function otherLibrariesIn(store: FiguresStore, orgId: string | null, ownKey: string) {
   if (!store.orgLibraries || !orgId) return []
   const found = await store.orgLibraries.list(orgId).catch(() => [])
-  return found.flatMap(({ key, name }) => (key === own ? [] : [{ value: key, label: name }]))
+  return found.flatMap(({ key, name }) => (key === ownKey ? [] : [{ value: key, label: name }]))
 }
 
 interface AnalyticsTabProps {
@@ -41,18 +41,22 @@ export function AnalyticsTab({ store, library, name, orgId, today, onOpen }: Ana
   const { analytics } = store
   const [type, setType] = useState<AssetType>('component')
   const [range, setRange] = useState<Range>(30)
-  const [beside, setBeside] = useState('')
+  const [comparedLibrary, setBeside] = useState('')
   const [part, setPart] = useState<'variables' | 'modes'>('variables')
   const [collection, setCollection] = useState('')
   const [saving, setSaving] = useState(false)
-  const others = useRead(() => othersIn(store, orgId, library), [orgId, library]).data ?? []
+  const others = useRead(() => otherLibrariesIn(store, orgId, library), [orgId, library]).data ?? []
   const { data, error } = useRead(
     async () => ({
       type,
-      beside,
-      ...(await analytics.actions(library, { type, range, ...(beside && { compareWith: beside }) })),
+      beside: comparedLibrary,
+      ...(await analytics.actions(library, {
+        type,
+        range,
+        ...(comparedLibrary && { compareWith: comparedLibrary }),
+      })),
     }),
-    [library, type, range, beside],
+    [library, type, range, comparedLibrary],
   )
 
   const download = async () => {
@@ -86,7 +90,7 @@ export function AnalyticsTab({ store, library, name, orgId, today, onOpen }: Ana
         <Select
           label={t('Compare with')}
           placeholder={t('Compare with')}
-          value={beside || null}
+          value={comparedLibrary || null}
           disabled={others.length === 0}
           options={[{ value: '', label: t('No comparison') }, ...others]}
           onChange={setBeside}

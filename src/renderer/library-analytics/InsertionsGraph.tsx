@@ -9,20 +9,20 @@ import { type GraphWeek, graphWeeks, segments } from './weeks.ts'
 /** Height of the graph, in px. */
 const HEIGHT = 200
 /** Space around the plotted lines for labels, in px. */
-const EDGE = { top: 12, right: 16, bottom: 24, left: 44 }
+const MARGINS = { top: 12, right: 16, bottom: 24, left: 44 }
 /** Minimum distance between the labels of two weeks, in px. */
-const LABEL_ROOM = 72
-const LINES = 4
+const MIN_LABEL_DISTANCE = 72
+const GRID_LINES = 4
 
 /**
- * Returns the highest value of the vertical axis. It is at least `most`, and a round number that the grid lines divide
+ * Returns the highest value of the vertical axis. It is at least `highestValue`, and a round number that the grid lines divide
  * evenly.
  */
-export function roundTop(most: number): number {
-  const step = Math.max(1, most / LINES)
+export function roundTop(highestValue: number): number {
+  const step = Math.max(1, highestValue / GRID_LINES)
   const power = 10 ** Math.floor(Math.log10(step))
   const round = [1, 2, 2.5, 5, 10].find((each) => each * power >= step && Number.isInteger(each * power))
-  return (round ?? 10) * power * LINES
+  return (round ?? 10) * power * GRID_LINES
 }
 
 interface InsertionsGraphProps {
@@ -49,18 +49,19 @@ export function InsertionsGraph({ type, data, name, beside, today }: InsertionsG
 
   const weeks = graphWeeks(type, data.series, data.compare, data.throughDay, today)
   const top = roundTop(Math.max(...weeks.flatMap((week) => [week.insertions ?? 0, week.compare ?? 0])))
-  const room = Math.max(0, width - EDGE.left - EDGE.right)
+  const room = Math.max(0, width - MARGINS.left - MARGINS.right)
   const step = weeks.length > 1 ? room / (weeks.length - 1) : 0
   const round = (value: number) => Math.round(value * 10) / 10
-  const x = (index: number) => round(EDGE.left + (weeks.length > 1 ? index * step : room / 2))
-  const y = (value: number) => round(HEIGHT - EDGE.bottom - (value / top) * (HEIGHT - EDGE.top - EDGE.bottom))
-  const each = Math.max(1, Math.ceil(LABEL_ROOM / (step || LABEL_ROOM)))
+  const x = (index: number) => round(MARGINS.left + (weeks.length > 1 ? index * step : room / 2))
+  const y = (value: number) =>
+    round(HEIGHT - MARGINS.bottom - (value / top) * (HEIGHT - MARGINS.top - MARGINS.bottom))
+  const each = Math.max(1, Math.ceil(MIN_LABEL_DISTANCE / (step || MIN_LABEL_DISTANCE)))
   const lines = [
     ...(data.compare ? [{ of: 'beside', value: (week: GraphWeek) => week.compare }] : []),
     { of: 'own', value: (week: GraphWeek) => week.insertions },
   ]
-  const follow = (event: PointerEvent<SVGSVGElement>) => {
-    const left = event.clientX - event.currentTarget.getBoundingClientRect().left - EDGE.left
+  const selectWeekAtPointer = (event: PointerEvent<SVGSVGElement>) => {
+    const left = event.clientX - event.currentTarget.getBoundingClientRect().left - MARGINS.left
     const index = step ? Math.round(left / step) : 0
     setAt(Math.min(weeks.length - 1, Math.max(0, index)))
   }
@@ -91,13 +92,13 @@ export function InsertionsGraph({ type, data, name, beside, today }: InsertionsG
               .filter(({ insertions }) => insertions !== null)
               .map(({ week, insertions }) => `${dayText(week)}: ${insertionsText(insertions!)}`)
               .join(', ')}
-            onPointerMove={follow}
+            onPointerMove={selectWeekAtPointer}
             onPointerLeave={() => setAt(null)}
           >
-            {Array.from({ length: LINES + 1 }, (_, line) => (line * top) / LINES).map((value) => (
+            {Array.from({ length: GRID_LINES + 1 }, (_, line) => (line * top) / GRID_LINES).map((value) => (
               <g key={value} className="figures-grid">
-                <line x1={EDGE.left} x2={width - EDGE.right} y1={y(value)} y2={y(value)} />
-                <text x={EDGE.left - 12} y={y(value)} dy="0.35em" textAnchor="end">
+                <line x1={MARGINS.left} x2={width - MARGINS.right} y1={y(value)} y2={y(value)} />
+                <text x={MARGINS.left - 12} y={y(value)} dy="0.35em" textAnchor="end">
                   {formatCount(value)}
                 </text>
               </g>
@@ -117,7 +118,7 @@ export function InsertionsGraph({ type, data, name, beside, today }: InsertionsG
                   </text>
                 ),
             )}
-            {shown && <line className="figures-at" x1={x(at!)} x2={x(at!)} y1={EDGE.top} y2={y(0)} />}
+            {shown && <line className="figures-at" x1={x(at!)} x2={x(at!)} y1={MARGINS.top} y2={y(0)} />}
             {lines.map(({ of, value }) => (
               <g key={of} className="figures-line" data-of={of}>
                 {segments(weeks, value, x, y).map(({ d, kind }) => (

@@ -8,7 +8,7 @@ import { COLUMNS, type Column, type Direction, formatCount, MODE_COLUMNS, sortRo
 import { Loading } from './parts.tsx'
 
 /** Number of rows to render at first. A button shows more. */
-const ROWS = 100
+const FIRST_ROWS = 100
 
 interface SortHeaderProps {
   label: string
@@ -44,10 +44,10 @@ interface SortedTableProps<Row> {
 function SortedTable<Row>({ columns, rows, rowKey, rowName, onOpen, ...props }: SortedTableProps<Row>) {
   const t = useT()
   const [sort, setSort] = useState({ column: props.first, direction: 'desc' as Direction })
-  const [most, setMost] = useState(ROWS)
+  const [most, setMost] = useState(FIRST_ROWS)
   const by = columns.find(({ id }) => id === sort.column) ?? columns[0]!
   /** Sorts by a column. Numbers start with the largest and texts with A, because users usually look for these first. */
-  const toggle = ({ id, numeric }: Column<Row>) =>
+  const sortByColumn = ({ id, numeric }: Column<Row>) =>
     setSort(
       id === sort.column
         ? { column: id, direction: sort.direction === 'asc' ? 'desc' : 'asc' }
@@ -66,7 +66,7 @@ function SortedTable<Row>({ columns, rows, rowKey, rowName, onOpen, ...props }: 
                 numeric={column.numeric}
                 active={column === by}
                 direction={sort.direction}
-                onSort={() => toggle(column)}
+                onSort={() => sortByColumn(column)}
               />
             ))}
           </tr>
@@ -97,7 +97,9 @@ function SortedTable<Row>({ columns, rows, rowKey, rowName, onOpen, ...props }: 
             ))}
         </tbody>
       </table>
-      {rows.length > most && <Button onClick={() => setMost(most + 10 * ROWS)}>{t('Show more')}</Button>}
+      {rows.length > most && (
+        <Button onClick={() => setMost(most + 10 * FIRST_ROWS)}>{t('Show more')}</Button>
+      )}
     </>
   )
 }

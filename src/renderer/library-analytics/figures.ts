@@ -15,7 +15,7 @@ export interface Column<Row> {
 }
 
 const NAME = { id: 'name', label: 'Name', numeric: false, value: (row: LibraryAssetFigures) => row.name }
-const COUNTED: readonly Column<LibraryAssetFigures>[] = [
+const USAGE_COLUMNS: readonly Column<LibraryAssetFigures>[] = [
   { id: 'inserts', label: 'Insertions', numeric: true, value: (row) => row.insertions },
   { id: 'detaches', label: 'Detachments', numeric: true, value: (row) => row.detachments },
   { id: 'instances', label: 'Instances', numeric: true, value: (row) => row.instances },
@@ -23,12 +23,12 @@ const COUNTED: readonly Column<LibraryAssetFigures>[] = [
   { id: 'files', label: 'Files', numeric: true, value: (row) => row.filesUsing },
 ]
 export const COLUMNS: Readonly<Record<AssetType, readonly Column<LibraryAssetFigures>[]>> = {
-  component: [NAME, ...COUNTED],
-  style: [NAME, ...COUNTED],
+  component: [NAME, ...USAGE_COLUMNS],
+  style: [NAME, ...USAGE_COLUMNS],
   variable: [
     NAME,
     { id: 'collection', label: 'Collection', numeric: false, value: (row) => row.collectionName ?? '' },
-    ...COUNTED,
+    ...USAGE_COLUMNS,
   ],
 }
 export const MODE_COLUMNS: readonly Column<LibraryMode>[] = [
@@ -72,13 +72,13 @@ export function sortRows<Row>(
 /** Whether tables list the asset in a row of its own. Variants are counted in the row of their component set. */
 export const isListed = (row: LibraryAssetFigures): boolean => !row.componentSetKey
 
-const TOP_TEAMS = 5
+const TOP_TEAM_COUNT = 5
 
 export const topTeamsOf = (teams: readonly LibraryTeam[]): LibraryTeam[] =>
   teams
     .filter(({ insertions }) => insertions > 0)
     .toSorted((a, b) => b.insertions - a.insertions)
-    .slice(0, TOP_TEAMS)
+    .slice(0, TOP_TEAM_COUNT)
 
 /**
  * Returns the usage figures of a component set's variants. `text` is the CSV table of all components of the library.

@@ -20,7 +20,7 @@ export interface GraphWeek {
   incomplete: boolean
 }
 
-const MOST_EMPTY = 60
+const MAX_EMPTY_WEEKS = 60
 
 /** Returns the weeks that the graph shows, up to the current one. */
 export function graphWeeks(
@@ -45,7 +45,7 @@ export function graphWeeks(
   )
   const end = weekOf(today)
   let week = weeks.at(-1)?.week ?? last
-  for (let added = 0; added < MOST_EMPTY && week < end; added++) {
+  for (let added = 0; added < MAX_EMPTY_WEEKS && week < end; added++) {
     week = nextWeek(week)
     weeks.push({ week, insertions: null, compare: null, unavailable: false, incomplete: false })
   }

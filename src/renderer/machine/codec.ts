@@ -25,7 +25,7 @@ export class NodeHandle {
  */
 const TAG = /^\$+(u8|mixed|node)$/
 
-const renamed = (value: object, rename: (key: string) => string): object =>
+const renameTaggedKeys = (value: object, rename: (key: string) => string): object =>
   Object.keys(value).some((key) => TAG.test(key))
     ? Object.fromEntries(
         Object.entries(value).map(([key, each]) => [TAG.test(key) ? rename(key) : key, each]),
@@ -40,16 +40,16 @@ export const encodeValue = (value: unknown): string =>
     if (each instanceof NodeHandle) return { $node: each.id, type: each.type }
     if (each instanceof Uint8Array) return { $u8: bytesToBase64(each) }
     if (each instanceof ArrayBuffer) return { $u8: bytesToBase64(new Uint8Array(each)) }
-    return renamed(each, (key) => `$${key}`)
+    return renameTaggedKeys(each, (key) => `$${key}`)
   }) ?? 'null'
 
-const revive = (_key: string, each: unknown): unknown => {
+const decodeTaggedValue = (_key: string, each: unknown): unknown => {
   if (typeof each !== 'object' || each === null || Array.isArray(each)) return each
   const { $u8, $mixed, $node } = each as { $u8?: unknown; $mixed?: unknown; $node?: unknown }
   if (typeof $u8 === 'string') return base64ToBytes($u8.replace(/[^A-Za-z0-9+/=]/g, ''))
   if ($mixed === 1) return MIXED
   if (typeof $node === 'string') return $node
-  return renamed(each, (key) => (key.startsWith('$$') ? key.slice(1) : key))
+  return renameTaggedKeys(each, (key) => (key.startsWith('$$') ? key.slice(1) : key))
 }
 
 /**
@@ -57,4 +57,4 @@ const revive = (_key: string, each: unknown): unknown => {
  * values would take longer than parsing it.
  */
 export const decodeValue = (json: string): unknown =>
-  json.includes('"$') ? JSON.parse(json, revive) : JSON.parse(json)
+  json.includes('"$') ? JSON.parse(json, decodeTaggedValue) : JSON.parse(json)

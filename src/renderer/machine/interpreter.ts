@@ -4,10 +4,10 @@ import { newQuickJSWASMModuleFromVariant, newVariant, type QuickJSWASMModule } f
 import { base64ToBytes } from '../../shared/schema/base64.ts'
 import { interruptible, TABLE } from './interruptible.ts'
 
-let prepared: Promise<{ module: WebAssembly.Module; clock: string }> | null = null
+let compiledInterpreter: Promise<{ module: WebAssembly.Module; clock: string }> | null = null
 
 /** Compiles the interpreter once for the page. Each virtual machine then gets its own instance. */
-async function prepare() {
+async function compileInterpreter() {
   const { module, clock } = interruptible(base64ToBytes(compiled.slice(compiled.indexOf(',') + 1)))
   return { module: await WebAssembly.compile(module), clock }
 }
@@ -19,8 +19,8 @@ async function prepare() {
 export async function newInterpreter(
   check: () => void,
 ): Promise<{ module: QuickJSWASMModule; table: WebAssembly.Table }> {
-  prepared ??= prepare()
-  const { module: code, clock } = await prepared
+  compiledInterpreter ??= compileInterpreter()
+  const { module: code, clock } = await compiledInterpreter
   let table: WebAssembly.Table
   const instantiateWasm = (given: WebAssembly.Imports, ready: (instance: WebAssembly.Instance) => void) => {
     const [[name, functions]] = Object.entries(given)

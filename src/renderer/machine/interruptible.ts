@@ -6,14 +6,14 @@
  */
 
 /** Number of loop iterations between two calls of the clock. They take a few microseconds. */
-const PASSES = 5000
+const ITERATIONS_PER_CHECK = 5000
 /** Instructions that copy or fill memory count as one iteration per 256 bytes. The value is an exponent of 2. */
-const BYTES_A_PASS = 8
+const BYTES_PER_ITERATION_LOG2 = 8
 /**
  * A function whose jump table has more targets than this is the interpreter's main loop. It isn't changed, because it
  * can be interrupted anyway.
  */
-const MOST_TARGETS = 200
+const MAIN_LOOP_TARGETS = 200
 
 /** The name under which the changed module exports its function table. */
 export const TABLE = 'table'
@@ -21,7 +21,7 @@ export const TABLE = 'table'
 const I32 = 0x7f
 const F64 = 0x7c
 
-class Reader {
+class ByteReader {
   at = 0
   readonly bytes: Uint8Array
   constructor(bytes: Uint8Array) {
@@ -50,8 +50,8 @@ class Reader {
   }
 }
 
-/** Encodes an unsigned integer in LEB128, as `Reader.number` reads it. */
-const unsigned = (value: number): number[] => {
+/** Encodes an unsigned integer in LEB128, as `ByteReader.number` reads it. */
+const encodeUnsigned = (value: number): number[] => {
   const bytes: number[] = []
   for (let left = value; ; left = Math.floor(left / 128)) {
     if (left < 128) return [...bytes, left]
@@ -59,13 +59,13 @@ const unsigned = (value: number): number[] => {
   }
 }
 /** Encodes a positive integer for operands that may be negative. */
-const signed = (value: number): number[] => {
-  const bytes = unsigned(value)
+const encodeSigned = (value: number): number[] => {
+  const bytes = encodeUnsigned(value)
   // bit 6 of the last byte is the sign; if it is set, another byte must follow to keep the number positive
   return bytes[bytes.length - 1] < 64 ? bytes : [...bytes.slice(0, -1), bytes[bytes.length - 1] + 128, 0]
 }
 
-class Writer {
+class ByteWriter {
   private bytes: Uint8Array
   length = 0
   constructor(size: number) {
@@ -90,8 +90,8 @@ class Writer {
  * name of the imported function that the loops call. It has no parameters.
  */
 export function interruptible(module: Uint8Array): { module: Uint8Array<ArrayBuffer>; clock: string } {
-  const reader = new Reader(module)
-  const out = new Writer(module.length * 1.2)
+  const reader = new ByteReader(module)
+  const out = new ByteWriter(module.length * 1.2)
   out.put(reader.take(8))
   const types: { parameters: number; clock: boolean }[] = []
   const typeOf: number[] = []
@@ -100,7 +100,7 @@ export function interruptible(module: Uint8Array): { module: Uint8Array<ArrayBuf
   while (reader.at < module.length) {
     const id = reader.byte()
     const size = reader.number()
-    const section = new Reader(reader.take(size))
+    const section = new ByteReader(reader.take(size))
     const { bytes } = section
     let changed: Uint8Array | null = null
     if (id === 1) {
@@ -125,14 +125,14 @@ export function interruptible(module: Uint8Array): { module: Uint8Array<ArrayBuf
       for (let left = section.number(); left > 0; left--) typeOf.push(section.number())
     } else if (id === 6) {
       globals = section.number()
-      const more = new Writer(bytes.length + 16)
-      more.put(unsigned(globals + 1))
+      const more = new ByteWriter(bytes.length + 16)
+      more.put(encodeUnsigned(globals + 1))
       more.put(bytes.subarray(section.at))
-      more.put([I32, 1, 0x41, ...signed(PASSES), 0x0b])
+      more.put([I32, 1, 0x41, ...encodeSigned(ITERATIONS_PER_CHECK), 0x0b])
       changed = more.done()
     } else if (id === 7) {
-      const more = new Writer(bytes.length + 16)
-      more.put(unsigned(section.number() + 1))
+      const more = new ByteWriter(bytes.length + 16)
+      more.put(encodeUnsigned(section.number() + 1))
       more.put(bytes.subarray(section.at))
       const name = new TextEncoder().encode(TABLE)
       more.put([name.length, ...name, 1, 0])
@@ -140,24 +140,24 @@ export function interruptible(module: Uint8Array): { module: Uint8Array<ArrayBuf
     } else if (id === 10) {
       if (clock.index < 0) throw new Error('The interpreter asks for no clock')
       const count = section.number()
-      const code = new Writer(bytes.length * 1.2)
-      code.put(unsigned(count))
+      const code = new ByteWriter(bytes.length * 1.2)
+      code.put(encodeUnsigned(count))
       for (let i = 0; i < count; i++) {
         const body = section.take(section.number())
-        const counted = countLoops(body, types[typeOf[i]].parameters, globals, clock.index)
-        code.put(unsigned(counted.length))
+        const counted = addLoopCounters(body, types[typeOf[i]].parameters, globals, clock.index)
+        code.put(encodeUnsigned(counted.length))
         code.put(counted)
       }
       changed = code.done()
     }
-    out.put([id, ...unsigned((changed ?? bytes).length)])
+    out.put([id, ...encodeUnsigned((changed ?? bytes).length)])
     out.put(changed ?? bytes)
   }
   return { module: out.done(), clock: clock.name }
 }
 
 /**
- * Number of integers that follow each instruction, by opcode. `countLoops` handles instructions with other operands.
+ * Number of integers that follow each instruction, by opcode. `addLoopCounters` handles instructions with other operands.
  */
 const OPERANDS = new Uint8Array(256)
 for (const [first, last, numbers] of [
@@ -181,8 +181,8 @@ const EXTENDED = 0xfc
 const COPY = 10
 const FILL = 11
 
-function countLoops(body: Uint8Array, parameters: number, left: number, clock: number): Uint8Array {
-  const reader = new Reader(body)
+function addLoopCounters(body: Uint8Array, parameters: number, left: number, clock: number): Uint8Array {
+  const reader = new ByteReader(body)
   const groups = reader.number()
   const groupsAt = reader.at
   let locals = parameters
@@ -202,7 +202,7 @@ function countLoops(body: Uint8Array, parameters: number, left: number, clock: n
       if (instruction === LOOP) places.push(reader.at)
     } else if (instruction === SWITCH) {
       const targets = reader.number()
-      if (targets > MOST_TARGETS) return body
+      if (targets > MAIN_LOOP_TARGETS) return body
       reader.skip(targets + 1)
     } else if (instruction === F32_CONST) reader.at += 4
     else if (instruction === F64_CONST) reader.at += 8
@@ -218,19 +218,19 @@ function countLoops(body: Uint8Array, parameters: number, left: number, clock: n
   }
   if (places.length === 0) return body
 
-  const get = [0x23, ...unsigned(left)]
-  const set = [0x24, ...unsigned(left)]
+  const get = [0x23, ...encodeUnsigned(left)]
+  const set = [0x24, ...encodeUnsigned(left)]
   // WebAssembly code for: if (left <= 0) { left = PASSES; clock() }
-  const look = [...get, 0x41, 0, 0x4c, 0x04, 0x40, 0x41, ...signed(PASSES), ...set]
-  look.push(0x10, ...unsigned(clock), 0x1a, 0x0b)
+  const look = [...get, 0x41, 0, 0x4c, 0x04, 0x40, 0x41, ...encodeSigned(ITERATIONS_PER_CHECK), ...set]
+  look.push(0x10, ...encodeUnsigned(clock), 0x1a, 0x0b)
   const pass = new Uint8Array([...get, 0x41, 1, 0x6b, ...set, ...look])
   // the top of the stack is the number of bytes to copy; it is stored in an additional local variable
-  const length = unsigned(locals)
-  const counted = [...get, 0x20, ...length, 0x41, BYTES_A_PASS, 0x76, 0x6b, ...set]
+  const length = encodeUnsigned(locals)
+  const counted = [...get, 0x20, ...length, 0x41, BYTES_PER_ITERATION_LOG2, 0x76, 0x6b, ...set]
   const copy = new Uint8Array([0x22, ...length, ...counted, ...look])
 
-  const out = new Writer(body.length + places.length * copy.length + 8)
-  out.put(unsigned(groups + (copies ? 1 : 0)))
+  const out = new ByteWriter(body.length + places.length * copy.length + 8)
+  out.put(encodeUnsigned(groups + (copies ? 1 : 0)))
   out.put(body.subarray(groupsAt, codeAt))
   if (copies) out.put([1, I32])
   let from = codeAt

@@ -56,7 +56,7 @@ const MAX_STACK_KB = 256
  * How long after its time limit a script may still end in the usual way, which is possible between two of its steps.
  * After that the machine is aborted. In ms.
  */
-const BREAK_AFTER_MS = 200
+const ABORT_DELAY_MS = 200
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
@@ -126,7 +126,7 @@ export class PageVm implements Vm {
 
   /** Aborts a step of a script that the interpreter can't interrupt, such as a search in an endless list. */
   private breakOff() {
-    if (!this.inside || performance.now() < this.deadline + BREAK_AFTER_MS) return
+    if (!this.inside || performance.now() < this.deadline + ABORT_DELAY_MS) return
     this.ranOut = true
     this.broken = true
     throw new VmError(TOO_LONG)

@@ -12,7 +12,7 @@ interface Scope extends Record<string, unknown> {
 const scope = globalThis as unknown as Scope
 const post = scope.postMessage.bind(scope)
 
-const OUTSIDE = [
+const REMOVED_GLOBALS = [
   'fetch',
   'XMLHttpRequest',
   'WebSocket',
@@ -49,8 +49,8 @@ function hostCall(op: string, args?: string): string {
   }
 }
 
-function lock() {
-  for (const name of OUTSIDE) {
+function removeOutsideAccess() {
+  for (const name of REMOVED_GLOBALS) {
     for (let owner: object | null = scope; owner; owner = Object.getPrototypeOf(owner))
       if (Object.hasOwn(owner, name)) Reflect.deleteProperty(owner, name)
     // still writable, because plugins get their own `fetch`, which sends its requests through the page
@@ -58,13 +58,13 @@ function lock() {
   }
 }
 
-function failure(error: unknown): { message: string; stack?: string } {
+function describeError(error: unknown): { message: string; stack?: string } {
   if (typeof error !== 'object' || error === null || !('message' in error)) return { message: String(error) }
   const { name, message, stack } = error as Error
   return { message: name && name !== 'Error' ? `${name}: ${message}` : message, stack }
 }
 
-function run(message: Exclude<ToWorker, { t: 'init' }>): string {
+function runMessage(message: Exclude<ToWorker, { t: 'init' }>): string {
   if (message.t === 'call') {
     const called = scope[message.fn]
     const result = typeof called === 'function' ? called(...message.args) : ''
@@ -83,14 +83,16 @@ scope.addEventListener('message', ({ data: message }) => {
     header = new Int32Array(message.sab, 0, 2)
     data = new Uint8Array(message.sab, 8)
     scope.__hostCall = hostCall
-    lock()
+    removeOutsideAccess()
     return
   }
   try {
-    post({ t: 'done', id: message.id, result: run(message) })
+    post({ t: 'done', id: message.id, result: runMessage(message) })
   } catch (error) {
-    post({ t: 'fail', id: message.id, ...failure(error) })
+    post({ t: 'fail', id: message.id, ...describeError(error) })
   }
 })
-scope.addEventListener('error', (event) => post({ t: 'error', ...failure(event.error ?? event.message) }))
-scope.addEventListener('unhandledrejection', (event) => post({ t: 'error', ...failure(event.reason) }))
+scope.addEventListener('error', (event) =>
+  post({ t: 'error', ...describeError(event.error ?? event.message) }),
+)
+scope.addEventListener('unhandledrejection', (event) => post({ t: 'error', ...describeError(event.reason) }))

@@ -4,19 +4,19 @@ import type { QuickJSContext, QuickJSHandle, QuickJSRuntime } from 'quickjs-emsc
  * A WebAssembly module that exports the function it imports, with parameters of the types i32, i64, i64, i32 and i32.
  * The interpreter's function table accepts only functions with WebAssembly types.
  */
-const TYPED = new Uint8Array([
+const TYPED_FUNCTION_MODULE = new Uint8Array([
   ...[0, 0x61, 0x73, 0x6d, 1, 0, 0, 0],
   ...[1, 9, 1, 0x60, 5, 0x7f, 0x7e, 0x7e, 0x7f, 0x7f, 0],
   ...[2, 7, 1, 1, 0x61, 1, 0x61, 0, 0],
   ...[7, 5, 1, 1, 0x61, 0, 0],
 ])
 /** Size of the part of the interpreter's runtime record that contains its handlers, in words of 4 bytes. */
-const RECORD = 256
+const RECORD_WORDS = 256
 /**
  * Distance from the interrupt handler to the handler for rejections in the runtime record, in words. The word between
  * them belongs to the interrupt handler.
  */
-const NEXT = 2
+const REJECTION_HANDLER_OFFSET = 2
 
 /**
  * Collects rejected promises that a script doesn't handle. The interpreter can report them, but the library around it
@@ -43,7 +43,7 @@ export class Rejections {
   ) {
     this.memory = memory
     this.any = context.newNumber(0)
-    const record = () => new Int32Array(memory.buffer, runtime['rt'].value, RECORD)
+    const record = () => new Int32Array(memory.buffer, runtime['rt'].value, RECORD_WORDS)
     const before = record().slice()
     setInterruptHandler()
     const handler = record().findIndex((word, i) => word !== before[i])
@@ -52,10 +52,10 @@ export class Rejections {
       if (handled) this.reasons.delete(promise)
       else this.reasons.set(promise, this.handleOf(reason))
     }
-    const { exports } = new WebAssembly.Instance(new WebAssembly.Module(TYPED), { a: { a } })
+    const { exports } = new WebAssembly.Instance(new WebAssembly.Module(TYPED_FUNCTION_MODULE), { a: { a } })
     const place = table.grow(1)
     table.set(place, exports.a)
-    record()[handler + NEXT] = place
+    record()[handler + REJECTION_HANDLER_OFFSET] = place
   }
 
   private handleOf(value: bigint): QuickJSHandle {

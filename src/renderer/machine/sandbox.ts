@@ -23,7 +23,7 @@ const TOO_LONG = 'The template took too long and was stopped'
 const DISPOSED = 'The sandbox was disposed'
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
-const isTree = (value: unknown): value is Record<string, unknown> =>
+const isPlainObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' &&
   value !== null &&
   !Array.isArray(value) &&
@@ -33,13 +33,14 @@ const isTree = (value: unknown): value is Record<string, unknown> =>
 /**
  * Returns a script that defines the members of `api` as global variables. Adds their functions to `functions`, by path.
  */
-function apiScript(api: Record<string, unknown>, functions: Map<string, HostFunction>): string {
+function createApiScript(api: Record<string, unknown>, functions: Map<string, HostFunction>): string {
   const write = (value: unknown, path: string, depth: number): string => {
     if (typeof value === 'function') {
       functions.set(path, value as HostFunction)
       return `(...args) => bridge.call('api', ${JSON.stringify(path)}, args)`
     }
-    if (!isTree(value) || depth >= MAX_DEPTH) return `bridge.decode(${JSON.stringify(encodeValue(value))})`
+    if (!isPlainObject(value) || depth >= MAX_DEPTH)
+      return `bridge.decode(${JSON.stringify(encodeValue(value))})`
     const entries = Object.entries(value).map(
       // in square brackets, "__proto__" is an ordinary key, too
       ([key, each]) => `[${JSON.stringify(key)}]: ${write(each, `${path}.${key}`, depth + 1)}`,
@@ -87,7 +88,7 @@ export async function createSandbox(options: SandboxOptions): Promise<Sandbox> {
    * Calls a function in the virtual machine. If it takes too long and is stopped, all pending calls are rejected,
    * because it is unknown which of them it was working on.
    */
-  const enter = async (name: string, ...args: (string | number)[]) => {
+  const callMachine = async (name: string, ...args: (string | number)[]) => {
     try {
       await vm.call(name, ...args)
     } finally {
@@ -95,7 +96,8 @@ export async function createSandbox(options: SandboxOptions): Promise<Sandbox> {
     }
   }
   /** Calls a function whose result and errors don't matter. */
-  const tell = (name: string, ...args: (string | number)[]) => void enter(name, ...args).catch(() => {})
+  const callWithoutWaiting = (name: string, ...args: (string | number)[]) =>
+    void callMachine(name, ...args).catch(() => {})
 
   const ops: Partial<Record<string, HostFunction>> = {
     api(path, args) {
@@ -116,7 +118,7 @@ export async function createSandbox(options: SandboxOptions): Promise<Sandbox> {
       const id = ++lastId
       const fire = () => {
         timers.delete(id)
-        tell('__timer', id)
+        callWithoutWaiting('__timer', id)
       }
       timers.set(id, setTimeout(fire, Number(ms) || 0))
       return id
@@ -135,8 +137,8 @@ export async function createSandbox(options: SandboxOptions): Promise<Sandbox> {
       if (!(value instanceof Promise)) return encodeValue({ ok: value ?? null })
       const id = ++lastId
       value.then(
-        (result) => tell('__settle', id, encodeValue({ ok: result ?? null })),
-        (error) => tell('__settle', id, encodeValue({ err: messageOf(error) })),
+        (result) => callWithoutWaiting('__settle', id, encodeValue({ ok: result ?? null })),
+        (error) => callWithoutWaiting('__settle', id, encodeValue({ err: messageOf(error) })),
       )
       return encodeValue({ async: id })
     } catch (error) {
@@ -153,7 +155,7 @@ export async function createSandbox(options: SandboxOptions): Promise<Sandbox> {
   }
   try {
     await vm.evaluate(bridge, 'bridge.js')
-    await vm.evaluate(apiScript(api, functions), 'api.js')
+    await vm.evaluate(createApiScript(api, functions), 'api.js')
     await vm.evaluate(code, kind === 'template' ? 'template.js' : 'code.js')
   } catch (error) {
     dispose()
@@ -165,7 +167,7 @@ export async function createSandbox(options: SandboxOptions): Promise<Sandbox> {
       new Promise((resolve, reject) => {
         const id = ++lastCall
         pending.set(id, { resolve, reject })
-        enter('__sandboxCall', id, name, encodeValue(args)).catch((error) => {
+        callMachine('__sandboxCall', id, name, encodeValue(args)).catch((error) => {
           if (pending.delete(id)) reject(new Error(messageOf(error)))
         })
       }),

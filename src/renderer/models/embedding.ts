@@ -30,7 +30,7 @@ export interface ModelHost {
 }
 
 /** Width and height to which images are scaled for the model, in pixels. */
-const SIDE = 224
+const IMAGE_SIZE = 224
 
 interface PictureSettings {
   image_mean: readonly number[]
@@ -41,25 +41,25 @@ interface PictureSettings {
  * Converts an image to the model's input: all red values, then all green and all blue ones, each normalised around 0.
  * The image must be square and opaque.
  */
-function pictureTensor(
+function imageToTensor(
   { width, height, pixels }: Picture,
   { image_mean, image_std }: PictureSettings,
 ): Tensor {
-  const { data } = resize({ width, height, data: new Uint8ClampedArray(pixels) }, SIDE, SIDE)
-  const values = new Float32Array(3 * SIDE * SIDE)
-  for (let i = 0; i < SIDE * SIDE; i++)
+  const { data } = resize({ width, height, data: new Uint8ClampedArray(pixels) }, IMAGE_SIZE, IMAGE_SIZE)
+  const values = new Float32Array(3 * IMAGE_SIZE * IMAGE_SIZE)
+  for (let i = 0; i < IMAGE_SIZE * IMAGE_SIZE; i++)
     for (let c = 0; c < 3; c++)
-      values[c * SIDE * SIDE + i] = (data[i * 4 + c]! / 255 - image_mean[c]!) / image_std[c]!
-  return { data: values, dims: [1, 3, SIDE, SIDE] }
+      values[c * IMAGE_SIZE * IMAGE_SIZE + i] = (data[i * 4 + c]! / 255 - image_mean[c]!) / image_std[c]!
+  return { data: values, dims: [1, 3, IMAGE_SIZE, IMAGE_SIZE] }
 }
 
-const wholeNumbers = (ids: readonly number[]): Tensor => ({
+const integerTensor = (ids: readonly number[]): Tensor => ({
   data: BigInt64Array.from(ids, BigInt),
   dims: [1, ids.length],
 })
 
 /** Returns the mean of the vectors of a text's tokens, scaled to length 1. */
-function meanOfTokens({ data, dims }: FloatTensor): Float32Array<ArrayBuffer> {
+function meanTokenVector({ data, dims }: FloatTensor): Float32Array<ArrayBuffer> {
   const [, count = 1, width = 0] = dims
   const mean = new Float32Array(width)
   for (let i = 0; i < count * width; i++) mean[i % width]! += data[i]! / count
@@ -70,7 +70,7 @@ function meanOfTokens({ data, dims }: FloatTensor): Float32Array<ArrayBuffer> {
 export function embedder({ settings, run }: ModelHost) {
   const kept = new Map<string, Promise<unknown>>()
   /** Creates a value once per key. If that fails, the next call tries again. */
-  const once = <Value>(key: string, make: () => Promise<Value>): Promise<Value> => {
+  const createOnce = <Value>(key: string, make: () => Promise<Value>): Promise<Value> => {
     const known = kept.get(key) as Promise<Value> | undefined
     if (known) return known
     const made = make()
@@ -79,7 +79,7 @@ export function embedder({ settings, run }: ModelHost) {
     return made
   }
   const tokenizer = (model: string): Promise<Tokenizer> =>
-    once(model, async () => {
+    createOnce(model, async () => {
       const [file, about] = await Promise.all([
         settings(model, 'tokenizer.json'),
         settings(model, 'tokenizer_config.json'),
@@ -88,7 +88,7 @@ export function embedder({ settings, run }: ModelHost) {
       return tokenizerOf(file as TokenizerFile, model_max_length)
     })
   /** Returns the vector for the whole input. Some models also return one for each token. */
-  const whole = (outputs: FloatTensor[]) => {
+  const vectorOfWholeInput = (outputs: FloatTensor[]) => {
     const answer = outputs.find(({ dims }) => dims.length === 2)
     if (!answer) throw new Error('The model answered no vector.')
     return answer.data
@@ -96,15 +96,16 @@ export function embedder({ settings, run }: ModelHost) {
 
   return async (request: EmbedRequest): Promise<Float32Array<ArrayBuffer>> => {
     if (request.op === 'image') {
-      const about = await once('pictures', () => settings(IMAGE_TEXT_MODEL, 'preprocessor_config.json'))
-      const input = pictureTensor(request.image, about as PictureSettings)
-      return whole(await run(IMAGE_TEXT_MODEL, 'onnx/vision_model_quantized.onnx', [input]))
+      const about = await createOnce('pictures', () => settings(IMAGE_TEXT_MODEL, 'preprocessor_config.json'))
+      const input = imageToTensor(request.image, about as PictureSettings)
+      return vectorOfWholeInput(await run(IMAGE_TEXT_MODEL, 'onnx/vision_model_quantized.onnx', [input]))
     }
     const model = request.op === 'text' ? SENTENCE_MODEL : IMAGE_TEXT_MODEL
     const ids = (await tokenizer(model))(request.text)
-    const inputs = [ids, ids.map(() => 1), ids.map(() => 0)].map(wholeNumbers)
-    if (request.op === 'clipText') return whole(await run(model, 'onnx/text_model_quantized.onnx', inputs))
+    const inputs = [ids, ids.map(() => 1), ids.map(() => 0)].map(integerTensor)
+    if (request.op === 'clipText')
+      return vectorOfWholeInput(await run(model, 'onnx/text_model_quantized.onnx', inputs))
     const [tokens] = await run(model, 'onnx/model_quantized.onnx', inputs)
-    return meanOfTokens(tokens!)
+    return meanTokenVector(tokens!)
   }
 }

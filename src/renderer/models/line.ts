@@ -92,7 +92,7 @@ export class WorkerLine<Ask, Answer> {
   #running(): Worker {
     if (this.#worker) return this.#worker
     const worker = this.#start()
-    worker.onmessage = ({ data }: MessageEvent<Reply<Answer>>) => this.#hear(data)
+    worker.onmessage = ({ data }: MessageEvent<Reply<Answer>>) => this.#handleReply(data)
     worker.onerror = ({ message }) => {
       const { gone = "The model's worker failed." } = this.#options
       const waiting = [...this.#waiting.values()]
@@ -104,7 +104,7 @@ export class WorkerLine<Ask, Answer> {
     return worker
   }
 
-  #hear(reply: Reply<Answer>) {
+  #handleReply(reply: Reply<Answer>) {
     const asked = this.#waiting.get(reply.reqId)
     if (!asked) return
     if ('share' in reply) return asked.onProgress?.(reply.share)

@@ -17,9 +17,9 @@ export interface FloatTensor extends Tensor {
   data: Float32Array<ArrayBuffer>
 }
 
-const MOST_THREADS = 4
+const MAX_THREADS = 4
 
-const threads = () => Math.min(MOST_THREADS, Math.max(1, (navigator.hardwareConcurrency || 4) - 1))
+const threadCount = () => Math.min(MAX_THREADS, Math.max(1, (navigator.hardwareConcurrency || 4) - 1))
 
 const hasGpu = async () => {
   const { gpu } = navigator as { gpu?: { requestAdapter(): Promise<unknown> } }
@@ -27,11 +27,11 @@ const hasGpu = async () => {
 }
 
 /** Loads the ONNX runtime. The version for graphics cards is twice as large and takes longer to start. */
-async function load(gpu: boolean): Promise<Runtime> {
+async function loadRuntime(gpu: boolean): Promise<Runtime> {
   const runtime = (
     gpu ? await import('onnxruntime-web/webgpu') : await import('onnxruntime-web/wasm')
   ) as Runtime
-  runtime.env.wasm.numThreads = threads()
+  runtime.env.wasm.numThreads = threadCount()
   return runtime
 }
 
@@ -63,7 +63,7 @@ export function onnxModels({ address, cpuOnly }: OnnxOptions) {
     hasGpu,
     async open(key, providers) {
       const bytes = await bytesOf(key)
-      runtime ??= hasGpu().then(load, () => load(false))
+      runtime ??= hasGpu().then(loadRuntime, () => loadRuntime(false))
       const session = await (await runtime).InferenceSession.create(bytes, {
         executionProviders: [...providers],
         graphOptimizationLevel: 'all',
@@ -78,11 +78,11 @@ export function onnxModels({ address, cpuOnly }: OnnxOptions) {
   const cache = new SessionCache(backend, { cpuOnly })
   return {
     run: (key: string, inputs: readonly Tensor[]): Promise<FloatTensor[]> =>
-      cache.run(key, async (session) => runOn(await runtime!, session, inputs)),
+      cache.run(key, async (session) => runSession(await runtime!, session, inputs)),
   }
 }
 
-async function runOn(
+async function runSession(
   { Tensor }: Runtime,
   session: InferenceSession,
   inputs: readonly Tensor[],
@@ -109,7 +109,7 @@ async function runOn(
       // the data is in the runtime's own memory, so it has to be copied before it can leave the worker
       const values =
         tensor.type === 'float16'
-          ? fromHalves(new Uint16Array(...bufferOf(data as Uint16Array)))
+          ? fromHalves(new Uint16Array(...rawArrayArguments(data as Uint16Array)))
           : Float32Array.from(data as ArrayLike<number>)
       tensor.dispose()
       return { data: values, dims: [...dims] }
@@ -123,8 +123,8 @@ async function runOn(
  * Returns the arguments for an array of the raw 16-bit values. Newer browsers return half-precision numbers in a
  * different type of array.
  */
-const bufferOf = ({ buffer, byteOffset, length }: Uint16Array): [ArrayBufferLike, number, number] => [
+const rawArrayArguments = ({
   buffer,
   byteOffset,
   length,
-]
+}: Uint16Array): [ArrayBufferLike, number, number] => [buffer, byteOffset, length]

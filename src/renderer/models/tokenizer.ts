@@ -26,22 +26,27 @@ export interface TokenizerFile {
 export type Tokenizer = (text: string) => number[]
 
 /**
- * Returns a function that converts texts to tokens. `longest` is the maximum number of tokens, including the special
+ * Returns a function that converts texts to tokens. `maxTokens` is the maximum number of tokens, including the special
  * ones before and after each text, which are kept when a long text is cut off.
  */
-export function tokenizerOf(file: TokenizerFile, longest: number): Tokenizer {
+export function tokenizerOf(file: TokenizerFile, maxTokens: number): Tokenizer {
   const { type } = file.model
-  const cut = type === 'BPE' ? pairs(file.model) : type === 'WordPiece' ? pieces(file.model) : null
+  const cut =
+    type === 'BPE'
+      ? createBytePairTokenizer(file.model)
+      : type === 'WordPiece'
+        ? createWordPieceTokenizer(file.model)
+        : null
   if (!cut) throw new Error(`No tokenizer of the kind "${type}" is known.`)
-  const [before, after] = around(file)
+  const [before, after] = specialTokensAround(file)
   return (text) => {
-    const room = Math.max(0, longest - before.length - after.length)
+    const room = Math.max(0, maxTokens - before.length - after.length)
     return [...before, ...cut(text).slice(0, room), ...after]
   }
 }
 
 /** Returns the special tokens that the model expects before and after each text. */
-function around({ post_processor }: TokenizerFile): [readonly number[], readonly number[]] {
+function specialTokensAround({ post_processor }: TokenizerFile): [readonly number[], readonly number[]] {
   const { cls, sep, single, special_tokens } = post_processor ?? {}
   if (cls && sep) return [[cls[1]], [sep[1]]]
   const text = single?.findIndex(({ SpecialToken }) => !SpecialToken) ?? -1
@@ -59,7 +64,7 @@ const IDEOGRAPHS =
  * Returns a tokenizer for models of the type WordPiece. It converts texts to lower case without accents, and splits
  * each word into the longest parts that the model knows.
  */
-function pieces({ vocab, ...model }: TokenizerFile['model']): Tokenizer {
+function createWordPieceTokenizer({ vocab, ...model }: TokenizerFile['model']): Tokenizer {
   const { unk_token = '[UNK]', continuing_subword_prefix = '##', max_input_chars_per_word = 100 } = model
   const unknown = vocab[unk_token] ?? 0
   const known = new Map(Object.entries(vocab))
@@ -96,7 +101,7 @@ const PARTS = /'s|'t|'re|'ve|'m|'ll|'d|\p{L}+|\p{N}|[^\s\p{L}\p{N}]+/gu
 /**
  * Returns a visible character for each of the 256 byte values. The model's vocabulary is written in these characters.
  */
-function byteLetters(): string[] {
+function visibleByteCharacters(): string[] {
   const letters: string[] = []
   let next = 256
   for (let byte = 0; byte < 256; byte++) {
@@ -110,11 +115,11 @@ function byteLetters(): string[] {
  * Returns a tokenizer for models of the type BPE. It splits words into bytes, then joins neighbours in the order that
  * the model has learnt.
  */
-function pairs({ vocab, merges = [], ...model }: TokenizerFile['model']): Tokenizer {
+function createBytePairTokenizer({ vocab, merges = [], ...model }: TokenizerFile['model']): Tokenizer {
   const { unk_token = '', end_of_word_suffix = '' } = model
   const known = new Map(Object.entries(vocab))
   const rank = new Map(merges.map((pair, i) => [typeof pair === 'string' ? pair : pair.join(' '), i]))
-  const letters = byteLetters()
+  const letters = visibleByteCharacters()
   const utf8 = new TextEncoder()
   const word = (part: string): number[] => {
     const tokens = Array.from(utf8.encode(part), (byte) => letters[byte]!)

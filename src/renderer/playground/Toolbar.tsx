@@ -59,13 +59,13 @@ export function Toolbar({ store }: { store: EngineStore }) {
         Redo
       </button>
       <hr />
-      <Zoom store={store} />
+      <ZoomButton store={store} />
       <SelectionInfo store={store} />
     </div>
   )
 }
 
-function Zoom({ store }: { store: EngineStore }) {
+function ZoomButton({ store }: { store: EngineStore }) {
   const { zoom } = useCamera(store)
   return (
     <button

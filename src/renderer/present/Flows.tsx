@@ -17,7 +17,7 @@ interface Flow {
   position: string
 }
 
-function flowsOf(engine: Engine, page: string): Flow[] {
+function listFlows(engine: Engine, page: string): Flow[] {
   const flows: Flow[] = []
   const look = (parent: string) => {
     const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
@@ -37,7 +37,7 @@ function flowsOf(engine: Engine, page: string): Flow[] {
 export function Flows({ engine, page = engine.pages()[0]?.guid ?? '', current, onChoose }: Props) {
   const t = useT()
   // reads the flows again when the prototype is started elsewhere, because they may have been edited in the meantime
-  const flows = useMemo(() => (current === undefined ? [] : flowsOf(engine, page)), [engine, page, current])
+  const flows = useMemo(() => (current === undefined ? [] : listFlows(engine, page)), [engine, page, current])
   return (
     <nav className="present-flows" aria-label={t('Flows')}>
       <h2>{t('Flows')}</h2>

@@ -72,8 +72,8 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
   }
   const choose = async (audience: Audience, shared: FileInfo) => {
     try {
-      await multiplayer.updateLink(fileKey, audiencePatch(audience, inOrg(shared)))
-      setInfo({ ...shared, ...audiencePatch(audience, inOrg(shared)) })
+      await multiplayer.updateLink(fileKey, audiencePatch(audience, isInOrganisation(shared)))
+      setInfo({ ...shared, ...audiencePatch(audience, isInOrganisation(shared)) })
     } catch (error) {
       showToast({ kind: 'error', message: messageOf(error) })
     }
@@ -101,7 +101,7 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
     (each) =>
       each === own ||
       each === 'invited' ||
-      (each === 'org' ? shared && inOrg(shared) : shared?.policy?.publicLinks !== false),
+      (each === 'org' ? shared && isInOrganisation(shared) : shared?.policy?.publicLinks !== false),
   )
   return (
     <Dialog
@@ -176,4 +176,4 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
   )
 }
 
-const inOrg = ({ org }: FileInfo) => org !== undefined
+const isInOrganisation = ({ org }: FileInfo) => org !== undefined

@@ -34,7 +34,7 @@ export function TextEntry({ engine, field, read, leave }: Props) {
     if (element.value !== text) element.value = text
     if (element.selectionStart !== from || element.selectionEnd !== to) element.setSelectionRange(from, to)
   }, [text, from, to])
-  const pass = () => {
+  const passTextToPrototype = () => {
     const element = input.current
     // a key may have moved the focus to another text field, whose text this element doesn't contain yet
     if (!element || engine.destroyed || engine.presentState({ peek: true })?.field?.id !== id) return
@@ -55,14 +55,14 @@ export function TextEntry({ engine, field, read, leave }: Props) {
       className="present-entry"
       style={{ left: x, top: y, width, height }}
       spellCheck={false}
-      onInput={pass}
-      onSelect={pass}
+      onInput={passTextToPrototype}
+      onSelect={passTextToPrototype}
       onCompositionStart={() => {
         composing.current = true
       }}
       onCompositionEnd={() => {
         composing.current = false
-        pass()
+        passTextToPrototype()
       }}
       onKeyDown={(event) => {
         const ends = event.key === 'Enter' && field.type !== 'MULTI_LINE' && !event.nativeEvent.isComposing

@@ -11,11 +11,11 @@ import { keep, kept } from '../kept.ts'
 /** How much higher than the window the canvas is, in CSS px. It is moved when the page has scrolled by half of this. */
 const OVERSCAN = 320
 /** Maximum height of a band that is painted in advance, in CSS px. */
-const TILE = 1024
+const MAX_BAND_HEIGHT = 1024
 /** Number of bands to keep above and below the middle one. */
-const TILE_KEEP = 6
+const BANDS_PER_SIDE = 6
 /** Maximum resolution of the bands, in device pixels per CSS px. */
-const TILE_DPR = 1.5
+const MAX_BAND_RESOLUTION = 1.5
 const [SOON_MS, AFTER_SCROLL_MS, AFTER_CHANGE_MS, OVERLAY_MS] = [50, 200, 300, 500]
 
 const colorKey = () => `quorix-present-bg:${new URLSearchParams(location.search).get('file') ?? ''}`
@@ -28,7 +28,7 @@ function writePresentBg(color: string) {
  * Sets the page's background colour, which phone browsers also use for their own bars. Returns a function that restores
  * the former colours.
  */
-function paintPage(color: string | null): () => void {
+function setPageColor(color: string | null): () => void {
   const { documentElement: root, body, head } = document
   const before = [root.style.background, body.style.background]
   const viewport = document.querySelector<HTMLMetaElement>('meta[name="viewport"]')
@@ -89,27 +89,27 @@ class PageScroll {
       // layers with a fixed position would move with the page, so the canvas is redrawn at each scroll event if there
       // are any
       this.place(this.#holds)
-      this.#fillIn(AFTER_SCROLL_MS)
+      this.#scheduleBands(AFTER_SCROLL_MS)
     }
     const onResize = () => {
       this.place(true)
-      this.#stale()
+      this.#repaintBandsLater()
     }
     addEventListener('scroll', onScroll, { passive: true, signal })
     addEventListener('resize', onResize, { signal })
     engine.onRender = () => {
-      if (!this.#isDrawing) this.#stale()
+      if (!this.#isDrawing) this.#repaintBandsLater()
     }
     scrollTo(0, 0)
     this.place(true)
-    this.#fillIn(AFTER_CHANGE_MS)
+    this.#scheduleBands(AFTER_CHANGE_MS)
   }
 
   end() {
     const { engine, canvas } = this
     this.#stop.abort()
     clearTimeout(this.#timer)
-    for (const at of [...this.#bands.keys()]) this.#drop(at)
+    for (const at of [...this.#bands.keys()]) this.#removeBand(at)
     this.#layer.remove()
     canvas.style.top = canvas.style.height = ''
     if (!engine.destroyed) {
@@ -135,7 +135,7 @@ class PageScroll {
     if (isFirst) return
     scrollTo(0, (screen && this.#left.get(screen)) || 0)
     this.place(true)
-    this.#stale()
+    this.#repaintBandsLater()
   }
 
   /**
@@ -168,17 +168,17 @@ class PageScroll {
     this.#isDrawing = false
   }
 
-  #stale() {
+  #repaintBandsLater() {
     for (const band of this.#bands.values()) band.fresh = false
-    this.#fillIn(AFTER_CHANGE_MS)
+    this.#scheduleBands(AFTER_CHANGE_MS)
   }
 
-  #fillIn(ms: number) {
+  #scheduleBands(ms: number) {
     clearTimeout(this.#timer)
     this.#timer = window.setTimeout(() => this.#fill(), ms)
   }
 
-  #drop(at: number) {
+  #removeBand(at: number) {
     const canvas = this.#bands.get(at)?.canvas
     this.#bands.delete(at)
     if (!canvas) return
@@ -191,26 +191,26 @@ class PageScroll {
     const { engine, canvas } = this
     const state = engine.destroyed ? null : engine.presentState({ peek: true })
     if (!state) return
-    if (state.overlays.length) return this.#fillIn(OVERLAY_MS)
+    if (state.overlays.length) return this.#scheduleBands(OVERLAY_MS)
     // the canvas paints a band in one go, so a band can't be higher than the canvas
-    const height = Math.min(TILE, canvas.clientHeight)
+    const height = Math.min(MAX_BAND_HEIGHT, canvas.clientHeight)
     const middle = Math.floor((scrollY + innerHeight / 2) / height)
     const end = state.content[1] * (state.viewScale || 1)
     const wanted = [middle]
-    for (let d = 1; d <= TILE_KEEP; d++) wanted.push(middle + d, middle - d)
+    for (let d = 1; d <= BANDS_PER_SIDE; d++) wanted.push(middle + d, middle - d)
     const needed = wanted.filter((at) => at >= 0 && at * height < end)
-    for (const at of [...this.#bands.keys()]) if (!needed.includes(at)) this.#drop(at)
+    for (const at of [...this.#bands.keys()]) if (!needed.includes(at)) this.#removeBand(at)
     const next = needed.find((at) => !this.#bands.get(at)?.fresh)
     if (next === undefined) return
     this.#paint(next, height)
     this.place(true)
-    this.#fillIn(SOON_MS)
+    this.#scheduleBands(SOON_MS)
   }
 
   #paint(at: number, height: number) {
     const { canvas } = this
     const ratio = canvas.height / Math.max(1, canvas.clientHeight)
-    const less = Math.min(1, TILE_DPR / ratio)
+    const less = Math.min(1, MAX_BAND_RESOLUTION / ratio)
     const rows = Math.min(canvas.height, Math.round(height * ratio))
     let band = this.#bands.get(at)
     if (!band) {
@@ -245,7 +245,7 @@ export function useEdgeToEdge({ on, engine, canvas, state }: Inputs): () => void
   useEffect(() => {
     if (!on) return
     if (color) writePresentBg(color)
-    return paintPage(color ?? readPresentBg())
+    return setPageColor(color ?? readPresentBg())
   }, [on, color])
   useEffect(() => {
     if (!on || !engine || !canvas.current) return

@@ -16,7 +16,7 @@ export interface WebOptions {
 const WEB_OPTIONS = 'quorix.present.web'
 const SIDEBAR = 'quorix.present.sidebar'
 
-function read(key: string): unknown {
+function readStored(key: string): unknown {
   try {
     return JSON.parse(localStorage.getItem(key) ?? 'null')
   } catch {
@@ -24,7 +24,7 @@ function read(key: string): unknown {
   }
 }
 
-function write(key: string, value: string | null) {
+function writeStored(key: string, value: string | null) {
   try {
     if (value === null) localStorage.removeItem(key)
     else localStorage.setItem(key, value)
@@ -33,16 +33,16 @@ function write(key: string, value: string | null) {
   }
 }
 
-const record = (value: unknown) =>
+const asRecord = (value: unknown) =>
   value && typeof value === 'object' ? (value as Record<string, unknown>) : {}
-const truth = (value: unknown, usual: boolean) => (typeof value === 'boolean' ? value : usual)
+const booleanOr = (value: unknown, usual: boolean) => (typeof value === 'boolean' ? value : usual)
 
 export function readWebOptions(): WebOptions {
-  const { websiteBehaviours, keepState } = record(read(WEB_OPTIONS))
-  return { websiteBehaviours: truth(websiteBehaviours, true), keepState: truth(keepState, false) }
+  const { websiteBehaviours, keepState } = asRecord(readStored(WEB_OPTIONS))
+  return { websiteBehaviours: booleanOr(websiteBehaviours, true), keepState: booleanOr(keepState, false) }
 }
 export const writeWebOptions = (patch: Partial<WebOptions>) =>
-  write(WEB_OPTIONS, JSON.stringify({ ...readWebOptions(), ...patch }))
+  writeStored(WEB_OPTIONS, JSON.stringify({ ...readWebOptions(), ...patch }))
 
 export interface KeptScale {
   scale?: Scale
@@ -51,22 +51,23 @@ export interface KeptScale {
 
 const scaleKey = (file: string) => `quorix.present.scale:${file}`
 export function readKeptScale(file: string): KeptScale {
-  const { scale, responsive } = record(read(scaleKey(file)))
+  const { scale, responsive } = asRecord(readStored(scaleKey(file)))
   return {
     ...(scaleOrder({}).includes(scale as Scale) && { scale: scale as Scale }),
     ...(typeof responsive === 'boolean' && { responsive }),
   }
 }
-export const writeKeptScale = (file: string, kept: KeptScale) => write(scaleKey(file), JSON.stringify(kept))
+export const writeKeptScale = (file: string, kept: KeptScale) =>
+  writeStored(scaleKey(file), JSON.stringify(kept))
 
-export const isSidebarOpen = () => read(SIDEBAR) === 1
-export const keepSidebar = (open: boolean) => write(SIDEBAR, open ? '1' : null)
+export const isSidebarOpen = () => readStored(SIDEBAR) === 1
+export const keepSidebar = (open: boolean) => writeStored(SIDEBAR, open ? '1' : null)
 
 export const keptStateKey = (file: string, page = '', start = '') =>
   `quorix.present.state:${[file, page, start].map(encodeURIComponent).join(':')}`
 
-export const saveKeptState = (engine: Engine, key: string) => write(key, engine.presentSave())
-export const forgetKeptState = (key: string) => write(key, null)
+export const saveKeptState = (engine: Engine, key: string) => writeStored(key, engine.presentSave())
+export const forgetKeptState = (key: string) => writeStored(key, null)
 export function restoreKeptState(engine: Engine, key: string) {
   try {
     const text = localStorage.getItem(key)

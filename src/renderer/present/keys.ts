@@ -21,7 +21,7 @@ export interface KeyActions {
  */
 const HIDE_UI_KEYS = "\\^§`$'|º@₩"
 
-const held = ({ metaKey, ctrlKey, altKey }: KeyboardEvent) => metaKey || ctrlKey || altKey
+const hasModifier = ({ metaKey, ctrlKey, altKey }: KeyboardEvent) => metaKey || ctrlKey || altKey
 const primaryOnly = ({ metaKey, ctrlKey, altKey }: KeyboardEvent) =>
   !altKey && (IS_MAC ? metaKey && !ctrlKey : ctrlKey && !metaKey)
 
@@ -31,7 +31,7 @@ const isReloadKey = (event: KeyboardEvent) =>
   primaryOnly(event) && !event.shiftKey && event.key.toLowerCase() === 'r'
 
 /** Whether a key press is for the player's own controls or a text field, and not for the prototype. */
-function isElsewhere({ target, key }: KeyboardEvent, canvas: HTMLCanvasElement) {
+function isForPlayerControls({ target, key }: KeyboardEvent, canvas: HTMLCanvasElement) {
   if (target === canvas || !(target instanceof Element)) return false
   // Space and Enter press the focused button in the player's bar
   if ((key === ' ' || key === 'Enter') && target.closest('button')) return true
@@ -44,7 +44,7 @@ export function onPresentKey(
   canvas: HTMLCanvasElement,
   actions: KeyActions,
 ) {
-  if (!engine || engine.destroyed || isElsewhere(event, canvas)) return
+  if (!engine || engine.destroyed || isForPlayerControls(event, canvas)) return
   // the engine expects the old numeric key codes, because prototypes store them
   const pass = (phase: 'down' | 'up') => engine.presentKey(phase, event.keyCode, modifiersOf(event))
   if (event.type === 'keyup') return void pass('up')
@@ -54,10 +54,10 @@ export function onPresentKey(
     event.preventDefault()
     act()
   }
-  const plain = !held(event) && !event.shiftKey
+  const plain = !hasModifier(event) && !event.shiftKey
   const key = event.key.toLowerCase()
 
-  if (inline && onClose && (key === 'escape' || (event.shiftKey && key === ' ' && !held(event))))
+  if (inline && onClose && (key === 'escape' || (event.shiftKey && key === ' ' && !hasModifier(event))))
     return done(() => {
       if (key === 'escape' && state?.websiteBehaviours && pass('down')) actions.read()
       else onClose()
@@ -76,7 +76,7 @@ export function onPresentKey(
   if (inline) return
   if (isHideUiKey(event)) return done(actions.toggleUi)
   if (isReloadKey(event) && typeof window.quorix === 'object') return done(actions.reload)
-  if (held(event)) return
+  if (hasModifier(event)) return
   if (key === 'escape' && onClose)
     return done(() =>
       document.fullscreenElement ? void document.exitFullscreen().catch(() => {}) : onClose(),

@@ -45,14 +45,14 @@ export async function playerAddress(
 
 /**
  * Opens a URL in a new browser tab, which shares the session storage of this one, such as the passwords of links.
- * Browsers allow this only directly after a click. So an empty tab opens first, and loads its page when `findAddress`
+ * Browsers allow this only directly after a click. So an empty tab opens first, and loads its page when `findUrl`
  * has returned the URL.
  */
-export async function openBeside(findAddress: () => Promise<string>): Promise<void> {
+export async function openBeside(findUrl: () => Promise<string>): Promise<void> {
   const opened = window.open('', '_blank')
   if (!opened) throw new Error(t('The browser let no window open.'))
   try {
-    const address = await findAddress()
+    const address = await findUrl()
     await requireReachable()
     if (opened.closed) return
     opened.opener = null

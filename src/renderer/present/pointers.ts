@@ -2,7 +2,7 @@ import { type Engine, PointerType } from '../../../engine/index.ts'
 import { modifiersOf } from '../editor/input/keys.ts'
 
 /** How far a finger may move during a tap, in px, because it is never completely still. */
-const TOUCH_SLOP = 10
+const MAX_TAP_MOVE_PX = 10
 
 const TYPES: Readonly<Record<string, PointerType>> = {
   pointerdown: PointerType.DOWN,
@@ -48,7 +48,7 @@ export function forwardPointers(
       if (type === 'pointerdown') touch = { x: event.clientX, y: event.clientY, at: [x, y], moved: false }
       else if (!isMove) touch = null
       else if (touch && !touch.moved) {
-        if (Math.hypot(event.clientX - touch.x, event.clientY - touch.y) < TOUCH_SLOP) return
+        if (Math.hypot(event.clientX - touch.x, event.clientY - touch.y) < MAX_TAP_MOVE_PX) return
         touch.moved = true
         // the browser is about to decide whether the page scrolls; by then the prototype must know that this is a drag
         engine.presentPointer(PointerType.MOVE, ...touch.at, event.buttons, modifiersOf(event))
@@ -102,7 +102,7 @@ export function onTwoFingerHold(element: HTMLElement, run: () => void): () => vo
     const [first] = touches
     if (type === 'touchmove' && first && from) {
       // ignore small movements, because fingers are never completely still
-      if (Math.hypot(first.clientX - from.x, first.clientY - from.y) < TOUCH_SLOP) return
+      if (Math.hypot(first.clientX - from.x, first.clientY - from.y) < MAX_TAP_MOVE_PX) return
     }
     end()
     if (type !== 'touchstart' || touches.length !== 2 || !first) return

@@ -40,32 +40,32 @@ export async function fill(engine: Engine, source: PresentationSource, page?: st
 }
 
 /** Changes that an engine hasn't received yet, because no prototype is running on it. */
-interface Missed {
+interface MissedChanges {
   messages: Uint8Array[]
   bytes: number
 }
-const missed = new WeakMap<Engine, Missed>()
+const missedChanges = new WeakMap<Engine, MissedChanges>()
 /** Above this number of bytes, loading the whole page again is faster than applying the changes. */
-const MOST_MISSED = 1 << 20
+const MAX_MISSED_BYTES = 1 << 20
 
-function miss(engine: Engine, { loadInto }: PresentationSource, bytes: Uint8Array) {
-  let own = missed.get(engine)
-  if (!own) missed.set(engine, (own = { messages: [], bytes: 0 }))
+function collectMissedChange(engine: Engine, { loadInto }: PresentationSource, bytes: Uint8Array) {
+  let own = missedChanges.get(engine)
+  if (!own) missedChanges.set(engine, (own = { messages: [], bytes: 0 }))
   own.bytes += bytes.length
   own.messages.push(bytes)
-  if (loadInto && own.bytes > MOST_MISSED) own.messages = []
+  if (loadInto && own.bytes > MAX_MISSED_BYTES) own.messages = []
 }
 
-const lacks = (engine: Engine, { partial }: PresentationSource) =>
+const lacksLayers = (engine: Engine, { partial }: PresentationSource) =>
   !!partial && engine.takeLacking().some((id) => partial.has(id))
 
 /** Applies all missed changes to an engine. Call it before a prototype starts to run on the engine. */
 export function catchUp(engine: Engine, source: PresentationSource) {
-  const own = missed.get(engine)
+  const own = missedChanges.get(engine)
   if (!own) return
-  missed.delete(engine)
+  missedChanges.delete(engine)
   for (const bytes of own.messages) engine.applyChangesKiwi(bytes, 'remote')
-  if (source.loadInto && (!own.messages.length || lacks(engine, source))) source.loadInto(engine)
+  if (source.loadInto && (!own.messages.length || lacksLayers(engine, source))) source.loadInto(engine)
 }
 
 /**
@@ -93,8 +93,8 @@ export function followSource(
   }
   return source.subscribe((bytes) => {
     if (engine.destroyed) return
-    if (!presenting()) return miss(engine, source, bytes)
+    if (!presenting()) return collectMissedChange(engine, source, bytes)
     engine.applyChangesKiwi(bytes, 'remote')
-    if (lacks(engine, source)) void again()
+    if (lacksLayers(engine, source)) void again()
   })
 }

@@ -7,7 +7,7 @@ const SCALINGS: Readonly<Record<string, Scale>> = {
   'scale-down-width': 'FIT_WIDTH',
   contain: 'FILL',
 }
-const switched = (value: string | null) => (value === '1' ? true : value === '0' ? false : undefined)
+const parseSwitch = (value: string | null) => (value === '1' ? true : value === '0' ? false : undefined)
 
 /**
  * Reads the player's settings from the parameters of a link. Missing and invalid parameters are left out, so that the
@@ -18,8 +18,8 @@ export function presentUrlOptions(query: URLSearchParams): PresentUrlOptions {
   const responsive = scaling === 'contain' && query.get('content-scaling') === 'responsive'
   const scale = responsive ? 'RESPONSIVE' : Object.hasOwn(SCALINGS, scaling) ? SCALINGS[scaling] : undefined
   const node = (query.get('node-id') ?? query.get('starting-point-node-id'))?.replace('-', ':')
-  const hideUi = switched(query.get('hide-ui'))
-  const websiteBehaviours = switched(query.get('web'))
+  const hideUi = parseSwitch(query.get('hide-ui'))
+  const websiteBehaviours = parseSwitch(query.get('web'))
   return {
     ...(scale && { scale }),
     ...(query.get('hotspot-hints') === '0' && { hints: false }),

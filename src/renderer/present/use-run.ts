@@ -51,7 +51,7 @@ const NO_FRAMES_MS = 1000
  */
 const [PREPARE_MS, LEAST_IDLE_MS] = [8, 30]
 
-const presentHost = (platform = navigator.platform || navigator.userAgent) => {
+const operatingSystem = (platform = navigator.platform || navigator.userAgent) => {
   const name = platform.toLowerCase()
   if (/mac|iphone|ipad/.test(name)) return 'mac'
   if (name.includes('win')) return 'windows'
@@ -127,7 +127,7 @@ export function useRun(inputs: Inputs) {
     const { websiteBehaviours, keepState } = readWebOptions()
     const mobile = !inline && isMobileBrowser()
     engine.presentSetOptions({
-      host: presentHost(),
+      host: operatingSystem(),
       websiteBehaviours: url?.websiteBehaviours ?? websiteBehaviours,
     })
     const where = { ...(page && { page }), ...(start && { node: start }) }
@@ -172,7 +172,7 @@ export function useRun(inputs: Inputs) {
     window.addEventListener('pagehide', save)
     const videos = new PresentationVideos(engine, source.images, films.current!)
     const poll = setInterval(read, POLL_MS)
-    const idle = whileIdle(engine)
+    const idle = prepareWhileIdle(engine)
     run.current.wake = idle.wake
     read()
     if (!inline) element.focus({ preventScroll: true })
@@ -203,7 +203,7 @@ const cursorOf = ({ cursor, scrubbing, hotspot }: PresentState) =>
   cursor ?? (scrubbing ? 'grabbing' : hotspot ? 'pointer' : 'default')
 
 /** Prepares the screens that the viewer may open next, while the browser is idle. */
-function whileIdle(engine: Engine) {
+function prepareWhileIdle(engine: Engine) {
   let asked = 0
   const wake = () => {
     asked ||= requestIdleCallback((deadline) => {

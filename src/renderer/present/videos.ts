@@ -41,7 +41,7 @@ interface Gif {
  * Returns how long to show a frame. Browsers show frames with a duration of up to 10 ms for 100 ms, so this does the
  * same.
  */
-const gifFrameMs = (ms: number) => (ms <= 10 ? 100 : ms)
+const gifFrameDuration = (ms: number) => (ms <= 10 ? 100 : ms)
 
 /**
  * Plays the videos and animated images of a prototype. The engine says which ones play. They are decoded in invisible
@@ -50,7 +50,7 @@ const gifFrameMs = (ms: number) => (ms <= 10 ? 100 : ms)
 export class PresentationVideos {
   readonly #videos = new Map<string, Video>()
   readonly #gifs = new Map<string, Gif>()
-  readonly #addresses = new Map<string, Promise<string | null>>()
+  readonly #videoUrls = new Map<string, Promise<string | null>>()
   /**
    * The window that contains the player. If it isn't the editor's, its timers continue while the editor's window is
    * hidden.
@@ -73,11 +73,11 @@ export class PresentationVideos {
     this.#isOver = true
     this.#window.cancelAnimationFrame(this.#frame)
     this.#window.clearTimeout(this.#timer)
-    for (const id of [...this.#videos.keys()]) this.#dropVideo(id)
-    for (const id of [...this.#gifs.keys()]) this.#dropGif(id)
-    for (const address of this.#addresses.values())
+    for (const id of [...this.#videos.keys()]) this.#removeVideo(id)
+    for (const id of [...this.#gifs.keys()]) this.#removeGif(id)
+    for (const address of this.#videoUrls.values())
       void address.then((url) => url && URL.revokeObjectURL(url))
-    this.#addresses.clear()
+    this.#videoUrls.clear()
   }
 
   readonly #step = () => {
@@ -91,7 +91,7 @@ export class PresentationVideos {
   }
 
   /** Adds an element to the page almost invisibly. Browsers stop decoding a video that isn't part of the page. */
-  #hide<T extends HTMLElement>(element: T): T {
+  #addInvisibly<T extends HTMLElement>(element: T): T {
     element.ariaHidden = 'true'
     element.style.cssText =
       'position:absolute;left:0;top:0;width:2px;height:2px;opacity:0.01;pointer-events:none'
@@ -102,7 +102,7 @@ export class PresentationVideos {
   // videos
 
   #playVideo({ id, hash, loop, muted, playing, seek, seekSerial, ended }: PresentMedia) {
-    if (this.#videos.get(id)?.hash !== hash) this.#dropVideo(id)
+    if (this.#videos.get(id)?.hash !== hash) this.#removeVideo(id)
     const video = this.#videos.get(id) ?? this.#newVideo(id, hash, muted, loop)
     const { element } = video
     if (element.loop !== loop) element.loop = loop
@@ -143,7 +143,7 @@ export class PresentationVideos {
   }
 
   #newVideo(id: string, hash: string, muted: boolean, loop: boolean): Video {
-    const element = this.#hide(document.createElement('video'))
+    const element = this.#addInvisibly(document.createElement('video'))
     Object.assign(element, { playsInline: true, preload: 'auto', muted, loop })
     element.dataset.video = id
     const video: Video = {
@@ -174,14 +174,14 @@ export class PresentationVideos {
       video.pendingSeek = null
     })
     this.#videos.set(id, video)
-    void this.#addressOf(hash).then((url) => {
+    void this.#videoUrlOf(hash).then((url) => {
       if (url && this.#videos.get(id) === video) element.src = url
     })
     return video
   }
 
-  #addressOf(hash: string): Promise<string | null> {
-    let address = this.#addresses.get(hash)
+  #videoUrlOf(hash: string): Promise<string | null> {
+    let address = this.#videoUrls.get(hash)
     if (!address) {
       address = Promise.resolve(this.load?.(hash) ?? null)
         .then((bytes) => {
@@ -189,12 +189,12 @@ export class PresentationVideos {
           return type ? URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type })) : null
         })
         .catch(() => null)
-      this.#addresses.set(hash, address)
+      this.#videoUrls.set(hash, address)
     }
     return address
   }
 
-  #dropVideo(id: string) {
+  #removeVideo(id: string) {
     const video = this.#videos.get(id)
     if (!video) return
     this.#videos.delete(id)
@@ -211,7 +211,7 @@ export class PresentationVideos {
   // animated images
 
   #playGif({ id, hash, playing, seekSerial }: PresentMedia) {
-    if (this.#gifs.get(id)?.hash !== hash) this.#dropGif(id)
+    if (this.#gifs.get(id)?.hash !== hash) this.#removeGif(id)
     const gif = this.#gifs.get(id) ?? this.#newGif(id, hash)
     const { frames, canvas } = gif
     const now = performance.now()
@@ -229,7 +229,7 @@ export class PresentationVideos {
         const context = canvas.getContext('2d')!
         context.clearRect(0, 0, canvas.width, canvas.height)
         context.drawImage(bitmap, 0, 0)
-        const ms = gifFrameMs(durationMs)
+        const ms = gifFrameDuration(durationMs)
         if (!first) gif.time += ms / 1000
         Object.assign(gif, { index: next, dueAt: performance.now() + ms })
         this.engine.presentMediaFrame(id, {
@@ -247,7 +247,7 @@ export class PresentationVideos {
   }
 
   #newGif(id: string, hash: string): Gif {
-    const canvas = this.#hide(document.createElement('canvas'))
+    const canvas = this.#addInvisibly(document.createElement('canvas'))
     canvas.dataset.gif = id
     const gif: Gif = { canvas, hash, frames: null, index: -1, dueAt: 0, time: 0, busy: false }
     this.#gifs.set(id, gif)
@@ -262,7 +262,7 @@ export class PresentationVideos {
     return gif
   }
 
-  #dropGif(id: string) {
+  #removeGif(id: string) {
     const gif = this.#gifs.get(id)
     if (!gif) return
     this.#gifs.delete(id)

@@ -31,7 +31,7 @@ export function Inspector({ exportsOnly }: { exportsOnly: boolean }) {
         {refs.length > 1 ? (
           <EmptyState title={t('{n} layers selected', { n: refs.length })} />
         ) : refs[0] !== undefined ? (
-          <Layer key={refs[0]} id={refs[0]} settings={exportsOnly ? null : settings} />
+          <LayerProperties key={refs[0]} id={refs[0]} settings={exportsOnly ? null : settings} />
         ) : exportsOnly ? (
           <p className="preview-note">{t('Select a layer to see how it is built.')}</p>
         ) : (
@@ -42,7 +42,7 @@ export function Inspector({ exportsOnly }: { exportsOnly: boolean }) {
   )
 }
 
-function Layer({ id, settings }: { id: string; settings: CodeSettings | null }) {
+function LayerProperties({ id, settings }: { id: string; settings: CodeSettings | null }) {
   const t = useT()
   const ed = useEditor()
   const doc = useDocument()

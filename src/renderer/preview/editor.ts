@@ -7,12 +7,12 @@ import { answerForModes } from '../editor/controller/modes.ts'
 import type { DevModeAccess, DocumentSource } from '../editor/source/contract.ts'
 import type { LoadedPreview } from './load.ts'
 
-const refused = async (): Promise<never> => {
+const refuseChange = async (): Promise<never> => {
   throw new Error('A preview is only read')
 }
 
 /** Returns the links and code mappings that a preview contains. They can't be changed. */
-function devModeOf({ manifest }: LoadedPreview): DevModeAccess | undefined {
+function devModeDataOf({ manifest }: LoadedPreview): DevModeAccess | undefined {
   const given = manifest.devMode
   if (!given || !manifest.options.inspect) return undefined
   const links = given.devResources as DevResourceRecord[]
@@ -20,12 +20,12 @@ function devModeOf({ manifest }: LoadedPreview): DevModeAccess | undefined {
   return {
     links: async (_file, layers) => links.filter(({ nodeId }) => layers.includes(nodeId)),
     mappings: async (file) => (file === given.fileKey ? mappings : []),
-    addLink: refused,
-    editLink: refused,
-    removeLink: refused,
-    setMapping: refused,
-    removeMapping: refused,
-    reportStatus: refused,
+    addLink: refuseChange,
+    editLink: refuseChange,
+    removeLink: refuseChange,
+    setMapping: refuseChange,
+    removeMapping: refuseChange,
+    reportStatus: refuseChange,
     viewed: async () => {},
     onChange: () => () => {},
   }
@@ -35,13 +35,13 @@ function devModeOf({ manifest }: LoadedPreview): DevModeAccess | undefined {
 export function previewEditor(engine: Engine, preview: LoadedPreview): { ed: EditorController; end(): void } {
   const { fileName, options, devMode } = preview.manifest
   answerForModes({ viewOnly: () => true })
-  const access = devModeOf(preview)
+  const access = devModeDataOf(preview)
   const source: DocumentSource = {
     fileName,
     sessionID: 1,
     location: '',
-    images: { get: preview.image, put: refused },
-    load: refused,
+    images: { get: preview.image, put: refuseChange },
+    load: refuseChange,
     onChanges() {},
     flush: async () => {},
     ...(devMode && access && { fileKey: devMode.fileKey, devMode: access }),

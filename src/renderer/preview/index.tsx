@@ -30,7 +30,7 @@ import { type LoadedPreview, loadPreview } from './load.ts'
 import './preview.css'
 
 /** Loads the preview. Viewers have no settings here, so its texts are in the language of their browser. */
-async function loadInTheirLanguage(): Promise<LoadedPreview> {
+async function loadInViewerLanguage(): Promise<LoadedPreview> {
   if (kept(LOCALE_STORAGE_KEY) === null) await applyLocale(navigator.language.slice(0, 2)).catch(() => {})
   return loadPreview()
 }
@@ -40,7 +40,7 @@ export default function PreviewRoute() {
   const t = useT()
   const [preview, setPreview] = useState<LoadedPreview | { error: string } | null>(null)
   useEffect(() => {
-    loadInTheirLanguage().then(setPreview, (error: Error) => setPreview({ error: error.message }))
+    loadInViewerLanguage().then(setPreview, (error: Error) => setPreview({ error: error.message }))
   }, [])
   return (
     <>

@@ -12,11 +12,11 @@ export interface LoadedPreview {
   image(hash: string): Promise<Uint8Array | null>
 }
 
-const damaged = () => new Error(t('This preview is damaged.'))
+const damagedError = () => new Error(t('This preview is damaged.'))
 
-const given = (manifest: unknown): PreviewManifest => {
+const checkManifest = (manifest: unknown): PreviewManifest => {
   const read = readManifest(manifest)
-  if (!read) throw damaged()
+  if (!read) throw damagedError()
   return read
 }
 
@@ -27,8 +27,8 @@ export async function loadPreview(): Promise<LoadedPreview> {
     const { manifest, doc, images } = JSON.parse(inline)
     const known = new Map<string, string>(Object.entries(images))
     return {
-      manifest: given(manifest),
-      document: await unpacked(base64ToBytes(doc)),
+      manifest: checkManifest(manifest),
+      document: await unpackDocument(base64ToBytes(doc)),
       image: async (hash) => {
         const bytes = known.get(hash)
         return bytes === undefined ? null : base64ToBytes(bytes)
@@ -45,18 +45,18 @@ export async function loadPreview(): Promise<LoadedPreview> {
     if (!answer.ok) throw new Error(t('This preview can’t be opened right now.'))
     return answer
   }
-  const manifest = given(await (await read('manifest')).json())
+  const manifest = checkManifest(await (await read('manifest')).json())
   const listed = new Set(manifest.images)
   return {
     manifest,
-    document: await unpacked(new Uint8Array(await (await read('doc')).arrayBuffer())),
+    document: await unpackDocument(new Uint8Array(await (await read('doc')).arrayBuffer())),
     image: async (hash) =>
       listed.has(hash) ? new Uint8Array(await (await read(`images/${hash}`)).arrayBuffer()) : null,
   }
 }
 
 /** Unpacks a preview's document. If it was saved in an older format, it is converted to the current one. */
-async function unpacked(bytes: Uint8Array): Promise<Uint8Array> {
+async function unpackDocument(bytes: Uint8Array): Promise<Uint8Array> {
   try {
     const [schema, message] = await Promise.all(
       readCanvasChunks(bytes).chunks.map((chunk) => inflateRaw(new Uint8Array(chunk))),
@@ -65,6 +65,6 @@ async function unpacked(bytes: Uint8Array): Promise<Uint8Array> {
       schema!.length === SCHEMA_BINARY.length && schema!.every((byte, i) => byte === SCHEMA_BINARY[i])
     return isCurrent ? message! : encodeMessage(decodeOlderMessage(schema!, message!).message)
   } catch {
-    throw damaged()
+    throw damagedError()
   }
 }

@@ -24,7 +24,7 @@ export function DraftLibraries() {
  * Settles when the last change of the enabled libraries has been applied. Each change updates all drafts, so changes
  * run one after another.
  */
-let applying = Promise.resolve()
+let pendingChanges = Promise.resolve()
 
 async function readLibraries() {
   const { workspace, libraries } = getStoreClient()
@@ -46,13 +46,13 @@ function DraftLibrariesDialog({ onClose }: { onClose: () => void }) {
   const t = useT()
   const { data, error, setData, load } = useRead(readLibraries)
   const show = (key: string, isOn: boolean) =>
-    setData((last) => last && { ...last, on: withKey(last.on, key, isOn) })
+    setData((last) => last && { ...last, on: withLibraryKey(last.on, key, isOn) })
 
   const apply = async (key: string, isOn: boolean) => {
     const { workspace, libraries } = getStoreClient()
     const done = await attempt(async () => {
       const { defaultLibraries } = await workspace.getWorkspace()
-      await workspace.updateWorkspace({ defaultLibraries: withKey(defaultLibraries, key, isOn) })
+      await workspace.updateWorkspace({ defaultLibraries: withLibraryKey(defaultLibraries, key, isOn) })
       const drafts = await workspace.listFiles({ in: 'drafts' })
       // continue with the other drafts when one can't be changed
       for (const { fileKey } of drafts)
@@ -62,7 +62,7 @@ function DraftLibrariesDialog({ onClose }: { onClose: () => void }) {
   }
   const change = (key: string, isOn: boolean) => {
     show(key, isOn)
-    applying = applying.then(() => apply(key, isOn))
+    pendingChanges = pendingChanges.then(() => apply(key, isOn))
   }
   return (
     <Dialog
@@ -103,7 +103,7 @@ function DraftLibrariesDialog({ onClose }: { onClose: () => void }) {
   )
 }
 
-const withKey = (keys: readonly string[], key: string, isOn: boolean): string[] => [
+const withLibraryKey = (keys: readonly string[], key: string, isOn: boolean): string[] => [
   ...keys.filter((each) => each !== key),
   ...(isOn ? [key] : []),
 ]

@@ -14,7 +14,7 @@ export function NotificationsTab() {
   const { state } = useAccount()
   const user = state?.user
   return user ? (
-    <Preferences key={user.id} email={user.email} />
+    <NotificationPreferences key={user.id} email={user.email} />
   ) : (
     <LogInFirst title={t('Notifications')} text={t('Log in to choose what you’re told about.')} />
   )
@@ -24,7 +24,7 @@ interface PrefsPatch extends Partial<Omit<NotificationPrefs, 'desktop' | 'email'
   desktop?: Partial<NotificationPrefs['desktop']>
   email?: Partial<NotificationPrefs['email']>
 }
-const withPrefs = (now: NotificationPrefs, patch: PrefsPatch): NotificationPrefs => ({
+const mergePrefs = (now: NotificationPrefs, patch: PrefsPatch): NotificationPrefs => ({
   ...now,
   ...patch,
   desktop: { ...now.desktop, ...patch.desktop },
@@ -35,7 +35,7 @@ const withPrefs = (now: NotificationPrefs, patch: PrefsPatch): NotificationPrefs
  * Sets which notifications are also shown by the operating system and sent by email. The list under the bell always has
  * all of them.
  */
-function Preferences({ email }: { email: string }) {
+function NotificationPreferences({ email }: { email: string }) {
   const t = useT()
   const [{ notifications }] = useState(getStoreClient)
   const saved = useRef<NotificationPrefs>(undefined)
@@ -52,12 +52,12 @@ function Preferences({ email }: { email: string }) {
     )
 
   const save = (patch: PrefsPatch) => {
-    setData(withPrefs(data, patch))
+    setData(mergePrefs(data, patch))
     const send = async () => {
       // read the saved preferences again before writing, so that changes made on another device aren't
       // overwritten
       const done = await attempt(async () =>
-        notifications.setPrefs(withPrefs(await notifications.prefs(), patch)),
+        notifications.setPrefs(mergePrefs(await notifications.prefs(), patch)),
       )
       if (done) saved.current = done.value
       setData(saved.current)
@@ -65,9 +65,9 @@ function Preferences({ email }: { email: string }) {
     // send changes one after another, so that the last one wins
     saving.current = saving.current.then(send)
   }
-  const { desktop, email: letters } = data
-  const desktopWith = (more: Partial<typeof desktop>) => save({ desktop: more })
-  const lettersWith = (more: Partial<typeof letters>) => save({ email: more })
+  const { desktop, email: emailPrefs } = data
+  const saveDesktopPrefs = (more: Partial<typeof desktop>) => save({ desktop: more })
+  const saveEmailPrefs = (more: Partial<typeof emailPrefs>) => save({ email: more })
   const comments = [
     { value: 'all', label: t('All comments') },
     { value: 'mentions', label: t('Replies and mentions') },
@@ -83,7 +83,7 @@ function Preferences({ email }: { email: string }) {
           <Switch
             label={t('Desktop notifications')}
             checked={desktop.enabled}
-            onChange={(enabled) => desktopWith({ enabled })}
+            onChange={(enabled) => saveDesktopPrefs({ enabled })}
           />
         </SettingsRow>
         <SettingsRow label={t('Comments')} value={t('In files that you own or were invited to')}>
@@ -93,7 +93,7 @@ function Preferences({ email }: { email: string }) {
             disabled={!desktop.enabled}
             value={desktop.comments}
             options={comments}
-            onChange={(choice) => desktopWith({ comments: choice })}
+            onChange={(choice) => saveDesktopPrefs({ comments: choice })}
           />
         </SettingsRow>
       </SettingsSection>
@@ -101,40 +101,40 @@ function Preferences({ email }: { email: string }) {
         <SettingsRow label={t('Email notifications')} value={t('Sent to {email}', { email })}>
           <Switch
             label={t('Email notifications')}
-            checked={letters.enabled}
-            onChange={(enabled) => lettersWith({ enabled })}
+            checked={emailPrefs.enabled}
+            onChange={(enabled) => saveEmailPrefs({ enabled })}
           />
         </SettingsRow>
         <SettingsRow label={t('Comments')} value={t('In files that you own or were invited to')}>
           <Select
             label={t('Comments by email')}
             width={180}
-            disabled={!letters.enabled}
-            value={letters.comments}
+            disabled={!emailPrefs.enabled}
+            value={emailPrefs.comments}
             options={comments}
-            onChange={(choice) => lettersWith({ comments: choice })}
+            onChange={(choice) => saveEmailPrefs({ comments: choice })}
           />
         </SettingsRow>
         <SettingsRow label={t('Invitations')} value={t('To files, folders, teams and organizations')}>
           <Select
             label={t('Invitations')}
             width={180}
-            disabled={!letters.enabled}
-            value={letters.invites}
+            disabled={!emailPrefs.enabled}
+            value={emailPrefs.invites}
             options={[
               { value: 'all', label: t('Invitations and answers') },
               { value: 'response', label: t('Answers to my requests') },
               { value: 'none', label: t('None') },
             ]}
-            onChange={(invites) => lettersWith({ invites })}
+            onChange={(invites) => saveEmailPrefs({ invites })}
           />
         </SettingsRow>
         <SettingsRow label={t('Organizations')} value={t('Requests and changes that concern you')}>
           <Switch
             label={t('Organizations')}
-            disabled={!letters.enabled}
-            checked={letters.workspace === 'all'}
-            onChange={(on) => lettersWith({ workspace: on ? 'all' : 'none' })}
+            disabled={!emailPrefs.enabled}
+            checked={emailPrefs.workspace === 'all'}
+            onChange={(on) => saveEmailPrefs({ workspace: on ? 'all' : 'none' })}
           />
         </SettingsRow>
       </SettingsSection>

@@ -18,11 +18,11 @@ const CACHE_LIMIT_CHOICES = [GB / 2, GB, 2 * GB, 5 * GB, 10 * GB, 20 * GB, 50 * 
  * Formats the cache's size limit in binary units (1 GB = 1024³ bytes), in which the limits are defined. `formatBytes`
  * uses decimal units and would show 1.1 GB.
  */
-const limitText = (bytes: number) =>
+const cacheLimitText = (bytes: number) =>
   bytes >= GB ? `${Math.round((bytes / GB) * 10) / 10} GB` : `${Math.round(bytes / 1024 ** 2)} MB`
 
 /** Shows whether the drafts on this device are in sync with the cloud. */
-function CloudLine({ status: { online, checked, syncedAt } }: { status: DraftsStatus }) {
+function CloudSyncRow({ status: { online, checked, syncedAt } }: { status: DraftsStatus }) {
   const t = useT()
   const now = useNow(syncedAt ?? undefined)
   const text = !online
@@ -51,14 +51,14 @@ export function OfflineCache() {
     [cloud, setInfo],
   )
 
-  const change = async (asked: Promise<CacheInfo>) => {
+  const applyCacheInfo = async (asked: Promise<CacheInfo>) => {
     const done = await attempt(() => asked)
     if (done) setInfo(done.value)
     return done?.value
   }
   const clear = async () => {
     setBusy(true)
-    const left = await change(cloud.clearCache())
+    const left = await applyCacheInfo(cloud.clearCache())
     setBusy(false)
     if (left)
       showToast({
@@ -76,7 +76,7 @@ export function OfflineCache() {
           'Files you open are kept on this computer, so they open quickly and work offline. When the cache is full, the files you opened longest ago are removed from this computer. They stay in your drafts.',
         )}
       </p>
-      {status?.uid && <CloudLine status={status} />}
+      {status?.uid && <CloudSyncRow status={status} />}
       {error !== null && !info && <Waiting error={error} onRetry={load} />}
       <div className="settings-actions">
         <Select
@@ -86,8 +86,11 @@ export function OfflineCache() {
           value={info ? String(info.limitBytes) : null}
           options={sizes
             .sort((a, b) => a - b)
-            .map((size) => ({ value: String(size), label: t('Up to {size}', { size: limitText(size) }) }))}
-          onChange={(size) => void change(cloud.setCacheLimit(Number(size)))}
+            .map((size) => ({
+              value: String(size),
+              label: t('Up to {size}', { size: cacheLimitText(size) }),
+            }))}
+          onChange={(size) => void applyCacheInfo(cloud.setCacheLimit(Number(size)))}
         />
         <Button disabled={!info || info.files <= info.pinned} loading={busy} onClick={() => void clear()}>
           {t('Clear cache')}

@@ -6,13 +6,13 @@ import { TwoFactor } from './TwoFactor.tsx'
 import { useProfile } from './use-profile.ts'
 import { Waiting } from './Waiting.tsx'
 
-const GOOGLE_PASSWORD = 'https://myaccount.google.com/signinoptions/password'
+const GOOGLE_PASSWORD_URL = 'https://myaccount.google.com/signinoptions/password'
 
 /**
  * Returns the URL of the cloud service's page for forgotten passwords, which emails the user a link. The page is part
  * of the login flow and requires a challenge. No login follows here, so the challenge is a dummy.
  */
-function forgotPage(server: string): string {
+function forgotPasswordUrl(server: string): string {
   const page = new URL('/auth/login', server)
   const back: Record<string, string> = bridge() ? { callback: 'quorix' } : { return: location.href }
   const flow = { ...back, state: 'settings', challenge: '0'.repeat(43), show: 'forgot' }
@@ -33,7 +33,7 @@ export function Password() {
     )
   const { provider } = profile
   const server = state?.server
-  const page = provider === 'password' && server ? forgotPage(server) : GOOGLE_PASSWORD
+  const page = provider === 'password' && server ? forgotPasswordUrl(server) : GOOGLE_PASSWORD_URL
   const note = {
     google: t('Managed by Google. You log in with your Google account, so its password is changed there.'),
     dev: t('A development account has no password.'),

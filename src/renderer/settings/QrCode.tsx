@@ -3,16 +3,16 @@ import { encode } from 'uqr'
 import { useT } from '../design/index.ts'
 
 /** Width of the empty margin that scanners need around the code. In modules, the small squares of the code. */
-const QUIET = 4
+const MARGIN_MODULES = 4
 
 export function QrCode({ value }: { value: string }) {
   const t = useT()
   const { side, path } = useMemo(() => {
     const { data } = encode(value, { ecc: 'M', border: 0 })
     const dark = data.flatMap((row, r) =>
-      row.flatMap((isDark, c) => (isDark ? [`M${c + QUIET} ${r + QUIET}h1v1h-1z`] : [])),
+      row.flatMap((isDark, c) => (isDark ? [`M${c + MARGIN_MODULES} ${r + MARGIN_MODULES}h1v1h-1z`] : [])),
     )
-    return { side: data.length + 2 * QUIET, path: dark.join('') }
+    return { side: data.length + 2 * MARGIN_MODULES, path: dark.join('') }
   }, [value])
   return (
     <svg

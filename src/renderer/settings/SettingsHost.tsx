@@ -11,13 +11,13 @@ import './settings.css'
  */
 export function SettingsHost() {
   const { open, tab } = useSettingsState()
-  const isShown = useOnlyHost()
+  const isShown = useIsFirstHost()
   return open && isShown && <SettingsModal tab={tab} onTab={setSettingsTab} onClose={closeSettings} />
 }
 
 const hosts: object[] = []
 
-function useOnlyHost(): boolean {
+function useIsFirstHost(): boolean {
   const [own] = useState(() => ({}))
   const [isShown, setShown] = useState(false)
   useEffect(() => {

@@ -39,7 +39,7 @@ function expiryText(expiresAt: number | null, now: number): string {
 }
 
 /** Whether files can be opened in the background to handle API requests. Only the desktop application can do that. */
-const opensUnseen = () => Boolean(window.quorix)
+const canOpenInBackground = () => Boolean(window.quorix)
 
 /** Lists the account's personal access tokens, with which programs can read its files over the API. */
 export function Tokens() {
@@ -86,7 +86,7 @@ export function Tokens() {
           ))}
         </ul>
       )}
-      {opensUnseen() && profile && (
+      {canOpenInBackground() && profile && (
         <Switch
           showLabel
           label={t('Open my files unseen on this computer when a program asks for them')}

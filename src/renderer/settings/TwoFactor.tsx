@@ -67,7 +67,7 @@ interface TwoFactorDialogProps {
  * The state of a form that sends a code to the service: the typed code, and the error if the service rejected
  * it.
  */
-function useCode(send: (code: string) => Promise<void>) {
+function useCodeForm(send: (code: string) => Promise<void>) {
   const [code, setCode] = useState('')
   const [failure, setFailure] = useState<string | null>(null)
   const [busy, setBusy] = useState(false)
@@ -84,7 +84,7 @@ function EnableTwoFactorDialog({ gov, onClose }: TwoFactorDialogProps) {
   const t = useT()
   const { data: setup, error } = useRead(() => gov.setupTwoFactor())
   const [codes, setCodes] = useState<string[] | null>(null)
-  const { code, setCode, failure, busy, submit } = useCode(async (typed) =>
+  const { code, setCode, failure, busy, submit } = useCodeForm(async (typed) =>
     setCodes((await gov.enableTwoFactor(typed)).recoveryCodes),
   )
   if (codes)
@@ -134,7 +134,7 @@ function EnableTwoFactorDialog({ gov, onClose }: TwoFactorDialogProps) {
             autoFocus
             data-two-factor-code=""
           />
-          <CodeFailure text={failure} />
+          <CodeError text={failure} />
         </div>
       ) : error === null ? (
         <Spinner />
@@ -145,7 +145,7 @@ function EnableTwoFactorDialog({ gov, onClose }: TwoFactorDialogProps) {
   )
 }
 
-const CodeFailure = ({ text }: { text: string | null }) => (
+const CodeError = ({ text }: { text: string | null }) => (
   <span role="alert" className="settings-failure">
     {text}
   </span>
@@ -159,7 +159,7 @@ function TwoFactorCodeDialog({
   const t = useT()
   const [codes, setCodes] = useState<string[] | null>(null)
   const isOff = kind === 'disable'
-  const { code, setCode, failure, busy, submit } = useCode(async (typed) => {
+  const { code, setCode, failure, busy, submit } = useCodeForm(async (typed) => {
     if (!isOff) return setCodes((await gov.regenerateRecoveryCodes(typed)).recoveryCodes)
     await gov.disableTwoFactor(typed)
     showToast({ message: t('Two-factor authentication is off') })
@@ -206,7 +206,7 @@ function TwoFactorCodeDialog({
           autoFocus
           data-two-factor-code=""
         />
-        <CodeFailure text={failure} />
+        <CodeError text={failure} />
       </div>
     </Dialog>
   )

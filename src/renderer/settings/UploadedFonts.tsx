@@ -6,23 +6,23 @@ import { attempt, useRead } from '../reads.ts'
 import { SettingsSection } from './SettingsSection.tsx'
 import { Waiting } from './Waiting.tsx'
 
-const fontCalls = (): FontCalls | undefined => desktopAs.home()?.fonts ?? desktopAs.editor()?.fonts
+const getFontCalls = (): FontCalls | undefined => desktopAs.home()?.fonts ?? desktopAs.editor()?.fonts
 
 const faceName = ({ id, weight, italic }: UploadedFace) =>
   `quorix-uploaded-${id}-${weight}-${italic ? 'i' : 'n'}`
 
 /** The uploaded fonts registered in this page, by the name of their font face. True once the font has loaded. */
-const faces = new Map<string, boolean>()
+const loadedFaces = new Map<string, boolean>()
 
 /** Loads uploaded fonts into the page. Returns the names of those that are ready to show their sample text. */
-function useFaces(fonts: readonly UploadedFace[], calls: FontCalls | undefined): ReadonlySet<string> {
+function useLoadedFaces(fonts: readonly UploadedFace[], calls: FontCalls | undefined): ReadonlySet<string> {
   const [, setLoaded] = useState(0)
   useEffect(() => {
     let isShown = true
     for (const font of fonts) {
       const name = faceName(font)
-      if (!calls || faces.has(name)) continue
-      faces.set(name, false)
+      if (!calls || loadedFaces.has(name)) continue
+      loadedFaces.set(name, false)
       const load = async () => {
         const bytes = (await calls.read({ id: font.id })) as Uint8Array<ArrayBuffer>
         const face = new FontFace(name, bytes, {
@@ -30,7 +30,7 @@ function useFaces(fonts: readonly UploadedFace[], calls: FontCalls | undefined):
           style: font.italic ? 'italic' : 'normal',
         })
         document.fonts.add(await face.load())
-        faces.set(name, true)
+        loadedFaces.set(name, true)
         if (isShown) setLoaded((count) => count + 1)
       }
       // a font that can't be loaded shows no sample
@@ -40,7 +40,7 @@ function useFaces(fonts: readonly UploadedFace[], calls: FontCalls | undefined):
       isShown = false
     }
   }, [fonts, calls])
-  return new Set([...faces].flatMap(([name, isLoaded]) => (isLoaded ? [name] : [])))
+  return new Set([...loadedFaces].flatMap(([name, isLoaded]) => (isLoaded ? [name] : [])))
 }
 
 const NO_FONTS: readonly UploadedFace[] = []
@@ -48,12 +48,12 @@ const NO_FONTS: readonly UploadedFace[] = []
 /** Lists fonts that the user uploaded to Mirelo without installing them in the system. */
 export function UploadedFonts() {
   const t = useT()
-  const [calls] = useState(fontCalls)
+  const [calls] = useState(getFontCalls)
   const { data, error, setData: setFonts, load } = useRead(async () => (await calls?.uploaded()) ?? [])
   const fonts = data ?? NO_FONTS
   const [busy, setBusy] = useState(false)
   const [removing, setRemoving] = useState<UploadedFace | null>(null)
-  const drawn = useFaces(fonts, calls)
+  const drawn = useLoadedFaces(fonts, calls)
 
   const run = async (change: (calls: FontCalls) => Promise<UploadedFace[] | null>) => {
     if (!calls) return
@@ -77,7 +77,8 @@ export function UploadedFonts() {
     })
   // only the desktop application can store uploaded fonts
   if (!calls) return null
-  const mates = (font: UploadedFace) => fonts.filter(({ fileName }) => fileName === font.fileName).length
+  const countStylesInFile = (font: UploadedFace) =>
+    fonts.filter(({ fileName }) => fileName === font.fileName).length
   const remove = (font: UploadedFace) => {
     setRemoving(null)
     void run((calls) => calls.removeUploaded({ id: font.id }))
@@ -117,7 +118,9 @@ export function UploadedFonts() {
                   icon="24.trash"
                   label={t('Remove {font}', { font: title })}
                   disabled={busy}
-                  onClick={unlessDouble(() => (mates(font) > 1 ? setRemoving(font) : remove(font)))}
+                  onClick={unlessDouble(() =>
+                    countStylesInFile(font) > 1 ? setRemoving(font) : remove(font),
+                  )}
                 />
               </li>
             )
@@ -145,7 +148,7 @@ export function UploadedFonts() {
         >
           {t('{file} holds {n} styles. They are removed together.', {
             file: removing.fileName,
-            n: mates(removing),
+            n: countStylesInFile(removing),
           })}
         </Dialog>
       )}

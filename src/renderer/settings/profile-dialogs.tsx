@@ -15,7 +15,7 @@ interface SaveDialogProps {
   children: ReactNode
 }
 
-function SaveDialog({ title, ready, onSave, onClose, children }: SaveDialogProps) {
+function SaveDialog({ title, ready: canSave, onSave, onClose, children }: SaveDialogProps) {
   const t = useT()
   const [busy, setBusy] = useState(false)
   const save = async () => {
@@ -31,7 +31,7 @@ function SaveDialog({ title, ready, onSave, onClose, children }: SaveDialogProps
       footer={
         <>
           <Button onClick={onClose}>{t('Cancel')}</Button>
-          <Button variant="primary" disabled={!ready} loading={busy} onClick={() => void save()}>
+          <Button variant="primary" disabled={!canSave} loading={busy} onClick={() => void save()}>
             {t('Save')}
           </Button>
         </>
@@ -139,13 +139,13 @@ export function ChangeEmailDialog({ email, provider, onClose }: ChangeEmailDialo
     >
       <div className="settings-form">
         <b>{email}</b>
-        <p>{emailNote(provider, t)}</p>
+        <p>{emailChangeNote(provider, t)}</p>
       </div>
     </Dialog>
   )
 }
 
-function emailNote(provider: string, t: ReturnType<typeof useT>): string {
+function emailChangeNote(provider: string, t: ReturnType<typeof useT>): string {
   if (provider === 'google')
     return t(
       'Managed by Google. You log in with your Google account, so your email can only be changed in your Google account. Log in with the other Google account to use another email.',

@@ -10,14 +10,14 @@ interface SettingsState {
 let state: SettingsState = { open: false, tab: 'account' }
 const listeners = new Set<() => void>()
 
-function set(next: SettingsState) {
+function updateState(next: SettingsState) {
   state = next
   for (const listener of listeners) listener()
 }
 
-export const openSettings = (tab: SettingsTab) => set({ open: true, tab })
-export const setSettingsTab = (tab: SettingsTab) => set({ ...state, tab })
-export const closeSettings = () => set({ ...state, open: false })
+export const openSettings = (tab: SettingsTab) => updateState({ open: true, tab })
+export const setSettingsTab = (tab: SettingsTab) => updateState({ ...state, tab })
+export const closeSettings = () => updateState({ ...state, open: false })
 
 function subscribe(listener: () => void) {
   listeners.add(listener)

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { DraftsStatus, StoreClient } from '../../shared/store/index.ts'
 
 /** Minimum time between two requests for the list of drafts in the cloud, in ms. */
-const REFRESH_EVERY_MS = 30_000
+const MIN_REFRESH_MS = 30_000
 
 let refreshedAt = Number.NEGATIVE_INFINITY
 
@@ -15,7 +15,7 @@ export function useCloud(cloud: StoreClient['cloud']): DraftsStatus | null {
     let isShown = true
     const take = (next: DraftsStatus) => isShown && setStatus(next)
     const refresh = () => {
-      if (performance.now() - refreshedAt < REFRESH_EVERY_MS) return
+      if (performance.now() - refreshedAt < MIN_REFRESH_MS) return
       refreshedAt = performance.now()
       cloud.refresh().then(take, () => {})
     }

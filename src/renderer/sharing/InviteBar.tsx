@@ -6,7 +6,11 @@ import { attempt } from '../reads.ts'
 import { invitedText, listOf } from './invited.ts'
 import type { SharedPeople } from './people.ts'
 
-function sentText(invited: readonly string[], asked: readonly string[], untold: readonly string[]): string {
+function invitationSentText(
+  invited: readonly string[],
+  asked: readonly string[],
+  untold: readonly string[],
+): string {
   if (asked.length === 0) return invitedText(invited, untold)
   const asking = t('Asked an admin to approve {who}', { who: listOf(asked) })
   if (invited.length === 0) return asking
@@ -34,7 +38,7 @@ export function InviteBar({ people, isFirst }: InviteBarProps) {
   const isValid = all.length > 0 && all.every(isEmail)
 
   /** Turns complete email addresses into chips, and keeps the rest in the text field. */
-  const type = (next: string) => {
+  const updateTypedText = (next: string) => {
     const parts = addressesIn(next)
     const isOver = /[\s,;>]$/.test(next)
     const done = (isOver ? parts : parts.slice(0, -1)).filter(isEmail)
@@ -42,13 +46,13 @@ export function InviteBar({ people, isFirst }: InviteBarProps) {
     setEmails([...new Set([...emails, ...done])])
     setText(parts.filter((email) => !done.includes(email)).join(' '))
   }
-  const send = async () => {
+  const sendInvitations = async () => {
     setBusy(true)
     await attempt(
       async () => {
         const { asked, untold } = await people.invite(all, role)
         const invited = all.filter((email) => !asked.includes(email))
-        showToast({ message: sentText(invited, asked, untold) })
+        showToast({ message: invitationSentText(invited, asked, untold) })
         setEmails([])
         setText('')
       },
@@ -79,7 +83,7 @@ export function InviteBar({ people, isFirst }: InviteBarProps) {
           placeholder={t('Add people by email')}
           size="large"
           value={text}
-          onChange={type}
+          onChange={updateTypedText}
           disabled={isBusy}
           autoFocus={isFirst}
         />
@@ -99,7 +103,7 @@ export function InviteBar({ people, isFirst }: InviteBarProps) {
           size="large"
           disabled={!isValid}
           loading={isBusy}
-          onClick={() => void send()}
+          onClick={() => void sendInvitations()}
         >
           {t('Invite')}
         </Button>

@@ -59,7 +59,7 @@ export function PeopleView({ people, isFirst = false, onSettings }: PeopleViewPr
       {people.canShare && <InviteBar people={people} isFirst={isFirst} />}
       <h3>{t('Who has access')}</h3>
       <ul>
-        <LinkRow people={people} onSettings={onSettings} />
+        <LinkAccessRow people={people} onSettings={onSettings} />
         {(members.length > 0 ? members : [own]).map((member) => (
           <MemberRow key={member.userId ?? member.email} people={people} member={member} me={me.email} />
         ))}
@@ -101,7 +101,7 @@ export function PeopleView({ people, isFirst = false, onSettings }: PeopleViewPr
 }
 
 /** Shows who can open the file by its link. Users who may share the file can click it to change that. */
-function LinkRow({ people, onSettings }: PeopleViewProps) {
+function LinkAccessRow({ people, onSettings }: PeopleViewProps) {
   const t = useT()
   const { info } = usePeople(people)
   const { audience, role } = reachOf(info)

@@ -86,7 +86,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
       }
     >
       <div className="sharing-settings" lang={getLocale()}>
-        <Row label={t('Who can open the link')}>
+        <SettingRow label={t('Who can open the link')}>
           <Select
             label={t('Who can open the link')}
             value={audience as string}
@@ -97,9 +97,9 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
             ]}
             onChange={(to) => setAudience(to)}
           />
-        </Row>
+        </SettingRow>
         {audience !== 'invited' && !(audience === 'org' && byTeam === 'editor') && (
-          <Row label={t('They')}>
+          <SettingRow label={t('They')}>
             <Select
               label={t('They')}
               value={access as 'viewer' | 'editor'}
@@ -109,11 +109,11 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
               ]}
               onChange={(role) => setAudience(audience, role)}
             />
-          </Row>
+          </SettingRow>
         )}
         {isOpen && (
           <>
-            <Row label={t('Link expires')}>
+            <SettingRow label={t('Link expires')}>
               <Select
                 label={t('Link expires')}
                 value={expiresAt === null ? 'never' : 'set'}
@@ -128,7 +128,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
                   to !== 'set' && change({ linkExpiresAt: to === 'never' ? null : days(Number(to)) })
                 }
               />
-            </Row>
+            </SettingRow>
             <Switch
               showLabel
               label={t('Require a password')}
@@ -164,7 +164,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
 const newPassword = () =>
   newLinkPassword((length) => randomText(length, (bytes) => crypto.getRandomValues(bytes)))
 
-const Row = ({ label, children }: { label: string; children: React.ReactNode }) => (
+const SettingRow = ({ label, children }: { label: string; children: React.ReactNode }) => (
   <div className="sharing-setting">
     <span>{label}</span>
     {children}

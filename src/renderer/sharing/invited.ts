@@ -1,11 +1,11 @@
 import { intlLocale, t } from '../../shared/i18n/index.ts'
 
 /** Maximum number of email addresses that a message lists. For more people it only says how many there are. */
-const MOST_NAMED = 3
+const MAX_LISTED_EMAILS = 3
 
 export const listOf = (emails: readonly string[]) => new Intl.ListFormat(intlLocale()).format(emails)
 
-interface Invited {
+interface InvitedPerson {
   email: string | null
   /** The invited person's account, if there is one. Only set for members of teams and folders. */
   person?: { email: string } | null
@@ -13,7 +13,7 @@ interface Invited {
 }
 
 /** Returns the email addresses of invited people to whom no email was sent. */
-export const untoldOf = (people: readonly Invited[]): string[] =>
+export const untoldOf = (people: readonly InvitedPerson[]): string[] =>
   people.flatMap(({ noLetter, person, email }) => (noLetter && (person?.email ?? email)) || [])
 
 /**
@@ -26,7 +26,7 @@ export function invitedText(
   to: 'file' | 'organization' = 'file',
 ): string {
   if (untold.length > 0) {
-    const who = untold.length > MOST_NAMED ? t('{n} people', { n: untold.length }) : listOf(untold)
+    const who = untold.length > MAX_LISTED_EMAILS ? t('{n} people', { n: untold.length }) : listOf(untold)
     return to === 'file'
       ? t('Invited, but no email went out to {who}. Send them a link yourself.', { who })
       : t('Invited, but no email went out to {who}. They find the invitation under the bell in Mirelo.', {

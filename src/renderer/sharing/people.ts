@@ -17,10 +17,10 @@ export interface People {
   team: readonly TeamPerson[]
 }
 
-const NOBODY: People = { state: null, info: null, members: [], requests: [], team: [] }
+const EMPTY_STATE: People = { state: null, info: null, members: [], requests: [], team: [] }
 
 /** Returns the store's functions for sharing files. */
-const people = () => getStoreClient().multiplayer
+const getSharingCalls = () => getStoreClient().multiplayer
 
 /** The file to share, described by the page that has it open or lists it. */
 export interface SharedFile {
@@ -34,14 +34,14 @@ export interface SharedFile {
 
 /** The people who have access to a file, and the settings of its link. Kept up to date until `close` is called. */
 export class SharedPeople {
-  #now = NOBODY
+  #now = EMPTY_STATE
   readonly #listeners = new Set<() => void>()
   readonly #stop: () => void
   /** Id of the toast that shows the last error. */
-  #refusal = 0
+  #errorToast = 0
 
   constructor(private readonly file: SharedFile) {
-    this.#stop = people().watch((event) => {
+    this.#stop = getSharingCalls().watch((event) => {
       const { state, message } = event
       if (event.fileKey !== this.fileKey) return
       this.#set({ state })
@@ -55,7 +55,7 @@ export class SharedPeople {
     this.#stop()
     this.#listeners.clear()
     // the error is about controls of the dialog, which is closing
-    dismissToast(this.#refusal)
+    dismissToast(this.#errorToast)
   }
 
   get = (): People => this.#now
@@ -97,14 +97,14 @@ export class SharedPeople {
 
   async refresh(known?: Together): Promise<void> {
     if (!this.fileKey) return
-    const state = known ?? (await people().fileState(this.#key))
+    const state = known ?? (await getSharingCalls().fileState(this.#key))
     this.#set({ state })
     if (!state.shared) return
     const [members, info] = await Promise.all([
-      people()
+      getSharingCalls()
         .members(this.#key)
         .catch(() => []),
-      people()
+      getSharingCalls()
         .fileInfo(this.#key)
         .catch(() => null),
     ])
@@ -113,7 +113,7 @@ export class SharedPeople {
     await this.#readRequests()
     if (info?.org?.teamId)
       this.#set({
-        team: await people()
+        team: await getSharingCalls()
           .exclusions(this.#key)
           .catch(() => []),
       })
@@ -121,7 +121,7 @@ export class SharedPeople {
 
   async #readRequests(): Promise<void> {
     this.#set({
-      requests: await people()
+      requests: await getSharingCalls()
         .requests(this.#key)
         .catch(() => []),
     })
@@ -129,9 +129,9 @@ export class SharedPeople {
 
   /** Uploads the file to the cloud if it isn't shared yet. */
   async #ensureShared(): Promise<void> {
-    const state = await people().fileState(this.#key)
+    const state = await getSharingCalls().fileState(this.#key)
     if (state.shared) return
-    await this.refresh(await people().share(this.#key, await this.file.content()))
+    await this.refresh(await getSharingCalls().share(this.#key, await this.file.content()))
   }
 
   /**
@@ -142,12 +142,12 @@ export class SharedPeople {
     await this.#ensureShared()
     const untold: string[] = []
     for (const email of emails) {
-      const members = await people().invite(this.#key, email, role)
+      const members = await getSharingCalls().invite(this.#key, email, role)
       untold.push(...untoldOf(members))
       this.#set({ members })
     }
     this.#set({
-      info: await people()
+      info: await getSharingCalls()
         .fileInfo(this.#key)
         .catch(() => null),
     })
@@ -155,26 +155,26 @@ export class SharedPeople {
     return { asked: emails.filter((email) => !there.has(email.toLowerCase())), untold }
   }
 
-  #fail(message: string): void {
-    this.#refusal = showToast({ kind: 'error', message })
+  #showError(message: string): void {
+    this.#errorToast = showToast({ kind: 'error', message })
   }
 
-  async #change(run: () => Promise<Partial<People>>): Promise<boolean> {
+  async #applyChange(run: () => Promise<Partial<People>>): Promise<boolean> {
     try {
       this.#set(await run())
       return true
     } catch (error) {
-      this.#fail(messageOf(error))
+      this.#showError(messageOf(error))
       return false
     }
   }
 
   setRole({ email }: FileMember, role: 'editor' | 'viewer' | 'remove'): Promise<boolean> {
-    return this.#change(async () => ({
+    return this.#applyChange(async () => ({
       members:
         role === 'remove'
-          ? await people().removeMember(this.#key, email)
-          : await people().invite(this.#key, email, role),
+          ? await getSharingCalls().removeMember(this.#key, email)
+          : await getSharingCalls().invite(this.#key, email, role),
     }))
   }
 
@@ -183,25 +183,25 @@ export class SharedPeople {
    * link may require a password.
    */
   saveSettings(patch: LinkPatch): Promise<boolean> {
-    return this.#change(async () => {
+    return this.#applyChange(async () => {
       await this.#ensureShared()
-      return { info: await people().updateLink(this.#key, patch) }
+      return { info: await getSharingCalls().updateLink(this.#key, patch) }
     })
   }
 
   /**
-   * Removes a person's access through the file's team, or restores it if `keeps` is true. This affects only this file.
+   * Removes a person's access through the file's team, or restores it if `hasAccess` is true. This affects only this file.
    */
-  setInheritedAccess({ userId }: TeamPerson, keeps: boolean): Promise<boolean> {
-    return this.#change(async () => ({
-      team: await people()[keeps ? 'include' : 'exclude'](this.#key, userId),
+  setInheritedAccess({ userId }: TeamPerson, hasAccess: boolean): Promise<boolean> {
+    return this.#applyChange(async () => ({
+      team: await getSharingCalls()[hasAccess ? 'include' : 'exclude'](this.#key, userId),
     }))
   }
 
   answer({ userId, name, email }: EditRequest, approve: boolean): Promise<boolean> {
-    return this.#change(async () => {
-      const requests = await people().answerRequest(this.#key, userId, approve)
-      const members = await people().members(this.#key)
+    return this.#applyChange(async () => {
+      const requests = await getSharingCalls().answerRequest(this.#key, userId, approve)
+      const members = await getSharingCalls().members(this.#key)
       // the person isn't a member yet: the organisation requires an admin's approval for people from outside
       if (approve && !members.some((member) => member.userId === userId))
         showToast({ message: t('Asked an admin to approve {who}', { who: name || email }) })
@@ -211,11 +211,11 @@ export class SharedPeople {
 
   async transfer({ email, name }: FileMember): Promise<void> {
     try {
-      const members = await people().transferOwnership(this.#key, email)
-      this.#set({ members, state: await people().fileState(this.#key) })
+      const members = await getSharingCalls().transferOwnership(this.#key, email)
+      this.#set({ members, state: await getSharingCalls().fileState(this.#key) })
       showToast({ message: t('{name} now owns this file', { name: name || email }) })
     } catch (error) {
-      this.#fail(t('Couldn’t transfer ownership: {error}', { error: messageOf(error) }))
+      this.#showError(t('Couldn’t transfer ownership: {error}', { error: messageOf(error) }))
     }
   }
 
@@ -229,11 +229,11 @@ export class SharedPeople {
   async copyLink(intent?: OpenIntent): Promise<boolean> {
     try {
       await this.#ensureShared()
-      if (!this.#now.info) this.#set({ info: await people().fileInfo(this.#key) })
+      if (!this.#now.info) this.#set({ info: await getSharingCalls().fileInfo(this.#key) })
       await navigator.clipboard.writeText(this.linkWith(intent)!)
       return true
     } catch (error) {
-      this.#fail(t('Couldn’t copy the link: {error}', { error: messageOf(error) }))
+      this.#showError(t('Couldn’t copy the link: {error}', { error: messageOf(error) }))
       return false
     }
   }

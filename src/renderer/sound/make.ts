@@ -11,14 +11,14 @@ export interface SoundRequest {
 }
 export type SoundReply = { id: number } & ({ sound: MadeSound } | { error: string; refused: boolean })
 
-interface Waiting {
+interface PendingSound {
   resolve: (sound: MadeSound) => void
   reject: (error: Error) => void
 }
 
 let worker: Worker | null = null
 let nextId = 1
-const waiting = new Map<number, Waiting>()
+const waiting = new Map<number, PendingSound>()
 
 /**
  * Generates a sound in a worker, so that the page stays responsive. Rejects with a `RecipeError` if the recipe is
@@ -29,7 +29,7 @@ export function makeSound(recipe: SoundRecipe): Promise<MadeSound> {
     const id = nextId++
     waiting.set(id, { resolve, reject })
     try {
-      soundWorker().postMessage({ id, recipe } satisfies SoundRequest)
+      getSoundWorker().postMessage({ id, recipe } satisfies SoundRequest)
     } catch (error) {
       waiting.delete(id)
       reject(error instanceof Error ? error : new Error(String(error)))
@@ -37,7 +37,7 @@ export function makeSound(recipe: SoundRecipe): Promise<MadeSound> {
   })
 }
 
-function soundWorker(): Worker {
+function getSoundWorker(): Worker {
   if (worker) return worker
   // the build finds workers only by this exact form of `new Worker(new URL(…))`
   const started = new Worker(new URL('../workers/sound.ts', import.meta.url), {
@@ -50,10 +50,10 @@ function soundWorker(): Worker {
     if ('sound' in data) request?.resolve(data.sound)
     else request?.reject(data.refused ? new RecipeError(data.error) : new Error(data.error))
     // end the worker: sounds are rarely generated, and a long one leaves hundreds of megabytes in its memory
-    if (waiting.size === 0) end()
+    if (waiting.size === 0) endWorker()
   }
   started.onerror = ({ message }) => {
-    end()
+    endWorker()
     for (const { reject } of waiting.values()) reject(new Error(message || 'The sound worker stopped.'))
     waiting.clear()
   }
@@ -61,7 +61,7 @@ function soundWorker(): Worker {
   return started
 }
 
-function end() {
+function endWorker() {
   worker?.terminate()
   worker = null
 }

@@ -24,14 +24,14 @@ const NEW_TAB_RECENTS = 30
 /** Menu value for creating a file in the drafts instead of a folder. */
 export const DRAFTS = 'drafts'
 
-const capitalised = (text: string) => text.charAt(0).toLocaleUpperCase(intlLocale()) + text.slice(1)
+const capitalise = (text: string) => text.charAt(0).toLocaleUpperCase(intlLocale()) + text.slice(1)
 
-interface Listed {
+interface FilesAndFolders {
   recents: ListedFile[]
   folders: FolderRecord[]
 }
 
-async function load({ workspace }: FilesBackend): Promise<Listed> {
+async function loadFilesAndFolders({ workspace }: FilesBackend): Promise<FilesAndFolders> {
   const [recents, folders] = await Promise.all([
     workspace.listFiles({ in: 'recents' }),
     workspace.listFolders(),
@@ -43,7 +43,7 @@ async function load({ workspace }: FilesBackend): Promise<Listed> {
 }
 
 /** Moves the focus through the list of recent files with the arrow keys. */
-function walk(event: KeyboardEvent) {
+function moveFocusByArrowKeys(event: KeyboardEvent) {
   // the menu of folders uses the same keys, and has already handled this event
   if (event.defaultPrevented || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return
   const rows = [...document.querySelectorAll<HTMLElement>('[data-recent]')]
@@ -60,24 +60,24 @@ export function NewTabApp() {
   useThemeRoot()
   const t = useT()
   const [backend, setBackend] = useState<FilesBackend | null>(null)
-  const [listed, setListed] = useState<Listed | null>(null)
+  const [listed, setListed] = useState<FilesAndFolders | null>(null)
   const [place, setPlace] = useState(DRAFTS)
 
   useEffect(() => {
     let gone = false
-    const show = (next: Listed) => {
+    const show = (next: FilesAndFolders) => {
       if (!gone) setListed(next)
     }
     let own: FilesBackend | null = null
     const again = () => {
       // if loading fails, the page keeps its current list
-      if (own && document.visibilityState === 'visible') load(own).then(show, () => {})
+      if (own && document.visibilityState === 'visible') loadFilesAndFolders(own).then(show, () => {})
     }
     filesBackend()
       .then((found) => {
         own = found
         if (!gone) setBackend(found)
-        return load(found)
+        return loadFilesAndFolders(found)
       })
       .then(show, () => show({ recents: [], folders: [] }))
     document.addEventListener('visibilitychange', again)
@@ -89,8 +89,8 @@ export function NewTabApp() {
 
   useEffect(() => {
     // listen on the window, because no element has the focus in a newly opened tab
-    addEventListener('keydown', walk)
-    return () => removeEventListener('keydown', walk)
+    addEventListener('keydown', moveFocusByArrowKeys)
+    return () => removeEventListener('keydown', moveFocusByArrowKeys)
   }, [])
 
   const recents = listed?.recents ?? []
@@ -164,7 +164,7 @@ interface RecentRowProps {
 }
 
 function RecentRow({ file, image, onOpen }: RecentRowProps) {
-  const time = capitalised(timeAgo(file.lastViewedAt ?? file.updatedAt))
+  const time = capitalise(timeAgo(file.lastViewedAt ?? file.updatedAt))
   return (
     <li
       className="new-tab-recent"

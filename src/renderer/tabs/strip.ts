@@ -4,7 +4,7 @@ import type { StripGroup, StripTab, UpdateNotice } from '../design/index.ts'
 
 type T = typeof translate
 
-function titleOf({ kind, status, title }: SnapshotTab, t: T): string {
+function tabTitle({ kind, status, title }: SnapshotTab, t: T): string {
   if (kind === 'new-tab') return t('New tab')
   if (kind === 'developer') return t('Developer')
   const name = title || t('Untitled')
@@ -19,7 +19,7 @@ export function stripTabs(snapshot: TabsSnapshot, t: T): StripTab[] {
       id: tab.id,
       kind:
         tab.kind === 'prototype' || tab.kind === 'new-tab' || tab.kind === 'developer' ? tab.kind : 'design',
-      title: titleOf(tab, t),
+      title: tabTitle(tab, t),
       ...(tab.pinned ? { pinned: true } : {}),
       ...(tab.groupId ? { groupId: tab.groupId } : {}),
       ...(tab.splitWith ? { splitWith: tab.splitWith } : {}),

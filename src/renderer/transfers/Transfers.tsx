@@ -6,7 +6,7 @@ import { isDownload, isInFlight, missingText, panelTitle, percentOf, speedText, 
 import './transfers.css'
 
 /** How long the panel stays visible after all transfers have finished, in ms. */
-const HIDE_AFTER = 4000
+const HIDE_AFTER_MS = 4000
 
 export type TransfersSource = Pick<
   StoreClient['multiplayer'],
@@ -53,7 +53,7 @@ export function Transfers({ source, placement = 'home' }: TransfersProps) {
     const isToRead = ({ state, missingImages, error }: UploadRecord) =>
       state !== 'done' || missingImages || error
     if (uploads.length === 0 || uploads.some(isToRead)) return
-    const timer = setTimeout(() => forget(uploads.map(({ id }) => id)), HIDE_AFTER)
+    const timer = setTimeout(() => forget(uploads.map(({ id }) => id)), HIDE_AFTER_MS)
     return () => clearTimeout(timer)
   }, [uploads, forget])
   if (uploads.length === 0) return null

@@ -4,19 +4,19 @@ import type { UploadRecord } from '../../shared/store/transfers.ts'
 export const isDownload = ({ direction }: UploadRecord): boolean => direction === 'download'
 export const isInFlight = ({ state }: UploadRecord): boolean => state !== 'done' && state !== 'failed'
 
-const files = (n: number) => tp(n, '{n} file', '{n} files')
+const fileCountText = (n: number) => tp(n, '{n} file', '{n} files')
 
 /** Returns the title of the panel with all transfers, such as "Uploading 2 files". */
 export function panelTitle(entries: readonly UploadRecord[]): string {
   const flying = entries.filter(isInFlight)
   if (flying.length > 0) {
-    const some = { files: files(flying.length) }
+    const some = { files: fileCountText(flying.length) }
     if (flying.every(isDownload)) return t('Downloading {files}', some)
     return flying.some(isDownload) ? t('Transferring {files}', some) : t('Uploading {files}', some)
   }
   const failed = entries.filter(({ state }) => state === 'failed')
   if (failed.length > 0) return failed.every(isDownload) ? t('Download failed') : t('Upload failed')
-  const all = { files: files(entries.length) }
+  const all = { files: fileCountText(entries.length) }
   return entries.every(isDownload) ? t('Downloaded {files}', all) : t('Uploaded {files}', all)
 }
 

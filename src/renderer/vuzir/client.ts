@@ -34,7 +34,7 @@ export function onVuzirChange(listener: () => void): () => void {
   return () => changes.removeEventListener('change', listener)
 }
 
-function told<T>(answer: T): T {
+function notifyChange<T>(answer: T): T {
   changes.dispatchEvent(new Event('change'))
   return answer
 }
@@ -52,8 +52,8 @@ export function vuzirClient(): VuzirClient {
   return {
     kind: 'desktop',
     status: () => calls.status(),
-    connect: (token) => calls.connect({ token }).then(told),
-    disconnect: () => calls.disconnect().then(told),
+    connect: (token) => calls.connect({ token }).then(notifyChange),
+    disconnect: () => calls.disconnect().then(notifyChange),
     async images(fileKey, hashes, onProgress) {
       if (!editor) return { ok: false, error: 'failed' }
       const job = ++jobs
@@ -64,9 +64,9 @@ export function vuzirClient(): VuzirClient {
 }
 
 const WEB_TOKEN_KEY = 'vuzir-connection'
-const AWAY = { connected: false, user: null }
+const DISCONNECTED = { connected: false, user: null }
 
-interface Kept {
+interface StoredConnection {
   token: string
   user: VuzirUser | null
 }
@@ -76,10 +76,10 @@ export function webVuzirClient(
   service: VuzirService = { api: VUZIR_API, fetch: (...request) => fetch(...request) },
 ): VuzirClient {
   // if the browser doesn't allow session storage, the connection lasts as long as this client
-  let own: Kept | null = null
-  const read = (): Kept | null => {
+  let own: StoredConnection | null = null
+  const read = (): StoredConnection | null => {
     try {
-      const kept = JSON.parse(storage.getItem(WEB_TOKEN_KEY) ?? 'null') as Kept | null
+      const kept = JSON.parse(storage.getItem(WEB_TOKEN_KEY) ?? 'null') as StoredConnection | null
       return kept && looksLikeVuzirToken(String(kept.token)) ? kept : own
     } catch {
       return own
@@ -89,7 +89,7 @@ export function webVuzirClient(
     kind: 'web',
     async status() {
       const kept = read()
-      return kept ? { connected: true, user: kept.user ?? null } : AWAY
+      return kept ? { connected: true, user: kept.user ?? null } : DISCONNECTED
     },
     async connect(given) {
       const token = given.trim()
@@ -99,14 +99,14 @@ export function webVuzirClient(
       try {
         storage.setItem(WEB_TOKEN_KEY, JSON.stringify(own))
       } catch {}
-      return told({ ok: true, value: { connected: true, user: me.value } })
+      return notifyChange({ ok: true, value: { connected: true, user: me.value } })
     },
     async disconnect() {
       own = null
       try {
         storage.removeItem(WEB_TOKEN_KEY)
       } catch {}
-      return told(AWAY)
+      return notifyChange(DISCONNECTED)
     },
     async images(fileKey, hashes, onProgress) {
       const kept = read()

@@ -24,14 +24,14 @@ export default function WebGate({ children }: { children: ReactNode }) {
     return (
       <>
         <Welcome state={null} method={null} error={null} onSignIn={() => {}} onCancel={() => {}} />
-        {link && <SignInByLink onAnswer={link.answer} />}
+        {link && <ConfirmSignInDialog onAnswer={link.answer} />}
       </>
     )
   if (state.user) return children
   return <WelcomeScreen account={webAccount} initialError={back.result && signInFailure(back.result)} />
 }
 
-function SignInByLink({ onAnswer }: { onAnswer: (isWanted: boolean) => void }) {
+function ConfirmSignInDialog({ onAnswer }: { onAnswer: (isWanted: boolean) => void }) {
   const t = useT()
   const { title, detail, action } = SIGN_IN_BY_LINK
   return (

@@ -7,7 +7,7 @@ import { answerLine } from '../models/line.ts'
 import { onnxModels } from '../models/onnx.ts'
 
 /** Returns the URL of a model's file. Throws for anything else, because this worker must not load other URLs. */
-function address(model: string, file: string): string {
+function modelFileUrl(model: string, file: string): string {
   if (model !== IMAGE_TEXT_MODEL && model !== SENTENCE_MODEL)
     throw new Error(`Visual search reads only its own models (${model}/${file})`)
   return modelAddress(model, file)
@@ -15,19 +15,19 @@ function address(model: string, file: string): string {
 
 const graphs = new Map<string, ReturnType<typeof onnxModels>>()
 /** Settles when the last request is finished. The model runtime can handle only one request at a time. */
-let last: Promise<unknown> = Promise.resolve()
+let lastRequest: Promise<unknown> = Promise.resolve()
 
 const embed = embedder({
   async settings(model, file) {
-    const response = await fetch(address(model, file))
+    const response = await fetch(modelFileUrl(model, file))
     if (!response.ok) throw new Error(`The model's file ${model}/${file} isn't on this computer.`)
     return response.json()
   },
   run(model, file, inputs) {
     let graph = graphs.get(file)
-    if (!graph) graphs.set(file, (graph = onnxModels({ address: () => address(model, file) })))
-    const answer = last.then(() => graph.run(`${model}/${file}`, inputs))
-    last = answer.catch(() => {})
+    if (!graph) graphs.set(file, (graph = onnxModels({ address: () => modelFileUrl(model, file) })))
+    const answer = lastRequest.then(() => graph.run(`${model}/${file}`, inputs))
+    lastRequest = answer.catch(() => {})
     return answer
   },
 })

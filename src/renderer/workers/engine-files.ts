@@ -12,13 +12,13 @@ const post = self.postMessage.bind(self) as (reply: FileReply, transfer?: Transf
  * Fetches a file and sends it to the page. The browser's cache is bypassed: for files of several megabytes it takes
  * twice as long as the main process.
  */
-const send = (address: string) =>
+const fetchAndSend = (address: string) =>
   fetchFile(address, { cache: 'no-store' }).then(
     (file) => post([address, file], file instanceof Uint8Array ? [file.buffer] : []),
     () => post([address, null]),
   )
 
-void Promise.all((startFacts() as string[]).map(send)).then(() => {
+void Promise.all((startFacts() as string[]).map(fetchAndSend)).then(() => {
   readLanguageData()
   self.close()
 })

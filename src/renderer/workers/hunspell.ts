@@ -17,7 +17,7 @@ export type DictionaryLoader = (
  * Starts the WebAssembly module and removes its `then` method. A promise that resolves to an object with `then` would
  * call it again and again.
  */
-const startedModule = () =>
+const startHunspellModule = () =>
   new Promise<Omit<HunspellModule, 'then'>>((ready) => {
     startModule().then(({ then: _, ...module }) => ready(module))
   })
@@ -27,7 +27,7 @@ const startedModule = () =>
  * address in the WebAssembly memory, so each text is copied there first.
  */
 export async function startHunspell(): Promise<DictionaryLoader> {
-  const { FS, cwrap, allocateUTF8, UTF8ToString, getValue, _malloc, _free } = await startedModule()
+  const { FS, cwrap, allocateUTF8, UTF8ToString, getValue, _malloc, _free } = await startHunspellModule()
   const create = cwrap('Hunspell_create', 'number', ['number', 'number'])
   const spell = cwrap('Hunspell_spell', 'number', ['number', 'number'])
   const suggest = cwrap('Hunspell_suggest', 'number', ['number', 'number', 'number'])

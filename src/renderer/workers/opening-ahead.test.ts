@@ -18,7 +18,7 @@ const DOCUMENT = encodeMessage({
  * Connects a real `StoreClient` through `openAhead` to a simulated store. The store has every file, but refuses the
  * first `refusals` requests to open one.
  */
-function line({ packed = new Uint8Array(deflateRawSync(DOCUMENT)), refusals = 0 } = {}) {
+function connectClient({ packed = new Uint8Array(deflateRawSync(DOCUMENT)), refusals = 0 } = {}) {
   const calls: string[] = []
   let sessions = 0
   let toClient: (message: unknown) => void = () => {}
@@ -54,7 +54,7 @@ function line({ packed = new Uint8Array(deflateRawSync(DOCUMENT)), refusals = 0 
 }
 
 test('uses the session that was opened ahead only once, and asks the store for all others', async () => {
-  const { files, calls } = line()
+  const { files, calls } = connectClient()
   const opened = [
     await files.open('poster', { mode: 'view' }),
     await files.open('other', { mode: 'edit' }),
@@ -68,12 +68,14 @@ test('uses the session that was opened ahead only once, and asks the store for a
 })
 
 test('asks the store again if it refused to open the file ahead', async () => {
-  expect((await line({ refusals: 1 }).files.open('poster', { mode: 'edit' })).snapshot).toEqual(DOCUMENT)
-  await expect(line({ refusals: 2 }).files.open('poster', { mode: 'edit' })).rejects.toThrow('Taken')
+  expect((await connectClient({ refusals: 1 }).files.open('poster', { mode: 'edit' })).snapshot).toEqual(
+    DOCUMENT,
+  )
+  await expect(connectClient({ refusals: 2 }).files.open('poster', { mode: 'edit' })).rejects.toThrow('Taken')
 })
 
 test('reports a damaged document and closes its session', async () => {
-  const { files, calls } = line({ packed: new Uint8Array([7, 7, 7]) })
+  const { files, calls } = connectClient({ packed: new Uint8Array([7, 7, 7]) })
   await expect(files.open('poster', { mode: 'edit' })).rejects.toMatchObject({ code: 'corrupt' })
   expect(calls).toEqual(['files.open poster edit', 'files.close poster 1'])
 })

@@ -10,15 +10,15 @@ export interface FileOpenedAhead extends OpenedFile {
 }
 
 /** Id of this worker's own request to the store. The page's requests are numbered from 1. */
-const OURS = -1
+const OWN_REQUEST_ID = -1
 
 /**
  * Requests a file from the store while the page is still loading its code. When the page then opens the file, it gets
  * the response from here, with the document ready to load.
  */
 export function openAhead(fileKey: string, tabId: string | null, { toStore, toPage }: Sides): GoBetween {
-  const options: OpenOptions = { mode: 'edit', tabId, ahead: OURS }
-  toStore({ t: 'req', id: OURS, m: 'files.open', a: [fileKey, options] } satisfies StoreRequest)
+  const options: OpenOptions = { mode: 'edit', tabId, ahead: OWN_REQUEST_ID }
+  toStore({ t: 'req', id: OWN_REQUEST_ID, m: 'files.open', a: [fileKey, options] } satisfies StoreRequest)
 
   let unpacking: Promise<Pick<FileOpenedAhead, 'snapshot' | 'index'> | { packed: Uint8Array }> | undefined
   let answered: (response: StoreResponse) => void
@@ -27,7 +27,7 @@ export function openAhead(fileKey: string, tabId: string | null, { toStore, toPa
     answered = done
   })
 
-  async function handOver(call: StoreRequest, coming: Promise<StoreResponse>) {
+  async function answerPage(call: StoreRequest, coming: Promise<StoreResponse>) {
     const response = { ...(await coming), id: call.id }
     // it may have been too early, for example if the previous page still had the file open: let the store handle the
     // page's request
@@ -49,12 +49,12 @@ export function openAhead(fileKey: string, tabId: string | null, { toStore, toPa
   return {
     fromStore(value) {
       const message = value as StoreResponse | StoreEvent
-      if (message.t === 'res' && message.id === OURS) answered(message)
+      if (message.t === 'res' && message.id === OWN_REQUEST_ID) answered(message)
       else if (message.t === 'evt' && message.topic === 'file.snapshot') {
         const { ahead, bytes } = message.d as SnapshotAhead
-        if (ahead !== OURS) return false
+        if (ahead !== OWN_REQUEST_ID) return false
         unpacking = inflateRaw(bytes).then(
-          (snapshot) => ({ snapshot, index: indexOf(snapshot) }),
+          (snapshot) => ({ snapshot, index: tryIndexDocument(snapshot) }),
           () => ({ packed: bytes }),
         )
       } else return false
@@ -64,7 +64,7 @@ export function openAhead(fileKey: string, tabId: string | null, { toStore, toPa
       const call = value as StoreRequest
       const [key, asked] = (call.m === 'files.open' ? call.a : []) as [string?, OpenOptions?]
       if (!answer || key !== fileKey || asked?.mode !== 'edit') return false
-      void handOver(call, answer)
+      void answerPage(call, answer)
       answer = null
       return true
     },
@@ -72,7 +72,7 @@ export function openAhead(fileKey: string, tabId: string | null, { toStore, toPa
 }
 
 /** Indexes a document. Returns null if that fails: the page then tries again and reports the error. */
-function indexOf(snapshot: Uint8Array): DocumentIndex | null {
+function tryIndexDocument(snapshot: Uint8Array): DocumentIndex | null {
   try {
     return indexDocument(snapshot)
   } catch {

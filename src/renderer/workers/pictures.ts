@@ -13,17 +13,20 @@ const models = new WorkerLine<ModelRequest, FloatTensor[]>(
 )
 
 /** Returns the path of a model's neural network. Each model for editing images has only one. */
-const graphOf = (model: string) =>
+const networkPathOf = (model: string) =>
   AI_MODELS.find(({ id }) => id === model)?.files.find(({ path }) => path.endsWith('.onnx'))?.path ??
   'x4.onnx'
 
 const run: RunModel = (model, inputs) =>
-  models.ask({ model, file: graphOf(model), inputs }, { transfer: inputs.map(({ data }) => data.buffer) })
+  models.ask(
+    { model, file: networkPathOf(model), inputs },
+    { transfer: inputs.map(({ data }) => data.buffer) },
+  )
 
 /** Returns all buffers in a result. They are moved to the page, because copying a large photo would block it. */
-function buffersIn(answer: unknown): ArrayBuffer[] {
+function collectBuffers(answer: unknown): ArrayBuffer[] {
   if (ArrayBuffer.isView(answer)) return [answer.buffer as ArrayBuffer]
-  return answer && typeof answer === 'object' ? Object.values(answer).flatMap(buffersIn) : []
+  return answer && typeof answer === 'object' ? Object.values(answer).flatMap(collectBuffers) : []
 }
 
 answerLine<Task, unknown>(async ({ name, task }, work) => {
@@ -33,5 +36,5 @@ answerLine<Task, unknown>(async ({ name, task }, work) => {
   }
   const does = tasks[name] as (task: unknown, work: Work & { run: RunModel }) => Promise<unknown>
   const output = await does(task, { ...work, run })
-  return { output, transfer: buffersIn(output) }
+  return { output, transfer: collectBuffers(output) }
 })

@@ -4,16 +4,16 @@ const LANGUAGES = ['en', 'tr'] as const
 export type Language = (typeof LANGUAGES)[number]
 
 /** Maximum number of words to check in a text. The rest isn't checked. */
-const MOST_WORDS = 2000
+const MAX_WORDS = 2000
 /** Maximum length of a word to check, in characters. */
-const LONGEST = 63
-const MOST_SUGGESTIONS = 5
+const MAX_WORD_LENGTH = 63
+const MAX_SUGGESTIONS = 5
 
 /** Converts a word to the form used in dictionaries. The canvas replaces typed apostrophes by curly ones. */
-const plain = (word: string) => word.normalize().replaceAll('’', "'")
+const normaliseWord = (word: string) => word.normalize().replaceAll('’', "'")
 
 /** Turkish letters, by the letters that people type instead on keyboards without them. */
-const ACCENTED: Readonly<Record<string, string>> = {
+const TURKISH_LETTERS: Readonly<Record<string, string>> = {
   c: 'ç',
   g: 'ğ',
   i: 'ı',
@@ -28,16 +28,16 @@ const ACCENTED: Readonly<Record<string, string>> = {
   U: 'Ü',
 }
 /** Maximum number of letters to vary in a word. Each doubles the number of spellings to look up. */
-const MOST_ACCENTS = 10
+const MAX_VARIED_LETTERS = 10
 
 /**
  * Returns all spellings of a word in which each of these letters is plain or Turkish: "kus" becomes "kus" and "kuş".
  */
-function accented(word: string): string[] {
+function turkishSpellings(word: string): string[] {
   let words = ['']
-  let left = MOST_ACCENTS
+  let left = MAX_VARIED_LETTERS
   for (const letter of word) {
-    const other = ACCENTED[letter]
+    const other = TURKISH_LETTERS[letter]
     const both = other && left-- > 0 ? [letter, other] : [letter]
     words = words.flatMap((begun) => both.map((next) => begun + next))
   }
@@ -45,7 +45,7 @@ function accented(word: string): string[] {
 }
 
 /** Removes the ending of a Turkish name, which follows an apostrophe: "Ankara'da" (in Ankara) becomes "Ankara". */
-const stem = (word: string) => word.split("'", 1)[0]!
+const withoutTurkishEnding = (word: string) => word.split("'", 1)[0]!
 
 /** Replacements that convert British to American spelling, because the English dictionary only has American words. */
 const BRITISH: readonly [RegExp, string][] = [
@@ -55,7 +55,7 @@ const BRITISH: readonly [RegExp, string][] = [
   [/ll(ed|ing|ers?)$/, 'l$1'],
   [/ogue(s?)$/, 'og$1'],
 ]
-const american = (word: string) =>
+const toAmericanSpelling = (word: string) =>
   BRITISH.reduce((now, [british, other]) => now.replace(british, other), word)
 
 /**
@@ -69,46 +69,48 @@ const FOREIGN = { words: 6, share: 2 / 3 }
  */
 export class Speller {
   /** The language of most words in the last text. Its dictionary is tried first. */
-  #leading: Language
+  #mainLanguage: Language
   readonly #dictionaries = new Map<Language, Promise<Dictionary>>()
 
   constructor(
     first: Language,
     private readonly load: (language: Language) => Promise<Dictionary>,
   ) {
-    this.#leading = first
+    this.#mainLanguage = first
   }
 
   /** Returns for each word whether it is misspelled. */
   async misspelled(words: readonly unknown[]): Promise<boolean[]> {
-    const asked = words.slice(0, MOST_WORDS)
-    const texts = asked.filter((word): word is string => typeof word === 'string' && word.length <= LONGEST)
+    const asked = words.slice(0, MAX_WORDS)
+    const texts = asked.filter(
+      (word): word is string => typeof word === 'string' && word.length <= MAX_WORD_LENGTH,
+    )
     const all = [...new Set(texts)]
-    const [first, second] = this.#order()
-    const left = await this.#unknown(first, all)
+    const [first, second] = this.#languagesInOrder()
+    const left = await this.#findUnknownWords(first, all)
     // load the second dictionary now: nearly every text contains a name that the first one doesn't have
     void this.#dictionary(second)
-    const unknown = new Set(left.length > 0 ? await this.#unknown(second, left) : [])
-    if (2 * (left.length - unknown.size) > all.length) this.#leading = second
+    const unknown = new Set(left.length > 0 ? await this.#findUnknownWords(second, left) : [])
+    if (2 * (left.length - unknown.size) > all.length) this.#mainLanguage = second
     if (all.length >= FOREIGN.words && unknown.size > FOREIGN.share * all.length) unknown.clear()
     return asked.map((word) => unknown.has(word as string))
   }
 
   async suggest(word: string): Promise<string[]> {
-    if (word.length > LONGEST) return []
-    const written = plain(word)
+    if (word.length > MAX_WORD_LENGTH) return []
+    const written = normaliseWord(word)
     const turkish = await this.#dictionary('tr')
-    const found = accented(written).filter((each) => turkish.knows(each))
-    for (const language of this.#order()) {
-      if (found.length > 0 && language !== this.#leading) break
+    const found = turkishSpellings(written).filter((each) => turkish.knows(each))
+    for (const language of this.#languagesInOrder()) {
+      if (found.length > 0 && language !== this.#mainLanguage) break
       const dictionary = await this.#dictionary(language)
       found.push(...(await dictionary.suggest(written)))
     }
-    return [...new Set(found)].slice(0, MOST_SUGGESTIONS)
+    return [...new Set(found)].slice(0, MAX_SUGGESTIONS)
   }
 
-  #order(): [Language, Language] {
-    return this.#leading === 'en' ? ['en', 'tr'] : ['tr', 'en']
+  #languagesInOrder(): [Language, Language] {
+    return this.#mainLanguage === 'en' ? ['en', 'tr'] : ['tr', 'en']
   }
 
   #dictionary(language: Language): Promise<Dictionary> {
@@ -121,12 +123,12 @@ export class Speller {
     return dictionary
   }
 
-  async #unknown(language: Language, words: readonly string[]): Promise<string[]> {
+  async #findUnknownWords(language: Language, words: readonly string[]): Promise<string[]> {
     const dictionary = await this.#dictionary(language)
     return words.filter((word) => {
-      const written = plain(word)
+      const written = normaliseWord(word)
       if (dictionary.knows(written)) return false
-      const other = language === 'en' ? american(written) : stem(written)
+      const other = language === 'en' ? toAmericanSpelling(written) : withoutTurkishEnding(written)
       return other === written || !dictionary.knows(other)
     })
   }

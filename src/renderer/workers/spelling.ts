@@ -8,7 +8,7 @@ export type SpellingRequest = [id: number, words: readonly unknown[] | string]
 export type SpellingReply = [id: number, answer: boolean[] | string[]]
 
 /** Words that are common in designs but missing in the dictionaries: technical terms and placeholder text. */
-const ADDED: Readonly<Record<Language, string>> = {
+const ADDED_WORDS: Readonly<Record<Language, string>> = {
   en: `autocomplete autoplay backend chatbot checkboxes dropdown dropdowns ebook favicon frontend fullscreen
     grayscale influencer kerning keyframe keyframes Mirelo mockup mockups moodboard navbar onboarding personalization
     scalable signin signup tooltip tooltips unfollow viewport webpage whitespace wifi wireframe wireframes
@@ -18,7 +18,7 @@ const ADDED: Readonly<Record<Language, string>> = {
     laborum`,
   tr: 'eposta hikâye hikâyeler',
 }
-const file = async (name: string) => {
+const fetchDictionaryFile = async (name: string) => {
   const answer = await fetch(`/_shell/${name}`)
   if (!answer.ok) throw new Error(`${name}: ${answer.status}`)
   return new Uint8Array(await answer.arrayBuffer())
@@ -26,9 +26,12 @@ const file = async (name: string) => {
 
 const hunspell = startHunspell()
 
-async function load(language: Language): Promise<Dictionary> {
-  const [affixes, words] = await Promise.all([file(`${language}.aff`), file(`${language}.words`)])
-  const added = ADDED[language].split(/\s+/)
+async function loadDictionary(language: Language): Promise<Dictionary> {
+  const [affixes, words] = await Promise.all([
+    fetchDictionaryFile(`${language}.aff`),
+    fetchDictionaryFile(`${language}.words`),
+  ])
+  const added = ADDED_WORDS[language].split(/\s+/)
   const whole = async () => (await hunspell)(affixes, words, added)
   if (language !== 'tr') return whole()
   // loading the whole Turkish dictionary takes long, and only suggestions need it
@@ -39,7 +42,7 @@ async function load(language: Language): Promise<Dictionary> {
   }
 }
 
-const speller = new Speller((startFacts() as { first: Language }).first, load)
+const speller = new Speller((startFacts() as { first: Language }).first, loadDictionary)
 
 self.onmessage = async ({ data: [id, asked] }: MessageEvent<SpellingRequest>) => {
   let answer: SpellingReply[1] = []

@@ -16,7 +16,7 @@ export function wordList(affixes: Uint8Array, words: Uint8Array, added: readonly
   const own = new Set(added)
 
   /** Returns the position where the line begins that contains byte `at`. */
-  const lineAt = (at: number) => words.lastIndexOf(LINE_END, at - 1) + 1
+  const lineStart = (at: number) => words.lastIndexOf(LINE_END, at - 1) + 1
 
   /**
    * Compares a line's word with another word. Returns a negative number if the line's word comes first, and 0 if both
@@ -33,21 +33,21 @@ export function wordList(affixes: Uint8Array, words: Uint8Array, added: readonly
   }
 
   /** Returns the marks of each line that has this word. They say which endings the word can have. */
-  const linesOf = (word: Uint8Array): string[][] => {
+  const marksOfWord = (word: Uint8Array): string[][] => {
     let [low, high] = [0, words.length]
     while (low < high) {
-      const line = lineAt((low + high) >> 1)
+      const line = lineStart((low + high) >> 1)
       if (compare(line, word) >= 0) high = line
-      else low = endOf(line) + 1
+      else low = lineEnd(line) + 1
     }
     const found: string[][] = []
-    for (let line = low; line < words.length && compare(line, word) === 0; line = endOf(line) + 1) {
-      const marks = decoder.decode(words.subarray(line + word.length + 1, endOf(line)))
+    for (let line = low; line < words.length && compare(line, word) === 0; line = lineEnd(line) + 1) {
+      const marks = decoder.decode(words.subarray(line + word.length + 1, lineEnd(line)))
       found.push(marks ? marks.split(',') : [])
     }
     return found
   }
-  const endOf = (line: number) => {
+  const lineEnd = (line: number) => {
     const end = words.indexOf(LINE_END, line)
     return end < 0 ? words.length : end
   }
@@ -55,12 +55,12 @@ export function wordList(affixes: Uint8Array, words: Uint8Array, added: readonly
   const has = (word: string): boolean => {
     if (own.has(word)) return true
     const bytes = new TextEncoder().encode(word)
-    if (linesOf(bytes).length > 0) return true
+    if (marksOfWord(bytes).length > 0) return true
     for (let at = word.length - 1; at > 0; at--) {
       const marks = marksOf.get(word.slice(at))
       if (!marks) continue
       const begun = new TextEncoder().encode(word.slice(0, at))
-      if (linesOf(begun).some((line) => line.some((mark) => marks.includes(mark)))) return true
+      if (marksOfWord(begun).some((line) => line.some((mark) => marks.includes(mark)))) return true
     }
     return false
   }

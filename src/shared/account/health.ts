@@ -4,10 +4,10 @@ const TIMEOUT = 10_000
 /** Returns the status that a cloud service reports. Returns an empty object if there is no service at this URL. */
 export async function healthOf(
   server: string,
-  timeout = TIMEOUT,
+  timeoutMs = TIMEOUT,
 ): Promise<{ ok?: unknown; google?: unknown }> {
   try {
-    const answer = await fetch(new URL('/health', server), { signal: AbortSignal.timeout(timeout) })
+    const answer = await fetch(new URL('/health', server), { signal: AbortSignal.timeout(timeoutMs) })
     return answer.ok ? ((await answer.json()) ?? {}) : {}
   } catch {
     return {}

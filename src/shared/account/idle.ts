@@ -11,7 +11,7 @@ export const ACTIVE_POST_MS = 60_000
  * How long before the automatic log-out the server is asked once more, in ms. The user may be active in another tab or
  * on another device.
  */
-const LAST_LOOK_MS = 3_000
+const LAST_CHECK_MS = 3_000
 /** Longest delay that a JavaScript timer supports, in ms. */
 const MAX_DELAY = 2 ** 31 - 1
 
@@ -47,7 +47,7 @@ export interface IdleHost {
   notify(notice: IdleNotice): void
 }
 
-const deadlineOf = ({ activeAt, idleLimitMs }: IdleSession): number =>
+const logOutTimeOf = ({ activeAt, idleLimitMs }: IdleSession): number =>
   activeAt + (idleLimitMs ?? Number.POSITIVE_INFINITY)
 
 /**
@@ -59,11 +59,11 @@ export class IdleTimer {
   #cancel = () => {}
   /** Cancels the next report to the server that the user is active. */
   #cancelReport: (() => void) | null = null
-  #postedAt = Number.NEGATIVE_INFINITY
+  #reportedAt = Number.NEGATIVE_INFINITY
   #hasInput = false
-  #posting: Promise<boolean> | null = null
-  #warnedOf: number | null = null
-  #hasLooked = false
+  #pendingReport: Promise<boolean> | null = null
+  #announcedLogOutAt: number | null = null
+  #hasCheckedOtherDevices = false
   /** Incremented by `start` and `stop`. Responses to requests from before are ignored. */
   #generation = 0
 
@@ -74,8 +74,8 @@ export class IdleTimer {
     this.#isRunning = true
     this.#session = session
     this.#hasInput = false
-    this.#posting = null
-    this.#clear()
+    this.#pendingReport = null
+    this.#withdrawWarning()
     this.#schedule()
   }
 
@@ -83,8 +83,8 @@ export class IdleTimer {
     this.#generation++
     this.#isRunning = false
     this.#session = null
-    this.#posting = null
-    this.#warnedOf = null
+    this.#pendingReport = null
+    this.#announcedLogOutAt = null
     this.#cancel()
     this.#cancelReport?.()
     this.#cancelReport = null
@@ -94,8 +94,8 @@ export class IdleTimer {
   input(): void {
     if (!this.#isRunning) return
     this.#hasInput = true
-    const wait = this.#postedAt + ACTIVE_POST_MS - this.host.now()
-    if (this.#warnedOf !== null || wait <= 0) return void this.#post()
+    const wait = this.#reportedAt + ACTIVE_POST_MS - this.host.now()
+    if (this.#announcedLogOutAt !== null || wait <= 0) return void this.#post()
     // report when the minute is over, not just before the warning: the server counts inactivity from the report
     this.#cancelReport ??= this.host.after(wait, () => {
       this.#cancelReport = null
@@ -114,22 +114,22 @@ export class IdleTimer {
     if (this.#isRunning) this.#schedule()
   }
 
-  #clear(): void {
-    if (this.#warnedOf === null) return
-    this.#warnedOf = null
+  #withdrawWarning(): void {
+    if (this.#announcedLogOutAt === null) return
+    this.#announcedLogOutAt = null
     this.host.notify({ state: 'cleared' })
   }
 
   #post(): Promise<boolean> {
-    this.#posting ??= this.#postNow().finally(() => {
-      this.#posting = null
+    this.#pendingReport ??= this.#reportActivity().finally(() => {
+      this.#pendingReport = null
     })
-    return this.#posting
+    return this.#pendingReport
   }
 
-  async #postNow(): Promise<boolean> {
+  async #reportActivity(): Promise<boolean> {
     const generation = this.#generation
-    this.#postedAt = this.host.now()
+    this.#reportedAt = this.host.now()
     this.#hasInput = false
     const session = await this.host.postActive().catch(() => null)
     if (generation !== this.#generation) return false
@@ -138,7 +138,7 @@ export class IdleTimer {
       return false
     }
     this.#session = session
-    this.#clear()
+    this.#withdrawWarning()
     this.#schedule()
     return true
   }
@@ -147,10 +147,10 @@ export class IdleTimer {
     this.#cancel()
     const session = this.#session
     if (!this.#isRunning || session?.idleLimitMs == null) return
-    if (this.#warnedOf !== null) {
-      if (this.#hasLooked) this.#at(this.#warnedOf, () => this.#deadline())
-      else this.#at(this.#warnedOf - LAST_LOOK_MS, () => this.#lastLook())
-    } else this.#at(deadlineOf(session) - IDLE_WARNING_MS, () => this.#warningTime())
+    if (this.#announcedLogOutAt !== null) {
+      if (this.#hasCheckedOtherDevices) this.#at(this.#announcedLogOutAt, () => this.#logOutIfStillIdle())
+      else this.#at(this.#announcedLogOutAt - LAST_CHECK_MS, () => this.#checkOtherDevices())
+    } else this.#at(logOutTimeOf(session) - IDLE_WARNING_MS, () => this.#warnIfStillIdle())
   }
 
   #at(time: number, run: () => Promise<void>): void {
@@ -165,55 +165,56 @@ export class IdleTimer {
   /**
    * Reports the user's activity to the server. If that fails, returns false and checks again after `ACTIVE_POST_MS`.
    */
-  async #reported(): Promise<boolean> {
+  async #reportActivityOrRetry(): Promise<boolean> {
     const generation = this.#generation
     if (await this.#post()) return true
     if (generation === this.#generation) {
       this.#cancel()
-      this.#cancel = this.host.after(ACTIVE_POST_MS, () => void this.#warningTime())
+      this.#cancel = this.host.after(ACTIVE_POST_MS, () => void this.#warnIfStillIdle())
     }
     return false
   }
 
-  async #warningTime(): Promise<void> {
+  async #warnIfStillIdle(): Promise<void> {
     const held = this.#session
     if (held?.idleLimitMs == null) return
-    if (this.#hasInput) return void (await this.#reported())
+    if (this.#hasInput) return void (await this.#reportActivityOrRetry())
     const generation = this.#generation
     const fetched = await this.host.fetchSession().catch(() => 'unknown' as const)
-    if (generation !== this.#generation || this.#warnedOf !== null) return
-    if (this.#hasInput) return this.#warningTime()
+    if (generation !== this.#generation || this.#announcedLogOutAt !== null) return
+    if (this.#hasInput) return this.#warnIfStillIdle()
     const session = fetched === 'unknown' ? held : fetched
     this.#session = session
     if (session?.idleLimitMs == null) return
-    const deadline = deadlineOf(session)
+    const deadline = logOutTimeOf(session)
     // the user was active on another device
-    if (deadline !== deadlineOf(held) && deadline - IDLE_WARNING_MS > this.host.now()) return this.#schedule()
-    this.#warnedOf = deadline
-    this.#hasLooked = false
-    if (deadline <= this.host.now()) return this.#deadline()
+    if (deadline !== logOutTimeOf(held) && deadline - IDLE_WARNING_MS > this.host.now())
+      return this.#schedule()
+    this.#announcedLogOutAt = deadline
+    this.#hasCheckedOtherDevices = false
+    if (deadline <= this.host.now()) return this.#logOutIfStillIdle()
     this.host.notify({ state: 'warning', logoutAt: deadline })
     this.#schedule()
   }
 
-  async #lastLook(): Promise<void> {
+  async #checkOtherDevices(): Promise<void> {
     const generation = this.#generation
-    this.#hasLooked = true
+    this.#hasCheckedOtherDevices = true
     const session = await this.host.fetchSession().catch(() => 'unknown' as const)
-    if (generation !== this.#generation || this.#warnedOf === null) return
-    if (session !== 'unknown' && (session === null || deadlineOf(session) > this.#warnedOf)) {
+    if (generation !== this.#generation || this.#announcedLogOutAt === null) return
+    if (session !== 'unknown' && (session === null || logOutTimeOf(session) > this.#announcedLogOutAt)) {
       this.#session = session
-      this.#clear()
+      this.#withdrawWarning()
     }
     this.#schedule()
   }
 
-  async #deadline(): Promise<void> {
+  async #logOutIfStillIdle(): Promise<void> {
     if (this.#hasInput) {
-      if (!(await this.#reported())) this.#clear()
+      if (!(await this.#reportActivityOrRetry())) this.#withdrawWarning()
       return
     }
-    this.#warnedOf = null
+    this.#announcedLogOutAt = null
     this.#isRunning = false
     this.#cancel()
     const generation = this.#generation

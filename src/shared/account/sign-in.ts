@@ -82,12 +82,12 @@ export async function newProof(): Promise<Proof> {
 }
 
 /**
- * Returns the URL of the server's log-in page. `back` says where that page leads afterwards: to a port on this device
+ * Returns the URL of the server's log-in page. `redirectTarget` says where that page leads afterwards: to a port on this device
  * or to a web page.
  */
 export function loginAddress(
   server: string,
-  back: { port: string } | { return: string },
+  redirectTarget: { port: string } | { return: string },
   { state, challenge }: Proof,
   { tenant, method, isNew }: SignInOptions = {},
 ): string {
@@ -95,7 +95,7 @@ export function loginAddress(
   const address = new URL('/auth/login', server)
   const who = tenant === undefined ? (method ? { method } : {}) : { tenant }
   const page = isNew ? { show: 'sign-up' } : {}
-  for (const [name, value] of Object.entries({ ...back, state, challenge, ...who, ...page }))
+  for (const [name, value] of Object.entries({ ...redirectTarget, state, challenge, ...who, ...page }))
     address.searchParams.set(name, value)
   return String(address)
 }
@@ -105,9 +105,9 @@ export async function exchangeCode(
   server: string,
   code: string,
   verifier: string,
-  send: (address: URL, request: RequestInit) => Promise<Response>,
+  sendRequest: (address: URL, request: RequestInit) => Promise<Response>,
 ): Promise<AccountSession> {
-  const answer = await send(new URL('/auth/token', server), {
+  const answer = await sendRequest(new URL('/auth/token', server), {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify({ code, verifier }),

@@ -8,9 +8,9 @@ export interface PageItems {
 /** Prefix of the storage keys of unsaved forms. */
 export const DRAFTS = 'quorix.draft.'
 /** Prefixes of the storage keys of unsent texts: comments, messages to agents, and forms. */
-const UNSENT = ['quorix.comments.unsent.', 'quorix.agents.drafts.', DRAFTS]
-const WHOSE = 'quorix.unsent.whose'
-const putAsideFor = (userId: string) => `quorix.unsent.of.${userId}.`
+const DRAFT_PREFIXES = ['quorix.comments.unsent.', 'quorix.agents.drafts.', DRAFTS]
+const DRAFT_OWNER_KEY = 'quorix.unsent.whose'
+const hiddenDraftPrefix = (userId: string) => `quorix.unsent.of.${userId}.`
 
 /**
  * Restores the unsent texts of a user who has logged in. Those of the previous user are hidden until that user logs in
@@ -18,17 +18,17 @@ const putAsideFor = (userId: string) => `quorix.unsent.of.${userId}.`
  */
 export function giveBackUnsent(pages: PageItems, userId: string): void {
   const items = pages.items()
-  const { [WHOSE]: before } = items
+  const { [DRAFT_OWNER_KEY]: before } = items
   if (before === userId) return
-  pages.write(WHOSE, userId)
+  pages.write(DRAFT_OWNER_KEY, userId)
   // texts from before the first log-in on this device belong to this user
   if (before === undefined) return
   const move = (from: string, to: string) => {
     pages.write(to, items[from]!)
     pages.write(from, null)
   }
-  const own = putAsideFor(userId)
+  const own = hiddenDraftPrefix(userId)
   for (const key of Object.keys(items))
-    if (UNSENT.some((start) => key.startsWith(start))) move(key, putAsideFor(before) + key)
+    if (DRAFT_PREFIXES.some((start) => key.startsWith(start))) move(key, hiddenDraftPrefix(before) + key)
   for (const key of Object.keys(items)) if (key.startsWith(own)) move(key, key.slice(own.length))
 }

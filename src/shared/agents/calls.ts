@@ -53,7 +53,7 @@ export interface AgentSettings {
   team?: Team
 }
 
-const given = (about: string) => optional(anything(about))
+const optionalAnything = (about: string) => optional(anything(about))
 const provider = { providerId: text() }
 const connector = { id: text() }
 const client = { client: text() }
@@ -76,10 +76,10 @@ export const agentCalls = group('agents', ['editor', 'home'], {
   /** Changes the given settings. `models` is merged with the stored models, while `team` replaces the stored team. */
   setSettings: {
     takes: {
-      providerId: given('a text or null'),
+      providerId: optionalAnything('a text or null'),
       models: optional(valuesByName(text())),
-      manager: given('what changes of the manager'),
-      team: given('the whole one'),
+      manager: optionalAnything('what changes of the manager'),
+      team: optionalAnything('the whole one'),
     },
     answers: type<AgentSettings>(),
   },
@@ -114,7 +114,11 @@ export const agentCalls = group('agents', ['editor', 'home'], {
     answers: type<ConnectorView[]>(),
   },
   updateConnector: {
-    takes: { id: text(), enabled: optional(flag()), policies: given('"allow", "ask" or "off" by tool') },
+    takes: {
+      id: text(),
+      enabled: optional(flag()),
+      policies: optionalAnything('"allow", "ask" or "off" by tool'),
+    },
     answers: type<ConnectorView[]>(),
   },
   removeConnector: { takes: connector, answers: type<ConnectorView[]>() },
@@ -142,16 +146,16 @@ export const agentCalls = group('agents', ['editor', 'home'], {
       model: optional(text()),
       effort: optional(text()),
       resume: optional(text()),
-      history: given('messages'),
-      context: given('where the person is'),
-      attachments: given('files'),
-      skills: given('offered'),
-      skill: given('that the person ran'),
-      connectors: given('ids'),
+      history: optionalAnything('messages'),
+      context: optionalAnything('where the person is'),
+      attachments: optionalAnything('files'),
+      skills: optionalAnything('offered'),
+      skill: optionalAnything('that the person ran'),
+      connectors: optionalAnything('ids'),
       instructions: optional(text('before the conversation')),
-      role: given('manager or worker'),
-      managerTools: given('its own'),
-      member: given('of the team'),
+      role: optionalAnything('manager or worker'),
+      managerTools: optionalAnything('its own'),
+      member: optionalAnything('of the team'),
     },
     answers: type<{ turnId: string }>(),
     from: ['editor'],

@@ -33,7 +33,7 @@ export const DEFAULT_MANAGER_SETTINGS: ManagerSettings = {
   parallel: 2,
 }
 
-interface Known {
+interface SettingsAndProviders {
   settings: { manager?: ManagerSettings }
   providers: readonly { id: string; available: boolean; models: readonly string[] }[]
 }
@@ -42,7 +42,7 @@ interface Known {
  * Returns the user's settings. If there are none yet, the manager uses the first provider that is available on this
  * device.
  */
-export function managerSettingsOf({ settings, providers }: Known): ManagerSettings {
+export function managerSettingsOf({ settings, providers }: SettingsAndProviders): ManagerSettings {
   if (settings.manager) return settings.manager
   const found = firstProvider(providers)
   if (!found) return DEFAULT_MANAGER_SETTINGS
@@ -53,29 +53,30 @@ export function managerSettingsOf({ settings, providers }: Known): ManagerSettin
 const MOST_ALLOWED = 50
 const MOST_PARALLEL = 4
 
-const isText = (value: unknown, most: number): value is string =>
-  typeof value === 'string' && value.length > 0 && value.length <= most
+const isText = (value: unknown, maxLength: number): value is string =>
+  typeof value === 'string' && value.length > 0 && value.length <= maxLength
 
-/** Returns valid settings, with everything that is missing or invalid taken from `base`. */
-export function cleanManagerSettings(value: unknown, base = DEFAULT_MANAGER_SETTINGS): ManagerSettings {
+/** Returns valid settings, with everything that is missing or invalid taken from `fallback`. */
+export function cleanManagerSettings(value: unknown, fallback = DEFAULT_MANAGER_SETTINGS): ManagerSettings {
   const given = isObject(value) ? value : {}
   const name = oneLine(given.name, MANAGER_NAME_MAX)
-  const own = oneLine(base.name, MANAGER_NAME_MAX) || DEFAULT_MANAGER_NAME
+  const own = oneLine(fallback.name, MANAGER_NAME_MAX) || DEFAULT_MANAGER_NAME
   const parallel = Math.round(Number(given.parallel ?? Number.NaN))
   return {
-    enabled: typeof given.enabled === 'boolean' ? given.enabled : base.enabled,
+    enabled: typeof given.enabled === 'boolean' ? given.enabled : fallback.enabled,
     name: name || own,
-    manager: cleanRoute(given.manager) ?? { ...base.manager },
-    general: cleanRoute(given.general) ?? { ...base.general },
-    image: given.image === undefined ? base.image && { ...base.image } : imageRoute(given.image),
+    manager: cleanRoute(given.manager) ?? { ...fallback.manager },
+    general: cleanRoute(given.general) ?? { ...fallback.general },
+    image:
+      given.image === undefined ? fallback.image && { ...fallback.image } : sanitizeImageRoute(given.image),
     allowed: Array.isArray(given.allowed)
       ? [...new Set(given.allowed.filter((id) => isText(id, 100)))].slice(0, MOST_ALLOWED)
-      : [...base.allowed],
-    parallel: Number.isFinite(parallel) ? Math.min(MOST_PARALLEL, Math.max(1, parallel)) : base.parallel,
+      : [...fallback.allowed],
+    parallel: Number.isFinite(parallel) ? Math.min(MOST_PARALLEL, Math.max(1, parallel)) : fallback.parallel,
   }
 }
 
-function imageRoute(value: unknown): ManagerSettings['image'] {
+function sanitizeImageRoute(value: unknown): ManagerSettings['image'] {
   const { effort: _, ...route } = cleanRoute(value) ?? { providerId: '' }
   return route.providerId ? route : null
 }

@@ -2,11 +2,11 @@ import { t } from '../i18n/index.ts'
 import { DEFAULT_TEAM } from './default-team.ts'
 
 /** Translates a team member's name or role if it is a built-in text. Texts that the user wrote stay as they are. */
-const shown = (what: 'name' | 'role', text: string): string =>
+const translateBuiltInText = (what: 'name' | 'role', text: string): string =>
   DEFAULT_TEAM.some((member) => member[what] === text) ? t(text) : text
 
-export const memberName = ({ name }: { name: string }): string => shown('name', name)
-export const memberRole = ({ role }: { role: string }): string => shown('role', role)
+export const memberName = ({ name }: { name: string }): string => translateBuiltInText('name', name)
+export const memberRole = ({ role }: { role: string }): string => translateBuiltInText('role', role)
 
 /**
  * Undoes the translation of a member's name and role, for example after a form was saved. Texts that the user didn't

@@ -55,8 +55,8 @@ export interface ConsentAnswer {
 export const QUESTION_PATIENCE_MS = 5 * 60_000
 
 /** Returns a text from an agent, shortened to fit on a card. Returns "" if it isn't a string. */
-export const shortText = (value: unknown, most = 300): string =>
-  typeof value === 'string' ? value.slice(0, most) : ''
+export const shortText = (value: unknown, maxLength = 300): string =>
+  typeof value === 'string' ? value.slice(0, maxLength) : ''
 export const textsOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
-export const joined = (parts: readonly string[], between = ' · ') => parts.filter(Boolean).join(between)
+export const joined = (parts: readonly string[], separator = ' · ') => parts.filter(Boolean).join(separator)

@@ -4,7 +4,7 @@ import { oneLine } from './one-line.ts'
  * Quotes a text from files, images or other users for use in a prompt. It becomes a single, shortened line that can't
  * end the quotes.
  */
-export const quoted = (text: unknown, most = 200): string => JSON.stringify(oneLine(text, most))
+export const quoted = (text: unknown, maxLength = 200): string => JSON.stringify(oneLine(text, maxLength))
 
 /** Instruction that precedes texts from `quoted` in a prompt. */
 export const QUOTED_IS_DATA =

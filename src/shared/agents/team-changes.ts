@@ -23,7 +23,8 @@ export function teamOf(
   return [...builtIn, ...members.filter(({ id }) => !defaults.some((member) => member.id === id))]
 }
 
-const without = (members: readonly TeamMember[], id: string) => members.filter((member) => member.id !== id)
+const removeMemberById = (members: readonly TeamMember[], id: string) =>
+  members.filter((member) => member.id !== id)
 
 export function saveMember({ members, removed }: Team, { origin: _, ...member }: ShownMember): Team {
   const isKnown = members.some(({ id }) => id === member.id)
@@ -41,11 +42,11 @@ export function changeMember(team: Team, member: ShownMember, fields: Partial<Te
 
 /** Restores a built-in member's original settings. */
 export const resetMember = ({ members, removed }: Team, id: string): Team => ({
-  members: without(members, id),
+  members: removeMemberById(members, id),
   removed,
 })
 
 export const withoutMember = ({ members, removed }: Team, id: string): Team => ({
-  members: without(members, id),
+  members: removeMemberById(members, id),
   removed: DEFAULT_TEAM.some((member) => member.id === id) ? [...new Set([...removed, id])] : removed,
 })

@@ -36,7 +36,7 @@ export interface AiMeasures {
 }
 
 const FREE: readonly string[] = ['rename-layers', 'visual-search', 'search']
-const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
+const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
 
 /**
  * Returns how many credits a run costs. All processes use this function, so the user pays exactly the announced price.
@@ -49,14 +49,14 @@ export function creditsFor(action: string, measures: AiMeasures = {}): number {
     case 'add-interactions':
       return 20
     case 'remove-background':
-      return within(megapixels, 1, 5)
+      return clamp(megapixels, 1, 5)
     case 'vectorize':
-      return within(1 + Math.ceil(colors / 4), 2, 5)
+      return clamp(1 + Math.ceil(colors / 4), 2, 5)
     case 'boost-resolution':
     case 'erase-object':
     case 'isolate-object':
     case 'expand-image':
-      return within(4 + megapixels, 5, 10)
+      return clamp(4 + megapixels, 5, 10)
     case 'make-image':
     case 'edit-image':
       if (model.startsWith('gpt-image')) return 2

@@ -77,8 +77,10 @@ export const AI_MESSAGES: Readonly<Record<AiErrorCode, string>> = {
 /**
  * Returns the message to show for an error. The error's own message is used if it says more, such as the monthly limit.
  */
-export const aiMessage = (code: string, own?: string): string | undefined =>
-  own && (code === 'over-limit' || code === 'nothing-selected') ? own : AI_MESSAGES[code as AiErrorCode]
+export const aiMessage = (code: string, ownMessage?: string): string | undefined =>
+  ownMessage && (code === 'over-limit' || code === 'nothing-selected')
+    ? ownMessage
+    : AI_MESSAGES[code as AiErrorCode]
 
 /** Removes the escapes of an error that was encoded as JSON several times before it reached a program's log. */
 function unescapeNested(raw: string): string {

@@ -89,11 +89,11 @@ export const ratioOf = (ratio: AspectRatio): number => {
  */
 export function aspectOf(
   size: Size | undefined,
-  among: readonly AspectRatio[] = ASPECT_RATIOS,
+  candidates: readonly AspectRatio[] = ASPECT_RATIOS,
 ): AspectRatio | undefined {
   if (!size || !(size.width > 0 && size.height > 0)) return undefined
   const far = (ratio: AspectRatio) => Math.abs(Math.log(size.width / size.height / ratioOf(ratio)))
-  return among.reduce((best, ratio) => (far(ratio) < far(best) ? ratio : best))
+  return candidates.reduce((best, ratio) => (far(ratio) < far(best) ? ratio : best))
 }
 
 /**

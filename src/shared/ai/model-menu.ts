@@ -39,13 +39,13 @@ const EFFORT_LABEL: Readonly<Record<string, string>> = {
   max: 'Max',
 }
 
-const own = <T>(record: Readonly<Record<string, T>> | undefined, key: string): T | undefined =>
+const ownValue = <T>(record: Readonly<Record<string, T>> | undefined, key: string): T | undefined =>
   record && Object.hasOwn(record, key) ? record[key] : undefined
-const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
+const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
-export const effortLabel = (effort: string): string => t(own(EFFORT_LABEL, effort) ?? capital(effort))
-const rank = (id: string) => (RANK.includes(id) ? RANK.indexOf(id) : RANK.length)
-const byEffort = (a: { id: string }, b: { id: string }) => rank(a.id) - rank(b.id)
+export const effortLabel = (effort: string): string => t(ownValue(EFFORT_LABEL, effort) ?? capitalize(effort))
+const effortRank = (id: string) => (RANK.includes(id) ? RANK.indexOf(id) : RANK.length)
+const compareEfforts = (a: { id: string }, b: { id: string }) => effortRank(a.id) - effortRank(b.id)
 
 /** Shortens a model's name for menus: "claude-opus-4-1-20260101" becomes "Opus 4.1". */
 export function shortModelName(name: string): string {
@@ -60,40 +60,41 @@ export function shortModelName(name: string): string {
   for (const piece of id.replace(VENDOR, '').split('-').filter(Boolean)) {
     const last = words.at(-1)
     if (/^\d+$/.test(piece) && last && /^\d+$/.test(last)) words[words.length - 1] = `${last}.${piece}`
-    else words.push(capital(piece))
+    else words.push(capitalize(piece))
   }
   return words.join(' ') || trimmed
 }
 
 /** Separates the effort from a model's name if it ends with one, such as "-high". */
-function splitSlug(model: string, label?: string): { key: string; name: string; effort?: string } {
+function splitOffEffort(model: string, label?: string): { key: string; name: string; effort?: string } {
   const [, key, effort] = /^(.+)-(low|medium|high)$/.exec(model) ?? []
   if (!key) return { key: model, name: label ?? model }
   return { key, name: label?.replace(/\s*\((?:low|medium|high)\)$/i, '') ?? key, effort }
 }
 
-const isInSlug = ({ kind, efforts = [] }: Provider) => kind === 'antigravity' && efforts.length === 0
-const modelsOf = ({ models }: Provider) => (models.length > 0 ? models : [''])
+const hasEffortInModelName = ({ kind, efforts = [] }: Provider) =>
+  kind === 'antigravity' && efforts.length === 0
+const modelNamesOf = ({ models }: Provider) => (models.length > 0 ? models : [''])
 
 export function modelOptions(provider: Provider, resolved: ResolvedNames = {}): ModelOption[] {
-  if (isInSlug(provider)) return families(provider)
+  if (hasEffortInModelName(provider)) return groupModelsByFamily(provider)
   const { efforts = [] } = provider
-  const models = modelsOf(provider)
-  const labels = models.map((model) => labelOf(provider, model, resolved))
+  const models = modelNamesOf(provider)
+  const labels = models.map((model) => modelLabelOf(provider, model, resolved))
   // an agent's default model is also in its list; if both got the same label, users couldn't tell them apart
   const isAmbiguous = (label: string) => labels.indexOf(label) !== labels.lastIndexOf(label)
   return models.map((model, i) => ({
     key: model,
-    label: isAmbiguous(labels[i]!) ? labelOf(provider, model) : labels[i]!,
+    label: isAmbiguous(labels[i]!) ? modelLabelOf(provider, model) : labels[i]!,
     inSlug: false,
-    efforts: efforts.map((id) => ({ id, label: effortLabel(id), model })).sort(byEffort),
+    efforts: efforts.map((id) => ({ id, label: effortLabel(id), model })).sort(compareEfforts),
   }))
 }
 
-function families(provider: Provider): ModelOption[] {
+function groupModelsByFamily(provider: Provider): ModelOption[] {
   const found = new Map<string, ModelOption>()
-  for (const model of modelsOf(provider)) {
-    const { key, name, effort } = splitSlug(model, own(provider.modelLabels, model))
+  for (const model of modelNamesOf(provider)) {
+    const { key, name, effort } = splitOffEffort(model, ownValue(provider.modelLabels, model))
     const option = found.get(key) ?? {
       key,
       label: shortModelName(name) || provider.label,
@@ -103,19 +104,19 @@ function families(provider: Provider): ModelOption[] {
     found.set(key, option)
     if (effort) option.efforts.push({ id: effort, label: effortLabel(effort), model })
   }
-  for (const { efforts } of found.values()) efforts.sort(byEffort)
+  for (const { efforts } of found.values()) efforts.sort(compareEfforts)
   return [...found.values()]
 }
 
-function labelOf(provider: Provider, model: string, resolved: ResolvedNames = {}): string {
-  const real = own(own(resolved, provider.id), model || 'default')
+function modelLabelOf(provider: Provider, model: string, resolved: ResolvedNames = {}): string {
+  const real = ownValue(ownValue(resolved, provider.id), model || 'default')
   if (real) return shortModelName(real)
   if (!model) return provider.label
-  const label = own(provider.modelLabels, model)
+  const label = ownValue(provider.modelLabels, model)
   if (label) return shortModelName(label)
-  const alias = own(ALIAS_LABEL, model)
+  const alias = ownValue(ALIAS_LABEL, model)
   if (alias) return t(alias)
-  return provider.kind === 'openai-compatible' ? model : capital(model)
+  return provider.kind === 'openai-compatible' ? model : capitalize(model)
 }
 
 const firstEffort = ({ efforts: listed = [] }: Provider, { efforts }: ModelOption) =>

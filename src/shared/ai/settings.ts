@@ -54,23 +54,23 @@ export const DEFAULT_AI_SETTINGS: AiSettingsView = {
 
 const isText = (value: unknown, most: number): value is string =>
   typeof value === 'string' && value.length > 0 && value.length <= most
-const record = (value: unknown): Record<string, unknown> | null =>
+const asRecord = (value: unknown): Record<string, unknown> | null =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
     ? (value as Record<string, unknown>)
     : null
 
 export function cleanRoute(value: unknown): AiRoute | null {
-  const { providerId, model, effort } = record(value) ?? {}
+  const { providerId, model, effort } = asRecord(value) ?? {}
   if (!isText(providerId, 100)) return null
   return { providerId, ...(isText(model, 300) && { model }), ...(isText(effort, 20) && { effort }) }
 }
 
-/** Returns valid settings, with everything that is missing or invalid taken from `base`. */
-export function cleanSettings(value: unknown, base: AiSettings = DEFAULT_AI_SETTINGS): AiSettings {
-  const raw = record(value) ?? {}
+/** Returns valid settings, with everything that is missing or invalid taken from `fallback`. */
+export function cleanSettings(value: unknown, fallback: AiSettings = DEFAULT_AI_SETTINGS): AiSettings {
+  const raw = asRecord(value) ?? {}
   const flag = (name: 'enabled' | 'stopAtLimit' | 'indexForSearch') =>
-    typeof raw[name] === 'boolean' ? (raw[name] as boolean) : base[name]
-  const actions = record(raw.actions) ?? base.actions
+    typeof raw[name] === 'boolean' ? (raw[name] as boolean) : fallback[name]
+  const actions = asRecord(raw.actions) ?? fallback.actions
   const routes = AI_ACTION_LIST.flatMap((name) => {
     const route = cleanRoute((actions as Record<string, unknown>)[name])
     return route ? [[name, route] as const] : []
@@ -78,12 +78,12 @@ export function cleanSettings(value: unknown, base: AiSettings = DEFAULT_AI_SETT
   const credits = raw.monthlyCredits
   return {
     enabled: flag('enabled'),
-    text: 'text' in raw ? cleanRoute(raw.text) : base.text,
-    image: 'image' in raw ? cleanRoute(raw.image) : base.image,
+    text: 'text' in raw ? cleanRoute(raw.text) : fallback.text,
+    image: 'image' in raw ? cleanRoute(raw.image) : fallback.image,
     actions: Object.fromEntries(routes),
     monthlyCredits: Number.isFinite(credits)
       ? Math.min(10_000_000, Math.max(0, Math.round(credits as number)))
-      : base.monthlyCredits,
+      : fallback.monthlyCredits,
     stopAtLimit: flag('stopAtLimit'),
     indexForSearch: flag('indexForSearch'),
   }

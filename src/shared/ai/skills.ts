@@ -54,7 +54,7 @@ export const skillNameOf = (name: string): string =>
 
 /** Parses a SKILL.md file, written by this application or by others. */
 export function parseSkillFile(text: string, fileName = ''): SkillDraft | { error: string } {
-  const { fields, body } = frontMatter(text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n'))
+  const { fields, body } = parseFrontMatter(text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n'))
   const draft = {
     name: skillNameOf(fields.get('name') ?? fileName.replace(/\.md$/i, '')),
     description: (fields.get('description') ?? '').trim(),
@@ -64,7 +64,7 @@ export function parseSkillFile(text: string, fileName = ''): SkillDraft | { erro
   return error ? { error } : draft
 }
 
-function frontMatter(text: string): { fields: Map<string, string>; body: string } {
+function parseFrontMatter(text: string): { fields: Map<string, string>; body: string } {
   const fields = new Map<string, string>()
   const lines = text.split('\n')
   const end = lines[0] === '---' ? lines.indexOf('---', 1) : -1
@@ -74,7 +74,7 @@ function frontMatter(text: string): { fields: Map<string, string>; body: string 
     if (key === undefined) continue
     const block = /^([>|])[-+]?$/.exec(value!.trim())
     if (!block) {
-      fields.set(key, scalar(value!.trim()))
+      fields.set(key, parseYamlText(value!.trim()))
       continue
     }
     const inside: string[] = []
@@ -84,7 +84,7 @@ function frontMatter(text: string): { fields: Map<string, string>; body: string 
   return { fields, body: lines.slice(end + 1).join('\n') }
 }
 
-function scalar(value: string): string {
+function parseYamlText(value: string): string {
   if (value.length >= 2 && value.startsWith('"') && value.endsWith('"')) {
     try {
       return String(JSON.parse(value))

@@ -13,9 +13,9 @@ type Review = BranchReview | null
 
 /** Id of a reviewer who isn't signed in. */
 const LOCAL = 'local'
-const invalid = (message: string) => new StoreError('invalid', message)
-const noReview = (review: Review) =>
-  invalid(review ? t('This review was closed.') : t('No review was requested'))
+const invalidInputError = (message: string) => new StoreError('invalid', message)
+const noOpenReviewError = (review: Review) =>
+  invalidInputError(review ? t('This review was closed.') : t('No review was requested'))
 const cleanText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 const isVerdict = (value: unknown): value is ReviewVerdict =>
   value === 'approved' || value === 'changes-suggested'
@@ -38,12 +38,12 @@ export function requested(
     description: cleanText(input?.description) || (before?.description ?? ''),
     createdAt: before?.createdAt ?? now,
     reviewers: (ids.length > 0 ? ids : known.map(({ userId }) => userId)).map((userId) =>
-      pending(userId, known.find((each) => each.userId === userId)?.name ?? null),
+      pendingReviewer(userId, known.find((each) => each.userId === userId)?.name ?? null),
     ),
   }
 }
 
-const pending = (userId: string, name: string | null): BranchReviewer => ({
+const pendingReviewer = (userId: string, name: string | null): BranchReviewer => ({
   userId,
   name,
   verdict: 'pending',
@@ -57,35 +57,35 @@ export function answered(
   { user, now }: { user: Person; now: number },
 ): BranchReview {
   const verdict = input?.verdict
-  if (!isVerdict(verdict)) throw invalid(`bad verdict ${verdict}`)
-  if (!isOpen(review)) throw noReview(review)
+  if (!isVerdict(verdict)) throw invalidInputError(`bad verdict ${verdict}`)
+  if (!isOpen(review)) throw noOpenReviewError(review)
   const userId = user.id ?? LOCAL
-  const old = review.reviewers.find((each) => each.userId === userId) ?? pending(userId, user.name)
-  return withReviewer(review, { ...old, verdict, comment: cleanText(input?.comment), at: now })
+  const old = review.reviewers.find((each) => each.userId === userId) ?? pendingReviewer(userId, user.name)
+  return replaceReviewer(review, { ...old, verdict, comment: cleanText(input?.comment), at: now })
 }
 
 /** Withdraws the user's verdict. */
 export function withdrawn(review: Review, user: Person): BranchReview {
-  if (!isOpen(review)) throw noReview(review)
+  if (!isOpen(review)) throw noOpenReviewError(review)
   const old = review.reviewers.find(({ userId }) => userId === (user.id ?? LOCAL))
-  return old ? withReviewer(review, pending(old.userId, old.name)) : structuredClone(review)
+  return old ? replaceReviewer(review, pendingReviewer(old.userId, old.name)) : structuredClone(review)
 }
 
 export function closed(review: Review): BranchReview {
-  if (!review) throw noReview(review)
+  if (!review) throw noOpenReviewError(review)
   return { ...structuredClone(review), state: 'closed' }
 }
 
-function withReviewer(review: BranchReview, reviewer: BranchReviewer): BranchReview {
+function replaceReviewer(review: BranchReview, reviewer: BranchReviewer): BranchReview {
   const isKnown = review.reviewers.some(({ userId }) => userId === reviewer.userId)
   const reviewers = isKnown
     ? review.reviewers.map((each) => (each.userId === reviewer.userId ? reviewer : each))
     : [...review.reviewers, reviewer]
-  return { ...review, reviewers, state: stateOf(reviewers) }
+  return { ...review, reviewers, state: reviewStateOf(reviewers) }
 }
 
 /** Returns the state of a review, which is the most recent verdict that wasn't withdrawn. */
-function stateOf(reviewers: readonly BranchReviewer[]): BranchReview['state'] {
+function reviewStateOf(reviewers: readonly BranchReviewer[]): BranchReview['state'] {
   const answers = reviewers.filter(({ verdict }) => verdict !== 'pending')
   const last = answers.reduce<BranchReviewer | undefined>(
     (newest, each) => ((each.at ?? 0) >= (newest?.at ?? 0) ? each : newest),

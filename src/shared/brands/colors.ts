@@ -18,7 +18,7 @@ const FALLBACK: Readonly<Record<string, string>> = {
 }
 
 /** Returns black or white, whichever has more contrast with the primary colour. */
-function onPrimary(hex: string): string {
+function contrastingColor(hex: string): string {
   const color = hexToRgba(hex)
   if (!color) return '#FFFFFF'
   const [black, white] = ['#000000', '#FFFFFF'].map((each) => contrastRatio(hexToRgba(each)!, color))
@@ -42,7 +42,7 @@ export function brandColors({ colors }: Pick<Brand, 'colors'>): Map<string, stri
   const named = new Map<string, string>(
     COLOR_SLOTS.map((slot) => [slot, slots.get(slot) ?? FALLBACK[slot] ?? primary]),
   )
-  named.set(ON_PRIMARY, onPrimary(primary))
+  named.set(ON_PRIMARY, contrastingColor(primary))
   for (const [at, { name, hex }] of left.entries())
     named.set(name || `Color ${COLOR_SLOTS.length + at + 1}`, hex)
   return named

@@ -80,14 +80,14 @@ const text = (value: unknown) => (typeof value === 'string' ? value : '')
 const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 const list = (value: unknown) => (Array.isArray(value) ? value.filter(isObject) : [])
 
-const imagesIn = (value: unknown): BrandImage[] =>
+const parseImages = (value: unknown): BrandImage[] =>
   list(value).flatMap(({ id, role, name, mime, width, height }) => {
     const known = ROLES.find((each) => each === role)
     if (!isBrandId(id) || !known || !isPictureType(mime)) return []
     return [{ id, role: known, name: text(name), mime, width: number(width), height: number(height) }]
   })
 
-const productsIn = (value: unknown, brandId: string): Product[] =>
+const parseProducts = (value: unknown, brandId: string): Product[] =>
   list(value).flatMap((product) => {
     const { id, name, shape, images, labels, labelsConfirmed, notes, created, updated, series } = product
     if (!isBrandId(id) || !text(name)) return []
@@ -102,7 +102,7 @@ const productsIn = (value: unknown, brandId: string): Product[] =>
         brandId,
         name: text(name),
         shape: text(shape),
-        images: imagesIn(images),
+        images: parseImages(images),
         labels: texts,
         labelsConfirmed: labelsConfirmed === true && texts.length > 0,
         notes: text(notes),
@@ -129,14 +129,14 @@ export function brandIn(value: unknown, id: string): Brand | null {
     ),
     fonts: Array.isArray(value.fonts) ? value.fonts.filter((font) => typeof font === 'string' && font) : [],
     tone: text(value.tone),
-    logos: imagesIn(value.logos),
+    logos: parseImages(value.logos),
     formats: list(value.formats).flatMap((format) => {
       const { width, height } = format
       if (!text(format.id) || !(number(width) > 0 && number(height) > 0)) return []
       return [{ id: text(format.id), name: text(format.name), width: number(width), height: number(height) }]
     }),
     libraryFileKey: text(value.libraryFileKey) || null,
-    products: productsIn(value.products, id),
+    products: parseProducts(value.products, id),
     created: number(value.created),
     updated: number(value.updated),
     ...(typeof description === 'string' && { description }),

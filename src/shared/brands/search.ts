@@ -17,26 +17,26 @@ export function nameScore(name: string, query: string): number {
 export const byName = (a: { name: string }, b: { name: string }): number =>
   compareNames(searchKey(a.name), searchKey(b.name))
 
-/** Returns the items with a score above 0, the highest first. `ties` sorts items with the same score. */
+/** Returns the items with a score above 0, the highest first. `compareTies` sorts items with the same score. */
 export function best<Item>(
   items: readonly Item[],
   score: (item: Item) => number,
-  ties: (a: Item, b: Item) => number = () => 0,
+  compareTies: (a: Item, b: Item) => number = () => 0,
 ): Item[] {
   return items
     .map((item) => ({ item, score: score(item) }))
     .filter((each) => each.score > 0)
-    .sort((a, b) => b.score - a.score || ties(a.item, b.item))
+    .sort((a, b) => b.score - a.score || compareTies(a.item, b.item))
     .map(({ item }) => item)
 }
 
-const productScore = ({ name, series }: Product, query: string) =>
+const scoreProductMatch = ({ name, series }: Product, query: string) =>
   Math.max(nameScore(name, query), series ? nameScore(series, query) : 0)
 
 export const filterBrands = (brands: readonly Brand[], query: string): Brand[] =>
   searchKey(query).trim()
     ? best(brands, ({ name, products }) =>
-        Math.max(nameScore(name, query), ...products.map((product) => productScore(product, query))),
+        Math.max(nameScore(name, query), ...products.map((product) => scoreProductMatch(product, query))),
       )
     : [...brands]
 
@@ -95,7 +95,7 @@ export function filterProducts(products: readonly Product[], filter: ProductFilt
     if (series && series !== 'none' && seriesKey(product) !== series.key) return false
     return !(labelsUnconfirmed && product.labelsConfirmed) && !(noPhoto && hasPhoto(product))
   })
-  if (searchKey(query).trim()) return best(left, (product) => productScore(product, query), byName)
+  if (searchKey(query).trim()) return best(left, (product) => scoreProductMatch(product, query), byName)
   left.sort(byName)
   if (sort === 'name') return left
   const key = (product: Product) => seriesKey(product)

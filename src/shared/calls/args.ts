@@ -57,15 +57,15 @@ export const refs = optional(list(text()))
 export const argumentsOf = (shape: Shape): TObject => ObjectOf(shape, { additionalProperties: false })
 
 /** The parts of JSON schema that the functions above create. */
-interface Rules {
+interface SchemaRules {
   type?: string
   description?: string
   enum?: readonly unknown[]
-  anyOf?: readonly Rules[]
-  items?: Rules
+  anyOf?: readonly SchemaRules[]
+  items?: SchemaRules
   required?: readonly string[]
-  properties?: Readonly<Record<string, Rules>>
-  additionalProperties?: false | Rules
+  properties?: Readonly<Record<string, SchemaRules>>
+  additionalProperties?: false | SchemaRules
   minimum?: number
   maximum?: number
 }
@@ -74,8 +74,8 @@ interface Rules {
  * Removes arguments that are undefined or null, because some callers pass these instead of leaving an argument out.
  * Null is kept where it has a meaning.
  */
-export function present(taken: TObject, args: Readonly<Record<string, unknown>>): Record<string, unknown> {
-  const { required = [], properties = {} } = taken as Rules
+export function present(schema: TObject, args: Readonly<Record<string, unknown>>): Record<string, unknown> {
+  const { required = [], properties = {} } = schema as SchemaRules
   const isSaid = (name: string) => required.includes(name) || properties[name]?.anyOf !== undefined
   return Object.fromEntries(
     Object.entries(args).filter(([name, value]) => value !== undefined && (value !== null || isSaid(name))),
@@ -83,17 +83,17 @@ export function present(taken: TObject, args: Readonly<Record<string, unknown>>)
 }
 
 /** Returns what is wrong with the arguments, as a message for the caller. Returns null if they are valid. */
-export function misfit(taken: TObject, args: Readonly<Record<string, unknown>>): string | null {
-  return wrong(taken as Rules, args)?.trimStart() ?? null
+export function misfit(schema: TObject, args: Readonly<Record<string, unknown>>): string | null {
+  return findValueProblem(schema as SchemaRules, args)?.trimStart() ?? null
 }
 
 /** Returns what is wrong with a value, as the end of a sentence that starts with the value's name. */
-function wrong(rules: Rules, value: unknown): string | null {
-  if (rules.anyOf) return value === null ? null : wrong(rules.anyOf[0]!, value)
+function findValueProblem(rules: SchemaRules, value: unknown): string | null {
+  if (rules.anyOf) return value === null ? null : findValueProblem(rules.anyOf[0]!, value)
   if (rules.enum) return rules.enum.includes(value) ? null : ` is none of ${rules.enum.join(', ')}`
   switch (rules.type) {
     case 'number':
-      return Number.isFinite(value) ? outside(rules, value as number) : " isn't a number"
+      return Number.isFinite(value) ? findRangeProblem(rules, value as number) : " isn't a number"
     case 'boolean':
       return typeof value === 'boolean' ? null : " isn't true or false"
     case 'string':
@@ -101,52 +101,54 @@ function wrong(rules: Rules, value: unknown): string | null {
     case 'bytes':
       return value instanceof Uint8Array ? null : ' is no bytes'
     case 'array':
-      return Array.isArray(value) ? wrongItem(rules, value) : " isn't a list"
+      return Array.isArray(value) ? findItemProblem(rules, value) : " isn't a list"
     case 'object':
       if (typeof value !== 'object' || value === null || Array.isArray(value)) return " isn't an object"
-      return wrongMember(rules, value as Record<string, unknown>)
+      return findMemberProblem(rules, value as Record<string, unknown>)
   }
   return null
 }
 
-const outside = ({ minimum = -Infinity, maximum = Infinity }: Rules, value: number): string | null =>
-  value < minimum || value > maximum ? ` isn't between ${minimum} and ${maximum}` : null
+const findRangeProblem = (
+  { minimum = -Infinity, maximum = Infinity }: SchemaRules,
+  value: number,
+): string | null => (value < minimum || value > maximum ? ` isn't between ${minimum} and ${maximum}` : null)
 
-function wrongItem({ items = {} }: Rules, values: readonly unknown[]): string | null {
+function findItemProblem({ items = {} }: SchemaRules, values: readonly unknown[]): string | null {
   for (const [i, value] of values.entries()) {
-    const found = wrong(items, value)
+    const found = findValueProblem(items, value)
     if (found) return `[${i}]${found}`
   }
   return null
 }
 
-function wrongMember(rules: Rules, values: Readonly<Record<string, unknown>>): string | null {
+function findMemberProblem(rules: SchemaRules, values: Readonly<Record<string, unknown>>): string | null {
   const { required = [], properties = {}, additionalProperties: others } = rules
   for (const name of required) if (values[name] === undefined) return ` ${name} is missing`
   for (const [name, value] of Object.entries(values)) {
     if (value === undefined) continue
     const of = Object.hasOwn(properties, name) ? properties[name] : others
-    const found = of ? wrong(of, value) : ' is unknown'
+    const found = of ? findValueProblem(of, value) : ' is unknown'
     if (found) return ` ${name}${found}`
   }
   return null
 }
 
 /** Returns a line with the arguments of a command, for lists of commands. */
-export function described(taken: TObject): string {
-  const { required = [], properties = {} } = taken as Rules
+export function described(schema: TObject): string {
+  const { required = [], properties = {} } = schema as SchemaRules
   const parts = Object.entries(properties).map(([name, rules]) => {
-    const more = wordsOf(rules)
+    const more = describeRules(rules)
     return `${name}${required.includes(name) ? '' : '?'}${more ? `: ${more}` : ''}`
   })
   return parts.length ? `{${parts.join(', ')}}` : 'none'
 }
 
-function wordsOf(rules: Rules): string | undefined {
+function describeRules(rules: SchemaRules): string | undefined {
   const { description, enum: names, anyOf, items, properties } = rules
-  if (anyOf) return `${wordsOf(anyOf[0]!) ?? 'a value'} | null`
+  if (anyOf) return `${describeRules(anyOf[0]!) ?? 'a value'} | null`
   if (names) return names.join(' | ')
   if (description) return description
   if (properties) return described(rules as TObject)
-  return items?.properties && `[${wordsOf(items)}]`
+  return items?.properties && `[${describeRules(items)}]`
 }

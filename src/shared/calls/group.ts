@@ -33,9 +33,9 @@ export interface Group {
 }
 export const group = <N extends string, R extends Role, C extends Group['calls']>(
   name: N,
-  from: readonly R[],
+  roles: readonly R[],
   calls: C,
-) => ({ name, from, calls })
+) => ({ name, from: roles, calls })
 
 type TypeOf<T> = T extends Typed<infer Of> ? Of : never
 /** Type of a call's arguments. */
@@ -58,14 +58,14 @@ export type CallsOf<G extends Group, R extends Role = G['from'][number]> = {
   [N in keyof G['calls'] as Allowed<G['calls'][N], R> extends never ? never : N]: Member<G['calls'][N]>
 }
 
-const kindOf = (call: Call | Event): CallKind => ('tells' in call ? 'event' : call.note ? 'note' : 'call')
+const callKindOf = (call: Call | Event): CallKind => ('tells' in call ? 'event' : call.note ? 'note' : 'call')
 
 /** Returns the names of all calls that a page with this role may make. Pages need to know nothing else about them. */
 export function namesFor(role: Role, groups: readonly Group[]): CallNames {
   const names: CallNames = {}
   for (const { name, from, calls } of groups) {
     const own = Object.entries(calls).filter(([, call]) => (call.from ?? from).includes(role))
-    if (own.length > 0) names[name] = Object.fromEntries(own.map(([each, call]) => [each, kindOf(call)]))
+    if (own.length > 0) names[name] = Object.fromEntries(own.map(([each, call]) => [each, callKindOf(call)]))
   }
   return names
 }

@@ -8,8 +8,8 @@ const REFERENCES = new Set(['StyleId', 'VariableData', 'CodeComponentId'])
  * file their ids may be missing or belong to something else. Pattern paints and stroke brushes are dropped,
  * because they need layers of the source file.
  */
-export function plainLook<T extends Partial<EngineNodeChange>>(look: T): T {
-  const plain = mapValue(MODEL, 'NodeChange', look, REFERENCES, (def, value) =>
+export function plainLook<T extends Partial<EngineNodeChange>>(properties: T): T {
+  const plain = mapValue(MODEL, 'NodeChange', properties, REFERENCES, (def, value) =>
     def === 'VariableData' && !isBound(value) ? value : undefined,
   ) as T
   const { strokeBrush: _, ...rest } = plain

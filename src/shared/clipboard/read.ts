@@ -34,7 +34,7 @@ const ENVELOPE = /\(vuzir\)([A-Za-z0-9+/=\s]+)\(\/vuzir\)/
 const META = /\(figmeta\)([A-Za-z0-9+/=\s]+)\(\/figmeta\)/
 const TEXTS = ['text/html', 'text/plain'] as const
 
-function attempt<T>(run: () => T): T | null {
+function tryOrNull<T>(run: () => T): T | null {
   try {
     return run()
   } catch {
@@ -42,21 +42,21 @@ function attempt<T>(run: () => T): T | null {
   }
 }
 
-const bytesOf = (text: string | null | undefined): Uint8Array | null =>
-  text ? attempt(() => base64ToBytes(text.trim())) : null
+const decodeBase64 = (text: string | null | undefined): Uint8Array | null =>
+  text ? tryOrNull(() => base64ToBytes(text.trim())) : null
 
-const jsonOf = (text: string | null | undefined): unknown => {
-  const bytes = bytesOf(text)
-  return bytes && attempt(() => JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes)))
+const decodeBase64Json = (text: string | null | undefined): unknown => {
+  const bytes = decodeBase64(text)
+  return bytes && tryOrNull(() => JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes)))
 }
 
-function archiveIn(text: string | null | undefined): Uint8Array | null {
-  const bytes = bytesOf(text)
+function decodeArchive(text: string | null | undefined): Uint8Array | null {
+  const bytes = decodeBase64(text)
   return bytes && bytes.length > 12 && String.fromCharCode(...bytes.subarray(0, 4)) === 'fig-' ? bytes : null
 }
 
 export function vuzirMetaOf(text: string): ClipboardMeta | null {
-  const meta = jsonOf(META.exec(text)?.[1])
+  const meta = decodeBase64Json(META.exec(text)?.[1])
   return meta && typeof meta === 'object' && !Array.isArray(meta) ? (meta as ClipboardMeta) : null
 }
 
@@ -65,13 +65,13 @@ export function vuzirMetaOf(text: string): ClipboardMeta | null {
  * archive. Runs synchronously.
  */
 function ownArchiveMessage(archive: Uint8Array): Uint8Array | null {
-  const canvas = attempt(() => decodeCanvas(archive, STORED))
+  const canvas = tryOrNull(() => decodeCanvas(archive, STORED))
   return canvas && bytesEqual(canvas.schema, SCHEMA_BINARY) ? canvas.message : null
 }
 
-const decodedOwn = (archive: Uint8Array): Message | null => {
+const decodeOwnMessage = (archive: Uint8Array): Message | null => {
   const bytes = ownArchiveMessage(archive)
-  return bytes && attempt(() => decodeMessage(bytes))
+  return bytes && tryOrNull(() => decodeMessage(bytes))
 }
 
 const LAYERS_START = encodeMessage({ type: 'NODE_CHANGES' }).subarray(0, -1)
@@ -81,7 +81,8 @@ const LAYERS_START = encodeMessage({ type: 'NODE_CHANGES' }).subarray(0, -1)
  * recognised by their first bytes, without decoding.
  */
 export const holdsProperties = (bytes: Uint8Array): boolean =>
-  !LAYERS_START.every((byte, i) => bytes[i] === byte) && attempt(() => decodeMessage(bytes))?.type === 'STYLE'
+  !LAYERS_START.every((byte, i) => bytes[i] === byte) &&
+  tryOrNull(() => decodeMessage(bytes))?.type === 'STYLE'
 
 /**
  * Reads copied layers from the clipboard, or null if there are none. Copied properties are returned only if
@@ -92,28 +93,31 @@ export function readClipboard(read: ReadFlavour, { properties = false } = {}): C
     const bytes = properties ? null : ownArchiveMessage(archive)
     return !bytes || !holdsProperties(bytes)
   }
-  const own = archiveIn(read(CLIPBOARD_TYPE))
+  const own = decodeArchive(read(CLIPBOARD_TYPE))
   if (own && fits(own)) return { kind: 'archive', archive: own, meta: { app: OWN_APP } }
   for (const type of TEXTS) {
     const text = read(type)
-    const archive = text ? archiveIn(ENVELOPE.exec(text)?.[1]) : null
+    const archive = text ? decodeArchive(ENVELOPE.exec(text)?.[1]) : null
     if (text && archive && fits(archive)) return { kind: 'archive', archive, meta: vuzirMetaOf(text) }
   }
-  const message = decodeClipboard(read)
+  const message = decodeJsonClipboard(read)
   return message && { kind: 'json', message }
 }
 
-const envelopeOf = (text: string | null | undefined): string | null => {
+const findJsonPayload = (text: string | null | undefined): string | null => {
   const from = text?.indexOf(OPEN) ?? -1
   const to = from < 0 ? -1 : text!.indexOf(CLOSE, from)
   return to < 0 ? null : text!.slice(from + OPEN.length, to)
 }
 
-const payloads = (read: ReadFlavour) => [read(CLIPBOARD_TYPE), ...TEXTS.map((type) => envelopeOf(read(type)))]
+const listJsonPayloads = (read: ReadFlavour) => [
+  read(CLIPBOARD_TYPE),
+  ...TEXTS.map((type) => findJsonPayload(read(type))),
+]
 
-function decodeClipboard(read: ReadFlavour): EngineMessage | null {
-  for (const text of payloads(read)) {
-    const message = jsonOf(text) as Partial<EngineMessage> | null
+function decodeJsonClipboard(read: ReadFlavour): EngineMessage | null {
+  for (const text of listJsonPayloads(read)) {
+    const message = decodeBase64Json(text) as Partial<EngineMessage> | null
     if (Array.isArray(message?.nodeChanges) && (message.type as string) !== 'STYLE')
       return message as EngineMessage
   }
@@ -132,25 +136,25 @@ export interface CopiedProperties {
 export function decodePropertiesClipboard(read: ReadFlavour): CopiedProperties | null {
   const payload = readClipboard(read, { properties: true })
   if (payload?.kind === 'archive') {
-    const message = decodedOwn(payload.archive)
+    const message = decodeOwnMessage(payload.archive)
     const node = message?.type === 'STYLE' ? message.nodeChanges?.[0] : undefined
-    return node ? withKey(nodeToEngine(node), message?.pasteFileKey) : null
+    return node ? createCopiedProperties(nodeToEngine(node), message?.pasteFileKey) : null
   }
-  for (const text of payloads(read)) {
-    const message = jsonOf(text) as {
+  for (const text of listJsonPayloads(read)) {
+    const message = decodeBase64Json(text) as {
       type?: string
       nodeChanges?: EngineNodeChange[]
       pasteFileKey?: string
     } | null
     const given = message?.type === 'STYLE' ? message.nodeChanges?.[0] : undefined
     // this JSON may come from another application: converting it to the schema and back drops unknown fields
-    const node = given && attempt(() => nodeToEngine(nodeToKiwi(given)))
-    if (node) return withKey(node, message?.pasteFileKey)
+    const node = given && tryOrNull(() => nodeToEngine(nodeToKiwi(given)))
+    if (node) return createCopiedProperties(node, message?.pasteFileKey)
   }
   return null
 }
 
-const withKey = (node: EngineNodeChange, fileKey?: string): CopiedProperties =>
+const createCopiedProperties = (node: EngineNodeChange, fileKey?: string): CopiedProperties =>
   fileKey ? { node, fileKey } : { node }
 
 type Unpack = (bytes: Uint8Array) => Promise<Uint8Array>
@@ -168,7 +172,7 @@ export async function archiveMessage(
   { inflate, zstd, convert }: ArchiveOptions = {},
 ): Promise<Uint8Array | null> {
   try {
-    let [schema, message] = storedChunks(archive)
+    let [schema, message] = readStoredChunks(archive)
     if (!schema || !message) {
       if (!inflate) return null
       const { chunks } = readCanvasChunks(archive)
@@ -190,7 +194,7 @@ export async function archiveMessage(
   }
 }
 
-function storedChunks(archive: Uint8Array): [Uint8Array, Uint8Array] | [] {
-  const canvas = attempt(() => decodeCanvas(archive, STORED as CanvasCodecs))
+function readStoredChunks(archive: Uint8Array): [Uint8Array, Uint8Array] | [] {
+  const canvas = tryOrNull(() => decodeCanvas(archive, STORED as CanvasCodecs))
   return canvas ? [canvas.schema, canvas.message] : []
 }

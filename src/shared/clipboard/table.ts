@@ -24,7 +24,7 @@ const UNSEEN = new Set(['style', 'title'])
  * Splits HTML into tags and text, without comments, titles and style sheets. Takes linear time for any input,
  * because clipboard HTML can come from anywhere.
  */
-function* tokensOf(html: string): Generator<Token> {
+function* tokenizeHtml(html: string): Generator<Token> {
   const lower = html.replace(/[A-Z]+/g, (letters) => letters.toLowerCase())
   const find = (mark: string, from: number) => {
     const at = lower.indexOf(mark, from)
@@ -53,7 +53,7 @@ const WRAPPING = new Set(['meta', 'link', 'html', '/html', 'head', '/head', 'bod
 export function isSpreadsheetHtml(html: string | null | undefined): boolean {
   if (!html || !/<table[\s>]/i.test(html)) return false
   if (html.includes('google-sheets-html-origin') || /content=["']?Excel\.Sheet/i.test(html)) return true
-  const parts = [...tokensOf(html)].filter((token) =>
+  const parts = [...tokenizeHtml(html)].filter((token) =>
     token.tag === undefined ? token.text.trim() : !WRAPPING.has(token.tag),
   )
   const tables = parts.filter(({ tag }) => tag === 'table')
@@ -115,10 +115,10 @@ interface Cell {
 
 const BREAKS = new Set(['br', 'p', 'div', 'li'])
 
-function writtenRows(html: string): Cell[][] {
+function parseTableRows(html: string): Cell[][] {
   const rows: Cell[][] = []
   let cell: Cell | null = null
-  for (const token of tokensOf(html)) {
+  for (const token of tokenizeHtml(html)) {
     if (token.tag === 'tr') rows.push([])
     if (token.tag === 'td' || token.tag === 'th') {
       const span = (pattern: RegExp) => Math.max(1, Number(pattern.exec(token.attributes)?.[1] ?? 1))
@@ -160,7 +160,7 @@ export function spreadsheetCells(html: string): Table | null {
   /** For each column, the first row that isn't covered by a merged cell from above. */
   const free: number[] = []
   let cut = false
-  for (const [y, cells] of writtenRows(html).entries()) {
+  for (const [y, cells] of parseTableRows(html).entries()) {
     if (cells.length === 0) continue
     const row: string[] = []
     for (const cell of cells) {

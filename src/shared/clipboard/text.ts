@@ -4,13 +4,13 @@ import { bytesToBase64 } from '../schema/index.ts'
 
 export const toBase64 = (text: string): string => bytesToBase64(new TextEncoder().encode(text))
 
-interface Written {
+interface NodeWithText {
   textData?: { characters?: string }
   phase?: string
 }
 
 /** Returns the text of copied layers, one layer per line. Other applications paste it as plain text. */
-export const wordsOf = (nodes: readonly Written[] | undefined): string =>
+export const wordsOf = (nodes: readonly NodeWithText[] | undefined): string =>
   (nodes ?? [])
     .flatMap(({ textData, phase }) => (phase === 'REMOVED' ? [] : textData?.characters || []))
     .join('\n')

@@ -41,7 +41,7 @@ const OF_INSTANCES: ReadonlySet<string> = new Set([
 const VISITED: ReadonlySet<string> = new Set(['Paint', 'Hyperlink'])
 
 const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
-const without = (node: NodeChange, names: ReadonlySet<string>): NodeChange =>
+const omitFields = (node: NodeChange, names: ReadonlySet<string>): NodeChange =>
   Object.fromEntries(Object.entries(node).filter(([name]) => !names.has(name)))
 
 export function prepareVuzirPaste(
@@ -67,10 +67,10 @@ export function prepareVuzirPaste(
     return imageThumbnail ? paint : value
   }
   const nodeChanges = source.map((change) => {
-    let node = without(change, IDENTITY_FIELDS)
+    let node = omitFields(change, IDENTITY_FIELDS)
     const main = node.symbolData?.symbolID
     if (node.type === 'INSTANCE' && !(main && mains.has(guidKey(main)))) {
-      node = { ...without(node, OF_INSTANCES), type: 'FRAME' }
+      node = { ...omitFields(node, OF_INSTANCES), type: 'FRAME' }
       detached++
     }
     return mapValue(MODEL, 'NodeChange', node, VISITED, visit) as NodeChange
@@ -84,7 +84,7 @@ export function prepareVuzirPaste(
     message: {
       ...message,
       nodeChanges,
-      clipboardSelectionRegions: regions.length > 0 ? regions : regionsOf(nodeChanges),
+      clipboardSelectionRegions: regions.length > 0 ? regions : selectionRegionsOf(nodeChanges),
       pasteFileKey: `${VUZIR_FILE_KEY_PREFIX}${message.pasteFileKey || meta?.fileKey || 'clipboard'}`,
       isCut: false,
     },
@@ -93,7 +93,7 @@ export function prepareVuzirPaste(
 }
 
 /** Returns a selection region for each visible page, with the page's top-level layers. */
-function regionsOf(nodes: NodeChange[]): ClipboardSelectionRegion[] {
+function selectionRegionsOf(nodes: NodeChange[]): ClipboardSelectionRegion[] {
   const pages = new Set(
     nodes.flatMap(({ type, guid, internalOnly }) =>
       type === 'CANVAS' && guid && !internalOnly ? [guidKey(guid)] : [],

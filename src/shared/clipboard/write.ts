@@ -31,7 +31,7 @@ export const CLOSE = '(/mirelo-json)'
 /** The application name that this application writes into the metadata of a copy. */
 export const OWN_APP = 'quorixv2'
 
-const html = (meta: string, buffer: string, words: string) =>
+const createClipboardHtml = (meta: string, buffer: string, words: string) =>
   `<meta charset="utf-8"><div><span data-metadata="<!--${meta}-->"></span><span data-buffer="<!--${buffer}-->"></span></div><span style="white-space:pre-wrap;">${escapeHtml(words)}</span>`
 
 const archiveOf = (message: Uint8Array) =>
@@ -49,7 +49,7 @@ export function encodeClipboardKiwi(bytes: Uint8Array, options: EncodeOptions = 
   const message = decodeMessage(bytes)
   const words = options.plain ?? wordsOf(message.nodeChanges)
   const archive = archiveOf(bytes)
-  const offered = withoutOurPrototypeValues(message)
+  const offered = stripUnsupportedValues(message)
   const meta = toBase64(
     JSON.stringify({
       fileKey: options.fileKey ?? message.pasteFileKey ?? '',
@@ -61,7 +61,7 @@ export function encodeClipboardKiwi(bytes: Uint8Array, options: EncodeOptions = 
   const buffer = offered === message ? archive : archiveOf(encodeMessage(offered))
   return {
     [CLIPBOARD_TYPE]: archive,
-    'text/html': html(`(figmeta)${meta}(/figmeta)`, `(vuzir)${buffer}(/vuzir)`, words),
+    'text/html': createClipboardHtml(`(figmeta)${meta}(/figmeta)`, `(vuzir)${buffer}(/vuzir)`, words),
     'text/plain': words,
   }
 }
@@ -78,7 +78,11 @@ export function encodeClipboard(
   const meta = toBase64(JSON.stringify({ app: OWN_APP, dataType: 'scene' }))
   return {
     [CLIPBOARD_TYPE]: payload,
-    'text/html': html(`(quorixv2meta)${meta}(/quorixv2meta)`, `${OPEN}${payload}${CLOSE}`, plain),
+    'text/html': createClipboardHtml(
+      `(quorixv2meta)${meta}(/quorixv2meta)`,
+      `${OPEN}${payload}${CLOSE}`,
+      plain,
+    ),
     'text/plain': plain,
   }
 }
@@ -96,10 +100,10 @@ export function encodePropertiesClipboard(node: EngineNodeChange, fileKey: strin
 
 // ---------------------------------------------------------------- values that other applications can't read
 
-const same = (a: readonly unknown[], b: readonly unknown[]) =>
+const haveSameItems = (a: readonly unknown[], b: readonly unknown[]) =>
   a.length === b.length && a.every((item, i) => item === b[i])
 
-function withoutOurs(node: NodeChange): NodeChange {
+function stripUnsupportedFields(node: NodeChange): NodeChange {
   let next = withoutSectionLayout(withoutOurTriggers(node))
   const overrides = next.symbolData?.symbolOverrides
   if (overrides) {
@@ -108,11 +112,12 @@ function withoutOurs(node: NodeChange): NodeChange {
       const empty = own !== entry && Object.keys(own).every((key) => key === 'guidPath')
       return empty ? [] : [own]
     })
-    if (!same(cleaned, overrides))
+    if (!haveSameItems(cleaned, overrides))
       next = { ...next, symbolData: { ...next.symbolData, symbolOverrides: cleaned } }
   }
   const derived = next.derivedSymbolData?.map(withoutOurTriggers)
-  if (derived && !same(derived, next.derivedSymbolData!)) next = { ...next, derivedSymbolData: derived }
+  if (derived && !haveSameItems(derived, next.derivedSymbolData!))
+    next = { ...next, derivedSymbolData: derived }
   return next
 }
 
@@ -120,8 +125,8 @@ function withoutOurs(node: NodeChange): NodeChange {
  * Removes prototype triggers and section layout that only this application supports. Returns the same object
  * if there are none.
  */
-function withoutOurPrototypeValues(message: Message): Message {
+function stripUnsupportedValues(message: Message): Message {
   const nodes = message.nodeChanges ?? []
-  const cleaned = nodes.map(withoutOurs)
-  return same(cleaned, nodes) ? message : { ...message, nodeChanges: cleaned }
+  const cleaned = nodes.map(stripUnsupportedFields)
+  return haveSameItems(cleaned, nodes) ? message : { ...message, nodeChanges: cleaned }
 }

@@ -81,7 +81,7 @@ export function normalizeCidr(text: string, kind: 'allowlist' | 'network' = 'all
   return `${formatIp(bytes.map((byte, at) => byte & maskOf(prefix, at)))}/${prefix}`
 }
 
-const isMapped = (bytes: IpBytes) =>
+const isMappedIpv4 = (bytes: IpBytes) =>
   bytes.length === 16 &&
   bytes.slice(0, 10).every((byte) => byte === 0) &&
   bytes[10] === 255 &&
@@ -96,7 +96,7 @@ export function ipInCidr(ip: string, cidr: string): boolean {
   const range = parseIp(base)
   let address = parseIp(ip)
   if (!range || !address) return false
-  if (range.length === 4 && isMapped(address)) address = address.slice(12)
+  if (range.length === 4 && isMappedIpv4(address)) address = address.slice(12)
   if (range.length !== address.length) return false
   const prefix = length === undefined ? range.length * 8 : Number(length)
   return range.every((byte, at) => ((byte ^ (address[at] ?? 0)) & maskOf(prefix, at)) === 0)
@@ -119,14 +119,15 @@ export const bareHost = (host: string): string => host.replace(/^\[|\]$/g, '').r
 
 /**
  * Whether a text is a public IP address. Host names aren't, because they may resolve to any address.
- * `besides` lists additional ranges to treat as private.
+ * `additionalPrivateRanges` lists additional ranges to treat as private.
  */
-export function isPublicAddress(text: string, besides: readonly string[] = []): boolean {
+export function isPublicAddress(text: string, additionalPrivateRanges: readonly string[] = []): boolean {
   const address = bareHost(text)
   const bytes = parseIp(address)
-  if (!bytes || [...PRIVATE, ...besides].some((range) => ipInCidr(address, range))) return false
-  const inside = addressInside(bytes)
-  return inside === null || isPublicAddress(inside.join('.'), besides)
+  if (!bytes || [...PRIVATE, ...additionalPrivateRanges].some((range) => ipInCidr(address, range)))
+    return false
+  const inside = embeddedIpv4Of(bytes)
+  return inside === null || isPublicAddress(inside.join('.'), additionalPrivateRanges)
 }
 
 /** Whether a host name or IP address refers to this device or its local network. */
@@ -139,11 +140,11 @@ const startsWith = (bytes: IpBytes, ...start: number[]) => start.every((byte, at
 const ZEROS = new Array<number>(10).fill(0)
 
 /** Returns the IPv4 address that an IPv6 address contains and leads to, or null if there is none. */
-function addressInside(bytes: IpBytes): IpBytes | null {
+function embeddedIpv4Of(bytes: IpBytes): IpBytes | null {
   if (bytes.length === 4) return null
   if (startsWith(bytes, 0x20, 0x02)) return bytes.slice(2, 6)
   const leadsOn =
-    isMapped(bytes) ||
+    isMappedIpv4(bytes) ||
     startsWith(bytes, ...ZEROS, 0, 0) ||
     startsWith(bytes, 0, 0x64, 0xff, 0x9b, ...ZEROS.slice(0, 8))
   return leadsOn ? bytes.slice(12) : null

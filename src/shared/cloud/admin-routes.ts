@@ -43,9 +43,9 @@ const Time = Type.Number()
  * Describes a response by a TypeScript type from `orgs/`. At runtime only the presence of these fields is
  * checked.
  */
-const Said = <T>(...fields: (keyof T & string)[]) =>
+const ResponseWithFields = <T>(...fields: (keyof T & string)[]) =>
   Type.Unsafe<T>(Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Any()]))))
-const Whole = <T>() => Type.Unsafe<T>(Type.Any())
+const UncheckedResponse = <T>() => Type.Unsafe<T>(Type.Any())
 
 const Seat = OneOf('full', 'dev', 'collab', 'view')
 const OrgRole = OneOf('admin', 'member', 'guest')
@@ -149,8 +149,12 @@ export const OfKind = Type.Partial(Type.Object({ kind: Extension }))
 
 /** Routes for managing an organisation. All paths with `admin/` are for admins only. */
 export const adminRoutes = {
-  'GET /orgs/:org/admin/dashboard': { ...account, answer: Whole<AdminDashboard>() },
-  'GET /orgs/:org/admin/people': { ...account, query: Filters, answer: Whole<{ items: OrgPerson[] }>() },
+  'GET /orgs/:org/admin/dashboard': { ...account, answer: UncheckedResponse<AdminDashboard>() },
+  'GET /orgs/:org/admin/people': {
+    ...account,
+    query: Filters,
+    answer: UncheckedResponse<{ items: OrgPerson[] }>(),
+  },
   'POST /orgs/:org/admin/people': {
     ...account,
     body: Type.Object({
@@ -161,7 +165,7 @@ export const adminRoutes = {
       workspaceId: Type.Optional(OrNull(Id)),
       billingGroupId: Type.Optional(OrNull(Id)),
     }),
-    answer: Said<{ people: OrgPerson[] }>('people'),
+    answer: ResponseWithFields<{ people: OrgPerson[] }>('people'),
   },
   'PATCH /orgs/:org/admin/people': {
     ...account,
@@ -172,7 +176,7 @@ export const adminRoutes = {
       workspaceId: Type.Optional(OrNull(Id)),
       billingGroupId: Type.Optional(OrNull(Id)),
     }),
-    answer: Said<{ people: OrgPerson[] }>('people'),
+    answer: ResponseWithFields<{ people: OrgPerson[] }>('people'),
   },
   'POST /orgs/:org/admin/people/remove': {
     ...account,
@@ -182,34 +186,38 @@ export const adminRoutes = {
   'GET /orgs/:org/admin/seat-requests': {
     ...account,
     query: Filters,
-    answer: Said<{ requests: SeatRequest[] }>('requests'),
+    answer: ResponseWithFields<{ requests: SeatRequest[] }>('requests'),
   },
   'POST /orgs/:org/admin/seat-requests/:id': {
     ...account,
     body: Approve,
-    answer: Said<{ request: SeatRequest }>('request'),
+    answer: ResponseWithFields<{ request: SeatRequest }>('request'),
   },
   'GET /orgs/:org/admin/guest-requests': {
     ...account,
     query: Filters,
-    answer: Said<{ requests: GuestRequest[] }>('requests'),
+    answer: ResponseWithFields<{ requests: GuestRequest[] }>('requests'),
   },
   'POST /orgs/:org/admin/guest-requests/:id': {
     ...account,
     body: Approve,
-    answer: Said<{ request: GuestRequest }>('request'),
+    answer: ResponseWithFields<{ request: GuestRequest }>('request'),
   },
-  'GET /orgs/:org/admin/teams': { ...account, query: Filters, answer: Whole<{ teams: OrgTeam[] }>() },
-  'GET /orgs/:org/admin/activity': { ...account, query: Filters, answer: Whole<ActivityPage>() },
+  'GET /orgs/:org/admin/teams': {
+    ...account,
+    query: Filters,
+    answer: UncheckedResponse<{ teams: OrgTeam[] }>(),
+  },
+  'GET /orgs/:org/admin/activity': { ...account, query: Filters, answer: UncheckedResponse<ActivityPage>() },
 
   'GET /orgs/:org/admin/workspaces': {
     ...account,
-    answer: Said<{ workspaces: OrgWorkspace[] }>('workspaces'),
+    answer: ResponseWithFields<{ workspaces: OrgWorkspace[] }>('workspaces'),
   },
   'POST /orgs/:org/admin/workspaces': {
     ...account,
     body: Type.Object({ name: Name, adminIds: Ids, hidden: Type.Optional(Flag) }),
-    answer: Said<{ workspace: OrgWorkspace }>('workspace'),
+    answer: ResponseWithFields<{ workspace: OrgWorkspace }>('workspace'),
   },
   'PATCH /orgs/:org/admin/workspaces/:id': {
     ...account,
@@ -224,34 +232,37 @@ export const adminRoutes = {
         teams: Change,
       }),
     ),
-    answer: Said<{ workspace: OrgWorkspace }>('workspace'),
+    answer: ResponseWithFields<{ workspace: OrgWorkspace }>('workspace'),
   },
   'DELETE /orgs/:org/admin/workspaces/:id': { ...account, answer: Nothing },
   'GET /orgs/:org/admin/billing-groups': {
     ...account,
-    answer: Said<{ billingGroups: OrgBillingGroup[] }>('billingGroups'),
+    answer: ResponseWithFields<{ billingGroups: OrgBillingGroup[] }>('billingGroups'),
   },
   'POST /orgs/:org/admin/billing-groups': {
     ...account,
     body: Type.Object({ name: Name, adminIds: Type.Optional(Ids) }),
-    answer: Said<{ billingGroup: OrgBillingGroup }>('billingGroup'),
+    answer: ResponseWithFields<{ billingGroup: OrgBillingGroup }>('billingGroup'),
   },
   'PATCH /orgs/:org/admin/billing-groups/:id': {
     ...account,
     body: Type.Partial(Type.Object({ name: Name, adminIds: Ids })),
-    answer: Said<{ billingGroup: OrgBillingGroup }>('billingGroup'),
+    answer: ResponseWithFields<{ billingGroup: OrgBillingGroup }>('billingGroup'),
   },
   'DELETE /orgs/:org/admin/billing-groups/:id': { ...account, answer: Nothing },
 
-  'GET /orgs/:org/admin/settings': { ...account, answer: Said<{ settings: OrgSettings }>('settings') },
+  'GET /orgs/:org/admin/settings': {
+    ...account,
+    answer: ResponseWithFields<{ settings: OrgSettings }>('settings'),
+  },
   'PATCH /orgs/:org/admin/settings': {
     ...account,
     body: Settings,
-    answer: Said<{ settings: OrgSettings }>('settings'),
+    answer: ResponseWithFields<{ settings: OrgSettings }>('settings'),
   },
   'GET /orgs/:org/admin/unassigned': {
     ...account,
-    answer: Said<{ unassigned: UnassignedDrafts[] }>('unassigned'),
+    answer: ResponseWithFields<{ unassigned: UnassignedDrafts[] }>('unassigned'),
   },
   'POST /orgs/:org/admin/unassigned/move': {
     ...account,
@@ -267,7 +278,10 @@ export const adminRoutes = {
     body: Type.Object({ fileKeys: Ids }),
     answer: Nothing,
   },
-  'GET /orgs/:org/admin/plan-tokens': { ...account, answer: Said<{ tokens: PlanTokenInfo[] }>('tokens') },
+  'GET /orgs/:org/admin/plan-tokens': {
+    ...account,
+    answer: ResponseWithFields<{ tokens: PlanTokenInfo[] }>('tokens'),
+  },
   'POST /orgs/:org/admin/plan-tokens': {
     ...account,
     body: Type.Object({
@@ -275,83 +289,103 @@ export const adminRoutes = {
       expiresInDays: Type.Number(),
       scopes: Type.Array(Text(100), { maxItems: 20 }),
     }),
-    answer: Said<{ token: string; info: PlanTokenInfo }>('token', 'info'),
+    answer: ResponseWithFields<{ token: string; info: PlanTokenInfo }>('token', 'info'),
   },
   'DELETE /orgs/:org/admin/plan-tokens/:id': { ...account, answer: Nothing },
 
-  'GET /orgs/:org/admin/identity': { ...account, answer: Whole<IdentityOverview>() },
-  'PUT /orgs/:org/admin/identity/saml': { ...account, body: Idp, answer: Said<{ idp: IdpConfig }>('idp') },
+  'GET /orgs/:org/admin/identity': { ...account, answer: UncheckedResponse<IdentityOverview>() },
+  'PUT /orgs/:org/admin/identity/saml': {
+    ...account,
+    body: Idp,
+    answer: ResponseWithFields<{ idp: IdpConfig }>('idp'),
+  },
   'DELETE /orgs/:org/admin/identity/saml': { ...account, answer: Nothing },
-  'POST /orgs/:org/admin/identity/saml/refresh': { ...account, answer: Said<{ idp: IdpConfig }>('idp') },
+  'POST /orgs/:org/admin/identity/saml/refresh': {
+    ...account,
+    answer: ResponseWithFields<{ idp: IdpConfig }>('idp'),
+  },
   'POST /orgs/:org/admin/identity/scim-token': {
     ...account,
-    answer: Said<GeneratedScimToken>('token', 'info'),
+    answer: ResponseWithFields<GeneratedScimToken>('token', 'info'),
   },
   'DELETE /orgs/:org/admin/identity/scim-token': { ...account, answer: Nothing },
-  'GET /orgs/:org/admin/identity/idps': { ...account, answer: Said<{ idps: IdpConfig[] }>('idps') },
-  'POST /orgs/:org/admin/identity/idps': { ...account, body: Idp, answer: Said<{ idp: IdpConfig }>('idp') },
+  'GET /orgs/:org/admin/identity/idps': {
+    ...account,
+    answer: ResponseWithFields<{ idps: IdpConfig[] }>('idps'),
+  },
+  'POST /orgs/:org/admin/identity/idps': {
+    ...account,
+    body: Idp,
+    answer: ResponseWithFields<{ idp: IdpConfig }>('idp'),
+  },
   'PUT /orgs/:org/admin/identity/idps/:tenant': {
     ...account,
     body: Idp,
-    answer: Said<{ idp: IdpConfig }>('idp'),
+    answer: ResponseWithFields<{ idp: IdpConfig }>('idp'),
   },
   'DELETE /orgs/:org/admin/identity/idps/:tenant': { ...account, answer: Nothing },
   'POST /orgs/:org/admin/identity/idps/:tenant/refresh': {
     ...account,
-    answer: Said<{ idp: IdpConfig }>('idp'),
+    answer: ResponseWithFields<{ idp: IdpConfig }>('idp'),
   },
   'POST /orgs/:org/admin/identity/idps/:tenant/scim-token': {
     ...account,
-    answer: Said<GeneratedScimToken>('token', 'info'),
+    answer: ResponseWithFields<GeneratedScimToken>('token', 'info'),
   },
   'DELETE /orgs/:org/admin/identity/idps/:tenant/scim-token': { ...account, answer: Nothing },
   'POST /orgs/:org/admin/domains': {
     ...account,
     body: Type.Object({ domain: Text(300) }),
-    answer: Said<{ domain: OrgDomain }>('domain'),
+    answer: ResponseWithFields<{ domain: OrgDomain }>('domain'),
   },
   'DELETE /orgs/:org/admin/domains/:name': { ...account, answer: Nothing },
-  'POST /orgs/:org/admin/domains/:name/verify': { ...account, answer: Said<{ domain: OrgDomain }>('domain') },
+  'POST /orgs/:org/admin/domains/:name/verify': {
+    ...account,
+    answer: ResponseWithFields<{ domain: OrgDomain }>('domain'),
+  },
   'GET /orgs/:org/admin/domains/:name/accounts': {
     ...account,
-    answer: Said<{ people: PersonRef[] }>('people'),
+    answer: ResponseWithFields<{ people: PersonRef[] }>('people'),
   },
   'PUT /orgs/:org/admin/domains/:name/idp': {
     ...account,
     body: Type.Object({ tenantId: OrNull(Id) }),
-    answer: Said<{ domain: OrgDomain; tenantId: string | null }>('domain', 'tenantId'),
+    answer: ResponseWithFields<{ domain: OrgDomain; tenantId: string | null }>('domain', 'tenantId'),
   },
-  'GET /orgs/:org/admin/data-region': { ...account, answer: Whole<RegionStatus>() },
+  'GET /orgs/:org/admin/data-region': { ...account, answer: UncheckedResponse<RegionStatus>() },
   'PUT /orgs/:org/admin/data-region': {
     ...account,
     body: Type.Object({ region: OneOf('default', 'eu') }),
-    answer: Whole<RegionStatus>(),
+    answer: UncheckedResponse<RegionStatus>(),
   },
-  'POST /orgs/:org/admin/data-region/move': { ...account, answer: Whole<RegionStatus>() },
+  'POST /orgs/:org/admin/data-region/move': { ...account, answer: UncheckedResponse<RegionStatus>() },
 
-  'GET /orgs/:org/admin/governance': { ...account, answer: Whole<GovernanceOverview>() },
+  'GET /orgs/:org/admin/governance': { ...account, answer: UncheckedResponse<GovernanceOverview>() },
   'PUT /orgs/:org/admin/governance': {
     ...account,
     body: Type.Object({ governancePlus: Flag }),
-    answer: Whole<GovernanceOverview>(),
+    answer: UncheckedResponse<GovernanceOverview>(),
   },
   'PUT /orgs/:org/admin/ip-allowlist': {
     ...account,
     body: Type.Object({ enabled: Flag, ranges: Type.Array(Text(100), { maxItems: 1000 }) }),
-    answer: Whole<IpAllowlist>(),
+    answer: UncheckedResponse<IpAllowlist>(),
   },
   'POST /orgs/:org/admin/network-ranges': {
     ...account,
     body: Type.Object({ cidr: Text(100) }),
-    answer: Said<{ range: NetworkRange }>('range'),
+    answer: ResponseWithFields<{ range: NetworkRange }>('range'),
   },
   'PATCH /orgs/:org/admin/network-ranges/:id': {
     ...account,
     body: Type.Object({ state: OneOf('testing', 'enforced', 'disabled') }),
-    answer: Said<{ range: NetworkRange }>('range'),
+    answer: ResponseWithFields<{ range: NetworkRange }>('range'),
   },
   'DELETE /orgs/:org/admin/network-ranges/:id': { ...account, answer: Nothing },
-  'GET /orgs/:org/admin/policies': { ...account, answer: Said<{ policies: OrgPolicy[] }>('policies') },
+  'GET /orgs/:org/admin/policies': {
+    ...account,
+    answer: ResponseWithFields<{ policies: OrgPolicy[] }>('policies'),
+  },
   'POST /orgs/:org/admin/policies': {
     ...account,
     body: Type.Object({
@@ -360,29 +394,29 @@ export const adminRoutes = {
       audience: OneOf('everyone', 'members', 'guests'),
       cadence: OneOf('once', 'yearly'),
     }),
-    answer: Said<{ policy: OrgPolicy }>('policy'),
+    answer: ResponseWithFields<{ policy: OrgPolicy }>('policy'),
   },
   'PATCH /orgs/:org/admin/policies/:id': {
     ...account,
     body: Type.Object({ enabled: Flag }),
-    answer: Said<{ policy: OrgPolicy }>('policy'),
+    answer: ResponseWithFields<{ policy: OrgPolicy }>('policy'),
   },
   'PUT /orgs/:org/admin/guests/expiration': {
     ...account,
     body: Type.Object({ userIds: Ids, expiresAt: OrNull(Time) }),
     answer: Nothing,
   },
-  'GET /orgs/:org/admin/key-management': { ...account, answer: Whole<EkmState>() },
+  'GET /orgs/:org/admin/key-management': { ...account, answer: UncheckedResponse<EkmState>() },
   'PUT /orgs/:org/admin/key-management': {
     ...account,
     body: Type.Object({ source: OneOf('managed') }),
-    answer: Whole<EkmState>(),
+    answer: UncheckedResponse<EkmState>(),
   },
-  'POST /orgs/:org/admin/key-management/encrypt-next': { ...account, answer: Whole<EkmState>() },
+  'POST /orgs/:org/admin/key-management/encrypt-next': { ...account, answer: UncheckedResponse<EkmState>() },
   'GET /orgs/:org/admin/developer-logs': {
     ...account,
     query: LogFilters,
-    answer: Said<{ meta: DeveloperLogPage }>('meta'),
+    answer: ResponseWithFields<{ meta: DeveloperLogPage }>('meta'),
   },
 
   /**
@@ -392,11 +426,11 @@ export const adminRoutes = {
   'GET /orgs/:org/admin/plugins': {
     ...account,
     query: OfKind,
-    answer: Said<{ approved: PluginApproval[]; requests: PluginRequest[]; private: PrivatePlugin[] }>(
-      'approved',
-      'requests',
-      'private',
-    ),
+    answer: ResponseWithFields<{
+      approved: PluginApproval[]
+      requests: PluginRequest[]
+      private: PrivatePlugin[]
+    }>('approved', 'requests', 'private'),
   },
   'POST /orgs/:org/admin/plugins/approvals': {
     ...account,
@@ -423,7 +457,7 @@ export const adminRoutes = {
       reason: Type.Optional(Text(1000)),
       workspaceIds: Type.Optional(Ids),
     }),
-    answer: Said<{ request: PluginRequest }>('request'),
+    answer: ResponseWithFields<{ request: PluginRequest }>('request'),
   },
 } satisfies Record<string, Route>
 
@@ -446,11 +480,14 @@ export const memberRoutes = {
   'POST /orgs/:org/seat-requests': {
     ...account,
     body: Type.Object({ seat: OneOf('full', 'dev', 'collab'), note: Type.Optional(Text(1000)) }),
-    answer: Said<{ request: SeatRequest }>('request'),
+    answer: ResponseWithFields<{ request: SeatRequest }>('request'),
   },
-  'GET /orgs/:org/policies/pending': { ...account, answer: Said<{ policies: OrgPolicy[] }>('policies') },
+  'GET /orgs/:org/policies/pending': {
+    ...account,
+    answer: ResponseWithFields<{ policies: OrgPolicy[] }>('policies'),
+  },
   'POST /orgs/:org/policies/:policy/acknowledge': { ...account, answer: Nothing },
-  'GET /orgs/:org/groups': { ...account, answer: Said<{ groups: OrgGroup[] }>('groups') },
+  'GET /orgs/:org/groups': { ...account, answer: ResponseWithFields<{ groups: OrgGroup[] }>('groups') },
   /**
    * Creates a user group. All members may do this, but only admins and the group's creator may change or
    * delete it.
@@ -462,28 +499,32 @@ export const memberRoutes = {
       description: Type.Optional(Text(1000)),
       userIds: Type.Optional(Ids),
     }),
-    answer: Said<{ group: OrgGroup }>('group'),
+    answer: ResponseWithFields<{ group: OrgGroup }>('group'),
   },
   'PATCH /groups/:group': {
     ...account,
     body: Type.Partial(Type.Object({ name: Name, description: Text(1000) })),
-    answer: Said<{ group: OrgGroup }>('group'),
+    answer: ResponseWithFields<{ group: OrgGroup }>('group'),
   },
   'DELETE /groups/:group': { ...account, answer: Nothing },
   'POST /groups/:group/members': {
     ...account,
     body: Type.Partial(Type.Object({ add: Ids, remove: Ids })),
-    answer: Said<{ group: OrgGroup }>('group'),
+    answer: ResponseWithFields<{ group: OrgGroup }>('group'),
   },
   /** Sets the icon of an organisation or, below, of a team. Requires an admin of the organisation or team. */
-  'PUT /orgs/:org/icon': { ...account, body: { bytes: 1_048_576 }, answer: Said<{ org: OrgInfo }>('org') },
-  'DELETE /orgs/:org/icon': { ...account, answer: Said<{ org: OrgInfo }>('org') },
+  'PUT /orgs/:org/icon': {
+    ...account,
+    body: { bytes: 1_048_576 },
+    answer: ResponseWithFields<{ org: OrgInfo }>('org'),
+  },
+  'DELETE /orgs/:org/icon': { ...account, answer: ResponseWithFields<{ org: OrgInfo }>('org') },
   'PUT /teams/:team/icon': {
     who: 'account',
     body: { bytes: 1_048_576 },
-    answer: Said<{ team: OrgTeam }>('team'),
+    answer: ResponseWithFields<{ team: OrgTeam }>('team'),
   },
-  'DELETE /teams/:team/icon': { who: 'account', answer: Said<{ team: OrgTeam }>('team') },
+  'DELETE /teams/:team/icon': { who: 'account', answer: ResponseWithFields<{ team: OrgTeam }>('team') },
   /** Returns an icon to people in its organisation. */
   'GET /icons/:id/:sha1': { ...account, answer: 'bytes' },
 } satisfies Record<string, Route>

@@ -24,15 +24,15 @@ const Written = {
   anchor: Type.Optional(Any),
 }
 
-const comments = <B extends { body?: TSchema; query?: TSchema }>(given: B) =>
+const commentRoute = <B extends { body?: TSchema; query?: TSchema }>(given: B) =>
   ({ who: 'viewer', account: true, answer: Comments, ...given }) as const
 
 const Counts = { unread: Count, pending: Count }
 const Page = Type.Object({ items: Type.Array(Any), ...Counts, next: Type.Optional(Type.String()) })
 
 export const commentRoutes = {
-  'GET /files/:key/comments': comments({}),
-  'POST /files/:key/comments': comments({
+  'GET /files/:key/comments': commentRoute({}),
+  'POST /files/:key/comments': commentRoute({
     body: Type.Object(Written),
   }),
   /**
@@ -54,15 +54,15 @@ export const commentRoutes = {
     }),
     answer: Nothing,
   },
-  'PATCH /files/:key/comments/:id': comments({
+  'PATCH /files/:key/comments/:id': commentRoute({
     body: Type.Partial(Type.Object({ ...Message, resolved: Type.Boolean(), anchor: Any })),
   }),
-  'DELETE /files/:key/comments/:id': comments({}),
-  'POST /files/:key/comments/read': comments({
+  'DELETE /files/:key/comments/:id': commentRoute({}),
+  'POST /files/:key/comments/read': commentRoute({
     body: Type.Object({ threadIds: Texts, read: Type.Boolean() }),
   }),
-  'PUT /files/:key/comments/:id/reactions': comments({ body: Type.Object({ emoji: Text(32, 1) }) }),
-  'DELETE /files/:key/comments/:id/reactions': comments({ query: Type.Object({ emoji: Text(32, 1) }) }),
+  'PUT /files/:key/comments/:id/reactions': commentRoute({ body: Type.Object({ emoji: Text(32, 1) }) }),
+  'DELETE /files/:key/comments/:id/reactions': commentRoute({ query: Type.Object({ emoji: Text(32, 1) }) }),
 
   'GET /notifications': {
     who: 'account',

@@ -12,12 +12,12 @@ export interface Envelope {
   schema?: string
 }
 
-export function packEnvelope(words: Envelope, batch: Uint8Array): Uint8Array {
-  const json = new TextEncoder().encode(JSON.stringify(words))
-  const bytes = new Uint8Array(4 + json.length + batch.length)
+export function packEnvelope(fields: Envelope, change: Uint8Array): Uint8Array {
+  const json = new TextEncoder().encode(JSON.stringify(fields))
+  const bytes = new Uint8Array(4 + json.length + change.length)
   new DataView(bytes.buffer).setUint32(0, json.length)
   bytes.set(json, 4)
-  bytes.set(batch, 4 + json.length)
+  bytes.set(change, 4 + json.length)
   return bytes
 }
 

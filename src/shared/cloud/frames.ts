@@ -10,19 +10,19 @@ export interface Frame<Head extends object = Record<string, unknown>> {
   bytes: Uint8Array
 }
 
-const number = (value: number) => {
+const encodeUint32 = (value: number) => {
   const bytes = new Uint8Array(4)
   new DataView(bytes.buffer).setUint32(0, value, true)
   return bytes
 }
 
 /** Encodes the number of frames, which is the start of the body. */
-export const frameCount = number
+export const frameCount = encodeUint32
 
 /** Encodes the part of a frame before its data: the head's length and the head. */
 export function frameHead(head: object, size: number): Uint8Array {
   const text = new TextEncoder().encode(JSON.stringify({ ...head, size }))
-  return joinBytes([number(text.length), text])
+  return joinBytes([encodeUint32(text.length), text])
 }
 
 export const packFrames = (frames: readonly Frame<object>[]): Uint8Array =>
@@ -44,7 +44,7 @@ export function readFrames(bytes: Uint8Array): Frame[] | null {
     if (at + 4 > bytes.length) return null
     const start = at + 4 + view.getUint32(at, true)
     if (start > bytes.length) return null
-    const head = headFrom(bytes.subarray(at + 4, start))
+    const head = parseFrameHead(bytes.subarray(at + 4, start))
     const size = head?.size
     if (!head || !Number.isInteger(size) || (size as number) < 0 || start + (size as number) > bytes.length)
       return null
@@ -54,7 +54,7 @@ export function readFrames(bytes: Uint8Array): Frame[] | null {
   return frames
 }
 
-function headFrom(bytes: Uint8Array): Record<string, unknown> | null {
+function parseFrameHead(bytes: Uint8Array): Record<string, unknown> | null {
   try {
     const head = JSON.parse(new TextDecoder().decode(bytes))
     return typeof head === 'object' ? head : null

@@ -7,15 +7,33 @@ import { Count, Nothing, OneOf, OrNull, Sha1, Text } from './records.ts'
 import type { Route } from './route.ts'
 
 /** Describes a record by its TypeScript type. At runtime only the presence of these fields is checked. */
-const as = <T>(...fields: (keyof T & string)[]) =>
+const recordWithFields = <T>(...fields: (keyof T & string)[]) =>
   Type.Unsafe<T>(Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Unknown()]))))
 
-const Library = as<LibraryRecord>('libraryFileKey', 'status', 'latestVersion', 'counts', 'movedIn', 'org')
-const Version = as<LibraryVersion>('libraryFileKey', 'version', 'publishedAt', 'changes', 'assets')
-const Diff = as<LibraryDiff>('latestVersion', 'updated', 'removed', 'moved')
-const Summary = as<LibrarySummary>('key', 'name', 'scope', 'approved', 'defaultIn')
-const TeamLibrary = as<LibrarySummary & { setting: LibrarySetting }>('key', 'name', 'scope', 'setting')
-const Info = as<LibraryInfo>('key', 'name', 'scope', 'collections', 'settings', 'canManage')
+const Library = recordWithFields<LibraryRecord>(
+  'libraryFileKey',
+  'status',
+  'latestVersion',
+  'counts',
+  'movedIn',
+  'org',
+)
+const Version = recordWithFields<LibraryVersion>(
+  'libraryFileKey',
+  'version',
+  'publishedAt',
+  'changes',
+  'assets',
+)
+const Diff = recordWithFields<LibraryDiff>('latestVersion', 'updated', 'removed', 'moved')
+const Summary = recordWithFields<LibrarySummary>('key', 'name', 'scope', 'approved', 'defaultIn')
+const TeamLibrary = recordWithFields<LibrarySummary & { setting: LibrarySetting }>(
+  'key',
+  'name',
+  'scope',
+  'setting',
+)
+const Info = recordWithFields<LibraryInfo>('key', 'name', 'scope', 'collections', 'settings', 'canManage')
 
 const Id = Text(64, 1)
 const Pair = Type.Object({ key: Sha1, versionHash: Sha1 })

@@ -18,12 +18,30 @@ import {
 import type { Route } from './route.ts'
 
 /** Describes a record by its TypeScript type. At runtime only the presence of these fields is checked. */
-const record = <T>(...fields: (keyof T & string)[]) =>
+const recordWithFields = <T>(...fields: (keyof T & string)[]) =>
   Type.Unsafe<T>(Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Unknown()]))))
 
-const Org = record<OrgInfo>('id', 'name', 'iconUrl', 'role', 'seat', 'counts', 'settings')
-const Team = record<OrgTeam>('id', 'orgId', 'name', 'visibility', 'orgAccess', 'me', 'memberCount', 'ownerId')
-const File = record<OrgFile>('key', 'name', 'editorType', 'ownerId', 'orgId', 'teamId', 'projectId', 'access')
+const Org = recordWithFields<OrgInfo>('id', 'name', 'iconUrl', 'role', 'seat', 'counts', 'settings')
+const Team = recordWithFields<OrgTeam>(
+  'id',
+  'orgId',
+  'name',
+  'visibility',
+  'orgAccess',
+  'me',
+  'memberCount',
+  'ownerId',
+)
+const File = recordWithFields<OrgFile>(
+  'key',
+  'name',
+  'editorType',
+  'ownerId',
+  'orgId',
+  'teamId',
+  'projectId',
+  'access',
+)
 const Files = Type.Object({ files: Type.Array(File) })
 const NewFile = Type.Object({ key: Key, name: FileName, editorType: Type.Optional(EditorType) })
 const OrgRole = OneOf('admin', 'member', 'guest')

@@ -242,12 +242,12 @@ export interface ChangeDown extends ChangeUp {
   sessionID: number
 }
 
-const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+const dataViewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
 
 export function encodeChangeUp({ batch, message }: ChangeUp): Uint8Array {
   const frame = new Uint8Array(CHANGES_UP_HEADER + message.length)
   frame[0] = CHANGES_UP
-  viewOf(frame).setUint32(1, batch)
+  dataViewOf(frame).setUint32(1, batch)
   frame.set(message, CHANGES_UP_HEADER)
   return frame
 }
@@ -258,12 +258,12 @@ export function encodeChangeUp({ batch, message }: ChangeUp): Uint8Array {
  */
 export function decodeChangeUp(frame: Uint8Array): ChangeUp | null {
   if (frame.length < CHANGES_UP_HEADER || frame[0] !== CHANGES_UP) return null
-  return { batch: viewOf(frame).getUint32(1), message: frame.subarray(CHANGES_UP_HEADER) }
+  return { batch: dataViewOf(frame).getUint32(1), message: frame.subarray(CHANGES_UP_HEADER) }
 }
 
 export function encodeChangeDown({ seq, sessionID, batch, message }: ChangeDown): Uint8Array {
   const frame = new Uint8Array(CHANGES_DOWN_HEADER + message.length)
-  const view = viewOf(frame)
+  const view = dataViewOf(frame)
   frame[0] = CHANGES_DOWN
   view.setUint32(1, seq)
   view.setUint32(5, sessionID)
@@ -278,7 +278,7 @@ export function encodeChangeDown({ seq, sessionID, batch, message }: ChangeDown)
  */
 export function decodeChangeDown(frame: Uint8Array): ChangeDown | null {
   if (frame.length < CHANGES_DOWN_HEADER || frame[0] !== CHANGES_DOWN) return null
-  const view = viewOf(frame)
+  const view = dataViewOf(frame)
   return {
     seq: view.getUint32(1),
     sessionID: view.getUint32(5),
@@ -290,7 +290,7 @@ export function decodeChangeDown(frame: Uint8Array): ChangeDown | null {
 /** Joins frames into one response body, each preceded by its length. */
 export function packFrames(frames: Uint8Array[]): Uint8Array {
   const bytes = new Uint8Array(frames.reduce((sum, frame) => sum + 4 + frame.length, 0))
-  const view = viewOf(bytes)
+  const view = dataViewOf(bytes)
   let at = 0
   for (const frame of frames) {
     view.setUint32(at, frame.length)
@@ -305,7 +305,7 @@ export function packFrames(frames: Uint8Array[]): Uint8Array {
  * end.
  */
 export function unpackFrames(bytes: Uint8Array): ChangeDown[] {
-  const view = viewOf(bytes)
+  const view = dataViewOf(bytes)
   const changes: ChangeDown[] = []
   for (let at = 0; at + 4 <= bytes.length; ) {
     const end = at + 4 + view.getUint32(at)

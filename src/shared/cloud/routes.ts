@@ -40,13 +40,13 @@ export const ROUTES = {
 
 export type RouteName = keyof typeof ROUTES
 
-type Of<R extends RouteName, Part extends keyof Route> =
+type RoutePart<R extends RouteName, Part extends keyof Route> =
   (typeof ROUTES)[R] extends Record<Part, infer S> ? S : undefined
 
 /** The parameters in the route's path. */
 export type Params<R extends RouteName> = Names<R>
-export type Query<R extends RouteName> = ShapeOf<Of<R, 'query'>>
+export type Query<R extends RouteName> = ShapeOf<RoutePart<R, 'query'>>
 /** The fields of the JSON body or form. Undefined if the body is binary or missing. */
-export type Body<R extends RouteName> = ShapeOf<Of<R, 'body'>>
+export type Body<R extends RouteName> = ShapeOf<RoutePart<R, 'body'>>
 /** The JSON response. Undefined if the response is binary data or a page. */
-export type Answer<R extends RouteName> = ShapeOf<Of<R, 'answer'>>
+export type Answer<R extends RouteName> = ShapeOf<RoutePart<R, 'answer'>>

@@ -20,7 +20,7 @@ export interface MenuCommandEntry {
 type Scope = MenuCommandEntry['scope']
 type Row = [id: string, label: string, accelerator?: string, more?: 'checkbox' | 'radio' | 'hidden']
 
-const entries = (scope: Scope, rows: Row[]): MenuCommandEntry[] =>
+const createMenuCommands = (scope: Scope, rows: Row[]): MenuCommandEntry[] =>
   rows.map(([id, label, accelerator, more]) => ({
     id,
     label,
@@ -30,7 +30,7 @@ const entries = (scope: Scope, rows: Row[]): MenuCommandEntry[] =>
   }))
 
 export const COMMANDS: readonly MenuCommandEntry[] = [
-  ...entries('app', [
+  ...createMenuCommands('app', [
     ['app.theme-light', 'Light', '', 'radio'],
     ['app.theme-dark', 'Dark', '', 'radio'],
     ['app.theme-system', 'System theme', '', 'radio'],
@@ -47,7 +47,7 @@ export const COMMANDS: readonly MenuCommandEntry[] = [
     ['app.performance-log', 'Start Performance Logging…'],
     ['help.open-data-folder', 'Open data folder'],
   ]),
-  ...entries('shell', [
+  ...createMenuCommands('shell', [
     ['file.new', 'New design file', 'CmdOrCtrl+N'],
     ['file.new-social', 'New Social file'],
     ['file.new-tab', 'New tab', 'CmdOrCtrl+T'],
@@ -69,7 +69,7 @@ export const COMMANDS: readonly MenuCommandEntry[] = [
       (n): Row => [`window.tab-${n}`, 'Show tab {n}', `CmdOrCtrl+${n}`, 'hidden'],
     ),
   ]),
-  ...entries('view', [
+  ...createMenuCommands('view', [
     ['file.save-local-copy', 'Save local copy…'],
     ['file.duplicate', 'Duplicate'],
     ['file.rename', 'Rename'],
@@ -81,7 +81,7 @@ export const COMMANDS: readonly MenuCommandEntry[] = [
     ['edit.delete', 'Delete'],
     ['prefs.settings', 'Settings…'],
   ]),
-  ...entries('editor', [
+  ...createMenuCommands('editor', [
     ['file.save', 'Save'],
     ['file.save-version', 'Save to version history…'],
     ['file.version-history', 'Show version history'],

@@ -36,19 +36,19 @@ export function checkAttachments<F extends Picked>(
   const ok: F[] = []
   const errors = new Map<AttachmentError, string[]>()
   for (const file of files) {
-    const error = errorOf(file, [...attached, ...ok])
+    const error = attachmentErrorOf(file, [...attached, ...ok])
     if (error) errors.set(error, [...(errors.get(error) ?? []), file.name])
     else ok.push(file)
   }
   return { ok, errors: [...errors].map(([error, names]) => ({ error, names })) }
 }
 
-function errorOf(file: Picked, there: readonly Attached[]): AttachmentError | null {
+function attachmentErrorOf(file: Picked, attached: readonly Attached[]): AttachmentError | null {
   const video = isAttachmentVideo(file.type)
   if (!video && !ATTACHMENT_IMAGE_TYPES.has(file.type)) return 'INVALID_FILE_TYPE'
-  if (there.some(({ name, lastModified }) => name === file.name && lastModified === file.lastModified))
+  if (attached.some(({ name, lastModified }) => name === file.name && lastModified === file.lastModified))
     return 'DUPLICATE_FILE_UPLOAD'
   if (video && file.size > MAX_ATTACHMENT_VIDEO_BYTES) return 'MAX_VIDEO_SIZE_EXCEEDED'
   if (!video && file.size > MAX_ATTACHMENT_IMAGE_BYTES) return 'MAX_IMAGE_SIZE_EXCEEDED'
-  return there.length >= MAX_ATTACHMENTS ? 'MAX_UPLOADS_EXCEEDED' : null
+  return attached.length >= MAX_ATTACHMENTS ? 'MAX_UPLOADS_EXCEEDED' : null
 }

@@ -68,7 +68,8 @@ export function validAnchor(value: unknown): CommentAnchor | null {
   }
 }
 
-const pixels = (value: unknown) => (Number.isFinite(value) ? Math.max(0, Math.round(value as number)) : 0)
+const toPixelCount = (value: unknown) =>
+  Number.isFinite(value) ? Math.max(0, Math.round(value as number)) : 0
 
 export function cleanAttachments(value: unknown): CommentAttachment[] {
   if (value == null) return []
@@ -89,8 +90,8 @@ export function cleanAttachments(value: unknown): CommentAttachment[] {
       mime: type,
       size: size as number,
       sha1,
-      width: pixels(width),
-      height: pixels(height),
+      width: toPixelCount(width),
+      height: toPixelCount(height),
       ...(thumb != null && { thumb }),
       ...(Number.isFinite(lastModified) && { lastModified: lastModified as number }),
     }

@@ -52,13 +52,13 @@ export function segmentsText(segments: readonly MessageSegment[]): string {
  * is malformed; the comment's plain text is used then.
  */
 export function cleanSegments(value: unknown): MessageSegment[] | null {
-  return cleanEach(value, (segment) => {
-    if (!Array.isArray(segment.children)) return cleanInline(segment)
+  return cleanSegmentList(value, (segment) => {
+    if (!Array.isArray(segment.children)) return cleanInlineSegment(segment)
     const kind = Array.isArray(segment.styles) ? segment.styles[0] : null
     if (kind !== 'ol' && kind !== 'ul') return null
     const children: { children: InlineSegment[] }[] = []
     for (const item of segment.children) {
-      const inside = cleanEach((item as { children?: unknown } | null)?.children, cleanInline)
+      const inside = cleanSegmentList((item as { children?: unknown } | null)?.children, cleanInlineSegment)
       if (!inside) return null
       children.push({ children: inside })
     }
@@ -66,7 +66,10 @@ export function cleanSegments(value: unknown): MessageSegment[] | null {
   })
 }
 
-function cleanEach<T>(value: unknown, clean: (segment: Record<string, unknown>) => T | null): T[] | null {
+function cleanSegmentList<T>(
+  value: unknown,
+  clean: (segment: Record<string, unknown>) => T | null,
+): T[] | null {
   if (!Array.isArray(value) || value.length > SEGMENTS_MAX) return null
   const kept: T[] = []
   for (const segment of value) {
@@ -77,7 +80,13 @@ function cleanEach<T>(value: unknown, clean: (segment: Record<string, unknown>) 
   return kept
 }
 
-function cleanInline({ t, user_id, styles, link, children }: Record<string, unknown>): InlineSegment | null {
+function cleanInlineSegment({
+  t,
+  user_id,
+  styles,
+  link,
+  children,
+}: Record<string, unknown>): InlineSegment | null {
   if (typeof t !== 'string' || Array.isArray(children)) return null
   if (typeof user_id === 'string') return { t, user_id }
   const kept = Array.isArray(styles) ? [...new Set(styles)].filter((style) => STYLES.has(style)) : []

@@ -78,7 +78,7 @@ export interface Bound {
   parameterConsumptionMap?: { entries?: readonly unknown[] }
 }
 
-const entriesOf = (layer: Bound) => (layer.parameterConsumptionMap?.entries ?? []) as readonly Binding[]
+const bindingsOf = (layer: Bound) => (layer.parameterConsumptionMap?.entries ?? []) as readonly Binding[]
 
 /** Returns the id of the component property to which a binding refers, or null if it refers to a variable. */
 export const propertyOf = (binding: Binding): string | null =>
@@ -86,14 +86,14 @@ export const propertyOf = (binding: Binding): string | null =>
 
 /** Returns the id of the component property that controls a slot's content, or null. */
 export const slotProperty = (layer: Bound): string | null =>
-  propertyOf(entriesOf(layer).find(({ variableField }) => variableField === 'SLOT_CONTENT_ID') ?? {})
+  propertyOf(bindingsOf(layer).find(({ variableField }) => variableField === 'SLOT_CONTENT_ID') ?? {})
 
 /**
  * Returns the id of the content that an instance keeps in a slot after the slot's component property was
  * deleted.
  */
 export const keptContent = (layer: Bound): string | null => {
-  const value = entriesOf(layer).find(({ variableField }) => variableField === 'SLOT_CONTENT_ID')
+  const value = bindingsOf(layer).find(({ variableField }) => variableField === 'SLOT_CONTENT_ID')
   return idText(value?.variableData?.value?.slotContentIdValue?.guid)
 }
 
@@ -101,7 +101,7 @@ export const keptContent = (layer: Bound): string | null => {
  * Returns a layer's bindings with one field bound to another component property, or unbound if `def` is null.
  */
 export function withBinding(layer: Bound, field: string, def: DefLike | null): { entries: Binding[] } {
-  const entries = entriesOf(layer).filter((each) => each.variableField !== field)
+  const entries = bindingsOf(layer).filter((each) => each.variableField !== field)
   const kind = def?.type && BINDING_OF[def.type]
   if (def && kind)
     entries.push({

@@ -135,7 +135,7 @@ export interface CanvasContent {
 }
 
 export function encodeCanvas(canvas: CanvasContent, codecs: CanvasCodecs): Uint8Array {
-  const compress = compressor(canvas, codecs)
+  const compress = compressorFor(canvas, codecs)
   return writeCanvasChunks({
     prelude: canvas.prelude ?? PRELUDE_OWN,
     version: canvas.version,
@@ -143,7 +143,7 @@ export function encodeCanvas(canvas: CanvasContent, codecs: CanvasCodecs): Uint8
   })
 }
 
-function compressor({ compression, zstdLevel }: CanvasContent, codecs: CanvasCodecs) {
+function compressorFor({ compression, zstdLevel }: CanvasContent, codecs: CanvasCodecs) {
   const { deflateRaw, zstdCompress } = codecs
   if (compression === 'zstd' && zstdCompress) return (bytes: Uint8Array) => zstdCompress(bytes, zstdLevel)
   if (compression === 'deflate-raw' && deflateRaw) return deflateRaw

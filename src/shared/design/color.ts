@@ -91,7 +91,7 @@ export function rgbToHsv(rgb: Rgb): Hsv {
 }
 
 /** Returns the colour of a hue with the given chroma, and adds `low` to all channels. */
-function fromHue(hue: number, chroma: number, low: number): Rgb {
+function hueToRgb(hue: number, chroma: number, low: number): Rgb {
   const sixth = (((hue % 360) + 360) % 360) / 60
   const x = chroma * (1 - Math.abs((sixth % 2) - 1))
   const c = chroma
@@ -110,7 +110,7 @@ function fromHue(hue: number, chroma: number, low: number): Rgb {
   return { r: r + low, g: g + low, b: b + low }
 }
 
-export const hsvToRgb = ({ h, s, v }: Hsv): Rgb => fromHue(h, v * s, v - v * s)
+export const hsvToRgb = ({ h, s, v }: Hsv): Rgb => hueToRgb(h, v * s, v - v * s)
 
 export function rgbToHsl(rgb: Rgb): Hsl {
   const max = Math.max(rgb.r, rgb.g, rgb.b)
@@ -122,14 +122,18 @@ export function rgbToHsl(rgb: Rgb): Hsl {
 
 export function hslToRgb({ h, s, l }: Hsl): Rgb {
   const chroma = (1 - Math.abs(2 * l - 1)) * s
-  return fromHue(h, chroma, l - chroma / 2)
+  return hueToRgb(h, chroma, l - chroma / 2)
 }
 
 // For negative channels the curve is mirrored, so that colours outside sRGB don't change when converted there and back.
-export const toLinear = (c: number): number =>
-  Math.abs(c) <= 0.04045 ? c / 12.92 : Math.sign(c) * ((Math.abs(c) + 0.055) / 1.055) ** 2.4
-export const fromLinear = (c: number): number =>
-  Math.abs(c) <= 0.0031308 ? c * 12.92 : Math.sign(c) * (1.055 * Math.abs(c) ** (1 / 2.4) - 0.055)
+export const toLinear = (channel: number): number =>
+  Math.abs(channel) <= 0.04045
+    ? channel / 12.92
+    : Math.sign(channel) * ((Math.abs(channel) + 0.055) / 1.055) ** 2.4
+export const fromLinear = (channel: number): number =>
+  Math.abs(channel) <= 0.0031308
+    ? channel * 12.92
+    : Math.sign(channel) * (1.055 * Math.abs(channel) ** (1 / 2.4) - 0.055)
 
 export type Triple = [number, number, number]
 type Matrix = readonly [Triple, Triple, Triple]

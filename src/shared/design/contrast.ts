@@ -27,7 +27,7 @@ export interface ContrastLines {
 export const wcagLuminance = ({ r, g, b }: Pick<Rgba, 'r' | 'g' | 'b'>): number =>
   0.2126 * toLinear(r) + 0.7152 * toLinear(g) + 0.0722 * toLinear(b)
 
-const over = (color: Rgba, bg: Rgba): Rgba => {
+const blendOver = (color: Rgba, bg: Rgba): Rgba => {
   const mix = (c: number, b: number) => c * color.a + b * (1 - color.a)
   return { r: mix(color.r, bg.r), g: mix(color.g, bg.g), b: mix(color.b, bg.b), a: 1 }
 }
@@ -37,7 +37,7 @@ const over = (color: Rgba, bg: Rgba): Rgba => {
  * on the background.
  */
 export function contrastRatio(fg: Rgba, bg: Rgba): number {
-  const [a, b] = [wcagLuminance(over(fg, bg)), wcagLuminance(bg)]
+  const [a, b] = [wcagLuminance(blendOver(fg, bg)), wcagLuminance(bg)]
   return (Math.max(a, b) + 0.05) / (Math.min(a, b) + 0.05)
 }
 
@@ -81,9 +81,9 @@ const MOST_STEPS = 150
  * Finds the value (or else the saturation) for which a colour has the `target` luminance on its background. Returns
  * null if there is none.
  */
-function solve(start: HsvPoint, bg: Rgba, byValue: boolean, target: number): number | null {
+function findHsvForLuminance(start: HsvPoint, bg: Rgba, byValue: boolean, target: number): number | null {
   const error = (at: number) =>
-    wcagLuminance(over(hsvRgb(byValue ? { ...start, v: at } : { ...start, s: at }), bg)) - target
+    wcagLuminance(blendOver(hsvRgb(byValue ? { ...start, v: at } : { ...start, s: at }), bg)) - target
   let at = byValue ? start.v : start.s
   let off = error(at)
   let side = Math.sign(off)
@@ -112,9 +112,9 @@ function isoLuminanceLine(h: number, a: number, bg: Rgba, target: number): HsvPo
   let v = 0
   let slope = 0
   for (let s = 0; ; s = Math.min(1, s + SAMPLE)) {
-    const found = solve({ h, s, v: line.length ? v + SAMPLE * slope : 0, a }, bg, true, target)
+    const found = findHsvForLuminance({ h, s, v: line.length ? v + SAMPLE * slope : 0, a }, bg, true, target)
     if (found === null) {
-      const edge = line.length > 0 ? solve({ h, s, v: 1, a }, bg, false, target) : null
+      const edge = line.length > 0 ? findHsvForLuminance({ h, s, v: 1, a }, bg, false, target) : null
       if (edge !== null) line.push({ h, s: edge, v: 1, a })
       break
     }
@@ -132,9 +132,9 @@ export function contrastLines(ratio: number, h: number, a: number, bg: Rgba): Co
   return { lighter: line(ratio * light - 0.05), darker: line(light / ratio - 0.05) }
 }
 
-function lab(color: Rgba): [number, number, number] {
+function rgbToLab(color: Rgba): [number, number, number] {
   const white = { r: 1, g: 1, b: 1, a: 1 }
-  const { r, g, b } = over(color, white)
+  const { r, g, b } = blendOver(color, white)
   const [R, G, B] = [toLinear(r), toLinear(g), toLinear(b)]
   const f = (t: number) => (t > 0.008856 ? Math.cbrt(t) : 7.787 * t + 16 / 116)
   const x = f((0.4124 * R + 0.3576 * G + 0.1805 * B) / 0.95047)
@@ -148,8 +148,8 @@ function lab(color: Rgba): [number, number, number] {
  * the colours.
  */
 export function distance(a: Rgba, b: Rgba): number {
-  const [L1, a1, b1] = lab(a)
-  const [L2, a2, b2] = lab(b)
+  const [L1, a1, b1] = rgbToLab(a)
+  const [L2, a2, b2] = rgbToLab(b)
   const chroma = Math.hypot(a1, b1)
   const dC = chroma - Math.hypot(a2, b2)
   const dH = Math.sqrt(Math.max(0, (a1 - a2) ** 2 + (b1 - b2) ** 2 - dC ** 2))

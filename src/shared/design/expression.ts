@@ -8,28 +8,28 @@ const LONGEST = 1000
 const ALLOWED = /^[\d.+\-*/()^m%x]+$/
 
 /** Converts full-width characters, which some input methods produce, to their ASCII form. */
-const narrow = (text: string): string =>
+const toHalfWidth = (text: string): string =>
   text.replace(/[！-～]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0)).replace(/[。｡]/g, '.')
 
 /**
  * Converts an expression to a uniform notation: without spaces, with ASCII operators, and with decimal points in
  * numbers.
  */
-function normalize(text: string): string {
-  return narrow(text)
+function normalizeExpression(text: string): string {
+  return toHalfWidth(text)
     .toLowerCase()
     .replace(/\s+/g, '')
     .replace(/[×·]/g, '*')
     .replace(/÷/g, '/')
     .replace(/[−–]/g, '-')
-    .replace(/\d[\d.,]*/g, plainNumber)
+    .replace(/\d[\d.,]*/g, removeNumberSeparators)
 }
 
 /**
  * Converts a number with separators to a plain one. "1,250", "1,250.5" and "1.250,5" have thousands separators; "1,5"
  * and "0,125" have a decimal comma.
  */
-function plainNumber(number: string): string {
+function removeNumberSeparators(number: string): string {
   if (/^[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/.test(number)) return number.replaceAll(',', '')
   if (/^[1-9]\d{0,2}((\.\d{3})+,\d+|(\.\d{3}){2,})$/.test(number))
     return number.replaceAll('.', '').replace(',', '.')
@@ -41,7 +41,7 @@ function plainNumber(number: string): string {
  * given.
  */
 export function evaluateWith(text: string, current?: number): number {
-  const source = normalize(text).replaceAll('px', '')
+  const source = normalizeExpression(text).replaceAll('px', '')
   if (!source || source.length > LONGEST || !ALLOWED.test(source)) return Number.NaN
   const now = current ?? Number.NaN
   let at = 0
@@ -102,7 +102,7 @@ export const evaluate = (text: string): number => evaluateWith(text)
  * written in Turkish.
  */
 export function stripUnit(text: string, unit?: string): string {
-  const plain = narrow(text).trim()
+  const plain = toHalfWidth(text).trim()
   if (!unit) return plain
   const behind = plain.replace(new RegExp(`\\s*${unit}(?=\\s*(?:[-+*/^)×·÷−–]|$))`, 'gi'), '')
   return unit === '%' ? behind.replace(/(^|[-+*/^(×·÷−–])\s*%(?=\s*[\d.,])/g, '$1') : behind

@@ -30,16 +30,16 @@ const LABELS: Record<string, readonly [mac: string, other: string]> = {
   pagedown: ['🌐↓', 'PgDn'],
 }
 
-export function keys(parts: readonly string[], mac = IS_MAC): string {
-  const order = mac ? MAC_ORDER : OTHER_ORDER
+export function keys(keyNames: readonly string[], isMac = IS_MAC): string {
+  const order = isMac ? MAC_ORDER : OTHER_ORDER
   const rank = (part: string) => (order.includes(part) ? order.indexOf(part) : order.length)
-  const wanted = mac ? parts : parts.map((part) => (part === 'mod' ? 'ctrl' : part))
+  const wanted = isMac ? keyNames : keyNames.map((part) => (part === 'mod' ? 'ctrl' : part))
   const labels = [...new Set(wanted)]
     .sort((a, b) => rank(a) - rank(b))
     .map((part) =>
       Object.hasOwn(LABELS, part)
-        ? LABELS[part]?.[mac ? 0 : 1]
+        ? LABELS[part]?.[isMac ? 0 : 1]
         : part.charAt(0).toUpperCase() + part.slice(1),
     )
-  return labels.join(mac ? '' : '+')
+  return labels.join(isMac ? '' : '+')
 }

@@ -14,25 +14,25 @@ export interface Rgba {
   a: number
 }
 
-const same = (a: Rgba, b: Rgba) =>
+const isSameColor = (a: Rgba, b: Rgba) =>
   (['r', 'g', 'b'] as const).every((channel) => Math.round(a[channel] * 255) === Math.round(b[channel] * 255))
 
 export const DEFAULT_PAGE: Rgba = DEFAULT_PAGE_COLOR
 /** The colour that is shown for the default page in the dark theme. Files always contain the light one. */
-export const DEFAULT_PAGE_DARK: Rgba = dark()
+export const DEFAULT_PAGE_DARK: Rgba = readDefaultDarkColor()
 
-function dark(): Rgba {
+function readDefaultDarkColor(): Rgba {
   const [, hex] = canvasChrome.canvasDefault
   return { ...(hexToRgba(hex) ?? DEFAULT_PAGE), a: 1 }
 }
 
-export const isDefaultPageColor = (color: Rgba): boolean => same(color, DEFAULT_PAGE)
+export const isDefaultPageColor = (color: Rgba): boolean => isSameColor(color, DEFAULT_PAGE)
 
 /**
  * Returns the colour to store when the user picks one. In the dark theme, the dark default is stored as the light one.
  */
 export const chosenPageColor = (color: Rgba, theme: 'light' | 'dark'): Rgba =>
-  theme === 'dark' && same(color, DEFAULT_PAGE_DARK) ? { ...DEFAULT_PAGE, a: color.a } : color
+  theme === 'dark' && isSameColor(color, DEFAULT_PAGE_DARK) ? { ...DEFAULT_PAGE, a: color.a } : color
 
 export const shownPageColor = (stored: Rgba, theme: 'light' | 'dark'): Rgba =>
   theme === 'dark' && isDefaultPageColor(stored) ? { ...DEFAULT_PAGE_DARK, a: stored.a } : stored

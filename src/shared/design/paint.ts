@@ -175,8 +175,8 @@ export const removeStop = (stops: Stops, index: number): ColorStop[] =>
   stops.length <= MIN_STOPS ? [...stops] : stops.filter((_, at) => at !== index)
 
 /** Converts a point on the gradient's bar to the position of a stop. With Shift, it is rounded to tenths. */
-export const snapStop = (fraction: number, shift: boolean): number =>
-  clamp01(shift ? Math.round(fraction * 10) / 10 : fraction)
+export const snapStop = (fraction: number, isShiftPressed: boolean): number =>
+  clamp01(isShiftPressed ? Math.round(fraction * 10) / 10 : fraction)
 
 /** Returns a position for another stop, halfway between the selected one and its successor. */
 export function nextStopPosition(stops: Stops, selected: number): number {

@@ -51,7 +51,7 @@ export function cssArgs(text: string, name: RegExp, count = 3): { args: string[]
  * Parses a CSS number, which can also be a percentage of `reference`, an angle or `none`. Angles are converted to
  * degrees. Returns NaN for any other text.
  */
-function cssNumber(text: string, reference = 1): number {
+function parseCssNumber(text: string, reference = 1): number {
   if (text === 'none') return 0
   const [, number, unit] = /^([+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)(%|deg|grad|rad|turn)?$/.exec(text) ?? []
   const factor = {
@@ -71,7 +71,7 @@ interface Form {
   read: (x: number, y: number, z: number) => Rgb
 }
 
-const polar = (chroma: number, hue: number) => {
+const polarToCartesian = (chroma: number, hue: number) => {
   const angle = (hue * Math.PI) / 180
   return [chroma * Math.cos(angle), chroma * Math.sin(angle)] as const
 }
@@ -88,7 +88,7 @@ const FORMS: readonly Form[] = [
     read: (h, s, l) => hslToRgb({ h, s: clamp01(s / 100), l: clamp01(l / 100) }),
   },
   { name: /lab/, references: [100, 125, 125], read: labToRgb },
-  { name: /oklch/, references: [1, 0.4, 1], read: (L, c, h) => oklabToRgb(L, ...polar(c, h)) },
+  { name: /oklch/, references: [1, 0.4, 1], read: (L, c, h) => oklabToRgb(L, ...polarToCartesian(c, h)) },
   { name: /oklab/, references: [1, 0.4, 0.4], read: oklabToRgb },
 ]
 
@@ -112,7 +112,7 @@ export function parseColor(text: string, options: ParseOptions = {}): ParsedColo
   // Checked first, because some letters of this word are also hex digits.
   if (plain === 'transparent') return alpha ? { color: { r: 0, g: 0, b: 0, a: 0 }, alpha } : null
   const answer = (rgb: Rgb, alphaText?: string): ParsedColor | null => {
-    const a = alphaText === undefined ? 1 : cssNumber(alphaText)
+    const a = alphaText === undefined ? 1 : parseCssNumber(alphaText)
     if (![rgb.r, rgb.g, rgb.b, a].every(Number.isFinite)) return null
     return {
       color: { r: clamp01(rgb.r), g: clamp01(rgb.g), b: clamp01(rgb.b), a: alpha ? clamp01(a) : 1 },
@@ -120,7 +120,7 @@ export function parseColor(text: string, options: ParseOptions = {}): ParsedColo
     }
   }
   const channels = (args: readonly string[], references: Form['references']) =>
-    references.map((reference, at) => cssNumber(args[at] ?? '', reference)) as [number, number, number]
+    references.map((reference, at) => parseCssNumber(args[at] ?? '', reference)) as [number, number, number]
   const form = ({ name, references, read }: Form) => {
     const found = cssArgs(plain, name)
     return found?.args.length === 3 ? { found, rgb: read(...channels(found.args, references)) } : null

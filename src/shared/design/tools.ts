@@ -35,7 +35,7 @@ export type ToolId =
   | 'measurement'
   | 'eyedropper'
 
-const inMenu = (id: ToolId, label: string, shortcut?: string): ToolEntry => ({
+const toolWithMenuIcon = (id: ToolId, label: string, shortcut?: string): ToolEntry => ({
   id,
   label,
   ...(shortcut && { shortcut }),
@@ -43,7 +43,7 @@ const inMenu = (id: ToolId, label: string, shortcut?: string): ToolEntry => ({
   menuIcon: `24.tool-menu.${id}`,
 })
 
-const alone = (id: ToolId, label: string, shortcut: string, icon = `24.${id}`): ToolEntry => ({
+const toolWithoutMenuIcon = (id: ToolId, label: string, shortcut: string, icon = `24.${id}`): ToolEntry => ({
   id,
   label,
   shortcut,
@@ -52,26 +52,26 @@ const alone = (id: ToolId, label: string, shortcut: string, icon = `24.${id}`): 
 
 /** All tools of the editor, with their names, icons and shortcuts in toolbars and menus. */
 export const TOOLS: Readonly<Record<ToolId, ToolEntry>> = {
-  move: inMenu('move', 'Move', 'V'),
-  hand: inMenu('hand', 'Hand tool', 'H'),
-  scale: inMenu('scale', 'Scale', 'K'),
-  frame: inMenu('frame', 'Frame', 'F'),
-  section: inMenu('section', 'Section', keys(['shift', 's'])),
-  slice: inMenu('slice', 'Slice', 'S'),
-  rectangle: inMenu('rectangle', 'Rectangle', 'R'),
-  line: inMenu('line', 'Line', 'L'),
-  arrow: inMenu('arrow', 'Arrow', keys(['shift', 'l'])),
-  ellipse: inMenu('ellipse', 'Ellipse', 'O'),
-  polygon: inMenu('polygon', 'Polygon'),
-  star: { ...inMenu('star', 'Star'), icon: '24.star.outline' },
-  image: inMenu('image', 'Image/video…', keys(['shift', 'mod', 'k'])),
-  pen: inMenu('pen', 'Pen', 'P'),
-  pencil: inMenu('pencil', 'Pencil', keys(['shift', 'p'])),
-  brush: alone('brush', 'Brush', 'B'),
-  text: alone('text', 'Text', 'T'),
-  'text-on-path': inMenu('text-on-path', 'Text on path'),
-  comment: alone('comment', 'Comment', 'C'),
-  annotation: alone('annotation', 'Annotation', 'Y'),
-  measurement: alone('measurement', 'Measurement', keys(['shift', 'm'])),
-  eyedropper: alone('eyedropper', 'Pick color', 'I', '24.eyedropper.small'),
+  move: toolWithMenuIcon('move', 'Move', 'V'),
+  hand: toolWithMenuIcon('hand', 'Hand tool', 'H'),
+  scale: toolWithMenuIcon('scale', 'Scale', 'K'),
+  frame: toolWithMenuIcon('frame', 'Frame', 'F'),
+  section: toolWithMenuIcon('section', 'Section', keys(['shift', 's'])),
+  slice: toolWithMenuIcon('slice', 'Slice', 'S'),
+  rectangle: toolWithMenuIcon('rectangle', 'Rectangle', 'R'),
+  line: toolWithMenuIcon('line', 'Line', 'L'),
+  arrow: toolWithMenuIcon('arrow', 'Arrow', keys(['shift', 'l'])),
+  ellipse: toolWithMenuIcon('ellipse', 'Ellipse', 'O'),
+  polygon: toolWithMenuIcon('polygon', 'Polygon'),
+  star: { ...toolWithMenuIcon('star', 'Star'), icon: '24.star.outline' },
+  image: toolWithMenuIcon('image', 'Image/video…', keys(['shift', 'mod', 'k'])),
+  pen: toolWithMenuIcon('pen', 'Pen', 'P'),
+  pencil: toolWithMenuIcon('pencil', 'Pencil', keys(['shift', 'p'])),
+  brush: toolWithoutMenuIcon('brush', 'Brush', 'B'),
+  text: toolWithoutMenuIcon('text', 'Text', 'T'),
+  'text-on-path': toolWithMenuIcon('text-on-path', 'Text on path'),
+  comment: toolWithoutMenuIcon('comment', 'Comment', 'C'),
+  annotation: toolWithoutMenuIcon('annotation', 'Annotation', 'Y'),
+  measurement: toolWithoutMenuIcon('measurement', 'Measurement', keys(['shift', 'm'])),
+  eyedropper: toolWithoutMenuIcon('eyedropper', 'Pick color', 'I', '24.eyedropper.small'),
 }

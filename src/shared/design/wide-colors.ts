@@ -27,23 +27,32 @@ export function fromP3(color: Color): WideColor {
   return { ...color, ...near, p3: { r, g, b }, ...(isBeyond && { isBeyond }) }
 }
 
-const inP3 = (color: WideColor) => ({ ...(color.p3 ?? srgbToP3(color.r, color.g, color.b)), a: color.a })
+const wideColorToP3 = (color: WideColor) => ({
+  ...(color.p3 ?? srgbToP3(color.r, color.g, color.b)),
+  a: color.a,
+})
 
 /** Mixes two colours in equal parts, in the colour space of their document. */
 export const halfOf = (a: WideColor, b: WideColor): WideColor =>
-  a.p3 || b.p3 ? fromP3(mixRgba(inP3(a), inP3(b), 0.5)) : mixRgba(a, b, 0.5)
+  a.p3 || b.p3 ? fromP3(mixRgba(wideColorToP3(a), wideColorToP3(b), 0.5)) : mixRgba(a, b, 0.5)
 
 /**
  * Whether browsers must mix the colours of a gradient in Display P3. Otherwise, they would show visibly different
  * colours between the stops.
  */
 export const mixesInP3 = (colors: readonly WideColor[]): boolean =>
-  colors.some((color, i) => color.isBeyond || (i > 0 && bendOf(colors[i - 1], color) > LEAST_SEEN))
+  colors.some(
+    (color, i) => color.isBeyond || (i > 0 && p3MixingDifference(colors[i - 1], color) > LEAST_SEEN),
+  )
 
 /** Returns how much the middle between two colours differs when a browser mixes them in sRGB instead of Display P3. */
-function bendOf(a: WideColor, b: WideColor): number {
+function p3MixingDifference(a: WideColor, b: WideColor): number {
   if (!a.p3 && !b.p3) return 0
   const wide = ({ r, g, b }: WideColor) => p3ToWideSrgb(r, g, b)
-  const [from, to, half] = [inP3(a), inP3(b), mixRgba(inP3(a), inP3(b), 0.5)].map(wide)
+  const [from, to, half] = [
+    wideColorToP3(a),
+    wideColorToP3(b),
+    mixRgba(wideColorToP3(a), wideColorToP3(b), 0.5),
+  ].map(wide)
   return Math.max(...(['r', 'g', 'b'] as const).map((c) => Math.abs((from![c] + to![c]) / 2 - half![c])))
 }

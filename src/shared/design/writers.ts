@@ -19,7 +19,7 @@ import {
 type Variables = Record<string, string>
 
 /** Returns the CSS variables that are the same in both themes. */
-function staticVariables(): Variables {
+function themeIndependentVariables(): Variables {
   const variables: Variables = {}
   const lengths = { space, size, radius }
   for (const [family, table] of Object.entries(lengths))
@@ -43,21 +43,21 @@ function staticVariables(): Variables {
 
 function themeVariables(theme: Theme): Variables {
   return {
-    ...pick('--vuzir-color-', vuzirColor, theme),
-    ...pick('--ds-color-', appColor, theme),
-    ...pick('--ds-elevation-', elevation, theme),
+    ...pickThemeValues('--vuzir-color-', vuzirColor, theme),
+    ...pickThemeValues('--ds-color-', appColor, theme),
+    ...pickThemeValues('--ds-elevation-', elevation, theme),
     '--ds-focus-color': focus.color,
   }
 }
 
 function contrastVariables(theme: Theme): Variables {
   return {
-    ...pick('--vuzir-color-', vuzirColorContrast, theme),
-    ...pick('--ds-color-', appColorContrast, theme),
+    ...pickThemeValues('--vuzir-color-', vuzirColorContrast, theme),
+    ...pickThemeValues('--ds-color-', appColorContrast, theme),
   }
 }
 
-const pick = (prefix: string, table: Record<string, Themed>, theme: Theme): Variables =>
+const pickThemeValues = (prefix: string, table: Record<string, Themed>, theme: Theme): Variables =>
   Object.fromEntries(
     Object.entries(table).map(([name, pair]) => [prefix + name, pair[theme === 'dark' ? 1 : 0]]),
   )
@@ -76,7 +76,7 @@ export function renderTokensCss(): string {
     '/* Generated from the design tokens. Do not edit. */',
     LAYER_ORDER,
     '@layer tokens {',
-    rule(':root', staticVariables()),
+    rule(':root', themeIndependentVariables()),
     rule(':root, [data-theme="light"]', themeVariables('light'), 'color-scheme: light;'),
     rule('[data-theme="dark"]', themeVariables('dark'), 'color-scheme: dark;'),
     rule(contrast('light'), contrastVariables('light')),

@@ -30,7 +30,7 @@ const DEFAULT_PRESETS = Object.keys(PRESETS) as Preset[]
 
 const presetOf = (name: string | undefined): Preset | null =>
   name !== undefined && Object.hasOwn(PRESETS, name) ? (name as Preset) : null
-const isColor = (name: string | undefined): name is AnnotationCategoryColor =>
+const isCategoryColor = (name: string | undefined): name is AnnotationCategoryColor =>
   name !== undefined && Object.hasOwn(CATEGORY_COLORS, name)
 
 export interface NoteCategory {
@@ -54,7 +54,7 @@ export function categoriesOf(record: EngineAnnotationCategories | null | undefin
       id,
       preset,
       label: custom?.label || (preset ? PRESETS[preset].label : 'Untitled'),
-      color: isColor(custom?.color) ? custom.color : preset ? PRESETS[preset].color : 'GREEN',
+      color: isCategoryColor(custom?.color) ? custom.color : preset ? PRESETS[preset].color : 'GREEN',
       custom: custom !== undefined,
       ...(custom?.customColor && { customColor: custom.customColor }),
     }

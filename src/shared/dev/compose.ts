@@ -89,7 +89,11 @@ function textLines(input: InspectInput, bindings: Bindings): CodeLine[] {
           line('overflow = TextOverflow.Ellipsis,', 1),
         ]
       : []),
-    ...modifierLines([...sizeCodes(input, bindings), ...(place || []), ...turnCodes(node, bindings)]),
+    ...modifierLines([
+      ...sizeModifiers(input, bindings),
+      ...(place || []),
+      ...transformModifiers(node, bindings),
+    ]),
     line(')'),
   ]
 }
@@ -126,10 +130,10 @@ function viewLines(input: InspectInput, bindings: Bindings): CodeLine[] {
   const { node } = input
   const places = PLACES[node.stackMode ?? '']
   const modifiers = modifierLines([
-    ...turnCodes(node, bindings),
-    ...sizeCodes(input, bindings),
-    ...lookCodes(node, bindings),
-    ...paddingCodes(node, bindings),
+    ...transformModifiers(node, bindings),
+    ...sizeModifiers(input, bindings),
+    ...appearanceModifiers(node, bindings),
+    ...paddingModifiers(node, bindings),
   ])
   const inside = [line(') {'), line('// Layers inside', 1), line('}')]
   if (!places) return [line('Box('), ...modifiers, ...inside]
@@ -140,7 +144,7 @@ function viewLines(input: InspectInput, bindings: Bindings): CodeLine[] {
   ]
   return [
     line(row ? 'Row(' : 'Column('),
-    line(`${row ? 'horizontal' : 'vertical'}Arrangement = ${arrangement(node, row, bindings)},`, 1),
+    line(`${row ? 'horizontal' : 'vertical'}Arrangement = ${arrangementCode(node, row, bindings)},`, 1),
     line(`${row ? 'vertical' : 'horizontal'}Alignment = Alignment.${across},`, 1),
     ...modifiers,
     ...inside,
@@ -153,7 +157,7 @@ const SPREAD: Partial<Record<string, string>> = {
   SPACE_AROUND: 'SpaceAround',
 }
 
-function arrangement(node: EngineNodeChange, row: boolean, bindings: Bindings): string {
+function arrangementCode(node: EngineNodeChange, row: boolean, bindings: Bindings): string {
   const along = node.stackPrimaryAlignItems ?? 'MIN'
   if (SPREAD[along]) return `Arrangement.${SPREAD[along]}`
   const [start, middle, end] = PLACES[row ? 'VERTICAL' : 'HORIZONTAL']!
@@ -169,7 +173,7 @@ const modifierLines = (codes: readonly string[]): CodeLine[] =>
       ]
     : []
 
-function sizeCodes(input: InspectInput, bindings: Bindings): string[] {
+function sizeModifiers(input: InspectInput, bindings: Bindings): string[] {
   const { width, height } = sizingOf(input)
   const size = sizeOf(input.node)
   const side = (name: 'width' | 'height', sizing: string, value: number) => {
@@ -179,7 +183,7 @@ function sizeCodes(input: InspectInput, bindings: Bindings): string[] {
   return [...side('width', width, size.x), ...side('height', height, size.y)]
 }
 
-function paddingCodes(node: EngineNodeChange, bindings: Bindings): string[] {
+function paddingModifiers(node: EngineNodeChange, bindings: Bindings): string[] {
   if (!isFlow(node.stackMode)) return []
   const [top, right, bottom, left] = paddingOf(node)
   const sides = [
@@ -206,7 +210,7 @@ function shapeCode(node: EngineNodeChange, bindings: Bindings): string {
   return `RoundedCornerShape(topStart = ${dp(tl)}, topEnd = ${dp(tr)}, bottomEnd = ${dp(br)}, bottomStart = ${dp(bl)})`
 }
 
-function lookCodes(node: EngineNodeChange, bindings: Bindings): string[] {
+function appearanceModifiers(node: EngineNodeChange, bindings: Bindings): string[] {
   const shape = shapeCode(node, bindings)
   const codes: string[] = []
   const shadow = visibleEffects(node).find(({ type }) => type === 'DROP_SHADOW')
@@ -270,7 +274,7 @@ function paintCode(
   return `Brush.${brush}(${stops.map(({ at, code }) => `${fraction(at)} to ${code}`).join(', ')})`
 }
 
-function turnCodes(node: EngineNodeChange, bindings: Bindings): string[] {
+function transformModifiers(node: EngineNodeChange, bindings: Bindings): string[] {
   const { rotate, mirror } = rotationAndMirror(node)
   const { opacity = 1 } = node
   const blur = visibleEffects(node).find(({ type }) => type === 'FOREGROUND_BLUR')

@@ -60,7 +60,7 @@ export const isCoveredBorder = ({ node, holdsPlaced }: InspectInput): boolean =>
   effective(node, 'strokeAlign') === 'INSIDE'
 
 /** Returns pseudo-elements for images and borders that the CSS of the layer itself can't express. */
-export function innerBoxes(input: InspectInput, clips: boolean, held: boolean): CssInner[] {
+export function innerBoxes(input: InspectInput, clips: boolean, isPositioned: boolean): CssInner[] {
   const { node } = input
   const found: CssInner[] = []
   const add = (name: string, selector: string, decls: Record<string, string | null>) => {
@@ -69,7 +69,7 @@ export function innerBoxes(input: InspectInput, clips: boolean, held: boolean): 
       name,
       selector,
       decls: Object.entries(all).flatMap(([property, value]): CssDecl[] => {
-        const hint = property === 'position' && !held ? { id: 'parent_not_positioned' } : undefined
+        const hint = property === 'position' && !isPositioned ? { id: 'parent_not_positioned' } : undefined
         return value ? [{ property, value, hint }] : []
       }),
     })

@@ -31,10 +31,10 @@ const DRAWN = new Set<string | undefined>([
 ])
 /** Whether CSS can't draw a layer's shape. Developers get an SVG instead. */
 export const isVectorClass = (node: Pick<EngineNodeChange, 'type' | 'arcData'>): boolean =>
-  DRAWN.has(node.type) || isArc(node)
+  DRAWN.has(node.type) || isPartialEllipse(node)
 
 /** Whether an ellipse has a hole or is only a part of the full circle. */
-function isArc({ type, arcData }: Pick<EngineNodeChange, 'type' | 'arcData'>): boolean {
+function isPartialEllipse({ type, arcData }: Pick<EngineNodeChange, 'type' | 'arcData'>): boolean {
   if (type !== 'ELLIPSE' || !arcData) return false
   const { startingAngle = 0, endingAngle = 2 * Math.PI, innerRadius = 0 } = arcData
   return innerRadius > 0 || Math.abs(endingAngle - startingAngle) < 2 * Math.PI - 0.001
@@ -50,14 +50,14 @@ export function declsOf(input: InspectInput): CssDecl[] {
   }
   const v = cssVariables(input)
   const { node } = input
-  sizeDecls(input, set, v)
-  placeDecls(input, set)
-  if (isFlow(node.stackMode)) flowDecls(input, set, v)
+  addSizeDeclarations(input, set, v)
+  addPositionDeclarations(input, set)
+  if (isFlow(node.stackMode)) addAutoLayoutDeclarations(input, set, v)
   if (isText(node.type)) {
     typography(node, input, (decl) => decls.set(decl.property, decl), v)
     wordsInBox(node, sizingOf(input).height !== 'Hug', set)
-  } else if (!isVectorClass(node)) boxDecls(input, set, v)
-  effectDecls(node, set, strokeDecls(input, set, v))
+  } else if (!isVectorClass(node)) addBoxDeclarations(input, set, v)
+  addEffectDeclarations(node, set, addStrokeDeclarations(input, set, v))
   // A mask isn't visible, but still takes up space in auto layout.
   if (node.mask) set('visibility', 'hidden', { hint: { id: 'mask' } })
   else if (input.mask) set(...maskCss(node, input.mask))
@@ -67,7 +67,7 @@ export function declsOf(input: InspectInput): CssDecl[] {
   return [...decls.values()]
 }
 
-const flowAbove = ({ parentStackMode, parent, node }: InspectInput): string | null => {
+const parentAutoLayoutMode = ({ parentStackMode, parent, node }: InspectInput): string | null => {
   const mode = parentStackMode ?? parent?.stackMode
   return mode && isFlow(mode) && node.stackPositioning !== 'ABSOLUTE' ? mode : null
 }
@@ -75,12 +75,12 @@ const flowAbove = ({ parentStackMode, parent, node }: InspectInput): string | nu
 export const clips = (node: EngineNodeChange): boolean =>
   isDesign(node) && !isGroup(node) && node.type !== 'SECTION' && !node.frameMaskDisabled
 
-function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
+function addSizeDeclarations(input: InspectInput, set: Set, v: VariableWriter) {
   const { node } = input
   const size = sizeOf(node)
-  const flow = flowAbove(input)
+  const flow = parentAutoLayoutMode(input)
   const sizing = cssSizing(input)
-  const ties = tiesOf(input)
+  const ties = constraintsToCss(input)
   const width = ties ? ties.x.size : px(size.x)
   const height = ties ? ties.y.size : px(size.y)
   if (sizing.width === 'Fixed') set('width', width && v('WIDTH', width))
@@ -135,9 +135,9 @@ interface Tie {
  * Returns the CSS lengths with which an absolutely positioned layer follows the size of its parent, as its constraints
  * require. Returns null for layers in auto layout.
  */
-function tiesOf(input: InspectInput): { x: Tie; y: Tie } | null {
+function constraintsToCss(input: InspectInput): { x: Tie; y: Tie } | null {
   const { node, parent } = input
-  if (!parent || flowAbove(input)) return null
+  if (!parent || parentAutoLayoutMode(input)) return null
   const sizing = cssSizing(input)
   const size = sizeOf(node)
   const m = node.transform
@@ -173,15 +173,15 @@ function tiesOf(input: InspectInput): { x: Tie; y: Tie } | null {
   }
 }
 
-function placeDecls(input: InspectInput, set: Set) {
+function addPositionDeclarations(input: InspectInput, set: Set) {
   const { node, parent } = input
   set('transform', transformCss(node))
-  const flow = flowAbove(input)
-  if (flow === 'GRID') gridPlace(input, set)
-  if (flow) marginDecls(input, flow, set)
-  if (flow && parent && overlaps(parent) && parent.stackReverseZIndex)
+  const flow = parentAutoLayoutMode(input)
+  if (flow === 'GRID') addGridPosition(input, set)
+  if (flow) addMarginDeclarations(input, flow, set)
+  if (flow && parent && childrenOverlap(parent) && parent.stackReverseZIndex)
     set('z-index', String(input.after ?? 0))
-  const ties = tiesOf(input)
+  const ties = constraintsToCss(input)
   if (!ties) return
   set('position', 'absolute', input.parentInFlow ? { hint: { id: 'parent_not_positioned' } } : {})
   set('left', ties.x.near)
@@ -204,10 +204,10 @@ function transformCss(node: EngineNodeChange): string {
  * Adds margins for two cases. A rotated layer needs them because browsers reserve space for the layer as if it weren't
  * rotated. Overlapping layers need negative ones because gaps can't be negative.
  */
-function marginDecls({ node, parent, first }: InspectInput, flow: string, set: Set) {
+function addMarginDeclarations({ node, parent, first }: InspectInput, flow: string, set: Set) {
   const [own, taken] = [sizeOf(node), turnedSize(node)]
   const [y, x] = [(taken.y - own.y) / 2, (taken.x - own.x) / 2]
-  const over = !first && parent && overlaps(parent) ? effective(parent, 'stackSpacing') : 0
+  const over = !first && parent && childrenOverlap(parent) ? effective(parent, 'stackSpacing') : 0
   const sides = [y + (flow === 'VERTICAL' ? over : 0), x, y, x + (flow === 'HORIZONTAL' ? over : 0)]
   const used = sides.flatMap((side, i) => (px(side) === px(0) ? [] : [i]))
   if (used.length === 1) set(`margin-${SIDES[used[0]]}`, px(sides[used[0]]))
@@ -218,13 +218,13 @@ function marginDecls({ node, parent, first }: InspectInput, flow: string, set: S
  * Whether each layer of a row or column overlaps the previous one, because the gap is negative. Layouts that wrap don't
  * support this.
  */
-const overlaps = (node: NonNullable<InspectInput['parent']>): boolean =>
+const childrenOverlap = (node: NonNullable<InspectInput['parent']>): boolean =>
   (node.stackMode === 'HORIZONTAL' || node.stackMode === 'VERTICAL') &&
   node.stackWrap !== 'WRAP' &&
   effective(node, 'stackSpacing') < 0 &&
   !ALIGN[node.stackPrimaryAlignItems ?? 'MIN']?.startsWith('space')
 
-function gridPlace({ node, parent }: InspectInput, set: Set) {
+function addGridPosition({ node, parent }: InspectInput, set: Set) {
   const line = (
     axis: 'columns' | 'rows',
     anchor: string | undefined,
@@ -250,7 +250,7 @@ const ALIGN: Partial<Record<string, string>> = {
   SPACE_AROUND: 'space-around',
 }
 
-const inCell = (align: string | undefined) =>
+const cssCellAlignment = (align: string | undefined) =>
   align === 'CENTER' || align === 'BASELINE' ? align.toLowerCase() : align === 'MAX' ? 'end' : 'start'
 
 const SIDES = ['top', 'right', 'bottom', 'left']
@@ -267,7 +267,7 @@ interface ShownTracks {
 }
 
 /** Returns the columns or rows of a grid with the sizes that they have on the canvas. */
-function shownTracks(input: InspectInput, axis: GridAxis): ShownTracks {
+function gridTracksOnCanvas(input: InspectInput, axis: GridAxis): ShownTracks {
   const { node, tracks: held } = input
   const tracks: ShownTracks['tracks'] = tracksOf(node, axis).map(({ sizing }) => ({ sizing }))
   const as = (type: string, wanted: (at: number, type: string) => boolean) =>
@@ -289,7 +289,7 @@ function shownTracks(input: InspectInput, axis: GridAxis): ShownTracks {
   return { tracks: as('FLEX', (at, type) => type === 'HUG' && !!open[at]), isWhole, rests: !isWhole }
 }
 
-function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
+function addAutoLayoutDeclarations(input: InspectInput, set: Set, v: VariableWriter) {
   const { node, childrenFill } = input
   const padding = paddingOf(node)
   const lengths = padding.map((side, i) => v(`STACK_PADDING_${SIDES[i].toUpperCase()}`, px(side)))
@@ -300,7 +300,7 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
 
   if (node.stackMode === 'GRID') {
     set('display', 'grid')
-    const [columns, rows] = [shownTracks(input, 'columns'), shownTracks(input, 'rows')]
+    const [columns, rows] = [gridTracksOnCanvas(input, 'columns'), gridTracksOnCanvas(input, 'rows')]
     // Rows are created when layers need them. The stored list may contain empty ones.
     if (isAutoRows(node) && !rows.isWhole) set('grid-auto-rows', autoRows(rows.tracks))
     else set('grid-template-rows', gridTemplate(rows.tracks))
@@ -314,13 +314,13 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
     ]
     if (gaps.some((gap) => gap !== px(0))) set('gap', shorthand(gaps))
     // By default, layers would be stretched to the size of their cells.
-    set('justify-items', inCell(node.stackPrimaryAlignItems))
-    set('align-items', inCell(node.stackCounterAlignItems))
+    set('justify-items', cssCellAlignment(node.stackPrimaryAlignItems))
+    set('align-items', cssCellAlignment(node.stackCounterAlignItems))
     return
   }
   const { stackPrimaryAlignItems: along = 'MIN', stackCounterAlignItems: across = 'MIN' } = node
   // The z-index of the children must not affect the order of layers outside this one.
-  if (overlaps(node) && node.stackReverseZIndex) set('isolation', 'isolate')
+  if (childrenOverlap(node) && node.stackReverseZIndex) set('isolation', 'isolate')
   const wraps = node.stackWrap === 'WRAP'
   set('display', 'flex')
   if (node.stackMode === 'VERTICAL') set('flex-direction', 'column')
@@ -343,7 +343,7 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
     set('gap', shorthand(gaps), { ...(isOver && { hint: { id: 'negative_gap' } }) })
 }
 
-function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter) {
+function addBoxDeclarations({ node, ...input }: InspectInput, set: Set, v: VariableWriter) {
   const size: Vector = sizeOf(node)
   const inner = innerPicture(node)
   const fills = (node.fillPaints ?? []).map((paint, i) =>
@@ -391,17 +391,17 @@ function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter)
 /**
  * Whether a layer's stroke can be written as a CSS border, which reduces the space inside the layer as on the canvas.
  */
-const hasBorder = (node: EngineNodeChange): boolean =>
+const isCssBorder = (node: EngineNodeChange): boolean =>
   effective(node, 'strokeAlign') === 'INSIDE' &&
   (!isDesign(node) || !!node.bordersTakeSpace) &&
-  !isAllStroke(node) &&
+  !isThinnerThanStrokes(node) &&
   innerPicture(node) < 0
 
 /**
  * Whether a layer, such as a divider, is thinner than the strokes on both of its sides together. With a CSS border,
  * browsers would make it as thick as these.
  */
-function isAllStroke(node: EngineNodeChange): boolean {
+function isThinnerThanStrokes(node: EngineNodeChange): boolean {
   if (isDesign(node) || effective(node, 'strokeAlign') !== 'INSIDE' || node.dashPattern?.length) return false
   const [top, right, bottom, left] = BORDER_FIELDS.map((side) => borderOf(node, side))
   const { x, y } = sizeOf(node)
@@ -418,7 +418,7 @@ export function edgesOf(node: EngineNodeChange): number[] {
     !isText(node.type) &&
     visiblePaints(node.strokePaints).length > 0 &&
     !innerBorder(node, clips(node)) &&
-    hasBorder(node)
+    isCssBorder(node)
   const padding = isFlow(node.stackMode) ? paddingOf(node) : [0, 0, 0, 0]
   return padding.map((side, i) => side + (isBordered ? borderOf(node, BORDER_FIELDS[i]) : 0))
 }
@@ -427,7 +427,7 @@ export function edgesOf(node: EngineNodeChange): number[] {
  * Adds the declarations for a layer's strokes. Returns those that have to be written as shadows, such as a stroke on a
  * single side that takes up no space.
  */
-function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[] {
+function addStrokeDeclarations(input: InspectInput, set: Set, v: VariableWriter): string[] {
   const { node } = input
   if (isVectorClass(node)) {
     const fill = visiblePaints(node.fillPaints)[0]
@@ -445,7 +445,7 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
   const { value: color, hint } = colorOf(paint, input, 'strokePaints', node.strokePaints!.indexOf(paint))
   const width = v('STROKE_WEIGHT', px(strokeWeight))
   const line = node.dashPattern?.length ? 'dashed' : 'solid'
-  const takesSpace = hasBorder(node)
+  const takesSpace = isCssBorder(node)
   const boxed = () => {
     set('box-sizing', 'border-box')
     // On the canvas, fills extend below the border. In CSS, images and gradients would start inside it.
@@ -468,7 +468,9 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
     const widths = weights.map((weight, i) => v(`BORDER_${sides[i].toUpperCase()}_WEIGHT`, px(weight)))
     // Shadows can't be dashed, so dashed strokes are written as borders.
     if (!takesSpace && line === 'solid')
-      return weights.flatMap((weight, i) => (weight > 0 ? sideShadows(i, weight, color, strokeAlign) : []))
+      return weights.flatMap((weight, i) =>
+        weight > 0 ? strokeSideShadows(i, weight, color, strokeAlign) : [],
+      )
     set('border-width', shorthand(widths))
     set('border-style', line)
     set('border-color', color, { hint })
@@ -476,7 +478,7 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
   } else if (strokeWeight > 0 && takesSpace) {
     set('border', `${width} ${line} ${color}`, { hint })
     boxed()
-  } else if (strokeWeight > 0 && isAllStroke(node)) {
+  } else if (strokeWeight > 0 && isThinnerThanStrokes(node)) {
     return [`inset 0px 0px 0px ${width} ${color}`]
   } else if (strokeWeight > 0 && !isCoveredBorder(input)) {
     set('outline', `${width} ${line} ${color}`, { hint })
@@ -487,7 +489,12 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
   return []
 }
 
-function sideShadows(side: number, weight: number, color: string, align: EngineNodeChange['strokeAlign']) {
+function strokeSideShadows(
+  side: number,
+  weight: number,
+  color: string,
+  align: EngineNodeChange['strokeAlign'],
+) {
   const [x, y] = [
     [0, 1],
     [-1, 0],
@@ -502,7 +509,7 @@ function sideShadows(side: number, weight: number, color: string, align: EngineN
   ]
 }
 
-function effectDecls(node: EngineNodeChange, set: Set, strokes: readonly string[]) {
+function addEffectDeclarations(node: EngineNodeChange, set: Set, strokes: readonly string[]) {
   const shadows: string[] = []
   const filters: string[] = []
   const text = isText(node.type)

@@ -72,19 +72,22 @@ const isMirrored = ({ m00, m01, m10, m11 }: typeof IDENTITY) => m00 * m11 - m01 
  * Returns a function that converts a stop's position to the position in CSS. In CSS, linear gradients reach from corner
  * to corner, and angular ones always run clockwise.
  */
-function placeOf(paint: EnginePaint, size: Vector): (position: number) => number {
+function createStopPositionConverter(paint: EnginePaint, size: Vector): (position: number) => number {
   const m = paint.transform ?? IDENTITY
   const length = Math.abs(m.m00) + Math.abs(m.m01)
   if (paint.type === 'GRADIENT_LINEAR' && length)
     return (position) => 0.5 + (position - (m.m00 + m.m01) / 2 - m.m02) / length
-  return paint.type === 'GRADIENT_ANGULAR' ? turnOf(m, size) : (position) => position
+  return paint.type === 'GRADIENT_ANGULAR' ? createAngularPositionConverter(m, size) : (position) => position
 }
 
 /**
  * Converts the positions of an angular gradient. On the canvas it is stretched with the layer, whereas browsers
  * distribute the colours evenly around the centre.
  */
-function turnOf(transform: typeof IDENTITY, size: Vector): (position: number) => number {
+function createAngularPositionConverter(
+  transform: typeof IDENTITY,
+  size: Vector,
+): (position: number) => number {
   const back = invert(transform)
   const start = Math.atan2(back.m10 * size.y, back.m00 * size.x)
   const way = isMirrored(transform) ? -1 : 1
@@ -103,7 +106,7 @@ const MOST_HALVES = 3
 /** The smallest visible difference, both for a colour channel and for the position of a stop. */
 const LEAST_SEEN = 0.02
 
-const plainMix = (a: Stop, b: Stop, place: (position: number) => number): PlacedStop => {
+const middleStop = (a: Stop, b: Stop, place: (position: number) => number): PlacedStop => {
   const position = (a.position + b.position) / 2
   return { position, color: halfOf(a.color, b.color), at: place(position) }
 }
@@ -113,23 +116,23 @@ interface PlacedStop extends Stop {
 }
 
 /** Returns the colour channels that browsers use for mixing. */
-const numbersOf = (color: WideColor): Rgb => color.p3 ?? color
+const mixedChannelsOf = (color: WideColor): Rgb => color.p3 ?? color
 
 /**
  * Returns additional stops between two others, so that browsers show the same colours as the canvas. They are needed
  * because browsers mix colours in proportion to their opacity, whereas on the canvas even a transparent stop influences
  * the colours next to it.
  */
-function stopsBetween(
+function additionalStopsBetween(
   a: PlacedStop,
   b: PlacedStop,
   place: (position: number) => number,
   halves = MOST_HALVES,
 ): PlacedStop[] {
   if (halves === 0 || b.position - a.position < 1e-6) return []
-  const middle = plainMix(a, b, place)
+  const middle = middleStop(a, b, place)
   const clears = b.color.a - a.color.a
-  const [from, to] = [numbersOf(a.color), numbersOf(b.color)]
+  const [from, to] = [mixedChannelsOf(a.color), mixedChannelsOf(b.color)]
   const lent = Math.max(...(['r', 'g', 'b'] as const).map((c) => Math.abs((to[c] - from[c]) * clears))) / 4
   // The positions agree at every quarter turn, so the difference is measured in between.
   const strays = Math.max(
@@ -140,23 +143,23 @@ function stopsBetween(
   )
   if (lent < LEAST_SEEN && strays < LEAST_SEEN / 2) return []
   return [
-    ...stopsBetween(a, middle, place, halves - 1),
+    ...additionalStopsBetween(a, middle, place, halves - 1),
     middle,
-    ...stopsBetween(middle, b, place, halves - 1),
+    ...additionalStopsBetween(middle, b, place, halves - 1),
   ]
 }
 
 /**
  * Returns the stops of a gradient in CSS syntax. If browsers must not mix them in sRGB, the colour space comes first.
  */
-function stopsCss(
+function gradientStopsCss(
   paint: EnginePaint,
   input: Pick<InspectInput, 'variables'>,
   list: PaintList,
   index: number,
   size: Vector,
 ): string {
-  const place = placeOf(paint, size)
+  const place = createStopPositionConverter(paint, size)
   const write = cssVariables(input)
   const targetOf = (i: number) => `${list}[${index}].stops[${i}].color`
   const own = (paint.stops ?? []).map((stop, i) => ({ ...stop, target: targetOf(i) }))
@@ -175,7 +178,7 @@ function stopsCss(
   const stops = placed.flatMap((stop, i) => {
     const last = placed[i - 1]
     const isFixed = !space && last && !isBound(last) && !isBound(stop)
-    const before = isFixed ? stopsBetween(last, stop, place) : []
+    const before = isFixed ? additionalStopsBetween(last, stop, place) : []
     return [
       ...before.map(({ at, color }) => ({ at, color: cssColor(color, paint.opacity) })),
       { at: stop.at, color: write(stop.target ?? '', cssColor(stop.color, paint.opacity)) },
@@ -205,7 +208,7 @@ export function backgroundCss(
   list: PaintList = 'fillPaints',
 ): string | null {
   const gradient = (kind: string, way: string) =>
-    `${kind}-gradient(${way}${stopsCss(paint, input, list, index, size)})`
+    `${kind}-gradient(${way}${gradientStopsCss(paint, input, list, index, size)})`
   switch (paint.type) {
     case 'SOLID': {
       if (!paint.color) return null
@@ -216,9 +219,9 @@ export function backgroundCss(
       return gradient('linear', `${num(gradientAngle(paint, size))}deg`)
     case 'GRADIENT_RADIAL':
     case 'GRADIENT_DIAMOND':
-      return gradient('radial', ellipse(paint, size))
+      return gradient('radial', radialGradientEllipse(paint, size))
     case 'GRADIENT_ANGULAR': {
-      const at = placed(paint, size)?.at ?? '50% 50%'
+      const at = gradientPlacement(paint, size)?.at ?? '50% 50%'
       return gradient('conic', `from ${num(gradientAngle(paint, size))}deg at ${at}`)
     }
     case 'IMAGE':
@@ -228,14 +231,14 @@ export function backgroundCss(
   }
 }
 
-function placed(paint: EnginePaint, size: Vector) {
+function gradientPlacement(paint: EnginePaint, size: Vector) {
   const handles = size.x && size.y ? gradientHandles(paint, size) : null
   const share = ({ x, y }: Vector) => `${percent((x / size.x) * 100)} ${percent((y / size.y) * 100)}`
   return handles && { handles, share, at: share(handles.center) }
 }
 
-function ellipse(paint: EnginePaint, size: Vector): string {
-  const place = placed(paint, size)
+function radialGradientEllipse(paint: EnginePaint, size: Vector): string {
+  const place = gradientPlacement(paint, size)
   if (!place) return '50% 50% at 50% 50%'
   const { center, end, width } = place.handles
   const arms = [end, width].map(({ x, y }) => ({ x: x - center.x, y: y - center.y }))

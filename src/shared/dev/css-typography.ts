@@ -18,7 +18,7 @@ export function typography(
   set: Set,
   v: VariableWriter,
 ) {
-  colorDecls(node, input, set)
+  addTextColorDeclarations(node, input, set)
   const type = typographyOf(node)
   if (type.align !== 'LEFT')
     set({ property: 'text-align', value: type.align === 'JUSTIFIED' ? 'justify' : type.align.toLowerCase() })
@@ -31,7 +31,7 @@ export function typography(
     set({ property: 'leading-trim', value: 'both', hint })
     set({ property: 'text-edge', value: 'cap', hint })
   }
-  featureDecls(node, set)
+  addFontFeatureDeclarations(node, set)
 
   const font = (property: string, written: string | Written) =>
     set({ property, ...(typeof written === 'string' ? { value: written } : written), part: 'font' })
@@ -39,7 +39,7 @@ export function typography(
   font('font-size', v('FONT_SIZE', px(type.size)))
   font('font-style', type.italic ? 'italic' : 'normal')
   font('font-weight', v('FONT_STYLE', String(type.weight)))
-  font('line-height', lineHeight(node, v))
+  font('line-height', cssLineHeight(node, v))
   if (type.textCase === 'SMALL_CAPS') font('font-variant', 'small-caps')
   if (type.textCase === 'SMALL_CAPS_FORCED') font('font-variant', 'all-small-caps')
   font('letter-spacing', v('LETTER_SPACING', px(type.letterSpacingPx)))
@@ -49,8 +49,8 @@ export function typography(
     font('text-decoration-skip-ink', node.textDecorationSkipInk === false ? 'none' : 'auto')
     const paint = firstSolid(node.textDecorationFillPaints?.filter((each) => each.color))
     if (paint) font('text-decoration-color', cssColor(paint.color!, paint.opacity))
-    font('text-decoration-thickness', decorationLength(node.textDecorationThickness, type.size))
-    font('text-underline-offset', decorationLength(node.textUnderlineOffset, type.size))
+    font('text-decoration-thickness', cssDecorationLength(node.textDecorationThickness, type.size))
+    font('text-underline-offset', cssDecorationLength(node.textUnderlineOffset, type.size))
     font('text-underline-position', 'from-font')
   }
   if (type.decoration === 'STRIKETHROUGH') font('text-decoration-line', 'line-through')
@@ -92,7 +92,7 @@ export function wordsInBox(
   }
   // Browsers only truncate a long word with an ellipsis if the word may be broken, and the box can become narrower than
   // the word.
-  if (textAutoResize !== 'WIDTH_AND_HEIGHT' && (textTruncation === 'ENDING' || mayBreakWords(node)))
+  if (textAutoResize !== 'WIDTH_AND_HEIGHT' && (textTruncation === 'ENDING' || mayContainTooWideWord(node)))
     set('overflow-wrap', 'anywhere')
   if (textAutoResize === 'NONE' && place && place !== 'TOP')
     set('align-content', place === 'CENTER' ? 'center' : 'end')
@@ -112,7 +112,7 @@ const BREAKS = /[\s\u2028-]|\p{Script=Han}|\p{Script=Hiragana}|\p{Script=Katakan
  * Whether the text may contain a word that is wider than its box. The canvas breaks such a word, whereas browsers let
  * it overflow by default.
  */
-function mayBreakWords(node: EngineNodeChange): boolean {
+function mayContainTooWideWord(node: EngineNodeChange): boolean {
   const { size, letterSpacingPx } = typographyOf(node)
   const widthOf = (letter: string) => LETTER_WIDTHS.find(([letters]) => letters.test(letter))?.[1] ?? 0
   const most = sizeOf(node).x
@@ -135,7 +135,7 @@ const TRANSFORMS: Partial<Record<string, string>> = {
 const familyCss = (family: string) =>
   /^[\p{L}_-][\p{L}\p{N}_-]*$/u.test(family) ? family : `"${family.replace(/["\\]/g, '\\$&')}"`
 
-function colorDecls(node: EngineNodeChange, input: Pick<InspectInput, 'variables'>, set: Set) {
+function addTextColorDeclarations(node: EngineNodeChange, input: Pick<InspectInput, 'variables'>, set: Set) {
   const fills = visiblePaints(node.fillPaints)
   const [paint] = fills
   if (!paint) return
@@ -165,7 +165,7 @@ const NUMERIC: Partial<Record<string, string>> = {
   ZERO: 'slashed-zero',
 }
 
-function featureDecls(node: EngineNodeChange, set: Set) {
+function addFontFeatureDeclarations(node: EngineNodeChange, set: Set) {
   const features: [tag: string, on: boolean][] = [
     ...(node.toggledOnOTFeatures ?? []).map((tag): [string, boolean] => [tag, true]),
     ...(node.toggledOffOTFeatures ?? []).map((tag): [string, boolean] => [tag, false]),
@@ -193,7 +193,7 @@ function featureDecls(node: EngineNodeChange, set: Set) {
   if (settings.length) set({ property: 'font-feature-settings', value: settings.join(', ') })
 }
 
-function lineHeight(node: EngineNodeChange, v: VariableWriter): Written {
+function cssLineHeight(node: EngineNodeChange, v: VariableWriter): Written {
   const { lineHeightPx, lineHeightPercent, lineHeightUnit } = typographyOf(node)
   if (lineHeightPx === null) return { value: 'normal' }
   const [pixels, share] = [px(lineHeightPx), percent(lineHeightPercent!)]
@@ -202,7 +202,7 @@ function lineHeight(node: EngineNodeChange, v: VariableWriter): Written {
     : { value: v('LINE_HEIGHT', share), comment: pixels }
 }
 
-function decorationLength(length: Length | undefined, fontSize: number): Written {
+function cssDecorationLength(length: Length | undefined, fontSize: number): Written {
   if (length?.units === 'PERCENT')
     return { value: percent(length.value), comment: px((length.value / 100) * fontSize) }
   if (length?.units !== 'PIXELS') return { value: 'auto' }
@@ -217,7 +217,7 @@ const NAME_LENGTH = 10
 const shownLine = (node: EngineNodeChange): number => lineOf(typographyOf(node))
 
 /** Whether the parts of a text with this style never share a line with other parts. */
-function haveOwnLines({ textData }: EngineNodeChange, style: number): boolean {
+function hasOwnLines({ textData }: EngineNodeChange, style: number): boolean {
   const { characters = '', characterStyleIDs: ids = [] } = textData ?? {}
   return ids.every((id, at) => {
     if (id !== style || characters[at] === '\n') return true
@@ -251,7 +251,7 @@ export function runsOf({ node }: Pick<InspectInput, 'node'>): CssRun[] {
     const styled = { ...node, ...style, guid: node.guid, type: node.type }
     const decls = declsOf(styled)
     // Otherwise, lines would have at least the height of the surrounding text.
-    if (shownLine(styled) < shownLine(node) && node.textTruncation !== 'ENDING' && haveOwnLines(node, id))
+    if (shownLine(styled) < shownLine(node) && node.textTruncation !== 'ENDING' && hasOwnLines(node, id))
       decls.set('display', { property: 'display', value: 'block' })
     const differs =
       [...decls].some(([property, { value }]) => own.get(property)?.value !== value) ||

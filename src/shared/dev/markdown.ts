@@ -14,12 +14,13 @@ export function markdownLines(markdown: string): MarkdownLine[] {
   let code = false
   for (const line of markdown.split('\n').map((each) => each.trim())) {
     if (line.startsWith(FENCE)) code = !code
-    else if (line) lines.push(code ? { text: line, heading: false, bullet: false, number: 0 } : lineOf(line))
+    else if (line)
+      lines.push(code ? { text: line, heading: false, bullet: false, number: 0 } : parseMarkdownLine(line))
   }
   return lines
 }
 
-function lineOf(line: string): MarkdownLine {
+function parseMarkdownLine(line: string): MarkdownLine {
   const heading = line.startsWith('#')
   const bullet = /^[-*+] /.test(line)
   const item = /^(\d+)[.)] /.exec(line)
@@ -37,7 +38,7 @@ function lineOf(line: string): MarkdownLine {
 // text.
 const SIGNS = '*_~`[]()'
 const ASIDE = 0xfdd0
-const aside = (sign: string) => {
+const placeholderOf = (sign: string) => {
   const at = SIGNS.indexOf(sign)
   return at < 0 ? sign : String.fromCharCode(ASIDE + at)
 }
@@ -45,7 +46,7 @@ const aside = (sign: string) => {
 /** Removes the markup for bold text, links and so on from a line. */
 export const inlinePlain = (text: string): string =>
   text
-    .replace(/\\([\s\S])/g, (_, sign: string) => aside(sign))
+    .replace(/\\([\s\S])/g, (_, sign: string) => placeholderOf(sign))
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replaceAll('`', '')
     .replace(/(\*\*|__)(\S(?:[\s\S]*?\S)?)\1/g, '$2')
@@ -61,11 +62,11 @@ export const markdownPlain = (markdown: string): string =>
     .join('\n')
 
 /** Converts an HTML note from an older document to Markdown, for editing. */
-export const htmlToText = (html: string): string => (html.includes('<') ? withoutTags(html, '- ') : html)
+export const htmlToText = (html: string): string => (html.includes('<') ? replaceHtmlTags(html, '- ') : html)
 /** Converts an HTML note from an older document to plain text. */
-export const htmlText = (html: string): string => withoutTags(html, '• ')
+export const htmlText = (html: string): string => replaceHtmlTags(html, '• ')
 
-const withoutTags = (html: string, item: string) =>
+const replaceHtmlTags = (html: string, item: string) =>
   html
     .replace(/<\s*br\s*\/?\s*>/gi, '\n')
     .replace(/<li\b[^<>]*>/gi, item)

@@ -125,7 +125,7 @@ export function swiftUISections(input: InspectInput): CodeSection[] {
   const lines = [
     ...(text ? textLines(input, bindings) : viewLines(input, bindings)),
     ...indented(frameLines(input, bindings)),
-    ...(text ? [] : indented(lookLines(input, bindings))),
+    ...(text ? [] : indented(appearanceModifiers(input, bindings))),
     ...indented(effectLines(input, bindings)),
   ]
   const sections = [viewSection(lines, text ? 'Text' : 'View')]
@@ -187,12 +187,12 @@ function textLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
   return [
     line(`Text(${swiftString(charactersOf(node))}${type.textCase === 'TITLE' ? '.capitalized' : ''})`),
     ...codes.flatMap((code) => (code ? [line(code, 1)] : [])),
-    ...(paint ? indented(called('.foregroundStyle', paint), 1) : []),
+    ...(paint ? indented(callWithArgument('.foregroundStyle', paint), 1) : []),
   ]
 }
 
 /** Returns a function call whose argument can have several lines. */
-function called(name: string, argument: readonly CodeLine[]): CodeLine[] {
+function callWithArgument(name: string, argument: readonly CodeLine[]): CodeLine[] {
   const from = argument[0].indent
   if (argument.length === 1) return [line(`${name}(${argument[0].code})`)]
   return [line(`${name}(`), ...indented(argument, 1 - from), line(')')]
@@ -251,15 +251,15 @@ function paddingLines(node: InspectInput['node'], bindings: Bindings): CodeLine[
 }
 
 /** Returns the alignment of the contents within a layer's frame, such as `.topLeading`. */
-function placeOf(node: EngineNodeChange): string {
-  const [x, y] = alignments(node)
+function frameAlignment(node: EngineNodeChange): string {
+  const [x, y] = contentAlignments(node)
   const side = (align: string, start: string, end: string) =>
     align === 'CENTER' ? '' : align === 'MAX' ? end : start
   const place = side(y, 'top', 'bottom') + side(x, 'Leading', 'Trailing')
   return `.${place ? place[0].toLowerCase() + place.slice(1) : 'center'}`
 }
 
-function alignments(node: EngineNodeChange): string[] {
+function contentAlignments(node: EngineNodeChange): string[] {
   if (isText(node.type))
     return [node.textAlignHorizontal, node.textAlignVertical].map(
       (align = 'TOP') => TEXT_PLACES[align] ?? 'MIN',
@@ -284,7 +284,7 @@ function frameLines(input: InspectInput, bindings: Bindings): CodeLine[] {
   ].filter(Boolean)
   // SwiftUI accepts either a fixed size or limits in one call, but not both.
   return [fixed, filled].flatMap((sides) =>
-    sides.length ? [line(`.frame(${[...sides, `alignment: ${placeOf(node)}`].join(', ')})`)] : [],
+    sides.length ? [line(`.frame(${[...sides, `alignment: ${frameAlignment(node)}`].join(', ')})`)] : [],
   )
 }
 
@@ -299,7 +299,7 @@ function shapeOf({ node }: InspectInput, bindings: Bindings): string | null {
   return `UnevenRoundedRectangle(${radii})`
 }
 
-function lookLines(input: InspectInput, bindings: Bindings): CodeLine[] {
+function appearanceModifiers(input: InspectInput, bindings: Bindings): CodeLine[] {
   const { node } = input
   const size = sizeOf(node)
   const lines: CodeLine[] = []
@@ -307,8 +307,8 @@ function lookLines(input: InspectInput, bindings: Bindings): CodeLine[] {
   const fills = (node.fillPaints ?? []).map((paint, i) => ({ paint, i })).reverse()
   for (const { paint, i } of fills) {
     const view = paint.visible === false ? null : swiftPaint(paint, i, size, bindings, 0)
-    const blend = blendCode(paint)
-    if (view) lines.push(...called('.background', blend ? [...view, line(blend, 1)] : view))
+    const blend = blendModifier(paint)
+    if (view) lines.push(...callWithArgument('.background', blend ? [...view, line(blend, 1)] : view))
   }
   const shape = shapeOf(input, bindings)
   if (shape) lines.push(line(`.clipShape(${shape})`))
@@ -317,7 +317,7 @@ function lookLines(input: InspectInput, bindings: Bindings): CodeLine[] {
 }
 
 /** Returns the modifier for a blend mode, or null for normal blending. */
-function blendCode(from: { blendMode?: BlendMode }): string | null {
+function blendModifier(from: { blendMode?: BlendMode }): string | null {
   const mode = blendCss(from).replace(/-(.)/g, (_, letter: string) => letter.toUpperCase())
   return mode === 'normal' ? null : `.blendMode(.${mode})`
 }
@@ -366,7 +366,7 @@ function effectLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
   if (rotate) lines.push(line(`.rotationEffect(Angle(degrees: ${num(rotate)}))`))
   const { opacity = 1 } = node
   if (opacity !== 1) lines.push(line(`.opacity(${bindings.use('OPACITY', 'Double', num(opacity))})`))
-  const blend = blendCode(node)
+  const blend = blendModifier(node)
   if (blend) lines.push(line(blend))
   return lines
 }

@@ -33,10 +33,10 @@ export function uikitSections({ node }: Pick<InspectInput, 'node'>): CodeSection
     line(`// ${NOTICE}`),
     ...codes.map((code) => line(code)),
     ...(text
-      ? labelCodes({ node }).map((code) => line(code))
+      ? labelLines({ node }).map((code) => line(code))
       : drawing
-        ? drawingLayer(node.name)
-        : sublayers({ node })),
+        ? imageLayerLines(node.name)
+        : sublayerLines({ node })),
     ...(opacity !== 1 ? [line(`view.alpha = ${rounded(opacity, 4)}`)] : []),
     ...(rotation
       ? [
@@ -65,7 +65,7 @@ const ALIGNMENT: Partial<Record<string, string>> = {
   JUSTIFIED: '.justified',
 }
 
-function labelCodes({ node }: Pick<InspectInput, 'node'>): string[] {
+function labelLines({ node }: Pick<InspectInput, 'node'>): string[] {
   const type = typographyOf(node)
   const fill = firstSolid(node.fillPaints)
   const plain = (name: string) => name.replace(/\s+/g, '')
@@ -79,7 +79,7 @@ function labelCodes({ node }: Pick<InspectInput, 'node'>): string[] {
     spaced && 'NSAttributedString.Key.paragraphStyle: paragraphStyle',
   ].filter(Boolean)
   const align = ALIGNMENT[type.align]
-  const lines = linesOf(node, type)
+  const lines = maxLabelLines(node, type)
   return [
     `view.textColor = ${fill?.color ? uiColor(fill.color, fill.opacity) : uiColor(BLACK)}`,
     `view.font = UIFont(name: ${font}, size: ${num(type.size)})`,
@@ -104,19 +104,19 @@ const CASES: Partial<Record<string, string>> = {
 }
 
 /** Returns the maximum number of lines. 0 means that there is no limit. */
-function linesOf(node: EngineNodeChange, type: TypeInfo): number {
+function maxLabelLines(node: EngineNodeChange, type: TypeInfo): number {
   if (node.textTruncation === 'ENDING' && node.maxLines) return node.maxLines
   return charactersOf(node).includes('\n') || sizeOf(node).y >= 2 * lineOf(type) ? 0 : 1
 }
 
 /** Returns code that shows the layer as an image from a file, because UIKit can't draw its shape. */
-const drawingLayer = (name = ''): CodeLine[] => [
+const imageLayerLines = (name = ''): CodeLine[] => [
   line(''),
   line('let layer0 = CALayer()'),
   line(`layer0.contents = UIImage(named: ${swiftString(name || 'image')})?.cgImage`, 0, DRAWING),
-  ...placed('layer0').map((code) => line(code)),
+  ...placeSublayer('layer0').map((code) => line(code)),
 ]
-const placed = (layer: string) => [
+const placeSublayer = (layer: string) => [
   `${layer}.bounds = view.bounds`,
   `${layer}.position = view.center`,
   `view.layer.addSublayer(${layer})`,
@@ -133,8 +133,8 @@ const CORNERS = [
  * Returns the code for the rounded corners of a layer. Each sublayer needs its own, because the view's corner radius
  * doesn't clip them.
  */
-function rounding(node: EngineNodeChange, layer: string): CodeLine[] {
-  const corners = roundCorners(node)
+function cornerRadiusLines(node: EngineNodeChange, layer: string): CodeLine[] {
+  const corners = uikitCornerRadii(node)
   if (!corners) return []
   const round = CORNERS.filter(([corner]) => corners[corner] > 0)
   const radii = round.map(([corner]) => corners[corner])
@@ -150,17 +150,17 @@ function rounding(node: EngineNodeChange, layer: string): CodeLine[] {
 
 const isOval = (node: EngineNodeChange) => node.type === 'ELLIPSE' && sizeOf(node).x !== sizeOf(node).y
 /** Returns the corner radii of a layer. A circle is treated as a square with the largest possible radii. */
-function roundCorners(node: EngineNodeChange): Corners | null {
+function uikitCornerRadii(node: EngineNodeChange): Corners | null {
   if (node.type !== 'ELLIPSE') return cornersOf(node)
   const r = sizeOf(node).x / 2
   return isOval(node) ? null : { tl: r, tr: r, br: r, bl: r }
 }
 
-function sublayers({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
+function sublayerLines({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
   const lines: CodeLine[] = []
   const add = (...codes: string[]) => lines.push(...codes.map((code) => line(code)))
   let count = 0
-  const corners = roundCorners(node)
+  const corners = uikitCornerRadii(node)
   const oval = isOval(node) && 'UIBezierPath(ovalIn: view.bounds).cgPath'
   for (const { type, color, radius = 0, offset } of visibleEffects(node)) {
     if (type !== 'DROP_SHADOW') continue
@@ -174,7 +174,7 @@ function sublayers({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
       `${layer}.shadowOpacity = ${num(shade.a ?? 1)}`,
       `${layer}.shadowRadius = ${num(radius / 2)}`,
       `${layer}.shadowOffset = CGSize(width: ${num(offset?.x ?? 0)}, height: ${num(offset?.y ?? 0)})`,
-      ...placed(layer),
+      ...placeSublayer(layer),
     )
   }
   for (const paint of visiblePaints(node.fillPaints)) {
@@ -185,7 +185,7 @@ function sublayers({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
         `let ${layer} = CALayer()`,
         `${layer}.backgroundColor = ${uiColor(paint.color, paint.opacity)}.cgColor`,
       )
-    else if (isGradient(paint)) lines.push(...gradientLayer(layer, paint))
+    else if (isGradient(paint)) lines.push(...gradientLayerLines(layer, paint))
     else if (paint.type === 'IMAGE')
       add(
         '',
@@ -196,12 +196,12 @@ function sublayers({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
         `${layer}.masksToBounds = true`,
       )
     else continue
-    lines.push(...rounding(node, layer))
+    lines.push(...cornerRadiusLines(node, layer))
     if (oval)
       add(`let ${layer}Mask = CAShapeLayer()`, `${layer}Mask.path = ${oval}`, `${layer}.mask = ${layer}Mask`)
-    add(...placed(layer))
+    add(...placeSublayer(layer))
   }
-  if (corners) lines.push(line(''), ...rounding(node, 'view.layer'))
+  if (corners) lines.push(line(''), ...cornerRadiusLines(node, 'view.layer'))
   lines.push(...strokeLines(node, oval, `layer${count}`))
   return lines
 }
@@ -226,11 +226,11 @@ function strokeLines(node: EngineNodeChange, oval: string | false, layer: string
     line(`${layer}.fillColor = nil`),
     line(`${layer}.lineWidth = ${num(strokeWeight)}`),
     line(`${layer}.strokeColor = ${color}`, 0, hint),
-    ...placed(layer).map((code) => line(code)),
+    ...placeSublayer(layer).map((code) => line(code)),
   ]
 }
 
-function gradientLayer(layer: string, paint: EnginePaint): CodeLine[] {
+function gradientLayerLines(layer: string, paint: EnginePaint): CodeLine[] {
   const { stops = [], opacity } = paint
   const handles = gradientHandles(paint) ?? {
     start: { x: 0, y: 0.5 },

@@ -48,14 +48,14 @@ export function readUnits(stored: string | null): UnitSettings {
   for (const language of LANGUAGES) {
     const chosen = UNITS[language].find(({ value }) => value === unit?.[language])
     if (chosen) settings.unit[language] = chosen.value
-    settings.scale[language] = scaleIn(scale?.[language]) ?? settings.scale[language]
+    settings.scale[language] = parseScale(scale?.[language]) ?? settings.scale[language]
   }
   // Older versions stored the scale for CSS in a separate field.
-  settings.scale.css = scaleIn(rootFontSize) ?? settings.scale.css
+  settings.scale.css = parseScale(rootFontSize) ?? settings.scale.css
   return settings
 }
 
-const scaleIn = (value: unknown) => {
+const parseScale = (value: unknown) => {
   const scale = typeof value === 'number' || typeof value === 'string' ? Number(value) : 0
   return scale > 0 && Number.isFinite(scale) ? scale : undefined
 }
@@ -73,7 +73,7 @@ const REM = new Set([
   ...['padding', 'padding-top', 'padding-right', 'padding-bottom', 'padding-left', 'gap', 'border-radius'],
 ])
 
-const divided = (value: string, by: number) => String(rounded(Number(value) / by, 5))
+const divideLength = (value: string, by: number) => String(rounded(Number(value) / by, 5))
 
 /**
  * Converts the lengths in a line of CSS to the chosen unit. Names of variables stay unchanged, even if they contain
@@ -82,7 +82,10 @@ const divided = (value: string, by: number) => String(rounded(Number(value) / by
 export function cssInUnit(code: string, { unit, scale, remOnText }: UnitSettings): string {
   const property = /^\s*([a-z-]+):/.exec(code)?.[1] ?? ''
   if (unit.css !== 'rem' || !(remOnText ? REM_TEXT : REM).has(property)) return code
-  return code.replace(/(?<![\w-])(-?\d*\.?\d+)px\b/g, (_, value: string) => `${divided(value, scale.css)}rem`)
+  return code.replace(
+    /(?<![\w-])(-?\d*\.?\d+)px\b/g,
+    (_, value: string) => `${divideLength(value, scale.css)}rem`,
+  )
 }
 
 export const cssValueInUnit = (property: string, value: string, units: UnitSettings): string =>
@@ -109,7 +112,7 @@ export function swiftUIInUnit(
 ): string {
   if (unit[language] === 'px' || scale[language] === 1 || /UnitPoint|\.scaleEffect\(/.test(code)) return code
   return code.replace(SWIFT_LENGTH, (all, before?: string, value?: string) =>
-    value === undefined ? all : before + divided(value, scale[language]),
+    value === undefined ? all : before + divideLength(value, scale[language]),
   )
 }
 
@@ -122,6 +125,6 @@ export function composeInUnit(
 ): string {
   if (unit[language] === 'px' || scale[language] === 1) return code
   return code.replace(COMPOSE_LENGTH, (all, value?: string, dp?: string) =>
-    value === undefined ? all : divided(value, scale[language]) + dp,
+    value === undefined ? all : divideLength(value, scale[language]) + dp,
   )
 }

@@ -64,15 +64,15 @@ type Effective<K extends keyof NodeChange> = K extends Answered ? NonNullable<No
  * A layer's record, or a part of it with at least the requested field, the field that this takes its value from (see
  * `FOLLOWS`), and the type.
  */
-type Has = { readonly [K in keyof NodeChange]?: unknown }
+type PartialRecord = { readonly [K in keyof NodeChange]?: unknown }
 
 /** Returns a layer's value of a field, or the default if its record has none. */
-export function effective<K extends keyof NodeChange>(node: Has, field: K): Effective<K> {
+export function effective<K extends keyof NodeChange>(node: PartialRecord, field: K): Effective<K> {
   const leader = FOLLOWS[field as keyof typeof FOLLOWS] as keyof typeof USUAL | undefined
-  return (node[field] ?? (leader && node[leader]) ?? usual(node, leader ?? field)) as Effective<K>
+  return (node[field] ?? (leader && node[leader]) ?? defaultOf(node, leader ?? field)) as Effective<K>
 }
 
-const usual = (node: Has, field: keyof NodeChange): unknown =>
+const defaultOf = (node: PartialRecord, field: keyof NodeChange): unknown =>
   field === 'count' ? usualCount(node.type as NodeChange['type']) : USUAL[field as keyof typeof USUAL]
 
 /** The fields with the radius of each corner, clockwise from the top left. */
@@ -94,20 +94,20 @@ export const BORDER_FIELDS = [
  * Returns the radius with which a corner is drawn: its own if the layer has separate corner radii, else the common
  * `cornerRadius`.
  */
-export const cornerOf = (node: Has, corner: (typeof CORNER_FIELDS)[number]): number =>
+export const cornerOf = (node: PartialRecord, corner: (typeof CORNER_FIELDS)[number]): number =>
   effective(node, node.rectangleCornerRadiiIndependent ? corner : 'cornerRadius')
 
 /**
  * Returns a corner's radius for plugins and generated code. Unlike in `cornerOf`, a separate corner without a stored
  * radius is square: it doesn't take the common `cornerRadius`.
  */
-export const saidCornerOf = (node: Has, corner: (typeof CORNER_FIELDS)[number]): number =>
+export const saidCornerOf = (node: PartialRecord, corner: (typeof CORNER_FIELDS)[number]): number =>
   (node.rectangleCornerRadiiIndependent
     ? (node[corner] as number | undefined)
     : effective(node, 'cornerRadius')) ?? 0
 
 /** Returns the stroke weight of one side: its own if the layer has separate weights, else the common `strokeWeight`. */
-export const borderOf = (node: Has, side: (typeof BORDER_FIELDS)[number]): number =>
+export const borderOf = (node: PartialRecord, side: (typeof BORDER_FIELDS)[number]): number =>
   effective(node, node.borderStrokeWeightsIndependent ? side : 'strokeWeight')
 
 /**
@@ -115,7 +115,9 @@ export const borderOf = (node: Has, side: (typeof BORDER_FIELDS)[number]): numbe
  * as on the left. So these values must be written together with a new left or top padding, or the opposite side would
  * change too.
  */
-export function followingPaddings(node: Has): Pick<NodeChange, 'stackPaddingRight' | 'stackPaddingBottom'> {
+export function followingPaddings(
+  node: PartialRecord,
+): Pick<NodeChange, 'stackPaddingRight' | 'stackPaddingBottom'> {
   return {
     ...(node.stackPaddingRight == null && { stackPaddingRight: effective(node, 'stackPaddingRight') }),
     ...(node.stackPaddingBottom == null && { stackPaddingBottom: effective(node, 'stackPaddingBottom') }),
@@ -129,14 +131,14 @@ type PaddingField =
  * Adds to new paddings of a layer those opposite sides that it doesn't store, so that they keep their current values.
  */
 export function withFollowingPaddings<Fields extends Partial<Record<PaddingField, number | null>>>(
-  node: Has,
-  written: Fields,
+  node: PartialRecord,
+  newPaddings: Fields,
 ): Fields & ReturnType<typeof followingPaddings> {
   const { stackPaddingRight, stackPaddingBottom } = followingPaddings(node)
   return {
-    ...(written.stackHorizontalPadding != null && stackPaddingRight != null && { stackPaddingRight }),
-    ...(written.stackVerticalPadding != null && stackPaddingBottom != null && { stackPaddingBottom }),
-    ...written,
+    ...(newPaddings.stackHorizontalPadding != null && stackPaddingRight != null && { stackPaddingRight }),
+    ...(newPaddings.stackVerticalPadding != null && stackPaddingBottom != null && { stackPaddingBottom }),
+    ...newPaddings,
   }
 }
 

@@ -3,9 +3,9 @@ import { type Difference, differenceFrom, patched } from './past-blob.ts'
 import { bytesEqual } from './values.ts'
 
 /** Blobs up to this many bytes are hashed completely. Of larger ones, this many bytes are hashed, evenly spaced. */
-const HASHED_WHOLE = 4096
+const FULLY_HASHED_BYTES = 4096
 /** A placeholder in `items` for a blob that was dropped, or that is stored only as its difference from another one. */
-const NOTHING = new Uint8Array()
+const NOT_STORED = new Uint8Array()
 
 /**
  * The binary data (blobs) of a document, for example the shapes of paths. Records refer to a blob by its index. Equal
@@ -34,7 +34,7 @@ export class BlobPool {
 
   get(index: number): Uint8Array | undefined {
     const item = this.items[index]
-    return item === NOTHING ? this.restore(index) : item
+    return item === NOT_STORED ? this.restore(index) : item
   }
 
   /** Whether any blobs are stored only as their difference from others. */
@@ -61,19 +61,19 @@ export class BlobPool {
   }
 
   /**
-   * Returns the index of these bytes, and stores a copy of them if they are new. Temporary blobs (`passing`), such as
+   * Returns the index of these bytes, and stores a copy of them if they are new. Temporary blobs (`isTemporary`), such as
    * each state of a path that is being drawn, are dropped by `keep` when nothing refers to them any more.
    */
-  add(bytes: Uint8Array, passing = false): number {
+  add(bytes: Uint8Array, isTemporary = false): number {
     for (; this.hashed < this.items.length; this.hashed++) this.note(this.hashed)
-    const key = keyOf(bytes)
+    const key = hashKey(bytes)
     const known = this.byHash.get(key)?.find((index) => bytesEqual(this.items[index], bytes))
     if (known !== undefined) {
-      if (!passing) this.passing.delete(known)
+      if (!isTemporary) this.passing.delete(known)
       return known
     }
     const index = this.items.push(bytes.slice()) - 1
-    if (passing) this.letPass(index)
+    if (isTemporary) this.letPass(index)
     this.note(index)
     this.hashed = this.items.length
     return index
@@ -88,42 +88,42 @@ export class BlobPool {
   }
 
   private note(index: number) {
-    const key = keyOf(this.items[index])
+    const key = hashKey(this.items[index])
     const bucket = this.byHash.get(key)
     if (bucket) bucket.push(index)
     else this.byHash.set(key, [index])
   }
 
   /**
-   * Drops the temporary blobs that aren't used any more. `named` are those that the document uses. `past` are those
+   * Drops the temporary blobs that aren't used any more. `used` are those that the document uses. `successors` are those
    * that only undo steps use, oldest first, each with the blob that replaced it: they are stored as their difference
    * from that blob.
    */
-  keep(named: ReadonlySet<number>, past: ReadonlyMap<number, number>): void {
+  keep(used: ReadonlySet<number>, successors: ReadonlyMap<number, number>): void {
     this.passed = 0
-    const stays = (index: number) => !this.passing.has(index) || named.has(index) || past.has(index)
+    const stays = (index: number) => !this.passing.has(index) || used.has(index) || successors.has(index)
     for (const [index, { from }] of this.past)
-      if (named.has(index) || (past.has(index) && !stays(from))) this.restore(index)
+      if (used.has(index) || (successors.has(index) && !stays(from))) this.restore(index)
     for (const index of this.passing) if (!stays(index)) this.drop(index)
-    for (const [index, from] of past) {
+    for (const [index, from] of successors) {
       const [bytes, base] = [this.items[index], this.items[from]]
-      if (named.has(index) || !this.passing.has(index) || bytes === NOTHING) continue
-      const difference = base && base !== NOTHING && base !== bytes && differenceFrom(from, base, bytes)
+      if (used.has(index) || !this.passing.has(index) || bytes === NOT_STORED) continue
+      const difference = base && base !== NOT_STORED && base !== bytes && differenceFrom(from, base, bytes)
       if (!difference) continue
       this.past.set(index, difference)
-      this.items[index] = NOTHING
+      this.items[index] = NOT_STORED
     }
   }
 
   private drop(index: number) {
     const item = this.items[index]
-    if (item !== NOTHING) {
-      const key = keyOf(item)
+    if (item !== NOT_STORED) {
+      const key = hashKey(item)
       const bucket = this.byHash.get(key)
       if (bucket?.length === 1) this.byHash.delete(key)
       else bucket?.splice(bucket.indexOf(index), 1)
     }
-    this.items[index] = NOTHING
+    this.items[index] = NOT_STORED
     this.past.delete(index)
     this.passing.delete(index)
   }
@@ -136,7 +136,7 @@ export class BlobPool {
       road.push(next)
       at = next.from
     }
-    if (road.length === 0) return this.items[index] === NOTHING ? undefined : this.items[index]
+    if (road.length === 0) return this.items[index] === NOT_STORED ? undefined : this.items[index]
     let bytes = this.items[at]
     for (const difference of road.reverse()) bytes = patched(bytes, difference)
     this.past.delete(index)
@@ -187,10 +187,10 @@ export class DenseBlobs {
   }
 }
 
-const keyOf = (bytes: Uint8Array) => `${hash(bytes)}:${bytes.length}`
+const hashKey = (bytes: Uint8Array) => `${hash(bytes)}:${bytes.length}`
 
 function hash(bytes: Uint8Array): number {
-  const step = bytes.length <= HASHED_WHOLE ? 1 : bytes.length / HASHED_WHOLE
+  const step = bytes.length <= FULLY_HASHED_BYTES ? 1 : bytes.length / FULLY_HASHED_BYTES
   let value = 0x811c9dc5
   for (let at = 0; at < bytes.length; at += step) value = Math.imul(value ^ bytes[Math.floor(at)], 0x01000193)
   return value >>> 0

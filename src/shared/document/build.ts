@@ -18,15 +18,15 @@ export const DEFAULT_PAGE_COLOR: Color = { r: PAGE_CHANNEL, g: PAGE_CHANNEL, b: 
 
 /** The backgrounds from which a new document's thumbnail gets one. */
 export const THUMBNAIL_BACKGROUNDS: readonly Paint[] = [
-  solid('#3B27D9'),
-  diagonal('#000000', '#00C2E8'),
-  diagonal('#000000', '#14C46A'),
-  solid('#0C8CE9'),
-  diagonal('#0E0A2A', '#7B4DFF'),
-  diagonal('#000000', '#FF4F7B'),
-  solid('#FF5C2E'),
-  diagonal('#101828', '#F5A524'),
-  solid('#0F3D2E'),
+  solidPaint('#3B27D9'),
+  diagonalGradient('#000000', '#00C2E8'),
+  diagonalGradient('#000000', '#14C46A'),
+  solidPaint('#0C8CE9'),
+  diagonalGradient('#0E0A2A', '#7B4DFF'),
+  diagonalGradient('#000000', '#FF4F7B'),
+  solidPaint('#FF5C2E'),
+  diagonalGradient('#101828', '#F5A524'),
+  solidPaint('#0F3D2E'),
 ]
 
 export interface NewDocumentOptions {
@@ -78,11 +78,11 @@ export const firstPage = (name = 'Page 1'): NodeChange => ({
   phase: 'CREATED',
   type: 'CANVAS',
   name,
-  ...page('!'),
+  ...pageFields('!'),
 })
 
 const DOCUMENT = guidKey(DOCUMENT_GUID)
-const isOwnRecord = ({ guid, type }: NodeChange) =>
+const isDocumentRoot = ({ guid, type }: NodeChange) =>
   type === 'DOCUMENT' && guid !== undefined && guidKey(guid) === DOCUMENT
 const isPage = ({ type, parentIndex }: NodeChange) =>
   type === 'CANVAS' && parentIndex !== undefined && guidKey(parentIndex.guid) === DOCUMENT
@@ -93,7 +93,7 @@ const isPage = ({ type, parentIndex }: NodeChange) =>
  */
 export function withOwnRecord(document: Message): Message {
   const { nodeChanges = [] } = document
-  if (nodeChanges.some(isOwnRecord) || !nodeChanges.some(isPage)) return document
+  if (nodeChanges.some(isDocumentRoot) || !nodeChanges.some(isPage)) return document
   const others = nodeChanges.filter(({ guid }) => guid && guidKey(guid) !== DOCUMENT)
   return { ...document, nodeChanges: [newDocumentNodes()[0]!, ...others] }
 }
@@ -101,7 +101,7 @@ export function withOwnRecord(document: Message): Message {
 /** Returns the page for the document's thumbnail, and the frame on it that shows the thumbnail. */
 export function thumbnailNodes(background: Paint): NodeChange[] {
   return [
-    { guid: THUMBNAIL_PAGE_GUID, phase: 'CREATED', type: 'CANVAS', name: 'Thumbnail', ...page('P') },
+    { guid: THUMBNAIL_PAGE_GUID, phase: 'CREATED', type: 'CANVAS', name: 'Thumbnail', ...pageFields('P') },
     {
       guid: THUMBNAIL_FRAME_GUID,
       phase: 'CREATED',
@@ -117,7 +117,7 @@ export function thumbnailNodes(background: Paint): NodeChange[] {
   ]
 }
 
-const page = (position: string): NodeChange => ({
+const pageFields = (position: string): NodeChange => ({
   parentIndex: { guid: DOCUMENT_GUID, position },
   backgroundColor: { ...DEFAULT_PAGE_COLOR },
   backgroundOpacity: 1,
@@ -131,26 +131,26 @@ function backgroundIndex(choice: number | true): number {
   return ((Math.floor(index) % count) + count) % count
 }
 
-function solid(color: string): Paint {
-  return { type: 'SOLID', color: hexColor(color), opacity: 1, visible: true, blendMode: 'NORMAL' }
+function solidPaint(color: string): Paint {
+  return { type: 'SOLID', color: parseHexColor(color), opacity: 1, visible: true, blendMode: 'NORMAL' }
 }
 
-function diagonal(from: string, to: string): Paint {
+function diagonalGradient(from: string, to: string): Paint {
   return {
     type: 'GRADIENT_LINEAR',
-    color: hexColor(from),
+    color: parseHexColor(from),
     opacity: 1,
     visible: true,
     blendMode: 'NORMAL',
     stops: [
-      { color: hexColor(from), position: 0 },
-      { color: hexColor(to), position: 1 },
+      { color: parseHexColor(from), position: 0 },
+      { color: parseHexColor(to), position: 1 },
     ],
     transform: { m00: 0.5, m01: 0.5, m02: 0, m10: -0.5, m11: 0.5, m12: 0.5 },
   }
 }
 
-function hexColor(text: string): Color {
+function parseHexColor(text: string): Color {
   const channel = (at: number) => Number.parseInt(text.slice(at, at + 2), 16) / 255
   return { r: channel(1), g: channel(3), b: channel(5), a: 1 }
 }

@@ -64,26 +64,26 @@ export function decodeOlderMessage(schema: Uint8Array, bytes: Uint8Array): Conve
   const codec = codecOf(schema)
   const source = codec.decode('Message', bytes) as Message
   const message = projectMessageByName(source, codec.model, MODEL, report)
-  message.nodeChanges = message.nodeChanges!.map((node) => withOurClearedFields(node, codec.model))
+  message.nodeChanges = message.nodeChanges!.map((node) => convertClearedFields(node, codec.model))
   return { message, report }
 }
 
-function withOurClearedFields(node: NodeChange, theirs: SchemaModel): NodeChange {
+function convertClearedFields(node: NodeChange, theirs: SchemaModel): NodeChange {
   if (!node.clearedFields) return node
   const names = node.clearedFields.map((id) => theirs.def('NodeChange').byId.get(id)?.name ?? '')
   const ids = names.flatMap((name) => MODEL.def('NodeChange').byName.get(name)?.value ?? [])
   return { ...node, clearedFields: ids.sort((a, b) => a - b) }
 }
 
-const REFERENCES = new Set(['StyleId', 'VariableID', 'VariableSetID', 'SymbolId'])
-const REPOINTED: ReadonlySet<string> = new Set([
-  ...REFERENCES,
+const ASSET_REFERENCE_TYPES = new Set(['StyleId', 'VariableID', 'VariableSetID', 'SymbolId'])
+const REDIRECTED_TYPES: ReadonlySet<string> = new Set([
+  ...ASSET_REFERENCE_TYPES,
   'PropRefValue',
   'ComponentPropAssignment',
   'VariantPropSpec',
   'GUID',
 ])
-const NOT_CARRIED = ['encodedOffsetsIndex', 'localUndoStack', 'localRedoStack'] as const
+const DROPPED_MESSAGE_FIELDS = ['encodedOffsetsIndex', 'localUndoStack', 'localRedoStack'] as const
 
 /** Converts a whole document or copied layers from another schema to the current one, and reports what was lost. */
 export function convertFigMessage(
@@ -96,12 +96,12 @@ export function convertFigMessage(
   const properties = new ComponentProperties()
   const named = nameForeignFields(source, theirs, ours, report)
   const message = projectMessageByName(nodeFixes(named, theirs, properties, report), theirs, ours, report)
-  for (const name of NOT_CARRIED) {
+  for (const name of DROPPED_MESSAGE_FIELDS) {
     if (message[name] === undefined) continue
     delete message[name]
     report.count(report.droppedFields, `Message.${name}`)
   }
-  const repointed = repoint(message.nodeChanges!, ours, properties, report)
+  const repointed = redirectReferences(message.nodeChanges!, ours, properties, report)
   const placed = adoptSlotContent(repointed, report)
   // a copied style is a single node without its parent
   message.nodeChanges = message.type === 'STYLE' ? placed : withoutOrphans(placed, message, options, report)
@@ -116,7 +116,7 @@ export function convertFigMessage(
  * Redirects references to the nodes and property definitions that this document contains, for example from a
  * component's library key to its local copy.
  */
-function repoint(
+function redirectReferences(
   nodes: NodeChange[],
   model: SchemaModel,
   properties: ComponentProperties,
@@ -140,19 +140,25 @@ function repoint(
         report.count(report.mappings, 'GUID sentinel → absent')
         return undefined
       }
-      if (def === 'PropRefValue') return repointed(value, 'defId', component, properties)
-      if (def === 'VariantPropSpec') return repointed(value, 'propDefId', component, properties)
-      if (!REFERENCES.has(def) || value.guid) return value
+      if (def === 'PropRefValue') return withCurrentDefinition(value, 'defId', component, properties)
+      if (def === 'VariantPropSpec') return withCurrentDefinition(value, 'propDefId', component, properties)
+      if (!ASSET_REFERENCE_TYPES.has(def) || value.guid) return value
       const local = byKey.get((value.assetRef as { key?: string } | undefined)?.key ?? '')
       if (!local) return value
       report.count(report.mappings, 'assetRef → local copy guid')
       return { guid: local }
     }
-    return mapValue(model, 'NodeChange', properties.assignments(node, byGuid), REPOINTED, hook) as NodeChange
+    return mapValue(
+      model,
+      'NodeChange',
+      properties.assignments(node, byGuid),
+      REDIRECTED_TYPES,
+      hook,
+    ) as NodeChange
   })
 }
 
-function repointed(
+function withCurrentDefinition(
   value: Target,
   field: string,
   component: GuidText | undefined,

@@ -20,7 +20,7 @@ import { SHAPES } from './lists.ts'
  * Marks the entries of a message's `itemChanges` that describe detached layers. No layer has a field of this name, so
  * nothing of it is stored in records.
  */
-const MADE_OF = 'madeOf'
+const REPLACES_FIELD = 'madeOf'
 
 /**
  * Identifies a layer inside an instance that was detached, and lists the fields that were bound to component
@@ -37,16 +37,16 @@ export interface Shown {
 /** Returns the `itemChanges` entry which says that the new layer `guid` replaces a layer inside a detached instance. */
 export const madeOf = (guid: GUID, { instance, key, scale, bound }: Shown): ItemChange => ({
   guid,
-  field: MADE_OF,
+  field: REPLACES_FIELD,
   keys: [instance, key, `${scale}`, ...bound.map((each) => each.join('='))],
 })
 
-interface Made extends Shown {
+interface ReplacementLayer extends Shown {
   guid: GUID
 }
 
 /** For each detached instance, the layers that replaced its contents. */
-export type MadeLayers = Map<GuidText, Made[]>
+export type MadeLayers = Map<GuidText, ReplacementLayer[]>
 
 /**
  * Collects the layers that a message creates in place of the contents of detached instances, and adds them to `into`.
@@ -54,7 +54,7 @@ export type MadeLayers = Map<GuidText, Made[]>
 export function madeIn({ itemChanges = [] }: Message, into: MadeLayers = new Map()): MadeLayers {
   for (const { guid, field, keys = [] } of itemChanges) {
     const [instance, key, scale, ...bound] = keys
-    if (field !== MADE_OF || !guid || !instance || !key) continue
+    if (field !== REPLACES_FIELD || !guid || !instance || !key) continue
     const byProperty = bound.map((each) => each.split('=') as [string, string])
     const made = { guid, instance, key, scale: Number(scale) || 1, bound: byProperty }
     into.set(instance, [...(into.get(instance) ?? []), made])
@@ -69,12 +69,12 @@ export function madeIn({ itemChanges = [] }: Message, into: MadeLayers = new Map
 export const handedOn = ({ itemChanges = [] }: Message): ReadonlySet<GuidText> =>
   new Set(
     itemChanges.flatMap(({ guid, field, keys }) =>
-      field === MADE_OF && guid && !keys?.length ? guidKey(guid) : [],
+      field === REPLACES_FIELD && guid && !keys?.length ? guidKey(guid) : [],
     ),
   )
 
 /** For each kind of binding: the layer's field, and the part of the property's value that it takes. */
-const VALUES: Record<
+const PROPERTY_VALUE_FIELDS: Record<
   string,
   [field: keyof NodeChange, value: keyof NonNullable<ComponentPropAssignment['value']>]
 > = {
@@ -87,13 +87,13 @@ const VALUES: Record<
  * Converts edits that a message makes inside detached instances to edits of the layers that replaced their contents.
  * This includes edits in other instances of a component, if an instance nested in that component was detached.
  */
-export function forMade(message: Message, made: MadeLayers): Message[] {
-  if (made.size === 0) return []
-  const changes = new Changes(made)
+export function forMade(message: Message, replacements: MadeLayers): Message[] {
+  if (replacements.size === 0) return []
+  const changes = new RedirectedEdits(replacements)
   const byNode = itemChangesByNode(message)
   for (const change of message.nodeChanges ?? []) {
     const instance = change.guid && !change.phase && guidKey(change.guid)
-    if (!instance || !INSIDE.some((field) => change[field])) continue
+    if (!instance || !OVERRIDE_FIELDS.some((field) => change[field])) continue
     for (const { field = '', keys = [], texts = [] } of byNode.get(instance) ?? [])
       for (const key of keys) {
         const text = texts.find((each) => each.key === key)
@@ -105,11 +105,11 @@ export function forMade(message: Message, made: MadeLayers): Message[] {
   }
   const found = changes.message(message)
   // A redirected edit may concern another detached instance. Its path gets shorter each time, so the recursion ends.
-  return found ? [found, ...forMade(found, made)] : []
+  return found ? [found, ...forMade(found, replacements)] : []
 }
 
 /** The fields in which an instance stores changes to the layers inside it. */
-const INSIDE = ['symbolData', 'componentPropAssignments'] as const
+const OVERRIDE_FIELDS = ['symbolData', 'componentPropAssignments'] as const
 
 /**
  * Like `forMade`, for the client that detached the instances. It also sends the edits to the instances again: detaching
@@ -117,20 +117,22 @@ const INSIDE = ['symbolData', 'componentPropAssignments'] as const
  */
 export function forMadeHere(
   message: Message,
-  made: MadeLayers,
+  replacements: MadeLayers,
   isDetached: (instance: GuidText) => boolean = () => true,
 ): Message[] {
-  const found = forMade(message, made)
+  const found = forMade(message, replacements)
   const nodeChanges = (message.nodeChanges ?? []).flatMap((change): NodeChange[] => {
     const key = change.guid && !change.phase && guidKey(change.guid)
-    const held = INSIDE.filter((field) => change[field])
-    if (!key || held.length === 0 || !made.has(key) || !isDetached(key)) return []
+    const held = OVERRIDE_FIELDS.filter((field) => change[field])
+    if (!key || held.length === 0 || !replacements.has(key) || !isDetached(key)) return []
     return [{ guid: change.guid, ...Object.fromEntries(held.map((field) => [field, change[field]])) }]
   })
   if (found.length === 0 || nodeChanges.length === 0) return found
   const again = new Set(nodeChanges.map(({ guid }) => guidKey(guid!)))
   const itemChanges = (message.itemChanges ?? []).flatMap(({ texts, ...each }) =>
-    each.guid && again.has(guidKey(each.guid)) && INSIDE.some((field) => field === each.field) ? each : [],
+    each.guid && again.has(guidKey(each.guid)) && OVERRIDE_FIELDS.some((field) => field === each.field)
+      ? each
+      : [],
   )
   return [...found, { ...found[0], nodeChanges, itemChanges }]
 }
@@ -138,9 +140,9 @@ export function forMadeHere(
 /**
  * The path to a layer inside nested instances: the ids of the outer instance, of the instances in it, and of the layer.
  */
-type Way = readonly GuidText[]
+type LayerPath = readonly GuidText[]
 
-function scaled(
+function scaleValue(
   field: string,
   value: unknown,
   text: TextBase | undefined,
@@ -152,7 +154,7 @@ function scaled(
   return [of(value), text?.data ? { ...text, data: of(text.data) } : text]
 }
 
-class Changes {
+class RedirectedEdits {
   readonly #nodes = new Map<GuidText, NodeChange>()
   readonly #items = new Map<string, ItemChange>()
 
@@ -178,28 +180,33 @@ class Changes {
       const own = [...way.slice(0, at), guidKey(layer.guid), ...way.slice(at + 2)]
       // layers inside a nested instance keep their size, since that instance is scaled as a whole
       const scale = at === way.length - 2 ? layer.scale : 1
-      this.#add(own, field, item.join('#'), ...scaled(field, value, text, scale))
+      this.#add(own, field, item.join('#'), ...scaleValue(field, value, text, scale))
       return
     }
   }
 
   /** Redirects a changed property value of an instance to the layers that were bound to the property. */
-  given(way: Way, values: ComponentPropAssignment[] | undefined, id: string, text: TextBase | undefined) {
+  given(
+    way: LayerPath,
+    values: ComponentPropAssignment[] | undefined,
+    id: string,
+    text: TextBase | undefined,
+  ) {
     const { value } = (itemAt('componentPropAssignments', values, id) ?? {}) as ComponentPropAssignment
     for (const { guid, scale, bound } of this.made.get(way.at(-1)!) ?? [])
       for (const [by, property] of bound) {
-        const [field, name] = VALUES[by] ?? []
+        const [field, name] = PROPERTY_VALUE_FIELDS[by] ?? []
         if (property === id && field && value?.[name!] != null)
           this.#add(
             [...way.slice(0, -1), guidKey(guid)],
             field,
             '',
-            ...scaled(field, value[name!], text, scale),
+            ...scaleValue(field, value[name!], text, scale),
           )
       }
   }
 
-  #add([top, ...path]: Way, field: string, item: string, value: unknown, text: TextBase | undefined) {
+  #add([top, ...path]: LayerPath, field: string, item: string, value: unknown, text: TextBase | undefined) {
     const change = this.#nodes.get(top!) ?? { guid: parseGuid(top!) }
     this.#nodes.set(top!, change)
     if (path.length === 0) {
@@ -235,7 +242,7 @@ class Changes {
     const nodeChanges = [...this.#nodes.values()]
     const itemChanges = [
       ...this.#items.values(),
-      ...nodeChanges.map(({ guid }) => ({ guid, field: MADE_OF })),
+      ...nodeChanges.map(({ guid }) => ({ guid, field: REPLACES_FIELD })),
     ]
     return { type: 'NODE_CHANGES', sessionID: 0, ackID: AGAIN, nodeChanges, blobs, itemChanges }
   }

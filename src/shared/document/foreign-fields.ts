@@ -13,7 +13,7 @@ import type { ImportReport } from './project.ts'
 import { type MapHook, mapValue, type Target, walkValue } from './values.ts'
 
 /** Words in field names that distinguish two fields of the same type, such as `gridRowSizes` and `gridColumnSizes`. */
-const PAIRS = [
+const DISTINGUISHING_WORDS = [
   ['row', 'column'],
   ['fill', 'stroke'],
 ]
@@ -40,10 +40,10 @@ export function nameForeignFields(
         !theirs.def('NodeChange').byName.has(f.name),
     )
   for (const field of unknown) {
-    const ourField = counterpart(field, unknown, missing)
+    const ourField = findOurField(field, unknown, missing)
     if (ourField) names.set(field.name, ourField.name)
   }
-  const keys = missing.some((f) => f.name === 'layerKey') && layerKeyField(message, theirs, unknown)
+  const keys = missing.some((f) => f.name === 'layerKey') && findLayerKeyField(message, theirs, unknown)
   if (keys) names.set(keys, 'layerKey')
   if (names.size === 0) return message
 
@@ -62,7 +62,7 @@ export function nameForeignFields(
   return { ...message, nodeChanges: nodeChanges as NodeChange[] }
 }
 
-function counterpart(
+function findOurField(
   field: ModelField,
   unknown: ModelField[],
   missing: ModelField[],
@@ -74,7 +74,9 @@ function counterpart(
   if (candidates.length === 1 && rivals.length === 1) return candidates[0]
   if (candidates.length !== 2) return undefined
   const says = (f: ModelField, word: string) => f.name.toLowerCase().includes(word)
-  const word = PAIRS.flat().find((w) => says(field, w) && rivals.filter((f) => says(f, w)).length === 1)
+  const word = DISTINGUISHING_WORDS.flat().find(
+    (w) => says(field, w) && rivals.filter((f) => says(f, w)).length === 1,
+  )
   const named = word ? candidates.filter((f) => says(f, word)) : []
   return named.length === 1 ? named[0] : undefined
 }
@@ -83,7 +85,7 @@ function counterpart(
  * Finds the unknown field that corresponds to our `layerKey`. Overrides of instances may identify a layer by this key
  * instead of its id, so the field must contain all the keys that overrides mention.
  */
-function layerKeyField(message: Message, theirs: SchemaModel, unknown: ModelField[]): string | undefined {
+function findLayerKeyField(message: Message, theirs: SchemaModel, unknown: ModelField[]): string | undefined {
   const candidates = unknown.filter((f) => f.type === 'GUID' && !f.isArray)
   if (candidates.length === 0) return undefined
   const nodes = new Set<GuidText>()

@@ -60,7 +60,7 @@ export class ComponentProperties {
    */
   assignments(node: NodeChange, nodes: ReadonlyMap<GuidText, NodeChange>): NodeChange {
     if (this.merged.size === 0) return node
-    const instanced = instancedBy(node)
+    const instanced = mainComponentOf(node)
     const assign = (list: ComponentPropAssignment[], component: GuidText | undefined) =>
       list.map((a) => (a.defID ? { ...a, defID: this.current(a.defID, component) } : a))
     const result = { ...node }
@@ -71,7 +71,7 @@ export class ComponentProperties {
       const symbolOverrides = node.symbolData.symbolOverrides.map((entry) => {
         if (!entry.componentPropAssignments) return entry
         const last = entry.guidPath?.guids?.at(-1)
-        const component = last ? instancedBy(nodes.get(guidKey(last))) : instanced
+        const component = last ? mainComponentOf(nodes.get(guidKey(last))) : instanced
         return { ...entry, componentPropAssignments: assign(entry.componentPropAssignments, component) }
       })
       result.symbolData = { ...node.symbolData, symbolOverrides }
@@ -80,7 +80,7 @@ export class ComponentProperties {
   }
 }
 
-const instancedBy = (node: NodeChange | undefined) =>
+const mainComponentOf = (node: NodeChange | undefined) =>
   node?.symbolData?.symbolID && guidKey(node.symbolData.symbolID)
 
 /** Returns the message with all its nodes repaired, including the overrides inside instances. */
@@ -96,8 +96,8 @@ export function nodeFixes(
     if (def === 'Paint') return vuzirPaintFixups(value, report)
     const node: NodeChange = { ...value }
     keepVuzirDerived(node, report)
-    keepAssetNames(node)
-    keepPropertyBindings(node)
+    convertAssetKeys(node)
+    convertPropertyBindings(node)
     movePropertiesToSet(node, properties)
     return node
   }
@@ -110,13 +110,13 @@ export function vuzirPaintFixups(paint: unknown, report: ImportReport): unknown 
   if (typeof paint !== 'object' || paint === null) return paint
   const { thumbHashBase64, thumbHash } = paint as Target
   if (typeof thumbHashBase64 !== 'string' || thumbHash != null) return paint
-  const bytes = looseBase64(thumbHashBase64)
+  const bytes = decodeLooseBase64(thumbHashBase64)
   if (!bytes?.length) return paint
   report.count(report.mappings, 'thumbHashBase64 → thumbHash')
   return { ...paint, thumbHash: bytes }
 }
 
-function looseBase64(text: string): Uint8Array | undefined {
+function decodeLooseBase64(text: string): Uint8Array | undefined {
   const plain = text
     .replace(/^data:[^,]*;base64,/, '')
     .replace(/\s/g, '')
@@ -136,18 +136,18 @@ function looseBase64(text: string): Uint8Array | undefined {
 export function keepVuzirDerived(node: NodeChange, report: ImportReport): void {
   const text = node.textData as Target | undefined
   if (!node.derivedTextData && Array.isArray(text?.glyphs)) {
-    node.derivedTextData = only(text, TEXT_LAYOUT_FIELDS)
+    node.derivedTextData = pickFields(text, TEXT_LAYOUT_FIELDS)
     report.count(report.mappings, 'TextData layout → derivedTextData')
   }
   if (node.derivedTextData && !Array.isArray(node.derivedTextData.glyphs)) delete node.derivedTextData
   if (!Array.isArray(node.derivedSymbolData)) return
-  const root = instancedBy(node)
+  const root = mainComponentOf(node)
   node.derivedSymbolData = node.derivedSymbolData
     .filter(({ guidPath }) => guidPath?.guids?.length !== 1 || guidKey(guidPath.guids[0]) !== root)
-    .map((entry) => only(entry, SYMBOL_ENTRY_FIELDS))
+    .map((entry) => pickFields(entry, SYMBOL_ENTRY_FIELDS))
 }
 
-function only<T extends object>(record: object, fields: readonly (keyof T)[]): T {
+function pickFields<T extends object>(record: object, fields: readonly (keyof T)[]): T {
   const values = record as Target
   return Object.fromEntries(
     fields.flatMap((f) => (values[f as string] == null ? [] : [[f, values[f as string]]])),
@@ -155,13 +155,13 @@ function only<T extends object>(record: object, fields: readonly (keyof T)[]): T
 }
 
 /** Copies a component's library key and version from the fields in which other programs store them. */
-function keepAssetNames(node: NodeChange) {
+function convertAssetKeys(node: NodeChange) {
   if (node.type !== 'SYMBOL') return
   if (!node.key && node.componentKey) node.key = node.componentKey
   if (!node.version && node.sharedSymbolVersion) node.version = node.sharedSymbolVersion
 }
 
-const BOUND: Partial<Record<VariableField, VariableResolvedDataType>> = {
+const BINDING_TYPES: Partial<Record<VariableField, VariableResolvedDataType>> = {
   VISIBLE: 'BOOLEAN',
   TEXT_DATA: 'TEXT_DATA',
   OVERRIDDEN_SYMBOL_ID: 'SYMBOL_ID',
@@ -172,7 +172,7 @@ const BOUND: Partial<Record<VariableField, VariableResolvedDataType>> = {
  * Converts the bindings of layers to component properties: other programs store them in `componentPropRefs`, our
  * records in `parameterConsumptionMap`.
  */
-function keepPropertyBindings(node: NodeChange) {
+function convertPropertyBindings(node: NodeChange) {
   const refs = node.componentPropRefs?.filter((ref) => ref.defID && !ref.isDeleted) ?? []
   if (refs.length === 0) return
   const entries = [...(node.parameterConsumptionMap?.entries ?? [])]
@@ -185,7 +185,7 @@ function keepPropertyBindings(node: NodeChange) {
 
 function bindingOf({ defID, componentPropNodeField }: ComponentPropRef): VariableDataMapEntry | undefined {
   const variableField = componentPropNodeField as VariableField | undefined
-  const resolvedDataType = variableField && BOUND[variableField]
+  const resolvedDataType = variableField && BINDING_TYPES[variableField]
   if (!resolvedDataType) return undefined
   const value = { propRefValue: { defId: defID } }
   return { variableData: { value, dataType: 'PROP_REF', resolvedDataType }, variableField }

@@ -18,7 +18,7 @@ export const isRepeat = ({ ackID = 0 }: Message): boolean => ackID % 2 === 1
  * Returns the `ackID` for a message that repeats the change with the number `frame`. The room, which is the shared
  * file's live session, numbers all changes.
  */
-export const repeatOf = (frame: number): number => AGAIN + 2 * frame
+export const repeatOf = (changeNumber: number): number => AGAIN + 2 * changeNumber
 /** Returns the number of the change that a message repeats. A new message has its own number, `frame`. */
-export const sourceOf = (message: Message, frame: number): number =>
-  isRepeat(message) ? (message.ackID! - AGAIN) / 2 : frame
+export const sourceOf = (message: Message, ownNumber: number): number =>
+  isRepeat(message) ? (message.ackID! - AGAIN) / 2 : ownNumber

@@ -100,19 +100,23 @@ export function itemAt(field: string, value: unknown, key: string): unknown {
 
 /**
  * Returns a layer's name after its text was merged with another client's. Text layers are named after their text, and a
- * client that edits the text sends the name with it. If the change's `name` came from its text (`given`), it is
- * replaced by one from the merged `text`.
+ * client that edits the text sends the name with it. If the change's `name` came from its text (`sentText`), it is
+ * replaced by one from the merged `mergedText`.
  */
-export function nameOfMerged(name: string, given: TextData | undefined, text: TextData | undefined): string {
-  const isOfText = name === nameOf(given?.characters ?? '')
-  return (isOfText && nameOf(text?.characters ?? '')) || name
+export function nameOfMerged(
+  name: string,
+  sentText: TextData | undefined,
+  mergedText: TextData | undefined,
+): string {
+  const isOfText = name === nameOf(sentText?.characters ?? '')
+  return (isOfText && nameOf(mergedText?.characters ?? '')) || name
 }
 
 /**
  * Compares two keys in such a way that numbers in them are sorted by value. Ids are numbered consecutively, so older
  * items come first.
  */
-function byAge(a: string, b: string): number {
+function compareByAge(a: string, b: string): number {
   const [x, y] = [a, b].map((key) => key.replace(/\d+/g, (digits) => digits.padStart(12, '0'))) as [
     string,
     string,
@@ -120,42 +124,44 @@ function byAge(a: string, b: string): number {
   return x < y ? -1 : x > y ? 1 : a < b ? -1 : 1
 }
 
-function isInOrder(a: Parts, b: Parts): boolean {
+function haveSameOrder(a: Parts, b: Parts): boolean {
   const keys = b.keys()
   return a.size === b.size && [...a.keys()].every((key) => key === keys.next().value)
 }
 
 /**
- * Returns a field's value `now`, in which the items with these `keys` have the state that they have in `from`. With
- * `others`, all items except these are taken from `from`. If `texts` contains the common earlier version of a text, the
+ * Returns a field's value `now`, in which the items with these `keys` have the state that they have in `incoming`. With
+ * `exceptKeys`, all items except these are taken from `incoming`. If `texts` contains the common earlier version of a text, the
  * characters of both texts are merged.
  */
 export function withItems(
   field: string,
   now: unknown,
-  from: unknown,
+  incoming: unknown,
   keys: readonly string[],
-  others = false,
+  exceptKeys = false,
   texts: readonly TextBase[] = [],
   mergeTexts = mergeText,
 ): unknown {
   const top = shapeOf(field)
-  if (!top) return from
+  if (!top) return incoming
   const named = new Set(keys)
   const merge = (shape: Shape | undefined, a: unknown, b: unknown, at: string): unknown => {
     if (!shape || shape === TEXT) {
-      if (named.has(at) === others) return a
+      if (named.has(at) === exceptKeys) return a
       const base = shape && (a || !at) && b && texts.find(({ key = '' }) => key === at)?.data
       return base ? mergeTexts<TextData>(base, a ?? {}, b) : b
     }
-    if (at && named.has(at) && !isInParts(at, keys)) return others ? a : b
+    if (at && named.has(at) && !isInParts(at, keys)) return exceptKeys ? a : b
     const [held, given] = [shape.split(a), shape.split(b)]
     const parts: Parts = new Map()
     const all = new Set([...given.keys(), ...held.keys()])
     // If items were added or removed, all are sorted by key. So every client gets the same order, no matter in which
     // order the changes arrived.
-    const isSame = shape.isLoose ? isInOrder(held, given) : all.size === given.size && all.size === held.size
-    for (const key of isSame ? all : [...all].sort(byAge)) {
+    const isSame = shape.isLoose
+      ? haveSameOrder(held, given)
+      : all.size === given.size && all.size === held.size
+    for (const key of isSame ? all : [...all].sort(compareByAge)) {
       const part = merge(shape.inner(key), held.get(key), given.get(key), within(at, key))
       if (part !== undefined) parts.set(key, part)
     }
@@ -163,15 +169,17 @@ export function withItems(
     if (
       typeof name === 'string' &&
       name === given.get('name') &&
-      named.has(within(at, 'textData')) !== others
+      named.has(within(at, 'textData')) !== exceptKeys
     )
       parts.set('name', nameOfMerged(name, given.get('textData') as TextData, text as TextData))
     // if nobody else has changed the field, the result is exactly the given value, in its own order
-    const isAsGiven = shape.isLoose ? parts.size > 0 && isInOrder(parts, given) : parts.size === given.size
+    const isAsGiven = shape.isLoose
+      ? parts.size > 0 && haveSameOrder(parts, given)
+      : parts.size === given.size
     if (isAsGiven && [...parts].every(([key, part]) => sameValue(part, given.get(key)))) return b
     return parts.size > 0 ? shape.join(parts, b ?? a) : undefined
   }
-  return merge(top, now, from, '')
+  return merge(top, now, incoming, '')
 }
 
 /**

@@ -12,7 +12,7 @@ export interface Kind {
   /** Set for component sets, which are stored as frames. */
   readonly isStateGroup?: boolean
 }
-type Maybe = Kind | null | undefined
+type OptionalKind = Kind | null | undefined
 const DOCUMENT = guidKey(DOCUMENT_GUID)
 type Type = string | undefined
 
@@ -34,9 +34,9 @@ export const isFrame = (kind: Kind): boolean =>
 /** Whether users see a layer as a design: a frame, component, instance or section. */
 export const isDesign = (kind: Kind): boolean => kind.type === 'SECTION' || isFrame(kind)
 
-const MARKED: ReadonlySet<Type> = new Set(['FRAME', 'GROUP', 'SYMBOL', 'INSTANCE', 'SECTION'])
+const TYPES_WITH_STATUS: ReadonlySet<Type> = new Set(['FRAME', 'GROUP', 'SYMBOL', 'INSTANCE', 'SECTION'])
 /** Whether layers of this type can be marked as ready for development. They also store when they were last edited. */
-export const takesStatus = (type: Type): boolean => MARKED.has(type)
+export const takesStatus = (type: Type): boolean => TYPES_WITH_STATUS.has(type)
 
 /**
  * Whether a layer is always as large as its contents: a group, a boolean group or a repeat. Another size that is
@@ -50,11 +50,11 @@ export const isUnpainted = (kind: Kind): boolean => kind.type === 'TRANSFORM' ||
 
 // ---------------------------------------------------------------- components
 
-export const isComponent = (kind: Maybe): boolean => kind?.type === 'SYMBOL'
-export const isInstance = (kind: Maybe): boolean => kind?.type === 'INSTANCE'
-export const isComponentSet = (kind: Maybe): boolean => kind?.isStateGroup === true
+export const isComponent = (kind: OptionalKind): boolean => kind?.type === 'SYMBOL'
+export const isInstance = (kind: OptionalKind): boolean => kind?.type === 'INSTANCE'
+export const isComponentSet = (kind: OptionalKind): boolean => kind?.isStateGroup === true
 /** Whether a layer is a component or a component set, of which instances can be created. */
-export const isMain = (kind: Maybe): boolean => isComponent(kind) || isComponentSet(kind)
+export const isMain = (kind: OptionalKind): boolean => isComponent(kind) || isComponentSet(kind)
 
 /** Whether an id belongs to a layer inside an instance. */
 export const isInner = (id: string): boolean => id.startsWith('I')

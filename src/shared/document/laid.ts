@@ -13,7 +13,7 @@ import {
  * Marks the entries of a message's `itemChanges` that list computed fields. No layer has a field of this name, so
  * nothing of it is stored in records.
  */
-const LAID = 'laid'
+const COMPUTED_FIELD = 'laid'
 /** Prefixes of the values `fit`, `put` and `along` of `Laid`, to tell them from names of fields. */
 const [FROM, PUT, ALONG] = ['from=', 'put=', 'along=']
 
@@ -43,12 +43,12 @@ export function laidBy(guid: GUID, { fields, fit, put = [], along = [] }: Laid):
   if (fit) keys.push(`${FROM}${fit.x},${fit.y}`)
   for (const key of put) keys.push(PUT + key)
   for (const key of along) keys.push(ALONG + key)
-  return { guid, field: LAID, keys }
+  return { guid, field: COMPUTED_FIELD, keys }
 }
 
 /** Returns one entry for many layers in which layout changed the same fields: a step may change thousands. */
 export const allLaidBy = (fields: readonly string[], layers: readonly GuidText[]): ItemChange => ({
-  field: LAID,
+  field: COMPUTED_FIELD,
   keys: [...fields, ...layers],
 })
 
@@ -61,7 +61,7 @@ export const laidAmong = (laid: ItemChange, layers: ReadonlySet<GuidText | undef
 })
 
 /** Whether an entry of a message's `itemChanges` lists computed fields. */
-export const isLaid = ({ field }: ItemChange): boolean => field === LAID
+export const isLaid = ({ field }: ItemChange): boolean => field === COMPUTED_FIELD
 
 const NOTHING: ReadonlyMap<GuidText, Laid> = new Map()
 

@@ -1,7 +1,7 @@
 /**
  * Defines for each list in a layer's fields what identifies its items. Two people who change different items of a list
  * don't overwrite each other's work. Live sessions, offline work, undo and branches all use this table. A new list in
- * the schema doesn't compile until `LISTS` has an entry for it.
+ * the schema doesn't compile until `MERGE_RULES` has an entry for it.
  */
 import { isObject } from '../json.ts'
 import type { ModelField, NodeChange, PluginData, SchemaModel } from '../schema/index.ts'
@@ -52,7 +52,7 @@ export const EMPTY = '-'
 type KeyOf = (item: Fields) => string | null
 
 /** Returns the shape of a list whose items are identified by `keyOf`. */
-function list(keyOf: KeyOf, inner: Shape['inner'] = () => undefined): Shape {
+function listShape(keyOf: KeyOf, inner: Shape['inner'] = () => undefined): Shape {
   return {
     split(value) {
       const parts: Parts = new Map()
@@ -73,55 +73,55 @@ function list(keyOf: KeyOf, inner: Shape['inner'] = () => undefined): Shape {
   }
 }
 
-const fieldIn = (of: ValueType, field: string, model: SchemaModel): ValueType =>
+const typeOfField = (of: ValueType, field: string, model: SchemaModel): ValueType =>
   (of.type && model.def(of.type).byName.get(field)) || { isArray: false }
 
 /** Returns the shape of a record whose only content is a list, in `field`. */
-function entries(keyOf: KeyOf, inner?: Shape['inner'], field = 'entries'): Shape {
-  const items = list(keyOf, inner)
+function wrappedListShape(keyOf: KeyOf, inner?: Shape['inner'], field = 'entries'): Shape {
+  const items = listShape(keyOf, inner)
   return {
     split: (value) => items.split((value as Fields | undefined)?.[field]),
     join: (parts, like) => ({ ...(like as Fields), [field]: items.join(parts, undefined) }),
     inner: items.inner,
-    typeOf: (key, of, model) => items.typeOf(key, fieldIn(of, field, model), model),
+    typeOf: (key, of, model) => items.typeOf(key, typeOfField(of, field, model), model),
   }
 }
 
 /**
- * Returns the shape of a record whose fields are merged separately. The fields in `place` identify the record and are
+ * Returns the shape of a record whose fields are merged separately. The fields in `identifyingFields` identify the record and are
  * always kept.
  */
-function record(inner: Shape['inner'], place: readonly string[] = []): Shape {
+function recordShape(inner: Shape['inner'], identifyingFields: readonly string[] = []): Shape {
   return {
     split(value) {
       const parts: Parts = new Map()
       for (const name in value as Fields) {
         const part = (value as Fields)[name]
-        if (part != null && !place.includes(name)) parts.set(name, part)
+        if (part != null && !identifyingFields.includes(name)) parts.set(name, part)
       }
       return parts
     },
     join(parts, like) {
-      const own = place.flatMap((name) => {
+      const own = identifyingFields.flatMap((name) => {
         const part = (like as Fields | undefined)?.[name]
         return part == null ? [] : [[name, part] as const]
       })
       return Object.fromEntries([...own, ...parts])
     },
     inner,
-    typeOf: (key, of, model) => fieldIn(of, key, model),
+    typeOf: (key, of, model) => typeOfField(of, key, model),
   }
 }
 
-const byId = list(({ id }) => idText(id))
+const listById = listShape(({ id }) => idText(id))
 
 // ---------------------------------------------------------------- components
 
 /**
  * The shape of an override, which contains fields of a layer. They are split in the same way as the layer's own fields.
  */
-const override = record((field) => shapeOf(field), ['guidPath', 'overrideLevel'])
-const changedLayers = list(
+const override = recordShape((field) => shapeOf(field), ['guidPath', 'overrideLevel'])
+const changedLayers = listShape(
   ({ guidPath, overrideLevel }) => `${pathText(guidPath)}~${overrideLevel ?? ''}`,
   () => override,
 )
@@ -138,7 +138,7 @@ const pathText = (path: unknown) => (path as NodeChange['guidPath'])?.guids?.map
  * Returns the shape of a component property, or of an instance's value for it. A text in `field` is merged by
  * characters, and everything else is one item.
  */
-const holdingText = (field: 'value' | 'initialValue'): Shape => ({
+const propertyShape = (field: 'value' | 'initialValue'): Shape => ({
   split(item) {
     const parts: Parts = new Map()
     if (!item) return parts
@@ -155,8 +155,8 @@ const holdingText = (field: 'value' | 'initialValue'): Shape => ({
   inner: (key) => (key === 'text' ? TEXT : undefined),
   typeOf: (key, of) => (key === 'text' ? { type: 'TextData', isArray: false } : of),
 })
-const assignment = holdingText('value')
-const definition = holdingText('initialValue')
+const assignment = propertyShape('value')
+const definition = propertyShape('initialValue')
 
 // ---------------------------------------------------------------- records stored as JSON
 
@@ -164,8 +164,8 @@ const definition = holdingText('initialValue')
  * JSON records are split into parts only up to this nesting depth. Our own records are flat. Deeply nested data comes
  * from other sources, and could overflow the stack of recursive functions.
  */
-const DEEPEST = 8
-const isFlat = (value: unknown, left = DEEPEST): boolean =>
+const MAX_JSON_DEPTH = 8
+const isFlat = (value: unknown, left = MAX_JSON_DEPTH): boolean =>
   typeof value !== 'object' ||
   value === null ||
   (left > 0 && Object.values(value).every((each) => isFlat(each, left - 1)))
@@ -174,7 +174,7 @@ const isFlat = (value: unknown, left = DEEPEST): boolean =>
  * The shape of a JSON object, in which each property is an item. Unlike in the schema's records, null counts as a
  * value.
  */
-const members: Shape = {
+const jsonObjectShape: Shape = {
   split: (value) => new Map(Object.entries(value as Fields)),
   join: (parts) => Object.fromEntries(parts),
   inner: () => undefined,
@@ -182,13 +182,13 @@ const members: Shape = {
 }
 
 /** The key of a JSON value that isn't split into parts. */
-const PIECE = ''
+const WHOLE_VALUE_KEY = ''
 
 /**
  * Returns the shape of plugin data that contains JSON. Its parts are those of the shape `held`. If `isOurs` doesn't
  * accept the parsed value, the data is one item.
  */
-function json(held: Shape, isOurs: (value: unknown) => boolean): Shape {
+function jsonDataShape(held: Shape, isOurs: (value: unknown) => boolean): Shape {
   const read = (text = ''): unknown => {
     try {
       return JSON.parse(text)
@@ -200,10 +200,13 @@ function json(held: Shape, isOurs: (value: unknown) => boolean): Shape {
     split(entry) {
       if (!entry) return new Map()
       const value = read((entry as PluginData).value)
-      return isOurs(value) && isFlat(value) ? held.split(value) : new Map([[PIECE, entry]])
+      return isOurs(value) && isFlat(value) ? held.split(value) : new Map([[WHOLE_VALUE_KEY, entry]])
     },
     join: (parts, like) =>
-      parts.get(PIECE) ?? { ...(like as PluginData), value: JSON.stringify(held.join(parts, undefined)) },
+      parts.get(WHOLE_VALUE_KEY) ?? {
+        ...(like as PluginData),
+        value: JSON.stringify(held.join(parts, undefined)),
+      },
     inner: () => undefined,
     typeOf: () => ({ isArray: false }),
   }
@@ -211,11 +214,14 @@ function json(held: Shape, isOurs: (value: unknown) => boolean): Shape {
 
 const pluginKey = ({ pluginID, key }: PluginData) => `${pluginID ?? ''}/${key ?? ''}`
 const socialKey = (key: string) => pluginKey({ pluginID: SOCIAL_PLUGIN_ID, key })
-const RECORDS: ReadonlyMap<string, Shape> = new Map([
-  [socialKey(SOCIAL_KEYS.post), json(members, isObject)],
+const JSON_SHAPES: ReadonlyMap<string, Shape> = new Map([
+  [socialKey(SOCIAL_KEYS.post), jsonDataShape(jsonObjectShape, isObject)],
   [
     socialKey(SOCIAL_KEYS.campaigns),
-    json(byId, (value) => Array.isArray(value) && value.every((each) => isObject(each) && each.id)),
+    jsonDataShape(
+      listById,
+      (value) => Array.isArray(value) && value.every((each) => isObject(each) && each.id),
+    ),
   ],
 ])
 
@@ -236,68 +242,68 @@ type ListField = {
 const WHOLE = undefined
 
 /** The shape of a timeline, whose duration, playback mode and grid can be changed separately. */
-const timeline = record((field) => (field === 'data' ? record(() => undefined) : undefined), ['id'])
-const tracks = entries(({ id }) => idText(id))
+const timeline = recordShape((field) => (field === 'data' ? recordShape(() => undefined) : undefined), ['id'])
+const tracks = wrappedListShape(({ id }) => idText(id))
 
-const LISTS: Record<ListField, Shape | typeof WHOLE> = {
+const MERGE_RULES: Record<ListField, Shape | typeof WHOLE> = {
   textData: TEXT,
 
-  symbolData: record((field) => (field === 'symbolOverrides' ? overrides : undefined)),
-  componentPropAssignments: list(
+  symbolData: recordShape((field) => (field === 'symbolOverrides' ? overrides : undefined)),
+  componentPropAssignments: listShape(
     ({ defID }) => idText(defID),
     () => assignment,
   ),
-  componentPropDefs: list(
+  componentPropDefs: listShape(
     ({ id }) => idText(id),
     () => definition,
   ),
-  variantPropSpecs: list(({ propDefId }) => idText(propDefId)),
-  stateGroupPropertyValueOrders: list(({ property }) => String(property ?? '')),
-  symbolLinks: list(({ uri }) => String(uri ?? '')),
-  instanceOverrideStash: list(
+  variantPropSpecs: listShape(({ propDefId }) => idText(propDefId)),
+  stateGroupPropertyValueOrders: listShape(({ property }) => String(property ?? '')),
+  symbolLinks: listShape(({ uri }) => String(uri ?? '')),
+  instanceOverrideStash: listShape(
     ({ overridePathOfSwappedInstance: path, componentKey }) => `${pathText(path)}~${componentKey ?? ''}`,
   ),
   componentPropRefs: WHOLE,
 
-  variableSetModes: byId,
-  variableDataValues: entries(({ modeID }) => idText(modeID)),
+  variableSetModes: listById,
+  variableDataValues: wrappedListShape(({ modeID }) => idText(modeID)),
   // a variable collection that extends another one is identified by its own id
-  variableModeBySetMap: entries(({ variableSetID, variableSetExtensionID }) =>
+  variableModeBySetMap: wrappedListShape(({ variableSetID, variableSetExtensionID }) =>
     idText(((variableSetExtensionID ?? variableSetID) as Fields | undefined)?.guid),
   ),
-  parameterConsumptionMap: entries(({ variableField }) => String(variableField ?? '')),
-  codeSyntax: entries(({ platform }) => String(platform ?? '')),
+  parameterConsumptionMap: wrappedListShape(({ variableField }) => String(variableField ?? '')),
+  codeSyntax: wrappedListShape(({ platform }) => String(platform ?? '')),
   variableScopes: WHOLE,
 
   gridRows: tracks,
   gridColumns: tracks,
   gridRowSizes: tracks,
   gridColumnSizes: tracks,
-  guides: list(({ guid, axis, offset }) => idText(guid) ?? `${axis ?? ''}${offset ?? ''}`),
+  guides: listShape(({ guid, axis, offset }) => idText(guid) ?? `${axis ?? ''}${offset ?? ''}`),
 
   // annotations have no id, so a changed text makes a new annotation
-  annotations: list(({ labelV2, label, properties }) =>
+  annotations: listShape(({ labelV2, label, properties }) =>
     String(labelV2 || label || (properties as Fields[] | undefined)?.map(({ type }) => type).join(' ') || ''),
   ),
-  annotationCategories: entries(({ id }) => idText(id), undefined, 'items'),
-  annotationMeasurements: byId,
+  annotationCategories: wrappedListShape(({ id }) => idText(id), undefined, 'items'),
+  annotationMeasurements: listById,
 
   // plugins that write to the same layer don't know of each other
-  pluginData: list(pluginKey, (key) => RECORDS.get(key)),
-  pluginRelaunchData: list(({ pluginID, command }) => `${pluginID ?? ''}/${command ?? ''}`),
-  librarySubscriptions: list(({ libraryKey }) => String(libraryKey ?? '')),
+  pluginData: listShape(pluginKey, (key) => JSON_SHAPES.get(key)),
+  pluginRelaunchData: listShape(({ pluginID, command }) => `${pluginID ?? ''}/${command ?? ''}`),
+  librarySubscriptions: listShape(({ libraryKey }) => String(libraryKey ?? '')),
 
-  prototypeInteractions: byId,
-  timelineDefinitions: entries(
+  prototypeInteractions: listById,
+  timelineDefinitions: wrappedListShape(
     ({ id }) => idText(id),
     () => timeline,
   ),
   timelineAssignments: WHOLE,
   animationPresets: WHOLE,
-  styleIdsForAnimation: byId,
-  audioFills: byId,
-  audioTracks: byId,
-  audioBeatAnalyses: list(({ mediaHash }) => String(mediaHash ?? '')),
+  styleIdsForAnimation: listById,
+  audioFills: listById,
+  audioTracks: listById,
+  audioBeatAnalyses: listShape(({ mediaHash }) => String(mediaHash ?? '')),
 
   // a layer's appearance, which users choose as a whole
   fillPaints: WHOLE,
@@ -325,7 +331,7 @@ const LISTS: Record<ListField, Shape | typeof WHOLE> = {
 }
 
 /** Lists whose items are found by their key, so that their order has no meaning. */
-const LOOSE: ReadonlySet<string> = new Set<ListField>([
+const UNORDERED_LISTS: ReadonlySet<string> = new Set<ListField>([
   'componentPropAssignments',
   'instanceOverrideStash',
   'variableDataValues',
@@ -336,9 +342,9 @@ const LOOSE: ReadonlySet<string> = new Set<ListField>([
 
 /** The shapes of all fields that are merged item by item. */
 export const SHAPES: ReadonlyMap<string, Shape> = new Map(
-  Object.entries(LISTS).flatMap(([field, shape]) => {
+  Object.entries(MERGE_RULES).flatMap(([field, shape]) => {
     if (shape === WHOLE) return []
-    return [[field, LOOSE.has(field) ? { ...shape, isLoose: true } : shape]]
+    return [[field, UNORDERED_LISTS.has(field) ? { ...shape, isLoose: true } : shape]]
   }),
 )
 
@@ -346,4 +352,4 @@ export const SHAPES: ReadonlyMap<string, Shape> = new Map(
 export const shapeOf = (field: string): Shape | undefined => SHAPES.get(field)
 
 /** Returns the key of a part: the key of the item that contains it, and the part's own key. */
-export const within = (at: string, key: string) => (at ? `${at}#${key}` : key)
+export const within = (itemKey: string, partKey: string) => (itemKey ? `${itemKey}#${partKey}` : partKey)

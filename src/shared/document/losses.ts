@@ -13,26 +13,32 @@ export interface LossReport {
 
 const MOST_EXAMPLES = 8
 /** Fields that a snapshot may lack: those that only describe a change, the time of the last edit, and computed ones. */
-const SKIP: ReadonlySet<string> = new Set(['guid', 'phase', 'clearedFields', 'editInfo', ...DERIVED])
+const IGNORED_FIELDS: ReadonlySet<string> = new Set([
+  'guid',
+  'phase',
+  'clearedFields',
+  'editInfo',
+  ...DERIVED,
+])
 
 /**
- * Lists the layers and fields that the stored document (`head`) has but a snapshot written by the engine lacks. `meant`
+ * Lists the layers and fields that the stored document (`stored`) has but a snapshot written by the engine lacks. `changedByUser`
  * contains fields that may be missing because the user changed them, by layer. The field "*" stands for the whole
  * layer.
  */
 export function snapshotLosses(
-  head: NodeTable,
+  stored: NodeTable,
   snapshot: NodeTable,
-  meant: ReadonlyMap<GuidText, ReadonlySet<string>> = new Map(),
+  changedByUser: ReadonlyMap<GuidText, ReadonlySet<string>> = new Map(),
 ): LossReport {
   const report: LossReport = { missingNodes: 0, droppedFields: new Map(), total: 0, examples: [] }
   const lost = (key: GuidText, node: NodeChange, what: string) => {
     report.total++
     if (report.examples.length < MOST_EXAMPLES) report.examples.push(`${key} (${node.type ?? '?'}) ${what}`)
   }
-  const isPurgeable = purgeableMains(head)
-  for (const [key, node] of head.nodes) {
-    const touched = meant.get(key)
+  const isPurgeable = isInUnusedComponentOf(stored)
+  for (const [key, node] of stored.nodes) {
+    const touched = changedByUser.get(key)
     if (touched?.has('*')) continue
     const kept = snapshot.nodes.get(key) as Record<string, unknown> | undefined
     if (!kept) {
@@ -42,8 +48,10 @@ export function snapshotLosses(
       continue
     }
     for (const [name, value] of Object.entries(node)) {
-      if (SKIP.has(name) || touched?.has(name) || !isAbsentValue(name, kept[name], head.model)) continue
-      if (!head.model.def('NodeChange').byName.has(name) || isAbsentValue(name, value, head.model)) continue
+      if (IGNORED_FIELDS.has(name) || touched?.has(name) || !isAbsentValue(name, kept[name], stored.model))
+        continue
+      if (!stored.model.def('NodeChange').byName.has(name) || isAbsentValue(name, value, stored.model))
+        continue
       report.droppedFields.set(name, (report.droppedFields.get(name) ?? 0) + 1)
       lost(key, node, name)
     }
@@ -55,10 +63,10 @@ export function snapshotLosses(
  * Returns a function that tells whether a layer belongs to a deleted component without instances. Deleted components
  * are only kept for their instances, so a snapshot may omit those that have none.
  */
-function purgeableMains(head: NodeTable): (node: NodeChange) => boolean {
+function isInUnusedComponentOf(head: NodeTable): (node: NodeChange) => boolean {
   let used: Set<GuidText> | undefined
   const isUsed = (main: NodeChange) => {
-    used ??= usedMains(head)
+    used ??= findUsedComponents(head)
     return used.has(guidKey(main.guid!))
   }
   return (node) => {
@@ -72,7 +80,7 @@ function purgeableMains(head: NodeTable): (node: NodeChange) => boolean {
   }
 }
 
-function usedMains(head: NodeTable): Set<GuidText> {
+function findUsedComponents(head: NodeTable): Set<GuidText> {
   const used = new Set<GuidText>()
   const use = (node: NodeChange) => {
     for (const guid of [node.symbolData?.symbolID, node.overriddenSymbolID]) if (guid) used.add(guidKey(guid))

@@ -42,7 +42,7 @@ export type TextSeen = TextBase & Pick<TextPlace, 'isShown'>
 export type KeptTexts = Record<string, string | null>
 
 /** A text as the service has it, so without this client's unacknowledged changes. */
-interface KnownText {
+interface ServiceText {
   text: TextData | undefined
   /** The number of the last change that is included. */
   upTo: number
@@ -51,7 +51,7 @@ interface KnownText {
 }
 
 /** What one message does to a text. */
-interface TextWrite {
+interface TextChange {
   base: TextData | undefined
   text: TextData | undefined
   /** The new value of the whole field that contains the text. */
@@ -61,51 +61,53 @@ interface TextWrite {
   merge: typeof mergeText
 }
 
-const placeKey = ({ guid, field, key }: TextPlace) => `${guidKey(guid)}/${field}#${key}`
+const locationKey = ({ guid, field, key }: TextPlace) => `${guidKey(guid)}/${field}#${key}`
 
 /**
- * The results of `typedIn`. Thousands of messages may be unacknowledged, and all of them are examined for each incoming
+ * The results of `typedTextsIn`. Thousands of messages may be unacknowledged, and all of them are examined for each incoming
  * message.
  */
-const typedPlaces = new WeakMap<Message, [key: string, place: TextPlace][]>()
+const typedTextsCache = new WeakMap<Message, [key: string, place: TextPlace][]>()
 
 /** Returns the texts that a message changes character by character. */
-function typedIn(message: Message): [key: string, place: TextPlace][] {
-  let places = typedPlaces.get(message)
+function typedTextsIn(message: Message): [key: string, place: TextPlace][] {
+  let places = typedTextsCache.get(message)
   if (!places) {
-    places = readTyped(message).map((place) => [placeKey(place), place])
-    typedPlaces.set(message, places)
+    places = readTypedTexts(message).map((place) => [locationKey(place), place])
+    typedTextsCache.set(message, places)
   }
   return places
 }
 
-function readTyped({ nodeChanges = [], itemChanges = [] }: Message): TextPlace[] {
+function readTypedTexts({ nodeChanges = [], itemChanges = [] }: Message): TextPlace[] {
   return itemChanges.flatMap(({ guid, field = '', texts = [] }) => {
-    const isChanged = guid && nodeChanges.some((each) => isOf(each.guid, guid) && field in each)
+    const isChanged = guid && nodeChanges.some((each) => isSameGuid(each.guid, guid) && field in each)
     if (!isChanged) return []
     const own = texts.filter(({ data }) => data)
     return own.map(({ key = '', data, isShown }: TextSeen) => ({ guid, field, key, base: data, isShown }))
   })
 }
 
-const HOLD_TEXTS = ['textData', 'symbolData', 'componentPropAssignments', 'componentPropDefs'] as const
+const FIELDS_WITH_TEXTS = ['textData', 'symbolData', 'componentPropAssignments', 'componentPropDefs'] as const
 
 /** Whether a message may change a text or rename a layer. */
 export const mayType = ({ nodeChanges = [] }: Message): boolean =>
   nodeChanges.some(
     (change) =>
       ('name' in change && change.phase !== 'CREATED') ||
-      HOLD_TEXTS.some((field) => field in change) ||
-      change.clearedFields?.some((id) => (HOLD_TEXTS as readonly unknown[]).includes(nodeFieldName(id))),
+      FIELDS_WITH_TEXTS.some((field) => field in change) ||
+      change.clearedFields?.some((id) =>
+        (FIELDS_WITH_TEXTS as readonly unknown[]).includes(nodeFieldName(id)),
+      ),
   )
 
-const isOf = (a: GUID | undefined, b: GUID) => a?.sessionID === b.sessionID && a.localID === b.localID
+const isSameGuid = (a: GUID | undefined, b: GUID) => a?.sessionID === b.sessionID && a.localID === b.localID
 
 /**
  * Up to this many unacknowledged changes of a text are applied again one by one. If there are more, consecutive ones
  * are combined.
  */
-const MOST_REDONE = 16
+const MAX_SEPARATE_CHANGES = 16
 
 /**
  * Merges other people's typing with those changes of this client that the service hasn't acknowledged yet. The service
@@ -113,12 +115,12 @@ const MOST_REDONE = 16
  * unacknowledged changes to it again whenever another change arrives.
  */
 export class OrderedTexts {
-  readonly #texts = new Map<string, KnownText>()
+  readonly #texts = new Map<string, ServiceText>()
   /**
    * Texts for which `gather` has collected changes that `joined` hasn't returned yet. `named` contains the last new
    * name of the text's layer.
    */
-  readonly #gathered = new Map<
+  readonly #collected = new Map<
     string,
     { place: TextPlace; named?: { name: string; by: Message } | undefined }
   >()
@@ -126,7 +128,7 @@ export class OrderedTexts {
    * Texts for which many unacknowledged changes were combined. The service merges each change separately, which can
    * give a different text, so `joined` returns these texts again when few changes are left.
    */
-  readonly #approximate = new Map<string, TextPlace>()
+  readonly #combined = new Map<string, TextPlace>()
 
   /** `isJoining`: whether the caller passes on what `joined` returns. */
   constructor(private readonly isJoining = false) {}
@@ -137,13 +139,13 @@ export class OrderedTexts {
 
   /** Whether `joined` has something to return, now or later. */
   get isGathering(): boolean {
-    return this.#gathered.size + this.#approximate.size > 0
+    return this.#collected.size + this.#combined.size > 0
   }
 
   clear(): void {
     this.#texts.clear()
-    this.#gathered.clear()
-    this.#approximate.clear()
+    this.#collected.clear()
+    this.#combined.clear()
   }
 
   /** Returns all known texts in a form that can be stored. `read` restores them. */
@@ -165,8 +167,8 @@ export class OrderedTexts {
         this.#texts.set(key, { text, upTo: 0, written })
       }
       // more changes may have been waiting when the texts were merged
-      for (const [key, place] of waiting.flatMap(typedIn))
-        if (place.field === 'textData' && this.#texts.has(key)) this.#approximate.set(key, place)
+      for (const [key, place] of waiting.flatMap(typedTextsIn))
+        if (place.field === 'textData' && this.#texts.has(key)) this.#combined.set(key, place)
     } catch {
       this.clear()
     }
@@ -177,14 +179,14 @@ export class OrderedTexts {
    * the service isn't known yet.
    */
   unknown(incoming: Message, waiting: readonly Message[]): TextPlace[] {
-    return placesOf(waiting).filter(
-      (place) => !this.#texts.has(placeKey(place)) && changeOf(incoming, place) !== null,
+    return changedTextsIn(waiting).filter(
+      (place) => !this.#texts.has(locationKey(place)) && textChangeIn(incoming, place) !== null,
     )
   }
 
   /** Stores how a text is at the service. */
   know(place: TextPlace, text: TextData | undefined): void {
-    this.#texts.set(placeKey(place), { text, upTo: 0 })
+    this.#texts.set(locationKey(place), { text, upTo: 0 })
   }
 
   /**
@@ -193,10 +195,10 @@ export class OrderedTexts {
    * these changes.
    */
   corrections(waiting: readonly Message[]): Message[] {
-    return placesOf(waiting).flatMap((place) => {
+    return changedTextsIn(waiting).flatMap((place) => {
       const { guid, field, key } = place
-      const text = this.#texts.get(placeKey(place))?.text
-      const own = text && waiting.flatMap((each) => changeOf(each, place) ?? []).find((each) => each.text)
+      const text = this.#texts.get(locationKey(place))?.text
+      const own = text && waiting.flatMap((each) => textChangeIn(each, place) ?? []).find((each) => each.text)
       if (!own) return []
       const value = withItemAt(field, own.value, key, text)
       return { nodeChanges: [{ guid, [field]: value }], itemChanges: [{ guid, field, keys: [key] }] }
@@ -205,13 +207,13 @@ export class OrderedTexts {
 
   /** Whether other people changed the same words of a text as the unacknowledged changes. */
   clashes(waiting: readonly Message[]): boolean {
-    return placesOf(waiting).some((place) => {
+    return changedTextsIn(waiting).some((place) => {
       const { base } = place
-      const others = this.#texts.get(placeKey(place))?.text
+      const others = this.#texts.get(locationKey(place))?.text
       if (!base || !others) return false
       const own = waiting.reduce<TextData | undefined>((now, each) => {
-        const change = changeOf(each, place)
-        return change ? done(change, now) : now
+        const change = textChangeIn(each, place)
+        return change ? applyTextChange(change, now) : now
       }, base)
       return !!own && others.characters !== own.characters && isTakenApart(base, others, own)
     })
@@ -225,8 +227,8 @@ export class OrderedTexts {
     for (const [key, known] of this.#texts) {
       if (seq !== undefined && seq <= known.upTo) continue
       known.upTo = seq ?? known.upTo
-      const change = changeOf(message, placeOf(key))
-      if (change) this.#texts.set(key, { text: done(change, known.text), upTo: known.upTo })
+      const change = textChangeIn(message, parseLocationKey(key))
+      if (change) this.#texts.set(key, { text: applyTextChange(change, known.text), upTo: known.upTo })
     }
   }
 
@@ -242,18 +244,23 @@ export class OrderedTexts {
     removed: ReadonlySet<GuidText> = new Set(),
   ): Uint8Array {
     // if the incoming change creates the layer, the unacknowledged changes are applied to the whole layer later
-    const places = placesOf(waiting).filter(
+    const places = changedTextsIn(waiting).filter(
       (place) =>
         !removed.has(guidKey(place.guid)) &&
-        this.#texts.has(placeKey(place)) &&
-        changeOf(incoming, place)?.isNew === false,
+        this.#texts.has(locationKey(place)) &&
+        textChangeIn(incoming, place)?.isNew === false,
     )
     if (places.length === 0) return left
     const message = decodeMessage(left)
     for (const place of places) {
-      const known = this.#texts.get(placeKey(place))?.text
-      const { text, name, from } = this.#redone(place, known, nameIn(incoming, place, known), waiting)
-      if (text) setText(message, place, text, name, from)
+      const known = this.#texts.get(locationKey(place))?.text
+      const { text, name, from } = this.#reapplyPending(
+        place,
+        known,
+        layerNameIn(incoming, place, known),
+        waiting,
+      )
+      if (text) setTextInMessage(message, place, text, name, from)
     }
     return encodeMessage(message)
   }
@@ -262,27 +269,27 @@ export class OrderedTexts {
    * Applies the unacknowledged changes to a text as the service has it. Also returns the name of the text's layer, and
    * a value of the field that contains the text.
    */
-  #redone(
+  #reapplyPending(
     place: TextPlace,
     text: TextData | undefined,
     name: string | undefined,
     waiting: readonly Message[],
   ) {
-    const changes = waiting.map((message) => changeOf(message, place))
+    const changes = waiting.map((message) => textChangeIn(message, place))
     const isOwnText = this.isJoining && place.field === 'textData'
-    const isLong = isOwnText && changes.filter(Boolean).length > MOST_REDONE
-    if (isLong) this.#approximate.set(placeKey(place), place)
-    else this.#approximate.delete(placeKey(place))
+    const isLong = isOwnText && changes.filter(Boolean).length > MAX_SEPARATE_CHANGES
+    if (isLong) this.#combined.set(locationKey(place), place)
+    else this.#combined.delete(locationKey(place))
     let from: unknown
     for (let i = 0; i < waiting.length; i++) {
       let [first, change] = [i, changes[i]]
       if (change) {
         const { base } = change
-        while (isLong && goesOn(change, changes[i + 1])) change = changes[++i]!
-        text = done({ ...change, base }, text)
+        while (isLong && continuesFrom(change, changes[i + 1])) change = changes[++i]!
+        text = applyTextChange({ ...change, base }, text)
         from = change.value
       }
-      for (; first <= i; first++) name = nameIn(waiting[first]!, place, text) ?? name
+      for (; first <= i; first++) name = layerNameIn(waiting[first]!, place, text) ?? name
     }
     return { text, name, from }
   }
@@ -292,7 +299,7 @@ export class OrderedTexts {
    * text.
    */
   canGather(incoming: Message): boolean {
-    const [[key, place] = [], ...more] = typedIn(incoming)
+    const [[key, place] = [], ...more] = typedTextsIn(incoming)
     if (place?.field !== 'textData' || more.length > 0 || !this.#texts.has(key!)) return false
     return incoming.nodeChanges!.filter(({ textData }) => textData).length === 1
   }
@@ -302,25 +309,25 @@ export class OrderedTexts {
    * collected in this way.
    */
   gather(incoming: Message): void {
-    const [[key, place]] = typedIn(incoming) as [[string, TextPlace]]
+    const [[key, place]] = typedTextsIn(incoming) as [[string, TextPlace]]
     this.follow(incoming)
-    const name = nameIn(incoming, place, this.#texts.get(key)!.text)
-    const named = name === undefined ? this.#gathered.get(key)?.named : { name, by: incoming }
-    this.#gathered.set(key, { place, named })
+    const name = layerNameIn(incoming, place, this.#texts.get(key)!.text)
+    const named = name === undefined ? this.#collected.get(key)?.named : { name, by: incoming }
+    this.#collected.set(key, { place, named })
   }
 
   /**
-   * Returns the texts with combined changes (see `#approximate`) for which few enough changes are left to apply them
+   * Returns the texts with combined changes (see `#combined`) for which few enough changes are left to apply them
    * one by one.
    */
-  #unsettled(waiting: readonly Message[]): [key: string, place: TextPlace][] {
-    const countOf = (place: TextPlace) => waiting.filter((each) => changeOf(each, place)).length
-    return [...this.#approximate].filter(([, place]) => countOf(place) <= MOST_REDONE)
+  #findCorrectableTexts(waiting: readonly Message[]): [key: string, place: TextPlace][] {
+    const countOf = (place: TextPlace) => waiting.filter((each) => textChangeIn(each, place)).length
+    return [...this.#combined].filter(([, place]) => countOf(place) <= MAX_SEPARATE_CHANGES)
   }
 
   /** Whether `joined` has to correct texts for which changes were combined. */
   isUnsettled(waiting: readonly Message[]): boolean {
-    return this.#unsettled(waiting).length > 0
+    return this.#findCorrectableTexts(waiting).length > 0
   }
 
   /**
@@ -328,13 +335,13 @@ export class OrderedTexts {
    * unacknowledged changes.
    */
   joined(waiting: readonly Message[]): JoinedText[] {
-    for (const [key, place] of this.#unsettled(waiting))
-      if (!this.#gathered.has(key)) this.#gathered.set(key, { place })
-    const gathered = [...this.#gathered]
-    this.#gathered.clear()
+    for (const [key, place] of this.#findCorrectableTexts(waiting))
+      if (!this.#collected.has(key)) this.#collected.set(key, { place })
+    const gathered = [...this.#collected]
+    this.#collected.clear()
     return gathered.flatMap(([placed, { place, named }]) => {
       const { guid, field, key } = place
-      const { text, name } = this.#redone(place, this.#texts.get(placed)?.text, named?.name, waiting)
+      const { text, name } = this.#reapplyPending(place, this.#texts.get(placed)?.text, named?.name, waiting)
       if (!text) return []
       const nodeChanges = [{ guid, ...(name && { name }), textData: text }]
       const message = { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges } as const
@@ -350,25 +357,25 @@ export interface JoinedText {
 }
 
 /** Whether `next` begins with the text that `change` produced, so that both can be merged as one change. */
-const goesOn = (change: TextWrite, next: TextWrite | null | undefined): boolean =>
+const continuesFrom = (change: TextChange, next: TextChange | null | undefined): boolean =>
   change.merge === mergeText && next?.merge === mergeText && !!next.base && isSame(change.text, next.base)
 
-const done = (
-  { base, text, merge }: Pick<TextWrite, 'base' | 'text' | 'merge'>,
+const applyTextChange = (
+  { base, text, merge }: Pick<TextChange, 'base' | 'text' | 'merge'>,
   now: TextData | undefined,
 ) => (base && now && text ? merge(base, now, text) : text)
 
-function placesOf(messages: readonly Message[]): TextPlace[] {
+function changedTextsIn(messages: readonly Message[]): TextPlace[] {
   const places = new Map<string, TextPlace>()
   for (const message of messages)
-    for (const [key, change] of typedIn(message)) {
+    for (const [key, change] of typedTextsIn(message)) {
       // keeps the first change of each text, since later ones begin with a text that was already edited here
       if (!places.has(key)) places.set(key, change)
     }
   return [...places.values()]
 }
 
-function placeOf(placed: string): TextPlace {
+function parseLocationKey(placed: string): TextPlace {
   const [node, rest] = [placed.slice(0, placed.indexOf('/')), placed.slice(placed.indexOf('/') + 1)]
   const [sessionID, localID] = node.split(':').map(Number)
   const at = rest.indexOf('#')
@@ -380,15 +387,15 @@ function placeOf(placed: string): TextPlace {
 }
 
 /** Returns what a message does to a text, or null if it doesn't change it. */
-function changeOf(message: Message, place: TextPlace): TextWrite | null {
+function textChangeIn(message: Message, place: TextPlace): TextChange | null {
   const { guid, field, key } = place
-  let found: TextWrite | null = null
+  let found: TextChange | null = null
   for (const change of message.nodeChanges ?? []) {
-    if (!isOf(change.guid, guid) || change.phase === 'REMOVED') continue
+    if (!isSameGuid(change.guid, guid) || change.phase === 'REMOVED') continue
     const isCleared = change.clearedFields?.some((id) => nodeFieldName(id) === field)
     if (!(field in change) && !isCleared && change.phase !== 'CREATED') continue
-    if (!isMeant(message, place, key)) continue
-    const items = message.itemChanges?.find((each) => each.field === field && isOf(each.guid, guid))
+    if (!changesItem(message, place, key)) continue
+    const items = message.itemChanges?.find((each) => each.field === field && isSameGuid(each.guid, guid))
     const base = items?.texts?.find((each) => (each.key ?? '') === key)?.data
     const value = change[field as keyof typeof change]
     found = {
@@ -413,22 +420,22 @@ export const nameKeyOf = (key: string) =>
  * Returns the name that a message gives to a text's layer, adapted to the merged `text`. Undefined if the message
  * doesn't rename the layer.
  */
-function nameIn(message: Message, place: TextPlace, text: TextData | undefined): string | undefined {
+function layerNameIn(message: Message, place: TextPlace, text: TextData | undefined): string | undefined {
   const { guid, field, key } = place
   const nameKey = nameKeyOf(key)
   let name: string | undefined
   for (const change of message.nodeChanges ?? []) {
-    if (!isOf(change.guid, guid)) continue
+    if (!isSameGuid(change.guid, guid)) continue
     if (field === 'textData') name = change.name ?? name
-    else if (nameKey && field in change && isMeant(message, place, nameKey))
+    else if (nameKey && field in change && changesItem(message, place, nameKey))
       name = itemAt(field, change[field as keyof typeof change], nameKey) as string | undefined
   }
-  return name && nameOfMerged(name, changeOf(message, place)?.text, text)
+  return name && nameOfMerged(name, textChangeIn(message, place)?.text, text)
 }
 
 /** Whether a message changes the item with this key in a text's field. */
-const isMeant = ({ itemChanges }: Message, { guid, field }: TextPlace, key: string): boolean => {
-  const items = itemChanges?.find((each) => each.field === field && isOf(each.guid, guid))
+const changesItem = ({ itemChanges }: Message, { guid, field }: TextPlace, key: string): boolean => {
+  const items = itemChanges?.find((each) => each.field === field && isSameGuid(each.guid, guid))
   return !items || !items.others === !!items.keys?.includes(key)
 }
 
@@ -436,7 +443,7 @@ const isMeant = ({ itemChanges }: Message, { guid, field }: TextPlace, key: stri
  * Sets a text in a message, and its layer's name if there is one. `from` is a value of the field that contains the
  * text. It is needed if the message removed the override to which the text belongs.
  */
-function setText(
+function setTextInMessage(
   message: Message,
   { guid, field, key }: TextPlace,
   text: TextData,
@@ -447,7 +454,10 @@ function setText(
   const set = nameKey ? [key, nameKey] : [key]
   message.nodeChanges = message.nodeChanges?.map((change) => {
     const cleared = change.clearedFields?.filter((id) => nodeFieldName(id) !== field)
-    if (!isOf(change.guid, guid) || !(field in change || cleared?.length !== change.clearedFields?.length))
+    if (
+      !isSameGuid(change.guid, guid) ||
+      !(field in change || cleared?.length !== change.clearedFields?.length)
+    )
       return change
     const own = withItems(field, change[field as keyof typeof change], from, set)
     const value = withItemAt(field, own, key, text)
@@ -459,7 +469,7 @@ function setText(
     }
   })
   message.itemChanges = message.itemChanges?.map((each) => {
-    if (each.field !== field || !isOf(each.guid, guid)) return each
+    if (each.field !== field || !isSameGuid(each.guid, guid)) return each
     const keys = (each.keys ?? []).filter((own) => !set.includes(own))
     const texts = each.texts?.filter((own) => (own.key ?? '') !== key)
     return { ...each, keys: each.others ? keys : [...keys, ...set], ...(texts && { texts }) }

@@ -40,9 +40,9 @@ export const mainOf = ({ overriddenSymbolID, symbolData }: NodeChange): GuidText
  * Whether a message creates, moves or removes nodes, changes an instance's component, or changes which nodes are
  * components.
  */
-export const concernsOutline = ({ nodeChanges = [] }: Message): boolean => nodeChanges.some(isPlacing)
+export const concernsOutline = ({ nodeChanges = [] }: Message): boolean => nodeChanges.some(changesOutline)
 
-const isPlacing = (change: NodeChange) =>
+const changesOutline = (change: NodeChange) =>
   change.phase || change.parentIndex || change.type || change.isStateGroup != null || mainOf(change)
 
 /**
@@ -63,16 +63,16 @@ export function mainsIn({ nodeChanges = [] }: Message): { shown: GuidText[]; end
 }
 
 /**
- * Returns the message that must follow a document's last message so that the instances of certain components (`mains`)
+ * Returns the message that must follow a document's last message so that the instances of certain components (`components`)
  * keep showing them, for example after one was deleted. Null if nothing needs to be done.
  */
-export function keepMains(messages: readonly Message[], mains: ReadonlySet<GuidText>): Message | null {
+export function keepMains(messages: readonly Message[], components: ReadonlySet<GuidText>): Message | null {
   const outline = new Outline(messages)
-  const instances = [...outline.places].filter(([, { main }]) => mains.has(main!))
+  const instances = [...outline.places].filter(([, { main }]) => components.has(main!))
   const [start, ...changes] = messages
   if (instances.length === 0 || !start) return null
   const suspects = new Set(instances.map(([key]) => key))
-  const mending = new Mending(outline, pastOf(start, changes)).mend(suspects)
+  const mending = new ComponentRepair(outline, pastOf(start, changes)).mend(suspects)
   return mending.nodeChanges!.length > 0 ? mending : null
 }
 
@@ -112,7 +112,7 @@ export class Outline {
 
   /** Applies a change that is known to be valid. */
   note(message: Message): void {
-    this.#apply(message)
+    this.#applyChange(message)
   }
 
   /**
@@ -142,7 +142,7 @@ export class Outline {
 
   /** Applies the next change. Returns what has to be repaired after it, or null if everything is valid. */
   follow(message: Message): Broken | null {
-    const { moved, lost, placed } = this.#apply(message)
+    const { moved, lost, placed } = this.#applyChange(message)
     const suspects = new Set(placed)
     if (lost.size > 0) {
       for (const [key, { parent, main }] of this.places)
@@ -154,13 +154,13 @@ export class Outline {
       const { parent } = this.places.get(key)!
       const isKnown = parent === null || this.places.has(parent) || this.gone.has(parent)
       if (!isKnown && parseGuid(parent).sessionID !== message.sessionID)
-        this.gone.set(parent, { ...placeOf({}), parent: DOCUMENT })
+        this.gone.set(parent, { ...outlineEntryOf({}), parent: DOCUMENT })
     }
     let isOfTree = false
     const mains = new Set<GuidText>()
     for (const key of suspects) {
       const { parent, main } = this.places.get(key)!
-      isOfTree ||= this.gone.has(parent!) || (moved.has(key) && this.#isInItself(key))
+      isOfTree ||= this.gone.has(parent!) || (moved.has(key) && this.#isOwnAncestor(key))
       if (this.gone.has(main!) || this.places.get(main!)?.isMain === false) mains.add(main!)
     }
     return isOfTree || mains.size > 0 ? { isOfTree, mains } : null
@@ -179,7 +179,7 @@ export class Outline {
    * Applies a change. Returns the nodes that it moved, those that it removed or that stopped being components (`lost`),
    * and those that it created or gave a new parent or component (`placed`).
    */
-  #apply({ nodeChanges = [] }: Message) {
+  #applyChange({ nodeChanges = [] }: Message) {
     const moved = new Set<GuidText>()
     const lost = new Set<GuidText>()
     const placed = new Set<GuidText>()
@@ -197,9 +197,9 @@ export class Outline {
         this.places.delete(key)
         this.gone.set(key, old)
       } else if (phase === 'CREATED') {
-        this.put(key, placeOf(change))
+        this.put(key, outlineEntryOf(change))
         placed.add(key)
-      } else if (old && isPlacing(change)) {
+      } else if (old && changesOutline(change)) {
         this.put(key, {
           ...old,
           ...(parentIndex && { parent: guidKey(parentIndex.guid) }),
@@ -218,7 +218,7 @@ export class Outline {
     this.gone.delete(key)
   }
 
-  #isInItself(key: GuidText): boolean {
+  #isOwnAncestor(key: GuidText): boolean {
     const way = new Set<GuidText>()
     for (let at = this.places.get(key)?.parent; at && !way.has(at); at = this.places.get(at)?.parent) {
       if (at === key) return true
@@ -228,7 +228,7 @@ export class Outline {
   }
 }
 
-const placeOf = (record: NodeChange): Place => ({
+const outlineEntryOf = (record: NodeChange): Place => ({
   parent: record.parentIndex ? guidKey(record.parentIndex.guid) : null,
   main: mainOf(record),
   isMain: isMain(record),
@@ -238,8 +238,8 @@ const DOCUMENT = guidKey(DOCUMENT_GUID)
 const INTERNAL = guidKey(INTERNAL_CANVAS_GUID)
 
 /** Makes instances keep their components, and collects the changes that all clients need for that. */
-class Mending {
-  readonly #back = new Map<GuidText, NodeChange>()
+class ComponentRepair {
+  readonly #restored = new Map<GuidText, NodeChange>()
   readonly #mains = new Set<GuidText>()
 
   constructor(
@@ -253,10 +253,10 @@ class Mending {
     for (const key of suspects) {
       const { parent, main } = places.get(key)!
       // a restored component that stays in its former parent also needs that parent
-      const around = this.#back.has(key) && gone.has(parent!) && this.past.removed.get(parent!)
-      if (around) this.#bring(parent!, around.record, suspects)
-      if (gone.has(main!)) this.#bringMain(main!, suspects)
-      if (places.get(main!)?.isMain === false) this.#makeMain(main!)
+      const around = this.#restored.has(key) && gone.has(parent!) && this.past.removed.get(parent!)
+      if (around) this.#restoreNode(parent!, around.record, suspects)
+      if (gone.has(main!)) this.#restoreComponent(main!, suspects)
+      if (places.get(main!)?.isMain === false) this.#turnIntoComponent(main!)
     }
     return this.#message()
   }
@@ -265,7 +265,7 @@ class Mending {
    * Restores a deleted component that somebody has placed. It is put on a hidden page, like every component that is
    * deleted while it has instances.
    */
-  #bringMain(main: GuidText, suspects: Set<GuidText>) {
+  #restoreComponent(main: GuidText, suspects: Set<GuidText>) {
     const { removed } = this.past
     const found = removed.get(main)
     if (!found) return void this.outline.gone.delete(main)
@@ -284,25 +284,25 @@ class Mending {
       if (by !== found.by || !wayUp(record).has(top)) continue
       const hidden = record === top && this.outline.places.has(INTERNAL)
       const parentIndex = { guid: INTERNAL_CANVAS_GUID, position: record.parentIndex?.position ?? '' }
-      this.#bring(key, hidden ? { ...record, parentIndex, isSoftDeleted: true } : record, suspects)
+      this.#restoreNode(key, hidden ? { ...record, parentIndex, isSoftDeleted: true } : record, suspects)
     }
   }
 
-  #bring(key: GuidText, record: NodeChange, suspects: Set<GuidText>) {
-    this.#back.set(key, record)
-    this.outline.put(key, placeOf(record))
+  #restoreNode(key: GuidText, record: NodeChange, suspects: Set<GuidText>) {
+    this.#restored.set(key, record)
+    this.outline.put(key, outlineEntryOf(record))
     suspects.add(key)
   }
 
   /** Turns a frame back into a component, since it still has instances. */
-  #makeMain(main: GuidText) {
+  #turnIntoComponent(main: GuidText) {
     this.outline.places.get(main)!.isMain = true
     this.#mains.add(main)
   }
 
   #message(): Message {
     const dense = this.past.before.denseBlobs()
-    const nodeChanges = [...this.#back.values()].map((record) =>
+    const nodeChanges = [...this.#restored.values()].map((record) =>
       asCreated(rebaseBlobIndices(MODEL, record, dense.index)),
     )
     for (const key of this.#mains) nodeChanges.push({ guid: parseGuid(key), type: 'SYMBOL' })

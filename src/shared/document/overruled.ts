@@ -22,13 +22,13 @@ import { rebaseBlobIndices } from './values.ts'
 /** The first value that unacknowledged changes give to each field, by layer. */
 export type Firsts = Map<GuidText, NodeChange>
 
-const APART: ReadonlySet<string> = new Set(['guid', 'phase', 'type', 'parentIndex', 'editInfo'])
+const IGNORED_FIELDS: ReadonlySet<string> = new Set(['guid', 'phase', 'type', 'parentIndex', 'editInfo'])
 
 /** Whether a field has one value that is replaced as a whole. Lists and texts are merged item by item instead. */
-export const isAlone = (field: string): boolean => !APART.has(field) && !shapeOf(field)
+export const isAlone = (field: string): boolean => !IGNORED_FIELDS.has(field) && !shapeOf(field)
 
 /** Whether a value refers to binary data (blobs) in its message, as the shapes of paths do. */
-function namesBytes(field: string, value: unknown): boolean {
+function refersToBlobs(field: string, value: unknown): boolean {
   let names = false
   rebaseBlobIndices(MODEL, { [field]: value }, (index) => {
     names = true
@@ -42,10 +42,10 @@ function namesBytes(field: string, value: unknown): boolean {
  * it belongs to the path's shape, and neither does the transform of a layer that was moved to another parent.
  */
 export const standAlone = (values: Partial<NodeChange>): boolean =>
-  Object.entries(values).every(([field, value]) => !APART.has(field) && !namesBytes(field, value))
+  Object.entries(values).every(([field, value]) => !IGNORED_FIELDS.has(field) && !refersToBlobs(field, value))
 
 /** Returns the part of a change that sets or clears certain fields. */
-function only(change: NodeChange, isMeant: (field: string) => boolean): NodeChange {
+function pickFields(change: NodeChange, isMeant: (field: string) => boolean): NodeChange {
   const clearedFields = change.clearedFields?.filter((id) => isMeant(nodeFieldName(id) ?? ''))
   const given = Object.entries(change).filter(([name]) => name !== 'clearedFields' && isMeant(name))
   return { guid: change.guid, ...Object.fromEntries(given), ...(clearedFields?.length && { clearedFields }) }
@@ -55,7 +55,7 @@ function only(change: NodeChange, isMeant: (field: string) => boolean): NodeChan
  * Returns the values that a message gives to existing layers, except those that layout computed. A message that repeats
  * another change returns none, since its values were set earlier.
  */
-function decided(message: Message): [GuidText, NodeChange][] {
+function valuesSetByUser(message: Message): [GuidText, NodeChange][] {
   if (isRepeat(message)) return []
   const laid = laidIn(message)
   return (message.nodeChanges ?? []).flatMap((change): [GuidText, NodeChange][] => {
@@ -67,18 +67,18 @@ function decided(message: Message): [GuidText, NodeChange][] {
     const isPlace = (field: string) => field === 'transform' && !!(parentIndex || fit)
     const isLeftOut = (field: string) => !!fields?.includes(field) || isPlace(field)
     const isOwn = (field: string) =>
-      isAlone(field) && !isLeftOut(field) && !namesBytes(field, change[field as keyof NodeChange])
-    const own = only(change, isOwn)
+      isAlone(field) && !isLeftOut(field) && !refersToBlobs(field, change[field as keyof NodeChange])
+    const own = pickFields(change, isOwn)
     return fieldsOfChange(own).length > 0 ? [[key, own]] : []
   })
 }
 
 /** Adds the values of a later change. A field that already has a first value keeps it. */
 export function addFirsts(firsts: Firsts, message: Message): Firsts {
-  for (const [key, change] of decided(message)) {
+  for (const [key, change] of valuesSetByUser(message)) {
     const { clearedFields = [], ...known } = firsts.get(key) ?? {}
     const names = new Set(fieldsOfChange({ ...known, clearedFields }))
-    const { clearedFields: cleared = [], ...more } = only(change, (field) => !names.has(field))
+    const { clearedFields: cleared = [], ...more } = pickFields(change, (field) => !names.has(field))
     firsts.set(key, { ...known, ...more, clearedFields: [...clearedFields, ...cleared] })
   }
   return firsts
@@ -99,28 +99,28 @@ export function removedIn({ nodeChanges = [] }: Message): Set<GuidText> {
 
 /**
  * Adds to another person's change what this client's unacknowledged changes overwrite in it. `theirs` is the whole
- * change, and `left` the part that still applies. `firsts` returns the overwriting values. `rehoused` are new layers
+ * change, and `remaining` the part that still applies. `getFirstValues` returns the overwriting values. `rehoused` are new layers
  * that merging has put into another parent than `theirs` says.
  */
 export function withOverruled(
-  left: Uint8Array | undefined,
+  remaining: Uint8Array | undefined,
   theirs: Uint8Array,
-  firsts: () => Firsts,
+  getFirstValues: () => Firsts,
   rehoused: ReadonlySet<GuidText> = new Set(),
 ): Uint8Array | undefined {
-  if (left === theirs && rehoused.size === 0) return left
+  if (remaining === theirs && rehoused.size === 0) return remaining
   const whole = decodeMessage(theirs)
-  const message: Message = left
-    ? decodeMessage(left)
+  const message: Message = remaining
+    ? decodeMessage(remaining)
     : { ...whole, nodeChanges: [], itemChanges: [], blobs: [] }
-  const waiting = firsts()
-  const overruled: Overruled[] = decided(whole).flatMap(([key, change]) => {
+  const waiting = getFirstValues()
+  const overruled: Overruled[] = valuesSetByUser(whole).flatMap(([key, change]) => {
     const first = waiting.get(key)
     if (!first) return []
     const names = new Set(fieldsOfChange(first))
     const both = new Set(fieldsOfChange(change).filter((field) => names.has(field)))
     const isBoth = (field: string) => both.has(field)
-    return both.size > 0 ? { theirs: only(change, isBoth), ours: only(first, isBoth) } : []
+    return both.size > 0 ? { theirs: pickFields(change, isBoth), ours: pickFields(first, isBoth) } : []
   })
   const stillRemoved = removedIn(message)
   for (const key of removedIn(whole))
@@ -128,6 +128,6 @@ export function withOverruled(
   for (const { guid, phase, parentIndex, transform } of whole.nodeChanges ?? [])
     if (phase === 'CREATED' && guid && rehoused.has(guidKey(guid)))
       overruled.push({ theirs: { guid, parentIndex, transform } })
-  if (overruled.length === 0) return left
+  if (overruled.length === 0) return remaining
   return encodeMessage({ ...message, overruled: [...(message.overruled ?? []), ...overruled] })
 }

@@ -18,32 +18,32 @@ export interface Difference {
   changed?: Uint8Array
 }
 
-const WORD = 4
+const WORD_BYTES = 4
 
 /**
- * Returns how `bytes` differ from `base`, which is the blob with the index `from`. Null if the two have less than half
+ * Returns how `bytes` differ from `base`, which is the blob with the index `baseIndex`. Null if the two have less than half
  * in common.
  */
-export function differenceFrom(from: number, base: Uint8Array, bytes: Uint8Array): Difference | null {
+export function differenceFrom(baseIndex: number, base: Uint8Array, bytes: Uint8Array): Difference | null {
   const most = Math.min(base.length, bytes.length)
   let start = 0
   while (start < most && base[start] === bytes[start]) start++
-  start -= start % WORD
+  start -= start % WORD_BYTES
   let end = 0
   while (end < most - start && base[base.length - 1 - end] === bytes[bytes.length - 1 - end]) end++
   const middle = bytes.slice(start, bytes.length - end)
   const other = base.subarray(start, base.length - end)
-  const words = other.length === middle.length ? changedWords(other, middle) : null
-  const difference = { from, start, middle, end, ...words }
+  const words = other.length === middle.length ? pickChangedWords(other, middle) : null
+  const difference = { from: baseIndex, start, middle, end, ...words }
   return difference.middle.length < bytes.length / 2 ? difference : null
 }
 
-function changedWords(base: Uint8Array, bytes: Uint8Array): Pick<Difference, 'middle' | 'changed'> {
-  const changed = new Uint8Array(Math.ceil(bytes.length / WORD / 8))
+function pickChangedWords(base: Uint8Array, bytes: Uint8Array): Pick<Difference, 'middle' | 'changed'> {
+  const changed = new Uint8Array(Math.ceil(bytes.length / WORD_BYTES / 8))
   const middle = new Uint8Array(bytes.length)
   let size = 0
-  for (let at = 0, word = 0; at < bytes.length; at += WORD, word++) {
-    const to = Math.min(at + WORD, bytes.length)
+  for (let at = 0, word = 0; at < bytes.length; at += WORD_BYTES, word++) {
+    const to = Math.min(at + WORD_BYTES, bytes.length)
     let i = at
     while (i < to && base[i] === bytes[i]) i++
     if (i === to) continue
@@ -64,9 +64,9 @@ export function patched(base: Uint8Array, { start, middle, end, changed }: Diffe
   }
   const bytes = base.slice()
   const stop = bytes.length - end
-  for (let at = start, word = 0, next = 0; at < stop; at += WORD, word++) {
+  for (let at = start, word = 0, next = 0; at < stop; at += WORD_BYTES, word++) {
     if (!(changed[word >> 3]! & (1 << (word & 7)))) continue
-    for (let i = at; i < Math.min(at + WORD, stop); i++) bytes[i] = middle[next++]!
+    for (let i = at; i < Math.min(at + WORD_BYTES, stop); i++) bytes[i] = middle[next++]!
   }
   return bytes
 }

@@ -59,10 +59,10 @@ export function withoutPending(bytes: Uint8Array, touched: Touched): Uint8Array 
   for (const change of message.nodeChanges ?? []) {
     const key = change.guid ? guidKey(change.guid) : ''
     const fields = touched.get(key)
-    const kept = !fields ? change : withoutFields(change, fields)
+    const kept = !fields ? change : removeFields(change, fields)
     if (kept !== change) cut = true
     if (kept) nodeChanges.push(kept)
-    const narrowed = kept && fields && withoutItems(kept, byNode.get(key) ?? [], fields)
+    const narrowed = kept && fields && removePendingItems(kept, byNode.get(key) ?? [], fields)
     if (!narrowed) continue
     byNode.set(key, narrowed)
     cut = true
@@ -102,7 +102,7 @@ export function withPendingOnRemade(
  * Returns the items that a change still sets after leaving out those that unacknowledged local changes also set. Null
  * if none had to be left out.
  */
-function withoutItems(
+function removePendingItems(
   change: NodeChange,
   meant: readonly ItemChange[],
   touched: ReadonlySet<string>,
@@ -126,7 +126,7 @@ function withoutItems(
   return narrowed
 }
 
-function withoutFields(change: NodeChange, fields: ReadonlySet<string>): NodeChange | undefined {
+function removeFields(change: NodeChange, fields: ReadonlySet<string>): NodeChange | undefined {
   // the unacknowledged change creates the layer again, or removes it too
   if (fields.has('*')) return undefined
   if (change.phase === 'REMOVED') return change

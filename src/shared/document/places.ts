@@ -101,7 +101,7 @@ export function notePlacings(into: Placings, message: Message): Placings {
 }
 
 /** Limits the search for ancestors, in case layers are inside each other. No document is nested this deeply. */
-const MOST_STEPS = 10_000
+const MAX_ANCESTORS = 10_000
 
 /**
  * The positions of all layers as one person sees them: those of the document, replaced by those of the changes that
@@ -142,7 +142,11 @@ export class Places {
   /** Returns a layer's ancestors, innermost first. Removed ancestors are included. */
   around(key: GuidText): GuidText[] {
     const way = new Set([key])
-    for (let up = this.#parentOf(key); up && !way.has(up) && way.size < MOST_STEPS; up = this.#parentOf(up))
+    for (
+      let up = this.#parentOf(key);
+      up && !way.has(up) && way.size < MAX_ANCESTORS;
+      up = this.#parentOf(up)
+    )
       way.add(up)
     way.delete(key)
     return [...way]
@@ -162,9 +166,9 @@ export class Places {
    * Combines the transforms of ancestors, innermost first. The result converts positions in the first to positions
    * outside the last.
    */
-  spaceOf(around: readonly GuidText[]): Matrix | undefined {
+  spaceOf(ancestors: readonly GuidText[]): Matrix | undefined {
     let space: Matrix | undefined
-    for (const key of around) {
+    for (const key of ancestors) {
       const { transform } = this.at(key) ?? {}
       if (transform) space = space ? multiply(transform, space) : transform
     }
@@ -218,12 +222,12 @@ export function unfitted(room: Placings, side: Placings, inside: Iterable<GuidTe
  */
 export const isNear = (a: Matrix, b: Matrix): boolean =>
   sameMatrix(a, b) ||
-  (isTurnedAlike(a, b) && (['m02', 'm12'] as const).every((part) => differsBy(a, b, part) < 0.01))
+  (hasSameRotation(a, b) && (['m02', 'm12'] as const).every((part) => partDifference(a, b, part) < 0.01))
 
-const isTurnedAlike = (a: Matrix, b: Matrix): boolean =>
-  (['m00', 'm01', 'm10', 'm11'] as const).every((part) => differsBy(a, b, part) < 1e-4)
+const hasSameRotation = (a: Matrix, b: Matrix): boolean =>
+  (['m00', 'm01', 'm10', 'm11'] as const).every((part) => partDifference(a, b, part) < 1e-4)
 
-const differsBy = (a: Matrix, b: Matrix, part: keyof Matrix) => Math.abs(a[part] - b[part])
+const partDifference = (a: Matrix, b: Matrix, part: keyof Matrix) => Math.abs(a[part] - b[part])
 
 /**
  * Whether a layer got another position on its page, and not only another parent. In a row, a column or a grid only its
@@ -233,11 +237,14 @@ export function hasMoved(before: Places, after: Places, key: GuidText): boolean 
   const place = after.onPage(key)
   if (!place) return false
   const old = before.has(key) && before.onPage(key)
-  return !old || !(isNear(old, place) || (isPushed(before, after, key) && isTurnedAlike(old, place)))
+  return (
+    !old ||
+    !(isNear(old, place) || (isPositionedBySameParent(before, after, key) && hasSameRotation(old, place)))
+  )
 }
 
 /** Whether a layer has kept its parent, and this parent positions it automatically. */
-function isPushed(before: Places, after: Places, key: GuidText): boolean {
+function isPositionedBySameParent(before: Places, after: Places, key: GuidText): boolean {
   const [parent, old] = [after, before].map((places) => places.at(key)?.parentIndex?.guid)
   if (!parent || !old || guidKey(parent) !== guidKey(old)) return false
   return after.isInFlow(key)

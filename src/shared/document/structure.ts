@@ -13,7 +13,7 @@ import {
 } from '../schema/index.ts'
 import { endsDocument } from './kinds.ts'
 
-const COVER = guidKey(THUMBNAIL_PAGE_GUID)
+const THUMBNAIL_PAGE = guidKey(THUMBNAIL_PAGE_GUID)
 
 type Placement = ParentIndex | null
 
@@ -130,7 +130,7 @@ export function repairStructure(input: RepairInput): Repair {
       const parent = guidKey(placement.guid)
       const ancestor = rescue(structure, input, key, parent)
       if (ancestor === null) continue
-      const position = besideOthers(structure, input, parent, ancestor, placement!.position)
+      const position = positionBehindSiblings(structure, input, parent, ancestor, placement!.position)
       place(key, { guid: parseGuid(ancestor), position })
       changed = true
     }
@@ -173,7 +173,7 @@ const isSamePlace = (a: ParentIndex | null | undefined, b: ParentIndex): boolean
  * look for them. `pages` are in the document's order.
  */
 export const pageForLost = (pages: readonly GuidText[]): GuidText | undefined =>
-  pages.find((page) => page !== COVER) ?? pages[0]
+  pages.find((page) => page !== THUMBNAIL_PAGE) ?? pages[0]
 
 /**
  * Returns the nearest ancestor of a missing parent that still exists and isn't inside the node that needs a new parent.
@@ -181,7 +181,7 @@ export const pageForLost = (pages: readonly GuidText[]): GuidText | undefined =>
 export function rescue(
   structure: Structure,
   input: Pick<RepairInput, 'ancestry' | 'room'>,
-  key: GuidText,
+  orphan: GuidText,
   missing: GuidText,
 ): GuidText | null {
   let at = missing
@@ -189,7 +189,7 @@ export function rescue(
     const placement = input.ancestry.has(at) ? input.ancestry.get(at) : input.room.get(at)
     if (!placement) return null
     at = guidKey(placement.guid)
-    if (structure.has(at) && !isBelow(structure, at, key)) return at
+    if (structure.has(at) && !isInsideOrSame(structure, at, orphan)) return at
   }
   return null
 }
@@ -198,7 +198,7 @@ export function rescue(
  * Returns the position for a node whose parent is gone. If siblings that were in front of it have the same new parent,
  * it is placed behind them.
  */
-function besideOthers(
+function positionBehindSiblings(
   structure: Structure,
   { ancestry, room }: Pick<RepairInput, 'ancestry' | 'room'>,
   missing: GuidText,
@@ -215,7 +215,7 @@ function besideOthers(
 }
 
 /** Whether a node is inside another one, or the same. */
-function isBelow(structure: Structure, key: GuidText, ancestor: GuidText): boolean {
+function isInsideOrSame(structure: Structure, key: GuidText, ancestor: GuidText): boolean {
   const seen = new Set<GuidText>()
   for (let at: GuidText | null = key; at !== null && !seen.has(at); ) {
     if (at === ancestor) return true

@@ -96,7 +96,7 @@ export class NodeTable {
         if (this.nodes.delete(key)) report.removed++
         else report.ignoredRemoves++
       } else if (change.phase === 'CREATED') {
-        this.nodes.set(key, recordOf(incoming.rebase(change, this.model, existing), keepDerived))
+        this.nodes.set(key, toRecord(incoming.rebase(change, this.model, existing), keepDerived))
         if (existing) report.replaced++
         else report.created++
       } else if (existing) {
@@ -111,14 +111,14 @@ export class NodeTable {
   }
 
   private merged(existing: NodeChange, change: NodeChange, report: ApplyReport): NodeChange {
-    const record = recordOf(existing, false)
+    const record = toRecord(existing, false)
     copyFields(change, record, (name) => name === 'guid' || DERIVED.has(name))
     for (const id of change.clearedFields ?? []) {
       const name = nodeFieldName(id, this.model)
       if (name === undefined || UNCLEARABLE.has(name)) report.invalidClears++
       else delete (record as Record<string, unknown>)[name]
     }
-    if (this.derivedDataVersion === DERIVED_DATA_VERSION) keepLetters(existing, record)
+    if (this.derivedDataVersion === DERIVED_DATA_VERSION) keepComputedGlyphs(existing, record)
     return record
   }
 
@@ -229,16 +229,16 @@ const byGuid = (a: Entry, b: Entry) => compareGuids(a[1].guid!, b[1].guid!)
 const bySiblingOrder = (a: Entry, b: Entry) =>
   compareKeys(a[1].parentIndex!.position ?? '', b[1].parentIndex!.position ?? '') || byGuid(a, b)
 
-const SETS_LETTERS = ['textData', ...TEXT_PROPERTIES] as const
+const GLYPH_FIELDS = ['textData', ...TEXT_PROPERTIES] as const
 
 /**
  * Keeps the computed glyphs of texts in a record that was changed, for example moved or recoloured. If a font is
  * missing on this device, they couldn't be computed again. Glyphs inside instances are always kept: the engine
  * recognises and ignores outdated ones.
  */
-function keepLetters(old: NodeChange, record: NodeChange) {
+function keepComputedGlyphs(old: NodeChange, record: NodeChange) {
   if (old.derivedSymbolData) record.derivedSymbolData = old.derivedSymbolData
-  if (old.derivedTextData && SETS_LETTERS.every((field) => record[field] === old[field]))
+  if (old.derivedTextData && GLYPH_FIELDS.every((field) => record[field] === old[field]))
     record.derivedTextData = old.derivedTextData
 }
 
@@ -246,7 +246,7 @@ function keepLetters(old: NodeChange, record: NodeChange) {
  * Converts a node change to a record. Fields that only describe the change are removed, and so are computed ones unless
  * `keepDerived` is set.
  */
-function recordOf(change: NodeChange, keepDerived: boolean): NodeChange {
+function toRecord(change: NodeChange, keepDerived: boolean): NodeChange {
   const record: NodeChange = {}
   copyFields(change, record, (name) => !keepDerived && DERIVED.has(name))
   return record
@@ -262,7 +262,7 @@ function copyFields(from: NodeChange, to: NodeChange, skip: (name: string) => bo
 
 /** Returns a record without its computed fields, or the same object if it has none. */
 export function withoutDerived(node: NodeChange): NodeChange {
-  for (const name of DERIVED) if (name in node) return recordOf(node, false)
+  for (const name of DERIVED) if (name in node) return toRecord(node, false)
   return node
 }
 

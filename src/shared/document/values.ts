@@ -22,7 +22,7 @@ export type MapHook = (def: string, value: Target, place: Place) => unknown
 
 /**
  * Replaces every nested value of the `targets` types by the result of `hook`, innermost first. Returns the same object
- * if nothing changed. With `own`, `value` belongs to the caller and is modified itself instead of being copied.
+ * if nothing changed. With `canModify`, `value` belongs to the caller and is modified itself instead of being copied.
  */
 export function mapValue(
   model: SchemaModel,
@@ -30,11 +30,11 @@ export function mapValue(
   value: unknown,
   targets: ReadonlySet<string>,
   hook: MapHook,
-  own = false,
+  canModify = false,
 ): unknown {
   const isRecord =
     typeof value === 'object' && value !== null && model.has(def) && model.def(def).kind !== 'ENUM'
-  return isRecord ? mapRecord(model, def, value as Target, targets, hook, TOP, own) : value
+  return isRecord ? mapRecord(model, def, value as Target, targets, hook, TOP, canModify) : value
 }
 
 function mapRecord(
@@ -126,7 +126,7 @@ export function valuesEqual(
   blobA: BlobLookup = NO_BLOBS,
   blobB: BlobLookup = NO_BLOBS,
 ): boolean {
-  if (Object.is(a, b) && !holdsBlobs(model, type, blobA, blobB)) return true
+  if (Object.is(a, b) && !mayReferToDifferentBlobs(model, type, blobA, blobB)) return true
   if (a == null || b == null) return a === b
   if (isArray) {
     if (type === 'byte') {
@@ -146,7 +146,7 @@ const asBytes = (value: unknown): Uint8Array | null =>
   Array.isArray(value) ? Uint8Array.from(value) : value instanceof Uint8Array ? value : null
 
 // Whether equal values may still refer to different blobs. In two documents, the same index can mean different bytes.
-const holdsBlobs = (model: SchemaModel, type: string, blobA: BlobLookup, blobB: BlobLookup) =>
+const mayReferToDifferentBlobs = (model: SchemaModel, type: string, blobA: BlobLookup, blobB: BlobLookup) =>
   blobA !== blobB && model.canContain(type, model.blobOwners())
 
 function recordsEqual(
@@ -205,13 +205,13 @@ export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
 
 /**
  * Returns a node in which every blob index is replaced by the result of `map`. If nothing changed, the same object is
- * returned. With `own`, the node belongs to the caller and is modified itself.
+ * returned. With `canModify`, the node belongs to the caller and is modified itself.
  */
 export function rebaseBlobIndices(
   model: SchemaModel,
   node: NodeChange,
   map: (index: number) => number,
-  own = false,
+  canModify = false,
 ): NodeChange {
   const owners = model.blobOwners()
   if (owners.size === 0) return node
@@ -228,5 +228,5 @@ export function rebaseBlobIndices(
     }
     return result
   }
-  return mapValue(model, 'NodeChange', node, owners, rebase, own) as NodeChange
+  return mapValue(model, 'NodeChange', node, owners, rebase, canModify) as NodeChange
 }

@@ -120,7 +120,7 @@ export function restoreDiff(current: NodeTable, target: NodeTable, model: Schema
       nodeChanges.push(withCurrentBookkeeping(change, node!))
     } else {
       const kept = node!.type === 'DOCUMENT' ? DOCUMENT_BOOKKEEPING : isLocal ? ASSET_BOOKKEEPING : NOTHING
-      const restored = contentOf(change, node!, kept, model)
+      const restored = contentChangeOf(change, node!, kept, model)
       if (Object.keys(restored).length > 1) nodeChanges.push(restored)
     }
   }
@@ -139,7 +139,7 @@ function withCurrentBookkeeping(change: NodeChange, current: NodeChange): NodeCh
   return record
 }
 
-function contentOf(
+function contentChangeOf(
   change: NodeChange,
   current: NodeChange,
   kept: ReadonlySet<string>,

@@ -6,8 +6,9 @@ import { sameValue } from './values.ts'
  */
 
 /** The values of a fill or an effect that doesn't store them. */
-const USUAL = { type: 'SOLID', visible: true, opacity: 1, blendMode: 'NORMAL' }
-const isSame = (a: object, b: object) => a === b || sameValue({ ...USUAL, ...a }, { ...USUAL, ...b })
+const DEFAULT_VALUES = { type: 'SOLID', visible: true, opacity: 1, blendMode: 'NORMAL' }
+const isSameEntry = (a: object, b: object) =>
+  a === b || sameValue({ ...DEFAULT_VALUES, ...a }, { ...DEFAULT_VALUES, ...b })
 
 /**
  * Returns the new index of each entry of `before`, or null if it was removed. An entry whose values were changed keeps
@@ -16,7 +17,7 @@ const isSame = (a: object, b: object) => a === b || sameValue({ ...USUAL, ...a }
 export function wentTo(before: readonly object[], after: readonly object[]): (number | null)[] {
   const known: object[] = []
   const looks = (entry: object) => {
-    const at = known.findIndex((each) => isSame(each, entry))
+    const at = known.findIndex((each) => isSameEntry(each, entry))
     return at < 0 ? known.push(entry) - 1 : at
   }
   // unchanged lists are recognised by their objects, since comparing the values takes longest
@@ -63,7 +64,8 @@ export function looksWentTo(
 }
 
 /** Whether any entry has another index now, or none. */
-export const isMoved = (to: readonly (number | null)[]): boolean => to.some((at, i) => at !== i)
+export const isMoved = (newIndices: readonly (number | null)[]): boolean =>
+  newIndices.some((at, i) => at !== i)
 
 /** Assigns ids to the entries of a list. They keep these while other entries are added, removed or moved. */
 export class EntryNames {

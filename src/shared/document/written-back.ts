@@ -10,7 +10,7 @@ type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
  * The field with the kind of each record type. If somebody changes the kind, the new record keeps no fields of the old
  * one.
  */
-const KIND: Readonly<Record<string, string>> = {
+const KIND_FIELDS: Readonly<Record<string, string>> = {
   Paint: 'type',
   Effect: 'type',
   PrototypeEvent: 'interactionType',
@@ -20,13 +20,13 @@ const KIND: Readonly<Record<string, string>> = {
  * Kinds that are similar, such as linear and radial gradients. If one is changed to another, the record keeps the
  * fields that both have.
  */
-const FAMILY = /GRADIENT|SHADOW|BLUR/
+const SIMILAR_KINDS = /GRADIENT|SHADOW|BLUR/
 
 /**
  * Fields that become invalid when a field gets another value, for example a thumbnail when the image changes. The
  * field's variable isn't listed: its name ends with `Var`.
  */
-const ABOUT: Readonly<Record<string, readonly string[]>> = {
+const DEPENDENT_FIELDS: Readonly<Record<string, readonly string[]>> = {
   color: ['authoredColor'],
   secondaryColor: ['secondaryAuthoredColor'],
   stops: ['authoredStops'],
@@ -50,22 +50,22 @@ const ABOUT: Readonly<Record<string, readonly string[]>> = {
  * everything else in `old` stays. `type` is the schema type of the record, or of each record in a list.
  */
 export function writtenBack<Value>(type: string, old: Value, untouched: unknown, given: Value): Value {
-  if (!isMeant(old, untouched, given)) return old
+  if (!isChangedByWriter(old, untouched, given)) return old
   if (!MODEL.has(type)) return given
   if (Array.isArray(old) && Array.isArray(untouched) && Array.isArray(given))
-    return listBack(type, old, untouched, given) as Value
+    return applyToList(type, old, untouched, given) as Value
   const isRecord = MODEL.def(type).kind === 'MESSAGE' && type !== 'VariableData'
   if (!isRecord || !isObject(old) || !isObject(untouched) || !isObject(given)) return given
-  return isAlike(type, untouched, given) ? (recordBack(type, old, untouched, given) as Value) : given
+  return isSimilarKind(type, untouched, given) ? (applyToRecord(type, old, untouched, given) as Value) : given
 }
 
-const isMeant = (old: unknown, untouched: unknown, given: unknown) =>
+const isChangedByWriter = (old: unknown, untouched: unknown, given: unknown) =>
   !sameValue(untouched, given) && !sameValue(old, given)
 
-function recordBack(type: string, old: Fields, untouched: Fields, given: Fields): Fields {
+function applyToRecord(type: string, old: Fields, untouched: Fields, given: Fields): Fields {
   const { byName } = MODEL.def(type)
   const result: Record<string, unknown> = { ...old }
-  const isChanged = (name: string) => isMeant(old[name], untouched[name], given[name])
+  const isChanged = (name: string) => isChangedByWriter(old[name], untouched[name], given[name])
   const changed = [...new Set([...Object.keys(untouched), ...Object.keys(given)])].filter(isChanged)
   for (const name of changed) {
     const value = writtenBack(byName.get(name)?.type ?? '', old[name], untouched[name], given[name])
@@ -73,7 +73,7 @@ function recordBack(type: string, old: Fields, untouched: Fields, given: Fields)
     else result[name] = value
   }
   for (const name of changed)
-    for (const other of saidAbout(name, untouched[name], given[name]))
+    for (const other of outdatedFieldsOf(name, untouched[name], given[name]))
       if (!isChanged(other)) delete result[other]
   // each stop of a gradient has its own variable
   if (old.stopsVar && changed.includes('stops') && !isChanged('stopsVar')) {
@@ -87,17 +87,18 @@ function recordBack(type: string, old: Fields, untouched: Fields, given: Fields)
  * Returns the fields that become invalid when this field gets another value, for example the variable that it was bound
  * to.
  */
-function saidAbout(name: string, was: unknown, is: unknown): readonly string[] {
-  if (!isObject(was) || !isObject(is) || !('x' in is)) return [`${name}Var`, ...(ABOUT[name] ?? [])]
+function outdatedFieldsOf(name: string, was: unknown, is: unknown): readonly string[] {
+  if (!isObject(was) || !isObject(is) || !('x' in is))
+    return [`${name}Var`, ...(DEPENDENT_FIELDS[name] ?? [])]
   // `x` and `y` have a variable each
   return ['x', 'y']
     .filter((axis) => was[axis] !== is[axis])
     .map((axis) => (name === 'offset' ? `${axis}Var` : `${name}${axis.toUpperCase()}Var`))
 }
 
-function listBack(type: string, old: unknown[], untouched: unknown[], given: unknown[]): unknown[] {
+function applyToList(type: string, old: unknown[], untouched: unknown[], given: unknown[]): unknown[] {
   if (NATIVE_TYPES.has(type)) return given
-  const places = placesOf(type, untouched, given)
+  const places = formerIndicesOf(type, untouched, given)
   return given.map((each, i) => {
     const place = places[i]
     return place === undefined ? each : writtenBack(type, old[place], untouched[place], each)
@@ -108,7 +109,7 @@ function listBack(type: string, old: unknown[], untouched: unknown[], given: unk
  * Returns the former index of each item in a list, or undefined for new items. A changed item is matched with the
  * former one that differs from it in the fewest fields.
  */
-function placesOf(type: string, untouched: readonly unknown[], given: readonly unknown[]) {
+function formerIndicesOf(type: string, untouched: readonly unknown[], given: readonly unknown[]) {
   const free = new Set(untouched.keys())
   const shift = untouched.length - given.length
   // Most lists are changed in one place, so the items before and after it are found by their distance from the start or
@@ -119,8 +120,8 @@ function placesOf(type: string, untouched: readonly unknown[], given: readonly u
   const pairs = given.flatMap((each, i) =>
     places[i] === undefined
       ? [...free]
-          .filter((place) => isAlike(type, untouched[place], each))
-          .map((place) => ({ i, place, differences: differences(untouched[place], each) }))
+          .filter((place) => isSimilarKind(type, untouched[place], each))
+          .map((place) => ({ i, place, differences: countDifferences(untouched[place], each) }))
       : [],
   )
   for (const { i, place } of pairs.sort((a, b) => a.differences - b.differences))
@@ -128,16 +129,16 @@ function placesOf(type: string, untouched: readonly unknown[], given: readonly u
   return places
 }
 
-function differences(untouched: unknown, given: unknown): number {
+function countDifferences(untouched: unknown, given: unknown): number {
   if (!isObject(untouched) || !isObject(given)) return sameValue(untouched, given) ? 0 : 1
   const names = new Set([...Object.keys(untouched), ...Object.keys(given)])
   return [...names].filter((name) => !sameValue(untouched[name], given[name])).length
 }
 
-function isAlike(type: string, a: unknown, b: unknown): boolean {
+function isSimilarKind(type: string, a: unknown, b: unknown): boolean {
   const kindOf = (value: unknown) => {
-    const kind = String((value as Fields | undefined)?.[KIND[type] ?? ''])
-    return FAMILY.exec(kind)?.[0] ?? kind
+    const kind = String((value as Fields | undefined)?.[KIND_FIELDS[type] ?? ''])
+    return SIMILAR_KINDS.exec(kind)?.[0] ?? kind
   }
   return kindOf(a) === kindOf(b)
 }

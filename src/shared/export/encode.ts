@@ -1,9 +1,9 @@
 /** An image to encode: either RGBA pixels whose colours aren't premultiplied, or a bitmap from a canvas. */
-type Picture = ImageBitmap | { pixels: Uint8ClampedArray; width: number; height: number }
+type ImageToEncode = ImageBitmap | { pixels: Uint8ClampedArray; width: number; height: number }
 
 export interface EncodeRequest {
   id: number
-  picture: Picture
+  picture: ImageToEncode
   options: ImageEncodeOptions
   colorSpace: PredefinedColorSpace
   /**
@@ -42,17 +42,17 @@ export async function encodeBitmap({
     context.drawImage(picture, 0, 0)
     picture.close()
   }
-  const alpha = clear ? alphaOf(context.getImageData(0, 0, width, height).data) : null
+  const alpha = clear ? extractAlpha(context.getImageData(0, 0, width, height).data) : null
   if (!alpha || clear === 'png') {
     return { blob: await canvas.convertToBlob(alpha ? { type: 'image/png' } : options), alpha: null }
   }
   context.globalCompositeOperation = 'destination-over'
   context.fillStyle = 'white'
   context.fillRect(0, 0, width, height)
-  return { blob: await canvas.convertToBlob(options), alpha: await packed(alpha) }
+  return { blob: await canvas.convertToBlob(options), alpha: await compress(alpha) }
 }
 
-async function packed(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array<ArrayBuffer>> {
+async function compress(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array<ArrayBuffer>> {
   const { readable, writable } = new CompressionStream('deflate')
   const writer = writable.getWriter()
   void writer.write(bytes)
@@ -61,7 +61,7 @@ async function packed(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array<ArrayB
 }
 
 /** Returns the alpha channel, or null if the image is opaque. */
-function alphaOf(pixels: Uint8ClampedArray): Encoded['alpha'] {
+function extractAlpha(pixels: Uint8ClampedArray): Encoded['alpha'] {
   const alpha = new Uint8Array(pixels.length / 4)
   let isClear = false
   for (let i = 0; i < alpha.length; i++) {
@@ -81,7 +81,7 @@ export const MOST_PIXELS = 16_000_000
 /** How long an idle worker is kept, in milliseconds. It occupies memory as long as it exists. */
 const IDLE_MS = 10_000
 /** How much memory is kept for the next images, in bytes. */
-const MOST_SPARE = 2 ** 27
+const MAX_SPARE_BYTES = 2 ** 27
 
 /**
  * Memory of images that were encoded, in which the next ones are drawn. Allocating new memory would take a third of the
@@ -90,9 +90,9 @@ const MOST_SPARE = 2 ** 27
 export const spareRooms: ArrayBuffer[] = []
 
 /** Keeps memory for the next images. If there is too much, the oldest is dropped. */
-export function keepRoom(spare: ArrayBuffer[], room: ArrayBuffer): void {
-  spare.push(room)
-  while (spare.reduce((sum, { byteLength }) => sum + byteLength, 0) > MOST_SPARE) spare.shift()
+export function keepRoom(spare: ArrayBuffer[], buffer: ArrayBuffer): void {
+  spare.push(buffer)
+  while (spare.reduce((sum, { byteLength }) => sum + byteLength, 0) > MAX_SPARE_BYTES) spare.shift()
 }
 
 interface Encoder {
@@ -102,13 +102,13 @@ interface Encoder {
 }
 
 let encoders: Encoder[] = []
-let broken = false
+let areWorkersBroken = false
 let nextId = 1
 
 /** Returns the worker with the fewest images, or null if they must be encoded in the current thread. */
-function freeEncoder(): Encoder | null {
+function leastBusyEncoder(): Encoder | null {
   // inside a worker, images are encoded directly
-  if (broken || typeof Worker === 'undefined' || typeof document === 'undefined') return null
+  if (areWorkersBroken || typeof Worker === 'undefined' || typeof document === 'undefined') return null
   const [least] = [...encoders].sort((a, b) => a.waiting.size - b.waiting.size)
   return least && (least.waiting.size === 0 || encoders.length === MOST_ENCODED) ? least : newEncoder()
 }
@@ -122,7 +122,7 @@ function newEncoder(): Encoder | null {
       name: 'Image encode',
     })
   } catch {
-    broken = true
+    areWorkersBroken = true
     return null
   }
   const encoder: Encoder = { worker, waiting: new Map() }
@@ -140,7 +140,7 @@ function newEncoder(): Encoder | null {
     else asked?.fail(new Error(data.error))
   }
   worker.onerror = () => {
-    broken = true
+    areWorkersBroken = true
     stop()
     for (const { fail } of waiting.values()) fail(new Error('The picture couldn’t be encoded'))
     waiting.clear()
@@ -149,7 +149,7 @@ function newEncoder(): Encoder | null {
   return encoder
 }
 
-function encode(
+function encodeInWorker(
   { worker, waiting, end }: Encoder,
   request: Omit<EncodeRequest, 'id'>,
   given: Transferable[],
@@ -171,10 +171,10 @@ export async function encodeCanvas(
   options: ImageEncodeOptions,
   colorSpace: PredefinedColorSpace = 'srgb',
 ): Promise<Blob> {
-  const encoder = freeEncoder()
+  const encoder = leastBusyEncoder()
   if (!encoder) return canvas.convertToBlob(options)
   const picture = canvas.transferToImageBitmap()
-  return (await encode(encoder, { picture, options, colorSpace }, [picture])).blob
+  return (await encodeInWorker(encoder, { picture, options, colorSpace }, [picture])).blob
 }
 
 /** Encodes a photo. The bitmap can't be used afterwards. */
@@ -184,25 +184,25 @@ export function encodePhoto(
   colorSpace: PredefinedColorSpace,
   clear?: EncodeRequest['clear'],
 ): Promise<Encoded> {
-  const encoder = freeEncoder()
+  const encoder = leastBusyEncoder()
   const request = { picture, options, colorSpace, clear }
-  return encoder ? encode(encoder, request, [picture]) : encodeBitmap(request)
+  return encoder ? encodeInWorker(encoder, request, [picture]) : encodeBitmap(request)
 }
 
 /**
- * Encodes RGBA pixels whose colours aren't premultiplied. With `isGiven` they are transferred to the worker instead of
+ * Encodes RGBA pixels whose colours aren't premultiplied. With `canTransfer` they are transferred to the worker instead of
  * copied, so the caller can't use them afterwards.
  */
 export async function encodeStraight(
-  picture: Exclude<Picture, ImageBitmap>,
+  picture: Exclude<ImageToEncode, ImageBitmap>,
   options: ImageEncodeOptions,
   colorSpace: PredefinedColorSpace,
-  isGiven: boolean,
+  canTransfer: boolean,
 ): Promise<Blob> {
-  const encoder = freeEncoder()
+  const encoder = leastBusyEncoder()
   const request = { picture, options, colorSpace }
-  const given = isGiven ? [picture.pixels.buffer] : []
-  const { blob, room } = await (encoder ? encode(encoder, request, given) : encodeBitmap(request))
-  if (isGiven && room) keepRoom(spareRooms, room)
+  const given = canTransfer ? [picture.pixels.buffer] : []
+  const { blob, room } = await (encoder ? encodeInWorker(encoder, request, given) : encodeBitmap(request))
+  if (canTransfer && room) keepRoom(spareRooms, room)
   return blob
 }

@@ -28,7 +28,7 @@ export function isPlainJpeg(bytes: Uint8Array): boolean {
   if (sniffMime(bytes) !== 'image/jpeg') return false
   for (let at = 2; at + 10 <= bytes.length && bytes[at] === 0xff; ) {
     const [marker, end] = [bytes[at + 1], at + 2 + bytes[at + 2] * 256 + bytes[at + 3]]
-    if (marker === 0xe1 && isTurned(bytes.subarray(at + 10, end))) return false
+    if (marker === 0xe1 && isRotatedByExif(bytes.subarray(at + 10, end))) return false
     if (marker >= 0xc0 && marker <= 0xc2) return bytes[at + 9] === 3
     at = end
   }
@@ -38,7 +38,7 @@ export function isPlainJpeg(bytes: Uint8Array): boolean {
 const ORIENTATION = 0x0112
 
 /** Whether the Exif data of a photo says that it must be rotated or mirrored. */
-function isTurned(exif: Uint8Array): boolean {
+function isRotatedByExif(exif: Uint8Array): boolean {
   if (exif.length < 8) return false
   const view = new DataView(exif.buffer, exif.byteOffset, exif.byteLength)
   const little = exif[0] === 0x49
@@ -59,7 +59,7 @@ const SRGB_TO_P3 = [
 ]
 
 let tables: { linear: Float64Array; encoded: Uint8Array } | null = null
-function curves() {
+function gammaTables() {
   if (tables) return tables
   const linear = new Float64Array(256)
   for (let i = 0; i < 256; i++) {
@@ -82,7 +82,7 @@ export function convertPixels<T extends Uint8ClampedArray | Uint8Array>(
   to: Profile,
 ): T {
   if (from === to) return pixels
-  const { linear, encoded } = curves()
+  const { linear, encoded } = gammaTables()
   const m = from === 'DISPLAY_P3' ? P3_TO_SRGB : SRGB_TO_P3
   const out = new (pixels.constructor as new (n: number) => T)(pixels.length)
   const encode = (v: number) => encoded[v <= 0 ? 0 : v >= 1 ? 4095 : Math.round(v * 4095)]
@@ -99,7 +99,7 @@ export function convertPixels<T extends Uint8ClampedArray | Uint8Array>(
 }
 
 /**
- * Encodes pixels as a file of this MIME type. With `isGiven` they may be transferred to a worker, so the caller can't
+ * Encodes pixels as a file of this MIME type. With `canTransfer` they may be transferred to a worker, so the caller can't
  * use them afterwards.
  */
 export async function encodePixels(
@@ -107,10 +107,10 @@ export async function encodePixels(
   type: string,
   quality?: number,
   profile: Profile = 'SRGB',
-  isGiven = false,
+  canTransfer = false,
 ): Promise<Uint8Array> {
   const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
-  const blob = await encodeStraight(picture, { type, quality }, colorSpace, isGiven)
+  const blob = await encodeStraight(picture, { type, quality }, colorSpace, canTransfer)
   return new Uint8Array(await blob.arrayBuffer())
 }
 
@@ -120,9 +120,9 @@ const PNG = [137, 80, 78, 71, 13, 10, 26, 10]
  * Returns where the header chunk of a PNG ends and where its resolution is stored, if it is. Null if the file isn't a
  * PNG.
  */
-function chunksOf(png: Uint8Array): { end: number; density: number | null } | null {
+function findPngChunks(png: Uint8Array): { end: number; density: number | null } | null {
   if (png.length < 33 || !PNG.every((b, i) => png[i] === b)) return null
-  const view = viewOf(png)
+  const view = dataViewOf(png)
   const end = 8 + 8 + view.getUint32(8) + 4
   for (let at = end; at + 8 <= png.length; at += 12 + view.getUint32(at)) {
     const type = String.fromCharCode(...png.subarray(at + 4, at + 8))
@@ -132,7 +132,7 @@ function chunksOf(png: Uint8Array): { end: number; density: number | null } | nu
   return { end, density: null }
 }
 
-const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) =>
+const dataViewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) =>
   new DataView(buffer, byteOffset, byteLength)
 
 const METRES_PER_INCH = 0.0254
@@ -141,7 +141,7 @@ const USUAL_DPI = 72
 
 /** Adds the resolution to a PNG. Other files, and those that already state one, are returned unchanged. */
 export function pngWithDpi(png: Uint8Array, dpi: number): Uint8Array {
-  const chunks = chunksOf(png)
+  const chunks = findPngChunks(png)
   if (!chunks || chunks.density !== null) return png
   const density = new Uint8Array(9)
   const fields = new DataView(density.buffer)
@@ -157,9 +157,9 @@ export function pngWithDpi(png: Uint8Array, dpi: number): Uint8Array {
  * least two pixels for each unit.
  */
 export function pngLayerSize(png: Uint8Array): { x: number; y: number } | null {
-  const { density = null } = chunksOf(png) ?? {}
+  const { density = null } = findPngChunks(png) ?? {}
   if (density === null || density + 9 > png.length) return null
-  const view = viewOf(png)
+  const view = dataViewOf(png)
   const scale = Math.round((view.getUint32(density) * METRES_PER_INCH) / USUAL_DPI)
   if (png[density + 8] !== 1 || scale < 2) return null
   return { x: view.getUint32(16) / scale, y: view.getUint32(20) / scale }

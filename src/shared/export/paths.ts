@@ -4,21 +4,21 @@ import { groupBy } from '../group-by.ts'
 export const MOST_FILES = 5000
 
 /** Names that Windows reserves for devices. They can't be used for files, with any extension. */
-const RESERVED = /^(con|prn|aux|nul|com\d|lpt\d)$/i
+const RESERVED_NAMES = /^(con|prn|aux|nul|com\d|lpt\d)$/i
 
 /**
  * The maximum length of a name in UTF-8 bytes. File systems accept 255, and some are needed for a number that
  * distinguishes equal names.
  */
-const LONGEST = 240
+const MAX_NAME_BYTES = 240
 
 /** Shortens a name that is too long. Its extension is kept. */
-function shortened(part: string): string {
+function shortenName(part: string): string {
   const size = (text: string) => new TextEncoder().encode(text).length
-  if (size(part) <= LONGEST) return part
+  if (size(part) <= MAX_NAME_BYTES) return part
   const [base, extension] = splitExt(part)
   const end = size(extension) <= 16 ? extension : ''
-  let left = LONGEST - size(end)
+  let left = MAX_NAME_BYTES - size(end)
   let kept = ''
   for (const character of end ? base : part) {
     left -= size(character)
@@ -43,7 +43,9 @@ export function safeParts(name: string): string[] {
     )
     .filter((part) => part !== '' && part !== '.' && part !== '..')
     // a leading dot would hide the file, so it gets a prefix
-    .map((part) => shortened(/^\./.test(part) || RESERVED.test(part.split('.')[0]!) ? `_${part}` : part))
+    .map((part) =>
+      shortenName(/^\./.test(part) || RESERVED_NAMES.test(part.split('.')[0]!) ? `_${part}` : part),
+    )
   return parts.length > 0 ? parts : ['Untitled']
 }
 
@@ -53,7 +55,7 @@ export function splitExt(name: string): [base: string, extension: string] {
 }
 
 /** Matches the names of slides, such as "01 Cover.jpg". */
-const NUMBERED = /^\d{2,3}[ .]/
+const SLIDE_NAME = /^\d{2,3}[ .]/
 
 const SLIDE_KINDS = ['.png', '.jpg', '.mp4', '.webm']
 
@@ -61,7 +63,7 @@ const SLIDE_KINDS = ['.png', '.jpg', '.mp4', '.webm']
  * Puts all slides of an export into a new folder, such as "Deck 2", if its folder already contains slides. Numbering
  * each file separately would mix the new slides with the old ones.
  */
-function slidesApart(all: readonly string[][], taken: (path: string) => boolean): string[][] {
+function moveSlidesToNewFolder(all: readonly string[][], taken: (path: string) => boolean): string[][] {
   const folderOf = (parts: readonly string[]) => parts.slice(0, -1).join('/')
   const folders = groupBy(all, folderOf)
   const used = new Set([...folders.keys()].map((folder) => folder.toLowerCase()))
@@ -72,7 +74,7 @@ function slidesApart(all: readonly string[][], taken: (path: string) => boolean)
     // slides in another format have the same numbers
     const isTaken = (place: string) =>
       names.some((name) => [...kinds].some((kind) => taken(`${place}/${splitExt(name)[0]}${kind}`)))
-    if (!folder || names.length < 2 || !names.every((name) => NUMBERED.test(name)) || !isTaken(folder))
+    if (!folder || names.length < 2 || !names.every((name) => SLIDE_NAME.test(name)) || !isTaken(folder))
       continue
     let place = folder
     for (let number = 2; used.has(place.toLowerCase()) || isTaken(place); number++)
@@ -90,7 +92,7 @@ function slidesApart(all: readonly string[][], taken: (path: string) => boolean)
  * Adds a number to a name that exists already. If the name ends with a digit, the number is put in parentheses, since
  * "icon1" with a 1 added would look like "icon11".
  */
-const numbered = (base: string, number: number) =>
+const addNumber = (base: string, number: number) =>
   number === 0 ? base : /\d$/.test(base) ? `${base} (${number})` : `${base}${number}`
 
 /**
@@ -101,7 +103,7 @@ export function planExportPaths(names: string[], taken: (path: string) => boolea
   const planned = new Set<string>()
   /** Folders that other files need. No file can have the same name. */
   const folders = new Set<string>()
-  const all = slidesApart(names.map(safeParts), taken)
+  const all = moveSlidesToNewFolder(names.map(safeParts), taken)
   for (const parts of all) {
     for (let i = 1; i < parts.length; i++) folders.add(parts.slice(0, i).join('/').toLowerCase())
   }
@@ -112,7 +114,7 @@ export function planExportPaths(names: string[], taken: (path: string) => boolea
       .join('')
     const [base, extension] = splitExt(parts.at(-1)!)
     for (let number = 0; ; number++) {
-      const path = `${folder}${numbered(base, number)}${extension}`
+      const path = `${folder}${addNumber(base, number)}${extension}`
       const key = path.toLowerCase()
       if (planned.has(key) || folders.has(key) || taken(path)) continue
       planned.add(key)

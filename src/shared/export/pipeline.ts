@@ -38,11 +38,11 @@ export interface ExportingEngine {
     | ({ status: 'busy' } & Awaited)
     | { status: 'error'; code: number; message: string }
   exportInfo(refs: readonly string[], settings: Record<string, unknown>): { images: string[] } | null
-  exportImage(hash: string, image: HandedImage): void
+  exportImage(hash: string, image: EmbeddedImage): void
   clearExportImages(): void
 }
 
-interface Compressed {
+interface CompressedImage {
   jpeg: Uint8Array<ArrayBuffer>
   alpha: Uint8Array<ArrayBuffer> | null
 }
@@ -52,10 +52,10 @@ export interface LoosePicture {
   width: number
   height: number
   quality: number
-  take(compressed: Compressed): void
+  take(compressed: CompressedImage): void
 }
 /** An image in the form in which the engine embeds it. `alpha` is the transparency, compressed with zlib. */
-type HandedImage =
+type EmbeddedImage =
   | { kind: 'file'; width: number; height: number; data: Uint8Array }
   | { kind: 'jpeg'; width: number; height: number; data: Uint8Array; alpha: Uint8Array | null }
 
@@ -79,12 +79,12 @@ const isVector = ({ imageType }: Setting): boolean => isStill(imageType) && STIL
  * How long the engine may draw at a time, in milliseconds. Longer pauses would be noticeable while the user works on
  * the page.
  */
-const SLICE_MS = 50
+const MAX_DRAWING_MS = 50
 
 /** What is needed to write a PDF one page at a time. */
 export interface PageByPage {
   /** Compresses an image in a worker while the next pages are drawn. */
-  compress(picture: LoosePicture): Promise<Compressed>
+  compress(picture: LoosePicture): Promise<CompressedImage>
   /** Memory of compressed images, which is used for the next ones. */
   spare: ArrayBuffer[]
   /**
@@ -94,7 +94,7 @@ export interface PageByPage {
   between?(done: number, pages: number): Promise<boolean>
 }
 
-const turns = new WeakMap<ExportingEngine, Promise<unknown>>()
+const runningExports = new WeakMap<ExportingEngine, Promise<unknown>>()
 
 /** Exports layers to a file. Errors are returned, not thrown. */
 export function renderEngineExport(
@@ -107,8 +107,8 @@ export function renderEngineExport(
   const render = () => renderNow(engine, images, refs, settings, byPage)
   if (!isVector(settings)) return render()
   // the engine can hold the image files of only one export, and drops them when it ends
-  const file = (turns.get(engine) ?? Promise.resolve()).then(render)
-  turns.set(engine, file)
+  const file = (runningExports.get(engine) ?? Promise.resolve()).then(render)
+  runningExports.set(engine, file)
   return file
 }
 
@@ -123,7 +123,7 @@ async function renderNow(
     await handImages(engine, images, refs, settings)
     const answer = await (byPage && settings.imageType === 'PDF'
       ? // if there are no workers, the whole PDF is written at once
-        writePages(engine, refs, settings, byPage).catch(() => exportWhenReady(engine, refs, settings))
+        writePdfPages(engine, refs, settings, byPage).catch(() => exportWhenReady(engine, refs, settings))
       : exportWhenReady(engine, refs, settings, spareRooms))
     if (answer.status === 'error') return { error: answer.message || 'Nothing to export' }
     if (answer.status !== 'ok') return { error: 'Export failed' }
@@ -151,7 +151,7 @@ function exportProfile(settings: Setting, own: Profile): Profile {
 }
 
 /** Repeats a request until fonts and images are loaded. When nothing more arrives, the engine uses what it has. */
-async function whenReady<T extends { status: string }>(
+async function requestWhenReady<T extends { status: string }>(
   engine: ExportingEngine,
   ask: (options?: { allowPending: boolean }) => T | ({ status: 'busy' } & Awaited),
 ) {
@@ -173,12 +173,12 @@ export const exportWhenReady = (
   settings: Setting,
   spare?: ArrayBuffer[],
 ) =>
-  whenReady(engine, (options) =>
+  requestWhenReady(engine, (options) =>
     engine.exportNodes(refs, settings as Record<string, unknown>, { ...options, spare }),
   )
 
 /** Limits how many images are converted at the same time, by their number and their pixels. */
-class ImagesAtOnce {
+class ConversionLimit {
   readonly #running = new Set<Promise<unknown>>()
   #pixels = 0
 
@@ -201,19 +201,19 @@ class ImagesAtOnce {
 }
 
 /** Writes a PDF page by page, while workers compress the images of earlier pages. */
-async function writePages(
+async function writePdfPages(
   engine: ExportingEngine,
   refs: readonly string[],
   settings: Setting,
   { compress, spare, between }: PageByPage,
 ) {
-  const sliceMs = between && SLICE_MS
+  const sliceMs = between && MAX_DRAWING_MS
   const ask = (page: number) =>
-    whenReady(engine, (options) =>
+    requestWhenReady(engine, (options) =>
       engine.exportPage(refs, page, settings as Record<string, unknown>, { ...options, sliceMs, spare }),
     )
-  const running = new ImagesAtOnce()
-  const begun: { picture: LoosePicture; compressed: Promise<Compressed> }[] = []
+  const running = new ConversionLimit()
+  const begun: { picture: LoosePicture; compressed: Promise<CompressedImage> }[] = []
   for (let page = 0; ; ) {
     const answer = await ask(page)
     if (answer.status !== 'ok' || answer.bytes) return answer
@@ -236,7 +236,7 @@ async function writePages(
  * The most images that are converted for the engine at the same time. Converting one takes several frames on a busy
  * page.
  */
-const MOST_HANDED = 32
+const MAX_PARALLEL_CONVERSIONS = 32
 /** The size that is assumed for an image whose header doesn't state it. */
 const UNKNOWN_SIZE = { width: 2000, height: 2000 }
 
@@ -250,10 +250,10 @@ export async function handImages(
   if (!isVector(settings) || !images) return
   const needed = engine.exportInfo(refs, settings as Record<string, unknown>)?.images ?? []
   const files = await inTime(needed.map(images), READY_TIMEOUT_MS)
-  const running = new ImagesAtOnce(MOST_HANDED)
+  const running = new ConversionLimit(MAX_PARALLEL_CONVERSIONS)
   const failures: unknown[] = []
   const hand = async (hash: string, data: Uint8Array) => {
-    const image = await embedded(await withPlainColors(data), settings, engine.colorProfile)
+    const image = await convertForEmbedding(await withPlainColors(data), settings, engine.colorProfile)
     if (image) engine.exportImage(hash, image)
   }
   const handed: Promise<unknown>[] = []
@@ -271,11 +271,15 @@ export async function handImages(
 }
 
 /** Converts an image file to the form in which a vector export embeds it. Returns null if the file can't be read. */
-async function embedded(data: Uint8Array, settings: Setting, profile: Profile): Promise<HandedImage | null> {
+async function convertForEmbedding(
+  data: Uint8Array,
+  settings: Setting,
+  profile: Profile,
+): Promise<EmbeddedImage | null> {
   const isSvg = settings.imageType === 'SVG'
-  const asItIs = ({ width, height }: { width: number; height: number }): HandedImage =>
+  const asItIs = ({ width, height }: { width: number; height: number }): EmbeddedImage =>
     isSvg ? { kind: 'file', width, height, data } : { kind: 'jpeg', width, height, data, alpha: null }
-  const stays = isFinishedJpeg(data, isSvg, profile)
+  const stays = canEmbedJpegUnchanged(data, isSvg, profile)
   const isWhole = data.at(-2) === 0xff && data.at(-1) === 0xd9
   // decoding such a file isn't necessary and would take a third of the export's time
   const size = stays && isWhole && imageInfo(data)
@@ -285,11 +289,11 @@ async function embedded(data: Uint8Array, settings: Setting, profile: Profile): 
   const bitmap = await createImageBitmap(blob).catch(() => null)
   if (!bitmap) return null
   const { width, height } = bitmap
-  const image: HandedImage | null = stays
+  const image: EmbeddedImage | null = stays
     ? asItIs(bitmap)
     : isSvg
-      ? { kind: 'file', width, height, data: await commonFile(bitmap, data, profile) }
-      : await jpegOf(bitmap, qualityOf(settings), profile)
+      ? { kind: 'file', width, height, data: await toPngOrJpeg(bitmap, data, profile) }
+      : await toJpegWithAlpha(bitmap, qualityOf(settings), profile)
   bitmap.close()
   return image
 }
@@ -298,14 +302,14 @@ async function embedded(data: Uint8Array, settings: Setting, profile: Profile): 
  * Whether a JPEG can be embedded unchanged. Many programs ignore a colour profile in it, so its colours must already be
  * in the document's profile. In an SVG, sRGB is also fine.
  */
-function isFinishedJpeg(data: Uint8Array, isSvg: boolean, profile: Profile): boolean {
+function canEmbedJpegUnchanged(data: Uint8Array, isSvg: boolean, profile: Profile): boolean {
   if (!isPlainJpeg(data)) return false
   const own = classifyIccProfile(jpegIccProfile(data))
   return own === profile || (own === 'SRGB' && isSvg)
 }
 
 /** Returns the image as a PNG or an upright JPEG, the only formats that every SVG viewer supports. */
-async function commonFile(bitmap: ImageBitmap, data: Uint8Array, profile: Profile): Promise<Uint8Array> {
+async function toPngOrJpeg(bitmap: ImageBitmap, data: Uint8Array, profile: Profile): Promise<Uint8Array> {
   const isPng = sniffMime(data) === 'image/png'
   if (isPng) {
     const own = (await prepareImage(data)).profile
@@ -320,7 +324,11 @@ async function commonFile(bitmap: ImageBitmap, data: Uint8Array, profile: Profil
 }
 
 /** Returns the image as a JPEG in the document's colour profile, and its transparency separately. */
-async function jpegOf(bitmap: ImageBitmap, quality: number, profile: Profile): Promise<HandedImage | null> {
+async function toJpegWithAlpha(
+  bitmap: ImageBitmap,
+  quality: number,
+  profile: Profile,
+): Promise<EmbeddedImage | null> {
   const { width, height } = bitmap
   const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
   const options = { type: 'image/jpeg', quality }

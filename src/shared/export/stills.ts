@@ -3,7 +3,7 @@ import type { ExportSettings, ImageType } from '../schema/index.ts'
 /** The export formats for images, without those for animations. */
 export type StillFormat = Exclude<ImageType, 'MP4' | 'WEBM' | 'GIF' | 'LOTTIE' | 'DOTLOTTIE'>
 
-interface Still {
+interface ImageFormatInfo {
   /** The extension of exported files, with its dot. Without the dot, other programs use it to request a format. */
   extension: string
   label: string
@@ -27,7 +27,7 @@ interface Still {
  * All export formats for images. To add one, also draw it in the engine's `makeFile`. For pixel formats, `pipeline.ts`
  * encodes the file.
  */
-export const STILLS: Readonly<Record<StillFormat, Still>> = {
+export const STILLS: Readonly<Record<StillFormat, ImageFormatInfo>> = {
   PNG: {
     extension: '.png',
     label: 'PNG',

@@ -23,7 +23,7 @@ const u16 = (...values: number[]) => values.flatMap((v) => [(v >> 8) & 255, v & 
 const u32 = (...values: number[]) => values.flatMap((v) => u16((v >>> 16) & 0xffff, v & 0xffff))
 const tag = (text: string) => [...text].map((c) => c.charCodeAt(0))
 
-function tablesOf({ names, os2, axes, instances }: FontFacts): [string, number[]][] {
+function createTables({ names, os2, axes, instances }: FontFacts): [string, number[]][] {
   const records: number[] = []
   const strings: number[] = []
   for (const [platform, encoding, language, id, text] of names) {
@@ -62,7 +62,7 @@ export function fontFile(...fonts: FontFacts[]): Uint8Array {
   for (const [i, font] of fonts.entries()) {
     const start = bytes.length
     if (collection) bytes.splice(12 + i * 4, 4, ...u32(start))
-    const tables = tablesOf(font)
+    const tables = createTables(font)
     bytes.push(...u32(0x10000), ...u16(tables.length, 0, 0, 0))
     let place = start + 12 + tables.length * 16
     for (const [name, table] of tables) {

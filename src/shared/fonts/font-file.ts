@@ -3,12 +3,12 @@ import { type FontFaceEntry, isSfntVersion } from './face.ts'
 /** Reads the names and properties of the faces in a font file. */
 
 /** The most faces of a collection that are listed. */
-const MOST_FACES = 64
+const MAX_FACES = 64
 /**
  * The most bytes of a table that are read. The tables that describe a face are much smaller, so larger ones are damaged
  * or malicious.
  */
-const LARGEST_TABLE = 4 << 20
+const MAX_TABLE_BYTES = 4 << 20
 
 export interface FontBytes {
   /** Reads up to `length` bytes at `position`. Returns fewer if the file ends earlier. */
@@ -37,13 +37,13 @@ export async function facesOfFont(
   if (header.byteLength < 12) return []
   let offsets = [0]
   if (isCollection(header)) {
-    const list = await font.read(12, Math.min(header.getUint32(8), MOST_FACES) * 4)
+    const list = await font.read(12, Math.min(header.getUint32(8), MAX_FACES) * 4)
     offsets = Array.from({ length: list.byteLength >> 2 }, (_, i) => list.getUint32(i * 4))
   }
   const faces: FontFaceEntry[] = []
   for (const [index, offset] of offsets.entries()) {
     const directory = await tablesAt(font, offset)
-    if (directory) faces.push(...(await facesOf(font, directory.tables, idOf(index), source, index)))
+    if (directory) faces.push(...(await readFaces(font, directory.tables, idOf(index), source, index)))
   }
   return faces
 }
@@ -57,7 +57,7 @@ export async function tablesAt(
   if (head.byteLength < 12 || !isSfntVersion(head.getUint32(0))) return null
   const records = await read(offset + 12, head.getUint16(4) * 16)
   const tables = Array.from({ length: Math.floor(records.byteLength / 16) }, (_, i) => ({
-    tag: ascii(records, i * 16, 4),
+    tag: readAscii(records, i * 16, 4),
     checksum: records.getUint32(i * 16 + 4),
     offset: records.getUint32(i * 16 + 8),
     length: records.getUint32(i * 16 + 12),
@@ -65,25 +65,25 @@ export async function tablesAt(
   return { head, tables }
 }
 
-async function facesOf(
+async function readFaces(
   { read }: FontBytes,
   tables: Table[],
   id: string,
   source: FontFaceEntry['source'],
   collectionIndex: number,
 ): Promise<FontFaceEntry[]> {
-  const table = async (tag: string, most = LARGEST_TABLE) => {
+  const table = async (tag: string, most = MAX_TABLE_BYTES) => {
     const found = tables.findLast((entry) => entry.tag === tag)
     return found && read(found.offset, Math.min(found.length, most))
   }
   const nameTable = await table('name')
   if (!nameTable) return []
-  const names = nameStrings(nameTable)
+  const names = readNames(nameTable)
   const family = names.get(16) ?? names.get(1)
   if (!family || family.startsWith('.')) return []
   const style = names.get(17) ?? names.get(2) ?? 'Regular'
 
-  let [weight, stretch, italic] = [400, 5, isSlanted(style)]
+  let [weight, stretch, italic] = [400, 5, isItalicStyle(style)]
   const os2 = await table('OS/2', 82)
   if (os2 && os2.byteLength >= 8) {
     weight = os2.getUint16(4) || 400
@@ -100,15 +100,15 @@ async function facesOf(
     stretch,
     source,
     collectionIndex,
-    ...(os2 && isSymbolic(os2) && { symbols: true }),
+    ...(os2 && isSymbolFont(os2) && { symbols: true }),
   }
   const fvar = await table('fvar')
   if (!fvar) return [face]
-  const instances = namedInstances(fvar, names).map(({ style, weight, italic }) => ({
+  const instances = readNamedInstances(fvar, names).map(({ style, weight, italic }) => ({
     ...face,
     style,
     weight: weight ?? face.weight,
-    italic: italic ?? (face.italic || isSlanted(style)),
+    italic: italic ?? (face.italic || isItalicStyle(style)),
     variable: true,
   }))
   return instances.length > 0 ? instances : [{ ...face, variable: true }]
@@ -122,15 +122,15 @@ const ONLY_SYMBOL_PAGE = 2 ** 31
  * Whether a font contains symbols instead of letters. Fonts state this in one of three places: the family class, the
  * PANOSE kind or the code pages.
  */
-const isSymbolic = (os2: DataView) =>
+const isSymbolFont = (os2: DataView) =>
   os2.byteLength >= 64 &&
   (os2.getUint8(30) === SYMBOLIC_CLASS ||
     os2.getUint8(32) === PICTORIAL_KIND ||
     (os2.byteLength >= 82 && os2.getUint32(78) === ONLY_SYMBOL_PAGE))
 
-const isSlanted = (style: string) => /italic|oblique/i.test(style)
+const isItalicStyle = (style: string) => /italic|oblique/i.test(style)
 
-const ascii = (view: DataView, at: number, length: number) => {
+const readAscii = (view: DataView, at: number, length: number) => {
   let text = ''
   for (let i = 0; i < length; i++) text += String.fromCharCode(view.getUint8(at + i))
   return text
@@ -142,13 +142,13 @@ interface Instance {
   italic: boolean | undefined
 }
 
-function namedInstances(fvar: DataView, names: ReadonlyMap<number, string>): Instance[] {
+function readNamedInstances(fvar: DataView, names: ReadonlyMap<number, string>): Instance[] {
   if (fvar.byteLength < 16) return []
   const [start, axisCount, axisSize] = [fvar.getUint16(4), fvar.getUint16(8), fvar.getUint16(10)]
   const [count, size] = [fvar.getUint16(12), fvar.getUint16(14)]
   const axes: string[] = []
   for (let a = 0; a < axisCount && start + a * axisSize + 4 <= fvar.byteLength; a++) {
-    axes.push(ascii(fvar, start + a * axisSize, 4))
+    axes.push(readAscii(fvar, start + a * axisSize, 4))
   }
   const instances: Instance[] = []
   for (let i = 0; i < count; i++) {
@@ -174,7 +174,7 @@ function namedInstances(fvar: DataView, names: ReadonlyMap<number, string>): Ins
  * Returns the best text for each name id: English for Windows if possible, then Unicode, then other languages for
  * Windows, then old Macintosh encodings.
  */
-function nameStrings(table: DataView): Map<number, string> {
+function readNames(table: DataView): Map<number, string> {
   const names = new Map<number, string>()
   if (table.byteLength < 6) return names
   const scores = new Map<number, number>()
@@ -186,9 +186,9 @@ function nameStrings(table: DataView): Map<number, string> {
     const [platform, encoding, language, nameId, length] = [word(0), word(1), word(2), word(3), word(4)]
     const from = strings + word(5)
     if (from + length > table.byteLength) continue
-    const score = scoreOf(platform, encoding, language, length)
+    const score = rateNameEncoding(platform, encoding, language, length)
     if (score <= (scores.get(nameId) ?? -1)) continue
-    const text = score === 0 ? ascii(table, from, length) : utf16(table, from, length)
+    const text = score === 0 ? readAscii(table, from, length) : readUtf16(table, from, length)
     if (!text) continue
     names.set(nameId, text)
     scores.set(nameId, score)
@@ -197,14 +197,14 @@ function nameStrings(table: DataView): Map<number, string> {
 }
 
 /** Rates an entry of the name table; higher is better. Returns -1 for encodings that aren't supported. */
-function scoreOf(platform: number, encoding: number, language: number, length: number): number {
+function rateNameEncoding(platform: number, encoding: number, language: number, length: number): number {
   const even = length % 2 === 0
   if (platform === 3 && even && (encoding === 1 || encoding === 10)) return language === 1033 ? 3 : 1
   if (platform === 0 && even) return 2
   return platform === 1 && encoding === 0 && language === 0 ? 0 : -1
 }
 
-function utf16(view: DataView, at: number, length: number): string {
+function readUtf16(view: DataView, at: number, length: number): string {
   let text = ''
   for (let i = 0; i < length; i += 2) text += String.fromCharCode(view.getUint16(at + i))
   return text

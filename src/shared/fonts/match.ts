@@ -9,11 +9,11 @@ export const BUNDLED_FAMILY = 'Inter'
  */
 export const styleKey = (style: string): string => style.toLowerCase().replace(/[\s_-]/g, '')
 
-const familyKey = (family: string): string => family.toLowerCase()
+const normalizeFamilyName = (family: string): string => family.toLowerCase()
 
 /** Returns a key that identifies a font regardless of how its family and style are spelled. */
 export const fontKey = ({ family = '', style = 'Regular' }: { family?: string; style?: string }): string =>
-  `${familyKey(family)}\n${styleKey(style)}`
+  `${normalizeFamilyName(family)}\n${styleKey(style)}`
 
 // The order matters, since "extralight" contains "light" and "semibold" contains "bold".
 const WEIGHTS: readonly [word: string, weight: number][] = [
@@ -46,7 +46,7 @@ type Look = { weight: number; italic: boolean }
 const distance = (a: Look, b: Look) => Math.abs(a.weight - b.weight) + (a.italic === b.italic ? 0 : 1000)
 
 /** Returns the item with the most similar weight and slant, or undefined if the list is empty. */
-function nearest<T>(list: readonly T[], wanted: Look, lookOf: (item: T) => Look): T | undefined {
+function findNearestStyle<T>(list: readonly T[], wanted: Look, lookOf: (item: T) => Look): T | undefined {
   let best: T | undefined
   let least = Number.POSITIVE_INFINITY
   for (const item of list) {
@@ -65,13 +65,13 @@ export function matchFace(
   family: string,
   style: string,
 ): FontFaceEntry | undefined {
-  const wanted = familyKey(family)
-  const candidates = faces.filter((face) => familyKey(face.family) === wanted)
+  const wanted = normalizeFamilyName(family)
+  const candidates = faces.filter((face) => normalizeFamilyName(face.family) === wanted)
   const key = styleKey(style)
   return (
     candidates.find((face) => styleKey(face.style) === key) ??
     candidates.find((face) => face.postscriptName && styleKey(face.postscriptName) === key) ??
-    nearest(candidates, styleWeight(style), (face) => face)
+    findNearestStyle(candidates, styleWeight(style), (face) => face)
   )
 }
 
@@ -80,7 +80,7 @@ export function closestStyle(styles: readonly string[], wanted: string): string 
   const key = styleKey(wanted)
   return (
     styles.find((style) => styleKey(style) === key) ??
-    nearest(styles, styleWeight(wanted), styleWeight) ??
+    findNearestStyle(styles, styleWeight(wanted), styleWeight) ??
     wanted
   )
 }
@@ -119,18 +119,18 @@ export function mergeFaces(
   shared: readonly FontFaceEntry[] = [],
 ): FontFaceEntry[] {
   const faces = [...local]
-  const taken = new Set(local.map((face) => familyKey(face.family)))
+  const taken = new Set(local.map((face) => normalizeFamilyName(face.family)))
   const add = (group: readonly FontFaceEntry[]) => {
-    const fresh = group.filter((face) => !taken.has(familyKey(face.family)))
+    const fresh = group.filter((face) => !taken.has(normalizeFamilyName(face.family)))
     faces.push(...fresh)
-    for (const face of fresh) taken.add(familyKey(face.family))
+    for (const face of fresh) taken.add(normalizeFamilyName(face.family))
   }
   add(shared.filter((face) => face.teamId))
   add(shared.filter((face) => !face.teamId))
   add(bundled)
-  taken.add(familyKey(BUNDLED_FAMILY))
+  taken.add(normalizeFamilyName(BUNDLED_FAMILY))
   for (const { family, styles, axes, category, popularity } of google) {
-    if (taken.has(familyKey(family))) continue
+    if (taken.has(normalizeFamilyName(family))) continue
     for (const { id, style, weight, italic } of styles) {
       faces.push({
         id,

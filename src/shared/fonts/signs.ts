@@ -6,9 +6,9 @@ import { type FontBytes, isCollection, tablesAt } from './font-file.ts'
 export type Signs = Uint32Array
 
 /** The most bytes that are read of a font's character table. The largest fonts need a tenth of this. */
-const LARGEST_MAP = 4 << 20
-const LAST = 0x10ffff
-const NONE: Signs = new Uint32Array()
+const MAX_TABLE_BYTES = 4 << 20
+const LAST_CODE_POINT = 0x10ffff
+const NO_CHARACTERS: Signs = new Uint32Array()
 
 /** Whether a font with these ranges contains a character. */
 export function hasSign(signs: Signs, codePoint: number): boolean {
@@ -28,35 +28,35 @@ export function hasSign(signs: Signs, codePoint: number): boolean {
  */
 export async function signsOf(font: FontBytes, index: number): Promise<Signs> {
   const header = await font.read(0, 12)
-  if (header.byteLength < 12) return NONE
+  if (header.byteLength < 12) return NO_CHARACTERS
   let offset = 0
   if (isCollection(header)) {
     const entry = await font.read(12 + index * 4, 4)
-    if (index >= header.getUint32(8) || entry.byteLength < 4) return NONE
+    if (index >= header.getUint32(8) || entry.byteLength < 4) return NO_CHARACTERS
     offset = entry.getUint32(0)
   }
   const table = (await tablesAt(font, offset))?.tables.find(({ tag }) => tag === 'cmap')
-  if (!table) return NONE
-  const map = await font.read(table.offset, Math.min(table.length, LARGEST_MAP))
+  if (!table) return NO_CHARACTERS
+  const map = await font.read(table.offset, Math.min(table.length, MAX_TABLE_BYTES))
   try {
-    return readMap(map)
+    return parseCharacterTable(map)
   } catch (error) {
     // the font is damaged: its table refers to data beyond its end
-    if (error instanceof RangeError) return NONE
+    if (error instanceof RangeError) return NO_CHARACTERS
     throw error
   }
 }
 
-function readMap(map: DataView): Signs {
+function parseCharacterTable(map: DataView): Signs {
   const stretches: number[] = []
   const add = (first: number, last: number) => {
     const end = stretches.length - 1
     // A range that doesn't follow the previous one is damaged and skipped, so that the list stays sorted.
-    if (first > last || last > LAST || (end > 0 && first <= stretches[end]!)) return
+    if (first > last || last > LAST_CODE_POINT || (end > 0 && first <= stretches[end]!)) return
     if (end > 0 && first === stretches[end]! + 1) stretches[end] = last
     else stretches.push(first, last)
   }
-  const found = bestOf(map)
+  const found = findBestTable(map)
   if (found?.format === 12) readGroups(map, found.at, add)
   else if (found) readSegments(map, found.at, add)
   return Uint32Array.from(stretches)
@@ -66,7 +66,7 @@ function readMap(map: DataView): Signs {
  * Returns which of the font's character tables to read. Format 12 is preferred, because it also contains characters
  * above U+FFFF.
  */
-function bestOf(map: DataView): { format: 4 | 12; at: number } | null {
+function findBestTable(map: DataView): { format: 4 | 12; at: number } | null {
   let best: { format: 4 | 12; at: number } | null = null
   for (let i = 0; i < map.getUint16(2); i++) {
     const [platform, encoding] = [map.getUint16(4 + i * 8), map.getUint16(6 + i * 8)]

@@ -37,7 +37,7 @@ export function placeItems(items: readonly Wanted[], columns: number, reflow: bo
   let column = 0
   return items.map((item) => {
     const across = Math.min(item.columns, width)
-    while (column + across > width || !isFree(taken, row, column, item.rows, across)) {
+    while (column + across > width || !areCellsFree(taken, row, column, item.rows, across)) {
       column++
       if (column + across <= width) continue
       column = 0
@@ -53,7 +53,13 @@ export function placeItems(items: readonly Wanted[], columns: number, reflow: bo
   })
 }
 
-function isFree(taken: boolean[][], row: number, column: number, rows: number, columns: number): boolean {
+function areCellsFree(
+  taken: boolean[][],
+  row: number,
+  column: number,
+  rows: number,
+  columns: number,
+): boolean {
   for (let r = row; r < row + rows; r++)
     for (let c = column; c < column + columns; c++) if (taken[r]?.[c]) return false
   return true

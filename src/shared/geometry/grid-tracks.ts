@@ -67,9 +67,9 @@ const sizingOf = (sizing?: GridTrackSizingFunction) => ({
  * Returns ids for the tracks at these indices, which stay valid when the tracks are moved. Rows that were added for
  * their content have no id yet, so their index is used.
  */
-export function trackNames(node: EngineNodeChange, axis: GridAxis, places: readonly number[]): string[] {
+export function trackNames(node: EngineNodeChange, axis: GridAxis, indices: readonly number[]): string[] {
   const tracks = tracksOf(node, axis)
-  return places.map((place) => tracks[place]?.id ?? String(place))
+  return indices.map((place) => tracks[place]?.id ?? String(place))
 }
 
 /**
@@ -124,7 +124,7 @@ export function setTrackCount(
   const gone = new Set(tracks.slice(want).map((track) => track.id))
   return {
     frame: trackFields(axis, kept),
-    items: anchored(items, axis, gone, (kept.at(-1) as Track).id),
+    items: reanchorItems(items, axis, gone, (kept.at(-1) as Track).id),
   }
 }
 
@@ -142,10 +142,10 @@ export function removeTrackAt(
   if (tracks.length < 2 || !Number.isInteger(index) || index < 0 || index >= tracks.length) return null
   const [gone] = tracks.splice(index, 1)
   const next = tracks[Math.max(0, index - 1)]
-  return { frame: trackFields(axis, tracks), items: anchored(items, axis, new Set([gone.id]), next.id) }
+  return { frame: trackFields(axis, tracks), items: reanchorItems(items, axis, new Set([gone.id]), next.id) }
 }
 
-function anchored(
+function reanchorItems(
   items: readonly GridItem[],
   axis: GridAxis,
   gone: ReadonlySet<GuidText>,

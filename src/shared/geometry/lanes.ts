@@ -12,7 +12,7 @@ export interface Lane<Item> {
 }
 
 /** Positions that differ by less than this count as equal. */
-const EPS = 0.01
+const TOLERANCE = 0.01
 
 const startOf = ({ box }: { box: Box }, axis: Axis) => (axis === 'x' ? box.x : box.y)
 const endOf = ({ box }: { box: Box }, axis: Axis) => (axis === 'x' ? box.x + box.width : box.y + box.height)
@@ -27,7 +27,7 @@ const SIDES = [0, 0.5, 1] as const
 const areAligned = (items: readonly { box: Box }[], axis: Axis) =>
   SIDES.some((side) => {
     const places = items.map((item) => startOf(item, axis) * (1 - side) + endOf(item, axis) * side)
-    return places.every((place) => Math.abs(place - places[0]!) <= EPS)
+    return places.every((place) => Math.abs(place - places[0]!) <= TOLERANCE)
   })
 
 /**
@@ -39,7 +39,7 @@ export function lanesOf<Item extends { box: Box }>(items: readonly Item[], axis:
   for (const item of inOrder(items, axis)) {
     const [start, end] = [startOf(item, axis), endOf(item, axis)]
     const lane = lanes.at(-1)
-    if (lane && (start <= lane.start + EPS || end <= lane.end + EPS)) {
+    if (lane && (start <= lane.start + TOLERANCE || end <= lane.end + TOLERANCE)) {
       lane.end = Math.max(lane.end, end)
       lane.items.push(item)
     } else lanes.push({ start, end, items: [item] })
@@ -48,7 +48,7 @@ export function lanesOf<Item extends { box: Box }>(items: readonly Item[], axis:
   return lanes.flatMap((lane) => {
     const areApart = inOrder(lane.items, other).every((item, at, all) => {
       const before = all[at - 1]
-      return !before || startOf(item, other) >= endOf(before, other) - EPS
+      return !before || startOf(item, other) >= endOf(before, other) - TOLERANCE
     })
     if (areApart && areAligned(lane.items, axis)) return [lane]
     return lane.items.map((item) => ({ start: startOf(item, axis), end: endOf(item, axis), items: [item] }))

@@ -80,15 +80,15 @@ export function straightened(m: Matrix, length: number): { length: number; trans
   }
 }
 
-const settled = (part: number) => Math.round(part * 1e12) / 1e12 + 0
+const roundMatrixPart = (part: number) => Math.round(part * 1e12) / 1e12 + 0
 
 /** Removes rounding errors from the rotation, so that a layer which is rotated back is exactly upright again. */
 export const settleTurn = (m: Matrix): Matrix => ({
   ...m,
-  m00: settled(m.m00),
-  m01: settled(m.m01),
-  m10: settled(m.m10),
-  m11: settled(m.m11),
+  m00: roundMatrixPart(m.m00),
+  m01: roundMatrixPart(m.m01),
+  m10: roundMatrixPart(m.m10),
+  m11: roundMatrixPart(m.m11),
 })
 
 /** Returns the transform that maps the square from 0 to 1 to a box. */

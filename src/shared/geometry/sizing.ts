@@ -78,7 +78,7 @@ export function sizingChanges(
   const fields: Partial<SizingNode> = {}
   let parentFields: Partial<SizingNode> | null = null
   if (hasLayout(node))
-    fields[ownField(node, axis)] = mode === 'HUG' ? 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' : 'FIXED'
+    fields[sizingFieldFor(node, axis)] = mode === 'HUG' ? 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' : 'FIXED'
   if (node.type === 'TEXT') {
     const now = node.textAutoResize ?? 'NONE'
     const next = textSizing(now, axis, mode)
@@ -87,7 +87,7 @@ export function sizingChanges(
   if (isInFlow(node, parent)) {
     if (isPrimary(parent, axis)) fields.stackChildPrimaryGrow = mode === 'FILL' ? 1 : 0
     else fields.stackChildAlignSelf = mode === 'FILL' ? 'STRETCH' : 'AUTO'
-    if (mode === 'FILL' && hugs(parent, axis)) parentFields = { [ownField(parent, axis)]: 'FIXED' }
+    if (mode === 'FILL' && hugs(parent, axis)) parentFields = { [sizingFieldFor(parent, axis)]: 'FIXED' }
   }
   return { node: fields, parent: parentFields }
 }
@@ -100,7 +100,7 @@ export const ownSize = (
 ): Partial<SizingNode> =>
   sizingOf(node, parent, axis) === 'FILL' ? sizingChanges(node, parent, axis, 'FIXED').node : {}
 
-const ownField = (node: SizingNode, axis: Axis) =>
+const sizingFieldFor = (node: SizingNode, axis: Axis) =>
   isPrimary(node, axis) ? ('stackPrimarySizing' as const) : ('stackCounterSizing' as const)
 
 function textSizing(now: NonNullable<SizingNode['textAutoResize']>, axis: Axis, mode: Sizing) {
@@ -130,7 +130,7 @@ export function withLimit(
 }
 
 /** Whether changing the direction of auto layout swaps the primary and the other axis. */
-const isTurned = (from: SizingNode['stackMode'], to: SizingNode['stackMode']) =>
+const swapsAxes = (from: SizingNode['stackMode'], to: SizingNode['stackMode']) =>
   isFlow(from) && (from === 'VERTICAL') !== (to === 'VERTICAL')
 
 /**
@@ -138,7 +138,7 @@ const isTurned = (from: SizingNode['stackMode'], to: SizingNode['stackMode']) =>
  * determined as before.
  */
 export function turnedSizing(node: SizingNode, to: SizingNode['stackMode']): Partial<SizingNode> {
-  if (!isTurned(node.stackMode, to)) return {}
+  if (!swapsAxes(node.stackMode, to)) return {}
   return {
     stackPrimarySizing: node.stackCounterSizing ?? 'FIXED',
     stackCounterSizing: node.stackPrimarySizing ?? 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
@@ -156,6 +156,6 @@ export function turnedFill(
 ): Partial<SizingNode> | null {
   const along = (node.stackChildPrimaryGrow ?? 0) > 0
   const across = node.stackChildAlignSelf === 'STRETCH'
-  if (!isTurned(parent.stackMode, to) || along === across) return null
+  if (!swapsAxes(parent.stackMode, to) || along === across) return null
   return { stackChildPrimaryGrow: across ? 1 : 0, stackChildAlignSelf: along ? 'STRETCH' : 'AUTO' }
 }

@@ -24,7 +24,7 @@ export interface Fit {
   shift: number
 }
 
-const ends = (spans: readonly Span[], by: number) => {
+const scaledEnds = (spans: readonly Span[], by: number) => {
   const room = spans.map((span) => {
     const { from, to, turned, content } = span
     const scaled = (to - from) * (turned ? 1 : by)
@@ -35,22 +35,22 @@ const ends = (spans: readonly Span[], by: number) => {
   return { from: least(room.map(([from]) => from)), to: most(room.map(([, to]) => to)) }
 }
 
-const lengthAt = (spans: readonly Span[], by: number) => {
-  const { from, to } = ends(spans, by)
+const scaledLength = (spans: readonly Span[], by: number) => {
+  const { from, to } = scaledEnds(spans, by)
   return to - from
 }
 
 /** Returns a group's layers for the `content` of its span, or undefined if the group can have any length. */
 export function groupContent(spans: readonly Span[]): GroupContent | undefined {
-  if (!spans.some(resists)) return
-  return { spans, length: lengthAt(spans, 1), shortest: lengthAt(spans, 0) }
+  if (!spans.some(hasRotatedLayers)) return
+  return { spans, length: scaledLength(spans, 1), shortest: scaledLength(spans, 0) }
 }
 
 /** Returns the length that a group gets if it is resized to `wanted`. Rotated layers can keep it longer. */
 export const lengthOfGroup = ({ spans, length, shortest }: GroupContent, wanted: number): number =>
-  Math.max(wanted, shortest, length > NO_ROOM ? lengthAt(spans, (wanted / length) * LEAST_SHARE) : 0)
+  Math.max(wanted, shortest, length > MIN_LENGTH ? scaledLength(spans, (wanted / length) * LEAST_SHARE) : 0)
 
-const resists = ({ turned, content }: Span) => turned || !!content
+const hasRotatedLayers = ({ turned, content }: Span) => turned || !!content
 
 /** If rotated layers leave too little space for the other layers, these keep at least this share of their length. */
 const LEAST_SHARE = 0.5
@@ -59,14 +59,14 @@ const LEAST_SHARE = 0.5
  * Crossed bars are rarely drawn around exactly the same centre. They still count as crossed if their centres are at
  * most this share of the shortest bar apart.
  */
-const CROSSED = 0.25
+const MAX_CROSSING_OFFSET = 0.25
 
 /**
  * Whether layers can be made longer together by growing and by moving apart. Rotated layers with the same centre can't.
- * With `together`, neither can rotated layers whose centres are almost the same.
+ * With `keepsCrossed`, neither can rotated layers whose centres are almost the same.
  */
-export function canFit(spans: readonly Span[], together: boolean): boolean {
-  const near = together ? CROSSED * least(spans.map(({ from, to }) => to - from)) : 0
+export function canFit(spans: readonly Span[], keepsCrossed: boolean): boolean {
+  const near = keepsCrossed ? MAX_CROSSING_OFFSET * least(spans.map(({ from, to }) => to - from)) : 0
   const middle = ({ from, to }: Span) => (from + to) / 2
   const apart = (span: Span) => Math.abs(middle(span) - middle(spans[0]!)) > Math.max(near, 1e-3)
   return spans.some((span) => !span.turned || apart(span))
@@ -76,35 +76,35 @@ export function canFit(spans: readonly Span[], together: boolean): boolean {
  * Anything shorter counts as having no length, for example the width of a vertical line. Rotating it leaves rounding
  * errors.
  */
-const NO_ROOM = 1e-6
+const MIN_LENGTH = 1e-6
 
 /**
  * Whether a length equals the wanted one, except for rounding: records store lengths less precisely than layout
  * computes them.
  */
-const isLong = (length: number, wanted: number) => Math.abs(length - wanted) <= 1e-6 * wanted
+const hasLength = (length: number, wanted: number) => Math.abs(length - wanted) <= 1e-6 * wanted
 
 /**
  * Scales layers so that together they have the length `wanted`, and keeps the position where they start. If there are
  * rotated layers, the result may be longer.
  */
 export function fitSpans(spans: readonly Span[], wanted: number): Fit & { length: number } {
-  const now = ends(spans, 1)
+  const now = scaledEnds(spans, 1)
   // a rotated layer alone may already have this length, and then the others could grow without any visible effect
-  if (isLong(now.to - now.from, wanted)) return { by: 1, shift: 0, length: wanted }
-  const share = now.to - now.from > NO_ROOM ? wanted / (now.to - now.from) : 1
-  const isLimited = spans.some(resists)
+  if (hasLength(now.to - now.from, wanted)) return { by: 1, shift: 0, length: wanted }
+  const share = now.to - now.from > MIN_LENGTH ? wanted / (now.to - now.from) : 1
+  const isLimited = spans.some(hasRotatedLayers)
   const by = isLimited
-    ? Math.max(solve((by) => lengthAt(spans, by), wanted) ?? share, share * LEAST_SHARE)
+    ? Math.max(findScale((by) => scaledLength(spans, by), wanted) ?? share, share * LEAST_SHARE)
     : share
-  return { by, shift: isLimited ? now.from - ends(spans, by).from : 0, length: lengthAt(spans, by) }
+  return { by, shift: isLimited ? now.from - scaledEnds(spans, by).from : 0, length: scaledLength(spans, by) }
 }
 
 /**
  * Finds the factor for the distances between layers with which they have the wanted length together. The length grows
  * with the factor. Returns null if no factor is enough.
  */
-function solve(lengthAt: (by: number) => number, wanted: number): number | null {
+function findScale(lengthAt: (by: number) => number, wanted: number): number | null {
   const shortest = lengthAt(0) + 1e-9
   let [low, high] = [0, 1]
   while (lengthAt(high) < wanted && high < 1e6) high *= 2

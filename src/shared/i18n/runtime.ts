@@ -23,7 +23,7 @@ const listeners = new Set<(locale: Locale) => void>()
 
 /** Returns a text in the current language, with each `{name}` replaced by the value of that name. */
 export function t(text: string, values?: Values): string {
-  return fill(translation(text) ?? text, values)
+  return fillPlaceholders(findTranslation(text) ?? text, values)
 }
 
 /**
@@ -31,7 +31,7 @@ export function t(text: string, values?: Values): string {
  * general one is used.
  */
 export function tx(context: string, text: string, values?: Values): string {
-  return fill(translation(`${context}|${text}`) ?? translation(text) ?? text, values)
+  return fillPlaceholders(findTranslation(`${context}|${text}`) ?? findTranslation(text) ?? text, values)
 }
 
 /** Translates a text that depends on a number. `{n}` is replaced by the number. */
@@ -40,10 +40,10 @@ export function tp(n: number, one: string, other: string, values?: Values): stri
 }
 
 // `hasOwn`, since a text such as "constructor" would otherwise be found as an inherited property
-const translation = (text: string): string | undefined =>
+const findTranslation = (text: string): string | undefined =>
   active && Object.hasOwn(active, text) ? active[text] || undefined : undefined
 
-const fill = (text: string, values?: Values): string =>
+const fillPlaceholders = (text: string, values?: Values): string =>
   values
     ? text.replace(/\{(\w+)\}/g, (whole, name) =>
         Object.hasOwn(values, name) ? String(values[name]) : whole,

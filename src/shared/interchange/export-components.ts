@@ -46,7 +46,7 @@ export async function vuzirVariantDefId(name: string): Promise<GUID> {
 
 const VARIANT_IDS: ReadonlySet<string> = new Set(['ComponentPropDef', 'VariantPropSpec', 'VariableMapValue'])
 
-async function vuzirVariantIds(nodes: NodeChange[]): Promise<NodeChange[]> {
+async function replaceVariantPropertyIds(nodes: NodeChange[]): Promise<NodeChange[]> {
   const ids = new Map<GuidText, GUID>()
   for (const { componentPropDefs } of nodes) {
     for (const { type, id, name } of componentPropDefs ?? []) {
@@ -70,7 +70,7 @@ async function vuzirVariantIds(nodes: NodeChange[]): Promise<NodeChange[]> {
 
 // ---------------------------------------------------------------- references to component properties
 
-const referenceOf = ({ variableData }: VariableDataMapEntry): GUID | undefined =>
+const referencedPropertyOf = ({ variableData }: VariableDataMapEntry): GUID | undefined =>
   variableData?.value?.propRefValue?.defId
 
 /**
@@ -103,10 +103,10 @@ function resolvePropRefs(nodes: NodeChange[]): NodeChange[] {
   }
   return nodes.map((node) => {
     const entries = node.parameterConsumptionMap?.entries
-    const scope = entries?.some(referenceOf) ? scopeOf(node) : undefined
+    const scope = entries?.some(referencedPropertyOf) ? scopeOf(node) : undefined
     if (!entries || !scope) return node
     const resolved = entries.flatMap((entry): VariableDataMapEntry[] => {
-      const id = referenceOf(entry)
+      const id = referencedPropertyOf(entry)
       if (!id || scope.some((def) => guidKey(def.id!) === guidKey(id))) return [entry]
       const meant = defined.get(guidKey(id))
       const own = meant && scope.find(({ name, type }) => name === meant.name && type === meant.type)
@@ -137,7 +137,7 @@ function remapPropRefs(node: NodeChange, ids: Ids): NodeChange {
 // ---------------------------------------------------------------- values of properties
 
 /** Converts the value of a component property to the form that variables have. */
-function defaultVar(
+function toVariableValue(
   type: ComponentPropType | undefined,
   value: ComponentPropValue | undefined,
 ): VariableData | undefined {
@@ -165,10 +165,12 @@ function defaultVar(
 const withTextLines = (value: ComponentPropValue | undefined) =>
   value?.textValue ? { ...value, textValue: withLines(value.textValue) } : value
 
-const withVar = <T extends { varValue?: VariableData }>(record: T, varValue: VariableData | undefined): T =>
-  record.varValue || !varValue ? record : { ...record, varValue }
+const addVariableValue = <T extends { varValue?: VariableData }>(
+  record: T,
+  varValue: VariableData | undefined,
+): T => (record.varValue || !varValue ? record : { ...record, varValue })
 
-function vuzirAssignments(assignments: ComponentPropAssignment[], ids: Ids) {
+function exportAssignments(assignments: ComponentPropAssignment[], ids: Ids) {
   return assignments.map((assignment) => {
     const { defID } = assignment
     const value = withTextLines(assignment.value)
@@ -177,21 +179,21 @@ function vuzirAssignments(assignments: ComponentPropAssignment[], ids: Ids) {
       ...(value && { value }),
       ...(defID && { defID: ids.get(guidKey(defID)) ?? defID }),
     }
-    return withVar(next, defaultVar(undefined, value))
+    return addVariableValue(next, toVariableValue(undefined, value))
   })
 }
 
-function vuzirPropDef(def: ComponentPropDef): ComponentPropDef {
+function exportPropertyDefinition(def: ComponentPropDef): ComponentPropDef {
   if (def.parentPropDefId) return def
   const initialValue = withTextLines(def.initialValue)
   const next = { ...def, preferredValues: def.preferredValues ?? {}, ...(initialValue && { initialValue }) }
-  return withVar(next, defaultVar(def.type, initialValue))
+  return addVariableValue(next, toVariableValue(def.type, initialValue))
 }
 
 // ---------------------------------------------------------------- copying a set's properties to its variants
 
 /** Returns a function that creates ids which the document doesn't contain yet. */
-function freshIds(nodes: NodeChange[]) {
+function createIdGenerator(nodes: NodeChange[]) {
   const highest = new Map<number, number>()
   const see = (id: GUID | undefined) => {
     if (id) highest.set(id.sessionID, Math.max(highest.get(id.sessionID) ?? 0, id.localID))
@@ -208,7 +210,7 @@ function freshIds(nodes: NodeChange[]) {
 }
 
 /** The nodes after each variant got copies of its set's properties, and the ids of the copies. */
-interface Spread {
+interface VariantCopies {
   nodes: NodeChange[]
   /** For each variant: the ids of its copies, by the ids of the set's properties. */
   ofVariant: Map<GuidText, Ids>
@@ -216,7 +218,7 @@ interface Spread {
   anywhere: Ids
 }
 
-function spreadToVariants(source: NodeChange[]): Spread {
+function copyPropertiesToVariants(source: NodeChange[]): VariantCopies {
   const children = new Map<GuidText, number[]>()
   for (const [at, { parentIndex }] of source.entries()) {
     if (!parentIndex) continue
@@ -230,7 +232,7 @@ function spreadToVariants(source: NodeChange[]): Spread {
   const ofVariant = new Map<GuidText, Ids>()
   const anywhere = new Map<GuidText, GUID>()
   const reused = new Set<GuidText>()
-  const fresh = freshIds(source)
+  const fresh = createIdGenerator(source)
   for (const set of source) {
     if (!isComponentSet(set)) continue
     const explicit = (set.componentPropDefs ?? []).flatMap(({ id, type }) =>
@@ -270,15 +272,15 @@ const PROP_REF_NODE_FIELDS: Partial<Record<VariableField, ComponentPropNodeField
   SLOT_CONTENT_ID: 'SLOT_CONTENT_ID',
 }
 
-function propRefsOf(node: NodeChange): ComponentPropRef[] {
+function propertyReferencesOf(node: NodeChange): ComponentPropRef[] {
   return (node.parameterConsumptionMap?.entries ?? []).flatMap((entry) => {
     const componentPropNodeField = entry.variableField && PROP_REF_NODE_FIELDS[entry.variableField]
-    const defID = entry.variableData?.dataType === 'PROP_REF' ? referenceOf(entry) : undefined
+    const defID = entry.variableData?.dataType === 'PROP_REF' ? referencedPropertyOf(entry) : undefined
     return componentPropNodeField && defID ? [{ defID, componentPropNodeField }] : []
   })
 }
 
-function withComponentKey(node: NodeChange): NodeChange {
+function renameKeyFields(node: NodeChange): NodeChange {
   const { key, version, ...rest } = node
   const named = key ? { ...rest, componentKey: key } : rest
   if (!version) return named
@@ -290,7 +292,9 @@ function withComponentKey(node: NodeChange): NodeChange {
  * nodes stays the same.
  */
 export async function vuzirComponents(source: NodeChange[]): Promise<NodeChange[]> {
-  const { nodes, ofVariant, anywhere } = spreadToVariants(resolvePropRefs(await vuzirVariantIds(source)))
+  const { nodes, ofVariant, anywhere } = copyPropertiesToVariants(
+    resolvePropRefs(await replaceVariantPropertyIds(source)),
+  )
   const byGuid = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node] as const] : [])))
   const idsOf = (instance: NodeChange | undefined): Ids => {
     const main = instance?.symbolData?.symbolID && guidKey(instance.symbolData.symbolID)
@@ -298,12 +302,12 @@ export async function vuzirComponents(source: NodeChange[]): Promise<NodeChange[
     return ofVariant.get(main) ?? NO_IDS
   }
   return nodes.map((old) => {
-    const node = isComponent(old) ? withComponentKey(old) : { ...old }
-    if (node.componentPropDefs) node.componentPropDefs = node.componentPropDefs.map(vuzirPropDef)
+    const node = isComponent(old) ? renameKeyFields(old) : { ...old }
+    if (node.componentPropDefs) node.componentPropDefs = node.componentPropDefs.map(exportPropertyDefinition)
     if (node.componentPropAssignments) {
-      node.componentPropAssignments = vuzirAssignments(node.componentPropAssignments, idsOf(node))
+      node.componentPropAssignments = exportAssignments(node.componentPropAssignments, idsOf(node))
     }
-    const refs = propRefsOf(node)
+    const refs = propertyReferencesOf(node)
     if (refs.length > 0) node.componentPropRefs = refs
     const { symbolData } = node
     if (!symbolData?.symbolOverrides) return node
@@ -313,7 +317,7 @@ export async function vuzirComponents(source: NodeChange[]): Promise<NodeChange[
       const next = { ...entry }
       if (next.componentPropAssignments) {
         const ids = idsOf(last ? byGuid.get(guidKey(last)) : node)
-        next.componentPropAssignments = vuzirAssignments(next.componentPropAssignments, ids)
+        next.componentPropAssignments = exportAssignments(next.componentPropAssignments, ids)
       }
       if (!last && symbolID && isInstance(node)) next.guidPath = { guids: [symbolID] }
       return next

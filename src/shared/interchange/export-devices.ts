@@ -8,15 +8,15 @@ interface Device {
   models: readonly (readonly [string, string])[]
 }
 
-const same = (...names: string[]) => names.map((name) => [name, name] as const)
-const titanium = (...colors: string[]) =>
+const sameNames = (...names: string[]) => names.map((name) => [name, name] as const)
+const titaniumColors = (...colors: string[]) =>
   colors.map((color) => [`${color}_TITANIUM`, `${color}TITANIUM`] as const)
 
-const IPHONE_16 = same('BLACK', 'WHITE', 'PINK', 'TEAL', 'ULTRAMARINE')
-const IPHONE_16_PRO = titanium('BLACK', 'WHITE', 'NATURAL', 'DESERT')
-const IPHONE_15_PRO = titanium('BLACK', 'WHITE', 'BLUE', 'NATURAL')
-const IPAD_PRO = [['SPACE_BLACK', 'SILVER'] as const, ...same('SILVER')]
-const MACBOOK_PRO = [['SPACE_BLACK', 'SPACE_GREY'] as const, ...same('SILVER')]
+const IPHONE_16 = sameNames('BLACK', 'WHITE', 'PINK', 'TEAL', 'ULTRAMARINE')
+const IPHONE_16_PRO = titaniumColors('BLACK', 'WHITE', 'NATURAL', 'DESERT')
+const IPHONE_15_PRO = titaniumColors('BLACK', 'WHITE', 'BLUE', 'NATURAL')
+const IPAD_PRO = [['SPACE_BLACK', 'SILVER'] as const, ...sameNames('SILVER')]
+const MACBOOK_PRO = [['SPACE_BLACK', 'SPACE_GREY'] as const, ...sameNames('SILVER')]
 
 const DEVICES: readonly Device[] = [
   { preset: 'IPHONE_16', theirs: 'APPLE_IPHONE_16', models: IPHONE_16 },
@@ -26,7 +26,7 @@ const DEVICES: readonly Device[] = [
   {
     preset: 'IPHONE_15',
     theirs: 'APPLE_IPHONE_15',
-    models: same('BLACK', 'BLUE', 'GREEN', 'YELLOW', 'PINK'),
+    models: sameNames('BLACK', 'BLUE', 'GREEN', 'YELLOW', 'PINK'),
   },
   { preset: 'IPHONE_15_PRO', theirs: 'APPLE_IPHONE_15_PRO', models: IPHONE_15_PRO },
   { preset: 'IPHONE_15_PRO_MAX', theirs: 'APPLE_IPHONE_15_PRO_MAX', models: IPHONE_15_PRO },
@@ -39,8 +39,8 @@ const DEVICES: readonly Device[] = [
       ['PRODUCT_RED', 'ROSE_GOLD'],
     ],
   },
-  { preset: 'ANDROID_COMPACT', theirs: 'ANDROID_COMPACT', models: same('BLACK') },
-  { preset: 'ANDROID_MEDIUM', theirs: 'ANDROID_MEDIUM', models: same('BLACK') },
+  { preset: 'ANDROID_COMPACT', theirs: 'ANDROID_COMPACT', models: sameNames('BLACK') },
+  { preset: 'ANDROID_MEDIUM', theirs: 'ANDROID_MEDIUM', models: sameNames('BLACK') },
   { preset: 'IPAD_MINI', theirs: 'APPLE_IPAD_MINI_83', models: [['SPACE_GRAY', 'SPACE_GREY']] },
   { preset: 'IPAD_PRO_11', theirs: 'APPLE_IPAD_PRO_11', models: IPAD_PRO },
   { preset: 'IPAD_PRO_13', theirs: 'APPLE_IPAD_PRO_129', models: IPAD_PRO },
@@ -48,24 +48,24 @@ const DEVICES: readonly Device[] = [
     preset: 'SURFACE_PRO_8',
     theirs: 'MICROSOFT_SURFACE_PRO_8',
     // misspelled in the format itself
-    models: [['PLATINUM', 'PLATNUM'], ...same('GRAPHITE')],
+    models: [['PLATINUM', 'PLATNUM'], ...sameNames('GRAPHITE')],
   },
   {
     preset: 'MACBOOK_AIR',
     theirs: 'APPLE_MACBOOK_AIR_M2',
-    models: [...same('MIDNIGHT', 'STARLIGHT'), ['SPACE_GRAY', 'SPACE_GREY'], ...same('SILVER')],
+    models: [...sameNames('MIDNIGHT', 'STARLIGHT'), ['SPACE_GRAY', 'SPACE_GREY'], ...sameNames('SILVER')],
   },
   { preset: 'MACBOOK_PRO_14', theirs: 'APPLE_MACBOOK_PRO_14IN', models: MACBOOK_PRO },
   { preset: 'MACBOOK_PRO_16', theirs: 'APPLE_MACBOOK_PRO_16IN', models: MACBOOK_PRO },
 ]
 
-const THEIRS: ReadonlySet<string> = new Set(
+const FOREIGN_DEVICE_IDS: ReadonlySet<string> = new Set(
   DEVICES.flatMap(({ theirs, models }) => models.map(([, model]) => `${theirs}_${model}`)),
 )
 
 /** Returns the other programs' id for one of our devices, or undefined if they don't have it. */
 export function vuzirPresetIdentifier(id: string | undefined): string | undefined {
-  if (!id || THEIRS.has(id)) return id || undefined
+  if (!id || FOREIGN_DEVICE_IDS.has(id)) return id || undefined
   const [device] = DEVICES.filter(({ preset }) => id === preset || id.startsWith(`${preset}_`)).sort(
     (a, b) => b.preset.length - a.preset.length,
   )

@@ -21,7 +21,7 @@ function isLibraryCopy(node: NodeChange): boolean {
 }
 
 /** Replaces references to local copies of library variables and styles by references to the library's originals. */
-function vuzirAssetRefs(nodes: NodeChange[]): NodeChange[] {
+function referToLibraryOriginals(nodes: NodeChange[]): NodeChange[] {
   const copies = new Map<string, AssetRef>()
   for (const node of nodes) {
     const { guid, key, version } = node
@@ -39,7 +39,7 @@ function vuzirAssetRefs(nodes: NodeChange[]): NodeChange[] {
  * Removes the keys of the file's own variables and styles, so that they get new ones when the exported file is opened
  * and published.
  */
-function vuzirLocalAssets(nodes: NodeChange[]): NodeChange[] {
+function removeLocalAssetKeys(nodes: NodeChange[]): NodeChange[] {
   return nodes.map((node) => {
     if (!(isVariable(node) || isStyle(node)) || node.sourceLibraryKey || isLibraryCopy(node)) return node
     const { key, ...rest } = node
@@ -58,7 +58,7 @@ export async function toVuzirMessage(message: Message): Promise<Message> {
   const keepDerived = table.derivedDataVersion === VUZIR_DERIVED_DATA_VERSION
   const { nodeChanges = [], blobs } = table.toMessage({ keepDerived })
   const components = await vuzirComponents(withPlainPaths(withGroupCorners(nodeChanges)).map(vuzirNode))
-  const assets = vuzirLocalAssets(vuzirAssetRefs(components))
+  const assets = removeLocalAssetKeys(referToLibraryOriginals(components))
   return {
     type: 'NODE_CHANGES',
     sessionID: 0,

@@ -30,7 +30,7 @@ export function withoutOurTriggers(node: NodeChange): NodeChange {
  */
 export function withoutSectionLayout(node: NodeChange): NodeChange {
   if (node.type !== 'SECTION' || !FLOW_FIELDS.some((name) => name in node)) return node
-  return pick(node, (name) => !FLOW.has(name))
+  return pickFields(node, (name) => !FLOW.has(name))
 }
 
 /**
@@ -44,11 +44,11 @@ function withoutOurFields(entries: NodeChange[]): NodeChange[] {
     const kept = names.filter((name) => !OUR_NODE_FIELDS.has(name))
     if (plain === entry && kept.length === names.length) return [entry]
     if (kept.every((name) => name === 'guidPath')) return []
-    return [pick(plain, (name) => !OUR_NODE_FIELDS.has(name))]
+    return [pickFields(plain, (name) => !OUR_NODE_FIELDS.has(name))]
   })
 }
 
-function pick(node: NodeChange, keep: (name: string) => boolean): NodeChange {
+function pickFields(node: NodeChange, keep: (name: string) => boolean): NodeChange {
   return Object.fromEntries(Object.entries(node).filter(([name, value]) => value != null && keep(name)))
 }
 
@@ -70,7 +70,10 @@ export function withLines(text: TextData | undefined): TextData {
 
 /** Converts one layer, as described above. */
 export function vuzirNode(source: NodeChange): NodeChange {
-  const node = pick(withoutSectionLayout(withoutOurTriggers(source)), (name) => !OUR_NODE_FIELDS.has(name))
+  const node = pickFields(
+    withoutSectionLayout(withoutOurTriggers(source)),
+    (name) => !OUR_NODE_FIELDS.has(name),
+  )
   if (node.symbolData?.symbolOverrides) {
     const symbolOverrides = withoutOurFields(node.symbolData.symbolOverrides)
     node.symbolData = { ...node.symbolData, symbolOverrides }
@@ -78,13 +81,17 @@ export function vuzirNode(source: NodeChange): NodeChange {
   if (node.derivedSymbolData) node.derivedSymbolData = withoutOurFields(node.derivedSymbolData)
   if (node.type === 'VARIABLE' || node.type === 'VARIABLE_SET') return node
   if (node.prototypeDevice) node.prototypeDevice = vuzirPrototypeDevice(node.prototypeDevice)
-  return { ...defaultsOf(node), ...node, ...(node.type === 'TEXT' && { textData: withLines(node.textData) }) }
+  return {
+    ...exportedDefaultsOf(node),
+    ...node,
+    ...(node.type === 'TEXT' && { textData: withLines(node.textData) }),
+  }
 }
 
 /**
  * Returns the values that missing fields have in this application. In other programs, the defaults may be different.
  */
-function defaultsOf({ type }: NodeChange): NodeChange {
+function exportedDefaultsOf({ type }: NodeChange): NodeChange {
   const layer: NodeChange = { visible: true, opacity: 1, transform: IDENTITY }
   if (type === 'DOCUMENT' || type === 'CANVAS') {
     return { ...layer, strokeWeight: 0, strokeAlign: 'CENTER', strokeJoin: 'BEVEL' }

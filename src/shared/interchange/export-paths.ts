@@ -27,7 +27,8 @@ export function withPlainPaths(nodes: NodeChange[]): NodeChange[] {
         // if a component property has swapped the instance's component, the key isn't found there and is searched in
         // all components
         const layer = own ?? byGuid.get(name) ?? anywhere.get(name)
-        if (layer) main = swappedAt(entries, guids.slice(0, at + 1)) ?? layer.symbolData?.symbolID ?? main
+        if (layer)
+          main = swappedComponentAt(entries, guids.slice(0, at + 1)) ?? layer.symbolData?.symbolID ?? main
         return layer?.guid ?? key
       })
       return { ...entry, guidPath: { guids: path } }
@@ -45,7 +46,7 @@ export function withPlainPaths(nodes: NodeChange[]): NodeChange[] {
   })
 }
 
-function swappedAt(entries: NodeChange[], path: GUID[]): GUID | undefined {
+function swappedComponentAt(entries: NodeChange[], path: GUID[]): GUID | undefined {
   const text = path.map(guidKey).join()
   return entries.find(
     ({ guidPath, overriddenSymbolID }) => overriddenSymbolID && guidPath?.guids?.map(guidKey).join() === text,

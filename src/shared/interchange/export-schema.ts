@@ -22,7 +22,7 @@ const isOurs = (definition: string, field: string) =>
   (definition === 'Message' && OUR_MESSAGE_FIELDS.has(field)) ||
   (fieldFlags(definition, field) & FIELD_FLAGS.OURS) !== 0
 
-function makeSchema(): Uint8Array {
+function createExportSchema(): Uint8Array {
   const all = readBinarySchema(SCHEMA_BINARY)
   const thinned = all.map((definition) => {
     const { name, kind, fields } = definition
@@ -44,7 +44,7 @@ let schema: Uint8Array | undefined
 let codec: SchemaCodec | undefined
 
 /** Returns the schema of exported files in binary form. It is created once and then reused. */
-export const vuzirExportSchema = (): Uint8Array => (schema ??= makeSchema())
+export const vuzirExportSchema = (): Uint8Array => (schema ??= createExportSchema())
 
 /**
  * Encodes a message with the schema of exported files. A single value that this schema doesn't contain would make the

@@ -41,7 +41,7 @@ export function readFigFile(bytes: Uint8Array, codecs: Pick<CanvasCodecs, 'infla
   for (const { name, data } of readZip(bytes, codecs.inflateRaw)) {
     if (name === 'canvas.fig') canvas = data
     else if (name === 'thumbnail.png') file.thumbnail = data
-    else if (name === 'meta.json') file.meta = parse(data)
+    else if (name === 'meta.json') file.meta = parseJsonObject(data)
     else if (name.startsWith(IMAGES) && name.length > IMAGES.length) {
       file.images.set(name.slice(IMAGES.length), data)
     }
@@ -50,7 +50,7 @@ export function readFigFile(bytes: Uint8Array, codecs: Pick<CanvasCodecs, 'infla
   return { ...file, canvas }
 }
 
-function parse(data: Uint8Array): Record<string, unknown> | null {
+function parseJsonObject(data: Uint8Array): Record<string, unknown> | null {
   try {
     const meta = JSON.parse(new TextDecoder().decode(data))
     return typeof meta === 'object' ? meta : null

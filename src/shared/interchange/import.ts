@@ -50,9 +50,9 @@ export async function prepareFigImport(
     const file = readFigFile(bytes, codecs)
     const canvas = decodeCanvas(file.canvas, codecs)
     const { message: decoded, report } = decodeAnySchema(canvas.schema, canvas.message, { keepDerived: true })
-    const { images, renames } = await byDigest(file.images, sha1)
-    const moved = pagesInPlace(remapSessions(decoded, options.sessionID))
-    const table = NodeTable.fromMessage(fixImages(moved, renames, images))
+    const { images, renames } = await keyImagesByHash(file.images, sha1)
+    const moved = movePagesToDocument(assignNewIds(decoded, options.sessionID))
+    const table = NodeTable.fromMessage(repairImageReferences(moved, renames, images))
     if (!table.get('0:0')) throw new StoreError('corrupt', 'This file has no document')
     if (isTooDeep(table)) throw tooLarge()
     const named = file.meta?.file_name
@@ -83,7 +83,7 @@ function figBaseName(path: string): string {
 
 const DIGEST = /^[0-9a-f]{40}$/
 
-async function byDigest(files: Map<string, Uint8Array>, sha1: (bytes: Uint8Array) => Promise<string>) {
+async function keyImagesByHash(files: Map<string, Uint8Array>, sha1: (bytes: Uint8Array) => Promise<string>) {
   const images = new Map<string, Uint8Array>()
   const renames = new Map<string, string>()
   for (const [name, bytes] of files) {
@@ -98,7 +98,7 @@ async function byDigest(files: Map<string, Uint8Array>, sha1: (bytes: Uint8Array
  * Moves pages that a damaged file has put into a layer back to the document. Otherwise a search for the layer's page
  * could end in a cycle.
  */
-function pagesInPlace(message: Message): Message {
+function movePagesToDocument(message: Message): Message {
   const nodeChanges = message.nodeChanges?.map((node): NodeChange => {
     const parent = node.type === 'CANVAS' && node.parentIndex?.guid
     if (!parent || guidKey(parent) === guidKey(DOCUMENT_GUID)) return node
@@ -113,7 +113,7 @@ const GUIDS: ReadonlySet<string> = new Set(['GUID'])
  * Replaces the ids of all layers by new ones with the session number `sessionID`, and updates all references. Reserved
  * ids have the same meaning in every document and stay the same.
  */
-function remapSessions(message: Message, sessionID: number): Message {
+function assignNewIds(message: Message, sessionID: number): Message {
   const allocator = new GuidAllocator(sessionID)
   const moved = new Map<string, GUID>()
   const remap = (guid: GUID): GUID => {
@@ -142,7 +142,7 @@ const fromHex = (text: string) =>
  * Makes references to images use the images' real hashes, and removes references to small previews that the file
  * doesn't contain.
  */
-function fixImages(
+function repairImageReferences(
   message: Message,
   renames: ReadonlyMap<string, string>,
   present: ReadonlyMap<string, Uint8Array>,

@@ -5,12 +5,12 @@ import { type GUID, guidKey } from '../schema/index.ts'
  * How deeply layers can be nested so that an editor can still open the document. Normal documents have a few dozen
  * levels.
  */
-const MOST_LEVELS = 4096
+const MAX_LAYER_DEPTH = 4096
 /**
  * How deeply components can be nested, where each contains an instance of the next. Deeper ones can't be drawn or
  * edited.
  */
-const MOST_COMPONENTS = 256
+const MAX_COMPONENT_DEPTH = 256
 
 type Nodes = Pick<NodeTable, 'nodes'>
 
@@ -36,13 +36,13 @@ export function isTooDeep({ nodes }: Nodes): boolean {
       levels.set(each, ++level)
       components.set(each, component)
     }
-    if (level > MOST_LEVELS) return true
+    if (level > MAX_LAYER_DEPTH) return true
   }
-  return longestChain(shownIn({ nodes }, components)) > MOST_COMPONENTS
+  return deepestComponentNesting(componentsShownIn({ nodes }, components)) > MAX_COMPONENT_DEPTH
 }
 
 /** Returns the components whose instances each component contains. */
-function shownIn({ nodes }: Nodes, components: ReadonlyMap<string, string | null>) {
+function componentsShownIn({ nodes }: Nodes, components: ReadonlyMap<string, string | null>) {
   const shown = new Map<string, Set<string>>()
   for (const [key, { type, symbolData }] of nodes) {
     const holder = type === 'INSTANCE' && symbolData?.symbolID && components.get(key)
@@ -57,7 +57,7 @@ function shownIn({ nodes }: Nodes, components: ReadonlyMap<string, string | null
  * Returns how many components are nested in each other through instances. Not recursive, since a file from elsewhere
  * could nest enough of them to overflow the stack.
  */
-function longestChain(shown: ReadonlyMap<string, ReadonlySet<string>>): number {
+function deepestComponentNesting(shown: ReadonlyMap<string, ReadonlySet<string>>): number {
   const lengths = new Map<string, number>()
   let longest = 0
   for (const start of shown.keys()) {

@@ -1,14 +1,16 @@
 import type { Message, NodeChange } from '../schema/index.ts'
 
-const hasSizes = ({ gridColumnSizes, gridRowSizes }: NodeChange): boolean =>
+const hasTrackSizes = ({ gridColumnSizes, gridRowSizes }: NodeChange): boolean =>
   [gridColumnSizes, gridRowSizes].some((sizes) => (sizes?.entries?.length ?? 0) > 0)
 
-const isOwn = (node: NodeChange): boolean =>
+const isUnexportable = (node: NodeChange): boolean =>
   node.strokeBrush !== undefined ||
   (node.type === 'TEXT_PATH' && node.textPathStart !== undefined) ||
-  (node.stackMode === 'GRID' && hasSizes(node)) ||
+  (node.stackMode === 'GRID' && hasTrackSizes(node)) ||
   // overrides don't say what kind of layer they change, so any of them may concern such artwork
-  (node.symbolData?.symbolOverrides ?? []).some((each) => each.strokeBrush !== undefined || hasSizes(each))
+  (node.symbolData?.symbolOverrides ?? []).some(
+    (each) => each.strokeBrush !== undefined || hasTrackSizes(each),
+  )
 
 /** Whether a document contains artwork that other programs can't represent, so that it must be converted for them. */
-export const holdsOwnArtwork = ({ nodeChanges = [] }: Message): boolean => nodeChanges.some(isOwn)
+export const holdsOwnArtwork = ({ nodeChanges = [] }: Message): boolean => nodeChanges.some(isUnexportable)

@@ -27,8 +27,8 @@ export function boundedCodecs(most = MOST_BYTES): CanvasCodecs {
       chunks.push(chunk)
     })
     // unpacked piece by piece, so that the limit applies before the memory is full
-    for (let at = 0; at === 0 || at < bytes.length; at += PIECE) {
-      unpacker.push(bytes.subarray(at, at + PIECE), at + PIECE >= bytes.length)
+    for (let at = 0; at === 0 || at < bytes.length; at += PIECE_BYTES) {
+      unpacker.push(bytes.subarray(at, at + PIECE_BYTES), at + PIECE_BYTES >= bytes.length)
     }
     return joinBytes(chunks)
   }
@@ -38,4 +38,4 @@ export function boundedCodecs(most = MOST_BYTES): CanvasCodecs {
   }
 }
 
-const PIECE = 64 * 1024
+const PIECE_BYTES = 64 * 1024

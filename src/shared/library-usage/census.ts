@@ -8,13 +8,13 @@ import { VARIABLE_SOURCES, varsOf } from './references.ts'
 import { type AssetType, MOST_USED, type UsageSnapshot, type UsedAsset, type UsedMode } from './usage.ts'
 
 /** How many ancestors are searched at most. In damaged documents, layers can be inside each other. */
-const DEEPEST = 4096
+const MAX_ANCESTORS = 4096
 
 /**
  * Counts how many layers use each asset and each variable mode of the organisation's libraries. Layers inside the local
  * copies of library assets aren't counted.
  */
-function usageRows(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
+function countUsage(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
   const byId = new Map<string, NodeChange>()
   for (const node of nodes) if (node.guid) byId.set(guidKey(node.guid), node)
   const copy = (id: string | null) => {
@@ -26,16 +26,16 @@ function usageRows(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
     if (!library || isLocalLibraryKey(library)) return null
     return { library, asset: node.key, node, set: node.sourceLibraryKey ? undefined : set?.key }
   }
-  const isInCopy = copiesAbove(byId)
+  const isInCopy = createCopyCheck(byId)
   const assets = new Map<string, UsedAsset>()
   const modes = new Map<string, UsedMode>()
   const use = (id: string | null, type: AssetType) => {
     const used = copy(id)
     if (!used) return
     const { library, asset, set } = used
-    count(assets, { library, asset, type })
+    countRow(assets, { library, asset, type })
     // using a variant also counts as using its component set
-    if (set) count(assets, { library, asset: set, type })
+    if (set) countRow(assets, { library, asset: set, type })
   }
 
   for (const [id, node] of byId) {
@@ -48,16 +48,16 @@ function usageRows(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
     for (const [collection, mode] of explicitModes(node)) {
       const set = copy(collection)
       if (set?.node.type === 'VARIABLE_SET')
-        count(modes, { library: set.library, collection: set.asset, mode })
+        countRow(modes, { library: set.library, collection: set.asset, mode })
     }
   }
-  return { assets: sorted(assets), modes: sorted(modes) }
+  return { assets: sortRows(assets), modes: sortRows(modes) }
 }
 
 /** Counts which library assets a document uses. If there are too many, only the most used are returned. */
 export function usageSnapshot(nodes: Iterable<NodeChange>): UsageSnapshot {
-  const { assets, modes } = usageRows(nodes)
-  const rows = { assets: mostUsed(assets, MOST_USED.assets), modes: mostUsed(modes, MOST_USED.modes) }
+  const { assets, modes } = countUsage(nodes)
+  const rows = { assets: keepMostUsed(assets, MOST_USED.assets), modes: keepMostUsed(modes, MOST_USED.modes) }
   return { ...rows, hash: sha1(new TextEncoder().encode(JSON.stringify(rows))) }
 }
 
@@ -65,12 +65,12 @@ export function usageSnapshot(nodes: Iterable<NodeChange>): UsageSnapshot {
  * Returns a function that tells whether a node is a copy of a library's asset or inside one. Results are remembered for
  * all nodes on the way up.
  */
-function copiesAbove(byId: ReadonlyMap<string, NodeChange>) {
+function createCopyCheck(byId: ReadonlyMap<string, NodeChange>) {
   const known = new Map<string, boolean>()
   return (id: string): boolean => {
     const path: string[] = []
     let answer = false
-    for (let at: string | null = id; at !== null && path.length < DEEPEST; ) {
+    for (let at: string | null = id; at !== null && path.length < MAX_ANCESTORS; ) {
       const before = known.get(at)
       const node = byId.get(at)
       if (before !== undefined || !node || node.sourceLibraryKey) {
@@ -85,7 +85,7 @@ function copiesAbove(byId: ReadonlyMap<string, NodeChange>) {
   }
 }
 
-function count<Row extends { instances: number }>(rows: Map<string, Row>, of: Omit<Row, 'instances'>) {
+function countRow<Row extends { instances: number }>(rows: Map<string, Row>, of: Omit<Row, 'instances'>) {
   // the key is also used to sort the rows
   const key = Object.values(of).join('\0')
   const row = rows.get(key)
@@ -94,10 +94,10 @@ function count<Row extends { instances: number }>(rows: Map<string, Row>, of: Om
 }
 
 /** Sorts rows by their keys, independently of the language, so that the hash is the same on every device. */
-const sorted = <Row>(rows: ReadonlyMap<string, Row>): Row[] =>
+const sortRows = <Row>(rows: ReadonlyMap<string, Row>): Row[] =>
   [...rows].sort(([a], [b]) => (a < b ? -1 : 1)).map(([, row]) => row)
 
-function mostUsed<Row extends { instances: number }>(rows: Row[], most: number): Row[] {
+function keepMostUsed<Row extends { instances: number }>(rows: Row[], most: number): Row[] {
   if (rows.length <= most) return rows
   const kept = new Set([...rows].sort((a, b) => b.instances - a.instances).slice(0, most))
   return rows.filter((row) => kept.has(row))

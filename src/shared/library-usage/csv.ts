@@ -1,10 +1,10 @@
 /** Matches a text that spreadsheets would run as a formula. */
 const FORMULA = /^[=+\-@\t\r]/
 /** Matches a text that was protected from this by an apostrophe. */
-const GUARDED = /^'[=+\-@\t\r]/
+const PROTECTED_FORMULA = /^'[=+\-@\t\r]/
 const QUOTED = /[",\r\n]/
 
-function cell(value: string | number): string {
+function formatCell(value: string | number): string {
   if (typeof value === 'number') return String(value)
   const text = FORMULA.test(value) ? `'${value}` : value
   return QUOTED.test(text) ? `"${text.replaceAll('"', '""')}"` : text
@@ -17,22 +17,22 @@ function cell(value: string | number): string {
 export const formatCsv = (
   columns: readonly string[],
   rows: readonly (readonly (string | number)[])[],
-): string => [columns, ...rows].map((row) => `${row.map(cell).join(',')}\r\n`).join('')
+): string => [columns, ...rows].map((row) => `${row.map(formatCell).join(',')}\r\n`).join('')
 
 /** Removes the apostrophe that `formatCsv` adds to texts that look like formulas. */
-export const plainCell = (text: string): string => (GUARDED.test(text) ? text.slice(1) : text)
+export const plainCell = (text: string): string => (PROTECTED_FORMULA.test(text) ? text.slice(1) : text)
 
 /**
  * Parses CSV with a header line. Each row becomes an object with the column names as keys. Empty lines are skipped, and
  * missing cells are empty texts.
  */
 export function parseCsv(text: string): Record<string, string>[] {
-  const [header, ...rows] = rowsOf(text).filter((row) => row.length > 1 || row[0] !== '')
+  const [header, ...rows] = parseRows(text).filter((row) => row.length > 1 || row[0] !== '')
   if (!header) return []
   return rows.map((row) => Object.fromEntries(header.map((name, at) => [name, row[at] ?? ''])))
 }
 
-function rowsOf(text: string): string[][] {
+function parseRows(text: string): string[][] {
   const rows: string[][] = []
   let row: string[] = []
   let read = ''

@@ -34,11 +34,11 @@ export function varsOf(node: NodeChange, source: VariableSource): string[] {
 }
 
 /**
- * Returns the library assets that a layer uses. With `all`, fields that `node` lacks count as empty, because the layer
+ * Returns the library assets that a layer uses. With `isComplete`, fields that `node` lacks count as empty, because the layer
  * is new or was read completely. Otherwise only its changed fields are returned.
  */
-export function refsIn(node: NodeChange, all: boolean): NodeRefs {
-  const changed = all ? null : new Set(fieldsOfChange(node))
+export function refsIn(node: NodeChange, isComplete: boolean): NodeRefs {
+  const changed = isComplete ? null : new Set(fieldsOfChange(node))
   const has = (field: keyof NodeChange) => changed?.has(field) ?? true
   const refs: NodeRefs = { styles: {}, vars: {} }
   if (has('symbolData')) refs.symbol = idText(node.symbolData?.symbolID) ?? null

@@ -12,7 +12,7 @@ export interface BuiltinBrush {
 }
 
 /** Creates a generator of pseudo-random numbers between 0 and 1. The same seed always gives the same numbers. */
-function dice(seed: number): () => number {
+function createRandom(seed: number): () => number {
   let state = seed
   return () => {
     state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff
@@ -21,7 +21,7 @@ function dice(seed: number): () => number {
 }
 
 /** Draws a horizontal strip with uneven upper and lower edges. */
-function strip(
+function drawUnevenStrip(
   pen: Pen,
   x0: number,
   x1: number,
@@ -38,7 +38,7 @@ function strip(
   pen.close()
 }
 
-function blob(pen: Pen, x: number, y: number, r: number) {
+function drawBlob(pen: Pen, x: number, y: number, r: number) {
   const k = r * 0.5522847498
   pen
     .move(x + r, y)
@@ -49,11 +49,11 @@ function blob(pen: Pen, x: number, y: number, r: number) {
     .close()
 }
 
-const drawn =
+const createArtwork =
   (draw: (pen: Pen, random: () => number) => void, seed = 7) =>
   (): string => {
     const pen = new Pen()
-    draw(pen, dice(seed))
+    draw(pen, createRandom(seed))
     return pathText(pen.path(), 1)
   }
 
@@ -62,7 +62,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     key: 'ink',
     name: 'Ink',
     type: 'STRETCH',
-    artwork: drawn((pen) =>
+    artwork: createArtwork((pen) =>
       pen
         .move(0, 52)
         .cubic(180, 8, 420, 0, 620, 0)
@@ -76,13 +76,13 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     key: 'marker',
     name: 'Marker',
     type: 'STRETCH',
-    artwork: drawn((pen, random) => strip(pen, 0, 1000, 3, 97, 6, random)),
+    artwork: createArtwork((pen, random) => drawUnevenStrip(pen, 0, 1000, 3, 97, 6, random)),
   },
   {
     key: 'charcoal',
     name: 'Charcoal',
     type: 'STRETCH',
-    artwork: drawn((pen, random) => {
+    artwork: createArtwork((pen, random) => {
       for (let i = 0; i < 700; i++) {
         const y = 50 + (random() + random() + random() - 1.5) * 62
         const size = 3 + random() * 13
@@ -101,10 +101,10 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     key: 'dry-brush',
     name: 'Dry brush',
     type: 'STRETCH',
-    artwork: drawn((pen, random) => {
+    artwork: createArtwork((pen, random) => {
       for (let i = 0; i < 12; i++) {
         const y = i * 8.4
-        strip(pen, random() * 60, 1000 - random() * 260, y, y + 4 + random() * 3.6, 2.5, random)
+        drawUnevenStrip(pen, random() * 60, 1000 - random() * 260, y, y + 4 + random() * 3.6, 2.5, random)
       }
       pen.move(999, 0).line(1000, 0).line(1000, 1).close()
     }),
@@ -113,7 +113,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     key: 'rope',
     name: 'Rope',
     type: 'STRETCH',
-    artwork: drawn((pen) => {
+    artwork: createArtwork((pen) => {
       for (let x = 0; x < 1000; x += 50) {
         pen
           .move(x, 70)
@@ -128,7 +128,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     key: 'drop',
     name: 'Drop',
     type: 'STRETCH',
-    artwork: drawn((pen) =>
+    artwork: createArtwork((pen) =>
       pen
         .move(0, 50)
         .cubic(400, 45, 750, 0, 900, 0)
@@ -141,11 +141,11 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     key: 'spray',
     name: 'Spray',
     type: 'SCATTER',
-    artwork: drawn((pen, random) => {
+    artwork: createArtwork((pen, random) => {
       for (let i = 0; i < 40; i++) {
         const angle = random() * Math.PI * 2
         const away = Math.sqrt(random()) * 46
-        blob(pen, 50 + Math.cos(angle) * away, 50 + Math.sin(angle) * away, 1 + random() * 3)
+        drawBlob(pen, 50 + Math.cos(angle) * away, 50 + Math.sin(angle) * away, 1 + random() * 3)
       }
     }),
     settings: { gap: 0.2, angularJitter: 180, sizeJitter: 0.3 },
@@ -154,14 +154,14 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     key: 'dots',
     name: 'Dots',
     type: 'SCATTER',
-    artwork: drawn((pen) => blob(pen, 50, 50, 50)),
+    artwork: createArtwork((pen) => drawBlob(pen, 50, 50, 50)),
     settings: { gap: 1.6 },
   },
   {
     key: 'grass',
     name: 'Grass',
     type: 'SCATTER',
-    artwork: drawn((pen) => {
+    artwork: createArtwork((pen) => {
       pen.move(14, 100).cubic(12, 60, 4, 30, 0, 8).cubic(14, 28, 22, 62, 24, 100).close()
       pen.move(18, 100).cubic(22, 55, 30, 20, 36, 0).cubic(36, 36, 32, 66, 28, 100).close()
     }),
@@ -171,7 +171,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     key: 'leaves',
     name: 'Leaves',
     type: 'SCATTER',
-    artwork: drawn((pen) =>
+    artwork: createArtwork((pen) =>
       pen.move(0, 50).cubic(30, 0, 90, -6, 130, 50).cubic(90, 106, 30, 100, 0, 50).close(),
     ),
     settings: { gap: 0.8, wiggle: 0.4, angularJitter: 70, sizeJitter: 0.4 },
@@ -180,7 +180,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     key: 'stars',
     name: 'Stars',
     type: 'SCATTER',
-    artwork: drawn((pen) => {
+    artwork: createArtwork((pen) => {
       for (let i = 0; i < 10; i++) {
         const angle = (Math.PI * i) / 5 - Math.PI / 2
         const r = i % 2 ? 20 : 50

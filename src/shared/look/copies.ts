@@ -19,16 +19,16 @@ interface Size {
 export const LEAST_COPY = 32
 
 /**
- * Returns the longer side of the smallest copy that is sharp when it is drawn `side` pixels long. Copies have half the
+ * Returns the longer side of the smallest copy that is sharp when it is drawn `drawnSide` pixels long. Copies have half the
  * image's size, a quarter and so on.
  */
-export function copySide(own: number, side: number): number {
-  let size = own
-  while (size / 2 >= Math.max(side, LEAST_COPY)) size = Math.ceil(size / 2)
+export function copySide(originalSide: number, drawnSide: number): number {
+  let size = originalSide
+  while (size / 2 >= Math.max(drawnSide, LEAST_COPY)) size = Math.ceil(size / 2)
   return size
 }
 
-/** Scales a size so that its longer side has `side` pixels. */
+/** Scales a size so that its longer side has `drawnSide` pixels. */
 export function sizeAt({ width, height }: Size, side: number): Size {
   const longer = Math.max(width, height)
   const at = (own: number) => Math.max(1, Math.round((own * side) / longer))
@@ -47,14 +47,14 @@ export function copyPixels(source: CanvasImageSource, { width, height }: Size): 
   context.imageSmoothingQuality = 'medium'
   context.drawImage(source, 0, 0, width, height)
   const { data: pixels } = context.getImageData(0, 0, width, height)
-  premultiply(pixels)
+  premultiplyAlpha(pixels)
   return { width, height, pixels }
 }
 
 /**
  * Multiplies colours by alpha. Without this, scaling would mix the black of transparent pixels into their neighbours.
  */
-function premultiply(data: Uint8ClampedArray): void {
+function premultiplyAlpha(data: Uint8ClampedArray): void {
   for (let i = 3; i < data.length; i += 4) {
     const alpha = data[i] as number
     if (alpha === 255) continue

@@ -4,24 +4,26 @@ import { isInFlow, type SizingNode, sizingOf } from '../geometry/sizing.ts'
 import type { Color, NodeChange, Paint } from '../schema/index.ts'
 import { inOneStyle } from '../text/text-data.ts'
 
-type CssNode = Partial<Omit<NodeChange, 'guid' | 'parentIndex'>>
+type StyledNode = Partial<Omit<NodeChange, 'guid' | 'parentIndex'>>
 
-const round = (v: number, digits: number): number => Math.round(v * 10 ** digits) / 10 ** digits || 0
-const px = (v: number | undefined): string => `${round(v ?? 0, 2)}px`
+const roundToDigits = (v: number, digits: number): number => Math.round(v * 10 ** digits) / 10 ** digits || 0
+const formatPixels = (v: number | undefined): string => `${roundToDigits(v ?? 0, 2)}px`
 
 /** Formats a colour for CSS: "#rrggbb" if it is opaque, otherwise `rgba()` with two decimals of alpha. */
 export function cssColor(color: Color, opacity = 1): string {
   const bytes = [color.r, color.g, color.b].map((v) => Math.round(Math.min(1, Math.max(0, v)) * 255))
   const alpha = (color.a ?? 1) * opacity
   if (alpha >= 1) return `#${bytes.map((b) => b.toString(16).padStart(2, '0')).join('')}`
-  return `rgba(${bytes.join(', ')}, ${round(Math.max(0, alpha), 2)})`
+  return `rgba(${bytes.join(', ')}, ${roundToDigits(Math.max(0, alpha), 2)})`
 }
 
 export function cssPaint(paint: Paint, size: { x: number; y: number }): string | null {
   if (paint.visible === false) return null
   const opacity = paint.opacity ?? 1
   const stops = () =>
-    (paint.stops ?? []).map((s) => `${cssColor(s.color, opacity)} ${round(s.position * 100, 2)}%`).join(', ')
+    (paint.stops ?? [])
+      .map((s) => `${cssColor(s.color, opacity)} ${roundToDigits(s.position * 100, 2)}%`)
+      .join(', ')
   switch (paint.type ?? 'SOLID') {
     case 'SOLID':
       return paint.color ? cssColor(paint.color, opacity) : null
@@ -43,11 +45,11 @@ export function cssPaint(paint: Paint, size: { x: number; y: number }): string |
 }
 
 /** Describes a layer's position, size and appearance as CSS. In an auto layout `parent`, the position is left out. */
-export function cssOf(node: CssNode, parent?: CssNode | null): string {
+export function cssOf(node: StyledNode, parent?: StyledNode | null): string {
   // a name may contain the characters that end a comment
   const name = (node.name || 'Layer').replaceAll('*/', '* /')
-  const lines = [`/* ${name} */`, '', ...boxLines(node, parent)]
-  const look = lookLines(inOneStyle(node))
+  const lines = [`/* ${name} */`, '', ...boxDeclarations(node, parent)]
+  const look = appearanceDeclarations(inOneStyle(node))
   if (look.length) lines.push('', ...look)
   return `${lines
     .join('\n')
@@ -55,21 +57,24 @@ export function cssOf(node: CssNode, parent?: CssNode | null): string {
     .trimEnd()}\n`
 }
 
-function boxLines(node: CssNode, parent: CssNode | null | undefined): string[] {
+function boxDeclarations(node: StyledNode, parent: StyledNode | null | undefined): string[] {
   const { size, transform: t } = node
-  const angle = t ? round((Math.atan2(t.m10, t.m00) * 180) / Math.PI, 2) : 0
+  const angle = t ? roundToDigits((Math.atan2(t.m10, t.m00) * 180) / Math.PI, 2) : 0
   const isMirrored = t && t.m00 * t.m11 < t.m01 * t.m10
   const turn = isMirrored
-    ? `matrix(${[t.m00, t.m10, t.m01, t.m11].map((part) => round(part, 4)).join(', ')}, 0, 0)`
+    ? `matrix(${[t.m00, t.m10, t.m01, t.m11].map((part) => roundToDigits(part, 4)).join(', ')}, 0, 0)`
     : angle && `rotate(${angle}deg)`
   if (isInFlow(node as SizingNode, parent as SizingNode | null | undefined))
-    return [...flowLines(node, parent as CssNode), ...(turn ? [`transform: ${turn};`] : [])]
+    return [
+      ...autoLayoutSizeDeclarations(node, parent as StyledNode),
+      ...(turn ? [`transform: ${turn};`] : []),
+    ]
   return [
     'position: absolute;',
-    `width: ${px(size?.x)};`,
-    `height: ${px(size?.y)};`,
-    `left: ${px(t?.m02)};`,
-    `top: ${px(t?.m12)};`,
+    `width: ${formatPixels(size?.x)};`,
+    `height: ${formatPixels(size?.y)};`,
+    `left: ${formatPixels(t?.m02)};`,
+    `top: ${formatPixels(t?.m12)};`,
     // a layer's position is that of its top left corner, around which it also rotates
     ...(turn ? ['transform-origin: 0 0;', `transform: ${turn};`] : []),
   ]
@@ -79,7 +84,7 @@ function boxLines(node: CssNode, parent: CssNode | null | undefined): string[] {
  * Returns the CSS for a layer's size in auto layout. On an axis on which it fills its parent, it stretches; otherwise
  * it has a fixed size.
  */
-function flowLines(node: CssNode, parent: CssNode): string[] {
+function autoLayoutSizeDeclarations(node: StyledNode, parent: StyledNode): string[] {
   const lines: string[] = []
   for (const [axis, name] of [
     ['x', 'width'],
@@ -87,7 +92,7 @@ function flowLines(node: CssNode, parent: CssNode): string[] {
   ] as const) {
     const isAlong = (parent.stackMode === 'VERTICAL') === (axis === 'y')
     const fills = sizingOf(node as SizingNode, parent as SizingNode, axis) === 'FILL'
-    if (!fills) lines.push(`${name}: ${px(node.size?.[axis])};`)
+    if (!fills) lines.push(`${name}: ${formatPixels(node.size?.[axis])};`)
     else if (parent.stackMode === 'GRID') lines.push(`${axis === 'x' ? 'justify' : 'align'}-self: stretch;`)
     else lines.push(isAlong ? 'flex: 1 0 0;' : 'align-self: stretch;')
   }
@@ -95,7 +100,7 @@ function flowLines(node: CssNode, parent: CssNode): string[] {
   return lines
 }
 
-const FLEX: Record<string, string> = {
+const FLEX_ALIGNMENTS: Record<string, string> = {
   MIN: 'flex-start',
   CENTER: 'center',
   MAX: 'flex-end',
@@ -107,38 +112,41 @@ const FLEX: Record<string, string> = {
 
 const BORDER_BOX = 'box-sizing: border-box;'
 
-function lookLines(node: CssNode): string[] {
+function appearanceDeclarations(node: StyledNode): string[] {
   const size = node.size ?? { x: 0, y: 0 }
   const text = node.type === 'TEXT'
-  const lines = flexLines(node)
+  const lines = flexContainerDeclarations(node)
   const fills = (node.fillPaints ?? []).map((p) => cssPaint(p, size)).filter((v) => v !== null)
   if (text) {
-    lines.push(...textLines(node))
+    lines.push(...textDeclarations(node))
     if (fills.length)
-      lines.push('', ...(isPicture(fills[0]) ? pictureLetters(fills[0]) : [`color: ${fills[0]};`]))
-  } else if (fills.length) lines.push(`background: ${fills.map(layered).reverse().join(', ')};`)
+      lines.push(
+        '',
+        ...(isCssImage(fills[0]) ? imageFilledTextDeclarations(fills[0]) : [`color: ${fills[0]};`]),
+      )
+  } else if (fills.length) lines.push(`background: ${fills.map(toBackgroundLayer).reverse().join(', ')};`)
   const stroke = (node.strokePaints ?? []).find((p) => p.visible !== false)
   const weight = effective(node, 'strokeWeight')
   if (!text && stroke && weight > 0) {
-    lines.push(`border: ${px(weight)} solid ${strokeColor(stroke)};`)
+    lines.push(`border: ${formatPixels(weight)} solid ${borderColorOf(stroke)};`)
     if (effective(node, 'strokeAlign') === 'INSIDE' && !lines.includes(BORDER_BOX)) lines.push(BORDER_BOX)
   }
-  lines.push(...cornerLines(node), ...effectLines(node))
-  if ((node.opacity ?? 1) < 1) lines.push(`opacity: ${round(node.opacity ?? 1, 2)};`)
+  lines.push(...cornerDeclarations(node), ...effectDeclarations(node))
+  if ((node.opacity ?? 1) < 1) lines.push(`opacity: ${roundToDigits(node.opacity ?? 1, 2)};`)
   return lines
 }
 
-const isPicture = (value: string) => value.includes('gradient(') || value.startsWith('url(')
+const isCssImage = (value: string) => value.includes('gradient(') || value.startsWith('url(')
 
 /** Converts a colour to a gradient, unless it is the lowest background. CSS allows a plain colour only there. */
-const layered = (value: string, index: number) =>
-  index === 0 || isPicture(value) ? value : `linear-gradient(${value}, ${value})`
+const toBackgroundLayer = (value: string, index: number) =>
+  index === 0 || isCssImage(value) ? value : `linear-gradient(${value}, ${value})`
 
 /**
  * Returns the CSS that fills characters with an image or gradient. `color` accepts only plain colours, so a background
  * is made visible through the characters.
  */
-const pictureLetters = (value: string) => [
+const imageFilledTextDeclarations = (value: string) => [
   `background: ${value};`,
   'background-clip: text;',
   '-webkit-background-clip: text;',
@@ -149,18 +157,18 @@ const pictureLetters = (value: string) => [
  * Returns the colour for a border. CSS borders with round corners can't have gradients, so the first colour of a
  * gradient is used.
  */
-const strokeColor = ({ type = 'SOLID', color, stops, opacity }: Paint) => {
+const borderColorOf = ({ type = 'SOLID', color, stops, opacity }: Paint) => {
   const shown = type === 'SOLID' ? color : stops?.[0]?.color
   return shown ? cssColor(shown, opacity) : '#000000'
 }
 
-function flexLines(node: CssNode): string[] {
+function flexContainerDeclarations(node: StyledNode): string[] {
   if (node.stackMode !== 'HORIZONTAL' && node.stackMode !== 'VERTICAL') return []
-  const justify = FLEX[node.stackPrimaryAlignItems ?? 'MIN'] ?? 'flex-start'
-  const align = FLEX[node.stackCounterAlignItems ?? 'MIN'] ?? 'flex-start'
+  const justify = FLEX_ALIGNMENTS[node.stackPrimaryAlignItems ?? 'MIN'] ?? 'flex-start'
+  const align = FLEX_ALIGNMENTS[node.stackCounterAlignItems ?? 'MIN'] ?? 'flex-start'
   const padding = (
     ['stackVerticalPadding', 'stackPaddingRight', 'stackPaddingBottom', 'stackHorizontalPadding'] as const
-  ).map((side) => px(effective(node, side)))
+  ).map((side) => formatPixels(effective(node, side)))
   return [
     '/* Auto layout */',
     'display: flex;',
@@ -168,14 +176,14 @@ function flexLines(node: CssNode): string[] {
     `justify-content: ${justify};`,
     `align-items: ${align};`,
     `padding: ${padding.join(' ')};`,
-    `gap: ${px(node.stackSpacing)};`,
+    `gap: ${formatPixels(node.stackSpacing)};`,
     // a layer's size includes its padding
-    ...(padding.some((side) => side !== px(0)) ? [BORDER_BOX] : []),
+    ...(padding.some((side) => side !== formatPixels(0)) ? [BORDER_BOX] : []),
     '',
   ]
 }
 
-function textLines(node: CssNode): string[] {
+function textDeclarations(node: StyledNode): string[] {
   const { family, style } = node.fontName ?? { family: 'Inter', style: 'Regular' }
   const line = node.lineHeight
   const spacing = node.letterSpacing
@@ -184,16 +192,16 @@ function textLines(node: CssNode): string[] {
     `font-family: '${family.replace(/['\\]/g, '\\$&')}';`,
     `font-style: ${italic ? 'italic' : 'normal'};`,
     `font-weight: ${weight};`,
-    `font-size: ${px(node.fontSize ?? 12)};`,
+    `font-size: ${formatPixels(node.fontSize ?? 12)};`,
   ]
-  if (line?.units === 'PIXELS') lines.push(`line-height: ${px(line.value)};`)
+  if (line?.units === 'PIXELS') lines.push(`line-height: ${formatPixels(line.value)};`)
   else if (line?.units === 'PERCENT' && line.value !== 100)
     lines.push(`line-height: ${Math.round(line.value)}%;`)
-  else if (line?.units === 'RAW') lines.push(`line-height: ${round(line.value, 4)};`)
+  else if (line?.units === 'RAW') lines.push(`line-height: ${roundToDigits(line.value, 4)};`)
   else lines.push('line-height: normal;')
   if (spacing?.value) {
-    const em = `${round(spacing.value / 100, 4)}em`
-    lines.push(`letter-spacing: ${spacing.units === 'PIXELS' ? px(spacing.value) : em};`)
+    const em = `${roundToDigits(spacing.value / 100, 4)}em`
+    lines.push(`letter-spacing: ${spacing.units === 'PIXELS' ? formatPixels(spacing.value) : em};`)
   }
   const align = node.textAlignHorizontal
   if (align && align !== 'LEFT')
@@ -201,7 +209,7 @@ function textLines(node: CssNode): string[] {
   return lines
 }
 
-function cornerLines(node: CssNode): string[] {
+function cornerDeclarations(node: StyledNode): string[] {
   if (node.type === 'ELLIPSE') return ['border-radius: 50%;']
   const corners = [
     node.rectangleTopLeftCornerRadius,
@@ -210,12 +218,12 @@ function cornerLines(node: CssNode): string[] {
     node.rectangleBottomLeftCornerRadius,
   ]
   if (corners.some((c) => c !== undefined && c !== corners[0]))
-    return [`border-radius: ${corners.map(px).join(' ')};`]
+    return [`border-radius: ${corners.map(formatPixels).join(' ')};`]
   const radius = corners[0] ?? node.cornerRadius ?? 0
-  return radius > 0 ? [`border-radius: ${px(radius)};`] : []
+  return radius > 0 ? [`border-radius: ${formatPixels(radius)};`] : []
 }
 
-function effectLines(node: CssNode): string[] {
+function effectDeclarations(node: StyledNode): string[] {
   const lines: string[] = []
   const shadows: string[] = []
   for (const e of node.effects ?? []) {
@@ -224,16 +232,17 @@ function effectLines(node: CssNode): string[] {
       shadows.push(
         [
           ...(e.type === 'INNER_SHADOW' ? ['inset'] : []),
-          px(e.offset?.x),
-          px(e.offset?.y),
-          px(e.radius),
-          ...(e.spread ? [px(e.spread)] : []),
+          formatPixels(e.offset?.x),
+          formatPixels(e.offset?.y),
+          formatPixels(e.radius),
+          ...(e.spread ? [formatPixels(e.spread)] : []),
           cssColor(e.color ?? { r: 0, g: 0, b: 0, a: 0.25 }),
         ].join(' '),
       )
     }
-    if (e.type === 'FOREGROUND_BLUR') lines.push(`filter: blur(${px((e.radius ?? 0) / 2)});`)
-    if (e.type === 'BACKGROUND_BLUR') lines.push(`backdrop-filter: blur(${px((e.radius ?? 0) / 2)});`)
+    if (e.type === 'FOREGROUND_BLUR') lines.push(`filter: blur(${formatPixels((e.radius ?? 0) / 2)});`)
+    if (e.type === 'BACKGROUND_BLUR')
+      lines.push(`backdrop-filter: blur(${formatPixels((e.radius ?? 0) / 2)});`)
   }
   if (shadows.length) lines.push(`box-shadow: ${shadows.join(', ')};`)
   return lines

@@ -16,24 +16,25 @@ const GLASS_DEFAULTS = {
   bevelSize: 1,
   radius: GLASS_FROST,
 }
-const CLEAR = { r: 1, g: 1, b: 1, a: 0 }
+const TRANSPARENT_WHITE = { r: 1, g: 1, b: 1, a: 0 }
 
-const newSeed = () => 1 + Math.floor(Math.random() * 0x7ffffffe)
-const isBlur = (type: string | undefined) => type === 'FOREGROUND_BLUR' || type === 'BACKGROUND_BLUR'
+const createRandomSeed = () => 1 + Math.floor(Math.random() * 0x7ffffffe)
+const isBlurType = (type: string | undefined) => type === 'FOREGROUND_BLUR' || type === 'BACKGROUND_BLUR'
 export const isShadow = (type: string | undefined) => type === 'DROP_SHADOW' || type === 'INNER_SHADOW'
-export const isProgressive = (effect: Effect) => isBlur(effect.type) && effect.blurOpType === 'PROGRESSIVE'
+export const isProgressive = (effect: Effect) =>
+  isBlurType(effect.type) && effect.blurOpType === 'PROGRESSIVE'
 
 /**
- * Returns default values for the properties that an effect of this type needs but doesn't have. With `lineOnly`, a
+ * Returns default values for the properties that an effect of this type needs but doesn't have. With `isHorizontal`, a
  * progressive blur runs from left to right, because lines have no height.
  */
-export function fillIns(effect: Effect, type: EffectType, lineOnly = false): Effect {
+export function fillIns(effect: Effect, type: EffectType, isHorizontal = false): Effect {
   // existing values are kept, even if they are 0
   const lacking = (fields: Effect): Effect =>
     Object.fromEntries(Object.entries(fields).filter(([key]) => effect[key as keyof Effect] === undefined))
   switch (type) {
     case 'GRAIN':
-      return lacking({ noiseSize: { x: 4, y: 4 }, seed: newSeed(), clipToShape: false })
+      return lacking({ noiseSize: { x: 4, y: 4 }, seed: createRandomSeed(), clipToShape: false })
     case 'NOISE':
       return lacking({
         noiseType: 'MONOTONE',
@@ -41,21 +42,21 @@ export function fillIns(effect: Effect, type: EffectType, lineOnly = false): Eff
         opacity: MULTI_OPACITY,
         density: 1,
         secondaryColor: { r: 1, g: 1, b: 1, a: 0.25 },
-        seed: newSeed(),
+        seed: createRandomSeed(),
       })
     case 'GLASS': {
       const { radius: _, ...values } = GLASS_DEFAULTS
-      return lacking({ ...values, secondaryColor: CLEAR })
+      return lacking({ ...values, secondaryColor: TRANSPARENT_WHITE })
     }
     case 'CUSTOM':
       return lacking({ clipToShape: true })
   }
-  if (!isBlur(type) || effect.blurOpType !== 'PROGRESSIVE') return {}
+  if (!isBlurType(type) || effect.blurOpType !== 'PROGRESSIVE') return {}
   return {
     radius: Math.min(PROGRESSIVE_MAX, effect.radius ?? 0),
     startRadius: Math.min(PROGRESSIVE_MAX, effect.startRadius ?? 0),
     ...lacking(
-      lineOnly
+      isHorizontal
         ? { startOffset: { x: 0, y: -0.5 }, endOffset: { x: 1, y: -0.5 } }
         : { startOffset: { x: 0.5, y: 0 }, endOffset: { x: 0.5, y: 1 } },
     ),
@@ -73,7 +74,7 @@ export function defaultEffect(type: EffectType = 'DROP_SHADOW'): Effect {
     visible: true,
     showShadowBehindNode: false,
     ...(type === 'NOISE' && { opacity: 0.25 }),
-    ...(type === 'GLASS' && { ...GLASS_DEFAULTS, radius: 4, secondaryColor: { ...CLEAR } }),
+    ...(type === 'GLASS' && { ...GLASS_DEFAULTS, radius: 4, secondaryColor: { ...TRANSPARENT_WHITE } }),
   }
   return { ...effect, ...fillIns(effect, type) }
 }
@@ -98,11 +99,13 @@ export function vuzirGlass(effect: Effect): Effect {
 }
 
 /** Effects that a layer can have only once. It can have any number of the others. */
-const ONCE: ReadonlySet<string> = new Set(['FOREGROUND_BLUR', 'BACKGROUND_BLUR', 'GLASS'])
+const SINGLE_USE_EFFECTS: ReadonlySet<string> = new Set(['FOREGROUND_BLUR', 'BACKGROUND_BLUR', 'GLASS'])
 
 /** Returns the types that the effect at `index` can't change to, because the layer already has such an effect. */
 export const fullTypes = (effects: readonly Effect[], index: number): ReadonlySet<string> =>
-  new Set(effects.flatMap(({ type }, at) => (at !== index && type && ONCE.has(type) ? [type] : [])))
+  new Set(
+    effects.flatMap(({ type }, at) => (at !== index && type && SINGLE_USE_EFFECTS.has(type) ? [type] : [])),
+  )
 
 /** Returns why the shadows of these layers can't have a spread. Null if they all can. */
 export function spreadBlocker(nodes: readonly EngineNodeChange[]): 'fills' | 'clip' | 'shape' | null {

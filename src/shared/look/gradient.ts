@@ -29,7 +29,7 @@ interface GradientPaint {
 export const isGradient = (paint: { type?: string }): boolean => !!paint.type?.startsWith('GRADIENT_')
 
 /** Maximum number of additional stops between two stops. Drawing so many takes no more time. */
-const MOST_STEPS = 64
+const MAX_ADDED_STOPS = 64
 
 /**
  * Returns a gradient's stops in order, with additional ones in between. If colours are then simply mixed between
@@ -42,7 +42,7 @@ export function gradientStops(paint: GradientPaint): Stop[] {
   const out: Stop[] = [stops[0]]
   for (let i = 1; i < stops.length; i++) {
     const [a, b] = [stops[i - 1], stops[i]]
-    out.push(...stopsBetween(a, b, (t) => mixInSpace(a.color, b.color, t, space, hue)), b)
+    out.push(...createIntermediateStops(a, b, (t) => mixInSpace(a.color, b.color, t, space, hue)), b)
   }
   return out
 }
@@ -52,28 +52,30 @@ export type Mix = (a: Rgba, b: Rgba, t: number) => Rgba
 
 /**
  * Adds stops for a renderer that mixes colours in another way than the document, such as in sRGB, so that the gradient
- * looks the same. Differences of less than `least` in each colour channel are ignored.
+ * looks the same. Differences of less than `tolerance` in each colour channel are ignored.
  */
-export const stopsMixedAs = (stops: readonly Stop[], mix: Mix, least: number): Stop[] =>
+export const stopsMixedAs = (stops: readonly Stop[], mix: Mix, tolerance: number): Stop[] =>
   stops.flatMap((b, i) => {
     const a = stops[i - 1]
-    return a ? [...stopsBetween(a, b, (t) => mixRgba(a.color, b.color, t), mix, least), b] : [b]
+    return a
+      ? [...createIntermediateStops(a, b, (t) => mixRgba(a.color, b.color, t), mix, tolerance), b]
+      : [b]
   })
 
 /**
  * Returns the stops that are needed between two others. `at` returns the correct colour at a position from 0 to 1, and
  * `mix` is how the renderer mixes neighbouring stops.
  */
-function stopsBetween(
+function createIntermediateStops(
   a: Stop,
   b: Stop,
   at: (t: number) => Rgba,
   mix: Mix = mixRgba,
-  least = 1 / 255,
+  tolerance = 1 / 255,
 ): Stop[] {
   const length = b.position - a.position
   if (length <= 1e-6) return []
-  const shares = sharesNeeded(at, mix, least)
+  const shares = findNeededStopPositions(at, mix, tolerance)
   return shares.map((t) => ({ color: at(t), position: a.position + length * t }))
 }
 
@@ -81,14 +83,14 @@ function stopsBetween(
  * Returns the positions between two stops, from 0 to 1, at which others are needed. There are most where simply mixed
  * colours would differ most.
  */
-function sharesNeeded(at: (t: number) => Rgba, mix: Mix, least: number): number[] {
+function findNeededStopPositions(at: (t: number) => Rgba, mix: Mix, tolerance: number): number[] {
   const shares = [0, 1]
   const open: [number, number][] = [[0, 1]]
   // breadth first, so that the limited number of stops is distributed evenly
-  for (let next = open.shift(); next && shares.length < MOST_STEPS; next = open.shift()) {
+  for (let next = open.shift(); next && shares.length < MAX_ADDED_STOPS; next = open.shift()) {
     const [from, to] = next
     const middle = (from + to) / 2
-    if (!strays(at, mix, [from, to], least)) continue
+    if (!isVisiblyDifferent(at, mix, [from, to], tolerance)) continue
     shares.push(middle)
     open.push([from, middle], [middle, to])
   }
@@ -101,25 +103,30 @@ const CHANNELS = ['r', 'g', 'b', 'a'] as const
  * Whether mixing the colours at two positions gives visibly wrong colours in between. Checks three points, because the
  * difference may vary.
  */
-function strays(at: (t: number) => Rgba, mix: Mix, [from, to]: [number, number], least: number): boolean {
+function isVisiblyDifferent(
+  at: (t: number) => Rgba,
+  mix: Mix,
+  [from, to]: [number, number],
+  tolerance: number,
+): boolean {
   const [a, b] = [at(from), at(to)]
   return [0.25, 0.5, 0.75].some((k) => {
     const own = at(from + (to - from) * k)
     const mixed = mix(a, b, k)
-    return CHANNELS.some((c) => Math.abs(mixed[c] - own[c]) > least)
+    return CHANNELS.some((c) => Math.abs(mixed[c] - own[c]) > tolerance)
   })
 }
 
 /** Lines count as horizontal or vertical if they deviate by less than this, in px. */
-const FLAT = 0.02
+const FLAT_LINE_TOLERANCE = 0.02
 
 /**
  * Returns the area that a gradient covers, which is the layer's box. A horizontal or vertical line has a box without
  * height or width, so it gets the stroke's thickness. Otherwise all colours would be in the middle of the line.
  */
-export function gradientBox({ x: width, y: height }: Point, weight: number): Box {
-  const flat = weight || 1
-  const [isNarrow, isLow] = [width < FLAT, height < FLAT]
+export function gradientBox({ x: width, y: height }: Point, strokeWeight: number): Box {
+  const flat = strokeWeight || 1
+  const [isNarrow, isLow] = [width < FLAT_LINE_TOLERANCE, height < FLAT_LINE_TOLERANCE]
   return {
     x: isNarrow ? (width - flat) / 2 : 0,
     y: isLow ? (height - flat) / 2 : 0,

@@ -7,15 +7,15 @@ export type GuideKind = 'GRID' | 'COLUMNS' | 'ROWS'
 /** The numbers of a layout guide that can be bound to a variable. */
 export type GuideNumber = 'numSections' | 'offset' | 'sectionSize' | 'gutterSize'
 
-const GUIDE_RED = { r: 1, g: 0, b: 0, a: 0.1 }
+const GUIDE_COLOR = { r: 1, g: 0, b: 0, a: 0.1 }
 /** Default distance by which Shift and an arrow key move layers, in px. It is also the default size of guides. */
-const BIG_NUDGE = 10
+const DEFAULT_LARGE_NUDGE = 10
 
 export const guideKind = (guide: Guide): GuideKind =>
   guide.pattern === 'STRIPES' ? (guide.axis === 'Y' ? 'ROWS' : 'COLUMNS') : 'GRID'
 
-export function defaultGuide(kind: GuideKind = 'GRID', size = BIG_NUDGE): Guide {
-  const common = { sectionSize: size, color: { ...GUIDE_RED }, visible: true, type: 'STRETCH' as const }
+export function defaultGuide(kind: GuideKind = 'GRID', size = DEFAULT_LARGE_NUDGE): Guide {
+  const common = { sectionSize: size, color: { ...GUIDE_COLOR }, visible: true, type: 'STRETCH' as const }
   if (kind === 'GRID') return { ...common, pattern: 'GRID', axis: 'X' }
   return {
     ...common,
@@ -30,7 +30,7 @@ export function defaultGuide(kind: GuideKind = 'GRID', size = BIG_NUDGE): Guide 
 /** Changes a guide's kind, and keeps its colour and everything else that the new kind also has. */
 export function withGuideKind(guide: Guide, kind: GuideKind): Guide {
   if (guideKind(guide) === kind) return guide
-  const fresh = defaultGuide(kind, guide.sectionSize ?? BIG_NUDGE)
+  const fresh = defaultGuide(kind, guide.sectionSize ?? DEFAULT_LARGE_NUDGE)
   return { ...fresh, ...guide, pattern: fresh.pattern, axis: fresh.axis }
 }
 

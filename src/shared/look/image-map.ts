@@ -36,17 +36,17 @@ export interface ImageMap {
 }
 
 /**
- * Returns where an image is drawn in a layer of `w` × `h`. This is based on the image's original size, not on that of
+ * Returns where an image is drawn in a layer of `layerWidth` × `layerHeight`. This is based on the image's original size, not on that of
  * the available copy. Otherwise images would jump and tiles would shrink when a better copy arrives.
  */
 export function imageMap(
   paint: PlacedImage,
-  w: number,
-  h: number,
-  held?: { width: number; height: number },
+  layerWidth: number,
+  layerHeight: number,
+  availableSize?: { width: number; height: number },
 ): ImageMap {
-  const iw = paint.originalImageWidth || held?.width || 1
-  const ih = paint.originalImageHeight || held?.height || 1
+  const iw = paint.originalImageWidth || availableSize?.width || 1
+  const ih = paint.originalImageHeight || availableSize?.height || 1
   const mode = paint.imageScaleMode ?? 'FILL'
   const done = (toPicture: Affine, tiled = false): ImageMap => ({
     toPicture,
@@ -59,11 +59,11 @@ export function imageMap(
   if (mode === 'STRETCH') {
     const t = paint.transform ?? { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
     return done({
-      m00: t.m00 / (w || 1),
-      m01: t.m01 / (h || 1),
+      m00: t.m00 / (layerWidth || 1),
+      m01: t.m01 / (layerHeight || 1),
       m02: t.m02,
-      m10: t.m10 / (w || 1),
-      m11: t.m11 / (h || 1),
+      m10: t.m10 / (layerWidth || 1),
+      m11: t.m11 / (layerHeight || 1),
       m12: t.m12,
     })
   }
@@ -77,18 +77,18 @@ export function imageMap(
     return done({ m00: cos * sx, m01: sin * sx, m02: 0, m10: -sin * sy, m11: cos * sy, m12: 0 }, true)
   }
   const turned = quarter % 2 === 1
-  const across = w / (turned ? ih : iw)
-  const down = h / (turned ? iw : ih)
+  const across = layerWidth / (turned ? ih : iw)
+  const down = layerHeight / (turned ? iw : ih)
   const s = (mode === 'FIT' ? Math.min(across, down) : Math.max(across, down)) || 1
   const sx = 1 / (iw * s)
   const sy = 1 / (ih * s)
   return done({
     m00: cos * sx,
     m01: sin * sx,
-    m02: 0.5 - (cos * w + sin * h) * 0.5 * sx,
+    m02: 0.5 - (cos * layerWidth + sin * layerHeight) * 0.5 * sx,
     m10: -sin * sy,
     m11: cos * sy,
-    m12: 0.5 - (-sin * w + cos * h) * 0.5 * sy,
+    m12: 0.5 - (-sin * layerWidth + cos * layerHeight) * 0.5 * sy,
   })
 }
 
@@ -97,15 +97,15 @@ export const isCroppable = ({ type, imageScaleMode }: { type?: string; imageScal
   (type === 'IMAGE' || type === 'VIDEO') && imageScaleMode !== 'TILE'
 
 /**
- * Converts an image paint to a cropped one. Its image stays in place while the layer gets a new box. `box` is the
+ * Converts an image paint to a cropped one. Its image stays in place while the layer gets a new box. `newBoxTransform` is the
  * transform from the new box's unit square to the layer's current coordinates.
  */
 export function cropped<Image extends PlacedImage>(
   paint: Image,
   size: { x: number; y: number },
-  box: Affine = { m00: size.x, m01: 0, m02: 0, m10: 0, m11: size.y, m12: 0 },
+  newBoxTransform: Affine = { m00: size.x, m01: 0, m02: 0, m10: 0, m11: size.y, m12: 0 },
 ): Image {
   const { rotation: _, ...rest } = paint
-  const transform = multiply(imageMap(paint, size.x, size.y).toPicture, box)
+  const transform = multiply(imageMap(paint, size.x, size.y).toPicture, newBoxTransform)
   return { ...rest, imageScaleMode: 'STRETCH', transform } as PlacedImage as Image
 }

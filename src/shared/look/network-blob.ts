@@ -25,10 +25,11 @@ interface DrawnSegment {
 }
 
 /** Points that differ by less than this on each axis count as the same. */
-const SAME = 1e-4
-const NONE: Point = { x: 0, y: 0 }
-const minus = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y })
-export const meets = (a: Point, b: Point): boolean => Math.abs(a.x - b.x) < SAME && Math.abs(a.y - b.y) < SAME
+const POINT_TOLERANCE = 1e-4
+const NO_HANDLE: Point = { x: 0, y: 0 }
+const subtractPoints = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y })
+export const meets = (a: Point, b: Point): boolean =>
+  Math.abs(a.x - b.x) < POINT_TOLERANCE && Math.abs(a.y - b.y) < POINT_TOLERANCE
 
 /**
  * Converts paths to the vector network that a layer stores, encoded as base64. `origin` is the layer's top left corner.
@@ -43,7 +44,7 @@ export function networkBlob(
   const segments: DrawnSegment[] = []
   const loops: number[][] = []
   for (const { start, segs, closed } of subpaths) {
-    const first = vertices.push(minus(start, origin)) - 1
+    const first = vertices.push(subtractPoints(start, origin)) - 1
     const closes = closed || (closeOpen && segs.length > 0)
     const last = segs[segs.length - 1]
     const endsOnStart = last !== undefined && meets(last.p, start)
@@ -52,27 +53,27 @@ export function networkBlob(
     let a = first
     segs.forEach((seg, i) => {
       const home = closes && endsOnStart && i === segs.length - 1
-      const b = home ? first : vertices.push(minus(seg.p, origin)) - 1
+      const b = home ? first : vertices.push(subtractPoints(seg.p, origin)) - 1
       const curve = seg.c1 && seg.c2
-      const ts = curve ? minus(seg.c1, from) : NONE
-      const te = curve ? minus(seg.c2, seg.p) : NONE
+      const ts = curve ? subtractPoints(seg.c1, from) : NO_HANDLE
+      const te = curve ? subtractPoints(seg.c2, seg.p) : NO_HANDLE
       loop.push(segments.push({ a, ts, b, te }) - 1)
       from = seg.p
       a = b
     })
     if (closes && !endsOnStart && a !== first)
-      loop.push(segments.push({ a, ts: NONE, b: first, te: NONE }) - 1)
+      loop.push(segments.push({ a, ts: NO_HANDLE, b: first, te: NO_HANDLE }) - 1)
     if (closes && loop.length > 0) loops.push(loop)
   }
   return encodeNetwork(vertices, segments, loops, evenOdd ? 0 : 1)
 }
 
-/** Encodes a vector network as base64. `winding` is its fill rule: 1 for non-zero, 0 for even-odd. */
+/** Encodes a vector network as base64. `fillRule` is its fill rule: 1 for non-zero, 0 for even-odd. */
 export function encodeNetwork(
   vertices: readonly Point[],
   segments: readonly DrawnSegment[],
   loops: readonly (readonly number[])[],
-  winding: 0 | 1,
+  fillRule: 0 | 1,
 ): string {
   const bytes = networkBytes({
     vertices: vertices.map(({ x, y }) => ({ x, y, style: 0 })),
@@ -85,7 +86,7 @@ export function encodeNetwork(
       by: te.y,
       style: 0,
     })),
-    regions: loops.length ? [{ evenOdd: winding === 0, style: 0, loops: loops.map((l) => [...l]) }] : [],
+    regions: loops.length ? [{ evenOdd: fillRule === 0, style: 0, loops: loops.map((l) => [...l]) }] : [],
   })
   return bytesToBase64(bytes)
 }

@@ -1,9 +1,9 @@
 import type { EngineNodeChange } from '../schema/index.ts'
 
 /** Returns an opaque grey fill, from 0 for black to 1 for white. */
-export const solid = (level: number) => ({
+export const solid = (brightness: number) => ({
   type: 'SOLID' as const,
-  color: { r: level, g: level, b: level, a: 1 },
+  color: { r: brightness, g: brightness, b: brightness, a: 1 },
   opacity: 1,
   visible: true,
   blendMode: 'NORMAL' as const,

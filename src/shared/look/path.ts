@@ -150,10 +150,11 @@ export function pathBounds(path: PathData): Bounds | null {
         take(cubicAt(x, p[i], p[i + 2], p[i + 4], t), cubicAt(y, p[i + 1], p[i + 3], p[i + 5], t))
       }
     } else if (v === QUAD) {
-      const tx = quadTurn(x, p[i], p[i + 2])
-      const ty = quadTurn(y, p[i + 1], p[i + 3])
+      const tx = quadraticExtremum(x, p[i], p[i + 2])
+      const ty = quadraticExtremum(y, p[i + 1], p[i + 3])
       for (const t of [tx, ty]) {
-        if (t > 0 && t < 1) take(quadAt(x, p[i], p[i + 2], t), quadAt(y, p[i + 1], p[i + 3], t))
+        if (t > 0 && t < 1)
+          take(evaluateQuadratic(x, p[i], p[i + 2], t), evaluateQuadratic(y, p[i + 1], p[i + 3], t))
       }
     }
     if (v !== CLOSE) {
@@ -171,12 +172,12 @@ export function cubicAt(a: number, b: number, c: number, d: number, t: number): 
   return s * s * s * a + 3 * s * s * t * b + 3 * s * t * t * c + t * t * t * d
 }
 
-function quadAt(a: number, b: number, c: number, t: number): number {
+function evaluateQuadratic(a: number, b: number, c: number, t: number): number {
   const s = 1 - t
   return s * s * a + 2 * s * t * b + t * t * c
 }
 
-function quadTurn(a: number, b: number, c: number): number {
+function quadraticExtremum(a: number, b: number, c: number): number {
   const d = a - 2 * b + c
   return d === 0 ? -1 : (a - b) / d
 }

@@ -9,7 +9,7 @@ import {
 import { DYNAMIC_DEFAULTS } from './constants.ts'
 
 /** Lengths that change in proportion when a layer is scaled together with its strokes, texts and spacing. */
-const LENGTHS = [
+const SCALED_FIELDS = [
   ...OUTLINE_LENGTHS,
   'fontSize',
   'paragraphSpacing',
@@ -20,60 +20,60 @@ const LENGTHS = [
   'gridColumnGap',
 ] as const
 
-const PIXELS = ['lineHeight', 'letterSpacing'] as const
+const PIXEL_VALUE_FIELDS = ['lineHeight', 'letterSpacing'] as const
 
 type Vector = { x: number; y: number }
-const scaledVector = ({ x, y }: Vector, by: number): Vector => ({ x: x * by, y: y * by })
+const scaleVector = ({ x, y }: Vector, factor: number): Vector => ({ x: x * factor, y: y * factor })
 
-function scaledLengths<Field extends string, Item extends { [F in Field]?: number }>(
+function scaleNumericFields<Field extends string, Item extends { [F in Field]?: number }>(
   item: Item,
   fields: readonly Field[],
-  by: number,
+  factor: number,
 ): Item {
   const next = { ...item }
-  for (const name of fields) if (item[name] !== undefined) next[name] = (item[name] * by) as Item[Field]
+  for (const name of fields) if (item[name] !== undefined) next[name] = (item[name] * factor) as Item[Field]
   return next
 }
 
-const GUIDES = ['offset', 'sectionSize', 'gutterSize'] as const
-const REACHES = ['radius', 'startRadius', 'spread', 'refractionRadius'] as const
+const GUIDE_LENGTHS = ['offset', 'sectionSize', 'gutterSize'] as const
+const EFFECT_LENGTHS = ['radius', 'startRadius', 'spread', 'refractionRadius'] as const
 
-function scaledEffect(effect: Effect, by: number): Effect {
-  const next = scaledLengths(effect, REACHES, by)
+function scaleEffect(effect: Effect, factor: number): Effect {
+  const next = scaleNumericFields(effect, EFFECT_LENGTHS, factor)
   for (const name of ['offset', 'noiseSize'] as const)
-    if (effect[name]) next[name] = scaledVector(effect[name], by)
+    if (effect[name]) next[name] = scaleVector(effect[name], factor)
   return next
 }
 
 /** Scales a grid column or row with a fixed size. Flexible ones stay as they are. */
-function scaledTrack(track: GridTrackSize | undefined, by: number): GridTrackSize {
+function scaleGridTrack(track: GridTrackSize | undefined, factor: number): GridTrackSize {
   const next = { ...track }
   for (const name of ['minSizing', 'maxSizing'] as const)
-    if (track?.[name]?.type === 'FIXED') next[name] = scaledLengths(track[name], ['value'], by)
+    if (track?.[name]?.type === 'FIXED') next[name] = scaleNumericFields(track[name], ['value'], factor)
   return next
 }
 
 /** Scales tiled images, patterns and noise. All other paints adapt to the layer's size. */
-function scaledPaint(paint: Paint, by: number): Paint {
+function scalePaint(paint: Paint, factor: number): Paint {
   if (paint.type === 'PATTERN' || paint.imageScaleMode === 'TILE')
-    return { ...paint, scale: (paint.scale ?? 1) * by }
-  return paint.noiseSize ? { ...paint, noiseSize: scaledVector(paint.noiseSize, by) } : paint
+    return { ...paint, scale: (paint.scale ?? 1) * factor }
+  return paint.noiseSize ? { ...paint, noiseSize: scaleVector(paint.noiseSize, factor) } : paint
 }
 
 /** Maps a list like `Array.map`, but returns the same list if no item has changed. */
-function each<Item>(items: readonly Item[], scale: (item: Item) => Item): Item[] {
+function mapIfChanged<Item>(items: readonly Item[], scale: (item: Item) => Item): Item[] {
   const next = items.map(scale)
   return next.some((item, i) => item !== items[i]) ? next : (items as Item[])
 }
 
 /** Scales the styles of single points or ranges of text. */
-function scaledTable<Holder extends { styleOverrideTable?: NodeChange[] }>(
+function scaleStyleOverrides<Holder extends { styleOverrideTable?: NodeChange[] }>(
   holder: Holder,
-  by: number,
+  factor: number,
 ): Holder {
   if (!holder.styleOverrideTable?.length) return holder
-  const styleOverrideTable = each(holder.styleOverrideTable, (entry) => {
-    const fields = scaledFields(entry, by, false)
+  const styleOverrideTable = mapIfChanged(holder.styleOverrideTable, (entry) => {
+    const fields = scaledFields(entry, factor, false)
     return Object.keys(fields).length ? { ...entry, ...fields } : entry
   })
   return styleOverrideTable === holder.styleOverrideTable ? holder : { ...holder, styleOverrideTable }
@@ -81,66 +81,67 @@ function scaledTable<Holder extends { styleOverrideTable?: NodeChange[] }>(
 
 /**
  * Returns the fields that change when a layer is scaled in proportion: size, strokes, radii, fonts, effects and
- * spacing. With `inside`, its position in the parent is scaled, too.
+ * spacing. With `scalesPosition`, its position in the parent is scaled, too.
  */
 export function scaledFields(
-  rec: Readonly<NodeChange>,
+  record: Readonly<NodeChange>,
   factor: number,
-  inside: boolean,
+  scalesPosition: boolean,
 ): Partial<NodeChange> {
   const fields: Record<string, unknown> = {}
-  for (const name of LENGTHS) if (rec[name] !== undefined) fields[name] = rec[name]! * factor
+  for (const name of SCALED_FIELDS) if (record[name] !== undefined) fields[name] = record[name]! * factor
   // complete records may leave out default values, which have to be scaled, too
-  if (rec.type === 'TEXT' && rec.fontSize === undefined) fields.fontSize = 12 * factor
-  if (rec.type && rec.strokePaints?.length && rec.strokeWeight === undefined) fields.strokeWeight = factor
-  for (const name of PIXELS) {
-    const length = rec[name]
+  if (record.type === 'TEXT' && record.fontSize === undefined) fields.fontSize = 12 * factor
+  if (record.type && record.strokePaints?.length && record.strokeWeight === undefined)
+    fields.strokeWeight = factor
+  for (const name of PIXEL_VALUE_FIELDS) {
+    const length = record[name]
     if (length?.units === 'PIXELS') fields[name] = { ...length, value: (length.value ?? 0) * factor }
   }
-  if (rec.size) fields.size = scaledVector(rec.size, factor)
-  if (inside && rec.transform)
+  if (record.size) fields.size = scaleVector(record.size, factor)
+  if (scalesPosition && record.transform)
     fields.transform = {
-      ...rec.transform,
-      m02: rec.transform.m02 * factor,
-      m12: rec.transform.m12 * factor,
+      ...record.transform,
+      m02: record.transform.m02 * factor,
+      m12: record.transform.m12 * factor,
     }
-  if (rec.dashPattern) fields.dashPattern = rec.dashPattern.map((length) => length * factor)
-  if (rec.dynamicStrokeSettings) {
-    const { frequency, wiggle, ...rest } = { ...DYNAMIC_DEFAULTS, ...rec.dynamicStrokeSettings }
+  if (record.dashPattern) fields.dashPattern = record.dashPattern.map((length) => length * factor)
+  if (record.dynamicStrokeSettings) {
+    const { frequency, wiggle, ...rest } = { ...DYNAMIC_DEFAULTS, ...record.dynamicStrokeSettings }
     fields.dynamicStrokeSettings = { ...rest, frequency: frequency / factor, wiggle: wiggle * factor }
   }
-  if (rec.effects) fields.effects = rec.effects.map((effect) => scaledEffect(effect, factor))
+  if (record.effects) fields.effects = record.effects.map((effect) => scaleEffect(effect, factor))
   for (const name of ['fillPaints', 'strokePaints'] as const) {
-    const paints = rec[name] && each(rec[name], (paint) => scaledPaint(paint, factor))
-    if (paints !== rec[name]) fields[name] = paints
+    const paints = record[name] && mapIfChanged(record[name], (paint) => scalePaint(paint, factor))
+    if (paints !== record[name]) fields[name] = paints
   }
   for (const name of ['vectorData', 'textData'] as const) {
-    const table = rec[name] && scaledTable(rec[name], factor)
-    if (table !== rec[name]) fields[name] = table
+    const table = record[name] && scaleStyleOverrides(record[name], factor)
+    if (table !== record[name]) fields[name] = table
   }
-  if (rec.transformModifiers?.length)
-    fields.transformModifiers = rec.transformModifiers.map((modifier) =>
+  if (record.transformModifiers?.length)
+    fields.transformModifiers = record.transformModifiers.map((modifier) =>
       modifier.offset && modifier.unitType !== 'RELATIVE'
-        ? { ...modifier, offset: scaledVector(modifier.offset, factor) }
+        ? { ...modifier, offset: scaleVector(modifier.offset, factor) }
         : modifier,
     )
-  if (rec.layoutGrids?.length)
-    fields.layoutGrids = rec.layoutGrids.map((grid) => scaledLengths(grid, GUIDES, factor))
+  if (record.layoutGrids?.length)
+    fields.layoutGrids = record.layoutGrids.map((grid) => scaleNumericFields(grid, GUIDE_LENGTHS, factor))
   for (const name of ['gridRowSizes', 'gridColumnSizes'] as const) {
-    const entries = rec[name]?.entries
+    const entries = record[name]?.entries
     if (entries?.length)
       fields[name] = {
-        entries: entries.map((entry) => ({ ...entry, trackSize: scaledTrack(entry.trackSize, factor) })),
+        entries: entries.map((entry) => ({ ...entry, trackSize: scaleGridTrack(entry.trackSize, factor) })),
       }
   }
   for (const name of ['minSize', 'maxSize'] as const) {
-    const value = rec[name]?.value
-    if (value) fields[name] = { value: scaledVector(value, factor) }
+    const value = record[name]?.value
+    if (value) fields[name] = { value: scaleVector(value, factor) }
   }
-  if (rec.type === 'INSTANCE' && rec.symbolData)
+  if (record.type === 'INSTANCE' && record.symbolData)
     fields.symbolData = {
-      ...rec.symbolData,
-      uniformScaleFactor: (rec.symbolData.uniformScaleFactor ?? 1) * factor,
+      ...record.symbolData,
+      uniformScaleFactor: (record.symbolData.uniformScaleFactor ?? 1) * factor,
     }
   return fields as Partial<NodeChange>
 }

@@ -29,7 +29,7 @@ export interface ShaderPreset {
   readonly moves: boolean
 }
 
-const number = (
+const numberParam = (
   id: number,
   name: string,
   initial: number,
@@ -46,7 +46,7 @@ const number = (
   initial,
   ...(unit ? { unit } : {}),
 })
-const color = (id: number, name: string, r: number, g: number, b: number, a = 1): ShaderParam => ({
+const colorParam = (id: number, name: string, r: number, g: number, b: number, a = 1): ShaderParam => ({
   id,
   name,
   type: 'color',
@@ -59,9 +59,9 @@ export const SHADER_EFFECTS: readonly ShaderPreset[] = [
     name: 'Ripple',
     moves: true,
     params: [
-      number(1, 'Strength', 6, 0, 40, 'px'),
-      number(2, 'Length', 40, 4, 200, 'px'),
-      number(3, 'Speed', 1, 0, 4),
+      numberParam(1, 'Strength', 6, 0, 40, 'px'),
+      numberParam(2, 'Length', 40, 4, 200, 'px'),
+      numberParam(3, 'Speed', 1, 0, 4),
     ],
     code: `
       float2 d = p - (pointer.x < 0.0 ? size * 0.5 : pointer);
@@ -73,9 +73,9 @@ export const SHADER_EFFECTS: readonly ShaderPreset[] = [
     name: 'Halftone',
     moves: false,
     params: [
-      number(1, 'Dot size', 8, 2, 60, 'px'),
-      number(2, 'Angle', 45, 0, 180, '°'),
-      color(3, 'Ink', 0, 0, 0),
+      numberParam(1, 'Dot size', 8, 2, 60, 'px'),
+      numberParam(2, 'Angle', 45, 0, 180, '°'),
+      colorParam(3, 'Ink', 0, 0, 0),
     ],
     code: `
       float a = radians(p2);
@@ -91,14 +91,14 @@ export const SHADER_EFFECTS: readonly ShaderPreset[] = [
     key: 'pixels',
     name: 'Pixels',
     moves: false,
-    params: [number(1, 'Size', 8, 2, 100, 'px')],
+    params: [numberParam(1, 'Size', 8, 2, 100, 'px')],
     code: 'return content.eval((floor(p / p1) + 0.5) * p1);',
   },
   {
     key: 'color-split',
     name: 'Color split',
     moves: false,
-    params: [number(1, 'Distance', 4, 0, 60, 'px'), number(2, 'Angle', 0, 0, 360, '°')],
+    params: [numberParam(1, 'Distance', 4, 0, 60, 'px'), numberParam(2, 'Angle', 0, 0, 360, '°')],
     code: `
       float2 d = float2(cos(radians(p2)), sin(radians(p2))) * p1;
       half4 a = content.eval(p - d);
@@ -110,7 +110,7 @@ export const SHADER_EFFECTS: readonly ShaderPreset[] = [
     key: 'scan-lines',
     name: 'Scan lines',
     moves: false,
-    params: [number(1, 'Spacing', 4, 2, 40, 'px'), number(2, 'Strength', 0.4, 0, 1)],
+    params: [numberParam(1, 'Spacing', 4, 2, 40, 'px'), numberParam(2, 'Strength', 0.4, 0, 1)],
     code: 'return content.eval(p) * half(1.0 - p2 * step(0.5, fract(p.y / p1)));',
   },
 ]
@@ -121,10 +121,10 @@ export const SHADER_FILLS: readonly ShaderPreset[] = [
     name: 'Waves',
     moves: true,
     params: [
-      color(1, 'First', 0.1, 0.3, 0.9),
-      color(2, 'Second', 0.6, 0.85, 1),
-      number(3, 'Length', 80, 4, 400, 'px'),
-      number(4, 'Speed', 1, 0, 4),
+      colorParam(1, 'First', 0.1, 0.3, 0.9),
+      colorParam(2, 'Second', 0.6, 0.85, 1),
+      numberParam(3, 'Length', 80, 4, 400, 'px'),
+      numberParam(4, 'Speed', 1, 0, 4),
     ],
     code: `
       float w = sin(p.y / p3 * 6.2831853 + sin(p.x / p3 * 3.0 + time * p4) * 1.5);
@@ -136,10 +136,10 @@ export const SHADER_FILLS: readonly ShaderPreset[] = [
     name: 'Mesh',
     moves: true,
     params: [
-      color(1, 'First', 0.98, 0.55, 0.4),
-      color(2, 'Second', 0.55, 0.4, 0.95),
-      color(3, 'Third', 0.35, 0.75, 0.95),
-      number(4, 'Speed', 0.5, 0, 4),
+      colorParam(1, 'First', 0.98, 0.55, 0.4),
+      colorParam(2, 'Second', 0.55, 0.4, 0.95),
+      colorParam(3, 'Third', 0.35, 0.75, 0.95),
+      numberParam(4, 'Speed', 0.5, 0, 4),
     ],
     code: `
       float2 u = p / max(size, float2(1.0));
@@ -155,10 +155,10 @@ export const SHADER_FILLS: readonly ShaderPreset[] = [
     name: 'Dots',
     moves: false,
     params: [
-      color(1, 'Dots', 0, 0, 0),
-      color(2, 'Ground', 1, 1, 1, 0),
-      number(3, 'Spacing', 16, 2, 200, 'px'),
-      number(4, 'Size', 0.3, 0, 1),
+      colorParam(1, 'Dots', 0, 0, 0),
+      colorParam(2, 'Ground', 1, 1, 1, 0),
+      numberParam(3, 'Spacing', 16, 2, 200, 'px'),
+      numberParam(4, 'Size', 0.3, 0, 1),
     ],
     code: `
       float d = length(mod(p, p3) - p3 * 0.5) - p3 * 0.5 * p4;
@@ -170,10 +170,10 @@ export const SHADER_FILLS: readonly ShaderPreset[] = [
     name: 'Clouds',
     moves: true,
     params: [
-      color(1, 'Sky', 0.35, 0.6, 0.95),
-      color(2, 'Clouds', 1, 1, 1),
-      number(3, 'Size', 160, 10, 800, 'px'),
-      number(4, 'Speed', 0.3, 0, 4),
+      colorParam(1, 'Sky', 0.35, 0.6, 0.95),
+      colorParam(2, 'Clouds', 1, 1, 1),
+      numberParam(3, 'Size', 160, 10, 800, 'px'),
+      numberParam(4, 'Speed', 0.3, 0, 4),
     ],
     code: `
       float2 q = p / p3 + float2(time * p4 * 0.2, 0.0);

@@ -18,7 +18,7 @@ export interface ShadowCast {
   covered: boolean
 }
 
-const n = (value: number) => String(Math.round(value * 1000) / 1000 || 0)
+const formatNumber = (value: number) => String(Math.round(value * 1000) / 1000 || 0)
 
 /** Converts a blur radius to the standard deviation that SVG filters use. */
 export const sigma = (radius: number | undefined): number => Math.max(0, radius ?? 0) / 2
@@ -30,16 +30,16 @@ export interface SvgTint {
 }
 
 /**
- * Returns the elements of an SVG filter for shadows and uniform blurs. `m` is the transform from the layer's
+ * Returns the elements of an SVG filter for shadows and uniform blurs. `transform` is the transform from the layer's
  * coordinates to the file's.
  */
 export function filterParts(
   effects: readonly Effect[],
   { whole, spreads, covered }: ShadowCast,
-  m: Matrix,
-  tint: (color: Color) => SvgTint = (color) => ({ value: rgbToHex(color) }),
+  transform: Matrix,
+  toSvgColor: (color: Color) => SvgTint = (color) => ({ value: rgbToHex(color) }),
 ): string[] {
-  const scale = Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10))
+  const scale = Math.sqrt(Math.abs(transform.m00 * transform.m11 - transform.m01 * transform.m10))
   const thin = whole && !covered && effects.some(({ type }) => type !== 'FOREGROUND_BLUR')
   // some programs can't give "SourceAlpha" another colour, so shadows made from it would be black
   const shape = thin ? 'shape' : 'SourceGraphic'
@@ -50,7 +50,7 @@ export function filterParts(
   const above: string[] = []
   let source = 'SourceGraphic'
   effects.forEach((e, i) => {
-    const deviation = n(sigma(e.radius) * scale)
+    const deviation = formatNumber(sigma(e.radius) * scale)
     if (e.type === 'FOREGROUND_BLUR') {
       parts.push(`<feGaussianBlur in="${source}" stdDeviation="${deviation}" result="blur${i}"/>`)
       source = `blur${i}`
@@ -60,10 +60,10 @@ export function filterParts(
     const color = e.color ?? { r: 0, g: 0, b: 0, a: 0.25 }
     const x = e.offset?.x ?? 0
     const y = e.offset?.y ?? 0
-    const dx = n(m.m00 * x + m.m01 * y)
-    const dy = n(m.m10 * x + m.m11 * y)
+    const dx = formatNumber(transform.m00 * x + transform.m01 * y)
+    const dy = formatNumber(transform.m10 * x + transform.m11 * y)
     const spread = spreads ? (e.spread ?? 0) * scale * (inner ? -1 : 1) : 0
-    const size = `radius="${n(Math.abs(spread))}"`
+    const size = `radius="${formatNumber(Math.abs(spread))}"`
     // this order keeps intermediate results within the filter's region; anything outside would be cut off
     const steps = [
       ...(spread < 0 ? [`feMorphology operator="erode" ${size}`] : []),
@@ -72,12 +72,12 @@ export function filterParts(
     ]
     steps[0] += ` in="${shape}"`
     steps[steps.length - 1] += ` result="cast${i}"`
-    const { value, wide } = tint(color)
+    const { value, wide } = toSvgColor(color)
     const style = wide ? ` style="flood-color:${wide}"` : ''
     parts.push(
       ...steps.map((step) => `<${step}/>`),
       // `feColorMatrix` could set the colour, too, but browsers interpret its numbers in the display's colour space
-      `<feFlood flood-color="${value}" flood-opacity="${n(color.a)}"${style}/>`,
+      `<feFlood flood-color="${value}" flood-opacity="${formatNumber(color.a)}"${style}/>`,
       `<feComposite in2="cast${i}" operator="${inner ? 'out' : 'in'}"/>`,
       `<feGaussianBlur stdDeviation="${deviation}" result="soft${i}"/>`,
     )

@@ -17,7 +17,7 @@ export const WIDTH_PROFILES = [
   { value: 'MIRRORED_TAPER', label: 'Mirrored taper' },
 ] as const
 
-const PRESETS: Record<string, readonly (readonly [position: number, width: number])[]> = {
+const PROFILE_PRESETS: Record<string, readonly (readonly [position: number, width: number])[]> = {
   WEDGE: [
     [0, 1],
     [1, 0],
@@ -44,14 +44,16 @@ const PRESETS: Record<string, readonly (readonly [position: number, width: numbe
 }
 
 /** Creates a point with the same width on both sides. `width` is relative to the stroke weight. */
-const sym = (position: number, width: number): WidthPoint => ({
+const symmetricPoint = (position: number, width: number): WidthPoint => ({
   position,
   ascent: width / 2,
   descent: width / 2,
 })
 
 export function presetPoints(profile: string): WidthPoint[] {
-  return Object.hasOwn(PRESETS, profile) ? PRESETS[profile].map(([p, w]) => sym(p, w)) : []
+  return Object.hasOwn(PROFILE_PRESETS, profile)
+    ? PROFILE_PRESETS[profile].map(([p, w]) => symmetricPoint(p, w))
+    : []
 }
 
 /** Reverses the direction of a width profile. The two sides of the path aren't swapped. */
@@ -92,34 +94,37 @@ export function matchProfile(points: readonly WidthPoint[]): string {
   return 'CUSTOM'
 }
 
-export function profileAt(points: readonly WidthPoint[], u: number): { ascent: number; descent: number } {
+export function profileAt(
+  points: readonly WidthPoint[],
+  position: number,
+): { ascent: number; descent: number } {
   if (points.length === 0) return { ascent: 0.5, descent: 0.5 }
-  const knots = profileKnots(points)
+  const knots = addMissingEndPoints(points)
   const xs = knots.map((k) => k.position)
   return {
     ascent: monotone(
       xs,
       knots.map((k) => k.ascent),
-      u,
+      position,
     ),
     descent: monotone(
       xs,
       knots.map((k) => k.descent),
-      u,
+      position,
     ),
   }
 }
 
-function profileKnots(points: readonly WidthPoint[]): WidthPoint[] {
+function addMissingEndPoints(points: readonly WidthPoint[]): WidthPoint[] {
   const near = 0.000000001
-  const knots: WidthPoint[] = points[0].position > near ? [sym(0, 1)] : []
+  const knots: WidthPoint[] = points[0].position > near ? [symmetricPoint(0, 1)] : []
   for (const p of points) {
     const last = knots.at(-1)
     if (last && Math.abs(p.position - last.position) <= near) {
       knots[knots.length - 1] = { ...p, position: last.position }
     } else knots.push(p)
   }
-  if (knots[knots.length - 1].position < 1 - near) knots.push(sym(1, 1))
+  if (knots[knots.length - 1].position < 1 - near) knots.push(symmetricPoint(1, 1))
   return knots
 }
 

@@ -18,20 +18,20 @@ export interface PreparedImage {
   isMultiFrameGIF: boolean
 }
 
-const text = (bytes: Uint8Array, at: number, length: number): string =>
+const readLatin1 = (bytes: Uint8Array, at: number, length: number): string =>
   String.fromCharCode(...bytes.subarray(at, Math.min(bytes.length, at + length)))
-const view = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+const dataViewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
 
 const PNG_SIGNATURE = [137, 80, 78, 71, 13, 10, 26, 10]
 const isPng = (bytes: Uint8Array) => PNG_SIGNATURE.every((byte, i) => bytes[i] === byte)
 
 export async function prepareImage(bytes: Uint8Array): Promise<PreparedImage> {
   if (!isPng(bytes)) {
-    const icc = jpegIccProfile(bytes) ?? webpIccProfile(bytes)
+    const icc = jpegIccProfile(bytes) ?? readWebpIccProfile(bytes)
     return { bytes, profile: classifyIccProfile(icc), isMultiFrameGIF: isMultiFrameGif(bytes) }
   }
   const { png, iccp, gamma, standard } = stripPngColorChunks(bytes)
-  const icc = iccp && (await inflate(iccp))
+  const icc = iccp && (await decompressProfile(iccp))
   // an embedded profile takes precedence over the other chunks, and "sRGB" over "gAMA"
   const profile = icc ? classifyIccProfile(icc) : gamma && !standard ? 'OTHER' : 'SRGB'
   return { bytes: profile === 'OTHER' ? bytes : png, profile, isMultiFrameGIF: false }
@@ -54,7 +54,7 @@ const MAX_PROFILE_LENGTH = 16 * 2 ** 20
  * Decompresses a colour profile. Returns null if it is damaged or too large, and the image then counts as one without a
  * profile.
  */
-async function inflate(bytes: Uint8Array): Promise<Uint8Array | null> {
+async function decompressProfile(bytes: Uint8Array): Promise<Uint8Array | null> {
   try {
     const profile = await decompress(bytes, 'deflate', MAX_PROFILE_LENGTH)
     return profile && new Uint8Array(profile)
@@ -74,19 +74,19 @@ interface StrippedPng {
 }
 
 /** The usual gamma of 1 / 2.2, as PNG files store it. Images without a specified gamma have it, too. */
-const USUAL_GAMMA = 45455
+const DEFAULT_PNG_GAMMA = 45455
 const COLOR_CHUNKS = new Set(['sRGB', 'gAMA', 'cHRM', 'iCCP'])
 
 function stripPngColorChunks(bytes: Uint8Array): StrippedPng {
   const unchanged: StrippedPng = { png: bytes, iccp: null, gamma: false, standard: false }
   if (!isPng(bytes)) return unchanged
-  const data = view(bytes)
+  const data = dataViewOf(bytes)
   const kept = [bytes.subarray(0, 8)]
   const found = { ...unchanged }
   let stripped = false
   let pixels = false
   for (let at = 8; at + 12 <= bytes.length; ) {
-    const type = text(bytes, at + 4, 4)
+    const type = readLatin1(bytes, at + 4, 4)
     const end = at + 12 + data.getUint32(at)
     if (end > bytes.length) return unchanged
     pixels ||= type === 'IDAT'
@@ -96,7 +96,7 @@ function stripPngColorChunks(bytes: Uint8Array): StrippedPng {
       const chunk = bytes.subarray(at + 8, end - 4)
       if (type === 'sRGB') found.standard = true
       if (type === 'gAMA' && chunk.length >= 4)
-        found.gamma = Math.abs(view(chunk).getUint32(0) - USUAL_GAMMA) > 500
+        found.gamma = Math.abs(dataViewOf(chunk).getUint32(0) - DEFAULT_PNG_GAMMA) > 500
       const name = type === 'iCCP' ? chunk.indexOf(0) : -1
       // the name ends with a zero byte, and a byte for the compression method follows
       if (name >= 0 && name + 2 <= chunk.length) found.iccp = chunk.subarray(name + 2)
@@ -112,7 +112,7 @@ function stripPngColorChunks(bytes: Uint8Array): StrippedPng {
  */
 export function jpegIccProfile(bytes: Uint8Array): Uint8Array | null {
   if (bytes.length < 4 || bytes[0] !== 0xff || bytes[1] !== 0xd8) return null
-  const data = view(bytes)
+  const data = dataViewOf(bytes)
   const pieces = new Map<number, Uint8Array>()
   for (let at = 2; at + 4 <= bytes.length; ) {
     if (bytes[at] !== 0xff) return null
@@ -125,7 +125,7 @@ export function jpegIccProfile(bytes: Uint8Array): Uint8Array | null {
     const length = data.getUint16(at + 2)
     const end = at + 2 + length
     if (length < 2 || end > bytes.length) break
-    if (marker === 0xe2 && length >= 16 && text(bytes, at + 4, 12) === 'ICC_PROFILE\0') {
+    if (marker === 0xe2 && length >= 16 && readLatin1(bytes, at + 4, 12) === 'ICC_PROFILE\0') {
       pieces.set(bytes[at + 16] as number, bytes.subarray(at + 18, end))
     }
     at = end
@@ -134,20 +134,21 @@ export function jpegIccProfile(bytes: Uint8Array): Uint8Array | null {
   return joinBytes([...pieces].sort(([a], [b]) => a - b).map(([, piece]) => piece))
 }
 
-function webpIccProfile(bytes: Uint8Array): Uint8Array | null {
-  if (bytes.length < 12 || text(bytes, 0, 4) !== 'RIFF' || text(bytes, 8, 4) !== 'WEBP') return null
-  const data = view(bytes)
+function readWebpIccProfile(bytes: Uint8Array): Uint8Array | null {
+  if (bytes.length < 12 || readLatin1(bytes, 0, 4) !== 'RIFF' || readLatin1(bytes, 8, 4) !== 'WEBP')
+    return null
+  const data = dataViewOf(bytes)
   for (let at = 12; at + 8 <= bytes.length; ) {
     const size = data.getUint32(at + 4, true)
     if (at + 8 + size > bytes.length) return null
-    if (text(bytes, at, 4) === 'ICCP') return bytes.subarray(at + 8, at + 8 + size)
+    if (readLatin1(bytes, at, 4) === 'ICCP') return bytes.subarray(at + 8, at + 8 + size)
     at += 8 + size + (size & 1)
   }
   return null
 }
 
 export function isMultiFrameGif(bytes: Uint8Array): boolean {
-  if (bytes.length < 13 || text(bytes, 0, 3) !== 'GIF') return false
+  if (bytes.length < 13 || readLatin1(bytes, 0, 3) !== 'GIF') return false
   const colours = (packed: number) => (packed & 128 ? 3 * 2 ** ((packed & 7) + 1) : 0)
   let at = 13 + colours(bytes[10] as number)
   const skipBlocks = () => {
@@ -179,32 +180,32 @@ const P3_COLORANTS = [
 const SRGB_COLORANTS = [0.43607, 0.22249, 0.01392, 0.38515, 0.71687, 0.09708, 0.14307, 0.06061, 0.7141]
 const COLORANT_TOLERANCE = 0.004
 
-interface Tag {
+interface ProfileTag {
   offset: number
   size: number
 }
 
-function iccTags(icc: Uint8Array): Map<string, Tag> {
-  const tags = new Map<string, Tag>()
-  if (icc.length < 132 || text(icc, 36, 4) !== 'acsp') return tags
-  const data = view(icc)
+function readIccTags(icc: Uint8Array): Map<string, ProfileTag> {
+  const tags = new Map<string, ProfileTag>()
+  if (icc.length < 132 || readLatin1(icc, 36, 4) !== 'acsp') return tags
+  const data = dataViewOf(icc)
   const count = data.getUint32(128)
   for (let k = 0, at = 132; k < count && at + 12 <= icc.length; k++, at += 12) {
     const [offset, size] = [data.getUint32(at + 4), data.getUint32(at + 8)]
-    if (offset + size <= icc.length) tags.set(text(icc, at, 4), { offset, size })
+    if (offset + size <= icc.length) tags.set(readLatin1(icc, at, 4), { offset, size })
   }
   return tags
 }
 
 /** Returns the name of a colour profile, or "" if it has none. */
-function iccDescription(icc: Uint8Array, tags: ReadonlyMap<string, Tag>): string {
+function readIccProfileName(icc: Uint8Array, tags: ReadonlyMap<string, ProfileTag>): string {
   const tag = tags.get('desc')
   if (!tag) return ''
   const { offset, size } = tag
-  const data = view(icc)
-  const type = text(icc, offset, 4)
+  const data = dataViewOf(icc)
+  const type = readLatin1(icc, offset, 4)
   if (type === 'desc' && size >= 12) {
-    return text(icc, offset + 12, Math.max(0, Math.min(data.getUint32(offset + 8), size - 12))).replace(
+    return readLatin1(icc, offset + 12, Math.max(0, Math.min(data.getUint32(offset + 8), size - 12))).replace(
       /\0+$/,
       '',
     )
@@ -220,11 +221,11 @@ function iccDescription(icc: Uint8Array, tags: ReadonlyMap<string, Tag>): string
 
 export function classifyIccProfile(icc: Uint8Array | null | undefined): ColorProfile {
   if (!icc) return 'SRGB'
-  const tags = iccTags(icc)
-  const data = view(icc)
+  const tags = readIccTags(icc)
+  const data = dataViewOf(icc)
   const colorants = ['rXYZ', 'gXYZ', 'bXYZ'].flatMap((name) => {
     const tag = tags.get(name)
-    if (!tag || tag.size < 20 || text(icc, tag.offset, 4) !== 'XYZ ') return []
+    if (!tag || tag.size < 20 || readLatin1(icc, tag.offset, 4) !== 'XYZ ') return []
     return [8, 12, 16].map((at) => data.getInt32(tag.offset + at) / 65536)
   })
   const near = (space: readonly number[]) =>
@@ -233,7 +234,7 @@ export function classifyIccProfile(icc: Uint8Array | null | undefined): ColorPro
   if (near(P3_COLORANTS)) return 'DISPLAY_P3'
   if (near(SRGB_COLORANTS)) return 'SRGB'
   if (colorants.length === 9) return 'OTHER'
-  const name = iccDescription(icc, tags)
+  const name = readIccProfileName(icc, tags)
   if (/display\s*p3/i.test(name)) return 'DISPLAY_P3'
   // an unreadable profile is ignored; profiles of greyscale images and printing inks have other tags
   return tags.size === 0 || /srgb/i.test(name) ? 'SRGB' : 'OTHER'

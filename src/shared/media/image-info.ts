@@ -13,11 +13,11 @@ export interface ImageInfo {
  */
 export function imageInfo(bytes: Uint8Array): ImageInfo | null {
   const mime = sniffImage(bytes)
-  const size = mime && sizeOf(mime, bytes)
+  const size = mime && readImageSize(mime, bytes)
   return mime && size && size[0] > 0 && size[1] > 0 ? { mime, width: size[0], height: size[1] } : null
 }
 
-function sizeOf(mime: ImageType, bytes: Uint8Array): readonly [number, number] | null {
+function readImageSize(mime: ImageType, bytes: Uint8Array): readonly [number, number] | null {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   switch (mime) {
     case 'image/png':
@@ -25,13 +25,13 @@ function sizeOf(mime: ImageType, bytes: Uint8Array): readonly [number, number] |
     case 'image/gif':
       return bytes.length >= 10 ? [view.getUint16(6, true), view.getUint16(8, true)] : null
     case 'image/webp':
-      return webpSize(view)
+      return readWebpSize(view)
     default:
-      return jpegSize(view)
+      return readJpegSize(view)
   }
 }
 
-function jpegSize(view: DataView): readonly [number, number] | null {
+function readJpegSize(view: DataView): readonly [number, number] | null {
   for (let at = 2; at + 9 <= view.byteLength; ) {
     if (view.getUint8(at) !== 0xff) return null
     const marker = view.getUint8(at + 1)
@@ -44,7 +44,7 @@ function jpegSize(view: DataView): readonly [number, number] | null {
   return null
 }
 
-function webpSize(view: DataView): readonly [number, number] | null {
+function readWebpSize(view: DataView): readonly [number, number] | null {
   if (view.byteLength < 30) return null
   const low24 = (at: number) => view.getUint16(at, true) | (view.getUint8(at + 2) << 16)
   switch (view.getUint32(12)) {

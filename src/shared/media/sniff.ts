@@ -1,6 +1,6 @@
 /** Detects file types from the first bytes. Each function returns null for files that it doesn't recognise. */
 
-const begins = (bytes: Uint8Array, text: string, at = 0): boolean => {
+const hasTextAt = (bytes: Uint8Array, text: string, at = 0): boolean => {
   if (bytes.length < at + text.length) return false
   for (let i = 0; i < text.length; i++) if (bytes[at + i] !== text.charCodeAt(i)) return false
   return true
@@ -9,16 +9,16 @@ const begins = (bytes: Uint8Array, text: string, at = 0): boolean => {
 export type ImageType = 'image/png' | 'image/jpeg' | 'image/webp' | 'image/gif'
 
 export function sniffImage(bytes: Uint8Array): ImageType | null {
-  if (begins(bytes, '\x89PNG\r\n\x1a\n')) return 'image/png'
-  if (begins(bytes, '\xff\xd8\xff')) return 'image/jpeg'
-  if (begins(bytes, 'RIFF') && begins(bytes, 'WEBP', 8)) return 'image/webp'
-  return begins(bytes, 'GIF87a') || begins(bytes, 'GIF89a') ? 'image/gif' : null
+  if (hasTextAt(bytes, '\x89PNG\r\n\x1a\n')) return 'image/png'
+  if (hasTextAt(bytes, '\xff\xd8\xff')) return 'image/jpeg'
+  if (hasTextAt(bytes, 'RIFF') && hasTextAt(bytes, 'WEBP', 8)) return 'image/webp'
+  return hasTextAt(bytes, 'GIF87a') || hasTextAt(bytes, 'GIF89a') ? 'image/gif' : null
 }
 
 export function sniffAudio(bytes: Uint8Array): string | null {
-  if (begins(bytes, 'RIFF') && begins(bytes, 'WAVE', 8)) return 'audio/wav'
-  if (begins(bytes, 'ftyp', 4)) return 'audio/mp4'
-  if (begins(bytes, 'ID3')) return 'audio/mpeg'
+  if (hasTextAt(bytes, 'RIFF') && hasTextAt(bytes, 'WAVE', 8)) return 'audio/wav'
+  if (hasTextAt(bytes, 'ftyp', 4)) return 'audio/mp4'
+  if (hasTextAt(bytes, 'ID3')) return 'audio/mpeg'
   if (bytes.length < 2 || bytes[0] !== 0xff) return null
   // MP3 and AAC start with the same eleven bits; the two bits of the layer are 0 only in AAC
   if ((bytes[1]! & 0xf6) === 0xf0) return 'audio/aac'
@@ -26,9 +26,9 @@ export function sniffAudio(bytes: Uint8Array): string | null {
 }
 
 export function sniffVideo(bytes: Uint8Array): string | null {
-  if (begins(bytes, '\x1a\x45\xdf\xa3')) return 'video/webm'
-  if (bytes.length < 12 || !begins(bytes, 'ftyp', 4)) return null
-  return begins(bytes, 'qt  ', 8) ? 'video/quicktime' : 'video/mp4'
+  if (hasTextAt(bytes, '\x1a\x45\xdf\xa3')) return 'video/webm'
+  if (bytes.length < 12 || !hasTextAt(bytes, 'ftyp', 4)) return null
+  return hasTextAt(bytes, 'qt  ', 8) ? 'video/quicktime' : 'video/mp4'
 }
 
 /**

@@ -35,12 +35,12 @@ export function batchOf(target: NodeTable, merged: MergedTable, model: SchemaMod
     .map(({ key }) => key)
   const nodeChanges: NodeChange[] = []
 
-  const depthBefore = depths((key) => target.nodes.get(key))
+  const depthBefore = createDepthCounter((key) => target.nodes.get(key))
   const removed = touched.filter((key) => target.nodes.has(key) && !merged.has(key))
   removed.sort((a, b) => depthBefore(b) - depthBefore(a))
   for (const key of removed) nodeChanges.push({ guid: target.get(key)!.guid, phase: 'REMOVED' })
 
-  const depth = depths((key) => merged.get(key))
+  const depth = createDepthCounter((key) => merged.get(key))
   const position = (key: GuidText) => merged.get(key)?.parentIndex?.position ?? ''
   const live = touched.filter((key) => merged.has(key))
   live.sort((a, b) => depth(a) - depth(b) || compareKeys(position(a), position(b)))
@@ -50,7 +50,7 @@ export function batchOf(target: NodeTable, merged: MergedTable, model: SchemaMod
     const record = withoutDerived(merged.get(key)!)
     const old = target.nodes.get(key)
     if (old && isTypeConversion(old.type, record.type)) {
-      const change = updateOf(old, record, target, merged, model)
+      const change = createNodeUpdate(old, record, target, merged, model)
       if (change) push(change)
       continue
     }
@@ -60,7 +60,7 @@ export function batchOf(target: NodeTable, merged: MergedTable, model: SchemaMod
   return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: list.blobs }
 }
 
-function updateOf(
+function createNodeUpdate(
   old: NodeChange,
   now: NodeChange,
   target: NodeTable,
@@ -92,7 +92,7 @@ function updateOf(
 }
 
 /** Returns a function that counts a node's ancestors. It remembers the results, and ends if ancestors form a loop. */
-function depths(get: (key: GuidText) => NodeChange | undefined): (key: GuidText) => number {
+function createDepthCounter(get: (key: GuidText) => NodeChange | undefined): (key: GuidText) => number {
   const known = new Map<GuidText, number>()
   return (key) => {
     const way: GuidText[] = []

@@ -43,7 +43,7 @@ export interface MergeChunk {
   libraryUpdate?: true
 }
 
-const MOST_STEPS = 10_000
+const MAX_ANCESTORS = 10_000
 
 /**
  * Returns the node under which a review shows a change: the top-level frame, the collection of a variable, or the
@@ -56,7 +56,7 @@ export function displayNodeOf(table: NodeTable, key: GuidText): GuidText {
   if (collection !== undefined && table.nodes.has(collection)) return collection
   let at = key
   let copy: GuidText | undefined
-  for (let step = 0; step < MOST_STEPS; step++) {
+  for (let step = 0; step < MAX_ANCESTORS; step++) {
     const node = table.nodes.get(at)!
     if (node.sourceLibraryKey) copy = at
     const parent = parentOf(node)

@@ -3,13 +3,13 @@ import type { GuidText, NodeChange } from '../schema/index.ts'
 import { childrenByParent, parentOf } from './merged-table.ts'
 import type { Run } from './run.ts'
 
-type CopyRoot = (key: GuidText) => GuidText | null
+type FindLibraryComponent = (key: GuidText) => GuidText | null
 
 /**
  * Returns a function that finds the library component around a node, or null. If local copies of library components are
  * nested, it returns the outermost one.
  */
-export function copyRoots(table: NodeTable): CopyRoot {
+export function copyRoots(table: NodeTable): FindLibraryComponent {
   const known = new Map<GuidText, GuidText | null>()
   return (key) => {
     const way: GuidText[] = []
@@ -44,22 +44,25 @@ export function settleCopies(run: Run) {
     if (before && (before.version === here.version || before.version === there.version)) continue
     if (rootIn(key) !== key) continue
     children ??= { target: childrenByParent(target.nodes), source: childrenByParent(source.nodes) }
-    const [old, now] = [below(children.target, key), below(children.source, key)]
+    const [old, now] = [withDescendants(children.target, key), withDescendants(children.source, key)]
     for (const each of [...old, ...now]) run.settled.add(each)
-    if (!isNewer(run, there, here)) continue
+    if (!hasNewerVersion(run, there, here)) continue
     for (const each of old) if (!source.nodes.has(each)) run.merged.delete(each)
     for (const each of now) run.merged.set(each, run.import(source, each)!)
     run.merged.set(key, { ...run.import(source, key), parentIndex: here.parentIndex })
   }
 }
 
-function isNewer(run: Run, one: NodeChange, other: NodeChange): boolean {
+function hasNewerVersion(run: Run, one: NodeChange, other: NodeChange): boolean {
   const numberOf = ({ sourceLibraryKey, key, version }: NodeChange) =>
     run.options.libraryVersion?.(sourceLibraryKey!, key ?? '', version ?? '') ?? -1
   return numberOf(one) > numberOf(other)
 }
 
-function below(children: ReadonlyMap<GuidText, ReadonlySet<GuidText>>, top: GuidText): Set<GuidText> {
+function withDescendants(
+  children: ReadonlyMap<GuidText, ReadonlySet<GuidText>>,
+  top: GuidText,
+): Set<GuidText> {
   const found = new Set([top])
   for (const key of found) for (const child of children.get(key) ?? []) found.add(child)
   return found

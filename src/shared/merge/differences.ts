@@ -74,20 +74,30 @@ export interface DiffOptions {
   keys?: Iterable<GuidText>
 }
 
-/** Returns the changes of each node between the documents `a` and `b`. */
-export function diff(a: Nodes, b: Nodes, options: DiffOptions = {}): { deltas: Map<GuidText, NodeDelta> } {
-  const { model = MODEL, keys = keysOfBoth(a, b) } = options
+/** Returns the changes of each node between the documents `before` and `after`. */
+export function diff(
+  before: Nodes,
+  after: Nodes,
+  options: DiffOptions = {},
+): { deltas: Map<GuidText, NodeDelta> } {
+  const { model = MODEL, keys = allNodeKeys(before, after) } = options
   const deltas = new Map<GuidText, NodeDelta>()
   const keyed = keyedFields(model)
-  const blobA: BlobLookup = (index) => a.blob(index)
-  const blobB: BlobLookup = (index) => b.blob(index)
+  const blobA: BlobLookup = (index) => before.blob(index)
+  const blobB: BlobLookup = (index) => after.blob(index)
   for (const key of keys) {
-    const [old, now] = [a.nodes.get(key), b.nodes.get(key)]
+    const [old, now] = [before.nodes.get(key), after.nodes.get(key)]
     if (old === now) continue
     if (!now) {
       deltas.set(key, { key, guid: old!.guid!, phase: 'removed', fields: [], items: [] })
     } else if (!old || !isTypeConversion(old.type, now.type)) {
-      deltas.set(key, { key, guid: now.guid!, phase: 'created', fields: fieldsOfNew(old, now), items: [] })
+      deltas.set(key, {
+        key,
+        guid: now.guid!,
+        phase: 'created',
+        fields: createdNodeFields(old, now),
+        items: [],
+      })
     } else {
       const delta = nodeDelta(old, now, keyed, blobA, blobB, model)
       if (delta) deltas.set(key, delta)
@@ -96,22 +106,22 @@ export function diff(a: Nodes, b: Nodes, options: DiffOptions = {}): { deltas: M
   return { deltas }
 }
 
-function* keysOfBoth(a: Nodes, b: Nodes): Generator<GuidText> {
+function* allNodeKeys(a: Nodes, b: Nodes): Generator<GuidText> {
   yield* a.nodes.keys()
   for (const key of b.nodes.keys()) if (!a.nodes.has(key)) yield key
 }
 
-const isData = (name: string) => !NOT_DATA.has(name) && !DERIVED.has(name)
+const isComparedField = (name: string) => !NOT_DATA.has(name) && !DERIVED.has(name)
 
 /**
  * Returns the fields of a created node. If it replaced a node of another type, that node's other fields are listed as
  * removed.
  */
-function fieldsOfNew(old: NodeChange | undefined, now: NodeChange): FieldChange[] {
+function createdNodeFields(old: NodeChange | undefined, now: NodeChange): FieldChange[] {
   const names = new Set([...Object.keys(now), ...Object.keys(old ?? {})])
   return [...names].flatMap((field) => {
     const [before, after] = [fieldOf(old, field), fieldOf(now, field)]
-    return isData(field) && before !== after ? [{ field, before, after }] : []
+    return isComparedField(field) && before !== after ? [{ field, before, after }] : []
   })
 }
 
@@ -128,10 +138,10 @@ export function nodeDelta(
   const items: ItemChange[] = []
   const compare = (field: string) => {
     const [before, after] = [fieldOf(old, field), fieldOf(now, field)]
-    if (before === after || !isData(field)) return
+    if (before === after || !isComparedField(field)) return
     if (fieldEqual(field, before, after, blobA, blobB, model)) return
     const named = keyed.get(field)
-    if (named) items.push(...itemChanges(named, before, after, blobA, blobB))
+    if (named) items.push(...compareItems(named, before, after, blobA, blobB))
     else fields.push({ field, before, after })
   }
   for (const field in old) compare(field)
@@ -140,7 +150,7 @@ export function nodeDelta(
   return { key: guidKey(now.guid!), guid: now.guid!, phase: 'updated', fields, items }
 }
 
-function itemChanges(
+function compareItems(
   named: KeyedField,
   before: unknown,
   after: unknown,

@@ -15,7 +15,7 @@ export function settleHidden(run: Run, remover: Role): Set<GuidText> {
   const shown = new Set<GuidText>()
   const hidden = new Set<GuidText>()
   for (const key of run.changes[remover].keys())
-    if (!run.settled.has(key) && isHidden(run, remover, key) && held.nodes.has(key)) hidden.add(key)
+    if (!run.settled.has(key) && isSoftDeletedBy(run, remover, key) && held.nodes.has(key)) hidden.add(key)
   if (hidden.size === 0) return shown
 
   const top = (key: GuidText) => {
@@ -49,7 +49,7 @@ export function showAgain(run: Run, keys: Iterable<GuidText>) {
 }
 
 /** Whether only `remover` marked the node as deleted. If both files did, there is nothing to decide. */
-function isHidden(run: Run, remover: Role, key: GuidText): boolean {
+function isSoftDeletedBy(run: Run, remover: Role, key: GuidText): boolean {
   const isMarked = (role: Role | 'base') =>
     (role === 'base' ? run.base : run.tables[role]).nodes.get(key)?.isSoftDeleted === true
   return isMarked(remover) && !isMarked('base') && !isMarked(otherRole(remover))

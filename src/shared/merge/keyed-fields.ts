@@ -35,27 +35,27 @@ export interface KeyedField {
 }
 
 /** Position of an item in a field's value. Items can be nested, so it may also contain other items. */
-interface Place {
+interface ItemPosition {
   itemKey: string
-  holder: Place | null
+  holder: ItemPosition | null
   key: string
   of: ValueType
   shape: Shape | undefined
   /** The items that this one contains, as far as they have been read. */
-  inside: Map<string, Place>
+  inside: Map<string, ItemPosition>
   /** The last value that was read here. `rebuild` takes from it everything that isn't an item. */
   like?: unknown
 }
 
-function keyedField(field: string, shape: Shape, model: SchemaModel): KeyedField {
-  const places = new Map<string, Place>()
+function createKeyedField(field: string, shape: Shape, model: SchemaModel): KeyedField {
+  const places = new Map<string, ItemPosition>()
   const of = model.def('NodeChange').byName.get(field) ?? { isArray: false }
-  const top: Place = { itemKey: '', holder: null, key: '', of, shape, inside: new Map() }
+  const top: ItemPosition = { itemKey: '', holder: null, key: '', of, shape, inside: new Map() }
 
-  const placeIn = (holder: Place, key: string): Place => {
+  const placeIn = (holder: ItemPosition, key: string): ItemPosition => {
     const known = holder.inside.get(key)
     if (known) return known
-    const place: Place = {
+    const place: ItemPosition = {
       itemKey: within(holder.itemKey, key),
       holder,
       key,
@@ -68,7 +68,7 @@ function keyedField(field: string, shape: Shape, model: SchemaModel): KeyedField
     return place
   }
 
-  const take = (holder: Place, value: unknown, items: Items) => {
+  const take = (holder: ItemPosition, value: unknown, items: Items) => {
     if (value != null && value !== ABSENT) holder.like = value
     for (const [key, part] of holder.shape!.split(value)) {
       // an empty list counts as an item only among the overrides of an instance, where it replaces a list
@@ -94,8 +94,8 @@ function keyedField(field: string, shape: Shape, model: SchemaModel): KeyedField
     },
     rebuild(items, order) {
       if (items.size === 0) return ABSENT
-      const found = new Map<Place, Parts>([[top, new Map()]])
-      const partsOf = (place: Place): Parts => {
+      const found = new Map<ItemPosition, Parts>([[top, new Map()]])
+      const partsOf = (place: ItemPosition): Parts => {
         const known = found.get(place)
         if (known) return known
         const parts: Parts = new Map()
@@ -125,5 +125,5 @@ function keyedField(field: string, shape: Shape, model: SchemaModel): KeyedField
 export function keyedFields(model: SchemaModel = MODEL): Map<string, KeyedField> {
   // a layer's own text is merged together with its bindings and styles instead
   const fields = [...SHAPES].filter(([, shape]) => shape !== TEXT)
-  return new Map(fields.map(([field, shape]) => [field, keyedField(field, shape, model)]))
+  return new Map(fields.map(([field, shape]) => [field, createKeyedField(field, shape, model)]))
 }

@@ -62,19 +62,19 @@ export function mergeTables(
   settlePlaces(run)
   validate(merged, run.tables.target)
 
-  const { chunks, stats } = chunksOf(run)
+  const { chunks, stats } = createReviewChunks(run)
   const conflicts = [...run.conflicts.values()]
   const batch = batchOf(run.tables.target, merged, model)
   return { result: { chunks, conflicts, unresolved: run.unresolved, stats, batch }, merged }
 }
 
-function chunksOf(run: Run): { chunks: MergeChunk[]; stats: MergeStats } {
+function createReviewChunks(run: Run): { chunks: MergeChunk[]; stats: MergeStats } {
   const { base, changes, model } = run
   const { target, source } = run.tables
   const set = new ChunkSet([source, target, base], (display) => {
     const delta = changes.source.get(display)
     if (delta?.phase === 'created' && base.nodes.has(display)) return null
-    const phase = delta && seenPhase(run, delta)
+    const phase = delta && phaseForReview(run, delta)
     return phase === 'updated' ? null : (phase ?? null)
   })
   const displayOf = (key: GuidText) => displayNodeOf(set.tableFor(key) ?? source, key)
@@ -89,10 +89,10 @@ function chunksOf(run: Run): { chunks: MergeChunk[]; stats: MergeStats } {
     const display = displayOf(key)
     set.markChanged(display, run.sides.source)
     const chunk = set.chunk(display)
-    const phase = seenPhase(run, delta)
+    const phase = phaseForReview(run, delta)
     chunk.nodeChanges.push({ guid: key, phase })
     stats[phase]++
-    addDetail(run, chunk, delta, rootInBase(display) === display)
+    addChangeDetail(run, chunk, delta, rootInBase(display) === display)
     for (const ref of newRefs(model, delta, base.nodes.get(key), source.nodes.get(key)))
       refs.push([chunk, ref])
   }
@@ -117,17 +117,17 @@ function chunksOf(run: Run): { chunks: MergeChunk[]; stats: MergeStats } {
  * Returns how a review describes the change of a node. A component that was only marked as deleted, because instances
  * still need it, counts as removed.
  */
-function seenPhase({ base, tables }: Run, { key, phase }: NodeDelta): NodeDelta['phase'] {
+function phaseForReview({ base, tables }: Run, { key, phase }: NodeDelta): NodeDelta['phase'] {
   const [was, is] = [base, tables.source].map(({ nodes }) => nodes.get(key)?.isSoftDeleted === true)
   return phase !== 'updated' || was === is ? phase : is ? 'removed' : 'created'
 }
 
-function addDetail(run: Run, chunk: MergeChunk, delta: NodeDelta, isLibraryCopy: boolean) {
+function addChangeDetail(run: Run, chunk: MergeChunk, delta: NodeDelta, isLibraryCopy: boolean) {
   if (delta.phase === 'updated' && chunk.phase === null && isLibraryCopy) chunk.libraryUpdate = true
   chunk.details ??= []
   if (chunk.details.length >= CHUNK_DETAILS_MAX) return
   const fields = new Map<string, ChangeDetail['fields'][number]['change']>()
-  const phase = seenPhase(run, delta)
+  const phase = phaseForReview(run, delta)
   if (phase === 'updated') {
     for (const { field, before, after } of delta.fields)
       fields.set(field, before === ABSENT ? 'added' : after === ABSENT ? 'removed' : 'changed')

@@ -12,7 +12,7 @@ import { EDIT_STAMPS, isBookkeeping, meantFields } from './work.ts'
 type Fields = Record<string, unknown>
 
 /** Fields that a layer keeps when its type changes. */
-const ANY_KIND: ReadonlySet<string> = new Set([
+const TYPE_INDEPENDENT_FIELDS: ReadonlySet<string> = new Set([
   ...EDIT_STAMPS,
   'parentIndex',
   'transform',
@@ -23,7 +23,7 @@ const ANY_KIND: ReadonlySet<string> = new Set([
   'blendMode',
 ])
 
-function put(record: Fields, field: string, value: unknown) {
+function setOrDeleteField(record: Fields, field: string, value: unknown) {
   if (value === ABSENT) delete record[field]
   else record[field] = value
 }
@@ -40,15 +40,15 @@ export function mergeNode(run: Run, delta: NodeDelta, keyed: ReadonlyMap<string,
     return
   }
   const here = run.import(target, key)!
-  if (own && becameOtherKinds(run, delta, own)) {
-    mergeKinds(run, key, here, there)
+  if (own && isTypeConflict(run, delta, own)) {
+    mergeTypes(run, key, here, there)
     return
   }
   const result: Fields = { ...here }
-  const takesPlace = !run.places.has(key) && mergePlace(run, key, delta, own, result, there)
+  const takesPlace = !run.places.has(key) && mergePosition(run, key, delta, own, result, there)
   const skipsTransform = run.places.has(key) || parentOf(here) !== parentOf(there)
   const skips = (field: string) => field === 'transform' && skipsTransform
-  const decided = own ? mergeTogether(run, delta, own, result, there, keyed, skips) : new Set<string>()
+  const decided = own ? mergeDependentValues(run, delta, own, result, there, keyed, skips) : new Set<string>()
   mergeFields(run, delta, own, result, there, (field) => decided.has(field) || skips(field))
   mergeItems(run, delta, own, result, there, keyed, decided)
   if (takesPlace) run.moved.add(key)
@@ -57,33 +57,40 @@ export function mergeNode(run: Run, delta: NodeDelta, keyed: ReadonlyMap<string,
 
 // ---------------------------------------------------------------- types
 
-const isOneKind = (a: NodeType | undefined, b: NodeType | undefined) =>
+const isCompatibleType = (a: NodeType | undefined, b: NodeType | undefined) =>
   a === b || (isTypeConversion(a, b) && b === 'SYMBOL') || (isTypeConversion(b, a) && a === 'SYMBOL')
 
 /**
  * Whether the files disagree about a layer's type: at least one changed it, and the other changed something that
  * depends on the old type.
  */
-function becameOtherKinds(run: Run, delta: NodeDelta, own: NodeDelta): boolean {
+function isTypeConflict(run: Run, delta: NodeDelta, targetDelta: NodeDelta): boolean {
   const old = run.base.nodes.get(delta.key)
   const [here, there] = [run.tables.target, run.tables.source].map(
     (table) => table.nodes.get(delta.key)?.type,
   )
-  if (!old || isOneKind(here, there)) return false
+  if (!old || isCompatibleType(here, there)) return false
   const changesKind = ({ items, fields }: NodeDelta) =>
-    items.length > 0 || fields.some(({ field }) => !ANY_KIND.has(field))
+    items.length > 0 || fields.some(({ field }) => !TYPE_INDEPENDENT_FIELDS.has(field))
   // if only one file changed the type, and the other nothing that depends on it, the new type is taken without a
   // conflict
-  return (here !== old.type || changesKind(own)) && (there !== old.type || changesKind(delta))
+  return (here !== old.type || changesKind(targetDelta)) && (there !== old.type || changesKind(delta))
 }
 
 /**
  * Merges a layer that has different types in the two files. Fields of different types can't be mixed, so one file's
  * record is taken completely, with the new layers that this file added to it.
  */
-function mergeKinds(run: Run, key: GuidText, here: NodeChange, there: NodeChange) {
+function mergeTypes(run: Run, key: GuidText, targetRecord: NodeChange, sourceRecord: NodeChange) {
   const base = run.import(run.base, key)
-  const pick = run.disagree({ kind: 'type', guid: key, field: 'type', base, target: here, source: there })
+  const pick = run.disagree({
+    kind: 'type',
+    guid: key,
+    field: 'type',
+    base,
+    target: targetRecord,
+    source: sourceRecord,
+  })
   const loser: Role = pick === 'source' ? 'target' : 'source'
   const children = childrenByParent(run.tables[loser].nodes)
   const open = [...(children.get(key) ?? [])].filter((child) => !run.base.nodes.has(child))
@@ -92,7 +99,7 @@ function mergeKinds(run: Run, key: GuidText, here: NodeChange, there: NodeChange
     if (loser === 'target') run.merged.delete(child)
     for (const below of children.get(child) ?? []) if (!run.base.nodes.has(below)) open.push(below)
   }
-  if (pick === 'source') run.merged.set(key, there)
+  if (pick === 'source') run.merged.set(key, sourceRecord)
 }
 
 // ---------------------------------------------------------------- positions
@@ -101,43 +108,43 @@ function mergeKinds(run: Run, key: GuidText, here: NodeChange, there: NodeChange
  * Merges a node's parent and position. Returns true if those of the source file are taken. If only the order among the
  * same siblings differs, the target file's order stays.
  */
-function mergePlace(
+function mergePosition(
   run: Run,
   guid: GuidText,
   delta: NodeDelta,
-  own: NodeDelta | undefined,
+  targetDelta: NodeDelta | undefined,
   result: Fields,
-  there: NodeChange,
+  sourceRecord: NodeChange,
 ): boolean {
   const here = result as NodeChange
   const old = run.base.nodes.get(guid)
-  const [was, mine, theirs] = [old, here, there].map(parentOf)
+  const [was, mine, theirs] = [old, here, sourceRecord].map(parentOf)
   const changes = (change: NodeDelta | undefined, field: string) =>
     change?.fields.some((each) => each.field === field) === true
   if (mine === theirs) {
-    if (changes(own, 'parentIndex') || !changes(delta, 'parentIndex')) return false
-    put(result, 'parentIndex', fieldOf(there, 'parentIndex'))
+    if (changes(targetDelta, 'parentIndex') || !changes(delta, 'parentIndex')) return false
+    setOrDeleteField(result, 'parentIndex', fieldOf(sourceRecord, 'parentIndex'))
     return true
   }
   const shifts = (role: Role, change: NodeDelta | undefined) =>
     changes(change, 'transform') && meantFields(run.tables[role], change!)('transform')
   const isMoved = {
-    target: mine !== was || shifts('target', own),
+    target: mine !== was || shifts('target', targetDelta),
     source: theirs !== was || shifts('source', delta),
   }
   if (!isMoved.source) return false
   if (isMoved.target) {
-    const place = { base: old?.parentIndex, target: here.parentIndex, source: there.parentIndex }
+    const place = { base: old?.parentIndex, target: here.parentIndex, source: sourceRecord.parentIndex }
     if (run.disagree({ kind: 'place', guid, field: 'parentIndex', ...place }) !== 'source') return false
   }
-  placeAs(result, there)
+  placeAs(result, sourceRecord)
   return true
 }
 
 /** Copies a node's parent and transform. They belong together, because a transform is relative to the parent. */
-export function placeAs(result: Fields, there: NodeChange) {
-  put(result, 'parentIndex', fieldOf(there, 'parentIndex'))
-  put(result, 'transform', fieldOf(there, 'transform'))
+export function placeAs(result: Fields, from: NodeChange) {
+  setOrDeleteField(result, 'parentIndex', fieldOf(from, 'parentIndex'))
+  setOrDeleteField(result, 'transform', fieldOf(from, 'transform'))
 }
 
 // ---------------------------------------------------------------- values that belong together
@@ -146,41 +153,42 @@ export function placeAs(result: Fields, there: NodeChange) {
  * Merges values that must all come from the same file. Each `MergeUnit` is one conflict. Returns the names of the
  * fields and items that were decided.
  */
-function mergeTogether(
+function mergeDependentValues(
   run: Run,
   delta: NodeDelta,
-  own: NodeDelta,
+  targetDelta: NodeDelta,
   result: Fields,
-  there: NodeChange,
+  sourceRecord: NodeChange,
   keyed: ReadonlyMap<string, KeyedField>,
-  skips: (field: string) => boolean,
+  isSkipped: (field: string) => boolean,
 ): Set<string> {
   const decided = new Set<string>()
   const changedBy = (role: Role, change: NodeDelta) => {
     const isMeant = meantFields(run.tables[role], change)
-    const fields = change.fields.flatMap(({ field }) => (isMeant(field) && !skips(field) ? [field] : []))
+    const fields = change.fields.flatMap(({ field }) => (isMeant(field) && !isSkipped(field) ? [field] : []))
     return new Set([...fields, ...change.items.map(({ field, itemKey }) => within(field, itemKey))])
   }
   const read = (record: object | undefined, name: string) => {
-    const [field, itemKey] = fieldAndItem(name)
+    const [field, itemKey] = splitUnitName(name)
     const value = fieldOf(record, field)
     return itemKey === null ? value : (keyed.get(field)!.items(value).get(itemKey) ?? ABSENT)
   }
   const takeTheirs = (name: string) => {
-    const [field, itemKey] = fieldAndItem(name)
-    const theirs = read(there, name)
-    if (itemKey === null) return put(result, field, theirs)
+    const [field, itemKey] = splitUnitName(name)
+    const theirs = read(sourceRecord, name)
+    if (itemKey === null) return setOrDeleteField(result, field, theirs)
     const items = keyed.get(field)!.items(fieldOf(result, field))
     if (theirs === ABSENT) items.delete(itemKey)
     else items.set(itemKey, theirs)
-    put(result, field, keyed.get(field)!.rebuild(items, items.keys()))
+    setOrDeleteField(result, field, keyed.get(field)!.rebuild(items, items.keys()))
   }
-  const values = (name: string) => [read(result, name), read(there, name)] as const
-  const units = mergeUnits(changedBy('target', own), changedBy('source', delta), values)
+  const values = (name: string) => [read(result, name), read(sourceRecord, name)] as const
+  const units = mergeUnits(changedBy('target', targetDelta), changedBy('source', delta), values)
   for (const { names, told } of units) {
-    const all = names.includes('textData') && isNamedByText(result, there) ? [...names, 'name'] : names
+    const all =
+      names.includes('textData') && isAutoNamedInBoth(result, sourceRecord) ? [...names, 'name'] : names
     for (const name of all) decided.add(name)
-    const [field, itemKey] = fieldAndItem(told)
+    const [field, itemKey] = splitUnitName(told)
     const item = itemKey === null ? ({ kind: 'field' } as const) : ({ kind: 'item', itemKey } as const)
     const [target, source] = values(told)
     const base = read(run.import(run.base, delta.key), told)
@@ -191,7 +199,7 @@ function mergeTogether(
 }
 
 /** Splits a name of a `MergeUnit` into the field and, for an item of a keyed field, the item's key. */
-function fieldAndItem(name: string): readonly [field: string, itemKey: string | null] {
+function splitUnitName(name: string): readonly [field: string, itemKey: string | null] {
   const end = name.indexOf('#')
   return end < 0 ? [name, null] : [name.slice(0, end), name.slice(end + 1)]
 }
@@ -201,69 +209,76 @@ function fieldAndItem(name: string): readonly [field: string, itemKey: string | 
 function mergeFields(
   run: Run,
   delta: NodeDelta,
-  own: NodeDelta | undefined,
+  targetDelta: NodeDelta | undefined,
   result: Fields,
-  there: NodeChange,
-  skips: (field: string) => boolean,
+  sourceRecord: NodeChange,
+  isSkipped: (field: string) => boolean,
 ) {
   const blob: BlobLookup = (index) => run.merged.blob(index)
-  const changed = new Set([...(own?.fields ?? []), ...(own?.items ?? [])].map(({ field }) => field))
+  const changed = new Set(
+    [...(targetDelta?.fields ?? []), ...(targetDelta?.items ?? [])].map(({ field }) => field),
+  )
   const decided = new Set<string>()
   const isInBoth = changed.has('textData') && delta.fields.some(({ field }) => field === 'textData')
-  if (isInBoth && !skips('textData') && mergeWords(run, delta, result, there))
-    for (const name of ['textData', ...(isNamedByText(result, there) ? ['name'] : [])]) decided.add(name)
+  if (isInBoth && !isSkipped('textData') && mergeText(run, delta, result, sourceRecord))
+    for (const name of ['textData', ...(isAutoNamedInBoth(result, sourceRecord) ? ['name'] : [])])
+      decided.add(name)
   for (const { field } of delta.fields) {
-    if (field === 'parentIndex' || decided.has(field) || skips(field)) continue
-    const [mine, theirs] = [fieldOf(result, field), fieldOf(there, field)]
+    if (field === 'parentIndex' || decided.has(field) || isSkipped(field)) continue
+    const [mine, theirs] = [fieldOf(result, field), fieldOf(sourceRecord, field)]
     if (changed.has(field)) {
       if (fieldEqual(field, mine, theirs, blob, blob, run.model)) continue
-      if (!takesField(run, delta, own!, field, mine, theirs)) continue
+      if (!isSourceValueTaken(run, delta, targetDelta!, field, mine, theirs)) continue
     }
-    put(result, field, theirs)
+    setOrDeleteField(result, field, theirs)
   }
 }
 
 /**
  * Whether a text layer's name follows its text in both files. A name that a user typed is merged like any other field.
  */
-const isNamedByText = (here: NodeChange, there: NodeChange) => !!here.autoRename && !!there.autoRename
+const isAutoNamedInBoth = (here: NodeChange, there: NodeChange) => !!here.autoRename && !!there.autoRename
 
-function wordsApart(base: unknown, here: unknown, there: unknown): TextData | null {
+function mergeSeparateTextChanges(base: unknown, here: unknown, there: unknown): TextData | null {
   const texts = [base, here, there].filter((text) => text && text !== ABSENT) as TextData[]
   return texts.length === 3 ? mergeApart(texts[0]!, texts[1]!, texts[2]!) : null
 }
 
 /** Merges a text that both files changed, if the changes are in different places. Returns false if they overlap. */
-function mergeWords(run: Run, { key }: NodeDelta, result: Fields, there: NodeChange): boolean {
-  const merged = wordsApart(fieldOf(run.import(run.base, key), 'textData'), result.textData, there.textData)
+function mergeText(run: Run, { key }: NodeDelta, result: Fields, sourceRecord: NodeChange): boolean {
+  const merged = mergeSeparateTextChanges(
+    fieldOf(run.import(run.base, key), 'textData'),
+    result.textData,
+    sourceRecord.textData,
+  )
   if (!merged) return false
   result.textData = merged
-  if (isNamedByText(result, there)) result.name = nameOf(merged.characters ?? '') || result.name
+  if (isAutoNamedInBoth(result, sourceRecord)) result.name = nameOf(merged.characters ?? '') || result.name
   return true
 }
 
 /**
  * Decides about a field to which both files gave different values. Returns true if the source file's value is taken.
  */
-function takesField(
+function isSourceValueTaken(
   run: Run,
   delta: NodeDelta,
   own: NodeDelta,
   field: string,
-  mine: unknown,
-  theirs: unknown,
+  targetValue: unknown,
+  sourceValue: unknown,
 ): boolean {
-  if (field === 'editInfo') return editedAt(theirs) > editedAt(mine)
+  if (field === 'editInfo') return editTimeOf(sourceValue) > editTimeOf(targetValue)
   if (isBookkeeping(field)) return run.sides.source === 'main'
   const isMeantHere = meantFields(run.tables.target, own)(field)
   if (!isMeantHere) return meantFields(run.tables.source, delta)(field)
   if (!meantFields(run.tables.source, delta)(field)) return false
   const old = run.import(run.base, delta.key)
-  const values = { base: fieldOf(old, field), target: mine, source: theirs }
+  const values = { base: fieldOf(old, field), target: targetValue, source: sourceValue }
   return run.disagree({ kind: 'field', guid: delta.key, field, ...values }) === 'source'
 }
 
-const editedAt = (value: unknown) =>
+const editTimeOf = (value: unknown) =>
   value === ABSENT ? 0 : ((value as NodeChange['editInfo'])?.lastEditedAt ?? 0)
 
 // ---------------------------------------------------------------- items
@@ -271,9 +286,9 @@ const editedAt = (value: unknown) =>
 function mergeItems(
   run: Run,
   delta: NodeDelta,
-  own: NodeDelta | undefined,
+  targetDelta: NodeDelta | undefined,
   result: Fields,
-  there: NodeChange,
+  sourceRecord: NodeChange,
   keyed: ReadonlyMap<string, KeyedField>,
   alreadyDecided: ReadonlySet<string>,
 ) {
@@ -287,12 +302,12 @@ function mergeItems(
   for (const [field, changes] of byField) {
     const named = keyed.get(field)!
     const before = fieldOf(result, field)
-    const after = fieldOf(there, field)
+    const after = fieldOf(sourceRecord, field)
     const [items, theirs] = [named.items(before), named.items(after)]
     const order = [...items.keys()]
-    const ownItems = own?.items.filter((item) => item.field === field) ?? []
+    const ownItems = targetDelta?.items.filter((item) => item.field === field) ?? []
     const ownKeys = new Map(ownItems.map(({ itemKey, before }) => [itemKey, before]))
-    const decided = mergeOverrides(run, delta, field, ownKeys, changes, items, theirs)
+    const decided = mergeInstanceOverrides(run, delta, field, ownKeys, changes, items, theirs)
     let isReordered = false
     for (const { itemKey, before: old } of changes) {
       if (decided.has(itemKey) || alreadyDecided.has(within(field, itemKey))) continue
@@ -303,7 +318,7 @@ function mergeItems(
       const [a, b] = [items, theirs].map((each) => (each.has(itemKey) ? each.get(itemKey) : ABSENT))
       if (ownKeys.has(itemKey)) {
         const isSame = a === b || (a !== ABSENT && b !== ABSENT && named.itemEqual(itemKey, a, b, blob, blob))
-        const words = !isSame && named.isText(itemKey) && wordsApart(old, a, b)
+        const words = !isSame && named.isText(itemKey) && mergeSeparateTextChanges(old, a, b)
         if (words) {
           items.set(itemKey, words)
           continue
@@ -316,8 +331,8 @@ function mergeItems(
       else items.set(itemKey, b)
     }
     const ways = isReordered ? [[...theirs.keys()], order] : [order, [...theirs.keys()]]
-    const sorted = named.ordered ? withBetween(ways[0], ways[1]) : new Set(ways.flat())
-    put(result, field, named.rebuild(items, sorted))
+    const sorted = named.ordered ? combineOrderedKeys(ways[0], ways[1]) : new Set(ways.flat())
+    setOrDeleteField(result, field, named.rebuild(items, sorted))
   }
 }
 
@@ -325,14 +340,14 @@ function mergeItems(
 export const OVERRIDE = /^symbolOverrides#[^#]*#/
 
 /**
- * Merges values of layers inside an instance that must all come from the same file, as `mergeTogether` does for other
+ * Merges values of layers inside an instance that must all come from the same file, as `mergeDependentValues` does for other
  * layers. Here the fields are items, whose keys begin with the layer's path.
  */
-function mergeOverrides(
+function mergeInstanceOverrides(
   run: Run,
   { key: guid }: NodeDelta,
   field: string,
-  ownKeys: ReadonlyMap<string, unknown>,
+  targetChanges: ReadonlyMap<string, unknown>,
   changes: readonly ItemChange[],
   items: Items,
   theirs: Items,
@@ -347,13 +362,13 @@ function mergeOverrides(
   for (const path of paths) {
     const values = (name: string) => [valueIn(items, path + name), valueIn(theirs, path + name)] as const
     for (const { names, told } of mergeUnits(
-      namesIn(ownKeys.keys(), path),
+      namesIn(targetChanges.keys(), path),
       namesIn(before.keys(), path),
       values,
     )) {
       const itemKey = path + told
       const [target, source] = values(told)
-      const base = (before.has(itemKey) ? before : ownKeys).get(itemKey)
+      const base = (before.has(itemKey) ? before : targetChanges).get(itemKey)
       const pick = run.disagree({ kind: 'item', guid, field, itemKey, base, target, source })
       for (const name of names) {
         decided.add(path + name)
@@ -371,7 +386,7 @@ function mergeOverrides(
  * Combines two lists of keys. Keys that are only in the second list are inserted after the key that precedes them
  * there.
  */
-function withBetween(first: readonly string[], second: readonly string[]): string[] {
+function combineOrderedKeys(first: readonly string[], second: readonly string[]): string[] {
   const order = [...first]
   let at = -1
   for (const key of second) {

@@ -13,16 +13,16 @@ import { placeAs } from './node-merge.ts'
 import type { Role, Run } from './run.ts'
 import { findCycle } from './validate.ts'
 
-const MOST_ROUNDS = 8
+const MAX_ROUNDS = 8
 
 export function settlePlaces(run: Run) {
-  for (const [key, role] of run.places) placeOn(run, key, role)
+  for (const [key, role] of run.places) applyPositionFrom(run, key, role)
   breakCycles(run)
-  for (let round = 0; round < MOST_ROUNDS && adoptOrphans(run); round++) breakCycles(run)
-  separateEqualKeys(run)
+  for (let round = 0; round < MAX_ROUNDS && adoptOrphans(run); round++) breakCycles(run)
+  separateEqualOrderKeys(run)
 }
 
-function placeOn(run: Run, key: GuidText, role: Role) {
+function applyPositionFrom(run: Run, key: GuidText, role: Role) {
   const [record, there] = [run.merged.get(key), run.import(run.tables[role], key)]
   if (!record || !there) return
   const placed = { ...record }
@@ -39,7 +39,7 @@ function placeOn(run: Run, key: GuidText, role: Role) {
 function breakCycles(run: Run) {
   for (const key of [...run.merged.over.keys()]) {
     for (const member of findCycle(run.merged, key) ?? [])
-      if (run.tables.target.nodes.has(member)) placeOn(run, member, 'target')
+      if (run.tables.target.nodes.has(member)) applyPositionFrom(run, member, 'target')
   }
 }
 
@@ -55,15 +55,15 @@ function adoptOrphans(run: Run): boolean {
     const roles: Role[] = ['target', 'source']
     const home = roles.find((role) => {
       const parent = parentOf(run.tables[role].nodes.get(key))
-      return parent !== undefined && merged.has(parent) && !isWithin(run, parent, key)
+      return parent !== undefined && merged.has(parent) && !isDescendantOf(run, parent, key)
     })
-    if (home) placeOn(run, key, home)
+    if (home) applyPositionFrom(run, key, home)
     else run.restore(parentOf(merged.get(key))!, run.tables.target)
   }
   return orphans.size > 0
 }
 
-function isWithin({ merged }: Run, key: GuidText, layer: GuidText): boolean {
+function isDescendantOf({ merged }: Run, key: GuidText, layer: GuidText): boolean {
   const seen = new Set<GuidText>()
   for (let at: GuidText | undefined = key; at !== undefined && !seen.has(at); at = parentOf(merged.get(at))) {
     if (at === layer) return true
@@ -73,7 +73,7 @@ function isWithin({ merged }: Run, key: GuidText, layer: GuidText): boolean {
 }
 
 /** Gives different order keys to siblings that have the same one, because one of them comes from the other file. */
-function separateEqualKeys(run: Run) {
+function separateEqualOrderKeys(run: Run) {
   const { merged } = run
   const parents = new Set([...run.moved].map((key) => parentOf(merged.get(key))))
   for (const parent of parents) {
@@ -81,16 +81,16 @@ function separateEqualKeys(run: Run) {
     const siblings = [...merged.childrenOf(parent)].map((key) => ({ key, node: merged.get(key)! }))
     siblings.sort(
       (a, b) =>
-        compareKeys(positionOf(a.node), positionOf(b.node)) ||
+        compareKeys(orderKeyOf(a.node), orderKeyOf(b.node)) ||
         Number(run.moved.has(a.key)) - Number(run.moved.has(b.key)) ||
         compareGuids(a.node.guid!, b.node.guid!),
     )
     let last: string | undefined
     for (const [i, { key, node }] of siblings.entries()) {
-      let position = positionOf(node)
+      let position = orderKeyOf(node)
       if (last !== undefined && position <= last && run.moved.has(key)) {
-        const above = siblings.slice(i + 1).find((each) => positionOf(each.node) > last!)
-        position = roomBetween(last, above && positionOf(above.node)) ?? position
+        const above = siblings.slice(i + 1).find((each) => orderKeyOf(each.node) > last!)
+        position = orderKeyBetween(last, above && orderKeyOf(above.node)) ?? position
         merged.set(key, { ...node, parentIndex: { ...node.parentIndex!, position } })
       }
       last = position
@@ -98,13 +98,13 @@ function separateEqualKeys(run: Run) {
   }
 }
 
-const positionOf = (node: NodeChange) => node.parentIndex?.position ?? ''
+const orderKeyOf = (node: NodeChange) => node.parentIndex?.position ?? ''
 
 /**
  * Returns an order key between two others. Returns undefined if there is none, which happens with keys from other
  * programs. Equal keys are then kept, as they do no harm.
  */
-function roomBetween(low: string, high: string | undefined): string | undefined {
+function orderKeyBetween(low: string, high: string | undefined): string | undefined {
   try {
     return keyBetween(low, high ?? null)
   } catch {

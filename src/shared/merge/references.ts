@@ -7,7 +7,7 @@ import { ABSENT } from './keyed-fields.ts'
  * Types of the schema that refer to other nodes, and the fields that contain the reference. A node's parent doesn't
  * count as one.
  */
-const REFERENCES: ReadonlyMap<string, readonly string[]> = new Map([
+const REFERENCE_FIELDS_BY_TYPE: ReadonlyMap<string, readonly string[]> = new Map([
   ['NodeChange', ['overriddenSymbolID', 'strokeBrush']],
   ['SymbolData', ['symbolID']],
   ['PrototypeAction', ['transitionNodeID']],
@@ -21,18 +21,18 @@ const REFERENCES: ReadonlyMap<string, readonly string[]> = new Map([
   ['AnimationPresetId', ['guid']],
   ['KeyframeTrackId', ['guid']],
 ])
-const DEFINITIONS: ReadonlySet<string> = new Set(REFERENCES.keys())
+const REFERENCE_TYPES: ReadonlySet<string> = new Set(REFERENCE_FIELDS_BY_TYPE.keys())
 
 type Id = { sessionID?: unknown; localID: number } | null | undefined
 
 /** Adds the ids of the nodes that a field's value refers to. */
-export function refsOf(model: SchemaModel, field: string, value: unknown, out: Set<GuidText>) {
+export function refsOf(model: SchemaModel, field: string, value: unknown, references: Set<GuidText>) {
   if (value === ABSENT || value == null) return
-  walkValue(model, 'NodeChange', { [field]: value }, DEFINITIONS, (definition, record) => {
-    for (const name of REFERENCES.get(definition)!) {
+  walkValue(model, 'NodeChange', { [field]: value }, REFERENCE_TYPES, (definition, record) => {
+    for (const name of REFERENCE_FIELDS_BY_TYPE.get(definition)!) {
       const id = record[name] as Id
       if (typeof id?.sessionID === 'number')
-        out.add(guidKey({ sessionID: id.sessionID, localID: id.localID }))
+        references.add(guidKey({ sessionID: id.sessionID, localID: id.localID }))
     }
   })
 }

@@ -29,12 +29,12 @@ export function settleRemovals(run: Run, remover: Role) {
     if (phase === 'removed' && held.nodes.has(key) && !run.settled.has(key)) gone.add(key)
   if (gone.size === 0) return
 
-  const { touched, needed } = workOn(run, keeper, gone)
+  const { touched, needed } = findChangesToRemovedNodes(run, keeper, gone)
   const kept = new Set<GuidText>()
   if (touched.size + needed.size > 0) {
     const children = childrenByParent(held.nodes, (_, record) => holderOf(held, record))
-    const regions = new Regions(run, remover, gone, children)
-    const tops = new Set([...touched].map((key) => outermost(run, remover, gone, key)))
+    const regions = new RemovedSubtrees(run, remover, gone, children)
+    const tops = new Set([...touched].map((key) => outermostRemovedAncestor(run, remover, gone, key)))
     for (const top of tops) {
       const stays = pickOf(run, remover, top) !== remover
       for (const key of stays ? regions.keep(top) : regions.giveUp(top)) if (stays) kept.add(key)
@@ -56,7 +56,7 @@ export function settleRemovals(run: Run, remover: Role) {
 }
 
 /** Returns the removed nodes that the other file changed (`touched`), and those that it newly refers to (`needed`). */
-function workOn(run: Run, keeper: Role, gone: ReadonlySet<GuidText>) {
+function findChangesToRemovedNodes(run: Run, keeper: Role, removedNodes: ReadonlySet<GuidText>) {
   const held = run.tables[keeper]
   const touched = new Set<GuidText>()
   const needed = new Set<GuidText>()
@@ -64,25 +64,31 @@ function workOn(run: Run, keeper: Role, gone: ReadonlySet<GuidText>) {
     const { key } = delta
     const [old, now] = [run.base.nodes.get(key), held.nodes.get(key)]
     if (!now || run.settled.has(key)) continue
-    if (gone.has(key)) {
+    if (removedNodes.has(key)) {
       if (isWork(held, delta)) touched.add(key)
     } else {
       const holder = holderOf(held, now)
-      if (holder !== undefined && gone.has(holder) && holder !== holderOf(run.base, old)) touched.add(holder)
+      if (holder !== undefined && removedNodes.has(holder) && holder !== holderOf(run.base, old))
+        touched.add(holder)
     }
-    for (const ref of newRefs(run.model, delta, old, now)) if (gone.has(ref)) needed.add(ref)
+    for (const ref of newRefs(run.model, delta, old, now)) if (removedNodes.has(ref)) needed.add(ref)
   }
   return { touched, needed }
 }
 
 /** Returns the outermost removed ancestor of a node, or the node itself. */
-function outermost(run: Run, remover: Role, gone: ReadonlySet<GuidText>, key: GuidText): GuidText {
+function outermostRemovedAncestor(
+  run: Run,
+  remover: Role,
+  removedNodes: ReadonlySet<GuidText>,
+  key: GuidText,
+): GuidText {
   const [held, left] = [run.tables[otherRole(remover)], run.tables[remover]]
   const seen = new Set<GuidText>()
   let top = key
   for (let at: GuidText | undefined = key; at !== undefined && !left.nodes.has(at) && !seen.has(at); ) {
     seen.add(at)
-    if (gone.has(at)) top = at
+    if (removedNodes.has(at)) top = at
     at = holderOf(held, held.nodes.get(at))
   }
   return top
@@ -102,7 +108,7 @@ export function pickOf(run: Run, remover: Role, top: GuidText): Role | null {
 }
 
 /** Removed layers with all their descendants in the file that still has them. */
-class Regions {
+class RemovedSubtrees {
   readonly givenUp = new Set<GuidText>()
 
   constructor(

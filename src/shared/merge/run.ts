@@ -48,7 +48,7 @@ export interface MergeConflict {
 export type Role = 'target' | 'source'
 export const otherRole = (role: Role): Role => (role === 'target' ? 'source' : 'target')
 
-interface Disagreement {
+interface ConflictDetails {
   kind: ConflictKind
   guid: GuidText
   field?: string
@@ -114,7 +114,7 @@ export class Run {
   }
 
   /** Reports a conflict. Returns the side that the user chose, or null if it isn't decided yet. */
-  disagree({ kind, guid, field, itemKey, base, target, source, removedOn }: Disagreement): Role | null {
+  disagree({ kind, guid, field, itemKey, base, target, source, removedOn }: ConflictDetails): Role | null {
     const id = [kind, guid, field, itemKey].filter((part) => part !== undefined).join(':')
     const { resolutions } = this.input
     const side = resolutions && Object.hasOwn(resolutions, id) ? resolutions[id] : null

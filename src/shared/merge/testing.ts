@@ -65,7 +65,7 @@ export function smallDocument(): NodeTable {
 type Random = () => number
 
 /** Types to which a layer can be converted while it remains the same layer. */
-const BECOMES: Readonly<Record<string, NodeChange['type']>> = {
+const CONVERTIBLE_TYPES: Readonly<Record<string, NodeChange['type']>> = {
   FRAME: 'SYMBOL',
   ROUNDED_RECTANGLE: 'VECTOR',
   ELLIPSE: 'VECTOR',
@@ -153,7 +153,7 @@ export function edited(table: NodeTable, session: number, random: Random, edits:
         break
       }
       case 9: {
-        const type = BECOMES[layer.type ?? '']
+        const type = CONVERTIBLE_TYPES[layer.type ?? '']
         if (type) copy.apply({ nodeChanges: [{ guid: layer.guid, type }] })
         break
       }

@@ -15,34 +15,38 @@ export interface MergeUnit {
   told: string
 }
 
-type Names = ReadonlySet<string>
+type FieldNames = ReadonlySet<string>
 /** Reads a field or an item on both sides. */
-type Values = (name: string) => readonly [mine: unknown, theirs: unknown]
+type ReadBothValues = (name: string) => readonly [mine: unknown, theirs: unknown]
 
 /**
- * Returns the groups of values that both files changed differently. `own` and `theirs` are the names of the fields and
+ * Returns the groups of values that both files changed differently. `changedByTarget` and `changedBySource` are the names of the fields and
  * items that each file changed.
  */
-export const mergeUnits = (own: Names, theirs: Names, values: Values): MergeUnit[] => [
-  ...styledUnits(own, theirs, values),
-  ...boundUnits(own, theirs, values),
-  ...boundPropertyUnits(own, theirs, values),
+export const mergeUnits = (
+  changedByTarget: FieldNames,
+  changedBySource: FieldNames,
+  values: ReadBothValues,
+): MergeUnit[] => [
+  ...findStyleConflicts(changedByTarget, changedBySource, values),
+  ...findBindingConflicts(changedByTarget, changedBySource, values),
+  ...findComponentPropertyConflicts(changedByTarget, changedBySource, values),
 ]
 
-const areOnBothSides = (names: readonly string[], own: Names, theirs: Names) =>
+const isChangedByBoth = (names: readonly string[], own: FieldNames, theirs: FieldNames) =>
   names.some((name) => own.has(name)) && names.some((name) => theirs.has(name))
 
 // ---------------------------------------------------------------- styles
 
-const styleOf = (value: unknown) => idText((value as { guid?: Id } | undefined)?.guid)
+const styleIdOf = (value: unknown) => idText((value as { guid?: Id } | undefined)?.guid)
 
-function styledUnits(own: Names, theirs: Names, values: Values): MergeUnit[] {
+function findStyleConflicts(own: FieldNames, theirs: FieldNames, values: ReadBothValues): MergeUnit[] {
   return STYLE_SLOTS.flatMap((slot) => {
     const id = STYLE_SLOT[slot].field
     const covered: readonly string[] = SLOT_FIELDS[slot]
     const names = [id, ...covered].filter((name) => own.has(name) || theirs.has(name))
-    const [mine, other] = values(id).map(styleOf)
-    if (mine === other || !areOnBothSides(names, own, theirs)) return []
+    const [mine, other] = values(id).map(styleIdOf)
+    if (mine === other || !isChangedByBoth(names, own, theirs)) return []
     return [{ names, told: covered.find((name) => own.has(name) && theirs.has(name)) ?? id }]
   })
 }
@@ -52,7 +56,7 @@ function styledUnits(own: Names, theirs: Names, values: Values): MergeUnit[] {
 /**
  * For bindings that set only a part of a field: reads this part. For example, a bound width doesn't affect the height.
  */
-const PART: Readonly<Partial<Record<VariableField, (value: NodeChange) => unknown>>> = {
+const BOUND_PART_READERS: Readonly<Partial<Record<VariableField, (value: NodeChange) => unknown>>> = {
   // formatting alone doesn't conflict with a binding
   TEXT_DATA: ({ textData }) => textData?.characters,
   WIDTH: ({ size }) => size?.x,
@@ -72,15 +76,15 @@ const PART: Readonly<Partial<Record<VariableField, (value: NodeChange) => unknow
 const BOUND_FIELDS = Object.entries(FIELDS_OF).map(([bound, fields]) => ({
   binding: within('parameterConsumptionMap', bound),
   fields: fields.map((name) => (name === 'symbolData' ? within(name, 'symbolID') : name)),
-  part: PART[bound as VariableField],
+  part: BOUND_PART_READERS[bound as VariableField],
 }))
 
-function boundUnits(own: Names, theirs: Names, values: Values): MergeUnit[] {
+function findBindingConflicts(own: FieldNames, theirs: FieldNames, values: ReadBothValues): MergeUnit[] {
   return BOUND_FIELDS.flatMap(({ binding, fields, part }) => {
     if ((!own.has(binding) && !theirs.has(binding)) || sameValue(...values(binding))) return []
     const changed = fields.filter((name) => own.has(name) || theirs.has(name))
     const names = [binding, ...changed]
-    if (!areOnBothSides(names, own, theirs)) return []
+    if (!isChangedByBoth(names, own, theirs)) return []
     const different = changed.filter((name) => {
       const [mine, other] = values(name)
       return part ? part({ [name]: mine }) !== part({ [name]: other }) : !sameValue(mine, other)
@@ -91,16 +95,22 @@ function boundUnits(own: Names, theirs: Names, values: Values): MergeUnit[] {
 }
 
 /** Matches the text of a component property or of its value in an instance, and `rest`, which has the variable that replaces the text. */
-const PROPERTY_PART = /^(componentProp(?:Defs|Assignments)#[^#]*#)(?:text|rest)$/
+const COMPONENT_PROPERTY_TEXT = /^(componentProp(?:Defs|Assignments)#[^#]*#)(?:text|rest)$/
 
 const variableOf = (rest: unknown) => (rest as { varValue?: unknown } | undefined)?.varValue
 
-function boundPropertyUnits(own: Names, theirs: Names, values: Values): MergeUnit[] {
-  const properties = new Set([...own, ...theirs].flatMap((name) => PROPERTY_PART.exec(name)?.[1] ?? []))
+function findComponentPropertyConflicts(
+  own: FieldNames,
+  theirs: FieldNames,
+  values: ReadBothValues,
+): MergeUnit[] {
+  const properties = new Set(
+    [...own, ...theirs].flatMap((name) => COMPONENT_PROPERTY_TEXT.exec(name)?.[1] ?? []),
+  )
   return [...properties].flatMap((property) => {
     const [text, rest] = [`${property}text`, `${property}rest`]
     const names = [text, rest]
-    if (!areOnBothSides(names, own, theirs)) return []
+    if (!isChangedByBoth(names, own, theirs)) return []
     if (sameValue(...values(text)) || sameValue(...(values(rest).map(variableOf) as [unknown, unknown])))
       return []
     return [{ names, told: text }]

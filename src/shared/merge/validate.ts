@@ -2,8 +2,8 @@ import type { NodeTable } from '../document/index.ts'
 import { DOCUMENT_GUID, type GuidText, guidKey } from '../schema/index.ts'
 import { type MergedTable, parentOf } from './merged-table.ts'
 
-const DOCUMENT = guidKey(DOCUMENT_GUID)
-const NAMED = 5
+const DOCUMENT_KEY = guidKey(DOCUMENT_GUID)
+const MAX_REPORTED_NODES = 5
 
 /** Thrown if the merged document would be invalid. Nothing has been written then. */
 export class MergeInvalidError extends Error {
@@ -12,7 +12,9 @@ export class MergeInvalidError extends Error {
 
   constructor(found: Iterable<GuidText>) {
     const guids = [...found]
-    super(`The merged file would break the document's rules at ${guids.slice(0, NAMED).join(', ')}`)
+    super(
+      `The merged file would break the document's rules at ${guids.slice(0, MAX_REPORTED_NODES).join(', ')}`,
+    )
     this.guids = guids.sort()
   }
 }
@@ -39,7 +41,7 @@ export function validate(merged: MergedTable, target: NodeTable) {
       if (target.nodes.has(key)) for (const child of merged.childrenOf(key)) invalid.add(child)
       continue
     }
-    if (key === DOCUMENT) continue
+    if (key === DOCUMENT_KEY) continue
     const parent = parentOf(record)
     const above = parent === undefined ? undefined : merged.get(parent)
     if (!above || (record.type === 'CANVAS' && above.type !== 'DOCUMENT') || findCycle(merged, key))

@@ -30,7 +30,7 @@ export function meantFields(table: NodeTable, delta: NodeDelta): (field: string)
   // a fixed size was set by a user; other sizes follow from the text, the content or the parent
   const isMeantOn = (axis: Axis) =>
     sizingOf(node as SizingNode, around as SizingNode | undefined, axis) === 'FIXED' &&
-    sideOf(resized!.before, axis) !== sideOf(resized!.after, axis)
+    sizeOnAxis(resized!.before, axis) !== sizeOnAxis(resized!.after, axis)
   return (field) => {
     if (EDIT_STAMPS.has(field) || isBookkeeping(field)) return false
     if (field === 'transform') return !isPlacedByRow && !isRefitted
@@ -38,7 +38,7 @@ export function meantFields(table: NodeTable, delta: NodeDelta): (field: string)
   }
 }
 
-const sideOf = (size: unknown, axis: Axis) => (size as { x?: number; y?: number })[axis]
+const sizeOnAxis = (size: unknown, axis: Axis) => (size as { x?: number; y?: number })[axis]
 
 /** Whether a user created or changed the node on purpose. */
 export function isWork(table: NodeTable, delta: NodeDelta): boolean {

@@ -11,7 +11,8 @@ import type { MotionTrack } from './tweens.ts'
  * clip can be played even by versions that don't know its preset.
  */
 
-const isSame = (a: Easing, b: Easing) => JSON.stringify(easingToData(a)) === JSON.stringify(easingToData(b))
+const isSameEasing = (a: Easing, b: Easing) =>
+  JSON.stringify(easingToData(a)) === JSON.stringify(easingToData(b))
 
 /** Returns the fields of the records for a track and its keyframes. The caller adds ids, types and parents. */
 export function clipTrackFields(
@@ -29,7 +30,7 @@ export function clipTrackFields(
       keyframeTimeUs: BigInt(timeUs),
       keyframeValue: dataOf(field, value),
       // without an easing of its own, a keyframe uses the clip's, also when that changes later
-      ...(easing && !isSame(easing, clipEasing) && { easingData: easingToData(easing) }),
+      ...(easing && !isSameEasing(easing, clipEasing) && { easingData: easingToData(easing) }),
     })),
   }
 }

@@ -28,32 +28,32 @@ export interface ClipEffect {
   offset: number[]
 }
 
-const partsOf = (value: KeyframeValue): number[] => {
+const componentsOf = (value: KeyframeValue): number[] => {
   if (value.type === 'FLOAT') return [value.value]
   if (value.type === 'VECTOR') return [value.value.x, value.value.y]
   const { r, g, b, a } = value.value
   return [r, g, b, a]
 }
-function withParts(value: KeyframeValue, parts: readonly number[]): KeyframeValue {
+function replaceComponents(value: KeyframeValue, parts: readonly number[]): KeyframeValue {
   const [x, y, z, w] = parts as [number, number, number, number]
   if (value.type === 'FLOAT') return { type: 'FLOAT', value: x }
   if (value.type === 'VECTOR') return { type: 'VECTOR', value: { x, y } }
   return { type: 'COLOR', value: { r: x, g: y, b: z, a: w } }
 }
 /** Returns a component of a value. A single number applies to all components. */
-const part = (parts: readonly number[], i: number, absent: number) => parts[i] ?? parts[0] ?? absent
+const componentAt = (parts: readonly number[], i: number, absent: number) => parts[i] ?? parts[0] ?? absent
 
-function valueAt(clip: FieldClip, timeUs: number): KeyframeValue | null {
+function clipValueAt(clip: FieldClip, timeUs: number): KeyframeValue | null {
   const progress = Math.min(1, Math.max(0, (timeUs - clip.startUs) / Math.max(1, clip.durationUs)))
   return trackValue(clip.keys, progress * clip.builtUs, 'NONE', clip.easing)
 }
 
 /** Whether a clip makes a layer appear: at its end, the layer looks as without the clip, but not at its start. */
-function isEntrance({ operation, keys }: FieldClip): boolean {
+function isEntranceClip({ operation, keys }: FieldClip): boolean {
   const [first, last] = [keys[0], keys.at(-1)]
   if (operation === 'SET' || !first || !last) return false
   const still = operation === 'SCALE' ? 1 : 0
-  const isStill = (key: Key) => partsOf(key.value).every((one) => one === still)
+  const isStill = (key: Key) => componentsOf(key.value).every((one) => one === still)
   return isStill(last) && !isStill(first)
 }
 
@@ -61,22 +61,22 @@ function isEntrance({ operation, keys }: FieldClip): boolean {
 export function clipsAt(clips: readonly FieldClip[], timeUs: number): ClipEffect {
   const effect: ClipEffect = { set: null, scale: [], offset: [] }
   const inOrder = [...clips].sort((a, b) => a.startUs - b.startUs)
-  for (const clip of counting(inOrder, timeUs)) {
-    const value = valueAt(clip, timeUs)
+  for (const clip of selectEffectiveClips(inOrder, timeUs)) {
+    const value = clipValueAt(clip, timeUs)
     if (!value) continue
     if (clip.operation === 'SET') effect.set = value
     else if (clip.operation === 'OFFSET')
-      effect.offset = joined(effect.offset, partsOf(value), 0, (a, b) => a + b)
-    else effect.scale = joined(effect.scale, partsOf(value), 1, (a, b) => a * b)
+      effect.offset = combineComponents(effect.offset, componentsOf(value), 0, (a, b) => a + b)
+    else effect.scale = combineComponents(effect.scale, componentsOf(value), 1, (a, b) => a * b)
   }
   return effect
 }
 
-function counting(clips: readonly FieldClip[], timeUs: number): readonly FieldClip[] {
+function selectEffectiveClips(clips: readonly FieldClip[], timeUs: number): readonly FieldClip[] {
   const started = clips.filter(({ startUs }) => startUs <= timeUs)
   // before the first clip, the layer looks as at that clip's start
   if (!started.length) return clips.slice(0, 1)
-  const entrance = started.findLast(isEntrance)
+  const entrance = started.findLast(isEntranceClip)
   if (!entrance) return started
   // when a clip makes the layer appear, earlier clips have no effect any more, so a layer that had disappeared is
   // visible again
@@ -84,30 +84,32 @@ function counting(clips: readonly FieldClip[], timeUs: number): readonly FieldCl
   return started.filter((one, i) => i >= at || one.startUs + one.durationUs > entrance.startUs)
 }
 
-const joined = (
+const combineComponents = (
   a: readonly number[],
   b: readonly number[],
   absent: number,
   join: (a: number, b: number) => number,
 ) =>
-  Array.from({ length: Math.max(a.length, b.length) }, (_, i) => join(part(a, i, absent), part(b, i, absent)))
+  Array.from({ length: Math.max(a.length, b.length) }, (_, i) =>
+    join(componentAt(a, i, absent), componentAt(b, i, absent)),
+  )
 
 /**
- * Returns a field's value with the effect of its clips. `manual` is the value from the layer's own track. It takes
+ * Returns a field's value with the effect of its clips. `trackValue` is the value from the layer's own track. It takes
  * precedence over values that clips set.
  */
 export function withClips(
-  own: KeyframeValue,
-  manual: KeyframeValue | null,
+  layerValue: KeyframeValue,
+  trackValue: KeyframeValue | null,
   effect: ClipEffect,
 ): KeyframeValue {
-  const base = manual ?? effect.set ?? own
+  const base = trackValue ?? effect.set ?? layerValue
   // a single number applies to both components of a vector
-  const values = partsOf(base)
-  const parts = partsOf(own).map(
-    (_, i) => part(values, i, 0) * part(effect.scale, i, 1) + part(effect.offset, i, 0),
+  const values = componentsOf(base)
+  const parts = componentsOf(layerValue).map(
+    (_, i) => componentAt(values, i, 0) * componentAt(effect.scale, i, 1) + componentAt(effect.offset, i, 0),
   )
-  return withParts(own, parts)
+  return replaceComponents(layerValue, parts)
 }
 
 /**
@@ -115,9 +117,9 @@ export function withClips(
  * itself is stored.
  */
 export function withoutClips(shown: KeyframeValue, { scale, offset }: ClipEffect): KeyframeValue {
-  const parts = partsOf(shown).map((value, i) => {
-    const factor = part(scale, i, 1)
-    return factor === 0 ? value : (value - part(offset, i, 0)) / factor
+  const parts = componentsOf(shown).map((value, i) => {
+    const factor = componentAt(scale, i, 1)
+    return factor === 0 ? value : (value - componentAt(offset, i, 0)) / factor
   })
-  return withParts(shown, parts)
+  return replaceComponents(shown, parts)
 }

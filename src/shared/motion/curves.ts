@@ -33,7 +33,7 @@ export function easingAt(easing: Easing, progress: number): number {
   return spring ? springNormalized(spring, progress) : progress
 }
 
-const bezierAt = (t: number, a1: number, a2: number) => {
+const bezierCoordinateAt = (t: number, a1: number, a2: number) => {
   const rest = 1 - t
   return 3 * rest * rest * t * a1 + 3 * rest * t * t * a2 + t * t * t
 }
@@ -47,37 +47,38 @@ export function cubicBezierAt(
   if (x >= 1) return 1
   let t = x
   for (let i = 0; i < 8; i++) {
-    const miss = bezierAt(t, x1, x2) - x
+    const miss = bezierCoordinateAt(t, x1, x2) - x
     const slope = 3 * (1 - t) ** 2 * x1 + 6 * (1 - t) * t * (x2 - x1) + 3 * t ** 2 * (1 - x2)
     if (Math.abs(miss) < 1e-7 || Math.abs(slope) < 1e-6) break
     t -= miss / slope
   }
-  if (t >= 0 && t <= 1 && Math.abs(bezierAt(t, x1, x2) - x) <= 1e-4) return bezierAt(t, y1, y2)
+  if (t >= 0 && t <= 1 && Math.abs(bezierCoordinateAt(t, x1, x2) - x) <= 1e-4)
+    return bezierCoordinateAt(t, y1, y2)
   // Newton's method may fail for steep curves; bisection always finds the position
   let [low, high] = [0, 1]
   t = x
   for (let i = 0; i < 40; i++) {
-    const miss = bezierAt(t, x1, x2) - x
+    const miss = bezierCoordinateAt(t, x1, x2) - x
     if (Math.abs(miss) < 1e-7) break
     if (miss < 0) low = t
     else high = t
     t = (low + high) / 2
   }
-  return bezierAt(t, y1, y2)
+  return bezierCoordinateAt(t, y1, y2)
 }
 
 /** Minimum damping ratio. Without it, an undamped spring would swing for ever. */
-const MIN_ZETA = 0.03
+const MIN_DAMPING_RATIO = 0.03
 
-const swing = ({ mass, stiffness, damping }: Spring) => ({
+const springOscillation = ({ mass, stiffness, damping }: Spring) => ({
   frequency: Math.sqrt(stiffness / mass),
-  zeta: Math.max(MIN_ZETA, damping / (2 * Math.sqrt(stiffness * mass))),
+  zeta: Math.max(MIN_DAMPING_RATIO, damping / (2 * Math.sqrt(stiffness * mass))),
 })
 
 /** Returns a spring's position after some seconds. It starts at 0, and its target is 1. */
 export function springValue(spring: Spring, seconds: number): number {
   if (seconds <= 0) return 0
-  const { frequency, zeta } = swing(spring)
+  const { frequency, zeta } = springOscillation(spring)
   if (zeta === 1) return 1 - Math.exp(-frequency * seconds) * (1 + frequency * seconds)
   if (zeta < 1) {
     const damped = frequency * Math.sqrt(1 - zeta ** 2)
@@ -92,7 +93,7 @@ export function springValue(spring: Spring, seconds: number): number {
 
 /** Returns after how many seconds a spring stays within 0.1 % of its target. */
 export function springSettle(spring: Spring): number {
-  const { frequency, zeta } = swing(spring)
+  const { frequency, zeta } = springOscillation(spring)
   const under = Math.min(0.9999, zeta)
   return (-Math.log(0.001) + Math.log(1 + under / Math.sqrt(1 - under ** 2))) / (under * frequency)
 }
@@ -103,31 +104,33 @@ export function springNormalized(spring: Spring, progress: number): number {
   return progress >= 1 ? 1 : springValue(spring, progress * springSettle(spring))
 }
 
-const unit = (value: number) => Math.min(1, Math.max(0, value))
+const clampToUnit = (value: number) => Math.min(1, Math.max(0, value))
 
 /** Exponent for the height of a spring's handle, which makes small bounces easier to set. */
-const HANDLE_BEND = 0.87
+const SPRING_HANDLE_EXPONENT = 0.87
 
 /** Returns the position of the handle with which users drag a spring's curve, at the curve's first peak. */
 export function springHandle(bounce: number): { x: number; y: number } {
   const spring = normalizedToPhysicalSpring(bounce)
   return {
-    x: Math.min(1, Math.PI / swing(spring).frequency / springSettle(spring)),
-    y: 2 - 2 * unit(1 - bounce) ** HANDLE_BEND,
+    x: Math.min(1, Math.PI / springOscillation(spring).frequency / springSettle(spring)),
+    y: 2 - 2 * clampToUnit(1 - bounce) ** SPRING_HANDLE_EXPONENT,
   }
 }
 
 /** Returns the bounce of a spring whose handle is at this height. */
 export const bounceAtHandle = (y: number): number =>
-  Math.round(unit(1 - unit((2 - y) / 2) ** (1 / HANDLE_BEND)) * 100) / 100
+  Math.round(clampToUnit(1 - clampToUnit((2 - y) / 2) ** (1 / SPRING_HANDLE_EXPONENT)) * 100) / 100
 
-const thousandths = (value: number) => String(Math.round(value * 1000) / 1000 + 0)
+const formatThousandths = (value: number) => String(Math.round(value * 1000) / 1000 + 0)
 
 /** Formats an easing as a CSS timing function. Springs are approximated by `samples` straight lines. */
 export function easingCss(easing: Easing, samples = 40): string {
   if (easing.type === 'HOLD') return 'steps(1, jump-end)'
   const bezier = bezierOf(easing)
-  if (bezier) return `cubic-bezier(${bezier.map(thousandths).join(', ')})`
-  const values = Array.from({ length: samples + 1 }, (_, i) => thousandths(easingAt(easing, i / samples)))
+  if (bezier) return `cubic-bezier(${bezier.map(formatThousandths).join(', ')})`
+  const values = Array.from({ length: samples + 1 }, (_, i) =>
+    formatThousandths(easingAt(easing, i / samples)),
+  )
   return `linear(${values.join(', ')})`
 }

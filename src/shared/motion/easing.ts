@@ -8,7 +8,7 @@ export interface Easing {
 }
 
 /** Types of easing, each with its name for plugins, its label for users and its name in documents. */
-const KINDS = [
+const EASING_TYPES = [
   ['HOLD', 'Hold', 'HOLD'],
   ['LINEAR', 'Linear', 'LINEAR'],
   ['EASE_IN', 'Ease in', 'EASE_IN'],
@@ -25,11 +25,11 @@ const KINDS = [
   ['CUSTOM_SPRING', 'Custom spring', 'CUSTOM_SPRING'],
 ] as const satisfies readonly (readonly [string, string, EasingType])[]
 
-export type EasingName = (typeof KINDS)[number][0]
-export const MOTION_EASING_TYPES: readonly EasingName[] = KINDS.map(([type]) => type)
-export const EASING_LABELS = Object.fromEntries(KINDS.map(([type, label]) => [type, label])) as Readonly<
-  Record<EasingName, string>
->
+export type EasingName = (typeof EASING_TYPES)[number][0]
+export const MOTION_EASING_TYPES: readonly EasingName[] = EASING_TYPES.map(([type]) => type)
+export const EASING_LABELS = Object.fromEntries(
+  EASING_TYPES.map(([type, label]) => [type, label]),
+) as Readonly<Record<EasingName, string>>
 
 /** Default bounce of a custom spring. */
 export const USUAL_BOUNCE = 0.25
@@ -87,7 +87,7 @@ export function normalizedToPhysicalSpring(bounce: number) {
 }
 
 export function easingToData(easing: Easing): EasingData {
-  const easingType = KINDS.find(([type]) => type === easing.type)![2]
+  const easingType = EASING_TYPES.find(([type]) => type === easing.type)![2]
   if (easing.type === 'CUSTOM_CUBIC_BEZIER') {
     const { x1, y1, x2, y2 } =
       easing.easingFunctionCubicBezier ?? DEFAULT_KEYFRAME_EASING.easingFunctionCubicBezier!
@@ -101,7 +101,7 @@ export function easingToData(easing: Easing): EasingData {
 export function easingFromData(data: EasingData | undefined): Easing {
   const named = data?.easingType
   if (named === 'SPRING') return { type: 'GENTLE' }
-  const type = KINDS.find(([, , document]) => document === named)?.[0]
+  const type = EASING_TYPES.find(([, , document]) => document === named)?.[0]
   if (!type) return DEFAULT_KEYFRAME_EASING
   if (type === 'CUSTOM_CUBIC_BEZIER') {
     const { p1x = 0.5, p1y = 0, p2x = 0.5, p2y = 1 } = data?.easingValue?.bezierEasing ?? {}

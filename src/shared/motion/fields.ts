@@ -50,68 +50,79 @@ export interface FieldSpec {
   length?: true
 }
 
-const plain = (document: VariableField, label: string, more?: Partial<FieldSpec>): FieldSpec => ({
+const createFieldSpec = (document: VariableField, label: string, more?: Partial<FieldSpec>): FieldSpec => ({
   label,
   document,
   value: 'FLOAT',
   kind: 'absolute',
   ...more,
 })
-const UNIT = { clamp: [0, 1] } as const
-const LENGTH = { length: true } as const
-const LAYOUT = { layout: true, ...LENGTH } as const
-const ADDED = { kind: 'additive' } as const
-const TRAVEL = { ...ADDED, ...LENGTH } as const
-const SCALED = { kind: 'multiplicative' } as const
+const UNIT_RANGE = { clamp: [0, 1] } as const
+const LENGTH_FIELD = { length: true } as const
+const LAYOUT_FIELD = { layout: true, ...LENGTH_FIELD } as const
+const ADDITIVE_FIELD = { kind: 'additive' } as const
+const MOVEMENT_FIELD = { ...ADDITIVE_FIELD, ...LENGTH_FIELD } as const
+const MULTIPLICATIVE_FIELD = { kind: 'multiplicative' } as const
 
 const PLUGIN_FIELDS = {
-  OPACITY: plain('OPACITY', 'Opacity', { stored: 'percent', ...UNIT }),
-  CORNER_RADIUS: plain('CORNER_RADIUS', 'Corner radius', LENGTH),
-  RECTANGLE_TOP_LEFT_CORNER_RADIUS: plain('RECTANGLE_TOP_LEFT_CORNER_RADIUS', 'Top left radius', LENGTH),
-  RECTANGLE_TOP_RIGHT_CORNER_RADIUS: plain('RECTANGLE_TOP_RIGHT_CORNER_RADIUS', 'Top right radius', LENGTH),
-  RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS: plain(
+  OPACITY: createFieldSpec('OPACITY', 'Opacity', { stored: 'percent', ...UNIT_RANGE }),
+  CORNER_RADIUS: createFieldSpec('CORNER_RADIUS', 'Corner radius', LENGTH_FIELD),
+  RECTANGLE_TOP_LEFT_CORNER_RADIUS: createFieldSpec(
+    'RECTANGLE_TOP_LEFT_CORNER_RADIUS',
+    'Top left radius',
+    LENGTH_FIELD,
+  ),
+  RECTANGLE_TOP_RIGHT_CORNER_RADIUS: createFieldSpec(
+    'RECTANGLE_TOP_RIGHT_CORNER_RADIUS',
+    'Top right radius',
+    LENGTH_FIELD,
+  ),
+  RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS: createFieldSpec(
     'RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS',
     'Bottom left radius',
-    LENGTH,
+    LENGTH_FIELD,
   ),
-  RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS: plain(
+  RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS: createFieldSpec(
     'RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS',
     'Bottom right radius',
-    LENGTH,
+    LENGTH_FIELD,
   ),
-  STROKE_WEIGHT: plain('STROKE_WEIGHT', 'Stroke weight', LENGTH),
-  BORDER_TOP_WEIGHT: plain('BORDER_TOP_WEIGHT', 'Top stroke', LENGTH),
-  BORDER_BOTTOM_WEIGHT: plain('BORDER_BOTTOM_WEIGHT', 'Bottom stroke', LENGTH),
-  BORDER_LEFT_WEIGHT: plain('BORDER_LEFT_WEIGHT', 'Left stroke', LENGTH),
-  BORDER_RIGHT_WEIGHT: plain('BORDER_RIGHT_WEIGHT', 'Right stroke', LENGTH),
-  STACK_SPACING: plain('STACK_SPACING', 'Gap', LAYOUT),
-  STACK_COUNTER_SPACING: plain('STACK_COUNTER_SPACING', 'Row gap', LAYOUT),
-  STACK_PADDING_LEFT: plain('STACK_PADDING_LEFT', 'Left padding', LAYOUT),
-  STACK_PADDING_TOP: plain('STACK_PADDING_TOP', 'Top padding', LAYOUT),
-  STACK_PADDING_RIGHT: plain('STACK_PADDING_RIGHT', 'Right padding', LAYOUT),
-  STACK_PADDING_BOTTOM: plain('STACK_PADDING_BOTTOM', 'Bottom padding', LAYOUT),
-  GRID_ROW_GAP: plain('GRID_ROW_GAP', 'Row gap', LAYOUT),
-  GRID_COLUMN_GAP: plain('GRID_COLUMN_GAP', 'Column gap', LAYOUT),
-  WIDTH: plain('WIDTH', 'Width', LAYOUT),
-  HEIGHT: plain('HEIGHT', 'Height', LAYOUT),
-  TRANSLATION_X: plain('MOTION_TRANSLATION_X', 'Position X', TRAVEL),
-  TRANSLATION_Y: plain('MOTION_TRANSLATION_Y', 'Position Y', TRAVEL),
-  TRANSLATION_XY: plain('MOTION_TRANSLATION_XY', 'Position', { value: 'VECTOR', ...TRAVEL }),
-  ROTATION: plain('MOTION_ROTATION', 'Rotation', { stored: 'radians', ...ADDED }),
-  SCALE_X: plain('MOTION_SCALE_X', 'Scale X', SCALED),
-  SCALE_Y: plain('MOTION_SCALE_Y', 'Scale Y', SCALED),
-  SCALE_XY: plain('MOTION_SCALE_XY', 'Scale', { value: 'VECTOR', ...SCALED }),
-  PATH_TRIM_START: plain('PATH_TRIM_START', 'Path trim start', UNIT),
-  PATH_TRIM_END: plain('PATH_TRIM_END', 'Path trim end', UNIT),
+  STROKE_WEIGHT: createFieldSpec('STROKE_WEIGHT', 'Stroke weight', LENGTH_FIELD),
+  BORDER_TOP_WEIGHT: createFieldSpec('BORDER_TOP_WEIGHT', 'Top stroke', LENGTH_FIELD),
+  BORDER_BOTTOM_WEIGHT: createFieldSpec('BORDER_BOTTOM_WEIGHT', 'Bottom stroke', LENGTH_FIELD),
+  BORDER_LEFT_WEIGHT: createFieldSpec('BORDER_LEFT_WEIGHT', 'Left stroke', LENGTH_FIELD),
+  BORDER_RIGHT_WEIGHT: createFieldSpec('BORDER_RIGHT_WEIGHT', 'Right stroke', LENGTH_FIELD),
+  STACK_SPACING: createFieldSpec('STACK_SPACING', 'Gap', LAYOUT_FIELD),
+  STACK_COUNTER_SPACING: createFieldSpec('STACK_COUNTER_SPACING', 'Row gap', LAYOUT_FIELD),
+  STACK_PADDING_LEFT: createFieldSpec('STACK_PADDING_LEFT', 'Left padding', LAYOUT_FIELD),
+  STACK_PADDING_TOP: createFieldSpec('STACK_PADDING_TOP', 'Top padding', LAYOUT_FIELD),
+  STACK_PADDING_RIGHT: createFieldSpec('STACK_PADDING_RIGHT', 'Right padding', LAYOUT_FIELD),
+  STACK_PADDING_BOTTOM: createFieldSpec('STACK_PADDING_BOTTOM', 'Bottom padding', LAYOUT_FIELD),
+  GRID_ROW_GAP: createFieldSpec('GRID_ROW_GAP', 'Row gap', LAYOUT_FIELD),
+  GRID_COLUMN_GAP: createFieldSpec('GRID_COLUMN_GAP', 'Column gap', LAYOUT_FIELD),
+  WIDTH: createFieldSpec('WIDTH', 'Width', LAYOUT_FIELD),
+  HEIGHT: createFieldSpec('HEIGHT', 'Height', LAYOUT_FIELD),
+  TRANSLATION_X: createFieldSpec('MOTION_TRANSLATION_X', 'Position X', MOVEMENT_FIELD),
+  TRANSLATION_Y: createFieldSpec('MOTION_TRANSLATION_Y', 'Position Y', MOVEMENT_FIELD),
+  TRANSLATION_XY: createFieldSpec('MOTION_TRANSLATION_XY', 'Position', {
+    value: 'VECTOR',
+    ...MOVEMENT_FIELD,
+  }),
+  ROTATION: createFieldSpec('MOTION_ROTATION', 'Rotation', { stored: 'radians', ...ADDITIVE_FIELD }),
+  SCALE_X: createFieldSpec('MOTION_SCALE_X', 'Scale X', MULTIPLICATIVE_FIELD),
+  SCALE_Y: createFieldSpec('MOTION_SCALE_Y', 'Scale Y', MULTIPLICATIVE_FIELD),
+  SCALE_XY: createFieldSpec('MOTION_SCALE_XY', 'Scale', { value: 'VECTOR', ...MULTIPLICATIVE_FIELD }),
+  PATH_TRIM_START: createFieldSpec('PATH_TRIM_START', 'Path trim start', UNIT_RANGE),
+  PATH_TRIM_END: createFieldSpec('PATH_TRIM_END', 'Path trim end', UNIT_RANGE),
 }
 /** Fields that the plugin interface doesn't define. */
 const MIRELO_KEYFRAME_FIELDS = {
-  MOTION_SHEAR: plain('MOTION_SHEAR', 'Skew', ADDED),
-  ARC_DATA_STARTING_ANGLE: plain('ARC_DATA_STARTING_ANGLE', 'Arc start'),
-  ARC_DATA_ENDING_ANGLE: plain('ARC_DATA_ENDING_ANGLE', 'Arc end'),
-  ARC_DATA_INNER_RADIUS: plain('ARC_DATA_INNER_RADIUS', 'Arc ratio', UNIT),
-  STAR_INNER_SCALE: plain('STAR_INNER_SCALE', 'Star ratio', UNIT),
-  POLYGON_COUNT: plain('POLYGON_COUNT', 'Count', { clamp: [3, 60] }),
+  MOTION_SHEAR: createFieldSpec('MOTION_SHEAR', 'Skew', ADDITIVE_FIELD),
+  ARC_DATA_STARTING_ANGLE: createFieldSpec('ARC_DATA_STARTING_ANGLE', 'Arc start'),
+  ARC_DATA_ENDING_ANGLE: createFieldSpec('ARC_DATA_ENDING_ANGLE', 'Arc end'),
+  ARC_DATA_INNER_RADIUS: createFieldSpec('ARC_DATA_INNER_RADIUS', 'Arc ratio', UNIT_RANGE),
+  STAR_INNER_SCALE: createFieldSpec('STAR_INNER_SCALE', 'Star ratio', UNIT_RANGE),
+  POLYGON_COUNT: createFieldSpec('POLYGON_COUNT', 'Count', { clamp: [3, 60] }),
 }
 
 /** All fields by the names that plugins, agents and tracks use. */

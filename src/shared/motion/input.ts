@@ -10,7 +10,7 @@ import {
 } from './fields.ts'
 
 /**
- * Checks and copies the animations that plugins and agents write. `at` is the position in the caller's argument, with
+ * Checks and copies the animations that plugins and agents write. `inputPath` is the position in the caller's argument, with
  * which error messages start. Callers see these messages as they are.
  */
 
@@ -21,74 +21,81 @@ export function refuse(message: string): never {
   throw new MotionInputError(message)
 }
 
-type Loose = Readonly<Record<string, unknown>>
-const loose = (value: unknown): Loose => (typeof value === 'object' && value !== null ? (value as Loose) : {})
-const finite = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
+type UnknownFields = Readonly<Record<string, unknown>>
+const asUnknownFields = (value: unknown): UnknownFields =>
+  typeof value === 'object' && value !== null ? (value as UnknownFields) : {}
+const isFiniteNumber = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value)
 
-export function fieldFrom(input: unknown, at = 'field'): KeyframeField {
-  const given: Loose = typeof input === 'string' ? { type: 'PROPERTY', name: input } : loose(input)
+export function fieldFrom(input: unknown, inputPath = 'field'): KeyframeField {
+  const given: UnknownFields =
+    typeof input === 'string' ? { type: 'PROPERTY', name: input } : asUnknownFields(input)
   if (given.type === 'PROPERTY') {
     const name = String(given.name)
     if (Object.hasOwn(KEYFRAME_FIELDS, name)) return { type: 'PROPERTY', name }
     const names = KEYFRAME_PROPERTY_FIELDS.join(', ')
     refuse(
-      `${at}: "${name}" can't be keyframed — one of ${names}, or {type: "INDEXED_ITEM", collection: "fills" | "strokes" | "effects", index}`,
+      `${inputPath}: "${name}" can't be keyframed — one of ${names}, or {type: "INDEXED_ITEM", collection: "fills" | "strokes" | "effects", index}`,
     )
   }
   if (given.type !== 'INDEXED_ITEM')
     refuse(
-      `${at}: a field name ("OPACITY") or {type: "PROPERTY", name} | {type: "INDEXED_ITEM", collection, index[, field]}`,
+      `${inputPath}: a field name ("OPACITY") or {type: "PROPERTY", name} | {type: "INDEXED_ITEM", collection, index[, field]}`,
     )
   const { collection, index } = given
   if (!Number.isInteger(index) || (index as number) < 0)
-    refuse(`${at}.index: a paint or effect index (0, 1 …)`)
+    refuse(`${inputPath}.index: a paint or effect index (0, 1 …)`)
   const item = { type: 'INDEXED_ITEM', index: index as number } as const
   if (collection === 'fills' || collection === 'strokes')
     return { ...item, collection, ...(given.opacity === true && { opacity: true }) }
-  if (collection !== 'effects') refuse(`${at}.collection: "fills", "strokes" or "effects"`)
+  if (collection !== 'effects') refuse(`${inputPath}.collection: "fills", "strokes" or "effects"`)
   const field = EFFECT_KEYFRAME_FIELDS.find((name) => name === String(given.field))
-  if (!field) refuse(`${at}.field: an effect field — one of ${EFFECT_KEYFRAME_FIELDS.join(', ')}`)
+  if (!field) refuse(`${inputPath}.field: an effect field — one of ${EFFECT_KEYFRAME_FIELDS.join(', ')}`)
   return { ...item, collection: 'effects', field }
 }
 
-export function valueFrom(field: KeyframeField, input: unknown, at: string): KeyframeValue {
+export function valueFrom(field: KeyframeField, input: unknown, inputPath: string): KeyframeValue {
   const type = valueTypeOf(field)
-  const given = loose(input)
+  const given = asUnknownFields(input)
   const typed = given.type !== undefined
   if (
-    (!typed && !finite(input) && typeof input !== 'object') ||
+    (!typed && !isFiniteNumber(input) && typeof input !== 'object') ||
     input === null ||
     (typed && given.type !== type)
   )
     refuse(
-      `${at}: ${fieldKey(field)} takes {type: "${type}", value}${typed ? ` (not ${String(given.type)})` : ''}`,
+      `${inputPath}: ${fieldKey(field)} takes {type: "${type}", value}${typed ? ` (not ${String(given.type)})` : ''}`,
     )
   const value = typed ? given.value : input
-  if (type === 'FLOAT') return finite(value) ? { type, value } : refuse(`${at}.value: a number`)
-  const { x, y, r, g, b, a } = loose(value)
+  if (type === 'FLOAT')
+    return isFiniteNumber(value) ? { type, value } : refuse(`${inputPath}.value: a number`)
+  const { x, y, r, g, b, a } = asUnknownFields(value)
   if (type === 'VECTOR')
-    return finite(x) && finite(y) ? { type, value: { x, y } } : refuse(`${at}.value: {x, y}`)
-  if (!finite(r) || !finite(g) || !finite(b)) refuse(`${at}.value: {r, g, b, a} in 0–1`)
-  return { type, value: { r, g, b, a: finite(a) ? a : 1 } }
+    return isFiniteNumber(x) && isFiniteNumber(y)
+      ? { type, value: { x, y } }
+      : refuse(`${inputPath}.value: {x, y}`)
+  if (!isFiniteNumber(r) || !isFiniteNumber(g) || !isFiniteNumber(b))
+    refuse(`${inputPath}.value: {r, g, b, a} in 0–1`)
+  return { type, value: { r, g, b, a: isFiniteNumber(a) ? a : 1 } }
 }
 
-export function easingFrom(input: unknown, at = 'easing'): Easing {
-  const given: Loose = typeof input === 'string' ? { type: input } : loose(input)
-  if (given.type === 'VARIABLE_ALIAS') refuse(`${at}: an easing value here, not a variable`)
+export function easingFrom(input: unknown, inputPath = 'easing'): Easing {
+  const given: UnknownFields = typeof input === 'string' ? { type: input } : asUnknownFields(input)
+  if (given.type === 'VARIABLE_ALIAS') refuse(`${inputPath}: an easing value here, not a variable`)
   if (!isEasing(given)) {
     const hint = given.type === 'EASE_IN_OUT' ? ' (EASE_IN_AND_OUT, not EASE_IN_OUT)' : ''
-    refuse(`${at}.type: one of ${MOTION_EASING_TYPES.join(', ')}${hint}`)
+    refuse(`${inputPath}.type: one of ${MOTION_EASING_TYPES.join(', ')}${hint}`)
   }
   const { type } = given
   if (type === 'CUSTOM_CUBIC_BEZIER') {
-    const { x1, y1, x2, y2 } = loose(given.easingFunctionCubicBezier)
-    if (!finite(x1) || !finite(y1) || !finite(x2) || !finite(y2))
-      refuse(`${at}.easingFunctionCubicBezier: {x1, y1, x2, y2}`)
+    const { x1, y1, x2, y2 } = asUnknownFields(given.easingFunctionCubicBezier)
+    if (!isFiniteNumber(x1) || !isFiniteNumber(y1) || !isFiniteNumber(x2) || !isFiniteNumber(y2))
+      refuse(`${inputPath}.easingFunctionCubicBezier: {x1, y1, x2, y2}`)
     return { type, easingFunctionCubicBezier: { x1, y1, x2, y2 } }
   }
   if (type !== 'CUSTOM_SPRING') return { type }
-  const { bounce } = loose(given.easingFunctionSpring)
-  if (!finite(bounce)) refuse(`${at}.easingFunctionSpring: {bounce} (0–1)`)
+  const { bounce } = asUnknownFields(given.easingFunctionSpring)
+  if (!isFiniteNumber(bounce)) refuse(`${inputPath}.easingFunctionSpring: {bounce} (0–1)`)
   return { type, easingFunctionSpring: { bounce } }
 }
 
@@ -96,15 +103,15 @@ export function easingFrom(input: unknown, at = 'easing'): Easing {
 export type EasingRef = Easing | { variable: string }
 export type FindVariable = (id: string) => { name: string; type: string } | null
 
-export function easingRefFrom(find: FindVariable, input: unknown, at = 'easing'): EasingRef {
-  const given = loose(input)
+export function easingRefFrom(findVariable: FindVariable, input: unknown, inputPath = 'easing'): EasingRef {
+  const given = asUnknownFields(input)
   // also accept the short form in which tracks are read, so that callers can write back what they have read
   const own = given.type === undefined && typeof given.variable === 'string'
-  if (given.type !== 'VARIABLE_ALIAS' && !own) return easingFrom(input, at)
+  if (given.type !== 'VARIABLE_ALIAS' && !own) return easingFrom(input, inputPath)
   const id = String(own ? given.variable : given.id)
-  const variable = find(id)
-  if (!variable) refuse(`${at}.id: no variable ${JSON.stringify(id)} in this file`)
+  const variable = findVariable(id)
+  if (!variable) refuse(`${inputPath}.id: no variable ${JSON.stringify(id)} in this file`)
   if (variable.type !== 'EASING')
-    refuse(`${at}: ${variable.name} is a ${variable.type} variable — easings bind to EASING variables`)
+    refuse(`${inputPath}: ${variable.name} is a ${variable.type} variable — easings bind to EASING variables`)
   return { variable: id }
 }

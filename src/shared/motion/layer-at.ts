@@ -16,15 +16,15 @@ export interface LayerMotion {
   clips: readonly { field: KeyframeField; clip: FieldClip }[]
 }
 
-const UNIT: Readonly<Record<string, number>> = { additive: 0, multiplicative: 1 }
+const NEUTRAL_NUMBERS: Readonly<Record<string, number>> = { additive: 0, multiplicative: 1 }
 
 /**
  * Returns the initial value of movements, rotations and scales: 0 if they are added, 1 if they are multiplied. A layer
  * doesn't store these fields. Returns null for all others.
  */
-function neutral(field: KeyframeField): KeyframeValue | null {
+function neutralValueOf(field: KeyframeField): KeyframeValue | null {
   const spec = specOf(field)
-  const still = spec && UNIT[spec.kind]
+  const still = spec && NEUTRAL_NUMBERS[spec.kind]
   if (still === undefined) return null
   return spec?.value === 'VECTOR'
     ? { type: 'VECTOR', value: { x: still, y: still } }
@@ -32,7 +32,7 @@ function neutral(field: KeyframeField): KeyframeValue | null {
 }
 
 /** Limits a value to the range of its field. */
-function clamped(field: KeyframeField, value: KeyframeValue): KeyframeValue {
+function clampFieldValue(field: KeyframeField, value: KeyframeValue): KeyframeValue {
   const unit = (number: number) => Math.min(1, Math.max(0, number))
   if (value.type === 'COLOR') {
     const { r, g, b, a } = value.value
@@ -47,17 +47,17 @@ function clamped(field: KeyframeField, value: KeyframeValue): KeyframeValue {
 }
 
 /** A field of a layer with everything that animates it. */
-interface FieldMotion {
+interface FieldAnimations {
   key: string
   field: KeyframeField
   track: TimelineTrack | undefined
   clips: readonly FieldClip[]
 }
 /** Animated fields of each layer. They are needed for every frame, and change only if the animation does. */
-const byField = new WeakMap<LayerMotion, readonly FieldMotion[]>()
+const fieldsByLayer = new WeakMap<LayerMotion, readonly FieldAnimations[]>()
 
-function fieldsOf(motion: LayerMotion): readonly FieldMotion[] {
-  const known = byField.get(motion)
+function animatedFieldsOf(motion: LayerMotion): readonly FieldAnimations[] {
+  const known = fieldsByLayer.get(motion)
   if (known) return known
   const { tracks, clips } = motion
   const fields = new Map<string, KeyframeField>()
@@ -68,27 +68,27 @@ function fieldsOf(motion: LayerMotion): readonly FieldMotion[] {
     track: tracks.find((one) => fieldKey(one.field) === key),
     clips: clips.filter((one) => fieldKey(one.field) === key).map(({ clip }) => clip),
   }))
-  byField.set(motion, found)
+  fieldsByLayer.set(motion, found)
   return found
 }
 
 /**
- * Returns the values of all animated fields, by their keys. `own` returns the layer's value without animation, or null
+ * Returns the values of all animated fields, by their keys. `readStaticValue` returns the layer's value without animation, or null
  * for paints and effects that were removed.
  */
 export function layerAt(
   motion: LayerMotion,
   timeUs: number,
-  own: (field: KeyframeField) => KeyframeValue | null,
+  readStaticValue: (field: KeyframeField) => KeyframeValue | null,
 ): Map<string, FieldAt> {
   const found = new Map<string, FieldAt>()
-  for (const { key, field, track, clips } of fieldsOf(motion)) {
-    const rest = neutral(field) ?? own(field)
+  for (const { key, field, track, clips } of animatedFieldsOf(motion)) {
+    const rest = neutralValueOf(field) ?? readStaticValue(field)
     if (!rest) continue
     const manual = track ? trackValue(track.keyframes, timeUs, track.loop) : null
     const isPlain = !clips.length && manual?.type === rest.type
     const value = isPlain ? manual : withClips(rest, manual, clipsAt(clips, timeUs))
-    found.set(key, { field, value: clamped(field, value) })
+    found.set(key, { field, value: clampFieldValue(field, value) })
   }
   return found
 }

@@ -26,9 +26,9 @@ export interface MotionCommand {
   label: string
 }
 
-const toUs = (seconds: number) => Math.round(seconds * 1_000_000)
+const secondsToMicroseconds = (seconds: number) => Math.round(seconds * 1_000_000)
 
-const easingRefOf = ({ easing, easingVariable }: TimelineKeyframe): EasingRef =>
+const easingOrVariableOf = ({ easing, easingVariable }: TimelineKeyframe): EasingRef =>
   easingVariable ? { variable: easingVariable } : easing
 
 export const interfaceTrack = (track: TimelineTrack): InterfaceTrack => ({
@@ -36,7 +36,7 @@ export const interfaceTrack = (track: TimelineTrack): InterfaceTrack => ({
     id: one.id,
     timelinePosition: one.timeUs / 1_000_000,
     value: one.value,
-    easing: easingRefOf(one),
+    easing: easingOrVariableOf(one),
   })),
 })
 
@@ -54,34 +54,35 @@ export function interfaceTrackSet(tracks: readonly TimelineTrack[]): Record<stri
     const { field } = track
     if (field.type === 'PROPERTY') set[field.name] = interfaceTrack(track)
     else if (field.collection !== 'effects') {
-      if (isExpressible(field)) inner(set, field.collection)[field.index] = interfaceTrack(track)
+      if (isAvailableToPlugins(field)) inner(set, field.collection)[field.index] = interfaceTrack(track)
     } else if (field.field) inner(inner(set, 'effects'), field.index)[field.field] = interfaceTrack(track)
   }
   return set
 }
 
-const isExpressible = (field: KeyframeField) =>
+const isAvailableToPlugins = (field: KeyframeField) =>
   field.type === 'PROPERTY' ||
   field.collection === 'effects' ||
   (!field.opacity && field.propertyId === undefined)
 
 export function keyframesFrom(
-  find: FindVariable,
+  findVariable: FindVariable,
   field: KeyframeField,
   list: unknown,
-  at: string,
+  inputPath: string,
 ): InterfaceKeyframe[] {
-  if (!Array.isArray(list)) refuse(`${at}.keyframes: an array of {timelinePosition (s), value, easing?}`)
+  if (!Array.isArray(list))
+    refuse(`${inputPath}.keyframes: an array of {timelinePosition (s), value, easing?}`)
   return list.map((given: Partial<Record<string, unknown>> | null, i) => {
     const { id, timelinePosition, value, easing } = given ?? {}
-    const place = `${at}.keyframes[${i}]`
+    const place = `${inputPath}.keyframes[${i}]`
     if (typeof timelinePosition !== 'number' || !Number.isFinite(timelinePosition) || timelinePosition < 0)
       refuse(`${place}.timelinePosition: seconds, 0 or more`)
     return {
       ...(typeof id === 'string' && { id }),
       timelinePosition,
       value: valueFrom(field, value, `${place}.value`),
-      ...(easing != null && { easing: easingRefFrom(find, easing, `${place}.easing`) }),
+      ...(easing != null && { easing: easingRefFrom(findVariable, easing, `${place}.easing`) }),
     }
   })
 }
@@ -90,7 +91,7 @@ export function keyframesFrom(
  * For each field, those that can't be animated at the same time. Either x and y have a track each, or both have a
  * common one.
  */
-const EXCLUDED: Readonly<Record<string, readonly string[]>> = {
+const INCOMPATIBLE_FIELDS: Readonly<Record<string, readonly string[]>> = {
   TRANSLATION_XY: ['TRANSLATION_X', 'TRANSLATION_Y'],
   TRANSLATION_X: ['TRANSLATION_XY'],
   TRANSLATION_Y: ['TRANSLATION_XY'],
@@ -100,20 +101,20 @@ const EXCLUDED: Readonly<Record<string, readonly string[]>> = {
 }
 
 /**
- * Throws if a layer can't have a track for this field. `present` contains the keys of the fields that already have one.
+ * Throws if a layer can't have a track for this field. `existingFieldKeys` contains the keys of the fields that already have one.
  */
-export function checkTrack(kind: Kind, present: ReadonlySet<string>, field: KeyframeField): void {
+export function checkTrack(kind: Kind, existingFieldKeys: ReadonlySet<string>, field: KeyframeField): void {
   if (field.type !== 'PROPERTY') return
   const sized = field.name === 'WIDTH' || field.name === 'HEIGHT' ? sizedAs(kind) : null
   if (sized) refuse(`${field.name} can't be animated on a ${sized}`)
-  const other = EXCLUDED[field.name]?.find((name) => present.has(name))
+  const other = INCOMPATIBLE_FIELDS[field.name]?.find((name) => existingFieldKeys.has(name))
   if (other)
     refuse(
       `keyframe tracks must be either combined or separated: the layer has a ${other} track — remove it first, or write ${other}`,
     )
 }
 
-const keysOf = (tracks: readonly TimelineTrack[]) => new Set(tracks.map(({ field }) => fieldKey(field)))
+const fieldKeysOf = (tracks: readonly TimelineTrack[]) => new Set(tracks.map(({ field }) => fieldKey(field)))
 
 /** The data of a layer that is needed to change its tracks. */
 export interface TrackLayer {
@@ -126,27 +127,27 @@ export interface TrackLayer {
 export function trackCommands(
   layer: TrackLayer,
   field: KeyframeField,
-  wanted: readonly InterfaceKeyframe[],
+  newKeyframes: readonly InterfaceKeyframe[],
   merge = false,
 ): MotionCommand[] {
-  checkTrack(layer.kind, keysOf(layer.tracks), field)
-  return writeTrack(layer, field, wanted, merge)
+  checkTrack(layer.kind, fieldKeysOf(layer.tracks), field)
+  return createKeyframeCommands(layer, field, newKeyframes, merge)
 }
 
-function writeTrack(
+function createKeyframeCommands(
   { node, tracks }: TrackLayer,
   field: KeyframeField,
-  wanted: readonly InterfaceKeyframe[],
+  newKeyframes: readonly InterfaceKeyframe[],
   merge: boolean,
 ): MotionCommand[] {
   const current = tracks.find((track) => fieldKey(track.field) === fieldKey(field))
-  if (!wanted.length) return current && !merge ? [{ ...deleteTracks(node, [field]) }] : []
+  if (!newKeyframes.length) return current && !merge ? [{ ...createDeleteTracksCommand(node, [field]) }] : []
   const known = new Set(current?.keyframes.map(({ id }) => id))
-  const kept = wanted.filter(({ id }) => id !== undefined && known.has(id))
+  const kept = newKeyframes.filter(({ id }) => id !== undefined && known.has(id))
   const keptIds = new Set(kept.map(({ id }) => id))
   const gone = merge ? [] : [...known].filter((id) => !keptIds.has(id))
   const content = ({ timelinePosition, value, easing }: InterfaceKeyframe) => ({
-    timeUs: toUs(timelinePosition),
+    timeUs: secondsToMicroseconds(timelinePosition),
     value,
     ...(easing && { easing }),
   })
@@ -155,7 +156,7 @@ function writeTrack(
   if (gone.length)
     commands.push({ name: 'MOTION_DELETE_KEYFRAMES', args: { ids: gone }, label: 'Delete keyframes' })
   if (edits.length) commands.push({ name: 'MOTION_SET_KEYFRAMES', args: { edits }, label: 'Edit keyframe' })
-  for (const one of wanted)
+  for (const one of newKeyframes)
     if (!keptIds.has(one.id) || one.id === undefined)
       commands.push({
         name: 'MOTION_ADD_KEYFRAME',
@@ -165,7 +166,7 @@ function writeTrack(
   return commands
 }
 
-const deleteTracks = (node: string, fields: KeyframeField[]): MotionCommand => ({
+const createDeleteTracksCommand = (node: string, fields: KeyframeField[]): MotionCommand => ({
   name: 'MOTION_DELETE_TRACKS',
   args: { node, fields },
   label: 'Delete animation',
@@ -176,7 +177,7 @@ export interface WantedTrack {
   keyframes: InterfaceKeyframe[]
 }
 
-export function trackSetFrom(find: FindVariable, input: unknown): WantedTrack[] {
+export function trackSetFrom(findVariable: FindVariable, input: unknown): WantedTrack[] {
   const at = 'manualKeyframeTracks'
   if (!isObject(input))
     refuse(
@@ -187,7 +188,7 @@ export function trackSetFrom(find: FindVariable, input: unknown): WantedTrack[] 
     if (track == null) return
     const parsed = fieldFrom(field, place)
     const { keyframes } = track as { keyframes?: unknown }
-    found.push({ field: parsed, keyframes: keyframesFrom(find, parsed, keyframes, place) })
+    found.push({ field: parsed, keyframes: keyframesFrom(findVariable, parsed, keyframes, place) })
   }
   for (const [name, member] of Object.entries(input)) {
     if (name !== 'fills' && name !== 'strokes' && name !== 'effects') {
@@ -207,11 +208,11 @@ export function trackSetFrom(find: FindVariable, input: unknown): WantedTrack[] 
 }
 
 /** Returns the commands that replace a layer's tracks. Tracks that plugins can't express are kept. */
-export function trackSetCommands(layer: TrackLayer, wanted: readonly WantedTrack[]): MotionCommand[] {
-  const keys = new Set(wanted.map(({ field }) => fieldKey(field)))
-  const gone = layer.tracks.filter(({ field }) => !keys.has(fieldKey(field)) && isExpressible(field))
-  const present = keysOf(layer.tracks.filter((track) => !gone.includes(track)))
-  for (const { field, keyframes } of wanted) {
+export function trackSetCommands(layer: TrackLayer, newTracks: readonly WantedTrack[]): MotionCommand[] {
+  const keys = new Set(newTracks.map(({ field }) => fieldKey(field)))
+  const gone = layer.tracks.filter(({ field }) => !keys.has(fieldKey(field)) && isAvailableToPlugins(field))
+  const present = fieldKeysOf(layer.tracks.filter((track) => !gone.includes(track)))
+  for (const { field, keyframes } of newTracks) {
     checkTrack(layer.kind, present, field)
     if (keyframes.length) present.add(fieldKey(field))
     else present.delete(fieldKey(field))
@@ -219,13 +220,13 @@ export function trackSetCommands(layer: TrackLayer, wanted: readonly WantedTrack
   return [
     ...(gone.length
       ? [
-          deleteTracks(
+          createDeleteTracksCommand(
             layer.node,
             gone.map(({ field }) => field),
           ),
         ]
       : []),
-    ...wanted.flatMap(({ field, keyframes }) => writeTrack(layer, field, keyframes, false)),
+    ...newTracks.flatMap(({ field, keyframes }) => createKeyframeCommands(layer, field, keyframes, false)),
   ]
 }
 
@@ -247,7 +248,7 @@ export function timelineChange({
     refuse('playback: LOOP, ONCE or PING_PONG')
   if (fps !== undefined && !within(fps, 1, 1000)) refuse('fps: the snapping rate, 1–1000 frames per second')
   return {
-    ...(duration !== undefined && { durationUs: Math.max(1, toUs(duration as number)) }),
+    ...(duration !== undefined && { durationUs: Math.max(1, secondsToMicroseconds(duration as number)) }),
     ...(playback !== undefined && { playback: playback as Playback }),
     ...(fps !== undefined && { snappingFps: fps as number }),
   }

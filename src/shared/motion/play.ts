@@ -35,14 +35,14 @@ export function retimed(timeUs: number, change: Retiming): number {
 }
 
 /**
- * Combines separate tracks for x and y into one. It has a keyframe wherever one of them has. `absent` is the value for
+ * Combines separate tracks for x and y into one. It has a keyframe wherever one of them has. `missingValue` is the value for
  * a missing track.
  */
-export function combinedKeys(x: readonly Key[], y: readonly Key[], absent: number): Key[] {
+export function combinedKeys(x: readonly Key[], y: readonly Key[], missingValue: number): Key[] {
   const times = [...new Set([...x, ...y].map(({ timeUs }) => timeUs))].sort((a, b) => a - b)
   const at = (keys: readonly Key[], time: number) => {
     const value = trackValue(keys, time)
-    return value ? pairOf(value)![0] : absent
+    return value ? pairOf(value)![0] : missingValue
   }
   return times.map((timeUs) => {
     const there = x.find((key) => key.timeUs === timeUs) ?? y.find((key) => key.timeUs === timeUs)

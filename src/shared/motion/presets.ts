@@ -27,20 +27,25 @@ export interface PresetDef {
 export const PRESET_EASING: Easing = Object.freeze({ type: 'EASE_OUT' })
 export const PRESET_DURATION_US = 500_000
 
-const num = (key: string, label: string, value: number, more?: Partial<PropDef>): PropDef => ({
+const numberPropDefinition = (
+  key: string,
+  label: string,
+  value: number,
+  more?: Partial<PropDef>,
+): PropDef => ({
   key,
   label,
   kind: 'number',
   default: value,
   ...more,
 })
-const bool = (key: string, label: string, value: boolean): PropDef => ({
+const booleanPropDefinition = (key: string, label: string, value: boolean): PropDef => ({
   key,
   label,
   kind: 'bool',
   default: value,
 })
-const choice = (key: string, label: string, options: PropDef['options'] & {}): PropDef => ({
+const choicePropDefinition = (key: string, label: string, options: PropDef['options'] & {}): PropDef => ({
   key,
   label,
   kind: 'enum',
@@ -48,12 +53,12 @@ const choice = (key: string, label: string, options: PropDef['options'] & {}): P
   default: options[0]![0],
 })
 const PERCENT = { unit: '%' } as const
-const PART = { unit: '%', min: 0, max: 100 } as const
+const PERCENT_0_TO_100 = { unit: '%', min: 0, max: 100 } as const
 const DEGREES = { unit: '°' } as const
 
 const TIMING_PROPS: readonly PropDef[] = [
-  num('delay', 'Delay', 0, { unit: 's', min: 0 }),
-  num('duration', 'Duration', PRESET_DURATION_US / 1_000_000, { unit: 's', min: 0.01 }),
+  numberPropDefinition('delay', 'Delay', 0, { unit: 's', min: 0 }),
+  numberPropDefinition('duration', 'Duration', PRESET_DURATION_US / 1_000_000, { unit: 's', min: 0.01 }),
   { key: 'easing', label: 'Easing', kind: 'easing', default: PRESET_EASING },
 ]
 export const TIMING_PROP_KEYS: readonly string[] = TIMING_PROPS.map(({ key }) => key)
@@ -69,7 +74,12 @@ export const DIRECTIONS = [
   ['bottom_right', 'Bottom right'],
 ] as const
 
-const preset = (key: string, name: string, props: readonly PropDef[], needs?: PresetDef['needs']) => ({
+const createPresetDefinition = (
+  key: string,
+  name: string,
+  props: readonly PropDef[],
+  needs?: PresetDef['needs'],
+) => ({
   key,
   name,
   props: [...TIMING_PROPS, ...props],
@@ -77,94 +87,94 @@ const preset = (key: string, name: string, props: readonly PropDef[], needs?: Pr
 })
 
 export const ANIMATION_PRESETS: readonly PresetDef[] = [
-  preset('opacity', 'Opacity', [
-    choice('type', 'Type', [
+  createPresetDefinition('opacity', 'Opacity', [
+    choicePropDefinition('type', 'Type', [
       ['fadeIn', 'Fade in'],
       ['fadeOut', 'Fade out'],
       ['custom', 'Custom'],
     ]),
-    num('amount', 'Amount', 0, PART),
-    num('start', 'Start', 0, PART),
-    num('end', 'End', 100, PART),
+    numberPropDefinition('amount', 'Amount', 0, PERCENT_0_TO_100),
+    numberPropDefinition('start', 'Start', 0, PERCENT_0_TO_100),
+    numberPropDefinition('end', 'End', 100, PERCENT_0_TO_100),
   ]),
-  preset('position', 'Position', [
-    choice('type', 'Type', [
+  createPresetDefinition('position', 'Position', [
+    choicePropDefinition('type', 'Type', [
       ['slide_in', 'Slide in'],
       ['slide_out', 'Slide out'],
       ['custom', 'Custom'],
     ]),
-    choice('direction', 'Direction', DIRECTIONS),
-    num('distance', 'Distance', 200),
-    num('startX', 'Start X', 200),
-    num('startY', 'Start Y', 200),
-    num('endX', 'End X', 0),
-    num('endY', 'End Y', 0),
+    choicePropDefinition('direction', 'Direction', DIRECTIONS),
+    numberPropDefinition('distance', 'Distance', 200),
+    numberPropDefinition('startX', 'Start X', 200),
+    numberPropDefinition('startY', 'Start Y', 200),
+    numberPropDefinition('endX', 'End X', 0),
+    numberPropDefinition('endY', 'End Y', 0),
   ]),
-  preset('rotation', 'Rotation', [
-    choice('type', 'Type', [
+  createPresetDefinition('rotation', 'Rotation', [
+    choicePropDefinition('type', 'Type', [
       ['rotateIn', 'Rotate in'],
       ['rotateOut', 'Rotate out'],
       ['custom', 'Custom'],
     ]),
-    choice('direction', 'Direction', [
+    choicePropDefinition('direction', 'Direction', [
       ['clockwise', 'Clockwise'],
       ['counterclockwise', 'Counterclockwise'],
     ]),
-    num('amount', 'Amount', 180, DEGREES),
-    num('start', 'Start', 180, DEGREES),
-    num('end', 'End', 0, DEGREES),
+    numberPropDefinition('amount', 'Amount', 180, DEGREES),
+    numberPropDefinition('start', 'Start', 180, DEGREES),
+    numberPropDefinition('end', 'End', 0, DEGREES),
   ]),
-  preset('scale', 'Scale', [
-    choice('type', 'Type', [
+  createPresetDefinition('scale', 'Scale', [
+    choicePropDefinition('type', 'Type', [
       ['scaleIn', 'Scale in'],
       ['scaleOut', 'Scale out'],
       ['custom', 'Custom'],
     ]),
-    num('amount', 'Amount', 0, PERCENT),
-    num('start', 'Start', 0, PERCENT),
-    num('end', 'End', 100, PERCENT),
+    numberPropDefinition('amount', 'Amount', 0, PERCENT),
+    numberPropDefinition('start', 'Start', 0, PERCENT),
+    numberPropDefinition('end', 'End', 100, PERCENT),
   ]),
-  preset('size', 'Size', [
-    choice('type', 'Type', [
+  createPresetDefinition('size', 'Size', [
+    choicePropDefinition('type', 'Type', [
       ['resize_in', 'Resize in'],
       ['resize_out', 'Resize out'],
       ['custom', 'Custom'],
     ]),
-    num('amount', 'Amount', 50),
-    num('start', 'Start', 50),
-    num('end', 'End', 100),
+    numberPropDefinition('amount', 'Amount', 50),
+    numberPropDefinition('start', 'Start', 50),
+    numberPropDefinition('end', 'End', 100),
   ]),
-  preset('cornerRadius', 'Corner radius', [
-    choice('type', 'Type', [
+  createPresetDefinition('cornerRadius', 'Corner radius', [
+    choicePropDefinition('type', 'Type', [
       ['roundIn', 'Round in'],
       ['roundOut', 'Round out'],
       ['custom', 'Custom'],
     ]),
-    num('amount', 'Amount', 10),
-    num('start', 'Start', 0),
-    num('end', 'End', 10),
+    numberPropDefinition('amount', 'Amount', 10),
+    numberPropDefinition('start', 'Start', 0),
+    numberPropDefinition('end', 'End', 10),
   ]),
-  preset(
+  createPresetDefinition(
     'path',
     'Path',
     [
-      choice('type', 'Type', [
+      choicePropDefinition('type', 'Type', [
         ['draw', 'Draw on'],
         ['erase', 'Draw off'],
         ['travel', 'Travel'],
         ['custom', 'Custom'],
       ]),
-      num('segment', 'Segment', 10, PART),
-      num('start', 'Start', 0, PART),
-      num('end', 'End', 100, PART),
+      numberPropDefinition('segment', 'Segment', 10, PERCENT_0_TO_100),
+      numberPropDefinition('start', 'Start', 0, PERCENT_0_TO_100),
+      numberPropDefinition('end', 'End', 100, PERCENT_0_TO_100),
     ],
     'strokes',
   ),
-  preset(
+  createPresetDefinition(
     'text',
     'Text',
     [
-      choice('revealBy', 'Reveal by', [
+      choicePropDefinition('revealBy', 'Reveal by', [
         ['character', 'Characters'],
         ['word', 'Words'],
         ['line', 'Lines'],
@@ -172,37 +182,37 @@ export const ANIMATION_PRESETS: readonly PresetDef[] = [
     ],
     'text',
   ),
-  preset(
+  createPresetDefinition(
     'textStagger',
     'Text stagger',
     [
-      choice('animationDirection', 'Animate', [
+      choicePropDefinition('animationDirection', 'Animate', [
         ['in', 'In'],
         ['out', 'Out'],
       ]),
-      bool('position', 'Position', true),
-      { ...choice('positionDirection', 'Direction', DIRECTIONS), default: 'top' },
-      num('positionDistance', 'Distance', 40),
-      bool('rotation', 'Rotation', false),
-      num('rotationAmount', 'Rotation amount', 180, DEGREES),
-      bool('scale', 'Scale', false),
-      num('scaleAmount', 'Scale amount', 120, PERCENT),
-      bool('opacity', 'Opacity', false),
-      num('opacityAmount', 'Opacity amount', 0, PART),
-      choice('textDelayGrouping', 'Animate by', [
+      booleanPropDefinition('position', 'Position', true),
+      { ...choicePropDefinition('positionDirection', 'Direction', DIRECTIONS), default: 'top' },
+      numberPropDefinition('positionDistance', 'Distance', 40),
+      booleanPropDefinition('rotation', 'Rotation', false),
+      numberPropDefinition('rotationAmount', 'Rotation amount', 180, DEGREES),
+      booleanPropDefinition('scale', 'Scale', false),
+      numberPropDefinition('scaleAmount', 'Scale amount', 120, PERCENT),
+      booleanPropDefinition('opacity', 'Opacity', false),
+      numberPropDefinition('opacityAmount', 'Opacity amount', 0, PERCENT_0_TO_100),
+      choicePropDefinition('textDelayGrouping', 'Animate by', [
         ['CHARACTER', 'Characters'],
         ['WORD', 'Words'],
         ['LINE', 'Lines'],
       ]),
-      choice('textDelayOrder', 'Order', [
+      choicePropDefinition('textDelayOrder', 'Order', [
         ['LEFT_RIGHT', 'Left to right'],
         ['RIGHT_LEFT', 'Right to left'],
         ['CENTER_OUT', 'Center out'],
         ['EDGES_IN', 'Edges in'],
         ['RANDOM', 'Random'],
       ]),
-      num('presetStaggerOverlap', 'Overlap', 50, PART),
-      bool('clipContent', 'Clip content', false),
+      numberPropDefinition('presetStaggerOverlap', 'Overlap', 50, PERCENT_0_TO_100),
+      booleanPropDefinition('clipContent', 'Clip content', false),
     ],
     'text',
   ),
@@ -227,14 +237,14 @@ export interface PresetTarget {
 export const presetAllowed = ({ needs }: PresetDef, targets: readonly PresetTarget[]): boolean =>
   !needs || targets.every((target) => (needs === 'text' ? target.type === 'TEXT' : target.strokes))
 
-const isTiming = (key: string) => TIMING_PROP_KEYS.includes(key)
+const isTimingProp = (key: string) => TIMING_PROP_KEYS.includes(key)
 
 /**
  * Returns a preset's default settings, overwritten by `props`. Delay, duration and easing aren't included, because the
  * clip has them.
  */
 export function presetProps(key: string, props: PresetProps = {}): Record<string, PropValue> {
-  const own = (presetDef(key)?.props ?? []).filter((one) => !isTiming(one.key))
+  const own = (presetDef(key)?.props ?? []).filter((one) => !isTimingProp(one.key))
   return { ...Object.fromEntries(own.map((one) => [one.key, one.default as PropValue])), ...props }
 }
 
@@ -252,7 +262,7 @@ export const presetOutput = (
 /**
  * Names of settings. Documents refer to them by their position in this list, so new ones may only be added at the end.
  */
-const STORED_PROPS: readonly string[] = [
+const STORED_PROP_KEYS: readonly string[] = [
   'type',
   'amount',
   'start',
@@ -282,7 +292,7 @@ const STORED_PROPS: readonly string[] = [
 ]
 
 export function propId(key: string): string | null {
-  const place = STORED_PROPS.indexOf(key)
+  const place = STORED_PROP_KEYS.indexOf(key)
   return place < 0 ? null : `0:${place + 1}`
 }
 

@@ -24,8 +24,10 @@ import type { Key, Pair } from './tracks.ts'
 
 /** Reads animated fields, values and keyframes from a document's records, and converts them back. */
 
-const BY_DOCUMENT_NAME = new Map(Object.entries(KEYFRAME_FIELDS).map(([name, spec]) => [spec.document, name]))
-const COLLECTIONS = { FILL_PAINTS: 'fills', STROKE_PAINTS: 'strokes', EFFECTS: 'effects' } as const
+const FIELD_NAMES_BY_STORED_NAME = new Map(
+  Object.entries(KEYFRAME_FIELDS).map(([name, spec]) => [spec.document, name]),
+)
+const COLLECTION_NAMES = { FILL_PAINTS: 'fills', STROKE_PAINTS: 'strokes', EFFECTS: 'effects' } as const
 
 /** Returns the field that a track animates. Returns null for sounds and properties that can't be animated. */
 export function fieldOf(location: NodeContentsKeyframeBindingLocation | undefined): KeyframeField | null {
@@ -33,10 +35,10 @@ export function fieldOf(location: NodeContentsKeyframeBindingLocation | undefine
   const { topLevelField = 'NODE_FIELD', parameterFieldValue: property, index = 0 } = location
   if (topLevelField === 'AUDIO_FILLS') return null
   if (topLevelField === 'NODE_FIELD') {
-    const name = property && BY_DOCUMENT_NAME.get(property)
+    const name = property && FIELD_NAMES_BY_STORED_NAME.get(property)
     return name ? { type: 'PROPERTY', name } : null
   }
-  const item = { type: 'INDEXED_ITEM', collection: COLLECTIONS[topLevelField], index } as const
+  const item = { type: 'INDEXED_ITEM', collection: COLLECTION_NAMES[topLevelField], index } as const
   if (item.collection === 'effects') {
     const field = location.effectParametrizedFieldValue
     return field && EFFECT_KEYFRAME_FIELDS.includes(field) ? { ...item, field } : item
@@ -63,9 +65,9 @@ export function locationOf(field: KeyframeField): NodeContentsKeyframeBindingLoc
   }
 }
 
-const RADIANS = Math.PI / 180
+const RADIANS_PER_DEGREE = Math.PI / 180
 
-function storedAs(field: KeyframeField) {
+function storedValueFormatOf(field: KeyframeField) {
   if (field.type === 'PROPERTY') return specOf(field)?.stored
   return field.collection !== 'effects' && field.opacity ? 'percent' : undefined
 }
@@ -85,18 +87,18 @@ export function valueOf(field: KeyframeField, data: KeyframeValueData | undefine
   if (wanted === 'VECTOR' && vectorValue)
     return { type: 'VECTOR', value: { x: vectorValue.x, y: vectorValue.y } }
   if (floatValue === undefined) return null
-  const stored = storedAs(field)
+  const stored = storedValueFormatOf(field)
   if (stored === 'percent') return { type: 'FLOAT', value: floatValue / 100 }
   if (stored !== 'radians') return { type: 'FLOAT', value: floatValue }
   // documents store numbers with 32 bits, so 90 degrees would be read as 90.0000025
-  return { type: 'FLOAT', value: Math.round((-floatValue / RADIANS) * 1e5) / 1e5 + 0 }
+  return { type: 'FLOAT', value: Math.round((-floatValue / RADIANS_PER_DEGREE) * 1e5) / 1e5 + 0 }
 }
 
 export function dataOf(field: KeyframeField, value: KeyframeValue): KeyframeValueData {
   if (value.type === 'COLOR') return { valueType: 'COLOR', value: { colorValue: value.value } }
   if (value.type === 'VECTOR') return { valueType: 'VECTOR', value: { vectorValue: value.value } }
-  const stored = storedAs(field)
-  const factor = stored === 'percent' ? 100 : stored === 'radians' ? -RADIANS : 1
+  const stored = storedValueFormatOf(field)
+  const factor = stored === 'percent' ? 100 : stored === 'radians' ? -RADIANS_PER_DEGREE : 1
   return { valueType: 'FLOAT', value: { floatValue: value.value * factor + 0 } }
 }
 
@@ -115,9 +117,9 @@ export interface TimelineTrack {
   loop?: TrackLoopMode
 }
 
-const idOf = (guid: GUID | undefined) => (guid ? guidKey(guid) : '')
+const guidText = (guid: GUID | undefined) => (guid ? guidKey(guid) : '')
 
-function handlesOf({ motionPathBezierHandles: handles }: NodeChange): Key['pathHandles'] {
+function readPathHandles({ motionPathBezierHandles: handles }: NodeChange): Key['pathHandles'] {
   if (!handles) return undefined
   const { p1x = 0, p1y = 0, p2x = 0, p2y = 0 } = handles
   const [into, out]: Pair[] = [
@@ -134,9 +136,9 @@ export function keyframeOf(field: KeyframeField, record: NodeChange): TimelineKe
   if (!value) return null
   const bound = record.parameterConsumptionMap?.entries?.find((one) => one.variableField === 'EASING_DATA')
   const variable = boundVariable(bound?.variableData)
-  const handles = handlesOf(record)
+  const handles = readPathHandles(record)
   return {
-    id: idOf(record.guid),
+    id: guidText(record.guid),
     timeUs: Number(record.keyframeTimeUs ?? 0n),
     value,
     easing: record.easingData ? easingFromData(record.easingData) : DEFAULT_KEYFRAME_EASING,
@@ -151,7 +153,7 @@ export function trackOf(record: NodeChange, keyframes: readonly NodeChange[]): T
   const loop = record.trackLoopMode
   if (!field) return null
   return {
-    id: idOf(record.guid),
+    id: guidText(record.guid),
     field,
     label: fieldLabel(field),
     ...(loop && loop !== 'NONE' && { loop }),

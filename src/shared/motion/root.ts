@@ -18,11 +18,11 @@ const MAX_DEPTH = 400
  * Returns the id of the top-level frame that contains the layer, or the layer's own id if it is one. Returns null for
  * pages and sections.
  */
-export function timelineRootOf(read: ReadPlaced, id: string): string | null {
-  let [at, node] = [id, read(id)]
+export function timelineRootOf(readLayer: ReadPlaced, id: string): string | null {
+  let [at, node] = [id, readLayer(id)]
   for (let i = 0; node && i < MAX_DEPTH; i++) {
     if (!node.parent || !isLayer(node.type) || node.type === 'SECTION') return null
-    const parent = read(node.parent)
+    const parent = readLayer(node.parent)
     if (parent && holdsDesigns(parent.type)) return at
     ;[at, node] = [node.parent, parent]
   }
@@ -30,9 +30,9 @@ export function timelineRootOf(read: ReadPlaced, id: string): string | null {
 }
 
 /** Returns the id of the design whose timeline animates the layer. Throws an error if the layer can't be animated. */
-export function animatable(read: ReadPlaced, id: string): string {
-  if (!read(id)) refuse(`No layer ${id} in this file`)
-  const root = timelineRootOf(read, id)
+export function animatable(readLayer: ReadPlaced, id: string): string {
+  if (!readLayer(id)) refuse(`No layer ${id} in this file`)
+  const root = timelineRootOf(readLayer, id)
   if (!root) refuse(`${id} isn't on a page: only layers inside a top-level frame can be animated`)
   if (root === id)
     refuse(

@@ -7,19 +7,19 @@ import { fieldOf } from './records.ts'
 
 const EFFECT_LENGTHS = /^(RADIUS|SPREAD|OFFSET_[XY]|START_RADIUS|NOISE_SIZE_[XY]|REFRACTION_RADIUS)$/
 
-const isLength = (field: KeyframeField): boolean =>
+const isLengthField = (field: KeyframeField): boolean =>
   field.type === 'PROPERTY'
     ? specOf(field)?.length === true
     : field.collection === 'effects' && EFFECT_LENGTHS.test(field.field ?? '')
 
-function scaledKeyframe(
+function scaleKeyframe(
   { keyframeValue, motionPathBezierHandles: handles }: NodeChange,
   track: NodeChange,
   by: number,
 ): Partial<NodeChange> {
   const field = fieldOf(track.keyframeBindingLocation)
   // a factor doesn't depend on the layer's size
-  if (!field || !isLength(field) || track.keyframeOperation === 'SCALE') return {}
+  if (!field || !isLengthField(field) || track.keyframeOperation === 'SCALE') return {}
   const { floatValue, vectorValue } = keyframeValue?.value ?? {}
   const value = {
     ...(floatValue !== undefined && { floatValue: floatValue * by }),
@@ -35,9 +35,9 @@ function scaledKeyframe(
 }
 
 /** Scales the distances among an animation clip's settings. These are the numbers without a unit. */
-function scaledClip(
+function scaleAnimationClip(
   { backingAnimationPresetId, componentPropAssignments: told = [] }: NodeChange,
-  by: number,
+  factor: number,
 ): Partial<NodeChange> {
   const props = presetDef(backingAnimationPresetId?.assetRef?.key ?? '')?.props ?? []
   const lengths = props.filter(({ kind, unit }) => kind === 'number' && !unit)
@@ -45,7 +45,7 @@ function scaledClip(
   const values = new Map(told.map(({ defID, value }) => [defID && guidKey(defID), value?.floatValue]))
   const scaled = lengths.map(({ key, default: usual }) => {
     const id = propId(key)!
-    return { id, value: { floatValue: (values.get(id) ?? (usual as number)) * by } }
+    return { id, value: { floatValue: (values.get(id) ?? (usual as number)) * factor } }
   })
   const others = told.filter(({ defID }) => !scaled.some(({ id }) => defID && guidKey(defID) === id))
   return {
@@ -57,16 +57,16 @@ function scaledClip(
 }
 
 /**
- * Returns the changed fields of an animation record whose layer was scaled by the factor `by`. `around` is the record
+ * Returns the changed fields of an animation record whose layer was scaled by the factor `factor`. `parentRecord` is the record
  * that contains it, such as a keyframe's track.
  */
 export function scaledMotion(
-  rec: NodeChange,
-  around: NodeChange | undefined,
-  by: number,
+  record: NodeChange,
+  parentRecord: NodeChange | undefined,
+  factor: number,
 ): Partial<NodeChange> {
-  if (rec.type === 'ANIMATION_PRESET_INSTANCE') return scaledClip(rec, by)
-  return rec.type === 'KEYFRAME' && around ? scaledKeyframe(rec, around, by) : {}
+  if (record.type === 'ANIMATION_PRESET_INSTANCE') return scaleAnimationClip(record, factor)
+  return record.type === 'KEYFRAME' && parentRecord ? scaleKeyframe(record, parentRecord, factor) : {}
 }
 
 /**

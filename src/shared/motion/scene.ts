@@ -74,10 +74,10 @@ export interface SceneShadow {
   isInner: boolean
   color: Rgba
   radius: number
-  area: Area
-  clip: Area | null
+  area: FilledArea
+  clip: FilledArea | null
 }
-interface Area {
+interface FilledArea {
   data: string
   evenOdd: boolean
 }

@@ -29,25 +29,25 @@ export const STYLE_IDS: Readonly<Record<string, string>> = {
   textStagger: 'TextStagger',
 }
 /** Preset keys by style id in lower case. */
-const KEY_OF_STYLE: ReadonlyMap<string, string> = new Map(
+const PRESETS_BY_STYLE_ID: ReadonlyMap<string, string> = new Map(
   Object.entries(STYLE_IDS).map(([key, id]) => [id.toLowerCase(), key]),
 )
 /** The presets in the order in which plugins get them. */
-const VUZIR_STYLES: readonly PresetDef[] = ANIMATION_PRESETS
+const PLUGIN_STYLES: readonly PresetDef[] = ANIMATION_PRESETS
 
-const idOf = (definition: PresetDef) => STYLE_IDS[definition.key] ?? definition.key
+const styleIdOf = (definition: PresetDef) => STYLE_IDS[definition.key] ?? definition.key
 
 export function presetOf(styleId: unknown): PresetDef {
   const name = String(styleId)
-  const found = presetDef(KEY_OF_STYLE.get(name.toLowerCase()) ?? name)
+  const found = presetDef(PRESETS_BY_STYLE_ID.get(name.toLowerCase()) ?? name)
   if (found) return found
-  const ids = VUZIR_STYLES.map(idOf).join(', ')
+  const ids = PLUGIN_STYLES.map(styleIdOf).join(', ')
   refuse(
     `No animation style ${JSON.stringify(styleId)}: vuzir.motion.vuzirAnimationStyles() lists them (${ids})`,
   )
 }
 
-function propDoc({ key, kind, unit, options, default: absent }: PropDef): string {
+function describeProp({ key, kind, unit, options, default: absent }: PropDef): string {
   const kinds = {
     enum: `one of ${options?.map(([value]) => value).join(' | ')}`,
     easing: 'an easing {type}',
@@ -57,23 +57,23 @@ function propDoc({ key, kind, unit, options, default: absent }: PropDef): string
   return `${key} // ${kinds[kind]}; default: ${typeof absent === 'object' ? JSON.stringify(absent) : absent}`
 }
 
-const WORK: Readonly<Record<NonNullable<PresetDef['needs']>, string>> = {
+const PRESET_DESCRIPTIONS: Readonly<Record<NonNullable<PresetDef['needs']>, string>> = {
   text: ": animates a text layer's characters, words, lines or paragraphs",
   strokes: ": animates a stroked layer's path trim",
 }
 
 export const vuzirAnimationStyles = () =>
-  VUZIR_STYLES.map((definition) => ({
-    styleId: idOf(definition),
+  PLUGIN_STYLES.map((definition) => ({
+    styleId: styleIdOf(definition),
     name: definition.name,
-    description: `${definition.name}${definition.needs ? WORK[definition.needs] : ' animation'}`,
-    props: Object.fromEntries(definition.props.map((prop) => [prop.key, propDoc(prop)])),
+    description: `${definition.name}${definition.needs ? PRESET_DESCRIPTIONS[definition.needs] : ' animation'}`,
+    props: Object.fromEntries(definition.props.map((prop) => [prop.key, describeProp(prop)])),
   }))
 
-type Loose = Record<string, unknown>
+type UnknownFields = Record<string, unknown>
 
 /** Converts the settings of a text animation from the names that plugins use to those of the preset. */
-function staggerProps(given: Loose): Loose {
+function convertStaggerProps(given: UnknownFields): UnknownFields {
   const props = { ...given }
   for (const part of ['position', 'rotation', 'scale', 'opacity']) {
     if (props[`${part}Enabled`] !== undefined) props[part] = props[`${part}Enabled`] === true
@@ -101,11 +101,11 @@ function staggerProps(given: Loose): Loose {
 
 /** Checks a preset's settings and returns them without the timing, which `timing` reads. */
 export function propsFromVuzir(definition: PresetDef, raw: unknown): Record<string, PropValue> {
-  const given: Loose = typeof raw === 'object' && raw !== null ? { ...raw } : {}
-  const { timing: way, ...props } = definition.key === 'textStagger' ? staggerProps(given) : given
+  const given: UnknownFields = typeof raw === 'object' && raw !== null ? { ...raw } : {}
+  const { timing: way, ...props } = definition.key === 'textStagger' ? convertStaggerProps(given) : given
   if (definition.key === 'opacity' && props.type === undefined && (way === 'in' || way === 'out'))
     props.type = way === 'in' ? 'fadeIn' : 'fadeOut'
-  const id = idOf(definition)
+  const id = styleIdOf(definition)
   const own = definition.props.filter(({ key }) => !TIMING_PROP_KEYS.includes(key))
   const found: Record<string, PropValue> = {}
   for (const [key, value] of Object.entries(props)) {
@@ -133,40 +133,40 @@ export interface StyleTiming {
 }
 
 /** Reads the start, duration and easing of an animation. Returns only those that were given. */
-export function timing(find: FindVariable, config: StyleConfig, at = ''): StyleTiming {
-  const props = (config.props ?? {}) as Loose
+export function timing(findVariable: FindVariable, config: StyleConfig, inputPath = ''): StyleTiming {
+  const props = (config.props ?? {}) as UnknownFields
   const duration = props.duration ?? config.duration
   const { timelineOffset: offset } = config
   const { delay, easing } = props
   const atLeast0 = (value: unknown): value is number | undefined =>
     value === undefined || (Number.isFinite(value) && (value as number) >= 0)
-  if (!atLeast0(duration) || duration === 0) refuse(`${at}duration: seconds, more than 0`)
-  if (!atLeast0(offset)) refuse(`${at}timelineOffset: seconds, 0 or more`)
+  if (!atLeast0(duration) || duration === 0) refuse(`${inputPath}duration: seconds, more than 0`)
+  if (!atLeast0(offset)) refuse(`${inputPath}timelineOffset: seconds, 0 or more`)
   if (!atLeast0(delay)) refuse('props.delay: seconds, 0 or more')
   const toUs = (seconds: number) => Math.round(seconds * 1_000_000)
   return {
     ...((offset !== undefined || delay !== undefined) && { startUs: toUs((offset ?? 0) + (delay ?? 0)) }),
     ...(duration !== undefined && { durationUs: Math.max(1, toUs(duration)) }),
-    ...(easing != null && { easing: easingRefFrom(find, easing, 'props.easing') }),
+    ...(easing != null && { easing: easingRefFrom(findVariable, easing, 'props.easing') }),
   }
 }
 
 /**
  * Creates an entry for one of the file's own animation styles. These can't contain each other, so it rejects ids for
- * which `isCustom` returns true.
+ * which `isCustomStyleId` returns true.
  */
 export function entryTemplate(
-  find: FindVariable,
-  isCustom: (id: string) => boolean,
+  findVariable: FindVariable,
+  isCustomStyleId: (id: string) => boolean,
   styleId: unknown,
   props: unknown,
 ): StyleTemplate {
-  if (isCustom(String(styleId)))
+  if (isCustomStyleId(String(styleId)))
     refuse(
       "Custom styles do not nest: add a first-party definition's styleId (vuzir.motion.vuzirAnimationStyles())",
     )
   const definition = presetOf(styleId)
-  const { startUs = 0, durationUs, easing = PRESET_EASING } = timing(find, { props }, 'props.')
+  const { startUs = 0, durationUs, easing = PRESET_EASING } = timing(findVariable, { props }, 'props.')
   if ('variable' in easing)
     refuse("props.easing: an entry's Easing is a value (variables bind on the layers' animations)")
   return {

@@ -25,7 +25,7 @@ export interface AnimationStyle {
   presets: readonly { preset: string; offsetMs: number; props: PresetProps }[]
 }
 
-const style = (key: string, name: string, presets: Record<string, PresetProps>): AnimationStyle => ({
+const createStyle = (key: string, name: string, presets: Record<string, PresetProps>): AnimationStyle => ({
   key,
   name,
   presets: Object.entries(presets).map(([preset, props]) => ({ preset, offsetMs: 0, props })),
@@ -34,25 +34,25 @@ const FADE_IN = { type: 'fadeIn' }
 const FADE_OUT = { type: 'fadeOut' }
 
 export const ANIMATION_STYLES: readonly AnimationStyle[] = [
-  style('fadeIn', 'Fade in', { opacity: FADE_IN }),
-  style('fadeOut', 'Fade out', { opacity: FADE_OUT }),
-  style('slideIn', 'Slide in', {
+  createStyle('fadeIn', 'Fade in', { opacity: FADE_IN }),
+  createStyle('fadeOut', 'Fade out', { opacity: FADE_OUT }),
+  createStyle('slideIn', 'Slide in', {
     position: { type: 'slide_in', direction: 'top', distance: 40 },
     opacity: FADE_IN,
   }),
-  style('slideOut', 'Slide out', {
+  createStyle('slideOut', 'Slide out', {
     position: { type: 'slide_out', direction: 'bottom', distance: 40 },
     opacity: FADE_OUT,
   }),
-  style('scaleIn', 'Scale in', { scale: { type: 'scaleIn', amount: 80 }, opacity: FADE_IN }),
-  style('scaleOut', 'Scale out', { scale: { type: 'scaleOut', amount: 80 }, opacity: FADE_OUT }),
-  style('spinIn', 'Spin in', { rotation: { type: 'rotateIn' }, scale: { type: 'scaleIn', amount: 0 } }),
+  createStyle('scaleIn', 'Scale in', { scale: { type: 'scaleIn', amount: 80 }, opacity: FADE_IN }),
+  createStyle('scaleOut', 'Scale out', { scale: { type: 'scaleOut', amount: 80 }, opacity: FADE_OUT }),
+  createStyle('spinIn', 'Spin in', { rotation: { type: 'rotateIn' }, scale: { type: 'scaleIn', amount: 0 } }),
   {
-    ...style('textEnter', 'Text enter', { textStagger: { animationDirection: 'in', opacity: true } }),
+    ...createStyle('textEnter', 'Text enter', { textStagger: { animationDirection: 'in', opacity: true } }),
     textOnly: true,
   },
   {
-    ...style('textExit', 'Text exit', { textStagger: { animationDirection: 'out', opacity: true } }),
+    ...createStyle('textExit', 'Text exit', { textStagger: { animationDirection: 'out', opacity: true } }),
     textOnly: true,
   },
 ]

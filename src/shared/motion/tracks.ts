@@ -17,27 +17,27 @@ export interface Key {
 }
 
 /**
- * Returns a track's value at a time, or null if there are no keyframes. `keys` must be sorted by time. `absent` is the
+ * Returns a track's value at a time, or null if there are no keyframes. `keys` must be sorted by time. `defaultEasing` is the
  * easing for keyframes without their own.
  */
 export function trackValue(
   keys: readonly Key[],
   timeUs: number,
   loop: TrackLoopMode = 'NONE',
-  absent: Easing = DEFAULT_KEYFRAME_EASING,
+  defaultEasing: Easing = DEFAULT_KEYFRAME_EASING,
 ): KeyframeValue | null {
   const [first, last] = [keys[0], keys.at(-1)]
   if (!first || !last) return null
-  const time = looped(timeUs, first.timeUs, last.timeUs, loop)
+  const time = timeInLoop(timeUs, first.timeUs, last.timeUs, loop)
   const i = keys.findIndex((key) => key.timeUs >= time)
   if (i < 0) return last.value
   const [from, to] = [keys[i - 1], keys[i]!]
   if (!from) return to.value
   const progress = (time - from.timeUs) / Math.max(1, to.timeUs - from.timeUs)
-  return between(from, to, easingAt(to.easing ?? absent, progress))
+  return interpolateKeyframes(from, to, easingAt(to.easing ?? defaultEasing, progress))
 }
 
-function looped(time: number, first: number, last: number, loop: TrackLoopMode): number {
+function timeInLoop(time: number, first: number, last: number, loop: TrackLoopMode): number {
   const span = last - first
   if (loop === 'NONE' || time <= last || span <= 0) return time
   if (loop === 'LOOP') return first + ((time - first) % span)
@@ -45,7 +45,7 @@ function looped(time: number, first: number, last: number, loop: TrackLoopMode):
   return first + (there > span ? 2 * span - there : there)
 }
 
-function between(from: Key, to: Key, eased: number): KeyframeValue {
+function interpolateKeyframes(from: Key, to: Key, eased: number): KeyframeValue {
   const [a, b] = [from.value, to.value]
   const mix = (x: number, y: number) => x + (y - x) * eased
   if (a.type === 'FLOAT' && b.type === 'FLOAT') return { type: 'FLOAT', value: mix(a.value, b.value) }
@@ -74,35 +74,35 @@ export function pairOf(value: KeyframeValue): Pair | null {
   return value.type === 'VECTOR' ? [value.value.x, value.value.y] : null
 }
 
-const STEPS = 64
+const CURVE_SAMPLES = 64
 const NO_HANDLE: Pair = [0, 0]
 
-/** Returns the point that is the fraction `progress` of the length along the curve from `a` to `b`. */
+/** Returns the point that is the fraction `progress` of the length along the curve from `start` to `end`. */
 export function pathPoint(
-  a: Pair,
-  outA: Pair = NO_HANDLE,
-  inB: Pair = NO_HANDLE,
-  b: Pair,
+  start: Pair,
+  startHandle: Pair = NO_HANDLE,
+  endHandle: Pair = NO_HANDLE,
+  end: Pair,
   progress: number,
 ): Pair {
   const along = (t: number, axis: 0 | 1) =>
-    (1 - t) ** 3 * a[axis] +
-    3 * (1 - t) ** 2 * t * (a[axis] + outA[axis]) +
-    3 * (1 - t) * t ** 2 * (b[axis] + inB[axis]) +
-    t ** 3 * b[axis]
+    (1 - t) ** 3 * start[axis] +
+    3 * (1 - t) ** 2 * t * (start[axis] + startHandle[axis]) +
+    3 * (1 - t) * t ** 2 * (end[axis] + endHandle[axis]) +
+    t ** 3 * end[axis]
   const point = (t: number): Pair => [along(t, 0), along(t, 1)]
   const lengths = [0]
   let before = point(0)
-  for (let i = 1; i <= STEPS; i++) {
-    const here = point(i / STEPS)
+  for (let i = 1; i <= CURVE_SAMPLES; i++) {
+    const here = point(i / CURVE_SAMPLES)
     lengths.push(lengths[i - 1]! + Math.hypot(here[0] - before[0], here[1] - before[1]))
     before = here
   }
-  const total = lengths[STEPS]!
+  const total = lengths[CURVE_SAMPLES]!
   if (total <= 0) return point(progress)
   const wanted = Math.min(1, Math.max(0, progress)) * total
   let i = 1
-  while (i < STEPS && lengths[i]! < wanted) i++
+  while (i < CURVE_SAMPLES && lengths[i]! < wanted) i++
   const piece = lengths[i]! - lengths[i - 1]!
-  return point((i - 1 + (piece > 0 ? (wanted - lengths[i - 1]!) / piece : 0)) / STEPS)
+  return point((i - 1 + (piece > 0 ? (wanted - lengths[i - 1]!) / piece : 0)) / CURVE_SAMPLES)
 }

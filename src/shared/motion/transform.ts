@@ -1,7 +1,7 @@
 import { moved, multiply, scaling, translation } from '../geometry/matrix.ts'
 import type { Matrix } from '../schema/index.ts'
 
-const DEGREES = 180 / Math.PI
+const DEGREES_PER_RADIAN = 180 / Math.PI
 
 /** How an animation changes a layer's transform. Angles are in degrees, and positive rotation is anticlockwise. */
 export interface Moves {
@@ -19,10 +19,10 @@ export const UNMOVED: Readonly<Moves> = { x: 0, y: 0, rotation: 0, skew: 0, scal
  * must be multiplied by it.
  */
 export function movesMatrix(moves: Moves, origin: { x: number; y: number }): Matrix {
-  const turn = -moves.rotation / DEGREES
+  const turn = -moves.rotation / DEGREES_PER_RADIAN
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
   const turned = { m00: cos, m01: -sin, m02: 0, m10: sin, m11: cos, m12: 0 }
-  const skewed = { m00: 1, m01: Math.tan(moves.skew / DEGREES), m02: 0, m10: 0, m11: 1, m12: 0 }
+  const skewed = { m00: 1, m01: Math.tan(moves.skew / DEGREES_PER_RADIAN), m02: 0, m10: 0, m11: 1, m12: 0 }
   const shape = multiply(multiply(turned, skewed), scaling(moves.scaleX, moves.scaleY))
   return multiply(moved(shape, origin.x + moves.x, origin.y + moves.y), translation(-origin.x, -origin.y))
 }
@@ -37,8 +37,8 @@ export function decompose([a, b, c, d, e, f]: readonly [number, number, number, 
   const shear = Math.abs(sy) > 1e-12 ? (a * c + b * d) / sx / sy : 0
   return {
     p: [e, f] as const,
-    r: Math.atan2(b, a) * DEGREES,
-    sk: -Math.atan(shear) * DEGREES + 0,
+    r: Math.atan2(b, a) * DEGREES_PER_RADIAN,
+    sk: -Math.atan(shear) * DEGREES_PER_RADIAN + 0,
     s: [sx * 100, sy * 100] as const,
   }
 }

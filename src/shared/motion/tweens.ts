@@ -44,7 +44,7 @@ export interface Tween {
 }
 
 /** Creates the keyframes for a change between two values. Times are in seconds. */
-export function tween(given: {
+export function tween(options: {
   mode: TrackOperation
   /** Start in seconds. */
   timelinePosition?: number
@@ -54,7 +54,7 @@ export function tween(given: {
   easing?: Easing
   enabled?: boolean
 }): Tween {
-  const { mode, timelinePosition = 0, duration, from, to, easing, enabled = true } = given
+  const { mode, timelinePosition = 0, duration, from, to, easing, enabled = true } = options
   if (!(duration >= 0)) throw new Error('tween: duration must not be negative')
   const start = Math.round(timelinePosition * 1_000_000)
   const key = (timeUs: number, value: Amount): MotionKeyframe => ({

@@ -1,18 +1,18 @@
 import { t, tx } from '../i18n/index.ts'
 import type { NotificationItem } from './records.ts'
 
-type Line = (item: NotificationItem) => string
+type DescribeNotification = (item: NotificationItem) => string
 
-const SEATS: Record<string, () => string> = {
+const SEAT_NAMES: Record<string, () => string> = {
   full: () => tx('seat', 'Full'),
   dev: () => tx('seat', 'Dev'),
   collab: () => tx('seat', 'Collab'),
   view: () => tx('seat', 'View'),
 }
-const seat = ({ role = '' }: NotificationItem) => ({ seat: SEATS[role]?.() ?? role })
+const seatTextValues = ({ role = '' }: NotificationItem) => ({ seat: SEAT_NAMES[role]?.() ?? role })
 
-const comments =
-  (one: () => string): Line =>
+const describeComments =
+  (one: () => string): DescribeNotification =>
   ({ count }) =>
     count > 1 ? t('{n} comments', { n: count }) : one()
 
@@ -20,16 +20,16 @@ const comments =
  * Returns the name of the design that a notification is about, and why it changed. `text` contains them on separate
  * lines.
  */
-const designOf = ({ text = '' }: NotificationItem) => {
+const parseDesignText = ({ text = '' }: NotificationItem) => {
   const [name = '', ...reason] = text.split('\n')
   return { what: name || t('a design'), reason: reason.join('\n').trim() }
 }
 
 /** Functions that describe what happened, by kind of notification. */
-const LINES: Record<string, Line> = {
-  comment: comments(() => t('Commented')),
-  reply: comments(() => t('Replied')),
-  mention: comments(() => t('Mentioned you')),
+const DESCRIPTIONS: Record<string, DescribeNotification> = {
+  comment: describeComments(() => t('Commented')),
+  reply: describeComments(() => t('Replied')),
+  mention: describeComments(() => t('Mentioned you')),
   reaction: ({ count }) => (count > 1 ? t('{n} reactions', { n: count }) : t('Reacted')),
   invite: ({ role }) => (role === 'viewer' ? t('Invited you to view') : t('Invited you to edit')),
   'edit-request': () => t('Requested to edit'),
@@ -39,14 +39,14 @@ const LINES: Record<string, Line> = {
   dev_ready: (item) =>
     item.count > 1
       ? t('Marked {n} designs as ready for dev', { n: item.count })
-      : t('Marked {what} as ready for dev', { what: designOf(item).what }),
+      : t('Marked {what} as ready for dev', { what: parseDesignText(item).what }),
   dev_completed: (item) =>
     item.count > 1
       ? t('Marked {n} designs as completed', { n: item.count })
-      : t('Marked {what} as completed', { what: designOf(item).what }),
+      : t('Marked {what} as completed', { what: parseDesignText(item).what }),
   dev_changed(item) {
     if (item.count > 1) return t('Marked {n} designs as ready for dev after changes', { n: item.count })
-    const { what, reason } = designOf(item)
+    const { what, reason } = parseDesignText(item)
     const line = t('Marked {what} as ready for dev after changes', { what })
     return reason ? `${line}: ${reason}` : line
   },
@@ -66,9 +66,9 @@ const LINES: Record<string, Line> = {
   project_invite: ({ role }) =>
     role === 'viewer' ? t('Invited you to view a folder') : t('Invited you to edit a folder'),
   team_join_request: () => t('Asked to join the team'),
-  seat_request: (item) => t('Asked for a {seat} seat', seat(item)),
-  seat_request_approved: (item) => t('Approved your request for a {seat} seat', seat(item)),
-  seat_request_denied: (item) => t('Declined your request for a {seat} seat', seat(item)),
+  seat_request: (item) => t('Asked for a {seat} seat', seatTextValues(item)),
+  seat_request_approved: (item) => t('Approved your request for a {seat} seat', seatTextValues(item)),
+  seat_request_denied: (item) => t('Declined your request for a {seat} seat', seatTextValues(item)),
   guest_request: () => t('Asked to share with someone outside the organization'),
   library_default_override: ({ text }) =>
     t('Turned off a library approved for everyone in {place}', { place: text || t('a team') }),
@@ -81,7 +81,7 @@ const LINES: Record<string, Line> = {
 
 /** Describes what happened. Returns an empty text for kinds that only newer versions know. */
 export const notificationAction = (item: NotificationItem): string =>
-  Object.hasOwn(LINES, item.kind) ? LINES[item.kind]!(item) : ''
+  Object.hasOwn(DESCRIPTIONS, item.kind) ? DESCRIPTIONS[item.kind]!(item) : ''
 
 const COMMENT_KINDS = new Set(['comment', 'reply', 'mention', 'reaction'])
 const DEV_KINDS = new Set(['dev_ready', 'dev_completed', 'dev_changed'])
@@ -102,7 +102,7 @@ export function notificationLink({ kind, fileKey, threadId }: NotificationItem):
   return `quorix://open?${query}${thread}`
 }
 
-interface Leads {
+interface OrganizationLocation {
   orgId: string
   place?: { kind: 'team'; teamId: string } | { kind: 'project'; projectId: string }
 }
@@ -111,7 +111,11 @@ interface Leads {
  * Returns the organization that the notification is about, and the team or folder in it, if the user has become a
  * member there.
  */
-export function organizationOf({ kind, state, threadId = '' }: NotificationItem): Leads | null {
+export function organizationOf({
+  kind,
+  state,
+  threadId = '',
+}: NotificationItem): OrganizationLocation | null {
   const [orgId = '', id] = threadId.split('/')
   // older notifications don't contain the team or folder
   if (kind === 'team_invite') return id ? { orgId, place: { kind: 'team', teamId: id } } : null

@@ -87,31 +87,32 @@ export const DEFAULT_NOTIFICATION_PREFS: NotificationPrefs = {
 
 /** Returns complete preferences, with defaults for missing and invalid values. */
 export function cleanPrefs(value: unknown): NotificationPrefs {
-  const { desktop, email, productNews, devMode } = fieldsOf(value)
-  const screen = fieldsOf(desktop)
-  const letters = fieldsOf(email)
+  const { desktop, email, productNews, devMode } = asUnknownFields(value)
+  const screen = asUnknownFields(desktop)
+  const letters = asUnknownFields(email)
   const usual = DEFAULT_NOTIFICATION_PREFS
   return {
     desktop: {
-      enabled: flag(screen.enabled, usual.desktop.enabled),
-      comments: choice(CHOICES.comments, screen.comments, usual.desktop.comments),
+      enabled: booleanOrDefault(screen.enabled, usual.desktop.enabled),
+      comments: choiceOrDefault(CHOICES.comments, screen.comments, usual.desktop.comments),
     },
     email: {
-      enabled: flag(letters.enabled, usual.email.enabled),
-      comments: choice(CHOICES.comments, letters.comments, usual.email.comments),
-      invites: choice(CHOICES.invites, letters.invites, usual.email.invites),
-      community: choice(CHOICES.comments, letters.community, usual.email.community),
-      workspace: choice(CHOICES.workspace, letters.workspace, usual.email.workspace),
-      userGroups: choice(CHOICES.userGroups, letters.userGroups, usual.email.userGroups),
-      digest: flag(letters.digest, usual.email.digest),
+      enabled: booleanOrDefault(letters.enabled, usual.email.enabled),
+      comments: choiceOrDefault(CHOICES.comments, letters.comments, usual.email.comments),
+      invites: choiceOrDefault(CHOICES.invites, letters.invites, usual.email.invites),
+      community: choiceOrDefault(CHOICES.comments, letters.community, usual.email.community),
+      workspace: choiceOrDefault(CHOICES.workspace, letters.workspace, usual.email.workspace),
+      userGroups: choiceOrDefault(CHOICES.userGroups, letters.userGroups, usual.email.userGroups),
+      digest: booleanOrDefault(letters.digest, usual.email.digest),
     },
-    productNews: flag(productNews, usual.productNews),
-    devMode: choice(CHOICES.devMode, devMode, usual.devMode),
+    productNews: booleanOrDefault(productNews, usual.productNews),
+    devMode: choiceOrDefault(CHOICES.devMode, devMode, usual.devMode),
   }
 }
 
-const fieldsOf = (value: unknown): Record<string, unknown> =>
+const asUnknownFields = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
-const flag = (value: unknown, usual: boolean) => (typeof value === 'boolean' ? value : usual)
-const choice = <T extends string>(choices: readonly T[], value: unknown, usual: T): T =>
-  choices.includes(value as T) ? (value as T) : usual
+const booleanOrDefault = (value: unknown, defaultValue: boolean) =>
+  typeof value === 'boolean' ? value : defaultValue
+const choiceOrDefault = <T extends string>(choices: readonly T[], value: unknown, defaultValue: T): T =>
+  choices.includes(value as T) ? (value as T) : defaultValue

@@ -11,38 +11,38 @@ export interface DevelopmentPlugin {
   /** In milliseconds since 1970. */
   addedAt: number
 }
-interface Imported {
+interface ImportedPlugin {
   plugin: DevelopmentPlugin
   manifest: PluginManifest
   warnings: string[]
 }
-export type ImportAnswer = Imported | { cancelled: true }
+export type ImportAnswer = ImportedPlugin | { cancelled: true }
 
 const TEMPLATE_IDS = ['default', 'run-once', 'custom-ui', 'inspect', 'codegen'] as const
 export type TemplateId = (typeof TEMPLATE_IDS)[number]
 
-const run = { runId: text() }
+const runArguments = { runId: text() }
 /** The domains that a running plugin may access. */
-const access = {
-  ...run,
+const accessArguments = {
+  ...runArguments,
   allowedDomains: list(text()),
   devAllowedDomains: optional(list(text())),
   dev: flag(),
 }
-export type RunAccess = Given<typeof access>
+export type RunAccess = Given<typeof accessArguments>
 export interface FetchAnswer {
   status: number
   statusText: string
   headers: Record<string, string>
   body: Uint8Array
 }
-const storageCall = {
+const storageArguments = {
   pluginId: text(),
   op: oneOf('get', 'set', 'delete', 'keys'),
   key: optional(text()),
   value: optional(anything()),
 }
-export type StorageCall = Given<typeof storageCall>
+export type StorageCall = Given<typeof storageArguments>
 
 /** Functions of the main process that the editor calls for plugins. */
 export const pluginCalls = group('plugins', ['editor'], {
@@ -51,12 +51,15 @@ export const pluginCalls = group('plugins', ['editor'], {
   removeDevelopment: { takes: { id: text() } },
   read: { takes: { id: text() }, answers: type<PluginBundle>() },
   newPlugin: { takes: { name: text(), template: oneOf(...TEMPLATE_IDS) }, answers: type<ImportAnswer>() },
-  beginRun: { takes: access },
-  endRun: { takes: run },
-  openUi: { takes: { ...access, html: text() }, answers: type<{ url: string }>() },
-  closeUi: { takes: run },
-  fetch: { takes: { ...run, url: text(), init: optional(anything()) }, answers: type<FetchAnswer>() },
-  storage: { takes: storageCall, answers: type<unknown>() },
+  beginRun: { takes: accessArguments },
+  endRun: { takes: runArguments },
+  openUi: { takes: { ...accessArguments, html: text() }, answers: type<{ url: string }>() },
+  closeUi: { takes: runArguments },
+  fetch: {
+    takes: { ...runArguments, url: text(), init: optional(anything()) },
+    answers: type<FetchAnswer>(),
+  },
+  storage: { takes: storageArguments, answers: type<unknown>() },
   openConsole: {},
   /**
    * Sent when the files of a plugin in development have changed, or without an id when the list of these plugins has

@@ -15,43 +15,43 @@ export interface DomainRule {
  * The schemes that each scheme in an entry allows. Web page schemes also allow WebSockets, and unencrypted schemes also
  * allow the encrypted ones.
  */
-const COVERS: Record<Scheme, readonly Scheme[]> = {
+const ALLOWED_SCHEMES: Record<Scheme, readonly Scheme[]> = {
   http: ['http', 'https', 'ws', 'wss'],
   https: ['https', 'wss'],
   ws: ['ws', 'wss'],
   wss: ['wss'],
 }
-const DEFAULT_PORT: Record<Scheme, number> = { http: 80, ws: 80, https: 443, wss: 443 }
-const HOST_LABEL = /^[a-z0-9_]([a-z0-9_-]{0,61}[a-z0-9_])?$/
-const PATH = /^\/[\w\-.~!$&'()*+,=:@%/]*$/
-const MOST_CHARACTERS = 2048
+const DEFAULT_PORTS: Record<Scheme, number> = { http: 80, ws: 80, https: 443, wss: 443 }
+const HOST_LABEL_PATTERN = /^[a-z0-9_]([a-z0-9_-]{0,61}[a-z0-9_])?$/
+const PATH_PATTERN = /^\/[\w\-.~!$&'()*+,=:@%/]*$/
+const MAX_ENTRY_LENGTH = 2048
 
-const isScheme = (text: string): text is Scheme => Object.hasOwn(COVERS, text)
+const isScheme = (text: string): text is Scheme => Object.hasOwn(ALLOWED_SCHEMES, text)
 
-function validHost(host: string): boolean {
+function isValidHost(host: string): boolean {
   if (host === 'localhost') return true
   if (/^\d{1,3}(\.\d{1,3}){3}$/.test(host)) return host.split('.').every((group) => Number(group) <= 255)
   if (host.startsWith('[')) return /^\[[\da-f:.]+\]$/.test(host) && URL.canParse(`http://${host}`)
   return host
     .replace(/^\*\./, '')
     .split('.')
-    .every((label) => HOST_LABEL.test(label))
+    .every((label) => HOST_LABEL_PATTERN.test(label))
 }
 
-const ENTRY = /^(?:([a-z]+):\/\/)?(\*\.[^/:?#]+|\[[^\]]*\]|[^/:?#*]+)(?::(\d{1,5}))?(\/[^?#]*)?$/i
+const ENTRY_PATTERN = /^(?:([a-z]+):\/\/)?(\*\.[^/:?#]+|\[[^\]]*\]|[^/:?#*]+)(?::(\d{1,5}))?(\/[^?#]*)?$/i
 
-function parseDomain(entry: unknown): DomainRule | null {
+function parseDomainRule(entry: unknown): DomainRule | null {
   const text = typeof entry === 'string' ? entry.trim() : ''
-  if (!text || text === 'none' || text.length > MOST_CHARACTERS || /[\s;,"]/.test(text)) return null
+  if (!text || text === 'none' || text.length > MAX_ENTRY_LENGTH || /[\s;,"]/.test(text)) return null
   if (text === '*') return { schemes: ['https', 'wss'], host: '*', port: null, path: null }
-  const [, given, name = '', digits, after] = ENTRY.exec(text) ?? []
+  const [, given, name = '', digits, after] = ENTRY_PATTERN.exec(text) ?? []
   const scheme = given?.toLowerCase()
   const host = name.toLowerCase()
-  if ((scheme !== undefined && !isScheme(scheme)) || !host || !validHost(host)) return null
+  if ((scheme !== undefined && !isScheme(scheme)) || !host || !isValidHost(host)) return null
   const port = digits === undefined ? null : Number(digits)
   if (port !== null && (port < 1 || port > 65535)) return null
   const path = after === undefined || after === '/' ? null : after
-  if (path !== null && !PATH.test(path)) return null
+  if (path !== null && !PATH_PATTERN.test(path)) return null
   return { schemes: scheme ? [scheme] : ['https', 'wss'], host, port, path }
 }
 
@@ -60,11 +60,11 @@ function parseDomain(entry: unknown): DomainRule | null {
  * manifest know which one is meant.
  */
 export function domainEntryError(entry: unknown): 'scheme' | 'url' | null {
-  if (!parseDomain(entry)) return 'url'
+  if (!parseDomainRule(entry)) return 'url'
   return entry === '*' || (entry as string).includes('://') ? null : 'scheme'
 }
 
-function decoded(path: string): string {
+function decodePath(path: string): string {
   try {
     return decodeURIComponent(path)
   } catch {
@@ -72,35 +72,37 @@ function decoded(path: string): string {
   }
 }
 
-function ruleAllows(rule: DomainRule, url: URL): boolean {
+function isAllowedByRule(rule: DomainRule, url: URL): boolean {
   const scheme = url.protocol.slice(0, -1)
-  if (!isScheme(scheme) || !rule.schemes.some((each) => COVERS[each].includes(scheme))) return false
+  if (!isScheme(scheme) || !rule.schemes.some((each) => ALLOWED_SCHEMES[each].includes(scheme))) return false
   const { host } = rule
   const fits =
     host === '*' || (host.startsWith('*.') ? url.hostname.endsWith(host.slice(1)) : url.hostname === host)
-  const usual = DEFAULT_PORT[scheme]
+  const usual = DEFAULT_PORTS[scheme]
   if (!fits || (url.port ? Number(url.port) : usual) !== (rule.port ?? usual)) return false
   if (rule.path === null) return true
-  const [asked, allowed] = [decoded(url.pathname), decoded(rule.path)]
+  const [asked, allowed] = [decodePath(url.pathname), decodePath(rule.path)]
   return allowed.endsWith('/') ? asked.startsWith(allowed) : asked === allowed
 }
 
-const rulesFor = (entries: readonly string[], address: string): DomainRule[] => {
+const findMatchingRules = (entries: readonly string[], address: string): DomainRule[] => {
   const url = URL.canParse(address) ? new URL(address) : null
   if (!url || url.username || url.password) return []
-  return entries.map(parseDomain).filter((rule) => rule !== null && ruleAllows(rule, url)) as DomainRule[]
+  return entries
+    .map(parseDomainRule)
+    .filter((rule) => rule !== null && isAllowedByRule(rule, url)) as DomainRule[]
 }
 
 /** Whether a plugin with these entries may access the URL. */
 export const domainsAllow = (entries: readonly string[], address: string): boolean =>
-  rulesFor(entries, address).length > 0
+  findMatchingRules(entries, address).length > 0
 
 /**
  * Whether an entry names the URL's host explicitly. This is required for the user's own network, because `*` only means
  * hosts on the internet.
  */
 export const domainsName = (entries: readonly string[], address: string): boolean =>
-  rulesFor(entries, address).some(({ host }) => !host.startsWith('*'))
+  findMatchingRules(entries, address).some(({ host }) => !host.startsWith('*'))
 
 /** Returns the error message for a URL that a plugin isn't allowed to access. */
 export const refusedText = (address: string): string =>
@@ -110,12 +112,12 @@ export const refusedText = (address: string): string =>
 export const effectiveDomains = (
   allowed: readonly string[],
   devAllowed: readonly string[],
-  dev: boolean,
-): string[] => (dev ? [...allowed, ...devAllowed] : [...allowed])
+  isDevelopment: boolean,
+): string[] => (isDevelopment ? [...allowed, ...devAllowed] : [...allowed])
 
 function cspSourcesOf(entries: readonly string[]): string[] {
   const sources = entries.flatMap((entry) => {
-    const rule = parseDomain(entry)
+    const rule = parseDomainRule(entry)
     if (!rule) return []
     const { host, port, path } = rule
     if (host === '*') return ['https:', 'wss:']

@@ -2,16 +2,16 @@
  * Permissions of a plugin's page. It can't share data with pages of the same origin, open windows, or show dialogs,
  * which would block the whole application.
  */
-const SANDBOX = 'allow-scripts allow-forms allow-downloads'
+const SANDBOX_PERMISSIONS = 'allow-scripts allow-forms allow-downloads'
 
 /** Number of messages that may wait for the editor. If a page sends more, they wait in the page's own process. */
-const UNDERWAY = 100
+const MAX_UNCONFIRMED_MESSAGES = 100
 
 /**
  * Runs in the plugin's page before its own scripts. Links are opened in the user's browser. WebRTC is removed, because
  * content security policies don't cover it. The desktop application also removes it in all nested frames.
  */
-const FIRST = `<script>
+const INITIAL_SCRIPT = `<script>
   {
     for (const name of Object.getOwnPropertyNames(window)) if (/^(webkit)?RTC/.test(name)) delete window[name]
     const { parent } = window
@@ -26,7 +26,7 @@ const FIRST = `<script>
   }
 </script>`
 
-const inScript = (value: unknown) => JSON.stringify(value).replace(/</g, '\\u003c')
+const toScriptLiteral = (value: unknown) => JSON.stringify(value).replace(/</g, '\\u003c')
 
 /**
  * Returns a page that shows the plugin's page in a frame and passes messages on. The content security policy of the
@@ -35,19 +35,19 @@ const inScript = (value: unknown) => JSON.stringify(value).replace(/</g, '\\u003
  */
 export function frameDocument(html: string): string {
   const doctype = /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? ''
-  const page = doctype + FIRST + html.slice(doctype.length)
+  const page = doctype + INITIAL_SCRIPT + html.slice(doctype.length)
   return `<!doctype html>
 <style>html, body, iframe { display: block; width: 100%; height: 100%; margin: 0; border: 0; overflow: hidden }</style>
 <body><script>
   const frame = document.createElement('iframe')
-  frame.sandbox = '${SANDBOX}'
+  frame.sandbox = '${SANDBOX_PERMISSIONS}'
   frame.allow = 'clipboard-write'
-  frame.srcdoc = ${inScript(page)}
+  frame.srcdoc = ${toScriptLiteral(page)}
 
   const waiting = []
   let underway = 0
   const send = () => {
-    while (underway < ${UNDERWAY} && waiting.length > 0) {
+    while (underway < ${MAX_UNCONFIRMED_MESSAGES} && waiting.length > 0) {
       underway++
       parent.postMessage(waiting.shift(), '*')
     }

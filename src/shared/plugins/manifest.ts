@@ -56,16 +56,16 @@ export interface PluginBundle {
 export type ParsedManifest = { manifest: PluginManifest; warnings: string[] } | { errors: string[] }
 
 type Fields = Record<string, unknown>
-const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const isNonEmptyString = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
-const MOST_KEY = 200
-const DEEPEST_MENU = 8
+const MAX_KEY_LENGTH = 200
+const MAX_MENU_DEPTH = 8
 
 /** Returns those of the named fields whose values have the right type. */
-const picked = (item: Fields, type: 'string' | 'boolean', ...names: string[]): Fields =>
+const pickFieldsOfType = (item: Fields, type: 'string' | 'boolean', ...names: string[]): Fields =>
   Object.fromEntries(names.filter((name) => typeof item[name] === type).map((name) => [name, item[name]]))
 
-function parameters(value: unknown, at: string, errors: string[]): PluginParameter[] | undefined {
+function parseParameters(value: unknown, at: string, errors: string[]): PluginParameter[] | undefined {
   if (value === undefined) return undefined
   if (!Array.isArray(value)) return void errors.push(`${at}.parameters must be a list`)
   if (value.length === 0)
@@ -73,7 +73,12 @@ function parameters(value: unknown, at: string, errors: string[]): PluginParamet
   const keys = new Set<string>()
   let optional = false
   return value.flatMap((item: unknown, i) => {
-    if (!isObject(item) || !isText(item.name) || !isText(item.key) || item.key.length > MOST_KEY) {
+    if (
+      !isObject(item) ||
+      !isNonEmptyString(item.name) ||
+      !isNonEmptyString(item.key) ||
+      item.key.length > MAX_KEY_LENGTH
+    ) {
       errors.push(`${at}.parameters[${i}] needs a name and a key`)
       return []
     }
@@ -89,16 +94,16 @@ function parameters(value: unknown, at: string, errors: string[]): PluginParamet
         `Optional parameters must be listed last in the parameter list. ${key} not marked as optional.`,
       )
     const rest = {
-      ...picked(item, 'string', 'description'),
-      ...picked(item, 'boolean', 'allowFreeform', 'optional'),
+      ...pickFieldsOfType(item, 'string', 'description'),
+      ...pickFieldsOfType(item, 'boolean', 'allowFreeform', 'optional'),
     }
     return [{ name, key, ...rest }]
   })
 }
 
-function menu(value: unknown, at: string, errors: string[], depth = 0): PluginMenuItem[] | undefined {
+function parseMenu(value: unknown, at: string, errors: string[], depth = 0): PluginMenuItem[] | undefined {
   if (value === undefined) return undefined
-  if (!Array.isArray(value) || depth > DEEPEST_MENU) return void errors.push(`${at} must be a list`)
+  if (!Array.isArray(value) || depth > MAX_MENU_DEPTH) return void errors.push(`${at} must be a list`)
   return value.flatMap((item: unknown, i): PluginMenuItem[] => {
     const here = `${at}[${i}]`
     const refuse = (reason: string) => {
@@ -108,20 +113,26 @@ function menu(value: unknown, at: string, errors: string[], depth = 0): PluginMe
     if (!isObject(item)) return refuse("isn't a menu item")
     if (item.separator === true) return [{ separator: true }]
     const { name, command } = item
-    if (!isText(name)) return refuse('needs a name')
+    if (!isNonEmptyString(name)) return refuse('needs a name')
     if (item.menu !== undefined)
-      return [{ name, menu: menu(item.menu, `${here}.menu`, errors, depth + 1) ?? [] }]
-    if (typeof command !== 'string' || command.length > MOST_KEY) return refuse('needs a command or a menu')
-    const given = parameters(item.parameters, here, errors)
+      return [{ name, menu: parseMenu(item.menu, `${here}.menu`, errors, depth + 1) ?? [] }]
+    if (typeof command !== 'string' || command.length > MAX_KEY_LENGTH)
+      return refuse('needs a command or a menu')
+    const given = parseParameters(item.parameters, here, errors)
     if (item.parameterOnly === true && !given?.length)
       errors.push(`Expected parameters to be defined for "${here}" marked as parameterOnly.`)
     return [
-      { name, command, ...(given && { parameters: given }), ...picked(item, 'boolean', 'parameterOnly') },
+      {
+        name,
+        command,
+        ...(given && { parameters: given }),
+        ...pickFieldsOfType(item, 'boolean', 'parameterOnly'),
+      },
     ]
   })
 }
 
-function domains(
+function parseDomains(
   value: unknown,
   field: 'allowedDomains' | 'devAllowedDomains',
   errors: string[],
@@ -146,25 +157,31 @@ function domains(
 const EDITORS: readonly unknown[] = ['vuzir', 'dev']
 
 /** Checks the paths of the HTML files for a plugin's windows. */
-function uiFiles(value: unknown, errors: string[]): PluginManifest['ui'] {
-  if (value === undefined || isText(value)) return value
+function parseUiFiles(value: unknown, errors: string[]): PluginManifest['ui'] {
+  if (value === undefined || isNonEmptyString(value)) return value
   const named = isObject(value) ? Object.entries(value) : []
-  if (named.length > 0 && named.every(([key, file]) => key && isText(file)))
+  if (named.length > 0 && named.every(([key, file]) => key && isNonEmptyString(file)))
     return value as Record<string, string>
   return void errors.push('ui must be a file, or files by name')
 }
 
-function texts(value: unknown, field: string, errors: string[]): string[] | undefined {
+function parseTexts(value: unknown, field: string, errors: string[]): string[] | undefined {
   if (value === undefined) return undefined
-  if (Array.isArray(value) && value.every(isText)) return value
+  if (Array.isArray(value) && value.every(isNonEmptyString)) return value
   return void errors.push(`${field} must be a list of texts`)
 }
 
 /** Returns a list whose items must have all the named text fields. Otherwise adds an error. */
-function records<Item>(value: unknown, field: string, names: string[], errors: string[]): Item[] | undefined {
+function parseRecords<Item>(
+  value: unknown,
+  field: string,
+  names: string[],
+  errors: string[],
+): Item[] | undefined {
   if (value === undefined) return undefined
   const good =
-    Array.isArray(value) && value.every((item) => isObject(item) && names.every((name) => isText(item[name])))
+    Array.isArray(value) &&
+    value.every((item) => isObject(item) && names.every((name) => isNonEmptyString(item[name])))
   if (good) return value as Item[]
   return void errors.push(`${field} must be a list of {${names.join(', ')}}`)
 }
@@ -178,37 +195,37 @@ export function parseManifest(raw: unknown, { development = false } = {}): Parse
   const errors: string[] = []
   const warnings: string[] = []
   for (const field of development ? ['name', 'api', 'main'] : ['id', 'name', 'api', 'main'])
-    if (!isText(raw[field])) errors.push(`The manifest needs a "${field}"`)
+    if (!isNonEmptyString(raw[field])) errors.push(`The manifest needs a "${field}"`)
   // the application stores its own data in documents under such ids
-  if (isText(raw.id) && /^quorix\b/i.test(raw.id)) errors.push('The id belongs to the application')
+  if (isNonEmptyString(raw.id) && /^quorix\b/i.test(raw.id)) errors.push('The id belongs to the application')
   const { networkAccess: network, editorType, documentAccess } = raw
   if (network !== undefined && !isObject(network)) errors.push('networkAccess must be an object')
   const access = isObject(network) ? network : null
-  const editors = texts(editorType, 'editorType', errors)
+  const editors = parseTexts(editorType, 'editorType', errors)
   const unknown = editors?.filter((each) => !EDITORS.includes(each)) ?? []
   if (unknown.length > 0) warnings.push(`Unknown editorType: ${unknown.join(', ')}`)
   if (!development && access?.devAllowedDomains !== undefined)
     warnings.push('devAllowedDomains counts only while a plugin is in development')
 
   const manifest: Record<keyof PluginManifest, unknown> = {
-    id: isText(raw.id) ? raw.id : '',
+    id: isNonEmptyString(raw.id) ? raw.id : '',
     name: raw.name,
     api: raw.api,
     main: raw.main,
-    ui: uiFiles(raw.ui, errors),
+    ui: parseUiFiles(raw.ui, errors),
     editorType: editors,
-    capabilities: texts(raw.capabilities, 'capabilities', errors),
-    codegenLanguages: records(raw.codegenLanguages, 'codegenLanguages', ['label', 'value'], errors),
+    capabilities: parseTexts(raw.capabilities, 'capabilities', errors),
+    codegenLanguages: parseRecords(raw.codegenLanguages, 'codegenLanguages', ['label', 'value'], errors),
     documentAccess: documentAccess === 'dynamic-page' ? documentAccess : undefined,
     networkAccess: access && {
-      allowedDomains: domains(access.allowedDomains, 'allowedDomains', errors),
-      devAllowedDomains: domains(access.devAllowedDomains, 'devAllowedDomains', errors),
-      ...picked(access, 'string', 'reasoning'),
+      allowedDomains: parseDomains(access.allowedDomains, 'allowedDomains', errors),
+      devAllowedDomains: parseDomains(access.devAllowedDomains, 'devAllowedDomains', errors),
+      ...pickFieldsOfType(access, 'string', 'reasoning'),
     },
-    menu: menu(raw.menu, 'menu', errors),
-    parameters: parameters(raw.parameters, 'manifest', errors),
-    relaunchButtons: records(raw.relaunchButtons, 'relaunchButtons', ['command', 'name'], errors),
-    permissions: texts(raw.permissions, 'permissions', errors),
+    menu: parseMenu(raw.menu, 'menu', errors),
+    parameters: parseParameters(raw.parameters, 'manifest', errors),
+    relaunchButtons: parseRecords(raw.relaunchButtons, 'relaunchButtons', ['command', 'name'], errors),
+    permissions: parseTexts(raw.permissions, 'permissions', errors),
   }
   if (errors.length > 0) return { errors }
   const given = Object.entries(manifest).filter(([, value]) => value != null)
@@ -225,10 +242,11 @@ export const notRunnableReason = (manifest: PluginManifest): string | null =>
   runnableIn(manifest).length > 0 ? null : 'This plugin is made for another editor'
 
 /** Creates an id for a plugin in development from the path of its manifest. */
-export function developmentId(path: string): string {
+export function developmentId(manifestPath: string): string {
   const hash = (start: number, factor: number) => {
     let value = start
-    for (let i = 0; i < path.length; i++) value = Math.imul(value ^ path.charCodeAt(i), factor) >>> 0
+    for (let i = 0; i < manifestPath.length; i++)
+      value = Math.imul(value ^ manifestPath.charCodeAt(i), factor) >>> 0
     return value.toString(16).padStart(8, '0')
   }
   return `dev:${hash(2166136261, 16777619)}${hash(16777619, 2166136261)}`

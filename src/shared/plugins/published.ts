@@ -3,7 +3,7 @@ import type { PluginBundle, PluginManifest } from './manifest.ts'
 /** Format of the ids that the server gives to published plugins. */
 export const PLUGIN_ID = /^\d{18,19}$/
 /** Format of a window's key, which becomes part of a file name. */
-const UI_KEY = /^[A-Za-z0-9_-]{1,64}$/
+const UI_KEY_PATTERN = /^[A-Za-z0-9_-]{1,64}$/
 /** Maximum size of a part. */
 export const MAX_PART_BYTES = 10 * 1024 * 1024
 
@@ -14,9 +14,10 @@ export interface PluginPart {
   text: string
 }
 
-const uiPart = (key: string) => (key === '' ? 'ui' : `ui:${key}`)
+const uiPartName = (key: string) => (key === '' ? 'ui' : `ui:${key}`)
 /** Returns the key in the bundle's `ui` for a part, or null for the code. */
-export const uiKeyOf = (part: string): string | null => (part === 'code' ? null : part.slice('ui:'.length))
+export const uiKeyOf = (partName: string): string | null =>
+  partName === 'code' ? null : partName.slice('ui:'.length)
 
 /**
  * Returns the names of the parts that a published plugin with this manifest has. Returns an error message if the
@@ -26,8 +27,8 @@ export function partsOfManifest({ ui }: Pick<PluginManifest, 'ui'>): string[] | 
   if (ui === undefined) return ['code']
   if (typeof ui === 'string') return ['code', 'ui']
   const keys = Object.keys(ui)
-  const bad = keys.find((key) => !UI_KEY.test(key))
-  return bad === undefined ? ['code', ...keys.map(uiPart)] : `bad ui key ${bad.slice(0, 100)}`
+  const bad = keys.find((key) => !UI_KEY_PATTERN.test(key))
+  return bad === undefined ? ['code', ...keys.map(uiPartName)] : `bad ui key ${bad.slice(0, 100)}`
 }
 
 /** Returns the parts in which a plugin is published, or an error message if the bundle is invalid. */
@@ -38,7 +39,7 @@ export function bundleParts(bundle: unknown): PluginPart[] | string {
   for (const [key, text] of windows) {
     if (typeof text !== 'string') return `ui ${key} isn't text`
     if (key === '' && windows.length > 1) return "a single ui file can't sit beside named ones"
-    if (key !== '' && !UI_KEY.test(key)) return `bad ui key ${key.slice(0, 100)}`
+    if (key !== '' && !UI_KEY_PATTERN.test(key)) return `bad ui key ${key.slice(0, 100)}`
   }
-  return [{ name: 'code', text: code }, ...windows.map(([key, text]) => ({ name: uiPart(key), text }))]
+  return [{ name: 'code', text: code }, ...windows.map(([key, text]) => ({ name: uiPartName(key), text }))]
 }

@@ -63,13 +63,15 @@ export const INLINE_ID = 'mirelo-preview'
 /** The text in the preview's HTML template that is replaced by the package. */
 export const INLINE_PLACE = '<!--preview-data-->'
 
-const MOST_PAGES = 1000
-const GUID = /^\d+:\d+$/
+const MAX_PAGES = 1000
+const PAGE_ID_PATTERN = /^\d+:\d+$/
 
 export function validPreviewOptions(given: unknown): PreviewOptions {
   const { pageIds, inspect, export: exports, expiresInDays } = isObject(given) ? given : {}
   const pages = Array.isArray(pageIds)
-    ? pageIds.filter((id): id is string => typeof id === 'string' && GUID.test(id)).slice(0, MOST_PAGES)
+    ? pageIds
+        .filter((id): id is string => typeof id === 'string' && PAGE_ID_PATTERN.test(id))
+        .slice(0, MAX_PAGES)
     : []
   return {
     pageIds: pages.length > 0 ? pages : 'all',
@@ -79,22 +81,22 @@ export function validPreviewOptions(given: unknown): PreviewOptions {
   }
 }
 
-const isText = (value: unknown) => typeof value === 'string'
+const isString = (value: unknown) => typeof value === 'string'
 
 /** Checks the manifest of a preview. Returns null if it is invalid. */
 export function readManifest(value: unknown): PreviewManifest | null {
   if (!isObject(value)) return null
   const { format, previewId, fileName, pages, images, expiresAt } = value
   const isPage = (page: unknown) =>
-    isObject(page) && isText(page.id) && isText(page.name) && Array.isArray(page.frames)
+    isObject(page) && isString(page.id) && isString(page.name) && Array.isArray(page.frames)
   const isSound =
     format === PREVIEW_FORMAT &&
-    isText(previewId) &&
-    isText(fileName) &&
+    isString(previewId) &&
+    isString(fileName) &&
     Array.isArray(pages) &&
     pages.every(isPage) &&
     Array.isArray(images) &&
-    images.every((id) => isText(id) && /^[0-9a-f]{40}$/.test(id)) &&
+    images.every((id) => isString(id) && /^[0-9a-f]{40}$/.test(id)) &&
     (expiresAt === null || typeof expiresAt === 'number')
   return isSound ? (value as unknown as PreviewManifest) : null
 }

@@ -29,7 +29,7 @@ export type Properties = Readonly<Record<string, Property>>
  */
 export const PROPERTIES: Properties = { ...LAYOUTS, ...LOOKS, ...PLACES }
 
-const find = (properties: Properties, name: string) =>
+const findProperty = (properties: Properties, name: string) =>
   Object.hasOwn(properties, name) ? properties[name] : undefined
 
 /** Returns the values of those named properties that apply to the layer. */
@@ -41,7 +41,7 @@ export function readProps(
 ): Record<string, unknown> {
   const values: Record<string, unknown> = {}
   for (const name of names) {
-    const property = find(properties, name)
+    const property = findProperty(properties, name)
     if (!property || property.on?.(node, parent)) continue
     const value = property.read(node, parent)
     if (value !== undefined) values[name] = value
@@ -68,7 +68,7 @@ export const propertyOf = (field: string, properties = PROPERTIES): string | und
   Object.keys(properties).find((name) => properties[name]!.fields[0] === field)
 
 /** The property that is meant by names from CSS and other web technologies. */
-const WEB_NAMES: Readonly<Record<string, string>> = {
+const PROPERTIES_BY_WEB_NAME: Readonly<Record<string, string>> = {
   gap: 'itemSpacing',
   flexDirection: 'layoutMode',
   flexWrap: 'layoutWrap',
@@ -97,13 +97,13 @@ const WEB_NAMES: Readonly<Record<string, string>> = {
 }
 
 /** Suggests a property for an unknown name. */
-function hint(name: string, properties: Properties): string {
+function suggestProperty(name: string, properties: Properties): string {
   const writes = propertyOf(name, properties)
   if (writes) return ` (the document's ${name} is "${writes}")`
   const meant =
     Object.keys(properties).find((each) => each.toLowerCase() === name.toLowerCase()) ??
-    (Object.hasOwn(WEB_NAMES, name) ? WEB_NAMES[name]! : '')
-  return find(properties, meant) ? ` (did you mean "${meant}"?)` : ''
+    (Object.hasOwn(PROPERTIES_BY_WEB_NAME, name) ? PROPERTIES_BY_WEB_NAME[name]! : '')
+  return findProperty(properties, meant) ? ` (did you mean "${meant}"?)` : ''
 }
 
 /**
@@ -119,7 +119,8 @@ export function fieldsOf(
   const converted: Converted = { fields: {}, applied: [], rejected: [] }
   const refuse = (property: string, reason: string) => converted.rejected.push({ property, reason })
   for (const name of Object.keys(spec))
-    if (!find(properties, name) && !skip?.has(name)) refuse(name, `unknown property${hint(name, properties)}`)
+    if (!findProperty(properties, name) && !skip?.has(name))
+      refuse(name, `unknown property${suggestProperty(name, properties)}`)
   // a style can have these values although it isn't a layer of the right type
   const isStyle = node.styleType !== undefined && node.styleType !== 'NONE'
   for (const [name, property] of Object.entries(properties)) {

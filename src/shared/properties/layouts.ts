@@ -4,21 +4,21 @@ import { sessionOf, setTrackCount } from '../geometry/grid-tracks.ts'
 import { turnedSizing } from '../geometry/sizing.ts'
 import { flag, type Layer, needEnum, needNum, number, oneOf, type Property, reject } from './property.ts'
 
-const onFlow = ({ stackMode }: Layer) => (isFlow(stackMode) ? null : 'only for auto layout frames')
+const requireAutoLayout = ({ stackMode }: Layer) => (isFlow(stackMode) ? null : 'only for auto layout frames')
 
-const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
-const MODES = ['NONE', 'HORIZONTAL', 'VERTICAL', 'GRID'] as const
+const HUG_CONTENT = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
+const LAYOUT_MODES = ['NONE', 'HORIZONTAL', 'VERTICAL', 'GRID'] as const
 
 /**
  * The type of a frame's layout. Existing frames keep their size when they get a layout. New frames adapt to their
  * content on sides without a given size.
  */
-const mode: Property = {
+const layoutModeProperty: Property = {
   fields: ['stackMode'],
-  schema: { enum: MODES },
+  schema: { enum: LAYOUT_MODES },
   read: ({ stackMode }) => stackMode ?? 'NONE',
   write(value, { node, spec, creating }) {
-    const stackMode = needEnum(value, MODES)
+    const stackMode = needEnum(value, LAYOUT_MODES)
     const old = node.stackMode ?? 'NONE'
     if (stackMode === 'GRID') {
       if (node.isSlot) reject("a slot can't be a grid")
@@ -40,23 +40,27 @@ const mode: Property = {
     }
     if (stackMode === 'NONE') return { stackMode, stackWrap: 'NO_WRAP' }
     if (old !== 'NONE') return { ...turnedSizing(node as never, stackMode), stackMode } as Layer
-    const sizing = (side: 'width' | 'height') => (creating && typeof spec[side] !== 'number' ? HUG : 'FIXED')
+    const sizing = (side: 'width' | 'height') =>
+      creating && typeof spec[side] !== 'number' ? HUG_CONTENT : 'FIXED'
     const [along, across] =
       stackMode === 'HORIZONTAL' ? (['width', 'height'] as const) : (['height', 'width'] as const)
     return { stackMode, stackPrimarySizing: sizing(along), stackCounterSizing: sizing(across) }
   },
 }
 
-const sizingMode = (name: 'stackPrimarySizing' | 'stackCounterSizing', otherwise: string): Property => ({
+const sizingModeProperty = (
+  name: 'stackPrimarySizing' | 'stackCounterSizing',
+  defaultMode: string,
+): Property => ({
   fields: [name],
-  on: onFlow,
-  read: (node) => ((node[name] ?? otherwise) === 'FIXED' ? 'FIXED' : 'AUTO'),
-  write: (value) => ({ [name]: needEnum(value, ['FIXED', 'AUTO']) === 'FIXED' ? 'FIXED' : HUG }),
+  on: requireAutoLayout,
+  read: (node) => ((node[name] ?? defaultMode) === 'FIXED' ? 'FIXED' : 'AUTO'),
+  write: (value) => ({ [name]: needEnum(value, ['FIXED', 'AUTO']) === 'FIXED' ? 'FIXED' : HUG_CONTENT }),
   schema: { enum: ['FIXED', 'AUTO'] },
 })
 
 /** Distance between the rows of a layout that wraps. By default it is the same as the distance between layers. */
-const counterSpacing: Property = {
+const counterSpacingProperty: Property = {
   fields: ['stackCounterSpacing', 'stackSpacing', 'stackWrap'],
   read: (node) => (node.stackWrap === 'WRAP' ? effective(node, 'stackCounterSpacing') : 0),
   write(value, { node }) {
@@ -73,7 +77,7 @@ const counterSpacing: Property = {
  * Sets the padding of one side. The document uses the same value for the opposite side if that has none, so this stores
  * the opposite side's current value as well.
  */
-const padding = (
+const paddingProperty = (
   name: 'stackHorizontalPadding' | 'stackVerticalPadding',
   opposite: 'stackPaddingRight' | 'stackPaddingBottom',
 ): Property => ({
@@ -84,13 +88,13 @@ const padding = (
   }),
 })
 
-const gridGap = (name: 'gridRowGap' | 'gridColumnGap') =>
+const gridGapProperty = (name: 'gridRowGap' | 'gridColumnGap') =>
   number(name, [0], ({ stackMode }) => (stackMode === 'GRID' ? null : 'only for grid layout frames'))
 
-const ALIGNS = ['INHERIT', 'STRETCH', 'MIN', 'CENTER', 'MAX'] as const
+const LAYOUT_ALIGNMENTS = ['INHERIT', 'STRETCH', 'MIN', 'CENTER', 'MAX'] as const
 
 export const LAYOUTS = {
-  layoutMode: mode,
+  layoutMode: layoutModeProperty,
   layoutWrap: oneOf('stackWrap', ['NO_WRAP', 'WRAP'], ({ stackMode }) =>
     stackMode === 'HORIZONTAL' ? null : 'only for horizontal auto layout frames',
   ),
@@ -104,18 +108,18 @@ export const LAYOUTS = {
   ]),
   counterAxisAlignItems: oneOf('stackCounterAlignItems', ['MIN', 'CENTER', 'MAX', 'BASELINE']),
   counterAxisAlignContent: oneOf('stackCounterAlignContent', ['AUTO', 'SPACE_BETWEEN']),
-  primaryAxisSizingMode: sizingMode('stackPrimarySizing', HUG),
-  counterAxisSizingMode: sizingMode('stackCounterSizing', 'FIXED'),
+  primaryAxisSizingMode: sizingModeProperty('stackPrimarySizing', HUG_CONTENT),
+  counterAxisSizingMode: sizingModeProperty('stackCounterSizing', 'FIXED'),
   itemSpacing: number('stackSpacing'),
-  counterAxisSpacing: counterSpacing,
+  counterAxisSpacing: counterSpacingProperty,
   itemReverseZIndex: flag('stackReverseZIndex'),
   strokesIncludedInLayout: flag('bordersTakeSpace'),
-  paddingLeft: padding('stackHorizontalPadding', 'stackPaddingRight'),
+  paddingLeft: paddingProperty('stackHorizontalPadding', 'stackPaddingRight'),
   paddingRight: number('stackPaddingRight', [0]),
-  paddingTop: padding('stackVerticalPadding', 'stackPaddingBottom'),
+  paddingTop: paddingProperty('stackVerticalPadding', 'stackPaddingBottom'),
   paddingBottom: number('stackPaddingBottom', [0]),
-  gridRowGap: gridGap('gridRowGap'),
-  gridColumnGap: gridGap('gridColumnGap'),
+  gridRowGap: gridGapProperty('gridRowGap'),
+  gridColumnGap: gridGapProperty('gridColumnGap'),
   layoutPositioning: oneOf('stackPositioning', ['AUTO', 'ABSOLUTE'], (_node, parent) =>
     isFlow(parent?.stackMode)
       ? null
@@ -127,9 +131,9 @@ export const LAYOUTS = {
     read: ({ stackChildAlignSelf }: Layer) =>
       (stackChildAlignSelf ?? 'AUTO') === 'AUTO' ? 'INHERIT' : stackChildAlignSelf,
     write(value: unknown) {
-      const align = needEnum(value, ALIGNS)
+      const align = needEnum(value, LAYOUT_ALIGNMENTS)
       return { stackChildAlignSelf: align === 'INHERIT' ? 'AUTO' : align }
     },
-    schema: { enum: ALIGNS },
+    schema: { enum: LAYOUT_ALIGNMENTS },
   },
 } satisfies Record<string, Property>

@@ -20,8 +20,8 @@ import {
 export const PAINT_BLEND_MODES = BLEND_MODES.filter((mode) => mode !== '-') as BlendMode[]
 export const MITER_LIMIT_RANGE = [1, 1000] as const
 
-const onText = ({ type }: Layer) => (isText(type) ? null : 'only for text layers')
-const onShape =
+const requireText = ({ type }: Layer) => (isText(type) ? null : 'only for text layers')
+const requireShape =
   (wanted: string, name: string) =>
   ({ type }: Layer) =>
     type === wanted ? null : `only for ${name}`
@@ -51,14 +51,14 @@ const constraints: Property = {
 }
 
 /** Whether a frame clips its content, which is the default. Groups never do. */
-const clips: Property = {
+const clipsContentProperty: Property = {
   fields: ['frameMaskDisabled', 'resizeToFit'],
   read: ({ frameMaskDisabled, resizeToFit }) => !frameMaskDisabled && !resizeToFit,
   write: (value) => ({ frameMaskDisabled: !needFlag(value) }),
   schema: FLAG,
 }
 
-const dashes: Property = {
+const dashPatternProperty: Property = {
   fields: ['dashPattern'],
   read: ({ dashPattern }) => dashPattern ?? [],
   write: (value) =>
@@ -68,7 +68,7 @@ const dashes: Property = {
   schema: { type: 'array', items: { type: 'number' } },
 }
 
-const BORDERS = {
+const SIDE_WEIGHT_FIELDS = {
   strokeTopWeight: 'borderTopWeight',
   strokeRightWeight: 'borderRightWeight',
   strokeBottomWeight: 'borderBottomWeight',
@@ -78,7 +78,9 @@ const BORDERS = {
 /**
  * Stroke weight of one side. When the first side gets its own weight, the common weight is stored for the other three.
  */
-const border = (name: (typeof BORDERS)[keyof typeof BORDERS]): Property => ({
+const sideWeightProperty = (
+  name: (typeof SIDE_WEIGHT_FIELDS)[keyof typeof SIDE_WEIGHT_FIELDS],
+): Property => ({
   fields: [name, 'borderStrokeWeightsIndependent', 'strokeWeight'],
   read: (node) => borderOf(node, name),
   write(value, { node }) {
@@ -88,16 +90,16 @@ const border = (name: (typeof BORDERS)[keyof typeof BORDERS]): Property => ({
     const common = effective(node, 'strokeWeight')
     const all = node.borderStrokeWeightsIndependent
       ? {}
-      : Object.fromEntries(Object.values(BORDERS).map((each) => [each, common]))
+      : Object.fromEntries(Object.values(SIDE_WEIGHT_FIELDS).map((each) => [each, common]))
     return { ...all, [name]: weight, borderStrokeWeightsIndependent: true }
   },
 })
 
 /** The document uses `NONE` instead of `DISABLED`. */
 const TRUNCATIONS = ['DISABLED', 'ENDING'] as const
-const truncation: Property = {
+const textTruncationProperty: Property = {
   fields: ['textTruncation'],
-  on: onText,
+  on: requireText,
   read: ({ textTruncation }) => (textTruncation === 'ENDING' ? 'ENDING' : 'DISABLED'),
   write: (value) => ({ textTruncation: needEnum(value, TRUNCATIONS) === 'ENDING' ? 'ENDING' : 'NONE' }),
   schema: { enum: TRUNCATIONS },
@@ -111,27 +113,27 @@ export const LOOKS = {
   blendMode: oneOf('blendMode', ['PASS_THROUGH', ...PAINT_BLEND_MODES]),
   isMask: flag('mask'),
   maskType: oneOf('maskType', ['ALPHA', 'OUTLINE', 'LUMINANCE']),
-  clipsContent: clips,
+  clipsContent: clipsContentProperty,
   constraints,
   cornerSmoothing: number('cornerSmoothing', [0, 1]),
-  strokeTopWeight: border('borderTopWeight'),
-  strokeRightWeight: border('borderRightWeight'),
-  strokeBottomWeight: border('borderBottomWeight'),
-  strokeLeftWeight: border('borderLeftWeight'),
+  strokeTopWeight: sideWeightProperty('borderTopWeight'),
+  strokeRightWeight: sideWeightProperty('borderRightWeight'),
+  strokeBottomWeight: sideWeightProperty('borderBottomWeight'),
+  strokeLeftWeight: sideWeightProperty('borderLeftWeight'),
   strokeAlign: oneOf('strokeAlign', ['CENTER', 'INSIDE', 'OUTSIDE']),
   strokeJoin: oneOf('strokeJoin', ['MITER', 'ROUND', 'BEVEL']),
   strokeMiterLimit: number('miterLimit', MITER_LIMIT_RANGE),
-  dashPattern: dashes,
+  dashPattern: dashPatternProperty,
   pointCount: number('count', [3, 60], ({ type }) =>
     type === 'STAR' || type === 'REGULAR_POLYGON' ? null : 'only for polygons and stars',
   ),
-  innerRadius: number('starInnerScale', [0, 1], onShape('STAR', 'stars')),
-  textAutoResize: oneOf('textAutoResize', ['NONE', 'HEIGHT', 'WIDTH_AND_HEIGHT'], onText),
-  textAlignHorizontal: oneOf('textAlignHorizontal', ['LEFT', 'CENTER', 'RIGHT', 'JUSTIFIED'], onText),
-  textAlignVertical: oneOf('textAlignVertical', ['TOP', 'CENTER', 'BOTTOM'], onText),
-  paragraphIndent: number('paragraphIndent', [0], onText),
-  paragraphSpacing: number('paragraphSpacing', [0], onText),
-  listSpacing: number('listSpacing', [0], onText),
-  maxLines: number('maxLines', [0], onText),
-  textTruncation: truncation,
+  innerRadius: number('starInnerScale', [0, 1], requireShape('STAR', 'stars')),
+  textAutoResize: oneOf('textAutoResize', ['NONE', 'HEIGHT', 'WIDTH_AND_HEIGHT'], requireText),
+  textAlignHorizontal: oneOf('textAlignHorizontal', ['LEFT', 'CENTER', 'RIGHT', 'JUSTIFIED'], requireText),
+  textAlignVertical: oneOf('textAlignVertical', ['TOP', 'CENTER', 'BOTTOM'], requireText),
+  paragraphIndent: number('paragraphIndent', [0], requireText),
+  paragraphSpacing: number('paragraphSpacing', [0], requireText),
+  listSpacing: number('listSpacing', [0], requireText),
+  maxLines: number('maxLines', [0], requireText),
+  textTruncation: textTruncationProperty,
 } satisfies Record<string, Property>

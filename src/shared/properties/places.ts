@@ -7,23 +7,23 @@ import { type Layer, needEnum, needNum, type Property, reject } from './property
 type Axis = 'x' | 'y'
 const transformOf = ({ transform }: Layer): Matrix => transform ?? IDENTITY
 
-const place = (part: 'm02' | 'm12'): Property => ({
+const positionProperty = (part: 'm02' | 'm12'): Property => ({
   fields: ['transform'],
   read: (node) => transformOf(node)[part],
   write: (value, { node }) => ({ transform: { ...transformOf(node), [part]: needNum(value) } }),
 })
 
 /** Returns a layer's rotation in degrees. Positive values are anticlockwise. */
-const degreesOf = (node: Layer) => {
+const rotationDegreesOf = (node: Layer) => {
   const { m00, m10 } = transformOf(node)
   return (Math.atan2(-m10, m00) * 180) / Math.PI + 0
 }
 /** Rotates a layer around its top left corner, so that x and y don't change. */
-const turn: Property = {
+const rotationProperty: Property = {
   fields: ['transform'],
-  read: degreesOf,
+  read: rotationDegreesOf,
   write(value, { node }) {
-    if (value === degreesOf(node)) return {}
+    if (value === rotationDegreesOf(node)) return {}
     const { m00, m01, m02, m10, m11, m12 } = transformOf(node)
     // mirrored layers stay mirrored
     const side = m00 * m11 - m01 * m10 < 0 ? -1 : 1
@@ -33,7 +33,7 @@ const turn: Property = {
 }
 
 /** Width or height of a layer. A text whose size is set no longer adapts to its content in that direction. */
-const side = (axis: Axis): Property => ({
+const lengthProperty = (axis: Axis): Property => ({
   fields: ['size'],
   read: ({ size }) => size?.[axis] ?? 0,
   write(value, { node, spec }) {
@@ -65,7 +65,7 @@ const SIZING_FIELDS = [
 
 const SIZINGS = ['FIXED', 'HUG', 'FILL'] as const
 
-const sizing = (axis: Axis): Property => ({
+const sizingProperty = (axis: Axis): Property => ({
   fields: SIZING_FIELDS,
   around: SIZING_FIELDS,
   read: (node, parent) => sizingOf(node as never, parent as never, axis),
@@ -91,7 +91,7 @@ const sizing = (axis: Axis): Property => ({
   schema: { enum: SIZINGS },
 })
 
-const limit = (which: 'min' | 'max', axis: Axis): Property => {
+const sizeLimitProperty = (which: 'min' | 'max', axis: Axis): Property => {
   const name = which === 'min' ? 'minSize' : 'maxSize'
   return {
     fields: [name],
@@ -106,15 +106,15 @@ const limit = (which: 'min' | 'max', axis: Axis): Property => {
 }
 
 export const PLACES = {
-  x: place('m02'),
-  y: place('m12'),
-  rotation: turn,
-  width: side('x'),
-  height: side('y'),
-  layoutSizingHorizontal: sizing('x'),
-  layoutSizingVertical: sizing('y'),
-  minWidth: limit('min', 'x'),
-  maxWidth: limit('max', 'x'),
-  minHeight: limit('min', 'y'),
-  maxHeight: limit('max', 'y'),
+  x: positionProperty('m02'),
+  y: positionProperty('m12'),
+  rotation: rotationProperty,
+  width: lengthProperty('x'),
+  height: lengthProperty('y'),
+  layoutSizingHorizontal: sizingProperty('x'),
+  layoutSizingVertical: sizingProperty('y'),
+  minWidth: sizeLimitProperty('min', 'x'),
+  maxWidth: sizeLimitProperty('max', 'x'),
+  minHeight: sizeLimitProperty('min', 'y'),
+  maxHeight: sizeLimitProperty('max', 'y'),
 } satisfies Record<string, Property>

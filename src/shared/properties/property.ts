@@ -57,41 +57,50 @@ const needFlag = (value: unknown): boolean =>
 const needText = (value: unknown): string => (typeof value === 'string' ? value : reject('Expected a string'))
 
 export const FLAG = { type: 'boolean' }
-const TEXT = { type: 'string' }
+const STRING_SCHEMA = { type: 'string' }
 
-type On = Property['on']
+type CheckApplicability = Property['on']
 type Field = keyof Layer
 
 /** Returns the field whose value is used if a layer has no value for `name`, if there is one. */
-const leaderOf = (name: Field): Field[] => (name in FOLLOWS ? [FOLLOWS[name as keyof typeof FOLLOWS]] : [])
+const defaultValueFieldOf = (name: Field): Field[] =>
+  name in FOLLOWS ? [FOLLOWS[name as keyof typeof FOLLOWS]] : []
 
 /**
  * Creates a property for a single field of the document. `none` is the value if neither the layer nor the document's
  * defaults contain one.
  */
-const field = <Value>(
+const createFieldProperty = <Value>(
   name: Field,
   none: Value,
   check: (value: unknown) => Value,
-  on?: On,
+  on?: CheckApplicability,
   schema?: object,
 ): Property => ({
-  fields: [name, ...leaderOf(name)],
+  fields: [name, ...defaultValueFieldOf(name)],
   read: (node) => effective(node, name) ?? none,
   write: (value) => ({ [name]: check(value) }),
   ...(schema && { schema }),
   ...(on && { on }),
 })
 
-export const number = (name: Field, range: readonly [min?: number, max?: number] = [], on?: On) =>
-  field(name, 0, (value) => needNum(value, ...range), on)
-export const flag = (name: Field, on?: On) => field(name, false, needFlag, on, FLAG)
-export const text = (name: Field, on?: On) => field(name, '', needText, on, TEXT)
+export const number = (
+  name: Field,
+  range: readonly [min?: number, max?: number] = [],
+  on?: CheckApplicability,
+) => createFieldProperty(name, 0, (value) => needNum(value, ...range), on)
+export const flag = (name: Field, on?: CheckApplicability) =>
+  createFieldProperty(name, false, needFlag, on, FLAG)
+export const text = (name: Field, on?: CheckApplicability) =>
+  createFieldProperty(name, '', needText, on, STRING_SCHEMA)
 /**
  * Creates a property with a fixed set of values. The first one is used if neither the layer nor the document's defaults
  * contain one.
  */
-export const oneOf = <Name extends string>(name: Field, names: readonly [Name, ...Name[]], on?: On) =>
-  field(name, names[0], (value) => needEnum(value, names), on, { enum: names })
+export const oneOf = <Name extends string>(
+  name: Field,
+  names: readonly [Name, ...Name[]],
+  on?: CheckApplicability,
+) => createFieldProperty(name, names[0], (value) => needEnum(value, names), on, { enum: names })
 
 export { needFlag, needText }

@@ -42,8 +42,14 @@ export type VideoKind = (typeof VIDEO_ACTIONS)[number]
 export const isVideoAction = (kind: ActionKind): kind is VideoKind =>
   (VIDEO_ACTIONS as readonly ActionKind[]).includes(kind)
 
-const DESTINED: ReadonlySet<ActionKind> = new Set(['NAVIGATE', 'CHANGE_TO', 'SCROLL_TO', 'OVERLAY', 'SWAP'])
-export const takesDestination = (kind: ActionKind): boolean => DESTINED.has(kind)
+const KINDS_WITH_DESTINATION: ReadonlySet<ActionKind> = new Set([
+  'NAVIGATE',
+  'CHANGE_TO',
+  'SCROLL_TO',
+  'OVERLAY',
+  'SWAP',
+])
+export const takesDestination = (kind: ActionKind): boolean => KINDS_WITH_DESTINATION.has(kind)
 
 // ---------------------------------------------------------------- menus
 
@@ -56,7 +62,7 @@ export interface ActionChoices {
 
 type ActionChoice = Choice<ActionKind | PendingKind>
 
-const entry = (value: ActionKind): ActionChoice => ({
+const actionMenuEntry = (value: ActionKind): ActionChoice => ({
   value,
   label: actionLabel(value),
   icon: actionIcon(value),
@@ -68,37 +74,40 @@ const PENDING: readonly ActionChoice[] = [
   { value: 'ANIMATION_PLAYHEAD', label: 'Set playhead', icon: '24.recent', disabled: true },
 ]
 
-const last = ({ video }: ActionChoices): ActionChoice[] => [
-  ...(video ? ['-' as const, ...VIDEO_ACTIONS.map(entry)] : []),
+const closingMenuEntries = ({ video }: ActionChoices): ActionChoice[] => [
+  ...(video ? ['-' as const, ...VIDEO_ACTIONS.map(actionMenuEntry)] : []),
   ...PENDING,
 ]
 
 /** Returns the menu for changing the kind of an existing action. */
 export const actionMenu = (choices: ActionChoices): ActionChoice[] => [
-  entry('NONE'),
+  actionMenuEntry('NONE'),
   '-',
-  entry('NAVIGATE'),
-  { ...(entry('CHANGE_TO') as object), ...(!choices.changeTo && { disabled: true }) } as ActionChoice,
-  ...(['BACK', 'SCROLL_TO', 'URL'] as const).map(entry),
+  actionMenuEntry('NAVIGATE'),
+  {
+    ...(actionMenuEntry('CHANGE_TO') as object),
+    ...(!choices.changeTo && { disabled: true }),
+  } as ActionChoice,
+  ...(['BACK', 'SCROLL_TO', 'URL'] as const).map(actionMenuEntry),
   '-',
-  ...(['SET_VARIABLE', 'SET_VARIABLE_MODE'] as const).map(entry),
-  ...(choices.conditional ? [entry('CONDITIONAL')] : []),
+  ...(['SET_VARIABLE', 'SET_VARIABLE_MODE'] as const).map(actionMenuEntry),
+  ...(choices.conditional ? [actionMenuEntry('CONDITIONAL')] : []),
   '-',
-  ...(['OVERLAY', 'SWAP', 'CLOSE'] as const).map(entry),
-  ...last(choices),
+  ...(['OVERLAY', 'SWAP', 'CLOSE'] as const).map(actionMenuEntry),
+  ...closingMenuEntries(choices),
 ]
 
 /** Returns the menu for adding an action to an interaction. */
 export const addActionMenu = (choices: ActionChoices): ActionChoice[] => [
-  entry('NAVIGATE'),
-  ...(choices.changeTo ? [entry('CHANGE_TO')] : []),
-  ...(['BACK', 'SCROLL_TO', 'URL'] as const).map(entry),
+  actionMenuEntry('NAVIGATE'),
+  ...(choices.changeTo ? [actionMenuEntry('CHANGE_TO')] : []),
+  ...(['BACK', 'SCROLL_TO', 'URL'] as const).map(actionMenuEntry),
   '-',
-  ...(['OVERLAY', 'SWAP', 'CLOSE'] as const).map(entry),
+  ...(['OVERLAY', 'SWAP', 'CLOSE'] as const).map(actionMenuEntry),
   '-',
-  ...(['SET_VARIABLE', 'SET_VARIABLE_MODE'] as const).map(entry),
-  ...(choices.conditional ? [entry('CONDITIONAL')] : []),
-  ...last(choices),
+  ...(['SET_VARIABLE', 'SET_VARIABLE_MODE'] as const).map(actionMenuEntry),
+  ...(choices.conditional ? [actionMenuEntry('CONDITIONAL')] : []),
+  ...closingMenuEntries(choices),
 ]
 
 // ---------------------------------------------------------------- kinds in the document
@@ -122,7 +131,7 @@ export function actionKind(action: ActionType | undefined): ActionKind {
     case 'INTERNAL_NODE':
       return NAVIGATIONS[action.navigationType ?? 'NAVIGATE'] ?? 'NAVIGATE'
     case 'UPDATE_MEDIA_RUNTIME':
-      return mediaKind(action.mediaAction)
+      return videoActionKind(action.mediaAction)
     case 'URL':
     case 'BACK':
     case 'CLOSE':
@@ -179,7 +188,7 @@ export function actionOfKind(kind: ActionKind, previous: EnginePrototypeAction =
     case 'VIDEO_JUMP':
       return {
         connectionType: 'UPDATE_MEDIA_RUNTIME',
-        ...NEW_MEDIA[kind],
+        ...DEFAULT_VIDEO_ACTIONS[kind],
         ...(transitionNodeID && isVideoAction(before) && { transitionNodeID }),
       }
     default:
@@ -196,29 +205,29 @@ export const allActions = <A extends { conditionalActions?: { actions?: A[] }[] 
     ...(action.conditionalActions ?? []).flatMap((branch) => allActions(branch.actions)),
   ])
 
-/** Replaces one action, which may also be in a branch of a conditional action. Removes it if `next` is null. */
+/** Replaces one action, which may also be in a branch of a conditional action. Removes it if `newAction` is null. */
 export const withChanged = <A extends { conditionalActions?: { actions?: A[] }[] }>(
   actions: readonly A[] = [],
-  changed: A,
-  next: A | null,
+  oldAction: A,
+  newAction: A | null,
 ): A[] =>
   actions.flatMap((action) => {
-    if (action === changed) return next ? [next] : []
+    if (action === oldAction) return newAction ? [newAction] : []
     if (!action.conditionalActions) return [action]
     const conditionalActions = action.conditionalActions.map((branch) => ({
       ...branch,
-      actions: withChanged(branch.actions, changed, next),
+      actions: withChanged(branch.actions, oldAction, newAction),
     }))
     return [{ ...action, conditionalActions }]
   })
 
 /** Whether a branch of a conditional action is its "else" branch: the last of several, without a condition. */
-export const isElse = (branches: readonly { condition?: object }[], at: number): boolean =>
-  at > 0 && at === branches.length - 1 && !branches[at]!.condition
+export const isElse = (branches: readonly { condition?: object }[], index: number): boolean =>
+  index > 0 && index === branches.length - 1 && !branches[index]!.condition
 
 // ---------------------------------------------------------------- videos
 
-const NEW_MEDIA: Readonly<Record<VideoKind, EnginePrototypeAction>> = {
+const DEFAULT_VIDEO_ACTIONS: Readonly<Record<VideoKind, EnginePrototypeAction>> = {
   VIDEO_PLAY: { mediaAction: 'PLAY' },
   VIDEO_SOUND: { mediaAction: 'MUTE' },
   VIDEO_SET_TIME: { mediaAction: 'SKIP_TO', mediaSkipToTime: 0 },
@@ -243,7 +252,7 @@ export const MEDIA_CHOICES: Readonly<Record<VideoKind, readonly { value: MediaAc
   ],
 }
 
-const mediaKind = (action: MediaAction = 'PLAY'): VideoKind =>
+const videoActionKind = (action: MediaAction = 'PLAY'): VideoKind =>
   VIDEO_ACTIONS.find((kind) => MEDIA_CHOICES[kind].some(({ value }) => value === action)) ?? 'VIDEO_PLAY'
 
 /** Returns what a video action does, translated, for example "Jump forward 5s". */
@@ -252,7 +261,7 @@ export function mediaChoiceLabel({
   mediaSkipToTime = 0,
   mediaSkipByAmount = 0,
 }: EnginePrototypeAction): string {
-  const kind = mediaKind(mediaAction)
+  const kind = videoActionKind(mediaAction)
   if (kind === 'VIDEO_SET_TIME') return t('Set to {time}', { time: formatMediaTime(mediaSkipToTime) })
   const label = t(MEDIA_CHOICES[kind].find(({ value }) => value === mediaAction)?.label ?? 'Play video')
   return kind === 'VIDEO_JUMP' ? `${label} ${mediaSkipByAmount}s` : label

@@ -48,14 +48,14 @@ export const DEVICE_PRESETS: readonly { header: string; items: readonly DevicePr
 export type DeviceModel = readonly [id: string, label: string]
 
 /** Creates device colours from ids. For example, "BLACK_TITANIUM" gets the label "Black titanium". */
-const models = (...ids: string[]): DeviceModel[] =>
+const deviceColors = (...ids: string[]): DeviceModel[] =>
   ids.map((id) => [id, id.charAt(0) + id.slice(1).toLowerCase().replaceAll('_', ' ')])
 
-const IPHONE_16 = models('BLACK', 'WHITE', 'PINK', 'TEAL', 'ULTRAMARINE')
-const IPHONE_16_PRO = models('BLACK_TITANIUM', 'WHITE_TITANIUM', 'NATURAL_TITANIUM', 'DESERT_TITANIUM')
-const IPHONE_15_PRO = models('BLACK_TITANIUM', 'WHITE_TITANIUM', 'BLUE_TITANIUM', 'NATURAL_TITANIUM')
-const IPAD_PRO = models('SPACE_BLACK', 'SILVER')
-const MACBOOK_PRO = models('SPACE_BLACK', 'SILVER')
+const IPHONE_16 = deviceColors('BLACK', 'WHITE', 'PINK', 'TEAL', 'ULTRAMARINE')
+const IPHONE_16_PRO = deviceColors('BLACK_TITANIUM', 'WHITE_TITANIUM', 'NATURAL_TITANIUM', 'DESERT_TITANIUM')
+const IPHONE_15_PRO = deviceColors('BLACK_TITANIUM', 'WHITE_TITANIUM', 'BLUE_TITANIUM', 'NATURAL_TITANIUM')
+const IPAD_PRO = deviceColors('SPACE_BLACK', 'SILVER')
+const MACBOOK_PRO = deviceColors('SPACE_BLACK', 'SILVER')
 
 /** The available colours of each device. The first one is the default. */
 export const DEVICE_MODELS: Readonly<Record<string, readonly DeviceModel[]>> = {
@@ -63,17 +63,17 @@ export const DEVICE_MODELS: Readonly<Record<string, readonly DeviceModel[]>> = {
   IPHONE_16_PLUS: IPHONE_16,
   IPHONE_16_PRO,
   IPHONE_16_PRO_MAX: IPHONE_16_PRO,
-  IPHONE_15: models('BLACK', 'BLUE', 'GREEN', 'YELLOW', 'PINK'),
+  IPHONE_15: deviceColors('BLACK', 'BLUE', 'GREEN', 'YELLOW', 'PINK'),
   IPHONE_15_PRO,
   IPHONE_15_PRO_MAX: IPHONE_15_PRO,
-  IPHONE_SE: models('MIDNIGHT', 'STARLIGHT', 'PRODUCT_RED'),
-  ANDROID_COMPACT: models('BLACK'),
-  ANDROID_MEDIUM: models('BLACK'),
-  IPAD_MINI: models('SPACE_GRAY', 'MIDNIGHT', 'STARLIGHT'),
+  IPHONE_SE: deviceColors('MIDNIGHT', 'STARLIGHT', 'PRODUCT_RED'),
+  ANDROID_COMPACT: deviceColors('BLACK'),
+  ANDROID_MEDIUM: deviceColors('BLACK'),
+  IPAD_MINI: deviceColors('SPACE_GRAY', 'MIDNIGHT', 'STARLIGHT'),
   IPAD_PRO_11: IPAD_PRO,
   IPAD_PRO_13: IPAD_PRO,
-  SURFACE_PRO_8: models('PLATINUM', 'GRAPHITE'),
-  MACBOOK_AIR: models('MIDNIGHT', 'STARLIGHT', 'SPACE_GRAY', 'SILVER'),
+  SURFACE_PRO_8: deviceColors('PLATINUM', 'GRAPHITE'),
+  MACBOOK_AIR: deviceColors('MIDNIGHT', 'STARLIGHT', 'SPACE_GRAY', 'SILVER'),
   MACBOOK_PRO_14: MACBOOK_PRO,
   MACBOOK_PRO_16: MACBOOK_PRO,
 }

@@ -17,7 +17,7 @@ type Interaction = PrototypeInteraction | EnginePrototypeInteraction
 const idOf = ({ id }: { id?: GUID | GuidText }) => (typeof id === 'object' ? guidKey(id) : id)
 
 /** Whether two interactions have the same trigger, so that one user action would start both. */
-const sameTrigger = ({ event: a }: Interaction, { event: b }: Interaction) =>
+const haveSameTrigger = ({ event: a }: Interaction, { event: b }: Interaction) =>
   triggerType(a) === triggerType(b) &&
   sameValue(a?.keyTrigger?.keyCodes, b?.keyTrigger?.keyCodes) &&
   a?.mediaHitTime === b?.mediaHitTime
@@ -32,14 +32,14 @@ export const sameInteractionAs = (a: Interaction, b: Interaction): boolean =>
  * Returns the component's interactions with the instance's changes applied. An interaction of the instance replaces one
  * with the same id, or one with the same trigger.
  */
-export function withInherited(theirs: List, own: List): PrototypeInteraction[] {
+export function withInherited(inherited: List, own: List): PrototypeInteraction[] {
   // In older documents, an empty list means that the instance has no interactions at all.
   if (own?.length === 0) return []
   const known = new Map((own ?? []).map((each) => [idOf(each), each]))
   const answered = (each: PrototypeInteraction) =>
-    own?.some((mine) => !mine.isDeleted && sameTrigger(mine, each))
+    own?.some((mine) => !mine.isDeleted && haveSameTrigger(mine, each))
   const list: PrototypeInteraction[] = []
-  for (const each of theirs ?? []) {
+  for (const each of inherited ?? []) {
     const id = idOf(each)
     const mine = id === undefined ? undefined : known.get(id)
     if (mine) {
@@ -52,19 +52,21 @@ export function withInherited(theirs: List, own: List): PrototypeInteraction[] {
 }
 
 /** Whether an instance's own interaction disables one of its component's, because both have the same trigger. */
-export const replacesInherited = (theirs: readonly Interaction[], mine: Interaction): boolean =>
-  !theirs.some((each) => sameInteractionAs(each, mine)) &&
-  theirs.some((each) => !each.isDeleted && idOf(each) !== idOf(mine) && sameTrigger(each, mine))
+export const replacesInherited = (inherited: readonly Interaction[], own: Interaction): boolean =>
+  !inherited.some((each) => sameInteractionAs(each, own)) &&
+  inherited.some((each) => !each.isDeleted && idOf(each) !== idOf(own) && haveSameTrigger(each, own))
 
 /**
- * Returns what an instance has to store after a user turned the list `shown` into `next`: the interactions that were
+ * Returns what an instance has to store after a user turned the list `shown` into `edited`: the interactions that were
  * changed or added, and the removed ones marked as deleted. Returns undefined if nothing differs from the component.
  */
-export function ownOf(shown: List, own: List, next: List): PrototypeInteraction[] | undefined {
+export function ownOf(shown: List, own: List, edited: List): PrototypeInteraction[] | undefined {
   const mine = new Set((own ?? []).map(idOf))
   const inherited = (shown ?? []).filter((each) => !mine.has(idOf(each)))
-  const left = new Set((next ?? []).map(idOf))
-  const changed = (next ?? []).filter((each) => !inherited.some((theirs) => sameInteractionAs(theirs, each)))
+  const left = new Set((edited ?? []).map(idOf))
+  const changed = (edited ?? []).filter(
+    (each) => !inherited.some((theirs) => sameInteractionAs(theirs, each)),
+  )
   const lost = (shown ?? []).filter((each) => !left.has(idOf(each)))
   const list = [...changed, ...lost.map((each) => ({ ...each, isDeleted: true }))]
   return list.length ? list : undefined

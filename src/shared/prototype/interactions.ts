@@ -123,8 +123,8 @@ export function interactionSummary(
 }
 
 /** Returns the first unused name in the series "Flow 1", "Flow 2" and so on. */
-export function nextFlowName(taken: Iterable<string>): string {
-  const names = new Set(taken)
+export function nextFlowName(usedNames: Iterable<string>): string {
+  const names = new Set(usedNames)
   let number = 1
   while (names.has(`Flow ${number}`)) number++
   return `Flow ${number}`

@@ -91,12 +91,12 @@ function keyName(code: number): string {
  * Formats key codes as a shortcut: "⌃⇧K" on a Mac, "Ctrl+Shift+K" on other systems. Returns an empty text without key
  * codes.
  */
-export function keyTriggerLabel(codes: readonly number[] = [], mac = IS_MAC): string {
-  const modifiers = MODIFIER_CODES.filter(([code]) => codes.includes(code))
+export function keyTriggerLabel(keyCodes: readonly number[] = [], isMac = IS_MAC): string {
+  const modifiers = MODIFIER_CODES.filter(([code]) => keyCodes.includes(code))
   const isModifier = (code: number) => code === META[1] || MODIFIER_CODES.some(([each]) => each === code)
   const names = [
-    ...modifiers.map(([, glyph, word]) => (mac ? glyph : word)),
-    ...codes.filter((code) => !isModifier(code)).map(keyName),
+    ...modifiers.map(([, glyph, word]) => (isMac ? glyph : word)),
+    ...keyCodes.filter((code) => !isModifier(code)).map(keyName),
   ]
-  return names.join(mac ? '' : '+')
+  return names.join(isMac ? '' : '+')
 }

@@ -23,22 +23,26 @@ export interface StoredEasing {
   easingFunction?: Numbers
 }
 
-const named = (easingType: EasingType | undefined) => easingFromData(easingType && { easingType }).type
-const asSpring = ([mass, stiffness, damping]: SpringNumbers): Spring => ({ mass, stiffness, damping })
+const easingTypeOf = (easingType: EasingType | undefined) => easingFromData(easingType && { easingType }).type
+const springFromParameters = ([mass, stiffness, damping]: SpringNumbers): Spring => ({
+  mass,
+  stiffness,
+  damping,
+})
 
-export const isSpringType = (type: EasingType | undefined): boolean => isSpringEasing(named(type))
+export const isSpringType = (type: EasingType | undefined): boolean => isSpringEasing(easingTypeOf(type))
 
 export function springOf(type: EasingType, numbers: Numbers = []): SpringNumbers {
   const [mass, stiffness, damping] = numbers as SpringNumbers
   const swings =
     mass > 0 && stiffness > 0 && damping >= 0 && [mass, stiffness, damping].every(Number.isFinite)
   if (type !== 'SPRING' && swings) return [mass, stiffness, damping]
-  const preset = SPRING_PRESETS[named(type)]
+  const preset = SPRING_PRESETS[easingTypeOf(type)]
   return preset ? [preset.mass, preset.stiffness, preset.damping] : [1, 100, 10]
 }
 
 /** Returns the time in seconds until a spring comes to rest. */
-export const springSettleTime = (spring: SpringNumbers): number => springSettle(asSpring(spring))
+export const springSettleTime = (spring: SpringNumbers): number => springSettle(springFromParameters(spring))
 
 /** Returns a spring's damping ratio. At 0 it oscillates forever; from 1 on it doesn't overshoot its target. */
 const dampingRatio = ([mass, stiffness, damping]: SpringNumbers) =>
@@ -88,11 +92,11 @@ export function transitionProgress(
   progress: number,
 ): number {
   if (easingType && isSpringType(easingType))
-    return springNormalized(asSpring(springOf(easingType, easingFunction)), progress)
+    return springNormalized(springFromParameters(springOf(easingType, easingFunction)), progress)
   if (easingType === 'CUSTOM_CUBIC') {
     const [x1 = 0, y1 = 0, x2 = 0.58, y2 = 1] = easingFunction
     return cubicBezierAt([x1, y1, x2, y2], progress)
   }
-  const type = easingType === 'IN_CUBIC' ? 'EASE_IN' : named(easingType)
+  const type = easingType === 'IN_CUBIC' ? 'EASE_IN' : easingTypeOf(easingType)
   return cubicBezierAt(BEZIER_PRESETS[type] ?? BEZIER_PRESETS.EASE_OUT!, progress)
 }

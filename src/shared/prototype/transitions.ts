@@ -73,10 +73,10 @@ export interface AnimationChoice {
 }
 
 /** Returns all animations. Those that the action or trigger doesn't support are disabled. */
-export const animationsFor = (kind: ActionKind, trigger: InteractionType): AnimationChoice[] =>
+export const animationsFor = (actionKind: ActionKind, trigger: InteractionType): AnimationChoice[] =>
   ANIMATIONS.map((choice) => {
     const { value } = choice
     // While dragging, the animation has to follow the pointer. These two don't move anything.
     const still = trigger === 'DRAG' && (value === 'INSTANT' || value === 'DISSOLVE')
-    return still || ALLOWED[kind]?.includes(value) === false ? { ...choice, disabled: true } : choice
+    return still || ALLOWED[actionKind]?.includes(value) === false ? { ...choice, disabled: true } : choice
   })

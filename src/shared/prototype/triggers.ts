@@ -33,7 +33,7 @@ const MOUSE = ['MOUSE_ENTER', 'MOUSE_LEAVE', 'MOUSE_DOWN', 'MOUSE_UP'] as const
 const MEDIA = ['ON_MEDIA_HIT', 'ON_MEDIA_END'] as const
 
 export function triggerMenu(
-  video: boolean,
+  hasVideo: boolean,
   disabled: ReadonlySet<InteractionType> = new Set(),
 ): Choice<InteractionType>[] {
   const entry = (value: InteractionType): Choice<InteractionType> => ({
@@ -46,7 +46,7 @@ export function triggerMenu(
     ...[{ value: 'NONE', label: triggerLabel('NONE'), icon: triggerIcon('NONE') } as const, '-' as const],
     ...[...POINTER.map(entry), '-' as const],
     ...[...MOUSE.map(entry), '-' as const, entry('AFTER_TIMEOUT')],
-    ...(video ? ['-' as const, ...MEDIA.map(entry)] : []),
+    ...(hasVideo ? ['-' as const, ...MEDIA.map(entry)] : []),
   ]
 }
 
@@ -100,10 +100,10 @@ const OPENS_PAGES: ReadonlySet<InteractionType> = new Set(['ON_CLICK', 'MOUSE_UP
  */
 export function disabledTriggers(
   interaction: EnginePrototypeInteraction,
-  live: readonly EnginePrototypeInteraction[],
+  liveInteractions: readonly EnginePrototypeInteraction[],
 ): Set<InteractionType> {
   const { id, event } = interaction
-  const others = live.filter((other) => other !== interaction && (!id || other.id !== id))
+  const others = liveInteractions.filter((other) => other !== interaction && (!id || other.id !== id))
   const taken = new Set(others.map((other) => triggerIdentity(other.event)))
   const actions = interaction.actions ?? []
   const kinds = new Set(allActions(actions).map(({ connectionType }) => connectionType))

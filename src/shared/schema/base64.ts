@@ -1,5 +1,5 @@
 /** Number of bytes that are converted to characters in one call. More arguments would overflow the call stack. */
-const SLICE = 32768
+const CONVERTED_AT_ONCE = 32768
 
 /** Newer JavaScript engines have native conversions, which are many times faster. */
 const Native = Uint8Array as { fromBase64?(text: string): Uint8Array; prototype: { toBase64?(): string } }
@@ -7,15 +7,15 @@ const Native = Uint8Array as { fromBase64?(text: string): Uint8Array; prototype:
 export function bytesToBase64(bytes: Uint8Array): string {
   if (Native.prototype.toBase64) return Native.prototype.toBase64.call(bytes)
   let text = ''
-  for (let i = 0; i < bytes.length; i += SLICE) {
-    text += String.fromCharCode(...bytes.subarray(i, i + SLICE))
+  for (let i = 0; i < bytes.length; i += CONVERTED_AT_ONCE) {
+    text += String.fromCharCode(...bytes.subarray(i, i + CONVERTED_AT_ONCE))
   }
   return btoa(text)
 }
 
 const SIGNS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'
 /** The two base64 characters for each 12-bit value, with the first character in the lower byte. */
-const PAIRS = Uint16Array.from(
+const CHARACTER_PAIRS = Uint16Array.from(
   { length: 1 << 12 },
   (_, bits) => SIGNS.charCodeAt(bits >> 6) | (SIGNS.charCodeAt(bits & 63) << 8),
 )
@@ -27,8 +27,8 @@ export function base64Bytes(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   const whole = bytes.length - (bytes.length % 3)
   let to = 0
   for (let at = 0; at < whole; at += 3) {
-    pairs[to++] = PAIRS[(bytes[at] << 4) | (bytes[at + 1] >> 4)]
-    pairs[to++] = PAIRS[((bytes[at + 1] & 15) << 8) | bytes[at + 2]]
+    pairs[to++] = CHARACTER_PAIRS[(bytes[at] << 4) | (bytes[at + 1] >> 4)]
+    pairs[to++] = CHARACTER_PAIRS[((bytes[at + 1] & 15) << 8) | bytes[at + 2]]
   }
   const rest = bytesToBase64(bytes.subarray(whole))
   for (let i = 0; i < rest.length; i++) text[to * 2 + i] = rest.charCodeAt(i)

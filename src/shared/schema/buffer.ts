@@ -28,9 +28,9 @@ export class OverfullError extends DecodeError {
  * Maximum number of elements in one list, such as the layers of a document. The largest real documents have a tenth of
  * that.
  */
-const LONGEST_LIST = 2 ** 20
+const MAX_LIST_LENGTH = 2 ** 20
 /** Maximum number of elements in all lists of the data together. */
-const MOST_LISTED = 2 ** 24
+const MAX_LISTED_ELEMENTS = 2 ** 24
 
 /** Maximum nesting depth of records. Real documents stay below 100. */
 const MAX_DEPTH = 512
@@ -175,13 +175,13 @@ export class ByteBuffer {
 
   /**
    * Reads the number of elements in a list. Throws if the remaining bytes can't contain that many elements of at least
-   * `leastSize` bytes.
+   * `minElementSize` bytes.
    */
-  readCount(leastSize: number): number {
+  readCount(minElementSize: number): number {
     const count = this.readUint()
-    if (count * leastSize > this.length - this.position) this.fail('List longer than the data')
+    if (count * minElementSize > this.length - this.position) this.fail('List longer than the data')
     this.listed += count
-    if (this.isBounded && (count > LONGEST_LIST || this.listed > MOST_LISTED)) {
+    if (this.isBounded && (count > MAX_LIST_LENGTH || this.listed > MAX_LISTED_ELEMENTS)) {
       throw new OverfullError('Too many records', this.position)
     }
     return count
@@ -193,8 +193,8 @@ export class ByteBuffer {
    * Makes sure that the given number of bytes can be written. Growing copies the whole buffer, so callers that know the
    * total size should call this once.
    */
-  room(bytes: number) {
-    const needed = this.position + bytes
+  room(byteCount: number) {
+    const needed = this.position + byteCount
     if (needed <= this.data.length) return
     const grown = new Uint8Array(Math.max(needed, this.data.length * 2))
     grown.set(this.data.subarray(0, this.position))

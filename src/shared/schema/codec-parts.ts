@@ -60,10 +60,10 @@ export const roomOf = ({ nodeChanges, blobs }: Message): number =>
  * Longest list that is allocated at its full length. Longer ones grow while they are read: in damaged data, nested
  * lists could each claim to fill all remaining bytes.
  */
-const MADE_WHOLE = 64
+const MAX_PREALLOCATED_LENGTH = 64
 
 /** Returns an array to fill with `count` elements. */
-export const emptyList = <T>(count: number): T[] => (count <= MADE_WHOLE ? new Array(count) : [])
+export const emptyList = <T>(count: number): T[] => (count <= MAX_PREALLOCATED_LENGTH ? new Array(count) : [])
 
 type FieldWriter = (b: ByteBuffer, place: number, value: unknown) => void
 

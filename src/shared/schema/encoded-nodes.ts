@@ -20,7 +20,7 @@ export class EncodedNodes extends NodeRows {
     super(rows)
     this.#buffer = new ByteBuffer(bytes)
     this.#numbered = numbered
-    this.blobs = blobs ? blobsAt(this.#buffer, blobs) : []
+    this.blobs = blobs ? readBlobViews(this.#buffer, blobs) : []
     this.derivedDataVersion = derivedDataVersion
   }
 
@@ -57,7 +57,7 @@ export class EncodedNodes extends NodeRows {
 }
 
 /** Returns the blobs as views of the document's bytes, without copying them. */
-function blobsAt(buffer: ByteBuffer, start: number): Uint8Array[] {
+function readBlobViews(buffer: ByteBuffer, start: number): Uint8Array[] {
   buffer.position = start
   return Array.from({ length: buffer.readUint() }, () => {
     const length = buffer.readUint()

@@ -122,25 +122,30 @@ export const nodeToEngine = (node: NodeChange, model: SchemaModel = MODEL): Engi
   toEngineValue(model, 'NodeChange', false, node) as EngineNodeChange
 
 /** Converts a message to the schema's form. Nodes without a GUID are left out. */
-export function messageToKiwi(m: Partial<EngineMessage>, model: SchemaModel = MODEL): Message {
+export function messageToKiwi(engineMessage: Partial<EngineMessage>, model: SchemaModel = MODEL): Message {
   const message: Message = {
     type: 'NODE_CHANGES',
-    sessionID: m.sessionID ?? 0,
+    sessionID: engineMessage.sessionID ?? 0,
     ackID: 0,
-    nodeChanges: (m.nodeChanges ?? []).map((node) => nodeToKiwi(node, model)).filter((node) => node?.guid),
-    blobs: (m.blobs ?? []).map((text) => ({ bytes: base64ToBytes(text) })),
+    nodeChanges: (engineMessage.nodeChanges ?? [])
+      .map((node) => nodeToKiwi(node, model))
+      .filter((node) => node?.guid),
+    blobs: (engineMessage.blobs ?? []).map((text) => ({ bytes: base64ToBytes(text) })),
   }
-  if (m.derivedDataVersion) message.derivedDataVersion = m.derivedDataVersion
+  if (engineMessage.derivedDataVersion) message.derivedDataVersion = engineMessage.derivedDataVersion
   return message
 }
 
-export function messageToEngine(m: Message, model: SchemaModel = MODEL): EngineMessage {
+export function messageToEngine(storedMessage: Message, model: SchemaModel = MODEL): EngineMessage {
   const message: EngineMessage = {
     type: 'NODE_CHANGES',
-    sessionID: m.sessionID ?? 0,
-    nodeChanges: (m.nodeChanges ?? []).filter((node) => node.guid).map((node) => nodeToEngine(node, model)),
+    sessionID: storedMessage.sessionID ?? 0,
+    nodeChanges: (storedMessage.nodeChanges ?? [])
+      .filter((node) => node.guid)
+      .map((node) => nodeToEngine(node, model)),
   }
-  if (m.blobs?.length) message.blobs = m.blobs.map(({ bytes }) => (bytes ? bytesToBase64(bytes) : ''))
-  if (m.derivedDataVersion) message.derivedDataVersion = m.derivedDataVersion
+  if (storedMessage.blobs?.length)
+    message.blobs = storedMessage.blobs.map(({ bytes }) => (bytes ? bytesToBase64(bytes) : ''))
+  if (storedMessage.derivedDataVersion) message.derivedDataVersion = storedMessage.derivedDataVersion
   return message
 }

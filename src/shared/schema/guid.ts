@@ -37,14 +37,14 @@ export const splitSessionId = (sessionID: number) => ({
 })
 
 /** Returns the id of a device's n-th session on a file. */
-export function sessionIdFor(deviceOrdinal: number, n: number): number {
+export function sessionIdFor(deviceOrdinal: number, sessionNumber: number): number {
   if (!Number.isInteger(deviceOrdinal) || deviceOrdinal < 1 || deviceOrdinal > MAX_DEVICE_ORDINAL) {
     throw new Error(`device ordinal out of range: ${deviceOrdinal}`)
   }
-  if (!Number.isInteger(n) || n < 1 || n >= RESERVED_SESSION_LIMIT) {
-    throw new Error(`session counter out of range: ${n}`)
+  if (!Number.isInteger(sessionNumber) || sessionNumber < 1 || sessionNumber >= RESERVED_SESSION_LIMIT) {
+    throw new Error(`session counter out of range: ${sessionNumber}`)
   }
-  return deviceOrdinal * RESERVED_SESSION_LIMIT + n
+  return deviceOrdinal * RESERVED_SESSION_LIMIT + sessionNumber
 }
 
 /** Allocates unused local ids of a session in ascending order. */

@@ -56,7 +56,7 @@ export function nodeIndexer(lookout: Lookout): (bytes: Uint8Array) => NodeIndex 
   return (bytes) => {
     plan ??= new SkimPlan(MODEL, 'Message', lookout)
     try {
-      return index(new Skimmer(plan, bytes), plan)
+      return indexDocument(new Skimmer(plan, bytes), plan)
     } catch (error) {
       if (error instanceof Unskimmable) return null
       throw error
@@ -64,7 +64,7 @@ export function nodeIndexer(lookout: Lookout): (bytes: Uint8Array) => NodeIndex 
   }
 }
 
-function index(skimmer: Skimmer, plan: SkimPlan): NodeIndex {
+function indexDocument(skimmer: Skimmer, plan: SkimPlan): NodeIndex {
   const numbered: number[] = []
   const found: NodeIndex = {
     rows: new Uint32Array(0),

@@ -11,45 +11,45 @@ export type KeyBias = 'LOW' | 'MID' | 'HIGH'
 export const compareKeys = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
 /**
- * Returns a key between two others. Use "" for `lo` to get a key before all others, and null for `hi` to get one after
+ * Returns a key between two others. Use "" for `lo` to get a key before all others, and null for `upper` to get one after
  * all others.
  */
-export function keyBetween(lo: string, hi: string | null, bias: KeyBias = 'MID'): string {
+export function keyBetween(lowerKey: string, hi: string | null, bias: KeyBias = 'MID'): string {
   let key = ''
   let upper = hi
   for (let i = 0; ; i++) {
-    const low = digit(lo, i)
-    const high = upper === null ? ABOVE_EVERY_DIGIT : digit(upper, i)
+    const low = digitAt(lowerKey, i)
+    const high = upper === null ? ABOVE_EVERY_DIGIT : digitAt(upper, i)
     if (low === high) {
-      if (upper !== null && i >= lo.length && i >= upper.length) throw new Error('keyBetween: lo == hi')
-      key += character(low)
+      if (upper !== null && i >= lowerKey.length && i >= upper.length) throw new Error('keyBetween: lo == hi')
+      key += characterOfDigit(low)
     } else if (low > high) {
       throw new Error('keyBetween: lo > hi')
     } else if (high - low >= 2) {
-      return key + character(bias === 'LOW' ? low + 1 : bias === 'HIGH' ? high - 1 : (low + high) >> 1)
+      return key + characterOfDigit(bias === 'LOW' ? low + 1 : bias === 'HIGH' ? high - 1 : (low + high) >> 1)
     } else {
-      // Every key that starts with this digit is lower than `hi`, so the following digits have no upper limit.
-      key += character(low)
+      // Every key that starts with this digit is lower than `upper`, so the following digits have no upper limit.
+      key += characterOfDigit(low)
       upper = null
     }
   }
 }
 
-/** Returns `n` keys between two others, in ascending order. */
-export function keysBetween(lo: string, hi: string | null, n: number): string[] {
-  if (n <= 0) return []
+/** Returns `count` keys between two others, in ascending order. */
+export function keysBetween(lower: string, upper: string | null, count: number): string[] {
+  if (count <= 0) return []
   const keys: string[] = []
-  if (hi === null) {
-    for (let last = lo; keys.length < n; ) keys.push((last = keyBetween(last, null, 'LOW')))
+  if (upper === null) {
+    for (let last = lower; keys.length < count; ) keys.push((last = keyBetween(last, null, 'LOW')))
     return keys
   }
-  if (lo === '') {
-    for (let next = hi; keys.length < n; ) keys.push((next = keyBetween('', next, 'HIGH')))
+  if (lower === '') {
+    for (let next = upper; keys.length < count; ) keys.push((next = keyBetween('', next, 'HIGH')))
     return keys.reverse()
   }
-  const left = (n - 1) >> 1
-  const middle = keyBetween(lo, hi)
-  return [...keysBetween(lo, middle, left), middle, ...keysBetween(middle, hi, n - 1 - left)]
+  const left = (count - 1) >> 1
+  const middle = keyBetween(lower, upper)
+  return [...keysBetween(lower, middle, left), middle, ...keysBetween(middle, upper, count - 1 - left)]
 }
 
 /** Returns a key for appending a node after the last sibling, whose key is given. Without siblings, pass "". */
@@ -59,6 +59,6 @@ export const keyAfter = (key: string): string => keyBetween(key, null, 'LOW')
  * Returns the value of a key's digit. Files of other programs may contain characters that aren't valid digits; these
  * are clamped to the nearest one.
  */
-const digit = (key: string, i: number) =>
+const digitAt = (key: string, i: number) =>
   i < key.length ? Math.max(0, Math.min(ABOVE_EVERY_DIGIT - 1, key.charCodeAt(i) - FIRST_CODE)) : 0
-const character = (value: number) => String.fromCharCode(FIRST_CODE + value)
+const characterOfDigit = (value: number) => String.fromCharCode(FIRST_CODE + value)

@@ -33,11 +33,11 @@ export function readRepeated<T>(b: ByteBuffer, read: (b: ByteBuffer) => T): T {
   const { data, position: start } = b
   if (b.length < LEAST_LENGTH || start + HASHED > b.length) return read(b)
   const slots = (b.repeated ??= new Array(SLOTS).fill(undefined)) as (Known | undefined)[]
-  const slot = slotOf(data, start)
+  const slot = cacheSlotOf(data, start)
   const known = slots[slot]
-  if (known !== undefined && known.read === read && comesAgain(data, known, start, b.length)) {
+  if (known !== undefined && known.read === read && hasSameBytes(data, known, start, b.length)) {
     if (shared.frozen && !known.isFrozen) {
-      freeze(known.value)
+      freezeDeep(known.value)
       known.isFrozen = true
     }
     b.position = start + known.end - known.start
@@ -69,7 +69,7 @@ export function readKnownGuid(b: ByteBuffer): GUID {
   return guid
 }
 
-function slotOf(data: Uint8Array, at: number): number {
+function cacheSlotOf(data: Uint8Array, at: number): number {
   const a = data[at] | (data[at + 1] << 8) | (data[at + 2] << 16) | (data[at + 3] << 24)
   const b = data[at + 4] | (data[at + 5] << 8) | (data[at + 6] << 16) | (data[at + 7] << 24)
   const c = data[at + 8] | (data[at + 9] << 8) | (data[at + 10] << 16) | (data[at + 11] << 24)
@@ -77,15 +77,15 @@ function slotOf(data: Uint8Array, at: number): number {
   return mixed >>> 20
 }
 
-function comesAgain(data: Uint8Array, { start, end }: Known, at: number, length: number): boolean {
+function hasSameBytes(data: Uint8Array, { start, end }: Known, at: number, length: number): boolean {
   if (at + end - start > length) return false
   for (let i = start, j = at; i < end; i++, j++) if (data[i] !== data[j]) return false
   return true
 }
 
-function freeze(value: unknown) {
+function freezeDeep(value: unknown) {
   // byte arrays can't be frozen
   if (typeof value !== 'object' || value === null || ArrayBuffer.isView(value)) return
-  for (const part of Object.values(value)) freeze(part)
+  for (const part of Object.values(value)) freezeDeep(part)
   Object.freeze(value)
 }

@@ -30,11 +30,11 @@ const WRITERS: Record<string, Writer> = {
 }
 
 /** The minimum size of a value: its encoded bytes, and the number of records that decoding creates. */
-interface Substance {
+interface MinimumSize {
   bytes: number
   records: number
 }
-const PLAIN: Substance = { bytes: 1, records: 0 }
+const PLAIN: MinimumSize = { bytes: 1, records: 0 }
 /**
  * Maximum number of nested records per encoded byte. Real schemas need one or two; many more would let a small file
  * fill the memory.
@@ -45,7 +45,7 @@ const MOST_RECORDS = 8
 export class SchemaCodec {
   private readonly readers = new Map<string, Reader>()
   private readonly writers = new Map<string, Writer>()
-  private readonly substances = new Map<string, Substance>()
+  private readonly substances = new Map<string, MinimumSize>()
 
   constructor(readonly model: SchemaModel) {}
 
@@ -126,7 +126,7 @@ export class SchemaCodec {
     }
   }
 
-  private substanceOf(type: string): Substance {
+  private substanceOf(type: string): MinimumSize {
     const known = READERS[type] ? PLAIN : this.substances.get(type)
     if (known) return known
     const { kind, fields } = this.model.def(type)

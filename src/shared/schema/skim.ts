@@ -138,12 +138,12 @@ export class Skimmer {
   uint(): number {
     // Most integers are ids and small counts that take one byte.
     const first = this.data[this.position]
-    if (!(first < 128)) return this.#longUint()
+    if (!(first < 128)) return this.#readLongUint()
     this.position++
     return first
   }
 
-  #longUint(): number {
+  #readLongUint(): number {
     const { data } = this
     let value = 0
     for (let shift = 0; shift < 35 && this.position < data.length; shift += 7) {
@@ -169,10 +169,10 @@ export class Skimmer {
   }
 
   /** Skips the value of a message's field, and adds the field's bits to `found`. */
-  field(start: number, id: number, depth: number) {
-    if (id >= this.#steps[start - 1]) throw new Unskimmable()
-    const step = this.#steps[start + id]
-    const marks = this.#marks[start + id]
+  field(firstStep: number, fieldId: number, depth: number) {
+    if (fieldId >= this.#steps[firstStep - 1]) throw new Unskimmable()
+    const step = this.#steps[firstStep + fieldId]
+    const marks = this.#marks[firstStep + fieldId]
     if (marks !== 0) {
       const kind = step & KIND
       // The value false and empty lists mean the same as an absent field.
@@ -191,10 +191,10 @@ export class Skimmer {
       this.position = at
     } else if (kind === UINT) this.uint()
     else if (kind === BYTE) this.position++
-    else this.#otherValue(step, depth)
+    else this.#skipOtherValue(step, depth)
   }
 
-  #otherValue(step: number, depth: number) {
+  #skipOtherValue(step: number, depth: number) {
     const { data } = this
     const number = step >> KIND_BITS
     switch (step & KIND) {

@@ -31,16 +31,16 @@ export function decodeText(data: Uint8Array, start: number, end: number): string
   if (bits > 127) return decoder.decode(data.subarray(start, end))
   const slot = (hash ^ (hash >>> 12)) & (SLOTS - 1)
   const candidate = known[slot]
-  if (candidate.length === length && isText(candidate, data, start)) return candidate
-  return (known[slot] = plainText(data, start, end))
+  if (candidate.length === length && matchesBytes(candidate, data, start)) return candidate
+  return (known[slot] = decodeAscii(data, start, end))
 }
 
-function isText(text: string, data: Uint8Array, start: number): boolean {
+function matchesBytes(text: string, data: Uint8Array, start: number): boolean {
   for (let i = 0; i < text.length; i++) if (text.charCodeAt(i) !== data[start + i]) return false
   return true
 }
 
-function plainText(data: Uint8Array, start: number, end: number): string {
+function decodeAscii(data: Uint8Array, start: number, end: number): string {
   let text = ''
   let i = start
   for (; i + 4 <= end; i += 4) text += String.fromCharCode(data[i], data[i + 1], data[i + 2], data[i + 3])
@@ -57,17 +57,17 @@ export function encodeText(text: string, data: Uint8Array, start: number): numbe
   if (text.length <= SHORT) {
     for (let i = 0; i < text.length; i++) {
       const code = text.charCodeAt(i)
-      if (code === 0 || code > 127) return encodeAnyText(text, data, start)
+      if (code === 0 || code > 127) return encodeUtf8Text(text, data, start)
       data[at++] = code
     }
   } else {
-    return encodeAnyText(text, data, start)
+    return encodeUtf8Text(text, data, start)
   }
   data[at] = 0
   return at + 1
 }
 
-function encodeAnyText(text: string, data: Uint8Array, start: number): number {
+function encodeUtf8Text(text: string, data: Uint8Array, start: number): number {
   // A 0 within the text would end it early and corrupt the data that follows.
   const safe = text.includes('\0') ? text.replaceAll('\0', '\ufffd') : text
   const end = start + encoder.encodeInto(safe, data.subarray(start)).written

@@ -25,7 +25,7 @@ const CODE = /^(F\d{1,2}|Space|Tab|Backspace|Delete|Insert|Home|End|PageUp|PageD
 const CODE_OF_NAME = new Map(Object.entries(NAMED_CODES).map(([code, name]) => [name, code]))
 
 /** Converts a menu's accelerator, such as "CmdOrCtrl+Shift+T", to a shortcut. */
-export function acceleratorCombo(accelerator: string, mac: boolean): KeyCombo {
+export function acceleratorCombo(accelerator: string, isMac: boolean): KeyCombo {
   const parts = accelerator.split('+')
   const name = parts.pop()!
   const combo: KeyCombo = {
@@ -33,8 +33,8 @@ export function acceleratorCombo(accelerator: string, mac: boolean): KeyCombo {
       CODE_OF_NAME.get(name) ??
       (/^[A-Z]$/.test(name) ? `Key${name}` : /^\d$/.test(name) ? `Digit${name}` : name),
   }
-  if (parts.includes('CmdOrCtrl') || parts.includes(mac ? 'Cmd' : 'Ctrl')) combo.mod = true
-  if (mac && parts.includes('Ctrl')) combo.ctrl = true
+  if (parts.includes('CmdOrCtrl') || parts.includes(isMac ? 'Cmd' : 'Ctrl')) combo.mod = true
+  if (isMac && parts.includes('Ctrl')) combo.ctrl = true
   if (parts.includes('Alt')) combo.alt = true
   if (parts.includes('Shift')) combo.shift = true
   return combo

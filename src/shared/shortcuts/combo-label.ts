@@ -34,16 +34,21 @@ export const KEY_LABEL: Readonly<Record<string, string>> = {
  */
 export function comboLabel(
   combo: KeyCombo,
-  mac: boolean,
-  legend: (code: string) => string | undefined,
+  isMac: boolean,
+  printedCharacterOf: (code: string) => string | undefined,
 ): string {
   const held = (['ctrl', 'alt', 'shift', 'mod'] as const).filter((name) => (combo.shown ?? combo)[name])
-  return keys([...held, combo.shown?.key ?? keyText(combo, mac, legend(combo.code))], mac)
+  return keys([...held, combo.shown?.key ?? keyText(combo, isMac, printedCharacterOf(combo.code))], isMac)
 }
 
-function keyText({ code, mod, ctrl, shift }: KeyCombo, mac: boolean, legend: string | undefined): string {
+function keyText(
+  { code, mod, ctrl, shift }: KeyCombo,
+  mac: boolean,
+  printedCharacter: string | undefined,
+): string {
   if (code === 'Slash' && shift && (ctrl || (mod && !mac))) return '?'
   // The capital of "ß" has two letters. Such characters are shown in lower case.
-  if (legend) return legend.toUpperCase().length === 1 ? legend.toUpperCase() : legend
+  if (printedCharacter)
+    return printedCharacter.toUpperCase().length === 1 ? printedCharacter.toUpperCase() : printedCharacter
   return KEY_LABEL[code] ?? code.replace(/^(Key|Digit)/, '')
 }

@@ -51,14 +51,14 @@ const US_KEYS: ReadonlyMap<string, { code: string; shift?: true }> = new Map([
   ['?', { code: 'Slash', shift: true }],
 ])
 /** Layouts with these characters on the same keys as a US keyboard. */
-const US_PLACES = [...IDENTITY_LAYOUTS, 'en-gb-mac', 'en-gb-pc', 'ko', 'ja']
+const LAYOUTS_WITH_US_PUNCTUATION = [...IDENTITY_LAYOUTS, 'en-gb-mac', 'en-gb-pc', 'ko', 'ja']
 
 interface Place {
   code: string
   shift?: true
 }
 /** Characters that no default shortcut uses. Their keys are available for characters that have no key on a layout. */
-const SPARE_SIGNS = [';', '`']
+const CHARACTERS_WITH_SPARE_KEYS = [';', '`']
 const signs = new Map<string, ReadonlyMap<string, Place>>()
 
 /**
@@ -67,7 +67,7 @@ const signs = new Map<string, ReadonlyMap<string, Place>>()
  * keyboard, "]" has no key because "+" is in its place.
  * A Turkish keyboard lacks one of the keys, because two of its keys type an I.
  */
-function signPlaces(layout: string): ReadonlyMap<string, Place> {
+function punctuationKeys(layout: string): ReadonlyMap<string, Place> {
   const known = signs.get(layout)
   if (known) return known
   const places = new Map<string, Place>()
@@ -80,12 +80,14 @@ function signPlaces(layout: string): ReadonlyMap<string, Place> {
   const taken = new Set([...places.values()].map(({ code }) => code))
   const homeless: string[] = []
   for (const [sign, place] of US_KEYS) {
-    if (places.has(sign) || SPARE_SIGNS.includes(sign)) continue
+    if (places.has(sign) || CHARACTERS_WITH_SPARE_KEYS.includes(sign)) continue
     if (hasKey(place.code) && (place.shift || !taken.has(place.code))) places.set(sign, place)
     else homeless.push(sign)
     if (!place.shift) taken.add(place.code)
   }
-  const free = SPARE_SIGNS.map((sign) => US_KEYS.get(sign) as Place).filter(({ code }) => !taken.has(code))
+  const free = CHARACTERS_WITH_SPARE_KEYS.map((sign) => US_KEYS.get(sign) as Place).filter(
+    ({ code }) => !taken.has(code),
+  )
   for (const sign of homeless) {
     const place = free.shift()
     if (place) places.set(sign, place)
@@ -94,18 +96,18 @@ function signPlaces(layout: string): ReadonlyMap<string, Place> {
   return places
 }
 
-function tableKeyOf(key: string, layout: string): Place | undefined {
+function findTableKey(key: string, layout: string): Place | undefined {
   const named = NAMED_KEYS.get(key)
   if (named) return { code: named }
   if (/^Num \d$/.test(key)) return { code: `Numpad${key.slice(4)}` }
   if (/^[A-Za-z]$/.test(key)) return { code: `Key${key.toUpperCase()}` }
   if (/^\d$/.test(key)) return { code: `Digit${key}` }
-  return US_PLACES.includes(layout) ? US_KEYS.get(key) : signPlaces(layout).get(key)
+  return LAYOUTS_WITH_US_PUNCTUATION.includes(layout) ? US_KEYS.get(key) : punctuationKeys(layout).get(key)
 }
 
-function comboOf(keys: TableKeys, layout: string, mac: boolean): KeyCombo | undefined {
+function comboOfTableKeys(keys: TableKeys, layout: string, mac: boolean): KeyCombo | undefined {
   if (keys.meta && !mac) return undefined
-  const place = tableKeyOf(keys.key, layout)
+  const place = findTableKey(keys.key, layout)
   if (!place) return undefined
   const combo: KeyCombo = { code: place.code }
   if (mac ? keys.meta : keys.control) combo.mod = true
@@ -116,30 +118,30 @@ function comboOf(keys: TableKeys, layout: string, mac: boolean): KeyCombo | unde
 }
 
 /** The names of commands in the table of default shortcuts, where they differ from the command's id. */
-const VUZIR_ACTION: ReadonlyMap<string, string> = new Map([
+const TABLE_ACTIONS: ReadonlyMap<string, string> = new Map([
   ['edit.undo', 'undo'],
   ['edit.redo', 'redo'],
   ['tool.image', 'place'],
 ])
 /** The edit modes of the table that the editor supports. Conditions for other modes are ignored. */
-const KEPT_MODES = ['VECTOR']
+const SUPPORTED_MODES = ['VECTOR']
 
 /** Returns a command's default shortcuts, or undefined if the table doesn't list the command. */
-export function vuzirKeys(id: string, context: Omit<TableContext, 'flags'>): KeyCombo[] | undefined {
+export function vuzirKeys(commandId: string, context: Omit<TableContext, 'flags'>): KeyCombo[] | undefined {
   const { layout, mac, editor } = context
-  const action = VUZIR_ACTION.get(id) ?? id
+  const action = TABLE_ACTIONS.get(commandId) ?? commandId
   if (!Object.hasOwn(TABLE, action)) return undefined
   const combos: KeyCombo[] = []
   for (const binding of tableBindings(action, { ...context, flags: [] })) {
     const { only, except, display } = binding
     if (only.length > 0 && !(editor === 'dev_handoff' && only.includes('DEV_HANDOFF'))) continue
-    const combo = comboOf(binding, layout, mac)
+    const combo = comboOfTableKeys(binding, layout, mac)
     if (!combo || combos.some((other) => sameCombo(other, combo))) continue
     if (display) {
-      const { code: _, ...held } = comboOf({ ...display, key: 'A' }, layout, mac) ?? { code: '' }
+      const { code: _, ...held } = comboOfTableKeys({ ...display, key: 'A' }, layout, mac) ?? { code: '' }
       combo.shown = { key: display.key, ...held }
     }
-    const off = except.filter((mode) => KEPT_MODES.includes(mode))
+    const off = except.filter((mode) => SUPPORTED_MODES.includes(mode))
     if (off.length > 0) combo.except = off
     combos.push(combo)
   }

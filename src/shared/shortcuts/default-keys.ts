@@ -8,7 +8,7 @@ import type { TableEntry } from './table.ts'
 type Shortcut = TableEntry['shortcuts'][number]
 type Keys = string | [keys: string, ...more: (string | { display: string })[]]
 
-function shortcuts(list: readonly Keys[]): Shortcut[] {
+function toTableShortcuts(list: readonly Keys[]): Shortcut[] {
   return list.flatMap((item): Shortcut[] => {
     const [keys, ...more] = typeof item === 'string' ? [item] : item
     if (!keys.startsWith('Mod+')) return [more.length > 0 ? [keys, ...more] : keys]
@@ -21,13 +21,15 @@ function shortcuts(list: readonly Keys[]): Shortcut[] {
   })
 }
 
-const always = (...keys: Keys[]): TableEntry[] => [{ editModes: ['GLOBAL'], shortcuts: shortcuts(keys) }]
+const always = (...keys: Keys[]): TableEntry[] => [
+  { editModes: ['GLOBAL'], shortcuts: toTableShortcuts(keys) },
+]
 /**
  * Shortcuts that are disabled while a vector path is edited, because the key has another function there or the command
  * would end the editing.
  */
-const layers = (...keys: Keys[]): TableEntry[] => [
-  { editModes: ['GLOBAL', '!VECTOR'], shortcuts: shortcuts(keys) },
+const exceptInVectorMode = (...keys: Keys[]): TableEntry[] => [
+  { editModes: ['GLOBAL', '!VECTOR'], shortcuts: toTableShortcuts(keys) },
 ]
 
 const OLD_OUTLINES = 'pref:use-old-outline-shortcuts'
@@ -35,7 +37,7 @@ const OLD_OUTLINES = 'pref:use-old-outline-shortcuts'
  * Returns the shortcuts for a zoom command with a digit. Zooming needs Shift if the user prefers to set the opacity
  * with digits alone.
  */
-const digit = (number: number): Keys[] => {
+const zoomShortcuts = (number: number): Keys[] => {
   const forOpacity = 'pref:use-numbers-for-opacity'
   return [
     [`Shift+${number}`, forOpacity],
@@ -54,7 +56,7 @@ export const DEFAULT_KEYS: Readonly<Record<string, TableEntry[]>> = {
   'edit.copy-link': always('Mod+L'),
   'edit.copy-properties': always('Mod+Alt+C'),
   'edit.paste-properties': always('Mod+Alt+V'),
-  'edit.duplicate': layers('Mod+D'),
+  'edit.duplicate': exceptInVectorMode('Mod+D'),
   'edit.delete': always('Backspace', 'Delete'),
   'edit.find': always('Mod+F'),
   'edit.pick-color': always('I', ['Control+C', 'mac']),
@@ -69,20 +71,20 @@ export const DEFAULT_KEYS: Readonly<Record<string, TableEntry[]>> = {
   'file.export': always('Mod+Shift+E'),
 
   // object
-  'object.group': layers('Mod+G'),
-  'object.ungroup': layers('Mod+Shift+G', 'Mod+Backspace'),
-  'object.frame-selection': layers('Mod+Alt+G'),
-  'object.add-auto-layout': layers('Shift+A'),
-  'object.remove-auto-layout': layers('Alt+Shift+A'),
-  'object.create-component': layers('Mod+Alt+K'),
-  'object.detach-instance': layers('Mod+Alt+B'),
-  'object.use-as-mask': layers(['Control+Meta+M', 'mac'], ['Control+Alt+M', '!mac']),
+  'object.group': exceptInVectorMode('Mod+G'),
+  'object.ungroup': exceptInVectorMode('Mod+Shift+G', 'Mod+Backspace'),
+  'object.frame-selection': exceptInVectorMode('Mod+Alt+G'),
+  'object.add-auto-layout': exceptInVectorMode('Shift+A'),
+  'object.remove-auto-layout': exceptInVectorMode('Alt+Shift+A'),
+  'object.create-component': exceptInVectorMode('Mod+Alt+K'),
+  'object.detach-instance': exceptInVectorMode('Mod+Alt+B'),
+  'object.use-as-mask': exceptInVectorMode(['Control+Meta+M', 'mac'], ['Control+Alt+M', '!mac']),
   'object.bring-forward': always('Mod+]'),
   'object.send-backward': always('Mod+['),
   'object.bring-to-front': always(']', 'Mod+Alt+]'),
   'object.send-to-back': always('[', 'Mod+Alt+['),
-  'object.flip-horizontal': layers('Shift+H'),
-  'object.flip-vertical': layers('Shift+V'),
+  'object.flip-horizontal': exceptInVectorMode('Shift+H'),
+  'object.flip-vertical': exceptInVectorMode('Shift+V'),
   'object.rename': always('Mod+R'),
   'object.toggle-visible': always('Mod+Shift+H'),
   'object.toggle-lock': always('Mod+Shift+L'),
@@ -100,12 +102,15 @@ export const DEFAULT_KEYS: Readonly<Record<string, TableEntry[]>> = {
   'arrange.distribute-vertical': always(['Control+Alt+V', 'mac'], ['Alt+Shift+V', '!mac']),
 
   // vectors
-  'vector.union': layers('Alt+Shift+U'),
-  'vector.subtract': layers('Alt+Shift+S'),
-  'vector.intersect': layers('Alt+Shift+I'),
-  'vector.exclude': layers('Alt+Shift+E'),
-  'vector.flatten': layers('Mod+E', 'Alt+Shift+F'),
-  'vector.outline-stroke': layers(['Mod+Alt+O', `!${OLD_OUTLINES}`], ['Mod+Shift+O', OLD_OUTLINES]),
+  'vector.union': exceptInVectorMode('Alt+Shift+U'),
+  'vector.subtract': exceptInVectorMode('Alt+Shift+S'),
+  'vector.intersect': exceptInVectorMode('Alt+Shift+I'),
+  'vector.exclude': exceptInVectorMode('Alt+Shift+E'),
+  'vector.flatten': exceptInVectorMode('Mod+E', 'Alt+Shift+F'),
+  'vector.outline-stroke': exceptInVectorMode(
+    ['Mod+Alt+O', `!${OLD_OUTLINES}`],
+    ['Mod+Shift+O', OLD_OUTLINES],
+  ),
   'vector.join': always('Mod+J'),
 
   // text
@@ -132,9 +137,9 @@ export const DEFAULT_KEYS: Readonly<Record<string, TableEntry[]>> = {
   // view
   'view.zoom-in': always(['Mod+=', { display: 'Mod++' }], 'Mod++', '+', '='),
   'view.zoom-out': always('Mod+-', '-'),
-  'view.zoom-100': always('Mod+0', ...digit(0)),
-  'view.zoom-fit': always(...digit(1)),
-  'view.zoom-selection': always(...digit(2)),
+  'view.zoom-100': always('Mod+0', ...zoomShortcuts(0)),
+  'view.zoom-fit': always(...zoomShortcuts(1)),
+  'view.zoom-selection': always(...zoomShortcuts(2)),
   'view.next-frame': always('N'),
   'view.previous-frame': always('Shift+N'),
   'view.next-page': always('PageDown'),

@@ -165,7 +165,7 @@ export const CHARACTER_ROWS: readonly (readonly string[])[] = [
  * Codes of the keys that type a character, by row, in the ISO arrangement. It has an additional key next to the left
  * Shift key.
  */
-const ISO_CHARACTER_ROWS: readonly (readonly string[])[] = [
+const ISO_KEY_ROWS: readonly (readonly string[])[] = [
   CHARACTER_ROWS[0]!,
   CHARACTER_ROWS[1]!.slice(0, 12),
   [...CHARACTER_ROWS[2]!, 'Backslash'],
@@ -173,24 +173,26 @@ const ISO_CHARACTER_ROWS: readonly (readonly string[])[] = [
 ]
 
 /** Returns the definition of a layout. Unknown layouts are treated as "generic". */
-const defOf = (id: string): LayoutDef => LAYOUTS.find((def) => def.id === id) ?? LAYOUTS[0]
-const isIso = (id: string): boolean => defOf(id).iso
+const findLayout = (id: string): LayoutDef => LAYOUTS.find((def) => def.id === id) ?? LAYOUTS[0]
+const isIso = (id: string): boolean => findLayout(id).iso
 
 /** Returns the printed character of each key, by key code. */
-function legends(id: string): Map<string, string> {
-  const { rows, iso } = defOf(id)
-  const codes = iso ? ISO_CHARACTER_ROWS : CHARACTER_ROWS
+function printedCharacters(layoutId: string): Map<string, string> {
+  const { rows, iso } = findLayout(layoutId)
+  const codes = iso ? ISO_KEY_ROWS : CHARACTER_ROWS
   return new Map(
     rows.flatMap((row, r) => row.split(' ').map((legend, i): [string, string] => [codes[r]![i]!, legend])),
   )
 }
 
-export function typedCharacters(id: string): Map<string, string> {
-  const { locale } = defOf(id)
-  return new Map([...legends(id)].map(([code, legend]) => [code, legend.toLocaleLowerCase(locale)]))
+export function typedCharacters(layoutId: string): Map<string, string> {
+  const { locale } = findLayout(layoutId)
+  return new Map(
+    [...printedCharacters(layoutId)].map(([code, legend]) => [code, legend.toLocaleLowerCase(locale)]),
+  )
 }
 
-export const US_LEGENDS: ReadonlyMap<string, string> = legends('us')
+export const US_LEGENDS: ReadonlyMap<string, string> = printedCharacters('us')
 const US_TYPED: ReadonlyMap<string, string> = typedCharacters('us')
 const US_CODE_OF = new Map([...US_TYPED].map(([code, character]) => [character, code]))
 
@@ -208,23 +210,23 @@ export interface LayoutMap {
 
 const maps = new Map<string, LayoutMap>()
 
-export function layoutMap(id: string): LayoutMap {
-  const key = defOf(id).id
+export function layoutMap(layoutId: string): LayoutMap {
+  const key = findLayout(layoutId).id
   let map = maps.get(key)
-  if (!map) maps.set(key, (map = defOf(key).latin ? moved(key) : inPlace))
+  if (!map) maps.set(key, (map = findLayout(key).latin ? createLatinLayoutMap(key) : SAME_POSITION_MAP))
   return map
 }
 
 /** For keyboards without Latin letters, shortcuts use the position of the keys. */
-const inPlace: LayoutMap = {
+const SAME_POSITION_MAP: LayoutMap = {
   toBinding: (code) => code,
   toPhysical: (code) => code,
   label: (code) => US_LEGENDS.get(code),
 }
 
-function moved(id: string): LayoutMap {
+function createLatinLayoutMap(id: string): LayoutMap {
   const typed = typedCharacters(id)
-  const printed = legends(id)
+  const printed = printedCharacters(id)
   const types = new Set(typed.values())
   const toBinding = new Map<string, string>()
   const toPhysical = new Map<string, string>()
@@ -263,14 +265,14 @@ const MOST_MISSES = 2
  * Returns the layout of a system's keyboard, based on the characters that its keys type. Returns undefined for a US
  * keyboard and for unknown ones.
  */
-export function detectLayout(system: ReadonlyMap<string, string>): string | undefined {
+export function detectLayout(charactersByKey: ReadonlyMap<string, string>): string | undefined {
   let best: { id: string; misses: number } | undefined
   for (const { id, latin, locale } of LAYOUTS as readonly LayoutDef[]) {
     if (!latin || id === 'us' || id === 'zh') continue
     let misses = 0
     for (const [code, character] of typedCharacters(id)) {
       if (code === 'Backquote' || code === 'IntlBackslash') continue
-      if (system.get(code)?.toLocaleLowerCase(locale) !== character) misses++
+      if (charactersByKey.get(code)?.toLocaleLowerCase(locale) !== character) misses++
     }
     if (!best || misses < best.misses) best = { id, misses }
   }
@@ -279,7 +281,7 @@ export function detectLayout(system: ReadonlyMap<string, string>): string | unde
   // is enough.
   const hasLettersOf = (id: string) =>
     [...typedCharacters(id)].every(
-      ([code, character]) => !/^[a-z]$/.test(character) || system.get(code) === character,
+      ([code, character]) => !/^[a-z]$/.test(character) || charactersByKey.get(code) === character,
     )
   if (hasLettersOf('us')) return undefined
   return LAYOUTS.find(({ id, latin }) => latin && hasLettersOf(id))?.id
@@ -301,10 +303,10 @@ const key = (code: string, legend: string | undefined, width: number): DrawnKey 
 const KEY = 26
 
 /** Returns the keyboard as rows of keys, as the shortcuts panel draws it. */
-export function drawnKeyboard(id: string): DrawnKey[][] {
-  const iso = isIso(id)
-  const printed = legends(id)
-  const [first, second, third, fourth] = (iso ? ISO_CHARACTER_ROWS : CHARACTER_ROWS).map((row) =>
+export function drawnKeyboard(layoutId: string): DrawnKey[][] {
+  const iso = isIso(layoutId)
+  const printed = printedCharacters(layoutId)
+  const [first, second, third, fourth] = (iso ? ISO_KEY_ROWS : CHARACTER_ROWS).map((row) =>
     row.map((code) => key(code, printed.get(code), KEY)),
   ) as [DrawnKey[], DrawnKey[], DrawnKey[], DrawnKey[]]
   const enter = iso ? 39 : 45

@@ -20,11 +20,11 @@ const CENTERED = 0.05
  * Layers may move closer together, but keep at least this distance if they had it before. A fraction of the post's
  * length.
  */
-const APART = 0.05
+const KEPT_DISTANCE = 0.05
 /** The minimum distance between layers where there is little space, as a fraction of the post's length. */
-const LEAST_APART = 0.02
+const MIN_DISTANCE = 0.02
 /** Layers within this distance of an edge count as touching it. In the post's units. */
-const HAIR = 0.5
+const TOUCH_TOLERANCE = 0.5
 
 export interface LayerBox {
   id: string
@@ -51,13 +51,13 @@ interface Size {
 }
 
 /**
- * Returns a layer's new distance from an edge of the post, when it was `d` before. The bands are the strips along that
- * edge that the platform covers with its own controls, in the old and in the new format. `s` is the scale factor.
+ * Returns a layer's new distance from an edge of the post, when it was `oldDistance` before. The bands are the strips along that
+ * edge that the platform covers with its own controls, in the old and in the new format. `scale` is the scale factor.
  */
-export function fromEdge(d: number, oldBand: number, newBand: number, s: number): number {
-  if (d >= oldBand) return newBand + (d - oldBand) * s
+export function fromEdge(oldDistance: number, oldBand: number, newBand: number, scale: number): number {
+  if (oldDistance >= oldBand) return newBand + (oldDistance - oldBand) * scale
   if (newBand >= oldBand) return newBand
-  return oldBand > 0 ? (d / oldBand) * newBand : d * s
+  return oldBand > 0 ? (oldDistance / oldBand) * newBand : oldDistance * scale
 }
 
 /** One dimension of a post, in its old and its new format. */
@@ -74,29 +74,34 @@ interface Axis {
 }
 
 const within = (at: number, size: number, [low, high]: readonly [number, number], length: number) =>
-  at >= low - HAIR && at + size <= length - high + HAIR
+  at >= low - TOUCH_TOLERANCE && at + size <= length - high + TOUCH_TOLERANCE
 
-const touchesStart = (at: number) => at <= HAIR
-const touchesEnd = (at: number, size: number, length: number) => at + size >= length - HAIR
+const touchesStart = (at: number) => at <= TOUCH_TOLERANCE
+const touchesEnd = (at: number, size: number, length: number) => at + size >= length - TOUCH_TOLERANCE
 
 /**
  * Returns a layer's new position along an axis. The layer keeps its relation to the edge that it touches or is closer
  * to, or stays in the middle.
  */
-function place(at: number, size: number, newSize: number, { from, to, old, now, scale }: Axis): number {
+function positionAlongAxis(
+  oldPosition: number,
+  oldSize: number,
+  newSize: number,
+  { from, to, old, now, scale }: Axis,
+): number {
   // A layer outside the post isn't visible, and must not become visible.
-  if (at + size <= 0) return at * scale
-  if (at >= from) return to + (at - from) * scale
+  if (oldPosition + oldSize <= 0) return oldPosition * scale
+  if (oldPosition >= from) return to + (oldPosition - from) * scale
   // Photos and shapes touch an edge on purpose, even where the platform covers a part of them.
-  if (touchesStart(at)) return 0
-  if (touchesEnd(at, size, from)) return to - newSize
-  const end = from - at - size
-  const off = at + size / 2 - from / 2
+  if (touchesStart(oldPosition)) return 0
+  if (touchesEnd(oldPosition, oldSize, from)) return to - newSize
+  const end = from - oldPosition - oldSize
+  const off = oldPosition + oldSize / 2 - from / 2
   const next =
     Math.abs(off) <= CENTERED * from
       ? (to - newSize) / 2 + off * scale
-      : at <= end
-        ? fromEdge(at, old[0], now[0], scale)
+      : oldPosition <= end
+        ? fromEdge(oldPosition, old[0], now[0], scale)
         : to - fromEdge(end, old[1], now[1], scale) - newSize
   // If the layer was clear of the platform's controls, it stays clear of them. Otherwise, if it was completely inside
   // the post, it stays inside.
@@ -107,7 +112,7 @@ function place(at: number, size: number, newSize: number, { from, to, old, now, 
       [0, 0],
     ],
   ] as const) {
-    if (!within(at, size, before, from) || newSize > to - after[0] - after[1]) continue
+    if (!within(oldPosition, oldSize, before, from) || newSize > to - after[0] - after[1]) continue
     return Math.min(to - after[1] - newSize, Math.max(after[0], next))
   }
   return next
@@ -117,7 +122,7 @@ function place(at: number, size: number, newSize: number, { from, to, old, now, 
  * Places a layer together with those that start or end at the same coordinate. This keeps a headline and the text under
  * it aligned.
  */
-function placeBeside(
+function positionWithAlignedLayers(
   layers: readonly LayerBox[],
   { at, size }: { at: number; size: number },
   axis: Axis,
@@ -125,19 +130,22 @@ function placeBeside(
 ): number {
   const free = layers.filter((each) => each[length] < COVER * axis.from)
   const lined = (edge: (each: LayerBox) => number, own: number) =>
-    Math.max(size, ...free.flatMap((each) => (Math.abs(edge(each) - own) <= HAIR ? [each[length]] : [])))
+    Math.max(
+      size,
+      ...free.flatMap((each) => (Math.abs(edge(each) - own) <= TOUCH_TOLERANCE ? [each[length]] : [])),
+    )
   const { scale } = axis
   const longest = lined((each) => each[start], at)
-  if (longest > size) return place(at, longest, longest * scale, axis)
+  if (longest > size) return positionAlongAxis(at, longest, longest * scale, axis)
   const before = lined((each) => each[start] + each[length], at + size)
-  return place(at + size - before, before, before * scale, axis) + (before - size) * scale
+  return positionAlongAxis(at + size - before, before, before * scale, axis) + (before - size) * scale
 }
 
 /**
  * Returns the new position of a text that is aligned with the start or end of a wide photo, so that it stays aligned.
  * Returns null if there is no such photo. The photo must almost fill the post's width without touching its edges.
  */
-function besideWide(
+function positionAlignedWithWidePhoto(
   layers: readonly LayerBox[],
   { at, size }: { at: number; size: number },
   { from, to, now, scale }: Axis,
@@ -146,8 +154,8 @@ function besideWide(
   for (const { x, w } of layers) {
     if (w < COVER * from || touchesStart(x) || touchesEnd(x, w, from)) continue
     const end = x + w
-    const isStart = Math.abs(x - at) <= HAIR
-    if (!isStart && Math.abs(end - at - size) > HAIR) continue
+    const isStart = Math.abs(x - at) <= TOUCH_TOLERANCE
+    if (!isStart && Math.abs(end - at - size) > TOUCH_TOLERANCE) continue
     const next = isStart ? (x * to) / from : (end * to) / from - length
     if (within(next, length, now, to)) return next
   }
@@ -158,58 +166,75 @@ function besideWide(
  * Moves the caption of a photo together with the photo. The caption stays at the same edge or in the middle of the
  * photo.
  */
-function besidePhoto(name: LayerBox, photo: LayerBox, step: AdaptStep): AdaptStep {
-  const { scale } = step
-  const { w = photo.w * scale, h = photo.h * scale } = step
+function placeCaptionOfPhoto(captionBox: LayerBox, photo: LayerBox, photoStep: AdaptStep): AdaptStep {
+  const { scale } = photoStep
+  const { w = photo.w * scale, h = photo.h * scale } = photoStep
   // A caption as wide as its photo keeps the photo's width.
-  const isWide = step.w !== undefined && name.w >= COVER * photo.w
-  const size = { w: name.w * (isWide ? w / photo.w : scale), h: name.h * scale }
+  const isWide = photoStep.w !== undefined && captionBox.w >= COVER * photo.w
+  const size = { w: captionBox.w * (isWide ? w / photo.w : scale), h: captionBox.h * scale }
   const none = [0, 0] as const
-  const left = place(name.x - photo.x, name.w, size.w, { from: photo.w, to: w, old: none, now: none, scale })
-  const top = place(name.y - photo.y, name.h, size.h, { from: photo.h, to: h, old: none, now: none, scale })
-  return { id: name.id, scale, x: step.x + left, y: step.y + top, ...(isWide && size) }
+  const left = positionAlongAxis(captionBox.x - photo.x, captionBox.w, size.w, {
+    from: photo.w,
+    to: w,
+    old: none,
+    now: none,
+    scale,
+  })
+  const top = positionAlongAxis(captionBox.y - photo.y, captionBox.h, size.h, {
+    from: photo.h,
+    to: h,
+    old: none,
+    now: none,
+    scale,
+  })
+  return { id: captionBox.id, scale, x: photoStep.x + left, y: photoStep.y + top, ...(isWide && size) }
 }
 
 export function planAdapt(
   layers: readonly LayerBox[],
-  from: Size,
-  to: Size,
-  safeFrom: Insets,
-  safeTo: Insets,
+  oldSize: Size,
+  newSize: Size,
+  oldSafeArea: Insets,
+  newSafeArea: Insets,
 ): AdaptStep[] {
   // In a format of the same size nothing has to move, unless the platform covers other parts of the post.
   const sides = ['top', 'right', 'bottom', 'left'] as const
-  if (from.w === to.w && from.h === to.h && sides.every((side) => safeFrom[side] === safeTo[side]))
+  if (
+    oldSize.w === newSize.w &&
+    oldSize.h === newSize.h &&
+    sides.every((side) => oldSafeArea[side] === newSafeArea[side])
+  )
     return layers.map(({ id, x, y }) => ({ id, scale: 1, x, y }))
-  const sx = to.w / Math.max(1, from.w)
-  const sy = to.h / Math.max(1, from.h)
+  const sx = newSize.w / Math.max(1, oldSize.w)
+  const sy = newSize.h / Math.max(1, oldSize.h)
   const scale = Math.min(sx, sy)
   const across: Axis = {
-    from: from.w,
-    to: to.w,
-    old: [safeFrom.left, safeFrom.right],
-    now: [safeTo.left, safeTo.right],
+    from: oldSize.w,
+    to: newSize.w,
+    old: [oldSafeArea.left, oldSafeArea.right],
+    now: [newSafeArea.left, newSafeArea.right],
     scale,
   }
   const down: Axis = {
-    from: from.h,
-    to: to.h,
-    old: [safeFrom.top, safeFrom.bottom],
-    now: [safeTo.top, safeTo.bottom],
+    from: oldSize.h,
+    to: newSize.h,
+    old: [oldSafeArea.top, oldSafeArea.bottom],
+    now: [newSafeArea.top, newSafeArea.bottom],
     scale,
   }
   const blocks = photoBlocks(layers)
   const inBlocks = new Set(blocks.flatMap(({ members, names }) => [...members, ...names.map(({ at }) => at)]))
   const boxes = [...layers.filter((_, at) => !inBlocks.has(at)), ...blocks]
   const stepOf = ({ id, x, y, w, h }: LayerBox): AdaptStep => {
-    const isWide = w >= COVER * from.w
-    if (isWide && h >= COVER * from.h) return { id, scale: 1, x: x * sx, y: y * sy, w: w * sx, h: h * sy }
-    const top = placeBeside(boxes, { at: y, size: h }, down, DOWN)
+    const isWide = w >= COVER * oldSize.w
+    if (isWide && h >= COVER * oldSize.h) return { id, scale: 1, x: x * sx, y: y * sy, w: w * sx, h: h * sy }
+    const top = positionWithAlignedLayers(boxes, { at: y, size: h }, down, DOWN)
     if (isWide) return { id, scale, x: x * sx, y: top, w: w * sx, h: h * scale }
     const left =
-      besideWide(boxes, { at: x, size: w }, across) ?? placeBeside(boxes, { at: x, size: w }, across, ACROSS)
+      positionAlignedWithWidePhoto(boxes, { at: x, size: w }, across) ??
+      positionWithAlignedLayers(boxes, { at: x, size: w }, across, ACROSS)
     // A column that reaches from the top edge to the bottom edge still does in the new format.
-    if (touchesStart(y) && touchesEnd(y, h, from.h))
+    if (touchesStart(y) && touchesEnd(y, h, oldSize.h))
       return { id, scale, x: left, y: y * sy, w: w * scale, h: h * sy }
     return { id, scale, x: left, y: top }
   }
@@ -218,23 +243,24 @@ export function planAdapt(
     const step = stepOf(block)
     for (const at of block.members) steps[at] = stepInBlock(block, step, layers[at]!)
     for (const { at, photo } of block.names)
-      steps[at] = besidePhoto(layers[at]!, layers[photo]!, steps[photo]!)
+      steps[at] = placeCaptionOfPhoto(layers[at]!, layers[photo]!, steps[photo]!)
   }
-  const grounds = groupBy([...layers.keys()], (at) => groundOf(layers, at, from))
+  const grounds = groupBy([...layers.keys()], (at) => indexOfBackground(layers, at, oldSize))
   const stayOn = (moved: ReadonlySet<number> = new Set()) => {
     for (const [ground, on] of grounds)
       if (ground >= 0) {
         const pair = [on, ground, moved.has(ground)] as const
-        stayOnGround(layers, steps, pair, across, ACROSS)
-        stayOnGround(layers, steps, pair, down, DOWN)
+        keepLayersOnBackground(layers, steps, pair, across, ACROSS)
+        keepLayersOnBackground(layers, steps, pair, down, DOWN)
       }
   }
   // Photos in a row or column move together. The texts on each photo keep their position on it.
   stayOn(inBlocks)
-  keepApart(layers, steps, down, DOWN)
-  keepApart(layers, steps, across, ACROSS)
+  separateLayers(layers, steps, down, DOWN)
+  separateLayers(layers, steps, across, ACROSS)
   stayOn()
-  for (const ground of grounds.keys()) if (ground >= 0) deepen(layers, steps, ground, grounds, down)
+  for (const ground of grounds.keys())
+    if (ground >= 0) extendPhotoUnderText(layers, steps, ground, grounds, down)
   return steps
 }
 
@@ -242,24 +268,25 @@ export function planAdapt(
  * Extends a photo at the top or bottom edge of the post if texts on it would be covered by the platform's controls. The
  * photo grows towards the middle of the post, as far as there is free space, and its texts move with it.
  */
-function deepen(
+function extendPhotoUnderText(
   layers: readonly LayerBox[],
   steps: readonly AdaptStep[],
-  under: number,
-  grounds: ReadonlyMap<number, readonly number[]>,
+  photoIndex: number,
+  layersByBackground: ReadonlyMap<number, readonly number[]>,
   { from, to, old, now, scale }: Axis,
 ): void {
-  const [ground, base] = [layers[under]!, steps[under]!]
+  const [ground, base] = [layers[photoIndex]!, steps[photoIndex]!]
   if (base.h === undefined) return
-  const above = (at: number): number[] => (grounds.get(at) ?? []).flatMap((each) => [each, ...above(each)])
-  const on = new Set(above(under))
+  const above = (at: number): number[] =>
+    (layersByBackground.get(at) ?? []).flatMap((each) => [each, ...above(each)])
+  const on = new Set(above(photoIndex))
   const height = (at: number) => steps[at]!.h ?? layers[at]!.h * scale
   const isReadable = (at: number) => within(layers[at]!.y, layers[at]!.h, old, from)
   const safe = [...on].filter(isReadable)
   const others = [...layers.keys()].filter(
-    (at) => at !== under && !on.has(at) && layers[at]!.h < COVER * from,
+    (at) => at !== photoIndex && !on.has(at) && layers[at]!.h < COVER * from,
   )
-  const apart = APART * to
+  const apart = KEPT_DISTANCE * to
   let by = 0
   if (touchesEnd(ground.y, ground.h, from)) {
     const over = Math.max(0, ...safe.map((at) => steps[at]!.y + height(at) - to + now[1]))
@@ -278,19 +305,24 @@ function deepen(
 }
 
 /** Returns the index of the photo or shape behind a layer, or -1. Backgrounds of the whole post don't count. */
-const groundOf = (layers: readonly LayerBox[], at: number, from: Size): number =>
+const indexOfBackground = (layers: readonly LayerBox[], at: number, from: Size): number =>
   layers.findLastIndex((ground, under) => {
     if (under >= at || (ground.w >= COVER * from.w && ground.h >= COVER * from.h)) return false
     const { x, y, w, h } = layers[at]!
     const [right, bottom] = [x + w - ground.x - ground.w, y + h - ground.y - ground.h]
-    return x >= ground.x - HAIR && y >= ground.y - HAIR && right <= HAIR && bottom <= HAIR
+    return (
+      x >= ground.x - TOUCH_TOLERANCE &&
+      y >= ground.y - TOUCH_TOLERANCE &&
+      right <= TOUCH_TOLERANCE &&
+      bottom <= TOUCH_TOLERANCE
+    )
   })
 
 /**
  * Keeps layers on the photo or shape behind them, because white text is only readable on its dark photo. As soon as one
  * of them would leave it, all of them keep their position relative to it.
  */
-function stayOnGround(
+function keepLayersOnBackground(
   layers: readonly LayerBox[],
   steps: readonly AdaptStep[],
   [on, under, isMoved]: readonly [on: readonly number[], under: number, isMoved: boolean],
@@ -307,19 +339,20 @@ function stayOnGround(
       step: steps[at]!,
       size: steps[at]![length] ?? layers[at]![length] * scale,
     }))
-    .filter(({ size }) => size <= room + HAIR)
+    .filter(({ size }) => size <= room + TOUCH_TOLERANCE)
   const isOn = ({ step, size }: (typeof fitting)[number]) =>
-    step[start] >= low - HAIR && step[start] + size <= high + HAIR
+    step[start] >= low - TOUCH_TOLERANCE && step[start] + size <= high + TOUCH_TOLERANCE
   if (!isMoved && fitting.every(isOn)) return
   const own = { from: ground[length], to: room, old: [0, 0], now: [0, 0], scale } as const
   const boxes = fitting.map(({ box }) => ({ ...box, [start]: box[start] - ground[start] }))
   for (const [at, { step }] of fitting.entries())
-    step[start] = low + placeBeside(boxes, { at: boxes[at]![start], size: boxes[at]![length] }, own, along)
+    step[start] =
+      low + positionWithAlignedLayers(boxes, { at: boxes[at]![start], size: boxes[at]![length] }, own, along)
   // Move texts away from the platform's controls, as far as possible without leaving the photo or touching its edge.
   const safe = fitting.filter(({ box }) => within(box[start], box[length], old, from))
   const over = Math.max(0, ...safe.map(({ step, size }) => step[start] + size - to + now[1]))
   const before = Math.max(0, ...safe.map(({ step }) => now[0] - step[start]))
-  const edge = APART * room
+  const edge = KEPT_DISTANCE * room
   const [toStart, toEnd] = [
     Math.min(...fitting.map(({ step }) => step[start] - low - edge)),
     Math.min(...fitting.map(({ step, size }) => high - edge - step[start] - size)),
@@ -332,7 +365,7 @@ function stayOnGround(
  * Prevents layers from overlapping after they moved towards different edges of the post. They keep their order and, up
  * to a limit, their distance. Layers that touch an edge don't move.
  */
-function keepApart(
+function separateLayers(
   layers: readonly LayerBox[],
   steps: AdaptStep[],
   { from, to, now, scale }: Axis,
@@ -347,7 +380,7 @@ function keepApart(
   const gap = ({ box: a }: Standing, { box: b }: Standing, apart: number) =>
     a[beside] < b[beside] + b[breadth] &&
     b[beside] < a[beside] + a[breadth] &&
-    a[start] + a[length] <= b[start] + HAIR
+    a[start] + a[length] <= b[start] + TOUCH_TOLERANCE
       ? Math.min(b[start] - a[start] - a[length], apart * from) * scale
       : null
   /**
@@ -357,7 +390,7 @@ function keepApart(
   const lined = stands.map((one) => {
     const free = stands.filter((each) => !isFixed(each))
     const on = (edge: (each: Standing) => number) =>
-      free.filter((each) => Math.abs(edge(each) - edge(one)) <= HAIR)
+      free.filter((each) => Math.abs(edge(each) - edge(one)) <= TOUCH_TOLERANCE)
     const beginning = on(({ box }) => box[start])
     return beginning.length > 1 ? beginning : on(({ box }) => box[start] + box[length])
   })
@@ -374,18 +407,18 @@ function keepApart(
         shift(at, Math.max(0, Math.min(behind - later.step[start], left)))
       }
   }
-  goBehind(now[1], APART)
+  goBehind(now[1], KEPT_DISTANCE)
   // Where there isn't enough space, move the earlier layers back, even under the platform's controls if necessary.
   for (const [at, first] of [...stands.entries()].reverse())
     for (const later of stands.slice(at + 1)) {
-      const room = gap(first, later, LEAST_APART)
+      const room = gap(first, later, MIN_DISTANCE)
       if (room === null || isFixed(first)) continue
       const left = Math.min(...lined[at]!.map(({ box, step }) => step[start] - box[start] * scale))
       const before = later.step[start] - first.size - room
       shift(at, Math.min(0, Math.max(before - first.step[start], -Math.max(0, left))))
     }
   // Text that overlaps a photo can't be read at all. Moving it under the platform's controls is better.
-  goBehind(0, LEAST_APART)
+  goBehind(0, MIN_DISTANCE)
 }
 
 /** Returns the axis-aligned bounds of a layer in its parent's coordinates. */

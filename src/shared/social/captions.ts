@@ -14,7 +14,7 @@ export function captionCount(text: string, unit: CaptionLimits['unit']): number 
 }
 
 /** Removes duplicates, ignoring upper and lower case. The first spelling is kept. */
-function distinct(tags: readonly string[]): string[] {
+function removeDuplicateTags(tags: readonly string[]): string[] {
   const seen = new Map<string, string>()
   for (const tag of tags) if (!seen.has(tag.toLowerCase())) seen.set(tag.toLowerCase(), tag)
   return [...seen.values()]
@@ -22,16 +22,18 @@ function distinct(tags: readonly string[]): string[] {
 
 /** Returns the hashtags in a text, without "#". Hashtags that consist of digits only don't count. */
 export const parseHashtags = (text: string): string[] =>
-  distinct([...text.matchAll(HASHTAG)].flatMap(([, tag = '']) => (/[\p{L}_]/u.test(tag) ? [tag] : [])))
+  removeDuplicateTags(
+    [...text.matchAll(HASHTAG)].flatMap(([, tag = '']) => (/[\p{L}_]/u.test(tag) ? [tag] : [])),
+  )
 
 export const parseMentions = (text: string): string[] => [
   ...new Set([...text.matchAll(MENTION)].map(([, name = '']) => name.toLowerCase())),
 ]
 
 /** Converts hashtags that a user typed or pasted to the form in which posts store them: one word each, without "#". */
-export const cleanHashtags = (given: readonly string[]): string[] =>
-  distinct(
-    given
+export const cleanHashtags = (texts: readonly string[]): string[] =>
+  removeDuplicateTags(
+    texts
       .flatMap((text) => text.split(/[\s#,]+/))
       .map((text) => text.replace(/[^\p{L}\p{M}\p{N}_]/gu, ''))
       .filter(Boolean),

@@ -92,22 +92,32 @@ type Row = Pick<FormatEntry, 'id' | 'name' | 'width' | 'height' | 'kind' | 'capt
 const divisor = (a: number, b: number): number => (b === 0 ? a : divisor(b, a % b))
 
 /** Returns the aspect ratio as text, such as "4:5". Ratios without small whole numbers are written as "1.91:1". */
-function aspectOf(width: number, height: number): string {
+function formatAspectRatio(width: number, height: number): string {
   const by = divisor(width, height)
   const [x, y] = [width / by, height / by]
   return Math.max(x, y) <= 20 ? `${x}:${y}` : `${Math.round((width / height) * 100) / 100}:1`
 }
 
-function entry(row: Row): FormatEntry {
+function formatEntry(row: Row): FormatEntry {
   const platform = row.id.slice(0, row.id.indexOf('.')) as Platform
-  const aspect = aspectOf(row.width, row.height)
+  const aspect = formatAspectRatio(row.width, row.height)
   return { platform, aspect, safeArea: NO_INSETS, unverified: [], ...row }
 }
 
 const instagram = (row: Omit<Row, 'caption'>): FormatEntry =>
-  entry({ caption: INSTAGRAM, image: JPEG, ...row, unverified: ['hashtags', ...(row.unverified ?? [])] })
+  formatEntry({
+    caption: INSTAGRAM,
+    image: JPEG,
+    ...row,
+    unverified: ['hashtags', ...(row.unverified ?? [])],
+  })
 const facebook = (row: Omit<Row, 'caption'> & Partial<Row>): FormatEntry =>
-  entry({ caption: FACEBOOK, image: JPEG_PNG, ...row, unverified: ['caption', ...(row.unverified ?? [])] })
+  formatEntry({
+    caption: FACEBOOK,
+    image: JPEG_PNG,
+    ...row,
+    unverified: ['caption', ...(row.unverified ?? [])],
+  })
 
 export const ENTRIES: readonly FormatEntry[] = [
   instagram({ id: 'instagram.post', name: 'Instagram post', width: 1080, height: 1350, kind: 'image' }),
@@ -142,7 +152,7 @@ export const ENTRIES: readonly FormatEntry[] = [
     items: { min: 2, max: 10 },
     unverified: ['items'],
   }),
-  entry({
+  formatEntry({
     id: 'instagram.story',
     name: 'Instagram story',
     width: 1080,
@@ -162,7 +172,7 @@ export const ENTRIES: readonly FormatEntry[] = [
     safeArea: REEL,
     video: video(3, 900, { ...MOBILE, maxMbps: 25 }),
   }),
-  entry({
+  formatEntry({
     id: 'linkedin.landscape',
     name: 'LinkedIn post',
     width: 1200,
@@ -171,7 +181,7 @@ export const ENTRIES: readonly FormatEntry[] = [
     caption: LINKEDIN,
     image: JPEG_PNG,
   }),
-  entry({
+  formatEntry({
     id: 'linkedin.square',
     name: 'LinkedIn square post',
     width: 1200,
@@ -180,7 +190,7 @@ export const ENTRIES: readonly FormatEntry[] = [
     caption: LINKEDIN,
     image: JPEG_PNG,
   }),
-  entry({
+  formatEntry({
     id: 'linkedin.portrait',
     name: 'LinkedIn portrait post',
     width: 1080,
@@ -189,7 +199,7 @@ export const ENTRIES: readonly FormatEntry[] = [
     caption: LINKEDIN,
     image: JPEG_PNG,
   }),
-  entry({
+  formatEntry({
     id: 'linkedin.document',
     name: 'LinkedIn document',
     width: 1080,
@@ -198,7 +208,7 @@ export const ENTRIES: readonly FormatEntry[] = [
     caption: LINKEDIN,
     items: { min: 1, max: 300 },
   }),
-  entry({
+  formatEntry({
     id: 'linkedin.video',
     name: 'LinkedIn video',
     width: 1920,
@@ -216,7 +226,7 @@ export const ENTRIES: readonly FormatEntry[] = [
     height: 630,
     kind: 'image',
   }),
-  entry({
+  formatEntry({
     id: 'facebook.story',
     name: 'Facebook story',
     width: 1080,
@@ -238,7 +248,7 @@ export const ENTRIES: readonly FormatEntry[] = [
     video: video(3, 90, { ...MOBILE, fps: [24, 60] }),
     unverified: ['safe area'],
   }),
-  entry({
+  formatEntry({
     id: 'tiktok.video',
     name: 'TikTok video',
     width: 1080,
@@ -249,7 +259,7 @@ export const ENTRIES: readonly FormatEntry[] = [
     video: video(3, 600),
     unverified: ['safe area', 'caption'],
   }),
-  entry({
+  formatEntry({
     id: 'tiktok.photo',
     name: 'TikTok photo',
     width: 1080,
@@ -259,7 +269,7 @@ export const ENTRIES: readonly FormatEntry[] = [
     image: { types: ['jpeg', 'webp'] },
     items: { min: 1, max: 35 },
   }),
-  entry({
+  formatEntry({
     id: 'x.post',
     name: 'X post',
     width: 1200,
@@ -270,7 +280,7 @@ export const ENTRIES: readonly FormatEntry[] = [
     video: video(0.5, 140, { fps: [1, 60], maxMbps: 25 }),
     unverified: ['caption: links and emoji count otherwise'],
   }),
-  entry({
+  formatEntry({
     id: 'pinterest.pin',
     name: 'Pinterest pin',
     width: 1000,
@@ -279,7 +289,7 @@ export const ENTRIES: readonly FormatEntry[] = [
     caption: PINTEREST,
     image: JPEG_PNG,
   }),
-  entry({
+  formatEntry({
     id: 'pinterest.video',
     name: 'Pinterest video pin',
     width: 1000,
@@ -288,7 +298,7 @@ export const ENTRIES: readonly FormatEntry[] = [
     caption: PINTEREST,
     video: video(4, 900, { ...MOBILE, fps: [1, 60] }),
   }),
-  entry({
+  formatEntry({
     id: 'youtube.short',
     name: 'YouTube short',
     width: 1080,

@@ -61,7 +61,7 @@ const ASPECT_TOLERANCE = 0.02
 /** Smallest and largest size of a frame, relative to the format that suits it. Applies to both sides. */
 const [LEAST, MOST] = [0.5, 3]
 
-function fits({ width, height }: SocialFormat, w: number, h: number): boolean {
+function isFormatSuitable({ width, height }: SocialFormat, w: number, h: number): boolean {
   if (width === w && height === h) return true
   const inRange = (side: number, own: number) => side >= own * LEAST && side <= own * MOST
   return Math.abs(w / h / (width / height) - 1) <= ASPECT_TOLERANCE && inRange(w, width) && inRange(h, height)
@@ -70,14 +70,14 @@ function fits({ width, height }: SocialFormat, w: number, h: number): boolean {
 export function suggestFormat(width: number, height: number): SocialFormat | null {
   const [w, h] = [Math.round(width), Math.round(height)]
   const nearest = nearestFormat(w, h)
-  return nearest && fits(nearest, w, h) ? nearest : null
+  return nearest && isFormatSuitable(nearest, w, h) ? nearest : null
 }
 
 /** Returns the formats that suit a frame of this size. Formats with exactly this size come first. */
 export function formatsFitting(width: number, height: number): SocialFormat[] {
   const [w, h] = [Math.round(width), Math.round(height)]
   if (!(w > 0 && h > 0)) return []
-  const found = SOCIAL_FORMATS.filter((format) => fits(format, w, h))
+  const found = SOCIAL_FORMATS.filter((format) => isFormatSuitable(format, w, h))
   const isSame = (format: SocialFormat) => format.width === w && format.height === h
   return [...found.filter(isSame), ...found.filter((format) => !isSame(format))]
 }
@@ -88,7 +88,7 @@ export function formatsFitting(width: number, height: number): SocialFormat[] {
  * Returns the row for a frame or section that mainly contains designs of the same size. Returns null for any other
  * layer.
  */
-function containerRow({ id, name, type, children = [] }: ConvertNode): ConvertRow | null {
+function createContainerRow({ id, name, type, children = [] }: ConvertNode): ConvertRow | null {
   if (!CONTAINER_TYPES.includes(type) || children.length < 2) return null
   const suggested = new Map(
     children.map((child) => [
@@ -120,13 +120,13 @@ function containerRow({ id, name, type, children = [] }: ConvertNode): ConvertRo
   }
 }
 
-function rowOf(node: ConvertNode): ConvertRow | null {
+function createConvertRow(node: ConvertNode): ConvertRow | null {
   const { id, name, type, width, height } = node
   const isPost = POST_TYPES.includes(type)
   const suggested = isPost ? suggestFormat(width, height) : null
   const size = { width: Math.round(width), height: Math.round(height) }
   const post: ConvertRow = { id, name, kind: 'post', ...size, count: 1, suggested: suggested?.id ?? null }
-  return suggested ? post : (containerRow(node) ?? (isPost ? post : null))
+  return suggested ? post : (createContainerRow(node) ?? (isPost ? post : null))
 }
 
 /** Returns the brand whose name is the page's name or the beginning of it. Null if there is none. */
@@ -145,7 +145,7 @@ export function findConvertible({ pages, thumbnailPageId, brands }: ConvertInput
   const leftOut: ConvertCandidates['leftOut'][number][] = []
   for (const { id: pageId, name: pageName, nodes } of pages) {
     const isCover = pageId === thumbnailPageId || COVER_NAMES.includes(searchKey(pageName).trim())
-    const rows = isCover ? [] : readingOrder(nodes).flatMap((node) => rowOf(node) ?? [])
+    const rows = isCover ? [] : readingOrder(nodes).flatMap((node) => createConvertRow(node) ?? [])
     if (rows.some(({ suggested }) => suggested))
       found.push({ pageId, pageName, brand: brandForPage(pageName, brands), rows })
     else leftOut.push({ pageId, pageName, reason: isCover ? 'thumbnail' : 'no-designs' })

@@ -45,7 +45,7 @@ export function csvText(bytes: Uint8Array): string {
 /**
  * Splits CSV text into rows of cells. Cells in quotes may contain delimiters and line breaks. Blank lines are skipped.
  */
-export const parseCsv = (text: string, delimiter?: string): string[][] => readRows(text, delimiter).rows
+export const parseCsv = (text: string, delimiter?: string): string[][] => splitCsvRows(text, delimiter).rows
 
 interface Rows {
   rows: string[][]
@@ -60,7 +60,7 @@ interface Rows {
  * Returns the character that separates the cells of the first row. Returns null if that row has only one cell, because
  * the text of a single column may contain any character.
  */
-function delimiterOf(text: string): string | null {
+function detectDelimiter(text: string): string | null {
   const unquoted = text.replace(/(?<![^,;\t\r\n"])"[^"]*"/g, '""')
   const [first = ''] = unquoted.match(/[^\r\n]+/) ?? []
   const count = (sign: string) => first.split(sign).length
@@ -68,9 +68,9 @@ function delimiterOf(text: string): string | null {
   return count(most) > 1 ? most : null
 }
 
-function readRows(given: string, delimiter?: string): Rows {
-  const text = given.replace(/^\uFEFF/, '')
-  const ends = delimiter ?? delimiterOf(text)
+function splitCsvRows(csv: string, delimiter?: string): Rows {
+  const text = csv.replace(/^\uFEFF/, '')
+  const ends = delimiter ?? detectDelimiter(text)
   const rows: string[][] = []
   let row: string[] = []
   let field = ''
@@ -138,7 +138,7 @@ export interface CsvRead {
  * Returns the index of a column by its name in the header, or -1. Users may also have written the name that the table
  * of posts shows.
  */
-function placeOf(column: CsvColumn, names: readonly string[]): number {
+function indexOfColumn(column: CsvColumn, names: readonly string[]): number {
   const at = names.indexOf(column)
   const label = COLUMN_LABEL[column]
   const shown = [searchKey(label), searchKey(t(label))]
@@ -149,13 +149,13 @@ function placeOf(column: CsvColumn, names: readonly string[]): number {
 export function readCsvPosts(given: string): { error: string } | CsvRead {
   // Some spreadsheets specify the delimiter in the first line, as in "sep=;".
   const [said = '', sign] = /^\uFEFF?sep=(.)(?:\r\n|[\r\n])/i.exec(given) ?? []
-  const { rows: all, openRow } = readRows(given.slice(said.length), sign)
+  const { rows: all, openRow } = splitCsvRows(given.slice(said.length), sign)
   if (openRow !== null) return { error: t('A quote in row {n} never closes', { n: openRow }) }
   // Spreadsheets also save rows whose cells were cleared.
   const [header, ...rows] = all.filter((row) => row.some((cell) => cell.trim()))
   if (!header) return { error: t('The file is empty') }
   const names = header.map((cell) => cell.trim().toLowerCase())
-  const places = new Map(CSV_COLUMNS.map((column) => [column, placeOf(column, names)]))
+  const places = new Map(CSV_COLUMNS.map((column) => [column, indexOfColumn(column, names)]))
   const columns = CSV_COLUMNS.filter((column) => places.get(column)! >= 0)
   if (!columns.length)
     return { error: t('No known column in the first row ({columns})', { columns: CSV_COLUMNS.join(', ') }) }
@@ -178,7 +178,7 @@ export function readCsvPosts(given: string): { error: string } | CsvRead {
   return { posts, columns, others }
 }
 
-const named = <Item extends { name: string }>(list: readonly Item[], name: string): Item | null =>
+const findByName = <Item extends { name: string }>(list: readonly Item[], name: string): Item | null =>
   list.find((each) => searchKey(each.name) === searchKey(name)) ?? null
 
 export interface CsvMatch {
@@ -191,17 +191,17 @@ export interface CsvMatch {
 }
 
 /**
- * Returns the brand and the product that a row names. `fallback` is the id of the brand for rows that don't name an
+ * Returns the brand and the product that a row names. `fallbackBrandId` is the id of the brand for rows that don't name an
  * existing one.
  */
 export function matchRow(
   { brand: brandName, product: productName }: Pick<CsvPost, 'brand' | 'product'>,
   brands: readonly Brand[],
-  fallback: string | null,
+  fallbackBrandId: string | null,
 ): CsvMatch {
-  const own = brandName ? named(brands, brandName) : null
-  const brand = own ?? brands.find(({ id }) => id === fallback) ?? null
-  const product = brand && productName ? named(brand.products, productName) : null
+  const own = brandName ? findByName(brands, brandName) : null
+  const brand = own ?? brands.find(({ id }) => id === fallbackBrandId) ?? null
+  const product = brand && productName ? findByName(brand.products, productName) : null
   return {
     brand,
     product,
@@ -216,7 +216,7 @@ export function matchRow(
 export function pastedGrid(text: string): string[][] | null {
   const rows = parseCsv(text.replace(/(?:\r\n|[\r\n])$/, ''), '\t')
   // Text with line breaks is a single value, unless it looks like a column of cells.
-  return text.includes('\t') || (rows.length > 1 && isColumn(text)) ? rows : null
+  return text.includes('\t') || (rows.length > 1 && looksLikeCopiedColumn(text)) ? rows : null
 }
 
 /**
@@ -233,4 +233,4 @@ export function pastedCell(text: string): string | null {
  * Whether a text ends with a line break. Spreadsheets put one after every cell of a copied column, including the last.
  * Ordinary text rarely ends with one.
  */
-const isColumn = (text: string) => /(?:\r\n|\n)$/.test(text)
+const looksLikeCopiedColumn = (text: string) => /(?:\r\n|\n)$/.test(text)

@@ -54,22 +54,22 @@ export const kindOf = (preset: ExportPreset): 'still' | 'animated' => (preset.st
 export const presetById = (id: string): ExportPreset | null =>
   SOCIAL_EXPORT_PRESETS.find((preset) => preset.id === id) ?? null
 
-export function autoPreset(formatId: string, animated: boolean): ExportPreset {
-  const kind = animated ? 'animated' : 'still'
+export function autoPreset(formatId: string, isAnimated: boolean): ExportPreset {
+  const kind = isAnimated ? 'animated' : 'still'
   const own = SOCIAL_EXPORT_PRESETS.find(
     (preset) => preset.formatIds.includes(formatId) && kindOf(preset) === kind,
   )
-  return own ?? (presetById(animated ? 'mp4' : 'jpeg') as ExportPreset)
+  return own ?? (presetById(isAnimated ? 'mp4' : 'jpeg') as ExportPreset)
 }
 
 /**
  * Returns the presets that a post can be exported with. Those that match the post (still or animated) come first,
  * starting with those made for its format.
  */
-export function presetsFor(formatId: string, animated: boolean): ExportPreset[] {
+export function presetsFor(formatId: string, isAnimated: boolean): ExportPreset[] {
   const own = SOCIAL_EXPORT_PRESETS.filter(({ formatIds }) => formatIds.includes(formatId))
-  const wanted = animated ? 'animated' : 'still'
-  const offered = [...own, ...ALL].filter((preset) => animated || kindOf(preset) === 'still')
+  const wanted = isAnimated ? 'animated' : 'still'
+  const offered = [...own, ...ALL].filter((preset) => isAnimated || kindOf(preset) === 'still')
   return [
     ...offered.filter((preset) => kindOf(preset) === wanted),
     ...offered.filter((preset) => kindOf(preset) !== wanted),
@@ -109,8 +109,8 @@ export function limitMB(preset: ExportPreset, format: SocialFormat | null): numb
  */
 export const JPEG_STEPS = [0.92, 0.85, 0.75, 0.65, 0.5] as const
 
-export const lengthOutside = (sec: number, { minSec, maxSec }: VideoLimits): boolean =>
-  sec < minSec || sec > maxSec
+export const lengthOutside = (seconds: number, { minSec, maxSec }: VideoLimits): boolean =>
+  seconds < minSec || seconds > maxSec
 
 /** Parses a percentage such as "85" or "85 %" into a number up to 1. Returns null for any other text. */
 export function qualityIn(text: string): number | null {
@@ -122,7 +122,7 @@ export function qualityIn(text: string): number | null {
 // ---------------------------------------------------------------- file names
 
 /** Replaces slashes in a name, because they would create folders. */
-const plain = (text: string) => text.replace(/[/\\]+/g, '-').trim()
+const replaceSlashes = (text: string) => text.replace(/[/\\]+/g, '-').trim()
 
 export function postFileName(
   campaign: string | null,
@@ -130,22 +130,29 @@ export function postFileName(
   format: string,
   extension: string,
 ): string {
-  const parts = [campaign ?? '', name, name.includes(format) ? '' : format].map(plain).filter(Boolean)
+  const parts = [campaign ?? '', name, name.includes(format) ? '' : format]
+    .map(replaceSlashes)
+    .filter(Boolean)
   return `${parts.join(' - ')}.${extension}`
 }
 
 /**
  * Returns the file name of a carousel's slide. The slides of a carousel are exported to a folder and numbered in order.
  */
-export function slideFileName(cover: string, number: number, name: string, extension: string): string {
-  const folder = cover.replace(/\.[^.]*$/, '')
-  return `${folder}/${[String(number).padStart(2, '0'), plain(name)].filter(Boolean).join(' ')}.${extension}`
+export function slideFileName(
+  carouselFileName: string,
+  number: number,
+  name: string,
+  extension: string,
+): string {
+  const folder = carouselFileName.replace(/\.[^.]*$/, '')
+  return `${folder}/${[String(number).padStart(2, '0'), replaceSlashes(name)].filter(Boolean).join(' ')}.${extension}`
 }
 
 /** Returns the name for an archive of posts: their campaign if they all have the same, or else the name of the file. */
 export function zipName(campaigns: readonly (string | null)[], fileName: string): string {
   const [first] = campaigns
-  return plain((first && campaigns.every((each) => each === first) && first) || fileName) || 'Posts'
+  return replaceSlashes((first && campaigns.every((each) => each === first) && first) || fileName) || 'Posts'
 }
 
 // ---------------------------------------------------------------- texts
@@ -155,10 +162,12 @@ export function zipName(campaigns: readonly (string | null)[], fileName: string)
  * {n} for the number.
  */
 export function secondsLabel(
-  sec: number,
-  number: (value: number) => string,
+  durationSeconds: number,
+  formatNumber: (value: number) => string,
   { seconds, minutes }: { seconds: string; minutes: string },
 ): string {
-  const whole = sec >= 120 && sec % 60 === 0
-  return fillIn(whole ? minutes : seconds, { n: number(whole ? sec / 60 : Math.round(sec * 10) / 10) })
+  const whole = durationSeconds >= 120 && durationSeconds % 60 === 0
+  return fillIn(whole ? minutes : seconds, {
+    n: formatNumber(whole ? durationSeconds / 60 : Math.round(durationSeconds * 10) / 10),
+  })
 }

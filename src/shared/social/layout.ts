@@ -93,7 +93,7 @@ export function readingOrder<Post extends Placed>(posts: readonly Post[]): Post[
 }
 
 /** Moves the slides of each carousel together, to the position of its first slide. */
-const slidesTogether = (posts: readonly BoardItem[]): BoardItem[] =>
+const groupSlidesOfCarousels = (posts: readonly BoardItem[]): BoardItem[] =>
   [...groupBy(posts, ({ id, carousel }) => carousel ?? id).values()].flat()
 
 /**
@@ -118,7 +118,7 @@ export function boardLayout(
     let bottom = top + BOARD.sectionHead
     const grids = formats.map(([formatId, posts]) => {
       const corner = { x: left + BOARD.pad, y: top + BOARD.sectionHead + BOARD.pad }
-      const grid = gridOf(formatId, slidesTogether(readingOrder(posts)), corner, places)
+      const grid = layOutGrid(formatId, groupSlidesOfCarousels(readingOrder(posts)), corner, places)
       bottom = Math.max(bottom, grid.frame.y + grid.frame.height)
       left = grid.frame.x + grid.frame.width + BOARD.gridGap
       return grid
@@ -130,11 +130,11 @@ export function boardLayout(
   return { sections, places }
 }
 
-function gridOf(
+function layOutGrid(
   formatId: string,
   posts: readonly BoardItem[],
   { x, y }: Point,
-  places: Map<string, Point>,
+  positions: Map<string, Point>,
 ): SectionGrid {
   const { columns, gap, pad } = BOARD
   const column = Math.max(...posts.map((post) => post.width))
@@ -145,7 +145,7 @@ function gridOf(
     const row = posts.slice(first, first + columns)
     if (first > 0) rowTop = bottom + gap
     rowHeight = Math.max(...row.map((post) => post.height))
-    for (const [k, { id }] of row.entries()) places.set(id, { x: x + k * (column + gap), y: rowTop })
+    for (const [k, { id }] of row.entries()) positions.set(id, { x: x + k * (column + gap), y: rowTop })
     bottom = rowTop + rowHeight
   }
   const taken = posts.length % columns

@@ -15,50 +15,50 @@ const GAP = 0.25
 const NAME_GAP = 0.125
 
 /** A group of photos with their captions. `x`, `y`, `w` and `h` are the bounds of the whole group. */
-interface Block extends LayerBox {
+interface PhotoGroup extends LayerBox {
   /** Indexes of the photos in the list of layers. */
   members: readonly number[]
-  names: readonly Name[]
+  names: readonly PhotoCaption[]
 }
 
 /**
  * A text that belongs to a photo, such as a person's name. It is below a photo in a row, or next to a photo in a
  * column.
  */
-interface Name {
+interface PhotoCaption {
   /** Index of the text in the list of layers. */
   at: number
   /** Index of the photo in the list of layers. */
   photo: number
 }
 
-const isLined = (a: number, b: number) => Math.abs(a - b) <= LINED
+const isAligned = (a: number, b: number) => Math.abs(a - b) <= LINED
 
 /** Whether `b` is directly to the right of `a` with the same height, or directly below `a` with the same width. */
-function follows(a: LayerBox, b: LayerBox): boolean {
+function isNextPhoto(a: LayerBox, b: LayerBox): boolean {
   const isNext = (gap: number, least: number) => gap >= -LINED && gap <= GAP * least
   return (
-    (isLined(a.y, b.y) && isLined(a.h, b.h) && isNext(b.x - a.x - a.w, Math.min(a.w, b.w))) ||
-    (isLined(a.x, b.x) && isLined(a.w, b.w) && isNext(b.y - a.y - a.h, Math.min(a.h, b.h)))
+    (isAligned(a.y, b.y) && isAligned(a.h, b.h) && isNext(b.x - a.x - a.w, Math.min(a.w, b.w))) ||
+    (isAligned(a.x, b.x) && isAligned(a.w, b.w) && isNext(b.y - a.y - a.h, Math.min(a.h, b.h)))
   )
 }
 
-function around(a: LayerBox, b: LayerBox): LayerBox {
+function boundsOfBoth(a: LayerBox, b: LayerBox): LayerBox {
   const [x, y] = [Math.min(a.x, b.x), Math.min(a.y, b.y)]
   const [right, bottom] = [Math.max(a.x + a.w, b.x + b.w), Math.max(a.y + a.h, b.y + b.h)]
   return { id: a.id, x, y, w: right - x, h: bottom - y }
 }
 
 /** Finds the texts that belong to the photos of a block. Several texts in succession can belong to the same photo. */
-function namesIn(layers: readonly LayerBox[], members: readonly number[]): Name[] {
+function findCaptions(layers: readonly LayerBox[], photoIndexes: readonly number[]): PhotoCaption[] {
   const names = new Map<number, number>()
   const take = (boxes: readonly LayerBox[], [start, length, beside, breadth]: Along) => {
     const behind = [...boxes.entries()].sort(([, a], [, b]) => a[start] - b[start])
-    for (const photo of members) {
+    for (const photo of photoIndexes) {
       const own = boxes[photo]!
       const isBeside = (at: number) =>
-        at !== photo && isLined(boxes[at]![start], own[start]) && isLined(boxes[at]![length], own[length])
-      if (!members.some(isBeside)) continue
+        at !== photo && isAligned(boxes[at]![start], own[start]) && isAligned(boxes[at]![length], own[length])
+      if (!photoIndexes.some(isBeside)) continue
       let end = own[start] + own[length]
       for (const [at, each] of behind) {
         const gap = each[start] - end
@@ -80,36 +80,36 @@ function namesIn(layers: readonly LayerBox[], members: readonly number[]): Name[
 }
 
 /** Returns the groups of two or more photos that belong together, with their texts. */
-export function photoBlocks(layers: readonly LayerBox[]): Block[] {
+export function photoBlocks(layers: readonly LayerBox[]): PhotoGroup[] {
   let blocks = layers.flatMap((layer, at) => (layer.isPhoto ? [{ ...layer, members: [at] }] : []))
   const pair = () => {
-    for (const a of blocks) for (const b of blocks) if (a !== b && follows(a, b)) return [a, b] as const
+    for (const a of blocks) for (const b of blocks) if (a !== b && isNextPhoto(a, b)) return [a, b] as const
     return null
   }
   for (let found = pair(); found; found = pair()) {
     const [a, b] = found
-    const both = { ...around(a, b), members: [...a.members, ...b.members] }
+    const both = { ...boundsOfBoth(a, b), members: [...a.members, ...b.members] }
     blocks = [...blocks.filter((each) => each !== a && each !== b), both]
   }
   return blocks
     .filter(({ members }) => members.length > 1)
     .map((block) => {
-      const names = namesIn(layers, block.members)
-      const box = names.reduce<LayerBox>((all, { at }) => around(all, layers[at]!), block)
+      const names = findCaptions(layers, block.members)
+      const box = names.reduce<LayerBox>((all, { at }) => boundsOfBoth(all, layers[at]!), block)
       return { ...box, members: block.members, names }
     })
 }
 
-/** Returns the new position and size of a photo when its whole block moves to the position in `step`. */
-export function stepInBlock(block: LayerBox, step: AdaptStep, { id, x, y, w, h }: LayerBox): AdaptStep {
-  const across = step.w === undefined ? step.scale : step.w / block.w
-  const down = step.h === undefined ? step.scale : step.h / block.h
+/** Returns the new position and size of a photo when its whole block moves to the position in `groupStep`. */
+export function stepInBlock(group: LayerBox, groupStep: AdaptStep, { id, x, y, w, h }: LayerBox): AdaptStep {
+  const across = groupStep.w === undefined ? groupStep.scale : groupStep.w / group.w
+  const down = groupStep.h === undefined ? groupStep.scale : groupStep.h / group.h
   return {
     id,
-    scale: step.scale,
-    x: step.x + (x - block.x) * across,
-    y: step.y + (y - block.y) * down,
-    ...(step.w !== undefined && { w: w * across }),
-    ...(step.h !== undefined && { h: h * down }),
+    scale: groupStep.scale,
+    x: groupStep.x + (x - group.x) * across,
+    y: groupStep.y + (y - group.y) * down,
+    ...(groupStep.w !== undefined && { w: w * across }),
+    ...(groupStep.h !== undefined && { h: h * down }),
   }
 }

@@ -46,12 +46,12 @@ export interface ProblemMessage {
 /** Creates a problem that an automatic check found. Its id stays the same as long as the same thing is wrong. */
 export function problem(
   kind: CheckKind,
-  about: string,
+  subject: string,
   { key, params = {} }: ProblemMessage,
   box?: ProblemBox,
 ): PostProblem {
   return {
-    id: `check:${kind}:${about}`,
+    id: `check:${kind}:${subject}`,
     kind,
     detail: fillIn(PROBLEM_TEXT[key], params),
     fix: CHECK_FIX[kind],

@@ -98,7 +98,7 @@ const MOST_PROBLEMS = 100
 const LONGEST = 500
 const short = (value: unknown) => text(value).slice(0, LONGEST)
 
-function boxIn(value: unknown): ProblemBox | null {
+function readProblemBox(value: unknown): ProblemBox | null {
   if (!isRecord(value)) return null
   const { x, y, width, height } = value
   const numbers = [x, y, width, height].map(numberOrNull)
@@ -113,7 +113,7 @@ export function problemsIn(value: unknown): PostProblem[] {
     .filter((each): each is Fields => isRecord(each) && typeof each.id === 'string')
     .slice(0, MOST_PROBLEMS)
     .map(({ id, kind, detail, fix, source, box, params }) => {
-      const place = boxIn(box)
+      const place = readProblemBox(box)
       const named = isRecord(params)
         ? Object.entries(params)
             .filter(([, each]) => typeof each === 'string')
@@ -167,13 +167,13 @@ export function normalizePost(value: unknown): PostData | null {
 /** Returns the data of a new post. */
 export const postRecord = (
   formatId: string,
-  of: Partial<Pick<PostData, 'brandId' | 'campaignId' | 'productIds'>> = {},
+  fields: Partial<Pick<PostData, 'brandId' | 'campaignId' | 'productIds'>> = {},
 ): PostData => ({
   v: 1,
   formatId,
-  brandId: of.brandId ?? null,
-  productIds: [...(of.productIds ?? [])],
-  campaignId: of.campaignId ?? null,
+  brandId: fields.brandId ?? null,
+  productIds: [...(fields.productIds ?? [])],
+  campaignId: fields.campaignId ?? null,
   template: null,
   group: null,
   caption: '',
@@ -195,12 +195,12 @@ const isOurs = ({ pluginID, key }: PluginData, name: SocialKey) =>
   pluginID === SOCIAL_PLUGIN_ID && key === SOCIAL_KEYS[name]
 
 /** Returns the stored JSON text of one of our entries in a layer's plugin data, or null. */
-export const socialText = (entries: Entries, name: SocialKey): string | null =>
-  entries?.find((entry) => isOurs(entry, name))?.value ?? null
+export const socialText = (pluginData: Entries, name: SocialKey): string | null =>
+  pluginData?.find((entry) => isOurs(entry, name))?.value ?? null
 
 /** Returns the stored record under a key. Returns null if it is missing or can't be parsed. */
-export function readSocial(entries: Entries, name: SocialKey): unknown {
-  const value = socialText(entries, name)
+export function readSocial(pluginData: Entries, name: SocialKey): unknown {
+  const value = socialText(pluginData, name)
   if (!value) return null
   try {
     return JSON.parse(value)
@@ -213,8 +213,8 @@ export function readSocial(entries: Entries, name: SocialKey): unknown {
  * Returns the plugin data with a new record under a key, or without the key if `record` is null. The data of other
  * plugins is kept.
  */
-export function withSocial(entries: Entries, name: SocialKey, record: unknown): PluginData[] {
-  const kept = [...(entries ?? [])]
+export function withSocial(pluginData: Entries, name: SocialKey, record: unknown): PluginData[] {
+  const kept = [...(pluginData ?? [])]
   const own = { pluginID: SOCIAL_PLUGIN_ID, key: SOCIAL_KEYS[name], value: JSON.stringify(record) }
   const at = kept.findIndex((entry) => isOurs(entry, name))
   if (record === null) return at < 0 ? kept : kept.toSpliced(at, 1)
@@ -228,29 +228,29 @@ export const isFinding = ({ source }: Pick<PostProblem, 'source'>) => source ===
  * Reads a post with all its problems: first those that users or agents reported, then those that the automatic checks
  * found.
  */
-export function postIn(entries: Entries): PostData | null {
-  const post = normalizePost(readSocial(entries, 'post'))
+export function postIn(pluginData: Entries): PostData | null {
+  const post = normalizePost(readSocial(pluginData, 'post'))
   if (!post) return null
-  const found = problemsIn(readSocial(entries, 'checks'))
+  const found = problemsIn(readSocial(pluginData, 'checks'))
   return { ...post, problems: [...post.problems.filter((each) => !isFinding(each)), ...found] }
 }
 
 /** Returns a text that identifies a problem. When its description changes, it counts as a new problem. */
 export const saidBy = ({ id, detail }: PostProblem): string => `${id} ${detail}`
 
-export function withFindings(entries: Entries, problems: readonly PostProblem[]): PluginData[] {
+export function withFindings(pluginData: Entries, problems: readonly PostProblem[]): PluginData[] {
   const found = problems.filter(isFinding)
-  return withSocial(entries, 'checks', found.length ? found : null)
+  return withSocial(pluginData, 'checks', found.length ? found : null)
 }
 
-export const withPost = (entries: Entries, post: PostData): PluginData[] =>
+export const withPost = (pluginData: Entries, post: PostData): PluginData[] =>
   withFindings(
-    withSocial(entries, 'post', { ...post, problems: post.problems.filter((each) => !isFinding(each)) }),
+    withSocial(pluginData, 'post', { ...post, problems: post.problems.filter((each) => !isFinding(each)) }),
     post.problems,
   )
 
-export function campaignsIn(entries: Entries): Campaign[] {
-  const list = readSocial(entries, 'campaigns')
+export function campaignsIn(pluginData: Entries): Campaign[] {
+  const list = readSocial(pluginData, 'campaigns')
   if (!Array.isArray(list)) return []
   return list
     .filter((each): each is Fields => isRecord(each) && typeof each.id === 'string')
@@ -266,4 +266,4 @@ export function campaignsIn(entries: Entries): Campaign[] {
  * Returns the id of the brand that the user chose for the page. An empty text means no brand; null means that nothing
  * was chosen yet.
  */
-export const pageBrandIn = (entries: Entries): string | null => textOrNull(readSocial(entries, 'brand'))
+export const pageBrandIn = (pluginData: Entries): string | null => textOrNull(readSocial(pluginData, 'brand'))

@@ -53,8 +53,8 @@ export function templateIn(value: unknown): SocialTemplate | null {
  * Returns the id of the format that a variant is made for. Returns null if the template doesn't contain the variant's
  * value.
  */
-export const formatOfVariant = ({ formats }: SocialTemplate, value: string): string | null =>
-  Object.hasOwn(formats, value) ? (formats[value] ?? null) : null
+export const formatOfVariant = ({ formats }: SocialTemplate, variantValue: string): string | null =>
+  Object.hasOwn(formats, variantValue) ? (formats[variantValue] ?? null) : null
 
 export const formatValue = (variantName: string): string =>
   parseVariantName(variantName)?.find(([property]) => property === FORMAT_PROPERTY)?.[1] ?? ''

@@ -9,10 +9,10 @@ export function svf(
   input: Mono,
   mode: 'lowpass' | 'bandpass' | 'highpass' | 'notch',
   cutoff: Param,
-  q = 0.707,
+  resonance = 0.707,
 ): Mono {
   const out = new Float32Array(input.length)
-  const k = 1 / Math.max(0.05, q)
+  const k = 1 / Math.max(0.05, resonance)
   let [a1, a2, a3, ic1, ic2] = [0, 0, 0, 0, 0]
   for (let i = 0; i < input.length; i++) {
     if (i % 8 === 0) {
@@ -50,11 +50,11 @@ export function drive(signal: Mono, amount: number): Mono {
 
 /**
  * Lowers the quality like an old sampler: reduces the resolution to `bits`, and repeats one sample for the length of
- * `hold` samples.
+ * `repeatedSamples` samples.
  */
-export function crush(signal: Mono, bits: number, hold: number): Mono {
+export function crush(signal: Mono, bits: number, repeatedSamples: number): Mono {
   const steps = exp2(Math.max(1, bits) - 1)
-  const each = Math.max(1, Math.round(hold))
+  const each = Math.max(1, Math.round(repeatedSamples))
   let held = 0
   for (let i = 0; i < signal.length; i++) {
     if (i % each === 0) held = Math.round(signal[i]! * steps) / steps

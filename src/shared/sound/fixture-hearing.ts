@@ -23,7 +23,7 @@ export function hear(pcm: Pcm): Heard {
       return ((left![start + i] ?? 0) + (right![start + i] ?? 0)) * 0.5 * window
     })
     const im = new Float64Array(size)
-    transform(re, im)
+    fourierTransform(re, im)
     let [power, pitch] = [0, 0]
     for (let bin = 1; bin < size / 2; bin++) {
       const hz = (bin * SR) / size
@@ -68,7 +68,7 @@ function earWeight(hz: number): number {
 }
 
 /** Computes the Fourier transform in place. The length must be a power of two. */
-function transform(re: Float64Array, im: Float64Array) {
+function fourierTransform(re: Float64Array, im: Float64Array) {
   const n = re.length
   for (let i = 1, j = 0; i < n; i++) {
     let bit = n >> 1

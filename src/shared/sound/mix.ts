@@ -44,20 +44,23 @@ const thousandths = (seconds: number) => Math.round(seconds * 1000) / 1000
 const names = (clips: readonly MixClip[]) => clips.map(({ name }) => name)
 
 /** Whether a clip is background sound, such as music. Sound effects are always shorter. */
-const isBed = ({ duration }: MixClip, timeline: number) =>
+const isBackgroundSound = ({ duration }: MixClip, timeline: number) =>
   duration >= Math.max(4, Math.min(10, 0.6 * timeline))
 
 export function analyzeMix(clips: readonly MixClip[], duration: number): MixReport {
   const audible = clips.filter(({ gain }) => gain > 0)
-  const beds = audible.filter((clip) => isBed(clip, duration))
+  const beds = audible.filter((clip) => isBackgroundSound(clip, duration))
   const effects = audible.filter((clip) => !beds.includes(clip))
-  const levels = measure(audible, beds, duration)
+  const levels = measureLevels(audible, beds, duration)
   const findings = {
     clipping: levels.seconds.filter(({ peak }) => peak > 1).map(({ t }) => t),
-    pileUps: pileUpsOf(effects, duration),
-    flams: flamsOf(effects),
-    busy: busyOf(effects, duration),
-    balance: { bedRmsDb: levels.bed === null ? null : levelDb(levels.bed), sfxPeakDb: loudestOf(effects) },
+    pileUps: findOverlappingEffects(effects, duration),
+    flams: findBlurredEffects(effects),
+    busy: findBusySeconds(effects, duration),
+    balance: {
+      bedRmsDb: levels.bed === null ? null : levelDb(levels.bed),
+      sfxPeakDb: peakDbOfEffects(effects),
+    },
     notHeard: names(audible.filter(({ pcm }) => !pcm)),
   }
   return {
@@ -72,7 +75,7 @@ export function analyzeMix(clips: readonly MixClip[], duration: number): MixRepo
     })),
     beds: names(beds),
     ...findings,
-    warnings: warningsOf(findings, levels.peak, audible.length),
+    warnings: listMixWarnings(findings, levels.peak, audible.length),
   }
 }
 
@@ -80,7 +83,7 @@ export function analyzeMix(clips: readonly MixClip[], duration: number): MixRepo
  * Mixes and measures the timeline one second at a time. The samples of a whole timeline could take hundreds of
  * megabytes.
  */
-function measure(audible: readonly MixClip[], beds: readonly MixClip[], duration: number) {
+function measureLevels(audible: readonly MixClip[], backgroundSounds: readonly MixClip[], duration: number) {
   const frames = Math.max(1, Math.ceil(duration * SR))
   const left = new Float32Array(SR)
   const right = new Float32Array(SR)
@@ -91,7 +94,7 @@ function measure(audible: readonly MixClip[], beds: readonly MixClip[], duration
     const length = Math.min(SR, frames - t * SR)
     for (const buffer of [left, right, under]) buffer.fill(0)
     for (const clip of audible)
-      mixSecond(clip, t * SR, length, left, right, beds.includes(clip) ? under : null)
+      mixClipSection(clip, t * SR, length, left, right, backgroundSounds.includes(clip) ? under : null)
     let [loudest, sum] = [0, 0]
     for (let i = 0; i < length; i++) {
       const [l, r, b] = [left[i]!, right[i]!, under[i]!]
@@ -111,7 +114,14 @@ function measure(audible: readonly MixClip[], beds: readonly MixClip[], duration
 }
 
 /** Adds the part of a clip that plays in a section of the timeline. Converts it from the clip's own sample rate. */
-function mixSecond(clip: MixClip, from: number, length: number, left: Mono, right: Mono, under: Mono | null) {
+function mixClipSection(
+  clip: MixClip,
+  from: number,
+  length: number,
+  left: Mono,
+  right: Mono,
+  under: Mono | null,
+) {
   if (!clip.pcm) return
   const { sampleRate, channels } = clip.pcm
   const [toLeft, toRight = toLeft] = channels
@@ -130,7 +140,7 @@ function mixSecond(clip: MixClip, from: number, length: number, left: Mono, righ
 }
 
 /** Finds moments at which three or more effects start almost together. */
-function pileUpsOf(effects: readonly MixClip[], duration: number): MixReport['pileUps'] {
+function findOverlappingEffects(effects: readonly MixClip[], duration: number): MixReport['pileUps'] {
   const found: MixReport['pileUps'] = []
   for (let tenth = 0; tenth / 10 < duration; tenth++) {
     const t = tenth / 10
@@ -144,7 +154,7 @@ function pileUpsOf(effects: readonly MixClip[], duration: number): MixReport['pi
 }
 
 /** Finds pairs of effects that start 1 to 40 ms apart, which blurs them. */
-function flamsOf(effects: readonly MixClip[]): MixReport['flams'] {
+function findBlurredEffects(effects: readonly MixClip[]): MixReport['flams'] {
   const sorted = [...effects].sort((a, b) => a.offset - b.offset)
   return sorted.flatMap((clip, index) => {
     const next = sorted[index + 1]
@@ -156,7 +166,7 @@ function flamsOf(effects: readonly MixClip[]): MixReport['flams'] {
 }
 
 /** Finds seconds in which more than four effects start. */
-function busyOf(effects: readonly MixClip[], duration: number): MixReport['busy'] {
+function findBusySeconds(effects: readonly MixClip[], duration: number): MixReport['busy'] {
   const starts = new Map<number, number>()
   for (const { offset } of effects) {
     const t = Math.floor(offset)
@@ -168,7 +178,7 @@ function busyOf(effects: readonly MixClip[], duration: number): MixReport['busy'
     .sort((a, b) => a.t - b.t)
 }
 
-function loudestOf(effects: readonly MixClip[]): number | null {
+function peakDbOfEffects(effects: readonly MixClip[]): number | null {
   let loudest: number | null = null
   for (const { pcm, gain, trimStart, duration } of effects) {
     if (!pcm) continue
@@ -183,7 +193,7 @@ function loudestOf(effects: readonly MixClip[]): number | null {
 
 type Findings = Pick<MixReport, 'clipping' | 'pileUps' | 'flams' | 'busy' | 'balance' | 'notHeard'>
 
-function warningsOf(
+function listMixWarnings(
   { clipping, pileUps, flams, busy, balance, notHeard }: Findings,
   peak: number,
   audible: number,

@@ -42,15 +42,15 @@ export function midiOf(note: unknown): number {
 export const hzOf = (midi: number): number => 440 * exp2((midi - 69) / 12)
 
 /** Parses a musical key such as "F# minor", "am" or "C dorian". Any other text gives C in the fallback mode. */
-export function keyOf(text: unknown, fallback: ModeName = 'major'): MusicalKey {
+export function keyOf(text: unknown, fallbackMode: ModeName = 'major'): MusicalKey {
   const found = typeof text === 'string' && KEY.exec(text.trim())
-  if (!found) return { root: 0, mode: fallback, scale: MODES[fallback] }
+  if (!found) return { root: 0, mode: fallbackMode, scale: MODES[fallbackMode] }
   const [, letter = '', accidental = '', word = ''] = found
-  const mode = modeOf(word.toLowerCase().replace(/\s/g, '')) ?? fallback
+  const mode = parseMode(word.toLowerCase().replace(/\s/g, '')) ?? fallbackMode
   return { root: (pitchClass(letter) + semitones(accidental) + 12) % 12, mode, scale: MODES[mode] }
 }
 
-function modeOf(word: string): ModeName | undefined {
+function parseMode(word: string): ModeName | undefined {
   if (word === 'm' || word.startsWith('min')) return 'minor'
   if (word.startsWith('maj')) return 'major'
   return Object.hasOwn(MODES, word) ? (word as ModeName) : undefined

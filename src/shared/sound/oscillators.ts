@@ -8,7 +8,7 @@ export type Wave = 'sine' | 'saw' | 'square' | 'triangle'
  * Returns a correction that smooths a jump in a waveform. Without it, the jump would produce audible tones at wrong
  * frequencies.
  */
-function polyBlep(phase: number, step: number): number {
+function smoothJump(phase: number, step: number): number {
   if (phase < step) {
     const x = phase / step
     return 2 * x - x * x - 1
@@ -22,7 +22,7 @@ function polyBlep(phase: number, step: number): number {
 
 function squareAt(phase: number, step: number): number {
   const opposite = phase < 0.5 ? phase + 0.5 : phase - 0.5
-  return (phase < 0.5 ? 1 : -1) + polyBlep(phase, step) - polyBlep(opposite, step)
+  return (phase < 0.5 ? 1 : -1) + smoothJump(phase, step) - smoothJump(opposite, step)
 }
 
 /** Generates a periodic waveform. `phase` is the starting point as a fraction of a cycle. */
@@ -33,7 +33,7 @@ export function osc(wave: Wave, frequency: Param, length: number, phase = 0): Mo
   for (let i = 0; i < length; i++) {
     const step = Math.min(0.5, Math.max(0, at(frequency, i)) / SR)
     if (wave === 'sine') out[i] = sinTurn(p)
-    else if (wave === 'saw') out[i] = 2 * p - 1 - polyBlep(p, step)
+    else if (wave === 'saw') out[i] = 2 * p - 1 - smoothJump(p, step)
     else if (wave === 'square') out[i] = squareAt(p, step)
     else {
       triangle = 4 * step * squareAt(p, step) + (1 - 0.5 * step) * triangle
@@ -68,7 +68,7 @@ export function fm(frequency: Param, ratio: number, index: Param, length: number
 export function noise(length: number, rng: Rng, color: 'white' | 'pink' | 'brown' = 'white'): Mono {
   const out = new Float32Array(length)
   if (color === 'white') for (let i = 0; i < length; i++) out[i] = rng.bi()
-  else if (color === 'pink') pink(out, rng)
+  else if (color === 'pink') fillPinkNoise(out, rng)
   else {
     let s = 0
     for (let i = 0; i < length; i++) {
@@ -79,7 +79,7 @@ export function noise(length: number, rng: Rng, color: 'white' | 'pink' | 'brown
   return out
 }
 
-function pink(out: Mono, rng: Rng) {
+function fillPinkNoise(out: Mono, rng: Rng) {
   let [b0, b1, b2, b3, b4, b5, b6] = [0, 0, 0, 0, 0, 0, 0]
   for (let i = 0; i < out.length; i++) {
     const w = rng.bi()

@@ -43,45 +43,46 @@ export function mul(signal: Mono, gain: Param): Mono {
   return signal
 }
 
-export function add(into: Mono, source: Mono, offset = 0, gain = 1): Mono {
-  const end = Math.min(source.length, into.length - offset)
-  for (let i = Math.max(0, -offset); i < end; i++) into[i + offset]! += source[i]! * gain
-  return into
+export function add(target: Mono, source: Mono, offset = 0, gain = 1): Mono {
+  const end = Math.min(source.length, target.length - offset)
+  for (let i = Math.max(0, -offset); i < end; i++) target[i + offset]! += source[i]! * gain
+  return target
 }
 
 /**
  * Returns the volume on each side for a stereo position from -1 (left) to 1 (right). The perceived loudness is the same
  * at each position.
  */
-function sidesOf(pan: number): [left: number, right: number] {
+function gainsForPan(pan: number): [left: number, right: number] {
   // From left to centre is an eighth of a turn.
   const turns = (clamp(pan, -1, 1) + 1) / 8
   return [sinTurn(turns + 0.25) * Math.SQRT2, sinTurn(turns) * Math.SQRT2]
 }
 
-export function panInto(into: Pcm, source: Mono, pan: Param = 0, offset = 0, gain = 1): Pcm {
-  const [left, right] = into.channels as [Mono, Mono]
+export function panInto(target: Pcm, source: Mono, pan: Param = 0, offset = 0, gain = 1): Pcm {
+  const [left, right] = target.channels as [Mono, Mono]
   if (typeof pan === 'number') {
-    const [toLeft, toRight] = sidesOf(pan)
+    const [toLeft, toRight] = gainsForPan(pan)
     add(left, source, offset, toLeft * gain)
     add(right, source, offset, toRight * gain)
-    return into
+    return target
   }
   const end = Math.min(source.length, left.length - offset)
   for (let i = Math.max(0, -offset); i < end; i++) {
-    const [toLeft, toRight] = sidesOf(pan[i]!)
+    const [toLeft, toRight] = gainsForPan(pan[i]!)
     left[i + offset]! += source[i]! * toLeft * gain
     right[i + offset]! += source[i]! * toRight * gain
   }
-  return into
+  return target
 }
 
-export function mixInto(into: Pcm, source: Pcm, offset = 0, gain = 1): Pcm {
-  for (const [index, channel] of into.channels.entries()) add(channel, source.channels[index]!, offset, gain)
-  return into
+export function mixInto(target: Pcm, source: Pcm, offset = 0, gain = 1): Pcm {
+  for (const [index, channel] of target.channels.entries())
+    add(channel, source.channels[index]!, offset, gain)
+  return target
 }
 
-function resized(pcm: Pcm, length: number): Pcm {
+function resizePcm(pcm: Pcm, length: number): Pcm {
   const channels = pcm.channels.map((channel) => {
     const longer = new Float32Array(length)
     longer.set(channel.subarray(0, length))
@@ -91,9 +92,9 @@ function resized(pcm: Pcm, length: number): Pcm {
 }
 
 /** Adds silence to the end of a sound. */
-export const pad = (pcm: Pcm, seconds: number): Pcm => resized(pcm, lengthOf(pcm) + samples(seconds))
+export const pad = (pcm: Pcm, seconds: number): Pcm => resizePcm(pcm, lengthOf(pcm) + samples(seconds))
 /** Shortens a sound to the given number of samples. */
-export const cut = (pcm: Pcm, length: number): Pcm => resized(pcm, Math.min(length, lengthOf(pcm)))
+export const cut = (pcm: Pcm, length: number): Pcm => resizePcm(pcm, Math.min(length, lengthOf(pcm)))
 
 export function fade(pcm: Pcm, fadeIn: number, fadeOut: number): Pcm {
   const length = lengthOf(pcm)
@@ -138,12 +139,12 @@ export function normalize(pcm: Pcm, peakDb = -1): Pcm {
 }
 
 /**
- * Removes silence at the end of a sound, from 10 ms after the last audible sample. At least `least` seconds are kept.
+ * Removes silence at the end of a sound, from 10 ms after the last audible sample. At least `minSeconds` seconds are kept.
  */
-export function trimTail(pcm: Pcm, least = 0): Pcm {
+export function trimTail(pcm: Pcm, minSeconds = 0): Pcm {
   const length = lengthOf(pcm)
   const threshold = peakOf(pcm) * dbToGain(-70)
-  const shortest = samples(least)
+  const shortest = samples(minSeconds)
   let end = length
   while (end > shortest && pcm.channels.every((channel) => Math.abs(channel[end - 1]!) < threshold)) end--
   if (end === length) return pcm

@@ -6,7 +6,7 @@ import { SOUND_PRESETS } from './presets.ts'
 /** Maximum duration of a sound in seconds, not including its echo. */
 export const LONGEST = 120
 /** Minimum duration in seconds. A shorter sound might not have a single sample. */
-const SHORTEST = 0.001
+const MIN_DURATION = 0.001
 
 /** Describes a sound to generate. Fields that its type doesn't use are ignored. Amounts range from 0 to 1. */
 export interface SoundRecipe {
@@ -79,10 +79,10 @@ export function resolveRecipe(recipe: SoundRecipe): ResolvedRecipe {
   if (!type || !SOUND_TYPES.includes(type))
     throw new RecipeError(`type: one of ${SOUND_TYPES.join(', ')} (or a preset)`)
 
-  const resolved = { ...preset, ...given(recipe), type }
+  const resolved = { ...preset, ...removeEmptyFields(recipe), type }
   const { duration, mood, motif, pitch } = resolved
-  if (duration != null && !(isNumber(duration) && duration >= SHORTEST && duration <= LONGEST))
-    throw new RecipeError(`duration: seconds, ${SHORTEST} to ${LONGEST}`)
+  if (duration != null && !(isNumber(duration) && duration >= MIN_DURATION && duration <= LONGEST))
+    throw new RecipeError(`duration: seconds, ${MIN_DURATION} to ${LONGEST}`)
   if (mood != null && !MOODS.includes(mood)) throw new RecipeError(`mood: one of ${MOODS.join(', ')}`)
   if (motif != null && !MOTIFS.includes(motif)) throw new RecipeError(`motif: one of ${MOTIFS.join(', ')}`)
   if (pitch != null && !Number.isFinite(pitchHz(pitch))) throw new RecipeError('pitch: Hz or a note ("C5")')
@@ -90,7 +90,7 @@ export function resolveRecipe(recipe: SoundRecipe): ResolvedRecipe {
 }
 
 /** Removes empty fields, so that they don't override the preset's values. */
-const given = (recipe: SoundRecipe): SoundRecipe =>
+const removeEmptyFields = (recipe: SoundRecipe): SoundRecipe =>
   Object.fromEntries(Object.entries(recipe).filter(([, value]) => value != null))
 
 export const pitchHz = (pitch: number | string): number =>

@@ -73,7 +73,7 @@ const VOICES: Readonly<Record<SoundType, (context: VoiceContext) => VoiceOutput>
   drone,
   beat,
   music: (context) => music(context, context.r.mood ?? 'uplifting'),
-  stack,
+  stack: renderLayers,
 }
 
 const MINOR: readonly Mood[] = ['tense', 'dark', 'epic', 'lofi']
@@ -81,11 +81,11 @@ const MINOR: readonly Mood[] = ['tense', 'dark', 'epic', 'lofi']
 /** Generates a sound. The same recipe gives the same samples on every system. */
 export function renderSound(recipe: SoundRecipe): RenderedSound {
   const r = resolveRecipe(recipe)
-  const context = contextOf(r)
+  const context = createVoiceContext(r)
   const voice = VOICES[r.type](context)
   let { pcm } = voice
-  if (r.type !== 'stack' && !voice.exact) pcm = withSpace(pcm, context)
-  pcm = normalize(ended(dcBlock(pcm), context, voice))
+  if (r.type !== 'stack' && !voice.exact) pcm = addEchoAndReverb(pcm, context)
+  pcm = normalize(finishEnd(dcBlock(pcm), context, voice))
   const sync = isNumber(r.syncAt) && r.syncAt >= 0 ? Math.min(r.syncAt, lengthOf(pcm) / SR) : voice.sync
   return {
     pcm,
@@ -97,33 +97,33 @@ export function renderSound(recipe: SoundRecipe): RenderedSound {
   }
 }
 
-function contextOf(r: ResolvedRecipe): VoiceContext {
-  const seed = isNumber(r.seed) ? Math.floor(r.seed) : 1
-  const mood = r.mood ?? 'uplifting'
-  const d = r.duration ?? KINDS[r.type].duration
-  const bpm = isNumber(r.bpm) && r.bpm >= 40 && r.bpm <= 220 ? r.bpm : null
+function createVoiceContext(recipe: ResolvedRecipe): VoiceContext {
+  const seed = isNumber(recipe.seed) ? Math.floor(recipe.seed) : 1
+  const mood = recipe.mood ?? 'uplifting'
+  const d = recipe.duration ?? KINDS[recipe.type].duration
+  const bpm = isNumber(recipe.bpm) && recipe.bpm >= 40 && recipe.bpm <= 220 ? recipe.bpm : null
   // Beats without a duration consist of whole bars, so their tempo needs no adjustment.
-  const closes = r.loop && (r.type === 'music' || r.duration != null)
+  const closes = recipe.loop && (recipe.type === 'music' || recipe.duration != null)
   return {
-    r,
-    rng: new Rng(seed * 2654435761 + SOUND_TYPES.indexOf(r.type) * 97),
+    r: recipe,
+    rng: new Rng(seed * 2654435761 + SOUND_TYPES.indexOf(recipe.type) * 97),
     d,
-    b: clamp01(r.brightness, 0.5),
-    i: clamp01(r.intensity, 0.6),
-    key: keyOf(r.key, MINOR.includes(mood) ? 'minor' : 'major'),
-    bpm: bpm ?? (closes ? loopTempo(MOOD_STYLE[mood].bpm, d) : MOOD_STYLE[mood].bpm),
+    b: clamp01(recipe.brightness, 0.5),
+    i: clamp01(recipe.intensity, 0.6),
+    key: keyOf(recipe.key, MINOR.includes(mood) ? 'minor' : 'major'),
+    bpm: bpm ?? (closes ? tempoForLoop(MOOD_STYLE[mood].bpm, d) : MOOD_STYLE[mood].bpm),
   }
 }
 
 /** Returns the tempo closest to `bpm` at which a loop of this length ends exactly at the end of a chord. */
-function loopTempo(bpm: number, seconds: number): number {
+function tempoForLoop(bpm: number, seconds: number): number {
   const beats = seconds < 6 ? 2 : 4
   const chords = Math.max(1, Math.round((seconds * bpm) / 60 / beats))
   const closing = (chords * beats * 60) / seconds
   return closing >= 40 && closing <= 220 ? closing : bpm
 }
 
-function withSpace(pcm: Pcm, { r, bpm }: VoiceContext): Pcm {
+function addEchoAndReverb(pcm: Pcm, { r, bpm }: VoiceContext): Pcm {
   const echo = clamp01(r.delay, KINDS[r.type].delay)
   const room = clamp01(r.reverb, KINDS[r.type].reverb)
   if (echo === 0 && room === 0) return pcm
@@ -135,10 +135,10 @@ function withSpace(pcm: Pcm, { r, bpm }: VoiceContext): Pcm {
   return fade(longer, 0, tail / 2)
 }
 
-function ended(pcm: Pcm, { r, d }: VoiceContext, { exact, sync }: VoiceOutput): Pcm {
+function finishEnd(pcm: Pcm, { r, d }: VoiceContext, { exact, sync }: VoiceOutput): Pcm {
   if (!exact) return trimTail(pcm, sync + 0.01)
   const length = samples(d)
-  if (r.loop) return wrapped(pcm, length)
+  if (r.loop) return wrapLoop(pcm, length)
   if (r.type === 'music') return fade(cut(pcm, length), 0, 0.005)
   return fade(cut(pcm, length), isNumber(r.fadeIn) ? r.fadeIn : 0, isNumber(r.fadeOut) ? r.fadeOut : 0.02)
 }
@@ -147,7 +147,7 @@ function ended(pcm: Pcm, { r, d }: VoiceContext, { exact, sync }: VoiceOutput): 
  * Converts a sound to a loop. Notes that still ring at the end continue at the beginning, as they would when the loop
  * repeats.
  */
-function wrapped(pcm: Pcm, length: number): Pcm {
+function wrapLoop(pcm: Pcm, length: number): Pcm {
   fade(pcm, 0, 0.05)
   const loop = cut(pcm, length)
   for (let start = length; start < lengthOf(pcm); start += length) mixInto(loop, pcm, -start)
@@ -158,7 +158,7 @@ const MOST_LAYERS = 12
 /** Maximum length of the echo and reverb after a sound, in seconds. */
 const LONGEST_TAIL = 4.5
 
-function stack({ r }: VoiceContext): VoiceOutput {
+function renderLayers({ r }: VoiceContext): VoiceOutput {
   const layers = Array.isArray(r.layers) ? r.layers.slice(0, MOST_LAYERS) : []
   if (layers.length === 0)
     throw new RecipeError('stack: layers — sounds to layer, each {type | preset, …, at (s), gainDb}')

@@ -5,11 +5,11 @@
 import { clamp, type Mono, type Pcm, SR, samples } from './pcm.ts'
 
 /** Adds echoes that alternate between the left and right side. Each one is duller than the one before. */
-export function delay(pcm: Pcm, time: number, feedback: number, mix: number): Pcm {
+export function delay(pcm: Pcm, delaySeconds: number, feedback: number, mix: number): Pcm {
   if (!(mix > 0)) return pcm
   const [left, right] = pcm.channels as [Mono, Mono]
   // An echo that comes after the end of the sound is never heard.
-  const line = clamp(samples(time), 1, Math.max(1, left.length))
+  const line = clamp(samples(delaySeconds), 1, Math.max(1, left.length))
   const fromLeft = new Float32Array(line)
   const fromRight = new Float32Array(line)
   const back = clamp(feedback, 0, 0.9)
@@ -44,8 +44,8 @@ export function reverb(pcm: Pcm, mix: number, size = 0.7, damp = 0.4): Pcm {
     [right, SPREAD],
   ] as const) {
     const wet = new Float32Array(input.length)
-    for (const length of COMBS) comb(input, wet, scaled(length + spread), room, damping)
-    for (const length of ALLPASSES) allpass(wet, scaled(length + spread))
+    for (const length of COMBS) applyCombFilter(input, wet, scaled(length + spread), room, damping)
+    for (const length of ALLPASSES) applyAllpassFilter(wet, scaled(length + spread))
     for (let i = 0; i < wet.length; i++) channel[i]! += 3 * mix * wet[i]!
   }
   return pcm
@@ -53,7 +53,7 @@ export function reverb(pcm: Pcm, mix: number, size = 0.7, damp = 0.4): Pcm {
 
 const scaled = (length: number) => Math.round((length * SR) / 44_100)
 
-function comb(input: Mono, wet: Mono, length: number, room: number, damping: number) {
+function applyCombFilter(input: Mono, wet: Mono, length: number, room: number, damping: number) {
   const line = new Float32Array(length)
   let state = 0
   for (let i = 0, j = 0; i < input.length; i++) {
@@ -65,7 +65,7 @@ function comb(input: Mono, wet: Mono, length: number, room: number, damping: num
   }
 }
 
-function allpass(wet: Mono, length: number) {
+function applyAllpassFilter(wet: Mono, length: number) {
   const line = new Float32Array(length)
   for (let i = 0, j = 0; i < wet.length; i++) {
     const before = line[j]!

@@ -46,14 +46,14 @@ export function decodeWav(bytes: Uint8Array): Pcm | null {
       }
     } else if (tag(chunk) === 'data') {
       if (format?.bits !== 16 || format.channels < 1) return null
-      return samplesOf(view, chunk + 8, size, format)
+      return readSamples(view, chunk + 8, size, format)
     }
     chunk += 8 + size + (size % 2)
   }
   return null
 }
 
-function samplesOf(
+function readSamples(
   view: DataView,
   start: number,
   size: number,

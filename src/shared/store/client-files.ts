@@ -12,7 +12,7 @@ import { type PackedJournal, unpackJournal } from './journal.ts'
 import type { FilesRepository } from './repositories.ts'
 
 /** The methods of the store client that edit sessions and subscriptions need. */
-interface Calls {
+interface StoreCalls {
   /** Sends a request in its turn. If the connection is being restored, the request waits. */
   call(method: string, ...args: unknown[]): Promise<unknown>
   /** Sends a request at once, also while the connection is being restored. */
@@ -24,7 +24,7 @@ interface Calls {
 }
 
 /** A batch of changes that the store hasn't acknowledged yet. */
-interface HeldBatch {
+interface UnacknowledgedBatch {
   batch: ChangeBatch
   /** Whether the batch was sent and no response has arrived yet. */
   sent: boolean
@@ -37,7 +37,7 @@ interface EditSession {
   lastAcked: number
   /** The number of the last batch that wasn't rejected. The next batch names it as its predecessor. */
   lastKept: number
-  unacked: Map<number, HeldBatch>
+  unacked: Map<number, UnacknowledgedBatch>
   /** Whether the store still has to accept this client as the session's owner, after a restart. */
   away: boolean
   retry: ReturnType<typeof setTimeout> | undefined
@@ -56,25 +56,26 @@ interface Subscription {
   listeners: Map<(change: FileChange) => void, (() => void) | undefined>
 }
 
-type Own = 'open' | 'close' | 'append' | 'subscribe' | 'unsubscribe' | 'reattach' | 'watchHeld' | 'sendHeld'
+type SpecialMethod =
+  'open' | 'close' | 'append' | 'subscribe' | 'unsubscribe' | 'reattach' | 'watchHeld' | 'sendHeld'
 
 /** The errors after which a batch is sent again later, because their cause is temporary. */
-const PASSING = new Set(['offline', 'shutting-down', 'disk-full', 'io', 'stale'])
-const FIRST_RETRY_MS = 500
-const LONGEST_RETRY_MS = 10_000
-const SUBSCRIBE_AGAIN_MS = 2000
+const TEMPORARY_ERRORS = new Set(['offline', 'shutting-down', 'disk-full', 'io', 'stale'])
+const FIRST_RETRY_DELAY_MS = 500
+const MAX_RETRY_DELAY_MS = 10_000
+const RESUBSCRIBE_DELAY_MS = 2000
 /** How often a batch is sent again if the store says that an earlier one is missing. */
-const MOST_STALE = 6
+const MAX_STALE_RETRIES = 6
 
 /** The edit sessions and file subscriptions of one client. They continue when the store process is restarted. */
 export class ClientFiles {
-  #calls: Calls
+  #calls: StoreCalls
   #sessions = new Map<string, EditSession>()
   #subscriptions = new Map<string, Subscription>()
   /** The snapshots of files that are being opened. They can arrive before the response to the request. */
   #openings = new Map<number, { snapshot?: Promise<Uint8Array> }>()
   #lastOpening = 0
-  #held = new Emitter<{ fileKey: string; reason: StoreError | null }>()
+  #rejections = new Emitter<{ fileKey: string; reason: StoreError | null }>()
 
   readonly api: Omit<FilesRepository, 'subscribe' | 'unsubscribe' | 'reattach'> & {
     /**
@@ -96,20 +97,20 @@ export class ClientFiles {
     sendHeld(fileKey: string): void
   }
 
-  constructor(calls: Calls) {
+  constructor(calls: StoreCalls) {
     this.#calls = calls
-    const own: Pick<ClientFiles['api'], Exclude<Own, 'unsubscribe' | 'reattach'>> = {
+    const own: Pick<ClientFiles['api'], Exclude<SpecialMethod, 'unsubscribe' | 'reattach'>> = {
       open: (fileKey, options) => this.#openFile(fileKey, options),
       close: (fileKey, sessionID) => this.#closeFile(fileKey, sessionID),
       append: (fileKey, batch) => this.#append(fileKey, batch),
       subscribe: (fileKey, fromSeq, listener, onGap) => this.#subscribe(fileKey, fromSeq, listener, onGap),
       watchHeld: (fileKey, listener) =>
-        this.#held.on((event) => event.fileKey === fileKey && listener(event.reason)),
+        this.#rejections.on((event) => event.fileKey === fileKey && listener(event.reason)),
       sendHeld: (fileKey) => {
         const session = this.#sessions.get(fileKey)
         // there is no connection, so nothing can be sent: the listeners are notified again instead
-        if (session?.held?.code === 'offline') this.#tellHeld(fileKey, session, session.held)
-        else if (session?.retry !== undefined) this.#resendWhenOpen(fileKey, session)
+        if (session?.held?.code === 'offline') this.#notifyRejection(fileKey, session, session.held)
+        else if (session?.retry !== undefined) this.#resendBatchesWhenOpen(fileKey, session)
       },
     }
     this.api = own as ClientFiles['api']
@@ -119,36 +120,36 @@ export class ClientFiles {
    * Restores all sessions after the store was restarted: first their unacknowledged changes are sent again, then the
    * subscriptions are renewed.
    */
-  async synchronise(current: () => boolean): Promise<void> {
+  async synchronise(isCurrent: () => boolean): Promise<void> {
     for (const [fileKey, session] of [...this.#sessions]) {
       session.away = true
-      await this.#takeBack(fileKey, session, current)
-      if (!current()) return
+      await this.#takeBack(fileKey, session, isCurrent)
+      if (!isCurrent()) return
     }
     for (const [fileKey, subscription] of [...this.#subscriptions]) {
       await this.#startSubscription(fileKey, subscription, (m, a) => this.#calls.send(m, a))
-      if (!current()) return
+      if (!isCurrent()) return
     }
   }
 
-  async #takeBack(fileKey: string, session: EditSession, current = () => true): Promise<void> {
+  async #takeBack(fileKey: string, session: EditSession, isCurrent = () => true): Promise<void> {
     clearTimeout(session.retry)
     session.retry = undefined
     try {
       await this.#calls.send('files.reattach', [fileKey, session.sessionID, session.lastAcked])
     } catch (error) {
       // if the connection was lost again, the error says nothing about the session
-      if (!current() || this.#sessions.get(fileKey) !== session) return
-      const code = codeOf(error)
+      if (!isCurrent() || this.#sessions.get(fileKey) !== session) return
+      const code = errorCodeOf(error)
       // a temporary disk error must not discard the changes that aren't saved yet
-      if (PASSING.has(code)) return this.#retryLater(fileKey, session, code, error)
-      this.#forget(fileKey, error)
+      if (TEMPORARY_ERRORS.has(code)) return this.#retryLater(fileKey, session, code, error)
+      this.#discardSession(fileKey, error)
       return this.#calls.report(error)
     }
-    if (!current()) return
+    if (!isCurrent()) return
     session.away = false
-    this.#tellHeld(fileKey, session, null)
-    this.#resend(fileKey, session)
+    this.#notifyRejection(fileKey, session, null)
+    this.#resendBatches(fileKey, session)
   }
 
   deliver(change: FileChange): void {
@@ -157,7 +158,7 @@ export class ClientFiles {
     if (subscription.early) return void subscription.early.push(change)
     const gap = change.seq > subscription.last + 1
     subscription.last = change.seq
-    if (gap) this.#tellGap(change.fileKey, subscription)
+    if (gap) this.#notifyGap(change.fileKey, subscription)
     for (const listener of [...subscription.listeners.keys()]) {
       try {
         listener(change)
@@ -180,19 +181,19 @@ export class ClientFiles {
    */
   tellUnsaved(error: StoreError): void {
     for (const [fileKey, session] of this.#sessions) {
-      if (session.unacked.size > 0) this.#tellHeld(fileKey, session, error)
+      if (session.unacked.size > 0) this.#notifyRejection(fileKey, session, error)
     }
   }
 
-  #tellHeld(fileKey: string, session: EditSession, reason: StoreError | null) {
+  #notifyRejection(fileKey: string, session: EditSession, reason: StoreError | null) {
     if (reason) this.#calls.report(reason)
     else if (!session.held) return
     session.held = reason
-    this.#held.emit({ fileKey, reason })
+    this.#rejections.emit({ fileKey, reason })
   }
 
   close(error: StoreError): void {
-    for (const fileKey of [...this.#sessions.keys()]) this.#forget(fileKey, error)
+    for (const fileKey of [...this.#sessions.keys()]) this.#discardSession(fileKey, error)
     this.#subscriptions.clear()
   }
 
@@ -237,7 +238,10 @@ export class ClientFiles {
       await close().catch((error) => (isStoreError(error) && error.code === 'offline' ? close() : null))
     } finally {
       if (this.#sessions.get(fileKey)?.sessionID === sessionID) {
-        this.#forget(fileKey, new StoreError('read-only', "This file isn't open for editing in this session"))
+        this.#discardSession(
+          fileKey,
+          new StoreError('read-only', "This file isn't open for editing in this session"),
+        )
       }
     }
   }
@@ -250,7 +254,7 @@ export class ClientFiles {
     return new Promise((resolve, reject) => {
       const numbered = { ...batch, after: session.lastKept }
       session.lastKept = batch.batchSeq
-      const held: HeldBatch = { batch: numbered, sent: false, resolve, reject }
+      const held: UnacknowledgedBatch = { batch: numbered, sent: false, resolve, reject }
       session.unacked.set(batch.batchSeq, held)
       // while the store can't be reached or rejects changes, the batch waits and is sent later with the others
       if (session.retry === undefined) {
@@ -270,14 +274,14 @@ export class ClientFiles {
     })
   }
 
-  #sendBatch(fileKey: string, session: EditSession, held: HeldBatch) {
+  #sendBatch(fileKey: string, session: EditSession, held: UnacknowledgedBatch) {
     if (held.sent) return
     held.sent = true
     const { batchSeq } = held.batch
     this.#calls.send('files.append', [fileKey, held.batch]).then(
       (answer) => {
         session.retries = 0
-        this.#tellHeld(fileKey, session, null)
+        this.#notifyRejection(fileKey, session, null)
         session.lastAcked = Math.max(session.lastAcked, batchSeq)
         if (session.unacked.get(batchSeq) === held) session.unacked.delete(batchSeq)
         held.resolve(answer as Acknowledgement)
@@ -285,20 +289,20 @@ export class ClientFiles {
       (error) => {
         held.sent = false
         if (session.unacked.get(batchSeq) !== held) return
-        const code = codeOf(error)
+        const code = errorCodeOf(error)
         // if the missing batch is also waiting here, this one is sent again after it
         const outOfOrder = code === 'stale' && !session.unacked.has(held.batch.after ?? 0)
-        const hopeless = outOfOrder && session.retries > MOST_STALE
-        if (PASSING.has(code) && !hopeless) return this.#retryLater(fileKey, session, code, error)
-        this.#tellHeld(fileKey, session, null)
-        this.#drop(session, held)
+        const hopeless = outOfOrder && session.retries > MAX_STALE_RETRIES
+        if (TEMPORARY_ERRORS.has(code) && !hopeless) return this.#retryLater(fileKey, session, code, error)
+        this.#notifyRejection(fileKey, session, null)
+        this.#removeRejectedBatch(session, held)
         held.reject(error)
       },
     )
   }
 
   /** Removes a rejected batch. The batch after it then names the one before it as its predecessor. */
-  #drop(session: EditSession, held: HeldBatch) {
+  #removeRejectedBatch(session: EditSession, held: UnacknowledgedBatch) {
     const { batchSeq, after } = held.batch
     session.unacked.delete(batchSeq)
     if (session.lastKept === batchSeq) session.lastKept = after ?? batchSeq - 1
@@ -309,23 +313,23 @@ export class ClientFiles {
   #retryLater(fileKey: string, session: EditSession, code: string, error: unknown) {
     // these batches are sent again as soon as the connection is restored
     if (code === 'offline' || code === 'shutting-down') return
-    if (code !== 'stale') this.#tellHeld(fileKey, session, error as StoreError)
+    if (code !== 'stale') this.#notifyRejection(fileKey, session, error as StoreError)
     // a response about a later batch may already have scheduled the next attempt
     if (session.retry !== undefined) return
-    const wait = Math.min(FIRST_RETRY_MS * 2 ** session.retries, LONGEST_RETRY_MS)
+    const wait = Math.min(FIRST_RETRY_DELAY_MS * 2 ** session.retries, MAX_RETRY_DELAY_MS)
     const now = code === 'stale' && session.retries === 0
     session.retries++
-    session.retry = setTimeout(() => this.#resendWhenOpen(fileKey, session), now ? 0 : wait)
+    session.retry = setTimeout(() => this.#resendBatchesWhenOpen(fileKey, session), now ? 0 : wait)
   }
 
-  #resendWhenOpen(fileKey: string, session: EditSession) {
+  #resendBatchesWhenOpen(fileKey: string, session: EditSession) {
     this.#calls.whenOpen(
-      () => this.#resend(fileKey, session),
+      () => this.#resendBatches(fileKey, session),
       () => {},
     )
   }
 
-  #resend(fileKey: string, session: EditSession) {
+  #resendBatches(fileKey: string, session: EditSession) {
     clearTimeout(session.retry)
     session.retry = undefined
     if (this.#sessions.get(fileKey) !== session) return
@@ -334,12 +338,12 @@ export class ClientFiles {
     for (const each of held) this.#sendBatch(fileKey, session, each)
   }
 
-  #forget(fileKey: string, error: unknown) {
+  #discardSession(fileKey: string, error: unknown) {
     const session = this.#sessions.get(fileKey)
     if (!session) return
     this.#sessions.delete(fileKey)
     clearTimeout(session.retry)
-    this.#tellHeld(fileKey, session, null)
+    this.#notifyRejection(fileKey, session, null)
     for (const held of session.unacked.values()) held.reject(error)
     session.unacked.clear()
   }
@@ -384,27 +388,27 @@ export class ClientFiles {
       for (const change of [...backlog, ...early]) this.deliver(change)
     } catch (error) {
       stopHolding()
-      const head = isStoreError(error) && error.code === 'stale' ? gapHead(error.detail) : null
+      const head = isStoreError(error) && error.code === 'stale' ? headSeqIn(error.detail) : null
       const isCurrent = () => this.#subscriptions.get(fileKey) === subscription
       if (!isCurrent()) return
       if (head === null) {
         this.#calls.report(error)
         // Without a connection, the subscription is renewed when that is restored. A temporary disk error has to be
         // handled here, or this page would never receive changes again.
-        if (codeOf(error) !== 'io') return
+        if (errorCodeOf(error) !== 'io') return
         const again = () => {
           if (isCurrent()) this.#startSubscription(fileKey, subscription, (m, a) => this.#calls.call(m, ...a))
         }
-        setTimeout(again, SUBSCRIBE_AGAIN_MS)
+        setTimeout(again, RESUBSCRIBE_DELAY_MS)
         return
       }
       subscription.last = head
-      this.#tellGap(fileKey, subscription)
+      this.#notifyGap(fileKey, subscription)
       await this.#startSubscription(fileKey, subscription, call)
     }
   }
 
-  #tellGap(fileKey: string, subscription: Subscription) {
+  #notifyGap(fileKey: string, subscription: Subscription) {
     for (const onGap of [...subscription.listeners.values()]) {
       if (onGap) onGap()
       else this.#calls.report(new StoreError('stale', 'The file changed meanwhile', { fileKey }))
@@ -412,9 +416,9 @@ export class ClientFiles {
   }
 }
 
-const codeOf = (error: unknown) => (isStoreError(error) ? error.code : 'invalid')
+const errorCodeOf = (error: unknown) => (isStoreError(error) ? error.code : 'invalid')
 
-function gapHead(detail: unknown): number | null {
+function headSeqIn(detail: unknown): number | null {
   const head = (detail as { headSeq?: unknown } | null | undefined)?.headSeq
   return typeof head === 'number' ? head : null
 }

@@ -30,21 +30,23 @@ export interface StoreClientOptions {
   patienceMs?: number
 }
 
-const PATIENCE_MS = 60_000
+const DEFAULT_WAIT_MS = 60_000
 
-type Watch<E, Name extends string = 'watch'> = { [N in Name]: (listener: (event: E) => void) => () => void }
+type WatchMethods<E, Name extends string = 'watch'> = {
+  [N in Name]: (listener: (event: E) => void) => () => void
+}
 /** Methods of some repositories that the client implements itself. */
-interface Special {
+interface ClientMethods {
   files: ClientFiles['api']
   blobs: { url(sha1: string): string }
-  multiplayer: Watch<SessionEvent, 'watchSession'> & Watch<UploadEvent, 'watchUploads'>
+  multiplayer: WatchMethods<SessionEvent, 'watchSession'> & WatchMethods<UploadEvent, 'watchUploads'>
 }
 
 /** The repositories as the client offers them: all requests to the store, and methods to listen for its events. */
 type ClientRepositories = {
   [N in RepositoryName]: (N extends 'files' ? unknown : StoreRepositories[N]) &
-    ([EventOf<N>] extends [never] ? unknown : Watch<EventOf<N>>) &
-    (N extends keyof Special ? Special[N] : unknown)
+    ([EventOf<N>] extends [never] ? unknown : WatchMethods<EventOf<N>>) &
+    (N extends keyof ClientMethods ? ClientMethods[N] : unknown)
 }
 
 interface PendingCall {
@@ -141,7 +143,7 @@ export class StoreClient {
       this.#transport?.close()
     } catch {}
     this.#transport = null
-    const error = connectionClosed()
+    const error = connectionClosedError()
     for (const call of this.#pending.values()) call.reject(error)
     this.#pending.clear()
     for (const waiting of this.#waiting.splice(0)) waiting.fail(error)
@@ -150,13 +152,13 @@ export class StoreClient {
 
   #call(m: string, a: unknown[]): Promise<unknown> {
     return new Promise((resolve, reject) => {
-      if (this.#lost && !isResent(m)) return reject(notConnected())
+      if (this.#lost && !canBeResent(m)) return reject(notConnectedError())
       this.#whenOpen(() => this.#send({ m, a, resolve, reject }), reject)
     })
   }
 
   #whenOpen(go: () => void, fail: (error: StoreError) => void) {
-    if (this.#closed) fail(connectionClosed())
+    if (this.#closed) fail(connectionClosedError())
     else if (this.#open) go()
     else this.#waiting.push({ go, fail })
   }
@@ -169,12 +171,12 @@ export class StoreClient {
     const id = this.#nextId++
     this.#pending.set(id, call)
     try {
-      if (!this.#transport) throw notConnected()
+      if (!this.#transport) throw notConnectedError()
       this.#transport.send({ t: 'req', id, m: call.m, a: call.a })
     } catch (error) {
-      if (isResent(call.m) && !isCloneError(error)) return
+      if (canBeResent(call.m) && !isCloneError(error)) return
       this.#pending.delete(id)
-      call.reject(isCloneError(error) ? error : notConnected())
+      call.reject(isCloneError(error) ? error : notConnectedError())
     }
   }
 
@@ -212,9 +214,9 @@ export class StoreClient {
   /** Rejects the requests that can't safely be sent twice. The others are sent again when the connection is ready. */
   #dropPending() {
     for (const [id, call] of this.#pending) {
-      if (isResent(call.m)) continue
+      if (canBeResent(call.m)) continue
       this.#pending.delete(id)
-      call.reject(notConnected())
+      call.reject(notConnectedError())
     }
   }
 
@@ -224,7 +226,7 @@ export class StoreClient {
     const resend = calls.filter((call) => call.m !== 'files.append')
     // Changes of open sessions are sent again by `ClientFiles`. Without a session, the store couldn't recognise changes
     // that it has already saved, so these requests fail.
-    for (const call of calls) if (call.m === 'files.append') call.reject(notConnected())
+    for (const call of calls) if (call.m === 'files.append') call.reject(notConnectedError())
     const current = () => transport === this.#transport && !this.#lost && !this.#closed
     await this.#files.synchronise(current)
     if (!current()) {
@@ -245,7 +247,7 @@ export class StoreClient {
   #startPatience() {
     clearTimeout(this.#patience)
     this.#patience = setTimeout(() => {
-      const error = notConnected()
+      const error = notConnectedError()
       for (const [id, call] of this.#pending) {
         if (call.m === 'files.append') continue
         this.#pending.delete(id)
@@ -253,7 +255,7 @@ export class StoreClient {
       }
       for (const waiting of this.#waiting.splice(0)) waiting.fail(error)
       this.#files.tellUnsaved(error)
-    }, this.#options.patienceMs ?? PATIENCE_MS)
+    }, this.#options.patienceMs ?? DEFAULT_WAIT_MS)
     if (typeof this.#patience === 'object') this.#patience.unref?.()
   }
 
@@ -273,7 +275,7 @@ export class StoreClient {
   }
 }
 
-function isResent(method: string): boolean {
+function canBeResent(method: string): boolean {
   return method === 'files.append' || isRepeatable(method)
 }
 
@@ -282,5 +284,5 @@ function isCloneError(error: unknown): boolean {
   return error instanceof TypeError || (error as { name?: string } | null)?.name === 'DataCloneError'
 }
 
-const notConnected = () => new StoreError('offline', "The store isn't connected")
-const connectionClosed = () => new StoreError('offline', 'The store connection is closed')
+const notConnectedError = () => new StoreError('offline', "The store isn't connected")
+const connectionClosedError = () => new StoreError('offline', 'The store connection is closed')

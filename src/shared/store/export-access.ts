@@ -3,7 +3,7 @@ import { isStoreError, StoreError } from './errors.ts'
 import type { StoreRepositories } from './families.ts'
 import type { Together } from './multiplayer.ts'
 
-type Asked = Pick<StoreRepositories, 'workspace' | 'multiplayer'>
+type ExportAccessStore = Pick<StoreRepositories, 'workspace' | 'multiplayer'>
 
 /**
  * Whether the user may not open a file or may only view it without copying, according to the service's last response.
@@ -12,7 +12,7 @@ export const isKept = ({ blocked, locked, prototypeOnly, canExport }: Together):
   Boolean(blocked || locked || prototypeOnly) || canExport === false
 
 /** Throws an error if the user may not export the file. The store calls this before any content leaves a file. */
-export async function requireExport(store: Asked, fileKey: string): Promise<void> {
+export async function requireExport(store: ExportAccessStore, fileKey: string): Promise<void> {
   if (!(await loadExportAllowed(store, fileKey)))
     throw new StoreError('forbidden', t('The owner of this file doesn’t allow viewers to copy or export it.'))
 }
@@ -23,7 +23,7 @@ export async function requireExport(store: Asked, fileKey: string): Promise<void
  * available.
  */
 export async function loadExportAllowed(
-  { workspace, multiplayer }: Asked,
+  { workspace, multiplayer }: ExportAccessStore,
   fileKey: string,
   onShared?: () => void,
 ): Promise<boolean> {

@@ -8,13 +8,13 @@ export const AGAIN = 'again'
  * batches of changes by their numbers.
  */
 export const ONCE = 'once'
-type Repeat = typeof AGAIN | typeof ONCE
+type Repeatability = typeof AGAIN | typeof ONCE
 
 export interface Family<Repository = unknown, Event = unknown> {
-  methods: Readonly<Record<string, Repeat>>
+  methods: Readonly<Record<string, Repeatability>>
   /** Carries the types of the repository and its events. The function doesn't exist at run time. */
   of?: () => { repository: Repository; event: Event }
 }
 export const family = <Repository, Event = never>(
-  methods: Record<keyof Repository & string, Repeat>,
+  methods: Record<keyof Repository & string, Repeatability>,
 ): Family<Repository, Event> => ({ methods })

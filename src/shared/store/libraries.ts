@@ -170,9 +170,10 @@ export interface LibraryHistory {
 export function entryFinder(versions: readonly LibraryVersion[]) {
   const read = new Map<LibraryVersion, Map<string, LibraryAsset>>()
   return (key: string, versionHash: string): { asset: LibraryAsset; manifest: LibraryVersion } | null => {
-    const pair = pairKey({ key, versionHash })
+    const pair = assetVersionKey({ key, versionHash })
     for (const manifest of versions) {
-      const assets = read.get(manifest) ?? new Map(manifest.assets.map((asset) => [pairKey(asset), asset]))
+      const assets =
+        read.get(manifest) ?? new Map(manifest.assets.map((asset) => [assetVersionKey(asset), asset]))
       read.set(manifest, assets)
       const asset = assets.get(pair)
       if (asset) return { asset, manifest }
@@ -184,13 +185,13 @@ export function entryFinder(versions: readonly LibraryVersion[]) {
 const HASH = /^[0-9a-f]{40}$/
 export const isAssetKey = (value: unknown): value is string => typeof value === 'string' && HASH.test(value)
 
-const isListed = (asset: AssetDescription) => asset.dependencyOnly !== true
-const pairKey = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
-const invalid = (message: string) => new StoreError('invalid', message)
+const isOfferedToUsers = (asset: AssetDescription) => asset.dependencyOnly !== true
+const assetVersionKey = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
+const invalidRequest = (message: string) => new StoreError('invalid', message)
 
 export function libraryCounts(assets: readonly AssetDescription[]): LibraryCounts {
   const count = (...kinds: AssetKind[]) =>
-    assets.filter((asset) => isListed(asset) && kinds.includes(asset.kind)).length
+    assets.filter((asset) => isOfferedToUsers(asset) && kinds.includes(asset.kind)).length
   return {
     components: count('COMPONENT', 'COMPONENT_SET'),
     styles: count('STYLE'),
@@ -199,14 +200,14 @@ export function libraryCounts(assets: readonly AssetDescription[]): LibraryCount
 }
 
 export function validatePublishAssets(assets: unknown): asserts assets is PublishAsset[] {
-  if (!Array.isArray(assets)) throw invalid('assets must be a list')
+  if (!Array.isArray(assets)) throw invalidRequest('assets must be a list')
   const seen = new Set<string>()
   for (const asset of assets) {
     const key = asset?.key
-    if (!isAssetKey(key)) throw invalid(`an asset key is 40 lowercase hex characters: ${key}`)
-    if (seen.has(key)) throw invalid(`asset ${key} is listed twice`)
+    if (!isAssetKey(key)) throw invalidRequest(`an asset key is 40 lowercase hex characters: ${key}`)
+    if (seen.has(key)) throw invalidRequest(`asset ${key} is listed twice`)
     seen.add(key)
-    if (!isAssetKey(asset.versionHash)) throw invalid(`asset ${key} has no versionHash`)
+    if (!isAssetKey(asset.versionHash)) throw invalidRequest(`asset ${key} has no versionHash`)
   }
 }
 
@@ -218,7 +219,7 @@ export function toLibraryAsset(asset: PublishAsset, thumbnail: LibraryAsset['thu
   return entry
 }
 
-const byKey = (manifest: LibraryVersion | null) =>
+const assetsByKey = (manifest: LibraryVersion | null) =>
   new Map((manifest?.assets ?? []).map((asset) => [asset.key, asset]))
 
 /** Compares the assets to be published with the previous version of the library. */
@@ -227,18 +228,18 @@ export function previewAgainst(
   assets: readonly PublishAsset[],
   movedOut: readonly LibraryRedirect[],
 ): PublishPreview {
-  const before = byKey(previous)
-  const listed = assets.filter(isListed)
+  const before = assetsByKey(previous)
+  const listed = assets.filter(isOfferedToUsers)
   const preview: PublishPreview = { created: [], modified: [], removed: [], moved: [], unchanged: [] }
   for (const asset of listed) {
     const old = before.get(asset.key)
     const entry = toLibraryAsset(asset, old?.thumbnail ?? null)
-    if (!old || !isListed(old)) preview.created.push(entry)
+    if (!old || !isOfferedToUsers(old)) preview.created.push(entry)
     else if (old.versionHash !== asset.versionHash) preview.modified.push(entry)
     else preview.unchanged.push(asset.key)
   }
   const kept = new Set(listed.map((asset) => asset.key))
-  const gone = [...before.values()].filter((asset) => isListed(asset) && !kept.has(asset.key))
+  const gone = [...before.values()].filter((asset) => isOfferedToUsers(asset) && !kept.has(asset.key))
   const goneKeys = new Set(gone.map((asset) => asset.key))
   preview.moved = movedOut.filter((redirect) => goneKeys.has(redirect.fromKey))
   const movedKeys = new Set(preview.moved.map((redirect) => redirect.fromKey))
@@ -255,7 +256,7 @@ export function stampUserFacingVersions(
   previous: LibraryVersion | null,
   version: number,
 ): LibraryAsset[] {
-  const before = byKey(previous)
+  const before = assetsByKey(previous)
   return assets.map(({ userFacingVersion: _, ...asset }) => {
     const old = before.get(asset.key)
     const stamp = old?.versionHash === asset.versionHash ? old.userFacingVersion : String(version)
@@ -264,8 +265,8 @@ export function stampUserFacingVersions(
 }
 
 /** Returns the assets of a library that were moved to other libraries. The destination records each move. */
-export function movedOutOf(records: Iterable<LibraryRecord>, library: string): LibraryRedirect[] {
-  return [...records].flatMap((record) =>
+export function movedOutOf(libraries: Iterable<LibraryRecord>, library: string): LibraryRedirect[] {
+  return [...libraries].flatMap((record) =>
     record.movedIn.filter((redirect) => redirect.fromLibraryFileKey === library),
   )
 }
@@ -278,7 +279,7 @@ export function movesOf(
   moves: readonly AssetMove[] | undefined,
   library: string,
   version: number,
-  at: number,
+  publishedAt: number,
   recorded: readonly LibraryRedirect[] = [],
 ): LibraryRedirect[] {
   const known = (move: AssetMove) =>
@@ -296,37 +297,40 @@ export function movesOf(
       toLibraryFileKey: library,
       toKey: key,
       version,
-      at,
+      at: publishedAt,
     }))
 }
 
 /**
- * Compares the assets that a file has copied with the latest version of the library. `used` contains the version
+ * Compares the assets that a file has copied with the latest version of the library. `publishedIn` contains the version
  * numbers under which the copied states were published.
  */
 export function diffAgainst(
   latest: LibraryVersion | null,
   latestVersion: number,
-  have: readonly AssetVersion[],
+  copiedAssets: readonly AssetVersion[],
   movedOut: readonly LibraryRedirect[],
-  used: ReadonlyMap<string, string> = new Map(),
+  publishedIn: ReadonlyMap<string, string> = new Map(),
 ): LibraryDiff {
-  const entries = byKey(latest)
+  const entries = assetsByKey(latest)
   const diff: LibraryDiff = { latestVersion, updated: [], removed: [], moved: [] }
   const held = new Map<string, Set<string>>()
-  for (const { key, versionHash } of have) held.set(key, (held.get(key) ?? new Set()).add(versionHash))
+  for (const { key, versionHash } of copiedAssets)
+    held.set(key, (held.get(key) ?? new Set()).add(versionHash))
   for (const [key, hashes] of held) {
     const entry = entries.get(key)
-    const redirect = movedOut.find((each) => each.fromKey === key) ?? (entry ? null : intoSet(latest, key))
+    const redirect =
+      movedOut.find((each) => each.fromKey === key) ?? (entry ? null : redirectToComponentSet(latest, key))
     if (redirect) diff.moved.push(redirect)
     else if (!entry) diff.removed.push(key)
-    else if (hashes.size > 1 || !isCurrent(entry, [...hashes][0]!, used)) diff.updated.push(entry)
+    else if (hashes.size > 1 || !isLatestContent(entry, [...hashes][0]!, publishedIn))
+      diff.updated.push(entry)
   }
   return diff
 }
 
 /** If a component has become a variant since, returns the redirect to its component set. */
-function intoSet(latest: LibraryVersion | null, key: string): LibraryRedirect | null {
+function redirectToComponentSet(latest: LibraryVersion | null, key: string): LibraryRedirect | null {
   const set = latest?.assets.find(({ variants }) => variants?.some((variant) => variant.key === key))
   if (!latest || !set) return null
   const { libraryFileKey, version, publishedAt: at } = latest
@@ -340,9 +344,13 @@ function intoSet(latest: LibraryVersion | null, key: string): LibraryRedirect | 
   }
 }
 
-function isCurrent(entry: LibraryAsset, versionHash: string, used: ReadonlyMap<string, string>): boolean {
+function isLatestContent(
+  entry: LibraryAsset,
+  versionHash: string,
+  publishedIn: ReadonlyMap<string, string>,
+): boolean {
   if (entry.versionHash === versionHash) return true
-  const taken = used.get(pairKey({ key: entry.key, versionHash }))
+  const taken = publishedIn.get(assetVersionKey({ key: entry.key, versionHash }))
   return taken !== undefined && taken.toLowerCase() === entry.userFacingVersion?.toLowerCase()
 }
 
@@ -353,20 +361,20 @@ function isCurrent(entry: LibraryAsset, versionHash: string, used: ReadonlyMap<s
 export async function diffWithHistory(
   latest: LibraryVersion | null,
   latestVersion: number,
-  have: readonly AssetVersion[],
+  copiedAssets: readonly AssetVersion[],
   movedOut: readonly LibraryRedirect[],
   history: LibraryHistory,
 ): Promise<LibraryDiff> {
-  const entries = byKey(latest)
+  const entries = assetsByKey(latest)
   const used = new Map<string, string>()
-  for (const held of have) {
+  for (const held of copiedAssets) {
     const entry = entries.get(held.key)
-    if (!entry || entry.versionHash === held.versionHash || used.has(pairKey(held))) continue
+    if (!entry || entry.versionHash === held.versionHash || used.has(assetVersionKey(held))) continue
     const old = await history.entry(held.key, held.versionHash)
-    if (old?.userFacingVersion) used.set(pairKey(held), old.userFacingVersion)
+    if (old?.userFacingVersion) used.set(assetVersionKey(held), old.userFacingVersion)
   }
-  const diff = diffAgainst(latest, latestVersion, have, movedOut, used)
-  return { ...diff, publishes: await publishesOf(diff.updated, latest, history) }
+  const diff = diffAgainst(latest, latestVersion, copiedAssets, movedOut, used)
+  return { ...diff, publishes: await loadPublishesWith(diff.updated, latest, history) }
 }
 
 /** Returns the number of the version in which an asset's content was first published. */
@@ -375,7 +383,7 @@ export function publishOf(asset: LibraryAsset, fallback: number): number {
 }
 
 /** Returns the publishes that brought the content of these assets, newest first. */
-async function publishesOf(
+async function loadPublishesWith(
   updated: readonly LibraryAsset[],
   latest: LibraryVersion | null,
   history: LibraryHistory,
@@ -392,20 +400,20 @@ async function publishesOf(
 
 /** Returns the requested assets, followed by all assets that they depend on, without duplicates. */
 export async function withDependencies(
-  manifestOf: (
+  findAsset: (
     key: string,
     versionHash: string,
   ) => Promise<{ asset: LibraryAsset; manifest: LibraryVersion } | null>,
-  wants: readonly AssetVersion[],
+  requested: readonly AssetVersion[],
 ): Promise<AssetVersion[]> {
-  const queue = [...wants]
+  const queue = [...requested]
   const listed = new Map<LibraryVersion, Map<string, LibraryAsset>>()
   const visited = new Map<string, AssetVersion>()
   for (const { key, versionHash } of queue) {
     if (visited.has(key)) continue
     visited.set(key, { key, versionHash })
-    const found = await manifestOf(key, versionHash)
-    const entries = found && (listed.get(found.manifest) ?? byKey(found.manifest))
+    const found = await findAsset(key, versionHash)
+    const entries = found && (listed.get(found.manifest) ?? assetsByKey(found.manifest))
     if (entries) listed.set(found.manifest, entries)
     for (const dependency of found?.asset.dependencies ?? []) {
       const entry = entries?.get(dependency)

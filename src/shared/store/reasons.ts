@@ -1,6 +1,6 @@
 import { t } from '../i18n/index.ts'
 
-const REASONS: Readonly<Record<string, string>> = {
+const SYSTEM_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   ENOENT: "The file's folder is missing",
   ENOTDIR: "The file's folder is missing",
   EACCES: "The file's folder can't be written to",
@@ -16,10 +16,10 @@ const REASONS: Readonly<Record<string, string>> = {
  * …".
  */
 export const plainReason = (message: string): string =>
-  REASONS[/^([A-Z]+): /.exec(message)?.[1] ?? ''] ?? message
+  SYSTEM_ERROR_MESSAGES[/^([A-Z]+): /.exec(message)?.[1] ?? ''] ?? message
 
 /** Messages for errors about a file's contents. The messages in these errors are written for developers. */
-const OF_BYTES: Record<string, string> = {
+const FILE_CONTENT_MESSAGES: Record<string, string> = {
   corrupt: 'This file is damaged',
   'unsupported-format': "This isn't a .fig file",
 }
@@ -27,7 +27,10 @@ const OF_BYTES: Record<string, string> = {
 /** Returns the message that is shown to users for an error, or undefined if the error contains none. */
 export function failureText(error: unknown): string | undefined {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
-  const known = typeof code === 'string' && Object.hasOwn(OF_BYTES, code) ? OF_BYTES[code] : undefined
+  const known =
+    typeof code === 'string' && Object.hasOwn(FILE_CONTENT_MESSAGES, code)
+      ? FILE_CONTENT_MESSAGES[code]
+      : undefined
   if (known) return t(known)
   // the message continues with the path and the system error, which users needn't see
   if (String(message).startsWith("Couldn't read ")) return t("This file couldn't be read")

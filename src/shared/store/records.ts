@@ -155,14 +155,14 @@ export function libraryKeyOfFile(meta: Pick<FileMeta, 'fileKey' | 'space'>): str
 }
 
 /**
- * Returns the organisation whose rules apply to a file. For a branch, pass its main file, which decides this. `main` is
+ * Returns the organisation whose rules apply to a file. For a branch, pass its main file, which decides this. `mainFile` is
  * null if that file isn't on this device.
  */
 export function spaceOf(
   { space, invitedTo }: Pick<FileMeta, 'space' | 'invitedTo'>,
-  main: Pick<FileMeta, 'space' | 'invitedTo'> | null = null,
+  mainFile: Pick<FileMeta, 'space' | 'invitedTo'> | null = null,
 ): FileSpace | null {
-  const ofMain = main && spaceOf(main)
+  const ofMain = mainFile && spaceOf(mainFile)
   return ofMain ?? space ?? (invitedTo ? { ...invitedTo, teamId: null, projectId: null } : null)
 }
 

@@ -85,7 +85,7 @@ export function styleContent(style: Fields, slot: StyleSlot): Fields {
     case 'grid':
       return { layoutGrids: style.layoutGrids ?? [] }
     case 'text':
-      return pick(style, TEXT_STYLE_FIELDS)
+      return pickFields(style, TEXT_STYLE_FIELDS)
   }
 }
 
@@ -108,7 +108,7 @@ export function styleFieldsFrom(kind: StyleKind, node?: Fields | null): Fields {
         fontSize: 12,
         lineHeight: { value: 100, units: 'PERCENT' },
         letterSpacing: { value: 0, units: 'PERCENT' },
-        ...pick(node ?? {}, TEXT_STYLE_FIELDS),
+        ...pickFields(node ?? {}, TEXT_STYLE_FIELDS),
         textData: { characters: 'Ag' },
       }
   }
@@ -124,7 +124,7 @@ export function textStyleSummary(node: Fields): string {
   return `${size}/${Math.round(units === 'RAW' ? value * 100 : value)}%`
 }
 
-function pick(node: Fields, fields: readonly (keyof NodeChange)[]): Fields {
+function pickFields(node: Fields, fields: readonly (keyof NodeChange)[]): Fields {
   const found: Record<string, unknown> = {}
   for (const field of fields) if (node[field] != null) found[field] = node[field]
   return found

@@ -23,19 +23,19 @@ export const LIMITS = {
   depth: 100,
 } as const
 
-type Counted = 'characters' | 'elements' | 'work' | 'shapes' | 'layers' | 'segments' | 'dashes'
+type LimitName = 'characters' | 'elements' | 'work' | 'shapes' | 'layers' | 'segments' | 'dashes'
 
 /** Stops an import that exceeds a limit. Importing only a part would be mistaken for the whole drawing. */
 export class TooLarge extends Error {}
 
 export class Budget {
-  readonly #left: Record<Counted, number> = { ...LIMITS }
+  readonly #left: Record<LimitName, number> = { ...LIMITS }
   #depth = 0
 
   /** Subtracts an amount from what is left of a limit. Throws `TooLarge` if nothing is left. */
-  spend(what: Counted, amount = 1): void {
-    this.#left[what] -= amount
-    if (this.#left[what] < 0) throw new TooLarge(what)
+  spend(limit: LimitName, amount = 1): void {
+    this.#left[limit] -= amount
+    if (this.#left[limit] < 0) throw new TooLarge(limit)
   }
 
   /** Calls a function for the next nesting level. Throws `TooLarge` if there are too many levels. */

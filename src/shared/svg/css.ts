@@ -71,12 +71,12 @@ function withoutAtRules(text: string): string {
     if (start < 0 || open < 0) return kept + text.slice(at)
     kept += text.slice(at, start)
     const head = text.slice(start, open)
-    at = head.includes(';') ? start + head.indexOf(';') + 1 : blockEnd(text, open)
+    at = head.includes(';') ? start + head.indexOf(';') + 1 : findBlockEnd(text, open)
   }
 }
 
 /** Returns the index after the closing brace of the block whose opening brace is at `open`. */
-function blockEnd(text: string, open: number): number {
+function findBlockEnd(text: string, open: number): number {
   let depth = 0
   for (let at = open; at < text.length; at++) {
     if (text[at] === '{') depth++

@@ -5,7 +5,7 @@ import { num, parseTransform, parseViewBox, printScale, type Size } from './valu
 import type { XmlElement } from './xml.ts'
 
 /** Attributes that are also CSS properties, so style sheets can override them. */
-const PRESENTATION = new Set(
+const PRESENTATION_ATTRIBUTES = new Set(
   `fill fill-opacity fill-rule stroke stroke-opacity stroke-width stroke-linecap stroke-linejoin stroke-miterlimit
   stroke-dasharray stroke-dashoffset color visibility display opacity clip-path clip-rule stop-color stop-opacity transform
   mask filter marker-start marker-mid marker-end`.split(/\s+/),
@@ -15,7 +15,7 @@ const PRESENTATION = new Set(
 const ELEMENT_WORK = 200
 /** How much reading a style rule or an attribute counts, in addition to its length. */
 const RULE_WORK = 20
-const LONGEST_NAME = 200
+const MAX_NAME_LENGTH = 200
 
 /** Options for reading an SVG file. */
 export interface Reading {
@@ -73,7 +73,7 @@ export class SvgDocument {
     for (let element = waiting.pop(); element; element = waiting.pop()) {
       const id = element.attrs.get('id')
       if (id && !this.#byId.has(id)) this.#byId.set(id, element)
-      if (element.name === 'style') this.#addSheet(element.text, order)
+      if (element.name === 'style') this.#addStyleSheet(element.text, order)
       for (let i = element.children.length - 1; i >= 0; i--) waiting.push(element.children[i])
     }
   }
@@ -94,7 +94,7 @@ export class SvgDocument {
     }
   }
 
-  #addSheet(text: string, order: { n: number }): void {
+  #addStyleSheet(text: string, order: { n: number }): void {
     // Rules count towards the limits before they are created. Each of these characters may end a selector.
     for (const _ of text.matchAll(/[,}]/g)) this.budget.spend('elements')
     for (const rule of parseCss(text, order)) {
@@ -132,8 +132,9 @@ export class SvgDocument {
   declared(element: XmlElement): Declarations {
     const own: Declarations = new Map()
     this.charge(element)
-    for (const [name, value] of element.attrs) if (PRESENTATION.has(name)) own.set(name, value.trim())
-    const sources = this.#matching(element).map(({ decls }) => decls)
+    for (const [name, value] of element.attrs)
+      if (PRESENTATION_ATTRIBUTES.has(name)) own.set(name, value.trim())
+    const sources = this.#matchingRules(element).map(({ decls }) => decls)
     for (const decls of [...sources, parseDecls(element.attrs.get('style') ?? '')])
       for (const [property, value] of decls) {
         this.budget.spend('work', RULE_WORK + value.length)
@@ -142,7 +143,7 @@ export class SvgDocument {
     return own
   }
 
-  #matching({ name, attrs }: XmlElement): CssRule[] {
+  #matchingRules({ name, attrs }: XmlElement): CssRule[] {
     if (this.#rules.size === 0) return []
     const id = attrs.get('id')
     const classes = new Set(attrs.get('class')?.split(/\s+/))
@@ -163,7 +164,8 @@ export class SvgDocument {
 
 /** Returns the name that an element has in the file, in a form that is valid for layers. */
 export const nameOf = ({ attrs }: XmlElement): string | undefined =>
-  (attrs.get('data-name') || attrs.get('id'))?.slice(0, LONGEST_NAME).replace(/[\0-\x1f]/g, ' ') || undefined
+  (attrs.get('data-name') || attrs.get('id'))?.slice(0, MAX_NAME_LENGTH).replace(/[\0-\x1f]/g, ' ') ||
+  undefined
 
 export const transformOf = ({ attrs }: XmlElement, declared: Declarations): Matrix =>
   parseTransform(attrs.get('transform') ?? declared.get('transform'))

@@ -63,7 +63,7 @@ function polyline(values: readonly number[], closed: boolean): Subpath {
  * Returns a quarter of an ellipse between two points. `corner` is the corner of the surrounding box that it bends
  * towards.
  */
-const quarter = (from: Point, corner: Point, p: Point): PathSegment => {
+const quarterEllipse = (from: Point, corner: Point, p: Point): PathSegment => {
   const towards = ({ x, y }: Point) => ({ x: x + (corner.x - x) * KAPPA, y: y + (corner.y - y) * KAPPA })
   return { c1: towards(from), c2: towards(p), p }
 }
@@ -72,10 +72,10 @@ const quarter = (from: Point, corner: Point, p: Point): PathSegment => {
 export function ellipsePath(cx: number, cy: number, rx: number, ry: number): Subpath {
   const at = (x: number, y: number) => ({ x: cx + rx * x, y: cy + ry * y })
   const segs = [
-    quarter(at(1, 0), at(1, 1), at(0, 1)),
-    quarter(at(0, 1), at(-1, 1), at(-1, 0)),
-    quarter(at(-1, 0), at(-1, -1), at(0, -1)),
-    quarter(at(0, -1), at(1, -1), at(1, 0)),
+    quarterEllipse(at(1, 0), at(1, 1), at(0, 1)),
+    quarterEllipse(at(0, 1), at(-1, 1), at(-1, 0)),
+    quarterEllipse(at(-1, 0), at(-1, -1), at(0, -1)),
+    quarterEllipse(at(0, -1), at(1, -1), at(1, 0)),
   ]
   return { start: at(1, 0), segs, closed: true }
 }
@@ -88,7 +88,7 @@ export function rectPath(x: number, y: number, w: number, h: number, rx = 0, ry 
     const corners = [at(right, y), at(right, bottom), at(x, bottom), at(x, y)]
     return { start: at(x, y), segs: corners.map((p) => ({ p })), closed: true }
   }
-  const side = (end: Point, corner: Point, next: Point) => [{ p: end }, quarter(end, corner, next)]
+  const side = (end: Point, corner: Point, next: Point) => [{ p: end }, quarterEllipse(end, corner, next)]
   const segs = [
     ...side(at(right - rx, y), at(right, y), at(right, y + ry)),
     ...side(at(right, bottom - ry), at(right, bottom), at(right - rx, bottom)),
@@ -108,7 +108,7 @@ export function transformed(paths: readonly Subpath[], m: Matrix): Subpath[] {
 }
 
 /** Returns the parameters at which a cubic curve reaches its extreme x and y values. */
-const cubicExtrema = (p0: Point, p1: Point, p2: Point, p3: Point): number[] => [
+const cubicExtremaParameters = (p0: Point, p1: Point, p2: Point, p3: Point): number[] => [
   ...cubicTurns(p0.x, p1.x, p2.x, p3.x),
   ...cubicTurns(p0.y, p1.y, p2.y, p3.y),
 ]
@@ -131,7 +131,7 @@ export function bounds(paths: readonly Subpath[]): Box | null {
     take(from.x, from.y)
     for (const { c1, c2, p } of segs) {
       if (c1 && c2)
-        for (const t of cubicExtrema(from, c1, c2, p))
+        for (const t of cubicExtremaParameters(from, c1, c2, p))
           take(cubicAt(from.x, c1.x, c2.x, p.x, t), cubicAt(from.y, c1.y, c2.y, p.y, t))
       take(p.x, p.y)
       from = p
@@ -157,10 +157,10 @@ export function clockwise(paths: Subpath[]): Subpath[] {
       const next = points[(i + 1) % points.length]
       area += x * next.y - y * next.x
     }
-  return area < 0 ? paths.map(turnedBack) : paths
+  return area < 0 ? paths.map(reverseSubpath) : paths
 }
 
-function turnedBack({ start, segs, closed }: Subpath): Subpath {
+function reverseSubpath({ start, segs, closed }: Subpath): Subpath {
   const ends = [start, ...segs.map(({ p }) => p)]
   const back = segs.map(({ c1, c2 }, i) => (c1 && c2 ? { c1: c2, c2: c1, p: ends[i] } : { p: ends[i] }))
   return { start: ends[segs.length], segs: back.reverse(), closed }

@@ -38,16 +38,16 @@ export interface Skipped {
 }
 
 /** Properties that can refer to something which layers don't import. */
-const LOOKS = ['mask', 'filter', 'marker', 'marker-start', 'marker-mid', 'marker-end']
+const UNSUPPORTED_REFERENCES = ['mask', 'filter', 'marker', 'marker-start', 'marker-mid', 'marker-end']
 
 /** How many references are followed if each refers to the next. */
-const USE_DEPTH = 16
+const MAX_REFERENCE_DEPTH = 16
 
 /**
  * The elements that are imported. All others draw nothing by themselves, for example definitions, descriptions and
  * scripts.
  */
-const READ = new Set(
+const IMPORTED_ELEMENTS = new Set(
   'g a switch svg use text image path rect circle ellipse line polyline polygon'.split(' '),
 )
 
@@ -61,32 +61,34 @@ export class Importer {
 
   run(): SvgItem[] {
     const { root, size, viewport, isFitted, scale } = this.document
-    const matrix = isFitted ? fitted(root, () => [size.width, size.height], scaling(scale, scale)) : IDENTITY
+    const matrix = isFitted
+      ? fitViewBox(root, () => [size.width, size.height], scaling(scale, scale))
+      : IDENTITY
     const items = this.#children(root, matrix, styleOf(this.document.declared(root), INITIAL_STYLE, viewport))
     if (this.document.isChanged) this.skipped.looks = true
     return items
   }
 
   #children(parent: XmlElement, matrix: Matrix, style: Style): SvgItem[] {
-    if (parent.name !== 'switch') return this.#all(parent.children, matrix, style)
+    if (parent.name !== 'switch') return this.#convertElements(parent.children, matrix, style)
     // Of the children of a `switch` element, only the first that can be drawn is shown. Drawing programs put data
     // before it that only they can read.
     const leftOut = () => this.skipped.text + this.skipped.images
     const before = leftOut()
     for (const child of parent.children) {
-      const items = this.#element(child, matrix, style)
+      const items = this.#convertElement(child, matrix, style)
       if (items.length > 0 || leftOut() > before) return items
     }
     return []
   }
 
-  #all(elements: readonly XmlElement[], matrix: Matrix, style: Style): SvgItem[] {
+  #convertElements(elements: readonly XmlElement[], matrix: Matrix, style: Style): SvgItem[] {
     const items: SvgItem[] = []
     for (let i = 0; i < elements.length; ) {
       const motif = motifOf(this.document, elements[i]!)
       let end = i + 1
       while (motif && end < elements.length && motifOf(this.document, elements[end]!) === motif) end++
-      items.push(...this.#repeated(elements.slice(i, end), matrix, style))
+      items.push(...this.#convertRepeated(elements.slice(i, end), matrix, style))
       i = end
     }
     return items
@@ -96,15 +98,15 @@ export class Importer {
    * Converts an element. If several references to the motif of a pattern follow each other, they are converted
    * together.
    */
-  #repeated([first, ...others]: readonly XmlElement[], matrix: Matrix, style: Style): SvgItem[] {
-    const items = this.#element(first!, matrix, style)
+  #convertRepeated([first, ...others]: readonly XmlElement[], matrix: Matrix, style: Style): SvgItem[] {
+    const items = this.#convertElement(first!, matrix, style)
     if (others.length === 0) return items
-    const pattern = repeated(items, this.#movesOf([first!, ...others], matrix), this.document.budget)
-    return pattern ?? [...items, ...others.flatMap((each) => this.#element(each, matrix, style))]
+    const pattern = repeated(items, this.#offsetsOf([first!, ...others], matrix), this.document.budget)
+    return pattern ?? [...items, ...others.flatMap((each) => this.#convertElement(each, matrix, style))]
   }
 
   /** Returns the distance of each repetition of a motif from the first one. */
-  #movesOf(motifs: readonly XmlElement[], matrix: Matrix): Point[] {
+  #offsetsOf(motifs: readonly XmlElement[], matrix: Matrix): Point[] {
     const { document } = this
     const [first] = motifs as [XmlElement]
     const { m00, m01, m10, m11 } = multiply(matrix, transformOf(first, document.declared(first)))
@@ -117,10 +119,11 @@ export class Importer {
     })
   }
 
-  #element(element: XmlElement, parentMatrix: Matrix, parentStyle: Style): SvgItem[] {
+  #convertElement(element: XmlElement, parentMatrix: Matrix, parentStyle: Style): SvgItem[] {
     const { document } = this
     document.budget.spend('work', 20)
-    if (!READ.has(element.name) || element.attrs.get('data-vuzir-skip-parse') === 'true') return []
+    if (!IMPORTED_ELEMENTS.has(element.name) || element.attrs.get('data-vuzir-skip-parse') === 'true')
+      return []
     const declared = document.declared(element)
     if (declared.get('display') === 'none') return []
     if (element.name === 'text' || element.name === 'image') {
@@ -132,15 +135,15 @@ export class Importer {
     const items = document.budget.deeper(() =>
       this.#content(element, matrix, style, share(declared.get('opacity'))),
     )
-    if (items.length > 0 && this.#losesLook(declared)) this.skipped.looks = true
-    const mask = items.length > 0 && this.#clipMask(element, declared, matrix)
+    if (items.length > 0 && this.#hasUnsupportedEffects(declared)) this.skipped.looks = true
+    const mask = items.length > 0 && this.#createClipMask(element, declared, matrix)
     return mask ? group([mask, ...items], 'Clip path group', 1) : items
   }
 
-  #losesLook(declared: Declarations): boolean {
+  #hasUnsupportedEffects(declared: Declarations): boolean {
     const target = (name: string) => this.document.byId(parseReference(declared.get(name) ?? '')?.id)
     return (
-      LOOKS.some(target) ||
+      UNSUPPORTED_REFERENCES.some(target) ||
       ['fill', 'stroke'].some((name) => target(name)?.name === 'pattern') ||
       (declared.get('mix-blend-mode') ?? 'normal') !== 'normal'
     )
@@ -152,36 +155,36 @@ export class Importer {
     if (name !== 'use' && name !== 'svg') return IDENTITY
     const { width, height } = this.document.viewport
     const moved = translation(num(attrs.get('x'), 0, width), num(attrs.get('y'), 0, height))
-    return name === 'svg' ? multiply(moved, this.#fittedInto(element, element)) : moved
+    return name === 'svg' ? multiply(moved, this.#viewBoxTransform(element, element)) : moved
   }
 
   /**
-   * Returns the transform that scales the view box of `content` to its size. `place` is the element that gives the
+   * Returns the transform that scales the view box of `content` to its size. `sizedBy` is the element that gives the
    * size: a reference, or `content` itself.
    */
-  #fittedInto(content: XmlElement, place: XmlElement): Matrix {
-    return fitted(content, (w, h) => this.#sizeOf(content, place, { width: w, height: h }))
+  #viewBoxTransform(content: XmlElement, sizedBy: XmlElement): Matrix {
+    return fitViewBox(content, (w, h) => this.#sizeOf(content, sizedBy, { width: w, height: h }))
   }
 
-  #sizeOf(content: XmlElement, place: XmlElement, own: Size): [width: number, height: number] {
+  #sizeOf(content: XmlElement, sizedBy: XmlElement, own: Size): [width: number, height: number] {
     const { viewport, asShown } = this.document
     const side = (name: 'width' | 'height') => {
       // if the drawing itself has no size, the size of this element's view box is used
       const around = viewport[name] || own[name]
       return asShown
-        ? num(place.attrs.get(name) ?? content.attrs.get(name), around, around)
-        : num(place.attrs.get(name), own[name], around)
+        ? num(sizedBy.attrs.get(name) ?? content.attrs.get(name), around, around)
+        : num(sizedBy.attrs.get(name), own[name], around)
     }
     return [side('width'), side('height')]
   }
 
   /** Converts the children of a nested `svg` element or a symbol. Percentages in them refer to its view box or size. */
-  #inner(content: XmlElement, place: XmlElement, matrix: Matrix, style: Style): SvgItem[] {
+  #convertInnerDrawing(content: XmlElement, sizedBy: XmlElement, matrix: Matrix, style: Style): SvgItem[] {
     const { document } = this
     const read = () => this.#children(content, matrix, style)
     if (!document.asShown) return read()
     const viewBox = parseViewBox(content.attrs.get('viewBox'))
-    const [width, height] = viewBox?.slice(2) ?? this.#sizeOf(content, place, document.viewport)
+    const [width, height] = viewBox?.slice(2) ?? this.#sizeOf(content, sizedBy, document.viewport)
     return document.within({ width, height }, read)
   }
 
@@ -192,9 +195,11 @@ export class Importer {
       case 'switch':
         return group(this.#children(element, matrix, style), nameOf(element), opacity)
       case 'svg':
-        return group(this.#inner(element, element, matrix, style), nameOf(element), opacity)
+        return group(this.#convertInnerDrawing(element, element, matrix, style), nameOf(element), opacity)
       case 'use':
-        return this.#follow(element, (target) => this.#used(element, target, matrix, style, opacity))
+        return this.#follow(element, (target) =>
+          this.#convertReferenced(element, target, matrix, style, opacity),
+        )
       default:
         return shape(this.document, element, matrix, style, opacity)
     }
@@ -202,7 +207,7 @@ export class Importer {
 
   #follow<T>(use: XmlElement, read: (target: XmlElement) => T[]): T[] {
     const target = this.document.linked(use)
-    if (!target || this.#useDepth > USE_DEPTH) return []
+    if (!target || this.#useDepth > MAX_REFERENCE_DEPTH) return []
     this.#useDepth++
     try {
       return read(target)
@@ -211,18 +216,29 @@ export class Importer {
     }
   }
 
-  #used(use: XmlElement, target: XmlElement, matrix: Matrix, style: Style, opacity: number): SvgItem[] {
+  #convertReferenced(
+    use: XmlElement,
+    target: XmlElement,
+    matrix: Matrix,
+    style: Style,
+    opacity: number,
+  ): SvgItem[] {
     if (target.name === 'symbol') {
       // in icon sprites, the symbol itself says how its paths are painted
       const own = styleOf(this.document.declared(target), style, this.document.viewport)
-      const items = this.#inner(target, use, multiply(matrix, this.#fittedInto(target, use)), own)
+      const items = this.#convertInnerDrawing(
+        target,
+        use,
+        multiply(matrix, this.#viewBoxTransform(target, use)),
+        own,
+      )
       return group(items, nameOf(use) ?? nameOf(target), opacity)
     }
-    const items = this.#element(target, matrix, style)
+    const items = this.#convertElement(target, matrix, style)
     return opacity < 1 ? group(items, nameOf(use), opacity, true) : items
   }
 
-  #clipMask(element: XmlElement, declared: Declarations, matrix: Matrix): ShapeItem | null {
+  #createClipMask(element: XmlElement, declared: Declarations, matrix: Matrix): ShapeItem | null {
     const { document } = this
     const clip = document.byId(parseReference(declared.get('clip-path') ?? '')?.id)
     if (clip?.name !== 'clipPath') return null
@@ -233,7 +249,7 @@ export class Importer {
       if (!box) return null
       place = multiply(place, fromUnitBox(box))
     }
-    const parts = clip.children.flatMap((child) => this.#clipParts(child, place))
+    const parts = clip.children.flatMap((child) => this.#clipPathsOf(child, place))
     const paths = parts.flatMap((part) => clockwise(part.paths))
     return maskShape(
       nameOf(clip) ?? 'Clip path',
@@ -242,12 +258,12 @@ export class Importer {
     )
   }
 
-  #clipParts(element: XmlElement, parentMatrix: Matrix): { paths: Subpath[]; evenOdd: boolean }[] {
+  #clipPathsOf(element: XmlElement, parentMatrix: Matrix): { paths: Subpath[]; evenOdd: boolean }[] {
     const { document } = this
     const declared = document.declared(element)
     if (declared.get('display') === 'none') return []
     const matrix = multiply(multiply(parentMatrix, transformOf(element, declared)), this.#placement(element))
-    const inner = (child: XmlElement) => document.budget.deeper(() => this.#clipParts(child, matrix))
+    const inner = (child: XmlElement) => document.budget.deeper(() => this.#clipPathsOf(child, matrix))
     if (element.name === 'use') return this.#follow(element, inner)
     if (element.name === 'g') return element.children.flatMap(inner)
     const geometry = geometryOf(document, element)
@@ -257,15 +273,15 @@ export class Importer {
 }
 
 /**
- * Returns the transform that scales an element's view box to a size. `size` receives the view box's own width and
- * height. Without a view box, returns `unfitted`.
+ * Returns the transform that scales an element's view box to a size. `sizeFor` receives the view box's own width and
+ * height. Without a view box, returns `fallback`.
  */
-function fitted(
+function fitViewBox(
   { attrs }: XmlElement,
-  size: (w: number, h: number) => [width: number, height: number],
-  unfitted = IDENTITY,
+  sizeFor: (w: number, h: number) => [width: number, height: number],
+  fallback = IDENTITY,
 ): Matrix {
   const viewBox = parseViewBox(attrs.get('viewBox'))
-  if (!viewBox) return unfitted
-  return viewBoxMatrix(viewBox, ...size(viewBox[2], viewBox[3]), attrs.get('preserveAspectRatio'))
+  if (!viewBox) return fallback
+  return viewBoxMatrix(viewBox, ...sizeFor(viewBox[2], viewBox[3]), attrs.get('preserveAspectRatio'))
 }

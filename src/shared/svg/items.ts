@@ -36,18 +36,18 @@ export interface ShapeItem {
 }
 
 /**
- * Groups layers. A group without a name that has only one child is omitted, unless it is `forced`. The child is
+ * Groups layers. A group without a name that has only one child is omitted, unless it is `always`. The child is
  * returned instead.
  */
 export function group(
   children: SvgItem[],
   name: string | undefined,
   opacity: number,
-  forced = false,
+  always = false,
 ): SvgItem[] {
   const box = unionBoxes(children.map((child) => child.box))
   if (!box) return []
   const [first] = children
-  if (children.length === 1 && !name && !forced) return [{ ...first, opacity: first.opacity * opacity }]
+  if (children.length === 1 && !name && !always) return [{ ...first, opacity: first.opacity * opacity }]
   return [{ kind: 'group', name: name ?? 'Group', opacity, box, children }]
 }

@@ -30,8 +30,8 @@ export interface SvgImport {
  * The session number in the new layers' temporary ids. When the layers are pasted, they get their final ids and their
  * parent.
  */
-const SESSION = 4294967294
-const PARENT = '0:1'
+const TEMPORARY_SESSION = 4294967294
+const TEMPORARY_PARENT = '0:1'
 
 /**
  * Converts an SVG file to layers, with the top left corner of the outermost one at `origin`. Invalid files result in no
@@ -53,8 +53,8 @@ export function svgToMessage(
     })
     const importer = new Importer(document)
     const items = importer.run()
-    const [top] = options.frame ? framed(items, document) : group(items, undefined, 1)
-    const message = top ? messageOf(top, origin, budget) : null
+    const [top] = options.frame ? wrapInFrame(items, document) : group(items, undefined, 1)
+    const message = top ? createMessage(top, origin, budget) : null
     return { message, skipped: importer.skipped, layers: message?.nodeChanges.length ?? 0 }
   } catch (error) {
     if (error instanceof TooLarge) return { ...nothing, tooLarge: true }
@@ -62,7 +62,7 @@ export function svgToMessage(
   }
 }
 
-function framed(items: SvgItem[], { size }: SvgDocument): SvgItem[] {
+function wrapInFrame(items: SvgItem[], { size }: SvgDocument): SvgItem[] {
   const sized = [size.width, size.height].every((side) => side > 0 && isStorable(side))
   return group(items, 'svg', 1).map((all) => ({
     ...all,
@@ -71,7 +71,7 @@ function framed(items: SvgItem[], { size }: SvgDocument): SvgItem[] {
   }))
 }
 
-function messageOf(top: SvgItem, origin: Point, budget: Budget): EngineMessage {
+function createMessage(top: SvgItem, origin: Point, budget: Budget): EngineMessage {
   const nodeChanges: EngineNodeChange[] = []
   const blobs: string[] = []
   // all layers inside the drawing's frame are scaled when it is resized
@@ -80,7 +80,7 @@ function messageOf(top: SvgItem, origin: Point, budget: Budget): EngineMessage {
   const add = (item: SvgItem, parent: string, position: string, corner: Point) => {
     budget.spend('layers')
     const { name, box, opacity } = item
-    const guid = `${SESSION}:${nodeChanges.length + 1}`
+    const guid = `${TEMPORARY_SESSION}:${nodeChanges.length + 1}`
     nodeChanges.push({
       guid,
       phase: 'CREATED',
@@ -96,8 +96,12 @@ function messageOf(top: SvgItem, origin: Point, budget: Budget): EngineMessage {
     const positions = keysBetween('!', '~', item.children.length)
     for (const [i, child] of item.children.entries()) add(child, guid, positions[i], box)
   }
-  add(top, PARENT, '!', { x: top.box.x - origin.x, y: top.box.y - origin.y })
-  const region = { parent: PARENT, nodes: [`${SESSION}:1`], enclosingFrameOffset: { x: 0, y: 0 } }
+  add(top, TEMPORARY_PARENT, '!', { x: top.box.x - origin.x, y: top.box.y - origin.y })
+  const region = {
+    parent: TEMPORARY_PARENT,
+    nodes: [`${TEMPORARY_SESSION}:1`],
+    enclosingFrameOffset: { x: 0, y: 0 },
+  }
   return {
     type: 'NODE_CHANGES',
     sessionID: 0,

@@ -42,7 +42,7 @@ export function paint(
   shape: Painted,
 ): SvgPaint | null {
   const reference = parseReference(value)
-  const referred = reference && gradient(document, reference.id, opacity, shape)
+  const referred = reference && parseGradient(document, reference.id, opacity, shape)
   if (referred) return referred
   const text = (reference ? reference.rest : value).trim()
   const color = parseColor(isCurrentColor(text) ? shape.color : text, document.wide)
@@ -57,9 +57,9 @@ export const solid = (color: Rgba, opacity: number): SvgPaint => ({
   opacity: opacity * color.a,
 })
 
-const MOST_LINKS = 8
+const MAX_GRADIENT_REFERENCES = 8
 
-function gradient(
+function parseGradient(
   document: SvgDocument,
   id: string | null,
   opacity: number,
@@ -70,7 +70,7 @@ function gradient(
   const chain: XmlElement[] = []
   for (
     let next: XmlElement | undefined = element;
-    next && chain.length <= MOST_LINKS;
+    next && chain.length <= MAX_GRADIENT_REFERENCES;
     next = document.linked(next)
   ) {
     document.charge(next)
@@ -78,7 +78,7 @@ function gradient(
     chain.push(next)
   }
   const gradAttr = (name: string) => chain.find(({ attrs }) => attrs.has(name))?.attrs.get(name)
-  const stops = stopsOf(document, chain)
+  const stops = parseColorStops(document, chain)
   const last = stops.at(-1)
   if (!last) return null
   if (stops.length === 1) return solid(last.color, opacity)
@@ -99,7 +99,7 @@ function gradient(
     if (!(r > 0)) return null
     const focus = [num(gradAttr('fx'), x, whole.width) - x, num(gradAttr('fy'), y, whole.height) - y]
     const isBeyond = ({ x, y }: Point) => Math.hypot(x - 0.5, y - 0.5) > 0.5 + TOLERANCE
-    if (Math.hypot(...focus) > r * TOLERANCE || (repeats && cornersIn(A, shape).some(isBeyond)))
+    if (Math.hypot(...focus) > r * TOLERANCE || (repeats && cornersInGradient(A, shape).some(isBeyond)))
       document.isChanged = true
     return { kind: 'radial', stops, opacity, A }
   }
@@ -113,7 +113,7 @@ function gradient(
   const own = { m00: dx, m01: -dy, m02: from.x + dy / 2, m10: dy, m11: dx, m12: from.y - dx / 2 }
   const A = multiply(toRoot, own)
   const isBeyond = ({ x }: Point) => x < -TOLERANCE || x > 1 + TOLERANCE
-  if (repeats && cornersIn(A, shape).some(isBeyond)) document.isChanged = true
+  if (repeats && cornersInGradient(A, shape).some(isBeyond)) document.isChanged = true
   return { kind: 'linear', stops, opacity, A }
 }
 
@@ -121,13 +121,13 @@ function gradient(
 const TOLERANCE = 0.01
 
 /** Returns the corners of a shape's box in the unit square of its gradient. */
-function cornersIn(A: Matrix, { matrix, box }: Painted): Point[] {
+function cornersInGradient(A: Matrix, { matrix, box }: Painted): Point[] {
   const inGradient = multiply(invert(A), multiply(matrix, fromUnitBox(box)))
   return [0, 1].flatMap((x) => [0, 1].map((y) => apply(inGradient, x, y)))
 }
 
 /** Returns the colour stops. A gradient without any uses those of the gradient to which it refers. */
-function stopsOf(document: SvgDocument, chain: readonly XmlElement[]): ColorStop[] {
+function parseColorStops(document: SvgDocument, chain: readonly XmlElement[]): ColorStop[] {
   const lists = chain.map(({ children }) => children.filter(({ name }) => name === 'stop'))
   const stops = lists.find((list) => list.length > 0) ?? []
   if (stops.length > LIMITS.stops) throw new TooLarge('stops')

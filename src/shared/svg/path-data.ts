@@ -3,7 +3,7 @@ import type { PathSegment, Subpath } from '../look/network-blob.ts'
 import { NUMBER, radians } from './values.ts'
 
 /** How many numbers each path command needs. */
-const ARGUMENTS: Record<string, number> = { M: 2, L: 2, H: 1, V: 1, C: 6, S: 4, Q: 4, T: 2, A: 7, Z: 0 }
+const ARGUMENT_COUNTS: Record<string, number> = { M: 2, L: 2, H: 1, V: 1, C: 6, S: 4, Q: 4, T: 2, A: 7, Z: 0 }
 const COMMANDS = 'MmLlHhVvCcSsQqTtAaZz'
 const NEXT_NUMBER = new RegExp(NUMBER, 'y')
 
@@ -35,15 +35,15 @@ export function* pathTokens(text: string): Generator<string | number, undefined>
   }
 }
 
-/** Parses path data. A command that lacks a number is skipped. Reading stops after `most` commands. */
-export function parsePathData(text: string, most = Infinity): Subpath[] {
+/** Parses path data. A command that lacks a number is skipped. Reading stops after `maxCommands` commands. */
+export function parsePathData(text: string, maxCommands = Infinity): Subpath[] {
   // read one at a time, so that data which exceeds the limit is rejected long before its end
   const tokens = pathTokens(text)
   const next = () => tokens.next().value
-  const path = new PathWalk()
+  const path = new PathBuilder()
   let command = 'Z'
   let token = next()
-  for (let count = 0; token !== undefined && count < most; ) {
+  for (let count = 0; token !== undefined && count < maxCommands; ) {
     if (typeof token === 'string') {
       command = token
       if (command.toUpperCase() === 'Z') path.close()
@@ -52,9 +52,10 @@ export function parsePathData(text: string, most = Infinity): Subpath[] {
     }
     const kind = command.toUpperCase()
     const values: number[] = []
-    for (; values.length < ARGUMENTS[kind] && typeof token === 'number'; token = next()) values.push(token)
+    for (; values.length < ARGUMENT_COUNTS[kind] && typeof token === 'number'; token = next())
+      values.push(token)
     if (kind === 'Z') token = next()
-    else if (values.length === ARGUMENTS[kind]) {
+    else if (values.length === ARGUMENT_COUNTS[kind]) {
       path.draw(kind, values, command !== kind)
       count++
       if (kind === 'M') command = command === 'M' ? 'L' : 'l'
@@ -69,13 +70,13 @@ interface OpenSubpath extends Subpath {
 }
 
 const ORIGIN: Point = { x: 0, y: 0 }
-const along = (from: Point, to: Point, t: number): Point => ({
+const pointBetween = (from: Point, to: Point, t: number): Point => ({
   x: from.x + (to.x - from.x) * t,
   y: from.y + (to.y - from.y) * t,
 })
 
 /** Builds subpaths from path commands, and remembers the current point. */
-class PathWalk {
+class PathBuilder {
   readonly subpaths: OpenSubpath[] = []
   #current: OpenSubpath | null = null
   #at = ORIGIN
@@ -91,60 +92,70 @@ class PathWalk {
     this.#control = null
   }
 
-  draw(kind: string, v: readonly number[], relative: boolean): void {
+  draw(kind: string, values: readonly number[], relative: boolean): void {
     const from = this.#at
     const base = relative ? from : ORIGIN
-    const point = (i: number): Point => ({ x: base.x + v[i], y: base.y + v[i + 1] })
+    const point = (i: number): Point => ({ x: base.x + values[i], y: base.y + values[i + 1] })
     const last = this.#control
-    const mirrored = (cubic: boolean) => (last?.cubic === cubic ? along(last.point, from, 2) : from)
-    if (kind === 'A' && ![v[3], v[4]].every((flag) => flag === 0 || flag === 1)) return
+    const mirrored = (cubic: boolean) => (last?.cubic === cubic ? pointBetween(last.point, from, 2) : from)
+    if (kind === 'A' && ![values[3], values[4]].every((flag) => flag === 0 || flag === 1)) return
     this.#control = null
     switch (kind) {
       case 'M':
         this.#at = point(0)
-        this.#current = this.#begin()
+        this.#current = this.#beginSubpath()
         return
       case 'L':
-        return this.#add({ p: point(0) })
+        return this.#addSegment({ p: point(0) })
       case 'H':
-        return this.#add({ p: { x: base.x + v[0], y: from.y } })
+        return this.#addSegment({ p: { x: base.x + values[0], y: from.y } })
       case 'V':
-        return this.#add({ p: { x: from.x, y: base.y + v[0] } })
+        return this.#addSegment({ p: { x: from.x, y: base.y + values[0] } })
       case 'C':
-        return this.#cubic(point(0), point(2), point(4))
+        return this.#addCubic(point(0), point(2), point(4))
       case 'S':
-        return this.#cubic(mirrored(true), point(0), point(2))
+        return this.#addCubic(mirrored(true), point(0), point(2))
       case 'Q':
-        return this.#quadratic(point(0), point(2))
+        return this.#addQuadratic(point(0), point(2))
       case 'T':
-        return this.#quadratic(mirrored(false), point(0))
+        return this.#addQuadratic(mirrored(false), point(0))
       case 'A': {
         const p = point(5)
-        const pieces = arcToCubics(from.x, from.y, v[0], v[1], v[2], v[3] === 1, v[4] === 1, p.x, p.y)
-        for (const piece of pieces.length > 0 ? pieces : [{ p }]) this.#add(piece)
+        const pieces = arcToCubics(
+          from.x,
+          from.y,
+          values[0],
+          values[1],
+          values[2],
+          values[3] === 1,
+          values[4] === 1,
+          p.x,
+          p.y,
+        )
+        for (const piece of pieces.length > 0 ? pieces : [{ p }]) this.#addSegment(piece)
       }
     }
   }
 
-  #begin(): OpenSubpath {
+  #beginSubpath(): OpenSubpath {
     const subpath = { start: this.#at, segs: [], closed: false }
     this.subpaths.push(subpath)
     return subpath
   }
 
-  #add(segment: PathSegment): void {
-    this.#current ??= this.#begin()
+  #addSegment(segment: PathSegment): void {
+    this.#current ??= this.#beginSubpath()
     this.#current.segs.push(segment)
     this.#at = segment.p
   }
 
-  #cubic(c1: Point, c2: Point, p: Point): void {
-    this.#add({ c1, c2, p })
+  #addCubic(c1: Point, c2: Point, p: Point): void {
+    this.#addSegment({ c1, c2, p })
     this.#control = { point: c2, cubic: true }
   }
 
-  #quadratic(control: Point, p: Point): void {
-    this.#add({ c1: along(this.#at, control, 2 / 3), c2: along(p, control, 2 / 3), p })
+  #addQuadratic(control: Point, p: Point): void {
+    this.#addSegment({ c1: pointBetween(this.#at, control, 2 / 3), c2: pointBetween(p, control, 2 / 3), p })
     this.#control = { point: control, cubic: false }
   }
 }

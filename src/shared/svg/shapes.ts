@@ -13,15 +13,15 @@ import type { XmlElement } from './xml.ts'
  * The largest coordinate that is imported. Documents store larger numbers so imprecisely that neighbouring pixels can't
  * be distinguished.
  */
-const FARTHEST = 1e9
-const LARGEST_BLUR = 1000
+const MAX_COORDINATE = 1e9
+const MAX_BLUR_RADIUS = 1000
 /**
  * A path with more dashes than this is drawn as a solid line. It looks almost the same, and computing the dashes would
  * take minutes.
  */
-const MOST_DASHES = 100_000
+const MAX_DASHES_PER_PATH = 100_000
 
-const NAMES = { VECTOR: 'Vector', ROUNDED_RECTANGLE: 'Rectangle', ELLIPSE: 'Ellipse' } as const
+const LAYER_NAMES = { VECTOR: 'Vector', ROUNDED_RECTANGLE: 'Rectangle', ELLIPSE: 'Ellipse' } as const
 
 /** Returns the shape that an element draws, and counts its segments towards the limits of the import. */
 export function geometryOf(document: SvgDocument, element: XmlElement): Geometry | null {
@@ -43,7 +43,7 @@ export function shape(
   const own = geometry && bounds(geometry.paths)
   if (!geometry || !own) return []
   const paths = transformed(geometry.paths, matrix)
-  const box = boxOf(paths)
+  const box = storableBounds(paths)
   if (!box) return []
   document.budget.spend('shapes')
   // inherited values are parsed again for each shape, so their length counts each time
@@ -57,11 +57,11 @@ export function shape(
       (each) => each !== null,
     )
   const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
-  const blur = Math.min(LARGEST_BLUR, num(element.attrs.get('data-vuzir-bg-blur-radius'), 0))
-  const kind = kindOf(geometry, matrix)
-  return filledAndStroked({
+  const blur = Math.min(MAX_BLUR_RADIUS, num(element.attrs.get('data-vuzir-bg-blur-radius'), 0))
+  const kind = layerTypeOf(geometry, matrix)
+  return splitOpenPath({
     kind: 'shape',
-    name: nameOf(element) ?? NAMES[kind.type],
+    name: nameOf(element) ?? LAYER_NAMES[kind.type],
     ...kind,
     opacity,
     box,
@@ -70,27 +70,27 @@ export function shape(
     fills: paints(style.fill, style.fillOpacity, 'data-vuzir-gradient-fill'),
     strokes:
       style.strokeWidth > 0 ? paints(style.stroke, style.strokeOpacity, 'data-vuzir-gradient-stroke') : [],
-    strokeWidth: Math.min(FARTHEST, style.strokeWidth * scale || 0),
+    strokeWidth: Math.min(MAX_COORDINATE, style.strokeWidth * scale || 0),
     cap: style.cap === 'round' ? 'ROUND' : style.cap === 'square' ? 'SQUARE' : 'NONE',
     join: style.join === 'round' ? 'ROUND' : style.join === 'bevel' ? 'BEVEL' : 'MITER',
-    miter: Math.min(FARTHEST, Math.max(1, style.miter)),
-    dash: style.stroke === 'none' ? [] : dashesOf(document, style, scale, paths),
+    miter: Math.min(MAX_COORDINATE, Math.max(1, style.miter)),
+    dash: style.stroke === 'none' ? [] : dashPatternOf(document, style, scale, paths),
     ...(blur > 0 && { backgroundBlur: blur }),
   })
 }
 
 /** Returns a layer that masks others with these paths, or null if there are none. */
 export function maskShape(name: string, paths: Subpath[], evenOdd: boolean): ShapeItem | null {
-  const box = boxOf(paths)
+  const box = storableBounds(paths)
   const line = { strokeWidth: 1, cap: 'NONE', join: 'MITER', miter: 4 } as const
   const look = { fills: [solid(BLACK, 1)], strokes: [], dash: [], opacity: 1, ...line }
   return box && { kind: 'shape', type: 'VECTOR', name, box, paths, evenOdd, mask: true, ...look }
 }
 
 /** Returns the bounding box of paths. Null if there are none, or if their coordinates are too large for a document. */
-function boxOf(paths: readonly Subpath[]): Box | null {
+function storableBounds(paths: readonly Subpath[]): Box | null {
   const near = (point?: { x: number; y: number }) =>
-    !point || Math.abs(point.x) + Math.abs(point.y) < FARTHEST
+    !point || Math.abs(point.x) + Math.abs(point.y) < MAX_COORDINATE
   const sound = ({ start, segs }: Subpath) =>
     near(start) && segs.every(({ c1, c2, p }) => near(c1) && near(c2) && near(p))
   return paths.every(sound) ? bounds(paths) : null
@@ -100,23 +100,30 @@ function boxOf(paths: readonly Subpath[]): Box | null {
  * Returns the type of the new layer. Rectangles and ellipses keep theirs unless they are rotated or skewed, or the
  * corners of a rectangle become elliptical.
  */
-function kindOf({ radii, ellipse }: Geometry, m: Matrix): Pick<ShapeItem, 'type' | 'cornerRadius'> {
+function layerTypeOf({ radii, ellipse }: Geometry, m: Matrix): Pick<ShapeItem, 'type' | 'cornerRadius'> {
   const upright = Math.abs(m.m01) < 1e-9 && Math.abs(m.m10) < 1e-9 && m.m00 > 0 && m.m11 > 0
   if (upright && ellipse) return { type: 'ELLIPSE' }
   if (!upright || !radii || Math.abs(radii.x * m.m00 - radii.y * m.m11) >= 1e-6) return { type: 'VECTOR' }
   return { type: 'ROUNDED_RECTANGLE', ...(radii.x > 0 && { cornerRadius: radii.x * m.m00 }) }
 }
 
-function dashesOf(document: SvgDocument, style: Style, scale: number, paths: readonly Subpath[]): number[] {
-  const given = numbers(style.dash).map((length) => Math.min(FARTHEST, Math.max(0, length * scale || 0)))
+function dashPatternOf(
+  document: SvgDocument,
+  style: Style,
+  scale: number,
+  paths: readonly Subpath[],
+): number[] {
+  const given = numbers(style.dash).map((length) =>
+    Math.min(MAX_COORDINATE, Math.max(0, length * scale || 0)),
+  )
   const sum = given.reduce((total, length) => total + length, 0)
   if (sum === 0) return []
   const whole = roughLength(paths)
   const count = Math.max(1, whole / sum) * given.length
-  if (count > MOST_DASHES) return []
+  if (count > MAX_DASHES_PER_PATH) return []
   document.budget.spend('dashes', count)
   const lengths = given.length % 2 ? [...given, ...given] : given
-  const begun = begunAt(lengths, style.dashOffset * scale)
+  const begun = shiftDashPattern(lengths, style.dashOffset * scale)
   if (begun === lengths) return lengths
   const [first = 0, gap = 0] = begun
   // A gap as long as the whole line hides it until an animation draws it. Such a line is shown completely.
@@ -128,7 +135,7 @@ function dashesOf(document: SvgDocument, style: Style, scale: number, paths: rea
 }
 
 /** Shifts a dash pattern by an offset. Layers always begin with a dash, which can have the length 0. */
-function begunAt(lengths: number[], offset: number): number[] {
+function shiftDashPattern(lengths: number[], offset: number): number[] {
   const sum = lengths.reduce((total, length) => total + length, 0)
   let rest = ((offset % sum) + sum) % sum
   if (!(rest > 0)) return lengths
@@ -143,7 +150,7 @@ function begunAt(lengths: number[], offset: number): number[] {
  * SVG fills an open path as if it were closed, but doesn't stroke the closing line. A layer fills only closed paths and
  * strokes them completely. So such a path becomes two layers: one for its fill and one for its stroke.
  */
-function filledAndStroked(item: ShapeItem): SvgItem[] {
+function splitOpenPath(item: ShapeItem): SvgItem[] {
   if (item.fills.length === 0 || item.strokes.length === 0) return [item]
   const paths = item.paths.map((path) => {
     const end = path.segs.at(-1)?.p

@@ -1,11 +1,11 @@
 import { declarationEnd } from './xml.ts'
 
 /** How many characters at the beginning of a text are searched for the `svg` element. */
-const HEAD = 8192
+const SEARCHED_CHARACTERS = 8192
 
 /** Whether a text is an SVG document. Its first element, after declarations and comments, must be `svg`. */
 export function isSvgText(text: string): boolean {
-  let head = text.slice(0, HEAD).trimStart()
+  let head = text.slice(0, SEARCHED_CHARACTERS).trimStart()
   while (head.startsWith('<?') || head.startsWith('<!')) {
     const mark = head.startsWith('<?') ? '?>' : head.startsWith('<!--') ? '-->' : '>'
     const end = mark === '>' ? declarationEnd(head, 0) : head.indexOf(mark, 2)

@@ -45,10 +45,10 @@ export function styleOf(declared: Declarations, parent: Style, viewport: Size): 
   }
   // as in browsers, an invalid colour is ignored, or the shape would disappear
   const paint = (property: string) => {
-    const value = withoutVariable(text(property))
-    return value && isPaint(value) ? value : undefined
+    const value = resolveCssVariable(text(property))
+    return value && isValidPaint(value) ? value : undefined
   }
-  const color = withoutVariable(text('color'))
+  const color = resolveCssVariable(text('color'))
   return {
     fill: paint('fill') ?? parent.fill,
     fillOpacity: number('fill-opacity', share) ?? parent.fillOpacity,
@@ -71,12 +71,12 @@ export function styleOf(declared: Declarations, parent: Style, viewport: Size): 
 
 export const isCurrentColor = (value: string): boolean => /^currentcolor$/i.test(value)
 
-const isPaint = (value: string): boolean =>
+const isValidPaint = (value: string): boolean =>
   value === 'none' || value.startsWith('url(') || isCurrentColor(value) || parseColor(value) !== null
 
 /**
  * Returns the fallback of a CSS variable, for example "teal" for `var(--accent, teal)`. Icons that follow the theme of
  * a page contain such values.
  */
-const withoutVariable = (value: string | undefined): string | undefined =>
+const resolveCssVariable = (value: string | undefined): string | undefined =>
   (value && /^var\([^,]*,(.*)\)$/.exec(value)?.[1].trim()) || value

@@ -9,11 +9,11 @@ import { IDENTITY, type Matrix, multiply, rotation, scaling, translation } from 
  * long.
  */
 export const NUMBER = /[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?/
-const EVERY_NUMBER = new RegExp(NUMBER, 'g')
+const ALL_NUMBERS = new RegExp(NUMBER, 'g')
 const FIRST_NUMBER = new RegExp(NUMBER, 'y')
 
 /** Returns all numbers in a text, regardless of the characters between them. */
-export const numbers = (text: string | undefined): number[] => text?.match(EVERY_NUMBER)?.map(Number) ?? []
+export const numbers = (text: string | undefined): number[] => text?.match(ALL_NUMBERS)?.map(Number) ?? []
 
 const PIXELS_PER = new Map(
   Object.entries({
@@ -48,14 +48,14 @@ export function num(text: string | undefined, fallback: number, reference = Numb
  * Whether a length is given in a unit for print, such as millimetres or inches. Programs for plotting and technical
  * drawing do this.
  */
-const isMeasured = (text: string | undefined): boolean => /[\d.](?:mm|cm|in|pt|pc)\s*$/i.test(text ?? '')
+const hasPrintUnit = (text: string | undefined): boolean => /[\d.](?:mm|cm|in|pt|pc)\s*$/i.test(text ?? '')
 
 /**
  * Returns the factor that keeps a drawing's printed size if that is given in millimetres, inches or similar units. SVG
  * has 96 pixels per inch, while designs are printed with 72.
  */
 export const printScale = (width: string | undefined, height: string | undefined): number =>
-  isMeasured(width) || isMeasured(height) ? 72 / 96 : 1
+  hasPrintUnit(width) || hasPrintUnit(height) ? 72 / 96 : 1
 
 /**
  * Parses an opacity or the position of a colour stop, which can be a number or a percentage. The result is between 0
@@ -123,17 +123,17 @@ export function viewBoxMatrix(
   }
 }
 
-const LONGEST_COLOR = 100
+const MAX_COLOR_LENGTH = 100
 const HEX = /^#(?:[0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})$/
 
 /**
- * Parses a colour, or returns null if it is invalid. With `wide`, Display P3 colours keep their numbers, because the
+ * Parses a colour, or returns null if it is invalid. With `isDisplayP3`, Display P3 colours keep their numbers, because the
  * document has that colour profile.
  */
-export function parseColor(text: string, wide = false): Rgba | null {
+export function parseColor(text: string, isDisplayP3 = false): Rgba | null {
   const plain = text.trim().toLowerCase()
-  if (plain.length > LONGEST_COLOR) return null
-  if (wide && cssArgs(plain, /color/, 4)) return parseCssColor(plain.replace('display-p3', 'srgb'))
+  if (plain.length > MAX_COLOR_LENGTH) return null
+  if (isDisplayP3 && cssArgs(plain, /color/, 4)) return parseCssColor(plain.replace('display-p3', 'srgb'))
   // `parseCssColor` also accepts hexadecimal digits without "#", so a word such as "bad" would be a colour
   const spelled = plain === 'transparent' || HEX.test(plain) || plain.endsWith(')') || namedColor(plain)
   return spelled ? parseCssColor(plain) : null

@@ -8,14 +8,14 @@ const TYPES = ['GRADIENT_ANGULAR', 'GRADIENT_DIAMOND', 'GRADIENT_LINEAR', 'GRADI
 
 const fieldsOf = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
-const shareOf = (value: unknown, fallback: number) => (isStorable(value) ? clamp01(value) : fallback)
+const fractionOf = (value: unknown, fallback: number) => (isStorable(value) ? clamp01(value) : fallback)
 
 /**
  * Reads a gradient that SVG can't represent from JSON, which an export has stored in an attribute. Files can come from
  * anywhere, so the paint is built only from checked values.
  */
 export function vuzirPaint(json: string | undefined): SvgPaint | null {
-  const given = fieldsOf(json && parsed(json))
+  const given = fieldsOf(json && parseJson(json))
   const type = TYPES.find((each) => each === given.type)
   const transform = matrixOf(given.transform)
   if (!type || !transform || !Array.isArray(given.stops) || given.stops.length > LIMITS.stops) return null
@@ -24,16 +24,16 @@ export function vuzirPaint(json: string | undefined): SvgPaint | null {
     kind: 'vuzir',
     paint: {
       type,
-      stops: given.stops.map(stopOf),
+      stops: given.stops.map(colorStopOf),
       transform,
-      opacity: shareOf(given.opacity, 1),
+      opacity: fractionOf(given.opacity, 1),
       visible: given.visible !== false,
       blendMode: blendMode as BlendMode,
     },
   }
 }
 
-function parsed(json: string): unknown {
+function parseJson(json: string): unknown {
   try {
     return JSON.parse(json)
   } catch {
@@ -47,11 +47,11 @@ function matrixOf(value: unknown): Matrix | null {
   return Object.values(matrix).every(isStorable) ? (matrix as Matrix) : null
 }
 
-function stopOf(value: unknown): ColorStop {
+function colorStopOf(value: unknown): ColorStop {
   const { color, position } = fieldsOf(value)
   const { r, g, b, a } = fieldsOf(color)
   return {
-    color: { r: shareOf(r, 0), g: shareOf(g, 0), b: shareOf(b, 0), a: shareOf(a, 1) },
-    position: shareOf(position, 0),
+    color: { r: fractionOf(r, 0), g: fractionOf(g, 0), b: fractionOf(b, 0), a: fractionOf(a, 1) },
+    position: fractionOf(position, 0),
   }
 }

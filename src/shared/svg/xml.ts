@@ -11,7 +11,7 @@ export interface XmlElement {
 }
 
 /** Matches the data of an embedded image, which isn't read here. */
-const PICTURE = /data:image\/[^"'<&]*/g
+const IMAGE_DATA = /data:image\/[^"'<&]*/g
 
 /**
  * Parses an SVG file. Returns its `svg` element, or the first element if there is none. Invalid parts are skipped, and
@@ -19,20 +19,20 @@ const PICTURE = /data:image\/[^"'<&]*/g
  */
 export function parseXml(text: string, budget = new Budget()): XmlElement | null {
   let read = text.length
-  for (const [picture] of text.matchAll(PICTURE)) read -= picture.length
+  for (const [picture] of text.matchAll(IMAGE_DATA)) read -= picture.length
   budget.spend('characters', read)
-  const { children } = new Reader(text, budget).read()
+  const { children } = new XmlReader(text, budget).read()
   return children.find(({ name }) => name === 'svg') ?? children[0] ?? null
 }
 
-const BUILT_IN = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }))
+const BUILT_IN_ENTITIES = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }))
 const REFERENCE = /&(#x[0-9a-fA-F]+|#\d+|[A-Za-z_][\w.-]*);/g
 
 /** Replaces character references and entities. The inserted text isn't searched again, so entities can't multiply. */
 export function decode(text: string, entities: { get(name: string): string | undefined }): string {
   if (!text.includes('&')) return text
   return text.replace(REFERENCE, (whole, body: string) => {
-    if (body[0] !== '#') return BUILT_IN.get(body) ?? entities.get(body) ?? whole
+    if (body[0] !== '#') return BUILT_IN_ENTITIES.get(body) ?? entities.get(body) ?? whole
     return characterOf(body[1] === 'x' ? Number.parseInt(body.slice(2), 16) : Number(body.slice(1))) ?? whole
   })
 }
@@ -52,7 +52,7 @@ export function declarationEnd(text: string, from: number): number {
 }
 
 const localName = (name: string): string => name.slice(name.indexOf(':') + 1)
-const element = (name: string): XmlElement => ({ name, attrs: new Map(), children: [], text: '' })
+const createElement = (name: string): XmlElement => ({ name, attrs: new Map(), children: [], text: '' })
 
 // Each pattern matches a sequence of characters and nothing after it. So matching never has to go back, which could
 // take very long.
@@ -61,22 +61,22 @@ const ATTRIBUTE_NAME = /[^\s=]*/y
 const ENTITY_NAME = /[\w.-]*/y
 const SPACE = /\s*/y
 
-/** Returns the index after the characters that match `run` at this position. */
-function past(run: RegExp, text: string, at: number): number {
-  run.lastIndex = at
-  return run.test(text) ? run.lastIndex : at
+/** Returns the index after the characters that match `pattern` at this position. */
+function skipMatching(pattern: RegExp, text: string, at: number): number {
+  pattern.lastIndex = at
+  return pattern.test(text) ? pattern.lastIndex : at
 }
 
 /** Returns the quoted value that starts at an index, and where it ends. Null if there is none. */
-function quotedAt(text: string, at: number): { value: string; end: number } | null {
+function readQuoted(text: string, at: number): { value: string; end: number } | null {
   const quote = text[at]
   const close = quote === '"' || quote === "'" ? text.indexOf(quote, at + 1) : -1
   return close < 0 ? null : { value: text.slice(at + 1, close), end: close + 1 }
 }
 
 /** Reads the elements of an XML text. */
-class Reader {
-  readonly #document = element('#document')
+class XmlReader {
+  readonly #document = createElement('#document')
   readonly #open: XmlElement[] = []
   /**
    * How many open elements have each name. Otherwise every end tag without a start tag would require a search through
@@ -102,7 +102,7 @@ class Reader {
     for (let at = 0; at < text.length; ) {
       const start = this.#find('<', at)
       this.#top.text += decode(text.slice(at, start), this.#entities)
-      at = start < text.length ? this.#markup(start) : start
+      at = start < text.length ? this.#readMarkup(start) : start
     }
     return this.#document
   }
@@ -117,7 +117,7 @@ class Reader {
   }
 
   /** Reads the markup that starts with `<` at this index, and returns the index after it. */
-  #markup(at: number): number {
+  #readMarkup(at: number): number {
     const { text } = this
     if (text.startsWith('<!--', at)) return this.#find('-->', at + 4) + 3
     if (text.startsWith('<![CDATA[', at)) {
@@ -128,7 +128,7 @@ class Reader {
     if (text[at + 1] === '?') return this.#find('?>', at + 2) + 2
     if (text[at + 1] === '!') {
       const end = declarationEnd(text, at)
-      this.#declare(text.slice(at + 2, end))
+      this.#readEntities(text.slice(at + 2, end))
       return end + 1
     }
     if (text[at + 1] === '/') {
@@ -155,30 +155,30 @@ class Reader {
    * Reads the entities of a document type declaration. Only those with a literal value are used, not those that refer
    * to a file or a URL.
    */
-  #declare(declaration: string): void {
+  #readEntities(declaration: string): void {
     const inner = declaration.indexOf('[')
     if (inner < 0) return
     for (const part of declaration.slice(inner).split('<!ENTITY').slice(1)) {
-      const from = past(SPACE, part, 0)
-      const to = past(ENTITY_NAME, part, from)
-      const quoted = quotedAt(part, past(SPACE, part, to))
-      if (from > 0 && quoted && part[past(SPACE, part, quoted.end)] === '>')
+      const from = skipMatching(SPACE, part, 0)
+      const to = skipMatching(ENTITY_NAME, part, from)
+      const quoted = readQuoted(part, skipMatching(SPACE, part, to))
+      if (from > 0 && quoted && part[skipMatching(SPACE, part, quoted.end)] === '>')
         this.#declared.set(part.slice(from, to), quoted.value)
     }
   }
 
   #start(tag: string): void {
-    let at = past(TAG_NAME, tag, 0)
+    let at = skipMatching(TAG_NAME, tag, 0)
     if (at === 0) return
     this.budget.spend('elements')
-    const made = element(localName(tag.slice(0, at)))
+    const made = createElement(localName(tag.slice(0, at)))
     while (at < tag.length) {
-      const from = past(SPACE, tag, at)
-      const to = past(ATTRIBUTE_NAME, tag, from)
-      at = past(SPACE, tag, to)
+      const from = skipMatching(SPACE, tag, at)
+      const to = skipMatching(ATTRIBUTE_NAME, tag, from)
+      at = skipMatching(SPACE, tag, to)
       if (tag[at] !== '=') continue
-      at = past(SPACE, tag, at + 1)
-      const quoted = quotedAt(tag, at)
+      at = skipMatching(SPACE, tag, at + 1)
+      const quoted = readQuoted(tag, at)
       if (!quoted) continue
       if (to > from) made.attrs.set(tag.slice(from, to), decode(quoted.value, this.#entities))
       at = quoted.end

@@ -4,17 +4,17 @@ import { isHigh } from './text-data.ts'
 export const wholeEnd = (text: string): string =>
   isHigh(text.charCodeAt(text.length - 1)) ? text.slice(0, -1) : text
 
-/** Returns the beginning of a text, with at most `most` characters. */
-export const clip = (text: string, most: number): string =>
-  text.length <= most ? text : wholeEnd(text.slice(0, most))
+/** Returns the beginning of a text, with at most `maxLength` characters. */
+export const clip = (text: string, maxLength: number): string =>
+  text.length <= maxLength ? text : wholeEnd(text.slice(0, maxLength))
 
-const NAME_LENGTH = 40
+const MAX_NAME_LENGTH = 40
 
 /** Returns the name of a text layer, which is the beginning of its first line. */
 export function nameOf(characters: string): string {
   const [line = ''] = characters
     .trimStart()
-    .slice(0, NAME_LENGTH * 2)
+    .slice(0, MAX_NAME_LENGTH * 2)
     .split(/[\n\u2028]/)
-  return [...line].slice(0, NAME_LENGTH).join('').trimEnd()
+  return [...line].slice(0, MAX_NAME_LENGTH).join('').trimEnd()
 }

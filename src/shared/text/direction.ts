@@ -1,14 +1,14 @@
-const STRONG = /[\p{L}\u200e\u200f\u061c]/u
+const STRONG_LETTER = /[\p{L}\u200e\u200f\u061c]/u
 const RIGHT_TO_LEFT =
   /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}\p{Script=Adlam}\u200f\u061c]/u
 
 /** Returns the writing direction of a paragraph, which its first letter determines. Null if it contains no letter. */
 export function directionIn(paragraph: string): 'LTR' | 'RTL' | null {
-  const letter = STRONG.exec(paragraph)?.[0]
+  const letter = STRONG_LETTER.exec(paragraph)?.[0]
   return letter ? (RIGHT_TO_LEFT.test(letter) ? 'RTL' : 'LTR') : null
 }
 
-interface Directed {
+interface TextWithDirection {
   characters?: string
   lines?: readonly { directionalityIntent?: string }[]
 }
@@ -17,7 +17,7 @@ interface Directed {
  * Returns the writing direction of a text's first paragraph: the one that the user has set, or else that of its
  * letters.
  */
-export function directionOfText({ characters = '', lines }: Directed = {}): 'LTR' | 'RTL' {
+export function directionOfText({ characters = '', lines }: TextWithDirection = {}): 'LTR' | 'RTL' {
   const set = lines?.[0]?.directionalityIntent
   if (set === 'LTR' || set === 'RTL') return set
   return directionIn(characters.split('\n', 1)[0]!) ?? 'LTR'

@@ -13,41 +13,42 @@ import { difference, replaceText, type StyledText } from './text-data.ts'
 export function formerMerger(
   texts: readonly { key?: string }[],
   isRepeat: boolean,
-): typeof mergeAsBefore | undefined {
+): typeof mergeByFormerRule | undefined {
   const isMarked = (by: string) => texts.some(({ key }) => key === by)
   // such a change only corrected texts in copies of even older builds
-  if (isMarked('#mended')) return isRepeat ? repeatAsBefore : (_, now) => now
-  if (isMarked('#prices')) return isRepeat ? repeatAsBefore : mergeAsBefore
+  if (isMarked('#mended')) return isRepeat ? mergeRepeatedByFormerRule : (_, now) => now
+  if (isMarked('#prices')) return isRepeat ? mergeRepeatedByFormerRule : mergeByFormerRule
   return undefined
 }
 
-function mergeAsBefore<T extends StyledText>(base: T, now: T, next: T): T {
-  const met = isSame(base, next) ? null : numbersMet(base, now, next)
-  if (!met) return mergeLetters(base, now, next)
+function mergeByFormerRule<T extends StyledText>(base: T, now: T, next: T): T {
+  const met = isSame(base, next) ? null : findNumberConflict(base, now, next)
+  if (!met) return mergeCharacters(base, now, next)
   const { was, own, is, from, to } = met
-  const behind = signsBehind(was, own)
+  const behind = addedAfterNumber(was, own)
   // A point after a price without further text doesn't end a sentence: the user is about to type the cents.
   const signs = is === now.characters ? is : /\D*$/.exec(is)![0]
   if (behind) return signs.includes(behind) ? now : replaceText(now, to, to, behind)
   // if `next` only deleted the number, the other person's number stays
-  return /\d/.test(own) ? mergeLetters(base, replaceText(now, from, to, was), next) : now
+  return /\d/.test(own) ? mergeCharacters(base, replaceText(now, from, to, was), next) : now
 }
 
-function repeatAsBefore<T extends StyledText>(base: T, now: T, next: T): T {
-  const without = mergeLetters(next, now, base)
+function mergeRepeatedByFormerRule<T extends StyledText>(base: T, now: T, next: T): T {
+  const without = mergeCharacters(next, now, base)
   const isThere =
-    without.characters !== now.characters && mergeLetters(base, without, next).characters === now.characters
-  return isThere ? now : mergeLetters(base, now, next)
+    without.characters !== now.characters &&
+    mergeCharacters(base, without, next).characters === now.characters
+  return isThere ? now : mergeCharacters(base, now, next)
 }
 
-const mergeLetters = <T extends StyledText>(base: T, now: T, next: T): T =>
+const mergeCharacters = <T extends StyledText>(base: T, now: T, next: T): T =>
   merge(base, now, next, asLetters).text
 
 /**
  * A number that both people have changed. It `was` in the base text, `is` in `now` at [from, to), and is `own` in
  * `next`.
  */
-interface NumbersMet {
+interface NumberConflict {
   was: string
   own: string
   is: string
@@ -55,24 +56,24 @@ interface NumbersMet {
   to: number
 }
 
-function numbersMet(base: StyledText, now: StyledText, next: StyledText): NumbersMet | null {
+function findNumberConflict(base: StyledText, now: StyledText, next: StyledText): NumberConflict | null {
   const [old = '', here = '', there = ''] = [base, now, next].map(({ characters }) => characters)
-  const change = numberIn(old, there)
+  const change = changedNumber(old, there)
   if (!change) return null
   const stayed = matches(old, here)
   const from = change.from > 0 ? stayed[change.from - 1]! + 1 : 0
   const to = change.to < old.length ? stayed[change.to]! : here.length
   if ((change.from > 0 && from === 0) || to < from) return null
   const [was, is, own] = [old.slice(change.from, change.to), here.slice(from, to), change.text]
-  const isMet = is !== was && is !== own && isNumber(is) && !signsBehind(was, is) && /\d/.test(is + own)
-  return isMet && !areApart(was, is, own) ? { was, own, is, from, to } : null
+  const isMet = is !== was && is !== own && isNumber(is) && !addedAfterNumber(was, is) && /\d/.test(is + own)
+  return isMet && !areChangesSeparate(was, is, own) ? { was, own, is, from, to } : null
 }
 
 /**
  * Whether one person changed only the capital letters after a number and the other only the number, for example in
  * "Room 12 A". Both changes are kept then.
  */
-function areApart(...texts: [was: string, is: string, own: string]): boolean {
+function areChangesSeparate(...texts: [was: string, is: string, own: string]): boolean {
   const [was, is, own] = texts.map((text) => {
     const name = /[A-Z]*$/.exec(text)![0]
     return { name, number: text.slice(0, text.length - name.length) }
@@ -87,32 +88,32 @@ interface Price {
 }
 
 /** Returns what was only added after a number, such as the full stop of a sentence. */
-const signsBehind = (was: string, is: string): string =>
+const addedAfterNumber = (was: string, is: string): string =>
   is.startsWith(was) && !/\d/.test(is.slice(was.length)) ? is.slice(was.length) : ''
 
 /** Returns the complete number that was changed in a text. Null if something else was changed. */
-function numberIn(old: string, now: string): { from: number; to: number; text: string } | null {
+function changedNumber(old: string, now: string): { from: number; to: number; text: string } | null {
   let { from, to, end } = difference(old, now)
-  while (isOfPrice(old, from - 1)) from--
-  for (; isOfPrice(old, to); to++) end++
+  while (isPartOfPrice(old, from - 1)) from--
+  for (; isPartOfPrice(old, to); to++) end++
   const text = now.slice(from, end)
   return isNumber(text) ? { from, to, text } : null
 }
 
 function isNumber(text: string): boolean {
-  for (let at = 0; at < text.length; at++) if (!isOfPrice(text, at)) return false
+  for (let at = 0; at < text.length; at++) if (!isPartOfPrice(text, at)) return false
   return true
 }
 
-function isOfPrice(text: string, at: number): boolean {
-  if (isOfNumber(text, at)) return true
+function isPartOfPrice(text: string, at: number): boolean {
+  if (isPartOfNumber(text, at)) return true
   if (at < 0) return false
   const [before, rest] = [text.slice(Math.max(0, at - 5), at), text.slice(at, at + 5)]
   if (/^[A-Z]/.test(rest)) return /\d[.,]?[^\S\n]?[A-Z]{0,2}$/.test(before) && /^[A-Z]{1,3}(?!\w)/.test(rest)
   return /[\d.,]$/.test(before) && /^[^\S\n]([\p{Sc}%]|[A-Z]{1,3}(?!\w))/u.test(rest)
 }
 
-function isOfNumber(text: string, at: number): boolean {
+function isPartOfNumber(text: string, at: number): boolean {
   const [before = '', sign = '', after = ''] = [text[at - 1], text[at], text[at + 1]]
   if (/[\d\p{Sc}%.,:'’]/u.test(sign)) return true
   if (!/[^\S\n]/.test(sign)) return false

@@ -1,11 +1,11 @@
 import { difference, isHigh } from './text-data.ts'
 
 /** How many characters before a position must be the same to recognise it in a changed text. */
-const KNOWN_BY = 3
+const MIN_MATCHING_CHARACTERS = 3
 /** How many characters before a position are compared at most. */
-const CONTEXT = 16
+const MAX_COMPARED_CHARACTERS = 16
 /** How far around the expected position the search goes, in characters. */
-const AROUND = 64
+const SEARCH_DISTANCE = 64
 
 /** Returns a function that converts positions in a text to positions in a later version of it. */
 export function placesIn(old: string, now: string): (at: number) => number {
@@ -28,29 +28,34 @@ export function placeIn(
   old: string,
   now: string,
   at: number,
-  stayed = matches(old, now),
+  newIndices = matches(old, now),
   typed = '',
 ): number {
   let before = at - 1
-  while (before >= 0 && stayed[before]! < 0) before--
-  const place = before < 0 ? 0 : stayed[before]! + 1
+  while (before >= 0 && newIndices[before]! < 0) before--
+  const place = before < 0 ? 0 : newIndices[before]! + 1
   const alike = (from: number, to: number) => {
     let count = 0
-    while (count < CONTEXT && count < from && count < to && old[from - 1 - count] === now[to - 1 - count])
+    while (
+      count < MAX_COMPARED_CHARACTERS &&
+      count < from &&
+      count < to &&
+      old[from - 1 - count] === now[to - 1 - count]
+    )
       count++
     return count
   }
   const known = alike(at, place)
-  if (known >= Math.min(at, KNOWN_BY)) return place
+  if (known >= Math.min(at, MIN_MATCHING_CHARACTERS)) return place
   // if some characters before the expected position are the same, another position needs clearly more of them
-  let [best, most] = [place, known && known + KNOWN_BY - 1]
+  let [best, most] = [place, known && known + MIN_MATCHING_CHARACTERS - 1]
   for (let from = at; from >= 0; from--) {
-    for (let by = 0; by <= AROUND; by++)
+    for (let by = 0; by <= SEARCH_DISTANCE; by++)
       for (const to of by ? [place + by, place - by] : [place])
         if (to >= 0 && to <= now.length && alike(from, to) > most) {
           const count = alike(from, to)
           // one or two equal characters don't identify the position if they come from another part of the old text
-          if (count >= KNOWN_BY || !stayed.includes(to - 1)) [best, most] = [to, count]
+          if (count >= MIN_MATCHING_CHARACTERS || !newIndices.includes(to - 1)) [best, most] = [to, count]
         }
     if (!typed || old[from - 1] !== typed) break
   }
@@ -58,9 +63,9 @@ export function placeIn(
 }
 
 /** The maximum size of the table in which the characters of two texts are compared. */
-const MOST_CELLS = 1_000_000
+const MAX_TABLE_CELLS = 1_000_000
 /** Long texts are first matched by pieces of this many characters that occur exactly once in each text. */
-const GRAM = 12
+const UNIQUE_PIECE_LENGTH = 12
 
 /** Returns for each character of a text its index in a later version of the text, or -1 if it was deleted. */
 export function matches(old: string, now: string): Int32Array {
@@ -68,7 +73,7 @@ export function matches(old: string, now: string): Int32Array {
   const { from, to, end } = difference(old, now)
   for (let i = 0; i < from; i++) found[i] = i
   for (let i = to; i < old.length; i++) found[i] = i - to + end
-  align(old, now, from, to, from, end, found)
+  alignRange(old, now, from, to, from, end, found)
   // both halves of a surrogate pair must stay together
   for (let i = from; i < to && i + 1 < old.length; i++)
     if (isHigh(old.charCodeAt(i)) && (found[i]! < 0 || found[i + 1] !== found[i]! + 1))
@@ -76,49 +81,50 @@ export function matches(old: string, now: string): Int32Array {
   return found
 }
 
-function align(
+function alignRange(
   old: string,
   now: string,
   from: number,
   to: number,
   start: number,
   end: number,
-  found: Int32Array,
+  newIndices: Int32Array,
 ) {
   if (from === to || start === end) return
-  if ((to - from) * (end - start) <= MOST_CELLS) return alignLetters(old, now, from, to, start, end, found)
-  const placeOf = uniqueGrams(now, start, end)
+  if ((to - from) * (end - start) <= MAX_TABLE_CELLS)
+    return alignCharacters(old, now, from, to, start, end, newIndices)
+  const placeOf = uniquePieceFinder(now, start, end)
   let [i, j] = [from, start]
-  for (let at = from; at + GRAM <= to; at++) {
-    const place = placeOf(old.slice(at, at + GRAM))
+  for (let at = from; at + UNIQUE_PIECE_LENGTH <= to; at++) {
+    const place = placeOf(old.slice(at, at + UNIQUE_PIECE_LENGTH))
     if (place < j) continue
-    if ((at - i) * (place - j) <= MOST_CELLS) alignLetters(old, now, i, at, j, place, found)
-    for (j = place; at < to && j < end && old[at] === now[j]; at++, j++) found[at] = j
+    if ((at - i) * (place - j) <= MAX_TABLE_CELLS) alignCharacters(old, now, i, at, j, place, newIndices)
+    for (j = place; at < to && j < end && old[at] === now[j]; at++, j++) newIndices[at] = j
     i = at--
   }
-  if ((to - i) * (end - j) <= MOST_CELLS) alignLetters(old, now, i, to, j, end, found)
+  if ((to - i) * (end - j) <= MAX_TABLE_CELLS) alignCharacters(old, now, i, to, j, end, newIndices)
 }
 
 /** For up to this many pieces, searching the text is faster than building a table of all its pieces. */
-const FEW_SEARCHES = 64
+const MAX_DIRECT_SEARCHES = 64
 
-/** Returns the index of a piece of `GRAM` characters in [start, end), or -1 unless it occurs there exactly once. */
-function uniqueGrams(text: string, start: number, end: number): (gram: string) => number {
+/** Returns the index of a piece of `UNIQUE_PIECE_LENGTH` characters in [start, end), or -1 unless it occurs there exactly once. */
+function uniquePieceFinder(text: string, start: number, end: number): (gram: string) => number {
   let searches = 0
   let table: Map<string, number> | undefined
   const search = (gram: string, from: number) => {
     const at = text.indexOf(gram, from)
-    return at + GRAM <= end ? at : -1
+    return at + UNIQUE_PIECE_LENGTH <= end ? at : -1
   }
   return (gram) => {
-    if (searches++ < FEW_SEARCHES) {
+    if (searches++ < MAX_DIRECT_SEARCHES) {
       const at = search(gram, start)
       return at < 0 || search(gram, at + 1) >= 0 ? -1 : at
     }
     if (!table) {
       table = new Map()
-      for (let at = start; at + GRAM <= end; at++) {
-        const each = text.slice(at, at + GRAM)
+      for (let at = start; at + UNIQUE_PIECE_LENGTH <= end; at++) {
+        const each = text.slice(at, at + UNIQUE_PIECE_LENGTH)
         table.set(each, table.has(each) ? -1 : at)
       }
     }
@@ -133,17 +139,17 @@ const NONE = -1e9
  * Finds the alignment in which as many characters as possible stay, in as few pieces as possible. So an inserted word
  * isn't split.
  */
-function alignLetters(
+function alignCharacters(
   old: string,
   now: string,
   from: number,
   to: number,
   start: number,
   end: number,
-  found: Int32Array,
+  newIndices: Int32Array,
 ) {
   const [rows, columns] = [to - from, end - start]
-  if (!rows || !columns || alignSimilar(old, now, from, to, start, end, found)) return
+  if (!rows || !columns || alignSimilar(old, now, from, to, start, end, newIndices)) return
   const width = columns + 1
   // for each pair of positions, the best score if the last character stayed, and if it was inserted or deleted
   const stays = new Int32Array((rows + 1) * width).fill(NONE)
@@ -163,7 +169,7 @@ function alignLetters(
   while (i || j) {
     const at = i * width + j
     if (isStay) {
-      found[from + --i] = start + --j
+      newIndices[from + --i] = start + --j
       isStay = stays[at - width - 1]! >= breaks[at - width - 1]!
       continue
     }
@@ -177,9 +183,9 @@ function alignLetters(
 }
 
 /** The highest cost that `alignSimilar` tries. Texts that differ more are compared by the whole table. */
-const MOST_COST = 400
+const MAX_COST = 400
 /** Cells for each cost: one for each diagonal, and some unreachable ones on both sides. */
-const STRIDE = 2 * MOST_COST + 7
+const CELLS_PER_COST = 2 * MAX_COST + 7
 /**
  * The furthest table row that each cost reaches on each diagonal: `breaking` where the last character was inserted or
  * deleted, `reaching` in any way. Both begin with the cost -1, and are kept for the next call.
@@ -188,7 +194,7 @@ let breaking: Int32Array | undefined
 let reaching: Int32Array | undefined
 
 /**
- * Finds the same alignment as the whole table of `alignLetters`, in a time that depends on the number of changes instead of
+ * Finds the same alignment as the whole table of `alignCharacters`, in a time that depends on the number of changes instead of
  * the texts' length. Each inserted or deleted character costs 1, and each group of them 1 more. Costs never decrease along a
  * diagonal of the table, so the furthest row of each cost is all that is needed. Returns false if the texts differ too much.
  */
@@ -199,15 +205,15 @@ function alignSimilar(
   to: number,
   start: number,
   end: number,
-  found: Int32Array,
+  newIndices: Int32Array,
 ): boolean {
   const [rows, columns] = [to - from, end - start]
-  const most = Math.min(MOST_COST, Math.floor(Math.sqrt(rows * columns) / 2))
+  const most = Math.min(MAX_COST, Math.floor(Math.sqrt(rows * columns) / 2))
   // a diagonal is its column minus its row
   if (Math.abs(columns - rows) >= most) return false
-  const breaks = (breaking ??= new Int32Array((MOST_COST + 2) * STRIDE))
-  const any = (reaching ??= new Int32Array((MOST_COST + 2) * STRIDE))
-  const indexOf = (cost: number, diagonal: number) => (cost + 1) * STRIDE + MOST_COST + 3 + diagonal
+  const breaks = (breaking ??= new Int32Array((MAX_COST + 2) * CELLS_PER_COST))
+  const any = (reaching ??= new Int32Array((MAX_COST + 2) * CELLS_PER_COST))
+  const indexOf = (cost: number, diagonal: number) => (cost + 1) * CELLS_PER_COST + MAX_COST + 3 + diagonal
   const isSame = (i: number, j: number) =>
     i > 0 && j > 0 && old.charCodeAt(from + i - 1) === now.charCodeAt(start + j - 1)
   breaks.fill(NONE, indexOf(-1, -2), indexOf(-1, 3))
@@ -222,7 +228,7 @@ function alignSimilar(
       for (const at of [indexOf(cost, lowest - by), indexOf(cost, highest + by)]) breaks[at] = any[at] = NONE
     for (let diagonal = lowest; diagonal <= highest; diagonal++) {
       const at = indexOf(cost, diagonal)
-      const [before, twoBefore] = [at - STRIDE, at - 2 * STRIDE]
+      const [before, twoBefore] = [at - CELLS_PER_COST, at - 2 * CELLS_PER_COST]
       const last = Math.min(rows, columns - diagonal)
       let row = NONE
       if (cost) {
@@ -252,7 +258,7 @@ function alignSimilar(
   let isStay = isSame(i, j)
   while (i > 0 || j > 0) {
     if (isStay) {
-      found[from + --i] = start + --j
+      newIndices[from + --i] = start + --j
       isStay = isSame(i, j)
       continue
     }

@@ -44,7 +44,7 @@ export function mergeApart<T extends StyledText>(base: T, now: T, next: T): T | 
  * Consecutive characters of the merged text that come from the same source. A price counts as one character. For `both`
  * (characters that both texts have) and `priced` (where `next` has another price), `at` is an index in `base`.
  */
-interface Run {
+interface MergedRun {
   by: 'both' | 'priced' | 'now' | 'next'
   at: number
   count: number
@@ -57,20 +57,20 @@ interface Merged<T> {
 }
 
 /**
- * Merges two people's changes of a text, see `mergeText`. `fold` decides what is treated as one character, by default
+ * Merges two people's changes of a text, see `mergeText`. `foldTexts` decides what is treated as one character, by default
  * prices.
  */
-export function merge<T extends StyledText>(base: T, now: T, next: T, fold = foldPrices): Merged<T> {
+export function merge<T extends StyledText>(base: T, now: T, next: T, foldTexts = foldPrices): Merged<T> {
   if (isSame(base, now) || isSame(now, next)) return { text: next, isPriceReplaced: false }
   if (isSame(base, next)) return { text: now, isPriceReplaced: false }
-  const folded = fold([base, now, next].map(({ characters = '' }) => characters))
+  const folded = foldTexts([base, now, next].map(({ characters = '' }) => characters))
   const [from, here, there] = folded as [Folded, Folded, Folded]
-  const [toHere, toThere] = [stayedIn(from, here), stayedIn(from, there)]
+  const [toHere, toThere] = [alignFolded(from, here), alignFolded(from, there)]
   const typed = difference(from.text, there.text)
   const isTyped = typed.from === typed.to
-  const runs: Run[] = []
+  const runs: MergedRun[] = []
   let isReplaced = false
-  const put = (by: Run['by'], from: number, to: number) => putRun(runs, by, from, to)
+  const put = (by: MergedRun['by'], from: number, to: number) => appendRun(runs, by, from, to)
   let [hereAt, thereAt] = [0, 0]
   for (let i = 0; i <= from.text.length; i++) {
     // most characters stay where they are
@@ -110,26 +110,26 @@ export function merge<T extends StyledText>(base: T, now: T, next: T, fold = fol
     const place = placeIn(from.text, here.text, typed.from, toHere, twin)
     insertRun(runs, place, { by: 'next', at: typed.from, count: typed.end - typed.from })
   }
-  const left = withoutReplaced(runs, here, there)
+  const left = withoutReplacedPrices(runs, here, there)
   return {
-    text: written([base, now, next], [from, here, there], [toHere, toThere], left ?? runs),
+    text: buildMergedText([base, now, next], [from, here, there], [toHere, toThere], left ?? runs),
     isPriceReplaced: isReplaced || left !== null,
   }
 }
 
-function putRun(runs: Run[], by: Run['by'], from: number, to: number) {
+function appendRun(runs: MergedRun[], by: MergedRun['by'], from: number, to: number) {
   const last = runs[runs.length - 1]
   if (from === to) return
   if (last?.by === by && last.at + last.count === from) last.count += to - from
   else runs.push({ by, at: from, count: to - from })
 }
 
-/** Inserts a run after the first `place` characters. */
-function insertRun(runs: Run[], place: number, inserted: Run) {
+/** Inserts a run after the first `index` characters. */
+function insertRun(runs: MergedRun[], index: number, inserted: MergedRun) {
   let [i, before] = [0, 0]
-  while (i < runs.length && before + runs[i]!.count <= place) before += runs[i++]!.count
+  while (i < runs.length && before + runs[i]!.count <= index) before += runs[i++]!.count
   const split = runs[i]
-  const count = place - before
+  const count = index - before
   if (!split || count === 0) return void runs.splice(i, 0, inserted)
   const rest = { ...split, at: split.at + count, count: split.count - count }
   runs.splice(i, 1, { ...split, count }, inserted, rest)
@@ -139,7 +139,7 @@ function insertRun(runs: Run[], place: number, inserted: Run) {
  * Returns for each character of a text its index in a later version of the text. A price that was replaced gets the
  * index of the new price.
  */
-function stayedIn(old: Folded, now: Folded): Int32Array {
+function alignFolded(old: Folded, now: Folded): Int32Array {
   const stayed = matches(old.text, now.text)
   let [free, end] = [0, 0]
   for (let i = 0; i < stayed.length; i++) {
@@ -156,8 +156,12 @@ function stayedIn(old: Folded, now: Folded): Int32Array {
 }
 
 /** Removes prices that `now` has inserted where `next` has inserted one too. Returns null if there are none. */
-function withoutReplaced(runs: readonly Run[], here: Folded, there: Folded): readonly Run[] | null {
-  const hasPrice = (by: Run['by'], { isPrice }: Folded) =>
+function withoutReplacedPrices(
+  runs: readonly MergedRun[],
+  here: Folded,
+  there: Folded,
+): readonly MergedRun[] | null {
+  const hasPrice = (by: MergedRun['by'], { isPrice }: Folded) =>
     runs.some((run) => {
       if (run.by !== by) return false
       for (let i = 0; i < run.count; i++) if (isPrice(run.at + i)) return true
@@ -169,7 +173,7 @@ function withoutReplaced(runs: readonly Run[], here: Folded, there: Folded): rea
   )
   const isTheirs = (at: number) => units[at]?.by === 'next'
   const isPrice = (at: number) => isTheirs(at) && there.isPrice(units[at]!.at)
-  const left: Run[] = []
+  const left: MergedRun[] = []
   let isLess = false
   for (const [at, { by, at: place }] of units.entries()) {
     let first = at
@@ -180,18 +184,18 @@ function withoutReplaced(runs: readonly Run[], here: Folded, there: Folded): rea
         continue
       }
     }
-    putRun(left, by, place, place + 1)
+    appendRun(left, by, place, place + 1)
   }
   return isLess ? left : null
 }
 
-const PLAIN = { lineType: 'PLAIN', indentationLevel: 0 }
+const NO_STYLE = { lineType: 'PLAIN', indentationLevel: 0 }
 
 /** Returns the styles of a text's characters, and the settings of its paragraphs. */
-function looksOf({ characters: text = '', characterStyleIDs: ids, styleOverrideTable, lines }: StyledText) {
+function stylesOf({ characters: text = '', characterStyleIDs: ids, styleOverrideTable, lines }: StyledText) {
   const styles = new Map<number | undefined, object>()
   for (const entry of styleOverrideTable ?? []) styles.set(entry.styleID, entry)
-  const settings = fitLines<object>(lines?.length ? lines : [PLAIN], countParagraphs(text))
+  const settings = fitLines<object>(lines?.length ? lines : [NO_STYLE], countParagraphs(text))
   /** The settings of each paragraph except the first, by the index of the line feed before it. */
   const paragraphs = new Map<number, object>()
   let count = 0
@@ -207,17 +211,17 @@ function looksOf({ characters: text = '', characterStyleIDs: ids, styleOverrideT
 }
 
 /** Builds the merged text from its runs, with the styles of its characters and the settings of its paragraphs. */
-function written<T extends StyledText>(
+function buildMergedText<T extends StyledText>(
   texts: readonly [base: T, now: T, next: T],
   folded: readonly [Folded, Folded, Folded],
   [toHere, toThere]: readonly [Int32Array, Int32Array],
-  runs: readonly Run[],
+  runs: readonly MergedRun[],
 ): T {
   const [, now, next] = texts
   const [from, here, there] = folded
   const merged: T = { ...now, ...next }
   /** Returns where a run's characters are in `now` or `next`. */
-  const placeOf = ({ by, at, count }: Run) => {
+  const placeOf = ({ by, at, count }: MergedRun) => {
     const isOwn = by === 'next' || by === 'priced'
     const { starts } = isOwn ? there : here
     const first = by === 'both' ? toHere[at]! : by === 'priced' ? toThere[at]! : at
@@ -234,14 +238,14 @@ function written<T extends StyledText>(
   const isLined = now.lines?.length || next.lines?.length
   if (!isStyled && !isLined) return merged
 
-  const [was, is, own] = texts.map(looksOf) as [Looks, Looks, Looks]
+  const [was, is, own] = texts.map(stylesOf) as [TextStyles, TextStyles, TextStyles]
   const table = new StyleTable()
   const ids: number[] = []
   // Chooses the settings of a paragraph that both texts contain: those of the person who changed them.
   const changedLine = (a: object | undefined, b: object | undefined, c: object | undefined) =>
     isSame(a, c) ? b : c
   const lines = [changedLine(was.first, is.first, own.first)]
-  const isFeed = (at: number) => merged.characters!.charCodeAt(at) === FEED
+  const isFeed = (at: number) => merged.characters!.charCodeAt(at) === LINE_FEED
   for (const run of runs) {
     const { isOwn, start, end } = placeOf(run)
     if (run.by === 'now' || run.by === 'next') {
@@ -293,9 +297,9 @@ function written<T extends StyledText>(
   return merged
 }
 
-type Looks = ReturnType<typeof looksOf>
+type TextStyles = ReturnType<typeof stylesOf>
 
-const FEED = 10
+const LINE_FEED = 10
 
 /** Collects the styles that a merged text uses, and gives each its own id. */
 class StyleTable {
@@ -305,11 +309,11 @@ class StyleTable {
   idOf(style: object | null): number {
     if (!style) return 0
     let id = this.#known.get(style)
-    if (id === undefined) this.#known.set(style, (id = this.#add(style)))
+    if (id === undefined) this.#known.set(style, (id = this.#addStyle(style)))
     return id
   }
 
-  #add(style: { styleID?: number }): number {
+  #addStyle(style: { styleID?: number }): number {
     const { entries } = this
     const same = entries.find((entry) => isSameStyle(entry, style))
     if (same) return same.styleID!
@@ -327,10 +331,10 @@ function isSameStyle(a: object | null, b: object | null): boolean {
 }
 
 /** Whether a value means the same as a missing one, as an empty list does. */
-const isNothing = (value: unknown) => value === undefined || (Array.isArray(value) && value.length === 0)
+const isEmptyValue = (value: unknown) => value === undefined || (Array.isArray(value) && value.length === 0)
 
 export function isSame(a: unknown, b: unknown): boolean {
-  if (a === b || (isNothing(a) && isNothing(b))) return true
+  if (a === b || (isEmptyValue(a) && isEmptyValue(b))) return true
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
   if (Array.isArray(a) && Array.isArray(b)) {
     for (let i = 0; i < Math.max(a.length, b.length); i++) if (!isSame(a[i], b[i])) return false
@@ -338,6 +342,6 @@ export function isSame(a: unknown, b: unknown): boolean {
   }
   const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
   for (const key in left) if (!isSame(left[key], right[key])) return false
-  for (const key in right) if (left[key] === undefined && !isNothing(right[key])) return false
+  for (const key in right) if (left[key] === undefined && !isEmptyValue(right[key])) return false
   return true
 }

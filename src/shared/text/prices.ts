@@ -1,21 +1,21 @@
-const GAP = '[^\\S\\n]'
-const NUMBER = `\\d+(?:[.,:'’]\\d+|${GAP}\\d{3}(?!\\d))*`
-const BEFORE = `(?:\\p{Sc}|(?<!\\w)[A-Z]{3})${GAP}?`
+const SPACE_PATTERN = '[^\\S\\n]'
+const NUMBER = `\\d+(?:[.,:'’]\\d+|${SPACE_PATTERN}\\d{3}(?!\\d))*`
+const CURRENCY_BEFORE = `(?:\\p{Sc}|(?<!\\w)[A-Z]{3})${SPACE_PATTERN}?`
 /** Matches what can follow the number of a price, including a point after which the cents will be typed. */
-const BEHIND = `[.,]?${GAP}?(?:[\\p{Sc}%]|[A-Z]{3}(?!\\w))`
+const CURRENCY_AFTER = `[.,]?${SPACE_PATTERN}?(?:[\\p{Sc}%]|[A-Z]{3}(?!\\w))`
 /**
  * Matches a number with its currency, given as a sign or an abbreviation. People change a price as a whole. A currency
  * sign alone also counts, since it begins a price.
  */
-const PRICE = new RegExp(`(?:${BEFORE})?${NUMBER}(?:${BEHIND})?|\\p{Sc}`, 'gu')
+const PRICE = new RegExp(`(?:${CURRENCY_BEFORE})?${NUMBER}(?:${CURRENCY_AFTER})?|\\p{Sc}`, 'gu')
 
-const BEGUN = new RegExp(`(?:\\p{Sc}|\\d[.,:'’]?)${GAP}?(?:[\\p{Sc}%]|[A-Z]{0,3})$`, 'u')
+const UNFINISHED_PRICE = new RegExp(`(?:\\p{Sc}|\\d[.,:'’]?)${SPACE_PATTERN}?(?:[\\p{Sc}%]|[A-Z]{0,3})$`, 'u')
 
 /** How many characters at the end of a text are examined to find out whether a price is being typed there. */
-const LONGEST_BEGUN = 16
+const MAX_UNFINISHED_PRICE = 16
 
 /** Whether a text ends in such a way that the user may be typing a price. */
-export const endsInPrice = (text: string): boolean => BEGUN.test(text.slice(-LONGEST_BEGUN))
+export const endsInPrice = (text: string): boolean => UNFINISHED_PRICE.test(text.slice(-MAX_UNFINISHED_PRICE))
 
 export const isOnePrice = (text: string): boolean => text.replace(PRICE, '') === '' && text !== ''
 
@@ -31,14 +31,14 @@ export interface Folded {
 }
 
 /** Every price contains a digit or a currency sign. */
-const OF_PRICES = /[\d\p{Sc}]/u
+const PRICE_CHARACTER = /[\d\p{Sc}]/u
 
 /**
  * Replaces each price by a single character, the same for equal prices. It uses only characters that none of the texts
  * contains, which has to be checked, since icon fonts may use any of them.
  */
 export function foldPrices(texts: readonly string[]): Folded[] {
-  if (!texts.some((text) => OF_PRICES.test(text))) return asLetters(texts)
+  if (!texts.some((text) => PRICE_CHARACTER.test(text))) return asLetters(texts)
   const letters = new Map<string, string>()
   const prices = new Set<string>()
   let code = 0xe000
@@ -76,13 +76,18 @@ export function foldPrices(texts: readonly string[]): Folded[] {
 }
 
 /** The numbers 0, 1, 2 and so on. All texts without prices share this list as their `starts`. */
-let counted = new Int32Array(0)
+let sharedIndices = new Int32Array(0)
 
-function countTo(length: number): Int32Array {
-  if (counted.length < length) counted = Int32Array.from({ length: 2 * length }, (_, at) => at)
-  return counted
+function indicesUpTo(length: number): Int32Array {
+  if (sharedIndices.length < length) sharedIndices = Int32Array.from({ length: 2 * length }, (_, at) => at)
+  return sharedIndices
 }
 
 /** Returns texts in the form of `foldPrices`, but without replacing prices. */
 export const asLetters = (texts: readonly string[]): Folded[] =>
-  texts.map((text) => ({ text, starts: countTo(text.length + 1), hasPrices: false, isPrice: () => false }))
+  texts.map((text) => ({
+    text,
+    starts: indicesUpTo(text.length + 1),
+    hasPrices: false,
+    isPrice: () => false,
+  }))

@@ -1,6 +1,6 @@
 import { SLOT_FIELDS, STYLE_SLOT } from '../styles/styles.ts'
 
-interface Runs {
+interface TextLayer {
   readonly textData?: {
     readonly characters?: string
     readonly characterStyleIDs?: readonly number[]
@@ -13,7 +13,7 @@ type Run = Readonly<Record<string, unknown>>
  * Returns the styles that the visible characters of a text use, starting with that of the first one. Null if some
  * characters have no style of their own.
  */
-function shownRuns({ textData }: Runs): Run[] | null {
+function visibleStyles({ textData }: TextLayer): Run[] | null {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = textData ?? {}
   if (!table.length) return null
   const used = new Set<number>()
@@ -30,8 +30,8 @@ function shownRuns({ textData }: Runs): Run[] | null {
  * Returns a text layer with the properties that are visible. If all characters have their own size, font or colour, the
  * layer's is visible nowhere, so it is replaced by that of the first character. Other layers are returned unchanged.
  */
-export function asSeen<Node extends Runs>(node: Node): Node {
-  const runs = shownRuns(node)
+export function asSeen<Node extends TextLayer>(node: Node): Node {
+  const runs = visibleStyles(node)
   const [first] = runs ?? []
   if (!runs || !first) return node
   const own = Object.keys(first).filter(
@@ -47,7 +47,7 @@ export function asSeen<Node extends Runs>(node: Node): Node {
 }
 
 /** Returns a copy of a text layer for each style that its characters have, in the order of the text. */
-export function looksOf<Node extends Runs>(node: Node): Node[] {
+export function looksOf<Node extends TextLayer>(node: Node): Node[] {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = node.textData ?? {}
   if (!table.length) return [node]
   const used = new Set<number>()

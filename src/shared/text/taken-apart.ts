@@ -7,19 +7,19 @@ import { difference, isHigh, type StyledText } from './text-data.ts'
 
 /**
  * Whether restoring the text would mix words so that they make no sense: others have changed the same words, or words
- * would return right where others have written new ones. With `again`, for redo, words may return next to new ones.
+ * would return right where others have written new ones. With `isRedo`, for redo, words may return next to new ones.
  */
-export function isTakenApart(base: StyledText, now: StyledText, next: StyledText, again = false): boolean {
+export function isTakenApart(base: StyledText, now: StyledText, next: StyledText, isRedo = false): boolean {
   if (merge(base, now, next).isPriceReplaced) return true
-  return !tellApart(
+  return !separateChanges(
     [base, now, next].map(({ characters = '' }) => characters),
-    again,
+    isRedo,
   )
 }
 
 /** Restores `next` in the current text and keeps the others' edits. Use it only if `isTakenApart` returns false. */
 export const mergeUndone = <T extends StyledText>(base: T, now: T, next: T): T =>
-  merge(base, now, next, foldApart).text
+  merge(base, now, next, numberCharacters).text
 
 /** A change of a text: the characters in [from, to) were replaced by `text`. */
 interface Change {
@@ -31,38 +31,38 @@ interface Change {
 type Changes = readonly [theirs: Change[], own: Change[]]
 
 /** Returns the changes of both people if they concern different places, otherwise null. */
-function tellApart([base, ...texts]: readonly string[], again: boolean): Changes | null {
-  const whole = texts.map((text) => [changeIn(base!, text, 0)])
+function separateChanges([base, ...texts]: readonly string[], isRedo: boolean): Changes | null {
+  const whole = texts.map((text) => [singleChange(base!, text, 0)])
   // each person's edit is first treated as a single change, then as several, since they may have edited several places
   return (
-    parted(base!, whole as unknown as Changes, again) ??
-    parted(base!, texts.map((text) => changesOf(base!, text)) as unknown as Changes, again)
+    separateIfDisjoint(base!, whole as unknown as Changes, isRedo) ??
+    separateIfDisjoint(base!, texts.map((text) => wordChanges(base!, text)) as unknown as Changes, isRedo)
   )
 }
 
-const overlap = (a: Change, b: Change) => a.from < b.to && b.from < a.to
+const doOverlap = (a: Change, b: Change) => a.from < b.to && b.from < a.to
 
-function parted(base: string, changes: Changes, again: boolean): Changes | null {
+function separateIfDisjoint(base: string, changes: Changes, isRedo: boolean): Changes | null {
   const [theirs, own] = changes.map((each) => [...each]) as [Change[], Change[]]
   const isMet = (a: Change, b: Change) => {
     // if both only deleted words, the space between these may belong to either change
-    if (overlap(a, b))
+    if (doOverlap(a, b))
       return !!(a.text || b.text || base.slice(Math.max(a.from, b.from), Math.min(a.to, b.to)).trim())
     // whole paragraphs make sense wherever they are inserted
-    const isWords = !again && b.from === b.to && a.text !== '' && !b.text.includes('\n')
+    const isWords = !isRedo && b.from === b.to && a.text !== '' && !b.text.includes('\n')
     return isWords && a.from <= b.to && b.from <= a.to
   }
   const slideApart = (left: Change[], at: number, right: Change) => {
-    const slid = slidBack(base, left[at]!, left[at]!.to - right.from)
+    const slid = shiftBack(base, left[at]!, left[at]!.to - right.from)
     if (!slid || slid.from <= (left[at - 1]?.to ?? -1)) return
     // the changes may only touch where a space separates their words
-    const meeting = [lettersOf(base, slid).at(-1), lettersOf(base, right)[0]]
+    const meeting = [changedCharacters(base, slid).at(-1), changedCharacters(base, right)[0]]
     if (meeting.some((letter = ' ') => /\s/.test(letter))) left[at] = slid
   }
   for (const i of theirs.keys())
     for (const j of own.keys()) {
-      if (overlap(theirs[i]!, own[j]!)) slideApart(theirs, i, own[j]!)
-      if (overlap(theirs[i]!, own[j]!)) slideApart(own, j, theirs[i]!)
+      if (doOverlap(theirs[i]!, own[j]!)) slideApart(theirs, i, own[j]!)
+      if (doOverlap(theirs[i]!, own[j]!)) slideApart(own, j, theirs[i]!)
     }
   return theirs.some((a) => own.some((b) => isMet(a, b))) ? null : [theirs, own]
 }
@@ -71,27 +71,27 @@ function parted(base: string, changes: Changes, again: boolean): Changes | null 
  * Moves a change by this many characters towards the beginning. Returns null if the result would differ. For example,
  * if "Soup Ada" becomes "Soup Ben Ada", either the space before "Ben" or the one after it may be new.
  */
-function slidBack(base: string, change: Change, by: number): Change | null {
+function shiftBack(base: string, change: Change, by: number): Change | null {
   let { from, to, text } = change
   if (text && from < to) return null
   for (let i = 0; i < by; i++, from--, to--) {
     const letter = base[from - 1]
-    if (letter === undefined || letter !== lettersOf(base, { from, to, text }).at(-1)) return null
+    if (letter === undefined || letter !== changedCharacters(base, { from, to, text }).at(-1)) return null
     if (text) text = letter + text.slice(0, -1)
   }
   return isHigh(base.charCodeAt(from - 1)) ? null : { from, to, text }
 }
 
 /** Returns the inserted characters, or the deleted ones if none were inserted. */
-const lettersOf = (base: string, { from, to, text }: Change) => text || base.slice(from, to)
+const changedCharacters = (base: string, { from, to, text }: Change) => text || base.slice(from, to)
 
-function changeIn(old: string, now: string, at: number): Change {
+function singleChange(old: string, now: string, at: number): Change {
   const { from, to, end } = difference(old, now)
   return { from: at + from, to: at + to, text: now.slice(from, end) }
 }
 
 /** Finds the changed places of a text by comparing whole words, since single characters often match by chance. */
-function changesOf(old: string, now: string): Change[] {
+function wordChanges(old: string, now: string): Change[] {
   const numbers = new Map<string, string>()
   const wordsOf = (text: string) => text.match(/\s|\S+/g) ?? []
   const [left, right] = [old, now].map(wordsOf)
@@ -110,7 +110,7 @@ function changesOf(old: string, now: string): Change[] {
     const to = next < left!.length ? stayed[next]! : right!.length
     if (to < 0) continue
     const [gone, come] = [left!.slice(i, next).join(''), right!.slice(j, to).join('')]
-    if (gone !== come) changes.push(changeIn(gone, come, at))
+    if (gone !== come) changes.push(singleChange(gone, come, at))
     at += gone.length + (left![next]?.length ?? 0)
     ;[i, j] = [next + 1, to + 1]
   }
@@ -121,17 +121,17 @@ function changesOf(old: string, now: string): Change[] {
  * The maximum number of characters that can be numbered. Numbers have 16 bits, and the codes of surrogate pairs can't
  * be used.
  */
-const MOST_LETTERS = 0xd800
+const MAX_NUMBERED_CHARACTERS = 0xd800
 
 /**
  * Gives each kept or inserted character a code of its own. So characters that neither change touches are recognised,
  * even if the text contains the same character several times.
  */
-function foldApart(texts: readonly string[]): Folded[] {
+function numberCharacters(texts: readonly string[]): Folded[] {
   const folded = foldPrices(texts)
   const [base = '', ...others] = folded.map(({ text }) => text)
-  const changes = tellApart([base, ...others], true)
-  if (!changes || texts.join('').length >= MOST_LETTERS) return folded
+  const changes = separateChanges([base, ...others], true)
+  if (!changes || texts.join('').length >= MAX_NUMBERED_CHARACTERS) return folded
   let letters = base.length
   const written = [[], ...changes].map((each) => {
     let [told, at] = ['', 0]

@@ -4,18 +4,21 @@
  */
 
 /** An entry in the table of styles that parts of a text have. */
-interface Entry {
+interface StyleEntry {
   styleID?: number
 }
 
 /** The settings of one paragraph. */
-interface Line {
+interface ParagraphSettings {
   lineType?: string
   indentationLevel?: number
   isFirstLineOfList?: boolean
   listStartOffset?: number
 }
-export interface StyledText<E extends Entry = Entry, L extends Line = Line> {
+export interface StyledText<
+  E extends StyleEntry = StyleEntry,
+  L extends ParagraphSettings = ParagraphSettings,
+> {
   characters?: string
   characterStyleIDs?: number[]
   styleOverrideTable?: E[]
@@ -64,9 +67,9 @@ export function replaceText<T extends StyledText>(data: T, from: number, to: num
       i < from ? idAt(i) : i < from + insert.length ? own : idAt(i - insert.length + to - from),
     )
     next.characterStyleIDs = all.some((id) => id !== 0) ? all : []
-    if (data.styleOverrideTable) next.styleOverrideTable = usedEntries(data.styleOverrideTable, all)
+    if (data.styleOverrideTable) next.styleOverrideTable = usedStyleEntries(data.styleOverrideTable, all)
   }
-  if (data.lines?.length) next.lines = replaceLines(data.lines, old, from, to, insert)
+  if (data.lines?.length) next.lines = replaceParagraphSettings(data.lines, old, from, to, insert)
   return next
 }
 
@@ -78,7 +81,7 @@ export function renewText<T extends StyledText>(data: T, characters: string): T 
   const first = data.characterStyleIDs?.[0] ?? 0
   const ids = first === 0 ? [] : Array.from({ length: characters.length }, () => first)
   const next: T = { ...data, characters, characterStyleIDs: ids }
-  if (data.styleOverrideTable) next.styleOverrideTable = usedEntries(data.styleOverrideTable, ids)
+  if (data.styleOverrideTable) next.styleOverrideTable = usedStyleEntries(data.styleOverrideTable, ids)
   return fitted(next)
 }
 
@@ -107,24 +110,29 @@ export function setCharacters<T extends StyledText>(data: T, characters: string)
 export function difference(old: string, now: string): { from: number; to: number; end: number } {
   const most = Math.min(old.length, now.length)
   let from = 0
-  while (from + STRIDE <= most && old.slice(from, from + STRIDE) === now.slice(from, from + STRIDE))
-    from += STRIDE
+  while (
+    from + CHARACTERS_PER_COMPARISON <= most &&
+    old.slice(from, from + CHARACTERS_PER_COMPARISON) === now.slice(from, from + CHARACTERS_PER_COMPARISON)
+  )
+    from += CHARACTERS_PER_COMPARISON
   while (from < most && old[from] === now[from]) from++
   // never split a surrogate pair
   if (from > 0 && isHigh(old.charCodeAt(from - 1))) from--
   let tail = 0
-  const last = (text: string) => text.slice(text.length - tail - STRIDE, text.length - tail)
-  while (tail + STRIDE <= most - from && last(old) === last(now)) tail += STRIDE
+  const last = (text: string) =>
+    text.slice(text.length - tail - CHARACTERS_PER_COMPARISON, text.length - tail)
+  while (tail + CHARACTERS_PER_COMPARISON <= most - from && last(old) === last(now))
+    tail += CHARACTERS_PER_COMPARISON
   while (tail < most - from && old[old.length - 1 - tail] === now[now.length - 1 - tail]) tail++
-  if (tail > 0 && isLow(old.charCodeAt(old.length - tail))) tail--
+  if (tail > 0 && isLowSurrogate(old.charCodeAt(old.length - tail))) tail--
   return { from, to: old.length - tail, end: now.length - tail }
 }
 
 /** How many characters are compared at a time. This is many times faster than comparing them one by one. */
-const STRIDE = 512
+const CHARACTERS_PER_COMPARISON = 512
 
 export const isHigh = (unit: number) => unit >= 0xd800 && unit < 0xdc00
-const isLow = (unit: number) => unit >= 0xdc00 && unit < 0xe000
+const isLowSurrogate = (unit: number) => unit >= 0xdc00 && unit < 0xe000
 
 export const countParagraphs = (characters: string): number => {
   let count = 1
@@ -133,15 +141,15 @@ export const countParagraphs = (characters: string): number => {
 }
 
 /** Returns one entry for each paragraph. Missing ones are copied from the last. */
-export function fitLines<L extends Line>(lines: readonly L[], count: number): L[] {
+export function fitLines<L extends ParagraphSettings>(lines: readonly L[], count: number): L[] {
   const last = lines[lines.length - 1]
-  return Array.from({ length: count }, (_, i) => lines[i] ?? continued(last))
+  return Array.from({ length: count }, (_, i) => lines[i] ?? continueParagraph(last))
 }
 
-const continued = <L extends Line>(line: L): L =>
+const continueParagraph = <L extends ParagraphSettings>(line: L): L =>
   line.isFirstLineOfList ? { ...line, isFirstLineOfList: false } : line
 
-function replaceLines<L extends Line>(
+function replaceParagraphSettings<L extends ParagraphSettings>(
   lines: L[],
   old: string,
   from: number,
@@ -155,11 +163,11 @@ function replaceLines<L extends Line>(
   const emptied = !insert && last > first && (from === 0 || old[from - 1] === '\n')
   const kept = emptied ? all[last] : all[first]
   const added = countParagraphs(insert) - 1
-  const fresh = Array.from({ length: added }, () => continued(kept))
+  const fresh = Array.from({ length: added }, () => continueParagraph(kept))
   return [...all.slice(0, first), kept, ...fresh, ...all.slice(last + 1)]
 }
 
-function usedEntries<E extends Entry>(table: readonly E[], ids: readonly number[]): E[] {
+function usedStyleEntries<E extends StyleEntry>(table: readonly E[], ids: readonly number[]): E[] {
   const used = new Set(ids)
   return table.filter(({ styleID }) => styleID && used.has(styleID))
 }
@@ -168,7 +176,7 @@ function usedEntries<E extends Entry>(table: readonly E[], ids: readonly number[
  * Sets style properties for a range of characters. `undefined` removes a property. Equal styles share an entry, and
  * values equal to the layer's own as well as unused entries are removed.
  */
-export function styleRange<E extends Entry, T extends StyledText<E>>(
+export function styleRange<E extends StyleEntry, T extends StyledText<E>>(
   data: T,
   layer: Readonly<Record<string, unknown>>,
   from: number,
@@ -182,7 +190,7 @@ export function styleRange<E extends Entry, T extends StyledText<E>>(
  * Does the same as `styleRange`, but with separate properties for each character. If `fieldsAt` returns the same object
  * for several characters, it is processed only once.
  */
-export function styleLetters<E extends Entry, T extends StyledText<E>>(
+export function styleLetters<E extends StyleEntry, T extends StyledText<E>>(
   data: T,
   layer: Readonly<Record<string, unknown>>,
   from: number,
@@ -191,7 +199,7 @@ export function styleLetters<E extends Entry, T extends StyledText<E>>(
 ): T {
   const length = (data.characters ?? '').length
   const ids = Array.from({ length }, (_, i) => data.characterStyleIDs?.[i] ?? 0)
-  const table = [...(data.styleOverrideTable ?? [])] as (Entry & Record<string, unknown>)[]
+  const table = [...(data.styleOverrideTable ?? [])] as (StyleEntry & Record<string, unknown>)[]
   const known = new Map<object, Map<number, number>>()
   for (let i = Math.max(0, from); i < Math.min(to, length); i++) {
     const fields = fieldsAt(i)
@@ -200,7 +208,7 @@ export function styleLetters<E extends Entry, T extends StyledText<E>>(
     let next = moved.get(ids[i])
     if (next === undefined) {
       const entry = table.find(({ styleID }) => styleID === ids[i])
-      moved.set(ids[i], (next = entryFor(table, layer, { ...entry, ...fields })))
+      moved.set(ids[i], (next = styleIdFor(table, layer, { ...entry, ...fields })))
     }
     ids[i] = next
   }
@@ -208,7 +216,7 @@ export function styleLetters<E extends Entry, T extends StyledText<E>>(
   return {
     ...data,
     characterStyleIDs: styled ? ids : [],
-    styleOverrideTable: usedEntries(table, ids) as unknown as E[],
+    styleOverrideTable: usedStyleEntries(table, ids) as unknown as E[],
   }
 }
 
@@ -216,34 +224,36 @@ export function styleLetters<E extends Entry, T extends StyledText<E>>(
  * Returns the id of the style with exactly these properties, and creates it if necessary. Returns 0 if all of them
  * equal the layer's own.
  */
-function entryFor(
-  table: (Entry & Record<string, unknown>)[],
+function styleIdFor(
+  table: (StyleEntry & Record<string, unknown>)[],
   layer: Readonly<Record<string, unknown>>,
   fields: Record<string, unknown>,
 ): number {
   const own: Record<string, unknown> = {}
   for (const [field, value] of Object.entries(fields))
-    if (field !== 'styleID' && value != null && !same(value, layer[field])) own[field] = value
+    if (field !== 'styleID' && value != null && !isSameValue(value, layer[field])) own[field] = value
   if (!Object.keys(own).length) return 0
-  const known = table.find(({ styleID, ...rest }) => styleID && same(rest, own))
+  const known = table.find(({ styleID, ...rest }) => styleID && isSameValue(rest, own))
   if (known) return known.styleID as number
   const styleID = 1 + Math.max(0, ...table.map((entry) => entry.styleID ?? 0))
   table.push({ styleID, ...own })
   return styleID
 }
 
-function same(a: unknown, b: unknown): boolean {
+function isSameValue(a: unknown, b: unknown): boolean {
   if (a === b) return true
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
   const [keysA, keysB] = [Object.keys(a), Object.keys(b)]
   return (
     keysA.length === keysB.length &&
-    keysA.every((key) => same((a as Record<string, unknown>)[key], (b as Record<string, unknown>)[key]))
+    keysA.every((key) =>
+      isSameValue((a as Record<string, unknown>)[key], (b as Record<string, unknown>)[key]),
+    )
   )
 }
 
 /** Removes properties from all styles in a text, since the layer itself has them now. */
-export function withoutFields<E extends Entry, T extends StyledText<E>>(
+export function withoutFields<E extends StyleEntry, T extends StyledText<E>>(
   data: T,
   fields: readonly string[],
 ): T {

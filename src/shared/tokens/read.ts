@@ -39,7 +39,8 @@ export interface ParsedTokenFile {
   unread: string[]
 }
 
-const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
+const stringOrUndefined = (value: unknown): string | undefined =>
+  typeof value === 'string' ? value : undefined
 
 /** Parses a design token file. Throws an error if the text isn't one. */
 export function parseTokens(text: string): ParsedTokenFile {
@@ -54,7 +55,7 @@ export function parseTokens(text: string): ParsedTokenFile {
     else unread.add(name)
   }
   const walk = (group: Record<string, unknown>, path: string, inherited: string | null) => {
-    const type = textOf(member(group, '$type')) ?? inherited
+    const type = stringOrUndefined(member(group, '$type')) ?? inherited
     for (const [key, value] of Object.entries(group)) {
       if (!isObject(value)) continue
       const isToken = Object.hasOwn(value, '$value')
@@ -66,7 +67,7 @@ export function parseTokens(text: string): ParsedTokenFile {
     }
   }
   walk(root, '', null)
-  const modeName = textOf(member(member(root, '$extensions'), MODE_NAME)) ?? null
+  const modeName = stringOrUndefined(member(member(root, '$extensions'), MODE_NAME)) ?? null
   return {
     modeName,
     tokens: [...tokens.values()],
@@ -74,7 +75,7 @@ export function parseTokens(text: string): ParsedTokenFile {
   }
 }
 
-function typeOf(named: string | null, kind: unknown): TokenType | null {
+function tokenTypeOf(named: string | null, kind: unknown): TokenType | null {
   switch (named) {
     case 'color':
       return 'COLOR'
@@ -97,9 +98,9 @@ function parseToken(
   token: Record<string, unknown>,
   inherited: string | null,
 ): ParsedToken | null {
-  const named = textOf(member(token, '$type')) ?? inherited
+  const named = stringOrUndefined(member(token, '$type')) ?? inherited
   const extensions = member(token, '$extensions')
-  const type = typeOf(named, member(extensions, KIND))
+  const type = tokenTypeOf(named, member(extensions, KIND))
   if (!type) return null
   const json = member(token, '$value')
   const listed = member(extensions, SCOPES)
@@ -109,21 +110,21 @@ function parseToken(
     const target = reference.replace(`.${ROOT}`, '').replaceAll('.', '/')
     return { name, type, scopes, value: { kind: 'reference', name: target } }
   }
-  const literal = literalOf(type, named!, json)
+  const literal = parseLiteral(type, named!, json)
   const alias = member(extensions, ALIAS)
   if (isObject(alias)) {
     const target = {
-      id: textOf(member(alias, 'targetVariableId')),
-      name: textOf(member(alias, 'targetVariableName')),
-      collectionId: textOf(member(alias, 'targetVariableSetId')),
-      collection: textOf(member(alias, 'targetVariableSetName')),
+      id: stringOrUndefined(member(alias, 'targetVariableId')),
+      name: stringOrUndefined(member(alias, 'targetVariableName')),
+      collectionId: stringOrUndefined(member(alias, 'targetVariableSetId')),
+      collection: stringOrUndefined(member(alias, 'targetVariableSetName')),
     }
     return { name, type, scopes, value: { kind: 'alias', target, fallback: literal } }
   }
   return literal === null ? null : { name, type, scopes, value: { kind: 'literal', value: literal } }
 }
 
-function literalOf(type: TokenType, named: string, json: unknown): Literal | null {
+function parseLiteral(type: TokenType, named: string, json: unknown): Literal | null {
   switch (type) {
     case 'COLOR':
       return parseColor(json)
@@ -131,9 +132,9 @@ function literalOf(type: TokenType, named: string, json: unknown): Literal | nul
       if (typeof json === 'number') return json !== 0
       return typeof json === 'boolean' ? json : json === 'true' ? true : json === 'false' ? false : null
     case 'STRING':
-      return typeof json === 'number' ? String(json) : (textOf(json) ?? null)
+      return typeof json === 'number' ? String(json) : (stringOrUndefined(json) ?? null)
     default:
-      return amountOf(named, json)
+      return parseAmount(named, json)
   }
 }
 
@@ -141,7 +142,7 @@ function literalOf(type: TokenType, named: string, json: unknown): Literal | nul
  * Reads a number. Lengths must be in pixels and durations in seconds, while plain numbers may have either unit. Returns
  * null for other units.
  */
-function amountOf(named: string, json: unknown): number | null {
+function parseAmount(named: string, json: unknown): number | null {
   if (typeof json === 'number') return json
   const fits = (unit: unknown) =>
     named === 'dimension' ? unit === 'px' : named === 'duration' ? unit === 's' : true
@@ -149,7 +150,7 @@ function amountOf(named: string, json: unknown): number | null {
     const value = member(json, 'value')
     return typeof value === 'number' && fits(member(json, 'unit')) ? value : null
   }
-  const [, number, unit] = /^(-?(?:\d+|\d*\.\d+))(px|s)?$/.exec(textOf(json)?.trim() ?? '') ?? []
+  const [, number, unit] = /^(-?(?:\d+|\d*\.\d+))(px|s)?$/.exec(stringOrUndefined(json)?.trim() ?? '') ?? []
   return number !== undefined && fits(unit) ? Number(number) : null
 }
 
@@ -171,7 +172,7 @@ export function parseColor(value: unknown): Color | null {
     const { r, g, b } = space === 'srgb' ? { r: x, g: y, b: z } : hslToRgb({ h: x, s: y / 100, l: z / 100 })
     return { r: clamp01(r), g: clamp01(g), b: clamp01(b), a }
   }
-  const hex = parseColor(textOf(member(value, 'hex')))
+  const hex = parseColor(stringOrUndefined(member(value, 'hex')))
   return hex && { ...hex, a }
 }
 

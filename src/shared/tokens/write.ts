@@ -34,9 +34,9 @@ const dtcgColor = ({ r, g, b, a }: Color) => ({
   alpha: a ?? 1,
 })
 
-const numberOf = (value: unknown) => (Number.isFinite(Number(value)) ? Number(value) : 0)
+const numberOrZero = (value: unknown) => (Number.isFinite(Number(value)) ? Number(value) : 0)
 
-function literalJson(type: VarType, value: Literal): unknown {
+function literalToJson(type: VarType, value: Literal): unknown {
   switch (type) {
     case 'COLOR':
       return dtcgColor(value as Color)
@@ -45,11 +45,11 @@ function literalJson(type: VarType, value: Literal): unknown {
     case 'STRING':
       return String(value)
     case 'TIMING':
-      return { value: typeof value === 'number' ? numberOf(value) : 0, unit: 'ms' }
+      return { value: typeof value === 'number' ? numberOrZero(value) : 0, unit: 'ms' }
     case 'EASING':
       return (isEasing(value) && bezierOf(value)) || [0, 0, 1, 1]
     default:
-      return numberOf(value)
+      return numberOrZero(value)
   }
 }
 
@@ -57,13 +57,13 @@ function literalJson(type: VarType, value: Literal): unknown {
  * Returns an object without a prototype. Users choose the names of its properties, and in other objects "__proto__" has
  * a special meaning.
  */
-const bare = (): Record<string, unknown> => Object.create(null)
+const objectWithoutPrototype = (): Record<string, unknown> => Object.create(null)
 
 /**
  * Whether a name contains a part that begins with "$". The format reserves such names, so programs would misread the
  * group that contains it.
  */
-const isReserved = (path: readonly string[]) => path.some((part) => part.startsWith('$'))
+const hasReservedName = (path: readonly string[]) => path.some((part) => part.startsWith('$'))
 
 const variablePath = (name: string): string[] => {
   const path = segmentsOf(name)
@@ -74,11 +74,11 @@ const variablePath = (name: string): string[] => {
  * Returns a function that gives the position of a variable's token in the file. If a group has the same name as the
  * variable, the token is inside that group.
  */
-function tokenPaths(variables: readonly VariableRecord[]): (name: string) => string[] {
+function tokenPathFinder(variables: readonly VariableRecord[]): (name: string) => string[] {
   const groups = new Set<string>()
   for (const { name } of variables) {
     const path = variablePath(name)
-    if (isReserved(path)) continue
+    if (hasReservedName(path)) continue
     for (let length = 1; length < path.length; length++) groups.add(path.slice(0, length).join('/'))
   }
   return (name) => {
@@ -87,9 +87,10 @@ function tokenPaths(variables: readonly VariableRecord[]): (name: string) => str
   }
 }
 
-function place(root: Record<string, unknown>, path: readonly string[], token: object) {
+function insertToken(root: Record<string, unknown>, path: readonly string[], token: object) {
   let at = root
-  for (const part of path.slice(0, -1)) at = (at[part] ??= bare()) as Record<string, unknown>
+  for (const part of path.slice(0, -1))
+    at = (at[part] ??= objectWithoutPrototype()) as Record<string, unknown>
   at[path.at(-1)!] ??= token
 }
 
@@ -114,12 +115,12 @@ export function exportMode(
 ): TokenFile {
   let owner = collection
   while (owner.parentCollection) owner = owner.parentCollection
-  const root = bare()
-  const pathOf = tokenPaths(variables)
+  const root = objectWithoutPrototype()
+  const pathOf = tokenPathFinder(variables)
   const left: string[] = []
   for (const variable of variables) {
     const { id, name, type, description, scopes, codeSyntax } = variable
-    if (isReserved(variablePath(name))) {
+    if (hasReservedName(variablePath(name))) {
       left.push(name)
       continue
     }
@@ -134,11 +135,11 @@ export function exportMode(
       )
     const target = value.kind === 'alias' ? lookup.variable(value.id) : undefined
     let json: unknown
-    if (value.kind === 'literal') json = literalJson(type, value.value)
+    if (value.kind === 'literal') json = literalToJson(type, value.value)
     else if (target?.collection === owner.id) json = `{${pathOf(target.name).join('.')}}`
     else {
       const worth = resolve(variable, mode)
-      json = worth === null ? null : literalJson(type, worth)
+      json = worth === null ? null : literalToJson(type, worth)
       const home = target && lookup.collection(target.collection)
       extensions[ALIAS] = {
         targetVariableId: vuzirVariableId(value.id),
@@ -148,7 +149,7 @@ export function exportMode(
       }
     }
     if (type === 'STRING' || type === 'BOOLEAN') extensions[KIND] = type.toLowerCase()
-    place(root, pathOf(name), {
+    insertToken(root, pathOf(name), {
       $type: dtcgType(type),
       $value: json,
       ...(description && { $description: description }),

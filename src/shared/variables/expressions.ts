@@ -19,23 +19,27 @@ export const MAX_DEPTH = 64
  * The maximum length of a computed text. A prototype that repeatedly joins a text to itself would otherwise fill the
  * memory.
  */
-const MAX_TEXT = 100_000
+const MAX_TEXT_LENGTH = 100_000
 
 /** Computes a value. Returns null if it is invalid or unavailable, and never throws an error. */
-export function evaluate(data: VariableData | undefined, at: Environment, depth = 0): unknown {
+export function evaluate(data: VariableData | undefined, environment: Environment, depth = 0): unknown {
   if (!data?.value || depth > MAX_DEPTH) return null
   const { alias, expressionValue, propRefValue, fontStyleValue, textDataValue, symbolIdValue } = data.value
-  if (expressionValue) return apply(expressionValue, at, depth)
-  if (propRefValue) return at.property?.(idText(propRefValue.defId) ?? '') ?? null
-  if (alias) return at.variable(aliasId(alias, at) ?? '')
-  if (fontStyleValue) return evaluate(fontStyleValue.asString ?? fontStyleValue.asFloat, at, depth + 1)
+  if (expressionValue) return applyFunction(expressionValue, environment, depth)
+  if (propRefValue) return environment.property?.(idText(propRefValue.defId) ?? '') ?? null
+  if (alias) return environment.variable(variableIdOf(alias, environment) ?? '')
+  if (fontStyleValue)
+    return evaluate(fontStyleValue.asString ?? fontStyleValue.asFloat, environment, depth + 1)
   if (textDataValue) return textDataValue.characters ?? ''
   if (symbolIdValue) return idText(symbolIdValue.guid)
   const value = fromData(data)
   return value?.kind === 'literal' ? value.value : null
 }
 
-const aliasId = (alias: { guid?: unknown; assetRef?: { key?: string } }, at: Environment): string | null =>
+const variableIdOf = (
+  alias: { guid?: unknown; assetRef?: { key?: string } },
+  at: Environment,
+): string | null =>
   idText(alias.guid) ?? (alias.assetRef?.key ? (at.copyOf?.(alias.assetRef.key) ?? null) : null)
 
 /** Whether a value counts as true, for example in a condition or for a layer's visibility. */
@@ -45,13 +49,13 @@ export function isTruthy(value: unknown): boolean {
 
 const TOLERANCE = 1e-6
 
-function apply(
+function applyFunction(
   { expressionFunction, expressionArguments = [] }: Expression,
   at: Environment,
   depth: number,
 ): unknown {
   const value = (i: number) => evaluate(expressionArguments[i], at, depth + 1)
-  const numbers = (fn: (a: number, b: number) => number) => calculated(value(0), value(1), fn)
+  const numbers = (fn: (a: number, b: number) => number) => calculate(value(0), value(1), fn)
   const order = (fn: (sign: number) => boolean) => {
     const [a, b] = [value(0), value(1)]
     if (typeof a === 'number' && typeof b === 'number') return fn(Math.sign(a - b))
@@ -75,8 +79,8 @@ function apply(
       const [a, b] = [value(0), value(1)]
       if (a === null || b === null) return null
       return typeof a === 'string' || typeof b === 'string'
-        ? joined([a, b])
-        : calculated(a, b, (x, y) => x + y)
+        ? joinTexts([a, b])
+        : calculate(a, b, (x, y) => x + y)
     }
     case 'SUBTRACT':
       return numbers((a, b) => a - b)
@@ -85,9 +89,9 @@ function apply(
     case 'DIVIDE':
       return numbers((a, b) => a / b)
     case 'EQUAL':
-      return equal(value(0), value(1))
+      return areEqual(value(0), value(1))
     case 'NOT_EQUAL':
-      return !equal(value(0), value(1))
+      return !areEqual(value(0), value(1))
     case 'LESS':
       return order((sign) => sign < 0)
     case 'LESS_OR_EQUAL':
@@ -97,12 +101,12 @@ function apply(
     case 'GREATER_OR_EQUAL':
       return order((sign) => sign >= 0)
     case 'STRINGIFY':
-      return joined(expressionArguments.map((_, i) => value(i)))
+      return joinTexts(expressionArguments.map((_, i) => value(i)))
     case 'TERNARY':
       return isTruthy(value(0)) ? value(1) : value(2)
     case 'VAR_MODE_LOOKUP': {
       const alias = expressionArguments[0]?.value?.alias
-      const id = alias && aliasId(alias, at)
+      const id = alias && variableIdOf(alias, at)
       const mode = value(1)
       return id && typeof mode === 'string' ? at.variable(id, mode) : null
     }
@@ -110,15 +114,15 @@ function apply(
   return null
 }
 
-function calculated(a: unknown, b: unknown, fn: (a: number, b: number) => number): number | null {
+function calculate(a: unknown, b: unknown, fn: (a: number, b: number) => number): number | null {
   if (typeof a !== 'number' || typeof b !== 'number') return null
   const result = fn(a, b)
   return Number.isFinite(result) ? result : null
 }
 
-function joined(values: readonly unknown[]): string | null {
+function joinTexts(values: readonly unknown[]): string | null {
   const texts = values.map(text)
-  return texts.reduce((sum, { length }) => sum + length, 0) > MAX_TEXT ? null : texts.join('')
+  return texts.reduce((sum, { length }) => sum + length, 0) > MAX_TEXT_LENGTH ? null : texts.join('')
 }
 
 /** Converts a value to text. Numbers are rounded to two decimals. */
@@ -127,10 +131,10 @@ export function text(value: unknown): string {
   return typeof value === 'string' || typeof value === 'boolean' ? String(value) : ''
 }
 
-function equal(a: unknown, b: unknown): boolean {
+function areEqual(a: unknown, b: unknown): boolean {
   if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) <= TOLERANCE
   if (typeof a !== typeof b) return false
   if (typeof a !== 'object' || !a || !b) return a === b
   const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
-  return Object.keys({ ...left, ...right }).every((key) => equal(left[key], right[key]))
+  return Object.keys({ ...left, ...right }).every((key) => areEqual(left[key], right[key]))
 }

@@ -134,7 +134,7 @@ type Fields = Partial<NodeChange>
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
 
 /** Properties that set a single number, with the record's field and the smallest value allowed. */
-const AMOUNTS: Readonly<Partial<Record<VariableField, [field: keyof NodeChange, least: number]>>> = {
+const NUMBER_FIELDS: Readonly<Partial<Record<VariableField, [field: keyof NodeChange, least: number]>>> = {
   STACK_SPACING: ['stackSpacing', Number.NEGATIVE_INFINITY],
   STACK_COUNTER_SPACING: ['stackCounterSpacing', Number.NEGATIVE_INFINITY],
   GRID_ROW_GAP: ['gridRowGap', 0],
@@ -155,7 +155,7 @@ const AMOUNTS: Readonly<Partial<Record<VariableField, [field: keyof NodeChange, 
 
 /** Returns the record fields for the value of a bound variable, or null if the value has the wrong type. */
 export function resolvedFields(field: string, value: unknown, node: Fields): Fields | null {
-  const amount = AMOUNTS[field as VariableField]
+  const amount = NUMBER_FIELDS[field as VariableField]
   if (amount) return isNumber(value) ? { [amount[0]]: Math.max(amount[1], value) } : null
   switch (field) {
     case 'VISIBLE':
@@ -212,7 +212,7 @@ export function resolvedFields(field: string, value: unknown, node: Fields): Fie
   return null
 }
 
-const FREE = new Set([
+const PROPERTIES_ALLOWING_NEGATIVES = new Set([
   'STACK_SPACING',
   'STACK_COUNTER_SPACING',
   'LETTER_SPACING',
@@ -239,7 +239,7 @@ export function bindingWarning(field: string, value: unknown, node: Fields): str
     return most && value > most ? `Greater than the max ${side}` : null
   }
   if (field === 'FONT_SIZE') return value < 1 ? 'Must be at least 1' : null
-  return value < 0 && !FREE.has(field) ? "Can't be negative" : null
+  return value < 0 && !PROPERTIES_ALLOWING_NEGATIVES.has(field) ? "Can't be negative" : null
 }
 
 /**

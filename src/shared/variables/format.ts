@@ -4,7 +4,7 @@ import type { Color } from '../schema/index.ts'
 import type { VarType } from './values.ts'
 
 /** Rounds a number. Halves are always rounded up, also in negative numbers. */
-const rounded = (value: number, digits = 0) => Math.floor(value * 10 ** digits + 0.5) / 10 ** digits
+const roundHalfUp = (value: number, digits = 0) => Math.floor(value * 10 ** digits + 0.5) / 10 ** digits
 
 /** Returns a variable's value as text for lists and input fields. */
 export function formatLiteral(type: VarType, value: unknown): string {
@@ -14,22 +14,22 @@ export function formatLiteral(type: VarType, value: unknown): string {
       const { r, g, b, a } = value as Color
       const hex = [r, g, b]
         .map((channel) =>
-          rounded(channel * 255)
+          roundHalfUp(channel * 255)
             .toString(16)
             .padStart(2, '0'),
         )
         .join('')
-      const alpha = rounded((a ?? 1) * 100)
+      const alpha = roundHalfUp((a ?? 1) * 100)
       return hex.toUpperCase() + (alpha < 100 ? ` ${alpha}%` : '')
     }
     case 'FLOAT':
-      return String(rounded(value as number, 2))
+      return String(roundHalfUp(value as number, 2))
     case 'STRING':
       return String(value)
     case 'BOOLEAN':
       return value === true ? 'true' : 'false'
     case 'TIMING':
-      return `${rounded(value as number)}ms`
+      return `${roundHalfUp(value as number)}ms`
     case 'EASING': {
       if (!isEasing(value)) return ''
       const numbers = easingNumbers(value)

@@ -9,10 +9,10 @@ export function splitName(name: string): { group: string; leaf: string } {
 }
 
 /** How many levels of groups are shown in lists. Variables in deeper groups are shown in the last level. */
-const MOST_LEVELS = 50
+const MAX_LISTED_LEVELS = 50
 
 /** Returns the group under which lists show a variable. */
-export const listedGroup = (name: string) => splitName(name).group.split('/', MOST_LEVELS).join('/')
+export const listedGroup = (name: string) => splitName(name).group.split('/', MAX_LISTED_LEVELS).join('/')
 
 export const inGroup = (group: string, leaf: string) => (group ? `${group}/${leaf}` : leaf)
 

@@ -2,7 +2,7 @@
  * Sort keys work like fractions: each character is a digit after the decimal point, and a space is 0. They can be
  * compared as texts, also with the keys that documents already contain.
  */
-const LOW = 32
+const FIRST_CHARACTER_CODE = 32
 const BASE = 95
 
 /** Returns a key in the middle between two others. `b` is null at the end of the list. */
@@ -23,11 +23,11 @@ export function positionBetween(a: string, b: string | null): string {
   }
   if (remainder) digits.push(Math.floor(BASE / 2))
   while (digits.length > 1 && digits[digits.length - 1] === 0) digits.pop()
-  return String.fromCharCode(...digits.map((digit) => digit + LOW))
+  return String.fromCharCode(...digits.map((digit) => digit + FIRST_CHARACTER_CODE))
 }
 
 const digitOf = (key: string, i: number) =>
-  i < key.length ? Math.min(BASE - 1, Math.max(0, key.charCodeAt(i) - LOW)) : 0
+  i < key.length ? Math.min(BASE - 1, Math.max(0, key.charCodeAt(i) - FIRST_CHARACTER_CODE)) : 0
 
 /** Compares items by their sort keys. Items with the same key keep their order. */
 export const byPosition = (a: { sortPosition: string }, b: { sortPosition: string }) =>

@@ -136,10 +136,10 @@ export function readVariable<N extends VariableNode>(node: N): VariableRecord<N>
 
 // ---------------------------------------------------------------- bindings of layers
 
-interface Bound {
+interface LayerWithBindings {
   parameterConsumptionMap?: { entries?: readonly unknown[] }
 }
-const bindingsOf = (node: Bound) =>
+const storedBindings = (node: LayerWithBindings) =>
   (node.parameterConsumptionMap?.entries ?? []) as readonly VariableDataMapEntry[]
 
 /**
@@ -158,9 +158,9 @@ export function boundVariable(data: VariableData | undefined): string | null {
 }
 
 /** Returns the ids of the variables that a layer is bound to, by property. */
-export function variableBindings(node: Bound): Map<string, string> {
+export function variableBindings(node: LayerWithBindings): Map<string, string> {
   const found = new Map<string, string>()
-  for (const { variableField, variableData } of bindingsOf(node)) {
+  for (const { variableField, variableData } of storedBindings(node)) {
     const id = boundVariable(variableData)
     if (variableField && id) found.set(variableField, id)
   }
@@ -183,11 +183,11 @@ function bindingData(field: string, variable: { id: string; type: string }): Var
 
 /** Returns a layer's bindings after binding one property to another variable. Null removes the binding. */
 export function withVariableBinding(
-  node: Bound,
+  node: LayerWithBindings,
   field: string,
   variable: { id: string; type: string } | null,
 ): { entries: VariableDataMapEntry[] } {
-  const entries = bindingsOf(node).filter((each) => each.variableField !== field)
+  const entries = storedBindings(node).filter((each) => each.variableField !== field)
   if (variable)
     entries.push({
       variableField: field as VariableDataMapEntry['variableField'],
@@ -202,19 +202,19 @@ export const paintVariable = (paint: { colorVar?: unknown } | undefined): string
 
 // ---------------------------------------------------------------- variable modes that users choose for layers
 
-interface Choosing {
+interface LayerWithModes {
   variableModeBySetMap?: { entries?: readonly unknown[] }
 }
-const choicesOf = (node: Choosing) =>
+const storedModeChoices = (node: LayerWithModes) =>
   (node.variableModeBySetMap?.entries ?? []) as readonly VariableModeBySetMapEntry[]
 
 /** Returns the collection for which a mode was chosen. If that collection extends another one, the entry names both. */
 const chosenCollection = (entry: VariableModeBySetMapEntry): string | null =>
   idText(entry.variableSetExtensionID?.guid) ?? idText(entry.variableSetID?.guid)
 
-export function explicitModes(node: Choosing): Map<string, string> {
+export function explicitModes(node: LayerWithModes): Map<string, string> {
   const found = new Map<string, string>()
-  for (const entry of choicesOf(node)) {
+  for (const entry of storedModeChoices(node)) {
     const [collection, mode] = [chosenCollection(entry), idText(entry.variableModeID)]
     if (collection && mode) found.set(collection, mode)
   }
@@ -226,13 +226,13 @@ export function explicitModes(node: Choosing): Map<string, string> {
  * that this one extends: only the latest choice for either of them is kept.
  */
 export function withExplicitMode(
-  node: Choosing,
+  node: LayerWithModes,
   collection: string,
   mode: string | null,
   base?: string,
 ): { entries: VariableModeBySetMapEntry[] } {
   const root = base ?? collection
-  const entries = choicesOf(node).filter(
+  const entries = storedModeChoices(node).filter(
     (entry) =>
       chosenCollection(entry) !== collection && !(mode && idText(entry.variableSetID?.guid) === root),
   )

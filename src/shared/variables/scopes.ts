@@ -52,13 +52,13 @@ export const SCOPE_OPTIONS: Readonly<Record<VarType, readonly ScopeOption[]>> = 
   TIMING: [],
 }
 
-const KNOWN = new Set<string>([
+const KNOWN_SCOPES = new Set<string>([
   'ALL_SCOPES',
   ...Object.values(SCOPE_OPTIONS).flatMap((options) =>
     options.flatMap(({ scope, children = [] }) => [scope, ...children.map((child) => child.scope)]),
   ),
 ])
-export const isScope = (name: string): name is VariableScope => KNOWN.has(name)
+export const isScope = (name: string): name is VariableScope => KNOWN_SCOPES.has(name)
 
 /**
  * Returns a variable's scopes after the user has changed one checkbox. Null and "ALL_SCOPES" both mean that all are

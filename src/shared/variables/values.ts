@@ -85,13 +85,17 @@ export function toData(type: VarType, value: VariableValue): VariableData {
       return { dataType: type, resolvedDataType: type, value: { easingValue } }
     }
     case 'TIMING':
-      return { dataType: type, resolvedDataType: type, value: { floatValue: Math.max(0, number(literal)) } }
+      return {
+        dataType: type,
+        resolvedDataType: type,
+        value: { floatValue: Math.max(0, finiteNumber(literal)) },
+      }
     default:
-      return { dataType: type, resolvedDataType: type, value: { floatValue: number(literal) } }
+      return { dataType: type, resolvedDataType: type, value: { floatValue: finiteNumber(literal) } }
   }
 }
 
-function number(value: unknown): number {
+function finiteNumber(value: unknown): number {
   const n = Number(value)
   return Number.isFinite(n) ? n : 0
 }
@@ -144,15 +148,15 @@ export interface VariableLike {
 }
 
 /**
- * Returns a variable's value in a mode. `through` is the collection to which the mode belongs: the variable's own, or
+ * Returns a variable's value in a mode. `modeCollection` is the collection to which the mode belongs: the variable's own, or
  * one that extends it.
  */
 export function valueIn(
   variable: VariableLike,
   mode: string,
-  through: CollectionLike | undefined,
+  modeCollection: CollectionLike | undefined,
 ): VariableValue {
-  let collection = through
+  let collection = modeCollection
   let at = mode
   for (let i = 0; i < MAX_EXTENSIONS && collection?.parent && collection.parentCollection; i++) {
     const own = collection.overrides.get(variable.id)?.get(at)
@@ -180,7 +184,7 @@ export interface Lookup<V extends VariableLike = VariableLike, C extends Collect
 export function resolveVariable(
   id: string,
   lookup: Lookup,
-  modeFor?: (collection: string) => string | undefined,
+  modeOf?: (collection: string) => string | undefined,
 ): Literal | null {
   const seen = new Set<string>()
   let at = id
@@ -192,7 +196,7 @@ export function resolveVariable(
     const collection = lookup.collection(variable.collection)
     const value = valueIn(
       variable,
-      modeFor?.(variable.collection) ?? collection?.defaultMode ?? '',
+      modeOf?.(variable.collection) ?? collection?.defaultMode ?? '',
       collection,
     )
     if (value.kind === 'literal') return value.value

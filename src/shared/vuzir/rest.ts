@@ -19,39 +19,41 @@ const MAX_VUZIR_IMAGE_BYTES = 64 * 2 ** 20
 export const MAX_HASHES = 2000
 
 /** How long a request may take, in milliseconds. */
-const ANSWER_MS = 20_000
+const REQUEST_TIMEOUT_MS = 20_000
 /** How long the download of an image may take, in milliseconds. */
-const IMAGE_MS = 120_000
+const IMAGE_TIMEOUT_MS = 120_000
 /** How many images are downloaded at the same time. */
-const PARALLEL = 4
+const MAX_PARALLEL_DOWNLOADS = 4
 
 export const looksLikeVuzirToken = (token: string): boolean => /^[\w.~+/=-]{16,512}$/.test(token)
 export const isVuzirFileKey = (key: unknown): key is string =>
   typeof key === 'string' && /^[A-Za-z0-9_-]{1,128}$/.test(key)
 export const isImageRef = (hash: string): boolean => /^[0-9a-f]{40}$/i.test(hash)
 
-const failure = (error: VuzirFailure['error']): VuzirFailure => ({ ok: false, error })
-const asText = (value: unknown) => (typeof value === 'string' ? value : '')
+const failureOf = (error: VuzirFailure['error']): VuzirFailure => ({ ok: false, error })
+const stringOrEmpty = (value: unknown) => (typeof value === 'string' ? value : '')
 
-const within = (ms: number, signal?: AbortSignal): AbortSignal =>
+const withTimeout = (ms: number, signal?: AbortSignal): AbortSignal =>
   signal ? AbortSignal.any([signal, AbortSignal.timeout(ms)]) : AbortSignal.timeout(ms)
 
 async function classifyVuzirError(response: Response): Promise<VuzirFailure> {
   const { status, headers } = response
   if (status === 429) {
     const seconds = Number(headers.get('Retry-After'))
-    return { ...failure('rate-limited'), ...(seconds > 0 && { retryAfter: seconds }) }
+    return { ...failureOf('rate-limited'), ...(seconds > 0 && { retryAfter: seconds }) }
   }
-  if (status === 404) return failure('not-found')
-  if (status !== 401 && status !== 403) return failure('failed')
+  if (status === 404) return failureOf('not-found')
+  if (status !== 401 && status !== 403) return failureOf('failed')
   const body = await response.json().catch(() => null)
-  const message = isObject(body) ? (asText(body.err) || asText(body.message)).slice(0, 1000) : ''
-  if (/expired/i.test(message)) return failure('expired')
+  const message = isObject(body)
+    ? (stringOrEmpty(body.err) || stringOrEmpty(body.message)).slice(0, 1000)
+    : ''
+  if (/expired/i.test(message)) return failureOf('expired')
   const refused = /invalid token|token.*(invalid|revoked)|not authorized/is.test(message)
-  return failure(status === 401 || refused ? 'invalid-token' : 'no-access')
+  return failureOf(status === 401 || refused ? 'invalid-token' : 'no-access')
 }
 
-async function call<Value>(
+async function requestJson<Value>(
   { api, fetch }: VuzirService,
   path: string,
   token: string,
@@ -62,15 +64,15 @@ async function call<Value>(
   try {
     response = await fetch(api + path, {
       headers: { [TOKEN_HEADER]: token },
-      signal: within(ANSWER_MS, signal),
+      signal: withTimeout(REQUEST_TIMEOUT_MS, signal),
     })
   } catch {
-    return failure('offline')
+    return failureOf('offline')
   }
   if (!response.ok) return classifyVuzirError(response)
   const body = await response.json().catch(() => null)
   const value = isObject(body) ? read(body) : null
-  return value === null ? failure('failed') : { ok: true, value }
+  return value === null ? failureOf('failed') : { ok: true, value }
 }
 
 /** Returns the owner of a token. Null if the token only allows reading files. */
@@ -79,29 +81,32 @@ export async function vuzirMe(
   token: string,
   signal?: AbortSignal,
 ): Promise<VuzirOutcome<VuzirUser | null>> {
-  if (!looksLikeVuzirToken(token)) return failure('invalid-token')
-  const read = (body: Record<string, unknown>) => ({ handle: asText(body.handle), email: asText(body.email) })
-  const answer = await call(service, '/v1/me', token, read, signal)
+  if (!looksLikeVuzirToken(token)) return failureOf('invalid-token')
+  const read = (body: Record<string, unknown>) => ({
+    handle: stringOrEmpty(body.handle),
+    email: stringOrEmpty(body.email),
+  })
+  const answer = await requestJson(service, '/v1/me', token, read, signal)
   return !answer.ok && answer.error === 'no-access' ? { ok: true, value: null } : answer
 }
 
 /** Returns the URLs of a file's images, by their hash in lower case. */
-async function vuzirImageUrls(
+async function loadImageUrls(
   service: VuzirService,
   token: string,
   fileKey: string,
   signal?: AbortSignal,
 ): Promise<VuzirOutcome<Map<string, string>>> {
-  if (!isVuzirFileKey(fileKey)) return failure('not-found')
+  if (!isVuzirFileKey(fileKey)) return failureOf('not-found')
   // a self-hosted service may have no certificate, and serve the images itself
   const isSafe = (url: string) => url.startsWith('https://') || url.startsWith(`${service.api}/`)
   const read = ({ meta }: Record<string, unknown>) => {
     const images = isObject(meta) ? meta.images : null
     if (!isObject(images)) return null
-    const addresses = Object.entries(images).filter(([, url]) => isSafe(asText(url)))
-    return new Map(addresses.map(([hash, url]) => [hash.toLowerCase(), asText(url)]))
+    const addresses = Object.entries(images).filter(([, url]) => isSafe(stringOrEmpty(url)))
+    return new Map(addresses.map(([hash, url]) => [hash.toLowerCase(), stringOrEmpty(url)]))
   }
-  return call(service, `/v1/files/${encodeURIComponent(fileKey)}/images`, token, read, signal)
+  return requestJson(service, `/v1/files/${encodeURIComponent(fileKey)}/images`, token, read, signal)
 }
 
 interface FetchOptions {
@@ -115,11 +120,11 @@ export async function fetchVuzirImages(
   token: string,
   fileKey: string,
   hashes: readonly string[],
-  { parallel = PARALLEL, onProgress, signal }: FetchOptions = {},
+  { parallel = MAX_PARALLEL_DOWNLOADS, onProgress, signal }: FetchOptions = {},
 ): Promise<VuzirOutcome<VuzirImages>> {
   const wanted = [...new Set(hashes.filter(isImageRef).map((hash) => hash.toLowerCase()))]
   if (wanted.length === 0) return { ok: true, value: { images: [], missing: [] } }
-  const found = await vuzirImageUrls(service, token, fileKey, signal)
+  const found = await loadImageUrls(service, token, fileKey, signal)
   if (!found.ok) return found
   const addresses = found.value
   const missing = wanted.filter((hash) => !addresses.has(hash))
@@ -131,7 +136,7 @@ export async function fetchVuzirImages(
   const work = async () => {
     for (let hash = queue.shift(); hash; hash = queue.shift()) {
       try {
-        const bytes = await download(service, addresses.get(hash)!, signal)
+        const bytes = await downloadImage(service, addresses.get(hash)!, signal)
         if (bytes) images.push({ hash, bytes })
         else missing.push(hash)
       } catch {
@@ -142,19 +147,19 @@ export async function fetchVuzirImages(
     }
   }
   await Promise.all(Array.from({ length: Math.max(1, Math.min(parallel, total)) }, work))
-  return images.length === 0 && unreachable ? failure('offline') : { ok: true, value: { images, missing } }
+  return images.length === 0 && unreachable ? failureOf('offline') : { ok: true, value: { images, missing } }
 }
 
 /**
  * Downloads an image. Returns null if it is unavailable or too large. The URL includes its own permission, so the token
  * isn't sent.
  */
-async function download(
+async function downloadImage(
   { fetch }: VuzirService,
   url: string,
   signal?: AbortSignal,
 ): Promise<Uint8Array | null> {
-  const response = await fetch(url, { signal: within(IMAGE_MS, signal) })
+  const response = await fetch(url, { signal: withTimeout(IMAGE_TIMEOUT_MS, signal) })
   const reader = response.ok ? response.body?.getReader() : null
   if (!reader) {
     await response.body?.cancel()

@@ -6,7 +6,7 @@ import { invalid } from '../workspace/rules.ts'
 import { type AiFiles, readRecord } from './files.ts'
 
 export const MAX_ENTRIES = 5000
-const LARGEST = 1e12
+const MAX_AMOUNT = 1e12
 const MONTH = /^\d{4}-(?:0[1-9]|1[0-2])$/
 const MONTH_FILE = /^(\d{4}-(?:0[1-9]|1[0-2]))\.json$/
 
@@ -20,7 +20,7 @@ interface Month {
 }
 
 export const cents = (value: number): number => Math.round((value + Number.EPSILON) * 100) / 100
-const number = (value: unknown): number => (Number.isFinite(value) ? (value as number) : 0)
+const finiteOrZero = (value: unknown): number => (Number.isFinite(value) ? (value as number) : 0)
 
 /** Returns the month of a time in the form "2027-01", in the device's time zone. */
 export function monthOf(time: number): string {
@@ -28,21 +28,21 @@ export function monthOf(time: number): string {
   return `${date.getFullYear()}-${String(date.getMonth() + 1).padStart(2, '0')}`
 }
 
-const cut = (value: unknown, most: number): string | null =>
-  typeof value === 'string' && value ? value.slice(0, most) : null
+const truncatedText = (value: unknown, maxLength: number): string | null =>
+  typeof value === 'string' && value ? value.slice(0, maxLength) : null
 
 export function cleanEntry(given: unknown): AiUsageEntry {
   if (!isObject(given)) throw invalid('ai.record: expected an entry')
   const { action, local, ok } = given
   if (!AI_ACTION_LIST.includes(action as AiAction)) throw invalid(`ai.record: unknown action ${action}`)
-  const providerId = cut(given.providerId, 120)
+  const providerId = truncatedText(given.providerId, 120)
   if (!providerId) throw invalid('ai.record: providerId is required')
   const measure = (field: 'input' | 'output' | 'images' | 'credits') => {
     const value = Number(given[field] ?? 0)
-    if (!(value >= 0 && value <= LARGEST)) throw invalid(`ai.record: ${field} must be a number ≥ 0`)
+    if (!(value >= 0 && value <= MAX_AMOUNT)) throw invalid(`ai.record: ${field} must be a number ≥ 0`)
     return value
   }
-  const model = cut(given.model, 200)
+  const model = truncatedText(given.model, 200)
   return {
     action: action as AiAction,
     providerId,
@@ -51,8 +51,8 @@ export function cleanEntry(given: unknown): AiUsageEntry {
     output: Math.round(measure('output')),
     images: Math.round(measure('images')),
     credits: cents(measure('credits')),
-    fileKey: cut(given.fileKey, 64),
-    orgId: cut(given.orgId, 64),
+    fileKey: truncatedText(given.fileKey, 64),
+    orgId: truncatedText(given.orgId, 64),
     local: local === true,
     ok: ok !== false,
   }
@@ -80,7 +80,7 @@ export class Ledger {
 
   async balance(allowance: unknown, now: number): Promise<AiBalance> {
     const { month, used, byAction } = await this.#read(monthOf(now))
-    const allowed = Math.max(0, Math.round(number(allowance)))
+    const allowed = Math.max(0, Math.round(finiteOrZero(allowance)))
     const date = new Date(now)
     return {
       month,
@@ -93,7 +93,7 @@ export class Ledger {
   }
 
   async history(query: AiHistoryQuery, now: number) {
-    const limit = Math.min(500, Math.max(1, Math.floor(number(Number(query.limit)) || 50)))
+    const limit = Math.min(500, Math.max(1, Math.floor(finiteOrZero(Number(query.limit)) || 50)))
     const months = query.month ? [query.month] : await this.#months(now)
     const [from, index] = query.cursor?.split(':') ?? [months[0]!, '0']
     const entries: StoredAiUsage[] = []
@@ -127,8 +127,8 @@ export class Ledger {
       ...kept,
       v: 1,
       month,
-      used: number(kept.used),
-      runs: number(kept.runs),
+      used: finiteOrZero(kept.used),
+      runs: finiteOrZero(kept.runs),
       byAction: isObject(kept.byAction) ? { ...kept.byAction } : {},
       entries: kept.entries.filter((entry) => isObject(entry) && typeof entry.id === 'string') as never,
     }

@@ -8,8 +8,8 @@ import { cents } from './ledger.ts'
 const FILE = 'reports.json'
 const MAX_ROWS = 200
 const KEPT_DAYS = 35
-const AFTER_MS = 60_000
-const LAST_SEND_MS = 2000
+const REPORT_DELAY_MS = 60_000
+const CLOSE_TIMEOUT_MS = 2000
 
 /** Credits that a member of an organisation used on one day, in one type of file. */
 export interface ReportRow {
@@ -79,7 +79,7 @@ export class AiReports {
     this.#endWait()
     // a report that is being sent may lack the latest credits, so another one follows it
     const flush = () => void Promise.resolve(this.#sending).then(() => this.flush())
-    if (!this.#closed) this.#endWait = this.host.after(AFTER_MS, flush)
+    if (!this.#closed) this.#endWait = this.host.after(REPORT_DELAY_MS, flush)
   }
 
   /** Sends all unsent sums now. If they are already being sent, returns the same promise. */
@@ -94,7 +94,7 @@ export class AiReports {
 
   async pending(): Promise<ReportRow[]> {
     const uid = this.server?.userId()
-    return (await this.#load()).filter((row) => row.uid === uid && row.credits !== row.sent).map(told)
+    return (await this.#load()).filter((row) => row.uid === uid && row.credits !== row.sent).map(toReportRow)
   }
 
   /**
@@ -104,10 +104,10 @@ export class AiReports {
   async #send(): Promise<void> {
     const { host, server } = this
     const uid = server?.userId()
-    const due = await host.inTurn(() => this.#due(uid))
+    const due = await host.inTurn(() => this.#takeUnsentRows(uid))
     for (let at = 0; at < due.length; at += MAX_ROWS) {
       const rows = due.slice(at, at + MAX_ROWS)
-      const said = rows.map(told)
+      const said = rows.map(toReportRow)
       const taken = await server!.send(said)
       if (taken === 'later') this.schedule()
       if (taken === 'later' || server!.userId() !== uid) return
@@ -124,7 +124,7 @@ export class AiReports {
    * Returns the unsent sums of the signed-in user, and drops all that are older than 35 days. Other accounts' sums wait
    * until they sign in again.
    */
-  async #due(uid: string | null | undefined): Promise<KeptRow[]> {
+  async #takeUnsentRows(uid: string | null | undefined): Promise<KeptRow[]> {
     const all = await this.#load()
     const first = utcDay(this.host.now() - KEPT_DAYS * DAY)
     this.#rows = all.filter(({ day }) => day >= first)
@@ -147,21 +147,21 @@ export class AiReports {
       .catch((error) => log('warn', "ai: couldn't save the usage reports", error))
   }
 
-  async close(limit = LAST_SEND_MS): Promise<void> {
+  async close(timeoutMs = CLOSE_TIMEOUT_MS): Promise<void> {
     if (this.#closed) return
     this.#closed = true
     this.#endWait()
     if (!this.#rows || !this.server?.userId()) return
     let end = () => {}
     const late = new Promise<void>((done) => {
-      end = this.host.after(limit, done)
+      end = this.host.after(timeoutMs, done)
     })
     await Promise.race([this.flush(), late])
     end()
   }
 }
 
-const told = ({ orgId, day, editorType, credits }: KeptRow): ReportRow => ({
+const toReportRow = ({ orgId, day, editorType, credits }: KeptRow): ReportRow => ({
   orgId,
   day,
   editorType,

@@ -15,18 +15,18 @@ import { type AiFiles, readRecord } from './files.ts'
 const INDEX = 'skills.json'
 const SKILL_ID = /^[A-Za-z0-9_-]{1,64}$/
 
-interface Known {
+interface SkillState {
   enabled: boolean
   createdAt: number
   updatedAt: number
 }
 interface Index {
-  skills: Record<string, Known>
+  skills: Record<string, SkillState>
   defaultsOff: string[]
 }
 
-const text = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-const time = (value: unknown): number => (Number.isFinite(value) ? (value as number) : 0)
+const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+const finiteTime = (value: unknown): number => (Number.isFinite(value) ? (value as number) : 0)
 
 export interface CleanSkill {
   id?: string
@@ -40,9 +40,9 @@ export function cleanSkill(given: unknown): CleanSkill {
   if (!isObject(given)) throw invalid('ai.saveSkill: expected a skill')
   const { id, enabled } = given
   const draft = {
-    name: text(given.name),
-    description: text(given.description),
-    instructions: text(given.instructions),
+    name: trimmedText(given.name),
+    description: trimmedText(given.description),
+    instructions: trimmedText(given.instructions),
   }
   const problem = skillProblem(draft)
   if (problem) throw invalid(problem)
@@ -53,8 +53,8 @@ export function cleanSkill(given: unknown): CleanSkill {
   }
 }
 
-export function skillId(id: unknown, call: string): string {
-  if (typeof id !== 'string' || !SKILL_ID.test(id)) throw invalid(`${call}: bad id`)
+export function skillId(id: unknown, methodName: string): string {
+  if (typeof id !== 'string' || !SKILL_ID.test(id)) throw invalid(`${methodName}: bad id`)
   return id
 }
 
@@ -91,8 +91,8 @@ export class Skills {
         id,
         ...skill,
         enabled: known?.enabled !== false,
-        createdAt: time(known?.createdAt),
-        updatedAt: time(known?.updatedAt),
+        createdAt: finiteTime(known?.createdAt),
+        updatedAt: finiteTime(known?.updatedAt),
       })
     }
     return found.sort((a, b) => a.name.localeCompare(b.name))
@@ -111,7 +111,7 @@ export class Skills {
       updatedAt: now,
     }
     await this.files.write(`skills/${id}.md`, skillFileText(draft))
-    await this.#change((index) => {
+    await this.#changeIndex((index) => {
       index.skills[id] = known
     })
     return { id, ...draft, ...known }
@@ -119,7 +119,7 @@ export class Skills {
 
   async remove(id: string): Promise<void> {
     await this.files.remove(`skills/${id}.md`)
-    await this.#change((index) => {
+    await this.#changeIndex((index) => {
       delete index.skills[id]
     })
   }
@@ -128,10 +128,10 @@ export class Skills {
     return (await this.#index()).defaultsOff
   }
 
-  async setDefaultOn(name: string, on: boolean): Promise<string[]> {
-    const index = await this.#change((index) => {
+  async setDefaultOn(name: string, isOn: boolean): Promise<string[]> {
+    const index = await this.#changeIndex((index) => {
       const others = index.defaultsOff.filter((one) => one !== name)
-      index.defaultsOff = on ? others : [...others, name].sort()
+      index.defaultsOff = isOn ? others : [...others, name].sort()
     })
     return index.defaultsOff
   }
@@ -144,7 +144,7 @@ export class Skills {
     }
   }
 
-  async #change(change: (index: Index) => void): Promise<Index> {
+  async #changeIndex(change: (index: Index) => void): Promise<Index> {
     const index = await this.#index()
     change(index)
     const { skills, defaultsOff } = index

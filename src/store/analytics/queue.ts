@@ -13,10 +13,10 @@ import { type FileMeta, isLocalLibraryKey, reportsUsage } from '../../shared/sto
 import type { Time } from '../cloud/link-host.ts'
 import type { Log } from '../log.ts'
 
-const SAVE_MS = 1000
-const SEND_MS = 60_000
+const SAVE_DELAY_MS = 1000
+const SEND_INTERVAL_MS = 60_000
 /** How long closing the application waits for the last rows to be sent, in ms. */
-const LAST_SEND_MS = 2000
+const CLOSE_TIMEOUT_MS = 2000
 
 /** The service's response to usage rows: accepted, to be sent again later, or refused for good. */
 export type Taken = 'taken' | 'later' | { refused: string }
@@ -24,7 +24,7 @@ export type Taken = 'taken' | 'later' | { refused: string }
 /** A small saved record that several browser pages may share. */
 export interface KeptRecord {
   read(): Promise<unknown>
-  /** Replaces the record with the result of `change`. No other page can change it in the meantime. */
+  /** Replaces the record with the result of `changeSavedQueue`. No other page can change it in the meantime. */
   change(change: (record: unknown) => unknown): Promise<void>
 }
 
@@ -47,7 +47,7 @@ interface Batch {
 }
 
 /** The usage rows of one account that wait to be sent, as saved on disk. */
-interface Kept {
+interface SavedQueue {
   v: 1
   uid: string | null
   rows: UsageRow[]
@@ -64,8 +64,8 @@ interface Kept {
  */
 export class AnalyticsQueue {
   /** Counts that aren't saved yet. */
-  #added = new Map<string, UsageRow>()
-  #addedBy: string | null = null
+  #unsavedRows = new Map<string, UsageRow>()
+  #unsavedRowsUserId: string | null = null
   #endSave: (() => void) | null = null
   #endSend: (() => void) | null = null
   #sending: Promise<void> | null = null
@@ -75,7 +75,10 @@ export class AnalyticsQueue {
 
   start(): void {
     if (this.#closed) return
-    this.#endSend = this.host.time.after(SEND_MS, () => void this.flush().finally(() => this.start()))
+    this.#endSend = this.host.time.after(
+      SEND_INTERVAL_MS,
+      () => void this.flush().finally(() => this.start()),
+    )
   }
 
   record(events: unknown): void {
@@ -83,13 +86,13 @@ export class AnalyticsQueue {
     const uid = host.userId()
     if (uid === null || !Array.isArray(events)) return
     // counts of another account must not be sent under this one
-    if (uid !== this.#addedBy) this.#added.clear()
-    this.#addedBy = uid
+    if (uid !== this.#unsavedRowsUserId) this.#unsavedRows.clear()
+    this.#unsavedRowsUserId = uid
     const rows = events.flatMap((event) => this.#rowOf(event) ?? [])
     if (rows.length === 0) return
-    add(this.#added, rows)
+    addRows(this.#unsavedRows, rows)
     if (!this.#closed)
-      this.#endSave ??= host.time.after(SAVE_MS, () => {
+      this.#endSave ??= host.time.after(SAVE_DELAY_MS, () => {
         this.#endSave = null
         void this.#save()
       })
@@ -109,7 +112,7 @@ export class AnalyticsQueue {
     const meta = this.host.getMeta(fileKey!)
     if (!meta?.space || !reportsUsage(meta)) return null
     const now = this.host.now()
-    const day = utcDay(isTime(at) ? at : now)
+    const day = utcDay(isValidTime(at) ? at : now)
     if (day < firstUsageDay(now)) return null
     return {
       day,
@@ -122,35 +125,35 @@ export class AnalyticsQueue {
     }
   }
 
-  /** Updates the saved record: first adds the counts since the last save, then applies `change`. */
-  async #change(change: (kept: Kept) => void): Promise<void> {
+  /** Updates the saved record: first adds the counts since the last save, then applies `changeSavedQueue`. */
+  async #changeSavedQueue(change: (kept: SavedQueue) => void): Promise<void> {
     const { host } = this
-    const uid = host.userId() ?? this.#addedBy
+    const uid = host.userId() ?? this.#unsavedRowsUserId
     let adding = new Map<string, UsageRow>()
     const changing = host.record.change((record) => {
-      const kept = readKept(record)
+      const kept = parseSavedQueue(record)
       if (uid !== null && kept.uid !== uid) {
         const lost = kept.rows.length + (kept.sending?.rows.length ?? 0)
         if (lost > 0) host.log('info', `analytics: dropped ${lost} rows queued by another account`)
         Object.assign(kept, { uid, rows: [], sending: null })
       }
-      if (uid === this.#addedBy) {
-        adding = this.#added
-        this.#added = new Map()
+      if (uid === this.#unsavedRowsUserId) {
+        adding = this.#unsavedRows
+        this.#unsavedRows = new Map()
       }
-      kept.rows = merged(kept.rows, adding.values())
+      kept.rows = mergeRows(kept.rows, adding.values())
       change(kept)
       return kept
     })
     await changing.catch((error) => {
       // these counts are saved together with the next ones
-      if (uid === this.#addedBy) add(this.#added, adding.values())
+      if (uid === this.#unsavedRowsUserId) addRows(this.#unsavedRows, adding.values())
       throw error
     })
   }
 
   #save = (): Promise<void> =>
-    this.#change(() => {}).catch((error) =>
+    this.#changeSavedQueue(() => {}).catch((error) =>
       this.host.log('warn', "analytics: couldn't save the queue", error),
     )
 
@@ -176,7 +179,7 @@ export class AnalyticsQueue {
       if (taken === 'later' || host.userId() !== uid) return
       if (taken !== 'taken')
         host.log('warn', `analytics: the server refused ${batch.rows.length} rows (${taken.refused})`)
-      await this.#change((kept) => {
+      await this.#changeSavedQueue((kept) => {
         if (kept.sending?.id === batch.id) kept.sending = null
       })
     }
@@ -186,7 +189,7 @@ export class AnalyticsQueue {
   async #take(): Promise<Batch | null> {
     let batch: Batch | null = null
     const first = firstUsageDay(this.host.now())
-    await this.#change((kept) => {
+    await this.#changeSavedQueue((kept) => {
       kept.rows = kept.rows.filter(({ day }) => day >= first)
       const rows = kept.sending ? [] : kept.rows.splice(0, USAGE_BATCH_ROWS)
       if (rows.length > 0) kept.sending = { id: this.host.newId(), rows }
@@ -195,16 +198,16 @@ export class AnalyticsQueue {
     return batch
   }
 
-  async close(limit = LAST_SEND_MS): Promise<void> {
+  async close(timeoutMs = CLOSE_TIMEOUT_MS): Promise<void> {
     if (this.#closed) return
     this.#closed = true
     this.#endSave?.()
     this.#endSend?.()
-    if (this.#added.size > 0) await this.#save()
+    if (this.#unsavedRows.size > 0) await this.#save()
     if (this.host.userId() === null) return
     let endWait = () => {}
     const late = new Promise<void>((done) => {
-      endWait = this.host.time.after(limit, done)
+      endWait = this.host.time.after(timeoutMs, done)
     })
     await Promise.race([this.flush(), late])
     endWait()
@@ -212,9 +215,9 @@ export class AnalyticsQueue {
 }
 
 /** Whether a value is a time in ms that JavaScript's dates can represent. */
-const isTime = (at: unknown): at is number => typeof at === 'number' && Math.abs(at) <= 8.64e15
+const isValidTime = (at: unknown): at is number => typeof at === 'number' && Math.abs(at) <= 8.64e15
 
-function add(rows: Map<string, UsageRow>, added: Iterable<UsageRow>) {
+function addRows(rows: Map<string, UsageRow>, added: Iterable<UsageRow>) {
   for (const row of added) {
     const key = usageRowKey(row)
     const count = Math.min((rows.get(key)?.count ?? 0) + row.count, MOST_OF_A_ROW)
@@ -222,14 +225,14 @@ function add(rows: Map<string, UsageRow>, added: Iterable<UsageRow>) {
   }
 }
 
-function merged(rows: readonly UsageRow[], added: Iterable<UsageRow>): UsageRow[] {
+function mergeRows(rows: readonly UsageRow[], added: Iterable<UsageRow>): UsageRow[] {
   const all = new Map(rows.map((row) => [usageRowKey(row), row]))
-  add(all, added)
+  addRows(all, added)
   return [...all.values()]
 }
 
-function readKept(record: unknown): Kept {
-  const { v, uid, rows, sending } = (record ?? {}) as Partial<Kept>
+function parseSavedQueue(record: unknown): SavedQueue {
+  const { v, uid, rows, sending } = (record ?? {}) as Partial<SavedQueue>
   if (v !== 1 || !Array.isArray(rows)) return { v: 1, uid: null, rows: [], sending: null }
   const isSent = typeof sending?.id === 'string' && Array.isArray(sending.rows)
   return {

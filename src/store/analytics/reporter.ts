@@ -24,15 +24,15 @@ export interface ReporterHost {
   log: Log
 }
 
-interface Reported {
+interface LastReport {
   day: string
   headSeq: number
   hash: string
 }
 
-type State = Record<string, Reported>
+type State = Record<string, LastReport>
 
-function filesOf(record: unknown): State {
+function reportedFiles(record: unknown): State {
   const { v, files } = (record ?? {}) as { v?: unknown; files?: State | null }
   return v === 1 && typeof files === 'object' && files !== null ? files : {}
 }
@@ -48,13 +48,13 @@ export class UsageReporter {
 
   constructor(private readonly host: ReporterHost) {}
 
-  #reports(fileKey: string) {
+  #reportKeyOf(fileKey: string) {
     const meta = this.host.getMeta(fileKey)
     return meta?.space && reportsUsage(meta) ? meta.space.key : null
   }
 
   touched(fileKey: string): void {
-    if (this.#closed || !this.#reports(fileKey)) return
+    if (this.#closed || !this.#reportKeyOf(fileKey)) return
     this.#idle.get(fileKey)?.()
     const end = this.host.time.after(IDLE_MS, () => void this.closedFile(fileKey))
     this.#idle.set(fileKey, end)
@@ -79,9 +79,9 @@ export class UsageReporter {
 
   async #report(fileKey: string): Promise<void> {
     const { host } = this
-    const key = this.#reports(fileKey)
+    const key = this.#reportKeyOf(fileKey)
     if (!key || !host.signedIn()) return
-    const last = filesOf(await host.record.read())[fileKey]
+    const last = reportedFiles(await host.record.read())[fileKey]
     const day = utcDay(host.now())
     if (last?.day === day) return
     const headSeq = await host.headSeq(fileKey)
@@ -89,7 +89,7 @@ export class UsageReporter {
     const snapshot = usageSnapshot(await host.nodes(fileKey))
     if (last?.hash !== snapshot.hash) await host.send(key, snapshot)
     await host.record.change((record) => {
-      const there = Object.entries(filesOf(record)).filter(([each]) => host.getMeta(each))
+      const there = Object.entries(reportedFiles(record)).filter(([each]) => host.getMeta(each))
       return {
         v: 1,
         files: { ...Object.fromEntries(there), [fileKey]: { day, headSeq, hash: snapshot.hash } },

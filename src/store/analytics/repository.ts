@@ -5,15 +5,15 @@ import { invalid } from '../workspace/rules.ts'
 import type { AnalyticsQueue } from './queue.ts'
 
 const SEGMENT = /^[\w-]{1,64}$/
-const LONGEST_SEARCH = 256
+const MAX_SEARCH_LENGTH = 256
 
 /** Checks an id that becomes part of a URL. `what` names the id in the error message. */
-function segment(value: unknown, what: string): string {
+function checkUrlSegment(value: unknown, what: string): string {
   if (typeof value !== 'string' || !SEGMENT.test(value)) throw invalid(`bad ${what}`)
   return value
 }
 
-function period({ type, range }: Partial<FiguresQuery> = {}) {
+function checkPeriod({ type, range }: Partial<FiguresQuery> = {}) {
   if (!isAssetType(type)) throw invalid('bad type')
   if (!RANGES.includes(Number(range) as Range)) throw invalid('bad range')
   return { type, range: String(range) }
@@ -24,17 +24,17 @@ export function analyticsRepository(
   client: Pick<CloudClient, 'call' | 'bytes'>,
   queue: Pick<AnalyticsQueue, 'record'>,
 ): AnalyticsRepository {
-  const library = (key: unknown) => ({ key: segment(key, 'library key') })
+  const library = (key: unknown) => ({ key: checkUrlSegment(key, 'library key') })
   return {
     async record(events) {
       queue.record(events)
     },
     async orgOverview(orgId, { workspaceId, text } = {}) {
-      const search = typeof text === 'string' ? text.trim().slice(0, LONGEST_SEARCH) : ''
+      const search = typeof text === 'string' ? text.trim().slice(0, MAX_SEARCH_LENGTH) : ''
       return client.call('GET /orgs/:org/libraries/analytics', {
-        params: { org: segment(orgId, 'org id') },
+        params: { org: checkUrlSegment(orgId, 'org id') },
         query: {
-          ...(workspaceId && { workspace: segment(workspaceId, 'workspace id') }),
+          ...(workspaceId && { workspace: checkUrlSegment(workspaceId, 'workspace id') }),
           ...(search && { text: search }),
         },
       })
@@ -44,24 +44,27 @@ export function analyticsRepository(
       const { compareWith } = query ?? {}
       return client.call('GET /libraries/:key/analytics/actions', {
         params: library(key),
-        query: { ...period(query), ...(compareWith && { compare: segment(compareWith, 'library key') }) },
+        query: {
+          ...checkPeriod(query),
+          ...(compareWith && { compare: checkUrlSegment(compareWith, 'library key') }),
+        },
       })
     },
     usage: async (key, asset) =>
       client.call('GET /libraries/:key/analytics/usage/:asset', {
-        params: { ...library(key), asset: segment(asset, 'asset key') },
+        params: { ...library(key), asset: checkUrlSegment(asset, 'asset key') },
       }),
     async modes(key, collection) {
       const { modes } = await client.call('GET /libraries/:key/analytics/modes', {
         params: library(key),
-        query: collection ? { collection: segment(collection, 'collection key') } : {},
+        query: collection ? { collection: checkUrlSegment(collection, 'collection key') } : {},
       })
       return modes ?? []
     },
     async csv(key, query) {
       const { bytes } = await client.bytes('GET /libraries/:key/analytics/csv', {
         params: library(key),
-        query: period(query),
+        query: checkPeriod(query),
       })
       return new TextDecoder().decode(bytes)
     },

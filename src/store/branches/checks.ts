@@ -5,16 +5,16 @@ import { invalid } from '../workspace/rules.ts'
 export type PreviewSide = 'base' | 'merged' | MergeSide
 
 /** Returns a function that checks whether a value is one of `words`. `what` names the value in the error message. */
-const oneOf =
+const checkOneOf =
   <T extends string>(what: string, words: readonly T[]) =>
   (value: unknown): T => {
     if (!words.includes(value as T)) throw invalid(`bad ${what} ${value}`)
     return value as T
   }
 
-export const checkTab = oneOf<BranchTab>('tab', ['active', 'archived', 'yours'])
-export const checkDirection = oneOf<MergeDirection>('direction', ['merge', 'update'])
-export const checkSide = oneOf<PreviewSide>('side', ['base', 'main', 'branch', 'merged'])
+export const checkTab = checkOneOf<BranchTab>('tab', ['active', 'archived', 'yours'])
+export const checkDirection = checkOneOf<MergeDirection>('direction', ['merge', 'update'])
+export const checkSide = checkOneOf<PreviewSide>('side', ['base', 'main', 'branch', 'merged'])
 
 /** Checks which side the user chose for each merge conflict. Ids of unknown conflicts are harmless. */
 export function checkResolutions(value: unknown): MergeResolutions {

@@ -20,11 +20,11 @@ export type Marks = ReadonlyMap<string, string>
 
 /** Key of the mark in a branch that names its latest update from the main file. */
 const UPDATE = 'update'
-const ownId = ({ branchKey, branchFileKey }: BranchRecord) => branchKey ?? branchFileKey
+const branchIdOf = ({ branchKey, branchFileKey }: BranchRecord) => branchKey ?? branchFileKey
 
 /** Returns the mark for a branch that now contains the main file's changes up to `mainSeq`. */
 export const updateMarks = (record: BranchRecord, mainSeq: number): Marks =>
-  new Map([[UPDATE, `${ownId(record)} ${mainSeq}`]])
+  new Map([[UPDATE, `${branchIdOf(record)} ${mainSeq}`]])
 
 /**
  * Returns up to which change of the main file a branch was updated, or null if it never was. A mark that was copied
@@ -32,7 +32,7 @@ export const updateMarks = (record: BranchRecord, mainSeq: number): Marks =>
  */
 export function updateIn(record: BranchRecord, marks: Marks): number | null {
   const [id, mainSeq] = marks.get(UPDATE)?.split(' ') ?? []
-  return id === ownId(record) && Number.isInteger(Number(mainSeq)) ? Number(mainSeq) : null
+  return id === branchIdOf(record) && Number.isInteger(Number(mainSeq)) ? Number(mainSeq) : null
 }
 
 /**
@@ -76,10 +76,10 @@ export function withMarks(batch: Message, merged: MergedTable, marks: Marks): Me
 }
 
 /** Only these kinds of changes can bring back an earlier or later state of a document, with other marks. */
-const TURNING: readonly FileChange['kind'][] = ['restore', 'undo', 'redo', 'remote']
+const MARK_CHANGING_KINDS: readonly FileChange['kind'][] = ['restore', 'undo', 'redo', 'remote']
 
 export const mayTurnMarks = ({ kind, message }: Pick<FileChange, 'kind' | 'message'>): boolean =>
-  TURNING.includes(kind) &&
+  MARK_CHANGING_KINDS.includes(kind) &&
   (decodeMessage(message).nodeChanges ?? []).some(
     ({ guid, pluginData, clearedFields = [] }) =>
       guid !== undefined &&

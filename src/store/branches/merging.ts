@@ -36,7 +36,7 @@ export class Merging {
     private readonly shelf: BranchShelf,
     private readonly previews: Previews,
   ) {
-    shelf.settled = (record) => this.#settled(record)
+    shelf.settled = (record) => this.#finishOrDiscard(record)
   }
 
   /** Merges the main file's changes into the branch. */
@@ -91,7 +91,7 @@ export class Merging {
       const blobRefsAdded = [...messageImageHashes(batch)]
       await this.host.appendSystem(fileKey, encodeMessage(batch), { ...options, blobRefsAdded })
     } catch (error) {
-      await this.#settled(begun).catch((fault) =>
+      await this.#finishOrDiscard(begun).catch((fault) =>
         this.host.log('warn', `branch ${begun.branchFileKey}: a ${options.kind} was cut short`, fault),
       )
       throw error
@@ -156,7 +156,7 @@ export class Merging {
    * Handles a merge or update that was interrupted: finishes it if the file already contains its change, and discards
    * it otherwise. Returns the resulting record.
    */
-  async #settled(record: StoredBranch): Promise<StoredBranch> {
+  async #finishOrDiscard(record: StoredBranch): Promise<StoredBranch> {
     const { merging, updating, ...before } = record
     if (!merging && !updating) return record
     const { host, shelf } = this

@@ -15,14 +15,14 @@ import type {
 } from '../../shared/store/index.ts'
 import { openedVersion } from '../versions.ts'
 
-const crossing = (value: unknown): ConflictValue =>
+const toConflictValue = (value: unknown): ConflictValue =>
   value === ABSENT || value === undefined ? null : { value }
 
 const conflictForPages = (conflict: MergeConflict): PreviewConflict => ({
   ...conflict,
-  base: crossing(conflict.base),
-  main: crossing(conflict.main),
-  branch: crossing(conflict.branch),
+  base: toConflictValue(conflict.base),
+  main: toConflictValue(conflict.main),
+  branch: toConflictValue(conflict.branch),
 })
 
 export interface PreviewedHeads {

@@ -15,8 +15,8 @@ import { type PreviewedHeads, previewForPages, snapshotOf, viewOf } from './prev
 import { baseOf } from './records.ts'
 
 /** Maximum number of previews in memory. Each one contains three whole documents. */
-const MOST_PREVIEWS = 4
-const OLDEST_MS = 30 * 60_000
+const MAX_PREVIEWS = 4
+const MAX_PREVIEW_AGE_MS = 30 * 60_000
 
 export interface CachedPreview extends PreviewedHeads {
   /** The branch's record, with the base that the branch's current document belongs to. */
@@ -29,7 +29,7 @@ export interface CachedPreview extends PreviewedHeads {
   at: number
 }
 
-const moved = () =>
+const filesChangedError = () =>
   new StoreError('stale', t('The files changed since the preview. Review the changes again.'))
 const copyId = (...parts: string[]) => parts.join(' ')
 
@@ -67,13 +67,13 @@ export class Previews {
       mainHeadSeq: main.seq,
       branchHeadSeq: own.seq,
       tables: { base, main: main.table, branch: own.table },
-      versions: await this.#copyVersions(main.table, own.table),
+      versions: await this.#findLibraryVersions(main.table, own.table),
       resolutions,
       at: host.now(),
     }
     const { result } = this.#run(cached, resolutions)
     this.#cached.set(cached.previewId, cached)
-    this.#sweep()
+    this.#deleteOldPreviews()
     return previewForPages(cached, result)
   }
 
@@ -91,7 +91,7 @@ export class Previews {
    * Looks up the library versions of components that differ between both files, so that the merge itself needs no
    * asynchronous calls.
    */
-  async #copyVersions(main: NodeTable, branch: NodeTable): Promise<CachedPreview['versions']> {
+  async #findLibraryVersions(main: NodeTable, branch: NodeTable): Promise<CachedPreview['versions']> {
     const versions: CachedPreview['versions'] = new Map()
     for (const [guid, { sourceLibraryKey, key = '', version }] of main.nodes) {
       const other = branch.nodes.get(guid)?.version
@@ -108,7 +108,7 @@ export class Previews {
 
   #get(previewId: string): CachedPreview {
     const cached = this.#cached.get(previewId)
-    if (!cached) throw moved()
+    if (!cached) throw filesChangedError()
     return cached
   }
 
@@ -121,7 +121,7 @@ export class Previews {
     const table = side === 'merged' ? this.#run(cached, picks ?? resolutions).merged.toTable() : tables[side]
     const own = this.host.getMeta(branch.branchFileKey)
     const meta = isOfBranch ? own : (this.host.getMeta(branch.mainFileKey) ?? own)
-    if (!meta) throw moved()
+    if (!meta) throw filesChangedError()
     const seq = side === 'base' ? branch.base.mainSeq : isOfBranch ? branchHeadSeq : mainHeadSeq
     return viewOf(meta, snapshotOf(table), seq)
   }
@@ -145,7 +145,7 @@ export class Previews {
     const heads = await Promise.all([host.headSeq(mainFileKey), host.headSeq(branchFileKey)])
     if (heads[0] !== cached.mainHeadSeq || heads[1] !== cached.branchHeadSeq) {
       this.drop(previewId)
-      throw moved()
+      throw filesChangedError()
     }
     const { result, merged } = this.#run(cached, resolutions)
     const { unresolved } = result
@@ -165,9 +165,9 @@ export class Previews {
     }
   }
 
-  #sweep() {
-    const tooOld = this.host.now() - OLDEST_MS
+  #deleteOldPreviews() {
+    const tooOld = this.host.now() - MAX_PREVIEW_AGE_MS
     for (const [id, { at }] of this.#cached)
-      if (at < tooOld || this.#cached.size > MOST_PREVIEWS) this.#cached.delete(id)
+      if (at < tooOld || this.#cached.size > MAX_PREVIEWS) this.#cached.delete(id)
   }
 }

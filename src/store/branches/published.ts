@@ -1,4 +1,4 @@
-const MOST_VERSIONS = 200
+const MAX_SEARCHED_VERSIONS = 200
 
 interface PublishedLibrary {
   latestVersion: number
@@ -14,7 +14,7 @@ export async function publishedVersionOf(
   assetKey: string,
   versionHash: string,
 ): Promise<number | null> {
-  const first = Math.max(1, latestVersion - MOST_VERSIONS + 1)
+  const first = Math.max(1, latestVersion - MAX_SEARCHED_VERSIONS + 1)
   for (let number = latestVersion; number >= first; number--) {
     // a version that can't be read is skipped
     const assets = await assetsOf(number).catch(() => [])

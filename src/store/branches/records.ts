@@ -133,13 +133,13 @@ export const holds = (main: Marks, record: StoredBranch) =>
 
 /**
  * Adapts a branch's record to the main file: merged if the file contains the undone merge again, active if the merge is
- * missing and `mayLeave` is true.
+ * missing and `mayReactivate` is true.
  */
-export function asHeld(record: StoredBranch, main: Marks, mayLeave: boolean): StoredBranch {
+export function asHeld(record: StoredBranch, main: Marks, mayReactivate: boolean): StoredBranch {
   const undone = record.merge?.undone
   if (!undone) return record
   if (record.status === 'active' && holds(main, record)) return { ...record, ...undone, status: 'merged' }
-  return mayLeave && isUnmergeable(record) && !holds(main, record) ? unmerged(record) : record
+  return mayReactivate && isUnmergeable(record) && !holds(main, record) ? unmerged(record) : record
 }
 
 export function versionTexts(record: BranchRecord, input: { title?: unknown; description?: unknown }) {

@@ -32,7 +32,7 @@ export const SESSION_BLOCK = 256
 
 /** Creates, updates, merges and reviews the branches of files on this device. */
 export class BranchService {
-  readonly #shelf: BranchShelf
+  readonly #records: BranchShelf
   readonly #notices: MainNotices
   readonly #previews: Previews
   readonly #merging: Merging
@@ -40,33 +40,33 @@ export class BranchService {
   #following: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly host: BranchHost) {
-    this.#shelf = new BranchShelf(host)
+    this.#records = new BranchShelf(host)
     this.#previews = new Previews(host)
-    this.#merging = new Merging(host, this.#shelf, this.#previews)
+    this.#merging = new Merging(host, this.#records, this.#previews)
     this.#notices = new MainNotices(host, (branchFileKey, mainHeadSeq) =>
-      this.#shelf.events.emit({ type: 'branch.main-changed', branchFileKey, mainHeadSeq }),
+      this.#records.events.emit({ type: 'branch.main-changed', branchFileKey, mainHeadSeq }),
     )
   }
 
   /** Leaves the branches of shared files to the cloud service from now on. */
   connect(remote: RemoteBranches) {
-    this.#shared = new SharedBranches(remote, this.host, this.#shelf, this.#previews)
+    this.#shared = new SharedBranches(remote, this.host, this.#records, this.#previews)
     this.#merging.sharedOf = (record) => this.#sharedOf(record)
-    remote.replaced = (fileKey, by) => this.#replaced(fileKey, by)
+    remote.replaced = (fileKey, by) => this.#handleReplacedCopy(fileKey, by)
     remote.joined = async (branch) => {
       await this.load()
-      if (!this.#shelf.known(branch.branchFileKey)) await this.#shared?.takeIn(branch)
+      if (!this.#records.known(branch.branchFileKey)) await this.#shared?.takeIn(branch)
     }
   }
 
-  async #replaced(fileKey: string, by: string): Promise<void> {
+  async #handleReplacedCopy(fileKey: string, by: string): Promise<void> {
     await this.load()
-    const record = this.#shelf.last(fileKey)
+    const record = this.#records.last(fileKey)
     this.forget(fileKey)
     // the service's branches of this file now belong to its new local copy
-    for (const { branchFileKey, branchKey } of this.#shelf.of(fileKey))
+    for (const { branchFileKey, branchKey } of this.#records.of(fileKey))
       if (branchKey !== null)
-        await this.#shelf.change(branchFileKey, (branch) => ({ ...branch, mainFileKey: by }))
+        await this.#records.change(branchFileKey, (branch) => ({ ...branch, mainFileKey: by }))
     const { branchKey = null, mainFileKey = '' } = record ?? {}
     if (branchKey !== null) await this.#shared?.takeIn({ branchKey, branchFileKey: by, mainFileKey })
   }
@@ -74,7 +74,7 @@ export class BranchService {
   #sharedOf = ({ branchKey }: BranchRecord) => (branchKey === null ? null : this.#shared)
 
   onEvent(listener: (event: BranchEvent) => void): () => void {
-    return this.#shelf.events.on(listener)
+    return this.#records.events.on(listener)
   }
 
   close() {
@@ -82,13 +82,13 @@ export class BranchService {
   }
 
   load(): Promise<void> {
-    return this.#shelf.load()
+    return this.#records.load()
   }
 
   /** Finishes what the last run left incomplete. Called once, after the workspace was opened. */
   reopened(): void {
     this.#track(
-      this.load().then(() => this.#freeLeftBehind()),
+      this.load().then(() => this.#separateOrphanedBranches()),
       'some may stay hidden',
     )
     this.#track(
@@ -98,10 +98,11 @@ export class BranchService {
   }
 
   /** Turns branches of deleted main files into separate files, if the process ended before that was done. */
-  async #freeLeftBehind() {
+  async #separateOrphanedBranches() {
     const { host } = this
-    for (const mainFileKey of new Set(this.#shelf.all().map((record) => record.mainFileKey)))
-      if (!host.getMeta(mainFileKey) && (await host.isGone(mainFileKey))) this.#freeBranchesOf(mainFileKey)
+    for (const mainFileKey of new Set(this.#records.all().map((record) => record.mainFileKey)))
+      if (!host.getMeta(mainFileKey) && (await host.isGone(mainFileKey)))
+        this.#separateBranchesOf(mainFileKey)
   }
 
   #track(work: Promise<unknown>, failure: string) {
@@ -110,7 +111,7 @@ export class BranchService {
   }
 
   async get(branchFileKey: string): Promise<BranchRecord> {
-    const record = await this.#shelf.get(branchFileKey)
+    const record = await this.#records.get(branchFileKey)
     // don't wait for the network; changes follow as an event
     this.cameBack(branchFileKey)
     return plain(record)
@@ -120,7 +121,7 @@ export class BranchService {
    * Loads a branch's record from the service again, because the branch may have changed while this device was offline.
    */
   cameBack(fileKey: string): void {
-    const record = this.#shelf.known(fileKey)
+    const record = this.#records.known(fileKey)
     const shared = record && this.#sharedOf(record)
     shared?.refresh(record!).catch((error) => this.host.log('info', `branch ${fileKey}: no news`, error))
   }
@@ -133,7 +134,7 @@ export class BranchService {
     if (main.branch) throw invalid(t("A branch can't have branches of its own"))
     if (host.isTrashed(mainFileKey)) throw new StoreError('trashed', t('This file is in Trash'))
     const shared = this.#shared?.remote.isShared(mainFileKey) ? this.#shared : null
-    return this.#shelf.inLine(mainFileKey, async () => {
+    return this.#records.inLine(mainFileKey, async () => {
       await host.flush(mainFileKey)
       const made = await shared?.versionInRoom(mainFileKey, name)
       const version = made?.version ?? (await host.addVersion(mainFileKey, { kind: 'branch', title: name }))
@@ -153,14 +154,14 @@ export class BranchService {
         const branch =
           shared && made
             ? await shared.create(main, branchFileKey, name, made.seq)
-            : await this.#shelf.save(newBranch(point))
+            : await this.#records.save(newBranch(point))
         await host.addVersion(branchFileKey, { kind: 'branch' })
         // the service has saved its own version of the main file, so the local one isn't needed
         if (shared) await host.dropVersion(mainFileKey, version.id)
-        this.#shelf.events.emit({ type: 'branch.updated', branch })
+        this.#records.events.emit({ type: 'branch.updated', branch })
         return branch
       } catch (error) {
-        this.#shelf.forget(branchFileKey)
+        this.#records.forget(branchFileKey)
         await host
           .deleteBranchFile(branchFileKey)
           .then(() => host.dropVersion(mainFileKey, version.id))
@@ -180,7 +181,7 @@ export class BranchService {
     await this.load()
     this.#mainMeta(mainFileKey)
     const wanted = checkTab(tab)
-    const own = listed(this.#shelf.all(), mainFileKey, wanted, this.host.user()).map(plain)
+    const own = listed(this.#records.all(), mainFileKey, wanted, this.host.user()).map(plain)
     if (!this.#shared?.remote.isShared(mainFileKey)) return own
     const others = await this.#shared.list(mainFileKey, wanted).catch((error) => {
       // while offline, list the branches that this device knows
@@ -195,12 +196,12 @@ export class BranchService {
    * Changes a branch's record. For a shared file, the service has to accept the change first, so that both records
    * always agree.
    */
-  #patch(
+  #patchBranch(
     branchFileKey: string,
     patch: { name?: string; status?: 'active' | 'archived' },
     change: (record: StoredBranch) => StoredBranch,
   ): Promise<BranchRecord> {
-    return this.#shelf.change(branchFileKey, async (record) => {
+    return this.#records.change(branchFileKey, async (record) => {
       const next = change(record)
       return next === record ? record : ((await this.#sharedOf(record)?.patch(record, patch)) ?? next)
     })
@@ -208,19 +209,21 @@ export class BranchService {
 
   async rename(branchFileKey: string, given: unknown): Promise<BranchRecord> {
     const name = checkName(given, 'branch')
-    return this.#patch(branchFileKey, { name }, (record) => ({ ...record, name }))
+    return this.#patchBranch(branchFileKey, { name }, (record) => ({ ...record, name }))
   }
 
   archive(branchFileKey: string): Promise<BranchRecord> {
-    return this.#patch(branchFileKey, { status: 'archived' }, (record) => archived(record, this.host.now()))
+    return this.#patchBranch(branchFileKey, { status: 'archived' }, (record) =>
+      archived(record, this.host.now()),
+    )
   }
 
   restore(branchFileKey: string): Promise<BranchRecord> {
-    return this.#patch(branchFileKey, { status: 'active' }, restored)
+    return this.#patchBranch(branchFileKey, { status: 'active' }, restored)
   }
 
   async mainStatus(branchFileKey: string) {
-    const record = await this.#shelf.get(branchFileKey)
+    const record = await this.#records.get(branchFileKey)
     const { mainFileKey, base } = record
     const mainHeadSeq = this.#sharedOf(record)?.mainHeadSeq(record) ?? (await this.host.headSeq(mainFileKey))
     return { changed: mainHeadSeq !== base.mainSeq, mainHeadSeq, baseSeq: base.mainSeq }
@@ -242,7 +245,7 @@ export class BranchService {
     step: (record: StoredBranch) => BranchReview,
     remotely: (remote: RemoteBranches, record: StoredBranch) => Promise<BranchReview>,
   ): Promise<BranchReview> {
-    const branch = await this.#shelf.change(branchFileKey, async (record) => {
+    const branch = await this.#records.change(branchFileKey, async (record) => {
       const shared = this.#sharedOf(record)
       return { ...record, review: shared ? await remotely(shared.remote, record) : step(record) }
     })
@@ -284,7 +287,7 @@ export class BranchService {
   async preview(branchFileKey: string, given: unknown, picks?: unknown): Promise<MergePreview> {
     const direction = checkDirection(given)
     const resolutions = checkResolutions(picks)
-    return this.#shelf.onBranch(branchFileKey, async (record) => {
+    return this.#records.onBranch(branchFileKey, async (record) => {
       requireActive(record)
       const shared = this.#sharedOf(record)
       await shared?.catchUpForPreview(record)
@@ -315,8 +318,8 @@ export class BranchService {
    */
   fileChanged(change: Pick<FileChange, 'fileKey' | 'seq' | 'kind' | 'message'>) {
     const { fileKey, seq } = change
-    const own = this.#shelf.known(fileKey)
-    const branches = this.#shelf.of(fileKey)
+    const own = this.#records.known(fileKey)
+    const branches = this.#records.of(fileKey)
     for (const { branchFileKey, status } of branches)
       if (status === 'active') this.#notices.changed(branchFileKey, seq)
     const isTurnable = own?.point !== undefined || branches.some(({ merge }) => merge?.undone)
@@ -335,29 +338,29 @@ export class BranchService {
    */
   async #follow({ fileKey, kind }: Pick<FileChange, 'fileKey' | 'kind'>) {
     const marks = marksOf((await this.host.headTable(fileKey)).table)
-    if (this.#shelf.known(fileKey))
-      await this.#shelf.change(fileKey, (record) => {
+    if (this.#records.known(fileKey))
+      await this.#records.change(fileKey, (record) => {
         const { base } = baseOf(record, marks)
         return base.mainSeq === record.base.mainSeq ? record : { ...record, base }
       })
     // restoring an older version doesn't make a merged branch active again; only undoing the merge does
     const mayLeave = kind === 'undo' || kind === 'redo'
-    for (const { branchFileKey } of this.#shelf.of(fileKey))
-      await this.#shelf.change(branchFileKey, (record) => asHeld(record, marks, mayLeave))
+    for (const { branchFileKey } of this.#records.of(fileKey))
+      await this.#records.change(branchFileKey, (record) => asHeld(record, marks, mayLeave))
   }
 
   onWorkspace(event: WorkspaceEvent) {
     if (event.type === 'file.deleted') {
       this.forget(event.fileKey)
-      this.#freeBranchesOf(event.fileKey)
+      this.#separateBranchesOf(event.fileKey)
     }
     if (event.type !== 'file.updated') return
     const { fileKey, name, copyOf } = event.file
     // the user lost access to the branch, so this copy is now a separate file and its name doesn't concern the branch
     if (copyOf) return
-    const known = this.#shelf.known(fileKey)
+    const known = this.#records.known(fileKey)
     if (!known || known.name === name) return
-    this.#shelf
+    this.#records
       .change(fileKey, (record) => ({ ...record, name }))
       .catch((error) => this.host.log('warn', `branch ${fileKey}: rename failed`, error))
   }
@@ -366,8 +369,8 @@ export class BranchService {
    * Turns the branches of a deleted main file into separate files. Otherwise they would be hidden, since branches are
    * only listed with their main file.
    */
-  #freeBranchesOf(mainFileKey: string) {
-    for (const record of this.#shelf.of(mainFileKey)) {
+  #separateBranchesOf(mainFileKey: string) {
+    for (const record of this.#records.of(mainFileKey)) {
       if (record.branchKey !== null) continue
       const { branchFileKey } = record
       this.forget(branchFileKey)
@@ -378,7 +381,7 @@ export class BranchService {
   }
 
   forget(fileKey: string) {
-    this.#shelf.forget(fileKey)
+    this.#records.forget(fileKey)
     this.#previews.forget(fileKey)
     this.#notices.forget(fileKey)
   }

@@ -17,15 +17,15 @@ import { type JoinedBranch, type RemoteBranches, recordOf } from './remote.ts'
 import { type BranchShelf, plain } from './shelf.ts'
 
 /** How long a preview waits for other users' latest changes, in ms. After that, it shows the state on this device. */
-const PREVIEW_PATIENCE = 3000
+const PREVIEW_TIMEOUT_MS = 3000
 /** How long a merge waits for other users' latest changes, in ms. It fails without them. */
-const MERGE_PATIENCE = 20_000
+const MERGE_TIMEOUT_MS = 20_000
 /** How often to try to save a version of a file that others are editing at the same time. */
-const TRIES = 10
+const MAX_VERSION_ATTEMPTS = 10
 
-const unreachable = () =>
+const serviceUnreachableError = () =>
   new StoreError('offline', t('Couldn’t reach this file’s room. Check your connection and try again.'))
-const moved = () =>
+const filesChangedError = () =>
   new StoreError('stale', t('The files changed since the preview. Review the changes again.'))
 
 type Final = Awaited<ReturnType<Previews['final']>>
@@ -75,14 +75,14 @@ export class SharedBranches {
 
   async catchUpForPreview(record: BranchRecord): Promise<void> {
     try {
-      ;(await this.#catchUp(record, PREVIEW_PATIENCE))()
+      ;(await this.#catchUp(record, PREVIEW_TIMEOUT_MS))()
     } catch (error) {
       this.host.log('info', "branch preview: the copies aren't caught up", error)
     }
   }
 
   async caughtUp<T>(record: BranchRecord, step: () => Promise<T>): Promise<T> {
-    const leave = await this.#catchUp(record, MERGE_PATIENCE)
+    const leave = await this.#catchUp(record, MERGE_TIMEOUT_MS)
     return step().finally(leave)
   }
 
@@ -90,15 +90,15 @@ export class SharedBranches {
    * Returns the numbers of the latest changes to both files at the service. Throws if the local copies have changed
    * since the preview, because only previewed changes may be merged.
    */
-  async #seqs({ mainFileKey, branchFileKey }: BranchRecord, { cached }: Final) {
+  async #checkServiceSeqs({ mainFileKey, branchFileKey }: BranchRecord, { cached }: Final) {
     const { host, remote } = this
     for (const fileKey of [mainFileKey, branchFileKey])
-      if (!(await remote.isCaughtUp(fileKey))) throw unreachable()
+      if (!(await remote.isCaughtUp(fileKey))) throw serviceUnreachableError()
     const seqs = { mainSeq: remote.roomSeq(mainFileKey), branchSeq: remote.roomSeq(branchFileKey) }
     const heads = await Promise.all([host.headSeq(mainFileKey), host.headSeq(branchFileKey)])
     if (heads[0] === cached.mainHeadSeq && heads[1] === cached.branchHeadSeq) return seqs
     this.previews.drop(cached.previewId)
-    throw moved()
+    throw filesChangedError()
   }
 
   /**
@@ -107,16 +107,16 @@ export class SharedBranches {
    */
   async versionInRoom(mainFileKey: string, name: string): Promise<{ version: VersionRecord; seq: number }> {
     const { host, remote } = this
-    const leave = await remote.catchUp(mainFileKey, MERGE_PATIENCE)
+    const leave = await remote.catchUp(mainFileKey, MERGE_TIMEOUT_MS)
     try {
-      for (let left = TRIES; left > 0; left--) {
+      for (let left = MAX_VERSION_ATTEMPTS; left > 0; left--) {
         const [seq, head] = [remote.roomSeq(mainFileKey), await host.headSeq(mainFileKey)]
         const version = await host.addVersion(mainFileKey, { kind: 'branch', title: name })
         const isExact = version.seq === head && remote.roomSeq(mainFileKey) === seq
         if (isExact && (await remote.isCaughtUp(mainFileKey))) return { version, seq }
         await host.dropVersion(mainFileKey, version.id)
       }
-      throw unreachable()
+      throw serviceUnreachableError()
     } finally {
       leave()
     }
@@ -130,7 +130,7 @@ export class SharedBranches {
   }
 
   /** Returns a branch's record with the latest data from the service. Fields that only this device knows stay. */
-  #merged(record: StoredBranch, branch: Branch): StoredBranch {
+  #withServiceData(record: StoredBranch, branch: Branch): StoredBranch {
     const { base, branchFileKey } = record
     // the record may still name an older local copy of the main file
     const mainFileKey = this.remote.copyOf(branch.mainKey) ?? record.mainFileKey
@@ -139,7 +139,7 @@ export class SharedBranches {
 
   async #take(branchFileKey: string, branch: Branch): Promise<void> {
     await this.shelf.change(branchFileKey, (record) => {
-      const next = this.#merged(record, branch)
+      const next = this.#withServiceData(record, branch)
       return JSON.stringify(plain(next)) === JSON.stringify(plain(record)) ? record : next
     })
   }
@@ -152,7 +152,7 @@ export class SharedBranches {
       if (!branchFileKey || !host.getMeta(branchFileKey)) continue
       await (shelf.known(branchFileKey)
         ? this.#take(branchFileKey, branch)
-        : this.#adopt(branch, { branchFileKey, mainFileKey })
+        : this.#createRecord(branch, { branchFileKey, mainFileKey })
       ).catch((error) => host.log('warn', `branch ${branchFileKey}: couldn't be taken in`, error))
     }
     return rows.map(({ branch, branchFileKey }) => {
@@ -162,7 +162,7 @@ export class SharedBranches {
   }
 
   /** Creates the local record of a branch that was created on another device. */
-  async #adopt(branch: Branch, files: { branchFileKey: string; mainFileKey: string }): Promise<void> {
+  async #createRecord(branch: Branch, files: { branchFileKey: string; mainFileKey: string }): Promise<void> {
     const { seq, snapshot } = await this.remote.base(branch.branchKey, 0)
     await this.host.writeBase(files.branchFileKey, snapshot)
     const record = recordOf(branch, files)
@@ -173,7 +173,7 @@ export class SharedBranches {
 
   /** Registers a local file as the copy of a branch from another device. */
   async takeIn({ branchKey, ...files }: JoinedBranch): Promise<void> {
-    await this.#adopt(await this.remote.get(branchKey), files)
+    await this.#createRecord(await this.remote.get(branchKey), files)
   }
 
   /** Loads a branch's record from the service again. Other users may have renamed, reviewed or merged the branch. */
@@ -182,7 +182,7 @@ export class SharedBranches {
   }
 
   async patch(record: StoredBranch, patch: Parameters<RemoteBranches['patch']>[1]): Promise<StoredBranch> {
-    return this.#merged(record, await this.remote.patch(record.branchKey!, patch))
+    return this.#withServiceData(record, await this.remote.patch(record.branchKey!, patch))
   }
 
   /** Downloads the main file's state that another device used to update the branch. */
@@ -199,14 +199,14 @@ export class SharedBranches {
    */
   async update(record: StoredBranch, final: Final): Promise<BranchRecord> {
     const { host, remote, shelf } = this
-    const seqs = await this.#seqs(record, final)
+    const seqs = await this.#checkServiceSeqs(record, final)
     const { mainSeq } = seqs
     const base = snapshotOf(final.cached.tables.main)
     const batch = withMarks(final.result.batch, final.merged, updateMarks(record, mainSeq))
     const said = await remote.update(record, seqs, base, encodeMessage(batch))
     await host.writeBase(record.branchFileKey, base, mainSeq)
     const branch = await shelf.save(
-      updated(this.#merged(record, said), { mainSeq, mainVersionId: null, at: host.now() }),
+      updated(this.#withServiceData(record, said), { mainSeq, mainVersionId: null, at: host.now() }),
     )
     shelf.events.emit({ type: 'branch.updated', branch })
     return branch
@@ -214,10 +214,10 @@ export class SharedBranches {
 
   async merge(record: StoredBranch, final: Final, input: { title?: unknown; description?: unknown }) {
     const { remote, shelf } = this
-    const seqs = await this.#seqs(record, final)
+    const seqs = await this.#checkServiceSeqs(record, final)
     const texts = versionTexts(record, input)
     shelf.events.emit({ type: 'branch.merging', branch: plain(record) })
-    const done = await remote.merge(record, seqs, texts, bytesOf(final.result.batch))
+    const done = await remote.merge(record, seqs, texts, encodeBatch(final.result.batch))
     const version = await remote.version(record.mainFileKey, done.versionId).catch(
       (): VersionRecord => ({
         id: done.versionId,
@@ -231,10 +231,10 @@ export class SharedBranches {
         libraryVersion: null,
       }),
     )
-    const branch = await shelf.save(this.#merged(record, done.branch))
+    const branch = await shelf.save(this.#withServiceData(record, done.branch))
     shelf.events.emit({ type: 'branch.merged', branch })
     return { branch, version }
   }
 }
 
-const bytesOf = (batch: Message) => (batch.nodeChanges?.length ? encodeMessage(batch) : new Uint8Array())
+const encodeBatch = (batch: Message) => (batch.nodeChanges?.length ? encodeMessage(batch) : new Uint8Array())

@@ -8,14 +8,14 @@ import { invalid, newId } from '../workspace/rules.ts'
 
 /** Functions that check the input for brands and shorten it to the lengths that records allow. */
 
-export const cut = (value: unknown, most: number): string =>
-  typeof value === 'string' ? value.trim().slice(0, most) : ''
+export const cut = (value: unknown, maxLength: number): string =>
+  typeof value === 'string' ? value.trim().slice(0, maxLength) : ''
 
-const firstOf = (value: unknown, most: number) =>
+const firstObjects = (value: unknown, most: number) =>
   Array.isArray(value) ? value.slice(0, most).map((each) => (isObject(each) ? each : {})) : []
 
 export const cleanColors = (value: unknown): BrandColor[] =>
-  firstOf(value, 32).map((color) => {
+  firstObjects(value, 32).map((color) => {
     const hex = cut(color.hex, 9)
     if (!/^#(?:[0-9a-f]{3}|[0-9a-f]{6}|[0-9a-f]{8})$/i.test(hex))
       throw invalid(`"${hex}" isn't a colour (use #RRGGBB)`)
@@ -29,7 +29,7 @@ export const cleanFonts = (value: unknown): string[] =>
     .slice(0, 16)
 
 export const cleanFormats = (value: unknown): BrandFormat[] =>
-  firstOf(value, 16).map((format) => {
+  firstObjects(value, 16).map((format) => {
     const [width, height] = [Math.round(Number(format.width)), Math.round(Number(format.height))]
     const isSide = (side: number) => side >= 16 && side <= 8192
     if (!isSide(width) || !isSide(height))
@@ -54,7 +54,7 @@ export function freshId(taken: (id: string) => boolean): string {
 export function cleanLabels(value: readonly unknown[]): ProductLabel[] {
   const labels: ProductLabel[] = []
   const isTaken = (id: string) => labels.some((label) => label.id === id)
-  for (const { id, text: given, tier } of firstOf(value, 100)) {
+  for (const { id, text: given, tier } of firstObjects(value, 100)) {
     const text = cut(given, 500)
     if (!text) continue
     if (tier !== 'sharp' && tier !== 'soft')

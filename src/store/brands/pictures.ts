@@ -14,11 +14,11 @@ interface Size {
  * Maximum length of an image that arrives as base64 text. The text is a third longer than the bytes and may contain
  * line breaks.
  */
-const LONGEST_TEXT = Math.ceil(MAX_BRAND_IMAGE_BYTES * 1.4)
+const MAX_BASE64_LENGTH = Math.ceil(MAX_BRAND_IMAGE_BYTES * 1.4)
 
 export function pictureBytes(data: unknown): Uint8Array {
   if (typeof data !== 'string') throw invalid(t("The picture isn't base64"))
-  if (data.length > LONGEST_TEXT) throw invalid(t('Pictures are at most 20 MB'))
+  if (data.length > MAX_BASE64_LENGTH) throw invalid(t('Pictures are at most 20 MB'))
   const text = data
     .replace(/^data:[^,]{0,200},/, '')
     .replace(/\s+/g, '')
@@ -42,10 +42,10 @@ export function readPicture(bytes: Uint8Array): (Size & { mime: PictureType }) |
   return size?.width && size.height ? { ...size, mime } : null
 }
 
-const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+const dataViewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
 
 function jpegSize(bytes: Uint8Array): Size | null {
-  const view = viewOf(bytes)
+  const view = dataViewOf(bytes)
   for (let at = 2; at + 10 <= bytes.length; ) {
     if (bytes[at] !== 0xff) return null
     const marker = bytes[at + 1]!
@@ -61,7 +61,7 @@ function jpegSize(bytes: Uint8Array): Size | null {
 
 function webpSize(bytes: Uint8Array): Size | null {
   if (bytes.length < 30) return null
-  const view = viewOf(bytes)
+  const view = dataViewOf(bytes)
   const low = (at: number) => view.getUint16(at, true)
   const name = String.fromCharCode(...bytes.subarray(12, 16))
   if (name === 'VP8X') {

@@ -30,11 +30,11 @@ export interface BrandsHost {
   now(): number
 }
 
-const missing = (message: string) => new StoreError('not-found', message)
-const noProduct = () => missing(t("That product isn't in the library"))
-const same = (a: string, b: string) => searchKey(a) === searchKey(b)
-const fileOf = ({ id, mime }: BrandImage) => `${id}.${PICTURE_EXTENSION[mime]}`
-const fields = <Input extends object>(input: Input): Partial<Input> => (isObject(input) ? input : {})
+const notFoundError = (message: string) => new StoreError('not-found', message)
+const missingProductError = () => notFoundError(t("That product isn't in the library"))
+const isSameName = (a: string, b: string) => searchKey(a) === searchKey(b)
+const imageFileName = ({ id, mime }: BrandImage) => `${id}.${PICTURE_EXTENSION[mime]}`
+const objectOrEmpty = <Input extends object>(input: Input): Partial<Input> => (isObject(input) ? input : {})
 
 /**
  * Stores the user's brands with their products and images. Returned objects are copies, so callers can change them
@@ -65,13 +65,13 @@ export class BrandsService {
     return brands
   }
 
-  async #need(brandId: unknown): Promise<Brand> {
+  async #getBrand(brandId: unknown): Promise<Brand> {
     const brand = (await this.#brands()).get(brandId as string)
-    if (!brand) throw missing(t("That brand isn't in the library"))
+    if (!brand) throw notFoundError(t("That brand isn't in the library"))
     return structuredClone(brand)
   }
 
-  async #put(brand: Brand): Promise<Brand> {
+  async #saveRecord(brand: Brand): Promise<Brand> {
     const changed = { ...brand, updated: this.#host.now() }
     await this.#host.files.save(brand.id, changed)
     this.#loaded!.set(brand.id, changed)
@@ -84,17 +84,17 @@ export class BrandsService {
     const { files, log } = this.#host
     for (const image of images)
       await files
-        .removePicture(brandId, fileOf(image))
+        .removePicture(brandId, imageFileName(image))
         .catch((error) => log('warn', "brands: a picture wasn't removed", error))
   }
 
   async #saveBrand(given: Parameters<BrandsRepository['saveBrand']>[0]): Promise<Brand> {
-    const input = fields(given)
+    const input = objectOrEmpty(given)
     const name = cut(input.name, 120)
     if (!name) throw invalid(t('A brand needs a name'))
     const all = await this.#brands()
-    const old = input.id === undefined ? null : await this.#need(input.id)
-    if ([...all.values()].some((each) => each.id !== old?.id && same(each.name, name)))
+    const old = input.id === undefined ? null : await this.#getBrand(input.id)
+    if ([...all.values()].some((each) => each.id !== old?.id && isSameName(each.name, name)))
       throw invalid(t('There is already a brand named {name}', { name }))
     const now = this.#host.now()
     const brand: Brand = old ?? {
@@ -119,18 +119,18 @@ export class BrandsService {
       brand.avatar = brand.logos.find(({ id, role }) => id === input.avatar && role === 'logo')?.id ?? null
     if (input.formats != null) brand.formats = cleanFormats(input.formats)
     if (input.libraryFileKey !== undefined) brand.libraryFileKey = cut(input.libraryFileKey, 64) || null
-    return this.#put(brand)
+    return this.#saveRecord(brand)
   }
 
   async #saveProduct(given: Parameters<BrandsRepository['saveProduct']>[0]): Promise<Product> {
-    const input = fields(given)
-    const brand = await this.#need(input.brandId)
+    const input = objectOrEmpty(given)
+    const brand = await this.#getBrand(input.brandId)
     const name = cut(input.name, 120)
     if (!name) throw invalid(t('A product needs a name'))
     const old = brand.products.find(({ id }) => id === input.id)
-    if (input.id !== undefined && !old) throw noProduct()
+    if (input.id !== undefined && !old) throw missingProductError()
     const others = brand.products.filter((each) => each !== old)
-    if (others.some((each) => same(each.name, name)))
+    if (others.some((each) => isSameName(each.name, name)))
       throw invalid(`${brand.name} already has a product named ${name}`)
     const now = this.#host.now()
     const id = old?.id ?? freshId((taken) => others.some((each) => each.id === taken))
@@ -161,17 +161,17 @@ export class BrandsService {
     if (!product.labels.length) product.labelsConfirmed = false
     product.updated = now
     if (!old) brand.products.push(product)
-    await this.#put(brand)
+    await this.#saveRecord(brand)
     return structuredClone(product)
   }
 
   async #addImage(given: Parameters<BrandsRepository['addImage']>[0]): Promise<BrandImage> {
-    const input = fields(given)
-    const brand = await this.#need(input.brandId)
+    const input = objectOrEmpty(given)
+    const brand = await this.#getBrand(input.brandId)
     const role = ROLES.find((each) => each === input.role)
     if (!role) throw invalid(`A picture's role is one of ${ROLES.join(', ')}`)
     const product = brand.products.find(({ id }) => id === input.productId)
-    if (input.productId && !product) throw noProduct()
+    if (input.productId && !product) throw missingProductError()
     const ofProduct = role === 'packshot' || role === 'label'
     if (ofProduct && !product)
       throw invalid(`A ${role === 'label' ? 'label close-up' : 'product photo'} belongs to a product`)
@@ -190,9 +190,9 @@ export class BrandsService {
       height: picture.height,
     }
     // save the file first, so that the record never mentions a missing image
-    await this.#host.files.savePicture(brand.id, fileOf(image), bytes)
+    await this.#host.files.savePicture(brand.id, imageFileName(image), bytes)
     list.push(image)
-    await this.#put(brand)
+    await this.#saveRecord(brand)
     return { ...image }
   }
 
@@ -224,29 +224,29 @@ export class BrandsService {
       saveProduct: (input) => inTurn(() => this.#saveProduct(input)),
       removeProduct: (brandId, productId) =>
         inTurn(async () => {
-          const brand = await this.#need(brandId)
+          const brand = await this.#getBrand(brandId)
           const gone = brand.products.find(({ id }) => id === productId)
           if (!gone) return
-          await this.#put({ ...brand, products: brand.products.filter((each) => each !== gone) })
+          await this.#saveRecord({ ...brand, products: brand.products.filter((each) => each !== gone) })
           await this.#removeFiles(brandId, gone.images)
         }),
       addImage: (input) => inTurn(() => this.#addImage(input)),
       removeImage: (brandId, imageId) =>
         inTurn(async () => {
-          const brand = await this.#need(brandId)
+          const brand = await this.#getBrand(brandId)
           const gone = pictureOf(brand, imageId)
           if (!gone) return
           const without = (list: readonly BrandImage[]) => list.filter((each) => each !== gone)
           const products = brand.products.map((each) => ({ ...each, images: without(each.images) }))
-          await this.#put({ ...brand, logos: without(brand.logos), products })
+          await this.#saveRecord({ ...brand, logos: without(brand.logos), products })
           await this.#removeFiles(brandId, [gone])
         }),
       image: (brandId, imageId) =>
         inTurn(async () => {
-          const image = pictureOf(await this.#need(brandId), imageId)
-          if (!image) throw missing(t("That picture isn't in the library"))
-          const bytes = await this.#host.files.picture(brandId, fileOf(image))
-          if (!bytes) throw missing(t("That picture's file is missing"))
+          const image = pictureOf(await this.#getBrand(brandId), imageId)
+          if (!image) throw notFoundError(t("That picture isn't in the library"))
+          const bytes = await this.#host.files.picture(brandId, imageFileName(image))
+          if (!bytes) throw notFoundError(t("That picture's file is missing"))
           return { data: bytesToBase64(bytes), mime: image.mime }
         }),
     }

@@ -24,14 +24,14 @@ export interface ChatsHost {
   log: Log
 }
 
-const LONGEST = 64 << 20
+const MAX_CHAT_LENGTH = 64 << 20
 
-function needId(value: unknown): string {
+function checkChatId(value: unknown): string {
   if (typeof value !== 'string' || !CHAT_ID.test(value)) throw invalid('bad chat id')
   return value
 }
 
-function readChat(text: string, id: string): AgentChat | null {
+function parseChat(text: string, id: string): AgentChat | null {
   try {
     const chat = JSON.parse(text) as AgentChat
     return isObject(chat) && chat.id === id && Array.isArray(chat.messages) ? chat : null
@@ -55,7 +55,7 @@ export function chatsService({ texts, checkFile, log }: ChatsHost): ChatsReposit
         const chats: AgentChat[] = []
         for (const id of await texts.ids(fileKey)) {
           const text = await texts.read(fileKey, id)
-          const chat = text === null ? null : readChat(text, id)
+          const chat = text === null ? null : parseChat(text, id)
           if (chat) chats.push(chat)
           else if (text !== null) {
             log('error', `${fileKey}: the chat ${id} can’t be read and was set aside`)
@@ -65,10 +65,10 @@ export function chatsService({ texts, checkFile, log }: ChatsHost): ChatsReposit
         return chats.sort((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0))
       }),
     async save(fileKey, chat) {
-      const id = needId((chat as Partial<AgentChat> | null)?.id)
+      const id = checkChatId((chat as Partial<AgentChat> | null)?.id)
       if (!Array.isArray(chat.messages)) throw invalid('a chat has messages')
       const text = JSON.stringify(chat)
-      if (text.length > LONGEST) throw invalid('the chat is too long')
+      if (text.length > MAX_CHAT_LENGTH) throw invalid('the chat is too long')
       return inTurn(fileKey, () => texts.write(fileKey, id, text))
     },
     async unusedAttachments(kept) {
@@ -84,6 +84,6 @@ export function chatsService({ texts, checkFile, log }: ChatsHost): ChatsReposit
       for await (const { id } of texts.everywhere(new Set(ids))) gone.delete(id)
       return [...gone]
     },
-    remove: async (fileKey, chatId) => inTurn(fileKey, () => texts.remove(fileKey, needId(chatId))),
+    remove: async (fileKey, chatId) => inTurn(fileKey, () => texts.remove(fileKey, checkChatId(chatId))),
   }
 }

@@ -39,15 +39,15 @@ interface BranchParts {
 }
 
 /** How often to check whether a file is up to date, in ms. */
-const LOOK_AGAIN = 50
+const POLL_INTERVAL = 50
 /** Time in ms after which a service that doesn't respond to a status request counts as unreachable. */
-const REACH_PATIENCE = 5000
+const STATUS_TIMEOUT = 5000
 
 /**
  * Rethrows an error. If the service refused a merge because the files have changed since its preview, the error becomes
  * 'stale', which tells the user to review the changes again.
  */
-const orStale = (error: unknown): never => {
+const rethrowAsStale = (error: unknown): never => {
   if (refusalCode(error) !== 'head_moved') throw error
   throw new StoreError('stale', t('The files changed since the preview. Review the changes again.'))
 }
@@ -56,15 +56,15 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
   const { links, visits, uploads, time } = parts
   const { client } = links
 
-  const link = (fileKey: string) => {
+  const requireLink = (fileKey: string) => {
     const record = links.record(fileKey)
     if (!record) throw new StoreError('invalid', t("This file isn't shared"))
     if (!links.signedIn) throw new StoreError('offline', t("Log in to work with this file's branches"))
     return record
   }
   const keyOf = (fileKey: string) => links.record(fileKey)?.key ?? parts.listedKey(fileKey)
-  const answers = () =>
-    client.call('GET /health', { signal: AbortSignal.timeout(REACH_PATIENCE) }).then(
+  const isServiceReachable = () =>
+    client.call('GET /health', { signal: AbortSignal.timeout(STATUS_TIMEOUT) }).then(
       () => true,
       () => false,
     )
@@ -72,7 +72,7 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
     const room = links.live(fileKey)
     return room?.connection === 'live' && room.pendingCount === 0 && !(await links.hasUnsent(fileKey))
   }
-  const envelope = async (seqs: RoomSeqs, texts: object, batch: Uint8Array) => {
+  const packBatch = async (seqs: RoomSeqs, texts: object, batch: Uint8Array) => {
     const schema = await links.schema()
     return packEnvelope({ ...seqs, ...texts, schema }, batch)
   }
@@ -80,11 +80,11 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
    * Uploads the images of a merged or updated file that the service doesn't have yet. Others are already copied by the
    * service.
    */
-  const sendLate = (fileKey: string, batch: Uint8Array) => {
+  const uploadMissingImages = (fileKey: string, batch: Uint8Array) => {
     const images = batch.length > 0 ? [...messageImageHashes(decodeMessage(batch))] : []
     void parts.sendImages(fileKey, images)
   }
-  const reviewed = ({ branchKey, review }: BranchRecord) => {
+  const reviewParams = ({ branchKey, review }: BranchRecord) => {
     if (!review) throw new StoreError('invalid', t('No review was requested'))
     return { params: { key: branchKey!, review: review.id } }
   }
@@ -98,18 +98,18 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
       if (branchKey !== null) await parts.linkAgain(branchFileKey, branchKey, role)
     },
     copyOf: (roomKey) => links.copyOf(roomKey),
-    roomSeq: (fileKey) => link(fileKey).since,
+    roomSeq: (fileKey) => requireLink(fileKey).since,
     isCaughtUp,
     async catchUp(fileKey, timeoutMs) {
-      link(fileKey)
+      requireLink(fileKey)
       const leave = visits.begin(fileKey)
       const end = time.now() + timeoutMs
       // a busy service may need the whole timeout, but if it doesn't respond at all, give up early
       let isThere = true
-      if (!(await isCaughtUp(fileKey))) void answers().then((is) => void (isThere = is))
+      if (!(await isCaughtUp(fileKey))) void isServiceReachable().then((is) => void (isThere = is))
       while (!(await isCaughtUp(fileKey))) {
         if (time.now() < end && (isThere || links.live(fileKey)?.connection === 'live')) {
-          await new Promise<void>((done) => time.after(LOOK_AGAIN, done))
+          await new Promise<void>((done) => time.after(POLL_INTERVAL, done))
           continue
         }
         leave()
@@ -125,7 +125,7 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
     },
 
     async create({ mainFileKey, branchFileKey, name, baseSeq }) {
-      const { key } = link(mainFileKey)
+      const { key } = requireLink(mainFileKey)
       const content = await parts.content(branchFileKey)
       let made: Awaited<ReturnType<RemoteBranches['create']>> | undefined
       const register = async (branchKey: string) => {
@@ -149,7 +149,7 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
       return made
     },
     async list(mainFileKey, tab) {
-      const params = { key: keyOf(mainFileKey) ?? link(mainFileKey).key }
+      const params = { key: keyOf(mainFileKey) ?? requireLink(mainFileKey).key }
       const { branches } = await client.call('GET /files/:key/branches', { params, query: { tab } })
       return branches.map((branch) => ({ branch, branchFileKey: links.copyOf(branch.branchKey) ?? '' }))
     },
@@ -165,20 +165,22 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
       const params = { key: branchKey! }
       const query = { seq: String(seqs.mainSeq) }
       await client.call('PUT /branches/:key/base', { params, query, bytes: parts.pack(base) })
-      const bytes = await envelope(seqs, {}, batch)
-      const { branch } = await client.call('POST /branches/:key/update', { params, bytes }).catch(orStale)
-      sendLate(branchFileKey, batch)
+      const bytes = await packBatch(seqs, {}, batch)
+      const { branch } = await client
+        .call('POST /branches/:key/update', { params, bytes })
+        .catch(rethrowAsStale)
+      uploadMissingImages(branchFileKey, batch)
       return branch
     },
     async merge({ branchKey, mainFileKey }, seqs, { title, description }, batch) {
-      const bytes = await envelope(seqs, { title, ...(description && { description }) }, batch)
+      const bytes = await packBatch(seqs, { title, ...(description && { description }) }, batch)
       const params = { key: branchKey! }
-      const done = await client.call('POST /branches/:key/merge', { params, bytes }).catch(orStale)
-      sendLate(mainFileKey, batch)
+      const done = await client.call('POST /branches/:key/merge', { params, bytes }).catch(rethrowAsStale)
+      uploadMissingImages(mainFileKey, batch)
       return done
     },
     async version(fileKey, id) {
-      const params = { key: link(fileKey).key, id }
+      const params = { key: requireLink(fileKey).key, id }
       return versionRecordOf((await client.call('GET /files/:key/versions/:id', { params })).version)
     },
 
@@ -189,12 +191,12 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
     async answerReview(record, verdict, comment) {
       const body = { verdict: verdict as ReviewVerdict, ...(comment && { comment }) }
       const route = 'POST /branches/:key/reviews/:review/verdict'
-      return (await client.call(route, { ...reviewed(record), body })).review
+      return (await client.call(route, { ...reviewParams(record), body })).review
     },
     withdrawReview: async (record) =>
-      (await client.call('DELETE /branches/:key/reviews/:review/verdict', reviewed(record))).review,
+      (await client.call('DELETE /branches/:key/reviews/:review/verdict', reviewParams(record))).review,
     closeReview: async (record) =>
-      (await client.call('POST /branches/:key/reviews/:review/close', reviewed(record))).review,
+      (await client.call('POST /branches/:key/reviews/:review/close', reviewParams(record))).review,
   }
 }
 

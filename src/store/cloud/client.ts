@@ -40,7 +40,7 @@ export interface Closed {
 }
 
 /** Makes an option of `Sent` required, optional or absent, depending on what the route declares. */
-type Given<Name extends string, T> = unknown extends T
+type OptionOf<Name extends string, T> = unknown extends T
   ? {}
   : [T] extends [undefined]
     ? {}
@@ -48,9 +48,9 @@ type Given<Name extends string, T> = unknown extends T
       ? { [N in Name]?: T }
       : { [N in Name]: T }
 
-export type Sent<R extends RouteName> = Given<'params', Params<R>> &
-  Given<'query', Query<R>> &
-  Given<'body', Body<R>> & {
+export type Sent<R extends RouteName> = OptionOf<'params', Params<R>> &
+  OptionOf<'query', Query<R>> &
+  OptionOf<'body', Body<R>> & {
     /** The request body of routes that take binary data. */
     bytes?: Uint8Array
     signal?: AbortSignal
@@ -58,7 +58,7 @@ export type Sent<R extends RouteName> = Given<'params', Params<R>> &
     onSent?(bytes: number): void
   }
 
-interface Loose {
+interface AnyRequest {
   params?: Record<string, string>
   query?: Record<string, string | undefined>
   body?: unknown
@@ -88,16 +88,16 @@ export interface CloudClientParts {
  * Time in ms after which the first attempt of a read request is given up and repeated. A connection that broke while
  * the device slept would never respond.
  */
-const PATIENCE = 10_000
+const FIRST_ATTEMPT_TIMEOUT = 10_000
 
 /**
  * Sends all requests to the cloud service. It adds the session's token and turns error responses into `StoreError`s.
  */
 export class CloudClient {
   #session: CloudSession | null = null
-  #isAway = false
+  #isServiceUnreachable = false
   /** The requests in progress, so that `renew` can abort them. */
-  readonly #ways = new Set<Way>()
+  readonly #activeRequests = new Set<Way>()
   /**
    * Tokens that open files whose link has a password, by the file's key at the service. They are stored only in memory
    * and in a browser's tab, so after a restart the user has to enter the password again.
@@ -130,24 +130,24 @@ export class CloudClient {
    * fail as if there were no connection.
    */
   renew(): void {
-    for (const way of this.#ways) way.break()
+    for (const way of this.#activeRequests) way.break()
   }
 
-  async #along<T>(call: (way: Way) => Promise<T>): Promise<T> {
+  async #runAbortable<T>(call: (way: Way) => Promise<T>): Promise<T> {
     const way = new Way()
-    this.#ways.add(way)
+    this.#activeRequests.add(way)
     try {
       return await call(way)
     } finally {
-      this.#ways.delete(way)
+      this.#activeRequests.delete(way)
     }
   }
 
   /** Sends a request and returns the JSON body of the response. */
   call<R extends RouteName>(route: R, sent: Sent<R>): Promise<Answer<R>> {
-    return this.#along(async (way) => {
+    return this.#runAbortable(async (way) => {
       const answer = await this.#ask(way, route, sent)
-      return ((await saidIn(answer).catch(fail)) ?? {}) as Answer<R>
+      return ((await saidIn(answer).catch(throwUnreachable)) ?? {}) as Answer<R>
     })
   }
 
@@ -158,25 +158,27 @@ export class CloudClient {
     /** Called with the number of bytes received so far. `total` is null if the service doesn't state it. */
     onReceived: (bytes: number, total: number | null) => void = () => {},
   ): Promise<{ bytes: Uint8Array; headers: Headers }> {
-    return this.#along(async (way) => {
+    return this.#runAbortable(async (way) => {
       const answer = await this.#ask(way, route, sent)
       const total = Number(answer.headers.get('content-length')) || null
-      const bytes = await readCounting(answer, (received) => onReceived(received, total)).catch(fail)
+      const bytes = await readCounting(answer, (received) => onReceived(received, total)).catch(
+        throwUnreachable,
+      )
       return { bytes, headers: answer.headers }
     })
   }
 
   /** Sends a request and returns the response without reading its body. Throws if the service refuses the request. */
   ask<R extends RouteName>(route: R, sent: Sent<R>): Promise<Response> {
-    return this.#along((way) => this.#ask(way, route, sent))
+    return this.#runAbortable((way) => this.#ask(way, route, sent))
   }
 
   async #ask<R extends RouteName>(way: Way, route: R, sent: Sent<R>): Promise<Response> {
     const session = this.#session
     if (!session) throw new StoreError('offline', t('Log in to share files'))
     const [method, pattern] = route.split(' ') as [string, string]
-    const { params = {}, query, body, bytes, signal, onSent } = sent as Loose
-    const address = new URL(pathOf(pattern, params), session.server)
+    const { params = {}, query, body, bytes, signal, onSent } = sent as AnyRequest
+    const address = new URL(fillPath(pattern, params), session.server)
     for (const [name, value] of Object.entries(query ?? {}))
       if (value !== undefined) address.searchParams.set(name, value)
     const roomKey = /^\/(files|branches)\/:key/.test(pattern) ? params.key : undefined
@@ -203,16 +205,16 @@ export class CloudClient {
     }
     // only the first attempt has a time limit, since a slow service or network may need longer for every response
     const send = (isTrial: boolean) =>
-      way.send(fetchThrough, address, request, isTrial ? PATIENCE : undefined)
+      way.send(fetchThrough, address, request, isTrial ? FIRST_ATTEMPT_TIMEOUT : undefined)
     const answer = await fetchWithRetry(method, readDelays, send, sleep).catch((error) => {
-      this.#isAway ||= !isAbort(error)
-      return fail(error)
+      this.#isServiceUnreachable ||= !isAbort(error)
+      return throwUnreachable(error)
     })
     if (answer.ok) {
       if (isPage(answer)) throw unreachable()
       if (bytes && !isCounted) onSent?.(bytes.length)
-      if (this.#isAway) {
-        this.#isAway = false
+      if (this.#isServiceUnreachable) {
+        this.#isServiceUnreachable = false
         this.parts.onBack?.()
       }
       return answer
@@ -222,7 +224,7 @@ export class CloudClient {
       .text()
       .catch(() => '')
     if (session === this.#session && !isErrorPage(text))
-      this.#heed(answer.status, asObject(text) ?? {}, roomKey)
+      this.#handleRefusal(answer.status, asObject(text) ?? {}, roomKey)
     throw await errorOf(answer)
   }
 
@@ -230,7 +232,7 @@ export class CloudClient {
    * Handles refusals that concern more than one request: the service ended the session, or an organisation's rules
    * closed a file.
    */
-  #heed(status: number, { code, gate }: Record<string, unknown>, roomKey: string | undefined) {
+  #handleRefusal(status: number, { code, gate }: Record<string, unknown>, roomKey: string | undefined) {
     if (status === 401 && code !== 'login_required') {
       const reason = ENDS.includes(code) ? (code as SessionEnd) : 'expired'
       this.#session = null
@@ -245,7 +247,7 @@ export class CloudClient {
    * secrets: never log it.
    */
   roomAddress(roomKey: string): string | null {
-    const address = this.#socketAddress(pathOf('/files/:key/ws', { key: roomKey }))
+    const address = this.#socketUrl(fillPath('/files/:key/ws', { key: roomKey }))
     const pass = this.passes.get(roomKey)
     if (pass) address?.searchParams.set('pass', pass)
     return address && String(address)
@@ -256,11 +258,11 @@ export class CloudClient {
    * log it.
    */
   inboxAddress(): string | null {
-    const address = this.#socketAddress(INBOX_PATH)
+    const address = this.#socketUrl(INBOX_PATH)
     return address && String(address)
   }
 
-  #socketAddress(path: string): URL | null {
+  #socketUrl(path: string): URL | null {
     if (!this.#session) return null
     const address = new URL(path, this.#session.server)
     address.protocol = address.protocol === 'https:' ? 'wss:' : 'ws:'
@@ -269,7 +271,7 @@ export class CloudClient {
   }
 }
 
-function fail(error: unknown): never {
+function throwUnreachable(error: unknown): never {
   // if the caller aborted the request or its time limit passed, the connection isn't to blame
   if (isAbort(error)) throw error
   throw unreachable()
@@ -282,7 +284,7 @@ export const unreachable = () =>
  * Fills parameters into a route's path. They may come from links that strangers send, so none may lead to another path:
  * the request contains the user's token.
  */
-function pathOf(pattern: string, params: Record<string, string>): string {
+function fillPath(pattern: string, params: Record<string, string>): string {
   return pattern.replace(/:(\w+)/g, (_, name: string) => {
     const value = params[name]
     if (!value || value === '.' || value === '..')

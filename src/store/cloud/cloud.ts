@@ -41,7 +41,7 @@ export interface Outside {
   patience?: number
 }
 
-const PATIENCE = 1000
+const CACHE_FALLBACK_DELAY = 1000
 
 export type Cloud = ReturnType<typeof cloudFor>
 
@@ -51,9 +51,9 @@ export type Cloud = ReturnType<typeof cloudFor>
  */
 export function cloudFor(place: Workplace, outside: Outside) {
   const { ws, journals, blobs, personal, log, sharing } = place
-  const { time, patience = PATIENCE } = outside
+  const { time, patience = CACHE_FALLBACK_DELAY } = outside
   const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
-  const tellFile = (d: MultiplayerEvent) => place.serviceEvents.emit({ topic: 'multiplayer', d })
+  const emitFileEvent = (d: MultiplayerEvent) => place.serviceEvents.emit({ topic: 'multiplayer', d })
   const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
   const content = (fileKey: string) => place.content(fileKey)
 
@@ -109,7 +109,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       time,
       log,
       changed(fileKey, state, isPresence) {
-        tellFile({ fileKey, state, ...(isPresence && { isPresence }) })
+        emitFileEvent({ fileKey, state, ...(isPresence && { isPresence }) })
         // lists hide files that the user has lost access to, and show no thumbnails of closed ones, so they must update
         if (links.isClosed(fileKey) === closed.has(fileKey)) return
         if (!closed.delete(fileKey)) closed.add(fileKey)
@@ -133,7 +133,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
           labels
             .follow(fileKey, message.label)
             .catch((error) => log('warn', `${fileKey}: its new name isn't kept`, error))
-        tellFile({ fileKey, state: links.state(fileKey), message })
+        emitFileEvent({ fileKey, state: links.state(fileKey), message })
       },
       ended: (fileKey, end) => void copies.ended(fileKey, end),
       // a guest has no drafts in which the local copy could be kept
@@ -170,7 +170,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const renderers: Renderers = new Renderers(links, {
     file: (fileKey) => ws.files.get(fileKey),
     randomText: random,
-    publish: (fileKey, restJob) => tellFile({ fileKey, state: links.state(fileKey), restJob }),
+    publish: (fileKey, restJob) => emitFileEvent({ fileKey, state: links.state(fileKey), restJob }),
     flush: (fileKey) => journals.flush(fileKey),
     log,
   })
@@ -191,7 +191,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
     async gone(fileKey) {
       const wasMine = links.record(fileKey)?.role === 'owner'
       await drafts.gone(fileKey)
-      if (!wasMine && !links.record(fileKey)) tellFile({ fileKey, state: links.state(fileKey), isOver: true })
+      if (!wasMine && !links.record(fileKey))
+        emitFileEvent({ fileKey, state: links.state(fileKey), isOver: true })
     },
     time,
     log,
@@ -219,7 +220,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     },
     isOpen: async (fileKey) => (sharing ? sharing.isTaken(fileKey) : personal.isOpen(fileKey)),
     follow: (fileKey, document) => images.follow(fileKey, document),
-    opening: (fileKey, opening) => tellFile({ fileKey, state: links.state(fileKey), opening }),
+    opening: (fileKey, opening) => emitFileEvent({ fileKey, state: links.state(fileKey), opening }),
     async giveWay(fileKey, to, link) {
       const { key, uid } = links.record(fileKey)!
       // rename the copy first, because it is registered as a draft under its current name
@@ -232,7 +233,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       await branches
         .replaced?.(fileKey, replacedBy)
         .catch((error) => log('warn', `branch ${replacedBy}: its record didn't come`, error))
-      tellFile({ fileKey, state: links.state(fileKey), replacedBy, replacedWhy })
+      emitFileEvent({ fileKey, state: links.state(fileKey), replacedBy, replacedWhy })
     },
     time,
     log,
@@ -293,7 +294,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const { notifications } = talk
   notifications.onRestWanted((roomKey) => {
     const fileKey = links.copyOf(roomKey)
-    if (fileKey) tellFile({ fileKey, state: links.state(fileKey), restWanted: true })
+    if (fileKey) emitFileEvent({ fileKey, state: links.state(fileKey), restWanted: true })
   })
   notifications.onChange(({ item }) => {
     // a notification about a file may mean that the user has access to it again

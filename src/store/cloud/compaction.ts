@@ -54,15 +54,15 @@ export class Compaction {
    */
   consider(): void {
     this.#cancel()
-    this.#cancel = this.time.after(ROOM_TIMES.quietCompact, () => this.#compact(true))
-    this.#compact(false)
+    this.#cancel = this.time.after(ROOM_TIMES.quietCompact, () => this.#uploadIfDue(true))
+    this.#uploadIfDue(false)
   }
 
   stop(): void {
     this.#cancel()
   }
 
-  #compact(isQuiet: boolean): void {
+  #uploadIfDue(isQuiet: boolean): void {
     const standing = this.standing()
     if (!standing || this.#isRunning || standing.pending > 0) return
     const past = standing.since - standing.snapshotSeq

@@ -19,14 +19,14 @@ const time: Time = {
 }
 
 /** Time in ms after which opening a WebSocket is given up. */
-const HANDSHAKE = 20_000
+const HANDSHAKE_TIMEOUT = 20_000
 
 export function openSocket(address: string, events: SocketEvents): Socket {
   const to = new URL(address)
   const proxy = proxyFor(to)
   const socket = new WebSocket(address, {
     perMessageDeflate: false,
-    handshakeTimeout: HANDSHAKE,
+    handshakeTimeout: HANDSHAKE_TIMEOUT,
     ...(proxy && { agent: tunnelThrough(proxy, to) }),
   })
   let line: { bytesRead: number } | undefined

@@ -9,7 +9,7 @@ import type { Workplace } from './workplace.ts'
 type Links = CloudState['links']
 
 /** Maximum number of `link.json` files that are read or written at the same time. */
-const AT_ONCE = 16
+const MAX_PARALLEL_FILES = 16
 /**
  * Minimum time between two writes of changed links to their `link.json`, in ms. After a crash, these files may be older
  * than the list.
@@ -63,7 +63,7 @@ export class KeptLinks {
     const outdated: string[] = []
     const read = async (meta: FileMeta) => {
       const { fileKey } = meta
-      const stored = storedLink(await fileLinks!.read(fileKey))
+      const stored = parseStoredLink(await fileLinks!.read(fileKey))
       if (listed[fileKey]) {
         // after a crash, or if an earlier version of the application saved the links only in the list
         if (!isEqual(stored?.link, listed[fileKey])) outdated.push(fileKey)
@@ -72,7 +72,11 @@ export class KeptLinks {
       if (!stored) return
       const { link } = stored
       // a folder that was copied within the workspace contains the link of the original file
-      if (stored.fileKey === fileKey && fitsLink(meta, link) && !(meta.cloud && isLinked(listed, link))) {
+      if (
+        stored.fileKey === fileKey &&
+        matchesRecord(meta, link) &&
+        !(meta.cloud && isLinked(listed, link))
+      ) {
         // another device may still use the original workspace, so this copy of the file gets a new id
         const { copy: _, ...rest } = link
         unlisted[fileKey] = rest as Links[string]
@@ -86,7 +90,7 @@ export class KeptLinks {
       await fileLinks!.remove(fileKey)
     }
     const here = [...ws.files.values()].filter((meta) => !placeOf(meta)?.remote)
-    await eachOf(here, AT_ONCE, (meta) =>
+    await eachOf(here, MAX_PARALLEL_FILES, (meta) =>
       read(meta).catch((error) => log('error', `${meta.fileKey}: its stored link wasn't read`, error)),
     )
     return { unlisted, outdated }
@@ -97,8 +101,8 @@ export class KeptLinks {
    * of files.
    */
   async #writeInSteps(fileKeys: readonly string[]): Promise<void> {
-    for (let i = 0; i < fileKeys.length && !this.#isClosing; i += AT_ONCE)
-      await this.#saving.run(() => this.#writeFileLinks(fileKeys.slice(i, i + AT_ONCE)))
+    for (let i = 0; i < fileKeys.length && !this.#isClosing; i += MAX_PARALLEL_FILES)
+      await this.#saving.run(() => this.#writeFileLinks(fileKeys.slice(i, i + MAX_PARALLEL_FILES)))
   }
 
   save(state: CloudState): Promise<void> {
@@ -149,7 +153,7 @@ export class KeptLinks {
 
   async #writeFileLinks(fileKeys: Iterable<string>): Promise<void> {
     const { ws, fileLinks, log } = this.place
-    await eachOf(fileKeys, AT_ONCE, async (fileKey) => {
+    await eachOf(fileKeys, MAX_PARALLEL_FILES, async (fileKey) => {
       this.#changed.delete(fileKey)
       const link = this.#onDisk[fileKey]
       if (!link || !ws.files.has(fileKey)) return
@@ -178,7 +182,7 @@ export class KeptLinks {
   }
 }
 
-const storedLink = (value: unknown): { fileKey: unknown; link: Partial<Links[string]> } | null =>
+const parseStoredLink = (value: unknown): { fileKey: unknown; link: Partial<Links[string]> } | null =>
   isObject(value) && isObject(value.link) ? { fileKey: value.fileKey, link: value.link } : null
 
 const isEqual = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
@@ -190,7 +194,7 @@ const isLinked = (links: Links, { key, uid }: Partial<Links[string]>): boolean =
  * Whether a link from a `link.json` still matches the file's record. A backup may contain the record from before the
  * owner's first login. Such a file gets no link here: the next login finds it in the account's list of drafts.
  */
-function fitsLink(meta: FileMeta, { key, role }: Partial<Links[string]>): boolean {
+function matchesRecord(meta: FileMeta, { key, role }: Partial<Links[string]>): boolean {
   const place = placeOf(meta)
   if (place) return isRegistered(place) && place.key === key && !place.onlyHere
   return role !== 'owner' || Boolean(meta.space || meta.branch)

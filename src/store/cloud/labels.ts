@@ -10,18 +10,18 @@ import type { CloudLinks } from './links.ts'
 import { refusalCode } from './refusals.ts'
 
 /** Error codes of a rejected file name that would be rejected again, so it isn't sent a second time. */
-const FOR_GOOD: ReadonlySet<unknown> = new Set(['forbidden', 'invalid', 'not_found', 'gone'])
+const PERMANENT_REFUSALS: ReadonlySet<unknown> = new Set(['forbidden', 'invalid', 'not_found', 'gone'])
 
 /** Time in ms after which a request that renames a file is given up, to be sent again later. */
-const PATIENCE = 30_000
+const RENAME_TIMEOUT = 30_000
 
 /** Returns when a file was last renamed on this device, in ms since the epoch of this device's clock. */
-const givenAt = (meta: FileMeta): number | undefined => parseHlc(meta._clk.name ?? '')?.ms
+const renamedAt = (meta: FileMeta): number | undefined => parseHlc(meta._clk.name ?? '')?.ms
 
 /** Synchronises the names of files, and whether they are in the trash, between this device and the service. */
 export class FileLabels {
   /** One queue for each file, because two renames in flight at once could arrive in the wrong order. */
-  readonly #sending = new SerialQueues()
+  readonly #sendQueues = new SerialQueues()
   /** One queue for each file, in which names and trash states from the service are applied. */
   readonly #following = new SerialQueues()
   /** How often this device has sent each file's name to the service. */
@@ -45,18 +45,18 @@ export class FileLabels {
   async #follow(fileKey: string, label: FileLabel, told: number | undefined): Promise<void> {
     const { host, links } = this
     // the label may be older than a name that is just being sent, so wait until the service has that
-    await this.#sending.of(fileKey).idle()
+    await this.#sendQueues.of(fileKey).idle()
     const known = host.getMeta(fileKey)
     if (!known) return
-    if (label.name !== known.name && this.#sentOf(known) && (await this.#isOvertaken(known)))
-      await this.#noteSent(known)
+    if (label.name !== known.name && this.#unconfirmedNames(known) && (await this.#isRenamedSince(known)))
+      await this.#markNameSent(known)
     const isOutdated = label.name !== known.name && this.#told.get(fileKey) !== told
-    const now = isOutdated ? await this.#nameNow(known) : label.name
+    const now = isOutdated ? await this.#requestName(known) : label.name
     const meta = host.getMeta(fileKey)
     if (!meta) return
     // the user may have renamed the file again while the request was running
     const name = isOutdated && meta.name !== known.name ? meta.name : now
-    const isUnsent = this.#sentOf(meta) !== undefined
+    const isUnsent = this.#unconfirmedNames(meta) !== undefined
     if (isUnsent) await this.send(fileKey)
     const { trashedAt, mainTrashedAt = null } = label
     const patch: Partial<FileMeta> = {}
@@ -93,7 +93,7 @@ export class FileLabels {
 
   /** Returns a shared file's local name if the service doesn't have it yet, else null. */
   unsentName(fileKey: string): string | null {
-    const isUnsent = this.#sending.of(fileKey).busy || this.links.record(fileKey)?.renamed
+    const isUnsent = this.#sendQueues.of(fileKey).busy || this.links.record(fileKey)?.renamed
     return isUnsent ? (this.host.getMeta(fileKey)?.name ?? null) : null
   }
 
@@ -102,28 +102,28 @@ export class FileLabels {
    * from the service is applied.
    */
   send(fileKey: string): Promise<void> {
-    return this.#sending.of(fileKey).run(() => this.#send(fileKey))
+    return this.#sendQueues.of(fileKey).run(() => this.#send(fileKey))
   }
 
   async #send(fileKey: string): Promise<void> {
     const { host, links } = this
     const meta = host.getMeta(fileKey)
-    const key = meta && this.#keyOf(meta)
+    const key = meta && this.#serviceKeyOf(meta)
     if (!key) return
     const name = clip(meta.name, LONGEST_FILE_NAME)
     // remember what is sent before sending it, since the program may end before the service responds
-    const sent = this.#sentOf(meta) ?? []
-    if (!sent.includes(name)) await this.#keepSent(fileKey, () => [...sent, name])
-    const ago = Math.max(0, host.now() - (givenAt(meta) ?? host.now()))
-    const signal = AbortSignal.timeout(PATIENCE)
+    const sent = this.#unconfirmedNames(meta) ?? []
+    if (!sent.includes(name)) await this.#saveSentNames(fileKey, () => [...sent, name])
+    const ago = Math.max(0, host.now() - (renamedAt(meta) ?? host.now()))
+    const signal = AbortSignal.timeout(RENAME_TIMEOUT)
     const isUnsent = await links.client
       .call('PATCH /files/:key', { params: { key }, body: { name, ago }, signal })
       .then(
         () => false,
-        (error) => !FOR_GOOD.has(refusalCode(error)),
+        (error) => !PERMANENT_REFUSALS.has(refusalCode(error)),
       )
     this.#told.set(fileKey, (this.#told.get(fileKey) ?? 0) + 1)
-    if (!isUnsent) await this.#noteSent(meta)
+    if (!isUnsent) await this.#markNameSent(meta)
     // connect the file, so that it notices when the service can be reached again
     else if (!placeOf(meta)) links.join(fileKey)
   }
@@ -132,11 +132,13 @@ export class FileLabels {
    * Notes that the service has the file's current name. If the file has been renamed again meanwhile, that newer name
    * stays noted as unsent.
    */
-  #noteSent({ fileKey, name }: FileMeta): Promise<void> {
-    return this.#keepSent(fileKey, (now) => (now.name === name ? undefined : this.#sentOf(now)))
+  #markNameSent({ fileKey, name }: FileMeta): Promise<void> {
+    return this.#saveSentNames(fileKey, (now) =>
+      now.name === name ? undefined : this.#unconfirmedNames(now),
+    )
   }
 
-  async #keepSent(fileKey: string, sentOf: (now: FileMeta) => string[] | undefined): Promise<void> {
+  async #saveSentNames(fileKey: string, sentOf: (now: FileMeta) => string[] | undefined): Promise<void> {
     const { host, links } = this
     const meta = host.getMeta(fileKey)
     const record = links.record(fileKey)
@@ -155,9 +157,9 @@ export class FileLabels {
    * Whether somebody renamed the file at the service after it was renamed here. The local name, which wasn't sent yet,
    * is outdated then.
    */
-  async #isOvertaken(meta: FileMeta): Promise<boolean> {
-    const key = this.#keyOf(meta)
-    const given = givenAt(meta)
+  async #isRenamedSince(meta: FileMeta): Promise<boolean> {
+    const key = this.#serviceKeyOf(meta)
+    const given = renamedAt(meta)
     if (!key || given === undefined) return false
     const query = { kinds: 'named', limit: String(COUNTS.page) }
     const asked = this.host.now()
@@ -172,19 +174,19 @@ export class FileLabels {
     const ahead = now === undefined ? 0 : now - (asked + this.host.now()) / 2
     const last = events.find(({ action }) => action === 'renamed')
     // the last rename may itself come from this device and have arrived late
-    if (!last || this.#sentOf(meta)?.includes(last.detail ?? '')) return false
+    if (!last || this.#unconfirmedNames(meta)?.includes(last.detail ?? '')) return false
     return last.at > given + ahead
   }
 
   /** Requests a file's current name from the service. Returns the local name if that fails. */
-  async #nameNow(meta: FileMeta): Promise<string> {
-    const key = this.#keyOf(meta)
+  async #requestName(meta: FileMeta): Promise<string> {
+    const key = this.#serviceKeyOf(meta)
     const info =
       key && (await this.links.client.call('GET /files/:key', { params: { key } }).catch(() => null))
     return info ? info.name : meta.name
   }
 
-  #keyOf(meta: FileMeta): string | null {
+  #serviceKeyOf(meta: FileMeta): string | null {
     return placeOf(meta)?.key ?? this.links.record(meta.fileKey)?.key ?? null
   }
 
@@ -192,7 +194,7 @@ export class FileLabels {
    * Returns the names that this device has sent for a file since the service last confirmed one. Undefined if the
    * service has the current name.
    */
-  #sentOf(meta: FileMeta): string[] | undefined {
+  #unconfirmedNames(meta: FileMeta): string[] | undefined {
     return (placeOf(meta) ?? this.links.record(meta.fileKey))?.renamed
   }
 }

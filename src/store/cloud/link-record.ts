@@ -100,7 +100,7 @@ export interface LinkRecord {
   owed?: string[]
 }
 
-const COPY = /^[\w-]{24}$/
+const COPY_ID = /^[\w-]{24}$/
 
 /**
  * Reads a saved record, checking each field. Returns null if it has no key. `newCopy` creates a random id if the record
@@ -112,11 +112,11 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   const { key, copy, since, acked, role, uid } = saved
   const record: LinkRecord = {
     key,
-    copy: typeof copy === 'string' && COPY.test(copy) ? copy : newCopy(),
-    since: wholeOr0(since),
-    acked: wholeOr0(acked),
+    copy: typeof copy === 'string' && COPY_ID.test(copy) ? copy : newCopy(),
+    since: integerOrZero(since),
+    acked: integerOrZero(acked),
     role: role === 'owner' || role === 'viewer' ? role : 'editor',
-    texts: textsOf(saved.texts),
+    texts: readTexts(saved.texts),
   }
   if (Number.isInteger(saved.unsharedUntil)) record.unsharedUntil = saved.unsharedUntil as number
   if (Number.isFinite(saved.seenAt)) record.seenAt = saved.seenAt as number
@@ -164,6 +164,6 @@ const isImageId = (id: unknown) => typeof id === 'string' && SHA1.test(id)
 const isKeptText = (text: unknown) => text === null || typeof text === 'string'
 const isKeptPlace = (each: unknown) =>
   Array.isArray(each) && Number.isInteger(each[0]) && typeof each[1] === 'string'
-const textsOf = (value: unknown): KeptTexts =>
+const readTexts = (value: unknown): KeptTexts =>
   isObject(value) && Object.values(value).every(isKeptText) ? (value as KeptTexts) : {}
-const wholeOr0 = (value: unknown): number => (Number.isInteger(value) ? (value as number) : 0)
+const integerOrZero = (value: unknown): number => (Number.isInteger(value) ? (value as number) : 0)

@@ -81,7 +81,7 @@ export interface CloudLinksHost {
    */
   isHere?(uid: string | null): boolean
   /**
-   * Turns a local copy into a draft of its user, because the service has no file for it any more. `leave` removes the
+   * Turns a local copy into a draft of its user, because the service has no file for it any more. `disconnectAll` removes the
    * link.
    */
   keep?(fileKey: string, record: LinkRecord, leave: () => Promise<void>): Promise<void>
@@ -96,19 +96,19 @@ export interface CloudLinksHost {
  * Reasons that end the user's access to a file for good. Any other may pass, for example when the user fulfils a rule
  * or changes the network.
  */
-const IS_OVER: ReadonlySet<unknown> = new Set(['unshared', 'gone', 'guest_expired'])
+const PERMANENT_REASONS: ReadonlySet<unknown> = new Set(['unshared', 'gone', 'guest_expired'])
 
 /** Length of the random id of the running program. */
-const CLIENT_LETTERS = 20
+const CLIENT_ID_LENGTH = 20
 /** Saved installation ids that are shorter count as damaged. */
-const LEAST_ID = 16
+const MIN_INSTALLATION_ID_LENGTH = 16
 /** How often closed files are tried again, in ms. */
 const CLOSED_RETRY = 5 * 60_000
 /**
  * Maximum number of files without access that are tried again at a time. A user who has left an organisation may have
  * hundreds of them.
  */
-const LOST_AT_ONCE = 8
+const MAX_LOST_RETRIES = 8
 /** Time in ms during which changes to links are collected before they are saved, unless they are urgent. */
 const SAVE_DELAY = 1000
 /**
@@ -129,9 +129,9 @@ export class CloudLinks {
   introduced: Promise<void> = Promise.resolve()
   readonly #schemas: Schemas
   readonly #clientId: string
-  readonly #live = new Map<string, RoomLink>()
+  readonly #connections = new Map<string, RoomLink>()
   /** Files that were fully synchronised at least once since the program started. */
-  readonly #inStepOnce = new Set<string>()
+  readonly #synchronisedFiles = new Set<string>()
   /**
    * Files that the service doesn't open for the user, with the reason. It is null if only a password is missing. Such
    * files are tried again only from time to time.
@@ -141,7 +141,7 @@ export class CloudLinks {
    * Files that the user may no longer edit although they have unsent changes. They stay editable until a separate copy
    * has taken over the changes.
    */
-  readonly #leaving = new Set<string>()
+  readonly #filesLosingEditRights = new Set<string>()
   /**
    * Links of files that another page of the browser keeps connected, as that page last saved them. Null for a file that
    * it unlinked.
@@ -156,7 +156,7 @@ export class CloudLinks {
   #state: Promise<CloudState> | null = null
   #links: Record<string, LinkRecord> = {}
   /** Makes sure that the end of a user's access to a file is handled only once at a time. */
-  readonly #losing = new Map<string, Promise<void>>()
+  readonly #accessLossTasks = new Map<string, Promise<void>>()
   #cancelRetry: (() => void) | null = null
   #cancelSave: (() => void) | null = null
 
@@ -168,7 +168,7 @@ export class CloudLinks {
       ...parts,
       log: host.log,
       onEnded: (reason) => {
-        this.#leave()
+        this.#disconnectAll()
         host.sessionEnded(reason)
       },
       onClosed: ({ code, gate, roomKey }) =>
@@ -179,7 +179,7 @@ export class CloudLinks {
       },
     })
     this.#schemas = new Schemas(this.client)
-    this.#clientId = host.randomText(CLIENT_LETTERS)
+    this.#clientId = host.randomText(CLIENT_ID_LENGTH)
   }
 
   get signedIn(): boolean {
@@ -190,14 +190,14 @@ export class CloudLinks {
   async setSession(session: CloudSession | null): Promise<{ signedIn: boolean }> {
     const old = this.client.session
     if (old?.server === session?.server && old?.token === session?.token) return { signedIn: this.signedIn }
-    this.#leave()
+    this.#disconnectAll()
     this.client.use(session)
     if (!session) return { signedIn: false }
     this.userId = session.userId ?? null
     this.isGuest = session.isGuest === true
     const isCurrent = () => this.client.session === session
     const loading = this.#load()
-    const introduced = this.#introduce(isCurrent, loading)
+    const introduced = this.#registerDevice(isCurrent, loading)
     this.introduced = introduced.then(
       () => {},
       () => {},
@@ -218,7 +218,7 @@ export class CloudLinks {
    * Registers this device at the service and finds out which account is signed in. Returns false for a guest, or if
    * somebody else has signed in meanwhile.
    */
-  async #introduce(isCurrent: () => boolean, loading: Promise<CloudState>): Promise<boolean> {
+  async #registerDevice(isCurrent: () => boolean, loading: Promise<CloudState>): Promise<boolean> {
     const { installationId } = await loading
     try {
       const { id, email } = await this.client.call('GET /me', {})
@@ -234,10 +234,10 @@ export class CloudLinks {
     return true
   }
 
-  #leave(): void {
-    for (const link of this.#live.values()) link.stop()
-    const left = [...this.#live.keys(), ...this.#closed.keys()]
-    this.#live.clear()
+  #disconnectAll(): void {
+    for (const link of this.#connections.values()) link.stop()
+    const left = [...this.#connections.keys(), ...this.#closed.keys()]
+    this.#connections.clear()
     this.#closed.clear()
     this.#requests.clear()
     this.#sendingImages.clear()
@@ -272,7 +272,9 @@ export class CloudLinks {
     // a copied folder, for example from a backup, counts as another device, so its files need new ids as copies
     if (!isHere) for (const { 1: record } of links) record.copy = host.randomText(24)
     const known =
-      isHere && typeof saved.installationId === 'string' && saved.installationId.length >= LEAST_ID
+      isHere &&
+      typeof saved.installationId === 'string' &&
+      saved.installationId.length >= MIN_INSTALLATION_ID_LENGTH
     const installationId = known ? (saved.installationId as string) : `i_${place || host.randomText(24)}`
     const state = { installationId, links: this.#links, ...(place && { place }) }
     if (!known)
@@ -309,7 +311,7 @@ export class CloudLinks {
 
   /** Disconnects all files and saves their links. */
   async close(): Promise<void> {
-    this.#leave()
+    this.#disconnectAll()
     this.client.use(null)
     if (this.#cancelSave) await this.#save()
   }
@@ -435,7 +437,7 @@ export class CloudLinks {
     await this.#load()
     const saved = ((await this.host.load()) as CloudState | null)?.links?.[fileKey]
     const record = saved && readLinkRecord(saved, () => this.host.randomText(24))
-    if (record && !this.#live.has(fileKey)) this.#links[fileKey] = record
+    if (record && !this.#connections.has(fileKey)) this.#links[fileKey] = record
     this.join(fileKey)
   }
 
@@ -451,7 +453,7 @@ export class CloudLinks {
    */
   async link(fileKey: string, record: Omit<LinkRecord, 'copy' | 'texts'>, replaces?: string): Promise<void> {
     await this.#load()
-    this.#leaveRoom(fileKey)
+    this.#dropConnection(fileKey)
     const before = this.#links[replaces ?? fileKey]
     // keep the list of images that the service still lacks, since they may exist only on this device
     const owed = before?.key === record.key ? before.owed : undefined
@@ -463,7 +465,7 @@ export class CloudLinks {
       ...(owed && { owed }),
     }
     if (replaces !== undefined) {
-      this.#leaveRoom(replaces)
+      this.#dropConnection(replaces)
       delete this.#links[replaces]
     }
     await this.#save()
@@ -471,19 +473,19 @@ export class CloudLinks {
     // the file is connected after its first content was uploaded
     if (record.pendingUpload) return
     // the document was just downloaded, so it has all changes
-    this.#inStepOnce.add(fileKey)
+    this.#synchronisedFiles.add(fileKey)
     this.join(fileKey)
   }
 
   /** Whether a file was fully synchronised at least once since the program started. */
   wasInStep(fileKey: string): boolean {
-    return this.#inStepOnce.has(fileKey)
+    return this.#synchronisedFiles.has(fileKey)
   }
 
   /** Removes a file's link to the service. The file stays on this device as a local one. */
   async unlink(fileKey: string): Promise<void> {
     await this.#load()
-    this.#leaveRoom(fileKey)
+    this.#dropConnection(fileKey)
     delete this.#links[fileKey]
     await this.#save()
     this.tell(fileKey)
@@ -497,21 +499,21 @@ export class CloudLinks {
   async lose(fileKey: string, closed: Block | null = { code: 'unshared' }): Promise<void> {
     const record = this.record(fileKey)
     if (!record) return
-    const before = this.#losing.get(fileKey)
+    const before = this.#accessLossTasks.get(fileKey)
     const losing = (async () => {
       await before?.catch(() => {})
       // the local file may have been linked with another shared file since
-      if (this.record(fileKey)?.key === record.key) await this.#lose(fileKey, closed)
+      if (this.record(fileKey)?.key === record.key) await this.#closeOrKeepCopy(fileKey, closed)
     })()
-    this.#losing.set(fileKey, losing)
+    this.#accessLossTasks.set(fileKey, losing)
     try {
       await losing
     } finally {
-      if (this.#losing.get(fileKey) === losing) this.#losing.delete(fileKey)
+      if (this.#accessLossTasks.get(fileKey) === losing) this.#accessLossTasks.delete(fileKey)
     }
   }
 
-  async #lose(fileKey: string, closed: Block | null): Promise<void> {
+  async #closeOrKeepCopy(fileKey: string, closed: Block | null): Promise<void> {
     const record = this.record(fileKey)!
     const holdsWork = () => this.holdsWork(fileKey).catch(() => true)
     // the owner didn't allow copies; the user's own files always stay
@@ -520,7 +522,7 @@ export class CloudLinks {
     const closes = isKeptByOthers || this.host.closesWithAccess?.(fileKey) === true
     // with any more specific reason, the service knows the file
     const mayBeUnknown = closed?.code === 'unshared' && !isKeptByOthers && !this.isGuest
-    const isOnlyHere = async () => mayBeUnknown && (await this.#isUnknown(record.key))
+    const isOnlyHere = async () => mayBeUnknown && (await this.#isUnknownToService(record.key))
     if (closes && !(await holdsWork()) && !(await isOnlyHere())) {
       if (closed) this.block(fileKey, closed)
       else this.lock(fileKey)
@@ -535,7 +537,7 @@ export class CloudLinks {
    * Whether the service has never heard of a file. After it was restored from a backup, it lacks newer files, which
    * then exist only as local copies.
    */
-  #isUnknown(key: string): Promise<boolean> {
+  #isUnknownToService(key: string): Promise<boolean> {
     return this.client.call('GET /files/:key', { params: { key } }).then(
       () => false,
       (error) => isStoreError(error) && (error.detail as { unknown?: unknown } | undefined)?.unknown === true,
@@ -546,13 +548,13 @@ export class CloudLinks {
   isLost(fileKey: string): boolean {
     const record = this.record(fileKey)
     if (record?.locked && record.invited) return true
-    return IS_OVER.has((this.#closed.get(fileKey) ?? record?.closed)?.code)
+    return PERMANENT_REASONS.has((this.#closed.get(fileKey) ?? record?.closed)?.code)
   }
 
-  #leaveRoom(fileKey: string): void {
-    this.#live.get(fileKey)?.stop()
-    this.#live.delete(fileKey)
-    this.#leaving.delete(fileKey)
+  #dropConnection(fileKey: string): void {
+    this.#connections.get(fileKey)?.stop()
+    this.#connections.delete(fileKey)
+    this.#filesLosingEditRights.delete(fileKey)
     this.#closed.delete(fileKey)
     this.#policies.delete(fileKey)
     this.#ice.delete(fileKey)
@@ -561,7 +563,7 @@ export class CloudLinks {
   /** Closes a file until the user enters the link's new password. */
   lock(fileKey: string): void {
     this.#close(fileKey, null)
-    this.#note(fileKey, { locked: true })
+    this.#saveClosedState(fileKey, { locked: true })
   }
 
   unlock(fileKey: string): void {
@@ -569,11 +571,11 @@ export class CloudLinks {
     if (!this.mayChange(fileKey)) return
     this.#closed.delete(fileKey)
     this.rejoin(fileKey)
-    this.#note(fileKey, { locked: undefined })
+    this.#saveClosedState(fileKey, { locked: undefined })
   }
 
   #close(fileKey: string, closed: Block | null): void {
-    this.#leaveRoom(fileKey)
+    this.#dropConnection(fileKey)
     this.#closed.set(fileKey, closed)
     this.#retryLater()
   }
@@ -588,7 +590,7 @@ export class CloudLinks {
   /**
    * Saves why a file is closed. That applies until the service says otherwise, even after a start without a connection.
    */
-  #note(fileKey: string, said: Pick<LinkRecord, 'closed' | 'locked'>): void {
+  #saveClosedState(fileKey: string, said: Pick<LinkRecord, 'closed' | 'locked'>): void {
     const record = this.record(fileKey)
     if (record) Object.assign(record, said)
     this.keepSoon()
@@ -610,7 +612,7 @@ export class CloudLinks {
 
   /** Handles that the service refuses a file to the user, either for good or until the reason has passed. */
   async refuse(fileKey: string, closed: Block): Promise<void> {
-    if (IS_OVER.has(closed.code)) await this.lose(fileKey, closed)
+    if (PERMANENT_REASONS.has(closed.code)) await this.lose(fileKey, closed)
     else this.block(fileKey, closed)
   }
 
@@ -619,14 +621,14 @@ export class CloudLinks {
     this.#close(fileKey, closed)
     // don't save this reason: on another network or after a logout, the file opens again
     if (closed.code === 'network_restricted') this.tell(fileKey)
-    else this.#note(fileKey, { closed })
+    else this.#saveClosedState(fileKey, { closed })
   }
 
   /** Connects a shared file with the service, unless it is connected already or can't be. */
   join(fileKey: string): void {
     const record = this.record(fileKey)
-    if (this.#live.get(fileKey)?.refused) this.part(fileKey)
-    if (!record || !this.signedIn || this.#live.has(fileKey) || this.#closed.has(fileKey)) return
+    if (this.#connections.get(fileKey)?.refused) this.part(fileKey)
+    if (!record || !this.signedIn || this.#connections.has(fileKey) || this.#closed.has(fileKey)) return
     // one account's changes must not be sent in another account's name
     if (!this.isOwn(record) || !this.mayChange(fileKey)) return
     // from now on, this page receives the file's state itself
@@ -646,28 +648,29 @@ export class CloudLinks {
       schemaLost: () => this.#schemas.forgetOwn(),
       reader: (sha1) => this.#schemas.reader(sha1),
       changed: (isPresence) => {
-        if (this.#live.get(fileKey) !== link) return
-        if (link.connection === 'live') this.#inStepOnce.add(fileKey)
+        if (this.#connections.get(fileKey) !== link) return
+        if (link.connection === 'live') this.#synchronisedFiles.add(fileKey)
         this.tell(fileKey, isPresence)
       },
-      hear: (message) => this.#hear(fileKey, message),
-      ended: (end) => void this.#ended(fileKey, end).catch((error) => host.log('error', 'a link', error)),
+      hear: (message) => this.#handleMessage(fileKey, message),
+      ended: (end) =>
+        void this.#handleLinkEnd(fileKey, end).catch((error) => host.log('error', 'a link', error)),
     })
-    this.#live.set(fileKey, link)
+    this.#connections.set(fileKey, link)
     link.start()
   }
 
   /** Disconnects a file. It stays linked, so it can be connected again. */
   part(fileKey: string): void {
-    this.#live.get(fileKey)?.stop()
-    this.#live.delete(fileKey)
+    this.#connections.get(fileKey)?.stop()
+    this.#connections.delete(fileKey)
     this.tell(fileKey)
   }
 
   /** Connects a file again at once, instead of waiting for the next attempt. */
   rejoin(fileKey: string): void {
-    this.#live.get(fileKey)?.stop()
-    this.#live.delete(fileKey)
+    this.#connections.get(fileKey)?.stop()
+    this.#connections.delete(fileKey)
     this.join(fileKey)
   }
 
@@ -675,12 +678,12 @@ export class CloudLinks {
    * Called when the service has responded to any request. Disconnected files then needn't wait for their next attempt.
    */
   serviceHeard(): void {
-    for (const link of this.#live.values()) link.hurry()
+    for (const link of this.#connections.values()) link.hurry()
   }
 
   /** Connects all disconnected files at once, because the network is available again. */
   hurry(): void {
-    for (const [fileKey, link] of [...this.#live]) {
+    for (const [fileKey, link] of [...this.#connections]) {
       if (link.connection === 'live') continue
       // an upload that is in progress or was refused would only start from the beginning
       if (this.record(fileKey)?.pendingUpload) link.hurry()
@@ -694,7 +697,7 @@ export class CloudLinks {
    */
   renew(): void {
     this.client.renew()
-    const live = [...this.#live.values()].filter(({ connection }) => connection === 'live')
+    const live = [...this.#connections.values()].filter(({ connection }) => connection === 'live')
     this.hurry()
     for (const link of live) link.rehello()
   }
@@ -711,10 +714,10 @@ export class CloudLinks {
 
   /** Returns a file's connection, or null if it has none. The connection must be notified of each local change. */
   live(fileKey: string): RoomLink | null {
-    return this.#live.get(fileKey) ?? null
+    return this.#connections.get(fileKey) ?? null
   }
 
-  #hear(fileKey: string, message: FromRoom): void {
+  #handleMessage(fileKey: string, message: FromRoom): void {
     const record = this.record(fileKey)
     if (record && (message.t === 'welcome' || message.t === 'label')) {
       const { viewersCanCopy, invited } = message.label
@@ -723,7 +726,7 @@ export class CloudLinks {
       if (!isSame) this.keepSoon()
     }
     if (message.t === 'welcome') {
-      this.#leaving.delete(fileKey)
+      this.#filesLosingEditRights.delete(fileKey)
       this.#ice.set(fileKey, message.ice ?? [])
       // Links of earlier versions don't name the account. Without it, the next account that logs in would continue this
       // user's work.
@@ -742,9 +745,9 @@ export class CloudLinks {
     this.host.hear(fileKey, message)
   }
 
-  async #ended(fileKey: string, end: LinkEnd): Promise<void> {
-    this.#live.delete(fileKey)
-    if (end.why === 'read-only') this.#leaving.add(fileKey)
+  async #handleLinkEnd(fileKey: string, end: LinkEnd): Promise<void> {
+    this.#connections.delete(fileKey)
+    if (end.why === 'read-only') this.#filesLosingEditRights.add(fileKey)
     if (end.why === 'closed') {
       const { code, gate } = end
       await this.refuse(fileKey, { code, gate })
@@ -760,7 +763,7 @@ export class CloudLinks {
    */
   retryClosed(isWanted: (fileKey: string) => boolean = () => true): void {
     const wanted = [...this.#closed.keys()].filter(isWanted)
-    const later = new Set(wanted.filter((fileKey) => this.isLost(fileKey)).slice(LOST_AT_ONCE))
+    const later = new Set(wanted.filter((fileKey) => this.isLost(fileKey)).slice(MAX_LOST_RETRIES))
     for (const fileKey of wanted.filter((fileKey) => !later.has(fileKey))) {
       this.knock(fileKey)
       this.tell(fileKey)
@@ -804,7 +807,7 @@ export class CloudLinks {
     const link = this.live(fileKey)
     // While unsent changes are moved to a separate copy, the user can go on editing, so that no typed character gets
     // lost.
-    const isLeaving = this.#leaving.has(fileKey) || link?.isLeaving === true
+    const isLeaving = this.#filesLosingEditRights.has(fileKey) || link?.isLeaving === true
     const role = isLeaving ? 'editor' : (record?.role ?? null)
     return {
       shared: record !== null,

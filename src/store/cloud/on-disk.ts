@@ -25,7 +25,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
   const linkOf = (fileKey: string) => join(dirs.files, fileKey, 'link.json')
   const previews = join(dirs.root, 'previews.json')
   const files = documents.store
-  const libraries = libraryCaches(dirs)
+  const libraries = createLibraryCaches(dirs)
   operations.otherRefs.push(libraries.blobRefs)
   // Keep a backup of this file. Without it, nothing tells which shared files the local ones belong to, and which
   // changes the service still lacks.
@@ -132,10 +132,10 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       }
     },
     aiReports: store.ai.reports,
-    orgCaches: orgCaches(dirs),
+    orgCaches: createOrgCaches(dirs),
     localLibraries: store.libraries,
     libraryCache: libraries.of,
-    pluginTexts: pluginTexts(dirs),
+    pluginTexts: createPluginStorage(dirs),
     previews: {
       load: () => readJsonOrNull(previews),
       save: (records) => writeJsonAtomic(dirs.tmp, previews, records),
@@ -155,12 +155,13 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
 }
 
 /** Ids that are safe as file names. */
-const PLAIN = /^[A-Za-z0-9_-]{1,64}$/
+const SAFE_FILE_NAME = /^[A-Za-z0-9_-]{1,64}$/
 
-function orgCaches(dirs: { root: string; tmp: string }): Workplace['orgCaches'] {
+function createOrgCaches(dirs: { root: string; tmp: string }): Workplace['orgCaches'] {
   const folder = join(dirs.root, 'orgs')
   const fileOf = (uid: string, orgId: string) => {
-    if (!PLAIN.test(uid) || !PLAIN.test(orgId)) throw new Error(`no file for ${uid} in ${orgId}`)
+    if (!SAFE_FILE_NAME.test(uid) || !SAFE_FILE_NAME.test(orgId))
+      throw new Error(`no file for ${uid} in ${orgId}`)
     return join(folder, uid, `${orgId}.json`)
   }
   return {
@@ -181,23 +182,23 @@ function orgCaches(dirs: { root: string; tmp: string }): Workplace['orgCaches'] 
 }
 
 /** Creates the caches for libraries of organisations, in one folder for each account. */
-function libraryCaches(dirs: { root: string; tmp: string }) {
+function createLibraryCaches(dirs: { root: string; tmp: string }) {
   const folder = join(dirs.root, 'orgs')
   const of = (uid: string) => {
-    if (!PLAIN.test(uid)) throw new Error(`no folder for ${uid}`)
+    if (!SAFE_FILE_NAME.test(uid)) throw new Error(`no folder for ${uid}`)
     return new DiskLibraryCache(join(folder, uid, 'libraries'), dirs.tmp)
   }
   return {
     of,
     async blobRefs() {
-      const people = (await readdir(folder).catch(() => [])).filter((name) => PLAIN.test(name))
+      const people = (await readdir(folder).catch(() => [])).filter((name) => SAFE_FILE_NAME.test(name))
       const refs = await Promise.all(people.map((uid) => of(uid).blobRefs()))
       return refs.flatMap((each) => [...each])
     },
   }
 }
 
-function pluginTexts(dirs: { root: string; tmp: string }): Workplace['pluginTexts'] {
+function createPluginStorage(dirs: { root: string; tmp: string }): Workplace['pluginTexts'] {
   const root = join(dirs.root, 'plugins')
   const fileOf = (uid: string, path: readonly string[]) => {
     const names = [uid, ...path]

@@ -6,37 +6,37 @@ const MB = 1_000_000
  * Silence only counts while fewer bytes than this wait for acknowledgement. Behind more, a heartbeat may take long on a
  * slow line.
  */
-const FEW = 64_000
+const SMALL_BACKLOG_BYTES = 64_000
 /**
  * If the next connection receives its first message within this time, in ms, only the old connection was dead.
  * Otherwise the service is busy.
  */
-const PROMPT = 2500
+const PROMPT_RESPONSE = 2500
 /** How long a service counts as busy after that was noticed, in ms. */
-const BUSY = 600_000
+const BUSY_DURATION = 600_000
 /**
  * If received messages are still being processed when a change should be acknowledged, the check is repeated after this
  * many ms.
  */
-const BEHIND = 1000
+const RECHECK_DELAY = 1000
 
 /** Detects when a WebSocket connection is dead although it still looks open. */
 export class Patience {
   /** The time by which each sent change must be acknowledged, by the change's number, oldest first. */
   #deadlines = new Map<number, number>()
   /** Total size of the changes that aren't acknowledged yet, in bytes. */
-  #unechoed = 0
+  #unacknowledgedBytes = 0
   /** When the last message was received. */
-  #heardAt = 0
+  #lastReceivedAt = 0
   /** Number of messages received so far. */
   #heard = 0
   /** Whether the service has replied to a heartbeat on this connection. */
-  #answered = false
+  #hasHeartbeatReply = false
   /**
    * When the last connection was given up because a heartbeat got no reply. Null once the next connection has received
    * a message.
    */
-  #leftAt: number | null = null
+  #givenUpAt: number | null = null
   /** How many connections in a row were given up although the service was only busy, and when the last one was. */
   #busy = { times: 0, at: Number.NEGATIVE_INFINITY }
   #isAsking = false
@@ -55,20 +55,20 @@ export class Patience {
   stop(): void {
     this.#cancelWatch()
     this.#cancelBeat()
-    this.#stopAsking()
+    this.#stopProbing()
     this.#deadlines.clear()
-    this.#unechoed = 0
-    this.#answered = false
+    this.#unacknowledgedBytes = 0
+    this.#hasHeartbeatReply = false
   }
 
   heard(data: string | Uint8Array): void {
-    this.#heardAt = this.time.now()
+    this.#lastReceivedAt = this.time.now()
     this.#heard++
-    if (data === HEARTBEAT_REPLY) this.#answered = true
-    if (data === '' || this.#leftAt === null) return
-    if (this.#heardAt - this.#leftAt > PROMPT)
-      this.#busy = { times: this.#busyTimes() + 1, at: this.#heardAt }
-    this.#leftAt = null
+    if (data === HEARTBEAT_REPLY) this.#hasHeartbeatReply = true
+    if (data === '' || this.#givenUpAt === null) return
+    if (this.#lastReceivedAt - this.#givenUpAt > PROMPT_RESPONSE)
+      this.#busy = { times: this.#busyTimes() + 1, at: this.#lastReceivedAt }
+    this.#givenUpAt = null
   }
 
   /**
@@ -76,7 +76,7 @@ export class Patience {
    * page is busy, messages wait in the browser's queue, so a timer may fire before they are delivered. Returns a
    * function that cancels the call.
    */
-  #afterQueue(run: () => void, goOn: () => void): () => void {
+  #runIfStillSilent(run: () => void, goOn: () => void): () => void {
     const before = this.#heard
     return this.time.after(0, () => (this.#heard === before ? run() : goOn()))
   }
@@ -89,25 +89,25 @@ export class Patience {
   beat(send: (text: string) => void, longest?: number): void {
     this.#cancelBeat()
     this.#cancelBeat = this.time.after(ROOM_TIMES.heartbeat, () => {
-      const most = longest ?? (this.#answered ? ROOM_TIMES.deadAfter : Number.POSITIVE_INFINITY)
+      const most = longest ?? (this.#hasHeartbeatReply ? ROOM_TIMES.deadAfter : Number.POSITIVE_INFINITY)
       const goOn = () => {
         send(HEARTBEAT_TEXT)
         this.beat(send, longest)
       }
-      if (this.time.now() - this.#heardAt <= most) goOn()
-      else this.#cancelBeat = this.#afterQueue(() => this.giveUp('no pong'), goOn)
+      if (this.time.now() - this.#lastReceivedAt <= most) goOn()
+      else this.#cancelBeat = this.#runIfStillSilent(() => this.giveUp('no pong'), goOn)
     })
   }
 
   sent(seq: number, bytes: number, room: Socket): void {
-    this.#unechoed += bytes
+    this.#unacknowledgedBytes += bytes
     // all data sent earlier has to arrive first, so a large amount gets more time
-    const patience = ROOM_TIMES.ack + ROOM_TIMES.ackPerMb * Math.floor(this.#unechoed / MB)
+    const patience = ROOM_TIMES.ack + ROOM_TIMES.ackPerMb * Math.floor(this.#unacknowledgedBytes / MB)
     this.#deadlines.set(seq, this.time.now() + patience)
     if (this.#deadlines.size === 1) this.#watch()
     if (this.#isAsking) return
     // find out whether the service replies to heartbeats at all, before its silence means anything
-    if (!this.#answered) room.send(HEARTBEAT_TEXT)
+    if (!this.#hasHeartbeatReply) room.send(HEARTBEAT_TEXT)
     this.#ask(room)
   }
 
@@ -119,35 +119,39 @@ export class Patience {
   #ask(room: Socket): void {
     this.#isAsking = true
     const whenSilent = (ms: number, run: () => void) => {
-      const received = () => `${this.#heardAt} ${room.received?.()}`
+      const received = () => `${this.#lastReceivedAt} ${room.received?.()}`
       const before = received()
       this.#cancelAsk = this.time.after(ms, () => {
         const goOn = () => this.#ask(room)
-        if (received() === before && this.#answered && this.#unechoed < FEW)
-          this.#cancelAsk = this.#afterQueue(run, goOn)
+        if (
+          received() === before &&
+          this.#hasHeartbeatReply &&
+          this.#unacknowledgedBytes < SMALL_BACKLOG_BYTES
+        )
+          this.#cancelAsk = this.#runIfStillSilent(run, goOn)
         else goOn()
       })
     }
     whenSilent(ROOM_TIMES.ask, () => {
       room.send(HEARTBEAT_TEXT)
       whenSilent(ROOM_TIMES.answer * 2 ** this.#busyTimes(), () => {
-        this.#leftAt = this.time.now()
+        this.#givenUpAt = this.time.now()
         this.giveUp('no pong')
       })
     })
   }
 
-  #busyTimes = () => (this.time.now() - this.#busy.at < BUSY ? this.#busy.times : 0)
+  #busyTimes = () => (this.time.now() - this.#busy.at < BUSY_DURATION ? this.#busy.times : 0)
 
-  #stopAsking(): void {
+  #stopProbing(): void {
     this.#cancelAsk()
     this.#isAsking = false
   }
 
   echoed(seq: number, bytes: number, isWhole: boolean): void {
-    this.#unechoed = Math.max(0, this.#unechoed - bytes)
+    this.#unacknowledgedBytes = Math.max(0, this.#unacknowledgedBytes - bytes)
     if (isWhole && this.#deadlines.delete(seq)) this.#watch()
-    if (this.#deadlines.size === 0) this.#stopAsking()
+    if (this.#deadlines.size === 0) this.#stopProbing()
   }
 
   #watch(): void {
@@ -159,12 +163,12 @@ export class Patience {
       if (first > this.time.now()) return this.#watch()
       const wait = () => {
         const [seq] = this.#deadlines.keys()
-        if (seq !== undefined) this.#deadlines.set(seq, this.time.now() + BEHIND)
+        if (seq !== undefined) this.#deadlines.set(seq, this.time.now() + RECHECK_DELAY)
         this.#watch()
       }
       // the acknowledgement may be among the messages that aren't processed yet
       const check = () => (this.isBehind() ? wait() : this.giveUp('no ack'))
-      this.#cancelWatch = this.#afterQueue(check, wait)
+      this.#cancelWatch = this.#runIfStillSilent(check, wait)
     })
   }
 }

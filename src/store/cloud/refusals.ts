@@ -3,7 +3,7 @@ import { isStoreError, StoreError, type StoreErrorCode } from '../../shared/stor
 import { asObject, busyError, isErrorPage } from './retry.ts'
 
 /** Error codes with which an organisation's rules refuse a request. */
-const GOVERNANCE: ReadonlySet<unknown> = new Set([
+const ORG_RULE_CODES: ReadonlySet<unknown> = new Set([
   'two_factor_required',
   'ip_restricted',
   'policy_required',
@@ -15,17 +15,18 @@ const GOVERNANCE: ReadonlySet<unknown> = new Set([
   'governance_plus_required',
 ])
 /**
- * Of the codes in `GOVERNANCE`, those that refuse a single action, such as an export. All others close the whole file.
+ * Of the codes in `ORG_RULE_CODES`, those that refuse a single action, such as an export. All others close the whole file.
  */
-const OF_ONE_ACTION: ReadonlySet<unknown> = new Set(['export_restricted', 'governance_plus_required'])
+const SINGLE_ACTION_CODES: ReadonlySet<unknown> = new Set(['export_restricted', 'governance_plus_required'])
 
-export const closesFile = (code: unknown): boolean => GOVERNANCE.has(code) && !OF_ONE_ACTION.has(code)
+export const closesFile = (code: unknown): boolean =>
+  ORG_RULE_CODES.has(code) && !SINGLE_ACTION_CODES.has(code)
 
 /**
  * Maximum length of an error response that is shown to the user if it isn't JSON, in characters. Longer ones are hardly
  * a message.
  */
-const LONGEST_SENTENCE = 200
+const MAX_MESSAGE_LENGTH = 200
 
 /** Error code and default message for each HTTP status. */
 const BY_STATUS: Record<number, [code: StoreErrorCode, fallback: () => string]> = {
@@ -46,7 +47,7 @@ export async function errorOf(answer: Response): Promise<StoreError> {
   const detail = typeof rest.code === 'string' ? rest : undefined
   const code = detail?.code
   const said = typeof error === 'string' ? error : text
-  const message = body || said.length <= LONGEST_SENTENCE ? said : ''
+  const message = body || said.length <= MAX_MESSAGE_LENGTH ? said : ''
   const fail = (kind: StoreErrorCode, sentence: string) => new StoreError(kind, sentence, detail)
 
   if (status === 404 && (code === 'no_snapshot' || text.trim() === 'no snapshot yet'))
@@ -62,13 +63,13 @@ export async function errorOf(answer: Response): Promise<StoreError> {
   if (code === 'quota_exceeded' && typeof rest.kind === 'string')
     return fail(
       status === 413 ? 'too-large' : 'forbidden',
-      (rest.ofOwner ? ownersQuotaText(rest.kind, Number(rest.limit)) : undefined) ??
+      (rest.ofOwner ? ownerQuotaMessage(rest.kind, Number(rest.limit)) : undefined) ??
         quotaText(rest.kind, Number(rest.limit), Number(rest.left ?? 0)) ??
         message,
     )
   if (code === 'account_suspended') return fail('forbidden', t('Your account is suspended.'))
   if (code === 'capacity_reached') return fail('unavailable', message)
-  if (GOVERNANCE.has(code) && (status === 403 || status === 503))
+  if (ORG_RULE_CODES.has(code) && (status === 403 || status === 503))
     return fail(code === 'key_unavailable' ? 'unavailable' : 'forbidden', message || BY_STATUS[403]![1]())
   const known = BY_STATUS[status]
   if (known)
@@ -95,10 +96,10 @@ export const reasonOf = (error: unknown): string =>
  * Returns the message if the file owner's account has reached a limit, which the user can't change. Undefined for other
  * kinds of limits.
  */
-function ownersQuotaText(kind: string, limit: number): string | undefined {
+function ownerQuotaMessage(kind: string, limit: number): string | undefined {
   if (kind === 'storage_bytes')
     return t('The file owner’s {limit} of server storage are used up. Ask them to make room.', {
-      limit: sizeText(limit),
+      limit: formatBytes(limit),
     })
   if (kind === 'shared_files')
     return t('The file owner has reached the limit of {limit} files on the server. Ask them to make room.', {
@@ -119,7 +120,7 @@ export function quotaText(kind: string, limit: number, left = 0): string | undef
       )
     case 'storage_bytes':
       return t("You've used your {limit} of server storage. Delete files or previews you no longer need.", {
-        limit: sizeText(limit),
+        limit: formatBytes(limit),
       })
     case 'uploads_per_day':
       return t("You've reached today's limit of {limit} uploads. Try again tomorrow.", { limit })
@@ -152,7 +153,7 @@ export function quotaText(kind: string, limit: number, left = 0): string | undef
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
 
-function sizeText(bytes: number): string {
+function formatBytes(bytes: number): string {
   const unit = Math.min(UNITS.length - 1, Math.floor(Math.log10(Math.max(1, bytes)) / 3))
   return `${Number((bytes / 1000 ** unit).toFixed(1))} ${UNITS[unit]}`
 }

@@ -25,7 +25,7 @@ interface RenderersHost {
 }
 
 /** An external program's request to change a file, until the editor has responded to it. */
-interface Change {
+interface PendingChange {
   fileKey: string
   /** The token of the editor that has to respond. */
   to: string
@@ -39,9 +39,9 @@ interface Change {
 }
 
 /** Maximum length of an error message that the service accepts, in characters. */
-const LONGEST = 1000
-const NOBODY = '503 No client available to render this file. Open the file in Mirelo and try again.'
-const CLOSED: RestAnswer = { err: '503 The file was closed. Nothing was changed.' }
+const MAX_ERROR_LENGTH = 1000
+const NO_EDITOR_ERROR = '503 No client available to render this file. Open the file in Mirelo and try again.'
+const FILE_CLOSED_RESPONSE: RestAnswer = { err: '503 The file was closed. Nothing was changed.' }
 
 /**
  * Lets external programs read and change a shared file through an editor on this device. The service passes their
@@ -49,7 +49,7 @@ const CLOSED: RestAnswer = { err: '503 The file was closed. Nothing was changed.
  */
 export class Renderers {
   readonly #files = new Map<string, Map<string, Renderer>>()
-  readonly #changes = new Map<string, Change>()
+  readonly #changes = new Map<string, PendingChange>()
 
   constructor(
     private readonly links: CloudLinks,
@@ -70,7 +70,7 @@ export class Renderers {
   restRender(fileKey: string, on: unknown, given: unknown, named: unknown, owner?: object): string | null {
     const helper = isObject(given) && given.helper === true
     const token = typeof named === 'string' && named ? named : null
-    return this.#change(fileKey, (renderers) => {
+    return this.#updateEditors(fileKey, (renderers) => {
       if (on !== true) {
         if (token) renderers.delete(token)
         else renderers.clear()
@@ -85,7 +85,7 @@ export class Renderers {
   /** Removes the editors of a page that has closed without notice. */
   releaseRenderersOf(owner: object): void {
     for (const fileKey of [...this.#files.keys()])
-      this.#change(fileKey, (renderers) => {
+      this.#updateEditors(fileKey, (renderers) => {
         for (const [token, renderer] of renderers) if (renderer.owner === owner) renderers.delete(token)
       })
   }
@@ -104,7 +104,7 @@ export class Renderers {
    * Changes the list of a file's editors. If the service was told something else about them, the file is connected
    * again. Requests of removed editors get a response.
    */
-  #change<T>(fileKey: string, change: (renderers: Map<string, Renderer>) => T): T {
+  #updateEditors<T>(fileKey: string, change: (renderers: Map<string, Renderer>) => T): T {
     const before = this.flags(fileKey)
     const renderers = this.#files.get(fileKey) ?? new Map()
     const result = change(renderers)
@@ -113,7 +113,7 @@ export class Renderers {
     const { render, helper } = this.flags(fileKey)
     if (render !== before.render || helper !== before.helper) this.links.live(fileKey)?.rehello()
     for (const [id, job] of this.#changes)
-      if (job.fileKey === fileKey && !renderers.has(job.to)) void this.#answerFor(id, job)
+      if (job.fileKey === fileKey && !renderers.has(job.to)) void this.#respondForClosedEditor(id, job)
     return result
   }
 
@@ -121,12 +121,12 @@ export class Renderers {
    * Responds to a request whose editor has closed. If its changes were saved, the response must say so, or the external
    * program would make them again.
    */
-  async #answerFor(id: string, { fileKey, ahead, made }: Change): Promise<void> {
+  async #respondForClosedEditor(id: string, { fileKey, ahead, made }: PendingChange): Promise<void> {
     this.#changes.delete(id)
     try {
       const isMade = await made
       if (isMade) await this.host.flush(fileKey)
-      await this.restAnswer(fileKey, id, (isMade && ahead) || CLOSED)
+      await this.restAnswer(fileKey, id, (isMade && ahead) || FILE_CLOSED_RESPONSE)
     } catch (error) {
       this.host.log('warn', `multiplayer ${fileKey}: a closed editor's job has no answer`, error)
     }
@@ -144,7 +144,8 @@ export class Renderers {
     const renderers = [...(this.#files.get(fileKey) ?? [])]
     const to = (renderers.find(([, { helper }]) => !helper) ?? renderers[0])?.[0]
     const record = this.links.record(fileKey)
-    if (!to || !record) return this.links.live(fileKey)?.say({ t: 'rest-job-failed', id, err: NOBODY })
+    if (!to || !record)
+      return this.links.live(fileKey)?.say({ t: 'rest-job-failed', id, err: NO_EDITOR_ERROR })
     if (job.kind === 'variables_post') this.#changes.set(id, { fileKey, to, ahead: null })
     const { name = t('Untitled'), updatedAt = Date.now() } = this.host.file(fileKey) ?? {}
     this.host.publish(fileKey, { id, job, to, seq: record.since, name, lastModified: updatedAt })
@@ -152,7 +153,7 @@ export class Renderers {
 
   /** Sends an editor's response to the service. `given` comes from a page and is checked first. */
   async restAnswer(fileKey: string, id: string, given: unknown): Promise<void> {
-    const answer = cleanAnswer(given)
+    const answer = checkResponse(given)
     if (isObject(given) && given.isAhead === true) {
       const job = this.#changes.get(id)
       if (job) job.ahead = answer
@@ -164,7 +165,7 @@ export class Renderers {
     if (!record || !link) throw new StoreError('invalid', t("This file isn't shared"))
     const fail = async (err: string) => {
       await link.sent()
-      link.say({ t: 'rest-job-failed', id, err: err.slice(0, LONGEST) })
+      link.say({ t: 'rest-job-failed', id, err: err.slice(0, MAX_ERROR_LENGTH) })
     }
     if ('err' in answer) return fail(answer.err)
     const parts: RestPart[] = []
@@ -191,7 +192,7 @@ async function sha1(bytes: Uint8Array): Promise<string> {
   return [...hash].map((byte) => byte.toString(16).padStart(2, '0')).join('')
 }
 
-function cleanAnswer(given: unknown): RestAnswer {
+function checkResponse(given: unknown): RestAnswer {
   const { err, parts } = isObject(given) ? given : {}
   if (typeof err === 'string') return { err }
   if (!Array.isArray(parts)) throw new StoreError('invalid', 'restAnswer needs the parts or an error')

@@ -30,68 +30,68 @@ import { closesFile } from './refusals.ts'
 import { asObject, isTransient } from './retry.ts'
 
 /** The close code with which this client ends a broken connection. */
-const DROPPED = 4000
+const BROKEN_CLOSE_CODE = 4000
 /** How often the service may reject the same change before the connection ends for good. */
-const BAD_FRAMES = 3
+const MAX_REJECTIONS = 3
 /** How often to reconnect quickly while the service moves the file to another server. */
-const MOVING_TRIES = 3
+const MAX_QUICK_RETRIES = 3
 /** How long `sent` waits for changes to be sent, in ms. */
-const SENT_PATIENCE = 15_000
+const SEND_TIMEOUT = 15_000
 /**
  * Number of attempts to save a version of others' work before offline changes replace it. They take about ten minutes.
  * If all fail, the changes are sent without it.
  */
-const KEEPING_TRIES = 20
+const MAX_SAVEPOINT_TRIES = 20
 /** Number of failed connection attempts in a row after which the service counts as unreachable. */
-const UNANSWERED = 2
+const MAX_FAILED_CONNECTIONS = 2
 /** Close codes that the service itself sends, so it can be reached. */
-const ANSWERS: ReadonlySet<number> = new Set(Object.values(CLOSE))
+const SERVICE_CLOSE_CODES: ReadonlySet<number> = new Set(Object.values(CLOSE))
 /**
  * If a colleague moves a layer into a parent that is deleted at the same time, the colleague's client moves it to the
  * page. If nothing is received for this time, in ms, this client does it instead.
  */
-const STRANDED_PATIENCE = 10_000
+const STRANDED_DELAY = 10_000
 /**
  * Time in ms during which pointer movements are collected before pages are notified, multiplied by the number of people
  * in the file.
  */
-const EACH_MS = 1
+const PRESENCE_DELAY_PER_PEER = 1
 /** Maximum time during which pointer movements are collected, in ms. */
-const LONGEST_MS = 50
+const MAX_PRESENCE_DELAY = 50
 
 /** Maximum time between two connection attempts while the user is working in the file, in ms. */
-const AT_WORK = 5000
+const MAX_RETRY_DELAY_AT_WORK = 5000
 
 /** Returns the time until the next connection attempt in ms. It doubles with each attempt, up to 30 s. */
 export const backoff = (attempt: number): number => Math.min(30_000, 500 * 2 ** Math.min(attempt, 6))
 
 /** A received change, converted to this client's schema. */
-interface Readable {
+interface DecodedChange {
   frame: Uint8Array
   decoded: Message
 }
 
 /** Maximum number of received changes that are merged together. */
-const MOST_AT_ONCE = 200
+const MAX_MERGED_TOGETHER = 200
 /** Maximum time during which other people's typing is collected, in ms. */
-const LONGEST_GATHER = 200
+const MAX_GATHER_MS = 200
 /**
  * If at least this many of the changes that arrive together edit the same text, this text is read from the document
  * first. Then they can be merged together even if this device has no unacknowledged changes.
  */
-const MANY_AT_ONCE = 20
+const LEARN_TEXTS_FROM = 20
 
 /** A received change. `read` is set when it is first needed, to null if the change can't be decoded. */
-interface Arrived {
+interface ReceivedChange {
   change: ChangeDown
-  read?: Readable | null
+  read?: DecodedChange | null
 }
 
 /**
  * Corrects the message that this client is outdated if it is the service that is. An older service tells that to every
  * client with another protocol version.
  */
-function outdated(signal: Extract<FromRoom, { t: 'mp-signal' }>): FromRoom {
+function correctOutdatedSide(signal: Extract<FromRoom, { t: 'mp-signal' }>): FromRoom {
   const isService = signal.name === 'client-too-old' && (signal.v ?? 1) < PROTOCOL_VERSION
   return isService ? { ...signal, name: 'service-too-old' } : signal
 }
@@ -128,14 +128,14 @@ export class RoomLink {
    * Received changes that are about to be merged. Further ones are added, to be merged together. Null once merging has
    * started.
    */
-  #arrived: Arrived[] | null = null
+  #mergeBatch: ReceivedChange[] | null = null
   /** When other people's typing was last merged. */
-  #typedAt = Number.NEGATIVE_INFINITY
+  #lastTypingMergedAt = Number.NEGATIVE_INFINITY
   /**
    * By how many ms the last timer was late. A busy page collects typing for that much longer, since each update takes
    * it as long.
    */
-  #lag = 0
+  #timerLag = 0
   readonly #patience: Patience
   readonly #compaction: Compaction
   #socket: Socket | null = null
@@ -150,16 +150,16 @@ export class RoomLink {
    * Journal entries that the store added by itself while the file wasn't connected. After a backup was restored, the
    * service may already have them under other numbers.
    */
-  readonly #followed = new Set<number>()
+  readonly #automaticEntries = new Set<number>()
   /**
    * The numbers that this client has had in the room since then. They identify its own changes among those received.
    */
-  readonly #sessions = new Set<number>()
+  readonly #ownSessionIDs = new Set<number>()
   #attempt = 0
   #unanswered = 0
   #session = 0
   /** The last entry of the journal that this link knows of. */
-  #head = 0
+  #lastKnownEntry = 0
   #offlineSince: number | null = null
   /**
    * Whether unacknowledged changes of this device will replace changes of others that were received since the
@@ -167,12 +167,12 @@ export class RoomLink {
    */
   #writesOver = false
   /** How many times in a row saving a version of others' work has failed. */
-  #unkept = 0
+  #failedSavepoints = 0
   /**
    * The last journal entry that may have moved layers and wasn't made by a page on this device. Null if that isn't
    * known.
    */
-  #placedAt: number | null = null
+  #lastMoveEntry: number | null = null
   /** Whether the changes that were unacknowledged at the start were checked against the current layer tree. */
   #checked = false
   // message => Converts received messages to this client's schema.
@@ -197,17 +197,17 @@ export class RoomLink {
     this.#merge = new Merge(this.#waiting, host.log)
     const giveUp = (reason: string) => {
       host.log('warn', `the room is silent, reconnecting: ${reason}`)
-      this.#drop(DROPPED, reason, true)
+      this.#closeConnection(BROKEN_CLOSE_CODE, reason, true)
     }
     this.#patience = new Patience(host.time, giveUp, () => this.#inbox.busy)
     this.#compaction = new Compaction(
       host.time,
-      () => this.#standing(),
-      (seq) => this.#inbox.run(() => this.#compact(seq)),
+      () => this.#clientState(),
+      (seq) => this.#inbox.run(() => this.#uploadSnapshot(seq)),
     )
   }
 
-  #standing(): Standing | null {
+  #clientState(): Standing | null {
     if (this.connection !== 'live') return null
     const { sessionID, limited, snapshotSeq, pendingCount: pending, host } = this
     const { role, since } = host.record
@@ -220,7 +220,7 @@ export class RoomLink {
 
   /** Whether the service can't be reached at present, so that waiting for it is pointless. */
   get isOutOfReach(): boolean {
-    return this.#unanswered >= UNANSWERED
+    return this.#unanswered >= MAX_FAILED_CONNECTIONS
   }
 
   get #canWrite(): boolean {
@@ -243,13 +243,13 @@ export class RoomLink {
     this.#stopped = true
     this.#nextTry = null
     this.#cancelRetry()
-    this.#drop(1000, 'closing')
+    this.#closeConnection(1000, 'closing')
   }
 
   /** Reconnects, because the service is told only at the start of a connection what this client can do. */
   rehello(): void {
     if (!this.#socket) return
-    this.#drop(1000, 'hello again')
+    this.#closeConnection(1000, 'hello again')
     void this.#connect()
   }
 
@@ -258,18 +258,20 @@ export class RoomLink {
    * false if the store made the change itself. The change is sent when the file is connected.
    */
   local(seq: number, message: Uint8Array, decoded?: Message, isOfPage = true): void {
-    if (!isOfPage) this.#notePlaced(seq, decoded ?? decodeMessage(message))
-    if (!isOfPage && this.connection !== 'live') this.#followed.add(seq)
+    if (!isOfPage) this.#noteMoves(seq, decoded ?? decodeMessage(message))
+    if (!isOfPage && this.connection !== 'live') this.#automaticEntries.add(seq)
     const { acked, pendingUpload } = this.host.record
     // the first content, which isn't uploaded yet, contains the change, or the journal is read again afterwards
-    if (this.#stopped || pendingUpload || seq <= acked || !this.#adopt(seq, message, decoded)) return
+    if (this.#stopped || pendingUpload || seq <= acked || !this.#addUnacknowledged(seq, message, decoded))
+      return
     // a page may send one more change before it learns that its user can only view the file now
     if (this.connection === 'live' && this.host.record.role === 'viewer') this.#end({ why: 'read-only' })
     else this.#flush()
   }
 
-  #notePlaced(seq: number, message: Message): void {
-    if (this.#placedAt !== null && isPlacing(message)) this.#placedAt = Math.max(this.#placedAt, seq)
+  #noteMoves(seq: number, message: Message): void {
+    if (this.#lastMoveEntry !== null && isPlacing(message))
+      this.#lastMoveEntry = Math.max(this.#lastMoveEntry, seq)
   }
 
   /**
@@ -282,9 +284,9 @@ export class RoomLink {
     readRoom: ReadRoom,
   ): Promise<Entry[]> {
     if (this.#stopped || !this.#canWrite || !isPlacing(decoded)) return []
-    if (this.#placedAt !== null && seen >= this.#placedAt) return []
+    if (this.#lastMoveEntry !== null && seen >= this.#lastMoveEntry) return []
     const missed = await readMissed()
-    this.#placedAt ??= missed.at(-1)?.seq ?? seen
+    this.#lastMoveEntry ??= missed.at(-1)?.seq ?? seen
     return missed.length > 0 ? this.#merge.late(seq, missed, readRoom, this.host.record.since) : []
   }
 
@@ -298,17 +300,17 @@ export class RoomLink {
   /** Sends a message to the service. If the file isn't connected, the message is dropped. */
   say(message: Exclude<ToRoom, { t: 'hello' }>): void {
     if (this.connection === 'live') this.#socket?.send(JSON.stringify(message))
-    else if (message.t === 'presence' && this.#waitsOver(AT_WORK))
+    else if (message.t === 'presence' && this.#isRetryDueIn(MAX_RETRY_DELAY_AT_WORK))
       // a random time, so that not all clients reconnect at the same moment
-      this.#tryIn(AT_WORK * (0.5 + Math.random() / 2))
+      this.#connectAfter(MAX_RETRY_DELAY_AT_WORK * (0.5 + Math.random() / 2))
   }
 
   /** Makes the next connection attempt at once, because the service can be reached again. */
   hurry(): void {
-    if (this.#waitsOver(0)) this.#tryIn(0)
+    if (this.#isRetryDueIn(0)) this.#connectAfter(0)
   }
 
-  #waitsOver(ms: number): boolean {
+  #isRetryDueIn(ms: number): boolean {
     return this.#nextTry !== null && this.#nextTry - this.host.time.now() > ms
   }
 
@@ -318,7 +320,7 @@ export class RoomLink {
    */
   async sent(): Promise<void> {
     const { time } = this.host
-    const end = time.now() + SENT_PATIENCE
+    const end = time.now() + SEND_TIMEOUT
     while ((this.#sending || this.connection !== 'live') && !this.#stopped && time.now() < end)
       await new Promise<void>((done) => void this.host.time.after(20, done))
   }
@@ -327,7 +329,7 @@ export class RoomLink {
    * Adds a local change to the unacknowledged ones. Returns false if part of it is too large for the service, which
    * ends the link.
    */
-  #adopt(seq: number, message: Uint8Array, decoded?: Message): boolean {
+  #addUnacknowledged(seq: number, message: Uint8Array, decoded?: Message): boolean {
     const parts = splitChange(message, SIZES.change)
     if (!parts) {
       this.#end({ why: 'too-large' })
@@ -336,8 +338,8 @@ export class RoomLink {
     const { partial } = this.host.record
     const isPartial = partial?.batch === seq && partial.parts === parts.length
     this.#waiting.add(seq, parts, isPartial ? partial.echoed : 0, decoded)
-    this.#head = Math.max(this.#head, seq)
-    this.#notePending()
+    this.#lastKnownEntry = Math.max(this.#lastKnownEntry, seq)
+    this.#updateUnackedSince()
     return true
   }
 
@@ -357,18 +359,18 @@ export class RoomLink {
         if (finish === 'elsewhere') return this.#end({ why: 'too-old' })
         if (finish === 'refused') {
           this.refused = true
-          return this.#forget()
+          return this.#resetConnection()
         }
-        if (finish !== 'done') return this.#lost(DROPPED)
+        if (finish !== 'done') return this.#lost(BROKEN_CLOSE_CODE)
       }
       if (!this.#loaded) {
         const { own, heard, mark } = await host.kept(host.record.acked)
         if (host.record.isShort) return this.#end({ why: 'too-old' })
         this.#heard = { heard, mark }
         const { texts, returned, places } = host.record
-        for (const { seq, message } of own) if (!this.#adopt(seq, message)) return
+        for (const { seq, message } of own) if (!this.#addUnacknowledged(seq, message)) return
         this.#merge.begin(own.length > 0 ? texts : {}, returned, own.length > 0 ? places : [])
-        this.#keepTexts()
+        this.#storeMergeState()
       }
       this.#loaded = true
       const schema = await host.schema()
@@ -378,7 +380,7 @@ export class RoomLink {
       socket = host.connect(address, {
         // first finish merging changes from the last connection, since the hello says which changes this copy has
         open: () => void this.#inbox.run(() => isCurrent() && this.#hello(schema)).catch(() => {}),
-        message: (data) => isCurrent() && this.#hear(data, isCurrent),
+        message: (data) => isCurrent() && this.#receive(data, isCurrent),
         close: (code) => void (isCurrent() && this.#lost(code)),
       })
       this.#socket = socket
@@ -389,7 +391,7 @@ export class RoomLink {
       if (this.#socket === ahead && isStoreError(error) && error.code === 'stale')
         return this.#end({ why: 'too-old' })
       host.log('warn', "the room wasn't reached", error)
-      if (this.#socket === ahead) this.#lost(DROPPED)
+      if (this.#socket === ahead) this.#lost(BROKEN_CLOSE_CODE)
     }
   }
 
@@ -409,21 +411,21 @@ export class RoomLink {
     // The device may fall asleep before the service responds, so silence counts from now on. After each failed attempt,
     // the service gets twice as long, since a large change may take long on a slow connection.
     this.#patience.heard('')
-    this.#beat(ROOM_TIMES.deadAfter * 2 ** Math.min(this.#attempt, 5))
+    this.#startHeartbeat(ROOM_TIMES.deadAfter * 2 ** Math.min(this.#attempt, 5))
   }
 
-  #beat(longest?: number): void {
+  #startHeartbeat(longest?: number): void {
     this.#patience.beat((text) => this.#socket?.send(text), longest)
   }
 
-  #hear(data: string | Uint8Array, isCurrent: () => boolean): void {
+  #receive(data: string | Uint8Array, isCurrent: () => boolean): void {
     this.#patience.heard(data)
     if (data === HEARTBEAT_REPLY) return
     const message = typeof data === 'string' ? (asObject(data) as FromRoom | null) : decodeChangeDown(data)
     if (!message) return
     // Handle errors at once. Waiting changes needn't be merged first, since the next connection delivers them again.
-    if ('t' in message && message.t === 'error') return this.#refuse(message)
-    if ('t' in message && message.t === 'mp-signal') return this.host.hear(outdated(message))
+    if ('t' in message && message.t === 'error') return this.#handleError(message)
+    if ('t' in message && message.t === 'mp-signal') return this.host.hear(correctOutdatedSide(message))
     const run = (task: () => Promise<void>) =>
       this.#inbox
         .run(() => {
@@ -432,24 +434,24 @@ export class RoomLink {
         .catch((error) => {
           this.host.log('error', 'a frame failed', error)
           // the next connection delivers the change again
-          if (isCurrent()) this.#drop(DROPPED, 'frame failed', true)
+          if (isCurrent()) this.#closeConnection(BROKEN_CLOSE_CODE, 'frame failed', true)
         })
     if ('t' in message) {
       // Changes that arrive later must be merged after this message, unless it only tells about pointers and
       // selections.
-      if (message.t !== 'presence') this.#arrived = null
-      return void run(() => this.#obey(message, isCurrent))
+      if (message.t !== 'presence') this.#mergeBatch = null
+      return void run(() => this.#handleMessage(message, isCurrent))
     }
-    if (this.#arrived) this.#arrived.push({ change: message })
+    if (this.#mergeBatch) this.#mergeBatch.push({ change: message })
     else {
-      const arrived: Arrived[] = [{ change: message }]
-      this.#arrived = arrived
-      run(() => this.#takeAll(arrived, isCurrent))
+      const arrived: ReceivedChange[] = [{ change: message }]
+      this.#mergeBatch = arrived
+      run(() => this.#mergeReceived(arrived, isCurrent))
     }
-    if (this.#arrived.length === MOST_AT_ONCE) this.#arrived = null
+    if (this.#mergeBatch.length === MAX_MERGED_TOGETHER) this.#mergeBatch = null
   }
 
-  #refuse(refusal: Extract<FromRoom, { t: 'error' }>): void {
+  #handleError(refusal: Extract<FromRoom, { t: 'error' }>): void {
     const { code, message, gate } = refusal
     this.host.log('warn', `the room refused: ${code} ${message}`)
     if (closesFile(code)) return this.#end({ why: 'closed', code, gate })
@@ -460,10 +462,10 @@ export class RoomLink {
     const { first: seq = 0 } = this.#waiting
     this.#refused = { seq, times: this.#refused.seq === seq ? this.#refused.times + 1 : 1 }
     // the service would reject the same change again and again, and no later one would get through
-    if (seq > 0 && this.#refused.times >= BAD_FRAMES) this.#end({ why: 'too-large' })
+    if (seq > 0 && this.#refused.times >= MAX_REJECTIONS) this.#end({ why: 'too-large' })
   }
 
-  async #obey(message: FromRoom, isCurrent: () => boolean): Promise<void> {
+  async #handleMessage(message: FromRoom, isCurrent: () => boolean): Promise<void> {
     const { host } = this
     switch (message.t) {
       case 'welcome':
@@ -473,7 +475,7 @@ export class RoomLink {
         this.#read = await host.reader(message.sha1)
         return
       case 'ready':
-        return this.#ready(isCurrent)
+        return this.#handleReady(isCurrent)
       case 'peer-joined':
         if (message.peer.client !== host.client) this.peers.set(message.peer.sessionID, message.peer)
         break
@@ -487,10 +489,13 @@ export class RoomLink {
         // whether somebody has the file open is also shown in other places, so notify all pages at once
         if (next && isLooking(next) !== isLooking(peer)) break
         // the service sends a message for each person's pointer: collect them and notify the pages once
-        this.#telling ??= host.time.after(Math.min(LONGEST_MS, this.peers.size * EACH_MS), () => {
-          this.#telling = null
-          host.changed(true)
-        })
+        this.#telling ??= host.time.after(
+          Math.min(MAX_PRESENCE_DELAY, this.peers.size * PRESENCE_DELAY_PER_PEER),
+          () => {
+            this.#telling = null
+            host.changed(true)
+          },
+        )
         return
       }
       case 'cursor':
@@ -516,7 +521,7 @@ export class RoomLink {
     if (message.isEmpty && message.role !== 'viewer') return this.#end({ why: 'parted' })
     if (last !== undefined) record.last = { seq: record.since, mark: last }
     this.#session = message.sessionID
-    this.#sessions.add(message.sessionID)
+    this.#ownSessionIDs.add(message.sessionID)
     this.limited = message.limited === 'editors'
     this.cursorHidden = message.cursorHidden === true
     record.prototypeOnly = message.prototypeOnly === true
@@ -533,24 +538,24 @@ export class RoomLink {
     await host.save(false)
   }
 
-  async #ready(isCurrent: () => boolean): Promise<void> {
+  async #handleReady(isCurrent: () => boolean): Promise<void> {
     const { host } = this
     // the journal contains changes that the service no longer has, because it was restored from a backup
     if (host.record.since < this.#heard.heard) return this.#end({ why: 'parted' })
     if (host.record.role === 'viewer' && this.#waiting.size > 0) return this.#end({ why: 'read-only' })
-    if (this.#waiting.size > 0 && this.#canWrite) await this.#keepOthers()
+    if (this.#waiting.size > 0 && this.#canWrite) await this.#saveOthersWork()
     // the program may have ended before a change was checked against others' changes to the layer tree
     if (!this.#checked && this.#waiting.parts().some(({ tree }) => tree)) await this.#checkTree()
     this.#checked = true
     if (!isCurrent()) return
     this.#attempt = 0
     this.#offlineSince = null
-    this.#followed.clear()
+    this.#automaticEntries.clear()
     this.connection = 'live'
     this.sessionID = this.#session
-    this.#noteSeen()
-    this.#lookLater()
-    this.#beat()
+    this.#noteSynchronised()
+    this.#planStrandedCheck()
+    this.#startHeartbeat()
     host.changed()
     this.#flush()
   }
@@ -559,7 +564,7 @@ export class RoomLink {
    * Saves a version of the file at the service before offline changes are sent, if they replace others' work or the
    * device was offline for long.
    */
-  async #keepOthers(): Promise<void> {
+  async #saveOthersWork(): Promise<void> {
     const { host } = this
     const isOver = this.#writesOver || this.#merge.clashes()
     const offline = host.time.now() - (this.#offlineSince ?? Number.NEGATIVE_INFINITY)
@@ -569,33 +574,33 @@ export class RoomLink {
         if (isOver) this.wroteOverAt = Date.now()
       } catch (error) {
         // try again with the next connection, since others' work would otherwise be lost
-        if (isOver && isTransient(error) && ++this.#unkept < KEEPING_TRIES) throw error
+        if (isOver && isTransient(error) && ++this.#failedSavepoints < MAX_SAVEPOINT_TRIES) throw error
         host.log('warn', 'no savepoint before the changes', error)
       }
     this.#writesOver = false
-    this.#unkept = 0
+    this.#failedSavepoints = 0
   }
 
   /** Notes that this copy has all changes that the service has at present. */
-  #noteSeen(): void {
+  #noteSynchronised(): void {
     this.host.record.seenAt = Date.now()
     void this.host.save(false)
   }
 
   /** Merges received changes in order. While other people are typing, first waits a moment for more of them. */
-  async #takeAll(arrived: Arrived[], isCurrent: () => boolean): Promise<void> {
+  async #mergeReceived(arrived: ReceivedChange[], isCurrent: () => boolean): Promise<void> {
     const { time, gatherMs = 0 } = this.host
-    const end = this.#typedAt + Math.max(gatherMs, this.#lag)
+    const end = this.#lastTypingMergedAt + Math.max(gatherMs, this.#timerLag)
     const pause = end - time.now()
-    this.#lag = 0
-    if (pause > 0 && arrived.length < MOST_AT_ONCE) {
+    this.#timerLag = 0
+    if (pause > 0 && arrived.length < MAX_MERGED_TOGETHER) {
       await new Promise<void>((done) => void time.after(pause, done))
-      this.#lag = Math.min(LONGEST_GATHER, time.now() - end)
+      this.#timerLag = Math.min(MAX_GATHER_MS, time.now() - end)
     }
-    if (this.#arrived === arrived) this.#arrived = null
-    if (arrived.length >= MANY_AT_ONCE && isCurrent()) await this.#learnTyped(arrived)
+    if (this.#mergeBatch === arrived) this.#mergeBatch = null
+    if (arrived.length >= LEARN_TEXTS_FROM && isCurrent()) await this.#learnTyped(arrived)
     for (let at = 0; at < arrived.length && isCurrent(); ) {
-      const typed = await this.#takeTyped(arrived.slice(at))
+      const typed = await this.#mergeTyping(arrived.slice(at))
       if (typed === 0 && isCurrent()) await this.#take(arrived[at]!)
       at += typed || 1
     }
@@ -605,13 +610,13 @@ export class RoomLink {
    * Reads the texts that many of the received changes edit from the document, so that these changes can be merged together
    * even if this device has no unacknowledged changes.
    */
-  async #learnTyped(arrived: readonly Arrived[]): Promise<void> {
+  async #learnTyped(arrived: readonly ReceivedChange[]): Promise<void> {
     const { host } = this
     // after a restart the journal already contains the first changes, which the service sends again
     if (arrived[0]!.change.seq <= this.#heard.heard) return
-    const others = arrived.filter(({ change }) => !this.#sessions.has(change.sessionID))
-    const frames = others.flatMap((each) => this.#readOnce(each)?.decoded ?? [])
-    const places = this.#merge.unknownTexts(frames, MANY_AT_ONCE)
+    const others = arrived.filter(({ change }) => !this.#ownSessionIDs.has(change.sessionID))
+    const frames = others.flatMap((each) => this.#decodeOnce(each)?.decoded ?? [])
+    const places = this.#merge.unknownTexts(frames, LEARN_TEXTS_FROM)
     if (places.length === 0) return
     await host.journal(async (readRoom) => {
       await this.#merge.learnTexts(places, readRoom)
@@ -620,7 +625,7 @@ export class RoomLink {
     if (this.#stopped) return
     // Save the texts now. Once they are merged with this device's own changes, the journal no longer contains them as they
     // are in the room.
-    this.#keepTexts()
+    this.#storeMergeState()
     await host.save(true)
   }
 
@@ -629,14 +634,14 @@ export class RoomLink {
    * one entry, so the work for each typed character doesn't grow with the number of changes. Returns how many changes
    * were merged.
    */
-  async #takeTyped(arrived: readonly Arrived[]): Promise<number> {
+  async #mergeTyping(arrived: readonly ReceivedChange[]): Promise<number> {
     const { host } = this
-    const isTyped = (each: Arrived) => {
-      const read = this.#readOnce(each)
+    const isTyped = (each: ReceivedChange) => {
+      const read = this.#decodeOnce(each)
       return read !== null && this.#merge.canGather(read.decoded)
     }
-    const isKnown = ({ change }: Arrived) => this.#knownAs(change) !== null
-    const [first] = arrived as [Arrived]
+    const isKnown = ({ change }: ReceivedChange) => this.#ownEntryOf(change) !== null
+    const [first] = arrived as [ReceivedChange]
     if (first.change.seq <= Math.max(host.record.since, this.#heard.heard)) return 0
     if (isKnown(first) || !isTyped(first)) return 0
     const end = arrived.findIndex((each) => !isKnown(each) && !isTyped(each))
@@ -649,7 +654,7 @@ export class RoomLink {
       if (this.#stopped) return []
       for (const each of arrived) {
         const { change } = each
-        const known = this.#knownAs(change)
+        const known = this.#ownEntryOf(change)
         if (known === null) {
           if (!isTyped(each)) break
           const { decoded } = each.read!
@@ -665,26 +670,26 @@ export class RoomLink {
       return [{ ...entry, batchSeq: last.change.seq, label: frameMark(last.change) }]
     })
     if (this.#stopped) return arrived.length
-    this.#head = Math.max(this.#head, head)
-    for (const { read } of arrived.slice(0, taken.length)) if (read) this.#notePlaced(head, read.decoded)
+    this.#lastKnownEntry = Math.max(this.#lastKnownEntry, head)
+    for (const { read } of arrived.slice(0, taken.length)) if (read) this.#noteMoves(head, read.decoded)
     // update the link's record only now, because it must not be ahead of the journal
-    for (const { known, echo } of taken) if (known !== null) this.#noteEcho(known, echo)
+    for (const { known, echo } of taken) if (known !== null) this.#handleAcknowledgement(known, echo)
     const last = taken.at(-1)
-    if (last) await this.#noteTaken(last.change)
-    this.#typedAt = host.time.now()
+    if (last) await this.#noteMerged(last.change)
+    this.#lastTypingMergedAt = host.time.now()
     return taken.length
   }
 
-  async #take(arrived: Arrived): Promise<void> {
+  async #take(arrived: ReceivedChange): Promise<void> {
     const { change } = arrived
     const { seq } = change
     const { record } = this.host
     if (seq <= record.since) return
     const mark = frameMark(change)
-    const known = this.#knownAs(change)
+    const known = this.#ownEntryOf(change)
     const echo = known === null ? null : this.#merge.echo(known, seq)
     if (known === null) {
-      const read = this.#readOnce(arrived)
+      const read = this.#decodeOnce(arrived)
       if (read) this.#stranded.note(read.decoded)
       if (seq === this.#heard.heard && (this.#heard.mark ?? mark) !== mark)
         return this.#end({ why: 'parted' })
@@ -694,8 +699,8 @@ export class RoomLink {
     }
     // after a restart the known texts still lack changes that the journal already contains
     if (seq >= this.#heard.heard && this.#merge.isUnsettled && !(await this.#settleTexts())) return
-    if (known !== null) this.#noteEcho(known, echo)
-    await this.#noteTaken(change)
+    if (known !== null) this.#handleAcknowledgement(known, echo)
+    await this.#noteMerged(change)
   }
 
   /**
@@ -708,34 +713,34 @@ export class RoomLink {
       return entry ? [entry] : []
     })
     if (this.#stopped) return false
-    this.#head = Math.max(this.#head, head)
+    this.#lastKnownEntry = Math.max(this.#lastKnownEntry, head)
     return true
   }
 
-  async #noteTaken(change: ChangeDown): Promise<void> {
+  async #noteMerged(change: ChangeDown): Promise<void> {
     const { record } = this.host
     // Update `since` before `acked`. After a crash, a record with only the new `acked` would make the service deliver
     // the change again, to be merged a second time.
     record.since = change.seq
     record.last = { seq: change.seq, mark: frameMark(change) }
-    this.#advance()
-    this.#keepTexts()
+    this.#raiseAcknowledged()
+    this.#storeMergeState()
     await this.host.save(false)
     if (this.connection === 'live') this.#compaction.consider()
-    this.#lookLater()
+    this.#planStrandedCheck()
   }
 
   /**
    * Plans to move layers to their page that are in a deleted parent. First only one of all clients does so, the one
    * that uploads snapshots. If it doesn't know of these layers, because it has just opened the file, the others follow.
    */
-  #lookLater(isSecond = false): void {
+  #planStrandedCheck(isSecond = false): void {
     this.#cancelLook()
-    this.#cancelLook = this.host.time.after(STRANDED_PATIENCE, () => {
-      const standing = this.#standing()
+    this.#cancelLook = this.host.time.after(STRANDED_DELAY, () => {
+      const standing = this.#clientState()
       const stranded = standing && this.#canWrite ? this.#stranded.layers() : []
       if (stranded.length === 0) return
-      if (!isSecond && !isCompactor(standing!)) return this.#lookLater(true)
+      if (!isSecond && !isCompactor(standing!)) return this.#planStrandedCheck(true)
       void this.#inbox
         .run(() => this.host.journal((readRoom) => this.#merge.bringBack(stranded, readRoom)))
         .catch((error) => this.host.log('error', "lost layers weren't put on their page", error))
@@ -746,7 +751,7 @@ export class RoomLink {
    * Merges a received change into the journal. Returns false if this link ended meanwhile. The next link then receives
    * the change again.
    */
-  async #enter(batchSeq: number, label: string, { frame, decoded }: Readable): Promise<boolean> {
+  async #enter(batchSeq: number, label: string, { frame, decoded }: DecodedChange): Promise<boolean> {
     const { host } = this
     await host.fetchImages?.([...messageImageHashes(decoded)])
     let isIn = false
@@ -761,17 +766,17 @@ export class RoomLink {
         return last ? [...entries.slice(0, -1), { ...last, batchSeq, label }] : []
       })
       if (this.#stopped) return false
-      this.#head = Math.max(this.#head, head)
+      this.#lastKnownEntry = Math.max(this.#lastKnownEntry, head)
       if (!isIn) {
-        this.#keepTexts()
+        this.#storeMergeState()
         await host.save(true)
       }
     }
-    this.#notePlaced(this.#head, decoded)
+    this.#noteMoves(this.#lastKnownEntry, decoded)
     return true
   }
 
-  #keepTexts(): void {
+  #storeMergeState(): void {
     const { record } = this.host
     const { texts, returned, places } = this.#merge
     record.texts = texts
@@ -788,18 +793,18 @@ export class RoomLink {
    * - After a crash, a change may be at the service but not on disk. The journal has then given its number to another
    *   change.
    */
-  #knownAs({ sessionID, batch, message }: ChangeDown): number | null {
+  #ownEntryOf({ sessionID, batch, message }: ChangeDown): number | null {
     // if both devices have sent the change, it exists twice for everybody
-    if (this.#sessions.has(sessionID)) return this.#waiting.partsOf(batch).length > 0 ? batch : null
+    if (this.#ownSessionIDs.has(sessionID)) return this.#waiting.partsOf(batch).length > 0 ? batch : null
     const { first } = this.#waiting
     // the service receives changes in order, so only the first unacknowledged one can match
-    if (first === undefined || (batch !== first && !this.#followed.has(first))) return null
+    if (first === undefined || (batch !== first && !this.#automaticEntries.has(first))) return null
     // an update may have converted the journal since the change was sent, so compare both in the current format
-    const frame = this.#readable(message)?.frame ?? message
+    const frame = this.#decode(message)?.frame ?? message
     return bytesEqual(this.#waiting.partsOf(first)[0]!.message, frame) ? first : null
   }
 
-  async #compact(seq: number): Promise<boolean> {
+  async #uploadSnapshot(seq: number): Promise<boolean> {
     const { host } = this
     const isAsInRoom = () => host.record.since === seq && this.#waiting.size === 0
     try {
@@ -812,8 +817,8 @@ export class RoomLink {
     return true
   }
 
-  #readOnce(arrived: Arrived): Readable | null {
-    if (arrived.read === undefined) arrived.read = this.#readable(arrived.change.message)
+  #decodeOnce(arrived: ReceivedChange): DecodedChange | null {
+    if (arrived.read === undefined) arrived.read = this.#decode(arrived.change.message)
     return arrived.read
   }
 
@@ -821,7 +826,7 @@ export class RoomLink {
    * Converts and decodes a received change. Returns null if that fails. No client can read such a change then, so it
    * has no effect anywhere.
    */
-  #readable(message: Uint8Array): Readable | null {
+  #decode(message: Uint8Array): DecodedChange | null {
     try {
       const frame = this.#read(message.slice())
       return { frame, decoded: decodeMessage(frame) }
@@ -832,7 +837,7 @@ export class RoomLink {
   }
 
   /** Handles that the service has acknowledged a change of this device, or one part of it. */
-  #noteEcho(batch: number, echo: ReturnType<Merge['echo']>): void {
+  #handleAcknowledgement(batch: number, echo: ReturnType<Merge['echo']>): void {
     const { record } = this.host
     if (!echo) return
     if (echo.part.places) this.#stranded.note(echo.part.places)
@@ -842,7 +847,7 @@ export class RoomLink {
     else {
       delete record.partial
       record.acked = Math.max(record.acked, batch)
-      this.#notePending()
+      this.#updateUnackedSince()
     }
   }
 
@@ -850,12 +855,12 @@ export class RoomLink {
    * Raises `acked` to the last journal entry before the first unacknowledged change. The service has everything up to
    * there, so the journal may be shortened to that point.
    */
-  #advance(): void {
+  #raiseAcknowledged(): void {
     const { record } = this.host
     // after a restart, the entries of changes that are still to be received again must be found in the journal
     if (record.since < this.#heard.heard) return
     const { first } = this.#waiting
-    record.acked = Math.max(record.acked, first === undefined ? this.#head : first - 1)
+    record.acked = Math.max(record.acked, first === undefined ? this.#lastKnownEntry : first - 1)
   }
 
   /** Sends all changes in order that weren't sent on this connection yet. */
@@ -866,7 +871,7 @@ export class RoomLink {
     this.#sendAll(socket).catch((error) => {
       this.#sending = false
       this.host.log('error', "a frame wasn't sent", error)
-      if (this.#socket === socket) this.#drop(DROPPED, 'send failed', true)
+      if (this.#socket === socket) this.#closeConnection(BROKEN_CLOSE_CODE, 'send failed', true)
       else this.#flush()
     })
   }
@@ -893,10 +898,10 @@ export class RoomLink {
   }
 
   /** Closes the connection without waiting for the service. With `again`, connects again later. */
-  #drop(code: number, reason: string, again = false): void {
+  #closeConnection(code: number, reason: string, again = false): void {
     const socket = this.#socket
     if (again) this.#lost(code)
-    else this.#forget()
+    else this.#resetConnection()
     try {
       socket?.close(code, reason)
     } catch {
@@ -904,8 +909,8 @@ export class RoomLink {
     }
   }
 
-  #forget(): void {
-    this.#arrived = null
+  #resetConnection(): void {
+    this.#mergeBatch = null
     this.#patience.stop()
     this.#compaction.stop()
     this.#cancelLook()
@@ -913,7 +918,7 @@ export class RoomLink {
     this.#telling = null
     if (this.connection === 'live') {
       this.#offlineSince = this.host.time.now()
-      this.#noteSeen()
+      this.#noteSynchronised()
     }
     this.#socket = null
     this.connection = 'offline'
@@ -923,31 +928,33 @@ export class RoomLink {
   }
 
   #lost(code: number): void {
-    this.#forget()
-    this.#unanswered = ANSWERS.has(code) ? 0 : this.#unanswered + 1
+    this.#resetConnection()
+    this.#unanswered = SERVICE_CLOSE_CODES.has(code) ? 0 : this.#unanswered + 1
     if (code === CLOSE.unshared) this.#end({ why: 'unshared' })
     else if (code === CLOSE.tooOld) this.#end({ why: 'too-old' })
-    else if (code === CLOSE.replaced || code === CLOSE.full) this.#retry(ROOM_TIMES.fullRetry)
-    else if (code === CLOSE.moving && this.#attempt < MOVING_TRIES) this.#retry(ROOM_TIMES.movingRetry)
-    else if (code === CLOSE.access || (code !== CLOSE.moving && this.#attempt > 0)) void this.#askAccess(code)
-    else this.#retry()
+    else if (code === CLOSE.replaced || code === CLOSE.full) this.#planReconnect(ROOM_TIMES.fullRetry)
+    else if (code === CLOSE.moving && this.#attempt < MAX_QUICK_RETRIES)
+      this.#planReconnect(ROOM_TIMES.movingRetry)
+    else if (code === CLOSE.access || (code !== CLOSE.moving && this.#attempt > 0))
+      void this.#checkAccessThenRetry(code)
+    else this.#planReconnect()
   }
 
-  async #askAccess(code: number): Promise<void> {
+  async #checkAccessThenRetry(code: number): Promise<void> {
     const isFirst = this.#attempt === 0
     const isTaken = await this.host.checkAccess().catch(() => false)
-    if (!isTaken) this.#retry(code === CLOSE.access && isFirst ? 0 : undefined)
+    if (!isTaken) this.#planReconnect(code === CLOSE.access && isFirst ? 0 : undefined)
   }
 
-  #retry(delay?: number): void {
+  #planReconnect(delay?: number): void {
     if (this.#stopped || this.#socket) return
     this.#attempt++
-    this.#tryIn(delay ?? backoff(this.#attempt))
+    this.#connectAfter(delay ?? backoff(this.#attempt))
     // the service has set this time, so nothing may shorten it
     if (delay !== undefined) this.#nextTry = null
   }
 
-  #tryIn(ms: number): void {
+  #connectAfter(ms: number): void {
     this.#cancelRetry()
     this.#nextTry = this.host.time.now() + ms
     this.#cancelRetry = this.host.time.after(ms, () => {
@@ -962,7 +969,7 @@ export class RoomLink {
     this.host.ended(end)
   }
 
-  #notePending(): void {
+  #updateUnackedSince(): void {
     const isWaiting = this.#waiting.size > 0
     if (isWaiting === (this.unackedSince !== null)) return
     // pages compute from this how long changes have been unacknowledged, so it must come from the system clock

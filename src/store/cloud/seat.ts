@@ -2,7 +2,7 @@ import type { WorkspaceModel } from '../workspace/model.ts'
 import type { Time } from './link-host.ts'
 
 /** How long to wait until it is known who is signed in, in ms. */
-const PATIENCE = 3000
+const ACCOUNT_TIMEOUT = 3000
 
 /** Knows which account is signed in on this device. A store that has just started learns that only a moment later. */
 export class Seat {
@@ -26,6 +26,9 @@ export class Seat {
 
   /** Resolves when it is known who is signed in, but after 3 s at the latest. */
   async told(): Promise<void> {
-    await Promise.race([this.#isTold, new Promise<void>((done) => void this.time.after(PATIENCE, done))])
+    await Promise.race([
+      this.#isTold,
+      new Promise<void>((done) => void this.time.after(ACCOUNT_TIMEOUT, done)),
+    ])
   }
 }

@@ -27,7 +27,7 @@ export function servedWithCloud(
    * If a file seems to belong to somebody else, waits until it is known who is signed in. A store that has just started
    * doesn't know yet.
    */
-  const seated = async (fileKey: string) => {
+  const waitForOwner = async (fileKey: string) => {
     const file = ws.files.get(fileKey)
     if (file && ws.isForeign(file)) await cloud.seat.told()
   }
@@ -35,9 +35,9 @@ export function servedWithCloud(
    * Makes sure that a file's document is on this device, downloading it if needed. Throws if the file belongs to
    * another account or the user has lost access.
    */
-  const here = async (fileKey: string) => {
+  const requireDocument = async (fileKey: string) => {
     await copies.settled(fileKey)
-    await seated(fileKey)
+    await waitForOwner(fileKey)
     requireOwn(fileKey)
     await drafts.ensureLocal(fileKey)
     requireOwn(fileKey)
@@ -49,21 +49,21 @@ export function servedWithCloud(
       throw new StoreError('forbidden', t('You don’t have access to this file any more.'))
   }
   /** Makes sure that a branch's main file is on this device, because the branch is compared with it. */
-  const withMain = async (branchFileKey: string) => {
+  const requireMainDocument = async (branchFileKey: string) => {
     const main = ws.files.get(branchFileKey)?.branch?.mainFileKey
-    if (main && ws.files.has(main)) await here(main)
+    if (main && ws.files.has(main)) await requireDocument(main)
   }
   /** Checks whether the user may copy or export a file, and makes sure that its document is on this device. */
-  const copying = async (fileKey: string) => {
-    await here(fileKey)
+  const requireCopyAllowed = async (fileKey: string) => {
+    await requireDocument(fileKey)
     await requireExport({ workspace, multiplayer }, fileKey)
   }
   /**
    * Prepares a file for being copied or exported in its current state, with the latest changes of others. If the
    * service can't be reached, the result tells how old the local copy is.
    */
-  const copyingNow = async (fileKey: string) => {
-    await here(fileKey)
+  const prepareCurrentCopy = async (fileKey: string) => {
+    await requireDocument(fileKey)
     const aged = await cloud.visits.catchUp(fileKey)
     await requireExport({ workspace, multiplayer }, fileKey)
     return aged
@@ -81,13 +81,13 @@ export function servedWithCloud(
       )
       .map(({ fileKey }) => fileKey)
   /** Returns the files that go to the trash only because their folder does, and are restored with it. */
-  const withFolders = ({ files = [], folders }: ItemSelection) =>
+  const filesTrashedWithFolder = ({ files = [], folders }: ItemSelection) =>
     filesOf({ folders }).filter((key) => !files.includes(key) && ws.getMeta(key).trashedAt === null)
   /**
    * Deletes files and folders for good, first at the service and then on this device. Files that the service refuses to
    * delete stay.
    */
-  const deleting = async ({ files, folders }: Required<ItemSelection>) => {
+  const deleteForGood = async ({ files, folders }: Required<ItemSelection>) => {
     const refused = await drafts.deleteFirst(files)
     const back = [...refused.keys()].filter(
       (fileKey) => refused.get(fileKey)!.isBack && ws.files.has(fileKey),
@@ -117,7 +117,7 @@ export function servedWithCloud(
       previews: {
         ...cloud.previews.repository,
         async exportHtml(fileKey, request, path) {
-          await copying(fileKey)
+          await requireCopyAllowed(fileKey)
           return cloud.previews!.repository.exportHtml(fileKey, request, path)
         },
       },
@@ -125,7 +125,7 @@ export function servedWithCloud(
     files: {
       ...versioned,
       async open(fileKey, options) {
-        await here(fileKey)
+        await requireDocument(fileKey)
         if (options?.mode === 'edit') await cloud.numbers.awaited(fileKey)
         const opened = await files.open(fileKey, options)
         cloud.opened(fileKey)
@@ -146,28 +146,28 @@ export function servedWithCloud(
         return (await orgs.importFig(bytes, name, org)) ?? files.importFigBytes(bytes, name, folderId)
       },
       async needsPlainDocument(fileKey) {
-        await here(fileKey)
+        await requireDocument(fileKey)
         await cloud.visits.catchUp(fileKey)
         return files.needsPlainDocument(fileKey)
       },
       async missingImages(fileKey) {
-        await here(fileKey)
+        await requireDocument(fileKey)
         return files.missingImages(fileKey)
       },
       async setUiState(fileKey, patch) {
-        await here(fileKey)
+        await requireDocument(fileKey)
         return files.setUiState(fileKey, patch)
       },
       async exportLocalCopy(fileKey, path, options) {
-        const aged = await copyingNow(fileKey)
+        const aged = await prepareCurrentCopy(fileKey)
         return { ...(await files.exportLocalCopy(fileKey, path, options)), ...aged }
       },
       async exportFigBytes(fileKey) {
-        const aged = await copyingNow(fileKey)
+        const aged = await prepareCurrentCopy(fileKey)
         return { ...(await files.exportFigBytes(fileKey)), ...aged }
       },
       async duplicateVersion(fileKey, id) {
-        await copying(fileKey)
+        await requireCopyAllowed(fileKey)
         return versioned.duplicateVersion(fileKey, id)
       },
       async saveThumbnail(fileKey, png, size) {
@@ -180,11 +180,11 @@ export function servedWithCloud(
       async getFile(fileKey) {
         // the tab may have opened before the file was downloaded, and would show it as deleted
         await copies.settled(fileKey)
-        await seated(fileKey)
+        await waitForOwner(fileKey)
         return workspace.getFile(fileKey)
       },
       async duplicateFile(fileKey, options) {
-        const aged = await copyingNow(fileKey)
+        const aged = await prepareCurrentCopy(fileKey)
         return { ...(await workspace.duplicateFile(fileKey, options)), ...aged }
       },
       async renameFile(fileKey, name) {
@@ -199,7 +199,7 @@ export function servedWithCloud(
       },
       async trash(items) {
         ws.checkTrash(items)
-        const along = withFolders(items)
+        const along = filesTrashedWithFolder(items)
         await drafts.trashFirst(filesOf(items), true)
         const trashed = await workspace.trash(items)
         // The service may have reported these files as deleted already. Undo that, so that they are restored with their
@@ -212,7 +212,7 @@ export function servedWithCloud(
         return trashed
       },
       async restore(items) {
-        const along = withFolders(items).map((fileKey) => ws.getMeta(fileKey))
+        const along = filesTrashedWithFolder(items).map((fileKey) => ws.getMeta(fileKey))
         const keys = along.map(({ fileKey }) => fileKey)
         await drafts.trashFirst([...(items.files ?? []), ...keys], false)
         const restored = await workspace.restore(items)
@@ -225,34 +225,34 @@ export function servedWithCloud(
         })
         return restored
       },
-      emptyTrash: () => deleting(trashContents(ws)),
-      deleteForever: async (items) => deleting(ws.collectDeletion(items)),
+      emptyTrash: () => deleteForGood(trashContents(ws)),
+      deleteForever: async (items) => deleteForGood(ws.collectDeletion(items)),
     },
     branches: {
       ...api.branches,
       async create(mainFileKey, name) {
-        await here(mainFileKey)
+        await requireDocument(mainFileKey)
         await cloud.numbers.awaited(mainFileKey)
         return api.branches.create(mainFileKey, name)
       },
       async mainStatus(branchFileKey) {
-        await withMain(branchFileKey)
+        await requireMainDocument(branchFileKey)
         return api.branches.mainStatus(branchFileKey)
       },
       async preview(branchFileKey, ...how) {
-        await withMain(branchFileKey)
+        await requireMainDocument(branchFileKey)
         return api.branches.preview(branchFileKey, ...how)
       },
       async applyUpdate(branchFileKey, input) {
-        await withMain(branchFileKey)
+        await requireMainDocument(branchFileKey)
         return api.branches.applyUpdate(branchFileKey, input)
       },
       async undoMerge(branchFileKey, step) {
-        await withMain(branchFileKey)
+        await requireMainDocument(branchFileKey)
         return api.branches.undoMerge(branchFileKey, step)
       },
       async merge(branchFileKey, input) {
-        await withMain(branchFileKey)
+        await requireMainDocument(branchFileKey)
         const main = ws.files.get(branchFileKey)?.branch?.mainFileKey
         // the service would refuse the change, and this device's copy would then differ from the others
         if (main && cloud.links.record(main)?.role === 'viewer')

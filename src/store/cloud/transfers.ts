@@ -25,7 +25,7 @@ interface Parts extends Pick<UploadsHost, 'left'> {
 }
 
 /** Uploads of files that were created less than this many ms ago aren't shown to the user, who uploaded nothing. */
-const NEW_MS = 60_000
+const HIDDEN_UPLOAD_AGE = 60_000
 
 /**
  * Creates everything that uploads and downloads shared files and their images. Changes to files are sent elsewhere, by
@@ -56,7 +56,7 @@ export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, t
       log,
       isNew(fileKey) {
         const file = ws.files.get(fileKey)
-        const isMade = file && !file.importedFrom && Date.now() - file.createdAt < NEW_MS
+        const isMade = file && !file.importedFrom && Date.now() - file.createdAt < HIDDEN_UPLOAD_AGE
         return isMade || Boolean(file?.branch)
       },
       async destination(fileKey) {

@@ -33,9 +33,9 @@ export interface Writer {
   newId(): string
 }
 
-const YOU: CommentUser = { id: LOCAL_ID, name: 'You', email: null, picture: null }
+const LOCAL_USER: CommentUser = { id: LOCAL_ID, name: 'You', email: null, picture: null }
 
-const isStored = (value: unknown): value is StoredComment =>
+const isStoredComment = (value: unknown): value is StoredComment =>
   isObject(value) &&
   ['id', 'threadId', 'message'].every((field) => typeof value[field] === 'string') &&
   (value.parentId === null || typeof value.parentId === 'string') &&
@@ -46,7 +46,7 @@ const isStored = (value: unknown): value is StoredComment =>
 
 /** Parses a file's record. Throws if the text can't be parsed, see `readList`. */
 export function readComments(text: string | null): LocalComments {
-  const { entries, strange, fields } = readList(text, 'comments', isStored)
+  const { entries, strange, fields } = readList(text, 'comments', isStoredComment)
   const { reads, ...others } = fields
   const times = isObject(reads) ? Object.entries(reads).filter(([, at]) => typeof at === 'number') : []
   return { entries, strange, fields: others, reads: Object.fromEntries(times) as Record<string, number> }
@@ -82,7 +82,7 @@ export function addComment(record: LocalComments, input: NewComment, { now, newI
     id,
     threadId: threadId ?? id,
     parentId: threadId ?? null,
-    user: YOU,
+    user: LOCAL_USER,
     message,
     mentions,
     createdAt: now,
@@ -120,20 +120,20 @@ export function removeComment(record: LocalComments, id: string): LocalComments 
 }
 
 /** Stores when threads were last read. */
-export function markRead(record: LocalComments, ids: readonly string[], at: number): LocalComments {
-  return { ...record, reads: { ...record.reads, ...Object.fromEntries(ids.map((id) => [id, at])) } }
+export function markRead(record: LocalComments, threadIds: readonly string[], readAt: number): LocalComments {
+  return { ...record, reads: { ...record.reads, ...Object.fromEntries(threadIds.map((id) => [id, readAt])) } }
 }
 
 /** Adds or removes the user's reaction to a comment. */
-export function react(comment: StoredComment, emoji: string, on: boolean, now: number): StoredComment {
+export function react(comment: StoredComment, emoji: string, isAdded: boolean, now: number): StoredComment {
   const old = comment.reactions.find((each) => each.emoji === emoji)
-  if (on && !old)
-    return { ...comment, reactions: [...comment.reactions, { emoji, users: [YOU], createdAt: now }] }
+  if (isAdded && !old)
+    return { ...comment, reactions: [...comment.reactions, { emoji, users: [LOCAL_USER], createdAt: now }] }
   const reactions = comment.reactions.map((each) => {
     if (each !== old) return each
     const others = each.users.filter(({ id }) => id !== LOCAL_ID)
-    if (!on) return { ...each, users: others }
-    return others.length < each.users.length ? each : { ...each, users: [...others, YOU] }
+    if (!isAdded) return { ...each, users: others }
+    return others.length < each.users.length ? each : { ...each, users: [...others, LOCAL_USER] }
   })
   return { ...comment, reactions: reactions.filter(({ users }) => users.length > 0) }
 }

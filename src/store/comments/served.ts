@@ -14,8 +14,8 @@ export function userFrom(value: unknown): CommentUser {
 }
 
 /** Converts the service's response to the state that pages show. */
-export function stateFrom(fileKey: string, answer: unknown): CommentsState {
-  const { me, canResolveAny, canDeleteAny, threads } = isObject(answer) ? answer : {}
+export function stateFrom(fileKey: string, response: unknown): CommentsState {
+  const { me, canResolveAny, canDeleteAny, threads } = isObject(response) ? response : {}
   return {
     fileKey,
     shared: true,
@@ -28,10 +28,10 @@ export function stateFrom(fileKey: string, answer: unknown): CommentsState {
 }
 
 /** Combines threads from the service with those in the file's local record, which get the next numbers. */
-export function together(state: CommentsState, record: LocalComments): CommentsState {
-  if (record.entries.length === 0) return state
-  const own = new Map(localThreads(record, state.me).map((thread) => [thread.id, thread]))
-  const threads = state.threads.map((thread) => {
+export function together(sharedState: CommentsState, localRecord: LocalComments): CommentsState {
+  if (localRecord.entries.length === 0) return sharedState
+  const own = new Map(localThreads(localRecord, sharedState.me).map((thread) => [thread.id, thread]))
+  const threads = sharedState.threads.map((thread) => {
     const half = own.get(thread.id)
     if (!half) return thread
     // An upload of this thread was interrupted, so some comments are still only in the local record.
@@ -41,5 +41,5 @@ export function together(state: CommentsState, record: LocalComments): CommentsS
   })
   const last = threads.reduce((most, { number }) => Math.max(most, number), 0)
   const others = [...own.values()].map((thread, at) => ({ ...thread, number: last + at + 1 }))
-  return { ...state, threads: [...threads, ...others] }
+  return { ...sharedState, threads: [...threads, ...others] }
 }

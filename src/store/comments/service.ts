@@ -62,13 +62,13 @@ export interface CommentsCloud {
 }
 
 /** How long the service's response is reused for other views of the same file, in ms. */
-const READ_FRESH_MS = 2000
+const COMMENTS_REUSED_MS = 2000
 /** How long the user's own name and picture are reused before they are requested again, in ms. */
-const ME_FRESH_MS = 60_000
-const ID_LETTERS = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789'
+const OWN_USER_REUSED_MS = 60_000
+const ID_CHARACTERS = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789'
 
 /** A request for all comments of a file. */
-interface Read {
+interface CommentsRequest {
   answer: Promise<CommentsState>
   /** When the response arrived, in ms since 1970. Infinity while the request is in progress. */
   at: number
@@ -77,7 +77,7 @@ interface Read {
 /**
  * A change to comments. It is made in the local record, at the service, or both, depending on where the comments are.
  */
-interface Write {
+interface CommentsChange {
   /** The ids of the comments or threads to change. Empty for a new thread. */
   ids: string[]
   /** Makes the change in the local record. */
@@ -99,14 +99,14 @@ const NO_CLOUD: CommentsCloud = {
 }
 
 /** Maximum number of comments that are uploaded from a local record at a time. */
-const MOST_CARRIED = COUNTS.carriedComments
+const MAX_UPLOADED_COMMENTS = COUNTS.carriedComments
 /**
  * Maximum length of the comments in one request, in characters. Even in bytes, this is well below the service's limit.
  */
-const CALL_TEXT = 200_000
+const MAX_REQUEST_CHARACTERS = 200_000
 
 /** Groups comments into requests that stay within the limits. Their order is kept. */
-function inCalls<Comment>(comments: readonly Comment[]): Comment[][] {
+function groupIntoRequests<Comment>(comments: readonly Comment[]): Comment[][] {
   const calls: Comment[][] = []
   let room = 0
   for (const comment of comments) {
@@ -115,15 +115,15 @@ function inCalls<Comment>(comments: readonly Comment[]): Comment[][] {
     if (last && last.length < COUNTS.carriedComments && size <= room) last.push(comment)
     else {
       calls.push([comment])
-      room = CALL_TEXT
+      room = MAX_REQUEST_CHARACTERS
     }
     room -= size
   }
   return calls
 }
 
-const part = encodeURIComponent
-const texts = (value: unknown): string[] =>
+const encodePathPart = encodeURIComponent
+const stringsIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((each) => typeof each === 'string') : []
 
 /**
@@ -135,10 +135,10 @@ export class CommentsService {
   readonly #changes = new Emitter<string>()
   /** One queue for each file, so that a slow request delays only its own file. */
   readonly #queues = new Map<string, SerialQueue>()
-  readonly #reads = new Map<string, Read>()
-  readonly #lastGood = new Map<string, CommentsState>()
+  readonly #commentsRequests = new Map<string, CommentsRequest>()
+  readonly #lastStates = new Map<string, CommentsState>()
   readonly #connections = new Map<string, string>()
-  #ends: (() => void)[] = []
+  #unsubscribers: (() => void)[] = []
   #me: { user: CommentUser; at: number } | null = null
   /** Increases whenever the account changes. Responses to requests of the previous account are ignored. */
   #session = 0
@@ -146,7 +146,7 @@ export class CommentsService {
    * Ids of comments for which the service's response was lost, by their content. If the user sends the same comment
    * again, it gets the same id, so it isn't stored twice.
    */
-  readonly #unanswered = new Map<string, string>()
+  readonly #idsWithoutResponse = new Map<string, string>()
 
   constructor(
     private readonly host: CommentsHost,
@@ -159,16 +159,16 @@ export class CommentsService {
   connect(cloud: CommentsCloud): void {
     this.close()
     this.cloud = cloud
-    this.#ends = [
+    this.#unsubscribers = [
       cloud.onComments((fileKey) => {
-        this.#reads.delete(fileKey)
+        this.#commentsRequests.delete(fileKey)
         this.#changes.emit(fileKey)
       }),
       cloud.onFileState(({ fileKey, connection }) => {
         const before = this.#connections.get(fileKey)
         this.#connections.set(fileKey, connection)
         if (connection !== 'live' || before === 'live') return
-        this.#reads.delete(fileKey)
+        this.#commentsRequests.delete(fileKey)
         this.#changes.emit(fileKey)
         // If the service refuses the comments, the next connection tries again.
         this.carryOver(fileKey).catch(() => {})
@@ -177,7 +177,7 @@ export class CommentsService {
   }
 
   close(): void {
-    for (const end of this.#ends.splice(0)) end()
+    for (const end of this.#unsubscribers.splice(0)) end()
   }
 
   #queue(fileKey: string): SerialQueue {
@@ -188,12 +188,12 @@ export class CommentsService {
 
   /** Discards everything that belongs to the previous account. */
   sessionChanged(): void {
-    const known = new Set([...this.#reads.keys(), ...this.#lastGood.keys()])
+    const known = new Set([...this.#commentsRequests.keys(), ...this.#lastStates.keys()])
     this.#session++
     this.#me = null
-    this.#unanswered.clear()
-    this.#reads.clear()
-    this.#lastGood.clear()
+    this.#idsWithoutResponse.clear()
+    this.#commentsRequests.clear()
+    this.#lastStates.clear()
     for (const fileKey of known) this.#changes.emit(fileKey)
   }
 
@@ -209,9 +209,9 @@ export class CommentsService {
     try {
       record = readComments(await this.host.load(fileKey))
     } catch (problem) {
-      error = messageOf(problem)
+      error = errorMessageOf(problem)
     }
-    const state = key ? await this.#shared(fileKey, key, record) : await this.#local(fileKey, record)
+    const state = key ? await this.#shared(fileKey, key, record) : await this.#localState(fileKey, record)
     return error ? { ...state, error } : state
   }
 
@@ -228,8 +228,8 @@ export class CommentsService {
     const said = JSON.stringify([fileKey, place, message, messageMeta])
     // Forget the id. If the user sends the same text again before the response arrives, that is meant as a second
     // comment.
-    const id = this.#unanswered.get(said) ?? this.#newId()
-    this.#unanswered.delete(said)
+    const id = this.#idsWithoutResponse.get(said) ?? this.#newId()
+    this.#idsWithoutResponse.delete(said)
     const session = this.#session
     let isCalled = false
     const writing = this.#write(fileKey, {
@@ -245,7 +245,7 @@ export class CommentsService {
       },
     })
     return writing.catch((error) => {
-      if (isCalled && session === this.#session) this.#unanswered.set(said, id)
+      if (isCalled && session === this.#session) this.#idsWithoutResponse.set(said, id)
       throw error
     })
   }
@@ -272,7 +272,7 @@ export class CommentsService {
         })),
       remote: () => {
         const text = { message: cleanMessage(message), mentions: called, ...(messageMeta && { messageMeta }) }
-        return ['PATCH', `/${part(id)}`, text]
+        return ['PATCH', `/${encodePathPart(id)}`, text]
       },
     })
   }
@@ -281,7 +281,7 @@ export class CommentsService {
     return this.#write(fileKey, {
       ids: [id],
       local: (record) => removeComment(record, id),
-      remote: () => ['DELETE', `/${part(id)}`],
+      remote: () => ['DELETE', `/${encodePathPart(id)}`],
     })
   }
 
@@ -290,36 +290,38 @@ export class CommentsService {
       ids: [id],
       local: (record, _, { now }) =>
         changeComment(record, id, (comment) => ({ ...comment, resolvedAt: resolved ? now : null })),
-      remote: () => ['PATCH', `/${part(id)}`, { resolved }],
+      remote: () => ['PATCH', `/${encodePathPart(id)}`, { resolved }],
     })
   }
 
-  setRead(fileKey: string, ids: unknown, read: boolean): Promise<CommentsState> {
+  setRead(fileKey: string, idsInput: unknown, isRead: boolean): Promise<CommentsState> {
     return this.#write(fileKey, {
-      ids: texts(ids),
-      local: (record, here, { now }) => markRead(record, here, read ? now : 0),
-      remote: (threadIds) => ['POST', '/read', { threadIds, read }],
+      ids: stringsIn(idsInput),
+      local: (record, here, { now }) => markRead(record, here, isRead ? now : 0),
+      remote: (threadIds) => ['POST', '/read', { threadIds, read: isRead }],
       quiet: true,
     })
   }
 
-  async react(fileKey: string, id: string, given: unknown, on: boolean): Promise<CommentsState> {
-    const emoji = cleanEmoji(given)
-    const path = `/${part(id)}/reactions`
+  async react(fileKey: string, id: string, emojiInput: unknown, isAdded: boolean): Promise<CommentsState> {
+    const emoji = cleanEmoji(emojiInput)
+    const path = `/${encodePathPart(id)}/reactions`
     return this.#write(fileKey, {
       ids: [id],
-      local: (record, _, { now }) => changeComment(record, id, (comment) => react(comment, emoji, on, now)),
-      remote: () => (on ? ['PUT', path, { emoji }] : ['DELETE', `${path}?emoji=${part(emoji)}`]),
+      local: (record, _, { now }) =>
+        changeComment(record, id, (comment) => react(comment, emoji, isAdded, now)),
+      remote: () =>
+        isAdded ? ['PUT', path, { emoji }] : ['DELETE', `${path}?emoji=${encodePathPart(emoji)}`],
     })
   }
 
-  async move(fileKey: string, id: string, to: unknown): Promise<CommentsState> {
-    const anchor = validAnchor(to)
+  async move(fileKey: string, id: string, anchorInput: unknown): Promise<CommentsState> {
+    const anchor = validAnchor(anchorInput)
     if (!anchor) throw new StoreError('invalid', 'anchor')
     return this.#write(fileKey, {
       ids: [id],
       local: (record) => changeComment(record, id, (comment) => ({ ...comment, anchor })),
-      remote: () => ['PATCH', `/${part(id)}`, { anchor }],
+      remote: () => ['PATCH', `/${encodePathPart(id)}`, { anchor }],
     })
   }
 
@@ -352,7 +354,7 @@ export class CommentsService {
     const session = this.#session
     let carried = 0
     for (let done = 1; done > 0; carried += done)
-      done = await this.#queue(fileKey).run(() => this.#carry(fileKey, key, session))
+      done = await this.#queue(fileKey).run(() => this.#uploadSomeThreads(fileKey, key, session))
     if (carried > 0) this.#changes.emit(fileKey)
   }
 
@@ -360,14 +362,16 @@ export class CommentsService {
    * Uploads some threads, and returns how many. Between two calls, new comments by the user get their turn in the
    * queue.
    */
-  async #carry(fileKey: string, key: string, session: number): Promise<number> {
+  async #uploadSomeThreads(fileKey: string, sharedKey: string, session: number): Promise<number> {
     let record = readComments(await this.host.load(fileKey))
     if (record.entries.length === 0) return 0
-    const threads = localThreads(record, await this.#whoAmI()).filter(
+    const threads = localThreads(record, await this.#currentUser()).filter(
       ({ comments }) => !comments.some(({ attachments }) => attachments?.length),
     )
     let size = 0
-    const going = threads.filter(({ comments }, at) => (size += comments.length) <= MOST_CARRIED || at === 0)
+    const going = threads.filter(
+      ({ comments }, at) => (size += comments.length) <= MAX_UPLOADED_COMMENTS || at === 0,
+    )
     const comments = going.flatMap((thread) =>
       thread.comments.map(({ id, parentId, message, mentions, messageMeta, reactions }) => ({
         id,
@@ -379,22 +383,24 @@ export class CommentsService {
         ...(parentId === null && { anchor: thread.anchor, resolved: thread.resolvedAt !== null }),
       })),
     )
-    for (const some of inCalls(comments)) {
-      this.#refuseOthers(session)
-      await this.cloud.call('POST', `/files/${part(key)}/comments/carried`, { comments: some })
+    for (const some of groupIntoRequests(comments)) {
+      this.#throwIfAccountChanged(session)
+      await this.cloud.call('POST', `/files/${encodePathPart(sharedKey)}/comments/carried`, {
+        comments: some,
+      })
     }
     if (going.length === 0) return 0
     for (const { id } of going) record = removeComment(record, id)
     await this.host.save(fileKey, writeComments(record))
-    this.#reads.delete(fileKey)
+    this.#commentsRequests.delete(fileKey)
     return going.length
   }
 
-  #write(fileKey: string, { ids, local, remote, quiet }: Write): Promise<CommentsState> {
+  #write(fileKey: string, { ids, local, remote, quiet }: CommentsChange): Promise<CommentsState> {
     const session = this.#session
     return this.#queue(fileKey).run(async () => {
       const key = this.cloud.roomKey(fileKey)
-      let record = await this.#recordToChange(fileKey)
+      let record = await this.#readRecordForChange(fileKey)
       const isHere = (id: string) => !key || record.entries.some((each) => each.id === id)
       const here = ids.filter(isHere)
       const there = ids.filter((id) => !isHere(id))
@@ -404,19 +410,19 @@ export class CommentsService {
         await this.host.save(fileKey, writeComments(record))
       }
       if (key && (there.length > 0 || here.length === 0)) {
-        this.#refuseSignedOut()
+        this.#throwIfSignedOut()
         // Don't post a comment that has waited in the queue under the name of another account.
-        this.#refuseOthers(session)
+        this.#throwIfAccountChanged(session)
         const [method, path, body] = remote(there)
-        this.#reads.delete(fileKey)
-        const answer = await this.cloud.call(method, `/files/${part(key)}/comments${path}`, body)
+        this.#commentsRequests.delete(fileKey)
+        const answer = await this.cloud.call(method, `/files/${encodePathPart(key)}/comments${path}`, body)
         // Discard again, because a response that arrived in the meantime may not contain this change.
-        this.#reads.delete(fileKey)
+        this.#commentsRequests.delete(fileKey)
         answered = session === this.#session ? stateFrom(fileKey, answer) : null
-        if (answered) this.#lastGood.set(fileKey, answered)
+        if (answered) this.#lastStates.set(fileKey, answered)
       }
       const state = !key
-        ? await this.#local(fileKey, record)
+        ? await this.#localState(fileKey, record)
         : answered
           ? together(answered, record)
           : await this.#shared(fileKey, key, record)
@@ -429,7 +435,7 @@ export class CommentsService {
    * Reads a record in order to change it. A damaged one is renamed and replaced by an empty one. Throws if a newer
    * version of the application has written the record.
    */
-  async #recordToChange(fileKey: string): Promise<LocalComments> {
+  async #readRecordForChange(fileKey: string): Promise<LocalComments> {
     const text = await this.host.load(fileKey)
     try {
       return readComments(text)
@@ -440,62 +446,65 @@ export class CommentsService {
     }
   }
 
-  async #local(fileKey: string, record: LocalComments): Promise<CommentsState> {
-    const me = { ...(await this.#whoAmI()), id: LOCAL_ID }
+  async #localState(fileKey: string, record: LocalComments): Promise<CommentsState> {
+    const me = { ...(await this.#currentUser()), id: LOCAL_ID }
     const threads = localThreads(record, me)
     return { fileKey, shared: false, me, canResolveAny: true, canDeleteAny: true, threads, error: null }
   }
 
   async #shared(fileKey: string, key: string, record: LocalComments): Promise<CommentsState> {
     try {
-      this.#refuseSignedOut()
+      this.#throwIfSignedOut()
       return together(await this.#read(fileKey, key), record)
     } catch (error) {
-      const known = this.#lastGood.get(fileKey) ?? { ...stateFrom(fileKey, {}), me: await this.#whoAmI() }
-      return together({ ...known, error: messageOf(error) }, record)
+      const known = this.#lastStates.get(fileKey) ?? {
+        ...stateFrom(fileKey, {}),
+        me: await this.#currentUser(),
+      }
+      return together({ ...known, error: errorMessageOf(error) }, record)
     }
   }
 
   #read(fileKey: string, key: string): Promise<CommentsState> {
-    const old = this.#reads.get(fileKey)
-    if (old && this.host.now() - old.at < READ_FRESH_MS) return old.answer
+    const old = this.#commentsRequests.get(fileKey)
+    if (old && this.host.now() - old.at < COMMENTS_REUSED_MS) return old.answer
     const answer = this.cloud
-      .call('GET', `/files/${part(key)}/comments`)
+      .call('GET', `/files/${encodePathPart(key)}/comments`)
       .then((found) => stateFrom(fileKey, found))
-    const read: Read = { answer, at: Number.POSITIVE_INFINITY }
-    this.#reads.set(fileKey, read)
+    const read: CommentsRequest = { answer, at: Number.POSITIVE_INFINITY }
+    this.#commentsRequests.set(fileKey, read)
     // False if the account has changed, since all comments are then requested again.
-    const isNewest = () => this.#reads.get(fileKey) === read
+    const isNewest = () => this.#commentsRequests.get(fileKey) === read
     answer.then(
       (state) => {
         read.at = this.host.now()
-        if (isNewest()) this.#lastGood.set(fileKey, state)
+        if (isNewest()) this.#lastStates.set(fileKey, state)
       },
-      () => isNewest() && this.#reads.delete(fileKey),
+      () => isNewest() && this.#commentsRequests.delete(fileKey),
     )
     return answer
   }
 
-  #refuseOthers(session: number): void {
+  #throwIfAccountChanged(session: number): void {
     if (session !== this.#session)
       throw new StoreError('stale', t('Somebody else logged in meanwhile. Try again.'))
   }
 
-  #refuseSignedOut(): void {
+  #throwIfSignedOut(): void {
     if (!this.cloud.signedIn) throw new StoreError('offline', t('Log in to comment in shared files'))
   }
 
-  async #whoAmI(): Promise<CommentUser> {
+  async #currentUser(): Promise<CommentUser> {
     const nobody = { id: LOCAL_ID, name: t('You'), email: null, picture: null }
     if (!this.cloud.signedIn) {
       this.#me = null
       return nobody
     }
-    if (this.#me && this.host.now() - this.#me.at < ME_FRESH_MS) return this.#me.user
+    if (this.#me && this.host.now() - this.#me.at < OWN_USER_REUSED_MS) return this.#me.user
     const session = this.#session
     try {
       const user = userFrom(await this.cloud.call('GET', '/me'))
-      if (session !== this.#session) return this.#whoAmI()
+      if (session !== this.#session) return this.#currentUser()
       this.#me = { user, at: this.host.now() }
       return user
     } catch {
@@ -504,9 +513,9 @@ export class CommentsService {
   }
 
   #newId(): string {
-    const letter = () => ID_LETTERS[Math.floor(this.host.random() * ID_LETTERS.length)]
+    const letter = () => ID_CHARACTERS[Math.floor(this.host.random() * ID_CHARACTERS.length)]
     return `c_${Array.from({ length: 16 }, letter).join('')}`
   }
 }
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+const errorMessageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

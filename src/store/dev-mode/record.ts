@@ -10,7 +10,7 @@ export interface KeptList<T> {
   fields: Record<string, unknown>
 }
 
-const VERSION = 1
+const FORMAT_VERSION = 1
 
 /**
  * Parses a stored list. Null gives an empty list. Throws if the text can't be parsed, because the next save would
@@ -19,7 +19,7 @@ const VERSION = 1
  */
 export function readList<T>(
   text: string | null,
-  name: string,
+  listName: string,
   isEntry: (value: unknown) => value is T,
 ): KeptList<T> {
   if (text === null) return { entries: [], strange: [], fields: {} }
@@ -27,14 +27,14 @@ export function readList<T>(
   try {
     found = JSON.parse(text)
   } catch {
-    throw new StoreError('corrupt', `the list of ${name} can't be read`)
+    throw new StoreError('corrupt', `the list of ${listName} can't be read`)
   }
-  const { v, [name]: list, ...fields } = isObject(found) ? found : {}
-  if (typeof v === 'number' && v > VERSION)
-    throw new StoreError('unsupported-format', `a newer version wrote the list of ${name}`)
-  if (!Array.isArray(list)) throw new StoreError('corrupt', `the list of ${name} is missing`)
+  const { v, [listName]: list, ...fields } = isObject(found) ? found : {}
+  if (typeof v === 'number' && v > FORMAT_VERSION)
+    throw new StoreError('unsupported-format', `a newer version wrote the list of ${listName}`)
+  if (!Array.isArray(list)) throw new StoreError('corrupt', `the list of ${listName} is missing`)
   return { entries: list.filter(isEntry), strange: list.filter((entry) => !isEntry(entry)), fields }
 }
 
-export const writeList = <T>(name: string, { entries, strange, fields }: KeptList<T>): string =>
-  JSON.stringify({ ...fields, v: VERSION, [name]: [...entries, ...strange] })
+export const writeList = <T>(listName: string, { entries, strange, fields }: KeptList<T>): string =>
+  JSON.stringify({ ...fields, v: FORMAT_VERSION, [listName]: [...entries, ...strange] })

@@ -36,15 +36,15 @@ export interface DevModeHost {
   newId(): string
 }
 
-/** Where a file's records are stored: at the service if `room` is set, otherwise next to the document. */
-interface Home {
+/** Where a file's records are stored: at the service if `roomKey` is set, otherwise next to the document. */
+interface RecordLocation {
   /** The file's key on this device, or null if it has no local copy. */
   fileKey: string | null
   /** The file's key at the service, or null if it isn't shared. */
   room: string | null
 }
 
-const NAMES = { resources: 'devResources', mappings: 'mappings' } as const
+const LIST_NAMES = { resources: 'devResources', mappings: 'mappings' } as const
 
 /**
  * Links and code mappings that developers add to layers. Those of shared files are at the service, all others are
@@ -55,26 +55,28 @@ export class DevModeService {
   readonly #queues = new Map<string, SerialQueue>()
 
   /** Files whose records were uploaded, each with its key at the service. */
-  readonly #carried = new Set<string>()
+  readonly #uploadedFiles = new Set<string>()
   #cloud = NO_CLOUD
-  #ends: (() => void)[] = []
+  #unsubscribers: (() => void)[] = []
 
   constructor(private readonly host: DevModeHost) {}
 
   /** Sets the client for the records of shared files, and listens for their changes. */
   connect(cloud: DevModeCloud): void {
-    for (const end of this.#ends.splice(0)) end()
+    for (const end of this.#unsubscribers.splice(0)) end()
     this.#cloud = cloud
-    this.#ends = [cloud.onChange((fileKey, what) => this.#tell(what, fileKey, cloud.roomKey(fileKey)))]
+    this.#unsubscribers = [
+      cloud.onChange((fileKey, what) => this.#emitChange(what, fileKey, cloud.roomKey(fileKey))),
+    ]
   }
 
-  #tell(what: DevModeEvent['what'], ...keys: (string | null)[]): void {
+  #emitChange(what: DevModeEvent['what'], ...keys: (string | null)[]): void {
     for (const fileKey of new Set(keys)) if (fileKey !== null) this.events.emit({ fileKey, what })
   }
 
   /** Returns where a file's records are stored. A branch uses those of its main file. */
-  #homeOf(asked: unknown): Home {
-    const key = typeof asked === 'string' ? asked : ''
+  #locationOf(fileOrRoomKey: unknown): RecordLocation {
+    const key = typeof fileOrRoomKey === 'string' ? fileOrRoomKey : ''
     const copy = this.host.fileOf(key) ? key : isRoomKey(key) ? this.#cloud.copyOf(key) : null
     let file = copy === null ? null : this.host.fileOf(copy)
     if (!file && isRoomKey(key)) return { fileKey: null, room: key }
@@ -87,11 +89,11 @@ export class DevModeService {
   }
 
   /**
-   * Returns the key of a file at the service, or null if it isn't shared. Unlike in `#homeOf`, a branch has its own key
+   * Returns the key of a file at the service, or null if it isn't shared. Unlike in `#locationOf`, a branch has its own key
    * here.
    */
-  #roomOf(asked: unknown): string | null {
-    const key = typeof asked === 'string' ? asked : ''
+  #ownRoomKeyOf(fileOrRoomKey: unknown): string | null {
+    const key = typeof fileOrRoomKey === 'string' ? fileOrRoomKey : ''
     if (this.host.fileOf(key)) return this.#cloud.roomKey(key)
     return isRoomKey(key) ? key : null
   }
@@ -100,53 +102,53 @@ export class DevModeService {
    * Returns functions for the records of a shared file. First uploads records from before the file was shared. These
    * also stay on this device, in case sharing ends.
    */
-  async #shared(room: string, fileKey: string | null) {
-    const records = sharedRecords(this.#cloud, room)
-    if (fileKey !== null && !this.#carried.has(`${fileKey} ${room}`)) {
-      await this.#carry('resources', isResource, fileKey, room, records.addLink)
-      await this.#carry('mappings', isMapping, fileKey, room, records.setMapping)
-      this.#carried.add(`${fileKey} ${room}`)
+  async #shared(roomKey: string, fileKey: string | null) {
+    const records = sharedRecords(this.#cloud, roomKey)
+    if (fileKey !== null && !this.#uploadedFiles.has(`${fileKey} ${roomKey}`)) {
+      await this.#uploadLocalRecords('resources', isResource, fileKey, roomKey, records.addLink)
+      await this.#uploadLocalRecords('mappings', isMapping, fileKey, roomKey, records.setMapping)
+      this.#uploadedFiles.add(`${fileKey} ${roomKey}`)
     }
     return records
   }
 
   /** Uploads a list of records, unless this was done before. */
-  async #carry<T>(
+  async #uploadLocalRecords<T>(
     record: 'resources' | 'mappings',
     isEntry: (value: unknown) => value is T,
     fileKey: string,
     room: string,
-    send: (entry: T) => Promise<unknown>,
+    uploadEntry: (entry: T) => Promise<unknown>,
   ): Promise<void> {
     try {
       const kept = await this.#read(record, isEntry, fileKey)
       if (kept.entries.length === 0 || kept.fields.sharedAs === room) return
       for (const entry of kept.entries)
-        await send(entry).catch((error) => {
+        await uploadEntry(entry).catch((error) => {
           // The service has this entry already, or the layer has too many entries.
           if (!isStoreError(error) || !['conflict', 'invalid'].includes(error.code)) throw error
         })
       kept.fields.sharedAs = room
-      await this.host[record].save(fileKey, writeList(NAMES[record], kept))
+      await this.host[record].save(fileKey, writeList(LIST_NAMES[record], kept))
     } catch {
       // Try again later. Viewers may not upload records, and a damaged local record must not hide those at the service.
     }
   }
 
   /** Changes a stored list. Changes of one list run one after the other, so that each starts with the latest state. */
-  async #change<T, Answer>(
+  async #changeLocalList<T, Answer>(
     record: 'resources' | 'mappings',
     isEntry: (value: unknown) => value is T,
-    home: string,
+    ownerKey: string,
     change: (entries: readonly T[], home: string) => { list: T[]; answer: Answer },
   ): Promise<Answer> {
-    const key = `${record} ${home}`
+    const key = `${record} ${ownerKey}`
     const queue = this.#queues.get(key) ?? new SerialQueue()
     this.#queues.set(key, queue)
     const answer = await queue.run(async () => {
-      const kept = await this.#read(record, isEntry, home, true)
-      const { list, answer } = change(kept.entries, home)
-      await this.host[record].save(home, writeList(NAMES[record], { ...kept, entries: list }))
+      const kept = await this.#read(record, isEntry, ownerKey, true)
+      const { list, answer } = change(kept.entries, ownerKey)
+      await this.host[record].save(ownerKey, writeList(LIST_NAMES[record], { ...kept, entries: list }))
       return answer
     })
     if (!queue.busy) this.#queues.delete(key)
@@ -154,23 +156,23 @@ export class DevModeService {
   }
 
   /**
-   * Reads a stored list. Throws if it is damaged. If it is read in order to change it (`writes`), a damaged one is
+   * Reads a stored list. Throws if it is damaged. If it is read in order to change it (`isForChange`), a damaged one is
    * renamed and replaced by an empty list instead.
    */
   async #read<T>(
     record: 'resources' | 'mappings',
     isEntry: (value: unknown) => value is T,
-    home: string,
-    writes = false,
+    ownerKey: string,
+    isForChange = false,
   ): Promise<KeptList<T>> {
     const shelf = this.host[record]
-    const text = await shelf.load(home)
+    const text = await shelf.load(ownerKey)
     try {
-      return readList(text, NAMES[record], isEntry)
+      return readList(text, LIST_NAMES[record], isEntry)
     } catch (error) {
-      if (!writes || (error as StoreError).code !== 'corrupt') throw error
-      await shelf.setAside(home)
-      return readList(null, NAMES[record], isEntry)
+      if (!isForChange || (error as StoreError).code !== 'corrupt') throw error
+      await shelf.setAside(ownerKey)
+      return readList(null, LIST_NAMES[record], isEntry)
     }
   }
 
@@ -188,21 +190,21 @@ export class DevModeService {
       inRoom: (records: Records) => Promise<T>,
       here: (home: string) => Promise<T>,
     ): Promise<T> => {
-      const { fileKey, room } = this.#homeOf(asked)
+      const { fileKey, room } = this.#locationOf(asked)
       const answer = room ? await inRoom(await this.#shared(room, fileKey)) : await here(fileKey!)
-      this.#tell(what, asked, fileKey, room)
+      this.#emitChange(what, asked, fileKey, room)
       return answer
     }
     const nothing = async (done: Promise<unknown>) => void (await done)
     const own = (asked: string) => {
-      const room = this.#roomOf(asked)
+      const room = this.#ownRoomKeyOf(asked)
       return room === null ? null : sharedRecords(this.#cloud, room)
     }
     return {
       devResources: async (asked, nodeIds) => {
         const ids = cleanNodeIds(nodeIds)
         if (ids?.length === 0) return []
-        const { fileKey, room } = this.#homeOf(asked)
+        const { fileKey, room } = this.#locationOf(asked)
         if (room) return (await this.#shared(room, fileKey)).links(ids)
         const { entries } = await this.#read('resources', isResource, fileKey!)
         return listResources(entries, ids).map((entry) => ({ ...entry, fileKey: fileKey! }))
@@ -213,7 +215,7 @@ export class DevModeService {
           asked,
           (records) => records.addLink({ ...input, nodeId: cleanNodeId(input.nodeId) }),
           (home) =>
-            this.#change('resources', isResource, home, (entries) => {
+            this.#changeLocalList('resources', isResource, home, (entries) => {
               const { list, added } = addResource(entries, home, input, this.#writer())
               return { list, answer: added }
             }),
@@ -224,7 +226,7 @@ export class DevModeService {
           asked,
           (records) => records.editLink(id, patch),
           (home) =>
-            this.#change('resources', isResource, home, (entries) => {
+            this.#changeLocalList('resources', isResource, home, (entries) => {
               const { list, edited } = editResource(entries, id, patch, this.#writer())
               return { list, answer: edited }
             }),
@@ -235,13 +237,13 @@ export class DevModeService {
           asked,
           (records) => nothing(records.removeLink(id)),
           (home) =>
-            this.#change('resources', isResource, home, (entries) => ({
+            this.#changeLocalList('resources', isResource, home, (entries) => ({
               list: removeResource(entries, id),
               answer: undefined,
             })),
         ),
       codeConnect: async (asked) => {
-        const { fileKey, room } = this.#homeOf(asked)
+        const { fileKey, room } = this.#locationOf(asked)
         if (room) return (await this.#shared(room, fileKey)).mappings()
         const { entries } = await this.#read('mappings', isMapping, fileKey!)
         return listMappings(entries).map((entry) => ({ ...entry, fileKey: fileKey! }))
@@ -252,7 +254,7 @@ export class DevModeService {
           asked,
           (records) => records.setMapping(input),
           (home) =>
-            this.#change('mappings', isMapping, home, (entries) => {
+            this.#changeLocalList('mappings', isMapping, home, (entries) => {
               const { list, mapping } = setMapping(entries, home, input, this.#writer())
               return { list, answer: mapping }
             }),
@@ -263,7 +265,7 @@ export class DevModeService {
           asked,
           (records) => nothing(records.removeMapping(cleanNodeId(nodeId), String(label))),
           (home) =>
-            this.#change('mappings', isMapping, home, (entries) => ({
+            this.#changeLocalList('mappings', isMapping, home, (entries) => ({
               list: removeMapping(entries, cleanNodeId(nodeId), String(label)),
               answer: undefined,
             })),

@@ -29,15 +29,15 @@ export const NO_CLOUD: DevModeCloud = {
  * Maximum length of the layer ids in a URL, in characters. If there are more, all links are requested and filtered
  * here.
  */
-const MOST_ASKED = 8000
-const part = encodeURIComponent
+const MAX_URL_ID_CHARACTERS = 8000
+const encodePathPart = encodeURIComponent
 
 /**
- * Returns functions that read and change the developers' records of a shared file. `room` is its key at the service.
+ * Returns functions that read and change the developers' records of a shared file. `roomKey` is its key at the service.
  */
-export function sharedRecords(cloud: DevModeCloud, room: string) {
+export function sharedRecords(cloud: DevModeCloud, roomKey: string) {
   const call = async (method: Method, path: string, body?: unknown): Promise<Record<string, unknown>> => {
-    const answer = await cloud.call(method, `/files/${part(room)}/${path}`, body)
+    const answer = await cloud.call(method, `/files/${encodePathPart(roomKey)}/${path}`, body)
     return isObject(answer) ? answer : {}
   }
   const list = async <T>(path: string, name: string): Promise<T[]> => {
@@ -47,8 +47,9 @@ export function sharedRecords(cloud: DevModeCloud, room: string) {
   return {
     async links(ids: readonly string[] | null): Promise<DevResourceRecord[]> {
       if (!ids) return list('dev-resources', 'devResources')
-      const asked = part(ids.join(','))
-      if (asked.length > MOST_ASKED) return listResources(await list('dev-resources', 'devResources'), ids)
+      const asked = encodePathPart(ids.join(','))
+      if (asked.length > MAX_URL_ID_CHARACTERS)
+        return listResources(await list('dev-resources', 'devResources'), ids)
       return list(`dev-resources?nodeIds=${asked}`, 'devResources')
     },
     async addLink(input: { nodeId: string; name?: unknown; url: unknown }) {
@@ -58,19 +59,20 @@ export function sharedRecords(cloud: DevModeCloud, room: string) {
     },
     async editLink(id: string, { name, url }: { name?: unknown; url?: unknown }) {
       const body = { ...(name !== undefined && { name }), ...(url !== undefined && { url: cleanUrl(url) }) }
-      return (await call('PATCH', `dev-resources/${part(id)}`, body)).devResource as DevResourceRecord
+      return (await call('PATCH', `dev-resources/${encodePathPart(id)}`, body))
+        .devResource as DevResourceRecord
     },
-    removeLink: (id: string) => call('DELETE', `dev-resources/${part(id)}`),
+    removeLink: (id: string) => call('DELETE', `dev-resources/${encodePathPart(id)}`),
     mappings: () => list<CodeConnectMapping>('code-connect', 'mappings'),
     setMapping: async (mapping: unknown) =>
       (await call('PUT', 'code-connect', cleanMapping(mapping))).mapping as CodeConnectMapping,
     removeMapping: (nodeId: string, label: string) =>
-      call('DELETE', `code-connect/${part(nodeId)}?label=${part(label)}`),
+      call('DELETE', `code-connect/${encodePathPart(nodeId)}?label=${encodePathPart(label)}`),
     reportStatus: (report: unknown) => call('POST', 'dev-status', report),
     viewed: () => call('POST', 'dev-status/viewed'),
     notify: (notify: boolean) => call('PUT', 'dev-status/notify', { ...(notify && { notify }) }),
     players: () => list<PrototypeMember>('prototype-members', 'members'),
     invite: (email: string) => call('PUT', 'prototype-members', { email }),
-    uninvite: (email: string) => call('DELETE', `prototype-members/${part(email)}`),
+    uninvite: (email: string) => call('DELETE', `prototype-members/${encodePathPart(email)}`),
   }
 }

@@ -4,16 +4,16 @@ import { copyFile, link, mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { readWhole } from './read.ts'
 
-const MODE = 0o644
+const FILE_PERMISSIONS = 0o644
 
 /** Creates a folder and its missing parents. Returns the first folder that was created. */
-async function makeFolders(path: string): Promise<string | undefined> {
+async function createFolders(path: string): Promise<string | undefined> {
   try {
     return await mkdir(path, { recursive: true })
   } catch (error) {
     // On a full disk, Node.js reports that a parent is missing. Creating the folders one by one gives the real error.
     if (!isMissing(error) || path === dirname(path)) throw error
-    const first = await makeFolders(dirname(path))
+    const first = await createFolders(dirname(path))
     await mkdir(path)
     return first ?? path
   }
@@ -24,7 +24,7 @@ async function makeFolders(path: string): Promise<string | undefined> {
  * it would be lost with it.
  */
 export const ensureDir = async (path: string): Promise<void> => {
-  const first = await makeFolders(path)
+  const first = await createFolders(path)
   if (first) await fsyncDir(dirname(first))
 }
 
@@ -48,19 +48,19 @@ export async function fsyncDir(path: string): Promise<void> {
  * from a backup. On Linux this is the creation time, because inode numbers are reused. On other systems copies may keep
  * the creation time, so it is the inode number.
  */
-const nameOnDisk = ({ ino, birthtimeNs }: BigIntStats): string =>
+const fileIdentity = ({ ino, birthtimeNs }: BigIntStats): string =>
   String((process.platform === 'linux' && birthtimeNs) || ino)
 
-/** The content of a file, or a function that creates it from the file's id (see `nameOnDisk`). */
-type Data = string | Uint8Array | ((name: string) => string)
+/** The content of a file, or a function that creates it from the file's id (see `fileIdentity`). */
+type FileContent = string | Uint8Array | ((name: string) => string)
 
 /** Writes data to a new temporary file, and returns its path once the data is on disk. */
-async function writeTemporary(tmpDir: string, data: Data): Promise<string> {
+async function writeTemporary(tmpDir: string, data: FileContent): Promise<string> {
   const path = join(tmpDir, `${randomBytes(8).toString('hex')}.tmp`)
-  const file = await open(path, 'wx', MODE)
+  const file = await open(path, 'wx', FILE_PERMISSIONS)
   try {
     await file.writeFile(
-      typeof data === 'function' ? data(nameOnDisk(await file.stat({ bigint: true }))) : data,
+      typeof data === 'function' ? data(fileIdentity(await file.stat({ bigint: true }))) : data,
     )
     await file.sync()
   } catch (error) {
@@ -73,9 +73,9 @@ async function writeTemporary(tmpDir: string, data: Data): Promise<string> {
 }
 
 /** Error codes for a file that another program has locked. */
-const HELD: readonly unknown[] = ['EACCES', 'EBUSY', 'EPERM']
+const LOCKED_FILE_CODES: readonly unknown[] = ['EACCES', 'EBUSY', 'EPERM']
 /** Longest pause between two attempts to rename a locked file, in ms. */
-const LONGEST_HELD_MS = 1000
+const MAX_RETRY_PAUSE_MS = 1000
 
 /** Renames a file. On Windows, virus scanners lock new files for a moment, so several attempts are made. */
 export async function renameHeld(from: string, to: string): Promise<void> {
@@ -84,13 +84,14 @@ export async function renameHeld(from: string, to: string): Promise<void> {
       return await rename(from, to)
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException
-      if (process.platform !== 'win32' || !HELD.includes(code) || wait > LONGEST_HELD_MS) throw error
+      if (process.platform !== 'win32' || !LOCKED_FILE_CODES.includes(code) || wait > MAX_RETRY_PAUSE_MS)
+        throw error
     }
     await new Promise((resolve) => setTimeout(resolve, wait))
   }
 }
 
-async function moveInto(temporary: string, path: string): Promise<void> {
+async function replaceFile(temporary: string, path: string): Promise<void> {
   try {
     await renameHeld(temporary, path)
   } catch (error) {
@@ -104,8 +105,8 @@ async function moveInto(temporary: string, path: string): Promise<void> {
  * Replaces a file's content. Whatever happens, the file has either the old or the new content. `tmpDir` must be on the
  * same volume.
  */
-export async function atomicWrite(tmpDir: string, path: string, data: Data): Promise<void> {
-  await moveInto(await writeTemporary(tmpDir, data), path)
+export async function atomicWrite(tmpDir: string, path: string, data: FileContent): Promise<void> {
+  await replaceFile(await writeTemporary(tmpDir, data), path)
 }
 
 const toJson = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`
@@ -131,8 +132,8 @@ export async function isMoved(path: string): Promise<boolean> {
   const file = await open(path, 'r').catch(unlessMissing(null))
   if (!file) return false
   try {
-    const record = parsedOrNull<{ writtenTo?: string }>(await file.readFile('utf8'))
-    return !!record?.writtenTo && nameOnDisk(await file.stat({ bigint: true })) !== record.writtenTo
+    const record = parseJsonOrNull<{ writtenTo?: string }>(await file.readFile('utf8'))
+    return !!record?.writtenTo && fileIdentity(await file.stat({ bigint: true })) !== record.writtenTo
   } finally {
     await file.close()
   }
@@ -150,10 +151,10 @@ export async function readJsonOrNull<T>(path: string): Promise<T | null> {
     if (isMissing(error)) return null
     throw error
   }
-  return parsedOrNull(text)
+  return parseJsonOrNull(text)
 }
 
-function parsedOrNull<T>(text: string): T | null {
+function parseJsonOrNull<T>(text: string): T | null {
   try {
     return JSON.parse(text) as T
   } catch {
@@ -165,18 +166,18 @@ function parsedOrNull<T>(text: string): T | null {
 export async function writeJsonWithBackup(tmpDir: string, path: string, value: unknown): Promise<void> {
   const temporary = await writeTemporary(tmpDir, toJson(value))
   if ((await readJsonOrNull(path)) !== null) await renameHeld(path, `${path}.bak`)
-  await moveInto(temporary, path)
+  await replaceFile(temporary, path)
 }
 
 /** Reads a JSON file, or its `.bak` if the file is missing or damaged. */
 export async function readJsonWithBackup<T>(
   path: string,
-  isSound: (value: T) => boolean = () => true,
+  isValid: (value: T) => boolean = () => true,
 ): Promise<{ value: T; fromBackup: boolean } | null> {
   const value = await readJsonOrNull<T>(path)
-  if (value !== null && isSound(value)) return { value, fromBackup: false }
+  if (value !== null && isValid(value)) return { value, fromBackup: false }
   const backup = await readJsonOrNull<T>(`${path}.bak`)
-  return backup === null || !isSound(backup) ? null : { value: backup, fromBackup: true }
+  return backup === null || !isValid(backup) ? null : { value: backup, fromBackup: true }
 }
 
 export function isMissing(error: unknown): boolean {
@@ -199,10 +200,10 @@ export async function linkOrCopy(from: string, to: string): Promise<void> {
   }
 }
 
-/** Returns a handler for `catch`. It returns `answer` if a file is missing, and throws all other errors. */
+/** Returns a handler for `catch`. It returns `fallback` if a file is missing, and throws all other errors. */
 export const unlessMissing =
-  <T>(answer: T) =>
+  <T>(fallback: T) =>
   (error: unknown): T => {
-    if (isMissing(error)) return answer
+    if (isMissing(error)) return fallback
     throw error
   }

@@ -14,14 +14,14 @@ export const textOf = (path: string): Promise<string | null> =>
   readWhole(path).then(String).catch(unlessMissing(null))
 
 /**
- * Stores one text for each workspace file. `files` contains one folder for each of them, and `name` is the text's name
+ * Stores one text for each workspace file. `filesFolder` contains one folder for each of them, and `name` is the text's name
  * in that folder.
  */
-export function textsBeside(files: string, tmpDir: string, name: BesideName): FileTexts {
+export function textsBeside(filesFolder: string, tmpDir: string, name: BesideName): FileTexts {
   const folderOf = (fileKey: string) => {
-    // Keys come from pages. This check prevents paths outside of `files`.
+    // Keys come from pages. This check prevents paths outside of `filesFolder`.
     if (!isFileKey(fileKey)) throw new StoreError('not-found', t('No such file'))
-    return join(files, fileKey)
+    return join(filesFolder, fileKey)
   }
   const file = `${name}.json`
   const pathOf = (fileKey: string) => join(folderOf(fileKey), file)

@@ -13,7 +13,7 @@ interface DeviceFile {
 }
 
 /** The highest device number. It must fit into two base-36 digits of a clock stamp. */
-const HIGHEST = 1295
+const HIGHEST_DEVICE_NUMBER = 1295
 
 /**
  * Returns this installation's number, which is part of the id of every edit session. It is 1 until the cloud service
@@ -22,21 +22,24 @@ const HIGHEST = 1295
  */
 export async function readDevice(
   userDataDir: string | undefined,
-  place: string,
+  locationId: string,
   now: number,
 ): Promise<{ ordinal: number; isGiven: boolean }> {
   const file = userDataDir ? await readJsonOrNull<DeviceFile>(join(userDataDir, 'device.json')) : null
   const { ordinal: known, place: owner = '' } = file ?? {}
-  const isKnown = Number.isInteger(known) && known! >= 1 && known! <= HIGHEST
-  if (isKnown && owner === place) return { ordinal: known!, isGiven: true }
-  const ordinal = place ? randomInt(2, HIGHEST + 1) : 1
-  if (!place) await writeDeviceOrdinal(userDataDir, { ordinal, createdAt: now })
-  return { ordinal, isGiven: !place }
+  const isKnown = Number.isInteger(known) && known! >= 1 && known! <= HIGHEST_DEVICE_NUMBER
+  if (isKnown && owner === locationId) return { ordinal: known!, isGiven: true }
+  const ordinal = locationId ? randomInt(2, HIGHEST_DEVICE_NUMBER + 1) : 1
+  if (!locationId) await writeDeviceOrdinal(userDataDir, { ordinal, createdAt: now })
+  return { ordinal, isGiven: !locationId }
 }
 
-export async function writeDeviceOrdinal(userDataDir: string | undefined, file: DeviceFile): Promise<void> {
+export async function writeDeviceOrdinal(
+  userDataDir: string | undefined,
+  deviceFile: DeviceFile,
+): Promise<void> {
   if (!userDataDir) return
   await ensureDir(userDataDir)
   // The temporary file is in the same folder, because the workspace may be on another disk.
-  await writeJsonAtomic(userDataDir, join(userDataDir, 'device.json'), file)
+  await writeJsonAtomic(userDataDir, join(userDataDir, 'device.json'), deviceFile)
 }

@@ -12,21 +12,21 @@ import { plainBytes } from './read.ts'
  *          label, message
  */
 export const HEADER_SIZE = 52
-const FRAME_HEAD = 12
-const PAYLOAD_FIXED = 44
+const FRAME_HEADER_SIZE = 12
+const FIXED_PAYLOAD_SIZE = 44
 
 const JOURNAL_MAGIC = Buffer.from('MRLOJRNL', 'ascii')
 const FRAME_MAGIC = 0x4d46524d
-const DEFLATED = 1
+const DEFLATED_FLAG = 1
 /** Messages up to this many bytes aren't compressed, because it wouldn't be worth the time. */
 const DEFLATE_THRESHOLD = 4096
 const STAMP_LENGTH = 16
-const LONGEST_LABEL = 65_535
+const MAX_LABEL_BYTES = 65_535
 
-const KINDS: readonly BatchKind[] = ['edit', 'undo', 'redo', 'restore', 'remote', 'merge', 'update']
+const KINDS_BY_CODE: readonly BatchKind[] = ['edit', 'undo', 'redo', 'restore', 'remote', 'merge', 'update']
 
 export function kindCode(kind: BatchKind): number {
-  const code = KINDS.indexOf(kind)
+  const code = KINDS_BY_CODE.indexOf(kind)
   if (code < 0) throw new Error(`unknown batch kind ${kind}`)
   return code
 }
@@ -35,7 +35,7 @@ export function kindCode(kind: BatchKind): number {
  * Returns the kind of a change. Kinds from a newer version of the application are treated as edits, so that the change
  * isn't lost.
  */
-export const kindName = (code: number): BatchKind => KINDS[code] ?? 'edit'
+export const kindName = (code: number): BatchKind => KINDS_BY_CODE[code] ?? 'edit'
 
 export interface SegmentHeader {
   formatVersion: number
@@ -71,34 +71,38 @@ export class FrameRecord implements FrameMeta {
   ) {}
 
   get sessionID(): number {
-    return this.segment.readUInt32LE(this.offset + FRAME_HEAD + 8)
+    return this.segment.readUInt32LE(this.offset + FRAME_HEADER_SIZE + 8)
   }
 
   get batchSeq(): number {
-    return this.segment.readUInt32LE(this.offset + FRAME_HEAD + 12)
+    return this.segment.readUInt32LE(this.offset + FRAME_HEADER_SIZE + 12)
   }
 
   get wallClock(): number {
-    return this.segment.readDoubleLE(this.offset + FRAME_HEAD + 16)
+    return this.segment.readDoubleLE(this.offset + FRAME_HEADER_SIZE + 16)
   }
 
   get hlc(): string {
-    const start = this.offset + FRAME_HEAD + 24
+    const start = this.offset + FRAME_HEADER_SIZE + 24
     return this.segment.toString('latin1', start, start + STAMP_LENGTH)
   }
 
   get kind(): BatchKind {
-    return kindName(this.segment[this.offset + FRAME_HEAD + 40]!)
+    return kindName(this.segment[this.offset + FRAME_HEADER_SIZE + 40]!)
   }
 
   get label(): string {
-    return this.segment.toString('utf8', this.offset + FRAME_HEAD + PAYLOAD_FIXED, this.#bodyStart)
+    return this.segment.toString(
+      'utf8',
+      this.offset + FRAME_HEADER_SIZE + FIXED_PAYLOAD_SIZE,
+      this.#messageStart,
+    )
   }
 
   get message(): Uint8Array {
     if (this.ownMessage) return this.ownMessage
     const { buffer, byteOffset } = this.segment
-    const start = this.#bodyStart
+    const start = this.#messageStart
     return new Uint8Array(buffer, byteOffset + start, this.offset + this.size - start)
   }
 
@@ -106,13 +110,13 @@ export class FrameRecord implements FrameMeta {
     return new FrameRecord(this.segment, this.offset, this.size, this.seq, message)
   }
 
-  get #bodyStart(): number {
-    return bodyStartOf(this.segment, this.offset)
+  get #messageStart(): number {
+    return messageStartOf(this.segment, this.offset)
   }
 }
 
-const bodyStartOf = (segment: Buffer, offset: number) =>
-  offset + FRAME_HEAD + PAYLOAD_FIXED + segment.readUInt16LE(offset + FRAME_HEAD + 42)
+const messageStartOf = (segment: Buffer, offset: number) =>
+  offset + FRAME_HEADER_SIZE + FIXED_PAYLOAD_SIZE + segment.readUInt16LE(offset + FRAME_HEADER_SIZE + 42)
 
 export interface SegmentScan {
   header: SegmentHeader
@@ -155,17 +159,17 @@ export function decodeHeader(bytes: Uint8Array): SegmentHeader {
 
 export function encodeFrame(meta: FrameMeta, message: Uint8Array): Uint8Array {
   const labelLength = Buffer.byteLength(meta.label)
-  if (labelLength > LONGEST_LABEL) throw new Error('label too long')
+  if (labelLength > MAX_LABEL_BYTES) throw new Error('label too long')
   if (meta.hlc.length !== STAMP_LENGTH || Buffer.byteLength(meta.hlc) !== STAMP_LENGTH) {
     throw new Error(`an HLC is 16 ASCII bytes: ${meta.hlc}`)
   }
   const deflated = message.length > DEFLATE_THRESHOLD
   const body = deflated ? deflateRawSync(message, { level: 1 }) : message
-  const payloadLength = PAYLOAD_FIXED + labelLength + body.length
-  const frame = Buffer.allocUnsafe(FRAME_HEAD + payloadLength)
+  const payloadLength = FIXED_PAYLOAD_SIZE + labelLength + body.length
+  const frame = Buffer.allocUnsafe(FRAME_HEADER_SIZE + payloadLength)
   frame.writeUInt32LE(FRAME_MAGIC, 0)
   frame.writeUInt32LE(payloadLength, 4)
-  let at = FRAME_HEAD
+  let at = FRAME_HEADER_SIZE
   // Two 32-bit halves are faster than a 64-bit integer, and a journal never has 2^53 entries.
   frame.writeUInt32LE(meta.seq >>> 0, at)
   frame.writeUInt32LE(Math.floor(meta.seq / 2 ** 32), at + 4)
@@ -174,30 +178,30 @@ export function encodeFrame(meta: FrameMeta, message: Uint8Array): Uint8Array {
   frame.writeDoubleLE(meta.wallClock, at + 16)
   frame.write(meta.hlc, at + 24, 'latin1')
   frame[at + 40] = kindCode(meta.kind)
-  frame[at + 41] = deflated ? DEFLATED : 0
+  frame[at + 41] = deflated ? DEFLATED_FLAG : 0
   frame.writeUInt16LE(labelLength, at + 42)
-  at += PAYLOAD_FIXED
+  at += FIXED_PAYLOAD_SIZE
   if (labelLength > 0) frame.write(meta.label, at, 'utf8')
   frame.set(body, at + labelLength)
-  frame.writeUInt32LE(checksum(frame, FRAME_HEAD, frame.length), 8)
+  frame.writeUInt32LE(checksum(frame, FRAME_HEADER_SIZE, frame.length), 8)
   return frame
 }
 
 /**
  * Reads the journal entry at an offset. Returns null if there is no intact one. `bodies`: whether to decompress its message.
  */
-export function readFrameAt(bytes: Uint8Array, offset: number, bodies = true): FrameRecord | null {
+export function readFrameAt(bytes: Uint8Array, offset: number, unpacksMessage = true): FrameRecord | null {
   const buffer = bytes instanceof Buffer ? bytes : asBuffer(bytes)
-  if (offset + FRAME_HEAD > buffer.length || buffer.readUInt32LE(offset) !== FRAME_MAGIC) return null
+  if (offset + FRAME_HEADER_SIZE > buffer.length || buffer.readUInt32LE(offset) !== FRAME_MAGIC) return null
   const payloadLength = buffer.readUInt32LE(offset + 4)
-  const start = offset + FRAME_HEAD
+  const start = offset + FRAME_HEADER_SIZE
   const end = start + payloadLength
-  if (payloadLength < PAYLOAD_FIXED || end > buffer.length) return null
+  if (payloadLength < FIXED_PAYLOAD_SIZE || end > buffer.length) return null
   if (checksum(buffer, start, end) !== buffer.readUInt32LE(offset + 8)) return null
-  const bodyStart = bodyStartOf(buffer, offset)
+  const bodyStart = messageStartOf(buffer, offset)
   if (bodyStart > end) return null
   let unpacked: Uint8Array | null = null
-  if (bodies && buffer[start + 41]! & DEFLATED) {
+  if (unpacksMessage && buffer[start + 41]! & DEFLATED_FLAG) {
     try {
       unpacked = plainBytes(inflateRawSync(buffer.subarray(bodyStart, end)))
     } catch {
@@ -205,11 +209,11 @@ export function readFrameAt(bytes: Uint8Array, offset: number, bodies = true): F
     }
   }
   const seq = buffer.readUInt32LE(start) + buffer.readUInt32LE(start + 4) * 2 ** 32
-  return new FrameRecord(buffer, offset, FRAME_HEAD + payloadLength, seq, unpacked)
+  return new FrameRecord(buffer, offset, FRAME_HEADER_SIZE + payloadLength, seq, unpacked)
 }
 
 /** For fewer bytes than this, calling zlib takes longer than computing the checksum here. */
-const SHORT = 512
+const MIN_ZLIB_CHECKSUM_BYTES = 512
 /**
  * Tables for the CRC-32 checksum. They contain the effect of a byte that is followed by 0, 1, 2 or 3 others, so that
  * four bytes can be processed at once.
@@ -226,7 +230,7 @@ for (let i = 256; i < CRC_TABLE.length; i++) {
 }
 
 function checksum(bytes: Buffer, start: number, end: number): number {
-  if (end - start > SHORT) return crc32(bytes.subarray(start, end))
+  if (end - start > MIN_ZLIB_CHECKSUM_BYTES) return crc32(bytes.subarray(start, end))
   let crc = -1
   let at = start
   for (; at + 4 <= end; at += 4) {
@@ -242,14 +246,14 @@ function checksum(bytes: Buffer, start: number, end: number): number {
 }
 
 /** Reads the entries of a journal's segment file, up to the first one that is damaged or out of sequence. */
-export function scanSegment(bytes: Uint8Array, expectSeq?: number, bodies = true): SegmentScan {
+export function scanSegment(bytes: Uint8Array, expectSeq?: number, unpacksMessages = true): SegmentScan {
   const header = decodeHeader(bytes)
   const buffer = asBuffer(bytes)
   const frames: FrameRecord[] = []
   let expected = expectSeq ?? header.baseSeq
   let at = HEADER_SIZE
   while (at < bytes.length) {
-    const frame = readFrameAt(buffer, at, bodies)
+    const frame = readFrameAt(buffer, at, unpacksMessages)
     if (frame?.seq !== expected) break
     frames.push(frame)
     expected++

@@ -9,7 +9,7 @@ import type { Log } from '../log.ts'
 import { isMissing, readJsonOrNull } from './atomic.ts'
 
 /** The content of `.lock`: which process uses the workspace, and since when. */
-interface Holder {
+interface LockHolder {
   pid: number
   startedAt: number
 }
@@ -31,16 +31,16 @@ export async function lockWorkspace(
   root: string,
   now: number,
   log: Log,
-  pulseMs = 1000,
+  writeIntervalMs = 1000,
 ): Promise<WorkspaceLock> {
   const record = join(root, '.lock')
-  const letGo = await hold(join(root, '.owner'), log, pulseMs)
+  const letGo = await lockFile(join(root, '.owner'), log, writeIntervalMs)
   if (!letGo) {
-    const holder = await readJsonOrNull<Holder>(record).catch(() => null)
+    const holder = await readJsonOrNull<LockHolder>(record).catch(() => null)
     const pid = holder?.pid ?? '?'
     throw new StoreError('io', t('The workspace is in use by another process (pid {pid})', { pid }))
   }
-  const holder = JSON.stringify({ pid: process.pid, startedAt: now } satisfies Holder)
+  const holder = JSON.stringify({ pid: process.pid, startedAt: now } satisfies LockHolder)
   // Don't fail if the disk is full, because users must still be able to open their files.
   await writeFile(record, holder, { mode: 0o644 }).catch((error) =>
     log('warn', "couldn't write .lock", error),
@@ -53,35 +53,39 @@ export async function lockWorkspace(
   }
 }
 
-type LetGo = () => void
+type ReleaseLock = () => void
 
 /** Flags with which opening a file also locks it. Linux has none. */
-const LOCKING = { darwin: 0x20 | constants.O_NONBLOCK, win32: 0x10000000 }[process.platform as string]
+const LOCKING_FLAGS = { darwin: 0x20 | constants.O_NONBLOCK, win32: 0x10000000 }[process.platform as string]
 
 /** Locks a file. Returns a function that releases it, or null if another process holds the lock. */
-async function hold(path: string, log: Log, pulseMs: number): Promise<LetGo | null> {
-  if (LOCKING) {
+async function lockFile(path: string, log: Log, writeIntervalMs: number): Promise<ReleaseLock | null> {
+  if (LOCKING_FLAGS) {
     try {
-      return letGoOf(open(path, LOCKING))
+      return createRelease(openOrCreate(path, LOCKING_FLAGS))
     } catch (error) {
       const { code = '' } = error as NodeJS.ErrnoException
       if (code === 'EAGAIN' || code === 'EBUSY') return null
       if (code !== 'ENOTSUP') throw error
     }
   }
-  const file = open(path)
+  const file = openOrCreate(path)
   if (file === null) {
     log('warn', 'the workspace takes no new files, not even its lock')
     return () => {}
   }
-  const answer = LOCKING ? 'unable' : await lockOpenFile(file)
+  const answer = LOCKING_FLAGS ? 'unable' : await lockWithFlock(file)
   const letGo =
-    answer === 'held' ? letGoOf(file) : answer === 'unable' ? await holdByPulse(file, path, pulseMs) : null
+    answer === 'held'
+      ? createRelease(file)
+      : answer === 'unable'
+        ? await lockByWriting(file, path, writeIntervalMs)
+        : null
   if (!letGo) closeSync(file)
   return letGo
 }
 
-const letGoOf = (file: number | null) => () => {
+const createRelease = (file: number | null) => () => {
   if (file !== null) closeSync(file)
 }
 
@@ -89,7 +93,7 @@ const letGoOf = (file: number | null) => () => {
  * Opens the file to lock, and creates it if it is missing. Returns null if that isn't possible, because then nothing
  * else can be saved either.
  */
-function open(path: string, flags = 0): number | null {
+function openOrCreate(path: string, flags = 0): number | null {
   try {
     return openSync(path, constants.O_RDWR | constants.O_CREAT | flags, 0o600)
   } catch (error) {
@@ -108,7 +112,7 @@ function open(path: string, flags = 0): number | null {
  * Locks an open file on Linux. Node.js has no function for this, but every Linux has the program `flock`. It shares the
  * open file with this process, so the lock remains when the program has ended.
  */
-function lockOpenFile(file: number): Promise<'held' | 'taken' | 'unable'> {
+function lockWithFlock(file: number): Promise<'held' | 'taken' | 'unable'> {
   return new Promise((resolve) => {
     const child = spawn('flock', ['-x', '-n', '3'], { stdio: ['ignore', 'ignore', 'pipe', file] })
     let complaint = ''
@@ -121,17 +125,21 @@ function lockOpenFile(file: number): Promise<'held' | 'taken' | 'unable'> {
 }
 
 /** If this many writes are missing, the lock's holder counts as gone. A busy store may miss some. */
-const SILENT_BEATS = 5
+const MISSED_WRITES_ALLOWED = 5
 
 /**
  * Locks a file on the few disks and systems without file locks. The holder writes to the file regularly, so a file that
  * changes is locked. After a crash, the next start has to wait some seconds.
  */
-async function holdByPulse(file: number, path: string, pulseMs: number): Promise<LetGo | null> {
+async function lockByWriting(
+  file: number,
+  path: string,
+  writeIntervalMs: number,
+): Promise<ReleaseLock | null> {
   const read = () => readFile(path, 'latin1')
   const found = await read()
   if (found) {
-    await sleep(SILENT_BEATS * pulseMs)
+    await sleep(MISSED_WRITES_ALLOWED * writeIntervalMs)
     if ((await read()) !== found) return null
   }
   const name = `${process.pid} ${Math.random()} `.padEnd(40)
@@ -141,12 +149,12 @@ async function holdByPulse(file: number, path: string, pulseMs: number): Promise
     writeSync(file, next(), 0)
   } catch {
     // The disk can't be written to.
-    return letGoOf(file)
+    return createRelease(file)
   }
   // If two stores start at once, the one that writes last gets the lock.
-  await sleep(pulseMs)
+  await sleep(writeIntervalMs)
   if (!(await read()).startsWith(name)) return null
-  const timer = setInterval(() => write(file, next(), 0, () => {}), pulseMs).unref()
+  const timer = setInterval(() => write(file, next(), 0, () => {}), writeIntervalMs).unref()
   return () => {
     clearInterval(timer)
     ftruncateSync(file)

@@ -4,14 +4,14 @@ import { readFile } from 'node:fs/promises'
 /**
  * Files up to this many bytes are read synchronously, because switching to another thread and back would take longer.
  */
-const AT_ONCE = 4 * 1024 * 1024
+const SYNC_READ_BYTES = 4 * 1024 * 1024
 
 /** Reads a file into a buffer that isn't shared with other data. */
 export async function readWhole(path: string): Promise<Buffer> {
   const file = openSync(path, 'r')
   try {
     const { size } = fstatSync(file)
-    if (size <= AT_ONCE) {
+    if (size <= SYNC_READ_BYTES) {
       const bytes = Buffer.allocUnsafeSlow(size)
       let length = 0
       while (length < size) {

@@ -16,7 +16,7 @@ import { dirname } from 'node:path'
 import { promisify } from 'node:util'
 import { encodeHeader, HEADER_SIZE, type SegmentHeader } from './journal.ts'
 
-const dataSync = promisify(fdatasync)
+const syncFile = promisify(fdatasync)
 
 /** Appends entries (frames) to one segment file of a journal. Nothing else writes to this file. */
 export class SegmentWriter {
@@ -26,10 +26,10 @@ export class SegmentWriter {
    * Whether the last attempt to force data to disk failed. The system may have discarded that data, and the next
    * attempt would succeed without it.
    */
-  #doubtful = false
+  #hasSyncFailed = false
   #syncing: Promise<void> | null = null
   /** Whether the file may contain an incomplete entry after `size`. */
-  #torn = false
+  #hasIncompleteEntry = false
   #fd: number | null
   /**
    * Called after the file was deleted or replaced by another program, and then restored. Files next to it may have been
@@ -48,10 +48,10 @@ export class SegmentWriter {
   }
 
   static create(path: string, header: SegmentHeader): SegmentWriter {
-    makeFolder(path)
+    createParentFolder(path)
     const fd = openSync(path, 'ax+', 0o644)
     try {
-      writeWhole(fd, encodeHeader(header))
+      writeAllBytes(fd, encodeHeader(header))
     } catch (error) {
       closeSync(fd)
       throw error
@@ -63,11 +63,11 @@ export class SegmentWriter {
   static async reopen(
     path: string,
     header: SegmentHeader,
-    goodLength: number,
-    frames: number,
+    intactLength: number,
+    frameCount: number,
   ): Promise<SegmentWriter> {
-    await cutSegment(path, goodLength)
-    return new SegmentWriter(path, header, openSync(path, 'a+'), goodLength, frames)
+    await cutSegment(path, intactLength)
+    return new SegmentWriter(path, header, openSync(path, 'a+'), intactLength, frameCount)
   }
 
   get unsynced(): boolean {
@@ -76,21 +76,21 @@ export class SegmentWriter {
 
   /** Whether the disk failed to save the latest data. */
   get failing(): boolean {
-    return this.#doubtful
+    return this.#hasSyncFailed
   }
 
   /** Writes either all entries or none. An incomplete entry would make all later ones unreadable. */
   append(...frames: Uint8Array[]): void {
     const fd = this.#fd
     if (fd === null) throw new Error('the segment is closed')
-    this.#mend(fd)
+    this.#removeIncompleteEntry(fd)
     const bytes = frames.length > 1 ? Buffer.concat(frames) : frames[0]!
     try {
-      writeWhole(fd, bytes)
+      writeAllBytes(fd, bytes)
     } catch (error) {
-      this.#torn = true
+      this.#hasIncompleteEntry = true
       try {
-        this.#mend(fd)
+        this.#removeIncompleteEntry(fd)
       } catch {}
       throw error
     }
@@ -100,28 +100,28 @@ export class SegmentWriter {
   }
 
   /** Removes an incomplete entry from the end of the file. */
-  #mend(fd: number) {
-    if (!this.#torn) return
+  #removeIncompleteEntry(fd: number) {
+    if (!this.#hasIncompleteEntry) return
     ftruncateSync(fd, this.size)
-    this.#torn = false
+    this.#hasIncompleteEntry = false
   }
 
   /** Resolves when everything appended before the call is on disk. */
   async sync(): Promise<void> {
     while (this.#syncing) await this.#syncing
     if (this.#fd === null) return
-    this.#comeBack()
+    this.#restoreFile()
     const covered = this.#unsynced.length
     if (covered === 0) return
-    if (this.#doubtful) this.#writeAgain()
-    this.#syncing = dataSync(this.#fd).then(() => {
+    if (this.#hasSyncFailed) this.#rewriteUnsynced()
+    this.#syncing = syncFile(this.#fd).then(() => {
       this.#unsynced.splice(0, covered)
-      this.#doubtful = false
+      this.#hasSyncFailed = false
     })
     try {
       await this.#syncing
     } catch (error) {
-      this.#doubtful = true
+      this.#hasSyncFailed = true
       throw error
     } finally {
       this.#syncing = null
@@ -132,13 +132,13 @@ export class SegmentWriter {
    * Restores the file if a virus scanner, a synchronisation program or a user has deleted or replaced it. Otherwise new
    * entries would go to a file without a name, which is lost when it is closed.
    */
-  #comeBack() {
+  #restoreFile() {
     const old = this.#fd!
     const own = fstatSync(old)
     const there = statSync(this.path, { throwIfNoEntry: false })
     // Some network disks give a file a new inode number each time.
     if (there && (there.ino === own.ino || there.size === own.size)) return
-    this.#doubtful = true
+    this.#hasSyncFailed = true
     const bytes = Buffer.allocUnsafe(this.size)
     for (let at = 0; at < bytes.length; ) {
       const read = readSync(old, bytes, at, bytes.length - at, at)
@@ -146,10 +146,10 @@ export class SegmentWriter {
       at += read
     }
     if (there) renameSync(this.path, `${this.path}.dropped`)
-    else makeFolder(this.path)
+    else createParentFolder(this.path)
     const fd = openSync(this.path, 'ax+', 0o644)
     try {
-      writeWhole(fd, bytes)
+      writeAllBytes(fd, bytes)
     } catch (error) {
       closeSync(fd)
       rmSync(this.path, { force: true })
@@ -161,12 +161,12 @@ export class SegmentWriter {
   }
 
   /** Writes all entries again that may not be on disk. */
-  #writeAgain() {
+  #rewriteUnsynced() {
     const bytes = Buffer.concat(this.#unsynced)
     // The writer's own descriptor can only append.
     const fd = openSync(this.path, 'r+')
     try {
-      writeWhole(fd, bytes, this.size - bytes.length)
+      writeAllBytes(fd, bytes, this.size - bytes.length)
     } finally {
       closeSync(fd)
     }
@@ -180,7 +180,7 @@ export class SegmentWriter {
       this.#fd = null
       if (fd !== null) {
         try {
-          this.#mend(fd)
+          this.#removeIncompleteEntry(fd)
         } finally {
           closeSync(fd)
         }
@@ -190,7 +190,7 @@ export class SegmentWriter {
 }
 
 /** Creates the file's folder, but not the folder's parents: if these are missing too, the disk may not be connected. */
-function makeFolder(path: string) {
+function createParentFolder(path: string) {
   try {
     mkdirSync(dirname(path))
   } catch (error) {
@@ -199,18 +199,18 @@ function makeFolder(path: string) {
 }
 
 /** Writes all bytes, at the end of the file unless a position is given. */
-function writeWhole(fd: number, bytes: Uint8Array, position?: number) {
+function writeAllBytes(fd: number, bytes: Uint8Array, position?: number) {
   for (let at = 0; at < bytes.length; ) {
     at += writeSync(fd, bytes, at, bytes.length - at, position === undefined ? null : position + at)
   }
 }
 
 /** Shortens a segment file to its intact part. */
-export async function cutSegment(path: string, goodLength: number): Promise<void> {
+export async function cutSegment(path: string, intactLength: number): Promise<void> {
   const file = await open(path, 'r+')
   try {
-    if ((await file.stat()).size !== goodLength) {
-      await file.truncate(goodLength)
+    if ((await file.stat()).size !== intactLength) {
+      await file.truncate(intactLength)
       await file.datasync()
     }
   } finally {

@@ -30,25 +30,26 @@ const CHUNK_SIZE = 256 * 1024
  * Smallest buffer size, in bytes. Libraries have thousands of payloads of a few hundred bytes, for which large buffers
  * would be much slower.
  */
-const LEAST_CHUNK = 4 * 1024
+const MIN_CHUNK_SIZE = 4 * 1024
 /**
  * Returns the buffer size for decompressing a document. Compression reduces documents to about a fifth, so the result
  * usually fits into one buffer and needn't be copied.
  */
-const roomFor = (compressed: number) => Math.min(Math.max(compressed * 8, LEAST_CHUNK), 256 * 1024 * 1024)
+const inflateBufferSize = (compressed: number) =>
+  Math.min(Math.max(compressed * 8, MIN_CHUNK_SIZE), 256 * 1024 * 1024)
 
 const deflate = (bytes: Uint8Array): Uint8Array =>
   deflateRawSync(bytes, {
     level: 1,
-    chunkSize: Math.min(Math.max(bytes.length, LEAST_CHUNK), CHUNK_SIZE),
+    chunkSize: Math.min(Math.max(bytes.length, MIN_CHUNK_SIZE), CHUNK_SIZE),
   })
-let packedSchema: Uint8Array | undefined
+let deflatedSchema: Uint8Array | undefined
 
 const CODECS = {
   inflateRaw: (bytes: Uint8Array): Uint8Array => plainBytes(inflateRawSync(bytes, { chunkSize: CHUNK_SIZE })),
   // Every file contains the schema, so it is compressed only once.
   deflateRaw: (bytes: Uint8Array): Uint8Array =>
-    bytes === SCHEMA_BINARY ? (packedSchema ??= deflate(bytes)) : deflate(bytes),
+    bytes === SCHEMA_BINARY ? (deflatedSchema ??= deflate(bytes)) : deflate(bytes),
 }
 
 /** Encodes a document in the file format that snapshots, versions and library assets share. */
@@ -61,7 +62,7 @@ export interface SnapshotContent {
 }
 
 /** Decompressed schemas, by the digest of their compressed bytes. Most snapshots contain the same one. */
-const schemas = new Map<string, Uint8Array>()
+const schemasByDigest = new Map<string, Uint8Array>()
 
 /** A snapshot file whose document isn't decompressed yet. */
 export class PackedSnapshot {
@@ -79,12 +80,12 @@ export class PackedSnapshot {
   }
 
   async content(): Promise<SnapshotContent> {
-    return { schema: this.schema, message: await unpack(this.chunk).catch(unreadable) }
+    return { schema: this.schema, message: await decompress(this.chunk).catch(throwUnreadable) }
   }
 
   /** Whether the document has the current schema. */
   get current(): boolean {
-    return isCurrent(this.schema)
+    return isCurrentSchema(this.schema)
   }
 
   /** The compressed document, if it has the current schema and is compressed with raw deflate. Otherwise null. */
@@ -102,7 +103,7 @@ export async function readPackedSnapshot(path: string, sha1?: string): Promise<P
     if (sha1 && sha1Of(bytes) !== sha1) throw new Error(`${path} is damaged`)
     return packedSnapshot(bytes)
   } catch (error) {
-    return unreadable(error)
+    return throwUnreadable(error)
   }
 }
 
@@ -110,7 +111,7 @@ export async function readPackedSnapshot(path: string, sha1?: string): Promise<P
  * Throws an error with a message for users. The cause is only logged. Errors of the file system are thrown unchanged,
  * because they may be temporary.
  */
-function unreadable(cause: unknown): never {
+function throwUnreadable(cause: unknown): never {
   const code = (cause as NodeJS.ErrnoException).code ?? ''
   if (/^E[A-Z]+$/.test(code) && !isMissing(cause)) throw cause
   throw Object.assign(new StoreError('corrupt', t("This file couldn't be read")), { cause })
@@ -123,8 +124,8 @@ export function packedSnapshot(bytes: Uint8Array): PackedSnapshot {
   if (!schemaChunk || !messageChunk) throw new Error('a snapshot has a schema and a document')
   const key = sha1Of(schemaChunk)
   // Copy the schema. Otherwise it would keep the much larger buffer of the decompression in memory.
-  const schema = schemas.get(key) ?? new Uint8Array(decompressChunk(schemaChunk, CODECS).bytes)
-  schemas.set(key, schema)
+  const schema = schemasByDigest.get(key) ?? new Uint8Array(decompressChunk(schemaChunk, CODECS).bytes)
+  schemasByDigest.set(key, schema)
   return new PackedSnapshot(schema, messageChunk)
 }
 
@@ -133,26 +134,26 @@ export const readSnapshotFile = async (path: string, sha1?: string): Promise<Sna
 
 const inflate = promisify(inflateRaw)
 
-async function unpack(chunk: Uint8Array): Promise<Uint8Array> {
+async function decompress(chunk: Uint8Array): Promise<Uint8Array> {
   if (isZstd(chunk)) return decompressChunk(chunk, CODECS).bytes
-  return plainBytes(await inflate(chunk, { chunkSize: roomFor(chunk.length) }))
+  return plainBytes(await inflate(chunk, { chunkSize: inflateBufferSize(chunk.length) }))
 }
 
-const isCurrent = (schema: Uint8Array) =>
+const isCurrentSchema = (schema: Uint8Array) =>
   schema.length === SCHEMA_BINARY.length && Buffer.compare(schema, SCHEMA_BINARY) === 0
 
 export function currentMessage(snapshot: SnapshotContent): Message {
   try {
-    return isCurrent(snapshot.schema)
+    return isCurrentSchema(snapshot.schema)
       ? decodeMessage(snapshot.message)
       : decodeOlderMessage(snapshot.schema, snapshot.message).message
   } catch (error) {
-    return unreadable(error)
+    return throwUnreadable(error)
   }
 }
 
 export function currentMessageBytes(snapshot: SnapshotContent): Uint8Array {
-  return isCurrent(snapshot.schema) ? snapshot.message : encodeMessage(currentMessage(snapshot))
+  return isCurrentSchema(snapshot.schema) ? snapshot.message : encodeMessage(currentMessage(snapshot))
 }
 
 /** Converts an encoded change or document to the current schema. */

@@ -17,19 +17,19 @@ export interface Place {
   countFrom: number
 }
 
-interface KnownPlace extends FolderPlace {
+interface KnownLocation extends FolderPlace {
   id: string
 }
 
 /** How many locations a folder remembers. Folders that are synchronised between devices have several. */
-const KEPT = 32
+const MAX_KNOWN_LOCATIONS = 32
 /** Highest random value of `countFrom`. It leaves most of a file's session numbers unused. */
-const HIGHEST_START = 2 ** 17
+const MAX_RANDOM_FIRST_SESSION = 2 ** 17
 
 /** Returns the location of a workspace folder. New locations are saved in `place.json`. */
 export async function placeOf(folder: string, tmpDir: string): Promise<Place> {
   const path = join(folder, 'place.json')
-  const saved = await readJsonOrNull<{ places?: KnownPlace[] }>(path).catch(() => null)
+  const saved = await readJsonOrNull<{ places?: KnownLocation[] }>(path).catch(() => null)
   const known = Array.isArray(saved?.places) ? saved.places : []
   const { ino, birthtimeMs: born } = await stat(folder)
   const here = { computer: hostname(), path: await realpath(folder), ino, born }
@@ -37,7 +37,7 @@ export async function placeOf(folder: string, tmpDir: string): Promise<Place> {
   const id = same?.id ?? (known.length ? randomBytes(18).toString('base64url') : '')
   if (!same || same.path !== here.path)
     await writeJsonAtomic(tmpDir, path, {
-      places: [...known.filter((place) => place !== same), { id, ...here }].slice(-KEPT),
+      places: [...known.filter((place) => place !== same), { id, ...here }].slice(-MAX_KNOWN_LOCATIONS),
     })
-  return { id, countFrom: id ? randomInt(1, HIGHEST_START) : 1 }
+  return { id, countFrom: id ? randomInt(1, MAX_RANDOM_FIRST_SESSION) : 1 }
 }

@@ -21,13 +21,13 @@ import { type FileStore, shuttingDown } from './file-store.ts'
 import { segmentName } from './state.ts'
 
 /** Delay before appended changes are forced to disk, in ms. They are there within a second. */
-const SYNC_DELAY_MS = 400
+const DISK_SYNC_DELAY_MS = 400
 
 /**
  * Maximum length of a change's name, in characters. In bytes it may be four times as long, which still fits into the
  * journal.
  */
-const LONGEST_LABEL = 16_000
+const MAX_LABEL_CHARACTERS = 16_000
 
 /** Appends changes to the journals of files. */
 export class Appender {
@@ -49,11 +49,11 @@ export class Appender {
       const { sessionID, batchSeq, kind, label = '', wallClock = clock.now(), message } = batch
       // A name that is too long for the journal must not prevent the change from being saved.
       const decoded = change.message
-      const named = label.slice(0, LONGEST_LABEL)
+      const named = label.slice(0, MAX_LABEL_CHARACTERS)
       const entry = { sessionID, batchSeq, kind, label: named, wallClock, message, decoded }
       const ack = await this.#journal(actor, head, entry, change, batch.seen)
       head.ledger.note(sessionID, batchSeq, ack)
-      this.#noteEdit(actor, head)
+      this.#noteEditTime(actor, head)
       this.afterEdit(actor, head)
       return { ...ack }
     })
@@ -76,34 +76,34 @@ export class Appender {
       const wallClock = this.store.parts.clock.now()
       const entry = { ...BY_STORE, kind, label, wallClock, message, decoded: change.message }
       const ack = await this.#journal(actor, head, entry, change)
-      if (kind !== 'remote') this.#noteEdit(actor, head)
+      if (kind !== 'remote') this.#noteEditTime(actor, head)
       return ack
     })
   }
 
   /**
-   * Appends changes that result from merging a shared file. Nothing else can be appended between the call of `make` and
+   * Appends changes that result from merging a shared file. Nothing else can be appended between the call of `merge` and
    * its result. Returns the number of the last entry in the journal.
    */
   async appendMerged(
     fileKey: string,
-    make: (head: Head, actor: FileActor) => Promise<FromRoom[]>,
+    merge: (head: Head, actor: FileActor) => Promise<FromRoom[]>,
   ): Promise<number> {
     if (this.store.closing) throw shuttingDown()
     return this.store.on(fileKey, async (head, actor) => {
-      const made = await make(head, actor)
+      const made = await merge(head, actor)
       if (made.length === 0) return head.lastSeq
       head.tree.forget()
-      await this.#writeMerged(actor, head, made)
+      await this.#writeMergeResult(actor, head, made)
       this.afterEdit(actor, head)
       return head.lastSeq
     })
   }
 
-  async #writeMerged(actor: FileActor, head: Head, made: readonly FromRoom[]) {
+  async #writeMergeResult(actor: FileActor, head: Head, mergeResult: readonly FromRoom[]) {
     const wallClock = this.store.parts.clock.now()
     const refs = new Set<string>()
-    const entries = made.map((each): Entry => {
+    const entries = mergeResult.map((each): Entry => {
       const change = readChange(each.message, [], each.decoded)
       for (const id of change.refs) refs.add(id)
       if (each.kind === 'remote' && skipUsedSessions(head.state.sessions.block, change.message))
@@ -118,15 +118,21 @@ export class Appender {
     head: Head,
     entry: Entry,
     { message, refs }: ReturnType<typeof readChange>,
-    seen = head.lastSeq,
+    lastSeenSeq = head.lastSeq,
   ): Promise<Acknowledgement> {
     // In a shared file, only the client with the unacknowledged change corrects the layer tree (see `src/store/live`).
     // Otherwise the service would receive the same correction from every client.
     if (this.store.sentUpTo(actor.key) !== null) {
       head.tree.forget()
-      const isLate = entry.sessionID !== 0 && seen < head.lastSeq
+      const isLate = entry.sessionID !== 0 && lastSeenSeq < head.lastSeq
       const ack = await this.#write(actor, head, [entry], refs)
-      if (isLate) await this.#followLate(actor, head, { ...entry, fileKey: actor.key, seq: ack.seq, seen })
+      if (isLate)
+        await this.#appendCorrections(actor, head, {
+          ...entry,
+          fileKey: actor.key,
+          seq: ack.seq,
+          seen: lastSeenSeq,
+        })
       return ack
     }
     const entries = await head.tree.mended(
@@ -134,7 +140,7 @@ export class Appender {
       message,
       () => this.store.kept(actor, head),
       (error) => this.store.parts.log('error', `${actor.key}: the tree couldn't be checked`, error),
-      head.lastSeq - seen,
+      head.lastSeq - lastSeenSeq,
     )
     for (const { message, decoded } of entries.slice(1))
       for (const id of readChange(message, [], decoded).refs) refs.add(id)
@@ -147,10 +153,10 @@ export class Appender {
   }
 
   /** Appends corrections for a change by an editor that hadn't received the latest journal entries. */
-  async #followLate(actor: FileActor, head: Head, change: LateChange) {
+  async #appendCorrections(actor: FileActor, head: Head, change: LateChange) {
     try {
       const made = await this.store.late(change, head, actor)
-      if (made.length > 0) await this.#writeMerged(actor, head, made)
+      if (made.length > 0) await this.#writeMergeResult(actor, head, made)
     } catch (error) {
       // Only log the error, because the change itself is already saved.
       this.store.parts.log('error', `${actor.key}: what others did before a change wasn't looked at`, error)
@@ -171,7 +177,7 @@ export class Appender {
       encodeFrame({ ...meta, ...acks[i]! }, message),
     )
     const size = frames.reduce((sum, { length }) => sum + length, 0)
-    await this.#keepRefs(actor, head, refs)
+    await this.#saveMediaIds(actor, head, refs)
     const { writer } = head
     // If the disk has failed, save the earlier changes first. If that fails again, the editor is notified and keeps the
     // new change.
@@ -192,7 +198,7 @@ export class Appender {
   }
 
   /** Saves new image ids before the change itself. Otherwise cleaning up after a crash could delete these images. */
-  async #keepRefs(actor: FileActor, head: Head, refs: Set<string>) {
+  async #saveMediaIds(actor: FileActor, head: Head, refs: Set<string>) {
     for (const id of refs) {
       head.refsUnsaved ||= !head.refs.has(id)
       head.refs.add(id)
@@ -256,11 +262,11 @@ export class Appender {
           throw error
         }),
       )
-    }, SYNC_DELAY_MS)
+    }, DISK_SYNC_DELAY_MS)
   }
 
   /** Notes that the file was edited, for automatic versions and for the time of the last edit in lists of files. */
-  #noteEdit(actor: FileActor, head: Head) {
+  #noteEditTime(actor: FileActor, head: Head) {
     const { checkpoint } = head.state
     const { clock, timers } = this.store.parts
     if (!checkpoint.editedSince) {

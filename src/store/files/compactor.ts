@@ -14,7 +14,7 @@ export interface Compactor {
 /** Compacts on the calling thread. */
 export const inlineCompactor: Compactor = { compact: foldFiles, close: async () => {} }
 
-const COMPACTOR_ROLE = 'compactor'
+const WORKER_ROLE = 'compactor'
 
 /**
  * Limits the memory for new objects. Compaction creates much garbage, and this setting saves a third of the memory for
@@ -24,13 +24,13 @@ export const THREAD_LIMITS = { maxYoungGenerationSizeMb: 8 }
 
 /** Whether this is a worker thread of the store. It runs the same script as the store itself. */
 export const isCompactorThread = (): boolean =>
-  !isMainThread && (workerData as { quorixStoreRole?: unknown } | null)?.quorixStoreRole === COMPACTOR_ROLE
+  !isMainThread && (workerData as { quorixStoreRole?: unknown } | null)?.quorixStoreRole === WORKER_ROLE
 
 type Work = { fold: FoldInput } | { fig: Uint8Array; options: { name: string; sessionID: number } }
 type Request = { id: number } & Work
 type Answer = { id: number; ok: true; out: unknown } | { id: number; ok: false; error: SerializedError }
 
-const carryOut = (work: Work): Promise<FoldOutput | PreparedFigImport> =>
+const runWork = (work: Work): Promise<FoldOutput | PreparedFigImport> =>
   'fold' in work ? foldFiles(work.fold) : interchange.prepareImport(work.fig, work.options)
 
 export function runCompactorThread(): void {
@@ -39,7 +39,7 @@ export function runCompactorThread(): void {
     let answer: Answer
     let snapshot: Uint8Array | null = null
     try {
-      const out = await carryOut(work as Work)
+      const out = await runWork(work as Work)
       if ('snapshot' in out) snapshot = out.snapshot
       answer = { id, ok: true, out }
     } catch (error) {
@@ -53,7 +53,7 @@ export function runCompactorThread(): void {
 const ownsBuffer = (bytes: Uint8Array) => bytes.byteLength === bytes.buffer.byteLength
 
 /** Manages a worker thread that starts with the first request, and again after a failure. */
-function lazyThread(entry: string) {
+function createThreadOnDemand(scriptPath: string) {
   let worker: Worker | null = null
   let lastId = 0
   const waiting = new Map<number, { resolve: (out: never) => void; reject: (error: unknown) => void }>()
@@ -64,8 +64,8 @@ function lazyThread(entry: string) {
     waiting.clear()
   }
   const start = () => {
-    const started = new Worker(entry, {
-      workerData: { quorixStoreRole: COMPACTOR_ROLE },
+    const started = new Worker(scriptPath, {
+      workerData: { quorixStoreRole: WORKER_ROLE },
       resourceLimits: THREAD_LIMITS,
     })
     started.unref()
@@ -88,7 +88,7 @@ function lazyThread(entry: string) {
       try {
         worker ??= start()
       } catch {
-        return carryOut(work) as Promise<T>
+        return runWork(work) as Promise<T>
       }
       const id = ++lastId
       return new Promise((resolve, reject) => {
@@ -107,20 +107,20 @@ function lazyThread(entry: string) {
 }
 
 /** Time limit for importing a file, in ms. The largest valid files take a third of it. */
-const IMPORT_MS = 3 * 60_000
+const IMPORT_TIMEOUT_MS = 3 * 60_000
 /** How long the thread for imports waits for another file, in ms. Files are often imported one after another. */
-const REST_MS = 10_000
+const IDLE_THREAD_MS = 10_000
 
 /**
  * Compacts journals on one thread, and imports files on another. An imported file may be malicious. Even if it blocks
  * or crashes its thread, the user's work is saved, and other files can be imported afterwards.
  */
 export function workerCompactor(
-  entry: string,
-  importMs = IMPORT_MS,
+  scriptPath: string,
+  importMs = IMPORT_TIMEOUT_MS,
 ): Compactor & Pick<Interchange, 'prepareImport'> {
-  const folds = lazyThread(entry)
-  const imports = lazyThread(entry)
+  const folds = createThreadOnDemand(scriptPath)
+  const imports = createThreadOnDemand(scriptPath)
   const queue = new SerialQueue()
   let rest: NodeJS.Timeout | undefined
   return {
@@ -135,7 +135,7 @@ export function workerCompactor(
           throw (error as { code?: unknown }).code === 'ERR_WORKER_OUT_OF_MEMORY' ? tooLarge() : error
         } finally {
           clearTimeout(late)
-          rest = setTimeout(() => void imports.end(), REST_MS).unref()
+          rest = setTimeout(() => void imports.end(), IDLE_THREAD_MS).unref()
         }
       }),
     async close() {

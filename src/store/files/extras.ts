@@ -41,7 +41,7 @@ import {
 import { encodeUndoHistory, UNDO_HISTORY_FILE } from './undo-file.ts'
 
 /** How long the store waits for running compactions when it shuts down, in ms. */
-const FOLDS_END_MS = 2000
+const COMPACTION_WAIT_MS = 2000
 
 /** Stores data next to a file's document, such as its thumbnail. Also deletes and replaces documents. */
 export class FileExtras {
@@ -94,7 +94,7 @@ export class FileExtras {
   }
 
   /** Closes a file's journal and removes the file from memory. Returns its state. */
-  async #letGo(actor: FileActor): Promise<FileState | null> {
+  async #closeJournal(actor: FileActor): Promise<FileState | null> {
     const { timers } = this.store.parts
     for (const timer of [actor.syncTimer, actor.updatedAtTimer, actor.checkpointTimer])
       timers.clearTimeout(timer)
@@ -111,7 +111,7 @@ export class FileExtras {
   async deleteData(fileKey: string): Promise<void> {
     const actor = this.store.actor(fileKey)
     await actor.queue.run(async () => {
-      await this.#letGo(actor)
+      await this.#closeJournal(actor)
       actor.sessions.clear()
       const { dirs, clock, log } = this.store.parts
       const doomed = join(dirs.trashPending, `${fileKey}-${clock.now()}`)
@@ -135,7 +135,7 @@ export class FileExtras {
     const actor = this.#actor(fileKey)
     await actor.queue.run(async () => {
       if (actor.sessions.size > 0) throw new StoreError('invalid', t('The file is open'))
-      const state = await this.#letGo(actor)
+      const state = await this.#closeJournal(actor)
       if (state) {
         const { nextLocal } = state.sessions
         await writeJsonAtomic(this.store.parts.dirs.tmp, join(actor.dir, 'sessions.json'), { nextLocal })
@@ -172,7 +172,7 @@ export class FileExtras {
       const seq = 1 + Math.max(last, actor.head?.lastSeq ?? 0)
       const name = snapshotName(seq)
       await atomicWrite(dirs.tmp, join(actor.dir, name), snapshot)
-      const old = await this.#letGo(actor)
+      const old = await this.#closeJournal(actor)
       const made = generation(seq, sha1Of(snapshot), [], document.derivedDataVersion ?? 0)
       const state = newState(made, [...messageImageHashes(document)].sort())
       const sessions = { ...state.sessions, ...old?.sessions, lastBatchSeq: {} }
@@ -215,7 +215,7 @@ export class FileExtras {
   async sizeOf(fileKey: string): Promise<number> {
     const actor = this.store.actor(fileKey)
     if (actor.sizeBytes !== null) return actor.sizeBytes
-    const entries = await regularFiles(actor.dir)
+    const entries = await listRegularFiles(actor.dir)
     actor.sizeBytes = entries.reduce((sum, entry) => sum + entry.size, 0)
     return actor.sizeBytes
   }
@@ -234,11 +234,11 @@ export class FileExtras {
       const usage: DiskUsage = { document: 0, versions: 0, thumbnail: 0, frames: [] }
       // A version and a snapshot may be two names of the same file on disk, which counts only once.
       const counted = new Set<string>()
-      for (const { name, size, identity } of await regularFiles(actor.dir)) {
+      for (const { name, size, identity } of await listRegularFiles(actor.dir)) {
         counted.add(identity)
         usage[name === 'thumbnail.png' ? 'thumbnail' : 'document'] += size
       }
-      for (const { size, identity } of await regularFiles(join(actor.dir, 'versions'))) {
+      for (const { size, identity } of await listRegularFiles(join(actor.dir, 'versions'))) {
         if (counted.has(identity)) continue
         counted.add(identity)
         usage.versions += size
@@ -260,7 +260,7 @@ export class FileExtras {
   async shutdown(): Promise<void> {
     this.store.closing = true
     const failures: unknown[] = []
-    await this.#foldsEnd()
+    await this.#waitForCompactions()
     const closing = [...this.store.actors].map(async (actor) => {
       const { timers } = this.store.parts
       for (const timer of [actor.syncTimer, actor.updatedAtTimer, actor.checkpointTimer]) {
@@ -284,17 +284,17 @@ export class FileExtras {
   }
 
   /** Waits for running compactions, up to a time limit. */
-  async #foldsEnd(): Promise<void> {
+  async #waitForCompactions(): Promise<void> {
     const folds = [...this.store.actors].flatMap(({ folding }) => folding ?? [])
     if (folds.length === 0) return
     let timer: NodeJS.Timeout | undefined
-    const late = new Promise((resolve) => (timer = setTimeout(resolve, FOLDS_END_MS)))
+    const late = new Promise((resolve) => (timer = setTimeout(resolve, COMPACTION_WAIT_MS)))
     await Promise.race([Promise.allSettled(folds), late])
     clearTimeout(timer)
   }
 }
 
-async function regularFiles(dir: string): Promise<{ name: string; size: number; identity: string }[]> {
+async function listRegularFiles(dir: string): Promise<{ name: string; size: number; identity: string }[]> {
   const names = await readdir(dir).catch(() => [] as string[])
   const files = await Promise.all(
     names

@@ -60,9 +60,9 @@ export interface FileStoreParts {
 }
 
 /** For how many edit sessions of a file the number of the last change is saved. */
-const KEPT_SESSIONS = 64
+const MAX_SAVED_SESSIONS = 64
 /** How many recently closed files stay loaded, because they are likely to be opened again. */
-const KEPT_CLOSED = 8
+const MAX_LOADED_CLOSED_FILES = 8
 const MOST_IDLE_ROUNDS = 100
 
 export const shuttingDown = () => new StoreError('shutting-down', t('The store is shutting down'))
@@ -106,36 +106,36 @@ export class FileStore {
    * together with the change.
    */
   late: (change: LateChange, head: Head, actor: FileActor) => Promise<FromRoom[]> = async () => []
-  #actors = new Map<string, FileActor>()
+  #filesByKey = new Map<string, FileActor>()
   /** Closed files that are still loaded, beginning with the one that was closed first. */
   #closed = new Set<FileActor>()
   /** Running background tasks. */
-  #background = new Set<Promise<unknown>>()
+  #backgroundTasks = new Set<Promise<unknown>>()
 
   constructor(readonly parts: FileStoreParts) {}
 
   get actors(): Iterable<FileActor> {
-    return this.#actors.values()
+    return this.#filesByKey.values()
   }
 
   actor(fileKey: string): FileActor {
-    let actor = this.#actors.get(fileKey)
+    let actor = this.#filesByKey.get(fileKey)
     if (!actor) {
       actor = new FileActor(fileKey, join(this.parts.dirs.files, fileKey))
-      this.#actors.set(fileKey, actor)
+      this.#filesByKey.set(fileKey, actor)
     }
     return actor
   }
 
   /** Removes a file from memory. The next operation loads it again. */
   forget(actor: FileActor): void {
-    if (this.#actors.get(actor.key) === actor) this.#actors.delete(actor.key)
+    if (this.#filesByKey.get(actor.key) === actor) this.#filesByKey.delete(actor.key)
   }
 
   /** Runs a task with the loaded state of a file, after all earlier tasks for that file. */
   run<T>(actor: FileActor, task: (head: Head) => T | Promise<T>): Promise<T> {
     return actor.queue.run(async () => {
-      const head = await this.#loaded(actor)
+      const head = await this.#loadedDocument(actor)
       try {
         return await task(head)
       } finally {
@@ -151,12 +151,12 @@ export class FileStore {
     return this.run(actor, (head) => task(head, actor))
   }
 
-  async #loaded(actor: FileActor): Promise<Head> {
+  async #loadedDocument(actor: FileActor): Promise<Head> {
     if (actor.head) return actor.head
     const { workspace, dirs, schemas, deviceOrdinal, log, hlc } = this.parts
     const isBranch = Boolean(workspace.files.get(actor.key)?.branch)
     const { key: fileKey, dir } = actor
-    const afterBranches = () => this.#afterBranches(fileKey)
+    const afterBranches = () => this.#sessionsAfterBranches(fileKey)
     const moved = await isMoved(join(dir, 'store.json'))
     const head = await loadHead({
       fileKey,
@@ -190,7 +190,7 @@ export class FileStore {
   }
 
   /** Returns the first session number that isn't reserved for a branch of the file. */
-  async #afterBranches(mainFileKey: string): Promise<number> {
+  async #sessionsAfterBranches(mainFileKey: string): Promise<number> {
     const { workspace, dirs } = this.parts
     let after = 1
     for (const { fileKey, branch } of workspace.files.values()) {
@@ -243,17 +243,17 @@ export class FileStore {
     { tabId, onDeflated }: OpenOptions,
   ): Promise<OpenedFile> {
     if (mode === 'edit') actor.sessions.requireFree()
-    const packed = await this.#packedSnapshot(actor, head)
+    const packed = await this.#readPacked(actor, head)
     const deflated = onDeflated && packed.deflated
     if (deflated) onDeflated(deflated)
     const snapshot = deflated ? new Uint8Array() : await packed.message()
-    if (mode === 'view') return this.#opened(actor, head, 0, snapshot)
+    if (mode === 'view') return this.#describeOpened(actor, head, 0, snapshot)
     const isCounted = this.isSessionCountCurrent(actor.key)
-    const sessionID = isCounted ? await this.#nextSession(actor, head) : randomSessionId()
+    const sessionID = isCounted ? await this.#takeSessionId(actor, head) : randomSessionId()
     actor.sessions.add(sessionID, owner, tabId)
     head.tree.begin(sessionID)
     try {
-      const opened = await this.#opened(actor, head, sessionID, snapshot)
+      const opened = await this.#describeOpened(actor, head, sessionID, snapshot)
       const isOlder = (segment: string) => (head.segmentSchemas.get(segment) ?? SCHEMA_SHA1) !== SCHEMA_SHA1
       if (!packed.current || head.state.head.segments.some(isOlder)) this.whenOutdated(actor)
       return opened
@@ -265,9 +265,9 @@ export class FileStore {
   }
 
   /** Returns the id for a new edit session. New layers get ids that contain it, so it must not be used twice. */
-  async #nextSession(actor: FileActor, head: Head): Promise<number> {
+  async #takeSessionId(actor: FileActor, head: Head): Promise<number> {
     const { sessions } = head.state
-    const block = this.#blockOf(head)
+    const block = this.#reservedSessionsOf(head)
     const isGiven = block !== undefined && block.next < block.end
     const ordinal = isGiven ? block.ordinal : this.parts.deviceOrdinal
     let n = isGiven ? block.next : Math.max(sessions.nextLocal, this.parts.place.countFrom)
@@ -285,7 +285,7 @@ export class FileStore {
         delete sessions.blockEnd
       }
     }
-    if (n >= RESERVED_SESSION_LIMIT) throw outOfSessions()
+    if (n >= RESERVED_SESSION_LIMIT) throw outOfSessionsError()
     if (isGiven) block.next = n + 1
     if (ordinal === this.parts.deviceOrdinal) sessions.nextLocal = Math.max(sessions.nextLocal, n + 1)
     // Save the counter before a layer uses the number.
@@ -294,21 +294,21 @@ export class FileStore {
   }
 
   /** Returns the session numbers that the cloud service has reserved for this device in a file. */
-  #blockOf({ state }: Head): SessionBlock | undefined {
+  #reservedSessionsOf({ state }: Head): SessionBlock | undefined {
     const { block } = state.sessions
     return (block?.place ?? '') === this.parts.place.id ? block : undefined
   }
 
   /** Reserves session numbers for a branch, and returns the first one. */
-  reserveSessionBlock(fileKey: string, size: number): Promise<number> {
+  reserveSessionBlock(fileKey: string, count: number): Promise<number> {
     return this.on(fileKey, async (head, actor) => {
       const { nextLocal } = head.state.sessions
-      const block = this.#blockOf(head)
+      const block = this.#reservedSessionsOf(head)
       // Numbers that the cloud service has reserved for the file itself are skipped, because the file still needs them.
       const isOwn = block?.ordinal === this.parts.deviceOrdinal
       const start = isOwn ? Math.max(nextLocal, block.end) : nextLocal
-      if (start + size >= RESERVED_SESSION_LIMIT) throw outOfSessions()
-      head.state.sessions.nextLocal = start + size
+      if (start + count >= RESERVED_SESSION_LIMIT) throw outOfSessionsError()
+      head.state.sessions.nextLocal = start + count
       await this.saveState(actor, head)
       return start
     })
@@ -324,7 +324,7 @@ export class FileStore {
    */
   numbersOf(fileKey: string): Promise<{ left: number; used: number }> {
     return this.on(fileKey, (head) => {
-      const block = this.#blockOf(head)
+      const block = this.#reservedSessionsOf(head)
       return { left: block ? block.end - block.next : 0, used: head.state.sessions.nextLocal - 1 }
     })
   }
@@ -340,7 +340,12 @@ export class FileStore {
     })
   }
 
-  async #opened(actor: FileActor, head: Head, sessionID: number, snapshot: Uint8Array): Promise<OpenedFile> {
+  async #describeOpened(
+    actor: FileActor,
+    head: Head,
+    sessionID: number,
+    snapshot: Uint8Array,
+  ): Promise<OpenedFile> {
     const { snapshotSeq, derivedDataVersion = 0 } = head.state.head
     const frames = head.fresh?.frames ?? (await this.readFrames(actor, head, snapshotSeq))
     const opened: OpenedFile = {
@@ -365,25 +370,25 @@ export class FileStore {
 
   /** Returns the document of the current snapshot, converted to the current schema. */
   async snapshot(actor: FileActor, head: Head): Promise<Uint8Array> {
-    return (await this.#packedSnapshot(actor, head)).message()
+    return (await this.#readPacked(actor, head)).message()
   }
 
-  async #packedSnapshot(actor: FileActor, head: Head): Promise<PackedSnapshot> {
+  async #readPacked(actor: FileActor, head: Head): Promise<PackedSnapshot> {
     const { snapshot, sha1 } = head.state.head
     return head.fresh?.snapshot ?? readPackedSnapshot(join(actor.dir, snapshot), sha1)
   }
 
   /** Returns the changes in the journal after a number, converted to the current schema. */
-  async readFrames(actor: FileActor, head: Head, fromSeq: number): Promise<FrameRecord[]> {
+  async readFrames(actor: FileActor, head: Head, afterSeq: number): Promise<FrameRecord[]> {
     const frames: FrameRecord[] = []
     for (const { segment, last } of head.spans) {
-      if (last <= fromSeq) continue
+      if (last <= afterSeq) continue
       const bytes = await this.#segment(actor, segment)
       const scan = scanSegment(bytes)
       const schemaSha1 = head.segmentSchemas.get(segment) ?? scan.header.schemaSha1
       const schema = schemaSha1 === SCHEMA_SHA1 ? null : await this.parts.schemas.get(schemaSha1)
       for (const frame of scan.frames) {
-        if (frame.seq <= fromSeq) continue
+        if (frame.seq <= afterSeq) continue
         frames.push(schema ? frame.withMessage(decodeWithSchemaBytes(schema, frame.message)) : frame)
       }
     }
@@ -439,7 +444,7 @@ export class FileStore {
   }
 
   async close(fileKey: string, sessionID: number, owner: Owner): Promise<void> {
-    const actor = this.#actors.get(fileKey)
+    const actor = this.#filesByKey.get(fileKey)
     if (!actor?.sessions.has(sessionID)) return
     await this.run(actor, async (head) => {
       if (!actor.sessions.end(sessionID, owner)) return
@@ -452,7 +457,7 @@ export class FileStore {
     this.afterClose(actor)
     this.#closed.delete(actor)
     this.#closed.add(actor)
-    for (const old of [...this.#closed].slice(0, -KEPT_CLOSED)) {
+    for (const old of [...this.#closed].slice(0, -MAX_LOADED_CLOSED_FILES)) {
       this.#closed.delete(old)
       this.track(`${old.key}: unloading failed`, this.#unload(old))
     }
@@ -473,21 +478,21 @@ export class FileStore {
   }
 
   async endSessionsOf(owner: Owner): Promise<void> {
-    const ended = [...this.#actors.values()].flatMap((actor) =>
+    const ended = [...this.#filesByKey.values()].flatMap((actor) =>
       actor.sessions.of(owner).map((sessionID) => this.close(actor.key, sessionID, owner)),
     )
     await Promise.all(ended)
   }
 
   /** Returns the journal's changes after a number. `complete` is false if some of them aren't stored any more. */
-  changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter> {
+  changesAfter(fileKey: string, afterSeq: number): Promise<ChangesAfter> {
     return this.on(fileKey, async (head, actor) => {
       const headSeq = head.lastSeq
       // The index also covers the changes between the previous and the current snapshot.
       const first = head.spans[0]?.first ?? headSeq + 1
-      const complete = fromSeq <= headSeq && fromSeq + 1 >= first
-      if (fromSeq >= headSeq) return { changes: [], complete, headSeq }
-      const frames = await this.readFrames(actor, head, fromSeq)
+      const complete = afterSeq <= headSeq && afterSeq + 1 >= first
+      if (afterSeq >= headSeq) return { changes: [], complete, headSeq }
+      const frames = await this.readFrames(actor, head, afterSeq)
       const changes = frames.map(({ seq, sessionID, batchSeq, kind, label, message }) => ({
         fileKey,
         seq,
@@ -526,7 +531,7 @@ export class FileStore {
   /** Resolves when all changes acknowledged so far are on disk. */
   async flush(fileKey: string): Promise<void> {
     this.parts.workspace.getMeta(fileKey)
-    const actor = this.#actors.get(fileKey)
+    const actor = this.#filesByKey.get(fileKey)
     if (!actor) return
     await actor.queue.run(async () => {
       const { head } = actor
@@ -540,7 +545,7 @@ export class FileStore {
   }
 
   openFiles(): { fileKey: string; sessions: number }[] {
-    return [...this.#actors.values()]
+    return [...this.#filesByKey.values()]
       .filter((actor) => actor.head)
       .map(({ key, sessions }) => ({ fileKey: key, sessions: sessions.size }))
   }
@@ -554,25 +559,25 @@ export class FileStore {
   track(label: string, work: Promise<unknown>): void {
     const tracked = work
       .catch((error) => this.parts.log('error', label, error))
-      .finally(() => this.#background.delete(tracked))
-    this.#background.add(tracked)
+      .finally(() => this.#backgroundTasks.delete(tracked))
+    this.#backgroundTasks.add(tracked)
   }
 
   /** Resolves when no file has any pending work. */
   async idle(): Promise<void> {
     for (let round = 0; round < MOST_IDLE_ROUNDS; round++) {
-      await Promise.all(this.#background)
-      for (const actor of this.#actors.values()) {
+      await Promise.all(this.#backgroundTasks)
+      for (const actor of this.#filesByKey.values()) {
         await actor.queue.idle()
         await Promise.resolve(actor.folding).catch(() => {})
       }
-      const busy = [...this.#actors.values()].some((actor) => actor.queue.busy || actor.folding)
-      if (this.#background.size === 0 && !busy) return
+      const busy = [...this.#filesByKey.values()].some((actor) => actor.queue.busy || actor.folding)
+      if (this.#backgroundTasks.size === 0 && !busy) return
     }
   }
 }
 
 export const lastBatchesOf = ({ ledger }: Head): Record<string, number> =>
-  Object.fromEntries(ledger.lastBatches().slice(-KEPT_SESSIONS))
+  Object.fromEntries(ledger.lastBatches().slice(-MAX_SAVED_SESSIONS))
 
-const outOfSessions = () => new StoreError('io', t('This file has run out of session ids'))
+const outOfSessionsError = () => new StoreError('io', t('This file has run out of session ids'))

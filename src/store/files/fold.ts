@@ -60,9 +60,9 @@ const SPARE_BYTES = 64 * 1024
 /** Merges a journal into a new snapshot. It only reads files, so it can run on any thread. */
 export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
   const { offer } = input
-  if (!offer) return written(await readHead(input), input)
+  if (!offer) return encodeResult(await mergeJournal(input), input)
   // If files are damaged, the editor's document contains more than they do.
-  const head = input.isDamaged ? null : await readHead(input).catch(nullIfDamaged)
+  const head = input.isDamaged ? null : await mergeJournal(input).catch(nullIfDamaged)
   const { message, losses } = checkEngineSnapshot(offer, head?.table ?? new NodeTable())
   const snapshot = losses ? null : encodeSnapshot(offer.message)
   return {
@@ -72,7 +72,7 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
     nodes: message.nodeChanges?.length ?? 0,
     frames: head?.frames ?? 0,
     derivedDataVersion: message.derivedDataVersion ?? 0,
-    anomalies: anomaliesOf(head?.report ?? new ApplyReport()),
+    anomalies: countAnomalies(head?.report ?? new ApplyReport()),
     losses,
   }
 }
@@ -86,7 +86,7 @@ function nullIfDamaged(error: NodeJS.ErrnoException): null {
 }
 
 /** A document with all changes of its journal. */
-interface FoldedHead {
+interface MergedDocument {
   table: NodeTable
   report: ApplyReport
   frames: number
@@ -96,7 +96,7 @@ interface FoldedHead {
   bytes: number
 }
 
-async function readHead(input: FoldInput): Promise<FoldedHead> {
+async function mergeJournal(input: FoldInput): Promise<MergedDocument> {
   const { upTo } = input
   const before = await readSnapshotFile(input.snapshotPath, input.snapshotSha1)
   let bytesRead = before.message.length
@@ -106,7 +106,9 @@ async function readHead(input: FoldInput): Promise<FoldedHead> {
     whole &&= report.isLossless
     return message
   }
-  const table = (input.offer ? NodeTable.fromMessage : takeOver)(converted(before.schema, before.message))
+  const table = (input.offer ? NodeTable.fromMessage : tableWithoutCopying)(
+    converted(before.schema, before.message),
+  )
   const report = new ApplyReport()
   const schemas: SchemaCache = new Map()
   let expected = input.snapshotSeq + 1
@@ -137,10 +139,10 @@ async function readHead(input: FoldInput): Promise<FoldedHead> {
   return { table, report, frames, whole, bytes: bytesRead }
 }
 
-function written({ table, report, frames, whole, bytes }: FoldedHead, input: FoldInput): FoldOutput {
+function encodeResult({ table, report, frames, whole, bytes }: MergedDocument, input: FoldInput): FoldOutput {
   // Allocate the whole buffer at once. If it grows step by step, it needs three times the memory.
   const buffer = new ByteBuffer(new Uint8Array(bytes + SPARE_BYTES))
-  encodeMessage(takeApart(table), buffer)
+  encodeMessage(messageWithoutCopying(table), buffer)
   const snapshot = encodeSnapshot(buffer.data.subarray(0, buffer.position))
   return {
     snapshot: whole || !input.onlyWhole ? snapshot : null,
@@ -149,19 +151,19 @@ function written({ table, report, frames, whole, bytes }: FoldedHead, input: Fol
     nodes: table.size,
     frames,
     derivedDataVersion: table.derivedDataVersion,
-    anomalies: anomaliesOf(report),
+    anomalies: countAnomalies(report),
     losses: null,
   }
 }
 
-const anomaliesOf = ({ missing, invalidClears, badBlobRefs }: ApplyReport) => ({
+const countAnomalies = ({ missing, invalidClears, badBlobRefs }: ApplyReport) => ({
   missing: missing.length,
   invalidClears,
   badBlobRefs,
 })
 
 /** Creates a table from a snapshot without copying its nodes. They keep their `phase`, which doesn't matter here. */
-function takeOver(document: Message): NodeTable {
+function tableWithoutCopying(document: Message): NodeTable {
   const { nodeChanges = [], blobs = [], derivedDataVersion = 0 } = withOwnRecord(document)
   const table = new NodeTable()
   table.blobs = BlobPool.of(blobs.map(({ bytes }) => bytes ?? new Uint8Array()))
@@ -176,7 +178,7 @@ function takeOver(document: Message): NodeTable {
  * Converts a table to a message without copying its records, because a large document would otherwise be in memory
  * twice. The table can't be used afterwards.
  */
-function takeApart(table: NodeTable): Message {
+function messageWithoutCopying(table: NodeTable): Message {
   const dense = table.denseBlobs()
   const nodeChanges: NodeChange[] = []
   for (const node of table.snapshotNodes({ keepDerived: true }, dense)) {

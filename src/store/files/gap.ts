@@ -31,21 +31,25 @@ export async function findGap(loader: Loader, head: Head, segments: string[]): P
   return later.length > 0 ? { segments, later } : null
 }
 
-type Place = Pick<Loader, 'dir' | 'schemas'>
+type JournalFolder = Pick<Loader, 'dir' | 'schemas'>
 
 /** Returns all readable changes after a number, in order. */
-export async function soundChanges(place: Place, segments: string[], after: number): Promise<FrameRecord[]> {
+export async function soundChanges(
+  place: JournalFolder,
+  segments: string[],
+  afterSeq: number,
+): Promise<FrameRecord[]> {
   const changes: FrameRecord[] = []
   for (const name of segments) {
-    for (const frame of await soundFrames(place, name)) {
-      if (frame.seq > (changes.at(-1)?.seq ?? after)) changes.push(frame)
+    for (const frame of await readIntactFrames(place, name)) {
+      if (frame.seq > (changes.at(-1)?.seq ?? afterSeq)) changes.push(frame)
     }
   }
   return changes
 }
 
 /** Returns all readable changes in a segment file. Damaged parts are skipped. */
-async function soundFrames({ dir, schemas }: Place, name: string): Promise<FrameRecord[]> {
+async function readIntactFrames({ dir, schemas }: JournalFolder, name: string): Promise<FrameRecord[]> {
   let bytes: Uint8Array
   try {
     bytes = await readWhole(join(dir, name))
@@ -78,12 +82,12 @@ export async function bridge(loader: Loader, head: Head, { segments, later }: Ga
   const start = decodeMessage(await snapshot.message())
   const table = acrossGap(start, decoded(head.fresh!.frames), decoded(later))
   await startAnew(loader, head, table, later.at(-1)!, async () => {
-    for (const name of segments) await keepAside(join(loader.dir, name))
+    for (const name of segments) await keepDamagedCopy(join(loader.dir, name))
   })
 }
 
 /**
- * Makes a document the file's new snapshot, with an empty journal. `keep` must first save the files that aren't used
+ * Makes a document the file's new snapshot, with an empty journal. `saveUnusedFiles` must first save the files that aren't used
  * any more.
  */
 export async function startAnew(
@@ -91,11 +95,11 @@ export async function startAnew(
   head: Head,
   table: NodeTable,
   { seq, hlc }: { seq: number; hlc: string | null },
-  keep: () => Promise<void>,
+  saveUnusedFiles: () => Promise<void>,
 ) {
   const bytes = encodeSnapshot(encodeMessage(table.toMessage({ keepDerived: true })))
   try {
-    await keep()
+    await saveUnusedFiles()
     // The steps of the undo history may need changes that are lost.
     await setUndoHistoryAside(dir)
     await atomicWrite(tmpDir, join(dir, snapshotName(seq)), bytes)
@@ -113,7 +117,7 @@ export async function startAnew(
 }
 
 /** Keeps a damaged file under another name. */
-const keepAside = (path: string) =>
+const keepDamagedCopy = (path: string) =>
   linkOrCopy(path, `${path}.damaged`).catch((error) => {
     if (!isMissing(error) && error.code !== 'EEXIST') throw error
   })

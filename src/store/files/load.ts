@@ -67,70 +67,70 @@ export interface Loader {
 export async function loadHead(loader: Loader): Promise<Head> {
   const { dir, fileKey, log } = loader
   const state = await readJsonOrNull<FileState>(join(dir, 'store.json'))
-  if (!isState(state)) return withRebuiltState(loader, null)
-  const snapshot = await readGeneration(loader, state.head)
+  if (!isState(state)) return loadWithRebuiltState(loader, null)
+  const snapshot = await readSnapshotOrNull(loader, state.head)
   const beside = await besideState(loader, state)
-  const journaled = await readHead(loader, state, beside)
-  if (snapshot) return loaded(loader, journaled, snapshot, beside)
+  const journaled = await indexJournal(loader, state, beside)
+  if (snapshot) return finishLoading(loader, journaled, snapshot, beside)
 
   const { previous, unsent, ...current } = state.head
   log('warn', `${fileKey}: ${current.snapshot} can't be read`)
-  const older = previous && (await readGeneration(loader, previous))
-  if (!older) return withRebuiltState(loader, state)
+  const older = previous && (await readSnapshotOrNull(loader, previous))
+  if (!older) return loadWithRebuiltState(loader, state)
   await rename(join(dir, current.snapshot), join(dir, `${current.snapshot}.damaged`)).catch(() => {})
   // The previous snapshot needs all changes since then, so the segments of both snapshots are used.
   const segments = [...new Set([...previous.segments, ...current.segments])]
   state.head = { ...previous, segments, previous: null, ...(unsent && { unsent }) }
-  const fallen = await readHead(loader, state, beside)
+  const fallen = await indexJournal(loader, state, beside)
   const { truncatedBytes = 0, droppedFrames = 0 } = journaled.head.recovery ?? {}
-  note(fallen.head, truncatedBytes, droppedFrames, 'previous')
+  noteLoss(fallen.head, truncatedBytes, droppedFrames, 'previous')
   fallen.head.stateDirty = true
-  return loaded(loader, fallen, older, beside)
+  return finishLoading(loader, fallen, older, beside)
 }
 
-async function withRebuiltState(loader: Loader, old: FileState | null): Promise<Head> {
+async function loadWithRebuiltState(loader: Loader, old: FileState | null): Promise<Head> {
   const { state, snapshot } = await rebuildState(loader, old)
-  const journaled = await readHead(loader, state)
+  const journaled = await indexJournal(loader, state)
   journaled.head.stateDirty = true
-  return loaded(loader, journaled, snapshot)
+  return finishLoading(loader, journaled, snapshot)
 }
 
-async function loaded(
+async function finishLoading(
   loader: Loader,
-  { head, gap }: Journaled,
+  { head, gap }: IndexedJournal,
   snapshot: PackedSnapshot,
-  { later, earlier }: Beside = NOTHING,
+  { later, earlier }: Beside = NO_UNLISTED_FILES,
 ): Promise<Head> {
   head.fresh!.snapshot = snapshot
-  if (head.state.countedMedia !== COUNTED_MEDIA) await countMedia(loader, head, snapshot)
+  if (head.state.countedMedia !== COUNTED_MEDIA) await listMedia(loader, head, snapshot)
   else if (loader.isMoved) {
     // If the folder was copied while a user was editing, the list of images may be older than the journal.
-    addMedia(head, framesOf(head))
+    addMedia(head, messagesJustRead(head))
     head.stateDirty = true
   }
   if (gap) {
     await bridge(loader, head, gap, snapshot)
-    note(head, 0, gap.later.length)
+    noteLoss(head, 0, gap.later.length)
   }
   const { segments } = head.state.head
   const outdone = [...earlier, ...(loader.isShared ? later : [])].filter((name) => !segments.includes(name))
   const isSetBack = outdone.length > 0 && (await setBack(loader, head, outdone.sort()))
-  if (!gap && !isSetBack) await noteLostEnd(loader, head)
+  if (!gap && !isSetBack) await detectLostEnd(loader, head)
   if (head.recovery) loader.log('warn', `${loader.fileKey}: recovered at seq ${head.lastSeq}`, head.recovery)
   return head
 }
 
-async function countMedia(loader: Loader, head: Head, snapshot: PackedSnapshot) {
-  const older = await Promise.all(pastOf(head.state.head).map((each) => readGeneration(loader, each)))
+async function listMedia(loader: Loader, head: Head, snapshot: PackedSnapshot) {
+  const older = await Promise.all(pastOf(head.state.head).map((each) => readSnapshotOrNull(loader, each)))
   const documents = [snapshot, ...older.flatMap((each) => each ?? [])]
   const messages = await Promise.all(documents.map((each) => each.message()))
   addMedia(head, messages)
-  addMedia(head, framesOf(head))
+  addMedia(head, messagesJustRead(head))
   head.state.countedMedia = COUNTED_MEDIA
   head.stateDirty = true
 }
 
-const framesOf = ({ fresh }: Head) => fresh!.frames.map(({ message }) => message)
+const messagesJustRead = ({ fresh }: Head) => fresh!.frames.map(({ message }) => message)
 
 function addMedia(head: Head, messages: readonly Uint8Array[]) {
   for (const message of messages) {
@@ -142,14 +142,18 @@ function addMedia(head: Head, messages: readonly Uint8Array[]) {
   }
 }
 
-interface Journaled {
+interface IndexedJournal {
   head: Head
   gap: Gap | null
 }
 
-const NOTHING: Beside = { later: [], earlier: [] }
+const NO_UNLISTED_FILES: Beside = { later: [], earlier: [] }
 
-async function readHead(loader: Loader, state: FileState, beside = NOTHING): Promise<Journaled> {
+async function indexJournal(
+  loader: Loader,
+  state: FileState,
+  beside = NO_UNLISTED_FILES,
+): Promise<IndexedJournal> {
   const head = new Head(state)
   const { snapshotSeq } = state.head
   // Editors that are slightly behind still need the changes before the snapshot. The names of the segment files say
@@ -207,12 +211,12 @@ async function readJournal(
     }
     if (!scan) {
       const gap = await findGap(loader, head, following(i))
-      if (listed && !gap) await setAside(loader, head, segments.splice(i))
+      if (listed && !gap) await renameUnreadable(loader, head, segments.splice(i))
       return { frames, gap }
     }
     const name = segments[i]!
-    index(head, name, scan)
-    for (const frame of await currentFrames(loader, scan)) frames.push(frame)
+    indexSegment(head, name, scan)
+    for (const frame of await convertFrames(loader, scan)) frames.push(frame)
     head.journalBytes += scan.goodLength
     if (scan.badBytes === 0) continue
     // An incomplete end is harmless if the next segment continues with the next number.
@@ -221,8 +225,8 @@ async function readJournal(
     const goesOn = isThere && (await readSegment(loader, next, head.lastSeq + 1))?.frames.length
     const gap = goesOn ? null : await findGap(loader, head, following(i))
     if (gap) return { frames, gap }
-    await cutOff(loader, name, scan.goodLength)
-    note(head, scan.badBytes, scan.droppedFrames)
+    await removeDamagedEnd(loader, name, scan.goodLength)
+    noteLoss(head, scan.badBytes, scan.droppedFrames)
   }
 }
 
@@ -230,7 +234,7 @@ async function readJournal(
  * Removes the damaged end of a segment file, and keeps a copy of the file. On a full disk the end stays, and the intact
  * part can still be read.
  */
-async function cutOff({ dir, fileKey, log }: Loader, name: string, goodLength: number) {
+async function removeDamagedEnd({ dir, fileKey, log }: Loader, name: string, goodLength: number) {
   const path = join(dir, name)
   try {
     await copyFile(path, `${path}.damaged`)
@@ -240,7 +244,7 @@ async function cutOff({ dir, fileKey, log }: Loader, name: string, goodLength: n
   }
 }
 
-function index(head: Head, segment: string, scan: SegmentScan) {
+function indexSegment(head: Head, segment: string, scan: SegmentScan) {
   head.segmentSchemas.set(segment, scan.header.schemaSha1)
   const { frames } = scan
   const last = frames.at(-1)
@@ -253,7 +257,7 @@ function index(head: Head, segment: string, scan: SegmentScan) {
   }
 }
 
-function note(
+function noteLoss(
   head: Head,
   truncatedBytes: number,
   droppedFrames: number,
@@ -268,10 +272,10 @@ function note(
  * Detects that the end of the journal is missing, which leaves no trace in the journal itself. The undo history
  * contains the number of the latest change, and is only saved once that change is on disk.
  */
-async function noteLostEnd({ dir, fileKey, log }: Loader, head: Head) {
+async function detectLostEnd({ dir, fileKey, log }: Loader, head: Head) {
   const lost = keptUndoSeq(dir) - head.lastSeq
   if (lost <= 0) return
-  note(head, 0, Math.max(0, lost - (head.recovery?.droppedFrames ?? 0)))
+  noteLoss(head, 0, Math.max(0, lost - (head.recovery?.droppedFrames ?? 0)))
   // The next changes will get the numbers of the lost ones, so this history must not undo them.
   await setUndoHistoryAside(dir).catch((error) => {
     log('warn', `${fileKey}: the undo history of a lost end stays`, error)
@@ -282,17 +286,17 @@ async function noteLostEnd({ dir, fileKey, log }: Loader, head: Head) {
  * Renames segment files that can't be read at all. A file with only a header doesn't count as a loss, because a crash
  * before the first change leaves one.
  */
-async function setAside(loader: Loader, head: Head, names: string[]) {
+async function renameUnreadable(loader: Loader, head: Head, names: string[]) {
   head.stateDirty = true
   for (const name of names) {
     const path = join(loader.dir, name)
     try {
       const { length } = await readWhole(path)
-      note(head, length, length === HEADER_SIZE ? 0 : 1)
+      noteLoss(head, length, length === HEADER_SIZE ? 0 : 1)
       await rename(path, `${path}.dropped`)
     } catch (error) {
       if (!isMissing(error)) throw error
-      note(head, 0, 1)
+      noteLoss(head, 0, 1)
     }
   }
 }
@@ -313,11 +317,11 @@ async function readSegment(loader: Loader, name: string, expectSeq: number): Pro
   try {
     scan = scanSegment(bytes, expectSeq)
   } catch {}
-  if (scan?.header.baseSeq === expectSeq && (await isKnown(loader, scan.header.schemaSha1))) return scan
-  return segmentSeqOf(name) === expectSeq ? withNewHeader(loader, name, bytes, expectSeq) : null
+  if (scan?.header.baseSeq === expectSeq && (await hasSchema(loader, scan.header.schemaSha1))) return scan
+  return segmentSeqOf(name) === expectSeq ? repairHeader(loader, name, bytes, expectSeq) : null
 }
 
-const isKnown = ({ schemas }: Loader, schemaSha1: string) =>
+const hasSchema = ({ schemas }: Loader, schemaSha1: string) =>
   schemas.get(schemaSha1).then(
     () => true,
     (error) => {
@@ -327,7 +331,7 @@ const isKnown = ({ schemas }: Loader, schemaSha1: string) =>
   )
 
 /** Repairs a segment file whose header is damaged. Each journal entry has its own checksum, so the changes may be intact. */
-async function withNewHeader(
+async function repairHeader(
   { dir, fileKey, log }: Loader,
   name: string,
   bytes: Uint8Array,
@@ -360,13 +364,13 @@ async function withNewHeader(
   return scan
 }
 
-async function currentFrames(loader: Loader, scan: SegmentScan): Promise<FrameRecord[]> {
+async function convertFrames(loader: Loader, scan: SegmentScan): Promise<FrameRecord[]> {
   if (scan.header.schemaSha1 === SCHEMA_SHA1) return scan.frames
   const schema = await loader.schemas.get(scan.header.schemaSha1)
   return scan.frames.map((frame) => frame.withMessage(decodeWithSchemaBytes(schema, frame.message)))
 }
 
-async function readGeneration(
+async function readSnapshotOrNull(
   { dir, schemas }: Loader,
   { snapshot, sha1 }: Generation,
 ): Promise<PackedSnapshot | null> {
@@ -394,7 +398,7 @@ async function rebuildState(
   const names = (await readdir(dir).catch(() => [] as string[])).sort()
   const segments = names.filter((name) => segmentSeqOf(name) !== null)
   for (const name of names.filter((each) => snapshotSeqOf(each) !== null).reverse()) {
-    const snapshot = await readGeneration(loader, { snapshot: name, snapshotSeq: 0, segments: [] })
+    const snapshot = await readSnapshotOrNull(loader, { snapshot: name, snapshotSeq: 0, segments: [] })
     if (!snapshot) continue
     const snapshotSeq = snapshotSeqOf(name)!
     const table = NodeTable.fromMessage(decodeMessage(await snapshot.message()))
@@ -403,7 +407,7 @@ async function rebuildState(
     let highest = Math.max(highestCounter(table, deviceOrdinal), (old?.sessions.nextLocal ?? 1) - 1)
     for (const segment of segments) {
       const scan = await readSegment(loader, segment, segmentSeqOf(segment)!)
-      for (const frame of scan ? await currentFrames(loader, scan) : []) {
+      for (const frame of scan ? await convertFrames(loader, scan) : []) {
         const session = splitSessionId(frame.sessionID)
         if (session.deviceOrdinal === deviceOrdinal) highest = Math.max(highest, session.n)
         for (const id of messageImageHashes(decodeMessage(frame.message))) refs.add(id)

@@ -15,24 +15,24 @@ import {
 } from '../../shared/schema/index.ts'
 
 /** Distance between recovered layers, and between them and the other layers on the page. In page units. */
-const ROOM = 100
+const SPACING = 100
 
 /**
- * Applies changes to a document although some changes are lost. `sound` are the changes before the lost ones, `later`
+ * Applies changes to a document although some changes are lost. `earlier` are the changes before the lost ones, `later`
  * those after them. If later changes refer to a text or a frame that a lost change created, a placeholder takes its
  * place. Otherwise the text or the layers in the frame would be lost too.
  */
-export function acrossGap(start: Message, sound: readonly Message[], later: readonly Message[]): NodeTable {
-  const { before: table, removed } = pastOf(start, [...sound, {}])
-  const page = pageOf(table, later)
+export function acrossGap(start: Message, earlier: readonly Message[], later: readonly Message[]): NodeTable {
+  const { before: table, removed } = pastOf(start, [...earlier, {}])
+  const page = findPage(table, later)
   if (!page) {
     for (const message of later) table.apply(message)
     return table
   }
   const known = new Set(table.nodes.keys())
   const standIns = new Set<GuidText>()
-  const { top, right } = edges(childrenOf(table, guidKey(page)))
-  let x = right + ROOM
+  const { top, right } = edgesOf(childrenOf(table, guidKey(page)))
+  let x = right + SPACING
 
   /** Makes sure that a layer exists to which later changes refer. */
   const need = (guid: GUID, type: NodeType) => {
@@ -52,8 +52,14 @@ export function acrossGap(start: Message, sound: readonly Message[], later: read
     known.add(key)
     standIns.add(key)
     const transform = { ...IDENTITY, m02: x, m12: top }
-    x += ROOM
-    table.nodes.set(key, { guid, type, name: type === 'TEXT' ? 'Text' : 'Frame', transform, ...onTop(page) })
+    x += SPACING
+    table.nodes.set(key, {
+      guid,
+      type,
+      name: type === 'TEXT' ? 'Text' : 'Frame',
+      transform,
+      ...topmostIn(page),
+    })
   }
   for (const { nodeChanges = [] } of later) {
     for (const { guid, phase } of nodeChanges) if (guid && phase) known.add(guidKey(guid))
@@ -67,7 +73,7 @@ export function acrossGap(start: Message, sound: readonly Message[], later: read
   }
 
   for (const message of later) table.apply(message)
-  for (const key of standIns) finish(table, key)
+  for (const key of standIns) completePlaceholder(table, key)
   for (const [key, instance] of [...table.nodes]) {
     const main = mainOf(instance)
     const shown = main && table.nodes.get(main)
@@ -78,16 +84,16 @@ export function acrossGap(start: Message, sound: readonly Message[], later: read
     else if (main && !shown && known.has(main)) table.nodes.delete(key)
   }
   // A later change may have deleted the page itself.
-  const home = table.get(page) ? page : pageOf(table, [])
-  if (home) makeWhole(table, known, home)
+  const home = table.get(page) ? page : findPage(table, [])
+  if (home) moveLostToPage(table, known, home)
   return table
 }
 
 /** Returns the parent and position for a layer on top of all others. */
-const onTop = (guid: GUID): { parentIndex: ParentIndex } => ({ parentIndex: { guid, position: '~' } })
+const topmostIn = (guid: GUID): { parentIndex: ParentIndex } => ({ parentIndex: { guid, position: '~' } })
 
 /** Returns the page that the changes concern, or else the first page. */
-function pageOf(table: NodeTable, changes: readonly Message[]): GUID | undefined {
+function findPage(table: NodeTable, changes: readonly Message[]): GUID | undefined {
   for (const { nodeChanges = [] } of changes) {
     for (const { guid, parentIndex } of nodeChanges) {
       const seen = new Set<NodeChange>()
@@ -108,7 +114,7 @@ const childrenOf = (table: NodeTable, parent: GuidText) =>
   [...table.nodes.values()].filter(({ parentIndex }) => parentIndex && guidKey(parentIndex.guid) === parent)
 
 /** Returns the top, right and bottom edges of the area that some layers cover. */
-function edges(layers: readonly NodeChange[]): { top: number; right: number; bottom: number } {
+function edgesOf(layers: readonly NodeChange[]): { top: number; right: number; bottom: number } {
   let [top, right, bottom] = [layers.length > 0 ? Number.POSITIVE_INFINITY : 0, 0, 0]
   for (const { transform, size } of layers) {
     const { m02: x = 0, m12: y = 0 } = transform ?? {}
@@ -123,13 +129,13 @@ function edges(layers: readonly NodeChange[]): { top: number; right: number; bot
  * Completes a placeholder. An empty frame is deleted. All others become as large as their contents, unless a later
  * change has set a size.
  */
-function finish(table: NodeTable, key: GuidText) {
+function completePlaceholder(table: NodeTable, key: GuidText) {
   const node = table.nodes.get(key)
   if (node?.type !== 'FRAME') return
   const layers = childrenOf(table, key)
   if (layers.length === 0) table.nodes.delete(key)
   else if (!node.size) {
-    const { right, bottom } = edges(layers)
+    const { right, bottom } = edgesOf(layers)
     table.nodes.set(key, { ...node, size: { x: right, y: bottom }, frameMaskDisabled: true })
   }
 }
@@ -138,7 +144,7 @@ function finish(table: NodeTable, key: GuidText) {
  * Moves layers to the page if their parent is gone or if they are inside each other. The change that would have
  * prevented this is lost.
  */
-function makeWhole(table: NodeTable, known: ReadonlySet<GuidText>, page: GUID) {
+function moveLostToPage(table: NodeTable, known: ReadonlySet<GuidText>, page: GUID) {
   const structure: Structure = new Map()
   for (const [key, { parentIndex }] of table.nodes) structure.set(key, (parentIndex as ParentIndex) ?? null)
   for (const [key, place] of structure) {
@@ -146,7 +152,7 @@ function makeWhole(table: NodeTable, known: ReadonlySet<GuidText>, page: GUID) {
     const parent = guidKey(place.guid)
     const isLoose = !structure.has(parent) && known.has(parent)
     if (!isLoose && !cycleFrom(structure, key)?.includes(key)) continue
-    const { parentIndex } = onTop(page)
+    const { parentIndex } = topmostIn(page)
     structure.set(key, parentIndex)
     table.nodes.set(key, { ...table.nodes.get(key)!, parentIndex })
   }

@@ -20,7 +20,7 @@ export interface Beside {
 }
 
 /** If a whole folder is copied, its files arrive within this time of each other, in ms. */
-const ONE_COPY_MS = 1000
+const COPY_DURATION_MS = 1000
 
 /**
  * Returns when a file arrived at its path. Copies may have any modification date and any inode number, so only the
@@ -37,19 +37,21 @@ export async function besideState({ dir, isMoved }: Loader, { head }: FileState)
   )
   if (others.length === 0) return beside
   const state = await arrivedAt(join(dir, 'store.json'))
-  const since = isMoved ? await copiedSince(dir, known, state) : state - ONE_COPY_MS
+  const since = isMoved ? await copyBeganAt(dir, known, state) : state - COPY_DURATION_MS
   for (const name of others.sort())
     beside[(await arrivedAt(join(dir, name))) < since ? 'earlier' : 'later'].push(name)
   return beside
 }
 
 /** Returns when the copy began that brought a state to this folder. */
-async function copiedSince(dir: string, known: ReadonlySet<string>, state: number): Promise<number> {
-  const isOfCopy = (at: number) => at >= state - ONE_COPY_MS
+async function copyBeganAt(dir: string, known: ReadonlySet<string>, stateArrivedAt: number): Promise<number> {
+  const isOfCopy = (at: number) => at >= stateArrivedAt - COPY_DURATION_MS
   // The folder itself was created by this copy.
-  if (isOfCopy((await stat(dir)).birthtimeMs)) return state - ONE_COPY_MS
-  const arrivals = await Promise.all([...known].map((name) => arrivedAt(join(dir, name)).catch(() => state)))
-  return Math.min(state, ...arrivals.filter(isOfCopy))
+  if (isOfCopy((await stat(dir)).birthtimeMs)) return stateArrivedAt - COPY_DURATION_MS
+  const arrivals = await Promise.all(
+    [...known].map((name) => arrivedAt(join(dir, name)).catch(() => stateArrivedAt)),
+  )
+  return Math.min(stateArrivedAt, ...arrivals.filter(isOfCopy))
 }
 
 /** A document that is replaced by one from a backup, and exists nowhere else. */
@@ -70,7 +72,7 @@ export interface Outdone {
  */
 export async function setBack(loader: Loader, head: Head, earlier: readonly string[]): Promise<boolean> {
   const { dir, keepOutdone } = loader
-  const newest = await newestDocument(loader, earlier, head.lastSeq)
+  const newest = await newestSnapshot(loader, earlier, head.lastSeq)
   const segments = earlier.filter((name) => segmentSeqOf(name) !== null)
   const later = await soundChanges(loader, segments, newest?.seq ?? head.lastSeq)
   if (!newest && later.length === 0) return false
@@ -115,10 +117,10 @@ function tableOf(messages: readonly Message[]): NodeTable {
 }
 
 /** Returns the newest readable snapshot after a certain change, or null. */
-async function newestDocument({ dir }: Loader, names: readonly string[], after: number) {
+async function newestSnapshot({ dir }: Loader, names: readonly string[], afterSeq: number) {
   for (const name of names.toReversed()) {
     const seq = snapshotSeqOf(name)
-    if (seq === null || seq <= after) continue
+    if (seq === null || seq <= afterSeq) continue
     try {
       const path = join(dir, name)
       const packed = await readPackedSnapshot(path)

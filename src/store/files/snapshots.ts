@@ -40,15 +40,16 @@ const CHECKPOINT_QUIET_MS = 2000
 const CHECKPOINT_MAX_WAIT_MS = 60_000
 
 /** A compaction is repeated if the file was changed in the meantime, at most this many times. */
-const MOST_FOLDS = 20
+const MAX_COMPACTIONS = 20
 
 /**
  * Whether an interval has passed. Also true if `since` is in the future: the clock must have been wrong, and tasks
  * shouldn't wait until that time.
  */
-const hasPassed = (interval: number, since: number, now: number) => now < since || now - since >= interval
+const hasIntervalPassed = (interval: number, since: number, now: number) =>
+  now < since || now - since >= interval
 
-interface FoldReason {
+interface CompactionReason {
   save?: SnapshotSave
   /**
    * Whether the file is only converted to the current schema, so that it opens faster the next time. This must not lose
@@ -73,44 +74,44 @@ export class Snapshots {
     store.whenOutdated = (actor) => {
       if (actor.folding || actor.renewed) return
       actor.renewed = true
-      store.track(`${actor.key}: renewal failed`, this.#fold(actor, { renew: true }))
+      store.track(`${actor.key}: renewal failed`, this.#startCompaction(actor, { renew: true }))
     }
     store.afterClose = (actor) => {
-      if ((actor.head?.journalBytes ?? 0) > COMPACT_ON_CLOSE_BYTES && this.#rested(actor)) {
+      if ((actor.head?.journalBytes ?? 0) > COMPACT_ON_CLOSE_BYTES && this.#isCompactionDue(actor)) {
         store.track(`${actor.key}: compaction on close failed`, this.compact(actor))
       }
     }
   }
 
   /** Whether the last compaction was long enough ago. */
-  #rested(actor: FileActor): boolean {
-    return hasPassed(COMPACT_MIN_INTERVAL_MS, actor.lastFoldAt, this.store.parts.clock.now())
+  #isCompactionDue(actor: FileActor): boolean {
+    return hasIntervalPassed(COMPACT_MIN_INTERVAL_MS, actor.lastFoldAt, this.store.parts.clock.now())
   }
 
   /** Called after each edit. Compacts a long journal, and saves a version after a period of editing. */
   afterEdit(actor: FileActor, head: Head): void {
     const { writer, state } = head
     const long = writer && (writer.size > COMPACT_SEGMENT_BYTES || writer.frames > COMPACT_SEGMENT_FRAMES)
-    if (long && !actor.folding && this.#rested(actor)) {
+    if (long && !actor.folding && this.#isCompactionDue(actor)) {
       this.store.track(`${actor.key}: compaction failed`, this.compact(actor))
     }
     // The cloud service saves the versions of shared files, for all users.
     if (this.store.sentUpTo(actor.key) !== null) return
     const { editedSince, lastAt } = state.checkpoint
     const { clock } = this.store.parts
-    if (editedSince && lastAt !== null && hasPassed(CHECKPOINT_INTERVAL_MS, lastAt, clock.now())) {
-      this.#scheduleCheckpoint(actor)
+    if (editedSince && lastAt !== null && hasIntervalPassed(CHECKPOINT_INTERVAL_MS, lastAt, clock.now())) {
+      this.#scheduleVersion(actor)
     }
   }
 
   /** Resolves when a snapshot contains all changes that were made before the call. */
   async compact(actor: FileActor): Promise<void> {
     const target = await this.store.run(actor, (head) => head.lastSeq)
-    for (let fold = 0; fold < MOST_FOLDS; fold++) {
+    for (let fold = 0; fold < MAX_COMPACTIONS; fold++) {
       if (actor.folding) await actor.folding.catch(() => {})
       const covered = await this.store.run(actor, (head) => head.state.head.snapshotSeq >= target)
       if (covered) return
-      if (!actor.folding) await this.#fold(actor)
+      if (!actor.folding) await this.#startCompaction(actor)
     }
     throw new StoreError('io', `${actor.key} changes faster than it can be folded`)
   }
@@ -133,7 +134,7 @@ export class Snapshots {
       ;({ actor, seq } = await check())
     }
     if (seq !== save.headSeq) return { adopted: false, seq }
-    const folded = await this.#fold(actor, { save })
+    const folded = await this.#startCompaction(actor, { save })
     if (!folded) return { adopted: false, seq: await this.store.headSeqOf(fileKey) }
     const { losses } = folded
     if (!losses) {
@@ -147,8 +148,8 @@ export class Snapshots {
     return { adopted: false, seq, refused: 'loses-data', losses }
   }
 
-  #fold(actor: FileActor, why: FoldReason = {}): Promise<FoldOutput | null> {
-    const folding = this.#foldNow(actor, why).finally(() => {
+  #startCompaction(actor: FileActor, reason: CompactionReason = {}): Promise<FoldOutput | null> {
+    const folding = this.#compactNow(actor, reason).finally(() => {
       if (actor.folding === folding) actor.folding = null
     })
     actor.folding = folding
@@ -156,7 +157,7 @@ export class Snapshots {
   }
 
   /** Returns null if there was nothing to compact, or if the file has changed so that the result can't be used. */
-  async #foldNow(actor: FileActor, { save, renew }: FoldReason): Promise<FoldOutput | null> {
+  async #compactNow(actor: FileActor, { save, renew }: CompactionReason): Promise<FoldOutput | null> {
     const { compactor, dirs, log } = this.store.parts
     const plan = await this.store.run(actor, async (head) => {
       const upTo = head.lastSeq
@@ -198,14 +199,14 @@ export class Snapshots {
       // The file has a newer snapshot by now, which this result must not replace.
       if (head !== plan.head || head.state.head.snapshot !== plan.snapshot) return false
       if (head.state.head.snapshotSeq !== plan.snapshotSeq) return false
-      await this.#adopt(actor, head, out, plan.upTo, plan.segments, plan.refs)
+      await this.#replaceSnapshot(actor, head, out, plan.upTo, plan.segments, plan.refs)
       return true
     })
     return adopted ? out : null
   }
 
   /** Makes a compacted document the file's new snapshot, and updates the file's state. */
-  async #adopt(
+  async #replaceSnapshot(
     actor: FileActor,
     head: Head,
     out: FoldOutput,
@@ -242,7 +243,7 @@ export class Snapshots {
     head.refs = refs
     await this.store.saveState(actor, head)
 
-    await this.#removeStale(actor, head)
+    await this.#deleteOldFiles(actor, head)
     const oldest = pastOf(head.state.head)[0]?.snapshotSeq ?? upTo
     head.spans = head.spans.filter((span) => span.last > oldest)
     head.ledger.forgetUpTo(oldest)
@@ -253,7 +254,7 @@ export class Snapshots {
   }
 
   /** Deletes files that are older than the previous snapshot, including those left behind by a crash. */
-  async #removeStale(actor: FileActor, head: Head) {
+  async #deleteOldFiles(actor: FileActor, head: Head) {
     const current = head.state.head
     const kept = new Set(
       [current, ...pastOf(current)].flatMap(({ snapshot, segments }) => [snapshot, ...segments]),
@@ -265,7 +266,7 @@ export class Snapshots {
   }
 
   /** Saves an automatic version as soon as the user pauses. */
-  #scheduleCheckpoint(actor: FileActor) {
+  #scheduleVersion(actor: FileActor) {
     const { clock, timers } = this.store.parts
     const now = clock.now()
     if (!actor.checkpointDueSince || actor.checkpointDueSince > now) actor.checkpointDueSince = now
@@ -310,23 +311,23 @@ export class Snapshots {
   }
 
   /**
-   * Returns the document without the journal entries in `skip`, as messages. These entries are changes that the cloud
+   * Returns the document without the journal entries in `skippedSeqs`, as messages. These entries are changes that the cloud
    * service hasn't acknowledged. Returns null if there is no snapshot from before them any more. May only be called in
    * a task of the file's queue.
    */
   async messagesWithout(
     actor: FileActor,
     head: Head,
-    skip: readonly number[],
+    skippedSeqs: readonly number[],
   ): Promise<Iterable<Message> | null> {
-    const first = least(skip)
+    const first = least(skippedSeqs)
     const start = [...pastOf(head.state.head), head.state.head].findLast(
       ({ snapshotSeq }) => snapshotSeq < first,
     )
     if (!start) return null
     const packed = await readPackedSnapshot(join(actor.dir, start.snapshot), start.sha1)
     const frames = await this.store.readFrames(actor, head, start.snapshotSeq)
-    return messagesOf(await packed.message(), frames, skip)
+    return messagesOf(await packed.message(), frames, skippedSeqs)
   }
 
   /** Compacts a file, and returns its new snapshot, which contains all changes until now. */

@@ -133,16 +133,16 @@ export const pastOf = ({ unsent, previous }: Pick<Head, 'unsent' | 'previous'>):
   [unsent, previous].flatMap((each) => each ?? [])
 
 /**
- * Returns the latest snapshot from before a change, with all journal segments since then. `past` are consecutive
+ * Returns the latest snapshot from before a change, with all journal segments since then. `snapshots` are consecutive
  * snapshots, oldest first.
  */
-export function reachingBackTo(past: readonly Generation[], seq: number): Generation | undefined {
+export function reachingBackTo(snapshots: readonly Generation[], seq: number): Generation | undefined {
   const from = Math.max(
     0,
-    past.findLastIndex(({ snapshotSeq }) => snapshotSeq < seq),
+    snapshots.findLastIndex(({ snapshotSeq }) => snapshotSeq < seq),
   )
-  const [first] = past.slice(from)
-  return first && { ...first, segments: past.slice(from).flatMap(({ segments }) => segments) }
+  const [first] = snapshots.slice(from)
+  return first && { ...first, segments: snapshots.slice(from).flatMap(({ segments }) => segments) }
 }
 
 /** Describes a snapshot and the journal after it. `derivedDataVersion` is left out if it is 0. */

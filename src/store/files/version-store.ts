@@ -42,7 +42,7 @@ export class VersionStore {
     private readonly store: FileStore,
     private readonly compact: (actor: FileActor) => Promise<void>,
   ) {
-    store.keepOutdone = (actor, outdone) => this.#keep(actor, outdone)
+    store.keepOutdone = (actor, outdone) => this.#saveReplacedDocument(actor, outdone)
   }
 
   #path(actor: FileActor, id: string): string {
@@ -51,14 +51,21 @@ export class VersionStore {
 
   async #index(actor: FileActor): Promise<StoredVersion[]> {
     const path = join(actor.dir, 'versions', INDEX)
-    return (await readJsonWithBackup<StoredVersion[]>(path, Array.isArray))?.value ?? this.#unlisted(actor)
+    return (
+      (await readJsonWithBackup<StoredVersion[]>(path, Array.isArray))?.value ??
+      this.#findUnlistedVersions(actor)
+    )
   }
 
   /**
    * Finds versions that aren't in the index, for example because the index was lost. Their titles are lost too. They
    * count as saved by the user, so they aren't deleted automatically.
    */
-  async #unlisted(actor: FileActor, index: readonly StoredVersion[] = [], seq = 0): Promise<StoredVersion[]> {
+  async #findUnlistedVersions(
+    actor: FileActor,
+    index: readonly StoredVersion[] = [],
+    seq = 0,
+  ): Promise<StoredVersion[]> {
     const names = await readdir(join(actor.dir, 'versions')).catch(() => [] as string[])
     const listed = new Set(index.map(({ id }) => `${id}.kiwi`))
     const records: StoredVersion[] = []
@@ -80,18 +87,21 @@ export class VersionStore {
   }
 
   /** Runs a task in the file's queue, without loading the file. */
-  #queued<T>(fileKey: string, task: (actor: FileActor, index: StoredVersion[]) => Promise<T>): Promise<T> {
+  #runInQueue<T>(
+    fileKey: string,
+    task: (actor: FileActor, index: StoredVersion[]) => Promise<T>,
+  ): Promise<T> {
     this.store.parts.workspace.getMeta(fileKey)
     const actor = this.store.actor(fileKey)
     return actor.queue.run(async () => task(actor, await this.#index(actor)))
   }
 
   list(fileKey: string): Promise<VersionRecord[]> {
-    return this.#queued(fileKey, async (_, index) => index.map(publicRecord))
+    return this.#runInQueue(fileKey, async (_, index) => index.map(publicRecord))
   }
 
   async get(fileKey: string, id: string): Promise<{ record: VersionRecord; path: string; sha1?: string }> {
-    return this.#queued(fileKey, async (actor, index) => {
+    return this.#runInQueue(fileKey, async (actor, index) => {
       const found = index.find((record) => record.id === id)
       if (!found) throw noVersion(id)
       return { record: publicRecord(found), path: this.#path(actor, id), sha1: found.sha1 }
@@ -124,7 +134,7 @@ export class VersionStore {
         ...(sha1 && { sha1 }),
         ...(input.isKept && { isKept: true }),
       }
-      await this.#thin(actor, [stored, ...index], true)
+      await this.#saveThinned(actor, [stored, ...index], true)
       return record
     })
   }
@@ -133,12 +143,12 @@ export class VersionStore {
    * Saves a document that is replaced by one from a backup as a version. Also adds the versions since the backup to the
    * index, which comes from the backup and doesn't list them. Must run in the file's queue.
    */
-  async #keep(actor: FileActor, { bytes, table, seq, at }: Outdone): Promise<void> {
+  async #saveReplacedDocument(actor: FileActor, { bytes, table, seq, at }: Outdone): Promise<void> {
     const index = await this.#index(actor)
     const sha1 = sha1Of(bytes)
     // An earlier start may have been interrupted after saving the version.
     if (index.some((version) => version.sha1 === sha1)) return
-    const since = await this.#unlisted(actor, index, seq)
+    const since = await this.#findUnlistedVersions(actor, index, seq)
     const record = versionRecord(
       { kind: 'named', title: t('Before a backup was restored') },
       {
@@ -151,7 +161,11 @@ export class VersionStore {
     )
     await ensureDir(join(actor.dir, 'versions'))
     await atomicWrite(this.store.parts.dirs.tmp, this.#path(actor, record.id), bytes)
-    await this.#thin(actor, [{ ...record, sha1, countedMedia: COUNTED_MEDIA }, ...since, ...index], true)
+    await this.#saveThinned(
+      actor,
+      [{ ...record, sha1, countedMedia: COUNTED_MEDIA }, ...since, ...index],
+      true,
+    )
   }
 
   async create(fileKey: string, input: VersionInput): Promise<VersionRecord> {
@@ -165,7 +179,7 @@ export class VersionStore {
     id: string,
     patch: { title?: string | null; description?: string | null },
   ): Promise<VersionRecord> {
-    return this.#queued(fileKey, async (actor, index) => {
+    return this.#runInQueue(fileKey, async (actor, index) => {
       const at = index.findIndex((record) => record.id === id)
       if (at < 0) throw noVersion(id)
       const changed: StoredVersion = { ...index[at], ...renamedVersion(index[at]!, patch) }
@@ -175,7 +189,7 @@ export class VersionStore {
   }
 
   async drop(fileKey: string, id: string): Promise<void> {
-    await this.#queued(fileKey, async (actor, index) => {
+    await this.#runInQueue(fileKey, async (actor, index) => {
       const left = index.filter((record) => record.id !== id)
       await this.#write(actor, left)
       await rm(this.#path(actor, id), { force: true })
@@ -186,12 +200,12 @@ export class VersionStore {
   async thinAll(fileKeys: string[]): Promise<void> {
     for (const fileKey of fileKeys) {
       if (!this.store.parts.workspace.files.has(fileKey)) continue
-      await this.#queued(fileKey, (actor, index) => this.#thin(actor, index, false))
+      await this.#runInQueue(fileKey, (actor, index) => this.#saveThinned(actor, index, false))
     }
   }
 
   /** Saves the index without the automatic versions that are no longer needed, and deletes their files. */
-  async #thin(actor: FileActor, index: StoredVersion[], changed: boolean): Promise<void> {
+  async #saveThinned(actor: FileActor, index: StoredVersion[], changed: boolean): Promise<void> {
     const { keep, drop } = thinVersions(index, this.store.parts.clock.now())
     if (changed || drop.length > 0) await this.#write(actor, keep)
     for (const { id } of drop) await rm(this.#path(actor, id), { force: true })
@@ -221,7 +235,7 @@ export class VersionStore {
   }
 
   /** Returns the index. Versions from before sounds were counted get complete lists of their media first. */
-  async #counted(actor: FileActor): Promise<StoredVersion[]> {
+  async #indexWithAllMedia(actor: FileActor): Promise<StoredVersion[]> {
     const isCounted = ({ countedMedia }: StoredVersion) => countedMedia === COUNTED_MEDIA
     const index = await this.#index(actor)
     if (index.every(isCounted)) return index
@@ -254,7 +268,7 @@ export class VersionStore {
   async blobRefs(fileKey: string): Promise<string[]> {
     const actor = this.store.actor(fileKey)
     const names = await readdir(join(actor.dir, 'versions')).catch(unlessMissing<string[]>([]))
-    const index = await this.#counted(actor)
+    const index = await this.#indexWithAllMedia(actor)
     const refs = index.flatMap((record) => record.blobRefs)
     for (const name of names) {
       const id = name.replace(/\.kiwi$/, '')

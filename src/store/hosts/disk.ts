@@ -32,12 +32,12 @@ interface HostParts {
 }
 
 /** Where a file belongs in the cloud. */
-type Standing = Pick<FileMeta, 'space' | 'invitedTo' | 'branch' | 'cloud'>
+type CloudMembership = Pick<FileMeta, 'space' | 'invitedTo' | 'branch' | 'cloud'>
 
 /**
  * Delay before unused images are deleted after a document was removed, in ms. Another file may be about to use them.
  */
-const SWEEP_AFTER_DROP_MS = 60_000
+const CLEANUP_DELAY_MS = 60_000
 
 /** Gives the services in the store process access to files. Most of it is for the client of the cloud service. */
 export class ServiceHosts {
@@ -62,7 +62,7 @@ export class ServiceHosts {
       forget: (fileKey) => operations.deleteItems({ files: [fileKey], folders: [] }),
       async dropDocument(fileKey) {
         await extras.dropDocument(fileKey)
-        operations.scheduleSweep(SWEEP_AFTER_DROP_MS)
+        operations.scheduleSweep(CLEANUP_DELAY_MS)
       },
       documentSize: (fileKey) => this.#documentSize(fileKey),
       isOpen: (fileKey) => store.actor(fileKey).sessions.size > 0,
@@ -122,7 +122,7 @@ export class ServiceHosts {
   }): Promise<FileMeta> {
     const fileKey = newFileKey()
     await this.parts.documents.files.create(fileKey, newDocumentMessage({ thumbnail: true }))
-    return this.#add(fileKey, input)
+    return this.#addToWorkspace(fileKey, input)
   }
 
   /**
@@ -135,17 +135,17 @@ export class ServiceHosts {
       snapshot: Uint8Array
       message?: Message
       fileKey?: string
-    } & Standing,
+    } & CloudMembership,
   ): Promise<FileMeta> {
     const { documents } = this.parts
     const { message, table } = receivedDocument('shared', input.snapshot, input.message)
     const fileKey = input.fileKey ?? newFileKey()
     const nextLocal = 1 + highestCounter(table, documents.files.deviceOrdinal)
     await documents.files.create(fileKey, message, { nextLocal })
-    return this.#add(fileKey, input)
+    return this.#addToWorkspace(fileKey, input)
   }
 
-  #add(
+  #addToWorkspace(
     fileKey: string,
     {
       name,
@@ -154,7 +154,7 @@ export class ServiceHosts {
       invitedTo,
       branch,
       cloud,
-    }: { name?: string; editorType?: EditorType } & Standing,
+    }: { name?: string; editorType?: EditorType } & CloudMembership,
   ): Promise<FileMeta> {
     const { ws, clock } = this.parts
     const meta = newMeta(fileKey, name?.trim() || 'Untitled', null, clock.now(), cleanEditorType(editorType))

@@ -43,13 +43,13 @@ export interface DraftFiles {
 }
 
 /** Maximum number of parent folders to examine. Metadata written by other programs may contain a cycle. */
-const MOST_LEVELS = 12
+const MAX_FOLDER_DEPTH = 12
 
 /** The functions that the service for personal cloud drafts uses. */
 export type PersonalHost = ReturnType<typeof personalHost>
 
 export function personalHost(ws: WorkspaceModel, files: DraftFiles) {
-  const path = (meta: FileMeta) => ws.tree.path(meta.folderId).slice(0, MOST_LEVELS)
+  const path = (meta: FileMeta) => ws.tree.path(meta.folderId).slice(0, MAX_FOLDER_DEPTH)
   return {
     ...files,
     now: () => ws.clock.now(),

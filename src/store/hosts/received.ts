@@ -3,18 +3,18 @@ import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 
-const TEXTS = {
+const ERROR_TEXTS = {
   cloud: ["The file couldn't be read: {reason}", 'The file has no document'],
   shared: ["The shared file couldn't be read: {reason}", 'The shared file has no document'],
 } as const
 
 /** Decodes a document that was received from the service. Throws if it is damaged or empty. */
 export function receivedDocument(
-  from: keyof typeof TEXTS,
+  from: keyof typeof ERROR_TEXTS,
   bytes: Uint8Array,
   decoded?: Message,
 ): { message: Message; table: NodeTable } {
-  const [unreadable, empty] = TEXTS[from]
+  const [unreadable, empty] = ERROR_TEXTS[from]
   let message: Message
   let table: NodeTable
   try {

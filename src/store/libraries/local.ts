@@ -37,7 +37,7 @@ import { invalid } from '../workspace/rules.ts'
 import { LibraryPast } from './past.ts'
 
 /** How many assets are saved at the same time. Each has to wait for the disk. */
-const STORED_AT_ONCE = 32
+const MAX_PARALLEL_ASSETS = 32
 
 /** Says that a library's file was moved to an organisation. */
 export interface Moved {
@@ -86,10 +86,10 @@ export class LocalLibraries implements LibrariesRepository {
   readonly queue = new SerialQueue()
   readonly records = new Map<string, LibraryRecord>()
   readonly #moved: Map<string, Moved>
-  readonly #past: LibraryPast
+  readonly #pastVersions: LibraryPast
 
   constructor(private readonly parts: LibraryParts) {
-    this.#past = new LibraryPast((library, version) => parts.shelf.readVersion(library, version))
+    this.#pastVersions = new LibraryPast((library, version) => parts.shelf.readVersion(library, version))
     this.#moved = new Map(parts.moved)
     for (const record of parts.records) this.records.set(record.libraryFileKey, record)
   }
@@ -98,7 +98,7 @@ export class LocalLibraries implements LibrariesRepository {
    * Returns a copy of a library's record with its current status: if the library's file is in Trash, the library can't
    * be used.
    */
-  #answered(record: LibraryRecord): LibraryRecord {
+  #withCurrentStatus(record: LibraryRecord): LibraryRecord {
     const { workspace } = this.parts
     const file = workspace.files.get(record.libraryFileKey)
     const status = !file ? 'deleted' : workspace.isHidden(file) ? 'trashed' : record.status
@@ -107,7 +107,7 @@ export class LocalLibraries implements LibrariesRepository {
 
   #library(key: string): LibraryRecord {
     const record = this.records.get(key)
-    if (!record || this.#answered(record).status === 'deleted') {
+    if (!record || this.#withCurrentStatus(record).status === 'deleted') {
       throw new StoreError('not-found', `${key} is not a library`)
     }
     return record
@@ -115,18 +115,18 @@ export class LocalLibraries implements LibrariesRepository {
 
   async listAvailable(forFileKey?: string): Promise<LibraryRecord[]> {
     return [...this.records.values()]
-      .map((record) => this.#answered(record))
+      .map((record) => this.#withCurrentStatus(record))
       .filter(({ libraryFileKey: key }) => key !== forFileKey && this.isOffered(key))
   }
 
   async getRecord(key: string): Promise<LibraryRecord | null> {
     const record = this.records.get(key)
-    return record ? this.#answered(record) : null
+    return record ? this.#withCurrentStatus(record) : null
   }
 
   isPublished(key: string): boolean {
     const record = this.records.get(key)
-    return record !== undefined && this.#answered(record).status === 'published'
+    return record !== undefined && this.#withCurrentStatus(record).status === 'published'
   }
 
   /** Whether the present user may add a library to files. Libraries of other accounts on this device don't count. */
@@ -147,7 +147,8 @@ export class LocalLibraries implements LibrariesRepository {
 
   async #latest(key: string): Promise<LibraryVersion | null> {
     const record = this.records.get(key)
-    if (!record || record.latestVersion < 1 || this.#answered(record).status === 'deleted') return null
+    if (!record || record.latestVersion < 1 || this.#withCurrentStatus(record).status === 'deleted')
+      return null
     return this.parts.shelf.readVersion(key, record.latestVersion)
   }
 
@@ -183,12 +184,12 @@ export class LocalLibraries implements LibrariesRepository {
         throw new StoreError('conflict', t('Someone else published this library'))
       const written: AssetVersion[] = []
       try {
-        return await this.#publish(request, written)
+        return await this.#publishVersion(request, written)
       } catch (error) {
         // If the library's record contains the new version already, the version stays, although a later step has
         // failed.
         if (this.records.get(file.fileKey) === before) {
-          this.#past.forget(file.fileKey)
+          this.#pastVersions.forget(file.fileKey)
           await this.parts.shelf
             .takeBack(file.fileKey, (before?.latestVersion ?? 0) + 1, written)
             .catch(() => {})
@@ -199,19 +200,21 @@ export class LocalLibraries implements LibrariesRepository {
   }
 
   /**
-   * Publishes a new version. Assets whose content is new are added to `written`, so that they can be deleted after a
+   * Publishes a new version. Assets whose content is new are added to `savedAssets`, so that they can be deleted after a
    * failure.
    */
-  async #publish(request: PublishRequest, written: AssetVersion[]): Promise<LibraryVersion> {
+  async #publishVersion(request: PublishRequest, savedAssets: AssetVersion[]): Promise<LibraryVersion> {
     const { shelf, workspace, hlc, log } = this.parts
     const key = request.libraryFileKey
     const previous = await this.#latest(key)
     const preview = previewAgainst(previous, request.assets, movedOutOf(this.records.values(), key))
     const publishedAt = workspace.clock.now()
     const entries: LibraryAsset[] = []
-    for (let at = 0; at < request.assets.length; at += STORED_AT_ONCE) {
-      const some = request.assets.slice(at, at + STORED_AT_ONCE)
-      const stored = await Promise.allSettled(some.map((asset) => this.#store(key, asset, previous, written)))
+    for (let at = 0; at < request.assets.length; at += MAX_PARALLEL_ASSETS) {
+      const some = request.assets.slice(at, at + MAX_PARALLEL_ASSETS)
+      const stored = await Promise.allSettled(
+        some.map((asset) => this.#store(key, asset, previous, savedAssets)),
+      )
       for (const result of stored) {
         if (result.status === 'rejected') throw result.reason
         entries.push(result.value)
@@ -254,7 +257,7 @@ export class LocalLibraries implements LibrariesRepository {
     await this.parts
       .addVersion(key, { kind: 'publish', description, libraryVersion: version })
       .catch((error) => log('warn', `${key}: publish version entry`, error))
-    await this.#tellFile(key, 'published', version)
+    await this.#saveStatusInFile(key, 'published', version)
     this.events.emit({ type: 'published', libraryFileKey: key, version })
     return manifest
   }
@@ -264,7 +267,7 @@ export class LocalLibraries implements LibrariesRepository {
     key: string,
     asset: PublishAsset,
     previous: LibraryVersion | null,
-    written: AssetVersion[],
+    savedAssets: AssetVersion[],
   ): Promise<LibraryAsset> {
     const { shelf, putBlob } = this.parts
     if (!(await shelf.hasPayload(key, asset))) {
@@ -275,7 +278,7 @@ export class LocalLibraries implements LibrariesRepository {
       } catch {
         throw invalid(`asset ${asset.key}'s payload is not a NODE_CHANGES message`)
       }
-      written.push(asset)
+      savedAssets.push(asset)
       await shelf.writePayload(key, asset, asset.payload)
     }
     const old = previous?.assets.find(
@@ -297,7 +300,11 @@ export class LocalLibraries implements LibrariesRepository {
   }
 
   /** Stores a library's status in the metadata of its file. */
-  async #tellFile(key: string, status: 'published' | 'unpublished', latestVersion: number): Promise<void> {
+  async #saveStatusInFile(
+    key: string,
+    status: 'published' | 'unpublished',
+    latestVersion: number,
+  ): Promise<void> {
     const { workspace } = this.parts
     await workspace.queue.run(() => workspace.patchFile(key, { library: { status, latestVersion } }))
   }
@@ -312,7 +319,7 @@ export class LocalLibraries implements LibrariesRepository {
       const record = this.#library(key)
       if (record.status === 'unpublished') return
       await this.#setStatus(record, 'unpublished')
-      await this.#tellFile(key, 'unpublished', record.latestVersion)
+      await this.#saveStatusInFile(key, 'unpublished', record.latestVersion)
     })
   }
 
@@ -322,7 +329,7 @@ export class LocalLibraries implements LibrariesRepository {
       const record = this.records.get(key)
       if (!record || record.status === 'deleted') return
       await this.#setStatus(record, 'deleted')
-      this.#past.forget(key)
+      this.#pastVersions.forget(key)
       await this.parts.shelf.clear(key)
     })
   }
@@ -369,7 +376,7 @@ export class LocalLibraries implements LibrariesRepository {
     versionHash: string,
   ): Promise<{ asset: LibraryAsset; manifest: LibraryVersion } | null> {
     const latest = this.records.get(library)?.latestVersion ?? 0
-    return this.#past.find(library, latest, { key, versionHash })
+    return this.#pastVersions.find(library, latest, { key, versionHash })
   }
 
   async getPayloads(
@@ -402,7 +409,7 @@ export class LocalLibraries implements LibrariesRepository {
     const movedOut = movedOutOf(this.records.values(), library)
     return diffWithHistory(await this.#latest(library), latestVersion, have ?? [], movedOut, {
       entry: async (key, versionHash) => (await this.findEntry(library, key, versionHash))?.asset ?? null,
-      version: async (number) => (await this.#past.at(library, number))?.manifest ?? null,
+      version: async (number) => (await this.#pastVersions.at(library, number))?.manifest ?? null,
     })
   }
 }

@@ -1,29 +1,29 @@
 import type { AssetVersion, LibraryAsset, LibraryVersion } from '../../shared/store/index.ts'
 
 /** A version of a library, with an index of its assets. */
-interface Listed {
+interface IndexedVersion {
   manifest: LibraryVersion
   assets: Map<string, LibraryAsset>
 }
 
 /** How many libraries stay in memory. */
-const MOST = 3
+const MAX_LIBRARIES = 3
 
 const pairOf = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
 
 /** Reads old versions of libraries. Each version is read only once, and only those that are needed. */
 export class LibraryPast {
   /** The versions that were read, by library and version number. The library used last is at the end. */
-  readonly #libraries = new Map<string, Map<number, Promise<Listed | null>>>()
+  readonly #libraries = new Map<string, Map<number, Promise<IndexedVersion | null>>>()
 
   constructor(private readonly read: (library: string, version: number) => Promise<LibraryVersion | null>) {}
 
   /** Returns a version of a library, or null if it doesn't exist. */
-  at(library: string, version: number): Promise<Listed | null> {
-    const versions = this.#libraries.get(library) ?? new Map<number, Promise<Listed | null>>()
+  at(library: string, version: number): Promise<IndexedVersion | null> {
+    const versions = this.#libraries.get(library) ?? new Map<number, Promise<IndexedVersion | null>>()
     this.#libraries.delete(library)
     this.#libraries.set(library, versions)
-    for (const key of [...this.#libraries.keys()].slice(0, -MOST)) this.#libraries.delete(key)
+    for (const key of [...this.#libraries.keys()].slice(0, -MAX_LIBRARIES)) this.#libraries.delete(key)
     const known = versions.get(version)
     if (known) return known
     const listed = this.#list(library, version)
@@ -34,7 +34,7 @@ export class LibraryPast {
     return listed
   }
 
-  async #list(library: string, version: number): Promise<Listed | null> {
+  async #list(library: string, version: number): Promise<IndexedVersion | null> {
     const manifest = await this.read(library, version)
     if (!manifest) return null
     const listed = { manifest, assets: new Map(manifest.assets.map((asset) => [pairOf(asset), asset])) }

@@ -17,13 +17,13 @@ import { previewOrgPublish, publishToOrg } from './org/publish.ts'
  * Whether a key belongs to a library of this device. Otherwise it belongs to an organisation's. Throws for invalid
  * keys.
  */
-const isLocal = (key: unknown): boolean => {
+const isLocalKey = (key: unknown): boolean => {
   if (isLocalLibraryKey(key)) return true
   if (typeof key !== 'string' || !isRoomKey(key)) throw new StoreError('invalid', 'bad library key')
   return false
 }
 
-const onlyInOrg = () =>
+const onlyInOrganisationError = () =>
   new StoreError('forbidden', t('Organization libraries can be used only in files of that organization'), {
     code: 'org_library_local_file',
   })
@@ -34,7 +34,7 @@ const onlyInOrg = () =>
  */
 export function localLibraries(local: LocalLibraries): LibrariesRepository {
   const here = (key: unknown) => {
-    if (!isLocal(key)) throw new StoreError('unavailable', 'Libraries of organizations need the cloud')
+    if (!isLocalKey(key)) throw new StoreError('unavailable', 'Libraries of organizations need the cloud')
     return local
   }
   return {
@@ -48,7 +48,7 @@ export function localLibraries(local: LocalLibraries): LibrariesRepository {
     diff: async (key, have) => here(key).diff(key, have),
     async setEnabled(fileKey, key, enabled) {
       // An organisation's library that is already enabled can still be disabled.
-      if (enabled && !isLocal(key)) throw onlyInOrg()
+      if (enabled && !isLocalKey(key)) throw onlyInOrganisationError()
       return local.setEnabled(fileKey, key, enabled)
     },
   }
@@ -70,7 +70,7 @@ export function routedLibraries(
     if (!file) throw new StoreError('not-found', t('No such file'))
     const { enabledLibraries: enabled } = file
     const from = local.movedFrom(key)
-    if (isOn && from.length === 0) throw onlyInOrg()
+    if (isOn && from.length === 0) throw onlyInOrganisationError()
     const gone = isOn ? from : [key]
     const rest = enabled.filter((each) => !gone.includes(each))
     const next = isOn && !rest.includes(key) ? [...rest, key] : rest
@@ -118,14 +118,14 @@ export function routedLibraries(
   return {
     listAvailable: async (fileKey) =>
       fileKey && host.placeOf(fileKey) ? org.listAvailable(fileKey) : local.listAvailable(fileKey),
-    getRecord: async (key) => (isLocal(key) ? local : org).getRecord(key),
-    getVersion: async (key, version) => (isLocal(key) ? local : org).getVersion(key, version),
+    getRecord: async (key) => (isLocalKey(key) ? local : org).getRecord(key),
+    getVersion: async (key, version) => (isLocalKey(key) ? local : org).getVersion(key, version),
     previewPublish: async (key, assets) =>
-      isLocal(key) ? local.previewPublish(key, assets) : previewOrgPublish(org, key, assets),
+      isLocalKey(key) ? local.previewPublish(key, assets) : previewOrgPublish(org, key, assets),
     async publish(request) {
       const given = request?.libraryFileKey
-      const key = isLocal(given) ? (host.getMeta(given)?.space?.key ?? given) : given
-      if (isLocal(key)) return local.publish(request)
+      const key = isLocalKey(given) ? (host.getMeta(given)?.space?.key ?? given) : given
+      if (isLocalKey(key)) return local.publish(request)
       const version = await publishToOrg(org, { ...request, libraryFileKey: key })
       const copy = host.copyOf(key)
       if (copy)
@@ -134,15 +134,15 @@ export function routedLibraries(
           .catch((error) => host.log('warn', 'libraries: moved.json', error))
       return version
     },
-    unpublish: async (key) => (isLocal(key) ? local : org).unpublish(key),
+    unpublish: async (key) => (isLocalKey(key) ? local : org).unpublish(key),
     getPayloads: async (key, wants, options) =>
-      isLocal(key)
+      isLocalKey(key)
         ? local.getPayloads(key, wants, options)
         : org.getPayloads(key, wants, options?.withDependencies === true),
-    diff: async (key, have) => (isLocal(key) ? diffOfMoved(key, have ?? []) : org.diff(key, have)),
+    diff: async (key, have) => (isLocalKey(key) ? diffOfMoved(key, have ?? []) : org.diff(key, have)),
     async setEnabled(fileKey, key, enabled) {
       const isOn = Boolean(enabled)
-      if (isLocal(key)) return local.setEnabled(fileKey, key, isOn)
+      if (isLocalKey(key)) return local.setEnabled(fileKey, key, isOn)
       return host.placeOf(fileKey) ? org.setEnabled(fileKey, key, isOn) : follow(fileKey, key, isOn)
     },
   }

@@ -18,7 +18,7 @@ import type { LibraryShelf, Moved } from './local.ts'
 import type { LibraryCache, Offers } from './org/cache.ts'
 
 /** Suffix for damaged files. They are renamed, so that the same content can be saved again under the original name. */
-const DAMAGED = '.damaged'
+const DAMAGED_SUFFIX = '.damaged'
 
 /**
  * Stores libraries in the workspace's folder, as `library.json`, `versions/<n>.json` and `assets/<key>/<hash>.kiwi`.
@@ -43,7 +43,7 @@ export class DiskShelf implements LibraryShelf {
         records.push(kept)
         continue
       }
-      const record = await this.#rebuilt(key)
+      const record = await this.#rebuildRecord(key)
       log(
         'warn',
         `library ${key} has no readable library.json${record ? ': made anew from its versions' : ''}`,
@@ -57,7 +57,7 @@ export class DiskShelf implements LibraryShelf {
    * Rebuilds a library's record from its versions, which contain nearly everything. Without a record, the next version
    * would get the number 1 and overwrite the first one.
    */
-  async #rebuilt(key: string): Promise<LibraryRecord | null> {
+  async #rebuildRecord(key: string): Promise<LibraryRecord | null> {
     const numbers = await this.versions(key)
     const read = await Promise.all(numbers.sort((a, b) => a - b).map((each) => this.readVersion(key, each)))
     const versions = read.filter((each) => each !== null)
@@ -107,16 +107,16 @@ export class DiskShelf implements LibraryShelf {
     return this.#writeJson(join(this.dir, record.libraryFileKey, 'library.json'), record)
   }
 
-  #version(library: string, version: number): string {
+  #versionPath(library: string, version: number): string {
     return join(this.dir, library, 'versions', `${version}.json`)
   }
 
   readVersion(library: string, version: number): Promise<LibraryVersion | null> {
-    return readJsonOrNull(this.#version(library, version))
+    return readJsonOrNull(this.#versionPath(library, version))
   }
 
   writeVersion(manifest: LibraryVersion): Promise<void> {
-    return this.#writeJson(this.#version(manifest.libraryFileKey, manifest.version), manifest)
+    return this.#writeJson(this.#versionPath(manifest.libraryFileKey, manifest.version), manifest)
   }
 
   #payload(library: string, { key, versionHash }: AssetVersion): string {
@@ -137,7 +137,7 @@ export class DiskShelf implements LibraryShelf {
       return currentMessageBytes(await readSnapshotFile(path))
     } catch (error) {
       if (isStoreError(error) && error.code === 'corrupt')
-        await rename(path, `${path}${DAMAGED}`).catch(() => {})
+        await rename(path, `${path}${DAMAGED_SUFFIX}`).catch(() => {})
       throw error
     }
   }
@@ -149,7 +149,10 @@ export class DiskShelf implements LibraryShelf {
   }
 
   async takeBack(library: string, version: number, payloads: readonly AssetVersion[]): Promise<void> {
-    const paths = [this.#version(library, version), ...payloads.map((asset) => this.#payload(library, asset))]
+    const paths = [
+      this.#versionPath(library, version),
+      ...payloads.map((asset) => this.#payload(library, asset)),
+    ]
     for (const path of paths) await rm(path, { force: true })
   }
 
@@ -178,7 +181,7 @@ export class DiskShelf implements LibraryShelf {
         const names = await list(library, 'assets', key)
         for (const name of names) {
           // The same content was published again, so the damaged file isn't needed.
-          if (name.endsWith(DAMAGED) && names.includes(name.slice(0, -DAMAGED.length))) continue
+          if (name.endsWith(DAMAGED_SUFFIX) && names.includes(name.slice(0, -DAMAGED_SUFFIX.length))) continue
           const asset = { key, versionHash: name.replace(/\.kiwi$/, '') }
           const message = await this.readPayload(library, asset).catch((error) => this.unreadable(error))
           if (!message) this.unreadable(new Error(`asset ${key} of library ${library} can't be read`))

@@ -47,13 +47,13 @@ export function settleCrossing(crossing: Crossing) {
     ...touched,
   })
   // Layers directly in the document aren't on any page, so nobody would see them. Below they are moved to a page.
-  const found = repair.corrections.filter(({ parentIndex }) => !isDocument(parentIndex))
+  const found = repair.corrections.filter(({ parentIndex }) => !isDocumentRoot(parentIndex))
   applyStructure(tree, { nodeChanges: found })
-  const loose = looseIn(tree, touched)
+  const loose = findLostLayers(tree, touched)
   // The two sides may each have deleted one of the last two pages.
   const made = loose.length > 0 && pagesIn(tree).length === 0 ? [firstPage()] : []
   applyStructure(tree, { nodeChanges: made })
-  for (const each of ontoPage(tree, loose)) found.push(each)
+  for (const each of moveToFirstPage(tree, loose)) found.push(each)
   const corrections = inSight(found, tree, crossing)
   const messages = [...new Set(corrections.values())].map((ackID) => ({
     ackID,
@@ -68,38 +68,39 @@ export function settleCrossing(crossing: Crossing) {
 }
 
 const DOCUMENT = guidKey(DOCUMENT_GUID)
-const isDocument = (place: NodeChange['parentIndex'] | null) => !!place && guidKey(place.guid) === DOCUMENT
-const INTERNAL = guidKey(INTERNAL_CANVAS_GUID)
+const isDocumentRoot = (place: NodeChange['parentIndex'] | null) =>
+  !!place && guidKey(place.guid) === DOCUMENT
+const HIDDEN_PAGE = guidKey(INTERNAL_CANVAS_GUID)
 
 /** A layer without a usable parent, and the parent that its record names. */
-type Loose = [GuidText, ParentIndex]
+type LostLayer = [GuidText, ParentIndex]
 
 /**
  * Returns the layers that this client's changes leave in a deleted parent or inside themselves, if the service has no
  * valid parent for them either.
  */
-function looseIn(tree: Structure, touched: ReturnType<typeof structureTouched>): Loose[] {
+function findLostLayers(tree: Structure, ownChanges: ReturnType<typeof structureTouched>): LostLayer[] {
   const open = new ChangedMap(tree)
   const inThemselves = new Set<GuidText>()
-  for (const key of touched.placed) {
+  for (const key of ownChanges.placed) {
     if (!cycleFrom(open, key)?.includes(key)) continue
     open.set(key, null)
     inThemselves.add(key)
   }
-  const loose = new Map(orphansIn(tree, touched))
+  const loose = new Map(orphansIn(tree, ownChanges))
   if (inThemselves.size === 0) return [...loose]
-  return [...tree].filter((each): each is Loose => inThemselves.has(each[0]) || loose.has(each[0]))
+  return [...tree].filter((each): each is LostLayer => inThemselves.has(each[0]) || loose.has(each[0]))
 }
 
 /** Returns the pages that users see, in their order. */
 const pagesIn = (tree: Structure): GuidText[] =>
   [...tree]
-    .filter(([key, place]) => isDocument(place) && key !== INTERNAL)
+    .filter(([key, place]) => isDocumentRoot(place) && key !== HIDDEN_PAGE)
     .sort(([, a], [, b]) => compareKeys(a!.position ?? '', b!.position ?? ''))
     .map(([key]) => key)
 
 /** Moves layers to the first page. Needed if it isn't known any more what contained their deleted parent. */
-function ontoPage(tree: Structure, loose: readonly Loose[]): NodeChange[] {
+function moveToFirstPage(tree: Structure, loose: readonly LostLayer[]): NodeChange[] {
   const page = loose.length > 0 && pageForLost(pagesIn(tree))
   if (!page) return []
   return loose.map(([key, { position }]) => ({

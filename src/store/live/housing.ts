@@ -45,7 +45,7 @@ interface Move {
 }
 
 /** What the sender of a change intended for a layer, and what the layer's record says instead. */
-interface Meaning {
+interface IntendedPosition {
   /** The intended position in the layer's parent. */
   place: Matrix | undefined
   /** The position in the layer's record. */
@@ -61,23 +61,23 @@ interface Meaning {
    */
   isMisread: boolean
 }
-type Meant = Map<GuidText, Meaning>
+type IntendedByLayer = Map<GuidText, IntendedPosition>
 
 /**
  * Returns the layers whose positions in a message aren't those that its sender intended. The sender hadn't received all
  * earlier changes, so the message contains an outdated position, or one relative to another parent.
  */
-export function meantIn(room: Housing & { moves: Moves }, message: Message): Meant {
-  const meant: Meant = new Map()
+export function meantIn(room: Housing & { moves: Moves }, message: Message): IntendedByLayer {
+  const meant: IntendedByLayer = new Map()
   if (!message.nodeChanges?.some(({ phase, parentIndex }) => !phase && parentIndex)) return meant
   const given = notePlacings(new Map(), message)
   const [before, after] = [new Places(room.places), new Places(room.places, given)]
-  const isMisread = misreadIn(room, message, given)
+  const isMisread = createMisreadTest(room, message, given)
   const isUnaware = (key: GuidText) => {
     const move = room.moves.get(key)
     if (!move) return false
     if (isRepeat(message)) return sourceOf(message, 0) < move.frame
-    return message.ackID === STILL && isOutdated(move, after.onPage(key), before.onPage(key))
+    return message.ackID === STILL && wasMovedSince(move, after.onPage(key), before.onPage(key))
   }
   for (const [key, { phase, parentIndex, transform }] of given) {
     const { parentIndex: home, phase: last } = room.places.get(key) ?? {}
@@ -109,7 +109,7 @@ export function meantIn(room: Housing & { moves: Moves }, message: Message): Mea
  * Returns a function which tells whether the message was meant to keep a layer's position on the page, but was computed
  * from records that were wrong at that time.
  */
-function misreadIn(
+function createMisreadTest(
   { places, misplaced }: Housing,
   message: Message,
   given: Placings,
@@ -125,14 +125,14 @@ function misreadIn(
  * Whether a position was computed before the layer was last moved. If only one of its ancestors was moved since then,
  * the position is still valid.
  */
-const isOutdated = ({ place: put }: Move, said?: Matrix, now?: Matrix): boolean =>
+const wasMovedSince = ({ place: put }: Move, said?: Matrix, now?: Matrix): boolean =>
   !!put && !!said && !!now && !isNear(said, now) && !isNear(said, put)
 
 /**
  * Adds the positions in a message to `places`, replacing wrong ones by the intended positions in `meant`. `misplaced`
  * receives what the records say instead.
  */
-export function noteMeant({ places, misplaced }: Housing, message: Message, meant: Meant) {
+export function noteMeant({ places, misplaced }: Housing, message: Message, meant: IntendedByLayer) {
   for (const { guid, phase, transform, parentIndex } of message.nodeChanges ?? []) {
     const key = guid && guidKey(guid)
     const last = key && misplaced.get(key)

@@ -60,7 +60,7 @@ export interface Crossing {
 export function crossingKeys(places: Mine, theirs: Placings): GuidText[] {
   const { all, meant } = places
   const isMet = (key: GuidText) => {
-    const [mine, other] = [sizedHere(key, places), theirs.get(key)]
+    const [mine, other] = [ownPlacingOf(key, places), theirs.get(key)]
     if (!mine || !other) return false
     // One side created or deleted the layer. That only matters for a group whose origin the other side moved, because
     // the layers in it moved too.
@@ -91,7 +91,7 @@ type ParentIndex = NodeChange['parentIndex']
  * Returns what this client's changes say about a layer's position and size. Sizes that this client only repeated don't
  * count, because other clients may have chosen another one since.
  */
-function sizedHere(key: GuidText, { all, own }: Mine, before?: Placing): Placing | undefined {
+function ownPlacingOf(key: GuidText, { all, own }: Mine, before?: Placing): Placing | undefined {
   const placing = all.get(key)
   if (!placing?.size) return placing
   const { size = before?.size ?? placing.size, isSizeLaid = true } = own.get(key) ?? {}
@@ -108,8 +108,10 @@ interface Side {
 }
 
 /** Returns the positions that messages give to layers. */
-const noted = (messages: readonly Message[]): Placings => messages.reduce(notePlacings, new Map() as Placings)
-const keyOf = (parentIndex: ParentIndex): GuidText | undefined => parentIndex && guidKey(parentIndex.guid)
+const collectPlacings = (messages: readonly Message[]): Placings =>
+  messages.reduce(notePlacings, new Map() as Placings)
+const parentKeyOf = (parentIndex: ParentIndex): GuidText | undefined =>
+  parentIndex && guidKey(parentIndex.guid)
 
 /** Simultaneous changes to positions by this client and others, as the steps of `inSight` compare them. */
 interface Comparison {
@@ -142,7 +144,7 @@ interface Comparison {
   movedThere: ReadonlyMap<GuidText, number>
   /** Layers whose records are wrong after the other clients' changes, until a client corrects them. */
   misplacedThere: Placings
-  answer: ReturnType<typeof answerTo>
+  answer: ReturnType<typeof createAnswerRule>
 }
 
 /**
@@ -192,12 +194,12 @@ function compareSides(found: readonly NodeChange[], tree: Structure, crossing: C
   const housed = housedBy(room, theirs)
   // If records are wrong at the moment, this client's changes may have been computed from wrong positions, too.
   const housedHere = room.misplaced.size > 0 ? housedBy(room, mine) : null
-  const others = fitInRoom(room, housed.places)
-  const all = withUntold(room, others, fitInRoom(room, housedHere?.places ?? places.all))
-  const inside = insideFitted(room, tree, [others, all])
+  const others = withOriginsAtService(room, housed.places)
+  const all = withMissingPositions(room, others, withOriginsAtService(room, housedHere?.places ?? places.all))
+  const inside = layersInMovedGroups(room, tree, [others, all])
   const keys = new Set([...found.map(({ guid }) => guidKey(guid!)), ...crossingKeys(places, others)])
-  for (const key of misreadAmong(room, housed.misread, others, all)) keys.add(key)
-  if (housedHere) for (const key of misreadAmong(room, housedHere.misread, all, others)) keys.add(key)
+  for (const key of findMisreadLayers(room, housed.misread, others, all)) keys.add(key)
+  if (housedHere) for (const key of findMisreadLayers(room, housedHere.misread, all, others)) keys.add(key)
   if (keys.size === 0) return null
   // Positions in a group are relative to its origin. Where that moved, all layers in the group are compared.
   if ([...keys].some((key) => inside.has(key))) for (const key of inside) keys.add(key)
@@ -206,7 +208,7 @@ function compareSides(found: readonly NodeChange[], tree: Structure, crossing: C
     return { placings, unfitted: own, places: new Places(room.places, own) }
   }
   const [there, here] = [sideOf(others), sideOf(all)]
-  const corrected = noted([{ nodeChanges: [...found] }])
+  const corrected = collectPlacings([{ nodeChanges: [...found] }])
   const chosen: Placings = new Map(corrected)
   return {
     crossing,
@@ -224,7 +226,7 @@ function compareSides(found: readonly NodeChange[], tree: Structure, crossing: C
     movedHere: movedHere(room, others, mine, keys),
     movedThere: movedIn(room, theirs, frame),
     misplacedThere: housed.misplaced,
-    answer: answerTo(crossing),
+    answer: createAnswerRule(crossing),
   }
 }
 
@@ -234,13 +236,13 @@ function chooseParents(both: Comparison): Map<GuidText, ParentIndex> {
   const isNew = !crossing.theirs.some(isRepeat)
   const parents = new Map<GuidText, ParentIndex>()
   let isSorted = true
-  for (const key of byDepth(both.keys, now)) {
+  for (const key of sortByDepth(both.keys, now)) {
     const placing = ordered.at(key)
     if (!placing || !ordered.has(key)) continue
     const isCorrected = treeCorrections.has(key)
     if (isCorrected && isMotion(placing.type)) {
       // Keyframes are deleted with the layer that they animate, instead of being moved to another parent.
-      for (const each of below(tree, key)) {
+      for (const each of withDescendants(tree, key)) {
         const removal: NodeChange = { guid: parseGuid(each), phase: 'REMOVED' }
         treeCorrections.set(each, removal)
         notePlacings(both.corrected, { nodeChanges: [removal] })
@@ -256,20 +258,21 @@ function chooseParents(both: Comparison): Map<GuidText, ParentIndex> {
         const wanted =
           isMovedHere(both, key) && both.movedThere.has(key)
             ? here.places.at(key)!.parentIndex
-            : isWanted(key, crossing, there.placings) && theirParent
+            : isTheirParentKept(key, crossing, there.placings) && theirParent
         if (wanted && fitsInto(wanted)) parentIndex = wanted
       }
       const mover = lastMover(both, key)
-      const dropped = mover && droppedOutside(key, parentIndex, mover, now, crossing.room)
+      const dropped = mover && parentIfCutOff(key, parentIndex, mover, now, crossing.room)
       if (dropped && fitsInto(dropped))
-        parentIndex = keyOf(dropped) === keyOf(placing.parentIndex) ? placing.parentIndex : dropped
+        parentIndex =
+          parentKeyOf(dropped) === parentKeyOf(placing.parentIndex) ? placing.parentIndex : dropped
     }
     parents.set(key, parentIndex)
     if (parentIndex === placing.parentIndex) continue
     notePlacings(both.chosen, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
     isSorted = false
   }
-  return isSorted ? parents : new Map(byDepth(parents.keys(), now).map((key) => [key, parents.get(key)]))
+  return isSorted ? parents : new Map(sortByDepth(parents.keys(), now).map((key) => [key, parents.get(key)]))
 }
 
 /**
@@ -286,7 +289,7 @@ function choosePositions(
   for (const [key, parentIndex] of parents) {
     const placing = ordered.at(key)!
     const change: NodeChange = { guid: parseGuid(key), parentIndex }
-    const place = placeOf(key, parentIndex, now, crossing.room, lastMover(both, key), [here, there])
+    const place = positionInParent(key, parentIndex, now, crossing.room, lastMover(both, key), [here, there])
     if (place) notePlacings(both.chosen, { nodeChanges: [{ ...change, transform: place }] })
     const isCorrected = treeCorrections.has(key)
     if (!isCorrected && both.answer(key) === null) continue
@@ -295,7 +298,7 @@ function choosePositions(
       inside.has(key) &&
       !isCorrected &&
       isOnPage(placing, ordered) &&
-      keyOf(parentIndex) === keyOf(placing.parentIndex) &&
+      parentKeyOf(parentIndex) === parentKeyOf(placing.parentIndex) &&
       ![there, here].some(({ placings }) => isPlaced(placings.get(key) ?? {}))
     const transform = keepsOrigin
       ? placing.transform
@@ -318,8 +321,8 @@ function chooseSizes(both: Comparison, parents: ReadonlyMap<GuidText, ParentInde
   const sizes = new Map<GuidText, Vector>()
   for (const [key, parentIndex] of parents) {
     if (!both.treeCorrections.has(key) && both.answer(key) === null) continue
-    const sides = [sizedHere(key, places, room.places.get(key)), there.placings.get(key)]
-    const size = sizeOf(key, parentIndex, ordered, room, sides)
+    const sides = [ownPlacingOf(key, places, room.places.get(key)), there.placings.get(key)]
+    const size = chosenSizeOf(key, parentIndex, ordered, room, sides)
     if (size) sizes.set(key, size)
   }
   return sizes
@@ -347,7 +350,7 @@ function lastMover(both: Comparison, key: GuidText): Side | null {
   if (both.movedThere.has(key) || (!before.places.has(key) && !places.all.has(key))) return both.there
   if (!room.misplaced.has(key) && !both.misplacedThere.has(key)) return null
   // After a restart, the last move may only be known from an unacknowledged change that repeats it.
-  return isToldSince(key, room, mine) ? both.here : before
+  return isLaterMoveRepeated(key, room, mine) ? both.here : before
 }
 
 /**
@@ -366,7 +369,7 @@ function storedPosition(
     const fit = placings.get(key)?.fit
     if (fit) result = multiply(result, translation(fit.x, fit.y))
   }
-  const group = keyOf(parentIndex)
+  const group = parentKeyOf(parentIndex)
   if (!group || !inside.has(group)) return result
   let offset = groupOffsets.get(group)
   if (!offset) {
@@ -382,7 +385,7 @@ function storedPosition(
  * while another client deleted and restored it, the position is computed. Without one, the layer would keep a position
  * that is relative to another parent.
  */
-function withUntold(room: RoomTree, others: Placings, mine: Placings): Placings {
+function withMissingPositions(room: RoomTree, others: Placings, mine: Placings): Placings {
   let result = mine
   const [there, now] = [new Places(room.places, others), new Places(room.places, others, mine)]
   for (const [key, { phase }] of others) {
@@ -398,14 +401,14 @@ function withUntold(room: RoomTree, others: Placings, mine: Placings): Placings 
  * Returns the layers in `misread` that are inside something to which the `other` side gives another parent. `misread`
  * are layers whose positions one side computed from wrong records.
  */
-function misreadAmong(room: RoomTree, misread: ReadonlySet<GuidText>, side: Placings, other: Placings) {
+function findMisreadLayers(room: RoomTree, misread: ReadonlySet<GuidText>, side: Placings, other: Placings) {
   const homes = [new Places(room.places), new Places(room.places, side)]
   const isPut = (key: GuidText) => !!other.get(key)?.parentIndex
   return [...misread].filter((key) => homes.some((places) => places.around(key).some(isPut)))
 }
 
 /** Whether messages repeat a later move of a layer than the last one that the service is known to have. */
-const isToldSince = (key: GuidText, { moves }: RoomTree, messages: readonly Message[]): boolean =>
+const isLaterMoveRepeated = (key: GuidText, { moves }: RoomTree, messages: readonly Message[]): boolean =>
   messages.some(
     (each) =>
       isRepeat(each) &&
@@ -423,7 +426,7 @@ const isCorrection = (message: Message) => isRepeat(message) || message.ackID ==
  * The returned function gives the number of the change that an answer must name as its source, 0 if the answer needs no
  * source, or null if there must be no answer.
  */
-function answerTo({ theirs, frame, mine, places }: Crossing): (key: GuidText) => number | null {
+function createAnswerRule({ theirs, frame, mine, places }: Crossing): (key: GuidText) => number | null {
   if (theirs.length === 0 || !theirs.every(isCorrection)) return () => 0
   const source = Math.max(...theirs.map((each) => sourceOf(each, frame)))
   /** By layer, the latest change that this client's own corrections repeat. */
@@ -445,9 +448,13 @@ function answerTo({ theirs, frame, mine, places }: Crossing): (key: GuidText) =>
  * later. This client's parent wins if the user moved the layer there, or if the others only reordered the layer among
  * its siblings or moved it out of a parent that they deleted.
  */
-function isWanted(key: GuidText, { room, places }: Crossing, others: Placings): boolean {
-  const [own, other, home] = [places.own.get(key), others.get(key)!, keyOf(room.tree.get(key) ?? undefined)]
-  const isReordered = ({ parentIndex, transform }: Placing) => !transform && keyOf(parentIndex) === home
+function isTheirParentKept(key: GuidText, { room, places }: Crossing, others: Placings): boolean {
+  const [own, other, home] = [
+    places.own.get(key),
+    others.get(key)!,
+    parentKeyOf(room.tree.get(key) ?? undefined),
+  ]
+  const isReordered = ({ parentIndex, transform }: Placing) => !transform && parentKeyOf(parentIndex) === home
   if (!own?.parentIndex) return true
   if (isReordered(other) || (home && others.get(home)?.phase === 'REMOVED')) return false
   return !places.meant.get(key)?.parentIndex || isReordered(own)
@@ -457,16 +464,16 @@ function isWanted(key: GuidText, { room, places }: Crossing, others: Placings): 
  * Returns the parent in which a user dropped a layer, if another client has put a frame or section around the layer
  * that would hide it at its new position. Null if the layer is visible in its present parent.
  */
-function droppedOutside(
+function parentIfCutOff(
   key: GuidText,
   parentIndex: ParentIndex,
   { places }: Side,
   now: Places,
   room: RoomTree,
 ): ParentIndex | null {
-  const parent = keyOf(parentIndex)
+  const parent = parentKeyOf(parentIndex)
   const { size, parentIndex: home } = places.at(key) ?? {}
-  if (!parent || !home || !size || room.tree.has(parent) || keyOf(home) === parent) return null
+  if (!parent || !home || !size || room.tree.has(parent) || parentKeyOf(home) === parent) return null
   const around = now.at(parent)
   const [place, space] = [places.onPage(key), now.onPage(parent)]
   if (!around?.size || !isDesign(around) || isFlow(around.stackMode) || !place || !space) return null
@@ -478,7 +485,7 @@ function droppedOutside(
  * Returns a layer's position in its parent. `now` are the positions that users should see. `mover` is the side that
  * moved the layer last, or null if neither did.
  */
-function placeOf(
+function positionInParent(
   key: GuidText,
   parentIndex: ParentIndex,
   now: Places,
@@ -487,7 +494,7 @@ function placeOf(
   [here, there]: readonly [Side, Side],
 ): Matrix | undefined {
   if (mover && mover !== here && mover !== there) return placeAsSeen(mover.places, now, key)
-  const [byMine, byTheirs] = [here, there].map((side) => followed(key, side, room))
+  const [byMine, byTheirs] = [here, there].map((side) => distanceMovedByLayout(key, side, room))
   const isThere =
     mover === there ||
     (!mover &&
@@ -498,7 +505,7 @@ function placeOf(
   // side.
   const isSaid = ({ places }: Side) => {
     const placing = places.at(key)
-    const isFree = !places.isInFlow(key) || keyOf(placing?.parentIndex) === keyOf(parentIndex)
+    const isFree = !places.isInFlow(key) || parentKeyOf(placing?.parentIndex) === parentKeyOf(parentIndex)
     return !!placing?.transform && isFree && !places.isInItself(key)
   }
   const place = placeAsSeen((isSaid(first) || !isSaid(second) ? first : second).places, now, key)
@@ -511,7 +518,11 @@ function placeOf(
  * Returns how far layout moved a layer on a side that didn't move the layer itself, for example because of its
  * constraints. Null if it didn't.
  */
-function followed(key: GuidText, { placings, unfitted, places }: Side, room: RoomTree): Vector | null {
+function distanceMovedByLayout(
+  key: GuidText,
+  { placings, unfitted, places }: Side,
+  room: RoomTree,
+): Vector | null {
   const own = placings.get(key)
   const isLaid = own?.transform ? own.isLaid : !own?.isPut && !own?.parentIndex
   const [before, after] = [room.places, unfitted].map((side) => side.get(key)?.transform)
@@ -527,7 +538,7 @@ function followed(key: GuidText, { placings, unfitted, places }: Side, room: Roo
  * Returns the size that a user gave a layer on one side while layout computed another one on the other side. Null if
  * there is no such conflict, or if the layer has the right size already.
  */
-function sizeOf(
+function chosenSizeOf(
   key: GuidText,
   parentIndex: ParentIndex,
   ordered: Places,
@@ -538,12 +549,13 @@ function sizeOf(
   const given = sides.find((side) => side && !side.isSizeLaid)
   const before = room.places.get(key)
   if (!before?.size || !laid || !given) return null
-  const [placing, around] = [ordered.at(key)!, parentIndex && ordered.at(keyOf(parentIndex)!)]
+  const [placing, around] = [ordered.at(key)!, parentIndex && ordered.at(parentKeyOf(parentIndex)!)]
   const isFree = !isInFlow(placing as SizingNode, around as SizingNode)
   let { x, y } = given.size ?? before.size
-  if (keyOf(parentIndex) !== keyOf(before.parentIndex)) {
+  if (parentKeyOf(parentIndex) !== parentKeyOf(before.parentIndex)) {
     // The side that moved the layer into its parent also decides its size, unless auto layout does.
-    if (!isFree || isGroup(around ?? {}) || keyOf(given.parentIndex) !== keyOf(parentIndex)) return null
+    if (!isFree || isGroup(around ?? {}) || parentKeyOf(given.parentIndex) !== parentKeyOf(parentIndex))
+      return null
   } else if (!given.size) return null
   else if (isFree && !isFlow(placing.stackMode) && placing.type !== 'TEXT') {
     // A layer that stretches with its parent also grows by what layout computed. Auto layout frames and texts are laid
@@ -563,7 +575,7 @@ export const isOnPage = (placing: Placing | undefined, places: Places): boolean 
   !!placing?.parentIndex && isGroup(placing) && isPage(places.at(guidKey(placing.parentIndex.guid)))
 
 /** Sorts layers so that parents come before the layers in them. */
-function byDepth(keys: Iterable<GuidText>, places: Places): GuidText[] {
+function sortByDepth(keys: Iterable<GuidText>, places: Places): GuidText[] {
   const depths = new Map([...keys].map((key) => [key, places.around(key).length]))
   return [...depths.keys()].sort((a, b) => depths.get(a)! - depths.get(b)!)
 }
@@ -572,14 +584,14 @@ function byDepth(keys: Iterable<GuidText>, places: Places): GuidText[] {
  * Returns one side's changes, with a correct `fit` for groups directly on a page: how far the group's origin has moved
  * from where the service has it. The sender may not have known all earlier moves.
  */
-function fitInRoom(room: RoomTree, side: Placings): Placings {
+function withOriginsAtService(room: RoomTree, side: Placings): Placings {
   let result = side
   const places = new Places(room.places)
   for (const [key, placing] of side) {
     const before = placing.fit && room.places.get(key)
     if (!before?.transform || !isOnPage(before, places) || isPlaced(placing) || placing.phase) continue
     const { transform = before.transform, parentIndex = before.parentIndex } = placing
-    if (keyOf(parentIndex) !== keyOf(before.parentIndex)) continue
+    if (parentKeyOf(parentIndex) !== parentKeyOf(before.parentIndex)) continue
     const { m02: x, m12: y } = multiply(invert(before.transform), transform)
     if (result === side) result = new Map(side)
     result.set(key, { ...placing, fit: { x, y } })
@@ -588,7 +600,7 @@ function fitInRoom(room: RoomTree, side: Placings): Placings {
 }
 
 /** Returns the groups whose origin one side's changes moved, and the layers directly in them. */
-function insideFitted(room: RoomTree, tree: Structure, sides: readonly Placings[]): Set<GuidText> {
+function layersInMovedGroups(room: RoomTree, tree: Structure, sides: readonly Placings[]): Set<GuidText> {
   const groups = new Set<GuidText>()
   for (const side of sides)
     for (const [key, { fit }] of side)
@@ -653,7 +665,7 @@ export function movedHere(
 }
 
 /** Returns a node and all nodes inside it, innermost first. */
-function below(tree: Structure, top: GuidText): GuidText[] {
+function withDescendants(tree: Structure, top: GuidText): GuidText[] {
   const found = new Set([top])
   for (let size = 0; size < found.size; ) {
     size = found.size

@@ -68,12 +68,12 @@ import {
  * If more texts than this are known once all changes are acknowledged, they are forgotten and later read from the
  * journal again. Known texts are saved with every received change, so many would be slow.
  */
-const MOST_TEXTS = 16
+const MAX_KNOWN_TEXTS = 16
 /**
  * Maximum number of restored layers to remember. A client that restores a layer repeats the changes to it right away,
  * so old ones aren't needed.
  */
-const MOST_RETURNED = 500
+const MAX_RESTORED_LAYERS = 500
 
 /**
  * A journal entry that results from merging. A `remote` entry contains another client's change. A `merge` entry is a
@@ -122,10 +122,10 @@ const messageOf = (nodeChanges: NodeChange[]): Message => ({
 })
 
 /** The fields that layout changes when a text is edited. */
-const LAYOUT: ReadonlySet<string> = new Set(['guid', 'size', 'transform', 'editInfo'])
+const LAYOUT_FIELDS: ReadonlySet<string> = new Set(['guid', 'size', 'transform', 'editInfo'])
 
 /** Returns the sizes and positions in a change that otherwise only edits texts. Null if it changes anything else. */
-function layoutOf({
+function layoutOfTextChange({
   ackID,
   nodeChanges = [],
   itemChanges = [],
@@ -141,12 +141,12 @@ function layoutOf({
     const { textData, name, ...layout } = change
     return textData ? layout : change
   })
-  const isLayout = rest.every((change) => Object.keys(change).every((field) => LAYOUT.has(field)))
+  const isLayout = rest.every((change) => Object.keys(change).every((field) => LAYOUT_FIELDS.has(field)))
   return isLayout ? rest.filter((change) => Object.keys(change).length > 1) : null
 }
 
 /** Combines messages that change fields of layers into one. Of two values of a field the last stays. */
-function combined(messages: readonly Message[]): Message {
+function combineMessages(messages: readonly Message[]): Message {
   const changes = new Map<GuidText, NodeChange>()
   for (const change of messages.flatMap(({ nodeChanges = [] }) => nodeChanges)) {
     const key = guidKey(change.guid!)
@@ -161,7 +161,7 @@ function combined(messages: readonly Message[]): Message {
 }
 
 /** Positions in another client's change, for the layers that this client's unacknowledged changes also move. */
-interface Crossed {
+interface PositionsOfOthers {
   /** The change's number at the service. */
   number: number
   message: Message
@@ -169,11 +169,11 @@ interface Crossed {
   written: string
 }
 
-/** `Crossed` positions in a form that JSON can store, with the numbers of their changes. */
+/** `PositionsOfOthers` positions in a form that JSON can store, with the numbers of their changes. */
 export type KeptPlaces = [number: number, message: string][]
 
-/** Maximum number of layers in `Crossed`. If another client's change moves more, its positions aren't remembered. */
-const MOST_CROSSED = 500
+/** Maximum number of layers in `PositionsOfOthers`. If another client's change moves more, its positions aren't remembered. */
+const MAX_POSITIONS_OF_OTHERS = 500
 
 /** Merges other clients' changes with this client's unacknowledged ones, and returns the resulting journal entries. */
 export class Merge {
@@ -183,19 +183,19 @@ export class Merge {
    * Other clients' positions for layers that unacknowledged changes also move. The journal doesn't contain them,
    * because there this client's positions are kept.
    */
-  #crossed: Crossed[] = []
+  #positionsOfOthers: PositionsOfOthers[] = []
   /**
    * Layers that other clients deleted and perhaps restored. The client that restores a layer repeats the changes that
    * the restored state lacks, so these may still arrive.
    */
   readonly #removed = new Set<GuidText>()
-  /** The layers in `#removed` that a client has restored, at most `MOST_RETURNED`. */
-  readonly #returned = new Set<GuidText>()
+  /** The layers in `#removed` that a client has restored, at most `MAX_RESTORED_LAYERS`. */
+  readonly #restoredByOthers = new Set<GuidText>()
   /**
    * Layers from a library that another client has created, while this client's creation of them is unacknowledged. They
    * have the same ids on all clients.
    */
-  readonly #alike = new Set<GuidText>()
+  readonly #createdByBoth = new Set<GuidText>()
   /** The texts that this client and others edit at the same time. */
   readonly #texts = new OrderedTexts(true)
   /** Sizes and positions in the text changes collected by `gather`, by layer. */
@@ -208,31 +208,31 @@ export class Merge {
     private readonly log: Log,
   ) {}
 
-  /** Restores what was saved before a restart: the values of `texts`, `returned` and `places`. */
+  /** Restores what was saved before a restart: the values of `texts`, `restoredByOthers` and `places`. */
   begin(kept: KeptTexts, returned: readonly GuidText[] = [], places: KeptPlaces = []): void {
-    for (const key of returned) for (const keys of [this.#removed, this.#returned]) keys.add(key)
+    for (const key of returned) for (const keys of [this.#removed, this.#restoredByOthers]) keys.add(key)
     this.#texts.read(kept, this.waiting.typed())
     try {
-      this.#crossed = places.map(([number, written]) => ({
+      this.#positionsOfOthers = places.map(([number, written]) => ({
         number,
         message: decodeMessage(base64ToBytes(written)),
         written,
       }))
     } catch {
-      this.#crossed = []
+      this.#positionsOfOthers = []
     }
   }
 
   /** Other clients' positions that the journal lacks, to be saved with the number of the last received change. */
   get places(): KeptPlaces {
-    return this.#crossed.map(({ number, written }) => [number, written])
+    return this.#positionsOfOthers.map(({ number, written }) => [number, written])
   }
 
   /**
    * Remembers the positions that a change gives to layers at the service, because the journal may contain others.
    * `isMet` selects the layers.
    */
-  #noteCrossed(told: Message, number: number, isMet: (key: GuidText) => boolean) {
+  #rememberPositions(told: Message, number: number, isMet: (key: GuidText) => boolean) {
     const places = { ...told, nodeChanges: told.nodeChanges!.map((change) => this.#withParent(change)) }
     const next = new Map(places.nodeChanges.map((change) => [change.guid && guidKey(change.guid), change]))
     // A later position replaces earlier ones of the same layer. Dragging produces many.
@@ -240,10 +240,10 @@ export class Merge {
       const later = places.ackID ? undefined : next.get(key)
       return !!later && Object.keys(change).every((field) => field in later)
     }
-    const known = this.#crossed.flatMap((each) =>
-      crossedBy(each.message, each.number, (key, change) => isMet(key) && !isOver(key, change), each),
+    const known = this.#positionsOfOthers.flatMap((each) =>
+      selectPositions(each.message, each.number, (key, change) => isMet(key) && !isOver(key, change), each),
     )
-    this.#crossed = [...known, ...crossedBy(places, number, isMet)]
+    this.#positionsOfOthers = [...known, ...selectPositions(places, number, isMet)]
   }
 
   /**
@@ -257,9 +257,9 @@ export class Merge {
   }
 
   /** Returns a function which tells whether unacknowledged changes or corrections move a layer. */
-  #isPlacedHere(corrections: readonly Uint8Array[] = []) {
+  #createOwnMoveTest(corrections: readonly Uint8Array[] = []) {
     const { all } = this.waiting.placings()
-    const corrected = new Set(corrections.flatMap((each) => placedIn(decodeMessage(each))))
+    const corrected = new Set(corrections.flatMap((each) => layersWithNewParent(decodeMessage(each))))
     return (key: GuidText) => all.has(key) || corrected.has(key)
   }
 
@@ -273,7 +273,7 @@ export class Merge {
    * restart.
    */
   get returned(): GuidText[] {
-    return [...this.#returned]
+    return [...this.#restoredByOthers]
   }
 
   /**
@@ -284,11 +284,11 @@ export class Merge {
     const echo = this.waiting.echo(seq)
     if (this.#room && echo?.part.places) followRoom(this.#room, echo.part.places, number)
     if (echo?.part.typed) this.#texts.follow(echo.part.typed)
-    if (this.#crossed.length > 0 && echo?.part.places) {
-      const keys = new Set(this.#crossed.flatMap(({ message }) => [...keysOf(message)]))
-      this.#noteCrossed(echo.part.places, number, (key) => keys.has(key))
+    if (this.#positionsOfOthers.length > 0 && echo?.part.places) {
+      const keys = new Set(this.#positionsOfOthers.flatMap(({ message }) => [...keysOf(message)]))
+      this.#rememberPositions(echo.part.places, number, (key) => keys.has(key))
     }
-    this.#forget()
+    this.#discardUnneeded()
     return echo
   }
 
@@ -301,7 +301,7 @@ export class Merge {
   pass(frame: Message, number: number): void {
     this.#texts.follow(frame)
     const places = placesOf(frame)
-    if (places && this.waiting.size > 0) this.#noteCrossed(places, number, this.#isPlacedHere())
+    if (places && this.waiting.size > 0) this.#rememberPositions(places, number, this.#createOwnMoveTest())
   }
 
   /**
@@ -317,8 +317,8 @@ export class Merge {
 
   /**
    * Returns the journal entries for a change of another client. They must be added together, and nothing else may be
-   * added to the journal in between. `canMend` is false for users who can't edit the file: they send no corrections.
-   * `number` is the change's number at the service.
+   * added to the journal in between. `canCorrect` is false for users who can't edit the file: they send no corrections.
+   * `seq` is the change's number at the service.
    *
    * The order of the steps matters:
    *
@@ -343,17 +343,17 @@ export class Merge {
   async take(
     frame: Uint8Array,
     readRoom: ReadRoom,
-    canMend = true,
+    canCorrect = true,
     decoded = decodeMessage(frame),
-    number = 0,
+    seq = 0,
   ): Promise<Entry[]> {
     await this.learn(decoded, readRoom)
     const typed = this.waiting.typed()
     this.#texts.follow(decoded)
-    const gone = this.#noteRemoved(decoded)
+    const gone = this.#noteRemovedAndRestored(decoded)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
     const told = placesOf(decoded)
-    const back = told && canMend ? await this.#takenOut(decoded, readRoom) : null
+    const back = told && canCorrect ? await this.#restoreMovedOut(decoded, readRoom) : null
     if (back) {
       // The restored layers contain all changes so far. So repeated changes aren't expected for them, unless they had
       // been deleted and restored before.
@@ -362,29 +362,34 @@ export class Merge {
       frame = encodeMessage(decoded)
     }
     const mains = mainsIn(decoded)
-    const touched = this.#touchedFor(decoded)
+    const touched = this.#fieldsToLeaveOut(decoded)
     const places = placesOf(decoded)
-    const mending = places && canMend ? await this.#mend(readRoom, places, number) : null
-    const moved = told && canMend ? await this.#movedOfReturned(told, readRoom, number) : new Set<GuidText>()
+    const mending = places && canCorrect ? await this.#correctPositions(readRoom, places, seq) : null
+    const moved = told && canCorrect ? await this.#restoredAndMoved(told, readRoom, seq) : new Set<GuidText>()
     // `mending.local` is a view of the room's tree. `followRoom` also removes from it the layers that `back` restores,
     // so a copy is needed.
     const tree = back && mending ? new Map(mending.local) : mending?.local
-    if (this.#room && told) followRoom(this.#room, told, number)
+    if (this.#room && told) followRoom(this.#room, told, seq)
     const corrections = mending?.corrections ?? []
-    if (canMend) corrections.push(...(await this.#keepMains(mains, [decoded], readRoom, corrections)))
-    if (told) this.#noteCrossed(told, number, this.#isPlacedHere(corrections))
+    if (canCorrect)
+      corrections.push(...(await this.#keepUsedComponents(mains, [decoded], readRoom, corrections)))
+    if (told) this.#rememberPositions(told, seq, this.#createOwnMoveTest(corrections))
     // The restored layers already include this change. They come first because other corrections may move them.
     if (back) corrections.unshift(encodeMessage(back))
     const left = this.#kept(frame, touched, corrections)
     const { removed } = this.waiting.treeTouched()
     const kept = left && this.#texts.together(left, decoded, typed, removed)
     const entries: Entry[] = corrections.map((message) => ({ kind: 'merge', message }))
-    const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
+    const remote = mending?.reasserts.length ? addChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
-    if (!canMend) return entries
-    const [replaced, again] = [this.#replaced(decoded), this.#again(decoded, tree, number, moved)]
+    if (!canCorrect) return entries
+    const [replaced, again] = [this.#repeatLibraryUpdates(decoded), this.#again(decoded, tree, seq, moved)]
     for (const message of [replaced, again]) if (message) entries.push({ kind: 'merge', message })
-    return [...entries, ...this.#inside(frame, decoded), ...insideOf(typed, madeIn(decoded))]
+    return [
+      ...entries,
+      ...this.#redirectToDetached(frame, decoded),
+      ...redirectToNewLayers(typed, madeIn(decoded)),
+    ]
   }
 
   /**
@@ -393,7 +398,7 @@ export class Merge {
    */
   canGather(frame: Message): boolean {
     const { waiting } = this
-    if (waiting.isOfLayers || !this.#texts.canGather(frame) || !layoutOf(frame)) return false
+    if (waiting.isOfLayers || !this.#texts.canGather(frame) || !layoutOfTextChange(frame)) return false
     const places = placesOf(frame)
     return !places || crossingKeys(waiting.placings(), notePlacings(new Map(), places)).length === 0
   }
@@ -405,7 +410,7 @@ export class Merge {
   unknownTexts(frames: readonly Message[], least: number): TextPlace[] {
     const found = new Map<string, TextPlace[]>()
     for (const frame of frames)
-      for (const place of layoutOf(frame) ? this.#texts.unknown(frame, [frame]) : []) {
+      for (const place of layoutOfTextChange(frame) ? this.#texts.unknown(frame, [frame]) : []) {
         const key = guidKey(place.guid)
         found.set(key, [...(found.get(key) ?? []), place])
       }
@@ -420,7 +425,7 @@ export class Merge {
   /** Merges a change for which `canGather` returned true. `gathered` later returns one result for all of them. */
   gather(frame: Message, number = 0): void {
     this.#texts.gather(frame)
-    for (const change of layoutOf(frame)!) {
+    for (const change of layoutOfTextChange(frame)!) {
       const key = guidKey(change.guid!)
       this.#layout.set(key, { ...this.#layout.get(key), ...change })
     }
@@ -429,7 +434,7 @@ export class Merge {
     const places = this.waiting.size > 0 && placesOf(frame)
     if (!places) return
     if (this.#room) followRoom(this.#room, places, number)
-    this.#noteCrossed(places, number, this.#isPlacedHere())
+    this.#rememberPositions(places, number, this.#createOwnMoveTest())
   }
 
   /** Whether `gathered` has to correct a text, even if `gather` wasn't called since. */
@@ -459,15 +464,15 @@ export class Merge {
     this.#layout.clear()
     this.#laid.clear()
     const kept = layout && this.#kept(encodeMessage(layout), touched, [])
-    this.#forget()
+    this.#discardUnneeded()
     const messages = kept ? [decodeMessage(kept), ...joined] : joined
     if (messages.length === 0) return null
-    const decoded = combined(messages)
+    const decoded = combineMessages(messages)
     return { kind: 'remote', message: encodeMessage(decoded), decoded }
   }
 
   /** Returns the layers that another client moves, and that this client has deleted, restored and then moved. */
-  async #movedOfReturned(
+  async #restoredAndMoved(
     { nodeChanges = [] }: Message,
     readRoom: ReadRoom,
     number: number,
@@ -488,7 +493,7 @@ export class Merge {
    * Returns a message that restores the layers which one side moved out of something that the other side deleted. Null
    * if there are none.
    */
-  async #takenOut(frame: Message, readRoom: ReadRoom): Promise<Message | null> {
+  async #restoreMovedOut(frame: Message, readRoom: ReadRoom): Promise<Message | null> {
     if (!mayTakeOut(this.waiting.treeTouched(), this.waiting.touched(), [frame])) return null
     const room = await readRoom(this.waiting.seqs())
     if (!room) return null
@@ -503,7 +508,7 @@ export class Merge {
    * Converts another client's edits inside instances that this client has detached to edits of the layers that replaced
    * their contents. Leaves out fields that this client has changed there itself.
    */
-  #inside(frame: Uint8Array, theirs: Message): Entry[] {
+  #redirectToDetached(frame: Uint8Array, theirs: Message): Entry[] {
     const made = this.waiting.made()
     if (made.size === 0 || isRepeat(theirs) || !mayType(theirs)) return []
     const { own } = this.waiting.given()
@@ -523,13 +528,13 @@ export class Merge {
    * have the same ids on all clients. If this client has created them too, its creation reaches the service after the
    * update and would undo it.
    */
-  #replaced({ nodeChanges = [], blobs }: Message): Uint8Array | undefined {
+  #repeatLibraryUpdates({ nodeChanges = [], blobs }: Message): Uint8Array | undefined {
     const touched = this.waiting.touched()
     const changes = nodeChanges.filter(({ guid, phase, layerKey }) => {
       const key = phase && guid && guid.sessionID < RESERVED_SESSION_LIMIT && guidKey(guid)
       if (!key || !touched.get(key)?.has('*')) return false
-      const isKnown = this.#alike.has(key)
-      if (phase === 'CREATED' && layerKey) this.#alike.add(key)
+      const isKnown = this.#createdByBoth.has(key)
+      if (phase === 'CREATED' && layerKey) this.#createdByBoth.add(key)
       return isKnown
     })
     return changes.length > 0 ? encodeMessage({ ...messageOf(changes), blobs }) : undefined
@@ -581,9 +586,9 @@ export class Merge {
       const settled = new Set([...(own.get(key) ?? []), ...newer(key)])
       rest.set(key, settled)
       const whole = takesLetters(key) ? change : withoutText(change)
-      const met = isBack(key) ? whole : only(change, [...(again.get(key)?.keys() ?? [])])
+      const met = isBack(key) ? whole : pickFields(change, [...(again.get(key)?.keys() ?? [])])
       const { parentIndex, transform, ...others } = met
-      // For layers that weren't restored here, `#mend` corrects the positions. A size that only layout computed must
+      // For layers that weren't restored here, `#correctPositions` corrects the positions. A size that only layout computed must
       // not replace a repeated one.
       if (!isBack(key) && laid.get(key)?.fields.includes('size')) delete others.size
       const next: NodeChange = others
@@ -621,7 +626,7 @@ export class Merge {
    * others that were received before, and nobody may have checked that yet.
    */
   async check(readRoom: ReadRoom): Promise<Entry[]> {
-    return followUp(await this.#mend(readRoom))
+    return entriesOfCorrections(await this.#correctPositions(readRoom))
   }
 
   /**
@@ -633,12 +638,12 @@ export class Merge {
     if (!room) return []
     const mine = [messageOf(stranded.filter(({ guid }) => room.tree.has(guidKey(guid!))))]
     const places = placingsOf(mine.map((each) => ({ places: each })))
-    return followUp(this.#settled({ room, theirs: [], frame: 0, mine, places }))
+    return entriesOfCorrections(this.#encodeCorrections({ room, theirs: [], frame: 0, mine, places }))
   }
 
   /**
    * Returns corrections for a change that an editor on this device has just made before it received the journal entries
-   * `missed`. The change itself (`seq`) is already in the journal and unacknowledged. `number` is that of the last
+   * `missed`. The change itself (`seq`) is already in the journal and unacknowledged. `seq` is that of the last
    * change received from the service.
    */
   async late(seq: number, missed: readonly Missed[], readRoom: ReadRoom, number = 0): Promise<Entry[]> {
@@ -656,8 +661,8 @@ export class Merge {
     const parts = this.waiting.partsOf(seq)
     const mine = parts.flatMap(({ places }) => places ?? [])
     const places = placingsOf(parts)
-    const mending = meet(mine.some(isOfTree), places, theirs)
-      ? this.#settled({
+    const mending = mayConflict(mine.some(isOfTree), places, theirs)
+      ? this.#encodeCorrections({
           room: roomTreeOf(
             (await readRoom([...missed.map((each) => each.seq), seq])) ?? (await readRoom([])) ?? [],
           ),
@@ -671,14 +676,14 @@ export class Merge {
     const met = { shown: mains.flatMap(({ shown }) => shown), ended: mains.flatMap(({ ended }) => ended) }
     const corrections = mending?.corrections ?? []
     if (back) corrections.unshift(encodeMessage(back))
-    corrections.push(...(await this.#keepMains(met, [], readRoom, corrections)))
+    corrections.push(...(await this.#keepUsedComponents(met, [], readRoom, corrections)))
     const [made, detached] = [own, messages].map((each) =>
       each.reduce((all, message) => madeIn(message, all), new Map() as MadeLayers),
     ) as [MadeLayers, MadeLayers]
     return [
-      ...followUp({ corrections, reasserts: mending?.reasserts ?? [] }),
-      ...insideOf(messages, made, forMadeHere),
-      ...insideOf(own, detached),
+      ...entriesOfCorrections({ corrections, reasserts: mending?.reasserts ?? [] }),
+      ...redirectToNewLayers(messages, made, forMadeHere),
+      ...redirectToNewLayers(own, detached),
     ]
   }
 
@@ -710,7 +715,7 @@ export class Merge {
     if (corrections.length > 0) touched = new Map([...touched].map(([key, fields]) => [key, new Set(fields)]))
     for (const correction of corrections) touchedBy(decodeMessage(correction), touched)
     const left = withoutPending(frame, touched)
-    const rehoused = new Set(corrections.flatMap((each) => [...placedIn(decodeMessage(each))]))
+    const rehoused = new Set(corrections.flatMap((each) => [...layersWithNewParent(decodeMessage(each))]))
     const kept = withOverruled(left, frame, () => this.waiting.firsts(), rehoused)
     return kept && withPendingOnRemade(kept, touched, waiting)
   }
@@ -721,7 +726,7 @@ export class Merge {
    * If this client has deleted a layer, changes to it have no visible effect. They stay in the received change, because
    * undo restores the layer with them. Only fields that this client had changed itself are left out.
    */
-  #touchedFor({ nodeChanges = [] }: Message): Touched {
+  #fieldsToLeaveOut({ nodeChanges = [] }: Message): Touched {
     const touched = this.waiting.touched()
     const met = nodeChanges.filter(({ guid }) => guid && touched.get(guidKey(guid))?.has('*'))
     if (met.length === 0) return touched
@@ -742,20 +747,26 @@ export class Merge {
    * Compares unacknowledged changes with a received one. Returns corrections of parents and positions, or null if none
    * can be needed.
    */
-  async #mend(readRoom: ReadRoom, theirs?: Message, frame = 0) {
+  async #correctPositions(readRoom: ReadRoom, theirs?: Message, frame = 0) {
     const places = this.waiting.placings()
     const { placed, removed } = this.waiting.treeTouched()
-    if (!meet(placed.size + removed.size > 0, places, theirs ? [theirs] : null)) return null
+    if (!mayConflict(placed.size + removed.size > 0, places, theirs ? [theirs] : null)) return null
     const mine = this.waiting.parts().flatMap((part) => part.places ?? [])
     this.#room ??= await this.#read(readRoom, frame - 1)
     if (this.#room)
-      return this.#settled({ room: this.#room, theirs: theirs ? [theirs] : [], frame, mine, places })
+      return this.#encodeCorrections({
+        room: this.#room,
+        theirs: theirs ? [theirs] : [],
+        frame,
+        mine,
+        places,
+      })
     this.log('warn', "the tree can't be checked (this copy's waiting changes are compacted)")
     return null
   }
 
   /** Encodes the corrections of `settleCrossing`, and logs how many layers they concern. */
-  #settled(crossing: Crossing) {
+  #encodeCorrections(crossing: Crossing) {
     const { messages, reasserts, tree } = settleCrossing(crossing)
     const count = messages.reduce((sum, { nodeChanges }) => sum + nodeChanges.length, 0)
     if (count > 0) this.log('info', `${count} layer(s) put back after a concurrent move or delete`)
@@ -766,7 +777,7 @@ export class Merge {
   }
 
   /** Returns corrections that keep a component if one side deletes it while the other side adds an instance of it. */
-  async #keepMains(
+  async #keepUsedComponents(
     theirs: ReturnType<typeof mainsIn>,
     frames: readonly Message[],
     readRoom: ReadRoom,
@@ -796,7 +807,7 @@ export class Merge {
     if (!messages) return null
     const room = roomTreeOf(messages)
     for (const { places } of this.waiting.echoedParts()) if (places) followRoom(room, places)
-    for (const { message, number } of this.#crossed) followRoom(room, message, number)
+    for (const { message, number } of this.#positionsOfOthers) followRoom(room, message, number)
     stampMoves(room, heard)
     return room
   }
@@ -805,7 +816,7 @@ export class Merge {
    * Notes which layers a received change deletes or restores. Returns the deleted ones that no other client had deleted
    * before.
    */
-  #noteRemoved({ ackID, nodeChanges = [] }: Message): Set<GuidText> {
+  #noteRemovedAndRestored({ ackID, nodeChanges = [] }: Message): Set<GuidText> {
     const gone = new Set<GuidText>()
     for (const { guid, phase } of nodeChanges) {
       if (!phase || !guid) continue
@@ -820,22 +831,22 @@ export class Merge {
         // This also applies to layers that were deleted before a restart, or by this client. The client that restores
         // them may not know all changes to them, and the missing ones are then repeated.
         this.#removed.add(key)
-        this.#returned.delete(key)
-        this.#returned.add(key)
+        this.#restoredByOthers.delete(key)
+        this.#restoredByOthers.add(key)
       }
     }
-    for (const key of this.#returned) {
-      if (this.#returned.size <= MOST_RETURNED) break
-      this.#returned.delete(key)
+    for (const key of this.#restoredByOthers) {
+      if (this.#restoredByOthers.size <= MAX_RESTORED_LAYERS) break
+      this.#restoredByOthers.delete(key)
     }
     return gone
   }
 
   /** Discards what is only needed while changes are unacknowledged. */
-  #forget() {
-    if (this.waiting.size === 0) this.#alike.clear()
-    if (this.waiting.size === 0) this.#crossed = []
-    if (this.waiting.size === 0 && this.#texts.size > MOST_TEXTS && !this.#texts.isGathering)
+  #discardUnneeded() {
+    if (this.waiting.size === 0) this.#createdByBoth.clear()
+    if (this.waiting.size === 0) this.#positionsOfOthers = []
+    if (this.waiting.size === 0 && this.#texts.size > MAX_KNOWN_TEXTS && !this.#texts.isGathering)
       this.#texts.clear()
     if (this.#room && !this.waiting.parts().some(({ places }) => places)) this.#room = null
   }
@@ -845,15 +856,15 @@ export class Merge {
  * Returns the positions in a change for the layers that `isMet` accepts. Empty if there are none or too many. `known`
  * is the result of an earlier call for the same change, which is returned again if it is still complete.
  */
-function crossedBy(
+function selectPositions(
   places: Message,
   number: number,
   isMet: (key: GuidText, change: NodeChange) => boolean,
-  known?: Crossed,
-): Crossed[] {
+  known?: PositionsOfOthers,
+): PositionsOfOthers[] {
   const { nodeChanges = [] } = places
   const met = nodeChanges.filter((change) => change.guid && isMet(guidKey(change.guid), change))
-  if (met.length === 0 || met.length > MOST_CROSSED) return []
+  if (met.length === 0 || met.length > MAX_POSITIONS_OF_OTHERS) return []
   if (known && met.length === nodeChanges.length) return [known]
   const message = { ...places, nodeChanges: met }
   return [{ number, message, written: bytesToBase64(encodeMessage(message)) }]
@@ -863,7 +874,7 @@ function crossedBy(
  * Returns the part of a change that sets certain fields. `fields` may also contain single items of a field, as
  * `field#item`.
  */
-function only(change: NodeChange, fields: readonly string[]): NodeChange {
+function pickFields(change: NodeChange, fields: readonly string[]): NodeChange {
   const names = new Set(fields.map((field) => field.split('#', 1)[0]))
   const { guid, clearedFields } = change
   const cleared = clearedFields?.filter((id) => names.has(nodeFieldName(id) ?? ''))
@@ -875,29 +886,35 @@ const keysOf = ({ nodeChanges = [] }: Message): Set<GuidText> =>
   new Set(nodeChanges.flatMap(({ guid }) => (guid ? guidKey(guid) : [])))
 
 /** Returns the existing layers to which a message gives a parent. */
-const placedIn = ({ nodeChanges = [] }: Message): GuidText[] =>
+const layersWithNewParent = ({ nodeChanges = [] }: Message): GuidText[] =>
   nodeChanges.flatMap(({ guid, phase, parentIndex }) => (guid && parentIndex && !phase ? guidKey(guid) : []))
 
 /**
  * Converts edits inside detached instances to edits of the layers that replaced their contents, as journal entries.
- * `hand` does this for one message.
+ * `redirect` does this for one message.
  */
-const insideOf = (messages: readonly Message[], made: MadeLayers, hand: typeof forMade = forMade): Entry[] =>
+const redirectToNewLayers = (
+  messages: readonly Message[],
+  made: MadeLayers,
+  redirect: typeof forMade = forMade,
+): Entry[] =>
   messages
-    .flatMap((each) => (isRepeat(each) ? [] : hand(each, made)))
+    .flatMap((each) => (isRepeat(each) ? [] : redirect(each, made)))
     .map((each) => ({ kind: 'merge', message: encodeMessage(each) }))
 
 /**
  * Whether one side's changes to parents or positions may need corrections because of the other side's. `theirs` is null
  * if the other side's changes aren't known.
  */
-function meet(isOfTreeHere: boolean, places: Mine, theirs: readonly Message[] | null): boolean {
+function mayConflict(isOfTreeHere: boolean, places: Mine, theirs: readonly Message[] | null): boolean {
   if (isOfTreeHere && (!theirs || theirs.some(isOfTree))) return true
   return !!theirs && crossingKeys(places, theirs.reduce(notePlacings, new Map())).length > 0
 }
 
 /** Converts corrections, and parents that must be sent again, to journal entries. */
-function followUp(mending: { corrections: Uint8Array[]; reasserts: NodeChange[] } | null): Entry[] {
+function entriesOfCorrections(
+  mending: { corrections: Uint8Array[]; reasserts: NodeChange[] } | null,
+): Entry[] {
   const entries = (mending?.corrections ?? []).map((message): Entry => ({ kind: 'merge', message }))
   if (mending?.reasserts.length)
     entries.push({ kind: 'remote', message: encodeMessage(messageOf(mending.reasserts)) })
@@ -905,7 +922,7 @@ function followUp(mending: { corrections: Uint8Array[]; reasserts: NodeChange[] 
 }
 
 /** Adds changes to an encoded message. */
-function withChanges(bytes: Uint8Array | undefined, changes: NodeChange[]): Uint8Array {
+function addChanges(bytes: Uint8Array | undefined, changes: NodeChange[]): Uint8Array {
   const message = bytes ? decodeMessage(bytes) : messageOf([])
   return encodeMessage({ ...message, nodeChanges: [...(message.nodeChanges ?? []), ...changes] })
 }

@@ -37,32 +37,32 @@ export interface RoomTree extends Housing {
  * Number of latest messages that are examined for wrong positions. Clients that change something usually know all older
  * changes, so older messages are applied without this slow check.
  */
-const MOST_MISSED = 100
+const MAX_EXAMINED_MESSAGES = 100
 
 /**
- * Applies a message to the tree and the positions. `frame` is the message's number at the service, or 0 if it isn't
+ * Applies a message to the tree and the positions. `seq` is the message's number at the service, or 0 if it isn't
  * known.
  */
-export function followRoom(room: RoomTree, message: Message, frame = 0): RoomTree {
-  const moved = frame > 0 ? movedIn(room, [message], frame) : placedIn(room, message)
+export function followRoom(room: RoomTree, message: Message, seq = 0): RoomTree {
+  const moved = seq > 0 ? movedIn(room, [message], seq) : positionedByUnnumbered(room, message)
   const meant = meantIn(room, message)
-  followTree(room, message)
+  applyToTree(room, message)
   noteMeant(room, message, meant)
-  noteMoves(room, moved, frame === 0 && !isRepeat(message))
+  storeMoves(room, moved, seq === 0 && !isRepeat(message))
   return room
 }
 
-/** Gives moves without a known number the number of the last received change (`heard`), since they can't be newer. */
-export function stampMoves({ moves }: RoomTree, heard: number) {
+/** Gives moves without a known number the number of the last received change (`lastReceivedSeq`), since they can't be newer. */
+export function stampMoves({ moves }: RoomTree, lastReceivedSeq: number) {
   for (const [key, { frame, place, isUnnumbered }] of moves)
-    if (isUnnumbered) moves.set(key, { frame: Math.max(frame, heard), place })
+    if (isUnnumbered) moves.set(key, { frame: Math.max(frame, lastReceivedSeq), place })
 }
 
 /**
  * Returns the layers that a message positions if the message's own number isn't known. Each layer has the number of its
  * last known move instead.
  */
-function placedIn({ moves }: RoomTree, message: Message): Map<GuidText, number> {
+function positionedByUnnumbered({ moves }: RoomTree, message: Message): Map<GuidText, number> {
   const placed = new Map<GuidText, number>()
   if (message.ackID === STILL) return placed
   const laid = laidIn(message)
@@ -77,7 +77,11 @@ function placedIn({ moves }: RoomTree, message: Message): Map<GuidText, number> 
 }
 
 /** Stores the number of each layer's move, and the layer's position on its page after it. */
-function noteMoves({ places, moves }: RoomTree, moved: ReadonlyMap<GuidText, number>, isUnnumbered: boolean) {
+function storeMoves(
+  { places, moves }: RoomTree,
+  moved: ReadonlyMap<GuidText, number>,
+  isUnnumbered: boolean,
+) {
   const now = new Places(places)
   // Cached by parent, because one parent may contain thousands of layers.
   const spaces = new Map<GuidText, Matrix | undefined>()
@@ -95,7 +99,7 @@ function noteMoves({ places, moves }: RoomTree, moved: ReadonlyMap<GuidText, num
 }
 
 /** Applies a message to the tree. Deleted layers are remembered in `gone`. */
-function followTree(room: RoomTree, message: Message) {
+function applyToTree(room: RoomTree, message: Message) {
   for (const { guid, phase } of message.nodeChanges ?? []) {
     const key = guid && guidKey(guid)
     if (phase === 'REMOVED' && key && room.tree.has(key)) room.gone.set(key, room.tree.get(key)!)
@@ -115,9 +119,9 @@ export function roomTreeOf(messages: Iterable<Message>): RoomTree {
   const last: Message[] = []
   for (const message of messages) {
     last.push(message)
-    if (last.length <= MOST_MISSED) continue
+    if (last.length <= MAX_EXAMINED_MESSAGES) continue
     const known = last.shift()!
-    followTree(room, known)
+    applyToTree(room, known)
     notePlacings(room.places, known)
   }
   for (const message of last) followRoom(room, message)
@@ -125,7 +129,7 @@ export function roomTreeOf(messages: Iterable<Message>): RoomTree {
 }
 
 /** The positions that several messages give to layers. */
-interface Housed extends Housing {
+interface PositionsOfMessages extends Housing {
   /**
    * Layers whose positions were computed from wrong records, although the change was only meant to keep them in place.
    */
@@ -133,21 +137,21 @@ interface Housed extends Housing {
 }
 
 /** Returns the positions that consecutive messages give to layers, starting from the document in `room`. */
-export function housedBy(room: RoomTree, messages: readonly Message[]): Housed {
-  const housed: Housed = { places: new Map(), misplaced: new Map(), misread: new Set() }
+export function housedBy(room: RoomTree, messages: readonly Message[]): PositionsOfMessages {
+  const housed: PositionsOfMessages = { places: new Map(), misplaced: new Map(), misread: new Set() }
   let before = room
   for (const [i, message] of messages.entries()) {
     const meant = meantIn(before, message)
     noteMeant(housed, message, meant)
     for (const [key, { isMisread }] of meant) if (isMisread) housed.misread.add(key)
     if (i === messages.length - 1) break
-    if (before === room) before = copyOf(room)
+    if (before === room) before = copyTree(room)
     followRoom(before, message)
   }
   return housed
 }
 
-const copyOf = ({ tree, gone, places, misplaced, moves }: RoomTree): RoomTree => ({
+const copyTree = ({ tree, gone, places, misplaced, moves }: RoomTree): RoomTree => ({
   tree: new ChangedMap(tree),
   gone: new ChangedMap(gone),
   places: new ChangedMap(places),
@@ -157,7 +161,7 @@ const copyOf = ({ tree, gone, places, misplaced, moves }: RoomTree): RoomTree =>
 
 /**
  * Returns the layers that messages moved on their page, each with the number of the change that did so first. Leaves
- * out layers that were moved later. `frame` is the number of the last message.
+ * out layers that were moved later. `seq` is the number of the last message.
  */
 export function movedIn(room: RoomTree, messages: readonly Message[], frame: number): Map<GuidText, number> {
   const moved = new Map<GuidText, number>()

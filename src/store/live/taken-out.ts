@@ -25,8 +25,8 @@ import {
 /** Whether a change deletes a layer. Components that are still in use are hidden instead of removed. */
 const isDeletion = ({ phase, isSoftDeleted }: NodeChange) => phase === 'REMOVED' || !!isSoftDeleted
 /** The hidden page to which deleted components that are still in use are moved. */
-const HIDDEN = guidKey(INTERNAL_CANVAS_GUID)
-const isHidden = ({ parentIndex }: Placing) => !!parentIndex && guidKey(parentIndex.guid) === HIDDEN
+const HIDDEN_PAGE = guidKey(INTERNAL_CANVAS_GUID)
+const isHidden = ({ parentIndex }: Placing) => !!parentIndex && guidKey(parentIndex.guid) === HIDDEN_PAGE
 
 /** Returns the layers that a message deletes. */
 const removedIn = ({ nodeChanges = [] }: Message): Set<GuidText> =>
@@ -36,7 +36,7 @@ const removedIn = ({ nodeChanges = [] }: Message): Set<GuidText> =>
  * Returns the layers that users moved to another parent, also by cutting and pasting. Leaves out moves that only
  * correct something.
  */
-function putElsewhere(movers: readonly Message[]): Placings {
+function layersMovedByUsers(movers: readonly Message[]): Placings {
   const places: Placings = new Map()
   for (const each of movers) if (!each.ackID || each.ackID === STILL) notePlacings(places, each)
   for (const [key, place] of places)
@@ -72,11 +72,15 @@ export function mayTakeOut(
  * Returns the layers that were deleted together with their parent, although the other side had moved them out of it.
  * `before` is the document without either side's changes.
  */
-function takenFrom(before: NodeTable, movers: readonly Message[], deleters: readonly Message[]): GuidText[] {
+function findMovedOut(
+  before: NodeTable,
+  movers: readonly Message[],
+  deleters: readonly Message[],
+): GuidText[] {
   const last = deleters.reduce(notePlacings, new Map() as Placings)
   const isGone = (key: GuidText) => last.get(key)?.phase === 'REMOVED' || isHidden(last.get(key) ?? {})
   const deletions = deleters.map(removedIn)
-  return [...putElsewhere(movers)].flatMap(([key, { parentIndex }]) => {
+  return [...layersMovedByUsers(movers)].flatMap(([key, { parentIndex }]) => {
     // The side that deleted the layer may have moved it to another parent first.
     const homes = [before.get(key), last.get(key)].flatMap((each) =>
       each?.parentIndex ? guidKey(each.parentIndex.guid) : [],
@@ -99,15 +103,15 @@ export function bringBackTaken(
   if (!start) return null
   const table = NodeTable.fromMessage(start)
   for (const each of changes) table.apply(each)
-  const byMine = new Set(takenFrom(table, mine, theirs))
-  const byTheirs = new Set(takenFrom(table, theirs, mine))
+  const byMine = new Set(findMovedOut(table, mine, theirs))
+  const byTheirs = new Set(findMovedOut(table, theirs, mine))
   const taken = new Set([...byMine, ...byTheirs])
   if (taken.size === 0) return null
   const gone = new Set<GuidText>()
   // Ignore parents that the deleting side gave these layers earlier, because those parents are deleted too.
   const kept = [
-    ...theirs.map((each) => unplaced(each, byMine)),
-    ...mine.map((each) => unplaced(each, byTheirs)),
+    ...theirs.map((each) => withoutMoves(each, byMine)),
+    ...mine.map((each) => withoutMoves(each, byTheirs)),
   ]
   for (const message of kept) {
     const removed = removedIn(message)
@@ -132,7 +136,7 @@ export function bringBackTaken(
 }
 
 /** Returns a message without its moves of certain layers. */
-function unplaced(message: Message, layers: ReadonlySet<GuidText>): Message {
+function withoutMoves(message: Message, layers: ReadonlySet<GuidText>): Message {
   const nodeChanges = message.nodeChanges?.map((change) => {
     if (change.phase || !change.guid || !layers.has(guidKey(change.guid))) return change
     const { parentIndex, transform, ...others } = change
@@ -142,9 +146,9 @@ function unplaced(message: Message, layers: ReadonlySet<GuidText>): Message {
 }
 
 /** Returns a message without its deletions of certain layers. */
-export const without = (message: Message, spared: ReadonlySet<GuidText>): Message => ({
+export const without = (message: Message, keptLayers: ReadonlySet<GuidText>): Message => ({
   ...message,
   nodeChanges: message.nodeChanges?.filter(
-    (change) => !isDeletion(change) || !change.guid || !spared.has(guidKey(change.guid)),
+    (change) => !isDeletion(change) || !change.guid || !keptLayers.has(guidKey(change.guid)),
   ),
 })

@@ -83,7 +83,7 @@ export const isOfTree = ({ nodeChanges = [] }: Message): boolean =>
   nodeChanges.some(({ phase, parentIndex }) => phase || parentIndex)
 
 /** An unacknowledged change. */
-interface Change {
+interface UnacknowledgedChange {
   seq: number
   parts: Part[]
   /** How many of the parts the service has acknowledged. */
@@ -94,16 +94,16 @@ interface Change {
  * The fields that unacknowledged changes set in existing layers. `own` are those that this client changed itself.
  * `again` are those that it only repeats for other clients, each with the number of the latest change that it repeats.
  */
-interface Given {
+interface ChangedFields {
   own: Touched
   again: Map<GuidText, Map<string, number>>
 }
 
 /** Adds the fields that a message sets. */
-function addGiven(given: Given, message: Message): Given {
+function addChangedFields(given: ChangedFields, message: Message): ChangedFields {
   // Texts are left out, because everybody's typing is merged instead of overwritten.
   const nodeChanges = message.nodeChanges?.flatMap(({ phase, textData, ...rest }) => (phase ? [] : rest))
-  if (!isRepeat(message)) touchedBy(withoutTexts(message), given.own)
+  if (!isRepeat(message)) touchedBy(withoutTextChanges(message), given.own)
   else
     for (const [key, fields] of touchedBy({ ...message, nodeChanges })) {
       const sources = given.again.get(key) ?? new Map<string, number>()
@@ -117,7 +117,7 @@ function addGiven(given: Given, message: Message): Given {
  * Returns a message without its changes to texts, and to names that are derived from them. Also leaves out created and
  * removed layers.
  */
-function withoutTexts({ nodeChanges, itemChanges, ...message }: Message): Message {
+function withoutTextChanges({ nodeChanges, itemChanges, ...message }: Message): Message {
   return {
     ...message,
     nodeChanges: nodeChanges?.flatMap(({ phase, ...change }) => {
@@ -154,16 +154,16 @@ export function withoutLetters({ texts = [], keys = [], ...items }: ItemChange):
  * Returns a part's decoded message. Messages that change texts stay decoded, because there may be many and each
  * received change needs them all.
  */
-const messageOf = ({ typed, message }: Part): Message => typed ?? decodeMessage(message)
+const decodedPart = ({ typed, message }: Part): Message => typed ?? decodeMessage(message)
 
 /**
  * This client's changes that the service hasn't acknowledged, sent or not, in their order. A change is added as soon as
  * it is in the journal, because the service will order it after everything that arrives before its acknowledgement.
  */
 export class Waiting {
-  #changes: Change[] = []
+  #changes: UnacknowledgedChange[] = []
   #touched: Touched | null = null
-  #given: Given | null = null
+  #given: ChangedFields | null = null
   #firsts: Firsts | null = null
   #placings: Mine | null = null
   #parts: Part[] | null = null
@@ -176,20 +176,20 @@ export class Waiting {
   }
 
   /**
-   * Adds a change in several parts, of which `echoed` are acknowledged. Does nothing if the change is there already:
-   * while the journal is read, changes may come twice and out of order. `whole` is the decoded change, if it is known.
+   * Adds a change in several parts, of which `acknowledgedCount` are acknowledged. Does nothing if the change is there already:
+   * while the journal is read, changes may come twice and out of order. `decodedChange` is the decoded change, if it is known.
    */
-  add(seq: number, messages: readonly Uint8Array[], echoed = 0, whole?: Message): void {
+  add(seq: number, messages: readonly Uint8Array[], acknowledgedCount = 0, decodedChange?: Message): void {
     let at = this.#changes.length
     while (at > 0 && this.#changes[at - 1]!.seq > seq) at--
     if (this.#changes[at - 1]?.seq === seq) return
     const isLast = at === this.#changes.length
-    if (!isLast) this.#forget()
+    if (!isLast) this.#clearCache()
     const parts = messages.map((message, i): Part => {
-      const decoded = (messages.length === 1 && whole) || decodeMessage(message)
-      if (this.#touched && i >= echoed) touchedBy(decoded, this.#touched)
-      if (this.#given && i >= echoed) addGiven(this.#given, decoded)
-      if (this.#firsts && i >= echoed) addFirsts(this.#firsts, decoded)
+      const decoded = (messages.length === 1 && decodedChange) || decodeMessage(message)
+      if (this.#touched && i >= acknowledgedCount) touchedBy(decoded, this.#touched)
+      if (this.#given && i >= acknowledgedCount) addChangedFields(this.#given, decoded)
+      if (this.#firsts && i >= acknowledgedCount) addFirsts(this.#firsts, decoded)
       const places = placesOf(decoded)
       const typed = mayType(decoded) ? decoded : null
       const images = [...messageImageHashes(decoded)]
@@ -205,8 +205,8 @@ export class Waiting {
         isDetaching: madeIn(decoded).size > 0,
       }
     })
-    this.#changes.splice(at, 0, { seq, parts, echoed })
-    if (isLast) for (const part of parts.slice(echoed)) this.#note(part)
+    this.#changes.splice(at, 0, { seq, parts, echoed: acknowledgedCount })
+    if (isLast) for (const part of parts.slice(acknowledgedCount)) this.#addToCache(part)
   }
 
   /**
@@ -222,7 +222,7 @@ export class Waiting {
     this.#touched = null
     this.#given = null
     this.#firsts = null
-    this.#forget()
+    this.#clearCache()
     return { part, echoed: change.echoed, parts: change.parts.length }
   }
 
@@ -230,7 +230,7 @@ export class Waiting {
    * Clears the cached results for all changes. They are cached because thousands of changes may be unacknowledged while
    * thousands arrive.
    */
-  #forget() {
+  #clearCache() {
     this.#parts = null
     this.#typed = null
     this.#made = null
@@ -239,10 +239,10 @@ export class Waiting {
   }
 
   /** Updates the cached results with a part that was added at the end. */
-  #note(part: Part) {
+  #addToCache(part: Part) {
     this.#parts?.push(part)
     if (part.typed) this.#typed?.push(part.typed)
-    if (this.#placings) addPlacings(this.#placings, part)
+    if (this.#placings) addOwnPositions(this.#placings, part)
     if (part.tree) this.#treeTouched = null
     if (part.isDetaching) this.#made = null
   }
@@ -304,18 +304,18 @@ export class Waiting {
   /** Returns the fields that unacknowledged changes set, by layer. */
   touched(): Touched {
     this.#touched ??= this.parts().reduce(
-      (touched, part) => touchedBy(messageOf(part), touched),
+      (touched, part) => touchedBy(decodedPart(part), touched),
       new Map() as Touched,
     )
     return this.#touched
   }
 
   /** Returns the fields that unacknowledged changes set in existing layers, without texts. */
-  given(): Given {
-    this.#given ??= this.parts().reduce((given, part) => addGiven(given, messageOf(part)), {
+  given(): ChangedFields {
+    this.#given ??= this.parts().reduce((given, part) => addChangedFields(given, decodedPart(part)), {
       own: new Map(),
       again: new Map(),
-    } as Given)
+    } as ChangedFields)
     return this.#given
   }
 
@@ -325,7 +325,7 @@ export class Waiting {
    */
   firsts(): Firsts {
     this.#firsts ??= this.parts().reduce(
-      (firsts, part) => addFirsts(firsts, messageOf(part)),
+      (firsts, part) => addFirsts(firsts, decodedPart(part)),
       new Map() as Firsts,
     )
     return this.#firsts
@@ -340,9 +340,9 @@ export class Waiting {
 
 /** Returns the positions that parts of changes give to layers. */
 export const placingsOf = (parts: readonly Pick<Part, 'places'>[]): Mine =>
-  parts.reduce(addPlacings, { all: new Map(), own: new Map(), meant: new Map() })
+  parts.reduce(addOwnPositions, { all: new Map(), own: new Map(), meant: new Map() })
 
-function addPlacings(placings: Mine, { places }: Pick<Part, 'places'>) {
+function addOwnPositions(placings: Mine, { places }: Pick<Part, 'places'>) {
   if (places) notePlacings(placings.all, places)
   if (places && (!places.ackID || places.ackID === STILL)) notePlacings(placings.own, places)
   if (places && !places.ackID) notePlacings(placings.meant, places)

@@ -13,7 +13,7 @@ import type { Waiting } from './waiting.ts'
  * Fields whose loss isn't reported to the user: computed ones, and those that say where a layer is. The last user to
  * move a layer sees where it ends up.
  */
-const SLIGHT: ReadonlySet<string> = new Set([
+const UNREPORTED_FIELDS: ReadonlySet<string> = new Set([
   'parentIndex',
   'transform',
   'size',
@@ -31,18 +31,19 @@ export function writesOver(waiting: Waiting, { nodeChanges = [], ...theirs }: Me
   const { removed } = waiting.treeTouched()
   const changed = { ...theirs, nodeChanges: nodeChanges.filter(({ phase }) => !phase) }
   for (const [key, fields] of touchedBy(changed)) {
-    const set = [...fields].filter((item) => !SLIGHT.has(item.split('#', 1)[0]!))
+    const set = [...fields].filter((item) => !UNREPORTED_FIELDS.has(item.split('#', 1)[0]!))
     if (set.length > 0 && removed.has(key)) return true
     const met = set.filter((item) => own.get(key)?.has(item))
     if (met.length === 0) continue
     const mine = waiting.parts().map(({ message }) => decodeMessage(message))
-    if (met.some((item) => !sameValue(valueIn([changed], key, item), valueIn(mine, key, item)))) return true
+    if (met.some((item) => !sameValue(lastValueOf([changed], key, item), lastValueOf(mine, key, item))))
+      return true
   }
   return false
 }
 
 /** Returns the last value that messages give to a field, or to an item of a field (`field#item`). */
-function valueIn(messages: readonly Message[], key: GuidText, item: string): unknown {
+function lastValueOf(messages: readonly Message[], key: GuidText, item: string): unknown {
   const [field = ''] = item.split('#', 1)
   const isSet = (change: NodeChange) => guidKey(change.guid!) === key && field in change
   const change = messages.flatMap(({ nodeChanges = [] }) => nodeChanges.filter(isSet)).at(-1)

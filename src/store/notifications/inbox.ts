@@ -24,11 +24,11 @@ export interface InboxEvents {
 }
 
 /** Default for `keepAlive`. */
-const KEEP_ALIVE_MS = 60_000
+const PING_INTERVAL_MS = 60_000
 /** Longest pause between two attempts to connect, in ms. */
-const LONGEST_WAIT_MS = 60_000
-const CLOSING = 1000
-const waitBefore = (attempt: number) => Math.min(LONGEST_WAIT_MS, 1000 * 2 ** Math.min(attempt, 6))
+const MAX_RECONNECT_DELAY_MS = 60_000
+const CLOSE_CODE = 1000
+const reconnectDelay = (attempt: number) => Math.min(MAX_RECONNECT_DELAY_MS, 1000 * 2 ** Math.min(attempt, 6))
 
 /** The connection on which the service notifies an account of news. It reconnects automatically. */
 export class Inbox {
@@ -57,22 +57,22 @@ export class Inbox {
   }
 
   /**
-   * Called when the device's network has changed. Reconnects if the previous network is gone (`isLost`), because a
+   * Called when the device's network has changed. Reconnects if the previous network is gone (`isOldNetworkGone`), because a
    * connection over it may look open but isn't.
    */
-  renew(isLost: boolean): void {
-    if (isLost || !this.#isOpen) this.restart()
+  renew(isOldNetworkGone: boolean): void {
+    if (isOldNetworkGone || !this.#isOpen) this.restart()
   }
 
   stop(): void {
     this.#cancelRetry?.()
     this.#cancelRetry = null
     this.#attempt = 0
-    const open = this.#forget()
-    open?.close(CLOSING, 'closing')
+    const open = this.#dropSocket()
+    open?.close(CLOSE_CODE, 'closing')
   }
 
-  #forget(): Socket | null {
+  #dropSocket(): Socket | null {
     this.#cancelPing?.()
     this.#cancelPing = null
     this.#isOpen = false
@@ -98,44 +98,44 @@ export class Inbox {
           this.#isOpen = true
           this.#attempt = 0
           this.#heard = true
-          this.#ping()
+          this.#schedulePing()
           this.events.open()
         }),
         message: ifCurrent((data) => {
           this.#heard = true
-          const message = typeof data === 'string' ? parsed(data) : null
+          const message = typeof data === 'string' ? parseMessage(data) : null
           if (message) this.events.message(message)
         }),
         close: ifCurrent(() => {
-          this.#forget()
-          this.#retry()
+          this.#dropSocket()
+          this.#scheduleRetry()
         }),
       })
     } catch {
-      this.#forget()
-      this.#retry()
+      this.#dropSocket()
+      this.#scheduleRetry()
     }
   }
 
-  #ping(): void {
-    const every = this.host.keepAlive ?? KEEP_ALIVE_MS
+  #schedulePing(): void {
+    const every = this.host.keepAlive ?? PING_INTERVAL_MS
     if (every <= 0) return
     this.#cancelPing = this.host.time.after(every, () => {
       // After the device was asleep, a broken connection may look open for 15 minutes.
       if (!this.#heard) {
-        this.#forget()?.close(CLOSING, 'closing')
-        return this.#retry()
+        this.#dropSocket()?.close(CLOSE_CODE, 'closing')
+        return this.#scheduleRetry()
       }
       this.#heard = false
       this.#socket?.at?.send('ping')
-      this.#ping()
+      this.#schedulePing()
     })
   }
 
-  #retry(): void {
+  #scheduleRetry(): void {
     if (this.host.address() === null) return
     this.#attempt++
-    const wait = (this.host.delay ?? waitBefore)(this.#attempt)
+    const wait = (this.host.delay ?? reconnectDelay)(this.#attempt)
     this.#cancelRetry?.()
     this.#cancelRetry = this.host.time.after(wait, () => {
       this.#cancelRetry = null
@@ -145,7 +145,7 @@ export class Inbox {
 }
 
 /** Parses a message. Returns null for "pong" and everything else that isn't a JSON object. */
-function parsed(text: string): Record<string, unknown> | null {
+function parseMessage(text: string): Record<string, unknown> | null {
   try {
     const value: unknown = JSON.parse(text)
     return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : null

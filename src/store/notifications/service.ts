@@ -50,7 +50,7 @@ export interface PluginsNotice {
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
-const count = (value: unknown) => (Number.isInteger(value) ? (value as number) : 0)
+const toCount = (value: unknown) => (Number.isInteger(value) ? (value as number) : 0)
 
 /**
  * The notifications of the signed-in account. Lists are requested when needed, and news is received through the inbox.
@@ -61,8 +61,8 @@ export class NotificationsService {
   readonly #library = new Emitter<LibraryNotice>()
   readonly #fonts = new Emitter<FontsNotice>()
   readonly #plugins = new Emitter<PluginsNotice>()
-  readonly #opened = new Emitter<void>()
-  readonly #restWanted = new Emitter<string>()
+  readonly #inboxOpened = new Emitter<void>()
+  readonly #openRequested = new Emitter<string>()
   readonly #inbox: Inbox
   readonly #end: () => void
   /** Increases with each login and logout, to recognise responses for a previous account. */
@@ -78,9 +78,9 @@ export class NotificationsService {
     this.#inbox = new Inbox(inbox, {
       open: () => {
         this.list({ limit: 1 }).catch(() => {})
-        this.#opened.emit()
+        this.#inboxOpened.emit()
       },
-      message: (message) => this.#hear(message),
+      message: (message) => this.#handleMessage(message),
     })
     this.#end = cloud.onSession(() => {
       this.#session++
@@ -95,8 +95,8 @@ export class NotificationsService {
     this.#inbox.hurry()
   }
 
-  networkChanged(isLost: boolean): void {
-    if (this.cloud.signedIn) this.#inbox.renew(isLost)
+  networkChanged(isOldNetworkGone: boolean): void {
+    if (this.cloud.signedIn) this.#inbox.renew(isOldNetworkGone)
   }
 
   close(): void {
@@ -124,7 +124,7 @@ export class NotificationsService {
    * lost before.
    */
   #follow<T>(news: Emitter<T>, hear: (notice: T) => void, missed: () => void): () => void {
-    const offs = [news.on(hear), this.#opened.on(missed)]
+    const offs = [news.on(hear), this.#inboxOpened.on(missed)]
     return () => {
       for (const off of offs) off()
     }
@@ -134,7 +134,7 @@ export class NotificationsService {
    * Listens for requests to open a file in the background. The service sends them if an external program needs a file
    * that nobody has open.
    */
-  readonly onRestWanted = (listener: (fileKey: string) => void) => this.#restWanted.on(listener)
+  readonly onRestWanted = (listener: (fileKey: string) => void) => this.#openRequested.on(listener)
 
   async list(given: unknown): Promise<NotificationPage> {
     if (!this.cloud.signedIn) return NO_NOTIFICATIONS
@@ -194,29 +194,29 @@ export class NotificationsService {
   /** Stores the numbers of notifications in a response. Notifies listeners if they have changed. */
   #count(answer: unknown): { unread: number; pending: number } {
     const old = this.#counts
-    this.#counts = countsOf(answer)
+    this.#counts = parseCounts(answer)
     if (old.unread !== this.#counts.unread || old.pending !== this.#counts.pending)
       this.#change.emit({ ...this.#counts })
     return this.#counts
   }
 
-  #hear(message: Record<string, unknown>): void {
+  #handleMessage(message: Record<string, unknown>): void {
     const { t, item, desktop, orgId, libraryKey, version, fileKey } = message
     if (t === 'notifications') {
-      this.#counts = countsOf(message)
+      this.#counts = parseCounts(message)
       const news = isObject(item) && { item: item as unknown as NotificationItem, desktop: desktop === true }
       this.#change.emit({ ...this.#counts, ...news })
     } else if (t === 'org') this.#org.emit(message as unknown as OrgNotice)
     else if (t === 'library' && isText(libraryKey)) this.#library.emit(message as unknown as LibraryNotice)
-    else if (t === 'rest-wanted' && isText(fileKey)) this.#restWanted.emit(fileKey)
+    else if (t === 'rest-wanted' && isText(fileKey)) this.#openRequested.emit(fileKey)
     else if (t === 'fonts' && isText(orgId)) this.#fonts.emit({ t, orgId, version: String(version ?? '') })
     else if (t === 'plugins' && isText(orgId)) this.#plugins.emit({ t, orgId })
   }
 }
 
-function countsOf(answer: unknown) {
+function parseCounts(answer: unknown) {
   const { unread, pending } = isObject(answer) ? answer : {}
-  return { unread: count(unread), pending: count(pending) }
+  return { unread: toCount(unread), pending: toCount(pending) }
 }
 
 /** Handles pages' calls of the family "notifications". */

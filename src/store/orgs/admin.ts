@@ -10,9 +10,9 @@ import type { OrgService } from './service.ts'
 /**
  * Converts the filters of a list to URL parameters. Empty values are left out, and arrays become comma-separated texts.
  */
-export function queryOf(given: unknown): Query<'GET /orgs/:org/admin/people'> {
+export function queryOf(filters: unknown): Query<'GET /orgs/:org/admin/people'> {
   const query: Record<string, string> = {}
-  for (const [name, value] of Object.entries(isObject(given) ? given : {})) {
+  for (const [name, value] of Object.entries(isObject(filters) ? filters : {})) {
     if (value == null || value === '' || value === false) continue
     const text = Array.isArray(value) ? value.map(String).join() : value === true ? '1' : String(value)
     if (text) query[name] = text

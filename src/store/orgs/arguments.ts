@@ -2,12 +2,13 @@ import { StoreError } from '../../shared/store/index.ts'
 import { checkName, invalid } from '../workspace/rules.ts'
 
 /** Maximum length of a name that the service accepts, in characters. */
-const LONGEST_NAME = 100
+const MAX_ORG_NAME_LENGTH = 100
 
 /** Checks a name that a page sent, and returns it without surrounding spaces. */
 export function orgName(value: unknown, what: 'organization' | 'team' | 'folder' | 'group'): string {
   const name = checkName(value, what)
-  if (name.length > LONGEST_NAME) throw invalid(`a ${what} name is at most ${LONGEST_NAME} characters`)
+  if (name.length > MAX_ORG_NAME_LENGTH)
+    throw invalid(`a ${what} name is at most ${MAX_ORG_NAME_LENGTH} characters`)
   return name
 }
 
@@ -18,8 +19,8 @@ export const memberRole = (role: unknown): 'editor' | 'viewer' => {
   return role
 }
 
-export const oneOf = <T extends string>(value: unknown, ...values: T[]): T | undefined =>
-  values.find((each) => each === value)
+export const oneOf = <T extends string>(value: unknown, ...options: T[]): T | undefined =>
+  options.find((each) => each === value)
 
 export const texts = (value: unknown): string[] => (Array.isArray(value) ? value.map(String) : [])
 

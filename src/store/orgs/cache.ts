@@ -30,7 +30,7 @@ export interface OrgCache {
   people: OrgPeople | null
   groups: OrgGroup[] | null
   /** Outdated entries, which are only shown while the service can't be reached. */
-  older?: Known
+  older?: CacheEntries
 }
 
 const MAPS = [
@@ -44,7 +44,7 @@ const MAPS = [
   'projectMembers',
 ] as const
 const RECORDS = ['info', 'allFiles', 'people', 'groups'] as const
-type Known = Pick<OrgCache, (typeof MAPS)[number] | (typeof RECORDS)[number]>
+type CacheEntries = Pick<OrgCache, (typeof MAPS)[number] | (typeof RECORDS)[number]>
 
 /** Returns the cache with outdated entries where there are no current ones. */
 export function withOlder(cache: OrgCache): OrgCache {
@@ -55,7 +55,7 @@ export function withOlder(cache: OrgCache): OrgCache {
 }
 
 /** Keeps entries of `before` that the cache no longer has, as outdated ones. */
-export function keepOlder(cache: OrgCache, before: Known): void {
+export function keepOlder(cache: OrgCache, before: CacheEntries): void {
   const maps = MAPS.map((name) => {
     const lost = Object.entries(before[name]).filter(([key]) => !(key in cache[name]))
     return [name, Object.fromEntries(lost)]

@@ -10,7 +10,7 @@ interface FilesChange {
   added?: OrgFile
 }
 
-const listOf = (projectId: string | null) => projectId ?? DRAFTS
+const fileListKey = (projectId: string | null) => projectId ?? DRAFTS
 
 /** Updates the cached file lists after files were moved, deleted or added, and notifies pages of each changed list. */
 export async function filesChanged(
@@ -45,9 +45,9 @@ export async function filesChanged(
 
   for (const [orgId, { lists, moved }] of touched) {
     service.drop(account, orgId, ({ files }) => {
-      if (refetch) for (const list of lists) delete files[listOf(list)]
+      if (refetch) for (const list of lists) delete files[fileListKey(list)]
       const arrive = (file: OrgFile) => {
-        const list = files[listOf(file.projectId)]
+        const list = files[fileListKey(file.projectId)]
         if (list && !list.some(({ key }) => key === file.key)) list.unshift({ ...file, fileKey: null })
       }
       if (to !== undefined) {
@@ -76,21 +76,21 @@ export async function cameBack(service: OrgService, keys: readonly string[]): Pr
 }
 
 /**
- * Sends one request per file, in order, and stops at the first error. `changed` is called with the files that
+ * Sends one request per file, in order, and stops at the first error. `onSucceeded` is called with the files that
  * succeeded.
  */
 export async function eachFile(
   keys: readonly string[],
-  call: (key: string) => Promise<unknown>,
-  changed: (done: string[]) => Promise<void>,
+  request: (key: string) => Promise<unknown>,
+  onSucceeded: (done: string[]) => Promise<void>,
 ): Promise<void> {
   const done: string[] = []
   try {
     for (const key of keys) {
-      await call(key)
+      await request(key)
       done.push(key)
     }
   } finally {
-    if (done.length > 0) await changed(done)
+    if (done.length > 0) await onSucceeded(done)
   }
 }

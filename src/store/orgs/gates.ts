@@ -12,13 +12,13 @@ export interface Refusal {
  * Time in ms in which the same refusal is reported only once. A file that keeps trying to connect would otherwise flood
  * pages with events.
  */
-const GAP = 5000
-const MOST_KEPT = 256
+const REPEAT_INTERVAL_MS = 5000
+const MAX_REMEMBERED = 256
 /**
  * Refusals that the user can't resolve by meeting a rule. They are reported without loading the organisation's rules
  * first.
  */
-const AT_ONCE = new Set(['network_restricted', 'key_unavailable'])
+const UNRESOLVABLE_REFUSALS = new Set(['network_restricted', 'key_unavailable'])
 
 interface GateParts {
   now(): number
@@ -40,10 +40,11 @@ export function gateEvents({ now, refresh, tell }: GateParts) {
       const key = keyOf(refusal)
       const at = now()
       const last = said.get(key)
-      if (last !== undefined && at - last < GAP) return
+      if (last !== undefined && at - last < REPEAT_INTERVAL_MS) return
       said.set(key, at)
-      if (said.size > MOST_KEPT) for (const [old, time] of said) if (at - time >= GAP) said.delete(old)
-      if (orgId !== null && !AT_ONCE.has(code)) await refresh(orgId).catch(() => {})
+      if (said.size > MAX_REMEMBERED)
+        for (const [old, time] of said) if (at - time >= REPEAT_INTERVAL_MS) said.delete(old)
+      if (orgId !== null && !UNRESOLVABLE_REFUSALS.has(code)) await refresh(orgId).catch(() => {})
       tell({
         type: 'access.blocked',
         orgId,

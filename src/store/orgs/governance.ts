@@ -17,7 +17,7 @@ type Rest<R extends RouteName> =
   {} extends Omit<Sent<R>, 'params'> ? [rest?: Omit<Sent<R>, 'params'>] : [rest: Omit<Sent<R>, 'params'>]
 
 /** Returns helpers for requests to the admin console's routes. */
-function calls(cloud: OrgCloud, hooks: Pick<GovernanceHooks, 'changed'>) {
+function createAdminRequests(cloud: OrgCloud, hooks: Pick<GovernanceHooks, 'changed'>) {
   const requireAccount = () => {
     if (cloud.userId === null) throw new StoreError('offline', t('Log in to manage your organization'))
   }
@@ -35,12 +35,12 @@ function calls(cloud: OrgCloud, hooks: Pick<GovernanceHooks, 'changed'>) {
    * Waits for a change to be saved and then reports it. The change is valid even if the report fails, so that error is
    * ignored.
    */
-  async function told<T>(orgId: unknown, answer: Promise<T>): Promise<T> {
+  async function withChangeReport<T>(orgId: unknown, answer: Promise<T>): Promise<T> {
     const done = await answer
     await hooks.changed(orgId === null ? null : String(orgId)).catch(() => {})
     return done
   }
-  return { call, told }
+  return { call, told: withChangeReport }
 }
 
 /** Creates the interface for an organisation's login settings: identity provider, verified domains and data region. */
@@ -48,7 +48,7 @@ export function identityRepository(
   cloud: OrgCloud,
   hooks: Pick<GovernanceHooks, 'changed'>,
 ): IdentityRepository {
-  const { call, told } = calls(cloud, hooks)
+  const { call, told } = createAdminRequests(cloud, hooks)
   return {
     overview: (org) => call('GET /orgs/:org/admin/identity', { org }),
     async saveIdp(org, input) {
@@ -90,7 +90,7 @@ export function governanceRepository(
   GovernanceRepository,
   'twoFactor' | 'setupTwoFactor' | 'enableTwoFactor' | 'regenerateRecoveryCodes' | 'disableTwoFactor'
 > {
-  const { call, told } = calls(cloud, hooks)
+  const { call, told } = createAdminRequests(cloud, hooks)
   const isFlag = (value: unknown, field: string) => {
     if (typeof value !== 'boolean') throw refused(field, `${field} is true or false`)
     return value

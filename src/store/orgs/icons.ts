@@ -12,7 +12,7 @@ import type { AccountOrgs } from './account.ts'
 import type { OrgCloud } from './host.ts'
 
 /** Maximum number of cached icons. The oldest is dropped first. */
-const MOST_ICONS = 200
+const MAX_CACHED_ICONS = 200
 
 /** Checks an image that the user wants to upload as an icon. */
 export function iconBytes(value: unknown): Uint8Array {
@@ -37,18 +37,18 @@ export async function iconData(
   const { icons } = account
   const known = icons.get(path)
   if (known) return known
-  const loading = load(cloud, path).catch((error) => {
+  const loading = requestIcon(cloud, path).catch((error) => {
     // remember files without a thumbnail, but try again after any other error
     const isMissing = isThumbnail && isStoreError(error) && error.code === 'not-found'
     if (!isMissing && icons.get(path) === loading) icons.delete(path)
     return null
   })
   icons.set(path, loading)
-  if (icons.size > MOST_ICONS) icons.delete(icons.keys().next().value!)
+  if (icons.size > MAX_CACHED_ICONS) icons.delete(icons.keys().next().value!)
   return loading
 }
 
-async function load({ client }: Pick<OrgCloud, 'client'>, path: string): Promise<string | null> {
+async function requestIcon({ client }: Pick<OrgCloud, 'client'>, path: string): Promise<string | null> {
   const [, kind, id, last] = /^\/(\w+)\/([^/]+)\/([^?]+)/.exec(path)!
   const icon = { id: id!, sha1: last! }
   const answer =

@@ -35,7 +35,7 @@ export function cleanOrgPlace(value: unknown): OrgPlace | null {
  * Uploads a file that was just created on this device. If the service refuses the file, it is deleted here, unless the
  * user is already working on it.
  */
-async function bring<T>(
+async function uploadNewFile<T>(
   { cloud, host }: OrgService,
   fileKey: string,
   key: string,
@@ -128,12 +128,12 @@ export async function createOrgFile(
 /** Adds new files that the service doesn't have yet to a list from the service. */
 export function withWaiting(
   service: OrgService,
-  place: Pick<FileSpace, 'orgId' | 'projectId'>,
+  folder: Pick<FileSpace, 'orgId' | 'projectId'>,
   files: OrgFile[],
 ): OrgFile[] {
   const { cloud, host } = service
   const listed = new Set(files.map(({ key }) => key))
-  const waiting = host.waitingFor(place).flatMap((meta) => {
+  const waiting = host.waitingFor(folder).flatMap((meta) => {
     const { key, into } = placeOf(meta)!
     return key && !listed.has(key) ? madeHere(meta, { ...into!, key }, cloud.userId) : []
   })
@@ -154,7 +154,7 @@ export async function importIntoOrg(
   const changed = () =>
     service.notice({ t: 'org', what: 'files', orgId, ...(projectId !== null && { projectId }) })
   try {
-    await bring(service, meta.fileKey, key, (key, name) =>
+    await uploadNewFile(service, meta.fileKey, key, (key, name) =>
       service.cloud.client.call('POST /files', {
         body: { key, name, orgId, ...(projectId !== null && { projectId }) },
       }),

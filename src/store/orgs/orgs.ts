@@ -9,7 +9,7 @@ import { createOrgFile, withWaiting } from './new-files.ts'
 import { given, type Read, summaryOf } from './reads.ts'
 import type { OrgService } from './service.ts'
 
-const isPart = (value: unknown): value is FilesPart => {
+const isFilesPart = (value: unknown): value is FilesPart => {
   const { from, count } = (value ?? {}) as Partial<FilesPart>
   return Number.isInteger(from) && from! >= 0 && Number.isInteger(count) && count! > 0
 }
@@ -159,7 +159,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
     async files(given, part) {
       const org = String(given)
       const session = await service.session()
-      const wanted = isPart(part) ? part : undefined
+      const wanted = isFilesPart(part) ? part : undefined
       // The service needs seconds to list thousands of files. Pages show only a few at first, so request these
       // separately.
       const cache = session.account.caches.get(org)

@@ -51,7 +51,7 @@ export function given<T>(value: T | null | undefined): T {
 }
 
 /** Sets an entry of a map, or deletes it if the value is undefined. */
-function put<T>(map: Record<string, T>, key: string, value: T | undefined): void {
+function setOrDelete<T>(map: Record<string, T>, key: string, value: T | undefined): void {
   if (value === undefined) delete map[key]
   else map[key] = value
 }
@@ -62,7 +62,7 @@ const withoutCopies = (files: readonly OrgFile[]): OrgFile[] =>
   files.map((file) => ({ ...file, fileKey: null }))
 
 /** Whether the service doesn't know a route, because it is older than this application. */
-const isNoRoute = (error: unknown): boolean =>
+const isUnknownRoute = (error: unknown): boolean =>
   isStoreError(error) && (error.detail as { code?: string } | undefined)?.code === 'no_route'
 
 const emptyWhenRefused = <T>(read: Promise<T[]>): Promise<T[]> =>
@@ -102,7 +102,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       entry: `teams:${filter}`,
       orgId: org,
       get: ({ teams }) => teams[filter],
-      set: ({ teams }, list) => put(teams, filter, list),
+      set: ({ teams }, list) => setOrDelete(teams, filter, list),
       async fetch() {
         const { teams } = await client.call('GET /orgs/:org/teams', { params: { org }, query: { filter } })
         account.learnTeams(given(teams), org)
@@ -115,7 +115,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       entry: `team:${team}`,
       orgId: account.orgOfTeam(team),
       get: (cache) => cache.team[team],
-      set: (cache, record) => put(cache.team, team, record),
+      set: (cache, record) => setOrDelete(cache.team, team, record),
       fetch: async () => given((await client.call('GET /teams/:team', { params: { team } })).team),
       event: { type: 'team.updated', teamId: team },
       place: ({ orgId }) => orgId,
@@ -125,7 +125,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       entry: `projects:${folderListKey(team, parent)}`,
       orgId: account.orgOfTeam(team),
       get: ({ projects }) => projects[folderListKey(team, parent)],
-      set: ({ projects }, list) => put(projects, folderListKey(team, parent), list),
+      set: ({ projects }, list) => setOrDelete(projects, folderListKey(team, parent), list),
       fetch: () => folders(team, parent),
       event: { type: 'projects.changed', teamId: team, parentId: parent },
     }),
@@ -134,7 +134,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       entry: `project:${project}`,
       orgId: account.orgOfProject(project),
       get: (cache) => cache.project[project],
-      set: (cache, record) => put(cache.project, project, record),
+      set: (cache, record) => setOrDelete(cache.project, project, record),
       async fetch() {
         const answer = await client.call('GET /projects/:project', { params: { project } })
         account.learnProjects([given(answer.project)])
@@ -148,7 +148,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       entry: `files:${project}`,
       orgId: org,
       get: ({ files }) => files[project],
-      set: ({ files }, list) => put(files, project, list && withoutCopies(list)),
+      set: ({ files }, list) => setOrDelete(files, project, list && withoutCopies(list)),
       fetch: () => filesOf(project),
       event: org ? { type: 'files.changed', orgId: org, projectId: project } : null,
       place: ([first]) => first?.orgId ?? null,
@@ -159,7 +159,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       entry: 'drafts',
       orgId: org,
       get: ({ files }) => files[DRAFTS],
-      set: ({ files }, list) => put(files, DRAFTS, list && withoutCopies(list)),
+      set: ({ files }, list) => setOrDelete(files, DRAFTS, list && withoutCopies(list)),
       fetch: async () => given((await client.call('GET /orgs/:org/drafts', { params: { org } })).files),
       event: { type: 'files.changed', orgId: org, projectId: null },
       files: (list) => list,
@@ -182,7 +182,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       entry: `members:${team}`,
       orgId: account.orgOfTeam(team),
       get: ({ teamMembers }) => teamMembers[team],
-      set: ({ teamMembers }, list) => put(teamMembers, team, list),
+      set: ({ teamMembers }, list) => setOrDelete(teamMembers, team, list),
       fetch: async () => given((await client.call('GET /teams/:team/members', { params: { team } })).members),
       event: { type: 'team.updated', teamId: team },
     }),
@@ -191,7 +191,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       entry: `requests:${team}`,
       orgId: account.orgOfTeam(team),
       get: ({ requests }) => requests[team],
-      set: ({ requests }, list) => put(requests, team, list),
+      set: ({ requests }, list) => setOrDelete(requests, team, list),
       fetch: async () =>
         given((await client.call('GET /teams/:team/requests', { params: { team } })).requests),
       event: { type: 'team.updated', teamId: team },
@@ -201,7 +201,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       entry: `pmembers:${project}`,
       orgId: account.orgOfProject(project),
       get: ({ projectMembers }) => projectMembers[project],
-      set: ({ projectMembers }, list) => put(projectMembers, project, list),
+      set: ({ projectMembers }, list) => setOrDelete(projectMembers, project, list),
       fetch: () => membersOf(project),
       event: folderEvent(project, project),
     }),
@@ -218,17 +218,17 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
           return record && top && members && requests && { team: record, folders: top, members, requests }
         },
         set(cache, page) {
-          put(cache.team, team, page?.team)
-          put(cache.projects, list, page?.folders)
-          put(cache.teamMembers, team, page?.members)
-          put(cache.requests, team, page?.requests)
+          setOrDelete(cache.team, team, page?.team)
+          setOrDelete(cache.projects, list, page?.folders)
+          setOrDelete(cache.teamMembers, team, page?.members)
+          setOrDelete(cache.requests, team, page?.requests)
         },
         async fetch() {
           const page = await client.call('GET /teams/:team/page', { params: { team } }).then(
             ({ team, folders = [], members = [], requests = [] }) =>
               team && { team, folders, members, requests },
             (error) => {
-              if (!isNoRoute(error)) throw error
+              if (!isUnknownRoute(error)) throw error
             },
           )
           const whole = page ?? (await teamPageByParts(team))
@@ -258,10 +258,10 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
         },
         set(cache, page) {
           const teamId = page?.project.teamId ?? cache.project[project]?.teamId
-          put(cache.project, project, page?.project)
-          if (teamId) put(cache.projects, listOf(teamId), page?.folders)
-          put(cache.files, project, page && withoutCopies(page.files))
-          put(cache.projectMembers, project, page?.members)
+          setOrDelete(cache.project, project, page?.project)
+          if (teamId) setOrDelete(cache.projects, listOf(teamId), page?.folders)
+          setOrDelete(cache.files, project, page && withoutCopies(page.files))
+          setOrDelete(cache.projectMembers, project, page?.members)
           if (page?.team) cache.team[page.team.id] = page.team
         },
         async fetch() {
@@ -269,7 +269,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
             ({ project, team = null, folders = [], files = [], members = [] }) =>
               project && { project, team, folders, files, members },
             (error) => {
-              if (!isNoRoute(error)) throw error
+              if (!isUnknownRoute(error)) throw error
             },
           )
           const whole = page ?? (await folderPageByParts(project))

@@ -11,7 +11,7 @@ import type { OrgCloud, OrgHost } from './host.ts'
 import { given, type OrgReads, orgReads, type Read } from './reads.ts'
 
 /** How long a response counts as up to date, in ms. */
-const FRESH = 15_000
+const FRESH_MS = 15_000
 const ORG_LIST = '|orgs'
 
 export interface OrgSession {
@@ -53,7 +53,7 @@ export class OrgService {
   }
 
   /** Returns the signed-in user's session, or null. */
-  #current(): OrgSession | null {
+  #currentSession(): OrgSession | null {
     const uid = this.cloud.userId
     if (uid === null) return null
     if (this.#session?.account.uid !== uid) {
@@ -64,7 +64,7 @@ export class OrgService {
   }
 
   requireSession(): OrgSession {
-    const session = this.#current()
+    const session = this.#currentSession()
     if (!session) throw new StoreError('offline', t('Log in to see your organizations'))
     return session
   }
@@ -78,7 +78,7 @@ export class OrgService {
   }
 
   checkCurrent(session: OrgSession): void {
-    if (session !== this.#current()) throw new StoreError('stale', 'the account changed meanwhile')
+    if (session !== this.#currentSession()) throw new StoreError('stale', 'the account changed meanwhile')
   }
 
   #load(account: AccountOrgs): Promise<void> {
@@ -99,19 +99,19 @@ export class OrgService {
    * Returns cached data, even if it is old, and updates it in the background. Waits for the service only if there is
    * none.
    */
-  async read<T>(make: (reads: OrgReads, account: AccountOrgs) => Read<T>): Promise<T> {
+  async read<T>(selectRequest: (reads: OrgReads, account: AccountOrgs) => Read<T>): Promise<T> {
     const session = await this.session()
     const { account, reads } = session
-    const read = make(reads, account)
+    const read = selectRequest(reads, account)
     const cache = read.orgId === null ? undefined : account.caches.get(read.orgId)
     const kept = cache && read.get(cache)
     const answered = (whole: T) => structuredClone(read.part ? read.part(whole) : whole)
     if (kept !== undefined) {
-      const freshAt = account.freshAt.get(keyOf(read)) ?? Number.NEGATIVE_INFINITY
-      if (freshAt + FRESH < this.host.now()) void this.refresh(session, read)
+      const freshAt = account.freshAt.get(cacheKeyOf(read)) ?? Number.NEGATIVE_INFINITY
+      if (freshAt + FRESH_MS < this.host.now()) void this.refresh(session, read)
       return answered(kept)
     }
-    const key = keyOf(read)
+    const key = cacheKeyOf(read)
     let answer = account.loading.get(key) as Promise<T> | undefined
     if (!answer) {
       const writes = account.writes(read.orgId)
@@ -127,7 +127,7 @@ export class OrgService {
     }
     const older = cache && read.get(withOlder(cache))
     const got = answered(
-      older === undefined ? await answer : await this.#inTime(session, read, answer, older),
+      older === undefined ? await answer : await this.#responseOrOutdated(session, read, answer, older),
     )
     this.checkCurrent(session)
     return got
@@ -137,7 +137,12 @@ export class OrgService {
    * Waits for the service's response, but returns outdated data if the service is offline or takes too long. If the
    * response arrives later, an event reports it.
    */
-  async #inTime<T>({ account }: OrgSession, read: Read<T>, answer: Promise<T>, older: T): Promise<T> {
+  async #responseOrOutdated<T>(
+    { account }: OrgSession,
+    read: Read<T>,
+    answer: Promise<T>,
+    older: T,
+  ): Promise<T> {
     let isLate = false
     const late = this.host.patience().then(() => {
       isLate = true
@@ -186,7 +191,7 @@ export class OrgService {
    * promise never rejects.
    */
   refresh<T>({ account }: OrgSession, read: Read<T>, isSilent = false): Promise<void> {
-    const key = keyOf(read)
+    const key = cacheKeyOf(read)
     const running = account.refreshing.get(key)
     if (running) return running
     const writes = account.writes(read.orgId)
@@ -273,17 +278,17 @@ export class OrgService {
   }
 
   async list(): Promise<OrgSummary[]> {
-    if (!this.#current()) return []
+    if (!this.#currentSession()) return []
     const session = await this.session()
     const { account } = session
     const kept = [...account.caches.values()].flatMap(({ summary }) => summary ?? [])
     if (kept.length > 0) {
       const freshAt = account.freshAt.get(ORG_LIST) ?? Number.NEGATIVE_INFINITY
-      if (freshAt + FRESH < this.host.now()) void this.refreshList(session)
+      if (freshAt + FRESH_MS < this.host.now()) void this.refreshList(session)
       return structuredClone(kept).sort(byName)
     }
     try {
-      const orgs = await this.#readList(account)
+      const orgs = await this.#requestOrgList(account)
       this.checkCurrent(session)
       return structuredClone(orgs)
     } catch (error) {
@@ -292,10 +297,10 @@ export class OrgService {
     }
   }
 
-  async #readList(account: AccountOrgs): Promise<OrgSummary[]> {
+  async #requestOrgList(account: AccountOrgs): Promise<OrgSummary[]> {
     const writes = account.writes(null)
     const orgs = given((await this.cloud.client.call('GET /orgs', {})).orgs)
-    if (account.writes(null) === writes) this.#storeList(account, orgs)
+    if (account.writes(null) === writes) this.#storeOrgList(account, orgs)
     return orgs
   }
 
@@ -308,7 +313,7 @@ export class OrgService {
       .call('GET /orgs', {})
       .then(({ orgs }) => {
         if (account.writes(null) !== writes) return
-        if (this.#storeList(account, given(orgs)) && !isSilent && isCurrent())
+        if (this.#storeOrgList(account, given(orgs)) && !isSilent && isCurrent())
           this.emit({ type: 'orgs.changed' })
       })
       .catch((error) => {
@@ -321,7 +326,7 @@ export class OrgService {
     return refreshing
   }
 
-  #storeList(account: AccountOrgs, orgs: readonly OrgSummary[]): boolean {
+  #storeOrgList(account: AccountOrgs, orgs: readonly OrgSummary[]): boolean {
     account.freshAt.set(ORG_LIST, this.host.now())
     let isNews = false
     for (const org of orgs) {
@@ -395,7 +400,7 @@ export class OrgService {
    * are notified.
    */
   async notice({ what, ...fields }: Pick<OrgNotice, 'what'> & Partial<OrgNotice>): Promise<void> {
-    if (!this.#current()) return
+    if (!this.#currentSession()) return
     const session = await this.session()
     const { account, reads } = session
     const [orgId, teamId, parentId, projectId] = [
@@ -412,7 +417,7 @@ export class OrgService {
     const cache = orgId ? account.caches.get(orgId) : undefined
     const renew = <T>(read: Read<T>) => {
       // a running request may return the state from before the change
-      account.refreshing.delete(keyOf(read))
+      account.refreshing.delete(cacheKeyOf(read))
       return this.refresh(session, read, true)
     }
 
@@ -455,7 +460,7 @@ export class OrgService {
       }
       case 'files':
         if (!orgId) return
-        account.expire(keyOf(reads.allFiles(orgId)))
+        account.expire(cacheKeyOf(reads.allFiles(orgId)))
         await renew(projectId ? reads.files(orgId, projectId) : reads.drafts(orgId))
         this.emit({ type: 'files.changed', orgId, projectId })
         return
@@ -470,5 +475,5 @@ export class OrgService {
   }
 }
 
-const keyOf = ({ orgId, entry }: Pick<Read<unknown>, 'orgId' | 'entry'>) => `${orgId ?? ''}|${entry}`
+const cacheKeyOf = ({ orgId, entry }: Pick<Read<unknown>, 'orgId' | 'entry'>) => `${orgId ?? ''}|${entry}`
 const byName = (a: { name: string }, b: { name: string }) => a.name.localeCompare(b.name)

@@ -47,10 +47,10 @@ export function cleanProvider(value: unknown): Record<string, string> {
  * Checks the settings of one of several identity providers, which have names. For an existing provider, a new name
  * alone is enough.
  */
-export function cleanNamedProvider(value: unknown, isKnown: boolean): Record<string, string> {
+export function cleanNamedProvider(value: unknown, exists: boolean): Record<string, string> {
   const input = isObject(value) ? value : {}
   const name = typeof input.name === 'string' ? input.name.trim().slice(0, LONGEST_IDP_NAME) : undefined
-  if (isKnown && input.provider === undefined && name !== undefined) return { name }
+  if (exists && input.provider === undefined && name !== undefined) return { name }
   return { ...cleanProvider(input), ...(name !== undefined && { name }) }
 }
 

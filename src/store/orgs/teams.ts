@@ -13,7 +13,7 @@ import { given } from './reads.ts'
 import type { OrgService } from './service.ts'
 
 /** What a change has made known about a team. */
-interface TeamNews {
+interface TeamChange {
   team?: OrgTeam
   members?: OrgMember[]
   requests?: TeamRequest[]
@@ -23,8 +23,8 @@ interface TeamNews {
 
 const byName = (a: { name: string }, b: { name: string }) => a.name.localeCompare(b.name)
 
-function note({ teams, ...cache }: OrgCache, id: string, news: TeamNews): void {
-  const { team, members, requests, isRemoved, hasLeft } = news
+function updateTeamInCache({ teams, ...cache }: OrgCache, id: string, teamChange: TeamChange): void {
+  const { team, members, requests, isRemoved, hasLeft } = teamChange
   const without = (list: OrgTeam[] | undefined) => list?.filter((each) => each.id !== id)
   if (isRemoved) delete cache.team[id]
   if (isRemoved || hasLeft) {
@@ -51,11 +51,11 @@ export function teamsRepository(service: OrgService): TeamsRepository {
   const { cloud } = service
   const { client } = cloud
 
-  async function changed(id: string, news: TeamNews = {}): Promise<void> {
+  async function changed(id: string, news: TeamChange = {}): Promise<void> {
     const { account } = await service.session()
     const orgId = news.team?.orgId ?? account.orgOfTeam(id)
     if (news.team && orgId) account.learnTeams([news.team], orgId)
-    service.drop(account, orgId, (cache) => note(cache, id, news))
+    service.drop(account, orgId, (cache) => updateTeamInCache(cache, id, news))
     service.emit({ type: 'team.updated', teamId: id })
     if (orgId) service.emit({ type: 'teams.changed', orgId })
   }

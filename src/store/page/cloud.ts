@@ -44,7 +44,8 @@ const CODECS = {
   inflateRaw: (bytes: Uint8Array) => inflateSync(bytes),
   deflateRaw: (bytes: Uint8Array) => deflateSync(bytes),
 }
-const pack = (message: Uint8Array) => figContainer(SCHEMA_BINARY, message, DOCUMENT_FORMAT_VERSION, CODECS)
+const packSnapshot = (message: Uint8Array) =>
+  figContainer(SCHEMA_BINARY, message, DOCUMENT_FORMAT_VERSION, CODECS)
 
 /**
  * Connects a browser page's store with the cloud service. The home page keeps the list of drafts up to date, and an
@@ -55,7 +56,7 @@ export function connectPageCloud(
   role: 'home' | 'editor',
   outside: Partial<Outside> = {},
 ): Cloud {
-  const cloud = cloudFor(workplaceInPage(store, role), { time, connect: openSocket, ...outside })
+  const cloud = cloudFor(createPageWorkplace(store, role), { time, connect: openSocket, ...outside })
   globalThis.addEventListener?.('online', () => cloud.networkChanged())
   const links = KEYS.link('')
   store.storage.watch((key, value) => {
@@ -70,9 +71,9 @@ export function connectPageCloud(
   return cloud
 }
 
-function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace {
+function createPageWorkplace(store: MemoryStore, role: 'home' | 'editor'): Workplace {
   const { ws, storage, files, documents, blobs, hosts, log } = store
-  const links = linkRecords(store)
+  const links = createLinkStorage(store)
   const blobPlace: Workplace['blobs'] = {
     has: (ids) => blobs.has(ids),
     put: (bytes) => blobs.put(bytes),
@@ -135,7 +136,7 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
     setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
     async content(fileKey) {
       const { message, seq } = await documents.headSnapshot(fileKey)
-      return { bytes: pack(message), seq, images: [...messageImageHashes(decodeMessage(message))] }
+      return { bytes: packSnapshot(message), seq, images: [...messageImageHashes(decodeMessage(message))] }
     },
     imagesOf: (fileKey) => files.run(fileKey, async (_, { record }) => record.blobRefs),
     headTable: (fileKey) => documents.headTable(fileKey),
@@ -190,7 +191,7 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
     fill: (fileKey, snapshot) => hosts.fillCloudFile(fileKey, snapshot),
     localLibraries: store.libraries,
     libraryCache: cacheInMemory,
-    pack,
+    pack: packSnapshot,
     unpack: (bytes) => hosts.decodePayload(bytes),
     sharing: {
       isMine: (fileKey) => files.isOpen(fileKey),
@@ -210,7 +211,7 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
  * Loads and saves which local files are linked with which files at the service. Each link is a separate record. A page
  * writes only the links that it has changed, since other pages may change others.
  */
-function linkRecords({ storage }: MemoryStore) {
+function createLinkStorage({ storage }: MemoryStore) {
   /** How each file is linked with the cloud service, as this page last read or wrote it. */
   let known: Map<string, string> | null = null
   return {

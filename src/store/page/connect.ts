@@ -11,8 +11,8 @@ import { inflateRaw } from './inflate.ts'
  * How long to wait before requesting a new connection, in ms. A store process that restarts provides one by itself
  * within this time.
  */
-const ASK_AGAIN_MS = 2000
-const LONGEST_MS = 30_000
+const RECONNECT_DELAY_MS = 2000
+const MAX_RECONNECT_DELAY_MS = 30_000
 
 /**
  * Creates the page's client for the store process. The bridge script of the page delivers a new connection each time
@@ -22,10 +22,10 @@ export function connectStore(options?: StoreClientOptions, page: Window = window
   const client = new StoreClient({ inflateRaw, ...options })
   let newest = 0
   let ports = 0
-  let wait = ASK_AGAIN_MS
+  let wait = RECONNECT_DELAY_MS
   const ask = () => page.postMessage({ type: STORE_PORT_WANTED }, page.location.origin)
   client.connected.on(() => {
-    wait = ASK_AGAIN_MS
+    wait = RECONNECT_DELAY_MS
   })
   page.addEventListener('message', (event: MessageEvent) => {
     const port = event.ports[0]
@@ -45,7 +45,7 @@ export function connectStore(options?: StoreClientOptions, page: Window = window
           // Perhaps only this connection is broken and the store is still running. Request a new one, so that waiting
           // calls don't wait for the store's next start.
           setTimeout(() => mine === ports && ask(), wait)
-          wait = Math.min(wait * 2, LONGEST_MS)
+          wait = Math.min(wait * 2, MAX_RECONNECT_DELAY_MS)
         }),
     })
   })

@@ -26,21 +26,21 @@ export interface DemoShape {
 }
 
 /** The characters that position keys consist of, in ascending order. */
-const DIGITS = Array.from({ length: 95 }, (_, i) => String.fromCharCode(32 + i))
+const POSITION_CHARACTERS = Array.from({ length: 95 }, (_, i) => String.fromCharCode(32 + i))
 
 /**
- * Returns `n` position keys in ascending order. They are evenly spread, so that other layers can be inserted between
+ * Returns `keyCount` position keys in ascending order. They are evenly spread, so that other layers can be inserted between
  * them.
  */
-export function rebalancedKeys(n: number): string[] {
+export function rebalancedKeys(keyCount: number): string[] {
   let length = 1
-  while (95 ** length < n + 1) length++
+  while (95 ** length < keyCount + 1) length++
   const space = 95 ** length
-  return Array.from({ length: n }, (_, i) => {
-    let value = Math.floor(((i + 1) * space) / (n + 1))
+  return Array.from({ length: keyCount }, (_, i) => {
+    let value = Math.floor(((i + 1) * space) / (keyCount + 1))
     let key = ''
     for (let digit = 0; digit < length; digit++) {
-      key = DIGITS[value % 95]! + key
+      key = POSITION_CHARACTERS[value % 95]! + key
       value = Math.floor(value / 95)
     }
     return key.replace(/ +$/, '')

@@ -93,7 +93,7 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
     options.opened?.(store)
     store.thumbnails.on(forgetThumbnail)
     server = new StoreServer(store, { generation: 1 })
-    const line = lineInPage()
+    const line = createInPageConnection()
     leave = line.deliverNow
     for (const leaving of LEAVING) globalThis.addEventListener?.(leaving, leave)
     server.connect(line.server, options.role ?? 'home')
@@ -136,7 +136,7 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
  * Connects client and store within the page. Messages usually arrive with a short delay. `deliverNow` delivers them
  * immediately, since a closing page has no time left.
  */
-function lineInPage() {
+function createInPageConnection() {
   const { port1, port2 } = new MessageChannel()
   const [client, server] = [portTransport(port2), portTransport(port1)]
   const underWay: unknown[] = []

@@ -24,14 +24,14 @@ import { type FileData, headOf, type PageFile, type PageFiles } from './files.ts
 import { type FileRecord, KEYS, readMessage, settled, writeMessage, writeRecord } from './records.ts'
 
 /** Longer journals are merged into the snapshot. Editors also send snapshots, which keep most journals much shorter. */
-const COMPACT_FRAMES = 1000
+const MAX_JOURNAL_CHANGES = 1000
 
 /** Handles whole documents in the browser's storage: snapshots and versions. */
 export class PageDocuments {
   constructor(private readonly files: PageFiles) {}
 
   /** Returns the current document: the snapshot with all changes of the journal applied. */
-  async #table(file: PageFile, data: FileData): Promise<NodeTable> {
+  async #currentTable(file: PageFile, data: FileData): Promise<NodeTable> {
     const table = NodeTable.fromMessage(decodeMessage(await this.files.snapshotOf(file.key, data.record)))
     for (const frame of data.frames) table.apply(decodeMessage(frame.message))
     return table
@@ -41,21 +41,21 @@ export class PageDocuments {
    * Whether the journal may be merged into the snapshot. Changes that the cloud service doesn't have yet must stay
    * separate, so that they can be sent.
    */
-  #mayFold(file: PageFile, data: FileData): boolean {
+  #mayCompact(file: PageFile, data: FileData): boolean {
     return (this.files.sentUpTo(file.key) ?? Number.POSITIVE_INFINITY) >= headOf(data)
   }
 
   /** Returns the whole current document. Also merges the journal into the snapshot if possible. */
-  async #folded(file: PageFile, data: FileData): Promise<Uint8Array> {
+  async #compactedDocument(file: PageFile, data: FileData): Promise<Uint8Array> {
     if (data.frames.length === 0) return this.files.snapshotOf(file.key, data.record)
-    const table = await this.#table(file, data)
+    const table = await this.#currentTable(file, data)
     const message = encodeMessage(table.toMessage({ keepDerived: true }))
-    if (this.#mayFold(file, data))
-      await this.#adopt(file, data, message, table.derivedDataVersion, table.imageHashes())
+    if (this.#mayCompact(file, data))
+      await this.#replaceSnapshot(file, data, message, table.derivedDataVersion, table.imageHashes())
     return message
   }
 
-  async #adopt(
+  async #replaceSnapshot(
     file: PageFile,
     data: FileData,
     message: Uint8Array,
@@ -87,14 +87,15 @@ export class PageDocuments {
   /** Merges the journal into the snapshot if it has become long. Called after each change. */
   compactIfLong(fileKey: string): Promise<void> {
     return this.files.run(fileKey, async (file, data) => {
-      if (data.frames.length > COMPACT_FRAMES && this.#mayFold(file, data)) await this.#folded(file, data)
+      if (data.frames.length > MAX_JOURNAL_CHANGES && this.#mayCompact(file, data))
+        await this.#compactedDocument(file, data)
     })
   }
 
   /** Returns the current document as a single encoded message. */
   headSnapshot(fileKey: string): Promise<{ message: Uint8Array; record: FileRecord; seq: number }> {
     return this.files.run(fileKey, async (file, data) => {
-      const message = await this.#folded(file, data)
+      const message = await this.#compactedDocument(file, data)
       return { message, record: data.record, seq: headOf(data) }
     })
   }
@@ -106,12 +107,12 @@ export class PageDocuments {
       data.record.nextLocal = Math.max(data.record.nextLocal, nextLocal)
       skipUsedSessions(data.record.block, table)
       const next = headOf(data) + 1
-      await this.#adopt(file, data, message, table.derivedDataVersion, table.imageHashes(), next)
+      await this.#replaceSnapshot(file, data, message, table.derivedDataVersion, table.imageHashes(), next)
     })
   }
 
   headTable(fileKey: string): Promise<NodeTable> {
-    return this.files.run(fileKey, (file, data) => this.#table(file, data))
+    return this.files.run(fileKey, (file, data) => this.#currentTable(file, data))
   }
 
   saveSnapshot(fileKey: string, save: SnapshotSave, owner: Owner): Promise<SnapshotAnswer> {
@@ -119,8 +120,8 @@ export class PageDocuments {
     return this.files.run(fileKey, async (file, data) => {
       file.sessions.require(save.sessionID, owner)
       const seq = headOf(data)
-      if (seq !== save.headSeq || !this.#mayFold(file, data)) return { adopted: false, seq }
-      const { message, losses } = checkEngineSnapshot(save, await this.#table(file, data))
+      if (seq !== save.headSeq || !this.#mayCompact(file, data)) return { adopted: false, seq }
+      const { message, losses } = checkEngineSnapshot(save, await this.#currentTable(file, data))
       if (losses) {
         const total = losses.missingNodes + Object.values(losses.droppedFields).reduce((a, b) => a + b, 0)
         const reason = `it lacks ${total} nodes or values the head holds`
@@ -128,7 +129,7 @@ export class PageDocuments {
         return { adopted: false, seq, refused: 'loses-data', losses }
       }
       const hashes = messageImageHashes(message)
-      await this.#adopt(file, data, save.message, message.derivedDataVersion ?? 0, hashes)
+      await this.#replaceSnapshot(file, data, save.message, message.derivedDataVersion ?? 0, hashes)
       return { adopted: true, seq }
     })
   }
@@ -139,7 +140,7 @@ export class PageDocuments {
 
   addVersion(fileKey: string, input: NewVersion): Promise<VersionRecord> {
     return this.files.run(fileKey, async (file, data) => {
-      const snapshot = await this.#folded(file, data)
+      const snapshot = await this.#compactedDocument(file, data)
       const { storage, workspace } = this.files.parts
       const version = versionRecord(input, {
         now: workspace.clock.now(),
@@ -169,7 +170,7 @@ export class PageDocuments {
     patch: { title?: string | null; description?: string | null },
   ): Promise<VersionRecord> {
     return this.files.run(fileKey, async (file, data) => {
-      const changed = renamedVersion(find(data.record, id), patch)
+      const changed = renamedVersion(findVersion(data.record, id), patch)
       data.record.versions = data.record.versions.map((version) => (version.id === id ? changed : version))
       await this.files.save(file, data)
       return structuredClone(changed)
@@ -179,7 +180,7 @@ export class PageDocuments {
   /** Returns a version's record and its document. */
   version(fileKey: string, id: string): Promise<{ record: VersionRecord; message: Uint8Array }> {
     return this.files.run(fileKey, async (_, data) => {
-      const record = find(data.record, id)
+      const record = findVersion(data.record, id)
       const message = await readMessage(this.files.parts.storage, KEYS.version(fileKey, id))
       if (!message) throw new StoreError('corrupt', "This file's data is missing")
       return { record: structuredClone(record), message }
@@ -195,12 +196,12 @@ export class PageDocuments {
     const { message } = await this.version(fileKey, id)
     const target = NodeTable.fromMessage(decodeMessage(message))
     return this.files.run(fileKey, async (file, data) =>
-      encodeMessage(restoreDiff(await this.#table(file, data), target)),
+      encodeMessage(restoreDiff(await this.#currentTable(file, data), target)),
     )
   }
 }
 
-function find(record: FileRecord, id: string): VersionRecord {
+function findVersion(record: FileRecord, id: string): VersionRecord {
   const version = record.versions.find((each) => each.id === id)
   if (!version) throw noVersion(id)
   return version

@@ -50,7 +50,7 @@ import {
 import type { KeyValueStorage } from './storage.ts'
 
 /** How many session numbers a branch reserves from its main file at a time. */
-const BRANCH_BLOCK = 4096
+const BRANCH_SESSION_BLOCK = 4096
 
 export interface PageFilesParts {
   storage: KeyValueStorage
@@ -90,7 +90,7 @@ export class PageFile {
   constructor(readonly key: string) {}
 }
 
-function readFrame(storage: KeyValueStorage, text: string | null): Frame | null {
+function readJournalEntry(storage: KeyValueStorage, text: string | null): Frame | null {
   const frame = readRecord<Frame>(text)
   return frame && { ...frame, message: currentBytes(storage, frame.message, frame.schema) }
 }
@@ -155,7 +155,7 @@ export class PageFiles {
     for (const [id, last] of Object.entries(record.lastBatchSeq)) ledger.raise(Number(id), last)
     const frames: Frame[] = []
     for (const key of storage.keys(KEYS.frames(file.key)).sort()) {
-      const frame = readFrame(storage, storage.get(key))
+      const frame = readJournalEntry(storage, storage.get(key))
       // changes after a missing one may not fit the document
       if (!frame || frame.seq > (frames.at(-1)?.seq ?? record.snapshotSeq) + 1) break
       if (frame.seq <= record.snapshotSeq) continue
@@ -183,7 +183,7 @@ export class PageFiles {
     return file.queue.run(async () => {
       const sessionID = mode === 'edit' ? await this.#startSession(file, options, owner) : 0
       try {
-        return await this.#opened(file, mode, sessionID)
+        return await this.#buildOpenedFile(file, mode, sessionID)
       } catch (error) {
         if (sessionID) this.#endSession(file, sessionID, owner)
         throw error
@@ -193,7 +193,7 @@ export class PageFiles {
 
   async #startSession(file: PageFile, options: OpenOptions, owner: Owner): Promise<number> {
     file.sessions.requireFree()
-    await this.#hold(file)
+    await this.#lockForEditing(file)
     try {
       const data = this.#load(file)
       const isCounted = this.isSessionCountCurrent(file.key)
@@ -202,7 +202,7 @@ export class PageFiles {
       data.tree.begin(sessionID)
       return sessionID
     } catch (error) {
-      this.#release(file)
+      this.#releaseLock(file)
       throw error
     }
   }
@@ -210,8 +210,8 @@ export class PageFiles {
   async #nextSession(file: PageFile, data: FileData): Promise<number> {
     const { record } = data
     if (record.blockEnd !== undefined && record.nextLocal >= record.blockEnd) {
-      record.nextLocal = await this.#nextBlock(file.key)
-      record.blockEnd = record.nextLocal + BRANCH_BLOCK
+      record.nextLocal = await this.#reserveBranchBlock(file.key)
+      record.blockEnd = record.nextLocal + BRANCH_SESSION_BLOCK
     }
     const { block } = record
     const isGiven = block !== undefined && block.next < block.end
@@ -236,7 +236,7 @@ export class PageFiles {
     file.stopFollowing ??= holdWhileUnedited(file.key, {
       taken: async () => {
         // without browser locks, this page may be editing the file, and its own data is then the latest
-        await file.queue.run(async () => file.sessions.size || this.#refresh(file))
+        await file.queue.run(async () => file.sessions.size || this.#rereadFile(file))
         await tell(true)
       },
       left: async () => {
@@ -251,27 +251,27 @@ export class PageFiles {
     const [file, viewer] = [this.file(fileKey), {}]
     this.#follow(file, viewer)
     return () => {
-      if (file.viewers.delete(viewer) && !file.viewers.size) this.#unfollow(file)
+      if (file.viewers.delete(viewer) && !file.viewers.size) this.#stopSynchronising(file)
     }
   }
 
-  #unfollow(file: PageFile) {
+  #stopSynchronising(file: PageFile) {
     file.stopFollowing?.()
     file.stopFollowing = null
   }
 
   /** Locks the file, so that no other page of this browser can edit it. Then reads what other pages have written. */
-  async #hold(file: PageFile): Promise<void> {
+  async #lockForEditing(file: PageFile): Promise<void> {
     if (file.lock) return
     const lock = await lockFile(file.key)
     if (!lock) {
       throw new StoreError('already-open', 'This file is already open for editing', { tabId: null })
     }
     file.lock = lock
-    await this.#refresh(file)
+    await this.#rereadFile(file)
   }
 
-  async #refresh(file: PageFile): Promise<void> {
+  async #rereadFile(file: PageFile): Promise<void> {
     file.data = null
     const { storage } = this.parts
     await storage.refresh?.(KEYS.file(file.key))
@@ -279,16 +279,16 @@ export class PageFiles {
     await storage.refresh?.(KEYS.snapshots(file.key))
   }
 
-  #release(file: PageFile) {
+  #releaseLock(file: PageFile) {
     if (file.sessions.size > 0) return
     file.lock?.release()
     file.lock = null
   }
 
-  async #nextBlock(branchKey: string): Promise<number> {
+  async #reserveBranchBlock(branchKey: string): Promise<number> {
     const main = this.parts.workspace.getMeta(branchKey).branch?.mainFileKey
     if (!main || !this.has(main)) throw new StoreError('io', 'This branch has run out of session ids')
-    return this.reserveSessionBlock(main, BRANCH_BLOCK)
+    return this.reserveSessionBlock(main, BRANCH_SESSION_BLOCK)
   }
 
   /**
@@ -322,7 +322,7 @@ export class PageFiles {
     })
   }
 
-  async #opened(file: PageFile, mode: 'view' | 'edit', sessionID: number): Promise<OpenedFile> {
+  async #buildOpenedFile(file: PageFile, mode: 'view' | 'edit', sessionID: number): Promise<OpenedFile> {
     const data = this.#load(file)
     const { record, frames } = data
     const headSeq = headOf(data)
@@ -362,7 +362,7 @@ export class PageFiles {
         throw invalid(`session ${sessionID} was never opened for this file`)
       }
       file.sessions.requireFree(sessionID)
-      await this.#hold(file)
+      await this.#lockForEditing(file)
       file.sessions.add(sessionID, owner)
       const data = this.#load(file)
       data.ledger.raise(sessionID, Number(lastAcked) || 0)
@@ -383,7 +383,7 @@ export class PageFiles {
       const entry = { sessionID, batchSeq, kind, label, wallClock, message, decoded }
       const given = await this.#journal(file, data, entry, change, batch.seen)
       data.ledger.note(sessionID, batchSeq, given)
-      this.#bumpUpdatedAt(file)
+      this.#scheduleDateUpdate(file)
       return { ...given }
     })
     // A change that is sent again after an error may already be in memory, but it only counts as saved once it is on
@@ -414,12 +414,15 @@ export class PageFiles {
   }
 
   /**
-   * Adds the changes that `make` returns to the journal, with no other change in between. Returns the journal's last
+   * Adds the changes that `makeChanges` returns to the journal, with no other change in between. Returns the journal's last
    * number without waiting for the disk: if the browser crashes, the cloud service sends the missing changes again.
    */
-  merge(fileKey: string, make: (file: PageFile, data: FileData) => Promise<FromRoom[]>): Promise<number> {
+  merge(
+    fileKey: string,
+    makeChanges: (file: PageFile, data: FileData) => Promise<FromRoom[]>,
+  ): Promise<number> {
     return this.run(fileKey, async (file, data) => {
-      const made = await make(file, data)
+      const made = await makeChanges(file, data)
       data.tree.forget()
       this.#writeMerged(file, data, made)
       return headOf(data)
@@ -498,7 +501,7 @@ export class PageFiles {
     return { seq, hlc: frame.hlc }
   }
 
-  #bumpUpdatedAt(file: PageFile) {
+  #scheduleDateUpdate(file: PageFile) {
     const { workspace } = this.parts
     file.updatedAtTimer ??= setTimeout(() => {
       file.updatedAtTimer = undefined
@@ -520,12 +523,12 @@ export class PageFiles {
   }
 
   #endSession(file: PageFile, sessionID: number, owner: Owner) {
-    if (file.sessions.end(sessionID, owner)) this.#release(file)
+    if (file.sessions.end(sessionID, owner)) this.#releaseLock(file)
   }
 
   async endSessionsOf(owner: Owner): Promise<void> {
     for (const file of this.#files.values()) {
-      if (file.viewers.delete(owner) && !file.viewers.size) this.#unfollow(file)
+      if (file.viewers.delete(owner) && !file.viewers.size) this.#stopSynchronising(file)
       for (const sessionID of file.sessions.of(owner)) await this.close(file.key, sessionID, owner)
     }
   }
@@ -569,9 +572,9 @@ export class PageFiles {
     const file = this.file(fileKey)
     await file.queue.run(async () => {
       clearTimeout(file.updatedAtTimer)
-      this.#unfollow(file)
+      this.#stopSynchronising(file)
       file.sessions.clear()
-      this.#release(file)
+      this.#releaseLock(file)
       for (const prefix of [KEYS.frames, KEYS.snapshots, KEYS.versions]) {
         for (const key of storage.keys(prefix(fileKey))) storage.remove(key)
       }
@@ -590,7 +593,7 @@ export class PageFiles {
     // if this page edits or synchronises the file, its own data is the latest and must stay
     const isOurs = this.isOpen(fileKey)
     if (file && !isOurs) file.data = null
-    const frame = frameOf && readFrame(this.parts.storage, value)
+    const frame = frameOf && readJournalEntry(this.parts.storage, value)
     if (frame && !isOurs) {
       const { seq, sessionID, batchSeq, kind, message } = frame
       this.changes.emit({ fileKey, seq, sessionID, batchSeq, kind, message })
@@ -601,7 +604,7 @@ export class PageFiles {
   dispose(): void {
     for (const file of this.#files.values()) {
       clearTimeout(file.updatedAtTimer)
-      this.#unfollow(file)
+      this.#stopSynchronising(file)
       file.lock?.release()
     }
   }

@@ -36,18 +36,18 @@ export function followOtherPage(store: MemoryStore, key: string, value: string |
     )
   } else {
     const fileKey = fileKeyOf(key, 'meta')
-    if (fileKey) followMeta(store, fileKey, readRecord<FileMeta>(value))
+    if (fileKey) applyFileRecord(store, fileKey, readRecord<FileMeta>(value))
   }
 }
 
-function followMeta(store: MemoryStore, fileKey: string, meta: FileMeta | null) {
+function applyFileRecord(store: MemoryStore, fileKey: string, meta: FileMeta | null) {
   const { files, events } = store.ws
   const before = files.get(fileKey)
   if (!meta) {
     if (files.delete(fileKey)) events.emit({ type: 'file.deleted', fileKey })
     return
   }
-  const merged = before ? withLater(before, meta) : meta
+  const merged = before ? mergeFileRecords(before, meta) : meta
   void store.ws.adoptMeta(merged, { persist: merged !== meta })
   if (merged.thumbnail?.version !== before?.thumbnail?.version) store.thumbnails.emit(fileKey)
 }
@@ -56,10 +56,12 @@ function followMeta(store: MemoryStore, fileKey: string, meta: FileMeta | null) 
  * Merges two records of a file. Pages always write whole records and may do so at the same time, so the latest change
  * of each field is kept.
  */
-function withLater(ours: FileMeta, theirs: FileMeta): FileMeta {
-  const later = Object.keys(ours._clk).filter((field) => ours._clk[field]! > (theirs._clk[field] ?? ''))
-  if (later.length === 0) return theirs
+function mergeFileRecords(ownRecord: FileMeta, otherRecord: FileMeta): FileMeta {
+  const later = Object.keys(ownRecord._clk).filter(
+    (field) => ownRecord._clk[field]! > (otherRecord._clk[field] ?? ''),
+  )
+  if (later.length === 0) return otherRecord
   const own = <T extends object>(record: T) =>
     Object.fromEntries(later.map((field) => [field, record[field as keyof T]]))
-  return { ...theirs, ...own(ours), _clk: { ...theirs._clk, ...own(ours._clk) } }
+  return { ...otherRecord, ...own(ownRecord), _clk: { ...otherRecord._clk, ...own(ownRecord._clk) } }
 }

@@ -83,13 +83,13 @@ export class PageHosts {
     const lock = files.isOpen(fileKey) ? null : await lockFile(fileKey)
     if (!lock) throw new StoreError('invalid', 'The file is open')
     try {
-      await this.#drop(fileKey)
+      await this.#removeDocument(fileKey)
     } finally {
       lock.release()
     }
   }
 
-  async #drop(fileKey: string): Promise<void> {
+  async #removeDocument(fileKey: string): Promise<void> {
     const { files, storage } = this.store
     const record = await files.run(fileKey, (_, data) => structuredClone(data.record))
     writeRecord(storage, KEYS.kept(fileKey), { nextLocal: record.nextLocal } satisfies Kept)
@@ -162,7 +162,7 @@ export class PageHosts {
   async decodePayload(bytes: Uint8Array): Promise<Uint8Array> {
     const { chunks } = readCanvasChunks(bytes)
     if (chunks.length < 2) throw new StoreError('corrupt', 'A library payload is not a snapshot container')
-    const [schema, message] = await Promise.all(chunks.slice(0, 2).map(inflate))
+    const [schema, message] = await Promise.all(chunks.slice(0, 2).map(inflateChunk))
     if (bytesEqual(schema!, SCHEMA_BINARY)) return message!
     return encodeMessage(decodeAnySchema(schema!, message!).message)
   }
@@ -193,7 +193,7 @@ export class PageHosts {
   }
 }
 
-async function inflate(chunk: Uint8Array): Promise<Uint8Array> {
+async function inflateChunk(chunk: Uint8Array): Promise<Uint8Array> {
   if (isZstd(chunk)) throw new StoreError('unsupported-format', 'This library payload needs a zstd decoder')
   return inflateRaw(chunk)
 }

@@ -1,7 +1,7 @@
 import { type KeyValueStorage, KV_PREFIX, LEAVING } from './storage.ts'
 
-const EAGER = 'eager'
-const LAZY = 'lazy'
+const SMALL_VALUES = 'eager'
+const LARGE_VALUES = 'lazy'
 const SIZES = 'sizes'
 
 /** Prefixes of large values, such as documents and images. They are read when needed, not when the page loads. */
@@ -11,10 +11,10 @@ const LAZY_PREFIXES = ['snapshot.', 'version.', 'blob.', 'libasset.', 'plugin.']
 
 const SNAPSHOT = `${KV_PREFIX}snapshot.`
 /** Returns the file key that a storage key contains, or an empty text. */
-const ownerOf = (key: string) => key.split('.')[2] ?? ''
+const fileKeyIn = (key: string) => key.split('.')[2] ?? ''
 
 /** Maximum total length of large values in memory, in characters. */
-const CACHE_BOUND = 64 * 1024 * 1024
+const MAX_CACHED_CHARACTERS = 64 * 1024 * 1024
 
 const REOPEN = { tries: 20, ms: 250 }
 
@@ -26,13 +26,13 @@ export interface IdbOptions {
   channel?: BroadcastChannel | null
 }
 
-const done = <T>(request: IDBRequest<T>) =>
+const requestResult = <T>(request: IDBRequest<T>) =>
   new Promise<T>((resolve, reject) => {
     request.onsuccess = () => resolve(request.result)
     request.onerror = () => reject(request.error)
   })
 
-const committed = (transaction: IDBTransaction) =>
+const whenCommitted = (transaction: IDBTransaction) =>
   new Promise<void>((resolve, reject) => {
     transaction.oncomplete = () => resolve()
     transaction.onabort = transaction.onerror = () => reject(transaction.error ?? new Error('aborted'))
@@ -42,7 +42,7 @@ export function openDb(idb: IDBFactory, name: string): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {
     const request = idb.open(name, 1)
     request.onupgradeneeded = () => {
-      for (const store of [EAGER, LAZY, SIZES]) {
+      for (const store of [SMALL_VALUES, LARGE_VALUES, SIZES]) {
         if (!request.result.objectStoreNames.contains(store)) request.result.createObjectStore(store)
       }
     }
@@ -52,7 +52,7 @@ export function openDb(idb: IDBFactory, name: string): Promise<IDBDatabase> {
   })
 }
 
-const isLazy = (key: string) => LAZY_PREFIXES.some((prefix) => key.startsWith(prefix))
+const isLargeValue = (key: string) => LAZY_PREFIXES.some((prefix) => key.startsWith(prefix))
 
 export async function openIdbStorage(options: IdbOptions): Promise<KeyValueStorage> {
   const idb = options.idb ?? globalThis.indexedDB
@@ -106,11 +106,11 @@ class IdbStorage implements KeyValueStorage {
       this.#channel.onmessage = ({ data }) => {
         const keys = (data as { keys?: unknown } | null)?.keys
         if (Array.isArray(keys))
-          this.#readAgain(keys.filter((key) => typeof key === 'string')).catch(() => {})
+          this.#rereadKeys(keys.filter((key) => typeof key === 'string')).catch(() => {})
       }
     }
     // save immediately when the page closes, since no timer runs after that
-    for (const leaving of LEAVING) globalThis.addEventListener?.(leaving, this.#writeNow)
+    for (const leaving of LEAVING) globalThis.addEventListener?.(leaving, this.#saveBeforeLeaving)
     this.#use(db)
   }
 
@@ -126,7 +126,7 @@ class IdbStorage implements KeyValueStorage {
     // database is open again.
     db.onclose = () => {
       const anew = () =>
-        this.#beginAnew().catch((error) =>
+        this.#restoreToNewDatabase().catch((error) =>
           this.#log('error', 'the cache is gone, and no new one opens', error),
         )
       this.#chain = this.#chain.then(anew, anew)
@@ -138,7 +138,7 @@ class IdbStorage implements KeyValueStorage {
    * Waits for a database operation, and throws if the database is deleted in the meantime. The operation itself would
    * then never end.
    */
-  async #unlessGone<Result>(work: Promise<Result>): Promise<Result> {
+  async #failIfDeleted<Result>(work: Promise<Result>): Promise<Result> {
     let end = (_: Error) => {}
     const gone = new Promise<never>((_, fail) => {
       end = fail
@@ -151,7 +151,7 @@ class IdbStorage implements KeyValueStorage {
    * Opens a new database after the old one was deleted. This fails while the browser is still deleting, so it is tried
    * for five seconds.
    */
-  async #reopened(): Promise<IDBDatabase> {
+  async #reopenDatabase(): Promise<IDBDatabase> {
     for (let tries = 1; ; tries++)
       try {
         return await openDb(this.idb, this.options.name)
@@ -165,32 +165,34 @@ class IdbStorage implements KeyValueStorage {
    * Saves the files that this page is using to a new database, from memory. The user has deleted all others from this
    * browser, but the cloud still has them.
    */
-  async #beginAnew() {
-    const db = await this.#reopened()
+  async #restoreToNewDatabase() {
+    const db = await this.#reopenDatabase()
     // use the new database from now on; if the browser deletes it too, this starts again
     this.#use(db)
     if (this.#opened.size === 0) {
       db.close()
       return this.onClosedElsewhere?.()
     }
-    const transaction = db.transaction([EAGER, SIZES], 'readonly')
-    const stores = [EAGER, SIZES].map((name) => done(transaction.objectStore(name).getAllKeys()))
-    const keys = await this.#unlessGone(Promise.all(stores))
+    const transaction = db.transaction([SMALL_VALUES, SIZES], 'readonly')
+    const stores = [SMALL_VALUES, SIZES].map((name) =>
+      requestResult(transaction.objectStore(name).getAllKeys()),
+    )
+    const keys = await this.#failIfDeleted(Promise.all(stores))
     const there = new Set(keys.flat().map(String))
     const lost = [...this.#sizes.keys()].filter((key) => !there.has(key) && !this.#cache.has(key))
-    const without = new Set(lost.filter((key) => key.startsWith(SNAPSHOT)).map(ownerOf))
+    const without = new Set(lost.filter((key) => key.startsWith(SNAPSHOT)).map(fileKeyIn))
     // changes without their document are useless, so the page keeps reporting that it can't save
     if ([...this.#opened].some((fileKey) => without.has(fileKey))) return db.close()
     for (const key of lost) this.#sizes.delete(key)
     for (const [key, value] of [...this.#values, ...this.#cache]) {
       if (there.has(key) || this.#pending.has(key)) continue
-      if (without.has(ownerOf(key))) this.#values.delete(key)
+      if (without.has(fileKeyIn(key))) this.#values.delete(key)
       else this.#pending.set(key, value)
     }
     await this.#commit()
   }
 
-  readonly #writeNow = () => {
+  readonly #saveBeforeLeaving = () => {
     this.#isLeaving = true
     // the user may have decided to stay on the page
     setTimeout(() => {
@@ -200,14 +202,14 @@ class IdbStorage implements KeyValueStorage {
   }
 
   async load() {
-    const transaction = this.#db.transaction([EAGER, SIZES], 'readonly')
-    const eager = transaction.objectStore(EAGER)
+    const transaction = this.#db.transaction([SMALL_VALUES, SIZES], 'readonly')
+    const eager = transaction.objectStore(SMALL_VALUES)
     const sizes = transaction.objectStore(SIZES)
     const [keys, values, sizeKeys, lengths] = await Promise.all([
-      done(eager.getAllKeys()),
-      done(eager.getAll()),
-      done(sizes.getAllKeys()),
-      done(sizes.getAll()),
+      requestResult(eager.getAllKeys()),
+      requestResult(eager.getAll()),
+      requestResult(sizes.getAllKeys()),
+      requestResult(sizes.getAll()),
     ])
     for (const [i, key] of keys.entries()) {
       if (typeof values[i] === 'string') this.#values.set(String(key), values[i])
@@ -216,31 +218,33 @@ class IdbStorage implements KeyValueStorage {
   }
 
   get(key: string): string | null {
-    return (isLazy(key) ? this.#cache.get(key) : this.#values.get(key)) ?? null
+    return (isLargeValue(key) ? this.#cache.get(key) : this.#values.get(key)) ?? null
   }
 
   async getAsync(key: string): Promise<string | null> {
-    if (!isLazy(key)) return this.get(key)
-    if (key.startsWith(SNAPSHOT)) this.#opened.add(ownerOf(key))
+    if (!isLargeValue(key)) return this.get(key)
+    if (key.startsWith(SNAPSHOT)) this.#opened.add(fileKeyIn(key))
     for (const writes of [this.#pending, this.#committing]) {
       if (writes?.has(key)) return writes.get(key) ?? null
     }
     const cached = this.#cache.get(key)
     if (cached !== undefined) return cached
     if (!this.#sizes.has(key) || this.#closed) return null
-    const read = done(this.#db.transaction(LAZY, 'readonly').objectStore(LAZY).get(key))
-    const value = await this.#unlessGone(read)
+    const read = requestResult(
+      this.#db.transaction(LARGE_VALUES, 'readonly').objectStore(LARGE_VALUES).get(key),
+    )
+    const value = await this.#failIfDeleted(read)
     if (typeof value !== 'string') return null
-    this.#keep(key, value)
+    this.#addToCache(key, value)
     return value
   }
 
   has(key: string): boolean {
-    return isLazy(key) ? this.#sizes.has(key) : this.#values.has(key)
+    return isLargeValue(key) ? this.#sizes.has(key) : this.#values.has(key)
   }
 
   sizeOf(key: string): number {
-    return (isLazy(key) ? this.#sizes.get(key) : this.#values.get(key)?.length) ?? 0
+    return (isLargeValue(key) ? this.#sizes.get(key) : this.#values.get(key)?.length) ?? 0
   }
 
   keys(prefix: string): string[] {
@@ -256,9 +260,9 @@ class IdbStorage implements KeyValueStorage {
 
   set(key: string, value: string): boolean {
     if (this.#closed) return false
-    if (isLazy(key)) {
+    if (isLargeValue(key)) {
       this.#sizes.set(key, value.length)
-      this.#keep(key, value)
+      this.#addToCache(key, value)
     } else {
       this.#values.set(key, value)
     }
@@ -269,36 +273,37 @@ class IdbStorage implements KeyValueStorage {
   remove(key: string): void {
     this.#values.delete(key)
     this.#sizes.delete(key)
-    this.#uncache(key)
+    this.#removeFromCache(key)
     if (!this.#closed) this.#write(key, null)
   }
 
   async flush(): Promise<void> {
-    if (this.#pending.size > 0) this.#chain = this.#isLeaving ? this.#atOnce() : this.#next()
+    if (this.#pending.size > 0)
+      this.#chain = this.#isLeaving ? this.#commitWithoutWaiting() : this.#commitInOrder()
     await this.#chain
   }
 
   async close(): Promise<void> {
     await this.flush().catch(() => {})
     this.#closed = true
-    for (const leaving of LEAVING) globalThis.removeEventListener?.(leaving, this.#writeNow)
+    for (const leaving of LEAVING) globalThis.removeEventListener?.(leaving, this.#saveBeforeLeaving)
     this.#db.close()
     this.#channel?.close()
   }
 
   async destroy(): Promise<void> {
     await this.close()
-    await done(this.idb.deleteDatabase(this.options.name))
+    await requestResult(this.idb.deleteDatabase(this.options.name))
   }
 
   async refresh(prefix: string): Promise<void> {
     const range = IDBKeyRange.bound(prefix, `${prefix}\uffff`)
-    const transaction = this.#db.transaction([EAGER, SIZES], 'readonly')
+    const transaction = this.#db.transaction([SMALL_VALUES, SIZES], 'readonly')
     const [eager, lazy] = await Promise.all([
-      done(transaction.objectStore(EAGER).getAllKeys(range)),
-      done(transaction.objectStore(SIZES).getAllKeys(range)),
+      requestResult(transaction.objectStore(SMALL_VALUES).getAllKeys(range)),
+      requestResult(transaction.objectStore(SIZES).getAllKeys(range)),
     ])
-    await this.#readAgain([...new Set([...this.keys(prefix), ...eager.map(String), ...lazy.map(String)])])
+    await this.#rereadKeys([...new Set([...this.keys(prefix), ...eager.map(String), ...lazy.map(String)])])
   }
 
   #write(key: string, value: string | null) {
@@ -312,7 +317,7 @@ class IdbStorage implements KeyValueStorage {
     })
   }
 
-  #next(): Promise<void> {
+  #commitInOrder(): Promise<void> {
     const commit = () => this.#commit()
     return this.#chain.then(commit, commit)
   }
@@ -321,7 +326,7 @@ class IdbStorage implements KeyValueStorage {
    * Saves without waiting for earlier transactions, whose end a closing page may never see. The database still
    * processes them in order.
    */
-  async #atOnce(): Promise<void> {
+  async #commitWithoutWaiting(): Promise<void> {
     await Promise.all([this.#chain, this.#commit()])
   }
 
@@ -331,18 +336,20 @@ class IdbStorage implements KeyValueStorage {
     this.#pending = new Map()
     this.#committing = batch
     try {
-      const transaction = this.#db.transaction([EAGER, LAZY, SIZES], 'readwrite', { durability: 'relaxed' })
+      const transaction = this.#db.transaction([SMALL_VALUES, LARGE_VALUES, SIZES], 'readwrite', {
+        durability: 'relaxed',
+      })
       const put = (store: string, key: string, value: unknown) => {
         if (value === null) transaction.objectStore(store).delete(key)
         else transaction.objectStore(store).put(value, key)
       }
       for (const [key, value] of batch) {
-        put(isLazy(key) ? LAZY : EAGER, key, value)
-        if (isLazy(key)) put(SIZES, key, value === null ? null : value.length)
+        put(isLargeValue(key) ? LARGE_VALUES : SMALL_VALUES, key, value)
+        if (isLargeValue(key)) put(SIZES, key, value === null ? null : value.length)
       }
       // commit now, so that the changes are saved even if the page closes first
       transaction.commit()
-      await this.#unlessGone(committed(transaction))
+      await this.#failIfDeleted(whenCommitted(transaction))
       this.#channel?.postMessage({ keys: [...batch.keys()] })
     } catch (error) {
       // keep the changes for the next try, except where there is a newer value
@@ -357,20 +364,20 @@ class IdbStorage implements KeyValueStorage {
   }
 
   /** Reads values that another page has changed. Values with unsaved changes in this page are left alone. */
-  async #readAgain(keys: string[]) {
+  async #rereadKeys(keys: string[]) {
     if (this.#closed) return
-    const transaction = this.#db.transaction([EAGER, SIZES], 'readonly')
+    const transaction = this.#db.transaction([SMALL_VALUES, SIZES], 'readonly')
     const read = await Promise.all(
       keys.map(async (key) => {
-        const store = transaction.objectStore(isLazy(key) ? SIZES : EAGER)
-        return [key, await done(store.get(key))] as const
+        const store = transaction.objectStore(isLargeValue(key) ? SIZES : SMALL_VALUES)
+        return [key, await requestResult(store.get(key))] as const
       }),
     )
     const changed: [string, string | null][] = []
     for (const [key, value] of read) {
       if (this.#pending.has(key) || this.#committing?.has(key)) continue
-      if (isLazy(key)) {
-        this.#uncache(key)
+      if (isLargeValue(key)) {
+        this.#removeFromCache(key)
         if (value === undefined) this.#sizes.delete(key)
         else this.#sizes.set(key, Number(value) || 0)
         continue
@@ -384,18 +391,18 @@ class IdbStorage implements KeyValueStorage {
     for (const [key, value] of changed) for (const watcher of [...this.#watchers]) watcher(key, value)
   }
 
-  #keep(key: string, value: string) {
-    this.#uncache(key)
-    if (value.length > CACHE_BOUND / 4) return
+  #addToCache(key: string, value: string) {
+    this.#removeFromCache(key)
+    if (value.length > MAX_CACHED_CHARACTERS / 4) return
     this.#cache.set(key, value)
     this.#cached += value.length
     for (const oldest of this.#cache.keys()) {
-      if (this.#cached <= CACHE_BOUND) break
-      this.#uncache(oldest)
+      if (this.#cached <= MAX_CACHED_CHARACTERS) break
+      this.#removeFromCache(oldest)
     }
   }
 
-  #uncache(key: string) {
+  #removeFromCache(key: string) {
     this.#cached -= this.#cache.get(key)?.length ?? 0
     this.#cache.delete(key)
   }

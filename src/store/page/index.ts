@@ -34,18 +34,18 @@ export interface PagePeople {
   connect(store: PeopledStore, fileKey?: string): void
 }
 
-const cacheOf = (person: string) => `mirelo.cache.${person}`
+const databaseNameOf = (person: string) => `mirelo.cache.${person}`
 
 /** Deletes everything that this browser stores for a user. Open pages that show the user's files reload. */
-export const forgetFilesOf = (person: string): void => void indexedDB.deleteDatabase(cacheOf(person))
+export const forgetFilesOf = (userId: string): void => void indexedDB.deleteDatabase(databaseNameOf(userId))
 
 let people: PagePeople | null = null
 /**
  * Stores each user's files separately in this browser, and connects them with the cloud service. Must be called before
  * the store is first used.
  */
-export function keepFilesOf(given: PagePeople): void {
-  people = given
+export function keepFilesOf(pageLogin: PagePeople): void {
+  people = pageLogin
 }
 
 let client: StoreClient | null = null
@@ -68,12 +68,12 @@ export function getStoreClient(): StoreClient {
     blobUrl: (sha1) => opened?.blobUrl(sha1) ?? '',
     onError: (error) => console.warn('[store]', error),
   })
-  inPage = openInPage(client)
+  inPage = openStoreInPage(client)
   inPage.catch((error) => console.error("[store] the page's own store couldn't open", error))
   return client
 }
 
-async function openInPage(into: StoreClient): Promise<DevStore> {
+async function openStoreInPage(into: StoreClient): Promise<DevStore> {
   // loaded only when needed, because pages of the desktop application never use it
   const { createDevStore } = await import('./dev-store.ts')
   const query = new URLSearchParams(location.search)
@@ -92,7 +92,7 @@ async function openInPage(into: StoreClient): Promise<DevStore> {
     role,
     seed: false,
     // without a signed-in user, nothing is stored in the browser
-    openStorage: () => openStorage(person && cacheOf(person)),
+    openStorage: () => openStorage(person && databaseNameOf(person)),
     opened: (store) => {
       cloud = connectPageCloud(store, isFile ? 'editor' : 'home')
     },

@@ -17,13 +17,13 @@ const FIRST = 1 << WIDTH
 const SECOND = 1 << (MOST_BITS - WIDTH)
 
 /**
- * Returns entries for symbols that stand for ranges of numbers, the first of which starts at `base`. After every `each`
+ * Returns entries for symbols that stand for ranges of numbers, the first of which starts at `base`. After every `symbolsPerWidth`
  * symbols, the ranges are twice as long.
  */
-function ranges(count: number, base: number, each: number): number[] {
+function rangeSymbols(count: number, base: number, symbolsPerWidth: number): number[] {
   let next = base
   return Array.from({ length: count }, (_, symbol) => {
-    const extra = Math.max(0, Math.floor(symbol / each) - 1)
+    const extra = Math.max(0, Math.floor(symbol / symbolsPerWidth) - 1)
     const entry = (next << VALUE_SHIFT) | (extra << EXTRA_SHIFT)
     next += 1 << extra
     return entry
@@ -34,12 +34,12 @@ function ranges(count: number, base: number, each: number): number[] {
 export const LETTERS = [
   ...Array.from({ length: 256 }, (_, byte) => (byte << VALUE_SHIFT) | LITERAL),
   END,
-  ...ranges(28, 3, 4),
+  ...rangeSymbols(28, 3, 4),
   LONGEST_MATCH << VALUE_SHIFT,
   INVALID,
   INVALID,
 ]
-export const DISTANCES = [...ranges(30, 1, 2), INVALID, INVALID]
+export const DISTANCES = [...rangeSymbols(30, 1, 2), INVALID, INVALID]
 
 export class CodeTable {
   /** The table, which is indexed by the next bits of the input. */
@@ -62,7 +62,7 @@ export class CodeTable {
     for (let symbol = 0; symbol < lengths.length; symbol++) {
       const length = lengths[symbol]
       if (!length) continue
-      const code = reversed(next[length]++, length)
+      const code = reverseBits(next[length]++, length)
       const entry = meanings[symbol] | length
       if (length <= WIDTH) {
         for (let at = code; at < FIRST; at += 1 << length) entries[at] = entry
@@ -85,7 +85,7 @@ export class CodeTable {
  * Reverses the bits of a code. Deflate stores codes with the highest bit first, but everything else with the lowest bit
  * first.
  */
-function reversed(code: number, length: number): number {
+function reverseBits(code: number, length: number): number {
   let turned = 0
   for (let bit = 0; bit < length; bit++) turned = (turned << 1) | ((code >> bit) & 1)
   return turned

@@ -21,12 +21,12 @@ import {
  * Size of the output buffer relative to the input. Documents compress to about a fifth. Unused memory in a new buffer
  * costs nothing.
  */
-const ROOM = 8
+const OUTPUT_RATIO = 8
 /**
  * Free space that one step needs in the output buffer. Repeated sequences are copied 16 bytes at a time, which can
  * write beyond their end.
  */
-const STEP_ROOM = LONGEST_MATCH + 16
+const STEP_SPACE = LONGEST_MATCH + 16
 /**
  * Number of input bytes that are decoded at a time. They are copied to a buffer with space at its end, so that 4 bytes
  * can always be read at once. The number is small, because the JavaScript engine optimises the inner loop better after
@@ -43,10 +43,10 @@ const LENGTH_ORDER = [16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14,
 
 /** Decompresses raw deflate data. The result may be a part of a larger buffer. */
 export async function inflateRaw(bytes: Uint8Array): Promise<Uint8Array> {
-  return new Inflater(bytes, largeArray(Uint8Array, bytes.length * ROOM)).run()
+  return new Inflater(bytes, largeArray(Uint8Array, bytes.length * OUTPUT_RATIO)).run()
 }
 
-const damaged = () => new Error('The packed bytes are damaged')
+const damagedDataError = () => new Error('The packed bytes are damaged')
 
 class Inflater {
   /** The input from the start of the window. */
@@ -67,40 +67,40 @@ class Inflater {
 
   run(): Uint8Array {
     for (let last = 0; !last; ) {
-      this.#slide()
-      last = this.#bits(1)
-      const kind = this.#bits(2)
+      this.#moveWindow()
+      last = this.#readBits(1)
+      const kind = this.#readBits(2)
       if (kind === 0) this.#copyStored()
       else {
         if (kind === 1) this.#takeFixedCodes()
         else if (kind === 2) this.#readCodes()
-        else throw damaged()
+        else throw damagedDataError()
         do {
-          this.#slide()
-          this.#makeRoom(STEP_ROOM)
+          this.#moveWindow()
+          this.#ensureOutputSpace(STEP_SPACE)
         } while (!this.#readSymbols())
       }
     }
-    this.#slide()
+    this.#moveWindow()
     return this.#output.subarray(0, this.#length)
   }
 
   /** Moves the window to the next bit. Throws if more was read than the input contains. */
-  #slide() {
+  #moveWindow() {
     if (this.#bit > this.#rest.length * 8) throw new Error('The packed bytes are cut off')
     this.#rest = this.#rest.subarray(this.#bit >> 3)
     this.#bit &= 7
     this.#window.set(this.#rest.subarray(0, WINDOW + MARGIN))
   }
 
-  #makeRoom(more: number) {
+  #ensureOutputSpace(more: number) {
     if (this.#length + more <= this.#output.length) return
     const larger = new Uint8Array((this.#length + more) * 2)
     larger.set(this.#output.subarray(0, this.#length))
     this.#output = larger
   }
 
-  #bits(count: number): number {
+  #readBits(count: number): number {
     const word = this.#input.getInt32(this.#bit >> 3, true) >> (this.#bit & 7)
     this.#bit += count
     return word & ((1 << count) - 1)
@@ -108,9 +108,9 @@ class Inflater {
 
   #copyStored() {
     this.#bit = (this.#bit + 7) & ~7
-    const length = this.#bits(16)
-    if ((length ^ this.#bits(16)) !== 0xffff) throw damaged()
-    this.#makeRoom(length)
+    const length = this.#readBits(16)
+    if ((length ^ this.#readBits(16)) !== 0xffff) throw damagedDataError()
+    this.#ensureOutputSpace(length)
     const start = this.#bit >> 3
     this.#output.set(this.#rest.subarray(start, start + length), this.#length)
     this.#length += length
@@ -124,14 +124,14 @@ class Inflater {
 
   /** Reads the codes of a block. Their lengths are compressed too, with a separate code. */
   #readCodes() {
-    const letters = this.#bits(5) + 257
-    const lengths = new Uint8Array(letters + this.#bits(5) + 1)
+    const letters = this.#readBits(5) + 257
+    const lengths = new Uint8Array(letters + this.#readBits(5) + 1)
     const own = new Uint8Array(LENGTH_ORDER.length)
-    for (let i = 0, count = this.#bits(4) + 4; i < count; i++) own[LENGTH_ORDER[i]] = this.#bits(3)
-    if (!this.#letters.take(own)) throw damaged()
+    for (let i = 0, count = this.#readBits(4) + 4; i < count; i++) own[LENGTH_ORDER[i]] = this.#readBits(3)
+    if (!this.#letters.take(own)) throw damagedDataError()
     for (let at = 0; at < lengths.length; ) {
-      const entry = this.#letters.entries[this.#bits(WIDTH)]
-      if (entry & INVALID) throw damaged()
+      const entry = this.#letters.entries[this.#readBits(WIDTH)]
+      if (entry & INVALID) throw damagedDataError()
       this.#bit -= WIDTH - (entry & 15)
       const symbol = entry >> VALUE_SHIFT
       if (symbol < 16) {
@@ -139,13 +139,14 @@ class Inflater {
         continue
       }
       const again = symbol === 16
-      const end = at + (again ? 3 + this.#bits(2) : symbol === 17 ? 3 + this.#bits(3) : 11 + this.#bits(7))
-      if (end > lengths.length || (again && at === 0)) throw damaged()
+      const end =
+        at + (again ? 3 + this.#readBits(2) : symbol === 17 ? 3 + this.#readBits(3) : 11 + this.#readBits(7))
+      if (end > lengths.length || (again && at === 0)) throw damagedDataError()
       lengths.fill(again ? lengths[at - 1] : 0, at, end)
       at = end
     }
-    if (!this.#letters.take(lengths.subarray(0, letters))) throw damaged()
-    if (!this.#distances.take(lengths.subarray(letters))) throw damaged()
+    if (!this.#letters.take(lengths.subarray(0, letters))) throw damagedDataError()
+    if (!this.#distances.take(lengths.subarray(letters))) throw damagedDataError()
   }
 
   /**
@@ -158,7 +159,7 @@ class Inflater {
     const letters = this.#letters.entries
     const distances = this.#distances.entries
     const lastBit = Math.min(WINDOW, this.#rest.length) * 8
-    const full = this.#output.length - STEP_ROOM
+    const full = this.#output.length - STEP_SPACE
     let bit = this.#bit
     let at = this.#length
     let entry = 0
@@ -184,7 +185,7 @@ class Inflater {
       word = input.getInt32(bit >> 3, true) >> (bit & 7)
       const distance = (entry >> VALUE_SHIFT) + (word & ((1 << extra) - 1))
       bit += extra
-      if (entry & INVALID || distance > at) throw damaged()
+      if (entry & INVALID || distance > at) throw damagedDataError()
 
       if (distance < 4) for (; at < end; at++) output.setUint8(at, output.getUint8(at - distance))
       for (; at < end; at += 16) {
@@ -195,7 +196,7 @@ class Inflater {
       }
       at = end
     }
-    if (entry & INVALID) throw damaged()
+    if (entry & INVALID) throw damagedDataError()
     this.#bit = bit
     this.#length = at
     return (entry & END) !== 0

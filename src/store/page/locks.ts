@@ -5,7 +5,7 @@ export interface FileLock {
 const lockName = (fileKey: string) => `mirelo:file:${fileKey}`
 
 /** How long to wait for a lock, in ms. After a page reloads, the browser may need a moment to release its old lock. */
-const PATIENCE_MS = 600
+const LOCK_TIMEOUT_MS = 600
 
 /**
  * Locks a file, so that no other page of this browser can edit it. Returns null if another page has locked it. The
@@ -18,21 +18,21 @@ export async function lockFile(fileKey: string): Promise<FileLock | null> {
     navigator.locks
       .request(
         lockName(fileKey),
-        { signal: AbortSignal.timeout(PATIENCE_MS) },
+        { signal: AbortSignal.timeout(LOCK_TIMEOUT_MS) },
         () => new Promise<void>((release) => resolve({ release })),
       )
       .catch((error) =>
         error?.name === 'AbortError' || error?.name === 'TimeoutError' ? resolve(null) : reject(error),
       )
     // ask pages that only show the file to release their lock
-    const channel = new BroadcastChannel(ASKED)
+    const channel = new BroadcastChannel(EDIT_REQUEST_CHANNEL)
     channel.postMessage(fileKey)
     channel.close()
   })
 }
 
 /** Channel on which a page announces the key of the file that it wants to edit. */
-const ASKED = 'mirelo:files'
+const EDIT_REQUEST_CHANNEL = 'mirelo:files'
 
 /**
  * Locks a file while no page is editing it, so that one of the pages that show it can keep it up to date. `taken` is
@@ -53,7 +53,7 @@ export function holdWhileUnedited(
     const wanted = new Promise<void>((resolve) => {
       stepBack = resolve
     })
-    const channel = new BroadcastChannel(ASKED)
+    const channel = new BroadcastChannel(EDIT_REQUEST_CHANNEL)
     channel.onmessage = ({ data }) => data === fileKey && stepBack()
     signal.addEventListener('abort', stepBack)
     try {

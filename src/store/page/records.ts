@@ -110,17 +110,17 @@ export interface Picture {
 }
 
 /** Property name that marks a byte array in JSON. */
-const BYTES = '$bytes'
+const BYTES_PROPERTY = '$bytes'
 
 export function stringifyWithBytes(value: unknown): string {
   return JSON.stringify(value, (_, own) =>
-    own instanceof Uint8Array ? { [BYTES]: bytesToBase64(own) } : own,
+    own instanceof Uint8Array ? { [BYTES_PROPERTY]: bytesToBase64(own) } : own,
   )
 }
 
 export function parseWithBytes(text: string): unknown {
   return JSON.parse(text, (_, own) => {
-    const base64 = own !== null && typeof own === 'object' ? own[BYTES] : undefined
+    const base64 = own !== null && typeof own === 'object' ? own[BYTES_PROPERTY] : undefined
     return typeof base64 === 'string' ? base64ToBytes(base64) : own
   })
 }
@@ -171,13 +171,13 @@ export function currentBytes(
 }
 
 /** Length of a schema's hash. A stored document consists of this hash, a colon and the encoded message. */
-const DIGEST = 40
+const HASH_LENGTH = 40
 
 export async function readMessage(storage: KeyValueStorage, key: string): Promise<Uint8Array | null> {
   const text = storage.getAsync ? await storage.getAsync(key) : storage.get(key)
   if (text === null) return null
-  if (text[DIGEST] !== ':') return base64ToBytes(text)
-  return currentBytes(storage, base64ToBytes(text.slice(DIGEST + 1)), text.slice(0, DIGEST))
+  if (text[HASH_LENGTH] !== ':') return base64ToBytes(text)
+  return currentBytes(storage, base64ToBytes(text.slice(HASH_LENGTH + 1)), text.slice(0, HASH_LENGTH))
 }
 
 export const writeMessage = (storage: KeyValueStorage, key: string, message: Uint8Array) =>

@@ -158,10 +158,10 @@ export class MemoryStore implements ServedStore {
       workspace: stored ?? newWorkspaceRecord(clock.now(), options.teamName),
       prefs: { ...defaultPrefs(), ...readRecord<WorkspacePrefs>(storage.get(KEYS.prefs)) },
       folders: records<FolderRecord>(KEYS.folder('')).filter((folder) => folder.id),
-      files: records<FileMeta>(KEYS.meta('')).flatMap((meta) => listed(storage, meta)),
+      files: records<FileMeta>(KEYS.meta('')).flatMap((meta) => openableFileRecord(storage, meta)),
       clock,
       hlc,
-      writer: writer(storage),
+      writer: createRecordWriter(storage),
     })
     for (const record of [ws.workspace, ...ws.folders.values(), ...ws.files.values()]) {
       for (const stamp of Object.values(record._clk)) hlc.observe(stamp)
@@ -290,7 +290,7 @@ export class MemoryStore implements ServedStore {
     return this.addFile({
       name: name || `${source.name} (Copy)`,
       folderId: this.ws.isFolderTrashed(source.folderId) ? null : source.folderId,
-      snapshot: copyOf(message),
+      snapshot: withNewAssets(message),
       nextLocal: record.nextLocal,
       thumbnail: this.thumbnail(fileKey),
       thumbSize: source.thumbnail ?? undefined,
@@ -306,7 +306,7 @@ export class MemoryStore implements ServedStore {
     return this.addFile({
       name: `${source.name} (${version.title ?? versionDateLabel(version.createdAt)})`,
       folderId: null,
-      snapshot: copyOf(message),
+      snapshot: withNewAssets(message),
       nextLocal,
       editorType: source.editorType,
       source: fileKey,
@@ -437,13 +437,13 @@ export class MemoryStore implements ServedStore {
  * Returns the record of a file whose document is in this browser or can be downloaded from the cloud. The record comes
  * in a list, which is empty for all other files.
  */
-function listed(storage: KeyValueStorage, meta: FileMeta): FileMeta[] {
+function openableFileRecord(storage: KeyValueStorage, meta: FileMeta): FileMeta[] {
   if (!isFileKey(meta.fileKey)) return []
   if (storage.get(KEYS.file(meta.fileKey)) !== null) return [meta]
   return meta.cloud?.key ? [{ ...meta, cloud: { ...meta.cloud, remote: true } }] : []
 }
 
-function writer(storage: KeyValueStorage) {
+function createRecordWriter(storage: KeyValueStorage) {
   const write = (key: string) => async (value: unknown) => writeRecord(storage, key, value)
   return {
     workspace: write(KEYS.workspace),
@@ -458,7 +458,7 @@ function writer(storage: KeyValueStorage) {
  * Returns the document for a copy of a file. Its components and styles count as new, because two files must not publish
  * the same ones.
  */
-function copyOf(message: Uint8Array): Uint8Array {
+function withNewAssets(message: Uint8Array): Uint8Array {
   const decoded = decodeMessage(message)
   const copy = withNewAssetIdentity(decoded)
   return copy === decoded ? message : encodeMessage(copy)

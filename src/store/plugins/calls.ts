@@ -9,12 +9,12 @@ import { texts } from '../orgs/arguments.ts'
 import { invalid } from '../workspace/rules.ts'
 import type { OrgPlugins } from './organisation.ts'
 
-const fields = (value: unknown): Record<string, unknown> => (isObject(value) ? value : {})
+const objectOrEmpty = (value: unknown): Record<string, unknown> => (isObject(value) ? value : {})
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 const textOr = (value: unknown, other: string) => (typeof value === 'string' ? value : other)
 const kindOf = (value: unknown): ExtensionKind => (value === 'widget' ? 'widget' : 'plugin')
 
-function needPluginId(value: unknown): string {
+function checkPluginId(value: unknown): string {
   if (!isText(value) || !PLUGIN_ID.test(value)) throw invalid('bad plugin id')
   return value
 }
@@ -31,12 +31,12 @@ export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository 
   return {
     listPrivate: (org) => plugins.listPrivate(String(org)),
     async bundle(pluginId, version) {
-      const id = needPluginId(pluginId)
+      const id = checkPluginId(pluginId)
       if (!Number.isSafeInteger(version) || version < 1) throw invalid('bad version')
       return plugins.bundle(id, version)
     },
     publish: async (org, bundle, meta) => plugins.publish(String(org), bundle, meta),
-    removePrivate: async (pluginId) => plugins.removePrivate(needPluginId(pluginId)),
+    removePrivate: async (pluginId) => plugins.removePrivate(checkPluginId(pluginId)),
     async approved(org, kind) {
       const approved = await plugins.approvals(String(org), kindOf(kind))
       if (!approved) throw new StoreError('offline', t('Not known without a connection'))
@@ -46,7 +46,7 @@ export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository 
 
     async request(given, wish) {
       const org = String(given)
-      const { pluginId, kind, name, manifest, reason, workspaceId } = fields(wish)
+      const { pluginId, kind, name, manifest, reason, workspaceId } = objectOrEmpty(wish)
       if (!isText(pluginId) || (kind !== 'plugin' && kind !== 'widget'))
         throw invalid('a request is {pluginId, kind, name, manifest, reason}')
       const body = {
@@ -70,9 +70,9 @@ export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository 
     },
     async approve(given, input) {
       const org = String(given)
-      const { pluginId, kind, name, scope } = fields(input)
+      const { pluginId, kind, name, scope } = objectOrEmpty(input)
       if (!isText(pluginId)) throw invalid('an approval is {pluginId, kind, name, scope}')
-      const { type, ids } = fields(scope)
+      const { type, ids } = objectOrEmpty(scope)
       const body = {
         pluginId,
         kind: kindOf(kind),
@@ -94,7 +94,7 @@ export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository 
       await write(org, 'DELETE /orgs/:org/admin/plugins/approvals/:id', { params, query })
     },
     async answer(given, requestId, answer) {
-      const { approve, reason, workspaceIds } = fields(answer)
+      const { approve, reason, workspaceIds } = objectOrEmpty(answer)
       const body = {
         approve: approve === true,
         ...(typeof reason === 'string' && { reason }),

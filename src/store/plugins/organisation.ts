@@ -59,14 +59,14 @@ type Version = Pick<Published, 'manifest' | 'parts'>
 /**
  * File with an organisation's cached data. It is stored next to the folders of its plugins, whose names are numbers.
  */
-const CACHE = 'plugins.json'
+const CACHE_FILE = 'plugins.json'
 /** How long a list of approved plugins counts as up to date, in ms. */
-const APPROVED_TTL = 60_000
-const MOST_NAME = 100
-const MOST_DESCRIPTION = 2000
+const APPROVALS_FRESH_MS = 60_000
+const MAX_NAME_LENGTH = 100
+const MAX_DESCRIPTION_LENGTH = 2000
 
 const invalid = (message: string) => new StoreError('invalid', message)
-const isAway = (error: unknown) => isStoreError(error) && error.code === 'offline'
+const isOffline = (error: unknown) => isStoreError(error) && error.code === 'offline'
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 const bytesOf = (text: string) => new TextEncoder().encode(text)
 
@@ -122,12 +122,12 @@ export class OrgPlugins {
   }
 
   async cacheOf(orgId: string, uid = this.#me): Promise<OrgCache> {
-    const text = await this.#host.texts.read(uid, [orgId, CACHE]).catch(() => null)
-    const record = text === null ? null : parsed<OrgCache>(text)
+    const text = await this.#host.texts.read(uid, [orgId, CACHE_FILE]).catch(() => null)
+    const record = text === null ? null : parseObject<OrgCache>(text)
     return record?.v === 1 ? record : { v: 1 }
   }
 
-  #keep(orgId: string, patch: Omit<OrgCache, 'v'>): Promise<void> {
+  #updateOrgCache(orgId: string, patch: Omit<OrgCache, 'v'>): Promise<void> {
     const me = this.#me
     return this.#keeping.run(async () => {
       const old = await this.cacheOf(orgId, me)
@@ -138,7 +138,7 @@ export class OrgPlugins {
         teams: { ...old.teams, ...patch.teams },
       }
       await this.#host.texts
-        .write(me, [orgId, CACHE], JSON.stringify(cache))
+        .write(me, [orgId, CACHE_FILE], JSON.stringify(cache))
         .catch((error) => this.#host.log('warn', `${orgId}: the plugins cache wasn't kept`, error))
     })
   }
@@ -153,10 +153,10 @@ export class OrgPlugins {
   async listPrivate(orgId: string): Promise<PrivatePlugin[]> {
     try {
       const { plugins = [] } = await this.ask('GET /orgs/:org/plugins', { params: { org: orgId } })
-      await this.#keep(orgId, { plugins })
+      await this.#updateOrgCache(orgId, { plugins })
       return plugins
     } catch (error) {
-      const { plugins } = isAway(error) ? await this.cacheOf(orgId) : {}
+      const { plugins } = isOffline(error) ? await this.cacheOf(orgId) : {}
       if (!plugins) throw error
       return plugins
     }
@@ -168,7 +168,7 @@ export class OrgPlugins {
     let orgId = await this.#orgOf(pluginId)
     const placeOf = (org: string, name: string) => [org, pluginId, String(version), name.replace(':', '-')]
     const kept = orgId && (await texts.read(me, placeOf(orgId, 'manifest.json')).catch(() => null))
-    let known = kept ? parsed<Version>(kept) : null
+    let known = kept ? parseObject<Version>(kept) : null
     if (!known) {
       const { plugin } = await this.ask('GET /plugins/:id', { params: { id: pluginId } })
       if (plugin.version !== version)
@@ -190,12 +190,12 @@ export class OrgPlugins {
       ui: {},
     }
     for (const name of names) {
-      const text = await this.#part(me, placeOf(org, name), { pluginId, version, name, parts })
+      const text = await this.#loadPart(me, placeOf(org, name), { pluginId, version, name, parts })
       const key = uiKeyOf(name)
       if (key === null) bundle.code = text
       else bundle.ui[key] = text
     }
-    if (!kept) await texts.write(me, placeOf(org, 'manifest.json'), versionText(known)).catch(() => {})
+    if (!kept) await texts.write(me, placeOf(org, 'manifest.json'), serialiseVersion(known)).catch(() => {})
     return bundle
   }
 
@@ -203,7 +203,7 @@ export class OrgPlugins {
    * Returns one file of a plugin, from the cache or from the service. Throws if its content doesn't match the published
    * hash.
    */
-  async #part(
+  async #loadPart(
     me: string,
     place: readonly string[],
     { pluginId, version, name, parts }: { pluginId: string; version: number; name: string; parts: Part[] },
@@ -240,8 +240,8 @@ export class OrgPlugins {
     const body = {
       manifest,
       parts: sent.map(({ name, bytes }) => ({ name, sha1: sha1(bytes), size: bytes.length })),
-      ...(isText(name) && name.trim() && { name: name.trim().slice(0, MOST_NAME) }),
-      ...(typeof description === 'string' && { description: description.slice(0, MOST_DESCRIPTION) }),
+      ...(isText(name) && name.trim() && { name: name.trim().slice(0, MAX_NAME_LENGTH) }),
+      ...(typeof description === 'string' && { description: description.slice(0, MAX_DESCRIPTION_LENGTH) }),
     }
     const start = (pluginId?: string) =>
       this.ask('POST /orgs/:org/plugins', {
@@ -272,7 +272,7 @@ export class OrgPlugins {
         .write(this.#me, [orgId, id, String(plugin.version), name.replace(':', '-')], text)
         .catch(() => {})
     for (const { name, text } of sent) await write(name, text)
-    await write('manifest.json', versionText(plugin))
+    await write('manifest.json', serialiseVersion(plugin))
     this.orgChanged(orgId)
     return plugin
   }
@@ -292,17 +292,17 @@ export class OrgPlugins {
     const key = `${orgId}\n${kind}`
     void this.#me
     const memo = this.#approved.get(key)
-    if (memo && memo.at + APPROVED_TTL > this.#host.now()) return memo.list
+    if (memo && memo.at + APPROVALS_FRESH_MS > this.#host.now()) return memo.list
     try {
       const { approved: list = [] } = await this.ask('GET /orgs/:org/plugins/approved', {
         params: { org: orgId },
         query: { kind },
       })
       this.#approved.set(key, { at: this.#host.now(), list })
-      await this.#keep(orgId, { approved: { [kind]: list } })
+      await this.#updateOrgCache(orgId, { approved: { [kind]: list } })
       return list
     } catch (error) {
-      if (!isAway(error)) throw error
+      if (!isOffline(error)) throw error
       return (await this.cacheOf(orgId)).approved?.[kind] ?? null
     }
   }
@@ -311,7 +311,7 @@ export class OrgPlugins {
     const { teams } = await this.cacheOf(orgId)
     try {
       const workspace = await this.#host.teamWorkspace(teamId)
-      if (teams?.[teamId] !== workspace) await this.#keep(orgId, { teams: { [teamId]: workspace } })
+      if (teams?.[teamId] !== workspace) await this.#updateOrgCache(orgId, { teams: { [teamId]: workspace } })
       return workspace
     } catch {
       return teams?.[teamId] ?? null
@@ -322,7 +322,7 @@ export class OrgPlugins {
    * Returns an organisation's rules for a user who isn't a member, or null if the service can't be reached. Such users
    * get the rules only with the information about a file.
    */
-  async #rulesIn(key: string): Promise<FileInfo['policy'] | null> {
+  async #rulesForFile(key: string): Promise<FileInfo['policy'] | null> {
     const info = await this.ask('GET /files/:key', { params: { key } }).catch(() => null)
     return info?.policy ?? null
   }
@@ -341,7 +341,7 @@ export class OrgPlugins {
     if (!space || !isForeign) return { ok: true } as const
     const { orgId, teamId, key } = space
     const info = await infoOf(orgId)
-    const rules = info?.settings ?? (await this.#rulesIn(key))
+    const rules = info?.settings ?? (await this.#rulesForFile(key))
     if (!rules) return unknown
     const rule = kind === 'widget' ? rules.widgetApproval : rules.pluginApproval
     if (rule !== 'approved') return { ok: true } as const
@@ -374,7 +374,7 @@ export class OrgPlugins {
   }
 }
 
-function parsed<T>(text: string): T | null {
+function parseObject<T>(text: string): T | null {
   try {
     const value: unknown = JSON.parse(text)
     return isObject(value) ? (value as T) : null
@@ -382,4 +382,4 @@ function parsed<T>(text: string): T | null {
     return null
   }
 }
-const versionText = ({ manifest, parts }: Version) => JSON.stringify({ manifest, parts })
+const serialiseVersion = ({ manifest, parts }: Version) => JSON.stringify({ manifest, parts })

@@ -27,7 +27,7 @@ export function needRef(value: unknown): PluginRef {
 interface PersonalRecord extends PersonalLists {
   published: Readonly<Record<string, string>>
 }
-const publishedIn = (value: unknown): Record<string, string> =>
+const checkPublishedIds = (value: unknown): Record<string, string> =>
   Object.fromEntries(
     Object.entries(typeof value === 'object' && value !== null ? value : {}).filter(
       ([, id]) => typeof id === 'string' && PLUGIN_ID.test(id),
@@ -54,12 +54,12 @@ export class PersonalPlugins {
       v: 1,
       saved: refsIn(record.saved),
       recents: refsIn(record.recents),
-      published: publishedIn(record.published),
+      published: checkPublishedIds(record.published),
     }
   }
 
   /** Changes the record. Several changes run one after another, so that none overwrites another. */
-  #change(change: (record: PersonalRecord) => Partial<PersonalRecord>, isNews = true): Promise<void> {
+  #changeRecord(change: (record: PersonalRecord) => Partial<PersonalRecord>, isNews = true): Promise<void> {
     const run = async () => {
       const old = await this.#load()
       const record = { ...old, ...change(old) }
@@ -81,12 +81,12 @@ export class PersonalPlugins {
   }
   /** Remembers the id that a published plugin got from the service. */
   publish(key: string, id: string): Promise<void> {
-    return this.#change(({ published }) => ({ published: { ...published, [key]: id } }), false)
+    return this.#changeRecord(({ published }) => ({ published: { ...published, [key]: id } }), false)
   }
   /** Forgets a plugin that was deleted from its organisation. */
   forgetPrivate(id: string): Promise<void> {
     const stays = (ref: PluginRef) => ref.source.type !== 'private' || ref.id !== id
-    return this.#change(({ saved, recents, published }) => ({
+    return this.#changeRecord(({ saved, recents, published }) => ({
       saved: saved.filter(stays),
       recents: recents.filter(stays),
       published: Object.fromEntries(Object.entries(published).filter(([, known]) => known !== id)),
@@ -101,11 +101,11 @@ export class PersonalPlugins {
       },
       setSaved: async (given, on) => {
         const ref = needRef(given)
-        await this.#change((lists) => withSaved(lists, ref, on === true))
+        await this.#changeRecord((lists) => withSaved(lists, ref, on === true))
       },
       ranRecently: async (given) => {
         const ref = needRef(given)
-        await this.#change((lists) => ran(lists, ref))
+        await this.#changeRecord((lists) => ran(lists, ref))
       },
     }
     return { ...unavailable('plugins'), ...own } as StoreRepositories['plugins']

@@ -43,12 +43,12 @@ export function treeOf({ nodeChanges = [] }: Message): DocumentTree {
   return { nodes, children, document: nodes.get(guidKey(DOCUMENT_GUID)) }
 }
 
-const pagesOf = ({ children }: DocumentTree) =>
+const visiblePagesOf = ({ children }: DocumentTree) =>
   (children.get(guidKey(DOCUMENT_GUID)) ?? []).filter((page) => isShownPage(page))
 
 export function previewPagesOf(message: Message): PreviewPage[] {
   const tree = treeOf(message)
-  return pagesOf(tree).map((page) => ({
+  return visiblePagesOf(tree).map((page) => ({
     id: keyOf(page),
     name: page.name || 'Page',
     frames: (tree.children.get(keyOf(page)) ?? [])
@@ -65,7 +65,7 @@ export function previewPagesOf(message: Message): PreviewPage[] {
 export function keepPages(message: Message, pageIds: 'all' | readonly string[]): Message {
   if (pageIds === 'all') return message
   const tree = treeOf(message)
-  const pages = pagesOf(tree)
+  const pages = visiblePagesOf(tree)
   const chosen = new Set(pageIds)
   const left = pages.filter((page) => !chosen.has(keyOf(page)))
   if (left.length === pages.length) throw new Error('none of the chosen pages is in the file')

@@ -32,7 +32,7 @@ export interface PreviewsHost {
 }
 
 const ID_LENGTH = 22
-const logIn = () => t('Log in to share previews')
+const loginRequiredText = () => t('Log in to share previews')
 
 /** Creates read-only previews of files. They are published at a URL or saved as a single HTML file. */
 export function previewService(host: PreviewsHost) {
@@ -46,7 +46,7 @@ export function previewService(host: PreviewsHost) {
     )
   }
   const needSession = () => {
-    if (!signedIn()) throw new StoreError('offline', logIn())
+    if (!signedIn()) throw new StoreError('offline', loginRequiredText())
   }
   const nameOf = (fileKey: unknown) => {
     if (!isFileKey(fileKey)) throw new StoreError('invalid', 'Not a file key')
@@ -139,7 +139,7 @@ export function previewService(host: PreviewsHost) {
     },
     repository: {
       status: async () =>
-        signedIn() ? { publish: true, reason: null } : { publish: false, reason: logIn() },
+        signedIn() ? { publish: true, reason: null } : { publish: false, reason: loginRequiredText() },
       /** Lists the previews of a file or of all files. Those of the signed-in account come first. */
       list: async (fileKey?: unknown) =>
         (await records())

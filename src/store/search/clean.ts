@@ -22,31 +22,31 @@ export function checkFileKey(value: unknown): string {
 
 const isKind = (value: unknown): value is SearchKind => SEARCH_KINDS.includes(value as SearchKind)
 
-function textOf(value: unknown, longest: number, what: string): string {
-  if (typeof value !== 'string' || value.length > longest) throw invalid(`bad ${what}`)
+function checkText(value: unknown, maxLength: number, what: string): string {
+  if (typeof value !== 'string' || value.length > maxLength) throw invalid(`bad ${what}`)
   return value
 }
 
-const numberOf = (value: unknown) => (Number.isFinite(value) ? (value as number) : 0)
+const finiteOrZero = (value: unknown) => (Number.isFinite(value) ? (value as number) : 0)
 
 /** Checks the description of a layer from a page. Returns its fields in the order in which they are stored. */
-function cleanDoc(value: unknown): SearchDoc {
+function checkSearchDoc(value: unknown): SearchDoc {
   if (typeof value !== 'object' || value === null) throw invalid('missing doc')
   const doc = value as Record<keyof SearchDoc, unknown>
   if (!isKind(doc.kind)) throw invalid('bad kind')
   return {
     fileKey: checkFileKey(doc.fileKey),
-    fileName: textOf(doc.fileName, LONGEST_NAME, 'file name'),
-    nodeId: textOf(doc.nodeId, LONGEST_ID, 'node id'),
+    fileName: checkText(doc.fileName, LONGEST_NAME, 'file name'),
+    nodeId: checkText(doc.nodeId, LONGEST_ID, 'node id'),
     kind: doc.kind,
-    name: textOf(doc.name, LONGEST_NAME, 'name'),
-    pageId: textOf(doc.pageId, LONGEST_ID, 'page id'),
-    pageName: textOf(doc.pageName, LONGEST_NAME, 'page name'),
-    version: textOf(doc.version, LONGEST_ID, 'version'),
+    name: checkText(doc.name, LONGEST_NAME, 'name'),
+    pageId: checkText(doc.pageId, LONGEST_ID, 'page id'),
+    pageName: checkText(doc.pageName, LONGEST_NAME, 'page name'),
+    version: checkText(doc.version, LONGEST_ID, 'version'),
     text: typeof doc.text === 'string' ? doc.text.slice(0, MAX_TEXT) : '',
-    width: numberOf(doc.width),
-    height: numberOf(doc.height),
-    modifiedAt: numberOf(doc.modifiedAt),
+    width: finiteOrZero(doc.width),
+    height: finiteOrZero(doc.height),
+    modifiedAt: finiteOrZero(doc.modifiedAt),
   }
 }
 
@@ -61,7 +61,7 @@ function checkVector(value: unknown, width: number, what: string): ArrayLike<num
 
 export function cleanEntry(value: unknown): IndexEntry {
   const { doc, thumb, vectors } = (value ?? {}) as Record<string, unknown>
-  const cleaned = cleanDoc(doc)
+  const cleaned = checkSearchDoc(doc)
   if (!(thumb instanceof Uint8Array) || thumb.length > MAX_THUMB) throw invalid('bad thumbnail')
   const { clip, text } = (vectors ?? {}) as Record<string, unknown>
   return entryOf(cleaned, thumb.slice(), {
@@ -84,7 +84,7 @@ export function checkQuery(value: unknown): SearchQuery {
     sort,
     ...(kinds?.length ? { kinds } : {}),
     ...(fileKey === undefined ? {} : { fileKey: checkFileKey(fileKey) }),
-    ...(libraryKey === undefined ? {} : { libraryKey: textOf(libraryKey, LONGEST_ID, 'library key') }),
+    ...(libraryKey === undefined ? {} : { libraryKey: checkText(libraryKey, LONGEST_ID, 'library key') }),
     ...(typeof text === 'string' ? { text } : {}),
     ...(clip === undefined ? {} : { clip: checkVector(clip, CLIP_DIM, 'clip') }),
     ...(textVec === undefined ? {} : { textVec: checkVector(textVec, TEXT_DIM, 'text') }),

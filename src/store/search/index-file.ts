@@ -10,8 +10,8 @@ import { slices } from './slices.ts'
 
 const MAGIC = 'MIDX'
 const FORMAT = 1
-const START = 12
-const WIDTH = CLIP_DIM + TEXT_DIM
+const HEADER_START = 12
+const VECTOR_VALUES = CLIP_DIM + TEXT_DIM
 
 interface Header {
   v: number
@@ -26,7 +26,7 @@ export interface Bytes {
   read(at: number, length: number): Promise<Uint8Array>
 }
 
-const vectorsAt = (headerLength: number) => Math.ceil((START + headerLength) / 4) * 4
+const vectorsStart = (headerLength: number) => Math.ceil((HEADER_START + headerLength) / 4) * 4
 
 /**
  * Encodes an index. Also returns the new position of each thumbnail. Thumbnails that are already saved are copied from
@@ -48,18 +48,18 @@ export async function encodeIndex(
   }
   const about = JSON.stringify({ v: FORMAT, fileKey, dims: { clip: CLIP_DIM, text: TEXT_DIM } })
   const header = new TextEncoder().encode(`${about.slice(0, -1)},"docs":[${docs.join(',')}]}`)
-  const vectors = vectorsAt(header.length)
-  const bytes = new Uint8Array(vectors + entries.length * WIDTH * 2 + thumbs)
+  const vectors = vectorsStart(header.length)
+  const bytes = new Uint8Array(vectors + entries.length * VECTOR_VALUES * 2 + thumbs)
   bytes.set(new TextEncoder().encode(MAGIC))
   const view = new DataView(bytes.buffer)
   view.setUint32(4, FORMAT, true)
   view.setUint32(8, header.length, true)
-  bytes.set(header, START)
+  bytes.set(header, HEADER_START)
 
   const places = new Map<IndexEntry, ThumbPlace>()
-  let at = vectors + entries.length * WIDTH * 2
+  let at = vectors + entries.length * VECTOR_VALUES * 2
   for (const [i, entry] of entries.entries()) {
-    const start = vectors + i * WIDTH * 2
+    const start = vectors + i * VECTOR_VALUES * 2
     entry.clip?.forEach((value, j) => view.setUint16(start + j * 2, toHalf(value, 'even'), true))
     entry.text?.forEach((value, j) => view.setUint16(start + (CLIP_DIM + j) * 2, toHalf(value, 'even'), true))
     const { thumb } = entry
@@ -77,28 +77,28 @@ export async function encodeIndex(
  * written with another format or other models.
  */
 export async function decodeIndex(fileKey: string, file: Bytes): Promise<IndexEntry[] | null> {
-  if (file.size < START) return null
-  const start = await file.read(0, START)
-  const view = new DataView(start.buffer, start.byteOffset, START)
+  if (file.size < HEADER_START) return null
+  const start = await file.read(0, HEADER_START)
+  const view = new DataView(start.buffer, start.byteOffset, HEADER_START)
   if (new TextDecoder().decode(start.subarray(0, 4)) !== MAGIC || view.getUint32(4, true) !== FORMAT)
     return null
   const length = view.getUint32(8, true)
-  if (START + length > file.size) return null
-  const header = headerIn(await file.read(START, length))
+  if (HEADER_START + length > file.size) return null
+  const header = parseHeader(await file.read(HEADER_START, length))
   if (header?.fileKey !== fileKey) return null
-  const at = vectorsAt(length)
-  const thumbs = at + header.docs.length * WIDTH * 2
+  const at = vectorsStart(length)
+  const thumbs = at + header.docs.length * VECTOR_VALUES * 2
   if (thumbs > file.size) return null
 
   const rest = slices()
   const stored = await file.read(at, thumbs - at)
   const halves = new DataView(stored.buffer, stored.byteOffset, stored.byteLength)
-  const patterns = new Uint16Array(WIDTH)
+  const patterns = new Uint16Array(VECTOR_VALUES)
   const entries: IndexEntry[] = []
   for (const [i, { doc, thumb }] of header.docs.entries()) {
     const place = { at: thumbs + thumb[0], length: thumb[1] }
     if (!(thumb[0] >= 0 && thumb[1] >= 0 && place.at + place.length <= file.size)) return null
-    for (let j = 0; j < WIDTH; j++) patterns[j] = halves.getUint16((i * WIDTH + j) * 2, true)
+    for (let j = 0; j < VECTOR_VALUES; j++) patterns[j] = halves.getUint16((i * VECTOR_VALUES + j) * 2, true)
     const values = fromHalves(patterns)
     entries.push(entryOf(doc, place, { clip: values.subarray(0, CLIP_DIM), text: values.subarray(CLIP_DIM) }))
     const pause = rest()
@@ -107,7 +107,7 @@ export async function decodeIndex(fileKey: string, file: Bytes): Promise<IndexEn
   return entries
 }
 
-function headerIn(bytes: Uint8Array): Header | null {
+function parseHeader(bytes: Uint8Array): Header | null {
   try {
     const header = JSON.parse(new TextDecoder().decode(bytes)) as Header
     const { v, dims, docs } = header

@@ -10,7 +10,7 @@ const MAX_LIMIT = 200
  * Limits for similarity. Results below `least` are dropped. Texts and images always have rather low similarities, so
  * these are stretched: `wordsFrom` is subtracted, and the rest is multiplied by `wordsTimes`.
  */
-const LIKENESS = { least: 0.25, wordsFrom: 0.15, wordsTimes: 3 }
+const SIMILARITY = { least: 0.25, wordsFrom: 0.15, wordsTimes: 3 }
 
 /**
  * Rates how well a name matches the search text: 3 if they are equal, 2 if the name starts with the text, 1 if it
@@ -34,11 +34,11 @@ function cosine(a: Float32Array, b: Float32Array | null): number {
  * Returns a function that computes how similar an entry is to the query. It returns null if the query contains no
  * vector.
  */
-function scorer({ clip, textVec }: SearchQuery): (entry: IndexEntry) => number | null {
+function createSimilarityScorer({ clip, textVec }: SearchQuery): (entry: IndexEntry) => number | null {
   const picture = clip && normalize(clip)
   const sentence = textVec && normalize(textVec)
   if (sentence) {
-    const { wordsFrom, wordsTimes } = LIKENESS
+    const { wordsFrom, wordsTimes } = SIMILARITY
     return (entry) => {
       const seen = picture ? (cosine(picture, entry.clip) - wordsFrom) * wordsTimes : 0
       return Math.max(cosine(sentence, entry.text), seen)
@@ -62,19 +62,19 @@ const byRelevance = (a: Found, b: Found) =>
 const byTime = (a: Found, b: Found) => b.entry.doc.modifiedAt - a.entry.doc.modifiedAt || b.score - a.score
 
 /**
- * Returns the best results for a query. With `library`, the key of a library's file, only the assets of that library
+ * Returns the best results for a query. With `libraryFileKey`, the key of a library's file, only the assets of that library
  * are searched.
  */
 export async function rank(
   entries: Iterable<IndexEntry>,
   query: SearchQuery,
-  library?: string,
+  libraryFileKey?: string,
 ): Promise<Omit<SearchHit, 'libraryKey'>[]> {
   const { kinds, fileKey, sort } = query
   const limit = Math.min(MAX_LIMIT, Math.max(1, Math.floor(query.limit ?? DEFAULT_LIMIT) || DEFAULT_LIMIT))
   const wanted = searchKey(query.text ?? '').trim()
   const words = wanted.split(/\s+/)
-  const score = scorer(query)
+  const score = createSimilarityScorer(query)
   const rest = slices()
   let found: Found[] = []
   for (const entry of entries) {
@@ -84,11 +84,11 @@ export async function rank(
     const isAsked =
       (!kinds || kinds.includes(doc.kind)) &&
       (!fileKey || doc.fileKey === fileKey) &&
-      (!library || (doc.fileKey === library && doc.kind !== 'frame'))
+      (!libraryFileKey || (doc.fileKey === libraryFileKey && doc.kind !== 'frame'))
     if (!isAsked) continue
     const tier = nameTier(entry.key, wanted, words)
     const likeness = score(entry)
-    if (tier === 0 && (likeness === null || likeness < LIKENESS.least)) continue
+    if (tier === 0 && (likeness === null || likeness < SIMILARITY.least)) continue
     found.push({ entry, tier, score: likeness ?? 0 })
     // shorten the list regularly, because sorting a long one would block other work
     if (found.length >= limit * 4) found = found.sort(byRelevance).slice(0, limit)

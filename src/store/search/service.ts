@@ -47,11 +47,11 @@ export const isFindable = (ws: WorkspaceModel, file: FileMeta): boolean =>
  * Minimum time between saves, in ms. While an editor indexes a file, it sends some layers every few seconds, and each
  * save writes the whole index.
  */
-const WRITE_EVERY_MS = 10_000
+const SAVE_INTERVAL_MS = 10_000
 
 const SUFFIX = '.idx'
-const nameOf = (fileKey: string) => fileKey + SUFFIX
-const bytesOf = ({ thumb }: IndexEntry) => (CLIP_DIM + TEXT_DIM) * 2 + thumb.length
+const indexFileName = (fileKey: string) => fileKey + SUFFIX
+const sizeOfEntry = ({ thumb }: IndexEntry) => (CLIP_DIM + TEXT_DIM) * 2 + thumb.length
 
 /**
  * Keeps a search index for each file of the workspace. Unsaved entries are lost if the process is killed, but an editor
@@ -61,7 +61,7 @@ export class SearchService {
   readonly #host: SearchHost
   readonly #queue = new SerialQueue()
   /** Loaded indexes: entries by layer id, for each file. */
-  readonly #held = new Map<string, Map<string, IndexEntry>>()
+  readonly #loadedIndexes = new Map<string, Map<string, IndexEntry>>()
   readonly #unwritten = new Set<string>()
   #cancelWrite: (() => void) | null = null
   #loadedAll: Promise<void> | null = null
@@ -83,23 +83,23 @@ export class SearchService {
       query: async (query) => this.#query(query),
       thumb: async (fileKey, nodeId) => this.#thumb(checkFileKey(fileKey), nodeId),
       stats: async () => {
-        const entries = [...this.#held.values()].flatMap((index) => [...index.values()])
-        const bytes = entries.reduce((sum, entry) => sum + bytesOf(entry), 0)
-        return { files: this.#held.size, docs: entries.length, bytes }
+        const entries = [...this.#loadedIndexes.values()].flatMap((index) => [...index.values()])
+        const bytes = entries.reduce((sum, entry) => sum + sizeOfEntry(entry), 0)
+        return { files: this.#loadedIndexes.size, docs: entries.length, bytes }
       },
       clear: () => this.#queue.run(() => this.#clear()),
     }
   }
 
   onWorkspace(event: WorkspaceEvent): void {
-    if (event.type === 'file.deleted') this.#forget(event.fileKey)
+    if (event.type === 'file.deleted') this.#deleteIndexLater(event.fileKey)
   }
 
   /** Saves all indexes that have changed. */
   async close(): Promise<void> {
     this.#closed = true
     this.#cancelWrite?.()
-    await this.#queue.run(() => this.#writeAll())
+    await this.#queue.run(() => this.#saveChangedIndexes())
   }
 
   async #upsert(entries: unknown): Promise<void> {
@@ -115,19 +115,19 @@ export class SearchService {
         if (!this.#host.getMeta(fileKey)) throw new StoreError('not-found', `search: no file ${fileKey}`)
         const index = (await this.#load(fileKey)) ?? new Map<string, IndexEntry>()
         for (const entry of added) index.set(entry.doc.nodeId, entry)
-        this.#held.set(fileKey, index)
-        this.#writeLater(fileKey)
+        this.#loadedIndexes.set(fileKey, index)
+        this.#scheduleSave(fileKey)
       }
     })
   }
 
   #remove(fileKey: string, nodeIds: string[] | undefined): Promise<void> {
     return this.#queue.run(async () => {
-      if (!nodeIds) return this.#drop(fileKey)
+      if (!nodeIds) return this.#deleteIndex(fileKey)
       const index = await this.#load(fileKey)
       if (!index || nodeIds.filter((nodeId) => index.delete(nodeId)).length === 0) return
-      if (index.size > 0) this.#writeLater(fileKey)
-      else await this.#drop(fileKey)
+      if (index.size > 0) this.#scheduleSave(fileKey)
+      else await this.#deleteIndex(fileKey)
     })
   }
 
@@ -140,9 +140,11 @@ export class SearchService {
     const only = query.fileKey ?? library?.fileKey
     const files = new Map<string, FileMeta>()
     const entries: IndexEntry[] = []
-    for (const [fileKey, index] of only ? [[only, this.#held.get(only)] as const] : this.#held) {
+    for (const [fileKey, index] of only
+      ? [[only, this.#loadedIndexes.get(only)] as const]
+      : this.#loadedIndexes) {
       const file = this.#host.getMeta(fileKey)
-      if (!file) this.#forget(fileKey)
+      if (!file) this.#deleteIndexLater(fileKey)
       else if (index && this.#host.isShown(file)) {
         files.set(fileKey, file)
         for (const entry of index.values()) entries.push(entry)
@@ -167,9 +169,11 @@ export class SearchService {
     return this.#queue.run(async () => {
       const thumb = (await this.#load(fileKey))?.get(nodeId)?.thumb
       if (!thumb || thumb instanceof Uint8Array) return thumb ?? null
-      const bytes = await this.#host.files.part(nameOf(fileKey), thumb.at, thumb.length).catch(() => null)
+      const bytes = await this.#host.files
+        .part(indexFileName(fileKey), thumb.at, thumb.length)
+        .catch(() => null)
       if (bytes?.length === thumb.length) return bytes
-      this.#held.delete(fileKey)
+      this.#loadedIndexes.delete(fileKey)
       return null
     })
   }
@@ -180,10 +184,10 @@ export class SearchService {
 
   /** Returns a file's index, from memory or from disk. Must be called from a task in the queue. */
   async #load(fileKey: string): Promise<Map<string, IndexEntry> | null> {
-    const held = this.#held.get(fileKey)
+    const held = this.#loadedIndexes.get(fileKey)
     if (held) return held
     const { files, log } = this.#host
-    const name = nameOf(fileKey)
+    const name = indexFileName(fileKey)
     let entries: IndexEntry[] | null
     try {
       const size = await files.size(name)
@@ -199,7 +203,7 @@ export class SearchService {
       return null
     }
     const index = new Map(entries.map((entry) => [entry.doc.nodeId, entry]))
-    this.#held.set(fileKey, index)
+    this.#loadedIndexes.set(fileKey, index)
     return index
   }
 
@@ -220,21 +224,21 @@ export class SearchService {
       // load each index in a task of its own, so that a thumbnail can be read in between
       await this.#queue.run(async () => {
         if (this.#host.getMeta(fileKey)) await this.#load(fileKey)
-        else await this.#drop(fileKey)
+        else await this.#deleteIndex(fileKey)
       })
     }
   }
 
-  #writeLater(fileKey: string) {
+  #scheduleSave(fileKey: string) {
     this.#unwritten.add(fileKey)
     if (this.#closed) return
-    this.#cancelWrite ??= this.#host.after(WRITE_EVERY_MS, () => {
+    this.#cancelWrite ??= this.#host.after(SAVE_INTERVAL_MS, () => {
       this.#cancelWrite = null
-      void this.#queue.run(() => this.#writeAll())
+      void this.#queue.run(() => this.#saveChangedIndexes())
     })
   }
 
-  async #writeAll(): Promise<void> {
+  async #saveChangedIndexes(): Promise<void> {
     for (const fileKey of [...this.#unwritten]) {
       this.#unwritten.delete(fileKey)
       await this.#write(fileKey).catch((error) => {
@@ -244,35 +248,35 @@ export class SearchService {
   }
 
   async #write(fileKey: string): Promise<void> {
-    const index = this.#held.get(fileKey)
+    const index = this.#loadedIndexes.get(fileKey)
     if (!index) return
     const { files } = this.#host
     const entries = [...index.values()]
     const ends = entries.map(({ thumb }) => (thumb instanceof Uint8Array ? 0 : thumb.at + thumb.length))
     const end = ends.reduce((last, each) => Math.max(last, each), 0)
-    const old = end > 0 ? await files.read(nameOf(fileKey)).catch(() => null) : null
+    const old = end > 0 ? await files.read(indexFileName(fileKey)).catch(() => null) : null
     // The saved file was deleted or truncated, and its thumbnails with it. An editor will index the document again.
-    if (end > (old?.length ?? 0)) return void this.#held.delete(fileKey)
+    if (end > (old?.length ?? 0)) return void this.#loadedIndexes.delete(fileKey)
     const { bytes, places } = await encodeIndex(fileKey, entries, old)
-    await files.write(nameOf(fileKey), bytes)
+    await files.write(indexFileName(fileKey), bytes)
     for (const [entry, thumb] of places) index.set(entry.doc.nodeId, { ...entry, thumb })
   }
 
   /** Deletes a file's index. Must be called from a task in the queue. */
-  async #drop(fileKey: string): Promise<void> {
-    this.#held.delete(fileKey)
+  async #deleteIndex(fileKey: string): Promise<void> {
+    this.#loadedIndexes.delete(fileKey)
     this.#unwritten.delete(fileKey)
-    await this.#host.files.remove(nameOf(fileKey))
+    await this.#host.files.remove(indexFileName(fileKey))
   }
 
-  #forget(fileKey: string) {
+  #deleteIndexLater(fileKey: string) {
     void this.#queue
-      .run(() => this.#drop(fileKey))
+      .run(() => this.#deleteIndex(fileKey))
       .catch((error) => this.#host.log('warn', `search: couldn't delete the index of ${fileKey}`, error))
   }
 
   async #clear(): Promise<void> {
-    this.#held.clear()
+    this.#loadedIndexes.clear()
     this.#unwritten.clear()
     this.#loadedAll = null
     const { files } = this.#host

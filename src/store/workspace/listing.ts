@@ -10,7 +10,7 @@ import type { WorkspaceModel } from './model.ts'
 
 /** Returns copies of the files that a section of the home page shows, such as Recents or Trash. */
 export function listFiles(model: WorkspaceModel, query: FileQuery): ListedFile[] {
-  return select(model, query).map((file) => listed(model, file))
+  return selectFiles(model, query).map((file) => toListedFile(model, file))
 }
 
 /**
@@ -34,7 +34,7 @@ export function listFolders(model: WorkspaceModel): FolderRecord[] {
  */
 export function folderContents(model: WorkspaceModel): Record<string, FolderContents> {
   const inside = new Map<string, FileMeta[]>()
-  for (const file of all(model)) {
+  for (const file of visibleLocalFiles(model)) {
     if (file.folderId === null || file.branch || model.isHidden(file)) continue
     const files = inside.get(file.folderId)
     if (files) files.push(file)
@@ -45,7 +45,7 @@ export function folderContents(model: WorkspaceModel): Record<string, FolderCont
       id,
       {
         count: files.length,
-        newest: newest(files)
+        newest: sortNewestFirst(files)
           .slice(0, 4)
           .map(({ fileKey, thumbnail }) => ({ fileKey, thumbnail })),
       },
@@ -53,7 +53,7 @@ export function folderContents(model: WorkspaceModel): Record<string, FolderCont
   )
 }
 
-function listed(model: WorkspaceModel, file: FileMeta): ListedFile {
+function toListedFile(model: WorkspaceModel, file: FileMeta): ListedFile {
   const lastViewedAt = model.prefs.viewedAt[file.fileKey]
   const starred = model.prefs.starred.files.includes(file.fileKey)
   return {
@@ -64,8 +64,8 @@ function listed(model: WorkspaceModel, file: FileMeta): ListedFile {
   }
 }
 
-function select(model: WorkspaceModel, query: FileQuery): FileMeta[] {
-  const visible = () => all(model).filter((file) => !file.branch && !model.isHidden(file))
+function selectFiles(model: WorkspaceModel, query: FileQuery): FileMeta[] {
+  const visible = () => visibleLocalFiles(model).filter((file) => !file.branch && !model.isHidden(file))
   const known = (keys: string[]) =>
     keys
       .map((key) => model.files.get(key))
@@ -77,26 +77,26 @@ function select(model: WorkspaceModel, query: FileQuery): FileMeta[] {
       return known(model.prefs.starred.files)
     case 'drafts':
       // signed-in users see all of their files here, since their drafts aren't sorted into folders
-      return newest(visible().filter((file) => model.account !== null || file.folderId === null))
+      return sortNewestFirst(visible().filter((file) => model.account !== null || file.folderId === null))
     case 'folder': {
       const folder = model.getFolder(query.folderId)
       if (model.isFolderTrashed(folder.id)) return []
-      return newest(visible().filter((file) => file.folderId === folder.id))
+      return sortNewestFirst(visible().filter((file) => file.folderId === folder.id))
     }
     case 'trash':
-      return all(model)
+      return visibleLocalFiles(model)
         .filter((file) => file.trashedAt !== null)
         .sort((a, b) => b.trashedAt! - a.trashedAt!)
     case 'search': {
       const text = searchKey(String(query.text ?? '').trim())
-      return text ? newest(visible().filter((file) => searchKey(file.name).includes(text))) : []
+      return text ? sortNewestFirst(visible().filter((file) => searchKey(file.name).includes(text))) : []
     }
     default:
       return []
   }
 }
 
-const all = (model: WorkspaceModel) =>
+const visibleLocalFiles = (model: WorkspaceModel) =>
   [...model.files.values()].filter((file) => !file.space && model.isListed(file))
 
-const newest = (files: FileMeta[]) => files.sort((a, b) => b.updatedAt - a.updatedAt)
+const sortNewestFirst = (files: FileMeta[]) => files.sort((a, b) => b.updatedAt - a.updatedAt)

@@ -61,10 +61,10 @@ const READ_PAUSE_MS = 100
 export async function loadWorkspace(options: LoadOptions): Promise<WorkspaceModel> {
   const { dirs, hlc, clock, log } = options
   for (const dir of Object.values(dirs)) await ensureDir(dir)
-  const writer = diskWriter(dirs)
+  const writer = createDiskWriter(dirs)
 
-  const workspace = await readOwnRecord<WorkspaceRecord>(join(dirs.root, 'workspace.json'), log)
-  const prefs = await readOwnRecord<WorkspacePrefs>(join(dirs.root, 'prefs.json'), log)
+  const workspace = await readOrSetAsideRecord<WorkspaceRecord>(join(dirs.root, 'workspace.json'), log)
+  const prefs = await readOrSetAsideRecord<WorkspacePrefs>(join(dirs.root, 'prefs.json'), log)
   const folders = await loadFolders(dirs, log)
   const files = await loadFiles(options)
   const model = new WorkspaceModel({
@@ -81,11 +81,11 @@ export async function loadWorkspace(options: LoadOptions): Promise<WorkspaceMode
   for (const record of [model.workspace, ...model.folders.values(), ...model.files.values()]) {
     for (const stamp of Object.values(record._clk ?? {})) hlc.observe(stamp)
   }
-  await rehome(model, writer, log)
+  await moveOrphansToTop(model, writer, log)
   return model
 }
 
-function diskWriter(dirs: WorkspaceDirs): WorkspaceWriter {
+function createDiskWriter(dirs: WorkspaceDirs): WorkspaceWriter {
   const write = (path: string, record: unknown) => writeJsonWithBackup(dirs.tmp, path, record)
   return {
     workspace: (record) => write(join(dirs.root, 'workspace.json'), record),
@@ -126,7 +126,7 @@ async function readRecord<T>(path: string, log: Log, isSound?: (record: T) => bo
 }
 
 /** Reads a record that is created again when it is lost. The damaged file is renamed and kept. */
-async function readOwnRecord<T>(path: string, log: Log): Promise<T | null> {
+async function readOrSetAsideRecord<T>(path: string, log: Log): Promise<T | null> {
   const record = await readRecord<T>(path, log)
   if (!record) await setAside(path)
   return record
@@ -204,7 +204,7 @@ async function loadFile(options: LoadOptions, fileKey: string): Promise<FileMeta
 }
 
 /** Moves folders and files to the top level if their parent folder no longer exists. */
-async function rehome(model: WorkspaceModel, writer: WorkspaceWriter, log: Log) {
+async function moveOrphansToTop(model: WorkspaceModel, writer: WorkspaceWriter, log: Log) {
   for (const folder of model.folders.values()) {
     if (folder.parentId === null || model.folders.has(folder.parentId)) continue
     log('warn', `folder ${folder.id} lost its parent; moving it to the top level`)

@@ -51,12 +51,12 @@ export interface WorkspaceParts {
   writer: WorkspaceWriter
 }
 
-const MOST_RECENTS = 200
+const MAX_RECENTS = 200
 /**
  * How many records are saved at the same time. Each save waits for the disk several times, so this is faster than one
  * after another.
  */
-const AT_ONCE = 16
+const CONCURRENT_WRITES = 16
 
 /**
  * The files, folders and preferences of the workspace. Changes run one at a time in `queue`. They check all input
@@ -266,7 +266,7 @@ export class WorkspaceModel {
     const viewedAt = this.clock.now()
     const others = this.prefs.recents.filter((entry) => entry.fileKey !== fileKey)
     await this.savePrefs({
-      recents: [{ fileKey, viewedAt }, ...others].slice(0, MOST_RECENTS),
+      recents: [{ fileKey, viewedAt }, ...others].slice(0, MAX_RECENTS),
       viewedAt: { ...this.prefs.viewedAt, [fileKey]: viewedAt },
     })
   }
@@ -322,22 +322,22 @@ export class WorkspaceModel {
     await this.#writer.file(next)
     this.files.set(fileKey, next)
     if (options.silent) return structuredClone(next)
-    this.#tellTrashed(before, next)
+    this.#emitTrashEvents(before, next)
     this.events.emit({ type: 'file.updated', file: structuredClone(next) })
     return structuredClone(next)
   }
 
   /**
-   * Updates a file's record after its thumbnail was saved. `own` is the image's size, which `size` can override. The
+   * Updates a file's record after its thumbnail was saved. `imageSize` is the image's size, which `displaySize` can override. The
    * version number increases, so that pages load the new thumbnail.
    */
   countThumbnail(
     fileKey: string,
-    own: { width: number; height: number },
-    size: { width?: number; height?: number },
+    imageSize: { width: number; height: number },
+    displaySize: { width?: number; height?: number },
   ): Promise<FileMeta> {
     const version = (this.getMeta(fileKey).thumbnail?.version ?? 0) + 1
-    const { width = own.width, height = own.height } = size ?? {}
+    const { width = imageSize.width, height = imageSize.height } = displaySize ?? {}
     return this.patchFile(fileKey, { thumbnail: { version, width, height } })
   }
 
@@ -372,7 +372,7 @@ export class WorkspaceModel {
     if (files.some((file) => file.space)) {
       throw invalid(t("An organization's file moves within its organization"))
     }
-    await this.#eachFile(files, async ({ fileKey, folderId: from }) => {
+    await this.#changeFiles(files, async ({ fileKey, folderId: from }) => {
       if (from === folderId) return
       await this.patchFile(fileKey, { folderId }, { silent: true })
       this.events.emit({ type: 'file.moved', fileKey, folderId })
@@ -399,7 +399,7 @@ export class WorkspaceModel {
       await this.tree.setTrashed(id, this.clock.now())
       for (const file of shown) tell(file.fileKey, id)
     }
-    await this.#eachFile(files, async ({ fileKey }) => {
+    await this.#changeFiles(files, async ({ fileKey }) => {
       const file = this.getMeta(fileKey)
       if (file.trashedAt !== null) return
       const shown = !this.isHidden(file)
@@ -423,7 +423,7 @@ export class WorkspaceModel {
       await this.tree.setTrashed(id, null)
       for (const file of hidden) if (!this.isHidden(file)) tell(file.fileKey)
     }
-    await this.#eachFile(files, async ({ fileKey }) => {
+    await this.#changeFiles(files, async ({ fileKey }) => {
       const file = this.getMeta(fileKey)
       if (!this.isHidden(file)) return
       const homeless =
@@ -456,13 +456,13 @@ export class WorkspaceModel {
   async forgetFile(fileKey: string): Promise<void> {
     if (!this.files.delete(fileKey)) return
     try {
-      await this.#forgetInLists(fileKey)
+      await this.#removeFromLists(fileKey)
     } finally {
       this.events.emit({ type: 'file.deleted', fileKey })
     }
   }
 
-  async #forgetInLists(fileKey: string): Promise<void> {
+  async #removeFromLists(fileKey: string): Promise<void> {
     const { recents, starred, viewedAt } = this.prefs
     if (
       fileKey in viewedAt ||
@@ -492,12 +492,12 @@ export class WorkspaceModel {
     if (!before) return this.events.emit({ type: 'file.created', file })
     if (before.name !== name) this.events.emit({ type: 'file.renamed', fileKey, name })
     if (before.folderId !== folderId) this.events.emit({ type: 'file.moved', fileKey, folderId })
-    this.#tellTrashed(before, meta)
+    this.#emitTrashEvents(before, meta)
     this.events.emit({ type: 'file.updated', file })
   }
 
   /** Emits an event if a file was moved to Trash or restored. An editor that has the file open needs to know. */
-  #tellTrashed(before: FileMeta, now: FileMeta) {
+  #emitTrashEvents(before: FileMeta, now: FileMeta) {
     const { fileKey } = now
     if (before.trashedAt === null && now.trashedAt !== null)
       this.events.emit({ type: 'file.trashed', fileKey, viaFolder: null })
@@ -519,14 +519,14 @@ export class WorkspaceModel {
    * Changes several files at the same time. Waits for all changes even after an error, since the next change may
    * concern the same files.
    */
-  async #eachFile(files: readonly FileMeta[], change: (file: FileMeta) => Promise<void>): Promise<void> {
+  async #changeFiles(files: readonly FileMeta[], change: (file: FileMeta) => Promise<void>): Promise<void> {
     const changes: Promise<void>[] = []
     const run = (file: FileMeta) => {
       const changing = change(file)
       changes.push(changing)
       return changing
     }
-    await eachOf(files, AT_ONCE, run).finally(() => Promise.allSettled(changes))
+    await eachOf(files, CONCURRENT_WRITES, run).finally(() => Promise.allSettled(changes))
   }
 
   #items(items: ItemSelection) {

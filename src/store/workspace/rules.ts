@@ -24,12 +24,12 @@ const LONGEST_TEAM_NAME = 100
 
 export const invalid = (message: string) => new StoreError('invalid', message)
 
-/** Checks a name and returns it without surrounding spaces. `what` names the item in the error message. */
-export function checkName(name: unknown, what: string): string {
-  if (typeof name !== 'string') throw invalid(`a ${what} name must be a string`)
+/** Checks a name and returns it without surrounding spaces. `itemKind` names the item in the error message. */
+export function checkName(name: unknown, itemKind: string): string {
+  if (typeof name !== 'string') throw invalid(`a ${itemKind} name must be a string`)
   const trimmed = name.trim()
-  if (!trimmed) throw invalid(`a ${what} name can't be empty`)
-  if (trimmed.length > LONGEST_NAME) throw invalid(`a ${what} name is at most ${LONGEST_NAME} characters`)
+  if (!trimmed) throw invalid(`a ${itemKind} name can't be empty`)
+  if (trimmed.length > LONGEST_NAME) throw invalid(`a ${itemKind} name is at most ${LONGEST_NAME} characters`)
   return trimmed
 }
 
@@ -81,7 +81,7 @@ export function sameSpace(a: FileSpace | null | undefined, b: FileSpace | null |
 const CHARACTERS = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz'
 const KEY_LENGTH = 22
 
-function randomText(length: number): string {
+function randomCharacters(length: number): string {
   let text = ''
   while (text.length < length) {
     for (const byte of crypto.getRandomValues(new Uint8Array(length * 2))) {
@@ -92,8 +92,8 @@ function randomText(length: number): string {
   return text
 }
 
-export const newFileKey = () => randomText(KEY_LENGTH)
-export const newId = () => randomText(16)
+export const newFileKey = () => randomCharacters(KEY_LENGTH)
+export const newId = () => randomCharacters(16)
 
 const FOLDER_ID = /^[0-9A-Za-z_-]{1,64}$/
 export const isFolderId = (value: unknown): value is string =>

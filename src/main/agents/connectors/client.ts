@@ -58,9 +58,9 @@ export const cancelled = (requestId: number, { message }: Error) =>
   ['notifications/cancelled', { requestId, reason: message }] as const
 
 /** Returns the result in a server's response, or throws the error message that it contains. */
-export function resultOf(answer: Record<string, unknown>): unknown {
-  const { error } = answer
-  if (!error) return answer.result
+export function resultOf(response: Record<string, unknown>): unknown {
+  const { error } = response
+  if (!error) return response.result
   const { message, code } = isObject(error) ? error : {}
   throw new Error(typeof message === 'string' && message ? message : `Error ${code}`)
 }

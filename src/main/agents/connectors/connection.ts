@@ -1,6 +1,6 @@
 import { type AskOptions, MCP_CLIENT_PROTOCOL, type McpClient, SessionLost } from './client.ts'
 
-const GREETING = {
+const INITIALIZE_PARAMS = {
   protocolVersion: MCP_CLIENT_PROTOCOL,
   capabilities: {},
   clientInfo: { name: 'quorix-connectors', title: 'Mirelo', version: '1' },
@@ -10,7 +10,7 @@ const GREETING = {
  * How long to wait until the server has received the end of the handshake, in ms. Many servers refuse requests that
  * arrive earlier, and some never confirm it.
  */
-const HEARD_MS = 3000
+const INITIALIZED_TIMEOUT_MS = 3000
 
 /**
  * A connection to a server that shares one handshake between all requests, and repeats it if the server has lost the
@@ -18,39 +18,39 @@ const HEARD_MS = 3000
  */
 export class Connection {
   readonly #client: McpClient
-  #greeted: Promise<void> | null = null
+  #handshake: Promise<void> | null = null
 
   constructor(client: McpClient) {
     this.#client = client
   }
 
   async request(method: string, params?: object, options?: AskOptions): Promise<unknown> {
-    const greeted = this.#greet()
+    const greeted = this.#shakeHands()
     await greeted
     try {
       return await this.#client.request(method, params, options)
     } catch (error) {
       if (!(error instanceof SessionLost)) throw error
       // if several requests fail at once, only the first starts a new handshake
-      if (this.#greeted === greeted) this.#greeted = null
-      await this.#greet()
+      if (this.#handshake === greeted) this.#handshake = null
+      await this.#shakeHands()
       return this.#client.request(method, params, options)
     }
   }
 
-  #greet(): Promise<void> {
-    this.#greeted ??= this.#client.request('initialize', GREETING).then(
+  #shakeHands(): Promise<void> {
+    this.#handshake ??= this.#client.request('initialize', INITIALIZE_PARAMS).then(
       async () => {
         const heard = this.#client.notify('notifications/initialized')
-        await Promise.race([heard, new Promise((late) => setTimeout(late, HEARD_MS).unref())])
+        await Promise.race([heard, new Promise((late) => setTimeout(late, INITIALIZED_TIMEOUT_MS).unref())])
       },
       (error) => {
-        this.#greeted = null
+        this.#handshake = null
         this.#client.close()
         throw error
       },
     )
-    return this.#greeted
+    return this.#handshake
   }
 
   close(): void {
@@ -59,4 +59,4 @@ export class Connection {
 }
 
 /** The first message of the handshake. Sent alone, it shows whether the server requires signing in. */
-export const greeting = { jsonrpc: '2.0', id: 1, method: 'initialize', params: GREETING }
+export const greeting = { jsonrpc: '2.0', id: 1, method: 'initialize', params: INITIALIZE_PARAMS }

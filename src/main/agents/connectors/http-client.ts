@@ -60,7 +60,7 @@ export class HttpMcpClient implements McpClient {
     if (isStart) this.#session = this.#protocol = null
     try {
       const response = await this.#send(messageOf(id, method, params), AbortSignal.any(signals), isStart)
-      const result = resultOf(await answerIn(response, id))
+      const result = resultOf(await readResponse(response, id))
       if (isStart) {
         const { protocolVersion } = isObject(result) ? result : {}
         this.#protocol = typeof protocolVersion === 'string' ? protocolVersion : MCP_CLIENT_PROTOCOL
@@ -168,7 +168,7 @@ export class HttpMcpClient implements McpClient {
 /**
  * Reads the response to a request from the HTTP body. Returns as soon as it is complete, even if the stream goes on.
  */
-async function answerIn(response: Response, id: number): Promise<Record<string, unknown>> {
+async function readResponse(response: Response, id: number): Promise<Record<string, unknown>> {
   const isStream = response.headers.get('content-type')?.includes('text/event-stream') ?? false
   const decoder = new TextDecoder()
   let [text, size] = ['', 0]
@@ -182,7 +182,7 @@ async function answerIn(response: Response, id: number): Promise<Record<string, 
     text = rest
   }
   text += decoder.decode()
-  const answer = isStream ? sseReply(`${text}\n\n`, id).answer : replyIn(parsed(text), id, true)
+  const answer = isStream ? sseReply(`${text}\n\n`, id).answer : findReply(parseJson(text), id, true)
   if (!answer) throw new Error(t('The server didn’t answer.'))
   return answer
 }
@@ -200,19 +200,19 @@ export function sseReply(text: string, id: number): { answer: Record<string, unk
       .filter((line) => line.startsWith('data:'))
       .map((line) => line.slice(5).trimStart())
       .join('\n')
-    const answer = data && replyIn(parsed(data), id, false)
+    const answer = data && findReply(parseJson(data), id, false)
     if (answer) return { answer, rest: '' }
   }
   return { answer: null, rest }
 }
 
-function replyIn(value: unknown, id: number, isOnly: boolean): Record<string, unknown> | null {
+function findReply(value: unknown, id: number, isOnly: boolean): Record<string, unknown> | null {
   const isAnswer = (message: unknown) => isObject(message) && message.id === id && !('method' in message)
   if (Array.isArray(value)) return value.find(isAnswer) ?? null
   return isObject(value) && (isOnly || isAnswer(value)) ? value : null
 }
 
-function parsed(text: string): unknown {
+function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {

@@ -33,9 +33,9 @@ const PROBE_MS = 20_000
  * How long a list of tools waits for a connector's server, in ms. After that the list contains the tools that are known
  * from earlier, because agents don't wait for long.
  */
-const LIST_PATIENCE_MS = 3000
+const LIST_TIMEOUT_MS = 3000
 /** How long to wait before a server that has failed is asked for its tools again, in ms. */
-const AGAIN_MS = 30_000
+const RETRY_AFTER_MS = 30_000
 const MOST_PAGES = 50
 
 type State = Pick<ConnectorView, 'state' | 'error'>
@@ -62,10 +62,10 @@ export class ConnectorHub {
   readonly #needs: HubNeeds
   readonly #file: PrivateFile<ConnectorRecord[]>
   readonly #tokens: ConnectorTokens
-  readonly #live = new Map<string, Promise<Connection>>()
+  readonly #connections = new Map<string, Promise<Connection>>()
   readonly #states = new Map<string, State>()
   readonly #challenges = new Map<string, string>()
-  readonly #asking = new Map<string, Asking>()
+  readonly #toolRequests = new Map<string, Asking>()
 
   constructor(needs: HubNeeds) {
     this.#needs = needs
@@ -77,10 +77,10 @@ export class ConnectorHub {
   // ---------------------------------------------------------------- adding and changing connectors
 
   async list(): Promise<ConnectorView[]> {
-    return Promise.all((await this.#file.read()).map((record) => this.#viewOf(record)))
+    return Promise.all((await this.#file.read()).map((record) => this.#toView(record)))
   }
 
-  async #viewOf(record: ConnectorRecord): Promise<ConnectorView> {
+  async #toView(record: ConnectorRecord): Promise<ConnectorView> {
     const { id, name, transport, enabled, tools } = record
     const signedIn = transport.kind === 'http' && (await this.#tokens.get(id)) !== null
     return {
@@ -106,7 +106,7 @@ export class ConnectorHub {
   }
 
   async #view(id: string): Promise<ConnectorView> {
-    return this.#viewOf(await this.#record(id))
+    return this.#toView(await this.#record(id))
   }
 
   async #record(id: string): Promise<ConnectorRecord> {
@@ -126,7 +126,7 @@ export class ConnectorHub {
 
   async update({ id, enabled, policies }: { id: string; enabled?: boolean; policies?: unknown }) {
     await this.#record(id)
-    await this.#change(id, (record) => ({
+    await this.#changeRecord(id, (record) => ({
       ...withPolicies(record, policies),
       enabled: enabled ?? record.enabled,
     }))
@@ -134,12 +134,14 @@ export class ConnectorHub {
     return this.list()
   }
 
-  #change(id: string, to: (record: ConnectorRecord) => ConnectorRecord): Promise<unknown> {
-    return this.#file.change((records) => records.map((record) => (record.id === id ? to(record) : record)))
+  #changeRecord(id: string, update: (record: ConnectorRecord) => ConnectorRecord): Promise<unknown> {
+    return this.#file.change((records) =>
+      records.map((record) => (record.id === id ? update(record) : record)),
+    )
   }
 
   async remove(id: string): Promise<ConnectorView[]> {
-    this.#forget(id)
+    this.#disconnectAndReset(id)
     await this.#file.change((records) => records.filter((record) => record.id !== id))
     if (await this.#needs.keys.has(keyName(id))) await this.#needs.keys.set(keyName(id), null)
     await this.#tokens.keep(id, null)
@@ -149,7 +151,7 @@ export class ConnectorHub {
   async test(id: string): Promise<ConnectorView> {
     await this.#record(id)
     this.#disconnect(id)
-    await this.#refresh(id)
+    await this.#refreshTools(id)
     return this.#view(id)
   }
 
@@ -157,7 +159,7 @@ export class ConnectorHub {
     const { transport } = await this.#record(id)
     if (transport.kind !== 'http') throw new Error(t('No such connector.'))
     const { url } = transport
-    const wwwAuthenticate = this.#challenges.get(id) ?? (await challengeOf(url))
+    const wwwAuthenticate = this.#challenges.get(id) ?? (await fetchSignInChallenge(url))
     const { openBrowser } = this.#needs
     const tokens = await signIn({ serverUrl: url, openBrowser, ...(wwwAuthenticate && { wwwAuthenticate }) })
     // throws if the user has removed the connector while signing in
@@ -168,13 +170,13 @@ export class ConnectorHub {
   }
 
   async signOut(id: string): Promise<ConnectorView[]> {
-    this.#forget(id)
+    this.#disconnectAndReset(id)
     await this.#tokens.keep(id, null)
     this.#needs.changed()
     return this.list()
   }
 
-  #forget(id: string): void {
+  #disconnectAndReset(id: string): void {
     this.#disconnect(id)
     this.#states.delete(id)
     this.#challenges.delete(id)
@@ -184,15 +186,15 @@ export class ConnectorHub {
 
   #connect(connector: ConnectorRecord): Promise<Connection> {
     const { id } = connector
-    const known = this.#live.get(id)
+    const known = this.#connections.get(id)
     if (known) return known
-    const made = this.#clientFor(connector).then((client) => new Connection(client))
-    this.#live.set(id, made)
-    made.catch(() => this.#live.get(id) === made && this.#live.delete(id))
+    const made = this.#createClient(connector).then((client) => new Connection(client))
+    this.#connections.set(id, made)
+    made.catch(() => this.#connections.get(id) === made && this.#connections.delete(id))
     return made
   }
 
-  async #clientFor({ id, name, transport }: ConnectorRecord) {
+  async #createClient({ id, name, transport }: ConnectorRecord) {
     const { keys, work } = this.#needs
     if (transport.kind === 'http') {
       const [key, auth] = await Promise.all([keys.get(keyName(id)), this.#tokens.sourceFor(id)])
@@ -213,22 +215,22 @@ export class ConnectorHub {
   }
 
   #disconnect(id: string): void {
-    const live = this.#live.get(id)
-    this.#live.delete(id)
-    this.#asking.delete(id)
+    const live = this.#connections.get(id)
+    this.#connections.delete(id)
+    this.#toolRequests.delete(id)
     live?.then((connection) => connection.close()).catch(() => {})
   }
 
   /** Requests the list of a server's tools, once for all callers. If that fails, the known tools stay. */
-  #refresh(id: string): Promise<void> {
-    const known = this.#asking.get(id)
+  #refreshTools(id: string): Promise<void> {
+    const known = this.#toolRequests.get(id)
     if (known && !known.over) return known.done
     const asking: Asking = { at: Date.now(), over: false, done: Promise.resolve() }
-    this.#asking.set(id, asking)
+    this.#toolRequests.set(id, asking)
     asking.done = this.#ask(id)
       .then(
-        () => this.#tell(asking, id, { state: 'connected' }),
-        (error) => this.#tell(asking, id, this.#failed(id, error)),
+        () => this.#setStateIfCurrent(asking, id, { state: 'connected' }),
+        (error) => this.#setStateIfCurrent(asking, id, this.#failed(id, error)),
       )
       .finally(() => {
         asking.over = true
@@ -238,8 +240,8 @@ export class ConnectorHub {
   }
 
   /** Sets a connector's state, unless a newer request has started or the connector was disconnected. */
-  #tell(asking: Asking, id: string, state: State): void {
-    if (this.#asking.get(id) === asking) this.#setState(id, state)
+  #setStateIfCurrent(asking: Asking, id: string, state: State): void {
+    if (this.#toolRequests.get(id) === asking) this.#setState(id, state)
   }
 
   #setState(id: string, state: State): void {
@@ -261,7 +263,7 @@ export class ConnectorHub {
     }
     const list = [...tools.values()]
     const asked = Object.fromEntries(list.map(({ name }) => [name, 'ask' as const]))
-    await this.#change(id, (record) => ({
+    await this.#changeRecord(id, (record) => ({
       ...record,
       tools: list,
       policies: { ...asked, ...record.policies },
@@ -287,7 +289,7 @@ export class ConnectorHub {
   async toolsFor(ids: readonly string[]): Promise<GivenTool[]> {
     const wanted = await this.enabled(ids)
     if (wanted.length === 0) return []
-    await Promise.all(wanted.map((id) => this.#known(id)))
+    await Promise.all(wanted.map((id) => this.#waitForTools(id)))
     return [...exposedTools(await this.#file.read(), wanted).values()].map(({ name, connector, tool }) => ({
       name,
       description: `${connector.name}: ${tool.description ?? tool.name}`,
@@ -296,13 +298,13 @@ export class ConnectorHub {
   }
 
   /** Requests a connector's tools if it isn't connected yet, and waits a moment for the response. */
-  async #known(id: string): Promise<void> {
+  async #waitForTools(id: string): Promise<void> {
     if (this.#states.get(id)?.state === 'connected') return
-    const asked = this.#asking.get(id)
-    const isTired = asked?.over && this.#states.has(id) && Date.now() - asked.at < AGAIN_MS
+    const asked = this.#toolRequests.get(id)
+    const isTired = asked?.over && this.#states.has(id) && Date.now() - asked.at < RETRY_AFTER_MS
     if (isTired) return
-    const done = this.#refresh(id)
-    const left = this.#asking.get(id)!.at + LIST_PATIENCE_MS - Date.now()
+    const done = this.#refreshTools(id)
+    const left = this.#toolRequests.get(id)!.at + LIST_TIMEOUT_MS - Date.now()
     if (left > 0) await Promise.race([done, new Promise((late) => setTimeout(late, left).unref())])
   }
 
@@ -348,12 +350,12 @@ export class ConnectorHub {
   }
 
   close(): void {
-    for (const id of [...this.#live.keys()]) this.#disconnect(id)
+    for (const id of [...this.#connections.keys()]) this.#disconnect(id)
   }
 }
 
 /** Returns the header with which the server asks unknown clients to sign in, or null if it has none. */
-async function challengeOf(url: string): Promise<string | null> {
+async function fetchSignInChallenge(url: string): Promise<string | null> {
   const headers = { 'Content-Type': 'application/json', Accept: 'application/json, text/event-stream' }
   const response = await fetch(url, {
     method: 'POST',

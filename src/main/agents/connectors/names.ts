@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto'
 import { type ConnectorRecord, policyOf, type ServerTool } from './records.ts'
 
 /** Separates the connector's name from the tool's own name. */
-const CONNECTOR_TOOL_SEP = '__'
-const MOST = 64
-const DIGITS = 6
-const MOST_SLUG = 24
+const NAME_SEPARATOR = '__'
+const MAX_NAME_LENGTH = 64
+const HASH_LENGTH = 6
+const MAX_SLUG_LENGTH = 24
 
 export interface ExposedTool {
   name: string
@@ -20,17 +20,18 @@ export const connectorSlug = (name: string): string =>
     .replace(/\p{M}/gu, '')
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
-    .slice(0, MOST_SLUG)
+    .slice(0, MAX_SLUG_LENGTH)
     .replace(/^-+|-+$/g, '') || 'connector'
 
 /**
  * Shortens a tool's name to the maximum length. It then ends with a hash of the full name, so that different names stay
  * different.
  */
-const fitting = (name: string): string =>
-  name.length <= MOST
+const shortenToolName = (name: string): string =>
+  name.length <= MAX_NAME_LENGTH
     ? name
-    : name.slice(0, MOST - DIGITS) + createHash('sha256').update(name).digest('hex').slice(0, DIGITS)
+    : name.slice(0, MAX_NAME_LENGTH - HASH_LENGTH) +
+      createHash('sha256').update(name).digest('hex').slice(0, HASH_LENGTH)
 
 /** Returns the tools that a chat with these connectors can use, by the names under which agents call them. */
 export function exposedTools(
@@ -46,7 +47,7 @@ export function exposedTools(
     slugs.add(slug)
     for (const tool of connector.tools) {
       if (policyOf(connector, tool.name) === 'off') continue
-      const name = fitting(`${slug}${CONNECTOR_TOOL_SEP}${tool.name}`)
+      const name = shortenToolName(`${slug}${NAME_SEPARATOR}${tool.name}`)
       exposed.set(name, { name, connector, tool })
     }
   }

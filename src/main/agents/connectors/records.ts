@@ -34,14 +34,14 @@ export function newRecord({ name, transport }: { name: string; transport: unknow
   return {
     id: `con_${randomUUID().slice(0, 8)}`,
     name: own,
-    transport: cleanTransport(transport),
+    transport: parseTransport(transport),
     enabled: true,
     tools: [],
     policies: {},
   }
 }
 
-function cleanTransport(given: unknown): ConnectorTransport {
+function parseTransport(given: unknown): ConnectorTransport {
   const { kind, url, command, args } = isObject(given) ? given : {}
   if (kind === 'http') {
     const address = String(url ?? '').trim()

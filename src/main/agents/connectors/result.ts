@@ -6,14 +6,14 @@ const MOST_ITEMS = 20
 const MOST_TEXT = 100_000
 
 /** Converts a connector's response to a result for agents: first its text, marked as untrusted, then its images. */
-export function shapedResult(connector: string, given: unknown): ToolResult {
-  const { content, structuredContent, isError } = isObject(given) ? given : {}
-  const items = (Array.isArray(content) ? content : []).flatMap(itemOf).slice(0, MOST_ITEMS)
+export function shapedResult(connector: string, response: unknown): ToolResult {
+  const { content, structuredContent, isError } = isObject(response) ? response : {}
+  const items = (Array.isArray(content) ? content : []).flatMap(toToolItems).slice(0, MOST_ITEMS)
   if (items.length === 0 && structuredContent !== undefined)
     items.push(textItem(JSON.stringify(structuredContent)))
   const words = items.filter(({ type }) => type === 'text')
   const shaped = [
-    ...(words.length > 0 ? [enveloped(connector, resultText({ content: words }))] : []),
+    ...(words.length > 0 ? [untrustedTextItem(connector, resultText({ content: words }))] : []),
     ...items.filter(({ type }) => type === 'image'),
   ]
   return {
@@ -25,19 +25,19 @@ export function shapedResult(connector: string, given: unknown): ToolResult {
 /**
  * Creates an error result for agents. The reason is marked as untrusted too, because it often comes from the server.
  */
-export const failedCall = (connector: string, why: string): ToolResult => ({
-  content: [textItem(`${connector} failed:`), enveloped(connector, why)],
+export const failedCall = (connector: string, reason: string): ToolResult => ({
+  content: [textItem(`${connector} failed:`), untrustedTextItem(connector, reason)],
   isError: true,
 })
 
-const enveloped = (connector: string, words: string): ToolItem => ({
+const untrustedTextItem = (connector: string, words: string): ToolItem => ({
   type: 'text',
   text: wrapUntrusted(`connector:${connector}`, words, MOST_TEXT),
 })
 
 const textItem = (text: string): ToolItem => ({ type: 'text', text: text.slice(0, MOST_TEXT) })
 
-function itemOf(block: unknown): ToolItem[] {
+function toToolItems(block: unknown): ToolItem[] {
   if (!isObject(block)) return []
   const { type, text, data, mimeType, resource } = block
   if (type === 'text' && typeof text === 'string') return [textItem(text)]

@@ -76,12 +76,12 @@ export class StdioMcpClient implements McpClient {
       const timer = setTimeout(() => giveUp(noAnswer(timeoutMs)), timeoutMs)
       this.#pending.set(id, { done: end(done), fail: failed })
       signal?.addEventListener('abort', leave)
-      write(child, messageOf(id, method, params))
+      writeMessage(child, messageOf(id, method, params))
     })
   }
 
   notify(method: string, params?: object): void {
-    if (this.#child) write(this.#child, noticeOf(method, params))
+    if (this.#child) writeMessage(this.#child, noticeOf(method, params))
   }
 
   start(): ChildProcess {
@@ -144,4 +144,5 @@ export class StdioMcpClient implements McpClient {
   }
 }
 
-const write = (child: ChildProcess, message: object) => child.stdin?.write(`${JSON.stringify(message)}\n`)
+const writeMessage = (child: ChildProcess, message: object) =>
+  child.stdin?.write(`${JSON.stringify(message)}\n`)

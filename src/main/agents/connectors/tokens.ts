@@ -4,10 +4,10 @@ import type { SealedKeys } from '../keys.ts'
 import type { TokenSource } from './http-client.ts'
 import { refreshTokens, type TokenSet } from './oauth/sign-in.ts'
 
-const SOON_MS = 60_000
+const RENEW_BEFORE_MS = 60_000
 
 export const keyName = (id: string) => `connector:${id}`
-const tokensName = (id: string) => keyName(`${id}:tokens`)
+const storedTokensName = (id: string) => keyName(`${id}:tokens`)
 
 /** Stores the access tokens of connectors encrypted, and renews them when they expire. */
 export class ConnectorTokens {
@@ -19,7 +19,7 @@ export class ConnectorTokens {
   }
 
   async get(id: string): Promise<TokenSet | null> {
-    const kept = await this.#keys.get(tokensName(id))
+    const kept = await this.#keys.get(storedTokensName(id))
     try {
       const set: unknown = JSON.parse(kept ?? 'null')
       return isObject(set) && typeof set.accessToken === 'string' ? (set as unknown as TokenSet) : null
@@ -29,8 +29,8 @@ export class ConnectorTokens {
   }
 
   async keep(id: string, set: TokenSet | null): Promise<void> {
-    if (set || (await this.#keys.has(tokensName(id))))
-      await this.#keys.set(tokensName(id), set && JSON.stringify(set))
+    if (set || (await this.#keys.has(storedTokensName(id))))
+      await this.#keys.set(storedTokensName(id), set && JSON.stringify(set))
   }
 
   /** Renews a connector's tokens, once for all callers: a second renewal would invalidate the first. */
@@ -50,7 +50,7 @@ export class ConnectorTokens {
     return {
       token: async () => {
         const set = await this.get(id)
-        const endsSoon = set?.expiresAt !== undefined && set.expiresAt - Date.now() < SOON_MS
+        const endsSoon = set?.expiresAt !== undefined && set.expiresAt - Date.now() < RENEW_BEFORE_MS
         return ((endsSoon && (await this.#renew(id))) || set)?.accessToken ?? null
       },
       refresh: async (refused) => {

@@ -38,7 +38,7 @@ const EXTENSION: Readonly<Record<string, string>> = {
   'image/gif': '.gif',
 }
 
-const newId = () => randomUUID().replaceAll('-', '').slice(0, 8)
+const createId = () => randomUUID().replaceAll('-', '').slice(0, 8)
 
 /**
  * Saves the files that the user attaches to a chat message. Files that can't be saved are reported in `errors`, and the
@@ -63,17 +63,17 @@ export async function saveAttachments(
       continue
     }
     const mime = sniffAttachment(bytes)!
-    const id = newId()
+    const id = createId()
     // agents' programs go by the extension
     const path = join(folder, ATTACHMENTS_DIR, `${id}-${stemOf(plainName(name))}${EXTENSION[mime]}`)
     await writeWhole(path, bytes)
-    const thumb = sniffImage(bytes) && (await asAddress(pictures, { bytes, side: THUMB_SIDE, enlarge: true }))
+    const thumb = sniffImage(bytes) && (await toDataUrl(pictures, { bytes, side: THUMB_SIDE, enlarge: true }))
     attachments.push({ id, name, mime, size: bytes.length, path, ...(thumb ? { thumb } : {}) })
   }
   return { attachments, errors }
 }
 
-async function asAddress(pictures: Pick<Pictures, 'make'>, work: PictureWork): Promise<string | null> {
+async function toDataUrl(pictures: Pick<Pictures, 'make'>, work: PictureWork): Promise<string | null> {
   const picture = await pictures.make(work)
   return picture && `data:image/png;base64,${Buffer.from(picture.bytes).toString('base64')}`
 }
@@ -94,7 +94,7 @@ export async function readFiles(paths: readonly string[]): Promise<{ files: Give
   return { files, errors }
 }
 
-async function headOf(path: string): Promise<Uint8Array> {
+async function readFirstBytes(path: string): Promise<Uint8Array> {
   const file = await open(path)
   try {
     const { buffer, bytesRead } = await file.read(new Uint8Array(HEAD_BYTES), 0, HEAD_BYTES, 0)
@@ -114,7 +114,7 @@ export async function turnAttachments(folder: string, list: unknown): Promise<Tu
       .map(async (given): Promise<TurnAttachment[]> => {
         if (!isObject(given) || typeof given.path !== 'string' || !isAbsolute(given.path)) return []
         const path = await realpath(given.path)
-        const mime = path.startsWith(own + sep) && sniffAttachment(await headOf(path))
+        const mime = path.startsWith(own + sep) && sniffAttachment(await readFirstBytes(path))
         if (!mime) return []
         const name = typeof given.name === 'string' ? given.name : basename(path)
         return [{ path, name: name.slice(0, MOST_NAME), mime }]
@@ -125,7 +125,7 @@ export async function turnAttachments(folder: string, list: unknown): Promise<Tu
 }
 
 /** Returns the real path of an attachment, or null if the path leads to any other file on the disk. */
-async function attachedPath(work: string, path: string): Promise<string | null> {
+async function resolveAttachment(work: string, path: string): Promise<string | null> {
   if (!isAbsolute(path)) return null
   try {
     const real = await realpath(path)
@@ -136,27 +136,27 @@ async function attachedPath(work: string, path: string): Promise<string | null> 
   }
 }
 
-async function previewablePath(work: string, path: string): Promise<string | null> {
-  const real = await attachedPath(work, path)
-  const head = real && (await headOf(real).catch(() => null))
+async function resolveImageAttachment(work: string, path: string): Promise<string | null> {
+  const real = await resolveAttachment(work, path)
+  const head = real && (await readFirstBytes(real).catch(() => null))
   return head && sniffImage(head) ? real : null
 }
 
 /** Deletes a file that the user has removed from a message. Otherwise agents would still find it in the folder. */
 export async function removeAttachment(work: string, path: string): Promise<void> {
-  const real = await attachedPath(work, path)
+  const real = await resolveAttachment(work, path)
   if (real) await rm(real, { force: true })
 }
 
 /**
  * Deletes old attachments that belong to no message, because the message was never sent or its chat was deleted.
- * `before` is the age limit, in ms since 1970. `unused` receives file names by chat, and returns those that can be
+ * `before` is the age limit, in ms since 1970. `findUnused` receives file names by chat, and returns those that can be
  * deleted.
  */
 export async function sweepAttachments(
   work: string,
   before: number,
-  unused: (kept: Record<string, string[]>) => Promise<Record<string, string[]>>,
+  findUnused: (kept: Record<string, string[]>) => Promise<Record<string, string[]>>,
 ): Promise<void> {
   const kept: Record<string, string[]> = {}
   const folderOf = (chat: string) => join(work, chat, ATTACHMENTS_DIR)
@@ -168,7 +168,7 @@ export async function sweepAttachments(
     if (old.includes(true)) kept[chat] = names.filter((_, i) => old[i])
   }
   if (Object.keys(kept).length === 0) return
-  for (const [chat, names] of Object.entries(await unused(kept)))
+  for (const [chat, names] of Object.entries(await findUnused(kept)))
     for (const name of names) await rm(join(folderOf(chat), name), { force: true })
 }
 
@@ -177,6 +177,6 @@ export async function attachmentPreview(
   path: string,
   pictures: Pick<Pictures, 'make'>,
 ): Promise<string | null> {
-  const real = await previewablePath(work, path)
-  return real && asAddress(pictures, { bytes: await readFile(real), side: PREVIEW_SIDE })
+  const real = await resolveImageAttachment(work, path)
+  return real && toDataUrl(pictures, { bytes: await readFile(real), side: PREVIEW_SIDE })
 }

@@ -17,7 +17,7 @@ const TIFF = /format="(?:NeXT TIFF v4\.0 pasteboard type|public\.tiff)"/i
 const ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 
 /** Returns the paths of copied files, from a list of file names or else from file URLs. */
-function clipboardPaths({ filenames, fileUrls }: { filenames: string; fileUrls: string }): string[] {
+function parseCopiedPaths({ filenames, fileUrls }: { filenames: string; fileUrls: string }): string[] {
   const named = [...filenames.matchAll(/<string>([^<]*)<\/string>/g)].map(([, text = '']) =>
     text.replace(/&(amp|lt|gt|quot|apos);/g, (_, name: string) => ENTITIES[name]!),
   )
@@ -40,7 +40,7 @@ export async function readClipboard(
   const { types, read } = await clipboard.flavours()
   const textOf = async (type: string | undefined) =>
     Buffer.from((type && (await read(type, MOST_LIST_BYTES))) || []).toString('utf8')
-  const paths = clipboardPaths({
+  const paths = parseCopiedPaths({
     filenames: await textOf(types.find((type) => FILE_NAMES.test(type))),
     fileUrls: await textOf(types.find((type) => type === 'text/uri-list')),
   })

@@ -3,7 +3,7 @@ import { safeParts } from '../../../shared/export/paths.ts'
 import { clip } from '../../../shared/text/clip.ts'
 
 /** Maximum length in characters. File systems allow 255 bytes, and a character can take up to four. */
-const MOST_PLAIN = 60
+const MAX_PLAIN_LENGTH = 60
 const CHAT_ID = /^[\w-]{1,80}$/
 
 /**
@@ -24,7 +24,7 @@ export function safeFileName(name: string): string {
  * file could otherwise pass for instructions.
  */
 export const plainName = (name: string): string =>
-  clip(safeFileName(name).replace(/[^\p{L}\p{M}\p{N} ._-]/gu, '_'), MOST_PLAIN)
+  clip(safeFileName(name).replace(/[^\p{L}\p{M}\p{N} ._-]/gu, '_'), MAX_PLAIN_LENGTH)
 
 /** Returns a file's name without its folder and last extension. */
 export const stemOf = (path: string): string => basename(path, extname(path))

@@ -22,35 +22,36 @@ const MOST_LEVELS = 24
 /** Replaces file paths in the arguments of a tool call by the files' content, because pages can't read the disk. */
 export async function resolvePaths(
   { name, args, turn }: Pick<AgentToolCall, 'name' | 'args'> & { turn: { role?: string } | null },
-  roots: string[],
+  allowedFolders: string[],
 ): Promise<Args> {
   const file = TOOL_BY_NAME.get(name)?.file
   if (!file || (file.only && turn?.role !== file.only)) return args
-  if (file.in) return withImages(args, file.in, roots)
-  if (file.type === 'audio') return typeof args.path === 'string' ? readAudio(args, args.path, roots) : args
-  return isImageArg(args) ? { ...(await readImage(args, roots)) } : args
+  if (file.in) return replaceImagePaths(args, file.in, allowedFolders)
+  if (file.type === 'audio')
+    return typeof args.path === 'string' ? readAudio(args, args.path, allowedFolders) : args
+  return isImageArg(args) ? { ...(await readImage(args, allowedFolders)) } : args
 }
 
-async function withImages(args: Args, argument: string, roots: string[]): Promise<Args> {
+async function replaceImagePaths(args: Args, argument: string, roots: string[]): Promise<Args> {
   const read = new Map<unknown, ImageArg>()
-  for (const image of imagesIn(args, argument)) read.set(image, await readImage(image, roots))
-  return read.size === 0 ? args : (replaced(args, read) as Args)
+  for (const image of findImagePaths(args, argument)) read.set(image, await readImage(image, roots))
+  return read.size === 0 ? args : (replaceValues(args, read) as Args)
 }
 
 /** Finds the images in the arguments that are given by a path, at any depth. */
-function* imagesIn(value: unknown, argument: string, level = 0): Generator<ImageArg> {
+function* findImagePaths(value: unknown, argument: string, level = 0): Generator<ImageArg> {
   if (typeof value !== 'object' || value === null || level > MOST_LEVELS) return
   for (const [key, member] of Object.entries(value))
-    if (key !== argument || !isImageArg(member)) yield* imagesIn(member, argument, level + 1)
+    if (key !== argument || !isImageArg(member)) yield* findImagePaths(member, argument, level + 1)
     else if (typeof member.path === 'string') yield member
 }
 
 /** Returns a copy of the arguments with images replaced. Objects that contain none of the images are reused. */
-function replaced(value: unknown, by: ReadonlyMap<unknown, unknown>, level = 0): unknown {
-  if (by.has(value)) return by.get(value)
+function replaceValues(value: unknown, replacements: ReadonlyMap<unknown, unknown>, level = 0): unknown {
+  if (replacements.has(value)) return replacements.get(value)
   if (typeof value !== 'object' || value === null || level > MOST_LEVELS) return value
   const members = Object.entries(value).map(
-    ([key, member]) => [key, replaced(member, by, level + 1)] as const,
+    ([key, member]) => [key, replaceValues(member, replacements, level + 1)] as const,
   )
   if (members.every(([key, member]) => member === (value as Args)[key])) return value
   return Array.isArray(value) ? members.map(([, member]) => member) : Object.fromEntries(members)
@@ -59,32 +60,41 @@ function replaced(value: unknown, by: ReadonlyMap<unknown, unknown>, level = 0):
 async function readImage(image: ImageArg, roots: string[]): Promise<ImageArg> {
   if (typeof image.path !== 'string') return image
   const { path, ...rest } = image
-  const { bytes, file } = await read(path, roots, 'image', MAX_IMAGE_BYTES)
+  const { bytes, file } = await readAllowedFile(path, roots, 'image', MAX_IMAGE_BYTES)
   if (!sniffImage(bytes))
     throw new ImagePathError(`image ${JSON.stringify(path)}: not a PNG, JPEG, WebP or GIF`)
   return { ...rest, data: bytes.toString('base64'), name: rest.name ?? stemOf(file) }
 }
 
 async function readAudio({ path: _, ...rest }: Args, path: string, roots: string[]): Promise<Args> {
-  const { bytes, file } = await read(path, roots, 'audio', MAX_AUDIO_ARG_BYTES)
+  const { bytes, file } = await readAllowedFile(path, roots, 'audio', MAX_AUDIO_ARG_BYTES)
   const mime = sniffAudio(bytes)
   if (!mime) throw new ImagePathError(`audio ${JSON.stringify(path)}: not an AAC, MP3, WAV or M4A file`)
   const name = typeof rest.name === 'string' ? rest.name : stemOf(file)
   return { ...rest, data: bytes.toString('base64'), name, mime }
 }
 
-async function read(path: string, roots: string[], what: 'image' | 'audio', most: number) {
-  const file = await insideRoots(path, roots, what)
+async function readAllowedFile(
+  path: string,
+  roots: string[],
+  mediaKind: 'image' | 'audio',
+  maxBytes: number,
+) {
+  const file = await resolveAllowedPath(path, roots, mediaKind)
   const { size } = await stat(file)
-  if (size > most)
-    throw new ImagePathError(`${what} ${JSON.stringify(path)}: larger than ${inMegabytes(most)} MB`)
+  if (size > maxBytes)
+    throw new ImagePathError(`${mediaKind} ${JSON.stringify(path)}: larger than ${inMegabytes(maxBytes)} MB`)
   return { file, bytes: await readFile(file) }
 }
 
 /**
  * Returns the real path of a file. Throws if it is outside the allowed folders, also if a symbolic link leads there.
  */
-async function insideRoots(path: string, roots: string[], what: 'image' | 'audio'): Promise<string> {
+async function resolveAllowedPath(
+  path: string,
+  roots: string[],
+  mediaKind: 'image' | 'audio',
+): Promise<string> {
   const found = await Promise.all(roots.map((root) => realpath(root).catch(() => null)))
   const existing = found.filter((root) => root !== null)
   const first = existing[0] ?? roots[0] ?? sep
@@ -93,10 +103,10 @@ async function insideRoots(path: string, roots: string[], what: 'image' | 'audio
   const places = isAbsolute(plain) ? [plain] : [first, ...existing].map((root) => resolve(root, plain))
   const files = await Promise.all(places.map((place) => realpath(place).catch(() => null)))
   const file = files.find((each) => each !== null)
-  if (!file) throw new ImagePathError(`${what} ${JSON.stringify(path)}: no such file`)
+  if (!file) throw new ImagePathError(`${mediaKind} ${JSON.stringify(path)}: no such file`)
   if (existing.some((root) => file === root || file.startsWith(root.endsWith(sep) ? root : root + sep)))
     return file
   throw new ImagePathError(
-    `${what} ${JSON.stringify(path)}: only files in your working folder (${first}) can be placed`,
+    `${mediaKind} ${JSON.stringify(path)}: only files in your working folder (${first}) can be placed`,
   )
 }

@@ -12,7 +12,7 @@ export const EXPORTS_DIR = 'exports'
  * Extensions of exported files. Earlier versions saved them directly in the chat's folder, next to settings that must
  * stay private.
  */
-const EXPORTED = /^\.(png|jpe?g|webp|gif|svg|pdf|mp4|webm|mov|lottie|zip)$/i
+const EXPORT_EXTENSIONS = /^\.(png|jpe?g|webp|gif|svg|pdf|mp4|webm|mov|lottie|zip)$/i
 
 /** Saves files that a tool has created for the user, and returns their paths. Existing files aren't replaced. */
 export async function saveToolFiles(folder: string, files: readonly ToolFile[]): Promise<string[]> {
@@ -28,33 +28,35 @@ export async function saveToolFiles(folder: string, files: readonly ToolFile[]):
   if (sound.length > 0) await mkdir(folder, { recursive: true })
   const paths: string[] = []
   for (const { name, data } of sound) {
-    const path = await writeNew(folder, safeFileName(name), data)
+    const path = await writeToFreeName(folder, safeFileName(name), data)
     if (path) paths.push(path)
   }
   return paths
 }
 
 /** Returns the paths of all files that were exported in a chat. */
-export async function exportsOf(chat: string): Promise<string[]> {
-  const exports = join(chat, EXPORTS_DIR)
+export async function exportsOf(chatFolder: string): Promise<string[]> {
+  const exports = join(chatFolder, EXPORTS_DIR)
   return [
-    ...(await filesIn(exports)).map((name) => join(exports, name)),
-    ...(await filesIn(chat)).filter((name) => EXPORTED.test(extname(name))).map((name) => join(chat, name)),
+    ...(await listFileNames(exports)).map((name) => join(exports, name)),
+    ...(await listFileNames(chatFolder))
+      .filter((name) => EXPORT_EXTENSIONS.test(extname(name)))
+      .map((name) => join(chatFolder, name)),
   ]
 }
 
 /** Copies the files that were exported in a chat to another folder. Existing files aren't replaced. */
-export async function rescueExports(chat: string, folder: string): Promise<void> {
-  const files = await exportsOf(chat)
+export async function rescueExports(chatFolder: string, folder: string): Promise<void> {
+  const files = await exportsOf(chatFolder)
   if (files.length > 0) await mkdir(folder, { recursive: true })
-  for (const file of files) await copyNew(file, folder)
+  for (const file of files) await copyToFreeName(file, folder)
 }
 
 /**
  * Returns the names of a folder's files. Symbolic links and hidden files are left out: tools create neither, and links
  * may lead anywhere.
  */
-async function filesIn(folder: string): Promise<string[]> {
+async function listFileNames(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return []
     throw error
@@ -62,7 +64,7 @@ async function filesIn(folder: string): Promise<string[]> {
   return entries.flatMap((entry) => (entry.isFile() && !entry.name.startsWith('.') ? entry.name : []))
 }
 
-async function copyNew(file: string, folder: string): Promise<void> {
+async function copyToFreeName(file: string, folder: string): Promise<void> {
   for (const name of numbered(basename(file))) {
     const path = join(folder, name)
     try {
@@ -77,8 +79,8 @@ async function copyNew(file: string, folder: string): Promise<void> {
 }
 
 /** Writes a new file, with a number in its name if the name is taken. Returns null if all numbers are taken. */
-async function writeNew(folder: string, wanted: string, data: Uint8Array): Promise<string | null> {
-  for (const name of numbered(wanted)) {
+async function writeToFreeName(folder: string, wantedName: string, data: Uint8Array): Promise<string | null> {
+  for (const name of numbered(wantedName)) {
     const path = join(folder, name)
     const file = await open(path, 'wx').catch((error: NodeJS.ErrnoException) => {
       if (error.code === 'EEXIST') return null

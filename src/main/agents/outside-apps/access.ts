@@ -7,7 +7,7 @@ import { appOf } from './files.ts'
 
 type Stored = Record<string, unknown>
 
-const timesRevoked = ({ revoked }: Stored, app: string): number =>
+const revocationCount = ({ revoked }: Stored, app: string): number =>
   isObject(revoked) && Object.hasOwn(revoked, app) ? Number(revoked[app]) || 0 : 0
 
 /**
@@ -16,7 +16,7 @@ const timesRevoked = ({ revoked }: Stored, app: string): number =>
  */
 export const withRevoked = (stored: Stored, id: string): Stored => {
   const app = appOf(id).id
-  const revoked = { ...(isObject(stored.revoked) && stored.revoked), [app]: timesRevoked(stored, app) + 1 }
+  const revoked = { ...(isObject(stored.revoked) && stored.revoked), [app]: revocationCount(stored, app) + 1 }
   return { ...stored, revoked }
 }
 
@@ -24,7 +24,7 @@ export const withRevoked = (stored: Stored, id: string): Stored => {
  * Returns the name under which a connected program looks up its token. It changes each time the program is
  * disconnected.
  */
-const passOf = (app: string, stored: Stored): string => `${app} ${timesRevoked(stored, app)}`
+const tokenNameOf = (app: string, stored: Stored): string => `${app} ${revocationCount(stored, app)}`
 
 /**
  * Gives each program that can be connected its own token, so that one can be disconnected while the others keep access.
@@ -34,7 +34,7 @@ const passOf = (app: string, stored: Stored): string => `${app} ${timesRevoked(s
 export function admitApps(server: McpServer, stored: Stored): Record<string, string> {
   const tokens: Record<string, string> = {}
   for (const { id } of APPS) {
-    const pass = passOf(id, stored)
+    const pass = tokenNameOf(id, stored)
     tokens[pass] = createHmac('sha256', server.token).update(pass).digest('base64url')
     server.admitApp(id, tokens[pass])
   }
@@ -52,7 +52,7 @@ export function commandOf(
   stored: Stored,
   { platform, execPath } = process,
 ): Command {
-  const args = [file, passOf(appOf(app).id, stored)]
+  const args = [file, tokenNameOf(appOf(app).id, stored)]
   // on other systems the script's first line contains the path of our Node.js, which may change with an update
   return platform === 'win32' ? { command: execPath, args: [bridge, ...args] } : { command: bridge, args }
 }

@@ -47,7 +47,7 @@ export interface App {
 
 const SERVERS = jsonConfig('mcpServers')
 
-function codeFolder({ home, platform, env }: Surroundings): string {
+function vsCodeFolder({ home, platform, env }: Surroundings): string {
   if (platform === 'darwin') return join(home, 'Library/Application Support/Code/User')
   if (platform === 'win32') return join(env.APPDATA ?? join(home, 'AppData/Roaming'), 'Code/User')
   return join(env.XDG_CONFIG_HOME || join(home, '.config'), 'Code/User')
@@ -72,8 +72,8 @@ export const APPS: readonly App[] = [
     id: 'vscode',
     label: 'VS Code',
     format: jsonConfig('servers'),
-    files: (it) => [join(codeFolder(it), 'mcp.json')],
-    signs: { programs: ['code'], bundles: ['Visual Studio Code'], folders: (it) => [codeFolder(it)] },
+    files: (it) => [join(vsCodeFolder(it), 'mcp.json')],
+    signs: { programs: ['code'], bundles: ['Visual Studio Code'], folders: (it) => [vsCodeFolder(it)] },
   },
   {
     id: 'antigravity',
@@ -98,17 +98,17 @@ export const APPS: readonly App[] = [
   },
 ]
 
-export async function isInstalled({ signs }: App, it: Surroundings): Promise<boolean> {
-  const bundles = it.platform === 'darwin' ? (signs.bundles ?? []) : []
+export async function isInstalled({ signs }: App, device: Surroundings): Promise<boolean> {
+  const bundles = device.platform === 'darwin' ? (signs.bundles ?? []) : []
   const places = [
-    ...(signs.folders?.(it) ?? []),
+    ...(signs.folders?.(device) ?? []),
     ...bundles.flatMap((name) =>
-      ['/Applications', join(it.home, 'Applications')].map((in_) => join(in_, `${name}.app`)),
+      ['/Applications', join(device.home, 'Applications')].map((in_) => join(in_, `${name}.app`)),
     ),
   ]
   const found = await Promise.all([
-    ...signs.programs.map((name) => it.which(name).then((path) => path !== null)),
-    ...places.map((path) => it.exists(path)),
+    ...signs.programs.map((name) => device.which(name).then((path) => path !== null)),
+    ...places.map((path) => device.exists(path)),
   ])
   return found.includes(true)
 }

@@ -21,7 +21,7 @@ export interface ConfigFormat {
 
 export const OUR_NAME = 'quorix'
 
-const serversOf = (format: ConfigFormat, text: string): Record<string, unknown> | undefined => {
+const readServers = (format: ConfigFormat, text: string): Record<string, unknown> | undefined => {
   const content = format.read(text)
   const servers = Object.hasOwn(content, format.key) ? content[format.key] : undefined
   if (servers !== undefined && !isObject(servers)) throw new Error(`${format.key} isn't a list of names`)
@@ -29,18 +29,18 @@ const serversOf = (format: ConfigFormat, text: string): Record<string, unknown> 
 }
 
 export const serverNames = (format: ConfigFormat, text: string): string[] =>
-  Object.keys(serversOf(format, text) ?? {})
+  Object.keys(readServers(format, text) ?? {})
 
 export function entryIn(format: ConfigFormat, text: string): Entry | null {
-  const servers = serversOf(format, text)
+  const servers = readServers(format, text)
   const entry = servers && Object.hasOwn(servers, OUR_NAME) ? servers[OUR_NAME] : undefined
   return isObject(entry) ? entry : entry === undefined ? null : {}
 }
 
 /** Returns everything in a settings file except our entry. */
-function others(format: ConfigFormat, text: string) {
+function contentWithoutOurEntry(format: ConfigFormat, text: string) {
   const content = { ...format.read(text) }
-  const { [OUR_NAME]: _, ...servers } = serversOf(format, text) ?? {}
+  const { [OUR_NAME]: _, ...servers } = readServers(format, text) ?? {}
   if (Object.keys(servers).length > 0) return { ...content, [format.key]: servers }
   delete content[format.key]
   return content
@@ -50,17 +50,22 @@ function others(format: ConfigFormat, text: string) {
  * Returns the changed text of a settings file. Throws if the change affects anything besides our entry, because the
  * file belongs to another program.
  */
-function checked(format: ConfigFormat, before: string, after: string, entry: Entry | null): string {
+function checkOnlyEntryChanged(
+  format: ConfigFormat,
+  before: string,
+  after: string,
+  entry: Entry | null,
+): string {
   const isSame = () =>
-    isDeepStrictEqual(others(format, before), others(format, after)) &&
+    isDeepStrictEqual(contentWithoutOurEntry(format, before), contentWithoutOurEntry(format, after)) &&
     isDeepStrictEqual(entryIn(format, after), entry)
-  if (isSound(isSame)) return after
+  if (isTrueWithoutError(isSame)) return after
   throw new Error('its entries are written in a way that can’t be changed safely')
 }
 
-function isSound(look: () => boolean): boolean {
+function isTrueWithoutError(check: () => boolean): boolean {
   try {
-    return look()
+    return check()
   } catch {
     return false
   }
@@ -69,19 +74,20 @@ function isSound(look: () => boolean): boolean {
 export function withEntry(format: ConfigFormat, text: string, entry: Entry): string {
   // throw now if the file itself is invalid, so that the error isn't about our change
   entryIn(format, text)
-  return checked(format, text, format.add(text, entry), entry)
+  return checkOnlyEntryChanged(format, text, format.add(text, entry), entry)
 }
 
 /**
- * Removes our entry from a settings file. `before` is the text from before our first change, or null if there was no
+ * Removes our entry from a settings file. `originalText` is the text from before our first change, or null if there was no
  * file. If nothing else has changed since, exactly that is returned; null then means to delete the file.
  */
-export function withoutEntry(format: ConfigFormat, text: string, before: string | null): string | null {
+export function withoutEntry(format: ConfigFormat, text: string, originalText: string | null): string | null {
   const entry = entryIn(format, text)
   if (!entry) return text
   const restored =
-    before !== null && isSound(() => !entryIn(format, before) && format.add(before, entry) === text)
-  if (restored) return before
-  if (before === null && format.add('', entry) === text) return null
-  return checked(format, text, format.remove(text), null)
+    originalText !== null &&
+    isTrueWithoutError(() => !entryIn(format, originalText) && format.add(originalText, entry) === text)
+  if (restored) return originalText
+  if (originalText === null && format.add('', entry) === text) return null
+  return checkOnlyEntryChanged(format, text, format.remove(text), null)
 }

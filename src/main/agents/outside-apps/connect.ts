@@ -9,13 +9,13 @@ import { appOf, disconnectClient, mainFile } from './files.ts'
 /** Adds our server to another program's settings, after the user has seen which file will change and has agreed. */
 export async function connect(
   id: string,
-  it: Surroundings,
+  device: Surroundings,
   ask: (options: BoxOptions) => Promise<string>,
   write: () => Promise<ConnectAnswer>,
 ): Promise<ConnectAnswer> {
   const app = appOf(id)
-  const path = mainFile(app, it)
-  const shown = path.startsWith(it.home) ? `~${path.slice(it.home.length)}` : path
+  const path = mainFile(app, device)
+  const shown = path.startsWith(device.home) ? `~${path.slice(device.home.length)}` : path
   const answer = await ask({
     type: 'info',
     message: t("Connect {client} to this app's MCP server?", { client: app.label }),
@@ -36,13 +36,13 @@ const REMOVING_MS = 10_000
  * Removes our server from another program's settings. Claude Code writes its settings file all the time, so its own
  * command is used first. Anything it leaves is removed too, so that the program can't keep its access.
  */
-export async function disconnect(id: string, it: Surroundings, work: string): Promise<ConnectAnswer> {
-  const program = id === 'claude-code' ? await it.which('claude') : null
-  if (program) await ended(program, ['mcp', 'remove', '--scope', 'user', OUR_NAME], work)
-  return disconnectClient(id, it)
+export async function disconnect(id: string, device: Surroundings, work: string): Promise<ConnectAnswer> {
+  const program = id === 'claude-code' ? await device.which('claude') : null
+  if (program) await runToEnd(program, ['mcp', 'remove', '--scope', 'user', OUR_NAME], work)
+  return disconnectClient(id, device)
 }
 
-const ended = (program: string, args: string[], cwd: string) =>
+const runToEnd = (program: string, args: string[], cwd: string) =>
   new Promise<unknown>((done) => {
     const child = spawnCli(program, args, { cwd, env: cliEnv(), stdio: 'ignore', timeout: REMOVING_MS })
     child.on('error', done)

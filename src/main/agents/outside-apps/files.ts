@@ -12,7 +12,7 @@ export function appOf(id: string): App {
 
 export const mainFile = (app: App, it: Surroundings): string => app.files(it)[0]!
 
-const textOf = (path: string): Promise<string | null> =>
+const readTextOrNull = (path: string): Promise<string | null> =>
   readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return null
     throw error
@@ -22,16 +22,16 @@ const textOf = (path: string): Promise<string | null> =>
  * Returns the file that a symbolic link leads to, or else the path itself. Users link settings files to other folders,
  * and writing to the path would replace the link.
  */
-const behindLinks = (path: string) => realpath(path).catch(() => path)
+const resolveLinks = (path: string) => realpath(path).catch(() => path)
 
 /** Throws if a file is read-only. Without this check it would be replaced all the same. */
-async function checkOpen(path: string): Promise<void> {
+async function checkWritable(path: string): Promise<void> {
   if (!((await stat(path)).mode & 0o200)) throw new Error('the file is read-only')
 }
 
-const backupOf = (path: string) => `${path}.quorix-backup`
+const backupPathOf = (path: string) => `${path}.quorix-backup`
 
-async function filesOf(app: App, it: Surroundings): Promise<string[]> {
+async function settingsFilesOf(app: App, it: Surroundings): Promise<string[]> {
   const [main, ...others] = app.files(it)
   const there = await Promise.all(others.map((path) => it.exists(path)))
   return [main!, ...others.filter((_, at) => there[at])]
@@ -43,7 +43,7 @@ async function filesOf(app: App, it: Surroundings): Promise<string[]> {
  */
 export async function serversOf(id: string, it: Surroundings): Promise<string[]> {
   const app = appOf(id)
-  const names = app.files(it).map(async (path) => serverNames(app.format, (await textOf(path)) ?? ''))
+  const names = app.files(it).map(async (path) => serverNames(app.format, (await readTextOrNull(path)) ?? ''))
   const found = await Promise.all(names.map((each) => each.catch(() => [])))
   return [...new Set(found.flat())]
 }
@@ -55,24 +55,24 @@ export interface Keys {
 }
 
 /**
- * Lists the supported programs, and whether each one is installed and connected. `keysOf` returns null while our server
+ * Lists the supported programs, and whether each one is installed and connected. `accessOf` returns null while our server
  * isn't running.
  */
 export async function listClients(
   it: Surroundings,
-  keysOf: (id: string) => Keys | null,
+  accessOf: (id: string) => Keys | null,
 ): Promise<OutsideApp[]> {
   return Promise.all(
     APPS.map(async (app) => {
-      const keys = keysOf(app.id)
-      const [main, ...others] = await entriesOf(app, it)
-      const holdsToken = [main, ...others].some((entry) => tokensIn(entry, keys?.tokens).length > 0)
+      const keys = accessOf(app.id)
+      const [main, ...others] = await readOurEntries(app, it)
+      const holdsToken = [main, ...others].some((entry) => findTokens(entry, keys?.tokens).length > 0)
       return {
         id: app.id,
         label: app.label,
         installed: await isInstalled(app, it),
         configPath: mainFile(app, it),
-        connected: leads(main, keys?.command),
+        connected: hasCommand(main, keys?.command),
         ...(holdsToken && { holdsToken }),
       }
     }),
@@ -80,10 +80,10 @@ export async function listClients(
 }
 
 /** Returns our entry from each of a program's settings files. Null if a file has none or can't be read. */
-const entriesOf = async (app: App, it: Surroundings): Promise<(Entry | null)[]> =>
+const readOurEntries = async (app: App, it: Surroundings): Promise<(Entry | null)[]> =>
   Promise.all(
-    (await filesOf(app, it)).map((path) =>
-      textOf(path)
+    (await settingsFilesOf(app, it)).map((path) =>
+      readTextOrNull(path)
         .then((text) => entryIn(app.format, text ?? ''))
         .catch(() => null),
     ),
@@ -92,12 +92,12 @@ const entriesOf = async (app: App, it: Surroundings): Promise<(Entry | null)[]> 
 /**
  * Whether an entry contains the current command. One from before the program was disconnected no longer gives access.
  */
-function leads(entry: Entry | null | undefined, command: Command | undefined): boolean {
+function hasCommand(entry: Entry | null | undefined, command: Command | undefined): boolean {
   const values = Object.values(entry ?? {}).map((value) => JSON.stringify(value))
   return !!command && Object.values(command).every((value) => values.includes(JSON.stringify(value)))
 }
 
-const tokensIn = (entry: Entry | null | undefined, tokens: readonly string[] = []): string[] => {
+const findTokens = (entry: Entry | null | undefined, tokens: readonly string[] = []): string[] => {
   const text = JSON.stringify(entry ?? null)
   return tokens.filter((token) => text.includes(token))
 }
@@ -107,7 +107,7 @@ export const tokensHeld = async (
   id: string,
   it: Surroundings,
   tokens: readonly string[],
-): Promise<string[]> => (await entriesOf(appOf(id), it)).flatMap((entry) => tokensIn(entry, tokens))
+): Promise<string[]> => (await readOurEntries(appOf(id), it)).flatMap((entry) => findTokens(entry, tokens))
 
 export function configText(id: string, command: Command, it: Surroundings): { path: string; text: string } {
   const app = appOf(id)
@@ -124,19 +124,20 @@ export async function connectClient(id: string, command: Command, it: Surroundin
     ...(backup && { backup }),
     ...(error && { error }),
   })
-  for (const path of await filesOf(app, it)) {
+  for (const path of await settingsFilesOf(app, it)) {
     try {
-      const text = await textOf(path)
-      if (text !== null) await checkOpen(path)
+      const text = await readTextOrNull(path)
+      if (text !== null) await checkWritable(path)
       // remove an older entry of ours first, so that the original text can still be restored later
-      const plain = text === null ? null : withoutEntry(app.format, text, await textOf(backupOf(path)))
+      const plain =
+        text === null ? null : withoutEntry(app.format, text, await readTextOrNull(backupPathOf(path)))
       const next = withEntry(app.format, plain ?? '', { ...command })
       // the backup contains the file from before our first change, even if the program is connected again
       if (text !== null && !entryIn(app.format, text)) {
-        await writeWhole(backupOf(path), text)
-        backup ??= backupOf(path)
-      } else if (text === null) await rm(backupOf(path), { force: true })
-      await writeWhole(await behindLinks(path), next)
+        await writeWhole(backupPathOf(path), text)
+        backup ??= backupPathOf(path)
+      } else if (text === null) await rm(backupPathOf(path), { force: true })
+      await writeWhole(await resolveLinks(path), next)
     } catch (error) {
       return answer(`${path}: ${(error as Error).message} — use Copy config instead.`)
     }
@@ -148,16 +149,16 @@ export async function disconnectClient(id: string, it: Surroundings): Promise<Co
   const app = appOf(id)
   const main = mainFile(app, it)
   try {
-    for (const path of await filesOf(app, it)) {
-      const text = await textOf(path)
+    for (const path of await settingsFilesOf(app, it)) {
+      const text = await readTextOrNull(path)
       if (text === null) continue
-      const before = await textOf(backupOf(path))
+      const before = await readTextOrNull(backupPathOf(path))
       const next = withoutEntry(app.format, text, before)
       if (next === text) continue
-      await checkOpen(path)
+      await checkWritable(path)
       if (next === null) await rm(path)
-      else await writeWhole(await behindLinks(path), next)
-      if (next === before) await rm(backupOf(path), { force: true })
+      else await writeWhole(await resolveLinks(path), next)
+      if (next === before) await rm(backupPathOf(path), { force: true })
     }
     return { ok: true, path: main }
   } catch (error) {

@@ -2,7 +2,7 @@ import { applyEdits, modify, type ParseError, parse, printParseErrorCode } from 
 import { isObject } from '../../../shared/json.ts'
 import { type ConfigFormat, type Entry, OUR_NAME } from './config.ts'
 
-const MARK = '\uFEFF'
+const BYTE_ORDER_MARK = '\uFEFF'
 
 /** Edits settings in JSON with comments. All text except our entry stays exactly as it was. */
 export function jsonConfig(key: string): ConfigFormat {
@@ -13,16 +13,18 @@ export function jsonConfig(key: string): ConfigFormat {
   return {
     key,
     paste,
-    read,
+    read: parseJsonWithComments,
     add: (text, entry) => (text.trim() ? edit(text, [key, OUR_NAME], entry) : `${paste(entry)}\n`),
     remove: (text) => edit(text, [key, OUR_NAME], undefined),
   }
 }
 
-function read(text: string): Record<string, unknown> {
+function parseJsonWithComments(text: string): Record<string, unknown> {
   if (!text.trim()) return {}
   const errors: ParseError[] = []
-  const value = parse(text.startsWith(MARK) ? text.slice(1) : text, errors, { allowTrailingComma: true })
+  const value = parse(text.startsWith(BYTE_ORDER_MARK) ? text.slice(1) : text, errors, {
+    allowTrailingComma: true,
+  })
   const [error] = errors
   if (error) {
     const line = text.slice(0, error.offset).split('\n').length

@@ -2,39 +2,42 @@ import { parse, TomlError } from 'smol-toml'
 import { type ConfigFormat, type Entry, OUR_NAME } from './config.ts'
 
 const KEY = 'mcp_servers'
-const OURS = new RegExp(`^\\[\\s*${KEY}\\s*\\.\\s*(["']?)${OUR_NAME}\\1\\s*[.\\]]`)
+const OUR_SECTION = new RegExp(`^\\[\\s*${KEY}\\s*\\.\\s*(["']?)${OUR_NAME}\\1\\s*[.\\]]`)
 
 /** Formats a value as TOML. Strings are written as in JSON, which TOML reads in the same way. */
-function valueOf(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(valueOf).join(', ')}]`
+function formatValue(value: unknown): string {
+  if (Array.isArray(value)) return `[${value.map(formatValue).join(', ')}]`
   if (typeof value !== 'object' || value === null) return JSON.stringify(value)
-  const members = Object.entries(value).map(([name, each]) => `${name} = ${valueOf(each)}`)
+  const members = Object.entries(value).map(([name, each]) => `${name} = ${formatValue(each)}`)
   return `{ ${members.join(', ')} }`
 }
 
-const table = (entry: Entry) =>
+const formatSection = (entry: Entry) =>
   [
     `[${KEY}.${OUR_NAME}]`,
-    ...Object.entries(entry).map(([name, value]) => `${name} = ${valueOf(value)}`),
+    ...Object.entries(entry).map(([name, value]) => `${name} = ${formatValue(value)}`),
     '',
   ].join('\n')
 
 export const TOML_CONFIG: ConfigFormat = {
   key: KEY,
-  paste: table,
-  read,
+  paste: formatSection,
+  read: parseToml,
   add(text, entry) {
-    const [own] = sections(text)
+    const [own] = findOurSections(text)
     if (own)
       return (
-        text.slice(0, own.start) + table(entry) + (own.end < text.length ? '\n' : '') + text.slice(own.end)
+        text.slice(0, own.start) +
+        formatSection(entry) +
+        (own.end < text.length ? '\n' : '') +
+        text.slice(own.end)
       )
-    if (!text.trim()) return table(entry)
-    return `${text}${text.endsWith('\n') ? '' : '\n'}\n${table(entry)}`
+    if (!text.trim()) return formatSection(entry)
+    return `${text}${text.endsWith('\n') ? '' : '\n'}\n${formatSection(entry)}`
   },
   remove(text) {
     let left = text
-    for (let [own] = sections(left); own; [own] = sections(left)) {
+    for (let [own] = findOurSections(left); own; [own] = findOurSections(left)) {
       const before = left.slice(0, own.start)
       // at the end of the file, also remove the blank line before our section
       left = own.end < left.length ? before + left.slice(own.end) : before.replace(/\r?\n(\r?\n)$/, '$1')
@@ -44,7 +47,7 @@ export const TOML_CONFIG: ConfigFormat = {
 }
 
 /** Parses TOML to plain objects, so that the result can be compared. */
-function read(text: string): Record<string, unknown> {
+function parseToml(text: string): Record<string, unknown> {
   try {
     return structuredClone(parse(text))
   } catch (error) {
@@ -55,13 +58,13 @@ function read(text: string): Record<string, unknown> {
 }
 
 /** Returns the positions of our own sections in the text. */
-function sections(text: string): { start: number; end: number }[] {
+function findOurSections(text: string): { start: number; end: number }[] {
   const heads = [...text.matchAll(/^\[/gm)].map(({ index }) => index)
   const found: { start: number; end: number }[] = []
   for (const start of heads) {
-    if (!OURS.test(text.slice(start)) || !isWhole(text.slice(0, start))) continue
-    const next = heads.find((each) => each > start && isWhole(text.slice(start, each))) ?? text.length
-    found.push({ start, end: beforeRemarks(text, start, next) })
+    if (!OUR_SECTION.test(text.slice(start)) || !isCompleteToml(text.slice(0, start))) continue
+    const next = heads.find((each) => each > start && isCompleteToml(text.slice(start, each))) ?? text.length
+    found.push({ start, end: endBeforeComments(text, start, next) })
   }
   return found
 }
@@ -70,7 +73,7 @@ function sections(text: string): { start: number; end: number }[] {
  * Returns the end of a section without the comments after its last line. They belong to what follows, and must stay
  * when the section is removed.
  */
-function beforeRemarks(text: string, start: number, end: number): number {
+function endBeforeComments(text: string, start: number, end: number): number {
   const lines = text.slice(start, end).split(/(?<=\n)/)
   const last = lines.findLastIndex((line) => /^\s*[^\s#]/.test(line))
   const remark = lines.findIndex((line, at) => at > last && /^\s*#/.test(line))
@@ -81,7 +84,7 @@ function beforeRemarks(text: string, start: number, end: number): number {
  * Whether a text is complete TOML. If the text before a line with "[" isn't, the line is part of a list or string and
  * doesn't start a section.
  */
-function isWhole(text: string): boolean {
+function isCompleteToml(text: string): boolean {
   try {
     parse(text)
     return true

@@ -42,11 +42,11 @@ export class Accounts {
   }
 
   async status(providerId: string): Promise<AuthState> {
-    const found = await this.#find(providerId)
+    const found = await this.#findProgram(providerId)
     return 'state' in found ? found : this.cliAuthStatus(found.spec, found.path)
   }
 
-  async #find(providerId: string): Promise<AuthState | { spec: CliSpec; path: string }> {
+  async #findProgram(providerId: string): Promise<AuthState | { spec: CliSpec; path: string }> {
     const spec = cliSpec(providerId)
     if (!spec) return { state: 'not-installed', detail: t('Not a CLI agent') }
     const path = await cliPath(spec)
@@ -59,12 +59,12 @@ export class Accounts {
     const now = await this.#read(spec, path)
     const signIn = this.#signIns.get(spec.id)
     if (now.state === 'connected') {
-      this.#drop(spec.id)
+      this.#cancelSignIn(spec.id)
       return now
     }
-    if (!signIn || !isWaiting(signIn)) return now
+    if (!signIn || !isWaitingForUser(signIn)) return now
     const url = /https:\/\/[^\s"'<>]+/.exec(signIn.out)?.[0]
-    return { state: 'signing-in', detail: detailOf(signIn), ...(url && { url }) }
+    return { state: 'signing-in', detail: signInHint(signIn), ...(url && { url }) }
   }
 
   async #read(spec: CliSpec, path: string): Promise<AuthState> {
@@ -82,23 +82,23 @@ export class Accounts {
   }
 
   async signIn(providerId: string): Promise<AuthState> {
-    const found = await this.#find(providerId)
+    const found = await this.#findProgram(providerId)
     if ('state' in found) return found
     const { spec, path } = found
     const { kind, args, note } = spec.auth.login
     if (kind === 'terminal') {
-      const error = await this.#inTerminal(spec, 'sign-in', [path, ...args], note)
+      const error = await this.#runInTerminal(spec, 'sign-in', [path, ...args], note)
       if (error) return { state: 'signed-out', detail: t("Couldn't open Terminal: {error}", { error }) }
       this.#signIns.set(spec.id, { out: '', at: Date.now(), ...(note && { note }) })
-    } else if (!this.#signIns.get(spec.id)?.child) await this.#inBrowser(spec.id, path, args)
-    return { state: 'signing-in', detail: detailOf(this.#signIns.get(spec.id) ?? {}) }
+    } else if (!this.#signIns.get(spec.id)?.child) await this.#startBrowserSignIn(spec.id, path, args)
+    return { state: 'signing-in', detail: signInHint(this.#signIns.get(spec.id) ?? {}) }
   }
 
   /**
    * Starts a program's sign-in in the browser. It doesn't run as a process group, because ending the group would also
    * close the user's browser.
    */
-  async #inBrowser(id: string, path: string, args: readonly string[]): Promise<void> {
+  async #startBrowserSignIn(id: string, path: string, args: readonly string[]): Promise<void> {
     const signIn: SignIn = { out: '', at: Date.now() }
     this.#signIns.set(id, signIn)
     await mkdir(this.#places.work, { recursive: true })
@@ -118,36 +118,37 @@ export class Accounts {
       })
   }
 
-  #inTerminal({ id }: CliSpec, what: string, command: Words, note = ''): Promise<string | null> {
+  #runInTerminal({ id }: CliSpec, what: string, command: Words, note = ''): Promise<string | null> {
     return openInTerminal(this.#places, `${id}-${what}`, [['echo', t(note)], ['echo'], command])
   }
 
   async signOut(providerId: string): Promise<AuthState> {
-    const found = await this.#find(providerId)
+    const found = await this.#findProgram(providerId)
     if ('state' in found) return found
     const { spec, path } = found
     const { kind, args, note = '' } = spec.auth.logout
-    this.#drop(spec.id)
+    this.#cancelSignIn(spec.id)
     if (kind === 'command') {
       await runBin(path, args, { cwd: this.#places.work })
       return this.status(providerId)
     }
-    const error = await this.#inTerminal(spec, 'sign-out', [path, ...args], note)
+    const error = await this.#runInTerminal(spec, 'sign-out', [path, ...args], note)
     const detail = error ? t("Couldn't open Terminal: {error}", { error }) : t(note)
     return { ...(await this.status(providerId)), detail }
   }
 
-  #drop(id: string): void {
+  #cancelSignIn(id: string): void {
     const { child } = this.#signIns.get(id) ?? {}
     this.#signIns.delete(id)
     child?.kill()
   }
 
   stop(): void {
-    for (const id of [...this.#signIns.keys()]) this.#drop(id)
+    for (const id of [...this.#signIns.keys()]) this.#cancelSignIn(id)
   }
 }
 
-const isWaiting = ({ child, note, at }: SignIn) =>
+const isWaitingForUser = ({ child, note, at }: SignIn) =>
   child !== undefined || (note !== undefined && Date.now() - at < SIGN_IN_MS)
-const detailOf = ({ note }: { note?: string }) => (note ? t(note) : t('Waiting for sign-in in your browser…'))
+const signInHint = ({ note }: { note?: string }) =>
+  note ? t(note) : t('Waiting for sign-in in your browser…')

@@ -25,8 +25,8 @@ export async function detectProviders(
   const servers = [...LOCAL_SERVERS.map((server) => ({ ...server, hasKey: false })), ...custom]
   const answered: (ProviderInfo | undefined)[] = []
   const asked = [
-    ...CLI_SPECS.map((spec) => agentInfo(spec, options)),
-    ...servers.map((server) => serverInfo(server, keyOf, options)),
+    ...CLI_SPECS.map((spec) => checkAgentProgram(spec, options)),
+    ...servers.map((server) => checkModelServer(server, keyOf, options)),
   ]
   return Promise.all(
     asked.map(async (asking, i) => {
@@ -38,7 +38,7 @@ export async function detectProviders(
   )
 }
 
-async function agentInfo(spec: CliSpec, options: DetectOptions): Promise<ProviderInfo> {
+async function checkAgentProgram(spec: CliSpec, options: DetectOptions): Promise<ProviderInfo> {
   const { id, label, note, bins, install, efforts } = spec
   const path = await cliPath(spec, options.which ?? which)
   const connected: AuthState = { state: 'connected' }
@@ -65,7 +65,7 @@ async function agentInfo(spec: CliSpec, options: DetectOptions): Promise<Provide
   }
 }
 
-async function serverInfo(
+async function checkModelServer(
   server: ModelServer & { hasKey?: boolean; install?: ProviderInfo['install'] },
   keyOf: (id: string) => Promise<string | null>,
   { ask }: DetectOptions,

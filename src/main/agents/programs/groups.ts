@@ -14,22 +14,22 @@ export const GROUP = { detached: !isWindows } as const
  * Environment variable that every process started by a program inherits. It identifies processes whose parent has
  * already ended.
  */
-const MARK = 'MIRELO_STARTED_BY'
+const MARK_VARIABLE = 'MIRELO_STARTED_BY'
 const marks = new WeakMap<ChildProcess, string>()
 
-const running = new Set<ChildProcess>()
+const runningPrograms = new Set<ChildProcess>()
 /** Process groups that a program has detached, until they have certainly ended. */
-const ending = new Set<number>()
+const endingGroups = new Set<number>()
 process.on('exit', () => {
-  for (const child of running) signal(child, 'SIGKILL')
-  for (const group of ending) signalGroup(group, 'SIGKILL')
+  for (const child of runningPrograms) sendSignal(child, 'SIGKILL')
+  for (const group of endingGroups) sendSignalToGroup(group, 'SIGKILL')
 })
 
 /**
  * Shell script that keeps a list of process groups. Each input line adds ("+") or removes ("-") one. When the input
  * closes, it kills those that are left.
  */
-const GUARD = `left=
+const GUARD_SCRIPT = `left=
 while read -r sign group; do
   kept=
   for each in $left; do [ "$each" = "$group" ] || kept="$kept $each"; done
@@ -43,10 +43,13 @@ let guard: ChildProcess | null = null
  * Reports a process group to a separate guard process. If the application is killed, the guard ends the groups that are
  * left.
  */
-function tellGuard(sign: '+' | '-', group: number): void {
+function reportToGuard(sign: '+' | '-', group: number): void {
   if (isWindows) return
   if (!guard) {
-    const started = spawn('/bin/sh', ['-c', GUARD], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
+    const started = spawn('/bin/sh', ['-c', GUARD_SCRIPT], {
+      detached: true,
+      stdio: ['pipe', 'ignore', 'ignore'],
+    })
     guard = started
     started.on('error', () => {})
     started.stdin!.on('error', () => {})
@@ -56,7 +59,7 @@ function tellGuard(sign: '+' | '-', group: number): void {
     started.unref()
     ;(started.stdin as Socket).unref()
     // the previous guard has ended: report all running groups to the new one
-    for (const { pid } of running) if (pid !== group) started.stdin!.write(`+ ${pid}\n`)
+    for (const { pid } of runningPrograms) if (pid !== group) started.stdin!.write(`+ ${pid}\n`)
   }
   guard.stdin!.write(`${sign} ${group}\n`)
 }
@@ -68,10 +71,10 @@ export function spawnGroup(
   options: SpawnOptions = {},
 ): ChildProcess {
   const mark = randomUUID()
-  const env = { ...(options.env ?? process.env), [MARK]: mark }
+  const env = { ...(options.env ?? process.env), [MARK_VARIABLE]: mark }
   const child = followGroup(spawnCli(program, args, { ...options, env, ...GROUP }))
-  marks.set(child, `${MARK}=${mark}`)
-  if (!isWindows) child.once('exit', () => signal(child, 'SIGKILL'))
+  marks.set(child, `${MARK_VARIABLE}=${mark}`)
+  if (!isWindows) child.once('exit', () => sendSignal(child, 'SIGKILL'))
   return child
 }
 
@@ -79,20 +82,20 @@ export function spawnGroup(
 export function followGroup(child: ChildProcess): ChildProcess {
   const { pid } = child
   if (pid === undefined) return child
-  running.add(child)
-  tellGuard('+', pid)
+  runningPrograms.add(child)
+  reportToGuard('+', pid)
   child.once('exit', () => {
-    running.delete(child)
-    tellGuard('-', pid)
+    runningPrograms.delete(child)
+    reportToGuard('-', pid)
   })
   return child
 }
 
 /** Asks a process group to end, and kills it if it doesn't in time. */
 export function endGroup(child: ChildProcess, how: 'SIGINT' | 'SIGTERM' = 'SIGINT'): void {
-  if (!running.has(child)) return
-  signal(child, how)
-  setTimeout(() => running.has(child) && signal(child, 'SIGKILL'), PATIENCE_MS).unref()
+  if (!runningPrograms.has(child)) return
+  sendSignal(child, how)
+  setTimeout(() => runningPrograms.has(child) && sendSignal(child, 'SIGKILL'), PATIENCE_MS).unref()
 }
 
 /**
@@ -101,33 +104,37 @@ export function endGroup(child: ChildProcess, how: 'SIGINT' | 'SIGTERM' = 'SIGIN
  */
 export function endWithDetached(child: ChildProcess): void {
   // list them first: once the program has ended, its detached processes can't be found any more
-  const groups = running.has(child) ? detachedBy(child) : []
+  const groups = runningPrograms.has(child) ? findDetachedGroups(child) : []
   endGroup(child)
   for (const group of groups) {
-    ending.add(group)
-    signalGroup(group, 'SIGINT')
+    endingGroups.add(group)
+    sendSignalToGroup(group, 'SIGINT')
   }
   setTimeout(() => {
     for (const group of groups) {
-      signalGroup(group, 'SIGKILL')
-      ending.delete(group)
+      sendSignalToGroup(group, 'SIGKILL')
+      endingGroups.delete(group)
     }
   }, PATIENCE_MS).unref()
 }
 
 /** Options of `ps` that list all processes with their environment variables. */
-const LISTING = ['axeww', '-o', 'pid=,ppid=,pgid=,args=']
+const PS_ARGUMENTS = ['axeww', '-o', 'pid=,ppid=,pgid=,args=']
 const MOST_LISTED = 256 * 2 ** 20
 
 /** Returns the process groups that a program and its descendants have created, without the program's own. */
-function detachedBy(child: ChildProcess): number[] {
+function findDetachedGroups(child: ChildProcess): number[] {
   // on Windows, ending a program also ends everything it has started
   if (isWindows) return []
   const own = child.pid!
   const mark = marks.get(child)
   let list = ''
   try {
-    list = execFileSync('ps', LISTING, { encoding: 'utf8', timeout: PATIENCE_MS, maxBuffer: MOST_LISTED })
+    list = execFileSync('ps', PS_ARGUMENTS, {
+      encoding: 'utf8',
+      timeout: PATIENCE_MS,
+      maxBuffer: MOST_LISTED,
+    })
   } catch {
     // without the list, at least the program's own group ends
   }
@@ -160,14 +167,14 @@ function hasWindows(pid: number): boolean {
 
 type Signal = 'SIGINT' | 'SIGTERM' | 'SIGKILL'
 
-function signal(child: ChildProcess, name: Signal): void {
-  if (!isWindows) return signalGroup(child.pid!, name)
+function sendSignal(child: ChildProcess, name: Signal): void {
+  if (!isWindows) return sendSignalToGroup(child.pid!, name)
   // Windows can't interrupt a program from outside, and doesn't end its child processes without `/t`
   const args = ['/pid', String(child.pid), '/t', '/f']
   spawnCli('taskkill', args, { stdio: 'ignore' }).on('error', () => {})
 }
 
-function signalGroup(group: number, name: Signal): void {
+function sendSignalToGroup(group: number, name: Signal): void {
   try {
     process.kill(-group, name)
   } catch {

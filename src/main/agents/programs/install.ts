@@ -9,7 +9,7 @@ const LONGEST_MS = 10 * 60_000
 const OUTPUT_KEPT = 4000
 const LEFT_OPEN_MS = 1000
 /** Matches install commands that need a Unix shell. */
-const NOT_ON_WINDOWS = /\b(?:curl|bash|sh|brew)\b/
+const UNIX_COMMANDS = /\b(?:curl|bash|sh|brew)\b/
 
 /**
  * Returns the command that installs a program on this system. Undefined if there is none, and the maker's web page has
@@ -17,7 +17,7 @@ const NOT_ON_WINDOWS = /\b(?:curl|bash|sh|brew)\b/
  */
 export function installCommand({ command }: Pick<Install, 'command'>): string | undefined {
   if (!command) return undefined
-  if (process.platform === 'win32') return NOT_ON_WINDOWS.test(command) ? undefined : command
+  if (process.platform === 'win32') return UNIX_COMMANDS.test(command) ? undefined : command
   return command.replace(
     /^npm (?:install|i) (?:-g|--global) /,
     'npm install --global --prefix "$HOME/.local" ',
@@ -47,13 +47,13 @@ export async function install(
       ? t("Couldn't install {agent}: {error}", { agent: label, error })
       : t("Couldn't install {agent}", { agent: label }),
   })
-  const { code, output, error } = await run(command, work)
+  const { code, output, error } = await runInstaller(command, work)
   // an installer that is piped into a shell can succeed without having installed anything
   if (code === 0 && (await cliPath({ bins }))) return { ok: true, opened: 'installed' }
   return failed(error ?? output.trim().split('\n').slice(-3).join(' '))
 }
 
-const run = (command: string, cwd: string) =>
+const runInstaller = (command: string, cwd: string) =>
   new Promise<{ code: number | null; output: string; error?: string }>((done) => {
     let output = ''
     const env = cliEnv({ PATH: searchPath().join(delimiter) })

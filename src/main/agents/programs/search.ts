@@ -38,7 +38,7 @@ export function searchPath(home = homedir(), path = process.env.PATH ?? ''): str
   return [...new Set([...path.split(delimiter), ...own])].filter(Boolean)
 }
 
-function extensions(name: string): string[] {
+function possibleExtensions(name: string): string[] {
   if (!isWindows || /\.[a-z0-9]+$/i.test(name)) return ['']
   const listed = (process.env.PATHEXT ?? '.COM;.EXE;.BAT;.CMD').toLowerCase().split(';')
   return ['.exe', ...listed.filter((one) => one && one !== '.exe')]
@@ -53,7 +53,7 @@ const isProgram = (path: string) =>
 /** Returns the path of the first executable program with this name, or null. */
 export async function which(name: string, folders = searchPath()): Promise<string | null> {
   for (const folder of folders) {
-    for (const extension of extensions(name)) {
+    for (const extension of possibleExtensions(name)) {
       const path = join(folder, name + extension)
       if (await isProgram(path)) return path
     }

@@ -7,10 +7,10 @@ import { searchPath } from './search.ts'
  * Matches environment variables of an agent that has started this application. Another agent would take them for its
  * own settings.
  */
-const FOREIGN =
+const OTHER_AGENTS_VARIABLES =
   /^(?:CLAUDECODE|CLAUDE_PID|CLAUDE_EFFORT|CLAUDE_CODE_.*|CLAUDE_AGENT_SDK_.*|CLAUDE_PREVIEW_.*)$/
 
-const HERE = '127.0.0.1,localhost,::1'
+const LOCAL_HOSTS = '127.0.0.1,localhost,::1'
 
 /**
  * Returns the environment variables for programs that we start. Options for Node.js are left out, because they are
@@ -23,12 +23,14 @@ export function cliEnv(
   const env: NodeJS.ProcessEnv = { ...from, PATH: searchPath(from.HOME, from.PATH).join(delimiter), ...extra }
   // requests to our own server must not go through a company's proxy
   if (Object.keys(env).some((name) => /^(?:https?|all)_proxy$/i.test(name)))
-    env.NO_PROXY = env.no_proxy = [env.NO_PROXY ?? env.no_proxy, HERE].filter(Boolean).join(',')
+    env.NO_PROXY = env.no_proxy = [env.NO_PROXY ?? env.no_proxy, LOCAL_HOSTS].filter(Boolean).join(',')
   const isInside = env.CLAUDECODE !== undefined || env.CLAUDE_CODE_ENTRYPOINT !== undefined
   return Object.fromEntries(
     Object.entries(env).filter(
       ([name]) =>
-        !FOREIGN.test(name) && name !== 'NODE_OPTIONS' && !(isInside && name === 'ANTHROPIC_BASE_URL'),
+        !OTHER_AGENTS_VARIABLES.test(name) &&
+        name !== 'NODE_OPTIONS' &&
+        !(isInside && name === 'ANTHROPIC_BASE_URL'),
     ),
   )
 }
@@ -50,7 +52,7 @@ export const SHELL = existsSync('/bin/zsh') ? '/bin/zsh' : '/bin/sh'
 export function spawnCli(program: string, args: readonly string[], options: SpawnOptions = {}): ChildProcess {
   const hidden = { ...options, windowsHide: true }
   if (process.platform !== 'win32' || !/\.(?:cmd|bat)$/i.test(program)) return spawn(program, args, hidden)
-  const line = [program, ...args].map((part) => forInterpreter(quoted(part))).join(' ')
+  const line = [program, ...args].map((part) => escapeForCmd(quoted(part))).join(' ')
   const shell = process.env.ComSpec ?? 'cmd.exe'
   return spawn(shell, ['/d', '/s', '/c', `"${line}"`], { ...hidden, windowsVerbatimArguments: true })
 }
@@ -63,7 +65,7 @@ export const quoted = (part: string): string =>
  * Escapes an argument for the Windows command interpreter. Batch files read their line a second time, so each special
  * character is escaped twice.
  */
-function forInterpreter(part: string): string {
+function escapeForCmd(part: string): string {
   const guarded = (text: string) => text.replace(/[()\][%!^"`<>&|;, *?]/g, '^$&')
   return guarded(guarded(part))
 }

@@ -18,7 +18,7 @@ const TERMINALS: readonly Words[] = [
 ]
 
 /** Quotes any text as a single argument for a Unix shell. */
-const literal = (word: string): string => `'${word.replaceAll("'", `'\\''`)}'`
+const quoteForShell = (word: string): string => `'${word.replaceAll("'", `'\\''`)}'`
 
 /** Opens a terminal window that runs the commands. Returns an error message, or null if that worked. */
 export async function openInTerminal(
@@ -29,23 +29,23 @@ export async function openInTerminal(
   try {
     const isWindows = process.platform === 'win32'
     const file = join(folder, 'terminal', `${name}.${isWindows ? 'cmd' : 'command'}`)
-    await writeWhole(file, isWindows ? windowsScript(work, commands) : script(work, commands))
+    await writeWhole(file, isWindows ? windowsScript(work, commands) : unixScript(work, commands))
     await chmod(file, 0o700)
-    await start(await opener(file))
+    await startDetached(await terminalCommand(file))
     return null
   } catch (error) {
     return (error as Error).message
   }
 }
 
-const script = (work: string, commands: readonly Words[]) =>
+const unixScript = (work: string, commands: readonly Words[]) =>
   [
     `#!${SHELL}`,
-    `export PATH=${literal(searchPath().join(delimiter))}`,
-    `cd ${literal(work)}`,
+    `export PATH=${quoteForShell(searchPath().join(delimiter))}`,
+    `cd ${quoteForShell(work)}`,
     'clear',
     ...commands.map(([program, ...args]) =>
-      [program === 'echo' ? 'echo' : literal(program!), ...args.map(literal)].join(' '),
+      [program === 'echo' ? 'echo' : quoteForShell(program!), ...args.map(quoteForShell)].join(' '),
     ),
     '',
   ].join('\n')
@@ -57,7 +57,7 @@ const windowsLine = ([program, ...args]: Words) =>
     ? `echo.${args.join(' ').replace(/[\^&|<>%()]/g, '^$&')}`
     : `call ${[program!, ...args].map((word) => quoted(word).replaceAll('%', '%%')).join(' ')}`
 
-async function opener(file: string): Promise<Words> {
+async function terminalCommand(file: string): Promise<Words> {
   if (process.platform === 'darwin') return ['open', file]
   if (process.platform === 'win32') return [process.env.ComSpec ?? 'cmd.exe', '/c', 'start', '', file]
   for (const [program, ...args] of TERMINALS) {
@@ -67,7 +67,7 @@ async function opener(file: string): Promise<Words> {
   throw new Error('no terminal was found')
 }
 
-const start = ([program, ...args]: Words) =>
+const startDetached = ([program, ...args]: Words) =>
   new Promise<void>((done, fail) => {
     const child = spawn(program!, args, { stdio: 'ignore', detached: true })
     child.on('error', fail)

@@ -15,9 +15,9 @@ export class PlanUsage {
     this.#work = work
   }
 
-  of(providerId: string, fresh: boolean): Promise<UsageInfo | null> {
+  of(providerId: string, skipCache: boolean): Promise<UsageInfo | null> {
     const known = this.#known.get(providerId)
-    if (known && !fresh && Date.now() - known.at < FRESH_MS) return known.answer
+    if (known && !skipCache && Date.now() - known.at < FRESH_MS) return known.answer
     const answer = this.#ask(providerId)
     this.#known.set(providerId, { at: Date.now(), answer })
     return answer

@@ -3,11 +3,11 @@ import type { ToolItem, ToolResult } from '../../../shared/agents/tool-call.ts'
 
 const MOST_ITEMS = 20
 /** Characters that a text may have beyond the limit, for its marking as untrusted and the tool's own remarks. */
-const ROOM = 2000
+const MAX_EXTRA_CHARACTERS = 2000
 
 /** Limits a tool's result to a size that an agent's model can take. */
 export function boundResult({ content = [], isError, touched }: ToolResult): ToolResult {
-  const items = content.slice(0, MOST_ITEMS).map(bounded)
+  const items = content.slice(0, MOST_ITEMS).map(limitItem)
   return {
     content: items.length > 0 ? items : [{ type: 'text', text: '(no result)' }],
     ...(isError && { isError }),
@@ -15,10 +15,10 @@ export function boundResult({ content = [], isError, touched }: ToolResult): Too
   }
 }
 
-function bounded(item: ToolItem): ToolItem {
+function limitItem(item: ToolItem): ToolItem {
   if (item.type === 'text') {
     const { text } = REACH_LIMITS
-    return item.text.length > text + ROOM
+    return item.text.length > text + MAX_EXTRA_CHARACTERS
       ? { type: 'text', text: `${item.text.slice(0, text)}\n[… cut]` }
       : item
   }

@@ -55,7 +55,7 @@ export interface ReachNeeds {
  * Matches results which say that the user has refused something. Other refusals come from the system or a server, and
  * count as errors.
  */
-const DENIED = /\bowner (?:didn.t (?:pick|allow)|denied)/i
+const REFUSED_BY_USER = /\bowner (?:didn.t (?:pick|allow)|denied)/i
 
 /**
  * Runs all tool calls that access data outside the open file. Checks the settings, asks the user for permission, limits
@@ -76,7 +76,7 @@ export class ReachHub {
 
   /** Returns the tools that chats can use at the moment. */
   async tools(): Promise<ReachTool[]> {
-    const [settings, forcedOff] = await this.#rules()
+    const [settings, forcedOff] = await this.#readRules()
     return REACH_TOOLS.filter(
       ({ capability }) =>
         this.#needs.runners[capability] && effectivePolicy(settings, forcedOff, capability) !== 'off',
@@ -92,16 +92,16 @@ export class ReachHub {
     return REACH_TOOL_BY_NAME.has(name)
   }
 
-  #rules() {
+  #readRules() {
     return Promise.all([this.#needs.settings(), this.#needs.forcedOff()])
   }
 
-  /** Runs a tool call. `run` replaces the usual handler of the tool; all checks still apply. */
+  /** Runs a tool call. `replacementHandler` replaces the usual handler of the tool; all checks still apply. */
   async call(
     caller: ReachCaller,
     name: string,
     args: Record<string, unknown>,
-    run?: ReachRunner,
+    replacementHandler?: ReachRunner,
   ): Promise<ToolResult> {
     const tool = REACH_TOOL_BY_NAME.get(name)
     if (!tool) return errorResult(`Unknown tool: ${name}`)
@@ -127,11 +127,11 @@ export class ReachHub {
       return errorResult(text)
     }
 
-    let [settings, forcedOff] = await this.#rules()
+    let [settings, forcedOff] = await this.#readRules()
     if (forcedOff.includes(capability))
       return refuse('turned off by an organization', `${title} is turned off by your organization.`)
     const policy = settings.policies[capability]
-    const runner = runners[capability] && (run ?? runners[capability])
+    const runner = runners[capability] && (replacementHandler ?? runners[capability])
     if (policy === 'off' || !runner)
       return refuse(
         'turned off',
@@ -156,7 +156,7 @@ export class ReachHub {
       }
       // read the settings again: the user may have removed a folder or turned off the capability while the question was
       // open
-      ;[settings, forcedOff] = await this.#rules()
+      ;[settings, forcedOff] = await this.#readRules()
       if (effectivePolicy(settings, forcedOff, capability) === 'off')
         return refuse('turned off', `${title} was turned off meanwhile.`)
       if (remember) await this.#needs.setPolicy(capability, 'allow')
@@ -167,7 +167,7 @@ export class ReachHub {
     if (!bounded.isError) await log('ok')
     else {
       const said = resultText({ content: bounded.content.slice(0, 1) })
-      await log(DENIED.test(said) ? 'denied' : 'error', said)
+      await log(REFUSED_BY_USER.test(said) ? 'denied' : 'error', said)
     }
     return bounded
   }
@@ -193,7 +193,7 @@ export class ReachHub {
     given: Omit<ReachContext, 'holdClock'>,
   ): Promise<ToolResult> {
     const limit = REACH_LIMITS.timeoutMs[capability]
-    const clock = new Clock(limit)
+    const clock = new PausableTimeout(limit)
     const signal = AbortSignal.any([given.signal, clock.signal])
     const ended = new Promise<ToolResult>((done) => {
       const end = () =>
@@ -222,7 +222,7 @@ export class ReachHub {
 }
 
 /** A time limit that can be paused. */
-class Clock {
+class PausableTimeout {
   readonly #ended = new AbortController()
   readonly signal = this.#ended.signal
   #left: number
@@ -233,10 +233,10 @@ class Clock {
 
   constructor(ms: number) {
     this.#left = ms
-    this.#go()
+    this.#startTimer()
   }
 
-  #go(): void {
+  #startTimer(): void {
     this.#since = performance.now()
     this.#timer = setTimeout(() => this.#ended.abort(), this.#left)
   }
@@ -250,7 +250,7 @@ class Clock {
     return () => {
       if (!isHeld) return
       isHeld = false
-      if (--this.#holders === 0 && !this.#isOver) this.#go()
+      if (--this.#holders === 0 && !this.#isOver) this.#startTimer()
     }
   }
 

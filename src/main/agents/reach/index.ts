@@ -69,7 +69,7 @@ export class Reach {
     this.#parts = parts
     const { platform, folder, keys, consent, orgs, account, github: { server, clientId } = {} } = parts
     const { userData } = platform.app.paths
-    this.#closed = [...new Set([userData, realOf(userData)])]
+    this.#closed = [...new Set([userData, realPathOr(userData)])]
     this.#settings = new ReachSettingsFile(join(folder, 'reach.json'))
     this.#log = new AccessLog(join(folder, 'access-log.jsonl'))
     const places = server ? { api: server, web: server } : GITHUB
@@ -102,7 +102,7 @@ export class Reach {
         apps: windowsRunner({ windows: platform.otherWindows, pictures, ask }),
       },
     })
-    this.#answerPages()
+    this.#registerPageCalls()
   }
 
   readonly road: Road = ({ name, args, turn, client, signal }) => {
@@ -165,7 +165,7 @@ export class Reach {
     await this.#settings.addFolder(real)
   }
 
-  #answerPages(): void {
+  #registerPageCalls(): void {
     const { platform, dialogs } = this.#parts
     const then = async (change: Promise<unknown>) => {
       await change
@@ -199,7 +199,7 @@ export class Reach {
   }
 }
 
-function realOf(path: string): string {
+function realPathOr(path: string): string {
   try {
     return realpathSync(path)
   } catch {

@@ -27,35 +27,35 @@ export class AccessLog {
   }
 
   async append({ detail, ...entry }: AccessEntry): Promise<void> {
-    const added = this.#inTurn(async (entries) => {
+    const added = this.#runInTurn(async (entries) => {
       const kept = { ...entry, ...(detail && { detail: detail.slice(0, MOST_DETAIL) }) }
       entries.push(kept)
       entries.splice(0, entries.length - REACH_LIMITS.log)
       if (++this.#lines > MOST_LINES) return this.#write(entries)
       await mkdir(dirname(this.#path), { recursive: true })
-      await appendFile(this.#path, lineOf(kept), { mode: 0o600 })
+      await appendFile(this.#path, toLine(kept), { mode: 0o600 })
     })
     await added.catch((error) => console.warn('[agents] the access log:', error.message))
   }
 
   /** Returns all entries, the newest first. */
   newest(): Promise<AccessEntry[]> {
-    return this.#inTurn(async (entries) => entries.toReversed())
+    return this.#runInTurn(async (entries) => entries.toReversed())
   }
 
   clear(): Promise<void> {
-    return this.#inTurn(async (entries) => {
+    return this.#runInTurn(async (entries) => {
       await this.#write([])
       entries.length = 0
     })
   }
 
   async #write(entries: readonly AccessEntry[]): Promise<void> {
-    await writeWhole(this.#path, entries.map(lineOf).join(''))
+    await writeWhole(this.#path, entries.map(toLine).join(''))
     this.#lines = entries.length
   }
 
-  #inTurn<T>(work: (entries: AccessEntry[]) => Promise<T>): Promise<T> {
+  #runInTurn<T>(work: (entries: AccessEntry[]) => Promise<T>): Promise<T> {
     const run = this.#queue.then(async () => work((this.#entries ??= await this.#read())))
     this.#queue = run.catch(() => {})
     return run
@@ -65,13 +65,13 @@ export class AccessLog {
     const text = await readFile(this.#path, 'utf8').catch(() => '')
     const lines = text.split('\n').filter((line) => line.trim())
     this.#lines = lines.length
-    return lines.flatMap(entryOf).slice(-REACH_LIMITS.log)
+    return lines.flatMap(parseLine).slice(-REACH_LIMITS.log)
   }
 }
 
-const lineOf = (entry: AccessEntry) => `${JSON.stringify(entry)}\n`
+const toLine = (entry: AccessEntry) => `${JSON.stringify(entry)}\n`
 
-function entryOf(line: string): AccessEntry[] {
+function parseLine(line: string): AccessEntry[] {
   try {
     const entry: unknown = JSON.parse(line)
     const isEntry =

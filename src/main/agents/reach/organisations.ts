@@ -16,7 +16,7 @@ export interface OrganisationsNeeds {
 }
 
 /** Whether each organisation has turned off AI, by the organisation's id. */
-type Known = Record<string, boolean>
+type AiOffByOrganisation = Record<string, boolean>
 
 /**
  * Finds out what the user's organisations forbid to agents. If one of them has turned off AI, agents can't access
@@ -35,14 +35,14 @@ export class OrganisationRules {
     const account = who()
     if (account === null) return []
     if (this.#read?.account !== account || now() - this.#read.at >= TTL_MS)
-      this.#read = { account, at: now(), isOff: await this.#isOff(account) }
+      this.#read = { account, at: now(), isOff: await this.#isAiTurnedOff(account) }
     return this.#read.isOff ? REACH_CAPABILITIES : []
   }
 
-  async #isOff(account: string): Promise<boolean> {
+  async #isAiTurnedOff(account: string): Promise<boolean> {
     const { orgs, file } = this.#needs
     const kept = await file.read().catch(() => ({}) as Record<string, unknown>)
-    const known = (isObject(kept[account]) ? kept[account] : {}) as Known
+    const known = (isObject(kept[account]) ? kept[account] : {}) as AiOffByOrganisation
     const list = await orgs.list().catch(() => null)
     if (!list) return Object.values(known).includes(true)
     const own = list.filter(({ role }) => role !== 'guest')
@@ -52,7 +52,7 @@ export class OrganisationRules {
         return [id, org ? org.settings?.aiEnabled === false : known[id] === true]
       }),
     )
-    const next: Known = Object.fromEntries(answers)
+    const next: AiOffByOrganisation = Object.fromEntries(answers)
     if (JSON.stringify(next) !== JSON.stringify(known))
       await file.change((now) => ({ ...now, [account]: next })).catch(() => {})
     return Object.values(next).includes(true)

@@ -20,11 +20,11 @@ export type Place = { reason: string } | { address: Address; byProxy: false } | 
  */
 export async function checkedPlace(
   url: URL,
-  allowed: readonly string[],
+  allowedHosts: readonly string[],
   { ownPorts, resolver = systemResolver, proxy = proxyFor }: PlaceParts,
   options: Pick<WebUrlOptions, 'subresource'> = {},
 ): Promise<Place> {
-  const check = checkWebUrl(url.href, allowed, { ...options, ownPorts: ownPorts() })
+  const check = checkWebUrl(url.href, allowedHosts, { ...options, ownPorts: ownPorts() })
   if (!check.ok) return { reason: check.reason }
   const { host, hostPort, allowedLocal } = check
   const family = isIP(host)

@@ -2,7 +2,7 @@ import { connect } from 'node:net'
 import { pinnedFetch } from '../../guarded-request.ts'
 import type { ReachParts } from './index.ts'
 
-interface Played {
+interface SimulatedWeb {
   /** Port of the local server that responds for all public addresses. */
   port: number
   /** The IP addresses that each lookup of a host name returns, one list per lookup. The last list is repeated. */
@@ -13,8 +13,8 @@ interface Played {
  * Simulates the web for tests with a server on this device. It only replaces the network: whether a URL may be
  * requested is checked as usual.
  */
-export function playedWeb(given: string): NonNullable<ReachParts['web']> {
-  const { port, names } = JSON.parse(given) as Played
+export function playedWeb(settingsJson: string): NonNullable<ReachParts['web']> {
+  const { port, names } = JSON.parse(settingsJson) as SimulatedWeb
   const isPlayed = (address: string) => !/^127\.|^::1$/.test(address)
   return {
     proxy: () => null,

@@ -48,28 +48,35 @@ export class ReachSettingsFile {
   /** Reads the settings that apply to an agent's call. If they can't be read, everything is turned off. */
   rules = (): Promise<ReachSettings> => this.read().catch(() => CLOSED_REACH_SETTINGS)
 
-  async #change(to: (now: ReachSettings) => ReachSettings): Promise<void> {
-    await this.#file.change((now) => ({ ...cleanReachSettings(to(cleanReachSettings(now))) }))
+  async #changeCleaned(update: (now: ReachSettings) => ReachSettings): Promise<void> {
+    await this.#file.change((now) => ({ ...cleanReachSettings(update(cleanReachSettings(now))) }))
   }
 
   setPolicy = (capability: ReachCapability, policy: ReachPolicy): Promise<void> =>
-    this.#change((now) => ({ ...now, policies: { ...now.policies, [capability]: policy } }))
+    this.#changeCleaned((now) => ({ ...now, policies: { ...now.policies, [capability]: policy } }))
 
   addFolder = (folder: string): Promise<void> =>
-    this.#change((now) => ({ ...now, files: { folders: [...new Set([...now.files.folders, folder])] } }))
+    this.#changeCleaned((now) => ({
+      ...now,
+      files: { folders: [...new Set([...now.files.folders, folder])] },
+    }))
 
   change({ policies, allowedHosts, repos, folders }: AccessPatch): Promise<void> {
-    return this.#change((now) => ({
-      policies: { ...now.policies, ...policiesIn(policies) },
+    return this.#changeCleaned((now) => ({
+      policies: { ...now.policies, ...cleanPolicies(policies) },
       web: {
         allowedHosts: allowedHosts
-          ? distinct(
-              texts(allowedHosts, REACH_MAX.allowedHosts).flatMap((host) => normalizeAllowedHost(host) ?? []),
+          ? withoutDuplicates(
+              limitTexts(allowedHosts, REACH_MAX.allowedHosts).flatMap(
+                (host) => normalizeAllowedHost(host) ?? [],
+              ),
             )
           : now.web.allowedHosts,
       },
       github: {
-        repos: repos ? distinct(texts(repos, REACH_MAX.repos).filter(isRepoName)) : now.github.repos,
+        repos: repos
+          ? withoutDuplicates(limitTexts(repos, REACH_MAX.repos).filter(isRepoName))
+          : now.github.repos,
       },
       files: {
         folders: folders ? now.files.folders.filter((folder) => folders.includes(folder)) : now.files.folders,
@@ -78,16 +85,16 @@ export class ReachSettingsFile {
   }
 }
 
-const policiesIn = (given: unknown): Partial<ReachSettings['policies']> =>
+const cleanPolicies = (given: unknown): Partial<ReachSettings['policies']> =>
   Object.fromEntries(
     Object.entries(isObject(given) ? given : {}).filter(
       ([id, policy]) => isReachCapability(id) && isReachPolicy(policy),
     ),
   )
 
-const texts = (list: readonly string[], most: number): string[] =>
-  list.slice(0, most).filter(({ length }) => length > 0 && length <= MOST_TEXT)
+const limitTexts = (list: readonly string[], maxCount: number): string[] =>
+  list.slice(0, maxCount).filter(({ length }) => length > 0 && length <= MOST_TEXT)
 
 /** Removes duplicates. Upper and lower case make no difference in names of hosts and repositories. */
-const distinct = (list: readonly string[]): string[] =>
+const withoutDuplicates = (list: readonly string[]): string[] =>
   list.filter((text, at) => list.findIndex((each) => each.toLowerCase() === text.toLowerCase()) === at)

@@ -26,7 +26,7 @@ const KIB = 1024
 const MOST_SKILL = 256 * KIB
 const ACCEPT = 'text/plain, text/markdown, application/vnd.github+json, */*;q=0.5'
 
-async function placeOf(
+async function checkAddress(
   url: URL,
   from: string,
   { settings }: WebContext,
@@ -37,7 +37,7 @@ async function placeOf(
   return found.byProxy ? null : found.address
 }
 
-/** Fetches a text from the web. With `part`, only its first `most` bytes are requested and read. */
+/** Fetches a text from the web. With `part`, only its first `maxBytes` bytes are requested and read. */
 export async function fetchText(
   address: string,
   context: WebContext,
@@ -49,7 +49,7 @@ export async function fetchText(
     // after a redirect, show only the new host: the website chooses the rest of the URL and could write instructions
     // into it
     const from = displayUrl(address) + (hop > 0 ? ` (from ${url.host})` : '')
-    const place = await placeOf(url, from, context, parts)
+    const place = await checkAddress(url, from, context, parts)
     const request = {
       headers: { 'user-agent': 'Mirelo', accept: ACCEPT, ...(part && { range: `bytes=0-${most - 1}` }) },
       signal: context.signal,
@@ -64,37 +64,41 @@ export async function fetchText(
       url = new URL(location, url)
       continue
     }
-    return { ...(await textOf(response, from, most, part)), from }
+    return { ...(await readText(response, from, most, part)), from }
   }
   throw new SkillFetchError('Too many redirects.')
 }
 
-async function textOf(response: Response, from: string, most: number, part: boolean) {
+async function readText(response: Response, from: string, maxBytes: number, part: boolean) {
   if (!response.ok) {
     await response.body?.cancel()
     const hint = response.status === 404 ? " (not found: is it the SKILL.md's address?)" : ''
     throw new SkillFetchError(`${from} answered ${response.status}${hint}.`)
   }
   const length = Number(response.headers.get('content-length'))
-  const size = length > most ? `${Math.round(length / KIB)} KB: ` : ''
+  const size = length > maxBytes ? `${Math.round(length / KIB)} KB: ` : ''
   const bytes = part
-    ? await readFirst(response, most)
-    : await readCapped(response, most, () => new SkillFetchError(`${from} is ${size}too large for a skill.`))
+    ? await readFirstBytes(response, maxBytes)
+    : await readCapped(
+        response,
+        maxBytes,
+        () => new SkillFetchError(`${from} is ${size}too large for a skill.`),
+      )
   if (isBinary(bytes)) throw new SkillFetchError(`${from} is a binary file, not a SKILL.md.`)
   return { text: Buffer.from(bytes).toString('utf8'), type: response.headers.get('content-type') ?? '' }
 }
 
 /** Reads the first bytes of a response. Some servers send the whole file, although only a part was requested. */
-async function readFirst(response: Response, most: number): Promise<Uint8Array> {
+async function readFirstBytes(response: Response, maxBytes: number): Promise<Uint8Array> {
   const chunks: Uint8Array[] = []
   let length = 0
   const reader = response.body?.getReader()
-  while (reader && length < most) {
+  while (reader && length < maxBytes) {
     const { done, value } = await reader.read()
     if (done) break
     chunks.push(value)
     length += value.length
   }
   await reader?.cancel().catch(() => {})
-  return Buffer.concat(chunks).subarray(0, most)
+  return Buffer.concat(chunks).subarray(0, maxBytes)
 }

@@ -40,7 +40,7 @@ export async function answerMessage(
     if (method === 'notifications/cancelled') session.running.get(params.requestId)?.abort()
     const run = METHODS.get(method)
     if (!run) return isNotice ? null : rpcError(id, -32601, `Method not found: ${method}`)
-    const result = await untilCancelled(session, id, signal, (ended) => run(host, session, params, ended))
+    const result = await runUntilCancelled(session, id, signal, (ended) => run(host, session, params, ended))
     return isNotice ? null : { jsonrpc: '2.0', id: id ?? null, result }
   } catch (error) {
     if (error instanceof RpcError) return rpcError(id, error.code, error.message)
@@ -53,7 +53,7 @@ export async function answerMessage(
  * Runs a request until its client cancels it. Clients that get impatient cancel a request and repeat it; if the first
  * one went on, its changes would be made twice.
  */
-async function untilCancelled<T>(
+async function runUntilCancelled<T>(
   { running }: Session,
   id: unknown,
   signal: AbortSignal,
@@ -72,15 +72,15 @@ type Params = Record<string, unknown>
 type Method = (host: McpHost, session: Session, params: Params, signal: AbortSignal) => unknown
 
 const METHODS: ReadonlyMap<string, Method> = new Map<string, Method>([
-  ['initialize', initialize],
+  ['initialize', handleInitialize],
   ['ping', () => ({})],
   ['tools/list', async (host, session) => ({ tools: await listTools(host, session) })],
-  ['tools/call', toolsCall],
+  ['tools/call', handleToolCall],
   ['resources/list', () => ({ resources: [] })],
   ['prompts/list', () => ({ prompts: [] })],
 ])
 
-function initialize(host: McpHost, session: Session, { protocolVersion, clientInfo }: Params) {
+function handleInitialize(host: McpHost, session: Session, { protocolVersion, clientInfo }: Params) {
   if (!session.chat) session.client = prettyClient(isObject(clientInfo) ? clientInfo.name : undefined)
   return {
     protocolVersion: PROTOCOL_VERSIONS.find((version) => version === protocolVersion) ?? PROTOCOL_VERSIONS[0],
@@ -90,7 +90,7 @@ function initialize(host: McpHost, session: Session, { protocolVersion, clientIn
   }
 }
 
-async function toolsCall(host: McpHost, session: Session, params: Params, signal: AbortSignal) {
+async function handleToolCall(host: McpHost, session: Session, params: Params, signal: AbortSignal) {
   const name = typeof params.name === 'string' ? params.name : ''
   const refused = await refusalOf(host, session, name)
   if (refused === 'unknown') throw new RpcError(-32602, `Unknown tool: ${name}`)

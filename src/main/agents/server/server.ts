@@ -17,9 +17,9 @@ const ANNOUNCE_MS = 60_000
  * Time after which a slow response starts with spaces, which JSON allows, in ms. Many programs give up if a response
  * hasn't started after five minutes, but tools may take thirty.
  */
-const BEGIN_MS = 10_000
+const FIRST_SPACE_AFTER_MS = 10_000
 /** How often another space is sent until the response is ready, in ms. */
-const BLANK_MS = 15_000
+const SPACE_INTERVAL_MS = 15_000
 
 /**
  * HTTP header with the file that a session works on. The stdio bridge sends it back, so that a new session continues
@@ -29,7 +29,7 @@ const FILE_HEADER = 'Quorix-File'
 
 const LOOPBACK = /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/i
 
-class Refusal extends Error {
+class HttpRefusal extends Error {
   constructor(
     readonly status: number,
     readonly code: number,
@@ -50,10 +50,14 @@ export class McpServer {
   readonly #times: { begin: number; blank: number }
   #server: Server | null = null
   #port = 0
-  #sweep: NodeJS.Timeout | undefined
+  #announceTimer: NodeJS.Timeout | undefined
   #lastAnnounced = ''
 
-  constructor(host: McpHost, externalToken: string, times = { begin: BEGIN_MS, blank: BLANK_MS }) {
+  constructor(
+    host: McpHost,
+    externalToken: string,
+    times = { begin: FIRST_SPACE_AFTER_MS, blank: SPACE_INTERVAL_MS },
+  ) {
     this.#host = host
     this.#sessions = new Sessions(externalToken)
     this.#times = times
@@ -82,13 +86,13 @@ export class McpServer {
     if (!server) return null
     this.#server = server
     this.#port = (server.address() as AddressInfo).port
-    this.#sweep = setInterval(() => this.announce(), ANNOUNCE_MS)
-    this.#sweep.unref()
+    this.#announceTimer = setInterval(() => this.announce(), ANNOUNCE_MS)
+    this.#announceTimer.unref()
     return this.#port
   }
 
   async stop(): Promise<void> {
-    clearInterval(this.#sweep)
+    clearInterval(this.#announceTimer)
     const server = this.#server
     this.#server = null
     this.#sessions.clear()
@@ -174,7 +178,7 @@ export class McpServer {
     try {
       await this.#handle(request, response)
     } catch (error) {
-      if (!(error instanceof Refusal)) throw error
+      if (!(error instanceof HttpRefusal)) throw error
       const body = error.message ? JSON.stringify(rpcError(null, error.code, error.message)) : ''
       const type = body ? { 'Content-Type': 'application/json' } : {}
       response.writeHead(error.status, { ...type, ...error.headers }).end(body)
@@ -183,31 +187,31 @@ export class McpServer {
 
   async #handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method, headers } = request
-    checkWay(request)
+    checkHostAndPath(request)
     const asked = headers[PROOF_HEADER]
     if (method === 'GET' && typeof asked === 'string')
       return void response.writeHead(200, { [PROOF_HEADER]: proofOf(this.token, this.#port, asked) }).end()
-    const owner = this.#ownerOf(request)
+    const owner = this.#authorize(request)
     const given = headers['mcp-session-id']
     const sessionId = typeof given === 'string' ? given : undefined
     if (method === 'DELETE') {
-      const session = sessionId === undefined ? undefined : this.#own(sessionId, owner)
+      const session = sessionId === undefined ? undefined : this.#findOwnSession(sessionId, owner)
       if (session) this.#sessions.delete(session.id)
       this.announce()
       return void response.writeHead(200).end()
     }
-    if (method !== 'POST') throw new Refusal(405, 0, '', { Allow: 'POST, DELETE' })
-    const body = parse(await readBody(request))
+    if (method !== 'POST') throw new HttpRefusal(405, 0, '', { Allow: 'POST, DELETE' })
+    const body = parseBody(await readBody(request))
     const messages: unknown[] = Array.isArray(body) ? body : [body]
     const starts = messages.some((message) => isObject(message) && message.method === 'initialize')
-    const known = sessionId === undefined ? undefined : this.#own(sessionId, owner)
-    if (sessionId !== undefined && !known && !starts) throw new Refusal(404, -32000, 'Session not found')
+    const known = sessionId === undefined ? undefined : this.#findOwnSession(sessionId, owner)
+    if (sessionId !== undefined && !known && !starts) throw new HttpRefusal(404, -32000, 'Session not found')
     const now = Date.now()
-    const session = known ?? this.#sessions.open(owner, now, fileOf(request))
+    const session = known ?? this.#sessions.open(owner, now, fileHeaderOf(request))
     session.lastSeen = now
     if (known) session.isKept = true
 
-    const answer = this.#begin(response, session, messages)
+    const answer = this.#prepareResponse(response, session, messages)
     const replies: object[] = []
     for (const message of messages) {
       // stop if the client's access was revoked while its messages were handled
@@ -219,16 +223,17 @@ export class McpServer {
     answer.end(replies.length === 0 ? null : Array.isArray(body) ? replies : replies[0]!)
   }
 
-  #ownerOf({ headers }: IncomingMessage): Owner {
+  #authorize({ headers }: IncomingMessage): Owner {
     const owner = this.#sessions.authorize(headers.authorization)
     if (owner) return owner
     const sentence = 'Unauthorized: this server needs its token (Agents › Set up agents)'
-    throw new Refusal(401, -32001, sentence, { 'WWW-Authenticate': 'Bearer' })
+    throw new HttpRefusal(401, -32001, sentence, { 'WWW-Authenticate': 'Bearer' })
   }
 
-  #own(id: string, owner: Owner): Session | undefined {
+  #findOwnSession(id: string, owner: Owner): Session | undefined {
     const session = this.#sessions.find(id)
-    if (session && session.owner !== owner) throw new Refusal(403, -32000, 'Session belongs to another token')
+    if (session && session.owner !== owner)
+      throw new HttpRefusal(403, -32000, 'Session belongs to another token')
     return session
   }
 
@@ -236,7 +241,7 @@ export class McpServer {
    * Prepares the response. If it takes long, spaces are sent to keep the connection alive. `signal` aborts when the
    * client disconnects.
    */
-  #begin(response: ServerResponse, session: Session, messages: readonly unknown[]) {
+  #prepareResponse(response: ServerResponse, session: Session, messages: readonly unknown[]) {
     const left = new AbortController()
     const headers = () => ({
       'Mcp-Session-Id': session.id,
@@ -287,23 +292,23 @@ function listen(
   })
 }
 
-function checkWay({ headers, url = '' }: IncomingMessage): void {
+function checkHostAndPath({ headers, url = '' }: IncomingMessage): void {
   // a website can make its own host name lead to this device
-  if (!LOOPBACK.test(headers.host ?? '')) throw new Refusal(403, -32000, 'Forbidden host')
-  if (headers.origin && headers.origin !== 'null') throw new Refusal(403, -32000, 'Forbidden origin')
-  if (url.split('?')[0] !== '/mcp') throw new Refusal(404, -32000, 'Not found')
+  if (!LOOPBACK.test(headers.host ?? '')) throw new HttpRefusal(403, -32000, 'Forbidden host')
+  if (headers.origin && headers.origin !== 'null') throw new HttpRefusal(403, -32000, 'Forbidden origin')
+  if (url.split('?')[0] !== '/mcp') throw new HttpRefusal(404, -32000, 'Not found')
 }
 
-function fileOf({ headers }: IncomingMessage): string | null {
+function fileHeaderOf({ headers }: IncomingMessage): string | null {
   const file = headers[FILE_HEADER.toLowerCase()]
   return typeof file === 'string' ? file : null
 }
 
-function parse(body: Buffer): unknown {
+function parseBody(body: Buffer): unknown {
   try {
     return JSON.parse(body.toString('utf8'))
   } catch {
-    throw new Refusal(400, -32700, 'Parse error')
+    throw new HttpRefusal(400, -32700, 'Parse error')
   }
 }
 
@@ -320,7 +325,7 @@ function readBody(request: IncomingMessage): Promise<Buffer> {
     request.on('end', () => {
       if (size <= MAX_BODY_BYTES) return done(Buffer.concat(parts))
       const sentence = `The request is larger than ${MAX_BODY_BYTES / 2 ** 20} MB. Send less at once, or give files by their path.`
-      fail(new Refusal(413, -32000, sentence))
+      fail(new HttpRefusal(413, -32000, sentence))
     })
     request.on('error', fail)
   })

@@ -5,7 +5,7 @@ import { newToken, sameSecret } from './tokens.ts'
 
 /** How long a client without requests is shown as connected, in ms. Its session stays valid after that. */
 const SESSION_IDLE_MS = 15 * 60_000
-/** Maximum number of sessions. At the limit, `leastMissed` selects the one to end. */
+/** Maximum number of sessions. At the limit, `selectSessionToEnd` selects the one to end. */
 const MOST_SESSIONS = 1000
 
 /** What a chat's token gives access to. The object is changed in place, so that all sessions of the token follow. */
@@ -83,9 +83,9 @@ export class Sessions {
     this.#endSessionsOf('external')
   }
 
-  #endSessionsOf(left: Owner): void {
+  #endSessionsOf(endedOwner: Owner): void {
     for (const [id, { owner, running }] of this.#sessions) {
-      if (owner !== left) continue
+      if (owner !== endedOwner) continue
       for (const call of running.values()) call.abort()
       this.#sessions.delete(id)
     }
@@ -125,7 +125,8 @@ export class Sessions {
       isKept: false,
       running: new Map(),
     }
-    if (this.#sessions.size >= MOST_SESSIONS) this.#sessions.delete(leastMissed(this.#sessions.values()).id)
+    if (this.#sessions.size >= MOST_SESSIONS)
+      this.#sessions.delete(selectSessionToEnd(this.#sessions.values()).id)
     this.#sessions.set(session.id, session)
     return session
   }
@@ -145,21 +146,23 @@ export class Sessions {
   connections(now: number): McpConnection[] {
     const live = [...this.#sessions.values()].filter(({ lastSeen }) => now - lastSeen < SESSION_IDLE_MS)
     // a script that opens a new session with each request counts as one connection
-    const last = new Map(live.filter(({ isKept }) => !isKept).map((session) => [scriptOf(session), session]))
+    const last = new Map(
+      live.filter(({ isKept }) => !isKept).map((session) => [scriptKeyOf(session), session]),
+    )
     return live
-      .filter((session) => session.isKept || last.get(scriptOf(session)) === session)
+      .filter((session) => session.isKept || last.get(scriptKeyOf(session)) === session)
       .map(({ id, client, chat, fileKey }) => ({ id, client, chat: chat !== null, fileKey }))
   }
 }
 
-const scriptOf = ({ client, owner, fileKey }: Session) =>
+const scriptKeyOf = ({ client, owner, fileKey }: Session) =>
   JSON.stringify([client, typeof owner === 'string' ? owner : owner.turnId, fileKey])
 
 /**
  * Selects the session that is missed least: if possible one without running calls and whose id was never sent back.
  * Among equal ones, it is the one without requests for the longest time.
  */
-function leastMissed(sessions: Iterable<Session>): Session {
+function selectSessionToEnd(sessions: Iterable<Session>): Session {
   const missed = ({ isKept, running }: Session) => Number(isKept) + 2 * Number(running.size > 0)
   return [...sessions].sort((a, b) => missed(a) - missed(b) || a.lastSeen - b.lastSeen)[0]!
 }

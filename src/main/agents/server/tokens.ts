@@ -6,16 +6,16 @@ export const PROOF_HEADER = 'quorix-proof'
 export const newToken = (): string => randomBytes(24).toString('base64url')
 
 /**
- * Computes the server's proof that it knows the token. `asked` is a random text from the client. The proof doesn't
+ * Computes the server's proof that it knows the token. `challenge` is a random text from the client. The proof doesn't
  * reveal the token, and can't be used to obtain the token of a connected program.
  */
-export const proofOf = (token: string, port: number, asked: string): string =>
-  createHmac('sha256', token).update(`listens on ${port}: ${asked}`).digest('base64url')
+export const proofOf = (token: string, port: number, challenge: string): string =>
+  createHmac('sha256', token).update(`listens on ${port}: ${challenge}`).digest('base64url')
 
 /** Whether our own server is listening on a port. Any other program can't give the right proof. */
-export async function givesProof(port: number, token: string, patienceMs: number): Promise<boolean> {
+export async function givesProof(port: number, token: string, timeoutMs: number): Promise<boolean> {
   const asked = randomUUID()
-  const signal = AbortSignal.timeout(patienceMs)
+  const signal = AbortSignal.timeout(timeoutMs)
   const answer = await fetch(`http://127.0.0.1:${port}/mcp`, {
     headers: { [PROOF_HEADER]: asked },
     redirect: 'error',

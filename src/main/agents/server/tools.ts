@@ -3,16 +3,16 @@ import type { AgentTool } from '../../../shared/agents/tools/index.ts'
 import type { McpHost, RunResult } from './host.ts'
 import type { Session } from './sessions.ts'
 
-const offered = ({ tools }: McpHost, { chat }: Session): AgentTool[] =>
+const offeredTools = ({ tools }: McpHost, { chat }: Session): AgentTool[] =>
   tools.filter(({ only }) => only === undefined || chat === null)
 
-const managerTools = ({ chat }: Session) => (chat?.role === 'manager' ? (chat.managerTools ?? []) : [])
+const managerToolsOf = ({ chat }: Session) => (chat?.role === 'manager' ? (chat.managerTools ?? []) : [])
 
-const extraTools = (host: McpHost, session: Session) => host.extraTools(session).catch(() => [])
+const extraToolsOf = (host: McpHost, session: Session) => host.extraTools(session).catch(() => [])
 
 export async function listTools(host: McpHost, session: Session): Promise<object[]> {
   const denied = session.chat?.denied ?? []
-  const own = offered(host, session)
+  const own = offeredTools(host, session)
     .filter(({ name }) => !denied.includes(name))
     .map(({ name, title, description, inputSchema, onlyReads = false, destroys = false, only }) => ({
       name,
@@ -24,7 +24,7 @@ export async function listTools(host: McpHost, session: Session): Promise<object
           ? { title, readOnlyHint: false }
           : { title, readOnlyHint: onlyReads, destructiveHint: destroys },
     }))
-  const given = [...managerTools(session), ...(await extraTools(host, session))]
+  const given = [...managerToolsOf(session), ...(await extraToolsOf(host, session))]
   return [
     ...own,
     ...given
@@ -53,13 +53,13 @@ export async function refusalOf(
       `${name} isn't one of your tools: it is another team member's job. Say what is needed in your answer instead.`,
     )
   const named = (tool: { name: string }) => tool.name === name
-  if (managerTools(session).some(named)) return null
+  if (managerToolsOf(session).some(named)) return null
   if (host.isManagers(name))
     return errorResult(
       `${name} is the manager's tool: a task can't call it. Do the work you were given with the design tools.`,
     )
   if (session.chat && host.isGated?.(name)) return null
-  if (offered(host, session).some(named) || (await extraTools(host, session)).some(named)) return null
+  if (offeredTools(host, session).some(named) || (await extraToolsOf(host, session)).some(named)) return null
   return 'unknown'
 }
 

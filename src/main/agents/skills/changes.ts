@@ -13,38 +13,39 @@ export interface Change {
   /** Makes the change, and returns a message for the agent. */
   make(): Promise<string>
 }
-interface Asked {
+interface ChangeRequest {
   args: Record<string, unknown>
   store: SkillsParts['store']
   all: readonly SkillRecord[]
   builtIn: readonly { name: string }[]
   read(): Promise<{ text: string; source: string } | ToolResult>
 }
-type Plan = (asked: Asked) => Promise<Change | ToolResult>
+type PlanChange = (asked: ChangeRequest) => Promise<Change | ToolResult>
 
-const whole = ({ description, instructions }: SkillDraft, source = ''): string =>
+const wholeText = ({ description, instructions }: SkillDraft, source = ''): string =>
   [source, description, instructions].filter(Boolean).join('\n\n')
 
 const REPLACE = 'replace a skill that agents follow'
 const LATER = 'Agents are offered it from the next message on.'
 
 /** Whether a built-in skill has this name. Agents would always get that one instead of the user's. */
-const isTaken = (name: string, { builtIn }: Asked) => builtIn.some((skill) => skill.name === name)
-const taken = (name: string) =>
+const isBuiltInName = (name: string, { builtIn }: ChangeRequest) =>
+  builtIn.some((skill) => skill.name === name)
+const nameTakenResult = (name: string) =>
   errorResult(`“${name}” is the name of one of Mirelo's built-in skills: give it another.`)
 
-const create: Plan = async (asked) => {
+const planCreation: PlanChange = async (asked) => {
   const { args, store, all } = asked
   const draft = draftOf(args)
   if ('error' in draft) return errorResult(draft.error)
   const { name } = draft
-  if (isTaken(name, asked)) return taken(name)
+  if (isBuiltInName(name, asked)) return nameTakenResult(name)
   // a default skill may have this name: the new skill replaces it as the user's own version
   if (all.some((skill) => skill.name === name && skill.origin !== 'default'))
     return errorResult(`There is a skill named “${name}” already: update_skill changes it.`)
   return {
     target: name,
-    preview: whole(draft),
+    preview: wholeText(draft),
     action: all.some((skill) => skill.name === name) ? REPLACE : 'add a skill that agents follow',
     async make() {
       await store.saveSkill({ ...draft, enabled: args.enabled !== false })
@@ -53,7 +54,7 @@ const create: Plan = async (asked) => {
   }
 }
 
-const update: Plan = async (asked) => {
+const planUpdate: PlanChange = async (asked) => {
   const { args, store, all, builtIn } = asked
   const skill = findSkill(args, all, builtIn)
   if (typeof skill === 'string') return errorResult(skill)
@@ -68,7 +69,7 @@ const update: Plan = async (asked) => {
   if (problem) return errorResult(problem)
   if (draft.name !== skill.name && skill.origin)
     return errorResult(`“${skill.name}” is a built-in skill: it keeps its name.`)
-  if (draft.name !== skill.name && isTaken(draft.name, asked)) return taken(draft.name)
+  if (draft.name !== skill.name && isBuiltInName(draft.name, asked)) return nameTakenResult(draft.name)
   if (all.some((each) => each.name === draft.name && each.id !== skill.id))
     return errorResult(`There is a skill named “${draft.name}” already.`)
   const isOn = typeof enabled === 'boolean' ? enabled : skill.enabled
@@ -79,7 +80,7 @@ const update: Plan = async (asked) => {
   return {
     action: !isSame ? 'change a skill that agents follow' : isOn ? 'turn on a skill' : 'turn off a skill',
     target: draft.name === skill.name ? skill.name : `${skill.name} → ${draft.name}`,
-    preview: whole(draft),
+    preview: wholeText(draft),
     async make() {
       if (isSame && isDefault) await store.setDefaultSkillOn(skill.name, isOn)
       else await store.saveSkill({ ...draft, ...(!isDefault && { id: skill.id }), enabled: isOn })
@@ -88,7 +89,7 @@ const update: Plan = async (asked) => {
   }
 }
 
-const remove: Plan = async ({ args, store, all, builtIn }) => {
+const planRemoval: PlanChange = async ({ args, store, all, builtIn }) => {
   const skill = findSkill(args, all, builtIn)
   if (typeof skill === 'string') return errorResult(skill)
   const { id, name, origin, enabled } = skill
@@ -125,23 +126,23 @@ const remove: Plan = async ({ args, store, all, builtIn }) => {
 }
 
 /** Returns the name of the folder that contains a skill, to use it if the skill has no name itself. */
-const folderIn = (source: string): string =>
+const folderNameOf = (source: string): string =>
   source
     .replace(/(?:\/SKILL\.md)?(?: \(from .*)?$/i, '')
     .split('/')
     .at(-1)!
 
-const install: Plan = async (asked) => {
+const planInstallation: PlanChange = async (asked) => {
   const { args, store, all, read } = asked
   const found = await read()
   if ('content' in found) return found
   const { name, replace, enabled } = args
   const named = name
     ? draftOf({ text: found.text, name })
-    : parseSkillFile(found.text, folderIn(found.source))
+    : parseSkillFile(found.text, folderNameOf(found.source))
   if ('error' in named)
     return errorResult(`${found.source} is no skill that can be installed: ${named.error}`)
-  if (isTaken(named.name, asked)) return taken(named.name)
+  if (isBuiltInName(named.name, asked)) return nameTakenResult(named.name)
   const there = all.find((skill) => skill.name === named.name && skill.origin !== 'default')
   if (there && replace !== true)
     return errorResult(
@@ -151,7 +152,7 @@ const install: Plan = async (asked) => {
     // also if it replaces a default skill of the same name
     action: all.some((skill) => skill.name === named.name) ? REPLACE : 'install a skill that agents follow',
     target: `${named.name} · ${found.source}`,
-    preview: whole(named, found.source),
+    preview: wholeText(named, found.source),
     async make() {
       await store.saveSkill({ ...named, ...(there && { id: there.id }), enabled: enabled !== false })
       return `Installed “${named.name}” from ${found.source}. ${LATER}`
@@ -160,8 +161,8 @@ const install: Plan = async (asked) => {
 }
 
 export const changes = {
-  create_skill: create,
-  update_skill: update,
-  remove_skill: remove,
-  install_skill: install,
+  create_skill: planCreation,
+  update_skill: planUpdate,
+  remove_skill: planRemoval,
+  install_skill: planInstallation,
 }

@@ -8,19 +8,19 @@ import {
 
 type Args = Readonly<Record<string, unknown>>
 
-const given = (value: unknown): string => (typeof value === 'string' ? value : '')
+const textOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 /** Creates a skill from the arguments of a tool call: either its single fields or the text of a SKILL.md file. */
 export function draftOf({ name, description, instructions, text }: Args): SkillDraft | { error: string } {
-  const wanted = given(name)
-  if (given(text).trim()) {
-    const draft = parseSkillFile(given(text), wanted)
+  const wanted = textOrEmpty(name)
+  if (textOrEmpty(text).trim()) {
+    const draft = parseSkillFile(textOrEmpty(text), wanted)
     return 'error' in draft || !wanted ? draft : { ...draft, name: skillNameOf(wanted) }
   }
   const draft = {
     name: skillNameOf(wanted),
-    description: given(description).trim(),
-    instructions: given(instructions).trim(),
+    description: textOrEmpty(description).trim(),
+    instructions: textOrEmpty(instructions).trim(),
   }
   if (wanted && draft.name !== wanted)
     return { error: `name: lowercase letters, numbers and hyphens (e.g. “${draft.name || 'ux-review'}”).` }
@@ -34,7 +34,7 @@ export function findSkill(
   all: readonly SkillRecord[],
   builtIn: readonly { name: string }[],
 ): SkillRecord | string {
-  const wantedId = given(id).trim()
+  const wantedId = textOrEmpty(id).trim()
   const wanted = askedName(name)
   if (!wantedId && !wanted) return "Give the skill's id or name (list_skills lists them)."
   const found = all.find((skill) => (wantedId ? skill.id === wantedId : skill.name === wanted))
@@ -45,4 +45,4 @@ export function findSkill(
 }
 
 /** Normalises a skill's name, which users also write like "/UX-Review". */
-export const askedName = (name: unknown): string => given(name).trim().replace(/^\//, '').toLowerCase()
+export const askedName = (name: unknown): string => textOrEmpty(name).trim().replace(/^\//, '').toLowerCase()

@@ -33,13 +33,13 @@ export class Skills {
   /** Returns the tools for skills. Agents outside chats can only read skills. */
   tools = (isChat: boolean): GivenTool[] => [...SKILL_READ_TOOLS, ...(isChat ? SKILL_CHANGE_TOOLS : [])]
 
-  async #all(): Promise<SkillRecord[]> {
+  async #listAll(): Promise<SkillRecord[]> {
     const { store } = this.#parts
     const [own, off] = await Promise.all([store.skills(), store.defaultSkillsOff()])
     return withDefaults(own, off, DEFAULT_SKILLS)
   }
 
-  async #reachSkills(): Promise<ReachSkill[]> {
+  async #listBuiltIn(): Promise<ReachSkill[]> {
     const on: readonly ReachCapability[] = await this.#parts.on().catch(() => [])
     return REACH_SKILLS.filter(({ capabilities }) => capabilities.some((each) => on.includes(each)))
   }
@@ -47,8 +47,8 @@ export class Skills {
   /** Returns the skills that are offered with each chat message. If the store fails, these are the built-in ones. */
   offered = async (): Promise<Pick<SkillRecord, 'name' | 'description' | 'instructions' | 'enabled'>[]> => {
     const [own, reach] = await Promise.all([
-      this.#all().catch(() => withDefaults([], [], DEFAULT_SKILLS)),
-      this.#reachSkills(),
+      this.#listAll().catch(() => withDefaults([], [], DEFAULT_SKILLS)),
+      this.#listBuiltIn(),
     ])
     const names = new Set(reach.map(({ name }) => name))
     return [
@@ -69,18 +69,18 @@ export class Skills {
     const change = await changes[call.name as keyof typeof changes]({
       args: call.args,
       store,
-      all: await this.#all(),
+      all: await this.#listAll(),
       builtIn: REACH_SKILLS,
       read: () => this.#parts.read(call),
     })
-    return 'content' in change ? change : this.#confirmed(call, change)
+    return 'content' in change ? change : this.#askAndApply(call, change)
   }
 
   /**
    * Makes a change after the user has agreed. The question contains the whole text of a skill, because agents will
    * follow it in all later chats.
    */
-  async #confirmed({ name, turn, signal }: RoutedCall, { action, target, preview, make }: Change) {
+  async #askAndApply({ name, turn, signal }: RoutedCall, { action, target, preview, make }: Change) {
     const question = { tool: name, confirm: { action, target, ...(preview && { preview }) } }
     const { allow } = await this.#parts.consent.ask(turn!.id, question, signal)
     if (!allow)
@@ -92,10 +92,10 @@ export class Skills {
     const wanted = askedName(name)
     const answer = (skill: { name: string; instructions: string }) =>
       textResult(`<skill name="${skill.name}">\n${skill.instructions}\n</skill>`)
-    const reach = (await this.#reachSkills()).find((skill) => skill.name === wanted)
+    const reach = (await this.#listBuiltIn()).find((skill) => skill.name === wanted)
     if (reach) return answer(reach)
     try {
-      const found = (await this.#all()).find((skill) => skill.enabled && skill.name === wanted)
+      const found = (await this.#listAll()).find((skill) => skill.enabled && skill.name === wanted)
       return found
         ? answer(found)
         : errorResult(
@@ -108,7 +108,7 @@ export class Skills {
   }
 
   async #list(): Promise<ToolResult> {
-    const own = (await this.#all()).map(({ id, name, description, enabled, instructions, origin }) => ({
+    const own = (await this.#listAll()).map(({ id, name, description, enabled, instructions, origin }) => ({
       id,
       name,
       description,
@@ -117,7 +117,7 @@ export class Skills {
       ...(origin && { default: true }),
       ...(origin === 'override' && { changed: true }),
     }))
-    const builtIn = (await this.#reachSkills()).map(({ name, description }) => ({
+    const builtIn = (await this.#listBuiltIn()).map(({ name, description }) => ({
       name,
       description,
       builtIn: true,

@@ -23,7 +23,7 @@ export async function runCli(
   turn: Turn,
   spec: CliSpec,
   request: CleanRequest,
-  grant: (client: string) => string,
+  createToken: (client: string) => string,
 ): Promise<void> {
   const { signal, cwd, emit, finish } = turn
   const { label, id } = spec
@@ -41,7 +41,7 @@ export async function runCli(
   if (signal.aborted) return
   const plan = planThatFits(spec, {
     request: { ...request, member: undefined, attachments },
-    mcp: { url: host.server!.url!, token: grant(label) },
+    mcp: { url: host.server!.url!, token: createToken(label) },
     cwd,
     home,
     sessionId: randomUUID(),
@@ -74,7 +74,7 @@ export async function runCli(
     },
     done: over,
     stopped: () => signal.aborted,
-    ...recorded(`${id}-${turn.id}.ndjson`),
+    ...recordOutput(`${id}-${turn.id}.ndjson`),
   })
   if (child) turn.interrupt = () => endWithDetached(child)
 }
@@ -83,7 +83,7 @@ export async function runCli(
  * Saves the program's complete output to a folder, if the environment variable names one. This shows developers what
  * agents really send.
  */
-function recorded(name: string): { raw?(chunk: Buffer): void } {
+function recordOutput(name: string): { raw?(chunk: Buffer): void } {
   const folder = process.env.QUORIX_AGENTS_RECORD
   if (!folder) return {}
   let written: Promise<unknown> = mkdir(folder, { recursive: true })

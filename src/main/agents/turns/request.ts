@@ -7,10 +7,10 @@ const MOST_HISTORY = 20
 const MOST_SELECTED = 100
 const MOST_OFFERED = 100
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-const number = (value: unknown): number => (Number.isFinite(value) ? (value as number) : 0)
-const objects = (value: unknown, most: number) =>
-  (Array.isArray(value) ? value : []).filter(isObject).slice(0, most)
+const textOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '')
+const numberOrZero = (value: unknown): number => (Number.isFinite(value) ? (value as number) : 0)
+const objectsIn = (value: unknown, maxCount: number) =>
+  (Array.isArray(value) ? value : []).filter(isObject).slice(0, maxCount)
 
 export type CleanRequest = Omit<AgentTurnRequest, 'member' | 'attachments'> & {
   member: TeamMember | null
@@ -22,46 +22,48 @@ export type CleanRequest = Omit<AgentTurnRequest, 'member' | 'attachments'> & {
  * Keeps only the valid fields of a page's request. Others must not reach the agent's program or change the chat's
  * access rights.
  */
-export function cleanRequest(given: Record<string, unknown>): CleanRequest {
-  const { chatId, providerId, model, effort, prompt, resume, role, skill } = given
-  const context = isObject(given.context) ? given.context : {}
+export function cleanRequest(pageRequest: Record<string, unknown>): CleanRequest {
+  const { chatId, providerId, model, effort, prompt, resume, role, skill } = pageRequest
+  const context = isObject(pageRequest.context) ? pageRequest.context : {}
   const kept = role === 'manager' || role === 'worker' ? role : undefined
   return {
-    chatId: text(chatId),
-    providerId: text(providerId),
-    prompt: text(prompt),
-    ...(text(model) && { model: text(model) }),
-    ...(text(effort) && { effort: text(effort) }),
-    ...(text(resume) && { resume: text(resume) }),
-    ...(text(given.instructions) && { instructions: text(given.instructions) }),
-    history: objects(given.history, Number.POSITIVE_INFINITY)
+    chatId: textOrEmpty(chatId),
+    providerId: textOrEmpty(providerId),
+    prompt: textOrEmpty(prompt),
+    ...(textOrEmpty(model) && { model: textOrEmpty(model) }),
+    ...(textOrEmpty(effort) && { effort: textOrEmpty(effort) }),
+    ...(textOrEmpty(resume) && { resume: textOrEmpty(resume) }),
+    ...(textOrEmpty(pageRequest.instructions) && { instructions: textOrEmpty(pageRequest.instructions) }),
+    history: objectsIn(pageRequest.history, Number.POSITIVE_INFINITY)
       .slice(-MOST_HISTORY)
       .map((message) => ({
         role: message.role === 'assistant' ? 'assistant' : 'user',
-        text: text(message.text),
+        text: textOrEmpty(message.text),
       })),
     context: {
-      fileName: text(context.fileName),
-      pageName: text(context.pageName),
-      selection: objects(context.selection, MOST_SELECTED).map((layer) => ({
-        type: text(layer.type),
-        name: text(layer.name),
-        id: text(layer.id),
-        width: number(layer.width),
-        height: number(layer.height),
-        ...(text(layer.format) && { format: text(layer.format) }),
+      fileName: textOrEmpty(context.fileName),
+      pageName: textOrEmpty(context.pageName),
+      selection: objectsIn(context.selection, MOST_SELECTED).map((layer) => ({
+        type: textOrEmpty(layer.type),
+        name: textOrEmpty(layer.name),
+        id: textOrEmpty(layer.id),
+        width: numberOrZero(layer.width),
+        height: numberOrZero(layer.height),
+        ...(textOrEmpty(layer.format) && { format: textOrEmpty(layer.format) }),
       })),
     },
-    attachments: given.attachments,
-    skills: objects(given.skills, MOST_OFFERED).map((one) => ({
-      name: text(one.name),
-      description: text(one.description),
+    attachments: pageRequest.attachments,
+    skills: objectsIn(pageRequest.skills, MOST_OFFERED).map((one) => ({
+      name: textOrEmpty(one.name),
+      description: textOrEmpty(one.description),
     })),
-    ...(isObject(skill) && { skill: { name: text(skill.name), instructions: text(skill.instructions) } }),
+    ...(isObject(skill) && {
+      skill: { name: textOrEmpty(skill.name), instructions: textOrEmpty(skill.instructions) },
+    }),
     ...(kept && { role: kept }),
-    managerTools: kept === 'manager' ? cleanManagerTools(given.managerTools) : [],
-    member: cleanMember(given.member),
-    connectors: (Array.isArray(given.connectors) ? given.connectors : []).filter(
+    managerTools: kept === 'manager' ? cleanManagerTools(pageRequest.managerTools) : [],
+    member: cleanMember(pageRequest.member),
+    connectors: (Array.isArray(pageRequest.connectors) ? pageRequest.connectors : []).filter(
       (id) => typeof id === 'string',
     ),
   }

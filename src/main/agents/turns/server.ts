@@ -5,7 +5,7 @@ import { turnAttachments } from '../files/attachments.ts'
 import type { CleanRequest } from './request.ts'
 import type { Turn, TurnsHost } from './turn.ts'
 
-const NOBODY_THERE = /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT|fetch failed/
+const CONNECTION_FAILED = /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT|fetch failed/
 
 /**
  * Runs a chat turn with a model on a server. Its tool calls follow the same rules as those of other agents, but need no
@@ -50,7 +50,7 @@ export async function runServer(
   } catch (error) {
     const { message } = error as Error
     finish(
-      NOBODY_THERE.test(message)
+      CONNECTION_FAILED.test(message)
         ? t('{agent} can’t be reached at {address}. Is it running?', { agent: label, address: baseUrl })
         : `${label}: ${message}`,
     )

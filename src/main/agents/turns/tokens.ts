@@ -1,7 +1,7 @@
 import type { McpServer } from '../server/server.ts'
 import type { Turn } from './turn.ts'
 
-interface Held {
+interface ChatToken {
   token: string
   chatId: string
   /** The turn that uses the token. Null between messages. */
@@ -14,8 +14,8 @@ interface Held {
  */
 export class ChatTokens {
   readonly #server: () => McpServer | null
-  readonly #chats = new Map<string, Held>()
-  readonly #byTurn = new Map<string, Held>()
+  readonly #chats = new Map<string, ChatToken>()
+  readonly #byTurn = new Map<string, ChatToken>()
 
   constructor(server: () => McpServer | null) {
     this.#server = server

@@ -47,8 +47,8 @@ export class ChatTurns {
   readonly #tokens: ChatTokens
   readonly #running = new Map<string, { turn: Turn; stop(why?: string): void }>()
   /** The last turn of each chat that isn't a task. Tasks refer to it, and may run longer. */
-  readonly #answers = new Map<string, RunningTurn>()
-  #reviews: NodeJS.Timeout | undefined
+  readonly #lastTurns = new Map<string, RunningTurn>()
+  #reviewTimer: NodeJS.Timeout | undefined
 
   constructor(host: TurnsHost) {
     this.#host = host
@@ -56,13 +56,13 @@ export class ChatTurns {
   }
 
   /** Starts a turn and returns its id. The first event follows after that, so that the page already knows the id. */
-  start(view: View, given: Record<string, unknown>): { turnId: string } {
+  start(view: View, pageRequest: Record<string, unknown>): { turnId: string } {
     const { server, needs } = this.#host
     const fileKey = needs.fileOf(view)
     if (!server?.url) throw new Error(t("The agents' server isn't running"))
     if (fileKey === null) throw new Error('agents:turn: the page shows no file')
-    const request = cleanRequest(given)
-    const turn = this.#register(view, fileKey, request)
+    const request = cleanRequest(pageRequest)
+    const turn = this.#createTurn(view, fileKey, request)
     needs.reportPrompt(fileKey, request.prompt)
     setImmediate(
       () => void this.#run(turn, request).catch((error: Error) => turn.finish(t(plainReason(error.message)))),
@@ -70,7 +70,7 @@ export class ChatTurns {
     return { turnId: turn.id }
   }
 
-  #register(view: View, fileKey: string, request: CleanRequest): Turn {
+  #createTurn(view: View, fileKey: string, request: CleanRequest): Turn {
     const { turns, managerNames } = this.#host
     const { chatId, role, managerTools = [], member } = request
     const id = randomUUID()
@@ -86,7 +86,7 @@ export class ChatTurns {
       },
       () => stop(t('The answer had no end and was stopped.')),
     )
-    const givenBy = role === 'worker' ? this.#answers.get(chatId) : undefined
+    const givenBy = role === 'worker' ? this.#lastTurns.get(chatId) : undefined
     const turn: Turn = {
       id,
       chatId,
@@ -103,7 +103,7 @@ export class ChatTurns {
       emit,
       finish: (error) => {
         if (!this.#running.delete(id)) return
-        if (this.#running.size === 0) clearInterval(this.#reviews)
+        if (this.#running.size === 0) clearInterval(this.#reviewTimer)
         for (const off of watched) off()
         turns.delete(id)
         // end tool calls and questions first, so that "done" is the last event for the page
@@ -137,8 +137,8 @@ export class ChatTurns {
       }),
     )
     turns.set(id, turn)
-    if (role !== 'worker') this.#answers.set(chatId, turn)
-    if (this.#running.size === 0) this.#reviews = setInterval(() => void this.review(), REVIEW_MS).unref()
+    if (role !== 'worker') this.#lastTurns.set(chatId, turn)
+    if (this.#running.size === 0) this.#reviewTimer = setInterval(() => void this.review(), REVIEW_MS).unref()
     this.#running.set(id, { turn, stop })
     return turn
   }
@@ -156,7 +156,7 @@ export class ChatTurns {
     ])
     turn.connectors = await this.#host.connectors.enabled(request.connectors)
     const { providerId, member } = request
-    const opening = member ? memberBrief(member, skillsOf(member, known)) : ''
+    const opening = member ? memberBrief(member, skillsOfMember(member, known)) : ''
     const offered = known.filter(
       ({ name, enabled }) =>
         enabled && name !== request.skill?.name && !request.skills.some((one) => one.name === name),
@@ -197,11 +197,11 @@ export class ChatTurns {
   forgetChat(chatId: string): void {
     for (const { turn, stop } of [...this.#running.values()]) if (turn.chatId === chatId) stop()
     this.#tokens.forget(chatId)
-    this.#answers.delete(chatId)
+    this.#lastTurns.delete(chatId)
   }
 }
 
-const skillsOf = ({ skills }: TeamMember, known: readonly Skill[]) =>
+const skillsOfMember = ({ skills }: TeamMember, known: readonly Skill[]) =>
   skills.flatMap((name) => {
     const named = known.filter((skill) => skill.name === name)
     return named.find(({ enabled }) => enabled) ?? named[0] ?? []

@@ -7,16 +7,16 @@ const PAUSE_MS = 40
  * The pause between two texts grows by 1 ms per this many characters, because the page takes longer to draw a long
  * response.
  */
-const CHARS_A_MS = 5000
+const CHARACTERS_PER_MS = 5000
 
 /**
  * Joins the pieces of a response on their way to the page. Fast servers send thousands of pieces a second, and a page
- * that draws each of them can't do anything else. The first piece is sent at once. `endless` is called if the response
+ * that draws each of them can't do anything else. The first piece is sent at once. `onTooLong` is called if the response
  * exceeds the maximum length.
  */
 export function joinWords(
   send: (event: AgentEvent) => void,
-  endless: () => void,
+  onTooLong: () => void,
 ): (event: AgentEvent) => void {
   let [waiting, said] = ['', 0]
   let timer: NodeJS.Timeout | undefined
@@ -29,7 +29,7 @@ export function joinWords(
     return delta !== ''
   }
   const pause = () => {
-    timer = setTimeout(() => flush() && pause(), PAUSE_MS + said / CHARS_A_MS).unref()
+    timer = setTimeout(() => flush() && pause(), PAUSE_MS + said / CHARACTERS_PER_MS).unref()
   }
   return (event) => {
     if (event.type !== 'text') {
@@ -40,7 +40,7 @@ export function joinWords(
     said += event.delta.length
     if (isOver) return
     waiting += event.delta.slice(0, MOST_WORDS)
-    if (said > MOST_WORDS) return endless()
+    if (said > MOST_WORDS) return onTooLong()
     if (timer) return
     flush()
     pause()

@@ -30,7 +30,7 @@ export function parseAgyModels(
 
 export async function agyStatus(result: RunResult, env: AuthEnv, logs: string): Promise<AuthState> {
   if (result.code === 0 && parseAgyModels(result.stdout, '')) {
-    const account = await agyAccount(env, logs)
+    const account = await findAntigravityAccount(env, logs)
     return { state: 'connected', ...(account && { account }), plan: t('Google account') }
   }
   const detail = result.stderr
@@ -41,7 +41,10 @@ export async function agyStatus(result: RunResult, env: AuthEnv, logs: string): 
   return { state: 'signed-out', ...(detail && { detail }) }
 }
 
-async function agyAccount({ list, readFile }: AuthEnv, logs: string): Promise<string | undefined> {
+async function findAntigravityAccount(
+  { list, readFile }: AuthEnv,
+  logs: string,
+): Promise<string | undefined> {
   const names = (await list?.(logs).catch(() => [])) ?? []
   const newest = names
     .filter((name) => /^cli-.*\.log$/.test(name))

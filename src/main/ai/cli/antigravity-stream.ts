@@ -6,18 +6,18 @@ import type { Line, ParseState } from './spec.ts'
 import { firstLine, objects, text, tokenUsage } from './words.ts'
 
 /** Tools for the agent's internal organisation. Their calls aren't shown to users. */
-const INTERNAL: ReadonlySet<string> = new Set([
+const INTERNAL_TOOLS: ReadonlySet<string> = new Set([
   ...['task_boundary', 'notify_user', 'update_plan', 'write_todos', 'manage_task', 'list_resources'],
   ...['read_resource', 'command_status'],
 ])
 /** The agent's file tools. Their calls aren't shown if they only concern the agent's own folders. */
-const BOOKKEEPING: ReadonlySet<string> = new Set([
+const FILE_TOOLS: ReadonlySet<string> = new Set([
   ...['view_file', 'view_file_outline', 'list_dir', 'find_by_name', 'grep_search', 'write_to_file'],
   ...['replace_file_content', 'multi_replace_file_content'],
 ])
 const OWN_FOLDER = '/.gemini/antigravity-cli/'
 
-const member = (of: unknown, name: string): Record<string, unknown> => {
+const objectIn = (of: unknown, name: string): Record<string, unknown> => {
   const value = isObject(of) ? of[name] : null
   return isObject(value) ? value : {}
 }
@@ -28,25 +28,25 @@ export const failureIn = ({ error }: Record<string, unknown>): string =>
 
 export function parse(line: Line, state: ParseState): AgentEvent[] {
   if (line.event === 'init') {
-    const [resume, model] = [text(line.conversation_id), text(member(line, 'init').model)]
+    const [resume, model] = [text(line.conversation_id), text(objectIn(line, 'init').model)]
     return resume ? [{ type: 'session', resume, ...(model && { model }) }] : []
   }
-  if (line.event === 'step_update') return stepped(member(line, 'step_update'), state)
-  if (line.event === 'result') return ended(member(line, 'result'))
+  if (line.event === 'step_update') return parseStep(objectIn(line, 'step_update'), state)
+  if (line.event === 'result') return parseResult(objectIn(line, 'result'))
   return []
 }
 
-function stepped(update: Record<string, unknown>, state: ParseState): AgentEvent[] {
+function parseStep(update: Record<string, unknown>, state: ParseState): AgentEvent[] {
   const id = `${update.conversation_id ?? ''}:${update.step_index ?? ''}`
-  if (update.step_type === 'agent_response') return said(id, text(update.text_delta), state)
+  if (update.step_type === 'agent_response') return toTextEvents(id, text(update.text_delta), state)
   if (update.step_type !== 'tool' && update.step_type !== 'subagent') return []
   const known = state.tools.get(id)
   if (known === '') return []
-  const tool = stepTool(update)
+  const tool = toolOfStep(update)
   const name = known ?? (tool.hidden ? '' : tool.name)
   state.tools.set(id, name)
   if (!name) return []
-  const info = member(update, 'tool_info')
+  const info = objectIn(update, 'tool_info')
   if (update.state === 'ACTIVE') return [{ type: 'tool', id, name, args: tool.args, state: 'running' }]
   if (update.state === 'ERROR') {
     const failure = firstLine(failureIn(info) || text(info.output))
@@ -59,7 +59,7 @@ function stepped(update: Record<string, unknown>, state: ParseState): AgentEvent
 }
 
 /** Returns the events for a piece of text. A blank line separates the texts of two steps. */
-function said(id: string, delta: string, state: ParseState): AgentEvent[] {
+function toTextEvents(id: string, delta: string, state: ParseState): AgentEvent[] {
   if (!delta) return []
   const isNext = state.textStep !== undefined && state.textStep !== id && state.streamed
   state.textStep = id
@@ -67,29 +67,29 @@ function said(id: string, delta: string, state: ParseState): AgentEvent[] {
   return [...(isNext ? [{ type: 'text', delta: '\n\n' } as const] : []), { type: 'text', delta }]
 }
 
-function stepTool(update: Record<string, unknown>): { name: string; args?: unknown; hidden: boolean } {
-  const info = member(update, 'tool_info')
-  const given = member(info, 'parameters')
+function toolOfStep(update: Record<string, unknown>): { name: string; args?: unknown; hidden: boolean } {
+  const info = objectIn(update, 'tool_info')
+  const given = objectIn(info, 'parameters')
   const name = text(update.tool_name) || text(info.name) || 'tool'
   if (name === 'call_mcp_tool')
     return { name: text(given.ToolName) || 'tool', args: given.Arguments, hidden: false }
   if (update.step_type === 'subagent') {
-    const kind = text(objects(member(update, 'subagent_info').subagents)[0]?.type_name)
+    const kind = text(objects(objectIn(update, 'subagent_info').subagents)[0]?.type_name)
     return { name: /image/i.test(kind) ? 'generate_image' : kind || 'subagent', hidden: false }
   }
   const path = text(given.AbsolutePath) || text(given.DirectoryPath) || text(given.SearchPath)
   const isOwn = `${path.replaceAll('\\', '/')}/`.includes(OWN_FOLDER)
-  return { name, args: given, hidden: INTERNAL.has(name) || (BOOKKEEPING.has(name) && isOwn) }
+  return { name, args: given, hidden: INTERNAL_TOOLS.has(name) || (FILE_TOOLS.has(name) && isOwn) }
 }
 
-function ended(result: Record<string, unknown>): AgentEvent[] {
+function parseResult(result: Record<string, unknown>): AgentEvent[] {
   const usage = tokenUsage(result.usage)
   const events: AgentEvent[] = usage ? [{ type: 'usage', usage }] : []
-  const message = problemOf(result)
+  const message = findProblem(result)
   return message ? [...events, { type: 'error', message }] : events
 }
 
-function problemOf(result: Record<string, unknown>): string | null {
+function findProblem(result: Record<string, unknown>): string | null {
   const { status } = result
   if (status === 'CANCELED' || status === 'INTERRUPTED') return t('Antigravity stopped.')
   if (status !== undefined && status !== 'SUCCESS')

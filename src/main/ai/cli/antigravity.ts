@@ -24,7 +24,7 @@ const AGY_NOTE =
 const ATTACH_HOW = 'Look at each with view_file (it shows images and PDFs); they are in your workspace.'
 const DENIED = ['command(*)', 'unsandboxed(*)', 'read_url(*)', 'execute_url(*)']
 
-const agyHome = (home: string) => join(home, '.gemini', 'antigravity-cli')
+const antigravityHome = (home: string) => join(home, '.gemini', 'antigravity-cli')
 
 export const antigravity: CliSpec = {
   id: 'antigravity',
@@ -40,15 +40,16 @@ export const antigravity: CliSpec = {
     'gemini-3.1-pro-low',
   ],
   modelsFromStatus: ({ code, stdout }) => (code === 0 ? parseAgyModels(stdout, AGY_DEFAULT_MODEL) : null),
-  plan,
+  plan: planTurn,
   parse,
-  oneShot,
-  imageDirs: (session, home) => (/^[\w-]+$/.test(session) ? [join(agyHome(home), 'brain', session)] : []),
+  oneShot: planOneShot,
+  imageDirs: (session, home) =>
+    /^[\w-]+$/.test(session) ? [join(antigravityHome(home), 'brain', session)] : [],
   usage: { args: ['-p', '/usage', '--output-format', 'json'], parse: parseAgyUsage },
   auth: {
     status: {
       args: ['models'],
-      parse: (result, env) => agyStatus(result, env, join(agyHome(env.home), 'log')),
+      parse: (result, env) => agyStatus(result, env, join(antigravityHome(env.home), 'log')),
     },
     login: {
       kind: 'terminal',
@@ -75,7 +76,7 @@ interface Project {
  * Creates the settings file from which the program reads its permissions. There is one for each working directory, so
  * that chats can't see each other's files.
  */
-function projectOf(home: string, cwd: string, { name, folder, allow, deny }: Project) {
+function createProjectFile(home: string, cwd: string, { name, folder, allow, deny }: Project) {
   const id = `mirelo-${createHash('sha256').update(cwd).digest('hex').slice(0, 16)}`
   const project = {
     id,
@@ -89,13 +90,13 @@ function projectOf(home: string, cwd: string, { name, folder, allow, deny }: Pro
   return { id, path, text: JSON.stringify(project, null, 2) }
 }
 
-function plan(turn: CliTurn): CliPlan {
+function planTurn(turn: CliTurn): CliPlan {
   const { request, mcp, cwd, home, attachmentsDir } = turn
   const resume = asArgument(request.resume)
   const prompt = resume
     ? promptWithContext(request, ATTACH_HOW)
     : [CHAT_SERVER_PROMPT, AGY_NOTE, promptWithHistory(request, ATTACH_HOW)].join('\n\n')
-  const project = projectOf(home, cwd, {
+  const project = createProjectFile(home, cwd, {
     name: 'Mirelo chats',
     folder: attachmentsDir ? dirname(attachmentsDir) : cwd,
     allow: [`mcp(${CHAT_SERVER}/*)`],
@@ -116,9 +117,9 @@ function plan(turn: CliTurn): CliPlan {
   }
 }
 
-function oneShot(input: OneShotInput): OneShotPlan {
+function planOneShot(input: OneShotInput): OneShotPlan {
   const { cwd, home, schema } = input
-  const project = projectOf(home, cwd, {
+  const project = createProjectFile(home, cwd, {
     name: 'Mirelo AI',
     folder: cwd,
     allow: [],
@@ -133,11 +134,11 @@ function oneShot(input: OneShotInput): OneShotPlan {
     ],
     files: { [project.path]: project.text },
     passing: [project.path],
-    line: stepOf,
+    line: parseOneShotLine,
   }
 }
 
-function stepOf(line: Line): OneShotStep {
+function parseOneShotLine(line: Line): OneShotStep {
   const { event, init, step_update: step, result } = line
   if (event === 'init') return isObject(init) && text(init.model) ? { model: text(init.model) } : {}
   if (event === 'step_update' && isObject(step))

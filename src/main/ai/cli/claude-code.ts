@@ -27,8 +27,8 @@ export const claudeCode: CliSpec = {
   bins: ['claude'],
   models: ['default', 'opus', 'sonnet', 'haiku'],
   efforts: ['high', 'low', 'medium', 'xhigh', 'max'],
-  plan,
-  parse,
+  plan: planTurn,
+  parse: parseLine,
   oneShot: (input) => claudeOneShot(claudeCode, input),
   usage: {
     // the program handles this command itself, without a model, a conversation or a server
@@ -59,7 +59,7 @@ export const claudeCode: CliSpec = {
  * Builds the command line for a chat turn. The agent gets our tools and can read the attached files, but no other
  * files, and has no shell or web access.
  */
-function plan({ request, mcp, mcpConfigPath, sessionId, attachmentsDir }: CliTurn): CliPlan {
+function planTurn({ request, mcp, mcpConfigPath, sessionId, attachmentsDir }: CliTurn): CliPlan {
   const model = modelArg(claudeCode, request.model)
   const effort = effortArg(claudeCode, request.effort)
   const resume = asArgument(request.resume)
@@ -81,16 +81,16 @@ function plan({ request, mcp, mcpConfigPath, sessionId, attachmentsDir }: CliTur
   }
 }
 
-function parse(line: Line, state: ParseState): AgentEvent[] {
+function parseLine(line: Line, state: ParseState): AgentEvent[] {
   switch (line.type) {
     case 'system':
-      return line.subtype === 'init' ? begun(line) : []
+      return line.subtype === 'init' ? parseInit(line) : []
     case 'stream_event':
-      return piece(isObject(line.event) ? line.event : {}, state)
+      return parseTextPiece(isObject(line.event) ? line.event : {}, state)
     case 'assistant':
-      return said(blocksOf(line), state)
+      return parseMessage(contentBlocksOf(line), state)
     case 'user':
-      return blocksOf(line).flatMap((block): AgentEvent[] => {
+      return contentBlocksOf(line).flatMap((block): AgentEvent[] => {
         const id = text(block.tool_use_id)
         if (block.type !== 'tool_result' || !id) return []
         const summary = summarize(block.content)
@@ -109,15 +109,15 @@ function parse(line: Line, state: ParseState): AgentEvent[] {
       return windows.length > 0 ? [{ type: 'limits', windows }] : []
     }
     case 'result':
-      return ended(line)
+      return parseResult(line)
     default:
       return []
   }
 }
 
-const blocksOf = ({ message }: Line) => objects(isObject(message) ? message.content : null)
+const contentBlocksOf = ({ message }: Line) => objects(isObject(message) ? message.content : null)
 
-function begun({ session_id, model, mcp_servers }: Line): AgentEvent[] {
+function parseInit({ session_id, model, mcp_servers }: Line): AgentEvent[] {
   const events: AgentEvent[] = []
   if (typeof session_id === 'string')
     events.push({ type: 'session', resume: session_id, ...(text(model) && { model: text(model) }) })
@@ -132,7 +132,7 @@ function begun({ session_id, model, mcp_servers }: Line): AgentEvent[] {
   return events
 }
 
-function piece({ type, delta }: Record<string, unknown>, state: ParseState): AgentEvent[] {
+function parseTextPiece({ type, delta }: Record<string, unknown>, state: ParseState): AgentEvent[] {
   if (type === 'message_start') state.streamed = false
   if (type !== 'content_block_delta' || !isObject(delta) || delta.type !== 'text_delta' || !text(delta.text))
     return []
@@ -141,7 +141,7 @@ function piece({ type, delta }: Record<string, unknown>, state: ParseState): Age
 }
 
 /** Converts a complete message to events, without text that has already arrived in pieces. */
-function said(blocks: Record<string, unknown>[], state: ParseState): AgentEvent[] {
+function parseMessage(blocks: Record<string, unknown>[], state: ParseState): AgentEvent[] {
   const events = blocks.flatMap((block): AgentEvent[] => {
     const words = text(block.text)
     if (block.type === 'text' && words && !state.streamed && !/^not logged in/i.test(words))
@@ -156,7 +156,7 @@ function said(blocks: Record<string, unknown>[], state: ParseState): AgentEvent[
   return events
 }
 
-function ended(line: Line): AgentEvent[] {
+function parseResult(line: Line): AgentEvent[] {
   const usage = tokenUsage(line.usage)
   const events: AgentEvent[] = usage ? [{ type: 'usage', usage }] : []
   const failure = failureOf(line)

@@ -21,12 +21,12 @@ export function claudeOneShot(spec: CliSpec, input: OneShotInput): OneShotPlan {
       ...(effort ? ['--effort', effort] : []),
       ...(images.length > 0 ? ['--input-format', 'stream-json'] : []),
     ],
-    stdin: images.length > 0 ? messageWith(images, prompt) : prompt,
-    line: stepOf,
+    stdin: images.length > 0 ? createImageMessage(images, prompt) : prompt,
+    line: parseOneShotLine,
   }
 }
 
-function messageWith(images: readonly { data: string }[], prompt: string): string {
+function createImageMessage(images: readonly { data: string }[], prompt: string): string {
   const pictures = images.map(({ data }) => ({
     type: 'image',
     source: { type: 'base64', media_type: 'image/png', data },
@@ -35,10 +35,10 @@ function messageWith(images: readonly { data: string }[], prompt: string): strin
   return `${JSON.stringify({ type: 'user', message })}\n`
 }
 
-function stepOf(line: Line): OneShotStep {
+function parseOneShotLine(line: Line): OneShotStep {
   if (line.type === 'system' && line.subtype === 'init')
     return text(line.model) ? { model: text(line.model) } : {}
-  if (line.type === 'stream_event') return pieceOf(isObject(line.event) ? line.event : {})
+  if (line.type === 'stream_event') return parsePiece(isObject(line.event) ? line.event : {})
   if (line.type !== 'result') return {}
   const usage = tokenUsage(line.usage)
   const spent = usage ? { usage } : {}
@@ -54,7 +54,7 @@ function stepOf(line: Line): OneShotStep {
   return { ...spent, result: text(line.result) }
 }
 
-function pieceOf({ type, delta }: Record<string, unknown>): OneShotStep {
+function parsePiece({ type, delta }: Record<string, unknown>): OneShotStep {
   if (type !== 'content_block_delta' || !isObject(delta)) return {}
   // with a JSON schema, the response arrives in pieces of JSON text
   const words = delta.type === 'input_json_delta' ? text(delta.partial_json) : text(delta.text)

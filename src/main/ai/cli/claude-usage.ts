@@ -8,7 +8,7 @@ const WINDOW_LABEL: Readonly<Record<string, string>> = {
   seven_day: 'Current week',
 }
 
-const labelOf = (name: string) =>
+const limitLabel = (name: string) =>
   Object.hasOwn(WINDOW_LABEL, name)
     ? WINDOW_LABEL[name]!
     : `Current ${name
@@ -24,7 +24,7 @@ export function claudeRateLimits(info: unknown): UsageWindow[] {
     const { utilization, resetsAt } = window
     return [
       {
-        label: labelOf(name),
+        label: limitLabel(name),
         usedPct: Math.round(utilization * 1000) / 10,
         ...(typeof resetsAt === 'number' && { resetsAt: resetsAt * 1000 }),
       },

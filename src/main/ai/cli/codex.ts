@@ -19,9 +19,9 @@ import { asArgument, effortArg, modelArg, shortToolName, summarize, text, tokenU
 const ATTACH_HOW =
   'The pictures among them are in this message. You can’t open other files: ask the user about them if you need to.'
 /** Environment variable with the access token. Other users of the device could read the token on a command line. */
-const TOKEN = 'MIRELO_MCP_TOKEN'
+const TOKEN_VARIABLE = 'MIRELO_MCP_TOKEN'
 /** Options that run the program without access to files and without a shell. */
-const CONFINED = [
+const CONFINED_OPTIONS = [
   ...['exec', '--json', '--skip-git-repo-check', '--sandbox', 'read-only', '--disable', 'shell_tool'],
   '--ignore-user-config',
 ]
@@ -32,9 +32,9 @@ export const codex: CliSpec = {
   bins: ['codex'],
   models: ['default'],
   efforts: ['medium', 'low', 'high', 'xhigh'],
-  plan,
-  parse,
-  oneShot,
+  plan: planTurn,
+  parse: parseLine,
+  oneShot: planOneShot,
   auth: {
     status: { args: ['login', 'status'], parse: parseCodexStatus },
     login: { kind: 'background', args: ['login'] },
@@ -47,75 +47,78 @@ export const codex: CliSpec = {
 }
 
 /** Returns the options that set a configuration value, which the program parses as TOML. */
-const setting = (name: string, value: string) => ['-c', `${name}=${JSON.stringify(value)}`]
+const configOption = (name: string, value: string) => ['-c', `${name}=${JSON.stringify(value)}`]
 
-function chosen(request: { model?: string; effort?: string }): string[] {
+function modelOptions(request: { model?: string; effort?: string }): string[] {
   const model = modelArg(codex, request.model)
   const effort = effortArg(codex, request.effort)
-  return [...(model ? ['--model', model] : []), ...(effort ? setting('model_reasoning_effort', effort) : [])]
+  return [
+    ...(model ? ['--model', model] : []),
+    ...(effort ? configOption('model_reasoning_effort', effort) : []),
+  ]
 }
 
 /**
  * Returns the options for attached images. The "=" is needed: without it, the program takes the next argument for
  * another image.
  */
-const pictures = (paths: readonly string[]) => paths.map((path) => `--image=${path}`)
+const imageOptions = (paths: readonly string[]) => paths.map((path) => `--image=${path}`)
 
-function plan({ request, mcp }: CliTurn): CliPlan {
+function planTurn({ request, mcp }: CliTurn): CliPlan {
   const resume = asArgument(request.resume)
   const server = `mcp_servers.${MCP_SERVER_NAME}`
   const images = request.attachments.filter(({ mime }) => mime.startsWith('image/'))
   return {
     args: [
-      ...CONFINED,
-      ...setting(`${server}.url`, mcp.url),
-      ...setting(`${server}.bearer_token_env_var`, TOKEN),
+      ...CONFINED_OPTIONS,
+      ...configOption(`${server}.url`, mcp.url),
+      ...configOption(`${server}.bearer_token_env_var`, TOKEN_VARIABLE),
       // nobody can confirm a tool call here, and without this setting all calls that change something would be
       // cancelled
-      ...setting(`${server}.default_tools_approval_mode`, 'approve'),
-      ...chosen(request),
+      ...configOption(`${server}.default_tools_approval_mode`, 'approve'),
+      ...modelOptions(request),
       ...(resume ? ['resume', resume] : []),
-      ...pictures(images.map(({ path }) => path)),
+      ...imageOptions(images.map(({ path }) => path)),
       '-',
     ],
     stdin: resume
       ? promptWithContext(request, ATTACH_HOW)
       : `${SYSTEM_PROMPT}\n\n${promptWithHistory(request, ATTACH_HOW)}`,
-    env: { [TOKEN]: mcp.token },
+    env: { [TOKEN_VARIABLE]: mcp.token },
   }
 }
 
 /** Returns the used tokens. The two numbers already include cached input and reasoning. */
-const usageOf = (line: Line): TokenUsage | null => {
+const parseUsage = (line: Line): TokenUsage | null => {
   const { input_tokens, output_tokens } = isObject(line.usage) ? line.usage : {}
   return tokenUsage({ input_tokens, output_tokens })
 }
 
-function failureOf({ type, message, error }: Line): string | null {
+function findFailure({ type, message, error }: Line): string | null {
   const words = text(message) || (isObject(error) ? text(error.message) : text(error))
   if (type === 'turn.failed') return words || 'Codex stopped.'
   // the program reports this each time it reconnects by itself
   return type === 'error' && words && !/^reconnecting/i.test(words) ? words : null
 }
 
-function parse(line: Line, state: ParseState): AgentEvent[] {
+function parseLine(line: Line, state: ParseState): AgentEvent[] {
   if (line.type === 'thread.started')
     return text(line.thread_id) ? [{ type: 'session', resume: text(line.thread_id) }] : []
   if (line.type === 'turn.completed') {
-    const usage = usageOf(line)
+    const usage = parseUsage(line)
     return usage ? [{ type: 'usage', usage }] : []
   }
-  const failure = failureOf(line)
+  const failure = findFailure(line)
   if (failure !== null) {
     // the same error is reported again at the end of the turn
     if (state.failure === failure) return []
     state.failure = failure
-    return [{ type: 'error', message: signedOut(failure) ?? failure }]
+    return [{ type: 'error', message: signedOutMessage(failure) ?? failure }]
   }
-  return isObject(line.item) ? itemOf(line.item, line.type === 'item.completed', state) : []
+  return isObject(line.item) ? parseItem(line.item, line.type === 'item.completed', state) : []
 }
 
-const signedOut = (why: string): string | null =>
+const signedOutMessage = (why: string): string | null =>
   /not logged in|not signed in|\b401\b|codex login/i.test(why)
     ? t('{agent} isn’t signed in on this computer ({why}). Sign in from Agent settings.', {
         agent: codex.label,
@@ -123,7 +126,7 @@ const signedOut = (why: string): string | null =>
       })
     : null
 
-function itemOf(item: Record<string, unknown>, isOver: boolean, state: ParseState): AgentEvent[] {
+function parseItem(item: Record<string, unknown>, isOver: boolean, state: ParseState): AgentEvent[] {
   if (item.type === 'agent_message') {
     // texts arrive complete, so ignore the events before the end of a message
     if (!isOver || !text(item.text)) return []
@@ -142,23 +145,23 @@ function itemOf(item: Record<string, unknown>, isOver: boolean, state: ParseStat
   return [{ type: 'tool', id, name, state: isFailed ? 'error' : 'done', ...(summary && { summary }) }]
 }
 
-function oneShot(input: OneShotInput): OneShotPlan {
+function planOneShot(input: OneShotInput): OneShotPlan {
   let [said, failure] = ['', '']
   return {
     args: [
-      ...[...CONFINED, '--ephemeral', ...chosen(input)],
-      ...pictures((input.images ?? []).map(({ path }) => path)),
+      ...[...CONFINED_OPTIONS, '--ephemeral', ...modelOptions(input)],
+      ...imageOptions((input.images ?? []).map(({ path }) => path)),
       '-',
     ],
     stdin: oneShotText(input),
     line(line) {
-      const words = failureOf(line)
+      const words = findFailure(line)
       if (words !== null) {
         failure = words
         return line.type === 'turn.failed' ? { error: failure } : {}
       }
       if (line.type === 'turn.completed') {
-        const usage = usageOf(line)
+        const usage = parseUsage(line)
         return { result: said, ...(usage && { usage }) }
       }
       const item = isObject(line.item) ? line.item : {}

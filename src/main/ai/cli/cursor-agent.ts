@@ -37,9 +37,9 @@ export const cursorAgent: CliSpec = {
   bins: ['cursor-agent', 'agent'],
   ownServersOf: 'cursor',
   models: ['auto'],
-  plan,
-  parse,
-  oneShot,
+  plan: planTurn,
+  parse: parseLine,
+  oneShot: planOneShot,
   auth: {
     status: { args: ['status'], parse: parseCursorStatus },
     login: { kind: 'background', args: ['login'] },
@@ -53,60 +53,60 @@ const TOKEN_FILES = ['mcp.json', 'mcp_config.json', 'server.json', 'keys.json']
 
 /**
  * Returns the permissions for the agent's program. Without them it could read all of the user's files and use all their
- * servers, although text in other people's designs can influence it. `servers` are those that it may not use.
+ * servers, although text in other people's designs can influence it. `deniedServers` are those that it may not use.
  */
-function permissions(reads: boolean, servers: readonly string[]): string {
+function createPermissions(mayReadFiles: boolean, deniedServers: readonly string[]): string {
   const secrets = [
     ...[...SECRET_FILES, ...TOKEN_FILES].map((name) => `Read(**/${name})`),
     ...SECRET_FOLDERS.map((name) => `Read(**/${name}/**)`),
   ]
-  const tools = servers.map((name) => `Mcp(${name}:*)`)
-  const deny = ['Shell(*)', 'Write(**)', ...(reads ? secrets : ['Read(**)']), ...tools]
+  const tools = deniedServers.map((name) => `Mcp(${name}:*)`)
+  const deny = ['Shell(*)', 'Write(**)', ...(mayReadFiles ? secrets : ['Read(**)']), ...tools]
   return JSON.stringify({ permissions: { allow: [], deny } })
 }
-const RIGHTS = join('.cursor', 'cli.json')
-const SERVERS = join('.cursor', 'mcp.json')
+const PERMISSIONS_FILE = join('.cursor', 'cli.json')
+const SERVERS_FILE = join('.cursor', 'mcp.json')
 
-const STREAMED = ['-p', '--output-format', 'stream-json', '--stream-partial-output']
-const modelOf = (model?: string) => {
+const STREAMING_OPTIONS = ['-p', '--output-format', 'stream-json', '--stream-partial-output']
+const modelOption = (model?: string) => {
   const own = modelArg(cursorAgent, model)
   return own ? ['--model', own] : []
 }
 
-function plan(turn: CliTurn): CliPlan {
+function planTurn(turn: CliTurn): CliPlan {
   const { request, mcp } = turn
   const server = { url: mcp.url, headers: mcpHeaders(mcp) }
   return {
     args: [
-      ...[...STREAMED, '--force', '--approve-mcps', ...modelOf(request.model)],
+      ...[...STREAMING_OPTIONS, '--force', '--approve-mcps', ...modelOption(request.model)],
       `${CHAT_SERVER_PROMPT}\n\n${promptWithHistory(request, ATTACH_HOW)}`,
     ],
     files: {
-      [SERVERS]: JSON.stringify({ mcpServers: { [CHAT_SERVER]: server } }),
-      [RIGHTS]: permissions(request.attachments.length > 0, deniedServers(turn)),
+      [SERVERS_FILE]: JSON.stringify({ mcpServers: { [CHAT_SERVER]: server } }),
+      [PERMISSIONS_FILE]: createPermissions(request.attachments.length > 0, deniedServers(turn)),
     },
   }
 }
 
-const wordsOf = ({ message }: Line): string =>
+const textOfMessage = ({ message }: Line): string =>
   objects(isObject(message) ? message.content : null)
     .map((block) => (block.type === 'text' ? text(block.text) : ''))
     .join('')
 
-function parse(line: Line, state: ParseState): AgentEvent[] {
+function parseLine(line: Line, state: ParseState): AgentEvent[] {
   if (line.type === 'system' && line.subtype === 'init' && typeof line.session_id === 'string')
     return [
       { type: 'session', resume: line.session_id, ...(text(line.model) && { model: text(line.model) }) },
     ]
   if (line.type === 'assistant') {
-    const delta = wordsOf(line)
+    const delta = textOfMessage(line)
     if (!delta) return []
     // a complete message repeats the text that has already arrived in pieces
     const isRepeated = line.timestamp_ms === undefined && state.streamed
     state.streamed = line.timestamp_ms !== undefined
     return isRepeated ? [] : [{ type: 'text', delta }]
   }
-  if (line.type === 'tool_call') return called(line, state)
+  if (line.type === 'tool_call') return parseToolCallLine(line, state)
   if (line.type !== 'result') return []
   const usage = tokenUsage(line.usage)
   const spent: AgentEvent[] = usage ? [{ type: 'usage', usage }] : []
@@ -122,10 +122,10 @@ function parse(line: Line, state: ParseState): AgentEvent[] {
   return [...spent, { type: 'error', message }]
 }
 
-function called(line: Line, state: ParseState): AgentEvent[] {
+function parseToolCallLine(line: Line, state: ParseState): AgentEvent[] {
   state.streamed = false
   const id = text(line.call_id) || `c${state.tools.size}`
-  const { name, args, result } = callOf(line)
+  const { name, args, result } = readToolCall(line)
   if (line.subtype === 'started') {
     state.tools.set(id, name)
     return [{ type: 'tool', id, name, args, state: 'running' }]
@@ -147,7 +147,7 @@ function called(line: Line, state: ParseState): AgentEvent[] {
 }
 
 /** Reads name, arguments and result of a tool call. Each kind of call has a different format. */
-function callOf({ tool_call: call }: Line): { name: string; args?: unknown; result?: unknown } {
+function readToolCall({ tool_call: call }: Line): { name: string; args?: unknown; result?: unknown } {
   const [kind, value] = Object.entries(isObject(call) ? call : {})[0] ?? ['tool', {}]
   const body = isObject(value) ? value : {}
   const given = isObject(body.args) ? body.args : {}
@@ -155,12 +155,12 @@ function callOf({ tool_call: call }: Line): { name: string; args?: unknown; resu
   const args = given.args ?? given.arguments ?? body.arguments
   return {
     name: shortToolName(name),
-    args: typeof args === 'string' ? parsed(args) : args,
+    args: typeof args === 'string' ? parseJsonOrKeep(args) : args,
     result: body.result,
   }
 }
 
-function parsed(json: string): unknown {
+function parseJsonOrKeep(json: string): unknown {
   try {
     return JSON.parse(json)
   } catch {
@@ -168,14 +168,14 @@ function parsed(json: string): unknown {
   }
 }
 
-function oneShot(input: OneShotInput): OneShotPlan {
+function planOneShot(input: OneShotInput): OneShotPlan {
   let streamed = false
   return {
-    args: [...STREAMED, ...modelOf(input.model), oneShotText(input)],
-    files: { [RIGHTS]: permissions(Boolean(input.images?.length), ['*']) },
+    args: [...STREAMING_OPTIONS, ...modelOption(input.model), oneShotText(input)],
+    files: { [PERMISSIONS_FILE]: createPermissions(Boolean(input.images?.length), ['*']) },
     line(line) {
       if (line.type === 'assistant') {
-        const delta = wordsOf(line)
+        const delta = textOfMessage(line)
         const isPiece = line.timestamp_ms !== undefined
         const isNew = isPiece || !streamed
         streamed ||= isPiece

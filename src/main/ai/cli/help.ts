@@ -6,12 +6,12 @@ const known = new Map<string, Promise<string>>()
 
 /** Whether a program's help text mentions an option. The help text is requested only once per program. */
 export async function helpLists(path: string, flag: string, programs: Programs): Promise<boolean> {
-  const help = known.get(path) ?? helpOf(path, programs)
+  const help = known.get(path) ?? readHelp(path, programs)
   known.set(path, help)
   return (await help).includes(flag)
 }
 
-const helpOf = (path: string, { spawn, end, env }: Programs): Promise<string> =>
+const readHelp = (path: string, { spawn, end, env }: Programs): Promise<string> =>
   new Promise((done) => {
     let said = ''
     try {

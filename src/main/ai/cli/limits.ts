@@ -1,22 +1,23 @@
 import type { CliPlan, CliSpec, CliTurn } from './spec.ts'
 
 /** Maximum length of a single argument on Linux, in bytes. */
-const LINUX_ARGUMENT = 131_071
+const MAX_LINUX_ARGUMENT = 131_071
 /** Maximum length of a whole command line on Windows, in characters. */
-const WINDOWS_LINE = 32_767
+const MAX_WINDOWS_LINE = 32_767
 /**
  * Maximum length of all arguments on other systems, in bytes. macOS has the lowest limit, which also includes the
  * environment variables.
  */
-const MAC_ALL = 900_000
+const MAX_MAC_ARGUMENTS = 900_000
 
 /** Whether the system refuses to start a program with these arguments, because they are too long. */
 export function tooLong(args: readonly string[], system: NodeJS.Platform = process.platform): boolean {
-  if (system === 'win32') return args.reduce((sum, each) => sum + each.length + 3, 0) > WINDOWS_LINE - 1000
+  if (system === 'win32')
+    return args.reduce((sum, each) => sum + each.length + 3, 0) > MAX_WINDOWS_LINE - 1000
   const bytes = args.map((each) => Buffer.byteLength(each))
   return system === 'linux'
-    ? bytes.some((each) => each > LINUX_ARGUMENT)
-    : bytes.reduce((sum, each) => sum + each, 0) > MAC_ALL
+    ? bytes.some((each) => each > MAX_LINUX_ARGUMENT)
+    : bytes.reduce((sum, each) => sum + each, 0) > MAX_MAC_ARGUMENTS
 }
 
 /**

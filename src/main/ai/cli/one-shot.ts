@@ -51,13 +51,13 @@ export async function runCliOneShot(run: OneShot): Promise<OneShotAnswer> {
   const stopped = () => (signal.reason instanceof AiError ? signal.reason : cancelled())
   if (signal.aborted) throw stopped()
   return new Promise((done, fail) => {
-    const child = started(run, plan)
+    const child = startProgram(run, plan)
     const end = () => {
       run.programs.end(child)
       fail(stopped())
     }
     signal.addEventListener('abort', end, { once: true })
-    const over = read(child, run, plan).finally(async () => {
+    const over = readOutput(child, run, plan).finally(async () => {
       signal.removeEventListener('abort', end)
       await removePassing(plan)
     })
@@ -70,7 +70,7 @@ export async function runCliOneShot(run: OneShot): Promise<OneShotAnswer> {
 export const removePassing = ({ passing = [] }: CliPlan): Promise<unknown> =>
   Promise.allSettled(passing.map((path) => rm(path, { force: true })))
 
-function started({ spec, path, input, programs }: OneShot, plan: OneShotPlan): ChildProcess {
+function startProgram({ spec, path, input, programs }: OneShot, plan: OneShotPlan): ChildProcess {
   try {
     return programs.spawn(path, plan.args, {
       cwd: input.cwd,
@@ -83,7 +83,7 @@ function started({ spec, path, input, programs }: OneShot, plan: OneShotPlan): C
   }
 }
 
-function read(child: ChildProcess, { spec, signal, onDelta }: OneShot, plan: OneShotPlan) {
+function readOutput(child: ChildProcess, { spec, signal, onDelta }: OneShot, plan: OneShotPlan) {
   const { label } = spec
   let [streamed, stderr] = ['', '']
   let [result, failure, model]: (string | undefined)[] = []

@@ -12,7 +12,7 @@ const MOST_REASON = 600
  * How long to wait for more output after a program has ended, in ms. Processes that it has started may keep the output
  * open.
  */
-const LEFT_OPEN_MS = 1000
+const OUTPUT_TIMEOUT_MS = 1000
 
 export type Spawn = (program: string, args: readonly string[], options: SpawnOptions) => ChildProcess
 
@@ -81,7 +81,7 @@ export function runCliProcess(options: CliProcess): ChildProcess | null {
     if (spoke) return done(t('{agent} exited ({code})', known))
     done(t('{agent} exited ({code}) without output — is it signed in? Use Sign in in Agent settings.', known))
   }
-  child.on('exit', (code) => setTimeout(() => end(code), LEFT_OPEN_MS).unref())
+  child.on('exit', (code) => setTimeout(() => end(code), OUTPUT_TIMEOUT_MS).unref())
   child.on('close', end)
   child.stdin?.on('error', () => {})
   child.stdin?.end(plan.stdin ?? '')

@@ -13,7 +13,7 @@ export const objects = (value: unknown): Record<string, unknown>[] =>
 export const firstLine = (value: string): string | undefined =>
   value.trim().split('\n')[0]?.trim() || undefined
 
-function summaryOf(answer = ''): string | undefined {
+function summaryInJson(answer = ''): string | undefined {
   if (!answer.startsWith('{')) return undefined
   try {
     return text((JSON.parse(answer) as { summary?: unknown }).summary)
@@ -28,7 +28,7 @@ function summaryOf(answer = ''): string | undefined {
  */
 export function summarize(content: unknown): string | undefined {
   const items = text(content) ? [text(content)] : objects(content).map((item) => text(item.text))
-  const words = summaryOf(items[0]) ?? items.join('\n')
+  const words = summaryInJson(items[0]) ?? items.join('\n')
   return firstLine(words)?.slice(0, MOST_SUMMARY)
 }
 

@@ -18,7 +18,7 @@ import {
 const DENIED = ['mcp(*)', 'command(*)', 'unsandboxed(*)', 'read_url(*)', 'execute_url(*)']
 
 /** Creates a project for a single run. In a shared project, an agent could see the images of all runs. */
-const projectOf = (id: string, folder: string): string =>
+const createProject = (id: string, folder: string): string =>
   JSON.stringify(
     {
       id,
@@ -35,15 +35,15 @@ const projectOf = (id: string, folder: string): string =>
  * Returns the id and the settings file of the project for the run that works in this folder. The file is in the same
  * place as the user's own projects.
  */
-const projectPlace = (home: string, folder: string) => {
+const projectFileOf = (home: string, folder: string) => {
   const id = `quorixv2-images-${basename(folder)}`
   return { id, file: join(home, '.gemini/config/projects', `${id}.json`) }
 }
 
 export const forgetProject = (home: string, folder: string): Promise<void> =>
-  rm(projectPlace(home, folder).file, { force: true })
+  rm(projectFileOf(home, folder).file, { force: true })
 
-function agyImagePrompt(job: ImageJob): string {
+function createImagePrompt(job: ImageJob): string {
   const { image, mask, reference, references = [], aspectRatio, size } = job
   const files = [
     image && 'image.png (the picture to edit)',
@@ -84,10 +84,10 @@ export async function antigravityImage(job: ImageJob, options: ProgramOptions): 
   }).flatMap(([name, data]) => (data ? [{ path: join(cwd, name), data }] : []))
   for (const { path, data } of inputs) await writeFile(path, data)
 
-  const { id: project, file } = projectPlace(home, cwd)
+  const { id: project, file } = projectFileOf(home, cwd)
   await mkdir(dirname(file), { recursive: true })
-  await writeFile(file, projectOf(project, cwd), { mode: 0o600 })
-  const args = ['-p', agyImagePrompt(job), '--output-format', 'stream-json', '--model', model]
+  await writeFile(file, createProject(project, cwd), { mode: 0o600 })
+  const args = ['-p', createImagePrompt(job), '--output-format', 'stream-json', '--model', model]
   args.push('--project', project, '--disable-slash-commands')
 
   const since = Date.now()

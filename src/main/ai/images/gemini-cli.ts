@@ -17,18 +17,18 @@ import {
 
 const NANOBANANA = 'nanobanana'
 const OUTPUT = 'nanobanana-output'
-const extensionOf = (home: string) => join(home, '.gemini/extensions', NANOBANANA)
+const extensionFolder = (home: string) => join(home, '.gemini/extensions', NANOBANANA)
 export const hasNanobanana = (home: string): Promise<boolean> =>
-  stat(join(extensionOf(home), 'gemini-extension.json')).then(
+  stat(join(extensionFolder(home), 'gemini-extension.json')).then(
     () => true,
     () => false,
   )
 
-const allow = (tool: string) =>
+const allowTool = (tool: string) =>
   `[[rule]]\nmcpName = "${NANOBANANA}"\ntoolName = "${tool}"\ndecision = "allow"\npriority = 900\n`
 const POLICY = `# Mirelo image runs: only nanobanana's generate_image and edit_image
-${allow('generate_image')}
-${allow('edit_image')}
+${allowTool('generate_image')}
+${allowTool('edit_image')}
 [[rule]]
 toolName = "*"
 decision = "deny"
@@ -43,17 +43,18 @@ const NO_CREDITS = /prepayment credits are depleted|Payment Required/i
  * Creates a home folder in which the program finds only the settings and the extension that it needs, and not the
  * user's others.
  */
-async function cliHome(cwd: string, home: string): Promise<string> {
+async function createCliHome(cwd: string, home: string): Promise<string> {
   const own = join(cwd, '.cli-home')
   const extensions = join(own, '.gemini/extensions')
   await mkdir(extensions, { recursive: true })
   const settings = { security: { auth: { selectedType: 'gemini-api-key' } } }
   await writeFile(join(own, '.gemini/settings.json'), JSON.stringify(settings, null, 2))
-  if (await hasNanobanana(home)) await symlink(extensionOf(home), join(extensions, NANOBANANA), 'junction')
+  if (await hasNanobanana(home))
+    await symlink(extensionFolder(home), join(extensions, NANOBANANA), 'junction')
   return own
 }
 
-function toolPrompt({ prompt, image, references = [], aspectRatio, size }: ImageJob): string {
+function createToolPrompt({ prompt, image, references = [], aspectRatio, size }: ImageJob): string {
   const role = references[0]?.role
   const ratio = aspectRatio ?? aspectOf(size)
   return [
@@ -67,7 +68,7 @@ function toolPrompt({ prompt, image, references = [], aspectRatio, size }: Image
     .join('\n\n')
 }
 
-function geminiCliPrompt(job: ImageJob): string {
+function createCliPrompt(job: ImageJob): string {
   const [reference] = job.references ?? []
   const file = job.image ? 'image.png' : reference && referenceFile(0, reference.mime)
   const words = 'as prompt the text between <prompt> and </prompt>, word for word.'
@@ -76,12 +77,12 @@ function geminiCliPrompt(job: ImageJob): string {
       ? `Call the nanobanana edit_image tool exactly once, with file "${file}" and ${words}`
       : `Call the nanobanana generate_image tool exactly once, with outputCount 1 and ${words}`,
     'Use no other tool. When the picture is saved, answer with only its absolute path.',
-    `<prompt>\n${toolPrompt(job)}\n</prompt>`,
+    `<prompt>\n${createToolPrompt(job)}\n</prompt>`,
   ].join('\n\n')
 }
 
 /** Returns the paths of images in a tool's output, including relative paths. */
-const notedIn = (output: string): string[] =>
+const findImagePaths = (output: string): string[] =>
   [...output.matchAll(/(?:\/|[\w-]+\/)[^"'`\s\\]+?\.(?:png|jpe?g|webp)(?![\w.])/gi)].map(([path]) => path)
 
 export async function geminiCliImage(
@@ -95,11 +96,11 @@ export async function geminiCliImage(
     await writeFile(join(cwd, referenceFile(i, mime)), data)
   const policy = join(cwd, 'policy.toml')
   await writeFile(policy, POLICY)
-  const args = ['-p', geminiCliPrompt(job), '--output-format', 'stream-json', '-e', NANOBANANA]
+  const args = ['-p', createCliPrompt(job), '--output-format', 'stream-json', '-e', NANOBANANA]
   args.push('--allowed-mcp-server-names', NANOBANANA, '--policy', policy, '--skip-trust')
   const own = {
     ...env,
-    GEMINI_CLI_HOME: await cliHome(cwd, home),
+    GEMINI_CLI_HOME: await createCliHome(cwd, home),
     ...(job.model && { NANOBANANA_MODEL: job.model }),
     ...(key && { GEMINI_API_KEY: key, NANOBANANA_API_KEY: key }),
   }
@@ -113,7 +114,7 @@ export async function geminiCliImage(
     if (type === 'message' && role === 'assistant' && typeof content === 'string') response += content
     if (type === 'tool_result') {
       const output = typeof line.output === 'string' ? line.output : (JSON.stringify(line.output) ?? '')
-      noted.push(...notedIn(output))
+      noted.push(...findImagePaths(output))
       if (status === 'error' || KEY_PROBLEM.test(output)) failure = textOf(line.error) || output
     }
     if (type === 'error') failure ||= textOf(line.message) || textOf(line.error)

@@ -11,11 +11,11 @@ const takesImageSize = (model: string) =>
   /^(gemini-3-pro-image|gemini-3\.1-flash-image|gemini-nano-banana)/.test(model)
 
 type Part = { text: string } | { inlineData: { mimeType: string; data: string } }
-const inline = (data: Uint8Array, mimeType = 'image/png'): Part => ({
+const toInlineData = (data: Uint8Array, mimeType = 'image/png'): Part => ({
   inlineData: { mimeType, data: Buffer.from(data).toString('base64') },
 })
 
-function partsOf({ prompt, image, mask, reference, references = [] }: ImageJob): Part[] {
+function toRequestParts({ prompt, image, mask, reference, references = [] }: ImageJob): Part[] {
   if (references.length > 0) {
     const { length } = references
     const last = `The last picture, after the ${length === 1 ? 'reference' : `${length} references`}, is the picture to edit.`
@@ -23,9 +23,9 @@ function partsOf({ prompt, image, mask, reference, references = [] }: ImageJob):
       { text: image ? `${prompt}\n${last}` : prompt },
       ...references.flatMap(({ data, mime, role }, i) => [
         { text: `Image ${i + 1}${role ? `: ${role}` : ''}` },
-        inline(data, mime),
+        toInlineData(data, mime),
       ]),
-      ...(image ? [inline(image)] : []),
+      ...(image ? [toInlineData(image)] : []),
     ]
   }
   const place = mask ? 'third' : image ? 'second' : 'first'
@@ -36,7 +36,7 @@ function partsOf({ prompt, image, mask, reference, references = [] }: ImageJob):
   ]
   return [
     { text: text.filter(Boolean).join('\n') },
-    ...[image, mask, reference].flatMap((picture) => (picture ? [inline(picture)] : [])),
+    ...[image, mask, reference].flatMap((picture) => (picture ? [toInlineData(picture)] : [])),
   ]
 }
 
@@ -60,7 +60,7 @@ export async function geminiImage(job: ImageJob, options: ServiceOptions): Promi
     method: 'POST',
     headers: { 'Content-Type': 'application/json', 'x-goog-api-key': key },
     body: JSON.stringify({
-      contents: [{ role: 'user', parts: partsOf(job) }],
+      contents: [{ role: 'user', parts: toRequestParts(job) }],
       generationConfig: {
         responseModalities: ['TEXT', 'IMAGE'],
         ...(Object.keys(imageConfig).length > 0 && { imageConfig }),

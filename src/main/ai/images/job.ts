@@ -41,9 +41,9 @@ export function answerOf(data: Uint8Array, model?: string): ImageAnswer | null {
 
 const EXTENSIONS: Readonly<Record<string, string>> = { 'image/jpeg': 'jpg', 'image/webp': 'webp' }
 
-/** Returns the file name under which a provider receives a reference image. `i` is its index, from 0. */
-export const referenceFile = (i: number, mime: string): string =>
-  `image-${i + 1}.${EXTENSIONS[mime] ?? 'png'}`
+/** Returns the file name under which a provider receives a reference image. `index` is its index, from 0. */
+export const referenceFile = (index: number, mime: string): string =>
+  `image-${index + 1}.${EXTENSIONS[mime] ?? 'png'}`
 
 export const megapixels = ({ width, height }: Size): number => (width * height) / 1e6
 
@@ -52,7 +52,7 @@ const EXPAND =
 const ERASE =
   'Remove what is inside the masked area and fill it in so it matches its surroundings, as if it had never been there. Change nothing else.'
 
-function jobPrompt(action: ImageAction, prompt = ''): string {
+function createPrompt(action: ImageAction, prompt = ''): string {
   const own = prompt.trim()
   const after = (text: string) => (own ? `${text} ${own}` : text)
   if (action === 'expand-image') return after(EXPAND)
@@ -60,16 +60,16 @@ function jobPrompt(action: ImageAction, prompt = ''): string {
   return action === 'edit-image' ? own || 'Improve this picture.' : own
 }
 
-const bytes = (text: string | undefined) => (text ? Buffer.from(text, 'base64') : undefined)
+const decodeBase64 = (text: string | undefined) => (text ? Buffer.from(text, 'base64') : undefined)
 
 export function jobOf(request: ImageRequest, model: string | undefined, signal: AbortSignal): ImageJob {
   const { action, prompt, size, aspectRatio } = request
   return {
     action,
-    prompt: jobPrompt(action, prompt),
-    image: bytes(request.image),
-    mask: bytes(request.mask),
-    reference: bytes(request.reference),
+    prompt: createPrompt(action, prompt),
+    image: decodeBase64(request.image),
+    mask: decodeBase64(request.mask),
+    reference: decodeBase64(request.reference),
     references: request.references?.map(({ data, role }) => {
       const decoded = Buffer.from(data, 'base64')
       return { data: decoded, mime: sniffImage(decoded) ?? 'image/png', role }

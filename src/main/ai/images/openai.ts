@@ -19,7 +19,7 @@ export function openAiSize(size?: Size, aspectRatio?: AspectRatio): string {
 const ORDER =
   'The first picture is the one to edit; the references follow it in order (Image 1 is the second picture).'
 
-function requestOf(job: ImageJob): {
+function createRequest(job: ImageJob): {
   path: string
   headers?: Record<string, string>
   body: string | FormData
@@ -46,7 +46,7 @@ function requestOf(job: ImageJob): {
   return { path: '/images/edits', body: form }
 }
 
-async function failure(response: Response, key: string): Promise<AiError> {
+async function toAiError(response: Response, key: string): Promise<AiError> {
   const message = await failureMessage(response, 'OpenAI', key)
   if (response.status === 401)
     return new AiError('signed-out', 'The OpenAI key was refused. Check it in Settings › AI.')
@@ -58,7 +58,7 @@ async function failure(response: Response, key: string): Promise<AiError> {
 
 export async function openAiImage(job: ImageJob, options: ServiceOptions): Promise<ImageAnswer> {
   const { key, baseUrl = BASE_URL } = options
-  const { path, headers, body } = requestOf(job)
+  const { path, headers, body } = createRequest(job)
   const request = {
     method: 'POST',
     headers: { ...headers, Authorization: `Bearer ${key}` },
@@ -66,7 +66,7 @@ export async function openAiImage(job: ImageJob, options: ServiceOptions): Promi
     signal: job.signal,
   }
   const response = await ask(`${trimmed(baseUrl)}${path}`, request, options)
-  if (!response.ok) throw await failure(response, key)
+  if (!response.ok) throw await toAiError(response, key)
   const { data } = await bodyOf<{ data?: { b64_json?: string }[] }>(response, job.signal)
   const picture = data?.[0]?.b64_json
   const answer = picture ? answerOf(Buffer.from(picture, 'base64'), job.model ?? OPENAI_IMAGE_MODEL) : null

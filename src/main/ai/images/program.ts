@@ -97,7 +97,7 @@ export function runProgram(
   })
 }
 
-const changedSince = async (path: string, since: number): Promise<number | null> => {
+const changeTimeSince = async (path: string, since: number): Promise<number | null> => {
   const found = await stat(path).catch(() => null)
   return found?.isFile() && found.mtimeMs >= since - SLACK_MS ? found.mtimeMs : null
 }
@@ -112,7 +112,7 @@ export async function newImages(folder: string, since: number, depth = 0): Promi
     for (const entry of await readdir(where, { withFileTypes: true }).catch(() => [])) {
       const path = join(where, entry.name)
       if (entry.isDirectory() && left > 0) await visit(path, left - 1)
-      const at = IMAGE_FILE.test(entry.name) ? await changedSince(path, since) : null
+      const at = IMAGE_FILE.test(entry.name) ? await changeTimeSince(path, since) : null
       if (at !== null) found.push({ path, at })
     }
   }
@@ -134,7 +134,7 @@ export async function firstPicture(
   for (const path of paths) {
     const real = await realpath(path).catch(() => null)
     if (!real || !folders.some((folder) => folder && real.startsWith(folder + sep))) continue
-    if ((await changedSince(real, since)) === null) continue
+    if ((await changeTimeSince(real, since)) === null) continue
     const answer = answerOf(await readFile(real).catch(() => new Uint8Array(0)), model)
     if (answer) return answer
   }

@@ -11,10 +11,10 @@ import {
 import { sniffImage } from '../../../shared/media/sniff.ts'
 
 type Given = Record<string, unknown>
-const record = (value: unknown): Given =>
+const asRecord = (value: unknown): Given =>
   typeof value === 'object' && value !== null ? (value as Given) : {}
 
-function refuse(reason: string): never {
+function throwRefusal(reason: string): never {
   throw new Error(`ai:image: ${reason}`)
 }
 
@@ -25,52 +25,52 @@ function refuse(reason: string): never {
 const isBase64 = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= MAX_IMAGE_B64 && /^[A-Za-z0-9+/=]*$/.test(value.slice(0, 200))
 
-function picture(given: Given, name: 'image' | 'mask' | 'reference'): string | undefined {
+function readImage(given: Given, name: 'image' | 'mask' | 'reference'): string | undefined {
   const value = given[name]
   if (value == null || value === '') return undefined
-  return isBase64(value) ? value : refuse(`${name} is not a PNG of at most 20 MB`)
+  return isBase64(value) ? value : throwRefusal(`${name} is not a PNG of at most 20 MB`)
 }
 
-function sizeOf(value: unknown): Size | undefined {
-  const { width, height } = record(value)
+function readSize(value: unknown): Size | undefined {
+  const { width, height } = asRecord(value)
   const fits = (side: unknown): side is number =>
     Number.isFinite(side) && Number(side) >= 1 && Number(side) <= 16_384
   return fits(width) && fits(height) ? { width: Math.round(width), height: Math.round(height) } : undefined
 }
 
-function references(value: unknown): ImageRequest['references'] {
+function readReferences(value: unknown): ImageRequest['references'] {
   if (value == null) return undefined
   if (!Array.isArray(value) || value.length > MAX_REFERENCES)
-    return refuse(`at most ${MAX_REFERENCES} references`)
+    return throwRefusal(`at most ${MAX_REFERENCES} references`)
   return value.map((entry, i) => {
-    const { data, role } = record(entry)
+    const { data, role } = asRecord(entry)
     const head = isBase64(data) && data ? sniffImage(Buffer.from(data.slice(0, 64), 'base64')) : null
     if (!head || head === 'image/gif')
-      return refuse(`reference ${i + 1} is not a PNG, JPEG or WebP of at most 20 MB`)
+      return throwRefusal(`reference ${i + 1} is not a PNG, JPEG or WebP of at most 20 MB`)
     if (typeof role !== 'string' || role.length > 200)
-      return refuse(`reference ${i + 1} needs a role of at most 200 characters`)
+      return throwRefusal(`reference ${i + 1} needs a role of at most 200 characters`)
     return { data: data as string, role }
   })
 }
 
-function aspect(value: unknown): AspectRatio | undefined {
+function readAspectRatio(value: unknown): AspectRatio | undefined {
   if (value == null) return undefined
   return (
     ASPECT_RATIOS.find((ratio) => ratio === value) ??
-    refuse(`aspectRatio is one of ${ASPECT_RATIOS.join(', ')}`)
+    throwRefusal(`aspectRatio is one of ${ASPECT_RATIOS.join(', ')}`)
   )
 }
 
 /** Checks a page's request for an image and limits its fields. Throws if the request can't be fulfilled. */
 export function cleanImageRequest(value: unknown): ImageRequest {
-  const given = record(value)
+  const given = asRecord(value)
   const { runId, action } = given
-  if (typeof runId !== 'string' || !/^[\w:.-]{1,100}$/.test(runId)) return refuse('a runId')
-  if (!IMAGE_ACTIONS.includes(action as ImageAction)) return refuse('unknown action')
+  if (typeof runId !== 'string' || !/^[\w:.-]{1,100}$/.test(runId)) return throwRefusal('a runId')
+  if (!IMAGE_ACTIONS.includes(action as ImageAction)) return throwRefusal('unknown action')
   const [image, mask, reference] = (['image', 'mask', 'reference'] as const).map((name) =>
-    picture(given, name),
+    readImage(given, name),
   )
-  const route = record(given.route)
+  const route = asRecord(given.route)
   const prompt = typeof given.prompt === 'string' ? given.prompt.slice(0, 8000) : undefined
   const request: ImageRequest = {
     runId,
@@ -85,11 +85,11 @@ export function cleanImageRequest(value: unknown): ImageRequest {
     image,
     mask,
     reference,
-    size: sizeOf(given.size),
-    references: references(given.references),
-    aspectRatio: aspect(given.aspectRatio),
+    size: readSize(given.size),
+    references: readReferences(given.references),
+    aspectRatio: readAspectRatio(given.aspectRatio),
   }
-  if (action !== 'make-image' && !image) return refuse('this action needs the picture')
-  if (action === 'make-image' && !prompt?.trim()) return refuse('Make an image needs a prompt')
+  if (action !== 'make-image' && !image) return throwRefusal('this action needs the picture')
+  if (action === 'make-image' && !prompt?.trim()) return throwRefusal('Make an image needs a prompt')
   return request
 }

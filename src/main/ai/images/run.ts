@@ -70,7 +70,7 @@ export async function runImage(
       home: needs.home,
       uses: (ended: Promise<void>) => void busy.push(ended),
     }
-    const answer = await ask(route, job, needs, program, emit)
+    const answer = await askProvider(route, job, needs, program, emit)
     // ignore an image that arrives after the run was cancelled or has timed out
     stop.signal.throwIfAborted()
     const { data, mime, width, height } = answer
@@ -115,7 +115,7 @@ export async function clearLeftRuns({ workDir, home }: Pick<ImageNeeds, 'workDir
   }
 }
 
-async function ask(
+async function askProvider(
   { providerId }: AiRoute,
   job: ImageJob,
   needs: ImageNeeds,

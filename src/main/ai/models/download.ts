@@ -13,9 +13,9 @@ export class DamagedFile extends Error {}
 class RefusedFile extends Error {}
 
 /** How long a connection may receive nothing before it counts as broken, in ms. */
-const SILENCE_MS = 30_000
+const MAX_SILENCE_MS = 30_000
 /** Pauses before each further attempt, in ms. After new data has arrived, they start with the first one again. */
-const PAUSES = [300, 1000, 3000]
+const RETRY_PAUSES_MS = [300, 1000, 3000]
 
 export interface DownloadOptions {
   signal: AbortSignal
@@ -43,11 +43,11 @@ export async function downloadFile(
       signal.throwIfAborted()
       if (error instanceof RefusedFile || isDiskError(error)) throw error
       failures = have > before ? 0 : failures + 1
-      if (failures > PAUSES.length) throw error
-      await sleep(PAUSES[failures - 1] ?? 0, undefined, { signal })
+      if (failures > RETRY_PAUSES_MS.length) throw error
+      await sleep(RETRY_PAUSES_MS[failures - 1] ?? 0, undefined, { signal })
     }
   }
-  if (have !== size || (await digestOf(part)) !== sha256) {
+  if (have !== size || (await sha256Of(part)) !== sha256) {
     await rm(part, { force: true })
     throw new DamagedFile(path)
   }
@@ -55,7 +55,7 @@ export async function downloadFile(
 
   async function receive() {
     const silent = new AbortController()
-    let alarm = setTimeout(() => silent.abort(), SILENCE_MS)
+    let alarm = setTimeout(() => silent.abort(), MAX_SILENCE_MS)
     const response = await fetch(address, {
       headers: have > 0 ? { Range: `bytes=${have}-` } : {},
       signal: AbortSignal.any([signal, silent.signal]),
@@ -70,7 +70,7 @@ export async function downloadFile(
     try {
       for await (const piece of response.body) {
         clearTimeout(alarm)
-        alarm = setTimeout(() => silent.abort(), SILENCE_MS)
+        alarm = setTimeout(() => silent.abort(), MAX_SILENCE_MS)
         // the file is longer than expected, and is deleted below
         if (have > size) break
         await file.write(piece, 0, piece.length, have)
@@ -88,7 +88,7 @@ export async function downloadFile(
 const isDiskError = (error: unknown) =>
   /^(ENOSPC|EDQUOT|EACCES|EPERM|EROFS|EIO)$/.test(String((error as NodeJS.ErrnoException)?.code))
 
-async function digestOf(path: string): Promise<string> {
+async function sha256Of(path: string): Promise<string> {
   const hash = createHash('sha256')
   await pipeline(createReadStream(path), hash)
   return hash.digest('hex')

@@ -12,7 +12,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import { DamagedFile, downloadFile, sizeOf } from './download.ts'
 
 /** Minimum time between two reports of a download's progress, in ms. */
-const TELL_EVERY = 100
+const PROGRESS_INTERVAL_MS = 100
 
 export interface ModelStoreOptions {
   /** Folder with a subfolder for each model. */
@@ -68,7 +68,7 @@ export class ModelStore {
     const { models } = await this.#read()
     const model = models.find((one) => one.id === id)
     if (!model?.files.some((file) => file.path === path)) return null
-    return (await this.#isWhole(model)) ? join(this.#options.folder, id, path) : null
+    return (await this.#isComplete(model)) ? join(this.#options.folder, id, path) : null
   }
 
   /** Downloads a model and returns its state. A failed download doesn't throw: the state contains the error. */
@@ -82,10 +82,10 @@ export class ModelStore {
       return { id, state: 'error', bytes: model ? modelBytes(model) : 0, error }
     }
     // another call may have started the download while the list was read
-    return (this.#running.get(id) ?? this.#begin(model, hub)).ended
+    return (this.#running.get(id) ?? this.#startDownload(model, hub)).ended
   }
 
-  #begin(model: AiModel, hub: string): Running {
+  #startDownload(model: AiModel, hub: string): Running {
     const { id } = model
     const running: Running = {
       stop: new AbortController(),
@@ -93,11 +93,11 @@ export class ModelStore {
       ended: Promise.resolve().then(async () => {
         this.#errors.delete(id)
         try {
-          await this.#bring(model, hub, running)
+          await this.#downloadFiles(model, hub, running)
         } catch (error) {
           if (!running.stop.signal.aborted) {
             console.warn(`[models] ${id}:`, error)
-            this.#errors.set(id, sentence(error, model))
+            this.#errors.set(id, explainError(error, model))
           }
         }
         this.#running.delete(id)
@@ -110,15 +110,15 @@ export class ModelStore {
     return running
   }
 
-  async #bring(model: AiModel, hub: string, running: Running) {
+  async #downloadFiles(model: AiModel, hub: string, running: Running) {
     const { id, repo, revision, files } = model
     let before = 0
     let toldAt = 0
     const progress = (received: number) => {
       running.received = before + received
-      if (performance.now() - toldAt < TELL_EVERY) return
+      if (performance.now() - toldAt < PROGRESS_INTERVAL_MS) return
       toldAt = performance.now()
-      this.#options.tell(this.#downloading(model, running))
+      this.#options.tell(this.#downloadingState(model, running))
     }
     progress(0)
     for (const file of files) {
@@ -154,27 +154,27 @@ export class ModelStore {
     for (const { stop } of this.#running.values()) stop.abort()
   }
 
-  async #isWhole({ id, files }: AiModel): Promise<boolean> {
+  async #isComplete({ id, files }: AiModel): Promise<boolean> {
     const sizes = files.map(({ path }) => sizeOf(join(this.#options.folder, id, path)))
     return (await Promise.all(sizes)).every((size, at) => size === files[at]!.size)
   }
 
-  #downloading(model: AiModel, { received }: Running): AiModelState {
+  #downloadingState(model: AiModel, { received }: Running): AiModelState {
     return { id: model.id, state: 'downloading', bytes: modelBytes(model), received }
   }
 
   async #state(model: AiModel): Promise<AiModelState> {
     const { id } = model
     const running = this.#running.get(id)
-    if (running) return this.#downloading(model, running)
+    if (running) return this.#downloadingState(model, running)
     const bytes = modelBytes(model)
-    if (await this.#isWhole(model)) return { id, state: 'ready', bytes }
+    if (await this.#isComplete(model)) return { id, state: 'ready', bytes }
     const error = this.#errors.get(id)
     return error ? { id, state: 'error', bytes, error } : { id, state: 'absent', bytes }
   }
 }
 
-function sentence(error: unknown, { label }: AiModel): string {
+function explainError(error: unknown, { label }: AiModel): string {
   if (error instanceof DamagedFile) return t('{model} arrived damaged. Try again.', { model: label })
   const code = (error as NodeJS.ErrnoException)?.code
   if (code === 'ENOSPC' || code === 'EDQUOT')

@@ -9,7 +9,7 @@ const MOST_PROBLEMS = 20
  * Returns the start and end of each outermost pair of braces in a text, beginning at the first brace after `from`.
  * `first` is the position of that brace.
  */
-function spansIn(text: string, from: number): { first: number; spans: [number, number][] } {
+function findBracePairs(text: string, from: number): { first: number; spans: [number, number][] } {
   const spans: [number, number][] = []
   let [first, start, depth, inString] = [-1, -1, 0, false]
   for (let at = from; at < text.length; at++) {
@@ -33,7 +33,7 @@ function spansIn(text: string, from: number): { first: number; spans: [number, n
 export function lastJsonObject(text: string): { value: unknown } | null {
   let from = 0
   for (let tries = 0; tries < MOST_TRIES; tries++) {
-    const { first, spans } = spansIn(text, from)
+    const { first, spans } = findBracePairs(text, from)
     for (const [start, end] of spans.reverse()) {
       try {
         return { value: JSON.parse(text.slice(start, end)) }
@@ -47,14 +47,14 @@ export function lastJsonObject(text: string): { value: unknown } | null {
   return null
 }
 
-function typeOf(value: unknown): string {
+function jsonTypeOf(value: unknown): string {
   if (value === null) return 'null'
   if (Array.isArray(value)) return 'array'
   if (typeof value === 'number') return Number.isInteger(value) ? 'integer' : 'number'
   return typeof value
 }
 const json = (value: unknown) => JSON.stringify(value)
-const isAmong = (types: readonly unknown[], type: string) =>
+const matchesType = (types: readonly unknown[], type: string) =>
   types.includes(type) || (type === 'integer' && types.includes('number'))
 
 /** Returns why a value doesn't match a JSON schema, in a form that helps a model to correct it. */
@@ -65,16 +65,16 @@ export function schemaErrors(
   max = MOST_PROBLEMS,
 ): string[] {
   const found: string[] = []
-  check(schema, value, path, max, found)
+  checkValue(schema, value, path, max, found)
   return found
 }
 
-function check(schema: unknown, value: unknown, path: string, max: number, found: string[]): void {
+function checkValue(schema: unknown, value: unknown, path: string, max: number, found: string[]): void {
   if (found.length >= max || !isObject(schema)) return
   const say = (problem: string) => void found.push(`${path}: ${problem}`)
-  const type = typeOf(value)
+  const type = jsonTypeOf(value)
   const types = [schema.type].flat()
-  if (schema.type !== undefined && !isAmong(types, type))
+  if (schema.type !== undefined && !matchesType(types, type))
     return say(`expected ${types.join(' or ')}, got ${type}`)
   if (Array.isArray(schema.enum) && !schema.enum.some((one) => json(one) === json(value)))
     say(`must be one of ${schema.enum.map(json).join(', ')}`)
@@ -123,7 +123,7 @@ function check(schema: unknown, value: unknown, path: string, max: number, found
       (n) => value.length > n,
       (n) => `more than ${n} items`,
     )
-    for (const [i, item] of value.entries()) check(schema.items, item, `${path}[${i}]`, max, found)
+    for (const [i, item] of value.entries()) checkValue(schema.items, item, `${path}[${i}]`, max, found)
   } else if (isObject(value)) checkMembers(schema, value, path, max, found)
 }
 
@@ -139,9 +139,9 @@ function checkMembers(
   const known = isObject(properties) ? properties : {}
   for (const [name, member] of Object.entries(value)) {
     const schema = Object.hasOwn(known, name) ? known[name] : undefined
-    if (schema !== undefined) check(schema, member, `${path}.${name}`, max, found)
+    if (schema !== undefined) checkValue(schema, member, `${path}.${name}`, max, found)
     else if (others === false) found.push(`${path}: unexpected ${json(name)}`)
-    else check(others, member, `${path}.${name}`, max, found)
+    else checkValue(others, member, `${path}.${name}`, max, found)
   }
 }
 

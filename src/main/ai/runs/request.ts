@@ -22,10 +22,10 @@ export function aiRunRequest(given: unknown): AiRunRequest {
   const [system, prompt] = [str(raw.system, 100_000), str(raw.prompt, 400_000)]
   if (!system || !prompt) return refuse(CHANNEL, 'a system prompt and a prompt')
   const route = cleanRoute(raw.route)
-  const images = imagesOf(raw.images)
+  const images = cleanImages(raw.images)
   const schema = isObject(raw.schema) ? JSON.stringify(raw.schema) : null
   if (schema && schema.length > MOST_SCHEMA) return refuse(CHANNEL, 'the schema is too large')
-  const [tokens, ms] = [wholeOf(raw.maxOutputTokens), wholeOf(raw.timeoutMs)]
+  const [tokens, ms] = [toPositiveInteger(raw.maxOutputTokens), toPositiveInteger(raw.timeoutMs)]
   return {
     runId,
     action,
@@ -39,10 +39,10 @@ export function aiRunRequest(given: unknown): AiRunRequest {
   }
 }
 
-const wholeOf = (value: unknown): number =>
+const toPositiveInteger = (value: unknown): number =>
   Number.isFinite(value) && Number(value) > 0 ? Math.max(1, Math.round(Number(value))) : 0
 
-const imagesOf = (value: unknown): { name: string; data: string }[] =>
+const cleanImages = (value: unknown): { name: string; data: string }[] =>
   (Array.isArray(value) ? value.slice(0, MOST_IMAGES) : []).flatMap((image) => {
     const { name, data } = isObject(image) ? image : {}
     const picture = str(data, MOST_IMAGE_B64)

@@ -27,7 +27,7 @@ export async function resolveRoute(
   settings: Pick<AiSettings, 'actions' | 'text'>,
   answerers: Answerers,
 ): Promise<ResolvedRoute> {
-  const route = asked ?? settings.actions[action] ?? settings.text ?? (await automatic(answerers))
+  const route = asked ?? settings.actions[action] ?? settings.text ?? (await chooseProvider(answerers))
   const { providerId, effort } = route
   const saved = await answerers.savedModels()
   const kept = Object.hasOwn(saved, providerId) ? saved[providerId] : undefined
@@ -51,7 +51,7 @@ export async function resolveRoute(
   return { kind: 'server', providerId, label, baseUrl, ...(apiKey && { apiKey }), model }
 }
 
-async function automatic({ providers }: Answerers): Promise<AiRoute> {
+async function chooseProvider({ providers }: Answerers): Promise<AiRoute> {
   const provider = firstProvider(await providers())
   if (provider) return { providerId: provider.id }
   throw new AiError(

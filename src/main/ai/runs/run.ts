@@ -29,7 +29,7 @@ const MOST_REPEATED = 12_000
  * Maximum length of a response, in characters. Small models sometimes repeat themselves endlessly, which costs money
  * too.
  */
-const MOST_ANSWERED = 200_000
+const MAX_RESPONSE_LENGTH = 200_000
 
 interface Totals {
   input: number
@@ -69,7 +69,14 @@ export async function runAi(
     if (signal.aborted) throw cancelled()
     emit({ type: 'status', text: `Asking ${route.kind === 'cli' ? route.spec.label : route.label}…` })
     const ask = async (words: string): Promise<OneShotAnswer & Reading> => {
-      const answer = await attempt(route, { ...request, prompt: words }, needs, schemaFlag, emit, signal)
+      const answer = await askProviderOnce(
+        route,
+        { ...request, prompt: words },
+        needs,
+        schemaFlag,
+        emit,
+        signal,
+      )
       totals.input += answer.usage.input
       totals.output += answer.usage.output
       model ??= answer.model ?? route.model
@@ -78,7 +85,7 @@ export async function runAi(
     let answer = await ask(prompt)
     if (answer.errors.length > 0) {
       emit({ type: 'status', text: 'Fixing the answer…' })
-      answer = await ask(repairPrompt(prompt, answer, schema!))
+      answer = await ask(createRepairPrompt(prompt, answer, schema!))
     }
     if (answer.errors.length > 0) {
       const problems = answer.errors.slice(0, 3).join('; ')
@@ -99,7 +106,11 @@ export async function runAi(
   }
 }
 
-const repairPrompt = (prompt: string, { text, errors }: OneShotAnswer & Reading, schema: object): string =>
+const createRepairPrompt = (
+  prompt: string,
+  { text, errors }: OneShotAnswer & Reading,
+  schema: object,
+): string =>
   [
     ...[prompt, '', 'Your previous answer:', text.slice(0, MOST_REPEATED), ''],
     `It doesn't match the required JSON schema: ${errors.slice(0, 10).join('; ')}.`,
@@ -108,7 +119,7 @@ const repairPrompt = (prompt: string, { text, errors }: OneShotAnswer & Reading,
   ].join('\n')
 
 /** Sends one question to a provider, with its own time limit. */
-async function attempt(
+async function askProviderOnce(
   route: ResolvedRoute,
   request: AiRunRequest,
   needs: RunNeeds,
@@ -128,7 +139,7 @@ async function attempt(
   let said = 0
   const onDelta = (text: string) => {
     said += text.length
-    if (said > MOST_ANSWERED) stop.abort(new AiError('bad-output', 'The answer had no end.'))
+    if (said > MAX_RESPONSE_LENGTH) stop.abort(new AiError('bad-output', 'The answer had no end.'))
     if (!stop.signal.aborted) emit({ type: 'delta', text })
   }
   const { system, prompt, schema, images, maxOutputTokens, runId } = request
@@ -147,7 +158,7 @@ async function attempt(
     const name = `${runId.replace(/[^\w-]/g, '_').slice(0, 60)}-${Date.now().toString(36)}`
     const cwd = join(needs.workDir, name)
     const { model, effort, spec, path } = route
-    return await inFolder(cwd, async (uses) => {
+    return await withTemporaryFolder(cwd, async (uses) => {
       const pictures = (images ?? []).map(({ name: called = 'image.png', data }, i) => ({
         name: called,
         data,
@@ -183,7 +194,7 @@ async function attempt(
 }
 
 /** Runs the work in a new folder. The folder is deleted when all programs that use it have ended. */
-async function inFolder<T>(
+async function withTemporaryFolder<T>(
   folder: string,
   work: (uses: (ended: Promise<unknown>) => void) => Promise<T>,
 ): Promise<T> {

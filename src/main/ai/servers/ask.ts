@@ -23,10 +23,10 @@ const isProxied = () =>
  */
 export const askServer: Ask = (address, question = {}) => {
   const url = new URL(address)
-  return isProxied() && !HERE.test(url.hostname) ? fetch(url, question) : askDirectly(url, question)
+  return isProxied() && !HERE.test(url.hostname) ? fetch(url, question) : requestWithoutProxy(url, question)
 }
 
-const askDirectly = (url: URL, { method = 'GET', headers, body, signal }: Question) =>
+const requestWithoutProxy = (url: URL, { method = 'GET', headers, body, signal }: Question) =>
   new Promise<Response>((done, fail) => {
     const begin = url.protocol === 'https:' ? secured : plain
     const asking: ClientRequest = begin(url, { method, headers, signal }, (answer: IncomingMessage) => {

@@ -32,7 +32,7 @@ export const LOCAL_SERVERS: readonly (ModelServer & { install: Install })[] = [
 
 const LISTING_MS = 1500
 /** Time limit for callers that can't go on without the list of models, in ms. */
-const PATIENT_MS = 3000
+const REQUIRED_LISTING_MS = 3000
 
 export const trimBase = (baseUrl: string): string => baseUrl.trim().replace(/\/+$/, '')
 
@@ -82,7 +82,7 @@ export async function modelOn(
   { baseUrl, apiKey }: Pick<ModelServer, 'baseUrl'> & { apiKey?: string },
   wanted: readonly (string | undefined)[],
 ): Promise<string | undefined> {
-  const models = await listModels(baseUrl, { apiKey, timeoutMs: PATIENT_MS }).catch(() => [])
+  const models = await listModels(baseUrl, { apiKey, timeoutMs: REQUIRED_LISTING_MS }).catch(() => [])
   // some servers don't list their models
   if (models.length === 0) return wanted.find(Boolean)
   return modelFor({ kind: 'openai-compatible', models }, wanted)

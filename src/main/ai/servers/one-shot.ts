@@ -9,9 +9,9 @@ const FORMATS = ['json_schema', 'json_object', 'none'] as const
 type Format = (typeof FORMATS)[number]
 
 /** The form that each server has accepted last, by its URL. */
-const formatMemo = new Map<string, Format>()
+const acceptedFormats = new Map<string, Format>()
 /** Models that don't accept images, by the server's URL and the model's name. */
-const textOnly = new Set<string>()
+const textOnlyModels = new Set<string>()
 
 const REFUSING: readonly number[] = [400, 422, 500]
 
@@ -30,14 +30,14 @@ export interface ServerQuestion {
   onDelta(text: string): void
 }
 
-function formatOf(format: Format, schema?: object): object {
+function responseFormatOptions(format: Format, schema?: object): object {
   if (format === 'none') return {}
   if (format === 'json_object') return { response_format: { type: 'json_object' } }
   const json_schema = { name: 'answer', schema, strict: false }
   return { response_format: { type: 'json_schema', json_schema } }
 }
 
-function bodyOf(question: ServerQuestion, format: Format, withPictures: boolean): string {
+function createRequestBody(question: ServerQuestion, format: Format, withPictures: boolean): string {
   const { model, system, prompt, schema, images = [], maxOutputTokens } = question
   const pictures = images.map(({ data }) => ({
     type: 'image_url',
@@ -53,7 +53,7 @@ function bodyOf(question: ServerQuestion, format: Format, withPictures: boolean)
     stream: true,
     stream_options: { include_usage: true },
     ...(maxOutputTokens && { max_tokens: maxOutputTokens }),
-    ...formatOf(format, schema),
+    ...responseFormatOptions(format, schema),
   })
 }
 
@@ -71,20 +71,20 @@ export async function runServerOneShot(question: ServerQuestion): Promise<OneSho
     if (error instanceof AiError) return new AiError(error.code, withoutKey(error.message, apiKey))
     return new AiError('network', withoutKey(`${where}${(error as Error).message}`, apiKey))
   }
-  let at = schema ? FORMATS.indexOf(formatMemo.get(base) ?? 'json_schema') : FORMATS.length - 1
-  let withPictures = Boolean(question.images?.length) && !textOnly.has(known)
+  let at = schema ? FORMATS.indexOf(acceptedFormats.get(base) ?? 'json_schema') : FORMATS.length - 1
+  let withPictures = Boolean(question.images?.length) && !textOnlyModels.has(known)
   for (;;) {
     const format = FORMATS[at]!
     const response = await ask(`${base}/chat/completions`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...keyHeader(apiKey) },
-      body: bodyOf(question, format, withPictures),
+      body: createRequestBody(question, format, withPictures),
       signal,
     }).catch((error) => {
       throw failed(error, `${base}: `)
     })
     if (response.ok && response.body) {
-      if (schema) formatMemo.set(base, format)
+      if (schema) acceptedFormats.set(base, format)
       return readCompletion(response.body, question.onDelta).catch((error) => {
         throw failed(error)
       })
@@ -93,7 +93,7 @@ export async function runServerOneShot(question: ServerQuestion): Promise<OneSho
     if (signal.aborted) throw stopped()
     const mayChange = REFUSING.includes(response.status)
     if (mayChange && withPictures && /image|vision|multi-?modal|content part/i.test(failure)) {
-      textOnly.add(known)
+      textOnlyModels.add(known)
       withPictures = false
     } else if (mayChange && format !== 'none' && /format|schema|json_object/i.test(failure)) at++
     else {

@@ -6,12 +6,12 @@ import { WholeLines } from '../../whole-lines.ts'
 
 type Chunk = Record<string, unknown>
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-const count = (value: unknown, before: number): number =>
+const textOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '')
+const numberOr = (value: unknown, before: number): number =>
   Number.isFinite(value) ? (value as number) : before
 
 /** Reads a response's body. If the connection breaks off, the error has a message that users can understand. */
-async function* bytesOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8Array> {
+async function* readBytes(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8Array> {
   try {
     yield* body as unknown as AsyncIterable<Uint8Array>
   } catch {
@@ -20,10 +20,10 @@ async function* bytesOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8A
 }
 
 /** Parses the JSON objects in the "data:" lines of an event stream, as they arrive. */
-async function* chunksOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Chunk> {
+async function* readChunks(body: ReadableStream<Uint8Array>): AsyncGenerator<Chunk> {
   const decoder = new TextDecoder()
   const lines = new WholeLines()
-  for await (const bytes of bytesOf(body)) {
+  for await (const bytes of readBytes(body)) {
     for (const line of lines.push(decoder.decode(bytes, { stream: true }))) {
       if (!line.trim().startsWith('data:')) continue
       try {
@@ -36,18 +36,18 @@ async function* chunksOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Chunk
   }
 }
 
-const choiceOf = ({ choices }: Chunk): Chunk | null =>
+const firstChoiceOf = ({ choices }: Chunk): Chunk | null =>
   Array.isArray(choices) && isObject(choices[0]) ? choices[0] : null
 
-function failureIn({ error }: Chunk): AiError | null {
+function errorIn({ error }: Chunk): AiError | null {
   if (!error) return null
-  return classify(text(error) || text(isObject(error) && error.message) || 'The server failed.')
+  return classify(textOrEmpty(error) || textOrEmpty(isObject(error) && error.message) || 'The server failed.')
 }
 
 function addUsage({ usage }: Chunk, to: TokenUsage): void {
   if (!isObject(usage)) return
-  to.input = count(usage.prompt_tokens, to.input)
-  to.output = count(usage.completion_tokens, to.output)
+  to.input = numberOr(usage.prompt_tokens, to.input)
+  to.output = numberOr(usage.completion_tokens, to.output)
 }
 
 export interface ServerToolCall {
@@ -64,7 +64,7 @@ export interface StreamedReply {
   usage: TokenUsage
 }
 
-interface Gathered extends ServerToolCall {
+interface PartialToolCall extends ServerToolCall {
   index: number
   /** Whether the id comes from the server. */
   named: boolean
@@ -76,21 +76,21 @@ export async function readStream(
   onText: (delta: string) => void,
 ): Promise<StreamedReply> {
   const reply: StreamedReply = { text: '', toolCalls: [], usage: { input: 0, output: 0 } }
-  const calls: Gathered[] = []
-  for await (const chunk of chunksOf(body)) {
-    const failure = failureIn(chunk)
+  const calls: PartialToolCall[] = []
+  for await (const chunk of readChunks(body)) {
+    const failure = errorIn(chunk)
     if (failure) throw failure
     addUsage(chunk, reply.usage)
-    const choice = choiceOf(chunk)
+    const choice = firstChoiceOf(chunk)
     if (!choice) continue
     const delta = isObject(choice.delta) ? choice.delta : {}
-    if (text(delta.content)) {
+    if (textOrEmpty(delta.content)) {
       reply.text += delta.content
-      onText(text(delta.content))
+      onText(textOrEmpty(delta.content))
     }
     if (Array.isArray(delta.tool_calls))
-      for (const piece of delta.tool_calls) if (isObject(piece)) gather(piece, calls)
-    reply.finish = text(choice.finish_reason) || reply.finish
+      for (const piece of delta.tool_calls) if (isObject(piece)) addToolCallPiece(piece, calls)
+    reply.finish = textOrEmpty(choice.finish_reason) || reply.finish
   }
   if (reply.finish === 'length')
     throw new AiError(
@@ -110,8 +110,8 @@ export async function readStream(
  * Adds a piece of a tool call. Some servers give all calls of a response the same index, so a different id also starts
  * a new call.
  */
-function gather(piece: Chunk, calls: Gathered[]): void {
-  const id = text(piece.id)
+function addToolCallPiece(piece: Chunk, calls: PartialToolCall[]): void {
+  const id = textOrEmpty(piece.id)
   const index = Number.isInteger(piece.index) ? (piece.index as number) : calls.length
   let call = calls.findLast((one) => one.index === index)
   if (!call || (id && call.named && call.id !== id)) {
@@ -120,9 +120,9 @@ function gather(piece: Chunk, calls: Gathered[]): void {
     calls.push(call)
   } else if (id) Object.assign(call, { id, named: true })
   const { name, arguments: args } = isObject(piece.function) ? piece.function : {}
-  call.name += text(name)
+  call.name += textOrEmpty(name)
   // some servers send the arguments as an object
-  call.arguments += isObject(args) ? JSON.stringify(args) : text(args)
+  call.arguments += isObject(args) ? JSON.stringify(args) : textOrEmpty(args)
 }
 
 /** Reads a model's response to a single question. */
@@ -132,17 +132,17 @@ export async function readCompletion(
 ): Promise<{ text: string; usage: TokenUsage; model?: string }> {
   const usage: TokenUsage = { input: 0, output: 0 }
   let [words, refusal, model] = ['', '', '']
-  for await (const chunk of chunksOf(body)) {
-    const failure = failureIn(chunk)
+  for await (const chunk of readChunks(body)) {
+    const failure = errorIn(chunk)
     if (failure) throw failure
-    model = text(chunk.model) || model
+    model = textOrEmpty(chunk.model) || model
     addUsage(chunk, usage)
-    const delta = choiceOf(chunk)?.delta
+    const delta = firstChoiceOf(chunk)?.delta
     if (!isObject(delta)) continue
-    refusal += text(delta.refusal)
-    if (!text(delta.content)) continue
+    refusal += textOrEmpty(delta.refusal)
+    if (!textOrEmpty(delta.content)) continue
     words += delta.content
-    onDelta(text(delta.content))
+    onDelta(textOrEmpty(delta.content))
   }
   if (refusal && !words) throw new AiError('refused', refusal)
   return { text: words, usage, ...(model && { model }) }

@@ -85,7 +85,7 @@ export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
       })
       for (const call of reply.toolCalls) {
         signal.throwIfAborted()
-        messages.push({ role: 'tool', tool_call_id: call.id, content: await use(turn, call, round) })
+        messages.push({ role: 'tool', tool_call_id: call.id, content: await runToolCall(turn, call, round) })
       }
     }
     emit({ type: 'error', message: t('The model kept calling tools without answering; stopped.') })
@@ -96,12 +96,16 @@ export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
   }
 }
 
-async function use({ emit, runTool }: ServerTurn, call: ServerToolCall, round: number): Promise<string> {
+async function runToolCall(
+  { emit, runTool }: ServerTurn,
+  call: ServerToolCall,
+  round: number,
+): Promise<string> {
   const { name } = call
   // some servers use the same call ids again in each response: without the round, the page would take this call for the
   // earlier one
   const id = round > 0 ? `${call.id}.${round}` : call.id
-  const args = argumentsOf(call)
+  const args = parseArguments(call)
   emit({ type: 'tool', id, name, args: args ?? {}, state: 'running' })
   const result = args
     ? await runTool(name, args).catch(errorResult)
@@ -113,7 +117,7 @@ async function use({ emit, runTool }: ServerTurn, call: ServerToolCall, round: n
 }
 
 /** Parses the arguments of a tool call. Null if they aren't a JSON object. */
-function argumentsOf(call: ServerToolCall): Record<string, unknown> | null {
+function parseArguments(call: ServerToolCall): Record<string, unknown> | null {
   try {
     const value: unknown = JSON.parse(call.arguments.trim() || '{}')
     return isObject(value) ? value : null

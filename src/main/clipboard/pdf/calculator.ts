@@ -31,9 +31,9 @@ export function parsePostScript(text: string): Procedure {
   return program
 }
 
-const truth = (value: boolean) => (value ? 1 : 0)
+const booleanToNumber = (value: boolean) => (value ? 1 : 0)
 
-const ONE: Record<string, (a: number) => number> = {
+const UNARY_OPERATORS: Record<string, (a: number) => number> = {
   neg: (a) => -a,
   abs: Math.abs,
   ceiling: Math.ceil,
@@ -47,10 +47,10 @@ const ONE: Record<string, (a: number) => number> = {
   log: Math.log10,
   cvi: Math.trunc,
   cvr: (a) => a,
-  not: (a) => truth(a === 0),
+  not: (a) => booleanToNumber(a === 0),
 }
 
-const TWO: Record<string, (a: number, b: number) => number> = {
+const BINARY_OPERATORS: Record<string, (a: number, b: number) => number> = {
   add: (a, b) => a + b,
   sub: (a, b) => a - b,
   mul: (a, b) => a * b,
@@ -58,14 +58,14 @@ const TWO: Record<string, (a: number, b: number) => number> = {
   idiv: (a, b) => (b === 0 ? 0 : Math.trunc(a / b)),
   mod: (a, b) => (b === 0 ? 0 : a % b),
   exp: (a, b) => a ** b,
-  eq: (a, b) => truth(a === b),
-  ne: (a, b) => truth(a !== b),
-  gt: (a, b) => truth(a > b),
-  ge: (a, b) => truth(a >= b),
-  lt: (a, b) => truth(a < b),
-  le: (a, b) => truth(a <= b),
-  and: (a, b) => truth(a !== 0 && b !== 0),
-  or: (a, b) => truth(a !== 0 || b !== 0),
+  eq: (a, b) => booleanToNumber(a === b),
+  ne: (a, b) => booleanToNumber(a !== b),
+  gt: (a, b) => booleanToNumber(a > b),
+  ge: (a, b) => booleanToNumber(a >= b),
+  lt: (a, b) => booleanToNumber(a < b),
+  le: (a, b) => booleanToNumber(a <= b),
+  and: (a, b) => booleanToNumber(a !== 0 && b !== 0),
+  or: (a, b) => booleanToNumber(a !== 0 || b !== 0),
 }
 
 /** Runs a program. It takes its input from `stack` and leaves its result there. Unknown operators are skipped. */
@@ -91,11 +91,11 @@ export function runPostScript(procedure: Procedure, stack: number[], depth = 0):
         i += 2
         runPostScript(pop() !== 0 ? item : second, stack, depth + 1)
       }
-    } else if (Object.hasOwn(ONE, item)) push(ONE[item](pop()))
-    else if (Object.hasOwn(TWO, item)) {
+    } else if (Object.hasOwn(UNARY_OPERATORS, item)) push(UNARY_OPERATORS[item](pop()))
+    else if (Object.hasOwn(BINARY_OPERATORS, item)) {
       const b = pop()
-      push(TWO[item](pop(), b))
-    } else if (item === 'true' || item === 'false') push(truth(item === 'true'))
+      push(BINARY_OPERATORS[item](pop(), b))
+    } else if (item === 'true' || item === 'false') push(booleanToNumber(item === 'true'))
     else if (item === 'pop') pop()
     else if (item === 'dup') push(...top(1))
     else if (item === 'exch') {

@@ -44,7 +44,7 @@ const BLACK_INK: Triple = [0.14, 0.12, 0.13]
  * Converts CMYK to RGB by interpolating between the colours of printed inks. A plain formula would give much brighter
  * colours than print has.
  */
-function printed(components: readonly number[]): Triple {
+function cmykToRgb(components: readonly number[]): Triple {
   const [c, m, y, k] = [0, 1, 2, 3].map((i) => clamp01(components[i] ?? 0))
   const channel = (i: number) => {
     const mixed = INKS.reduce((sum, ink, mix) => {
@@ -55,7 +55,7 @@ function printed(components: readonly number[]): Triple {
   }
   return [channel(0), channel(1), channel(2)]
 }
-const CMYK: PdfColorSpace = { n: 4, initial: [0, 0, 0, 1], toRgb: printed }
+const CMYK: PdfColorSpace = { n: 4, initial: [0, 0, 0, 1], toRgb: cmykToRgb }
 
 const patternSpace = (n = 0): PdfColorSpace => ({ n, initial: [], toRgb: () => MID_GREY, pattern: true })
 
@@ -96,23 +96,23 @@ export function resolveColorSpace(
     }
     case 'Indexed':
     case 'I':
-      return indexed(inner(second), file.num(third), tableOf(file, fourth))
+      return indexedSpace(inner(second), file.num(third), readColorTable(file, fourth))
     case 'Separation':
     case 'DeviceN':
-      return tinted(file, family, second, inner(third), fourth)
+      return spotColorSpace(file, family, second, inner(third), fourth)
     case 'Pattern':
       return patternSpace(second === undefined ? 0 : inner(second).n)
   }
   return deviceByName(family) ?? RGB
 }
 
-function tableOf(file: PdfFile, value: PdfValue | undefined): Uint8Array {
+function readColorTable(file: PdfFile, value: PdfValue | undefined): Uint8Array {
   const found = file.get(value)
   if (isDict(found)) return (isStream(found) && file.decode(found)) || new Uint8Array()
   return Buffer.from(textOf(found) ?? '', 'latin1')
 }
 
-const indexed = (base: PdfColorSpace, last: number, table: Uint8Array): PdfColorSpace => ({
+const indexedSpace = (base: PdfColorSpace, last: number, table: Uint8Array): PdfColorSpace => ({
   n: 1,
   initial: [0],
   toRgb([i = 0]) {
@@ -125,7 +125,7 @@ const indexed = (base: PdfColorSpace, last: number, table: Uint8Array): PdfColor
  * Creates a colour space of named inks (spot colours). `recipe` is the PDF function that converts their amounts to a
  * colour in the `alternate` space.
  */
-function tinted(
+function spotColorSpace(
   file: PdfFile,
   family: 'Separation' | 'DeviceN',
   inks: PdfValue | undefined,

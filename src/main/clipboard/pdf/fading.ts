@@ -24,22 +24,22 @@ export interface Box {
 }
 
 /** Tolerance for rounding errors in PDF files, in the drawing's units */
-const NEAR = 0.05
+const TOLERANCE = 0.05
 
 /** Returns the rectangle that a path draws, or null if it draws another shape or a rotated rectangle. */
-export function uprightBox(paths: readonly Subpath[], near = NEAR): Box | null {
+export function uprightBox(paths: readonly Subpath[], tolerance = TOLERANCE): Box | null {
   const [first, ...others] = paths
   if (!first || others.length > 0 || first.segs.some(({ c1 }) => c1)) return null
   if (first.segs.length !== 3 && first.segs.length !== 4) return null
   const corners = [first.start, ...first.segs.map(({ p }) => p)]
   const upright = corners.every(({ x, y }, i) => {
     const next = corners[(i + 1) % corners.length]
-    return Math.abs(x - next.x) <= near || Math.abs(y - next.y) <= near
+    return Math.abs(x - next.x) <= tolerance || Math.abs(y - next.y) <= tolerance
   })
-  return upright ? boxOf(paths) : null
+  return upright ? boundingBoxOf(paths) : null
 }
 
-function boxOf(paths: readonly Subpath[]): Box | null {
+function boundingBoxOf(paths: readonly Subpath[]): Box | null {
   const box = bounds(paths)
   return box && { left: box.x, top: box.y, right: box.x + box.width, bottom: box.y + box.height }
 }
@@ -62,17 +62,17 @@ export function shownBox(path: readonly Subpath[], clips: readonly Around[]): Bo
 
 /** Whether the box contains the whole part of a path that is on the page. */
 export function holds(box: Box, path: readonly Subpath[], page: { w: number; h: number }): boolean {
-  const drawn = boxOf(path)
+  const drawn = boundingBoxOf(path)
   return (
     !drawn ||
-    (box.left <= Math.max(0, drawn.left) + NEAR &&
-      box.top <= Math.max(0, drawn.top) + NEAR &&
-      box.right >= Math.min(page.w, drawn.right) - NEAR &&
-      box.bottom >= Math.min(page.h, drawn.bottom) - NEAR)
+    (box.left <= Math.max(0, drawn.left) + TOLERANCE &&
+      box.top <= Math.max(0, drawn.top) + TOLERANCE &&
+      box.right >= Math.min(page.w, drawn.right) - TOLERANCE &&
+      box.bottom >= Math.min(page.h, drawn.bottom) - TOLERANCE)
   )
 }
 
-const light = ([r, g, b]: Triple) => Math.round((0.3 * r + 0.59 * g + 0.11 * b) * 1e6) / 1e6
+const luminosityOf = ([r, g, b]: Triple) => Math.round((0.3 * r + 0.59 * g + 0.11 * b) * 1e6) / 1e6
 
 /**
  * Returns how much of a colour shows through a mask that is painted with `paint`. Masks of the kind "Alpha" use only
@@ -83,7 +83,7 @@ export function greysOf(
   opacity: number,
   kind: 'Alpha' | 'Luminosity',
 ): Fade['greys'] {
-  const share = (rgb: Triple, alpha = 1) => opacity * alpha * (kind === 'Alpha' ? 1 : light(rgb))
+  const share = (rgb: Triple, alpha = 1) => opacity * alpha * (kind === 'Alpha' ? 1 : luminosityOf(rgb))
   if ('rgb' in paint) return share(paint.rgb)
   const grey = (value: number): Triple => [value, value, value]
   return {
@@ -100,15 +100,15 @@ export function faded(paint: { rgb: Triple } | Gradient, greys: Gradient): Gradi
   if ('rgb' in paint)
     return {
       ...greys,
-      stops: greys.stops.map(({ offset, rgb }) => ({ offset, rgb: paint.rgb, alpha: light(rgb) })),
+      stops: greys.stops.map(({ offset, rgb }) => ({ offset, rgb: paint.rgb, alpha: luminosityOf(rgb) })),
     }
-  if (!sameLine(paint, greys)) return null
+  if (!runAlongSameLine(paint, greys)) return null
   const offsets = [...new Set([...paint.stops, ...greys.stops].map(({ offset }) => offset))].sort(
     (a, b) => a - b,
   )
   const stops = offsets.flatMap((offset) => {
     const sides = [false, true].map((after): Stop => {
-      const alpha = light(colorAt(greys.stops, offset, after))
+      const alpha = luminosityOf(colorAt(greys.stops, offset, after))
       return { offset, rgb: colorAt(paint.stops, offset, after), alpha }
     })
     const jumps =
@@ -130,11 +130,11 @@ function colorAt(stops: readonly Stop[], offset: number, after: boolean): Triple
   return a.rgb.map((part, i) => part + (b.rgb[i] - part) * share) as Triple
 }
 
-function sameLine(a: Gradient, b: Gradient): boolean {
+function runAlongSameLine(a: Gradient, b: Gradient): boolean {
   if (a.radial !== b.radial) return false
   const [ours, theirs] = [pointsOf(a), pointsOf(b)]
   const reach = Math.hypot(ours[1].x - ours[0].x, ours[1].y - ours[0].y)
-  return ours.every(({ x, y }, i) => Math.hypot(x - theirs[i].x, y - theirs[i].y) <= NEAR + reach / 1000)
+  return ours.every(({ x, y }, i) => Math.hypot(x - theirs[i].x, y - theirs[i].y) <= TOLERANCE + reach / 1000)
 }
 
 function pointsOf({ radial, coords, m }: Gradient): Point[] {

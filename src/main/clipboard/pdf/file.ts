@@ -16,7 +16,7 @@ import {
 export type Inflate = (bytes: Uint8Array) => Uint8Array
 
 /** Matches the start of an object before its keyword "obj": the object's number and its generation, as in "12 0 ". */
-const OBJECT = /(^|[\0\t\n\f\r ])(\d+)[\0\t\n\f\r ]+\d+[\0\t\n\f\r ]+$/
+const OBJECT_START = /(^|[\0\t\n\f\r ])(\d+)[\0\t\n\f\r ]+\d+[\0\t\n\f\r ]+$/
 /** How many bytes before the keyword "obj" are searched for the object's number. */
 const LOOK_BACK = 40
 
@@ -43,9 +43,9 @@ export class PdfFile {
   constructor(bytes: Uint8Array, inflate: Inflate) {
     this.#bytes = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
     this.#inflate = inflate
-    this.#scan()
+    this.#findObjects()
     const packed = [...this.objects.values()].filter(isStream).filter((one) => this.#isA(one, 'ObjStm'))
-    for (const stream of packed) this.#unpack(stream)
+    for (const stream of packed) this.#readObjectStream(stream)
   }
 
   get(value: PdfValue | undefined): PdfValue | undefined {
@@ -111,7 +111,8 @@ export class PdfFile {
     }
     const above: Entries[] = []
     for (let level = 0; node && level < 64; level++) {
-      if (nameOf(this.get(node.get('Type'))) === 'Page' || !node.has('Kids')) return merged(above, node)
+      if (nameOf(this.get(node.get('Type'))) === 'Page' || !node.has('Kids'))
+        return mergeInherited(above, node)
       above.push(node)
       node = this.dict(this.array(node.get('Kids'))[0])
     }
@@ -126,16 +127,16 @@ export class PdfFile {
       above.unshift(parent)
       parent = this.dict(parent.get('Parent'))
     }
-    return merged(above, page)
+    return mergeInherited(above, page)
   }
 
   #isA = (value: { dict: Entries }, type: string) => nameOf(this.get(value.dict.get('Type'))) === type
 
-  #scan(): void {
+  #findObjects(): void {
     const bytes = this.#bytes
     let at = bytes.indexOf('obj')
     while (at >= 0) {
-      const number = endsWord(bytes[at + 3]) ? this.#numberBefore(at) : null
+      const number = endsWord(bytes[at + 3]) ? this.#objectNumberBefore(at) : null
       let next = at + 3
       if (number !== null) {
         const lexer = new Lexer(bytes, next)
@@ -144,7 +145,7 @@ export class PdfFile {
         lexer.skipWs()
         next = lexer.pos
         if (isDict(value) && bytes.subarray(next, next + 6).equals(STREAM)) {
-          const { data, end } = this.#streamAt(next + 6, value.dict)
+          const { data, end } = this.#readStreamAt(next + 6, value.dict)
           this.objects.set(number, { dict: value.dict, data, stream: true })
           next = end
         } else this.objects.set(number, value)
@@ -153,16 +154,16 @@ export class PdfFile {
     }
   }
 
-  #numberBefore(at: number): number | null {
+  #objectNumberBefore(at: number): number | null {
     const from = Math.max(0, at - LOOK_BACK)
-    const match = OBJECT.exec(this.#bytes.toString('latin1', from, at))
+    const match = OBJECT_START.exec(this.#bytes.toString('latin1', from, at))
     if (!match) return null
     // The searched bytes may start within a number. Its last digits alone would be a wrong object number.
     const cut = match.index === 0 && match[1] === '' && from > 0 && !endsWord(this.#bytes[from - 1])
     return cut ? null : Number(match[2])
   }
 
-  #streamAt(after: number, dict: Entries): { data: Uint8Array; end: number } {
+  #readStreamAt(after: number, dict: Entries): { data: Uint8Array; end: number } {
     const bytes = this.#bytes
     let start = after
     if (bytes[start] === CR) start++
@@ -180,7 +181,7 @@ export class PdfFile {
     return { data: bytes.subarray(start, end), end: mark < 0 ? bytes.length : mark + END.length }
   }
 
-  #unpack(stream: PdfStream): void {
+  #readObjectStream(stream: PdfStream): void {
     const data = this.decode(stream)
     const count = stream.dict.get('N')
     const first = stream.dict.get('First')
@@ -204,12 +205,12 @@ const STREAM = Buffer.from('stream')
 const END = Buffer.from('endstream')
 
 /**
- * Adds inherited properties to a page's own entries, which take precedence. `above` lists the page's parents from the
+ * Adds inherited properties to a page's own entries, which take precedence. `parents` lists the page's parents from the
  * root down; a nearer parent replaces the values of one further up.
  */
-function merged(above: readonly Entries[], page: Entries): Entries {
+function mergeInherited(parents: readonly Entries[], page: Entries): Entries {
   const taken: Entries = new Map()
-  for (const node of above)
+  for (const node of parents)
     for (const key of INHERITED) if (node.has(key)) taken.set(key, node.get(key) as PdfValue)
   return new Map([...taken, ...page])
 }

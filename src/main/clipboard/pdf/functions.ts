@@ -9,14 +9,14 @@ const MAX_DEPTH = 8
  * Work that each function costs of the file's budget. A few bytes suffice for functions that refer to each other so
  * often that billions would be created.
  */
-const COST = 1000
+const FUNCTION_COST = 1000
 
-const within = (value: number, low = -Infinity, high = Infinity) =>
+const clampNumber = (value: number, low = -Infinity, high = Infinity) =>
   Number.isFinite(value) ? Math.min(high, Math.max(low, value)) : 0
 
 /** Limits each value to its own range. `limits` contains a minimum and a maximum for each value. */
-const clamped = (values: readonly number[], limits: readonly number[]) =>
-  values.map((value, i) => within(value, limits[2 * i], limits[2 * i + 1]))
+const clampEach = (values: readonly number[], limits: readonly number[]) =>
+  values.map((value, i) => clampNumber(value, limits[2 * i], limits[2 * i + 1]))
 
 /**
  * Converts a function in a PDF file to a JavaScript function. An array of functions becomes one function with several
@@ -24,10 +24,10 @@ const clamped = (values: readonly number[], limits: readonly number[]) =>
  */
 export function makeFunction(file: PdfFile, value: PdfValue | undefined, depth = 0): PdfFunction | null {
   if (depth > MAX_DEPTH) return null
-  file.budget.spend('work', COST)
+  file.budget.spend('work', FUNCTION_COST)
   const found = file.get(value)
   if (Array.isArray(found)) {
-    const each = allOf(file, found, depth)
+    const each = createPdfFunctions(file, found, depth)
     return each && ((inputs) => each.map((one) => one(inputs)[0] ?? 0))
   }
   if (!isDict(found)) return null
@@ -37,18 +37,18 @@ export function makeFunction(file: PdfFile, value: PdfValue | undefined, depth =
   const type = file.num(dict.get('FunctionType'), -1)
   const raw =
     type === 2
-      ? exponential(file, dict)
+      ? createExponential(file, dict)
       : type === 3
-        ? stitching(file, dict, domain, depth)
+        ? createStitching(file, dict, domain, depth)
         : type === 0 && isStream(found)
-          ? sampled(file, found, domain, range)
+          ? createSampled(file, found, domain, range)
           : type === 4 && isStream(found)
-            ? calculator(file, found, range)
+            ? createFromPostScript(file, found, range)
             : null
-  return raw && ((inputs) => clamped(raw(clamped(inputs, domain)), range))
+  return raw && ((inputs) => clampEach(raw(clampEach(inputs, domain)), range))
 }
 
-function allOf(file: PdfFile, values: readonly PdfValue[], depth: number): PdfFunction[] | null {
+function createPdfFunctions(file: PdfFile, values: readonly PdfValue[], depth: number): PdfFunction[] | null {
   const made: PdfFunction[] = []
   for (const value of values) {
     const one = makeFunction(file, value, depth + 1)
@@ -58,7 +58,7 @@ function allOf(file: PdfFile, values: readonly PdfValue[], depth: number): PdfFu
   return made
 }
 
-function exponential(file: PdfFile, dict: Entries): PdfFunction {
+function createExponential(file: PdfFile, dict: Entries): PdfFunction {
   const from = dict.has('C0') ? file.numbers(dict.get('C0')) : [0]
   const to = dict.has('C1') ? file.numbers(dict.get('C1')) : [1]
   const power = file.num(dict.get('N'), 1)
@@ -68,13 +68,13 @@ function exponential(file: PdfFile, dict: Entries): PdfFunction {
   }
 }
 
-function stitching(
+function createStitching(
   file: PdfFile,
   dict: Entries,
   domain: readonly number[],
   depth: number,
 ): PdfFunction | null {
-  const parts = allOf(file, file.array(dict.get('Functions')), depth)
+  const parts = createPdfFunctions(file, file.array(dict.get('Functions')), depth)
   if (!parts?.length) return null
   const bounds = file.numbers(dict.get('Bounds'))
   const encode = file.numbers(dict.get('Encode'))
@@ -92,7 +92,7 @@ function stitching(
  * Creates a function that interpolates between the samples in a stream. Returns null for functions with several inputs,
  * which aren't supported.
  */
-function sampled(
+function createSampled(
   file: PdfFile,
   stream: PdfStream,
   domain: readonly number[],
@@ -118,7 +118,7 @@ function sampled(
   }
   return ([x = 0]) => {
     const [from = 0, to = last] = encode
-    const at = within(from + ((x - low) / (high - low || 1)) * (to - from), 0, last)
+    const at = clampNumber(from + ((x - low) / (high - low || 1)) * (to - from), 0, last)
     const left = Math.floor(at)
     const share = at - left
     return Array.from({ length: outputs }, (_, j) => {
@@ -129,7 +129,11 @@ function sampled(
   }
 }
 
-function calculator(file: PdfFile, stream: PdfStream, range: readonly number[]): PdfFunction | null {
+function createFromPostScript(
+  file: PdfFile,
+  stream: PdfStream,
+  range: readonly number[],
+): PdfFunction | null {
   const data = file.decode(stream)
   if (!data) return null
   const program = parsePostScript(Buffer.from(data).toString('latin1'))

@@ -33,13 +33,13 @@ const MAX_SAVED = 1000
 const MAX_DEPTH = 16
 
 /** A path that content would paint, with its colours and clips. Recorded when content is examined instead of drawn. */
-interface Shown {
+interface RecordedPath {
   subpaths: readonly Subpath[]
   gs: GraphicsState
 }
 
 /** The grey that replaces patterns and shadings that can't be converted */
-const UNREAD: Paint = { rgb: MID_GREY, isUnread: true }
+const UNSUPPORTED_PAINT: Paint = { rgb: MID_GREY, isUnread: true }
 
 /**
  * Runs the drawing commands of a PDF page and converts its paths to SVG, with their colours and clips. `skipped` counts
@@ -69,12 +69,12 @@ export class Interpreter {
   readonly #gradients = new Map<string, Gradient>()
   readonly #tiles = new Map<PdfValue, { base: Matrix; paint: Paint }>()
   /** If set, paths are recorded in this list instead of being drawn */
-  readonly #asked: Shown[] | null
+  readonly #recordedPaths: RecordedPath[] | null
 
-  constructor(file: PdfFile, page: { w: number; h: number }, asked: Shown[] | null = null) {
+  constructor(file: PdfFile, page: { w: number; h: number }, asked: RecordedPath[] | null = null) {
     this.file = file
     this.page = page
-    this.#asked = asked
+    this.#recordedPaths = asked
   }
 
   run(content: Uint8Array, resources: Entries | null, gs: GraphicsState): void {
@@ -103,7 +103,7 @@ export class Interpreter {
       else if (op === 'BI') {
         this.skipped.images++
         skipInlineImage(content, lexer)
-      } else this.#operate(op, args)
+      } else this.#runOperator(op, args)
       args = []
     }
     this.#dropPath()
@@ -111,7 +111,7 @@ export class Interpreter {
     ;[this.#gs, this.#resources] = outer
   }
 
-  #operate(op: string, args: PdfValue[]): void {
+  #runOperator(op: string, args: PdfValue[]): void {
     const gs = this.#gs
     const n = (i: number) => (typeof args[i] === 'number' ? args[i] : 0)
     const at = (i: number) => apply(gs.ctm, n(i), n(i + 1))
@@ -180,11 +180,11 @@ export class Interpreter {
         gs.dash = this.file.numbers(args[0])
         return
       case 'gs':
-        return this.#setState(this.#named('ExtGState', args[0]))
+        return this.#applyStateDictionary(this.#findResource('ExtGState', args[0]))
       case 'Do':
-        return this.#drawObject(this.#named('XObject', args[0]))
+        return this.#drawObject(this.#findResource('XObject', args[0]))
       case 'sh':
-        return this.#shade(this.#named('Shading', args[0]))
+        return this.#fillWithShading(this.#findResource('Shading', args[0]))
       case 'Tj':
       case "'":
       case '"':
@@ -198,7 +198,11 @@ export class Interpreter {
   #setColor(op: string, args: PdfValue[]): void {
     const gs = this.#gs
     const device = { g: 'G', rg: 'RGB', k: 'CMYK' }[op.toLowerCase()]
-    const space = device ? deviceByName(device) : op.toLowerCase() === 'cs' ? this.#spaceOf(args[0]) : null
+    const space = device
+      ? deviceByName(device)
+      : op.toLowerCase() === 'cs'
+        ? this.#colorSpaceNamed(args[0])
+        : null
     const fills = op === op.toLowerCase()
     if (!space && !/^(sc|scn|SC|SCN)$/.test(op)) return
     const cs = space ?? (fills ? gs.fillCs : gs.strokeCs)
@@ -212,8 +216,8 @@ export class Interpreter {
    * Returns the colour space with a name, from a cache: pages switch colour spaces often, and some contain large tables
    * or programs.
    */
-  #spaceOf(name: PdfValue | undefined): PdfColorSpace {
-    const named = this.#named('ColorSpace', name)
+  #colorSpaceNamed(name: PdfValue | undefined): PdfColorSpace {
+    const named = this.#findResource('ColorSpace', name)
     const known = this.#spaces.get(named)
     if (known) return known
     const space = resolveColorSpace(this.file, name, this.#resources)
@@ -227,11 +231,11 @@ export class Interpreter {
     return pattern ?? { rgb: cs.toRgb(components) }
   }
 
-  #named(kind: string, name: PdfValue | undefined): PdfValue | undefined {
+  #findResource(kind: string, name: PdfValue | undefined): PdfValue | undefined {
     return this.file.get(this.file.dict(this.#resources?.get(kind))?.get(nameOf(name) ?? ''))
   }
 
-  #setState(value: PdfValue | undefined): void {
+  #applyStateDictionary(value: PdfValue | undefined): void {
     const gs = this.#gs
     const { file } = this
     const dict = file.dict(value)
@@ -245,14 +249,14 @@ export class Interpreter {
     if (dict.has('CA')) gs.strokeAlpha = file.num(dict.get('CA'), 1)
     if (dict.has('SMask')) {
       const mask = file.dict(dict.get('SMask'))
-      gs.fade = this.#fadeOf(mask)
+      gs.fade = this.#readMask(mask)
       if (mask && !gs.fade) this.skipped.looks = true
     }
     const blend = nameOf(file.get(file.array(dict.get('BM'))[0] ?? dict.get('BM')))
     if (blend && blend !== 'Normal' && blend !== 'Compatible') this.skipped.looks = true
   }
 
-  #fadeOf(mask: Entries | null): Fade | null {
+  #readMask(mask: Entries | null): Fade | null {
     const { file } = this
     const group = file.get(mask?.get('G'))
     const turned = mask?.has('TR') && nameOf(file.get(mask.get('TR'))) !== 'Identity'
@@ -268,7 +272,7 @@ export class Interpreter {
    * opacity, otherwise null.
    */
   #ask(draw: (inner: Interpreter) => void) {
-    const asked: Shown[] = []
+    const asked: RecordedPath[] = []
     const inner = new Interpreter(this.file, this.page, asked)
     inner.depth = this.depth
     inner.#resources = this.#resources
@@ -276,7 +280,7 @@ export class Interpreter {
     const [first, ...others] = asked
     const within = first && others.length === 0 && shownBox(first.subpaths, first.gs.clips)
     if (!within) return null
-    const { fill, fillAlpha } = inner.#underFade(first.gs, first.subpaths, true, false)
+    const { fill, fillAlpha } = inner.#withMaskApplied(first.gs, first.subpaths, true, false)
     const paint = fill && 'gradient' in fill ? inner.#gradients.get(fill.gradient) : fill
     const alpha = first.gs.clips.reduce(
       (all, clip) => ('opacity' in clip ? all * clip.opacity : all),
@@ -285,7 +289,12 @@ export class Interpreter {
     return { within, fill: paint, alpha }
   }
 
-  #underFade(gs: GraphicsState, subpaths: readonly Subpath[], fill: boolean, stroke: boolean): GraphicsState {
+  #withMaskApplied(
+    gs: GraphicsState,
+    subpaths: readonly Subpath[],
+    fill: boolean,
+    stroke: boolean,
+  ): GraphicsState {
     const { fade } = gs
     if (!fade) return gs
     if (!holds(fade.within, subpaths, this.page)) {
@@ -342,10 +351,10 @@ export class Interpreter {
   }
 
   /** Fills the clipped area with a gradient, or the whole page if there is no clip. */
-  #shade(shading: PdfValue | undefined): void {
+  #fillWithShading(shading: PdfValue | undefined): void {
     const gs = this.#gs
     const id = this.gradient(shading, gs.ctm)
-    const fill = id ? { gradient: id } : UNREAD
+    const fill = id ? { gradient: id } : UNSUPPORTED_PAINT
     const { w, h } = this.page
     const corners = [
       { x: w, y: 0 },
@@ -407,7 +416,7 @@ export class Interpreter {
     if (paths.length === 0 || this.#coversPage(paths)) return null
     const id = this.nextId++
     const rule = evenOdd ? ' clip-rule="evenodd"' : ''
-    this.#define(`<clipPath id="c${id}"><path d="${toPathData(paths)}"${rule}/></clipPath>`)
+    this.#addDefinition(`<clipPath id="c${id}"><path d="${toPathData(paths)}"${rule}/></clipPath>`)
     return { id, paths, evenOdd }
   }
 
@@ -424,21 +433,21 @@ export class Interpreter {
     const matrix = toMatrix(this.file.numbers(dict.get('Matrix')))
     const m = matrix ? multiply(gs.base, matrix) : gs.base
     if (this.file.num(dict.get('PatternType')) !== 2)
-      return this.#tile(this.file.get(this.file.dict(resources?.get('Pattern'))?.get(name)), gs.base)
+      return this.#tilingPaint(this.file.get(this.file.dict(resources?.get('Pattern'))?.get(name)), gs.base)
     const id = this.gradient(dict.get('Shading'), m)
-    return id ? { gradient: id } : UNREAD
+    return id ? { gradient: id } : UNSUPPORTED_PAINT
   }
 
   /**
    * Returns the paint of a tiled pattern. Browsers write a gradient with transparency as one large tile, which can be
    * converted. Patterns that repeat become grey.
    */
-  #tile(tile: PdfValue | undefined, base: Matrix): Paint {
-    if (!isStream(tile) || this.file.num(tile.dict.get('PaintType'), 1) !== 1) return UNREAD
+  #tilingPaint(tile: PdfValue | undefined, base: Matrix): Paint {
+    if (!isStream(tile) || this.file.num(tile.dict.get('PaintType'), 1) !== 1) return UNSUPPORTED_PAINT
     const known = this.#tiles.get(tile)
     if (known?.base === base) return known.paint
     const shown = this.#ask((inner) => inner.#drawForm(tile, initialState(base)))
-    let paint = UNREAD
+    let paint = UNSUPPORTED_PAINT
     if (shown?.fill && shown.alpha === 1) {
       const { fill, within } = shown
       paint = 'rgb' in fill ? { ...fill, within } : { gradient: this.#defineGradient(fill), within }
@@ -455,11 +464,11 @@ export class Interpreter {
   #defineGradient(gradient: Gradient): string {
     const id = `g${this.nextId++}`
     this.#gradients.set(id, gradient)
-    this.#define(gradientMarkup(gradient, id))
+    this.#addDefinition(gradientMarkup(gradient, id))
     return id
   }
 
-  #define(markup: string): void {
+  #addDefinition(markup: string): void {
     this.file.budget.spend('characters', markup.length)
     this.defs.push(markup)
   }
@@ -472,14 +481,14 @@ export class Interpreter {
     evenOdd: boolean,
   ): void {
     if (!fill && !stroke) return
-    if (this.#asked) {
+    if (this.#recordedPaths) {
       // The caller wants to know whether the content is one filled area. A stroked path is recorded twice, so that it
       // doesn't count as one.
-      this.#asked.push({ subpaths, gs: state }, ...(stroke ? [{ subpaths, gs: state }] : []))
+      this.#recordedPaths.push({ subpaths, gs: state }, ...(stroke ? [{ subpaths, gs: state }] : []))
       return
     }
-    const paintText = (paint: Paint | null) => this.#paintText(paint, subpaths)
-    const gs = this.#underFade(state, subpaths, fill, stroke)
+    const paintText = (paint: Paint | null) => this.#paintAttribute(paint, subpaths)
+    const gs = this.#withMaskApplied(state, subpaths, fill, stroke)
     const el = pathElement(subpaths, gs, {
       fill: fill ? paintText(gs.fill) : null,
       stroke: stroke ? paintText(gs.stroke) : null,
@@ -490,9 +499,9 @@ export class Interpreter {
     this.painted.push({ clips: gs.clips, el })
   }
 
-  #paintText(paint: Paint | null, subpaths: readonly Subpath[]): string {
+  #paintAttribute(paint: Paint | null, subpaths: readonly Subpath[]): string {
     if (!paint) return '#000000'
-    const shown = paint.within && !holds(paint.within, subpaths, this.page) ? UNREAD : paint
+    const shown = paint.within && !holds(paint.within, subpaths, this.page) ? UNSUPPORTED_PAINT : paint
     if (shown.isUnread) this.skipped.looks = true
     return 'gradient' in shown ? `url(#${shown.gradient})` : rgbHex(shown.rgb)
   }

@@ -20,25 +20,30 @@ export interface PdfStream extends PdfDict {
   stream: true
 }
 
-const has = <K extends string>(value: PdfValue | undefined, key: K): value is PdfValue & Record<K, never> =>
-  typeof value === 'object' && value !== null && key in value
+const hasKey = <K extends string>(
+  value: PdfValue | undefined,
+  key: K,
+): value is PdfValue & Record<K, never> => typeof value === 'object' && value !== null && key in value
 
-export const isDict = (value: PdfValue | undefined): value is PdfDict => has(value, 'dict')
-export const isStream = (value: PdfValue | undefined): value is PdfStream => has(value, 'stream')
-export const nameOf = (value: PdfValue | undefined): string | null => (has(value, 'name') ? value.name : null)
-export const textOf = (value: PdfValue | undefined): string | null => (has(value, 'str') ? value.str : null)
-export const operatorOf = (value: PdfValue | undefined): string | null => (has(value, 'op') ? value.op : null)
+export const isDict = (value: PdfValue | undefined): value is PdfDict => hasKey(value, 'dict')
+export const isStream = (value: PdfValue | undefined): value is PdfStream => hasKey(value, 'stream')
+export const nameOf = (value: PdfValue | undefined): string | null =>
+  hasKey(value, 'name') ? value.name : null
+export const textOf = (value: PdfValue | undefined): string | null =>
+  hasKey(value, 'str') ? value.str : null
+export const operatorOf = (value: PdfValue | undefined): string | null =>
+  hasKey(value, 'op') ? value.op : null
 export const referenceOf = (value: PdfValue | undefined): number | null =>
-  has(value, 'ref') ? value.ref : null
+  hasKey(value, 'ref') ? value.ref : null
 
-const bytesOf = (text: string) => new Set([...text].map((char) => char.charCodeAt(0)))
-export const WS: ReadonlySet<number> = bytesOf('\0\t\n\f\r ')
-const DELIM: ReadonlySet<number> = bytesOf('()<>[]{}/%')
+const byteSetOf = (text: string) => new Set([...text].map((char) => char.charCodeAt(0)))
+export const WS: ReadonlySet<number> = byteSetOf('\0\t\n\f\r ')
+const DELIMITERS: ReadonlySet<number> = byteSetOf('()<>[]{}/%')
 /** For each byte value, 1 if that byte ends a word. This is a table because every byte of a page is looked up in it. */
-const ENDS = Uint8Array.from({ length: 256 }, (_, byte) => Number(WS.has(byte) || DELIM.has(byte)))
+const ENDS_WORD = Uint8Array.from({ length: 256 }, (_, byte) => Number(WS.has(byte) || DELIMITERS.has(byte)))
 
 /** Whether a word ends before this byte: at white space, at a delimiter, or at the end of the data (undefined). */
-export const endsWord = (byte: number | undefined): boolean => byte === undefined || ENDS[byte] === 1
+export const endsWord = (byte: number | undefined): boolean => byte === undefined || ENDS_WORD[byte] === 1
 
 const code = (char: string) => char.charCodeAt(0)
 const LF = 10
@@ -88,9 +93,11 @@ export class Lexer {
       case '(':
         return { str: this.literal() }
       case '<':
-        return this.#sees('<<') ? this.#nested(2, () => this.#dictionary(refs)) : this.#hexadecimal()
+        return this.#isAt('<<')
+          ? this.#readNested(2, () => this.#readDictionary(refs))
+          : this.#readHexString()
       case '[':
-        return this.#nested(1, () => this.#array(refs))
+        return this.#readNested(1, () => this.#readArray(refs))
       case ']':
       case '>':
       case ')':
@@ -99,7 +106,7 @@ export class Lexer {
         this.pos++
         return { op: char }
     }
-    return this.#bare(refs)
+    return this.#readWordOrNumber(refs)
   }
 
   literal(): string {
@@ -109,7 +116,7 @@ export class Lexer {
     while (this.pos < this.#end) {
       const byte = this.#bytes[this.pos++]
       if (byte === BACKSLASH) {
-        text += this.#escape()
+        text += this.#readEscape()
         continue
       }
       if (byte === code('(')) depth++
@@ -119,13 +126,13 @@ export class Lexer {
     return text
   }
 
-  #sees(text: string): boolean {
+  #isAt(text: string): boolean {
     for (let i = 0; i < text.length; i++)
       if (this.pos + i >= this.#end || this.#bytes[this.pos + i] !== text.charCodeAt(i)) return false
     return true
   }
 
-  #nested(mark: number, read: () => PdfValue): PdfValue {
+  #readNested(mark: number, read: () => PdfValue): PdfValue {
     this.pos += mark
     if (this.#depth >= MAX_DEPTH) return { op: '' }
     this.#depth++
@@ -134,7 +141,7 @@ export class Lexer {
     return value
   }
 
-  #word(): string {
+  #readWord(): string {
     let word = ''
     while (this.pos < this.#end && !endsWord(this.#bytes[this.pos]))
       word += String.fromCharCode(this.#bytes[this.pos++])
@@ -160,11 +167,11 @@ export class Lexer {
     return Number.parseInt(String.fromCharCode(this.#bytes[this.pos], this.#bytes[this.pos + 1]), 16)
   }
 
-  #escape(): string {
+  #readEscape(): string {
     if (this.pos >= this.#end) return ''
     const byte = this.#bytes[this.pos++]
     if (byte === CR) {
-      if (this.#sees('\n')) this.pos++
+      if (this.#isAt('\n')) this.pos++
       return ''
     }
     if (byte === LF) return ''
@@ -180,7 +187,7 @@ export class Lexer {
     return String.fromCharCode(Number.parseInt(octal, 8) % 256)
   }
 
-  #hexadecimal(): PdfValue {
+  #readHexString(): PdfValue {
     this.pos++
     let digits = ''
     while (this.pos < this.#end && this.#bytes[this.pos] !== code('>')) {
@@ -194,12 +201,12 @@ export class Lexer {
     return { str }
   }
 
-  #dictionary(refs: boolean): PdfValue {
+  #readDictionary(refs: boolean): PdfValue {
     const dict: Entries = new Map()
     /** Whether the dictionary ends here, with ">>" or with the data. Skips the ">>". */
     const ended = () => {
       this.skipWs()
-      if (!this.#sees('>>')) return this.pos >= this.#end
+      if (!this.#isAt('>>')) return this.pos >= this.#end
       this.pos += 2
       return true
     }
@@ -212,11 +219,11 @@ export class Lexer {
     return { dict }
   }
 
-  #array(refs: boolean): PdfValue {
+  #readArray(refs: boolean): PdfValue {
     const list: PdfValue[] = []
     while (true) {
       this.skipWs()
-      if (this.#sees(']')) {
+      if (this.#isAt(']')) {
         this.pos++
         return list
       }
@@ -226,10 +233,10 @@ export class Lexer {
     }
   }
 
-  #bare(refs: boolean): PdfValue {
-    const word = this.#word()
+  #readWordOrNumber(refs: boolean): PdfValue {
+    const word = this.#readWord()
     if (NUMBER.test(word)) {
-      if (refs && /^\d+$/.test(word) && this.#isReference()) return { ref: Number(word) }
+      if (refs && /^\d+$/.test(word) && this.#skipReferenceEnd()) return { ref: Number(word) }
       return Number(word)
     }
     if (word === 'true' || word === 'false') return word === 'true'
@@ -240,7 +247,7 @@ export class Lexer {
    * Whether the number that was just read begins a reference, as 12 does in "12 0 R". If so, skips the rest of the
    * reference.
    */
-  #isReference(): boolean {
+  #skipReferenceEnd(): boolean {
     const back = this.pos
     this.skipWs()
     const digits = this.pos
@@ -248,7 +255,7 @@ export class Lexer {
     if (this.pos > digits && endsWord(this.#bytes[this.pos])) {
       this.skipWs()
       const after = this.pos + 1
-      if (this.#sees('R') && (after >= this.#end || endsWord(this.#bytes[after]))) {
+      if (this.#isAt('R') && (after >= this.#end || endsWord(this.#bytes[after]))) {
         this.pos = after
         return true
       }

@@ -22,12 +22,12 @@ export interface Painted {
  * Largest coordinate that is written. Larger values are errors in the file, and JavaScript would write them with an
  * exponent.
  */
-const FARTHEST = 1e12
+const MAX_COORDINATE = 1e12
 
 /** Formats a number for SVG, rounded to three decimal places. */
 export function fmt(value: number): string {
   if (Number.isNaN(value)) return '0'
-  return String(Math.round(Math.max(-FARTHEST, Math.min(FARTHEST, value)) * 1000) / 1000 + 0)
+  return String(Math.round(Math.max(-MAX_COORDINATE, Math.min(MAX_COORDINATE, value)) * 1000) / 1000 + 0)
 }
 
 export const rgbHex = ([r, g, b]: Triple): string => rgbToHex({ r, g, b })

@@ -13,7 +13,7 @@ export interface PdfDrawing {
   skipped: Skipped
 }
 
-const LETTER = [0, 0, 612, 792]
+const LETTER_PAGE = [0, 0, 612, 792]
 
 /**
  * Converts the first page of a PDF to SVG. Returns null if the data isn't a PDF or has no page. Throws if the file
@@ -24,9 +24,9 @@ export function pdfToSvg(bytes: Uint8Array, inflate: Inflate): PdfDrawing | null
   const file = new PdfFile(bytes, inflate)
   const page = file.firstPage()
   if (!page) return null
-  const { size, flip } = placeOf(file, page)
+  const { size, flip } = pageGeometry(file, page)
   const interpreter = new Interpreter(file, size)
-  interpreter.run(contentOf(file, page), file.dict(page.get('Resources')), initialState(flip))
+  interpreter.run(readPageContent(file, page), file.dict(page.get('Resources')), initialState(flip))
   const { defs, painted, paths, skipped } = interpreter
   return { svg: toDocument(size, defs, painted), paths, skipped }
 }
@@ -35,10 +35,10 @@ export function pdfToSvg(bytes: Uint8Array, inflate: Inflate): PdfDrawing | null
  * Returns the page's size, and the matrix that converts its coordinates to those of the SVG. In the PDF, y points up;
  * in the SVG it points down from the top left corner.
  */
-function placeOf(file: PdfFile, page: Entries): { size: { w: number; h: number }; flip: Matrix } {
+function pageGeometry(file: PdfFile, page: Entries): { size: { w: number; h: number }; flip: Matrix } {
   const given = file.array(page.get(page.has('CropBox') ? 'CropBox' : 'MediaBox')).map((one) => file.get(one))
   const box = given.length === 4 ? given.filter((part) => typeof part === 'number') : []
-  const [x0, y0, x1, y1] = box.length === 4 ? box : LETTER
+  const [x0, y0, x1, y1] = box.length === 4 ? box : LETTER_PAGE
   const [w, h] = [Math.abs(x1 - x0), Math.abs(y1 - y0)]
   const flip = { m00: 1, m01: 0, m02: -Math.min(x0, x1), m10: 0, m11: -1, m12: Math.max(y0, y1) }
   const quarters = ((Math.round(file.num(page.get('Rotate')) / 90) % 4) + 4) % 4
@@ -51,7 +51,7 @@ function placeOf(file: PdfFile, page: Entries): { size: { w: number; h: number }
   return { size: quarters % 2 === 1 ? { w: h, h: w } : { w, h }, flip: multiply(turn, flip) }
 }
 
-function contentOf(file: PdfFile, page: Entries): Uint8Array {
+function readPageContent(file: PdfFile, page: Entries): Uint8Array {
   const contents = file.get(page.get('Contents'))
   const parts = (Array.isArray(contents) ? contents : [contents]).map((part) => file.get(part))
   const decoded = parts.flatMap((part) => (isStream(part) ? (file.decode(part) ?? []) : []))

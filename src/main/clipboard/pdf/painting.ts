@@ -5,7 +5,7 @@ import { type GraphicsState, meanScale } from './state.ts'
 const CAPS = ['', 'round', 'square']
 const JOINS = ['', 'round', 'bevel']
 
-interface Painting {
+interface PathPaint {
   /** The fill as an SVG attribute, for example "#ff0000" or "url(#g1)"; null if the path isn't filled */
   fill: string | null
   /** The stroke as an SVG attribute; null if the path isn't stroked */
@@ -16,7 +16,7 @@ interface Painting {
 export function pathElement(
   subpaths: readonly Subpath[],
   gs: GraphicsState,
-  { fill, stroke, evenOdd }: Painting,
+  { fill, stroke, evenOdd }: PathPaint,
 ): string {
   const attributes: string[] = []
   const write = (name: string, value: string | number) => attributes.push(`${name}="${value}"`)

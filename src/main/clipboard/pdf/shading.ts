@@ -9,9 +9,9 @@ import { fmt, matText, rgbHex } from './markup.ts'
 const AXIAL = 2
 const RADIAL = 3
 /** Number of straight segments that approximate a gradient whose colours don't change evenly */
-const STEPS = 16
+const GRADIENT_STEPS = 16
 /** Smallest difference between two colours, in any channel from 0 to 1, that counts as a hard edge in a gradient */
-const JUMP = 0.01
+const HARD_EDGE = 0.01
 
 export interface Stop {
   /** Position along the gradient, from 0 to 1 */
@@ -51,12 +51,12 @@ export function gradientOf(file: PdfFile, shading: PdfValue | undefined, m: Matr
     return { offset: Math.min(1, Math.max(0, inner + share * (1 - inner))), rgb }
   }
   const rgbAt = (t: number) => space.toRgb(colorAt([t]))
-  const stops = parametersOf(file, dict, t0, t1).flatMap((t, i, all) => {
+  const stops = samplePositions(file, dict, t0, t1).flatMap((t, i, all) => {
     const color = rgbAt(t)
     if (i === 0 || i === all.length - 1) return [stop(t, color)]
     // At a hard edge between two colours, a second stop keeps the colour before the edge.
     const before = rgbAt(t - (t1 - t0) * 1e-6)
-    const jumps = before.some((channel, at) => Math.abs(channel - color[at]) > JUMP)
+    const jumps = before.some((channel, at) => Math.abs(channel - color[at]) > HARD_EDGE)
     return jumps ? [stop(t, before), stop(t, color)] : [stop(t, color)]
   })
 
@@ -81,10 +81,10 @@ export function gradientMarkup({ radial, coords, m, stops }: Gradient, id: strin
  * Returns the positions at which the shading's colours must be read, so that interpolating between them reproduces the
  * shading.
  */
-function parametersOf(file: PdfFile, shading: Entries, t0: number, t1: number): number[] {
+function samplePositions(file: PdfFile, shading: Entries, t0: number, t1: number): number[] {
   const run = file.dict(shading.get('Function'))
   const type = file.num(run?.get('FunctionType'), -1)
   if (run && type === 3) return [t0, ...file.numbers(run.get('Bounds')), t1]
   if (run && type === 2 && file.num(run.get('N'), 1) === 1) return [t0, t1]
-  return Array.from({ length: STEPS + 1 }, (_, i) => t0 + ((t1 - t0) * i) / STEPS)
+  return Array.from({ length: GRADIENT_STEPS + 1 }, (_, i) => t0 + ((t1 - t0) * i) / GRADIENT_STEPS)
 }

@@ -38,9 +38,9 @@ export interface GraphicsState {
 
 const BLACK: Paint = { rgb: [0, 0, 0] }
 
-export const initialState = (flip: Matrix = IDENTITY): GraphicsState => ({
-  ctm: flip,
-  base: flip,
+export const initialState = (pageToDrawing: Matrix = IDENTITY): GraphicsState => ({
+  ctm: pageToDrawing,
+  base: pageToDrawing,
   fillCs: GRAY,
   strokeCs: GRAY,
   fill: BLACK,

@@ -12,9 +12,9 @@ import { openPage } from './page.ts'
  */
 const IDLE_MS = 60_000
 /** Proxy for the browser's own requests, for example to its manufacturer. No server listens there, so they all fail. */
-const NOWHERE = '127.0.0.1:9'
+const DEAD_PROXY = '127.0.0.1:9'
 
-const flags = (profile: string): string[] => [
+const browserFlags = (profile: string): string[] => [
   ...['--headless=new', '--remote-debugging-pipe', `--user-data-dir=${profile}`, 'about:blank'],
   ...[
     '--no-first-run',
@@ -24,7 +24,7 @@ const flags = (profile: string): string[] => [
     '--disable-sync',
   ],
   ...['--disable-background-networking', '--disable-component-update', '--disable-default-apps'],
-  ...['--disable-quic', `--proxy-server=${NOWHERE}`, '--proxy-bypass-list=<-loopback>'],
+  ...['--disable-quic', `--proxy-server=${DEAD_PROXY}`, '--proxy-bypass-list=<-loopback>'],
   // The browser must not resolve host names itself. The proxy does that when it checks a request.
   '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
   // WebRTC connections would bypass the proxy.
@@ -77,7 +77,7 @@ export class UnseenBrowser implements Unseen {
 
   async #start(): Promise<Running> {
     const profile = await mkdtemp(join(tmpdir(), 'mirelo-unseen-'))
-    const child = spawn(findBrowser(), flags(profile), {
+    const child = spawn(findBrowser(), browserFlags(profile), {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     })
     const browser = speak(child)

@@ -20,10 +20,10 @@ import {
 } from '../words.ts'
 
 type Details = ActivityEvent['action']['details']
-type Words = Partial<Record<string, string>>
+type LabelTable = Partial<Record<string, string>>
 
 /** Labels for the values in an event, by the name of the changed setting or by the event's type. */
-const LABELS: Partial<Record<string, Words>> = {
+const LABELS: Partial<Record<string, LabelTable>> = {
   ...SETTING_LABEL,
   openSessions: { on: 'On', off: 'Off' },
   pluginApproval: { all: 'All plugins', approved: 'Only admin-approved plugins' },
@@ -34,21 +34,21 @@ const LABELS: Partial<Record<string, Words>> = {
   network_access_restriction_range_update: NETWORK_STATE_LABEL,
 }
 
-const NUMBERS: Partial<Record<string, (value: number) => string>> = {
+const NUMBER_FORMATS: Partial<Record<string, (value: number) => string>> = {
   linkExpiryMaxHours: formatHours,
   idleSessionTimeoutHours: formatHours,
   guestExpiryDays: (days) => tp(days, '{n} day', '{n} days'),
   org_user_guest_expiration_change: dateText,
 }
 
-function wordsFor(value: unknown, what: string): string {
+function describeValue(value: unknown, what: string): string {
   if (value === null || value === undefined) {
     // a file that isn't in any folder is in the drafts
     if (what === 'fig_file_move') return t('Drafts')
     return what === 'idleSessionTimeoutHours' ? formatHours(IDLE_DEFAULT_HOURS) : t('None')
   }
   if (typeof value === 'boolean') return value ? t('On') : t('Off')
-  if (typeof value === 'number') return (NUMBERS[what] ?? formatCount)(value)
+  if (typeof value === 'number') return (NUMBER_FORMATS[what] ?? formatCount)(value)
   const text = String(value)
   const label = LABELS[what]?.[text]
   if (label) return t(label)
@@ -59,40 +59,44 @@ function wordsFor(value: unknown, what: string): string {
 const isPlain = (value: unknown) => value === null || typeof value !== 'object'
 
 /** Labels for a person's access to a team or folder, and for the visibility of a team. */
-const PLACE_WORDS: Words = {
+const ACCESS_LABELS: LabelTable = {
   editor: 'can edit',
   viewer: 'can view',
   hidden: 'Hidden',
   visible: 'Visible to everyone',
 }
 /** Labels for the access that everyone in the organisation has to a team or file. */
-const ORG_ACCESS: Words = {
+const ORG_ACCESS_LABELS: LabelTable = {
   none: 'Invited people',
   viewer: 'Organization can view',
   editor: 'Organization can edit',
 }
 
 /** Describes who can open a file through its link, if the event contains that. */
-function doorsOf({ link_access: link, proto_link_access: proto, org_link_access: org }: Details): string[] {
+function describeLinkAccess({
+  link_access: link,
+  proto_link_access: proto,
+  org_link_access: org,
+}: Details): string[] {
   const open = (access: unknown): access is string => typeof access === 'string' && access !== 'none'
   const anyone = t('Anyone with the link')
-  const doors = open(link) ? [anyone, t(PLACE_WORDS[link] ?? link)] : []
+  const doors = open(link) ? [anyone, t(ACCESS_LABELS[link] ?? link)] : []
   if (!open(link) && open(proto)) doors.push(t('Prototype'), anyone)
-  if (open(org)) doors.push(t(ORG_ACCESS[org] ?? org))
+  if (open(org)) doors.push(t(ORG_ACCESS_LABELS[org] ?? org))
   return link === 'none' && doors.length === 0 ? [anyone, t('Off')] : doors
 }
 
-const MAPPING = 'org_domain_idp_mapping_change'
+const DOMAIN_MAPPING_EVENT = 'org_domain_idp_mapping_change'
 
 /** Translates the generic label "Another provider". All other names of identity providers stay as they are. */
-const idpWords = (name: string): string => (name === IDP_PROVIDER_LABEL.other ? t(name) : name)
+const idpLabel = (name: string): string => (name === IDP_PROVIDER_LABEL.other ? t(name) : name)
 
 /**
  * Returns the name of the identity provider to which a domain was assigned. Older events contain only the provider's
  * id, which wouldn't tell an admin anything.
  */
-const mappedTo = (id: unknown, name: unknown): string =>
-  id === null ? t('None') : typeof name === 'string' ? idpWords(name) : t('Identity provider')
+const mappedIdpLabel = (id: unknown, name: unknown): string =>
+  id === null ? t('None') : typeof name === 'string' ? idpLabel(name) : t('Identity provider')
 
 /**
  * Describes what an event changed, with the labels that the settings use, for example "Member → Guest" or
@@ -103,19 +107,19 @@ export function changeOf({ action }: ActivityEvent): string {
   const { setting, from, to, role, seat, email, user_group: group, org_access: access } = details
   const { domain, range, idp_name: idp } = details
   const what = typeof setting === 'string' ? setting : type
-  const whom = [domain, range, typeof idp === 'string' && idpWords(idp), email, group].filter(
+  const whom = [domain, range, typeof idp === 'string' && idpLabel(idp), email, group].filter(
     (value) => typeof value === 'string',
   )
   if (from !== undefined && isPlain(from) && isPlain(to)) {
     const sides =
-      type === MAPPING
-        ? [mappedTo(from, details.from_label), mappedTo(to, details.to_label)]
-        : [wordsFor(from, what), wordsFor(to, what)]
+      type === DOMAIN_MAPPING_EVENT
+        ? [mappedIdpLabel(from, details.from_label), mappedIdpLabel(to, details.to_label)]
+        : [describeValue(from, what), describeValue(to, what)]
     return [...whom, sides.join(' → ')].join(' · ')
   }
   const words = [role, seat, from === undefined && access !== undefined && to]
     .filter((value) => typeof value === 'string')
-    .map((value) => (PLACE_WORDS[value] ? t(PLACE_WORDS[value]) : wordsFor(value, what)))
-  const open = typeof access === 'string' && ORG_ACCESS[access]
-  return [...whom, ...words, ...(open ? [t(open)] : []), ...doorsOf(details)].join(' · ')
+    .map((value) => (ACCESS_LABELS[value] ? t(ACCESS_LABELS[value]) : describeValue(value, what)))
+  const open = typeof access === 'string' && ORG_ACCESS_LABELS[access]
+  return [...whom, ...words, ...(open ? [t(open)] : []), ...describeLinkAccess(details)].join(' · ')
 }

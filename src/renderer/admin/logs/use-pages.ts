@@ -14,10 +14,10 @@ export interface Page<Row> {
  */
 export function usePages<Row>(
   key: string,
-  read: (cursor: string | null) => Promise<Page<Row>>,
+  loadPage: (cursor: string | null) => Promise<Page<Row>>,
   idOf: (row: Row) => string,
 ) {
-  const first = useLoad(async () => ({ key, ...(await read(null)) }), [key])
+  const first = useLoad(async () => ({ key, ...(await loadPage(null)) }), [key])
   const [later, setLater] = useState<Page<Row> & { key: string }>()
   const [busy, setBusy] = useState(false)
   const loading = useRef(false)
@@ -33,7 +33,7 @@ export function usePages<Row>(
     loading.current = true
     setBusy(true)
     try {
-      const page = await read(cursor)
+      const page = await loadPage(cursor)
       setLater((last) => ({
         key,
         rows: [...(last?.key === key ? last.rows : []), ...page.rows],

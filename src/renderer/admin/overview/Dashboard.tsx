@@ -7,7 +7,7 @@ import { formatCount } from '../words.ts'
 import { GuestRequestsTable, SeatRequestsTable } from './requests.tsx'
 
 /** Number of seat and guest requests that the dashboard shows. The "View all" buttons lead to the complete lists. */
-const FIRST = 5
+const REQUESTS_SHOWN = 5
 
 export const Count = ({ value, label }: { value: number | undefined; label: string }) => (
   <div className="admin-count">
@@ -44,7 +44,7 @@ export function Dashboard({ onView }: { onView: (area: AreaId) => void }) {
             {t('View all')}
           </Button>
         </header>
-        <SeatRequestsTable rows={seats?.slice(0, FIRST) ?? []} />
+        <SeatRequestsTable rows={seats?.slice(0, REQUESTS_SHOWN) ?? []} />
       </section>
       <section className="admin-section">
         <header>
@@ -55,7 +55,7 @@ export function Dashboard({ onView }: { onView: (area: AreaId) => void }) {
             {t('View all')}
           </Button>
         </header>
-        <GuestRequestsTable rows={guests?.slice(0, FIRST) ?? []} />
+        <GuestRequestsTable rows={guests?.slice(0, REQUESTS_SHOWN) ?? []} />
       </section>
     </div>
   )

@@ -127,7 +127,7 @@ export function SeatRequestsTable({
   )
 }
 
-const RESOURCE = { team: 'Team', project: 'Folder', file: 'File' }
+const RESOURCE_LABEL = { team: 'Team', project: 'Folder', file: 'File' }
 
 export function GuestRequestsTable({ rows }: { rows: readonly GuestRequest[] }) {
   const { store, orgId, run, now } = useAdmin()
@@ -146,7 +146,7 @@ export function GuestRequestsTable({ rows }: { rows: readonly GuestRequest[] }) 
       compare: byText(({ resource }) => resource.name),
       render: ({ resource }) => (
         <span title={resource.name}>
-          {resource.name} <span className="admin-quiet">{t(RESOURCE[resource.type])}</span>
+          {resource.name} <span className="admin-quiet">{t(RESOURCE_LABEL[resource.type])}</span>
         </span>
       ),
     },

@@ -20,7 +20,7 @@ interface PeopleDialogProps {
 }
 
 /** Returns the value that all selected people have, or null if their values differ. */
-const shared = <Value,>(values: readonly Value[]): Value | null =>
+const commonValue = <Value,>(values: readonly Value[]): Value | null =>
   values.every((value) => value === values[0]) ? (values[0] ?? null) : null
 
 export function PeopleDialog({ kind, people, workspaces, billing, onClose }: PeopleDialogProps) {
@@ -37,7 +37,7 @@ export function PeopleDialog({ kind, people, workspaces, billing, onClose }: Peo
           title={t('Change seat for {who}', { who })}
           label={t('Seat type')}
           choices={SEATS.map((value) => ({ value, label: seatChoice(value) }))}
-          value={shared(people.map(({ seat }) => seat))}
+          value={commonValue(people.map(({ seat }) => seat))}
           onSave={(seat) => change({ seat }, t('Seat changed'))}
           onClose={onClose}
         />
@@ -48,7 +48,7 @@ export function PeopleDialog({ kind, people, workspaces, billing, onClose }: Peo
           title={t('Change workspace for {who}', { who })}
           label={t('Workspace')}
           choices={placeOptions(workspaces)}
-          value={shared(people.map(({ workspaceId }) => workspaceId ?? ''))}
+          value={commonValue(people.map(({ workspaceId }) => workspaceId ?? ''))}
           onSave={(id) => change({ workspaceId: id || null }, t('Workspace changed'))}
           onClose={onClose}
         />
@@ -59,7 +59,7 @@ export function PeopleDialog({ kind, people, workspaces, billing, onClose }: Peo
           title={t('Change billing group for {who}', { who })}
           label={t('Billing group')}
           choices={placeOptions(billing)}
-          value={shared(people.map(({ billingGroupId }) => billingGroupId ?? ''))}
+          value={commonValue(people.map(({ billingGroupId }) => billingGroupId ?? ''))}
           onSave={(id) => change({ billingGroupId: id || null }, t('Billing group changed'))}
           onClose={onClose}
         />

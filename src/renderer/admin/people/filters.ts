@@ -20,7 +20,7 @@ export interface PeopleFilters {
   workspaceId?: string
 }
 
-const TOGGLED: Record<string, keyof PeopleFilters> = {
+const FILTER_BY_KEY: Record<string, keyof PeopleFilters> = {
   seat: 'seat',
   type: 'type',
   bg: 'billingGroupId',
@@ -33,7 +33,7 @@ export function pickFilter(filters: PeopleFilters, entry: string): PeopleFilters
   const at = entry.indexOf(':')
   const [key, value] = [entry.slice(0, at), entry.slice(at + 1)]
   if (key === 'active') return { ...filters, lastActive: value === 'all' ? undefined : value }
-  const field = TOGGLED[key]
+  const field = FILTER_BY_KEY[key]
   return field ? { ...filters, [field]: filters[field] === value ? undefined : value } : filters
 }
 

@@ -16,7 +16,7 @@ interface Progress {
 }
 
 /** Repeats a step, such as moving one file, until everything is done, a step fails or the dialog is closed. */
-function useSteps<State>(step: () => Promise<State>, progressOf: (state: State) => Progress) {
+function useStepwiseProgress<State>(step: () => Promise<State>, progressOf: (state: State) => Progress) {
   const { changed } = useAdmin()
   const [progress, setProgress] = useState<Progress>()
   const [running, setRunning] = useState(false)
@@ -56,7 +56,7 @@ export function DataRegionDialog({ onClose }: { onClose: () => void }) {
   const identity = useFacet('identity')
   const { data } = useLoad(() => identity.dataRegion(orgId), [orgId])
   const [choice, setChoice] = useState<DataRegion>()
-  const steps = useSteps(
+  const steps = useStepwiseProgress(
     () => identity.moveNext(orgId),
     ({ files, libraries }) => ({
       done: files.moved + libraries.moved,
@@ -121,7 +121,7 @@ export function KeyManagementDialog({ onClose }: { onClose: () => void }) {
   const governance = useFacet('governance')
   const { data } = useLoad(() => governance.ekm(orgId), [orgId])
   const progressOf = ({ files = 0, encrypted = 0 }) => ({ done: encrypted, total: files })
-  const steps = useSteps(() => governance.encryptNext(orgId), progressOf)
+  const steps = useStepwiseProgress(() => governance.encryptNext(orgId), progressOf)
   if (!data) return null
   if (!data.enabled)
     return (

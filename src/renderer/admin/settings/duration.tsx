@@ -9,22 +9,22 @@ export interface Duration {
   n: string
   unit: Unit
 }
-const HOURS: Record<Unit, number> = { minutes: 1 / 60, hours: 1, days: 24 }
+const HOURS_PER_UNIT: Record<Unit, number> = { minutes: 1 / 60, hours: 1, days: 24 }
 const UNIT_LABEL: Record<Unit, string> = { minutes: 'Minutes', hours: 'Hours', days: 'Days' }
 
 /** Converts a duration to hours. Returns NaN if the typed text isn't a number. */
 export function hoursOf({ n, unit }: Duration): number {
   const count = readNumber(n)
-  // `HOURS.minutes` is rounded, so dividing by 60 is more exact
-  return unit === 'minutes' ? count / 60 : count * HOURS[unit]
+  // `HOURS_PER_UNIT.minutes` is rounded, so dividing by 60 is more exact
+  return unit === 'minutes' ? count / 60 : count * HOURS_PER_UNIT[unit]
 }
 
 /** Converts hours to a duration with the largest unit that gives a whole number. */
 export function splitHours(hours: number, units: readonly Unit[]): Duration {
   const whole = (unit: Unit) =>
-    units.includes(unit) && Number.isInteger(Math.round((hours / HOURS[unit]) * 1e6) / 1e6)
+    units.includes(unit) && Number.isInteger(Math.round((hours / HOURS_PER_UNIT[unit]) * 1e6) / 1e6)
   const unit = (['days', 'hours', 'minutes'] as const).find(whole) ?? 'hours'
-  return { n: formatNumberField(Math.round((hours / HOURS[unit]) * 1e6) / 1e6), unit }
+  return { n: formatNumberField(Math.round((hours / HOURS_PER_UNIT[unit]) * 1e6) / 1e6), unit }
 }
 
 interface DurationFieldProps {

@@ -16,7 +16,7 @@ interface FileExportingDialogProps {
 }
 
 type Choice = FileExporting | 'org'
-const current = ({ sharing }: OrgWorkspace): Choice => sharing?.fileExporting ?? 'org'
+const exportChoiceOf = ({ sharing }: OrgWorkspace): Choice => sharing?.fileExporting ?? 'org'
 
 export function FileExportingDialog({ settings, workspaces, onClose }: FileExportingDialogProps) {
   const admin = useAdmin()
@@ -28,8 +28,8 @@ export function FileExportingDialog({ settings, workspaces, onClose }: FileExpor
     run(async () => {
       if (value !== settings.fileExporting) await store.admin.updateSettings(orgId, { fileExporting: value })
       for (const workspace of workspaces) {
-        const choice = own[workspace.id] ?? current(workspace)
-        if (choice === current(workspace)) continue
+        const choice = own[workspace.id] ?? exportChoiceOf(workspace)
+        if (choice === exportChoiceOf(workspace)) continue
         const fileExporting = choice === 'org' ? undefined : choice
         await changeSharing(admin, workspace, { fileExporting })
       }
@@ -70,7 +70,7 @@ export function FileExportingDialog({ settings, workspaces, onClose }: FileExpor
                 label={t('File exporting for {name}', { name: workspace.name })}
                 variant="outlined"
                 width={400}
-                value={own[workspace.id] ?? current(workspace)}
+                value={own[workspace.id] ?? exportChoiceOf(workspace)}
                 options={[
                   {
                     value: 'org',

@@ -25,7 +25,7 @@ interface OverviewProps {
   onClose: () => void
 }
 
-const listOf = ({ ipAllowlist: { enabled, ranges } }: GovernanceOverview) => ({
+const allowlistOf = ({ ipAllowlist: { enabled, ranges } }: GovernanceOverview) => ({
   enabled,
   ranges: ranges.map(({ cidr }) => cidr),
 })
@@ -34,7 +34,7 @@ export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
   const { orgId, run } = useAdmin()
   const governance = useFacet('governance')
   const { callerIp } = overview
-  const [opened] = useState(() => listOf(overview))
+  const [opened] = useState(() => allowlistOf(overview))
   const [enabled, setEnabled] = useState(opened.enabled)
   const [text, setText] = useState(opened.ranges.join(', '))
   const entries = text
@@ -48,7 +48,7 @@ export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
   const save = () =>
     run(async () => {
       // other admins may have added ranges since this dialog was opened
-      const now = listOf(await governance.overview(orgId))
+      const now = allowlistOf(await governance.overview(orgId))
       return governance.setIpAllowlist(orgId, {
         enabled: enabled === opened.enabled ? now.enabled : enabled,
         ranges: changedList(now.ranges, opened.ranges, ranges),
@@ -104,19 +104,23 @@ export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
 
 /**
  * Returns the options for the state of a network range. It can be enforced only after a test period, which ends at
- * `at`. Null means that the test hasn't been started.
+ * `enforceableFrom`. Null means that the test hasn't been started.
  */
-function rangeStateOptions({ state: current }: Pick<NetworkRange, 'state'>, at: number | null, now: number) {
+function rangeStateOptions(
+  { state: current }: Pick<NetworkRange, 'state'>,
+  enforceableFrom: number | null,
+  now: number,
+) {
   const states: readonly NetworkState[] = ['testing', 'enforced', 'disabled']
   return states.map((value) => {
     const option = { value, label: t(NETWORK_STATE_LABEL[value]) }
     if (value !== 'enforced' || current === 'enforced') return option
-    if (at === null) return { ...option, disabled: true, hint: t('Set to Testing first') }
-    if (at > now)
+    if (enforceableFrom === null) return { ...option, disabled: true, hint: t('Set to Testing first') }
+    if (enforceableFrom > now)
       return {
         ...option,
         disabled: true,
-        hint: t('Can be enforced after {date}', { date: momentText(at) }),
+        hint: t('Can be enforced after {date}', { date: momentText(enforceableFrom) }),
       }
     return option
   })

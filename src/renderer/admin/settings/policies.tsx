@@ -17,7 +17,7 @@ import { Table, type TableColumn } from '../Table.tsx'
 import { formatCount, nameOf, optionsOf } from '../words.ts'
 
 export const isEnabled = ({ enabledAt, disabledAt }: OrgPolicy) => enabledAt !== null && disabledAt === null
-const whoAndWhen = ({ audience, cadence }: OrgPolicy) =>
+const describePolicy = ({ audience, cadence }: OrgPolicy) =>
   `${t(POLICY_AUDIENCE_LABEL[audience])} · ${t(POLICY_CADENCE_LABEL[cadence])}`
 
 export function PoliciesDialog({ onClose }: { onClose: () => void }) {
@@ -35,7 +35,7 @@ export function PoliciesDialog({ onClose }: { onClose: () => void }) {
       : t('Created {date}', { date })
     return (
       <DoneDialog title={policy.title} onClose={() => setOpen(undefined)}>
-        <p className="admin-note">{`${whoAndWhen(policy)} · ${created}`}</p>
+        <p className="admin-note">{`${describePolicy(policy)} · ${created}`}</p>
         <p className="admin-policy">{policy.text}</p>
       </DoneDialog>
     )
@@ -48,7 +48,7 @@ export function PoliciesDialog({ onClose }: { onClose: () => void }) {
       render: (row) => (
         <span className="admin-lines">
           <b>{row.title}</b>
-          <small>{whoAndWhen(row)}</small>
+          <small>{describePolicy(row)}</small>
         </span>
       ),
     },

@@ -34,7 +34,7 @@ export const idpName = ({ name, provider }: IdpConfig): string => name || t(IDP_
  * Returns the functions that load and change identity providers. An organisation with the larger plan can have
  * `several`, which it manages through the governance calls. All others have one, managed through the identity calls.
  */
-function useProviders(several: boolean) {
+function useIdpCalls(several: boolean) {
   const { store, orgId } = useAdmin()
   const identity = useFacet('identity')
   const governance = several ? store.governance : undefined
@@ -56,7 +56,7 @@ function useProviders(several: boolean) {
 export function SamlDialog({ several, onClose }: { several: boolean; onClose: () => void }) {
   const { orgId, run, changed, onTestSso } = useAdmin()
   const identity = useFacet('identity')
-  const providers = useProviders(several)
+  const providers = useIdpCalls(several)
   const [editing, setEditing] = useState<{ tenantId: string | null }>()
   const [scim, setScim] = useState<string>()
   const [removing, setRemoving] = useState<IdpConfig>()
@@ -166,7 +166,7 @@ export function SamlDialog({ several, onClose }: { several: boolean; onClose: ()
   )
 }
 
-type Mode = 'keep' | 'url' | 'xml' | 'manual'
+type ConnectionMode = 'keep' | 'url' | 'xml' | 'manual'
 
 interface IdpEditDialogProps {
   idp?: IdpConfig
@@ -183,13 +183,13 @@ const SIGNING: Record<IdpSigning, string> = {
 
 function IdpEditDialog({ idp, domains, several, onClose }: IdpEditDialogProps) {
   const { store, orgId, run } = useAdmin()
-  const providers = useProviders(several)
+  const providers = useIdpCalls(several)
   // after the first successful save the dialog edits the provider instead of adding another one, even if assigning its
   // domains then fails
   const [saved, setSaved] = useState(idp)
   const [provider, setProvider] = useState<IdpProvider>(idp?.provider ?? 'okta')
   const [name, setName] = useState(idp?.name ?? '')
-  const [mode, setMode] = useState<Mode>(idp ? 'keep' : 'url')
+  const [mode, setMode] = useState<ConnectionMode>(idp ? 'keep' : 'url')
   const [text, setText] = useState({
     metadataUrl: '',
     metadataXml: '',

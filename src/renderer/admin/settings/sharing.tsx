@@ -17,7 +17,7 @@ import { Row } from './Row.tsx'
 
 type LinkRules = Pick<OrgSettings, 'publicLinks' | 'passwordRequired' | 'linkExpiryMaxHours'>
 const UNITS: readonly Unit[] = ['hours', 'days']
-const WEEK = 168
+const WEEK_HOURS = 168
 
 export function workspaceSummary(sharing: WorkspaceSharing | null | undefined): string {
   const { publicLinks, passwordRequired, linkExpiryMaxHours: hours } = sharing ?? {}
@@ -37,7 +37,7 @@ export function workspaceSummary(sharing: WorkspaceSharing | null | undefined): 
 export const hasLinkRules = ({ sharing }: OrgWorkspace): boolean =>
   Object.keys(sharing ?? {}).some((key) => key !== 'fileExporting')
 
-const expiryHours = (duration: ReturnType<typeof splitHours>): number | null => {
+const validExpiryHours = (duration: ReturnType<typeof splitHours>): number | null => {
   const hours = hoursOf(duration)
   return Number.isNaN(hours) || !validLinkHours(hours) ? null : hours
 }
@@ -59,7 +59,7 @@ export function PublicSharingDialog({ settings, workspaces, onClose }: PublicSha
   const [publicLinks, setPublic] = useState(settings.publicLinks)
   const [passwordRequired, setPassword] = useState(settings.passwordRequired)
   const [expires, setExpires] = useState(settings.linkExpiryMaxHours !== null)
-  const [duration, setDuration] = useState(() => splitHours(settings.linkExpiryMaxHours ?? WEEK, UNITS))
+  const [duration, setDuration] = useState(() => splitHours(settings.linkExpiryMaxHours ?? WEEK_HOURS, UNITS))
   const [adding, setAdding] = useState(false)
   const [custom, setCustom] = useState<string>()
   const workspace = workspaces.find(({ id }) => id === custom)
@@ -76,7 +76,7 @@ export function PublicSharingDialog({ settings, workspaces, onClose }: PublicSha
         onClose={() => setAdding(false)}
       />
     )
-  const hours = expires ? expiryHours(duration) : null
+  const hours = expires ? validExpiryHours(duration) : null
   const valid = !expires || hours !== null
   const patch = changedFields<LinkRules>(settings, {
     publicLinks,
@@ -164,8 +164,9 @@ function AddWorkspaceDialog({ workspaces, onPick, onClose }: AddWorkspaceDialogP
   )
 }
 
-type Three = 'org' | 'on' | 'off'
-const threeOf = (value: boolean | undefined): Three => (value === undefined ? 'org' : value ? 'on' : 'off')
+type OrgOnOff = 'org' | 'on' | 'off'
+const toOrgOnOff = (value: boolean | undefined): OrgOnOff =>
+  value === undefined ? 'org' : value ? 'on' : 'off'
 
 interface WorkspaceSharingDialogProps {
   workspace: OrgWorkspace
@@ -177,13 +178,13 @@ export function WorkspaceSharingDialog({ workspace, org, onClose }: WorkspaceSha
   const admin = useAdmin()
   const [own] = useState(workspace.sharing ?? {})
   const ownHours = own.linkExpiryMaxHours
-  const [links, setLinks] = useState(threeOf(own.publicLinks))
-  const [passwords, setPasswords] = useState(threeOf(own.passwordRequired))
-  const [expiry, setExpiry] = useState(threeOf(ownHours === undefined ? undefined : ownHours !== null))
+  const [links, setLinks] = useState(toOrgOnOff(own.publicLinks))
+  const [passwords, setPasswords] = useState(toOrgOnOff(own.passwordRequired))
+  const [expiry, setExpiry] = useState(toOrgOnOff(ownHours === undefined ? undefined : ownHours !== null))
   const [duration, setDuration] = useState(() =>
-    splitHours(ownHours ?? org.linkExpiryMaxHours ?? WEEK, UNITS),
+    splitHours(ownHours ?? org.linkExpiryMaxHours ?? WEEK_HOURS, UNITS),
   )
-  const hours = expiryHours(duration)
+  const hours = validExpiryHours(duration)
   const valid = expiry !== 'on' || hours !== null
   const changed = changedFields<WorkspaceSharing>(own, {
     publicLinks: links === 'org' ? undefined : links === 'on',
@@ -193,8 +194,8 @@ export function WorkspaceSharingDialog({ workspace, org, onClose }: WorkspaceSha
   const save = () => admin.run(() => changeSharing(admin, workspace, changed), t('Custom settings saved'))
   const choice = (
     label: string,
-    value: Three,
-    onChange: (value: Three) => void,
+    value: OrgOnOff,
+    onChange: (value: OrgOnOff) => void,
     above: boolean,
     [on, off]: [string, string],
   ) => (

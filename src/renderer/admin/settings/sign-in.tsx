@@ -69,7 +69,7 @@ interface IdleTimeoutDialogProps {
 }
 
 /** The timeout in hours that the dialog suggests first: seven days. */
-const FIRST_CUSTOM = 168
+const DEFAULT_CUSTOM_HOURS = 168
 
 export function IdleTimeoutDialog({
   value,
@@ -79,7 +79,7 @@ export function IdleTimeoutDialog({
 }: IdleTimeoutDialogProps) {
   const units: readonly Unit[] = governancePlus ? ['minutes', 'hours', 'days'] : ['hours', 'days']
   const [custom, setCustom] = useState(value !== null)
-  const [duration, setDuration] = useState(() => splitHours(value ?? FIRST_CUSTOM, units))
+  const [duration, setDuration] = useState(() => splitHours(value ?? DEFAULT_CUSTOM_HOURS, units))
   const hours = hoursOf(duration)
   const valid = !custom || validIdleHours(hours, governancePlus)
   const next = custom ? hours : null

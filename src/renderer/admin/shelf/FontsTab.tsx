@@ -15,7 +15,7 @@ export function FontsTab() {
   return <Fonts fonts={fonts} />
 }
 
-const newest = ({ faces }: FontFamily) => Math.max(...faces.map(({ uploadedAt }) => uploadedAt))
+const latestUpload = ({ faces }: FontFamily) => Math.max(...faces.map(({ uploadedAt }) => uploadedAt))
 
 function Fonts({ fonts }: { fonts: SharedFonts }) {
   const { orgId, run, now } = useAdmin()
@@ -56,8 +56,8 @@ function Fonts({ fonts }: { fonts: SharedFonts }) {
       id: 'added',
       label: t('Date added'),
       width: 120,
-      compare: byNumber(newest),
-      render: (family) => <span className="admin-quiet">{daysAgo(newest(family), now())}</span>,
+      compare: byNumber(latestUpload),
+      render: (family) => <span className="admin-quiet">{daysAgo(latestUpload(family), now())}</span>,
     },
     {
       id: 'menu',

@@ -113,7 +113,7 @@ interface ReviewDialogProps {
 }
 
 /** Lists the network access and permissions that a plugin needs, so that an admin can decide whether to approve it. */
-function Demands({ request }: { request: PluginRequest }) {
+function RequestedAccess({ request }: { request: PluginRequest }) {
   const { manifest } = request
   if (!manifest) return <CopyRow label={t('Manifest')} value={t('Not given')} copy={false} />
   const domains = manifest.networkAccess?.allowedDomains ?? []
@@ -157,7 +157,7 @@ export function ReviewDialog({ request, names, onClose }: ReviewDialogProps) {
       />
       {request.reason && <CopyRow label={t('Message')} value={request.reason} copy={false} />}
       <CopyRow label={t('Plugin ID')} value={request.pluginId} />
-      <Demands request={request} />
+      <RequestedAccess request={request} />
     </div>
   )
   if (request.state !== 'pending')

@@ -21,26 +21,26 @@ export interface TestStoreOptions {
   now?: () => number
 }
 
-const ORG = { id: 'org-studio', name: 'Studio' }
+const TEST_ORGANISATION = { id: 'org-studio', name: 'Studio' }
 
 function seedOrganisation(now: number, people: number, governancePlus: boolean): OrgState {
   const all = seedPeople(now, people)
   return {
-    ...ORG,
+    ...TEST_ORGANISATION,
     iconUrl: null,
     createdAt: now - 500 * DAY,
     counter: 0,
     people: all,
-    teams: seedTeams(now, ORG.id, all),
+    teams: seedTeams(now, TEST_ORGANISATION.id, all),
     ...seedPlaces(now, all),
     ...seedRequests(now, all),
     activity: [],
     unassigned: [],
     settings: structuredClone(SEED_SETTINGS),
     identity: seedIdentity(all, now),
-    governance: seedGovernance(all, ORG.id, now, governancePlus),
-    ...seedLibraries(now, ORG),
-    ...seedPlugins(now, ORG.id, all),
+    governance: seedGovernance(all, TEST_ORGANISATION.id, now, governancePlus),
+    ...seedLibraries(now, TEST_ORGANISATION),
+    ...seedPlugins(now, TEST_ORGANISATION.id, all),
   }
 }
 
@@ -52,11 +52,11 @@ function seedActivity(desk: Desk): void {
     desk.now = () => now() - days * DAY
     act()
   }
-  daysAgo(9, () => admin.updateSettings(ORG.id, { linkExpiryMaxHours: 720 }))
-  daysAgo(6, () => admin.updatePeople(ORG.id, { userIds: ['u7'], seat: 'dev' }))
+  daysAgo(9, () => admin.updateSettings(TEST_ORGANISATION.id, { linkExpiryMaxHours: 720 }))
+  daysAgo(6, () => admin.updatePeople(TEST_ORGANISATION.id, { userIds: ['u7'], seat: 'dev' }))
   daysAgo(4, () => orgs.setGroupMembers('grp1', { add: ['u9'] }))
   daysAgo(2, () => admin.updateWorkspace('ws-eng', { members: { add: ['u20'] } }))
-  daysAgo(1, () => admin.updateSettings(ORG.id, { linkExpiryMaxHours: null }))
+  daysAgo(1, () => admin.updateSettings(TEST_ORGANISATION.id, { linkExpiryMaxHours: null }))
   desk.now = now
 }
 
@@ -64,7 +64,7 @@ function seedActivity(desk: Desk): void {
  * Makes operations behave like requests to a server. They respond after a delay and return copies, so that later
  * changes don't affect data that a page already shows.
  */
-function remote<Operations extends object>(operations: Operations, latency: number): Operations {
+function likeRequests<Operations extends object>(operations: Operations, latency: number): Operations {
   const call =
     (run: (...given: unknown[]) => unknown) =>
     async (...given: unknown[]) => {
@@ -75,7 +75,7 @@ function remote<Operations extends object>(operations: Operations, latency: numb
   return Object.fromEntries(Object.entries(operations).map(([name, run]) => [name, call(run)])) as Operations
 }
 
-function testFonts(org: OrgState, now: number, latency: number): SharedFonts {
+function createTestFonts(org: OrgState, now: number, latency: number): SharedFonts {
   let faces = seedFaces(now, org.id, org.people[0])
   const picked: PickedFonts = {
     candidates: [
@@ -95,7 +95,7 @@ function testFonts(org: OrgState, now: number, latency: number): SharedFonts {
     conflicts: [{ family: 'Studio Sans', existing: 3 }],
     failed: [],
   }
-  return remote(
+  return likeRequests(
     {
       sharedList: () => ({ faces }),
       sharedPick: () => picked,
@@ -148,12 +148,12 @@ export function createTestStore(options: TestStoreOptions = {}) {
       return added
     }
   const store = Object.fromEntries(
-    Object.entries(rules).map(([facet, operations]) => [facet, remote(operations, latency)]),
+    Object.entries(rules).map(([facet, operations]) => [facet, likeRequests(operations, latency)]),
   ) as unknown as OrganisationStore
   return {
     state,
     store,
-    fonts: testFonts(state, now(), latency),
+    fonts: createTestFonts(state, now(), latency),
     async testSso(tenantId: string): Promise<void> {
       await new Promise((done) => setTimeout(done, latency))
       markTested(desk.org, tenantId, desk.now())

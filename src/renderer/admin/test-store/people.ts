@@ -14,11 +14,11 @@ import type {
 } from '../../../shared/cloud/orgs/records.ts'
 import { NEW_SETTINGS } from '../../../shared/cloud/orgs/settings.ts'
 
-const FIRST =
+const FIRST_NAMES =
   'Deniz,Maya,Tomás,Ayşe,Noah,Lin,Amara,Jonas,Elif,Priya,Lucas,Zeynep,Hana,Omar,Freya,Mert,Chloé,Kenji,Sofia,Emre,Ines,Milan,Nora,Can,Leila,Hugo,Selin,Aino,Mateo,Defne'.split(
     ',',
   )
-const LAST =
+const LAST_NAMES =
   'Aydın,Lindqvist,Ferreira,Yıldız,Okafor,Chen,Diallo,Weber,Kaya,Raman,Moreau,Demir,Sato,Haddad,Nilsen,Çelik,Laurent,Mori,Rossi,Şahin,Costa,Novak,Berg,Arslan,Karimi,Martin,Öztürk,Virtanen,García,Koç'.split(
     ',',
   )
@@ -41,8 +41,8 @@ const slug = (name: string) =>
 export function seedPeople(now: number, count: number): OrgPerson[] {
   const random = generator(7)
   return Array.from({ length: count }, (_, at) => {
-    const round = Math.floor(at / FIRST.length)
-    const name = `${FIRST[at % FIRST.length]} ${LAST[(at + round * 7) % LAST.length]}`
+    const round = Math.floor(at / FIRST_NAMES.length)
+    const name = `${FIRST_NAMES[at % FIRST_NAMES.length]} ${LAST_NAMES[(at + round * 7) % LAST_NAMES.length]}`
     const guest = at % 11 === 10
     const pending = at % 17 === 16
     const active = random() * (at % 9 === 8 ? 200 : 20)

@@ -7,9 +7,9 @@ import { refOf } from './people.ts'
 
 const HOUR = 3_600_000
 const MINUTE = 60_000
-const at = <T>(list: readonly T[], index: number): T => list[index % list.length] as T
+const itemAt = <T>(list: readonly T[], index: number): T => list[index % list.length] as T
 
-function providedBy(person: OrgPerson, index: number, manager: string): PersonIdp | null {
+function identityOf(person: OrgPerson, index: number, manager: string): PersonIdp | null {
   if (person.role === 'guest' || person.pending) return null
   if (index % 7 === 6)
     return { provisionedBy: 'jit', scimActive: null, title: index % 2 ? 'Senior Designer' : 'Engineer' }
@@ -17,12 +17,12 @@ function providedBy(person: OrgPerson, index: number, manager: string): PersonId
     provisionedBy: 'scim',
     scimActive: true,
     externalId: `00u${(1000 + index).toString(36)}`,
-    title: at(['Product Designer', 'Senior Engineer', 'Design Manager', 'Researcher'], index),
+    title: itemAt(['Product Designer', 'Senior Engineer', 'Design Manager', 'Researcher'], index),
     employeeNumber: String(1000 + index),
     costCenter: `CC-${100 + (index % 5) * 10}`,
     organization: 'Studio',
     division: index % 3 === 0 ? 'Brand' : 'Product',
-    department: at(['Design', 'Engineering', 'Research', 'Marketing'], index),
+    department: itemAt(['Design', 'Engineering', 'Research', 'Marketing'], index),
     managerValue: 'u1',
     managerDisplayName: manager,
   }
@@ -35,7 +35,7 @@ const files = Array.from({ length: 24 }, (_, index) => ({
 
 export function seedIdentity(people: OrgPerson[], now: number): IdentityState {
   for (const [index, person] of people.entries())
-    person.idp = providedBy(person, index, people[0]?.name ?? '')
+    person.idp = identityOf(person, index, people[0]?.name ?? '')
   const txtRecord = `${DOMAIN_TXT_PREFIX}5f0c9a41d27be8836a1f4c0e92b7d658`
   const libraries = [1, 2, 3, 4].map((n) => ({ key: `lib${n}`, name: `Library ${n}` }))
   const outside = (id: string, name: string, email: string) => ({
@@ -72,7 +72,7 @@ export function seedIdentity(people: OrgPerson[], now: number): IdentityState {
   }
 }
 
-const CALLS = [
+const LOGGED_CALLS = [
   '/v1/files/:key',
   '/v1/files/:key/nodes',
   '/v1/images/:key',
@@ -80,27 +80,27 @@ const CALLS = [
   '/v1/teams/:team_id/projects',
   '/v1/activity_logs',
 ]
-const PLACES = [
+const CITIES = [
   ['Istanbul', '34', 'TR'],
   ['Berlin', 'BE', 'DE'],
   ['Ashburn', 'VA', 'US'],
   ['London', 'ENG', 'GB'],
 ] as const
 
-function logEntry(index: number, person: OrgPerson, orgId: string, now: number): DeveloperLogEntry {
+function createLogEntry(index: number, person: OrgPerson, orgId: string, now: number): DeveloperLogEntry {
   const mcp = index % 5 === 4
   const type = mcp
     ? 'personal_access_token'
-    : at(['plan_access_token', 'personal_access_token', 'oauth_token', 'session'], index)
+    : itemAt(['plan_access_token', 'personal_access_token', 'oauth_token', 'session'], index)
   const own = type !== 'plan_access_token'
-  const file = at(files, index)
-  const [city, country_region, country] = at(PLACES, index)
+  const file = itemAt(files, index)
+  const [city, country_region, country] = itemAt(CITIES, index)
   const tools = ['get_design_context', 'get_screenshot', 'get_variable_defs']
   return {
     uuid: `dl-${String(index + 1).padStart(4, '0')}`,
     timestamp: new Date(now - index * 9 * HOUR - (index % 7) * MINUTE).toISOString(),
     action: {
-      event_name: mcp ? at(tools, index) : at(CALLS, index),
+      event_name: mcp ? itemAt(tools, index) : itemAt(LOGGED_CALLS, index),
       event_source: mcp ? 'mcp_server' : 'rest_api',
     },
     actor: {
@@ -110,7 +110,7 @@ function logEntry(index: number, person: OrgPerson, orgId: string, now: number):
       token_name:
         type === 'session'
           ? null
-          : at(['CI deploys', 'Design tokens sync', 'Vuzir to tracker', 'Local MCP'], index),
+          : itemAt(['CI deploys', 'Design tokens sync', 'Vuzir to tracker', 'Local MCP'], index),
       token_type: type,
     },
     resource: { id_or_key: file.key, name: file.name, type: 'file', org_id: orgId },
@@ -154,7 +154,7 @@ export function seedGovernance(
     ekm: { enabled: false, state: null, checkedAt: null },
     files: files.map((file) => ({ ...file, encrypted: false })),
     developerLogs: Array.from({ length: 80 }, (_, index) =>
-      logEntry(index, at(acting, index * 7), orgId, now),
+      createLogEntry(index, itemAt(acting, index * 7), orgId, now),
     ),
     extraIdps: [],
     domainIdp: {},

@@ -21,7 +21,15 @@ import {
 import { baseTokens, brandTokens, readColor, tokenNames } from './tokens.ts'
 
 /** The CSS properties of an element that are listed in the report. */
-const NOTED = ['color', 'background-color', 'font', 'padding', 'margin', 'border-radius', 'gap'] as const
+const REPORTED_PROPERTIES = [
+  'color',
+  'background-color',
+  'font',
+  'padding',
+  'margin',
+  'border-radius',
+  'gap',
+] as const
 
 function useRootTheme(): Theme {
   const read = () => themeOf(document.documentElement) ?? 'light'
@@ -52,7 +60,7 @@ export function DevPanel({ first }: { first?: string }) {
     const run = startPicking(
       panel.current,
       (element) => {
-        setFocus(noted(element))
+        setFocus(addToReport(element))
         setTab('report')
         run.stop()
       },
@@ -117,7 +125,7 @@ export function DevPanel({ first }: { first?: string }) {
 }
 
 /** Adds an element to the report if it isn't there yet. Returns the id of its entry. */
-function noted(element: Element): string {
+function addToReport(element: Element): string {
   const selector = selectorFor(element)
   const box = element.getBoundingClientRect()
   const style = getComputedStyle(element)
@@ -129,7 +137,7 @@ function noted(element: Element): string {
     text: (element.textContent ?? '').trim().replace(/\s+/g, ' ').slice(0, 80),
     selector,
     size: [Math.round(box.width), Math.round(box.height)],
-    before: Object.fromEntries(NOTED.map((name) => [name, style.getPropertyValue(name)])),
+    before: Object.fromEntries(REPORTED_PROPERTIES.map((name) => [name, style.getPropertyValue(name)])),
     edits: {},
     note: '',
     at: Date.now(),
@@ -143,7 +151,7 @@ function noted(element: Element): string {
   return id
 }
 
-const GROUPS = [
+const TOKEN_GROUPS = [
   { id: 'brand', label: 'Brand', match: /color-.*(brand|selected)/ },
   { id: 'color', label: 'Colors', match: /^--vuzir-color-/ },
   { id: 'app', label: 'App', match: /^--ds-color-/ },
@@ -154,9 +162,9 @@ const GROUPS = [
 
 export function Tokens({ theme, overrides }: { theme: Theme; overrides: Overrides }) {
   const [names] = useState(tokenNames)
-  const [group, setGroup] = useState<(typeof GROUPS)[number]['id']>('brand')
+  const [group, setGroup] = useState<(typeof TOKEN_GROUPS)[number]['id']>('brand')
   const [filter, setFilter] = useState('')
-  const match = GROUPS.find(({ id }) => id === group)?.match ?? /./
+  const match = TOKEN_GROUPS.find(({ id }) => id === group)?.match ?? /./
   const wanted = filter.trim().toLowerCase()
   const rows = names.filter((name) => match.test(name) && name.includes(wanted))
   const style = getComputedStyle(document.documentElement)
@@ -165,7 +173,7 @@ export function Tokens({ theme, overrides }: { theme: Theme; overrides: Override
     <>
       <BrandColor />
       <nav>
-        {GROUPS.map(({ id, label }) => (
+        {TOKEN_GROUPS.map(({ id, label }) => (
           <button key={id} type="button" data-on={id === group ? '' : undefined} onClick={() => setGroup(id)}>
             {label}
           </button>

@@ -1,7 +1,14 @@
 /** Lets a developer pick an element of the page with the pointer. The page itself doesn't receive the events. */
 
-const SWALLOWED = ['mousedown', 'mouseup', 'pointerdown', 'pointerup', 'dblclick', 'contextmenu'] as const
-const ON_TOP = '2147482999'
+const BLOCKED_EVENTS = [
+  'mousedown',
+  'mouseup',
+  'pointerdown',
+  'pointerup',
+  'dblclick',
+  'contextmenu',
+] as const
+const TOP_Z_INDEX = '2147482999'
 
 /** Returns the name by which the highlight and the report call an element. */
 export const labelOf = (element: Element): string =>
@@ -11,7 +18,7 @@ export const labelOf = (element: Element): string =>
  * Returns a selector for an element from its data attributes, its id or its first class, or null if it has none of
  * these.
  */
-function partOf(element: Element): string | null {
+function ownSelectorOf(element: Element): string | null {
   for (const name of ['data-testid', 'data-ds', 'data-id'])
     if (element.hasAttribute(name)) return `[${name}="${CSS.escape(element.getAttribute(name) ?? '')}"]`
   if (element.id && !element.id.startsWith('_r_')) return `#${CSS.escape(element.id)}`
@@ -22,11 +29,11 @@ function partOf(element: Element): string | null {
 /** Returns a short selector that matches the element and as few others as possible. */
 export function selectorFor(element: Element): string {
   const found = (selector: string) => document.querySelectorAll(selector).length
-  let selector = partOf(element) ?? element.tagName.toLowerCase()
+  let selector = ownSelectorOf(element) ?? element.tagName.toLowerCase()
   let parts = 0
   for (let at = element.parentElement; at && at !== document.body; at = at.parentElement) {
     if (found(selector) <= 24 || parts === 3) break
-    const part = partOf(at)
+    const part = ownSelectorOf(at)
     if (!part) continue
     parts++
     const longer = `${part} ${selector}`
@@ -35,12 +42,12 @@ export function selectorFor(element: Element): string {
   return selector
 }
 
-function outline(filled: boolean): HTMLElement {
+function createOutline(filled: boolean): HTMLElement {
   const box = document.createElement('div')
   box.setAttribute('data-dev-inspect', '')
   Object.assign(box.style, {
     position: 'fixed',
-    zIndex: ON_TOP,
+    zIndex: TOP_Z_INDEX,
     pointerEvents: 'none',
     outline: '2px solid #ff24bd',
     background: filled ? '#ff24bd1f' : 'none',
@@ -50,7 +57,7 @@ function outline(filled: boolean): HTMLElement {
   return box
 }
 
-function cover(box: HTMLElement, element: Element): DOMRect {
+function placeOutline(box: HTMLElement, element: Element): DOMRect {
   const at = element.getBoundingClientRect()
   Object.assign(box.style, {
     display: 'block',
@@ -74,8 +81,8 @@ export function flash(selector: string): () => void {
     .filter((element) => element.getClientRects().length > 0)
     .slice(0, 60)
     .map((element) => {
-      const box = outline(false)
-      cover(box, element)
+      const box = createOutline(false)
+      placeOutline(box, element)
       return box
     })
   return () => {
@@ -88,7 +95,7 @@ export function startPicking(
   onPick: (element: Element) => void,
   onStop: () => void,
 ): { stop: () => void } {
-  const box = outline(true)
+  const box = createOutline(true)
   const label = document.createElement('span')
   Object.assign(label.style, {
     position: 'absolute',
@@ -108,7 +115,7 @@ export function startPicking(
   const show = (element: Element | null) => {
     target = element
     if (!element) return box.style.setProperty('display', 'none')
-    const at = cover(box, element)
+    const at = placeOutline(box, element)
     label.textContent = `${labelOf(element)}  ${Math.round(at.width)}×${Math.round(at.height)}`
     label.style.top = at.top < 24 ? '100%' : '-20px'
   }
@@ -136,7 +143,7 @@ export function startPicking(
     onStop()
   }
   window.addEventListener('pointermove', (event) => show(under(event)), options)
-  for (const type of SWALLOWED)
+  for (const type of BLOCKED_EVENTS)
     window.addEventListener(type, (event) => !inPanel(event) && swallow(event), options)
   window.addEventListener(
     'click',

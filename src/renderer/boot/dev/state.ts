@@ -53,7 +53,7 @@ export function load(): DevState {
 let current = load()
 const listeners = new Set<() => void>()
 
-const rule = (selector: string, declarations: Overrides, suffix = '') => {
+const formatCssRule = (selector: string, declarations: Overrides, suffix = '') => {
   const lines = Object.entries(declarations).map(([name, value]) => `  ${name}: ${value}${suffix};\n`)
   return lines.length > 0 ? `${selector} {\n${lines.join('')}}\n` : ''
 }
@@ -61,8 +61,8 @@ const rule = (selector: string, declarations: Overrides, suffix = '') => {
 /** Returns all changes to tokens and elements as a style sheet. */
 export const css = (state: DevState = current): string =>
   [
-    ...THEMES.map((theme) => rule(`[data-theme="${theme}"]`, state.tokens[theme])),
-    ...state.report.map(({ selector, edits }) => rule(selector, edits, ' !important')),
+    ...THEMES.map((theme) => formatCssRule(`[data-theme="${theme}"]`, state.tokens[theme])),
+    ...state.report.map(({ selector, edits }) => formatCssRule(selector, edits, ' !important')),
   ].join('')
 
 /** Applies the changes to the page. Their style sheet isn't in a cascade layer, so it overrides all design tokens. */

@@ -4,12 +4,12 @@ import type { Theme } from '../../../shared/design/tokens.ts'
 export type Tokens = Record<Theme, Record<string, string>>
 type Color = [r: number, g: number, b: number, a: number]
 
-const BRAND = '--vuzir-color-bg-brand'
+const BRAND_TOKEN = '--vuzir-color-bg-brand'
 /** Names of colours with a meaning of their own, such as errors. They don't change with the brand colour. */
-const OTHER_ROLE =
+const COLORS_WITH_MEANING =
   /danger|success|warning|component|slot|folder|tabgroup|file-|ig-|ai-|devmode|code-|expression/
 /** How far a colour's hue may be from the brand colour's to change with it, in degrees. */
-const BRAND_HUES = 28
+const MAX_HUE_DISTANCE = 28
 
 function* styleRules(rules: CSSRuleList): Generator<CSSStyleRule> {
   for (const rule of rules) {
@@ -18,7 +18,7 @@ function* styleRules(rules: CSSRuleList): Generator<CSSStyleRule> {
   }
 }
 
-function* pageRules(): Generator<CSSStyleRule> {
+function* pageStyleRules(): Generator<CSSStyleRule> {
   for (const sheet of document.styleSheets) {
     if ((sheet.ownerNode as Element | null)?.hasAttribute('data-dev-panel')) continue
     try {
@@ -36,7 +36,7 @@ const customProperties = (rule: CSSStyleRule) => [...rule.style].filter((name) =
  */
 export function baseTokens(): Tokens {
   const tokens: Tokens = { light: {}, dark: {} }
-  for (const rule of pageRules()) {
+  for (const rule of pageStyleRules()) {
     const selector = rule.selectorText
     if (selector.includes('data-contrast')) continue
     const named = (theme: Theme) => new RegExp(`data-theme=["']?${theme}`).test(selector)
@@ -56,7 +56,7 @@ export function baseTokens(): Tokens {
 /** Returns the names of all design tokens in alphabetical order, in which "size-2" comes before "size-10". */
 export function tokenNames(): string[] {
   const names = new Set<string>()
-  for (const rule of pageRules())
+  for (const rule of pageStyleRules())
     if (/:root|\[data-theme/.test(rule.selectorText))
       for (const name of customProperties(rule)) if (/^--(ds|vuzir-color)-/.test(name)) names.add(name)
   return [...names].sort((a, b) => a.localeCompare(b, 'en', { numeric: true }))
@@ -127,21 +127,21 @@ export function brandTokens(
   base: Tokens = baseTokens(),
 ): Record<string, string> {
   const next = readColor(brand)
-  const old = readColor(base[theme][BRAND] ?? '')
+  const old = readColor(base[theme][BRAND_TOKEN] ?? '')
   if (!next || !old) return {}
   const [h0, s0, l0] = toHsl(old)
   const [h1, s1, l1] = toHsl(next)
   const moved: Record<string, string> = {}
   for (const [name, value] of Object.entries(base[theme])) {
-    if (!name.includes('color') || OTHER_ROLE.test(name)) continue
+    if (!name.includes('color') || COLORS_WITH_MEANING.test(name)) continue
     const color = readColor(value)
     if (!color) continue
     const [h, s, l] = toHsl(color)
     const apart = Math.abs(((h - h0 + 540) % 360) - 180)
-    if (s < 0.25 || apart > BRAND_HUES) continue
+    if (s < 0.25 || apart > MAX_HUE_DISTANCE) continue
     // very light and very dark colours keep their lightness, so that texts on them stay readable
     const lightness = l > 0.85 || l < 0.15 ? l : clamp01(l1 + (l - l0))
     moved[name] = fromHsl(h1 + (h - h0), clamp01(s1 + (s - s0)), lightness, color[3])
   }
-  return { ...moved, [BRAND]: fromHsl(h1, s1, l1) }
+  return { ...moved, [BRAND_TOKEN]: fromHsl(h1, s1, l1) }
 }

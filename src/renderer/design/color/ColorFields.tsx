@@ -19,14 +19,14 @@ import { NumericInput } from '../numbers/NumericInput.tsx'
 import { CommitText } from './CommitText.tsx'
 import type { PaintEdit } from './paint-edit.ts'
 
-const MODELS = [
+const COLOR_FORMATS = [
   { value: 'hex', label: 'Hex' },
   { value: 'rgb', label: 'RGB' },
   { value: 'css', label: 'CSS' },
   { value: 'hsl', label: 'HSL' },
   { value: 'hsb', label: 'HSB' },
 ] as const
-export type ColorModel = (typeof MODELS)[number]['value'] | (string & {})
+export type ColorModel = (typeof COLOR_FORMATS)[number]['value'] | (string & {})
 
 export interface ColorVariable {
   id: string
@@ -35,7 +35,7 @@ export interface ColorVariable {
   color: string
 }
 
-const TYPED: ChangeInfo = { final: true, source: 'type' }
+const TYPED_CHANGE: ChangeInfo = { final: true, source: 'type' }
 
 interface ColorFieldsProps {
   edit: PaintEdit
@@ -58,8 +58,8 @@ export function ColorFields({ edit, model, onModel, variables = [], onPickVariab
         label={t('Color format')}
         variant="ghost"
         width={55}
-        value={MODELS.some(({ value }) => value === model) ? model : 'hex'}
-        options={MODELS}
+        value={COLOR_FORMATS.some(({ value }) => value === model) ? model : 'hex'}
+        options={COLOR_FORMATS}
         onChange={onModel}
       />
       <div className="ds-field ds-color-fields">
@@ -69,12 +69,12 @@ export function ColorFields({ edit, model, onModel, variables = [], onPickVariab
             value={rgbaToCss(color)}
             onCommit={(text) => {
               const typed = parseCssColor(text)
-              if (typed) edit.setColor(typed, TYPED)
+              if (typed) edit.setColor(typed, TYPED_CHANGE)
             }}
           />
         ) : (
           <>
-            {numbersOf(model, edit, hsl).map(({ label, max, value, write }) => (
+            {numberFieldsOf(model, edit, hsl).map(({ label, max, value, write }) => (
               <NumericInput
                 key={label}
                 bare
@@ -95,7 +95,7 @@ export function ColorFields({ edit, model, onModel, variables = [], onPickVariab
                 onCommit={(text) => {
                   const typed = parseColor(text)
                   if (typed)
-                    edit.setColor({ ...typed.color, a: typed.alpha ? typed.color.a : color.a }, TYPED)
+                    edit.setColor({ ...typed.color, a: typed.alpha ? typed.color.a : color.a }, TYPED_CHANGE)
                 }}
               />
             )}
@@ -136,7 +136,7 @@ interface NumberField {
   write: (value: number, info: ChangeInfo) => void
 }
 
-interface HeldHsl {
+interface RememberedHsl {
   value: Hsl
   hold: (next: Hsl) => void
 }
@@ -145,14 +145,14 @@ interface HeldHsl {
  * Returns the hue, saturation and lightness of the edited colour. Black and white have no saturation. If the user types
  * one for them, it is remembered, and applies as soon as the lightness changes.
  */
-function useHsl({ color, hsv }: PaintEdit): HeldHsl {
+function useHsl({ color, hsv }: PaintEdit): RememberedHsl {
   const [held, hold] = useState<Hsl | null>(null)
   const own = rgbToHsl(color)
   const isHidden = own.s === 0 && held !== null && rgbToHex(hslToRgb(held)) === rgbToHex(color)
   return { value: { ...own, h: hsv.h, s: isHidden ? held.s : own.s }, hold }
 }
 
-function numbersOf(model: ColorModel, edit: PaintEdit, held: HeldHsl): NumberField[] {
+function numberFieldsOf(model: ColorModel, edit: PaintEdit, held: RememberedHsl): NumberField[] {
   const { color, hsv } = edit
   const set = (rgb: Omit<Rgba, 'a'>, info: ChangeInfo, position = hsv) =>
     edit.setColor({ ...rgb, a: color.a }, info, position)

@@ -126,7 +126,7 @@ export function ColorPicker(props: ColorPickerProps) {
     >
       <div data-ds="ColorPicker" className="ds-picker">
         {tab === 'custom' ? (
-          <Custom {...props} edit={edit} />
+          <CustomPaint {...props} edit={edit} />
         ) : (
           (props.libraries ?? (
             <EmptyState
@@ -143,7 +143,7 @@ export function ColorPicker(props: ColorPickerProps) {
 
 type BodyProps = ColorPickerProps & { edit: PaintEdit }
 
-function Custom(props: BodyProps) {
+function CustomPaint(props: BodyProps) {
   const { edit, value, shader, paintTypes = PAINT_TYPES } = props
   const [ownModel, setOwnModel] = useState<ColorModel>(colorFormat)
   const [ownSet, setOwnSet] = useState('page')

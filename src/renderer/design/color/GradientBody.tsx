@@ -52,7 +52,7 @@ const HUE_LABEL: Readonly<Record<HueMethod, string>> = {
 }
 
 type Stops = readonly ColorStop[]
-const PICK: ChangeInfo = { final: true, source: 'pick' }
+const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
 interface GradientBodyProps {
   edit: PaintEdit
@@ -105,9 +105,10 @@ export function GradientBody({ edit, types, onType, onStopColor, onRotate }: Gra
   ]
   const choose = (id: string) => {
     const [kind, choice] = id.split('.')
-    if (kind === 'space') edit.send(withInterpolation(value, choice as InterpolationSpace), PICK)
-    else if (kind === 'hue') edit.send({ ...value, interpolationHueMethod: choice as HueMethod }, PICK)
-    else setStops(redistributeStops(stops), PICK)
+    if (kind === 'space') edit.send(withInterpolation(value, choice as InterpolationSpace), PICKED_CHANGE)
+    else if (kind === 'hue')
+      edit.send({ ...value, interpolationHueMethod: choice as HueMethod }, PICKED_CHANGE)
+    else setStops(redistributeStops(stops), PICKED_CHANGE)
   }
   return (
     <div className="ds-gradient">
@@ -127,7 +128,7 @@ export function GradientBody({ edit, types, onType, onStopColor, onRotate }: Gra
           <IconButton
             icon="24.flip.horizontal.small"
             label={t('Flip gradient')}
-            onClick={() => edit.send(flipGradient(value), PICK)}
+            onClick={() => edit.send(flipGradient(value), PICKED_CHANGE)}
           />
           {onRotate && <IconButton icon="24.refresh" label={t('Rotate 90°')} onClick={onRotate} />}
           <MenuButton label={t('Gradient settings')} tooltip align="end" entries={settings} onSelect={choose}>
@@ -144,7 +145,7 @@ export function GradientBody({ edit, types, onType, onStopColor, onRotate }: Gra
             label={t('Add stop')}
             onClick={() => {
               const added = addStop(stops, nextStopPosition(stops, edit.stop), value)
-              settle(added.stops, added.index, PICK)
+              settle(added.stops, added.index, PICKED_CHANGE)
             }}
           />
         </span>
@@ -176,10 +177,10 @@ export function GradientBody({ edit, types, onType, onStopColor, onRotate }: Gra
             color={rgbToHex(stop.color)}
             opacity={Math.round(stop.color.a * 100)}
             onColor={(hex, info, opacity) =>
-              setStops(recolored(stops, index, hex, opacity ?? stop.color.a * 100), info)
+              setStops(recolorStop(stops, index, hex, opacity ?? stop.color.a * 100), info)
             }
             onOpacity={(opacity, info) =>
-              setStops(recolored(stops, index, rgbToHex(stop.color), opacity), info)
+              setStops(recolorStop(stops, index, rgbToHex(stop.color), opacity), info)
             }
             onCancel={edit.revert}
             onSwatchClick={(anchor) => {
@@ -199,7 +200,7 @@ export function GradientBody({ edit, types, onType, onStopColor, onRotate }: Gra
   )
 }
 
-function recolored(stops: Stops, index: number, hex: string, opacity: number): ColorStop[] {
+function recolorStop(stops: Stops, index: number, hex: string, opacity: number): ColorStop[] {
   const channel = (at: number) => Number.parseInt(hex.slice(at, at + 2), 16) / 255
   const color: Rgba = { r: channel(1), g: channel(3), b: channel(5), a: opacity / 100 }
   return stops.map((stop, at) => (at === index ? { ...stop, color } : stop))

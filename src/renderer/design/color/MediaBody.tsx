@@ -28,7 +28,7 @@ export interface MediaInputs {
   imageAction?: ReactNode
 }
 
-const FITTING: Readonly<Record<string, string>> = {
+const BACKGROUND_BY_MODE: Readonly<Record<string, string>> = {
   FIT: 'center / contain no-repeat',
   TILE: 'top left repeat',
 }
@@ -68,7 +68,7 @@ export function MediaBody({ edit, ...props }: MediaInputs & { edit: PaintEdit })
             style={
               imageUrl
                 ? {
-                    background: `url(${JSON.stringify(imageUrl)}) ${FITTING[mode] ?? 'center / cover no-repeat'}`,
+                    background: `url(${JSON.stringify(imageUrl)}) ${BACKGROUND_BY_MODE[mode] ?? 'center / cover no-repeat'}`,
                   }
                 : undefined
             }

@@ -14,8 +14,8 @@ export interface PatternInputs {
   onSelectSource?: () => void
 }
 
-const PLACES: readonly PatternAlignment[] = ['START', 'CENTER', 'END']
-const STEPS: Readonly<Record<string, readonly [column: number, row: number]>> = {
+const ALIGNMENTS: readonly PatternAlignment[] = ['START', 'CENTER', 'END']
+const ARROW_STEPS: Readonly<Record<string, readonly [column: number, row: number]>> = {
   ArrowLeft: [-1, 0],
   ArrowRight: [1, 0],
   ArrowUp: [0, -1],
@@ -40,12 +40,12 @@ export function PatternBody({ edit, pattern }: { edit: PaintEdit; pattern?: Patt
   const pick = (fields: Partial<PickerPaint>) =>
     edit.send({ ...value, ...fields }, { final: true, source: 'pick' })
   const anchor = [value.horizontalAlignment, value.verticalAlignment].map((at) =>
-    PLACES.indexOf(at ?? 'START'),
+    ALIGNMENTS.indexOf(at ?? 'START'),
   )
   const pickAnchor = (column = 0, row = 0) =>
-    pick({ horizontalAlignment: PLACES[column], verticalAlignment: PLACES[row] })
+    pick({ horizontalAlignment: ALIGNMENTS[column], verticalAlignment: ALIGNMENTS[row] })
   const onAnchorKey = (event: KeyboardEvent<HTMLElement>) => {
-    const by = STEPS[event.key]
+    const by = ARROW_STEPS[event.key]
     if (!by) return
     event.preventDefault()
     const [column = 0, row = 0] = anchor.map((at, axis) => Math.min(2, Math.max(0, at + (by[axis] ?? 0))))

@@ -9,17 +9,22 @@ import type { PaintEdit } from './paint-edit.ts'
 import { trackPointer } from './track-pointer.ts'
 
 /** How far the mouse wheel must scroll to change the hue by one degree or the opacity by one percent, in pixels. */
-const WHEEL_SCALE = 8
+const WHEEL_PIXELS_PER_STEP = 8
 /** Time in ms without scrolling after which a change made with the mouse wheel is final. */
-const WHEEL_SETTLE = 200
+const WHEEL_END_MS = 200
 
-const wheelHue = (hue: number, delta: number): number => (((hue + delta) % 360) + 360) % 360
-const wheelAlpha = (alpha: number, delta: number): number => clamp01(alpha - delta / 100)
+const addHue = (hue: number, delta: number): number => (((hue + delta) % 360) + 360) % 360
+const addAlpha = (alpha: number, delta: number): number => clamp01(alpha - delta / 100)
 
-type Place = (fx: number, fy: number, hsv: Hsv, alpha: number) => { hsv: Hsv; alpha: number }
+type ColorAtPointer = (fx: number, fy: number, hsv: Hsv, alpha: number) => { hsv: Hsv; alpha: number }
 
 /** Changes the colour while the user drags on a control. The changes are previews until the pointer is released. */
-function drag(edit: PaintEdit, event: PointerEvent<HTMLElement>, place: Place, inset = 0): void {
+function startColorDrag(
+  edit: PaintEdit,
+  event: PointerEvent<HTMLElement>,
+  place: ColorAtPointer,
+  inset = 0,
+): void {
   if (event.button !== 0) return
   event.preventDefault()
   const control = event.currentTarget
@@ -38,8 +43,8 @@ function drag(edit: PaintEdit, event: PointerEvent<HTMLElement>, place: Place, i
   )
 }
 
-const STEP = { final: true, source: 'step' } as const
-const handled = (event: KeyboardEvent) => {
+const STEP_CHANGE = { final: true, source: 'step' } as const
+const markHandled = (event: KeyboardEvent) => {
   event.preventDefault()
   event.stopPropagation()
 }
@@ -66,8 +71,8 @@ export function Square({ edit, lines, offered }: SquareProps) {
           End: { ...hsv, s: 1 },
         }[event.key]
     if (!next) return
-    handled(event)
-    edit.setColor({ ...hsvToRgb(next), a: color.a }, STEP, next)
+    markHandled(event)
+    edit.setColor({ ...hsvToRgb(next), a: color.a }, STEP_CHANGE, next)
   }
   const [s, v] = [Math.round(hsv.s * 100), Math.round(hsv.v * 100)]
   return (
@@ -83,11 +88,14 @@ export function Square({ edit, lines, offered }: SquareProps) {
       className="ds-square"
       style={{ ['--hue' as string]: rgbToHex(hsvToRgb({ h: hsv.h, s: 1, v: 1 })) }}
       onPointerDown={(event) =>
-        drag(edit, event, (fx, fy, from, alpha) => ({ hsv: { h: from.h, s: fx, v: 1 - fy }, alpha }))
+        startColorDrag(edit, event, (fx, fy, from, alpha) => ({
+          hsv: { h: from.h, s: fx, v: 1 - fy },
+          alpha,
+        }))
       }
       onKeyDown={onKeyDown}
     >
-      {lines && <Contrast lines={lines} />}
+      {lines && <ContrastShade lines={lines} />}
       <Thumb hsv={hsv} color={rgbToHex(color)} />
       {offered && <Thumb hsv={rgbToHsv(offered)} color={rgbToHex(offered)} offered />}
     </div>
@@ -106,7 +114,7 @@ const Thumb = ({ hsv, color, offered }: { hsv: Hsv; color: string; offered?: boo
  * Shades the colours that don't have enough contrast. They are between the two lines, on which the contrast is just
  * sufficient.
  */
-function Contrast({ lines: { lighter, darker } }: { lines: ContrastLines }) {
+function ContrastShade({ lines: { lighter, darker } }: { lines: ContrastLines }) {
   const points = (line: readonly HsvPoint[]) => line.map(({ s, v }) => `${s * 100}% ${(1 - v) * 100}%`)
   const below = lighter && [
     ...points(lighter),
@@ -145,9 +153,9 @@ export function HueSlider({ edit }: { edit: PaintEdit }) {
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const by = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 }[event.key]
     if (!by) return
-    handled(event)
-    const next = { ...hsv, h: wheelHue(hue, by * (event.shiftKey ? 10 : 1)) }
-    edit.setColor({ ...hsvToRgb(next), a: color.a }, STEP, next)
+    markHandled(event)
+    const next = { ...hsv, h: addHue(hue, by * (event.shiftKey ? 10 : 1)) }
+    edit.setColor({ ...hsvToRgb(next), a: color.a }, STEP_CHANGE, next)
   }
   return (
     <TrackSlider
@@ -160,7 +168,12 @@ export function HueSlider({ edit }: { edit: PaintEdit }) {
       thumb={rgbToHex(hsvToRgb({ h: hsv.h, s: 1, v: 1 }))}
       onKeyDown={onKeyDown}
       onPointerDown={(event) =>
-        drag(edit, event, (fx, _, from, alpha) => ({ hsv: { ...from, h: fx * 360 }, alpha }), SLIDER_INSET)
+        startColorDrag(
+          edit,
+          event,
+          (fx, _, from, alpha) => ({ hsv: { ...from, h: fx * 360 }, alpha }),
+          SLIDER_INSET,
+        )
       }
     />
   )
@@ -172,8 +185,8 @@ export function OpacitySlider({ edit }: { edit: PaintEdit }) {
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const arrow = keyStep(event)
     if (!arrow) return
-    handled(event)
-    edit.setColor({ ...color, a: clamp01(color.a + arrow.x + arrow.y) }, STEP, hsv)
+    markHandled(event)
+    edit.setColor({ ...color, a: clamp01(color.a + arrow.x + arrow.y) }, STEP_CHANGE, hsv)
   }
   return (
     <TrackSlider
@@ -186,7 +199,9 @@ export function OpacitySlider({ edit }: { edit: PaintEdit }) {
       thumb={rgbaToCss(color)}
       track={rgbToHex(color)}
       onKeyDown={onKeyDown}
-      onPointerDown={(event) => drag(edit, event, (fx, _, from) => ({ hsv: from, alpha: fx }), SLIDER_INSET)}
+      onPointerDown={(event) =>
+        startColorDrag(edit, event, (fx, _, from) => ({ hsv: from, alpha: fx }), SLIDER_INSET)
+      }
     />
   )
 }
@@ -247,7 +262,7 @@ export function usePickerWheel(area: RefObject<HTMLElement | null>, edit: PaintE
     const onWheel = (event: WheelEvent) => {
       if (event.ctrlKey) return
       event.preventDefault()
-      const delta = (event.deltaY - event.deltaX) / WHEEL_SCALE
+      const delta = (event.deltaY - event.deltaX) / WHEEL_PIXELS_PER_STEP
       if (delta === 0) return
       const { hsv, color, stop } = latest.current
       if (!run) {
@@ -255,11 +270,11 @@ export function usePickerWheel(area: RefObject<HTMLElement | null>, edit: PaintE
         run = { hsv, alpha: color.a, timer: 0 }
       }
       clearTimeout(run.timer)
-      if (event.altKey) run.alpha = wheelAlpha(run.alpha, delta)
-      else run.hsv = { ...run.hsv, h: wheelHue(run.hsv.h, delta) }
+      if (event.altKey) run.alpha = addAlpha(run.alpha, delta)
+      else run.hsv = { ...run.hsv, h: addHue(run.hsv.h, delta) }
       const next = { ...hsvToRgb(run.hsv), a: run.alpha }
       latest.current.preview(withTargetColor(latest.current.value, stop, next), run.hsv)
-      run.timer = window.setTimeout(settle, WHEEL_SETTLE)
+      run.timer = window.setTimeout(settle, WHEEL_END_MS)
     }
     element.addEventListener('wheel', onWheel, { passive: false })
     return () => {

@@ -34,7 +34,7 @@ export interface PaintEdit {
 }
 
 // allows small differences, because the caller may round colours to 8 bits
-const sameColor = (a: { r: number; g: number; b: number }, b: { r: number; g: number; b: number }) =>
+const isSimilarColor = (a: { r: number; g: number; b: number }, b: { r: number; g: number; b: number }) =>
   Math.max(Math.abs(a.r - b.r), Math.abs(a.g - b.g), Math.abs(a.b - b.b)) < 0.6 / 255
 
 /**
@@ -65,7 +65,7 @@ export function usePaintEdit(
   const [held, setHeld] = useState<Hsv | null>(null)
 
   const color = targetColor(value, stop)
-  const hsv = held && sameColor(hsvToRgb(held), color) ? held : rgbToHsv(color)
+  const hsv = held && isSimilarColor(hsvToRgb(held), color) ? held : rgbToHsv(color)
 
   const end = (cancelled: boolean) => {
     const run = gesture.current

@@ -3,8 +3,8 @@ import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import './AlignmentMatrix.css'
 
-const AXIS = ['MIN', 'CENTER', 'MAX'] as const
-type Position = (typeof AXIS)[number]
+const POSITIONS = ['MIN', 'CENTER', 'MAX'] as const
+type Position = (typeof POSITIONS)[number]
 
 export interface Alignment {
   /** Alignment of the children in the direction of the auto layout. */
@@ -23,8 +23,8 @@ export function cellAlignment(
 ): Alignment {
   const [along, across] = direction === 'horizontal' ? [col, row] : [row, col]
   return {
-    primary: primary === 'SPACE_BETWEEN' ? primary : (AXIS[along] ?? 'MIN'),
-    counter: AXIS[across] ?? 'MIN',
+    primary: primary === 'SPACE_BETWEEN' ? primary : (POSITIONS[along] ?? 'MIN'),
+    counter: POSITIONS[across] ?? 'MIN',
   }
 }
 
@@ -66,8 +66,8 @@ export function AlignmentMatrix({
   const [hovered, setHovered] = useState<{ col: number; row: number } | null>(null)
   const spaced = value.primary === 'SPACE_BETWEEN'
   const horizontal = direction === 'horizontal'
-  const along = value.primary === 'SPACE_BETWEEN' ? 0 : AXIS.indexOf(value.primary)
-  const across = AXIS.indexOf(value.counter)
+  const along = value.primary === 'SPACE_BETWEEN' ? 0 : POSITIONS.indexOf(value.primary)
+  const across = POSITIONS.indexOf(value.counter)
   const stop = horizontal ? { col: along, row: across } : { col: across, row: along }
   const choose = (col: number, row: number) => onChange(cellAlignment(direction, col, row, value.primary))
 
@@ -132,7 +132,7 @@ export function AlignmentMatrix({
             onClick={() => choose(col, row)}
             onDoubleClick={onToggleAutoGap}
           >
-            <Glyph horizontal={horizontal} col={col} row={row} spaced={spaced} />
+            <AlignmentIcon horizontal={horizontal} col={col} row={row} spaced={spaced} />
           </button>
         )
       })}
@@ -140,11 +140,11 @@ export function AlignmentMatrix({
   )
 }
 
-const LENGTHS = [6, 10, 4]
-const ALONG = [3.5, 8, 12.5]
+const BAR_LENGTHS = [6, 10, 4]
+const BAR_POSITIONS = [3.5, 8, 12.5]
 
 /** The icon in a cell of the matrix: three bars, aligned as the cell would align the children of an auto layout. */
-function Glyph({
+function AlignmentIcon({
   horizontal,
   col,
   row,
@@ -155,11 +155,11 @@ function Glyph({
   row: number
   spaced: boolean
 }) {
-  const counter = AXIS[horizontal ? row : col]
+  const counter = POSITIONS[horizontal ? row : col]
   const bars = spaced ? [horizontal ? col : row] : [0, 1, 2]
   const lines = bars.map((bar) => {
-    const length = LENGTHS[bar] ?? 0
-    const along = spaced ? 8 : (ALONG[bar] ?? 8)
+    const length = BAR_LENGTHS[bar] ?? 0
+    const along = spaced ? 8 : (BAR_POSITIONS[bar] ?? 8)
     const across = counter === 'MIN' ? 3 : counter === 'MAX' ? 13 - length : 8 - length / 2
     // the round ends make the line 1 pixel longer on both sides
     return horizontal ? `M${along} ${across + 1}v${length - 2}` : `M${across + 1} ${along}h${length - 2}`

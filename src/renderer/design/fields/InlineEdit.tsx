@@ -92,7 +92,7 @@ export function InlineEdit({
   )
 }
 
-const stay = (event: SyntheticEvent) => event.stopPropagation()
+const keepEventInField = (event: SyntheticEvent) => event.stopPropagation()
 
 function Field({
   label,
@@ -146,9 +146,9 @@ function Field({
         onChange={(event) => setText(event.target.value)}
         onKeyDown={onKeyDown}
         onBlur={() => finish(true)}
-        onPointerDown={stay}
-        onClick={stay}
-        onDoubleClick={stay}
+        onPointerDown={keepEventInField}
+        onClick={keepEventInField}
+        onDoubleClick={keepEventInField}
       />
     </span>
   )

@@ -19,20 +19,20 @@ export interface SliderProps {
   style?: CSSProperties
 }
 
-const hold = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
+const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 
 /** Returns the nearest value that the slider can have: `min` plus a multiple of `step`, without rounding errors. */
 export function sliderValue(value: number, min: number, max: number, step = 1): number {
-  const inside = hold(value, min, max)
+  const inside = clamp(value, min, max)
   if (!(step > 0)) return inside
   const [mantissa = '', exponent = '0'] = String(step).split('e')
   const decimals = Math.min(6, Math.max(0, (mantissa.split('.')[1]?.length ?? 0) - Number(exponent)))
   const steps = Math.round((inside - min) / step)
-  return Number(hold(min + steps * step, min, max).toFixed(decimals))
+  return Number(clamp(min + steps * step, min, max).toFixed(decimals))
 }
 
 export const sliderFraction = (value: number, min: number, max: number): number =>
-  max > min ? hold((value - min) / (max - min), 0, 1) : 0
+  max > min ? clamp((value - min) / (max - min), 0, 1) : 0
 
 export function Slider({
   label,
@@ -56,7 +56,7 @@ export function Slider({
   const report = (event: PointerEvent<HTMLElement>) => {
     const track = event.currentTarget.getBoundingClientRect()
     const fraction = track.width > 0 ? (event.clientX - track.left) / track.width : 0
-    const next = sliderValue(min + hold(fraction, 0, 1) * (max - min), min, max, step)
+    const next = sliderValue(min + clamp(fraction, 0, 1) * (max - min), min, max, step)
     if (!drag.current || next === drag.current.last) return
     drag.current.last = next
     onChange(next, { final: false, source: 'drag' })

@@ -1,7 +1,7 @@
 export type ListCommand = 'insertOrderedList' | 'insertUnorderedList'
 
 /** Returns the number of characters between the start of the line and the caret. */
-function lettersBefore(selection: Selection): number {
+function charactersBeforeCaret(selection: Selection): number {
   const { anchorNode, anchorOffset } = selection
   selection.modify('extend', 'backward', 'paragraphboundary')
   const { length } = selection.getRangeAt(0).toString().replaceAll('\n', '')
@@ -17,9 +17,9 @@ export function toggleList(field: Element, command: ListCommand): void {
   const selection = getSelection()
   if (!selection?.isCollapsed || !field.contains(selection.anchorNode))
     return void document.execCommand(command)
-  const before = lettersBefore(selection)
+  const before = charactersBeforeCaret(selection)
   document.execCommand(command)
-  let lost = before - lettersBefore(selection)
+  let lost = before - charactersBeforeCaret(selection)
   const caret = selection.getRangeAt(0)
   const texts = document.createTreeWalker(field, NodeFilter.SHOW_TEXT)
   while (lost > 0 && texts.nextNode()) {

@@ -15,7 +15,7 @@ import './files.css'
 
 /** How far the pointer must move to draw a selection rectangle, in pixels. With less movement, the press is a click. */
 const MARQUEE_THRESHOLD = 3
-const OWN_PRESS = '[data-collection-item], [role="row"], [role="columnheader"], button, input'
+const ITEMS_AND_CONTROLS = '[data-collection-item], [role="row"], [role="columnheader"], button, input'
 
 export interface CollectionViewProps extends ComponentProps<'div'> {
   layout?: 'grid' | 'list'
@@ -89,7 +89,7 @@ export function CollectionView({
     onPointerDown?.(event)
     const element = view.current
     if (event.defaultPrevented || event.button !== 0 || !element) return
-    if ((event.target as Element).closest(OWN_PRESS)) return
+    if ((event.target as Element).closest(ITEMS_AND_CONTROLS)) return
 
     // relative to the scrolled content, so that the rectangle keeps its start when the user scrolls during the drag
     const inContent = (x: number, y: number) => {

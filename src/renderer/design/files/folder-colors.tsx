@@ -22,7 +22,7 @@ export const FOLDER_COLOR_VARS = Object.fromEntries(
 ) as Record<FolderColorId, string>
 
 /** Returns a folder colour as a CSS value. Unknown colours count as "none". */
-const folderColor = (id?: string): string =>
+const folderColorValue = (id?: string): string =>
   id && Object.hasOwn(FOLDER_COLOR_VARS, id) ? FOLDER_COLOR_VARS[id as FolderColorId] : FOLDER_COLOR_VARS.none
 
 interface FolderGlyphProps {
@@ -40,7 +40,7 @@ export const FolderGlyph = ({ color, size = 16, style }: FolderGlyphProps) => (
     height={size}
     viewBox="0 0 16 16"
     className="ds-icon"
-    style={{ color: folderColor(color), ...style }}
+    style={{ color: folderColorValue(color), ...style }}
   >
     <path
       fill="currentColor"

@@ -14,7 +14,7 @@ interface IconProps {
   label?: string
 }
 
-const spoken = (label?: string) =>
+const accessibilityProps = (label?: string) =>
   label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true as const }
 
 /** Draws an icon by its name. Memoised, because a panel that renders again consists mostly of unchanged icons. */
@@ -34,21 +34,21 @@ export const Icon = memo(function Icon({ name, size, className, style, label }: 
       viewBox={`${shift} ${shift} ${box} ${box}`}
       fill={stroked ? 'none' : 'currentColor'}
       stroke={stroked ? 'currentColor' : undefined}
-      {...spoken(label)}
+      {...accessibilityProps(label)}
     >
-      {paths.map((path) => (stroked ? strokedPath(path) : filledPath(path, mode === 1)))}
+      {paths.map((path) => (stroked ? renderStrokedPath(path) : renderFilledPath(path, mode === 1)))}
     </svg>
   )
 })
 
-const strokedPath = (path: string) =>
+const renderStrokedPath = (path: string) =>
   path.startsWith('f|') ? (
     <path key={path} d={path.slice(2)} fill="currentColor" stroke="none" />
   ) : (
     <path key={path} d={path} />
   )
 
-function filledPath(path: string, evenOdd: boolean) {
+function renderFilledPath(path: string, evenOdd: boolean) {
   const [, tone, shape = path] = /^([\d.]+)\|(.*)$/s.exec(path) ?? []
   const opacity = Number(tone ?? 0.9) / 0.9
   const rule = evenOdd ? 'evenodd' : undefined
@@ -82,7 +82,7 @@ export function AgentLogo({
       width={size}
       height={size}
       viewBox="0 0 24 24"
-      {...spoken(label)}
+      {...accessibilityProps(label)}
     >
       {LOGOS[id]?.(prefix)}
     </svg>

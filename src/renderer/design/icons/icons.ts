@@ -1,7 +1,7 @@
 import { DRAWINGS } from './drawings.ts'
 
 /** The icons for a box of 24 px: each icon's name, and the drawing in `DRAWINGS` that it uses. */
-const IN_24 = {
+const ICONS_24 = {
   absolute: 'absolute',
   actions: 'actions',
   'add-variant.small': 'component-set',
@@ -342,7 +342,7 @@ const IN_24 = {
 } as const
 
 /** The icons for a box of 16 px, used in rows, menus and carets: each icon's name, and the drawing that it uses. */
-const IN_16 = {
+const ICONS_16 = {
   'absolute-corners': 'absolute',
   arrow: 'arrow',
   'arrow.down': 'arrow-down',
@@ -422,7 +422,7 @@ const IN_16 = {
   warning: 'warning',
 } as const
 
-export type IconName = `24.${keyof typeof IN_24}` | `16.${keyof typeof IN_16}`
+export type IconName = `24.${keyof typeof ICONS_24}` | `16.${keyof typeof ICONS_16}`
 
 /**
  * How to draw an icon: the side of its box in px, the mode, and its SVG paths. Mode `s16` draws strokes on a 16 px
@@ -430,13 +430,16 @@ export type IconName = `24.${keyof typeof IN_24}` | `16.${keyof typeof IN_16}`
  */
 export type IconEntry = readonly [box: number, mode: string | number, ...paths: string[]]
 
-const boxed = (box: number, names: Readonly<Record<string, string>>) =>
-  Object.entries(names).map(([name, drawing]): [string, IconEntry] => [
-    `${box}.${name}`,
-    [box, 's16', ...(DRAWINGS[drawing] ?? [])],
+const createIconEntries = (boxSize: number, drawingNames: Readonly<Record<string, string>>) =>
+  Object.entries(drawingNames).map(([name, drawing]): [string, IconEntry] => [
+    `${boxSize}.${name}`,
+    [boxSize, 's16', ...(DRAWINGS[drawing] ?? [])],
   ])
 
-export const ICONS: ReadonlyMap<string, IconEntry> = new Map([...boxed(24, IN_24), ...boxed(16, IN_16)])
+export const ICONS: ReadonlyMap<string, IconEntry> = new Map([
+  ...createIconEntries(24, ICONS_24),
+  ...createIconEntries(16, ICONS_16),
+])
 export const ICON_NAMES = [...ICONS.keys()] as IconName[]
 /** Returns the side of an icon's box in px, or undefined if there is no icon with this name. */
 export const iconBox = (name: string): number | undefined => ICONS.get(name)?.[0]

@@ -15,7 +15,7 @@ const CURSOR =
 type Line = readonly [x1: number, y1: number, x2: number, y2: number]
 type Stop = readonly [offset: number, color: string, opacity?: number]
 
-const gradient = (id: string, [x1, y1, x2, y2]: Line, stops: readonly Stop[]) => (
+const renderGradient = (id: string, [x1, y1, x2, y2]: Line, stops: readonly Stop[]) => (
   <linearGradient key={id} id={id} gradientUnits="userSpaceOnUse" x1={x1} y1={y1} x2={x2} y2={y2}>
     {stops.map(([offset, color, opacity]) => (
       <stop key={offset} offset={offset} stopColor={color} stopOpacity={opacity} />
@@ -23,7 +23,7 @@ const gradient = (id: string, [x1, y1, x2, y2]: Line, stops: readonly Stop[]) =>
   </linearGradient>
 )
 
-const inTextColor = (path: string) => <path d={path} fill="currentColor" fillRule="evenodd" />
+const renderMonochromeLogo = (path: string) => <path d={path} fill="currentColor" fillRule="evenodd" />
 
 /**
  * Draws the logo of an agent, by the agent's id. `prefix` must be unique on the page, because the ids of the logo's
@@ -31,10 +31,10 @@ const inTextColor = (path: string) => <path d={path} fill="currentColor" fillRul
  */
 export const LOGOS: Readonly<Record<string, (prefix: string) => ReactNode>> = {
   'claude-code': () => <path d={CLAUDE} fill="#D97757" />,
-  codex: () => inTextColor(OPENAI),
+  codex: () => renderMonochromeLogo(OPENAI),
   gemini: (prefix) => (
     <>
-      {gradient(
+      {renderGradient(
         `${prefix}-0`,
         [7, 15.5, 11, 12],
         [
@@ -42,7 +42,7 @@ export const LOGOS: Readonly<Record<string, (prefix: string) => ReactNode>> = {
           [1, '#08B962', 0],
         ],
       )}
-      {gradient(
+      {renderGradient(
         `${prefix}-1`,
         [8, 5.5, 11.5, 11],
         [
@@ -50,7 +50,7 @@ export const LOGOS: Readonly<Record<string, (prefix: string) => ReactNode>> = {
           [1, '#F94543', 0],
         ],
       )}
-      {gradient(
+      {renderGradient(
         `${prefix}-2`,
         [3.5, 13.5, 17.5, 12],
         [
@@ -66,7 +66,7 @@ export const LOGOS: Readonly<Record<string, (prefix: string) => ReactNode>> = {
   ),
   antigravity: (prefix) => (
     <>
-      {gradient(
+      {renderGradient(
         prefix,
         [1, 12, 23, 12],
         [
@@ -79,5 +79,5 @@ export const LOGOS: Readonly<Record<string, (prefix: string) => ReactNode>> = {
       <path d={ANTIGRAVITY} fill={`url(#${prefix})`} fillRule="evenodd" />
     </>
   ),
-  'cursor-agent': () => inTextColor(CURSOR),
+  'cursor-agent': () => renderMonochromeLogo(CURSOR),
 }

@@ -14,10 +14,10 @@ import './ScrollArea.css'
 import { thumbGeometry } from './windowing.ts'
 
 /** How long the scrollbars stay visible after the last scroll, in ms. */
-const LINGER = 1000
+const HIDE_DELAY_MS = 1000
 
 type Axis = 'x' | 'y'
-const LENGTHS = {
+const AXIS_PROPERTIES = {
   y: { client: 'clientHeight', scroll: 'scrollHeight', at: 'scrollTop', pointer: 'clientY' },
   x: { client: 'clientWidth', scroll: 'scrollWidth', at: 'scrollLeft', pointer: 'clientX' },
 } as const
@@ -56,7 +56,7 @@ export function ScrollArea({
   const measure = useCallback(() => {
     const places = (['y', 'x'] as const).flatMap((one) => {
       const thumb = thumbs.current[one]
-      return thumb ? [{ thumb, geometry: geometryOf(viewport.current, one) }] : []
+      return thumb ? [{ thumb, geometry: measureThumb(viewport.current, one) }] : []
     })
     // Styles the thumbs directly, so that scrolling doesn't render the component again.
     return () => {
@@ -102,18 +102,18 @@ export function ScrollArea({
   )
 
   // One timer serves a whole series of scroll events. When it fires, it waits on if the last event was less than
-  // `LINGER` ago.
+  // `HIDE_DELAY_MS` ago.
   const lastScroll = useRef(0)
   const stayAwake = () => {
     lastScroll.current = performance.now()
     if (timer.current) return
     setAwake(true)
     const look = () => {
-      const left = lastScroll.current + LINGER - performance.now()
+      const left = lastScroll.current + HIDE_DELAY_MS - performance.now()
       timer.current = left > 0 ? window.setTimeout(look, left) : 0
       if (left <= 0) setAwake(false)
     }
-    timer.current = window.setTimeout(look, LINGER)
+    timer.current = window.setTimeout(look, HIDE_DELAY_MS)
   }
 
   const page = (event: PointerEvent<HTMLElement>, one: Axis) => {
@@ -121,19 +121,19 @@ export function ScrollArea({
     if (event.target !== event.currentTarget || !element) return
     const track = event.currentTarget.getBoundingClientRect()
     const at = one === 'y' ? event.clientY - track.top : event.clientX - track.left
-    const back = at < (geometryOf(element, one)?.offset ?? 0)
-    element[LENGTHS[one].at] += (back ? -0.9 : 0.9) * element[LENGTHS[one].client]
+    const back = at < (measureThumb(element, one)?.offset ?? 0)
+    element[AXIS_PROPERTIES[one].at] += (back ? -0.9 : 0.9) * element[AXIS_PROPERTIES[one].client]
   }
   const drag = (event: PointerEvent<HTMLElement>, one: Axis) => {
     const element = viewport.current
     if (event.button !== 0 || !element) return
     event.preventDefault()
     event.stopPropagation()
-    const { client, scroll, at, pointer } = LENGTHS[one]
+    const { client, scroll, at, pointer } = AXIS_PROPERTIES[one]
     const thumb = event.currentTarget
     const start = { pointer: event[pointer], scroll: element[at] }
     const range = element[scroll] - element[client]
-    const free = element[client] - 4 - (geometryOf(element, one)?.size ?? 0)
+    const free = element[client] - 4 - (measureThumb(element, one)?.size ?? 0)
     capture(thumb, event.pointerId)
     setDragged(one)
     const stop = new AbortController()
@@ -202,7 +202,7 @@ export function ScrollArea({
   )
 }
 
-function geometryOf(element: HTMLElement | null, axis: Axis) {
-  const { client, scroll, at } = LENGTHS[axis]
+function measureThumb(element: HTMLElement | null, axis: Axis) {
+  const { client, scroll, at } = AXIS_PROPERTIES[axis]
   return element && thumbGeometry(element[client], element[scroll], element[at], element[client] - 4)
 }

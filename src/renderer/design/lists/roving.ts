@@ -8,11 +8,16 @@ export type Orientation = 'horizontal' | 'vertical' | 'both'
  * Returns the next enabled index after `from` in the direction of `step`, wrapping around at the ends, or −1 if none is
  * enabled.
  */
-export function nextEnabled(count: number, enabled: (index: number) => boolean, from: number, step: 1 | -1) {
+export function nextEnabled(
+  count: number,
+  isEnabled: (index: number) => boolean,
+  from: number,
+  step: 1 | -1,
+) {
   for (let moved = 1; moved <= count; moved++) {
     const start = from < 0 && step < 0 ? count : from
     const index = (((start + moved * step) % count) + count) % count
-    if (enabled(index)) return index
+    if (isEnabled(index)) return index
   }
   return -1
 }
@@ -21,18 +26,18 @@ export function nextEnabled(count: number, enabled: (index: number) => boolean, 
 export function rovingTarget(
   key: string,
   count: number,
-  enabled: (index: number) => boolean,
+  isEnabled: (index: number) => boolean,
   from: number,
   orientation: Orientation = 'both',
 ): number | null {
   const across = orientation !== 'vertical'
   const down = orientation !== 'horizontal'
   if ((across && key === 'ArrowRight') || (down && key === 'ArrowDown'))
-    return nextEnabled(count, enabled, from, 1)
+    return nextEnabled(count, isEnabled, from, 1)
   if ((across && key === 'ArrowLeft') || (down && key === 'ArrowUp'))
-    return nextEnabled(count, enabled, from, -1)
-  if (key === 'Home') return nextEnabled(count, enabled, -1, 1)
-  if (key === 'End') return nextEnabled(count, enabled, -1, -1)
+    return nextEnabled(count, isEnabled, from, -1)
+  if (key === 'Home') return nextEnabled(count, isEnabled, -1, 1)
+  if (key === 'End') return nextEnabled(count, isEnabled, -1, -1)
   return null
 }
 
@@ -43,12 +48,12 @@ export function rovingTarget(
 export function moveFocus(
   event: KeyboardEvent<HTMLElement>,
   selector: string,
-  enabled: (index: number) => boolean,
+  isEnabled: (index: number) => boolean,
   orientation?: Orientation,
 ): number {
   const items = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)]
   const at = items.indexOf(event.target as HTMLElement)
-  const next = rovingTarget(event.key, items.length, enabled, at, orientation) ?? -1
+  const next = rovingTarget(event.key, items.length, isEnabled, at, orientation) ?? -1
   const item = items[next]
   if (!item) return -1
   event.preventDefault()

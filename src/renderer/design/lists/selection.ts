@@ -18,26 +18,26 @@ export const selectionModifiers = (event?: Pick<Modifiers, 'shiftKey' | 'ctrlKey
 })
 
 /** Returns the ids that are in the list, in list order and without duplicates. */
-export function inOrder(order: readonly string[], ids: Iterable<string>): string[] {
+export function inOrder(listIds: readonly string[], ids: Iterable<string>): string[] {
   const wanted = new Set(ids)
-  return wanted.size === 0 ? [] : order.filter((id) => wanted.has(id))
+  return wanted.size === 0 ? [] : listIds.filter((id) => wanted.has(id))
 }
 
-function range(order: readonly string[], from: string, to: string): string[] {
-  const [a, b] = [order.indexOf(from), order.indexOf(to)]
-  return order.slice(Math.min(a, b), Math.max(a, b) + 1)
+function idsBetween(listIds: readonly string[], from: string, to: string): string[] {
+  const [a, b] = [listIds.indexOf(from), listIds.indexOf(to)]
+  return listIds.slice(Math.min(a, b), Math.max(a, b) + 1)
 }
 
 export function clickSelection(
-  order: readonly string[],
+  listIds: readonly string[],
   state: SelectionState,
   id: string,
   { shift, toggle }: SelectionModifiers,
 ): SelectionState {
-  if (shift && state.anchor !== null && order.includes(state.anchor)) {
-    const stretch = range(order, state.anchor, id)
+  if (shift && state.anchor !== null && listIds.includes(state.anchor)) {
+    const stretch = idsBetween(listIds, state.anchor, id)
     return {
-      selected: toggle ? inOrder(order, [...state.selected, ...stretch]) : stretch,
+      selected: toggle ? inOrder(listIds, [...state.selected, ...stretch]) : stretch,
       anchor: state.anchor,
     }
   }
@@ -45,26 +45,26 @@ export function clickSelection(
     const selected = state.selected.includes(id)
       ? state.selected.filter((other) => other !== id)
       : [...state.selected, id]
-    return { selected: inOrder(order, selected), anchor: id }
+    return { selected: inOrder(listIds, selected), anchor: id }
   }
   return { selected: [id], anchor: id }
 }
 
 /** Selects the item that a key moved to: alone, or with all items from the anchor up to it if `extend` is set. */
 export const moveSelection = (
-  order: readonly string[],
+  listIds: readonly string[],
   state: SelectionState,
   id: string,
   extend: boolean,
-): SelectionState => clickSelection(order, state, id, { shift: extend, toggle: false })
+): SelectionState => clickSelection(listIds, state, id, { shift: extend, toggle: false })
 
 /**
- * Keeps the selection of a list. `order` has the ids of all items; selected ids that are no longer among them are left
+ * Keeps the selection of a list. `listIds` has the ids of all items; selected ids that are no longer among them are left
  * out.
  */
-export function useSelection(order: readonly string[], initial: readonly string[] = []) {
+export function useSelection(listIds: readonly string[], initial: readonly string[] = []) {
   const [state, setState] = useState<SelectionState>({ selected: initial, anchor: initial.at(-1) ?? null })
-  const selected = useMemo(() => inOrder(order, state.selected), [order, state.selected])
+  const selected = useMemo(() => inOrder(listIds, state.selected), [listIds, state.selected])
   const members = useMemo(() => new Set(selected), [selected])
   return {
     selected,
@@ -72,16 +72,16 @@ export function useSelection(order: readonly string[], initial: readonly string[
     isSelected: useCallback((id: string) => members.has(id), [members]),
     select: useCallback(
       (id: string, event?: Pick<Modifiers, 'shiftKey' | 'ctrlKey' | 'metaKey'>) =>
-        setState((now) => clickSelection(order, now, id, selectionModifiers(event))),
-      [order],
+        setState((now) => clickSelection(listIds, now, id, selectionModifiers(event))),
+      [listIds],
     ),
     extendTo: useCallback(
-      (id: string, extend: boolean) => setState((now) => moveSelection(order, now, id, extend)),
-      [order],
+      (id: string, extend: boolean) => setState((now) => moveSelection(listIds, now, id, extend)),
+      [listIds],
     ),
     selectAll: useCallback(
-      () => setState((now) => ({ selected: order, anchor: now.anchor ?? order[0] ?? null })),
-      [order],
+      () => setState((now) => ({ selected: listIds, anchor: now.anchor ?? listIds[0] ?? null })),
+      [listIds],
     ),
     clear: useCallback(() => setState({ selected: [], anchor: null }), []),
     set: useCallback(

@@ -1,7 +1,7 @@
 import { searchKey } from '../../../shared/store/browse.ts'
 
 /** After a pause of this many ms, the next character starts a new query. */
-const PAUSE = 800
+const QUERY_PAUSE_MS = 800
 
 export interface Typeahead {
   /** Adds a typed character to the query, and returns the query. */
@@ -14,7 +14,7 @@ export interface Typeahead {
 export function createTypeahead(): Typeahead {
   let query = ''
   let last = 0
-  const typed = () => (performance.now() - last > PAUSE ? '' : query)
+  const typed = () => (performance.now() - last > QUERY_PAUSE_MS ? '' : query)
   const add = (character: string) => {
     query = typed() + character
     last = performance.now()
@@ -24,19 +24,19 @@ export function createTypeahead(): Typeahead {
 }
 
 /** Whether a typed space belongs to an item's name, as in "Page 2". Otherwise Space chooses the highlighted item. */
-export const isWithinName = (key: string, typed: string, labels: readonly (string | null)[]): boolean =>
-  key === ' ' && typed !== '' && typeahead(labels, `${typed} `, 0) >= 0
+export const isWithinName = (key: string, query: string, labels: readonly (string | null)[]): boolean =>
+  key === ' ' && query !== '' && typeahead(labels, `${query} `, 0) >= 0
 
 /**
  * Returns the index of the first label that starts with the query, or −1. Typing one letter repeatedly goes through all
  * labels that start with it; a longer query stays on the current label while it matches.
  */
-export function typeahead(labels: readonly (string | null)[], query: string, current: number): number {
+export function typeahead(labels: readonly (string | null)[], query: string, currentIndex: number): number {
   const letters = [...query]
   const same = letters.every((letter) => letter === letters[0])
   const wanted = searchKey(same ? (letters[0] ?? '') : query)
   if (!wanted) return -1
-  const start = same ? current + 1 : Math.max(0, current)
+  const start = same ? currentIndex + 1 : Math.max(0, currentIndex)
   for (let step = 0; step < labels.length; step++) {
     const index = (start + step) % labels.length
     const label = labels[index]

@@ -16,19 +16,30 @@ export function thumbGeometry(
 }
 
 /** Minimum height of a list in a floating panel, in px, when the window is low. */
-const LEAST = 104
+const MIN_LIST_HEIGHT = 104
 
 /**
  * Returns the style of the element around a list in a floating panel. In a low window the list itself becomes shorter.
  * If the panel scrolled instead, arrow keys could highlight rows that are out of view.
  */
 export const yieldingList = (height: number) =>
-  ({ display: 'flex', flexDirection: 'column', height, minHeight: Math.min(height, LEAST) }) as const
+  ({
+    display: 'flex',
+    flexDirection: 'column',
+    height,
+    minHeight: Math.min(height, MIN_LIST_HEIGHT),
+  }) as const
 
 /** Returns the range of rows to render: those in view and `overscan` more at each end. `last` is exclusive. */
-export function visibleRange(top: number, height: number, rowHeight: number, count: number, overscan = 8) {
-  const first = Math.max(0, Math.min(count, Math.floor(top / rowHeight) - overscan))
-  const last = Math.max(first, Math.min(count, Math.ceil((top + height) / rowHeight) + overscan))
+export function visibleRange(
+  scrollTop: number,
+  height: number,
+  rowHeight: number,
+  count: number,
+  overscan = 8,
+) {
+  const first = Math.max(0, Math.min(count, Math.floor(scrollTop / rowHeight) - overscan))
+  const last = Math.max(first, Math.min(count, Math.ceil((scrollTop + height) / rowHeight) + overscan))
   return { first, last }
 }
 
@@ -38,10 +49,10 @@ export function topToShow(
   rowHeight: number,
   { top, height }: { top: number; height: number },
   align: 'nearest' | 'vuzir',
-  pad: number,
+  coveredHeight: number,
 ): number {
   const at = index * rowHeight
-  if (at < top + pad) return Math.max(0, at - pad)
+  if (at < top + coveredHeight) return Math.max(0, at - coveredHeight)
   if (at + rowHeight <= top + height) return top
   return align === 'vuzir' ? at - height / 2 : at + rowHeight - height
 }
@@ -51,15 +62,15 @@ export function topToShow(
  * that left, so that React reuses their elements.
  */
 export class RowKeys {
-  #dealt = new Map<string | number, number>()
-  #made = 0
+  #assigned = new Map<string | number, number>()
+  #nextKey = 0
 
   /**
    * Returns the keys of the rows from `first` up to, but not including, `last`. New rows get freed keys in order, so
    * that React needn't move elements after a jump.
    */
   deal(first: number, last: number, idOf: (index: number) => string | number): number[] {
-    const before = this.#dealt
+    const before = this.#assigned
     const dealt = new Map<string | number, number>()
     for (let index = first; index < last; index++) dealt.set(idOf(index), -1)
     const free: number[] = []
@@ -71,9 +82,9 @@ export class RowKeys {
     for (const id of dealt.keys()) {
       const own = before.get(id)
       if (own !== undefined) staying--
-      dealt.set(id, own ?? (few && staying > 0 ? undefined : free.shift()) ?? this.#made++)
+      dealt.set(id, own ?? (few && staying > 0 ? undefined : free.shift()) ?? this.#nextKey++)
     }
-    this.#dealt = dealt
+    this.#assigned = dealt
     return [...dealt.values()]
   }
 }

@@ -13,13 +13,13 @@ export interface ContextMenuProps
   ignore?: Element | RefObject<Element | null> | null
 }
 
-const nativePopup = () => (window as { quorix?: Partial<CommonBridge> }).quorix?.menu?.popup
+const getNativeMenuPopup = () => (window as { quorix?: Partial<CommonBridge> }).quorix?.menu?.popup
 
 /** A menu at a point of the page. The parent renders it to open it, and stops rendering it in `onClose`. */
 export function ContextMenu({ renderer = 'dom', ignore, ...props }: ContextMenuProps) {
-  const popup = renderer === 'native' ? nativePopup() : undefined
+  const popup = renderer === 'native' ? getNativeMenuPopup() : undefined
   if (popup) return <NativeMenu popup={popup} {...props} />
-  if (props.static) return <MenuPanel {...props} onSelect={choosing(props)} />
+  if (props.static) return <MenuPanel {...props} onSelect={createSelectHandler(props)} />
   return (
     // Menus are dark in every theme.
     <Portal theme="dark">
@@ -28,7 +28,7 @@ export function ContextMenu({ renderer = 'dom', ignore, ...props }: ContextMenuP
   )
 }
 
-const choosing =
+const createSelectHandler =
   ({ onSelect, onClose }: Pick<ContextMenuProps, 'onSelect' | 'onClose'>) =>
   (id: string) => {
     onSelect(id)
@@ -47,7 +47,7 @@ function FloatingMenu({ ignore, ...props }: Omit<ContextMenuProps, 'renderer'>) 
   })
   return (
     <div ref={inside} style={{ display: 'contents' }}>
-      <MenuPanel {...props} onSelect={choosing(props)} />
+      <MenuPanel {...props} onSelect={createSelectHandler(props)} />
     </div>
   )
 }

@@ -63,14 +63,14 @@ export const MenuLine = memo(function MenuLine({
           )}
         </span>
       )}
-      <LineText item={entry} />
+      <MenuLineText item={entry} />
       {checked && entry.checkEnd && <Icon name="16.check" />}
       {entry.items && <Icon name="16.chevron.right" className="ds-menu-more" />}
     </div>
   )
 })
 
-function LineText({ item }: { item: MenuItem }) {
+function MenuLineText({ item }: { item: MenuItem }) {
   const t = useT()
   const { spaceAvatar, profile } = item
   if (profile)

@@ -22,7 +22,7 @@ import { MenuLine } from './MenuLine.tsx'
 import { type MenuPlacing, type MenuPosition, placePanel, slidePanel } from './placing.ts'
 
 /** How long a submenu stays open while the pointer moves towards it across other lines, in ms. */
-const HEADING_HOLD = 300
+const SUBMENU_HOLD_MS = 300
 
 export interface MenuPanelProps extends MenuPlacing {
   at: MenuPosition
@@ -140,8 +140,8 @@ export function MenuPanel(props: MenuPanelProps) {
     clearTimeout(pending.current)
     if (panel.current?.contains(document.activeElement) === false && !props.static)
       panel.current.focus({ preventScroll: true })
-    if (submenu && submenu.index !== index && before && headsFor(id, before, pointer.current))
-      pending.current = window.setTimeout(() => enter(index), HEADING_HOLD)
+    if (submenu && submenu.index !== index && before && isHeadingForSubmenu(id, before, pointer.current))
+      pending.current = window.setTimeout(() => enter(index), SUBMENU_HOLD_MS)
     else if (submenu?.index !== index) enter(index)
     else setHighlighted(index)
   }
@@ -293,13 +293,14 @@ export function MenuPanel(props: MenuPanelProps) {
  * Whether the pointer is moving towards the submenu: whether it is inside the triangle between its previous position
  * and the near edge of the submenu.
  */
-function headsFor(parent: string, before: Point, now: Point): boolean {
-  const box = document.querySelector(`[data-menu-parent="${parent}"]`)?.getBoundingClientRect()
+function isHeadingForSubmenu(menuId: string, previousPoint: Point, currentPoint: Point): boolean {
+  const box = document.querySelector(`[data-menu-parent="${menuId}"]`)?.getBoundingClientRect()
   if (!box) return false
-  const x = box.left > before.x ? box.left : box.right
-  const corner = (a: Point, b: Point) => (b.x - a.x) * (now.y - a.y) - (b.y - a.y) * (now.x - a.x)
+  const x = box.left > previousPoint.x ? box.left : box.right
+  const corner = (a: Point, b: Point) =>
+    (b.x - a.x) * (currentPoint.y - a.y) - (b.y - a.y) * (currentPoint.x - a.x)
   const top = { x, y: box.top }
   const bottom = { x, y: box.bottom }
-  const turns = [corner(before, top), corner(top, bottom), corner(bottom, before)]
+  const turns = [corner(previousPoint, top), corner(top, bottom), corner(bottom, previousPoint)]
   return turns.every((turn) => turn >= 0) || turns.every((turn) => turn <= 0)
 }

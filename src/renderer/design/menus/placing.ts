@@ -24,22 +24,22 @@ export interface MenuPlacing {
 }
 
 /** A panel is shortened to fit below its button only if this much space is left there, in px. */
-const SMALLEST = 160
+const MIN_SHORTENED_HEIGHT = 160
 
-const sizeOf = (panel: HTMLElement) => {
+const roundedSizeOf = (panel: HTMLElement) => {
   const { width, height } = panel.getBoundingClientRect()
   return { width: Math.ceil(width), height: Math.ceil(height) }
 }
 
-const hold = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
+const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
 
-export function placePanel(panel: HTMLElement, at: MenuPosition, how: MenuPlacing): void {
+export function placePanel(panel: HTMLElement, at: MenuPosition, placing: MenuPlacing): void {
   const view = viewOf(panel.ownerDocument.defaultView ?? window)
-  const edges = how.edges ?? { top: EDGE, bottom: EDGE }
+  const edges = placing.edges ?? { top: EDGE, bottom: EDGE }
   const { style } = panel
-  style.maxHeight = how.extend ? 'none' : ''
+  style.maxHeight = placing.extend ? 'none' : ''
   // Round up to whole pixels: otherwise a fraction of a pixel would be outside the window.
-  const { width, height } = sizeOf(panel)
+  const { width, height } = roundedSizeOf(panel)
   const put = (left: number, top: number) => {
     style.left = `${left}px`
     style.top = `${top}px`
@@ -52,21 +52,21 @@ export function placePanel(panel: HTMLElement, at: MenuPosition, how: MenuPlacin
     const top = checked ? rect.top - checked.offsetTop + dy : rect.bottom + 4
     const left = align === 'right' ? rect.right - width : rect.left
     put(
-      Math.round(hold(left, EDGE, view.width - EDGE - width)),
-      Math.round(hold(top, EDGE, view.height - EDGE - height)),
+      Math.round(clamp(left, EDGE, view.width - EDGE - width)),
+      Math.round(clamp(top, EDGE, view.height - EDGE - height)),
     )
     checked?.scrollIntoView({ block: 'nearest' })
     return
   }
-  if (how.extend) {
+  if (placing.extend) {
     put(placeMenu(at.x, at.y, { width, height }, view, at.flipX).x, at.y)
     panel.dataset.home = String(at.y)
-    markMore(panel)
+    updateOverflowArrow(panel)
     return
   }
   const x = at.leftwards && at.flipX! - width >= EDGE ? at.flipX! - width : at.x
   const tall = view.height - edges.top - edges.bottom
-  if (how.submenu && panel.scrollHeight > tall) {
+  if (placing.submenu && panel.scrollHeight > tall) {
     style.maxHeight = `${tall}px`
     put(placeMenu(x, edges.top, { width, height: tall }, view, at.flipX, edges).x, edges.top)
     return
@@ -74,20 +74,20 @@ export function placePanel(panel: HTMLElement, at: MenuPosition, how: MenuPlacin
   const room = view.height - EDGE - at.y
   let top = at.y
   let kept = height
-  if (how.above) top = Math.max(EDGE, at.y - height)
+  if (placing.above) top = Math.max(EDGE, at.y - height)
   else if (at.flipY !== undefined && at.y + height > view.height - 2 * EDGE && at.flipY - height >= EDGE)
     top = at.flipY - height
-  else if (how.keepTop && height > room && room >= SMALLEST) {
+  else if (placing.keepTop && height > room && room >= MIN_SHORTENED_HEIGHT) {
     style.maxHeight = `${room}px`
     kept = room
   }
   // A shortened panel gets a scrollbar, which may make it wider, so measure it again.
-  const corner = placeMenu(x, top, { width: sizeOf(panel).width, height: kept }, view, at.flipX, edges)
+  const corner = placeMenu(x, top, { width: roundedSizeOf(panel).width, height: kept }, view, at.flipX, edges)
   put(corner.x, corner.y)
 }
 
 /** Shows an arrow at the bottom of the window while a panel continues below the window's edge. */
-function markMore(panel: HTMLElement): void {
+function updateOverflowArrow(panel: HTMLElement): void {
   const view = viewOf(panel.ownerDocument.defaultView ?? window)
   panel.toggleAttribute('data-more', panel.getBoundingClientRect().bottom > view.height - EDGE)
   const bar = panel.querySelector<HTMLElement>('.ds-menu-below')
@@ -95,11 +95,11 @@ function markMore(panel: HTMLElement): void {
 }
 
 /** Scrolls a panel that is taller than the window by moving the whole panel. */
-export function slidePanel(panel: HTMLElement, by: number): void {
+export function slidePanel(panel: HTMLElement, distance: number): void {
   const view = viewOf(panel.ownerDocument.defaultView ?? window)
   const box = panel.getBoundingClientRect()
   const home = Number(panel.dataset.home)
   const highest = Math.min(home, view.height - EDGE - box.height)
-  panel.style.top = `${hold(box.top - by, highest, home)}px`
-  markMore(panel)
+  panel.style.top = `${clamp(box.top - distance, highest, home)}px`
+  updateOverflowArrow(panel)
 }

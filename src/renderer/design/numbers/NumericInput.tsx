@@ -145,8 +145,8 @@ function NumberField({
     if (input.current) finish(input.current.value)
     scrubbing.start(event, handle)
   }
-  usePreviousHandle(root, scrubHandle === 'previous' && dragged, press)
-  useWheel(input, scrubbing.turn, dragged)
+  useLabelAsDragHandle(root, scrubHandle === 'previous' && dragged, press)
+  useWheelChange(input, scrubbing.turn, dragged)
 
   const shown =
     displayText ?? valueLabel ?? (current === null ? '' : `${formatNumber(current, precision)}${unit ?? ''}`)
@@ -213,7 +213,7 @@ function NumberField({
     if (event.nativeEvent.isComposing) return
     const field = event.currentTarget
     if (event.key === 'ArrowDown' && event.altKey && !event.metaKey && !event.ctrlKey) {
-      const menu = menuButtonOf(root.current)
+      const menu = findFieldMenuButton(root.current)
       if (menu) {
         event.preventDefault()
         finish(field.value)
@@ -296,7 +296,7 @@ const isUndoKey = (event: KeyboardEvent) =>
   (event.ctrlKey || event.metaKey) && ['z', 'y'].includes(latinKey(event))
 
 /** Returns the button that opens the field's menu, inside the field or next to it. */
-function menuButtonOf(root: HTMLElement | null): HTMLElement | null {
+function findFieldMenuButton(root: HTMLElement | null): HTMLElement | null {
   const inside = root?.querySelector<HTMLElement>('[data-field-menu]:not(:disabled)')
   return (
     inside ??
@@ -306,7 +306,7 @@ function menuButtonOf(root: HTMLElement | null): HTMLElement | null {
 }
 
 /** Makes the element before the field, which is its label, draggable to change the value. */
-function usePreviousHandle(
+function useLabelAsDragHandle(
   root: RefObject<HTMLElement | null>,
   enabled: boolean,
   start: (event: PointerEvent, handle: HTMLElement) => void,
@@ -332,13 +332,13 @@ function usePreviousHandle(
  * Lets the mouse wheel change the value while the field has the focus and no unfinished text. Otherwise the wheel
  * scrolls the panel.
  */
-function useWheel(
+function useWheelChange(
   input: RefObject<HTMLInputElement | null>,
-  turn: (event: WheelEvent) => void,
+  onWheelTurn: (event: WheelEvent) => void,
   enabled: boolean,
 ): void {
-  const latest = useRef(turn)
-  latest.current = turn
+  const latest = useRef(onWheelTurn)
+  latest.current = onWheelTurn
   useEffect(() => {
     const field = input.current
     if (!field || !enabled) return

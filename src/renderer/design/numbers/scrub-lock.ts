@@ -1,7 +1,7 @@
 /** Lets the user drag a number past the window's edges: the real pointer is locked, and a drawn cursor wraps around. */
 
 /** Distance from the drawn cursor's top left corner to the point that it marks, in px. */
-const HOT = 12
+const CURSOR_CENTER = 12
 
 const CURSOR_SVG = `<svg width="24" height="24" viewBox="0 0 24 24" fill="none" stroke-linecap="round" stroke-linejoin="round">
 <g stroke="#fff" stroke-width="4"><path d="M4 12h16M7 9l-3 3 3 3M17 9l3 3-3 3"/></g>
@@ -11,18 +11,18 @@ const CURSOR_SVG = `<svg width="24" height="24" viewBox="0 0 24 24" fill="none" 
  * Users seldom move the pointer this far between two events, in px. A longer jump means that the browser may have moved
  * it.
  */
-const JUMP = 120
+const MIN_JUMP = 120
 /** How close to the expected position a jump must end to count as the browser's, in px. */
-const NEAR = 30
+const JUMP_TOLERANCE = 30
 
-interface Way {
+interface Vector {
   x: number
   y: number
 }
-const length = ({ x, y }: Way) => Math.hypot(x, y)
-const sum = (a: Way, b: Way, sign = 1): Way => ({ x: a.x + sign * b.x, y: a.y + sign * b.y })
+const vectorLength = ({ x, y }: Vector) => Math.hypot(x, y)
+const addVectors = (a: Vector, b: Vector, sign = 1): Vector => ({ x: a.x + sign * b.x, y: a.y + sign * b.y })
 
-const wrap = (at: number, length: number) => ((at % length) + length) % length
+const wrapAround = (at: number, length: number) => ((at % length) + length) % length
 
 export class ScrubLock {
   /** Horizontal position of the drag in page pixels. While the pointer is locked, it continues beyond the window. */
@@ -30,11 +30,11 @@ export class ScrubLock {
   /** Vertical position of the drag in page pixels. */
   y = 0
   /** The system's pointer, relative to the window's centre, in screen pixels. */
-  private pointer: Way = { x: 0, y: 0 }
+  private pointer: Vector = { x: 0, y: 0 }
   /** The user's actual position, which a tablet reports, relative to the window's centre in screen pixels. */
   private hand = this.pointer
   /** How far the browser has moved the pointer away from the user's actual position, in page pixels. */
-  private away: Way = { x: 0, y: 0 }
+  private away: Vector = { x: 0, y: 0 }
   private cursor: HTMLElement | null = null
   private asked = false
   private wasLocked = false
@@ -69,11 +69,11 @@ export class ScrubLock {
       }
       const place = { x: event.clientX, y: event.clientY }
       const { x, y } = this.placeOfHand(place, pointer)
-      this.away = sum({ x, y }, place, -1)
+      this.away = addVectors({ x, y }, place, -1)
       this.x = x
       this.y = y
       this.pointer = pointer
-      this.hand = sum(pointer, this.away)
+      this.hand = addVectors(pointer, this.away)
       return
     }
     const { x, y } = this.byHand({ x: event.movementX, y: event.movementY })
@@ -87,13 +87,13 @@ export class ScrubLock {
    * to the window's centre by then, and a tablet then reports its own position again. Of all possible explanations of a
    * jump, the one with the shortest movement is used.
    */
-  private placeOfHand(place: Way, pointer: Way): Way {
-    const same = sum(place, this.away)
-    if (!this.asked || length(sum(pointer, this.pointer, -1)) < JUMP) return same
-    const way = (to: Way) => length(sum(to, this, -1))
+  private placeOfHand(place: Vector, pointer: Vector): Vector {
+    const same = addVectors(place, this.away)
+    if (!this.asked || vectorLength(addVectors(pointer, this.pointer, -1)) < MIN_JUMP) return same
+    const way = (to: Vector) => vectorLength(addVectors(to, this, -1))
     const ways = [same, place]
     // Drags are mostly horizontal, so a pointer well above or below the centre wasn't moved there by the browser.
-    if (Math.abs(pointer.y) < NEAR) ways.push(sum(this, pointer))
+    if (Math.abs(pointer.y) < JUMP_TOLERANCE) ways.push(addVectors(this, pointer))
     return ways.reduce((best, other) => (way(other) < way(best) ? other : best))
   }
 
@@ -102,24 +102,28 @@ export class ScrubLock {
    * centre when it nears an edge, and a tablet or remote desktop then reports its own position again. Both jumps can
    * arrive as movements, and are left out.
    */
-  private byHand(moved: Way): Way {
-    if (length(moved) > JUMP) {
-      const fromMiddle = sum(moved, this.hand, -1)
-      if (length(fromMiddle) < NEAR) {
+  private byHand(moved: Vector): Vector {
+    if (vectorLength(moved) > MIN_JUMP) {
+      const fromMiddle = addVectors(moved, this.hand, -1)
+      if (vectorLength(fromMiddle) < JUMP_TOLERANCE) {
         this.pointer = this.hand = moved
         return fromMiddle
       }
-      const rest = sum(moved, this.pointer)
-      if (length(rest) < NEAR) return (this.pointer = { x: 0, y: 0 })
+      const rest = addVectors(moved, this.pointer)
+      if (vectorLength(rest) < JUMP_TOLERANCE) return (this.pointer = { x: 0, y: 0 })
       // On a busy device, the jump to the centre and a part of the user's movement can arrive as one event.
-      if (Math.abs(moved.y) > NEAR && Math.abs(rest.y) < NEAR && length(rest) < length(moved) / 2) {
+      if (
+        Math.abs(moved.y) > JUMP_TOLERANCE &&
+        Math.abs(rest.y) < JUMP_TOLERANCE &&
+        vectorLength(rest) < vectorLength(moved) / 2
+      ) {
         this.pointer = rest
-        this.hand = sum(this.hand, rest)
+        this.hand = addVectors(this.hand, rest)
         return rest
       }
     }
-    this.pointer = sum(this.pointer, moved)
-    this.hand = sum(this.hand, moved)
+    this.pointer = addVectors(this.pointer, moved)
+    this.hand = addVectors(this.hand, moved)
     return moved
   }
 
@@ -154,8 +158,8 @@ export class ScrubLock {
       this.cursor.innerHTML = CURSOR_SVG
       doc.body.append(this.cursor)
     }
-    const x = wrap(this.x, win.innerWidth) - HOT
-    const y = wrap(this.y, win.innerHeight) - HOT
+    const x = wrapAround(this.x, win.innerWidth) - CURSOR_CENTER
+    const y = wrapAround(this.y, win.innerHeight) - CURSOR_CENTER
     this.cursor.style.transform = `translate(${x}px, ${y}px)`
   }
 }

@@ -17,7 +17,7 @@ export interface Steps extends Limits {
   rate?: number
 }
 
-function unitOf({ step = 1, bigStep = 10, shift = false }: Steps): number {
+function stepSizeOf({ step = 1, bigStep = 10, shift = false }: Steps): number {
   const unit = shift ? bigStep : step
   return unit > 0 ? unit : 1
 }
@@ -26,8 +26,8 @@ function unitOf({ step = 1, bigStep = 10, shift = false }: Steps): number {
  * Returns the value that is `steps` steps away. If `start` is between two steps, the first step only goes to the
  * nearest one in that direction.
  */
-function stepped(start: number, steps: number, options: Steps): number {
-  const unit = unitOf(options)
+function valueAfterSteps(start: number, steps: number, options: Steps): number {
+  const unit = stepSizeOf(options)
   const k = start / unit
   const whole = Math.round(k)
   const base = Math.abs(k - whole) < 1e-6 ? whole : steps > 0 ? Math.floor(k) : Math.ceil(k)
@@ -35,13 +35,13 @@ function stepped(start: number, steps: number, options: Steps): number {
 }
 
 export const stepValue = (base: number, direction: 1 | -1, options: Steps = {}): number =>
-  clampRound(base + direction * unitOf(options), options)
+  clampRound(base + direction * stepSizeOf(options), options)
 
-const scrubSteps = (dx: number, rate = 1): number => Math.trunc((dx * rate) / SCRUB_PX_PER_STEP) + 0
+const countScrubSteps = (dx: number, rate = 1): number => Math.trunc((dx * rate) / SCRUB_PX_PER_STEP) + 0
 
 export function scrubValue(start: number, dx: number, options: Steps = {}): number {
-  const steps = scrubSteps(dx, options.rate)
-  return steps === 0 ? start : stepped(start, steps, options)
+  const steps = countScrubSteps(dx, options.rate)
+  return steps === 0 ? start : valueAfterSteps(start, steps, options)
 }
 
 /** Returns an item's new value after a drag that changes several different values by the same `offset`. */
@@ -76,7 +76,7 @@ export function wheelDelta(
 }
 
 export function wheelValue(start: number, distance: number, options: Steps = {}): number {
-  const unit = unitOf(options)
+  const unit = stepSizeOf(options)
   const wanted = start + distance * (options.rate ?? 1) * 0.5
   return clampRound(unit * Math.round(wanted / unit), options)
 }

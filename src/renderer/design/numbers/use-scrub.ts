@@ -54,17 +54,17 @@ interface WheelRun {
   finish: () => void
 }
 
-const LIVE: ChangeInfo = { final: false, source: 'scrub' }
-const FINAL: ChangeInfo = { final: true, source: 'scrub' }
+const LIVE_CHANGE: ChangeInfo = { final: false, source: 'scrub' }
+const FINAL_CHANGE: ChangeInfo = { final: true, source: 'scrub' }
 
-const running = new Set<() => void>()
+const runningScrubEnds = new Set<() => void>()
 
 /**
  * Ends all running drags and wheel changes of numbers at their current values. Call this before another selection
  * replaces the layers that they edit.
  */
 export const finishScrubs = (): void => {
-  for (const finish of [...running]) finish()
+  for (const finish of [...runningScrubEnds]) finish()
 }
 
 /**
@@ -87,7 +87,7 @@ export function useScrub(options: ScrubOptions) {
     const run = scrub.current
     if (!run) return
     scrub.current = null
-    running.delete(run.finish)
+    runningScrubEnds.delete(run.finish)
     run.listening.abort()
     const { onFocusChange, onCancel, onClick, report } = latest.current
     run.lock.end()
@@ -98,15 +98,15 @@ export function useScrub(options: ScrubOptions) {
     if (!run.moved) {
       if (!cancelled) onClick()
     } else if (cancelled && onCancel) onCancel()
-    else report(cancelled ? run.first : run.last, run.relative, FINAL)
+    else report(cancelled ? run.first : run.last, run.relative, FINAL_CHANGE)
   }
   const endWheel = () => {
     const run = wheel.current
     if (!run) return
     wheel.current = null
-    running.delete(run.finish)
+    runningScrubEnds.delete(run.finish)
     clearTimeout(run.timer)
-    latest.current.report(run.last, run.relative, FINAL)
+    latest.current.report(run.last, run.relative, FINAL_CHANGE)
   }
 
   /** Starts a drag when a handle is pressed, and follows the pointer until it is released. */
@@ -148,7 +148,7 @@ export function useScrub(options: ScrubOptions) {
       listening,
       finish: () => end(false),
     }
-    running.add(scrub.current.finish)
+    runningScrubEnds.add(scrub.current.finish)
   }
 
   const move = (event: PointerEvent) => {
@@ -182,7 +182,7 @@ export function useScrub(options: ScrubOptions) {
     if (next === run.last) return
     run.last = next
     hapticTick()
-    latest.current.report(next, run.relative, LIVE)
+    latest.current.report(next, run.relative, LIVE_CHANGE)
   }
 
   const turn = (event: WheelEvent) => {
@@ -195,7 +195,7 @@ export function useScrub(options: ScrubOptions) {
       timer: 0,
       finish: endWheel,
     })
-    running.add(run.finish)
+    runningScrubEnds.add(run.finish)
     clearTimeout(run.timer)
     run.distance += wheelDelta(event, wheelMultiplier)
     const next = wheelValue(run.start, run.distance, {
@@ -206,7 +206,7 @@ export function useScrub(options: ScrubOptions) {
     if (next !== run.last) {
       run.last = next
       hapticTick()
-      latest.current.report(next, run.relative, LIVE)
+      latest.current.report(next, run.relative, LIVE_CHANGE)
     }
     run.timer = window.setTimeout(endWheel, WHEEL_BATCH_MS)
   }

@@ -32,7 +32,7 @@ export interface DialogProps {
 
 export function Dialog(props: DialogProps) {
   if (!props.open) return null
-  if (props.static) return <Panel {...props} />
+  if (props.static) return <DialogPanel {...props} />
   return (
     <Portal>
       <Scrim {...props} />
@@ -51,13 +51,13 @@ function Scrim(props: DialogProps) {
         onClose?.()
       }}
     >
-      <Panel {...props} />
+      <DialogPanel {...props} />
     </div>
   )
 }
 
 /** Elements that handle Enter themselves. A radio button that is already checked isn't one of them. */
-const OWN_ENTER = [
+const HANDLES_ENTER = [
   'textarea, button:not([role="radio"][aria-checked="true"]), a, [role="menu"], [role="listbox"], [contenteditable="true"]',
   // In these fields, Enter only ends the search or the renaming.
   'input[type="search"], [data-ds="InlineEdit"], [data-rename]',
@@ -71,14 +71,14 @@ const MAIN_ACTION =
  * Lets Enter click the dialog's main action, even from a text field. If the field is in a form with its own submit
  * button, such as "Add" next to a line, Enter submits that form instead.
  */
-function useMainAction(panel: RefObject<HTMLElement | null>): void {
+function useEnterForMainAction(panel: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const element = panel.current
     if (!element) return
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
       const target = event.target as Element
       // The user may still be holding the Enter key that opened the dialog.
-      if (event.key !== 'Enter' || event.repeat || event.isComposing || target.closest(OWN_ENTER)) return
+      if (event.key !== 'Enter' || event.repeat || event.isComposing || target.closest(HANDLES_ENTER)) return
       if (target.closest('form')?.querySelector(SUBMIT)) return
       const main = element.querySelector<HTMLElement>(MAIN_ACTION)
       if (!main) {
@@ -96,7 +96,7 @@ function useMainAction(panel: RefObject<HTMLElement | null>): void {
   }, [panel])
 }
 
-function Panel({
+function DialogPanel({
   title,
   size = 'small',
   onClose,
@@ -117,7 +117,7 @@ function Panel({
     event.stopPropagation()
     onClose?.()
   }
-  useMainAction(panel)
+  useEnterForMainAction(panel)
   return (
     <div
       ref={panel}

@@ -51,9 +51,9 @@ export interface PopoverProps {
 
 const isRect = (value: object): value is Rect => 'left' in value && 'top' in value
 
-function rectOf(anchor: PopoverProps['anchor']): { rect: Rect | null; element: Element | null } {
+function resolveAnchor(anchor: PopoverProps['anchor']): { rect: Rect | null; element: Element | null } {
   if (!anchor) return { rect: null, element: null }
-  if ('current' in anchor) return rectOf(anchor.current)
+  if ('current' in anchor) return resolveAnchor(anchor.current)
   if (isRect(anchor)) return { rect: anchor, element: null }
   return { rect: anchor.getBoundingClientRect(), element: anchor }
 }
@@ -63,11 +63,11 @@ function rectOf(anchor: PopoverProps['anchor']): { rect: Rect | null; element: E
  * button.
  */
 export function Popover(props: PopoverProps) {
-  if (props.static) return <Frame {...props} />
-  const { element } = rectOf(props.anchor)
+  if (props.static) return <PopoverFrame {...props} />
+  const { element } = resolveAnchor(props.anchor)
   return (
     <Portal anchor={element}>
-      <Frame {...props} ignore={props.ignore ?? element} />
+      <PopoverFrame {...props} ignore={props.ignore ?? element} />
     </Portal>
   )
 }
@@ -78,7 +78,7 @@ export function Popover(props: PopoverProps) {
  */
 export const FloatingPanel = (props: PopoverProps) => (
   <Portal>
-    <Frame {...props} stays name="FloatingPanel" />
+    <PopoverFrame {...props} stays name="FloatingPanel" />
   </Portal>
 )
 
@@ -87,7 +87,16 @@ interface FrameProps extends PopoverProps {
   name?: string
 }
 
-function Frame({ anchor, title, label, header, headerActions, onClose, children, ...props }: FrameProps) {
+function PopoverFrame({
+  anchor,
+  title,
+  label,
+  header,
+  headerActions,
+  onClose,
+  children,
+  ...props
+}: FrameProps) {
   const t = useT()
   const win = useOverlayWindow()
   const panel = useRef<HTMLDivElement>(null)
@@ -112,7 +121,7 @@ function Frame({ anchor, title, label, header, headerActions, onClose, children,
       // Position the popover for its greatest height so far. Its header then stays under the pointer when the user
       // opens a shorter tab in it.
       if (/^(left|right)/.test(props.placement ?? '')) tallest = Math.max(tallest, element.offsetHeight)
-      const at = positionOf(element, anchor, props, win, tallest)
+      const at = popoverPosition(element, anchor, props, win, tallest)
       moveTo(at.x, at.y)
       element.dataset.side = at.side
       element.style.visibility = ''
@@ -172,7 +181,7 @@ function Frame({ anchor, title, label, header, headerActions, onClose, children,
   )
 }
 
-function positionOf(
+function popoverPosition(
   element: HTMLElement,
   anchor: PopoverProps['anchor'],
   props: PopoverProps,
@@ -185,7 +194,7 @@ function positionOf(
     height: Math.max(element.offsetHeight, props.reserveHeight ?? 0, leastHeight),
   }
   const { placement = 'bottom', gap = props.arrow ? 10 : 6, offsetX = 0 } = props
-  const found = rectOf(anchor).rect
+  const found = resolveAnchor(anchor).rect
   if (!found) {
     const middle = {
       left: view.width / 2,
@@ -197,7 +206,7 @@ function positionOf(
   }
   if (placement === 'left-of-panel') {
     const side =
-      popoverAround(found, element) ??
+      popoverContaining(found, element) ??
       win.document.querySelector('[data-panel="right"]')?.getBoundingClientRect()
     const rect = { left: side?.left ?? found.left, right: found.right, top: found.top, bottom: found.bottom }
     const at = place(rect, box, view, 'left', 'start', gap)
@@ -213,10 +222,10 @@ function positionOf(
  * Returns the rectangle of the popover that contains the anchor, if any. It compares positions, because an anchor can
  * be a rectangle without an element.
  */
-function popoverAround(anchor: Rect, own: HTMLElement): Rect | undefined {
+function popoverContaining(anchor: Rect, ownPopover: HTMLElement): Rect | undefined {
   const [x, y] = [(anchor.left + anchor.right) / 2, (anchor.top + anchor.bottom) / 2]
-  return [...own.ownerDocument.querySelectorAll('.ds-popover, [data-floating]')]
-    .filter((other) => other !== own)
+  return [...ownPopover.ownerDocument.querySelectorAll('.ds-popover, [data-floating]')]
+    .filter((other) => other !== ownPopover)
     .map((other) => other.getBoundingClientRect())
     .findLast(({ left, top, right, bottom }) => x > left && x < right && y > top && y < bottom)
 }

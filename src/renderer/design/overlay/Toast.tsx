@@ -83,7 +83,7 @@ export function Toast({
  * Keeps the focus where it was when the user presses a toast's button. Otherwise the next keys would go to the toast
  * and be lost, even after a dialog that the button opened.
  */
-function keepKeyboard(event: MouseEvent) {
+function keepFocusOnPress(event: MouseEvent) {
   if ((event.target as Element).closest('button')) event.preventDefault()
 }
 
@@ -91,26 +91,26 @@ function keepKeyboard(event: MouseEvent) {
  * Returns when the current toast was first painted, as a timestamp in ms, or infinity before that. The event that a
  * toast reports, such as importing a large drawing, can block the page for longer than the toast is shown.
  */
-function useSeenAt(id: number | undefined): number {
-  const [seen, setSeen] = useState({ id, at: 0 })
+function useFirstPaintTime(toastId: number | undefined): number {
+  const [seen, setSeen] = useState({ id: toastId, at: 0 })
   useEffect(() => {
-    if (id === undefined) return
-    const see = () => setSeen({ id, at: Date.now() })
+    if (toastId === undefined) return
+    const see = () => setSeen({ id: toastId, at: Date.now() })
     // A hidden page paints nothing, so the toast would never expire and would hold back all later ones.
     if (document.hidden) return see()
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(see)
     })
     return () => cancelAnimationFrame(frame)
-  }, [id])
-  return seen.id === id ? seen.at : Number.POSITIVE_INFINITY
+  }, [toastId])
+  return seen.id === toastId ? seen.at : Number.POSITIVE_INFINITY
 }
 
 /** Shows the queued toasts one at a time. Every page has one `ToastHost` at its root. */
 export function ToastHost() {
   const snapshot = useSyncExternalStore(onToasts, toastSnapshot)
   const { toast } = snapshot
-  const seenAt = useSeenAt(toast?.id)
+  const seenAt = useFirstPaintTime(toast?.id)
   /** When the pointer left the toast, as a timestamp in ms; infinity while it is over the toast. */
   const [leftAt, setLeftAt] = useState(0)
 
@@ -136,7 +136,7 @@ export function ToastHost() {
       <div
         aria-live="polite"
         className="ds-toast-host"
-        onMouseDown={keepKeyboard}
+        onMouseDown={keepFocusOnPress}
         onPointerEnter={() => setLeftAt(Number.POSITIVE_INFINITY)}
         onPointerLeave={() => setLeftAt(Date.now())}
       >

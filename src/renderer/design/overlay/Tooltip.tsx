@@ -27,7 +27,7 @@ interface TooltipContent {
   shortcut?: string
   badge?: string
 }
-interface Shown extends TooltipContent {
+interface ShownTooltip extends TooltipContent {
   element: HTMLElement
   side: Side
   align: Align
@@ -36,7 +36,7 @@ interface Shown extends TooltipContent {
 const SIDES: readonly string[] = ['top', 'bottom', 'left', 'right']
 const ALIGNS: readonly string[] = ['start', 'center', 'end']
 
-function tooltipOf(element: HTMLElement): Shown | null {
+function readTooltip(element: HTMLElement): ShownTooltip | null {
   const data = element.dataset
   if (!data.tooltip || data.tooltipDisabled !== undefined || element.matches(':disabled')) return null
   return {
@@ -52,7 +52,7 @@ function tooltipOf(element: HTMLElement): Shown | null {
 /** Shows the tooltips that elements declare with `tooltipProps`. Every page has one `TooltipManager` at its root. */
 export function TooltipManager() {
   const doc = useOverlayWindow().document
-  const [shown, setShown] = useState<Shown | null>(null)
+  const [shown, setShown] = useState<ShownTooltip | null>(null)
   const latest = useRef(shown)
   latest.current = shown
 
@@ -60,7 +60,7 @@ export function TooltipManager() {
     let current: HTMLElement | null = null
     let showTimer = 0
     let hideTimer = 0
-    const put = (next: Shown | null) => {
+    const put = (next: ShownTooltip | null) => {
       latest.current = next
       setShown(next)
     }
@@ -84,7 +84,7 @@ export function TooltipManager() {
       else hideTimer = window.setTimeout(() => put(null), timing.tooltipHide)
     }
     const show = (element: HTMLElement) => {
-      const next = tooltipOf(element)
+      const next = readTooltip(element)
       if (!next || menuOpen()) return
       clearTimeout(showTimer)
       current = element
@@ -98,7 +98,7 @@ export function TooltipManager() {
       }
       showTimer = window.setTimeout(() => {
         // The element's tooltip may have changed during the delay.
-        if (current === element && !menuOpen()) put(tooltipOf(element))
+        if (current === element && !menuOpen()) put(readTooltip(element))
       }, delay)
     }
 
@@ -113,7 +113,7 @@ export function TooltipManager() {
         current = element
         return
       }
-      if (!tooltipOf(element)) return leave()
+      if (!readTooltip(element)) return leave()
       show(element)
     }
     const onOut = (event: PointerEvent) => {
@@ -143,7 +143,7 @@ export function TooltipManager() {
   // Update the tooltip when its element changes, for example from "Send" to "Stop".
   useEffect(() => {
     if (!shown) return
-    const watcher = new MutationObserver(() => setShown(tooltipOf(shown.element)))
+    const watcher = new MutationObserver(() => setShown(readTooltip(shown.element)))
     watcher.observe(shown.element, { attributeFilter: ['data-tooltip', 'disabled'] })
     return () => watcher.disconnect()
   }, [shown])
@@ -151,7 +151,7 @@ export function TooltipManager() {
   return shown && <FloatingTooltip key={shown.text} {...shown} />
 }
 
-function FloatingTooltip({ element, side, align, ...content }: Shown) {
+function FloatingTooltip({ element, side, align, ...content }: ShownTooltip) {
   const win = useOverlayWindow()
   const box = useRef<HTMLDivElement>(null)
   const [at, setAt] = useState<{ x: number; y: number } | null>(null)
@@ -169,13 +169,13 @@ function FloatingTooltip({ element, side, align, ...content }: Shown) {
         className="ds-tooltip ds-tooltip-floating"
         style={{ left: at?.x ?? 0, top: at?.y ?? 0, visibility: at ? undefined : 'hidden' }}
       >
-        <Content {...content} />
+        <TooltipText {...content} />
       </div>
     </Portal>
   )
 }
 
-const Content = ({ text, badge, shortcut }: TooltipContent) => (
+const TooltipText = ({ text, badge, shortcut }: TooltipContent) => (
   <>
     <span className="ds-tooltip-text">{text}</span>
     {badge && <span className="ds-tooltip-badge">{badge}</span>}
@@ -193,7 +193,7 @@ export function TooltipBubble({ className, ...content }: TooltipContent & { clas
       data-theme-forced=""
       className={cx('ds-tooltip', className)}
     >
-      <Content {...content} />
+      <TooltipText {...content} />
     </div>
   )
 }

@@ -3,22 +3,22 @@ import { capture } from '../../../shared/design/interaction.ts'
 import { clampToWindow, viewOf } from './place.ts'
 
 /** Matches the controls in a header. Pressing one of them never starts a drag. */
-const OWN_PRESS = 'button, a, input, textarea, select, [role="tab"], [role="button"], [data-no-drag]'
+const HEADER_CONTROLS = 'button, a, input, textarea, select, [role="tab"], [role="button"], [data-no-drag]'
 
 /** Whether the user pressed one of a header's controls, and not the header itself. */
 export function isOwnPress(target: Element, header: Element): boolean {
-  const own = target.closest(OWN_PRESS)
+  const own = target.closest(HEADER_CONTROLS)
   return own !== null && header.contains(own)
 }
 
 /**
- * Starts dragging a floating panel by its header, and calls `place` with each new position of its top left corner.
+ * Starts dragging a floating panel by its header, and calls `onMove` with each new position of its top left corner.
  * Returns false if the press doesn't start a drag.
  */
 export function startHeaderDrag(
   event: ReactPointerEvent<HTMLElement>,
   panel: HTMLElement | null,
-  place: (x: number, y: number) => void,
+  onMove: (x: number, y: number) => void,
   onFirstMove?: () => void,
 ): boolean {
   const header = event.currentTarget
@@ -40,7 +40,7 @@ export function startHeaderDrag(
       moved = true
       const wanted = { x: start.left + move.clientX - press.x, y: start.top + move.clientY - press.y }
       const corner = clampToWindow(wanted.x, wanted.y, start, viewOf(win))
-      place(corner.x, corner.y)
+      onMove(corner.x, corner.y)
     },
     { signal },
   )

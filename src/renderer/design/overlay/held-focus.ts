@@ -1,25 +1,25 @@
 import { FLOATS, HOLDERS, WORKED_IN } from './keyboard.ts'
 
 /** Whether an element can't have the focus anymore, because it was removed, disabled or hidden. */
-const isGone = (element: HTMLElement): boolean =>
+const cannotHaveFocus = (element: HTMLElement): boolean =>
   !element.isConnected || element.matches(':disabled') || element.getClientRects().length === 0
 
 /**
  * Returns the element that gets the focus for a window: its own element marked `data-focus-home`, or else the window
  * itself.
  */
-const homeOf = (holder: HTMLElement): HTMLElement =>
-  [...holder.querySelectorAll<HTMLElement>('[data-focus-home]')].find(
-    (home) => home.closest(HOLDERS) === holder,
-  ) ?? holder
+const focusTargetOf = (windowElement: HTMLElement): HTMLElement =>
+  [...windowElement.querySelectorAll<HTMLElement>('[data-focus-home]')].find(
+    (home) => home.closest(HOLDERS) === windowElement,
+  ) ?? windowElement
 
-function letFocus(element: HTMLElement): void {
+function makeFocusable(element: HTMLElement): void {
   if (!element.matches('[tabindex], textarea')) element.tabIndex = -1
 }
 
-function focusHome(holder: HTMLElement): void {
-  const home = homeOf(holder)
-  letFocus(home)
+function focusWindow(holder: HTMLElement): void {
+  const home = focusTargetOf(holder)
+  makeFocusable(home)
   home.focus({ preventScroll: true })
 }
 
@@ -29,7 +29,7 @@ function focusHome(holder: HTMLElement): void {
  */
 export function quitField(field: HTMLElement): void {
   const holder = field.closest<HTMLElement>(HOLDERS)
-  if (holder) focusHome(holder)
+  if (holder) focusWindow(holder)
   else field.blur()
 }
 
@@ -59,14 +59,14 @@ export function installHeldFocus(win: Window & typeof globalThis = window): () =
     if (!(target instanceof win.Element)) return
     // Browsers focus the nearest focusable element around the press, so make the window focusable.
     const holder = target.closest<HTMLElement>(HOLDERS)
-    if (holder) letFocus(holder)
+    if (holder) makeFocusable(holder)
     pressed = target
     setTimeout(() => {
       pressed = null
       // Some presses move no focus, such as those that start a drag on the window's edge. Focus the window then, unless
       // the user is typing somewhere. Chats aren't windows: their buttons leave the focus on the canvas.
       const isWindow = holder?.isConnected && holder.matches('[role="dialog"]')
-      if (isWindow && !doc.activeElement?.closest(WORKED_IN)) focusHome(holder)
+      if (isWindow && !doc.activeElement?.closest(WORKED_IN)) focusWindow(holder)
     })
   }
   /**
@@ -75,16 +75,16 @@ export function installHeldFocus(win: Window & typeof globalThis = window): () =
    */
   const giveBack = (left: HTMLElement): boolean => {
     if (doc.activeElement !== doc.body || doc.visibilityState === 'hidden') return true
-    if (pressed?.isConnected === false && !isGone(left)) {
+    if (pressed?.isConnected === false && !cannotHaveFocus(left)) {
       left.focus({ preventScroll: true })
       return true
     }
     const isModal = left.closest('[aria-modal="true"]') !== null
-    if (!isModal && !isGone(left)) return false
-    holders = holders.filter((each) => !isGone(each))
+    if (!isModal && !cannotHaveFocus(left)) return false
+    holders = holders.filter((each) => !cannotHaveFocus(each))
     const holder = holders.at(-1)
     if (!holder) return true
-    focusHome(holder)
+    focusWindow(holder)
     return true
   }
   const hold = ({ target, relatedTarget }: FocusEvent) => {

@@ -5,9 +5,9 @@
 
 const WINDOW = '[role="dialog"]'
 /** Windows that keep the keyboard focus. Those marked `data-leaves-focus` leave it to the canvas, as panels do. */
-const OWN_WINDOW = `${WINDOW}:not([data-leaves-focus])`
+const FOCUS_KEEPING_WINDOW = `${WINDOW}:not([data-leaves-focus])`
 /** Parts of the page that keep the keyboard focus although they aren't windows, such as a chat. */
-const HOLDS = '[data-holds-focus]'
+const FOCUS_KEEPING_PART = '[data-holds-focus]'
 const OVERLAYS = '#ds-overlays'
 const MENU = '[role="menu"]'
 
@@ -18,7 +18,7 @@ export const TYPED_IN = 'input, textarea, [contenteditable="true"]'
 export const CANVAS_TEXT = '[data-canvas-text]'
 
 /** Everything that keeps the keyboard focus, so that its keys don't reach the page behind it. */
-export const HOLDERS = `${OWN_WINDOW}, ${HOLDS}`
+export const HOLDERS = `${FOCUS_KEEPING_WINDOW}, ${FOCUS_KEEPING_PART}`
 
 /** Overlays and menus. Using them doesn't count as leaving the window that opened them. */
 export const FLOATS = `${OVERLAYS}, ${MENU}`
@@ -30,16 +30,16 @@ export const WORKED_IN = `${HOLDERS}, ${FLOATS}, ${TYPED_IN}`
  * If a menu's button is inside one of these, the focus returns to the button when the menu closes. Otherwise it may
  * return to the canvas.
  */
-export const AROUND_OPENERS = `${OVERLAYS}, ${WINDOW}, ${HOLDS}`
+export const AROUND_OPENERS = `${OVERLAYS}, ${WINDOW}, ${FOCUS_KEEPING_PART}`
 
 /**
  * Elements in front of the editor. Keys pressed in them are never for the canvas. A chat isn't one of them: the canvas
  * stays in use next to it.
  */
-export const OVER_CANVAS = `${OWN_WINDOW}, ${FLOATS}, .transfers`
+export const OVER_CANVAS = `${FOCUS_KEEPING_WINDOW}, ${FLOATS}, .transfers`
 
 /** Elements that handle Enter and Escape before a tool that is open on the canvas. */
-export const OVER_TOOLS = `${OWN_WINDOW}, ${MENU}, [role="listbox"]`
+export const OVER_TOOLS = `${FOCUS_KEEPING_WINDOW}, ${MENU}, [role="listbox"]`
 
 /** Elements whose keys are not for the files that are selected in the file browser. */
-export const BESIDE_FILES = `${TYPED_IN}, ${WINDOW}, ${FLOATS}, ${HOLDS}`
+export const BESIDE_FILES = `${TYPED_IN}, ${WINDOW}, ${FLOATS}, ${FOCUS_KEEPING_PART}`

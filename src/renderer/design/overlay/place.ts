@@ -21,12 +21,12 @@ export type Align = 'start' | 'center' | 'end'
 const OPPOSITE: Record<Side, Side> = { top: 'bottom', bottom: 'top', left: 'right', right: 'left' }
 
 // If the box is larger than the window, the lower bound wins, so that its start is visible.
-const hold = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
+const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
 
-function inside(x: number, y: number, box: Box, view: Box): Point {
+function keepInWindow(x: number, y: number, box: Box, view: Box): Point {
   return {
-    x: Math.round(hold(x, EDGE, view.width - EDGE - box.width)),
-    y: Math.round(hold(y, EDGE, view.height - EDGE - box.height)),
+    x: Math.round(clamp(x, EDGE, view.width - EDGE - box.width)),
+    y: Math.round(clamp(y, EDGE, view.height - EDGE - box.height)),
   }
 }
 
@@ -63,7 +63,7 @@ export function place(
       ? anchor.bottom + gap
       : anchor.top - gap - box.height
     : along(anchor.top, anchor.bottom, box.height)
-  return { ...inside(x, y, box, view), side: chosen }
+  return { ...keepInWindow(x, y, box, view), side: chosen }
 }
 
 /** Positions a menu at a point. It moves left or up if it would extend beyond the window's edges. */
@@ -86,7 +86,7 @@ export function placeMenu(
 /** Positions a list directly below the field that opened it, or above if there isn't enough space. */
 export function placeBelow(trigger: Rect, box: Box, view: Box): Point {
   const below = trigger.bottom + box.height <= view.height - EDGE
-  return inside(trigger.left - 8, below ? trigger.bottom : trigger.top - box.height, box, view)
+  return keepInWindow(trigger.left - 8, below ? trigger.bottom : trigger.top - box.height, box, view)
 }
 
 /** Positions a list over the field that opened it, so that the selected item covers the field's value. */
@@ -97,14 +97,14 @@ export function placeOverTrigger(
   box: Box,
   view: Box,
 ): Point {
-  if (itemTop === null) return inside(trigger.left, trigger.bottom + 4, box, view)
+  if (itemTop === null) return keepInWindow(trigger.left, trigger.bottom + 4, box, view)
   const y = trigger.top - itemTop + (trigger.bottom - trigger.top - itemHeight) / 2
-  return inside(trigger.left - 8, y, box, view)
+  return keepInWindow(trigger.left - 8, y, box, view)
 }
 
 /** Keeps a dragged panel inside the window, so that its header stays within reach. */
 export function clampToWindow(x: number, y: number, box: Box, view: Box): Point {
-  return inside(x, y, box, view)
+  return keepInWindow(x, y, box, view)
 }
 
 export const viewOf = (win: Window): Box => ({ width: win.innerWidth, height: win.innerHeight })

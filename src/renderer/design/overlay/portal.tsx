@@ -28,7 +28,7 @@ interface PortalProps {
   anchor?: Element | null
 }
 
-const FORCED = '[data-theme-forced]'
+const FORCED_THEME = '[data-theme-forced]'
 
 /**
  * Renders its children as an overlay, outside their parent element but with the theme of the element that opened them.
@@ -39,7 +39,7 @@ export function Portal({ children, theme, anchor }: PortalProps) {
   const [opener] = useState(() => anchor ?? doc.activeElement)
   // Menus and toasts have a theme of their own, which the overlays that they open must not inherit.
   let around = opener
-  for (let forced = around?.closest(FORCED); forced; forced = around?.closest(FORCED))
+  for (let forced = around?.closest(FORCED_THEME); forced; forced = around?.closest(FORCED_THEME))
     around = forced.parentElement
   const inherited = themeOf(around) ?? themeOf(doc.documentElement)
   return createPortal(

@@ -36,7 +36,7 @@ export interface ToastSnapshot {
 }
 
 /** How long a toast stays at least while others wait, in ms: long enough to be read. */
-const SHORTEST = 1000
+const MIN_QUEUED_MS = 1000
 
 let queue: readonly QueuedToast[] = []
 let snapshot: ToastSnapshot = { toast: null, queued: 0, since: 0 }
@@ -123,7 +123,7 @@ export function toastDuration(toast: ToastOptions, queued = 1): number {
           : timing.toast)
   if (own <= 0) return Number.POSITIVE_INFINITY
   if (toast.timeoutType === 'exact' || queued <= 1) return own
-  return Math.max(Math.min(own, SHORTEST), own * 0.5 ** (queued - 1))
+  return Math.max(Math.min(own, MIN_QUEUED_MS), own * 0.5 ** (queued - 1))
 }
 
 /**

@@ -22,7 +22,7 @@ const LAYER_NAME_END = 8
  * How many characters of a name are shown. Imported files can contain names so long that the browser would need half a
  * minute to lay them out.
  */
-const MOST_SHOWN = 1000
+const MAX_SHOWN_CHARS = 1000
 
 export interface LayerRowProps extends Omit<ComponentProps<'div'>, 'children' | 'hidden'> {
   id: string
@@ -55,7 +55,7 @@ export interface LayerRowProps extends Omit<ComponentProps<'div'>, 'children' | 
   onRename?: (name: string | null, exit: ExitReason) => void
 }
 
-interface Tail {
+interface RowButtons {
   locked?: boolean
   hidden?: boolean
   lock?: boolean
@@ -66,19 +66,22 @@ interface Tail {
  * Returns for how many buttons, such as the lock, the name leaves space: normally, and while the pointer is over the
  * row.
  */
-function tailCells({ locked, hidden, lock, visible }: Tail): { rest: number; hover: number } {
+function countReservedButtons({ locked, hidden, lock, visible }: RowButtons): {
+  rest: number
+  hover: number
+} {
   if (!lock && !visible) return { rest: 0, hover: 0 }
   return { rest: locked ? 2 : hidden ? 1 : 0, hover: 2 }
 }
 
 /**
- * Returns the width in px that a row needs to show its whole name. `name` can also be the measured width of the name.
+ * Returns the width in px that a row needs to show its whole name. `nameOrWidth` can also be the measured width of the name.
  */
-export function layerRowExtent(depth: number, name: string | number, thumbnail = false): number {
+export function layerRowExtent(depth: number, nameOrWidth: string | number, hasThumbnail = false): number {
   const start = size['row-inset'] + space['1'] + depth * size['layer-indent'] + 16
-  const text = typeof name === 'number' ? name : textWidth(clip(name, MOST_SHOWN))
+  const text = typeof nameOrWidth === 'number' ? nameOrWidth : textWidth(clip(nameOrWidth, MAX_SHOWN_CHARS))
   const end = LAYER_NAME_END + 2 * size.control + size['row-inset']
-  return start + (thumbnail ? LAYER_THUMB : 16) + space['2'] + text + end
+  return start + (hasThumbnail ? LAYER_THUMB : 16) + space['2'] + text + end
 }
 
 export function LayerRow({
@@ -113,7 +116,7 @@ export function LayerRow({
 }: LayerRowProps) {
   const tail = renaming
     ? { rest: 0, hover: 0 }
-    : tailCells({ locked, hidden, lock: Boolean(onToggleLock), visible: Boolean(onToggleVisible) })
+    : countReservedButtons({ locked, hidden, lock: Boolean(onToggleLock), visible: Boolean(onToggleVisible) })
   // Create the buttons only where they are visible, because the list can be long.
   const [entered, setEntered] = useState(false)
   const cells = entered || hovered || locked || hidden
@@ -174,17 +177,17 @@ export function LayerRow({
         />
       ) : (
         <span data-layer-name="" className="ds-layer-name">
-          {clip(name, MOST_SHOWN)}
+          {clip(name, MAX_SHOWN_CHARS)}
         </span>
       )}
       {!renaming && cells && (onToggleLock || onToggleVisible) && (
         <span className="ds-layer-tail">
           {onToggleLock ? (
-            <Cell kind="lock" on={locked} onPress={onToggleLock} />
+            <ToggleButton kind="lock" on={locked} onPress={onToggleLock} />
           ) : (
             <span className="ds-cell" />
           )}
-          {onToggleVisible && <Cell kind="visible" on={hidden} onPress={onToggleVisible} />}
+          {onToggleVisible && <ToggleButton kind="visible" on={hidden} onPress={onToggleVisible} />}
         </span>
       )}
     </div>
@@ -212,7 +215,7 @@ function Disclosure({ expanded, onToggle }: { expanded: boolean; onToggle?: (alt
   )
 }
 
-const CELLS = {
+const TOGGLES = {
   lock: { on: '16.lock.locked', off: '16.lock.unlocked', label: STRINGS.toggleLocking },
   visible: { on: '16.hidden', off: '16.visible', label: STRINGS.toggleVisibility },
 } as const
@@ -221,17 +224,17 @@ const CELLS = {
  * A row's button for locking or hiding. It acts on the press rather than the click, so that dragging on over other rows
  * gives them the same state.
  */
-function Cell({
+function ToggleButton({
   kind,
   on,
   onPress,
 }: {
-  kind: keyof typeof CELLS
+  kind: keyof typeof TOGGLES
   on: boolean
   onPress: (event: PointerEvent<HTMLElement>) => void
 }) {
   const t = useT()
-  const look = CELLS[kind]
+  const look = TOGGLES[kind]
   return (
     <button
       type="button"

@@ -59,7 +59,7 @@ export function PanelSection({
   )
 }
 
-const Labels = createContext(false)
+const LabelsContext = createContext(false)
 
 interface PropertyGridProps extends ComponentProps<'div'> {
   /** Shows captions above each row that has some. */
@@ -70,9 +70,9 @@ interface PropertyGridProps extends ComponentProps<'div'> {
  * Arranges a panel's fields in two columns, with space for two buttons at the end. All its rows share the same columns.
  */
 export const PropertyGrid = ({ labels = false, className, ...rest }: PropertyGridProps) => (
-  <Labels value={labels}>
+  <LabelsContext value={labels}>
     <div data-ds="PropertyGrid" className={cx('ds-property-grid', className)} {...rest} />
-  </Labels>
+  </LabelsContext>
 )
 
 export interface PropertyRowProps {
@@ -93,7 +93,7 @@ export interface PropertyRowProps {
 
 export function PropertyRow(props: PropertyRowProps) {
   const { children, span = 1, action, label, labels, columns, className, style } = props
-  const captions = useContext(Labels) ? (labels ?? (label ? [label] : [])) : []
+  const captions = useContext(LabelsContext) ? (labels ?? (label ? [label] : [])) : []
   const second = 'action2' in props
   return (
     <div

@@ -29,12 +29,12 @@ export function GroupLabel({ group, editing, onMenu, onRename }: GroupLabelProps
         onMenu({ x: event.clientX, y: event.clientY })
       }}
     >
-      {editing ? <NameField name={group.name} onRename={onRename} /> : group.name}
+      {editing ? <GroupNameField name={group.name} onRename={onRename} /> : group.name}
     </span>
   )
 }
 
-function NameField({ name, onRename }: { name: string; onRename: (name: string | null) => void }) {
+function GroupNameField({ name, onRename }: { name: string; onRename: (name: string | null) => void }) {
   const t = useT()
   const field = useRef<HTMLInputElement>(null)
   const left = useRef(false)

@@ -34,14 +34,14 @@ export interface TabProps {
   hasCard?: boolean
 }
 
-const ICONS = {
+const TAB_ICONS = {
   prototype: '16.play',
   'new-tab': '16.page',
   developer: '16.component',
   design: '16.design',
 } as const
 
-const flag = (on: boolean | undefined) => (on ? '' : undefined)
+const flagAttribute = (on: boolean | undefined) => (on ? '' : undefined)
 
 export function Tab(props: TabProps) {
   const { tab, active, onActivate, onClose, onContextMenu, shift = 0, dragging } = props
@@ -60,13 +60,13 @@ export function Tab(props: TabProps) {
       // Screen readers would otherwise add the label of the close button to the tab's name.
       aria-label={pinned ? t('Pinned tab: {tabTitle}', { tabTitle: tab.title }) : name}
       title={props.hasCard ? undefined : tab.title}
-      data-dirty={flag(tab.dirty)}
-      data-dragging={flag(dragging)}
-      data-hover={flag(props.hover)}
-      data-pinned={flag(pinned)}
+      data-dirty={flagAttribute(tab.dirty)}
+      data-dragging={flagAttribute(dragging)}
+      data-hover={flagAttribute(props.hover)}
+      data-pinned={flagAttribute(pinned)}
       data-grouped={props.groupColor}
       data-split={props.split}
-      data-split-front={flag(props.splitFront)}
+      data-split-front={flagAttribute(props.splitFront)}
       style={shift ? { translate: `${shift}px` } : undefined}
       onPointerDown={props.onPointerDown}
       onClick={onActivate}
@@ -83,7 +83,7 @@ export function Tab(props: TabProps) {
         onContextMenu({ x: event.clientX, y: event.clientY })
       }}
     >
-      <Icon name={ICONS[tab.kind]} className="ds-strip-tab-icon" />
+      <Icon name={TAB_ICONS[tab.kind]} className="ds-strip-tab-icon" />
       {!pinned && (
         <span className="ds-strip-tab-title">
           <span>{tab.title}</span>

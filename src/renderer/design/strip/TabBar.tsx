@@ -36,13 +36,13 @@ export interface TabBarProps {
 const HOME = 'home'
 
 /** Returns the point below a button at which its menu opens, so that the menu doesn't cover the button. */
-const below = (element: HTMLElement): Point => {
+const pointBelow = (element: HTMLElement): Point => {
   const { left, bottom } = element.getBoundingClientRect()
   return { x: left, y: bottom }
 }
 
 /** Activates the previous or next tab when an arrow key is pressed. Home is included, and the ends are connected. */
-function moveFocus(event: KeyboardEvent<HTMLElement>, onActivate: (id: string) => void) {
+function activateTabByArrowKey(event: KeyboardEvent<HTMLElement>, onActivate: (id: string) => void) {
   const by = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')]
   const at = stops.indexOf(document.activeElement as HTMLElement)
@@ -104,7 +104,7 @@ export function TabBar(props: TabBarProps) {
       data-ds="TabBar"
       className="ds-strip"
       data-dragging={drag.id === null ? undefined : ''}
-      onKeyDown={(event) => moveFocus(event, onActivate)}
+      onKeyDown={(event) => activateTabByArrowKey(event, onActivate)}
       {...card.listeners}
     >
       {props.windows && (
@@ -113,7 +113,7 @@ export function TabBar(props: TabBarProps) {
           className="ds-strip-button ds-strip-main"
           aria-label={t('Main menu')}
           title={t('Main menu')}
-          onClick={(event) => props.onMainMenu(below(event.currentTarget))}
+          onClick={(event) => props.onMainMenu(pointBelow(event.currentTarget))}
         >
           <Icon name="24.menu" />
         </button>
@@ -158,7 +158,7 @@ export function TabBar(props: TabBarProps) {
           className="ds-strip-button ds-strip-menu"
           aria-label={t('Open and recently closed tabs')}
           title={t('Open and recently closed tabs')}
-          onClick={(event) => props.onTabsMenu?.(below(event.currentTarget))}
+          onClick={(event) => props.onTabsMenu?.(pointBelow(event.currentTarget))}
         >
           <Icon name="24.chevron.down" />
         </button>

@@ -1,24 +1,24 @@
 import { type FocusEvent, type PointerEvent, useEffect, useRef } from 'react'
 
 /** How long the pointer must rest on a tab before its card appears, in ms. */
-const REST_MS = 500
+const SHOW_DELAY_MS = 500
 /**
  * How long a card stays after the pointer has left its tab, in ms. It therefore doesn't flicker on the way to the next
  * tab.
  */
-const LEAVE_MS = 120
+const HIDE_DELAY_MS = 120
 
 type OnHover = (id: string, at: { x: number; keyboard: boolean }) => void
 
-const tabAt = (target: EventTarget) =>
+const closestTab = (target: EventTarget) =>
   target instanceof Element ? target.closest<HTMLElement>('[data-tab-id]') : null
 
 /**
  * Calls `onHover` when the card of a tab should appear or disappear. The card appears after the pointer has rested on a
- * tab, or at once if another card is visible or the tab was focused by keyboard. `tabs` contains the ids of all tabs;
+ * tab, or at once if another card is visible or the tab was focused by keyboard. `tabIds` contains the ids of all tabs;
  * when it changes, the card disappears.
  */
-export function useHoverCard(onHover: OnHover | undefined, off: boolean, tabs: string) {
+export function useHoverCard(onHover: OnHover | undefined, isDisabled: boolean, tabIds: string) {
   const timer = useRef(0)
   const state = useRef({ id: '', shown: false })
 
@@ -38,7 +38,7 @@ export function useHoverCard(onHover: OnHover | undefined, off: boolean, tabs: s
   }
   const latest = useRef(hide)
   latest.current = hide
-  useEffect(() => () => latest.current(), [tabs])
+  useEffect(() => () => latest.current(), [tabIds])
   // A tab that is closed under the pointer gets no leave event, so also hide the card when the pointer leaves the page.
   useEffect(() => {
     const leave = () => latest.current()
@@ -52,13 +52,13 @@ export function useHoverCard(onHover: OnHover | undefined, off: boolean, tabs: s
   }, [])
 
   const over = (event: PointerEvent) => {
-    if (off || !onHover) return
-    const tab = tabAt(event.target)
+    if (isDisabled || !onHover) return
+    const tab = closestTab(event.target)
     const id = tab?.dataset.tabId ?? ''
     if (id === state.current.id) return state.current.shown ? clearTimeout(timer.current) : undefined
     state.current.id = id
-    if (!tab) return later(() => hide(), LEAVE_MS)
-    later(() => show(tab, false), state.current.shown ? 0 : REST_MS)
+    if (!tab) return later(() => hide(), HIDE_DELAY_MS)
+    later(() => show(tab, false), state.current.shown ? 0 : SHOW_DELAY_MS)
   }
   return {
     hide,
@@ -66,10 +66,10 @@ export function useHoverCard(onHover: OnHover | undefined, off: boolean, tabs: s
       onPointerOver: over,
       onPointerLeave: () => {
         state.current.id = ''
-        later(() => hide(), LEAVE_MS)
+        later(() => hide(), HIDE_DELAY_MS)
       },
       onFocus: (event: FocusEvent) => {
-        const tab = tabAt(event.target)
+        const tab = closestTab(event.target)
         if (tab?.matches(':focus-visible')) show(tab, true)
       },
       onBlur: () => hide(),

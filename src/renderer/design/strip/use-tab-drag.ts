@@ -2,9 +2,9 @@ import { type PointerEvent, type RefObject, useState } from 'react'
 import type { StripTab } from './Tab.tsx'
 
 /** How far the pointer must move to start a drag, in px. Less than that is a click. */
-const THRESHOLD = 4
+const DRAG_THRESHOLD_PX = 4
 
-interface Place {
+interface TabBox {
   id: string
   left: number
   width: number
@@ -15,19 +15,19 @@ interface Drag {
   by: number
   from: number
   to: number
-  places: Place[]
+  places: TabBox[]
 }
 
 /** Returns the index at which the dragged tab would be dropped. A neighbour moves aside once half of it is covered. */
-export function dropIndex(places: Place[], from: number, by: number): number {
-  const own = places[from]!
-  const left = own.left + by
+export function dropIndex(tabBoxes: TabBox[], fromIndex: number, distance: number): number {
+  const own = tabBoxes[fromIndex]!
+  const left = own.left + distance
   const right = left + own.width
-  let to = from
-  while (to > 0 && left < places[to - 1]!.left + places[to - 1]!.width / 2) to--
-  while (to === from || to > from) {
-    const next = places[to + 1]
-    if (to < from || !next || right <= next.left + next.width / 2) break
+  let to = fromIndex
+  while (to > 0 && left < tabBoxes[to - 1]!.left + tabBoxes[to - 1]!.width / 2) to--
+  while (to === fromIndex || to > fromIndex) {
+    const next = tabBoxes[to + 1]
+    if (to < fromIndex || !next || right <= next.left + next.width / 2) break
     to++
   }
   return to
@@ -37,7 +37,7 @@ export function dropIndex(places: Place[], from: number, by: number): number {
  * Ignores the click that browsers send at the end of a drag. It comes in the same task as the release, however busy the
  * page is, so the listener can be removed right after that task.
  */
-function dropClick() {
+function ignoreNextClick() {
   const stop = (event: Event) => event.stopPropagation()
   addEventListener('click', stop, true)
   setTimeout(() => removeEventListener('click', stop, true))
@@ -68,7 +68,7 @@ export function useTabDrag(
 
     const move = (moved: globalThis.PointerEvent) => {
       const raw = moved.clientX - pressed
-      if (!current && Math.abs(raw) < THRESHOLD) return
+      if (!current && Math.abs(raw) < DRAG_THRESHOLD_PX) return
       if (!current) element.setPointerCapture(pointerId)
       const by = Math.max(least, Math.min(most, raw))
       current = { id, by, from, to: dropIndex(places, from, by), places }
@@ -77,7 +77,7 @@ export function useTabDrag(
     const end = (ended: Event) => {
       for (const [type, run] of listeners) removeEventListener(type, run as EventListener, true)
       if (current && ended.type === 'pointerup') {
-        dropClick()
+        ignoreNextClick()
         if (current.to !== from) onMove(id, current.to)
       }
       setDrag(null)

@@ -8,7 +8,7 @@ async function deflate(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
   return new Uint8Array(await new Response(packed).arrayBuffer())
 }
 
-function chunk(type: string, data: Uint8Array): Uint8Array {
+function encodeChunk(type: string, data: Uint8Array): Uint8Array {
   const out = new Uint8Array(12 + data.length)
   const view = new DataView(out.buffer)
   view.setUint32(0, data.length)
@@ -34,8 +34,8 @@ export async function encodePng(
   view.setUint32(4, height)
   return joinBytes([
     new Uint8Array(SIGNATURE),
-    chunk('IHDR', head),
-    chunk('IDAT', await deflate(rows)),
-    chunk('IEND', new Uint8Array()),
+    encodeChunk('IHDR', head),
+    encodeChunk('IDAT', await deflate(rows)),
+    encodeChunk('IEND', new Uint8Array()),
   ])
 }

@@ -39,7 +39,7 @@ import { StartingTurns } from './turns/starting.ts'
 import { AgentTurns } from './turns/turns.ts'
 
 const USAGE_EVERY_MS = 30_000
-const MOST_CONTEXT = 20
+const MAX_CONTEXT_LAYERS = 20
 /** How long to wait for stopped agents to end, in ms. */
 const STOP_PATIENCE_MS = 5000
 
@@ -55,14 +55,14 @@ export class AgentsService {
   /** The manager agent, which gives tasks to other agents. */
   readonly studio: Manager
   readonly #starting = new StartingTurns()
-  readonly #talk: Talk
-  readonly #book: ChatBook
-  readonly #offs: (() => void)[] = []
-  readonly #usageAsked = new Map<string, number>()
+  readonly #conversations: Talk
+  readonly #chatStore: ChatBook
+  readonly #cleanups: (() => void)[] = []
+  readonly #usageRequestedAt = new Map<string, number>()
   readonly #file: string
   #choice: Choice | null
   #draftId = uid()
-  #calling = 0
+  #runningCalls = 0
 
   constructor(
     private readonly ed: EditorController,
@@ -73,7 +73,7 @@ export class AgentsService {
     this.#file = fileKey ?? fileName
     this.#choice = readChoice(this.#file)
     this.state = new Store<AgentsState>({ ...INITIAL, available: api !== null, resolved: readResolved() })
-    this.#book = new ChatBook(fileKey ? getStoreClient().chats : null, this.#file)
+    this.#chatStore = new ChatBook(fileKey ? getStoreClient().chats : null, this.#file)
     this.turns = new AgentTurns(ed)
     this.calls = new ToolCalls(ed, this.turns, {
       actorOf: (call) => this.#actorOf(call),
@@ -82,20 +82,20 @@ export class AgentsService {
         if (!api) throw new Error('Files can’t be saved from here.')
         return api.saveFiles({ reqId, files: [...files] })
       },
-      reserve: (turnId, args) => this.#reserve(turnId, args),
+      reserve: (turnId, args) => this.#reservePlaceholder(turnId, args),
     })
     const parts: TalkParts = {
       ed,
       api,
       state: this.state,
-      book: this.#book,
+      book: this.#chatStore,
       starting: this.#starting,
       ai: fileKey ? getStoreClient().ai : null,
       turns: this.turns,
       calls: this.calls,
       placeholders: this.placeholders,
       left: (turnId, target, stopped) => {
-        agentPresenceOf(ed).leave(keyOf(target), LEAVE_AFTER_MS)
+        agentPresenceOf(ed).leave(presenceKeyOf(target), LEAVE_AFTER_MS)
         if (target.role === 'manager') this.studio.endManager(turnId, target, stopped)
       },
       refreshUsage: (providerId) => void this.refreshUsage(providerId, true),
@@ -109,23 +109,23 @@ export class AgentsService {
       chatFor: (text) => this.currentChat() ?? this.#newChat(text, null),
       contextOf: (refs) => this.contextOf(refs),
     }
-    this.#talk = new Talk(parts)
-    this.studio = new Manager(parts, this.#talk, abilities)
+    this.#conversations = new Talk(parts)
+    this.studio = new Manager(parts, this.#conversations, abilities)
     const works = () =>
-      this.#calling > 0 ||
+      this.#runningCalls > 0 ||
       Object.keys(this.state.get().running).length > 0 ||
       this.studio.queue.list(({ state }) => state === 'running').length > 0
     const flush = async (why: FlushFor) => {
       // Stop running responses before the page closes. Agents report their use of tokens at the end of a response, and
       // only to this page.
       if (why === 'leave') await this.#stopAll()
-      await this.#book.settled()
+      await this.#chatStore.settled()
     }
     ed.atWork.add(works)
     ed.beforeFlush.add(flush)
-    this.#offs.push(
+    this.#cleanups.push(
       this.turns.onChange((record) => {
-        this.#talk.onTurnChange(record)
+        this.#conversations.onTurnChange(record)
         this.studio.onTurnChange(record)
       }),
       () => ed.atWork.delete(works),
@@ -146,8 +146,8 @@ export class AgentsService {
       )
       agentPresenceOf(this.ed).syncClients([...clients.values()])
     }
-    this.#offs.push(
-      api.onEvent((event) => void (this.studio.onEvent(event) || this.#talk.onEvent(event))),
+    this.#cleanups.push(
+      api.onEvent((event) => void (this.studio.onEvent(event) || this.#conversations.onEvent(event))),
       api.onMcpState(mcp),
       api.onSettings((settings) => {
         const hasOthers = hasOtherServers(this.get().settings, settings)
@@ -160,8 +160,8 @@ export class AgentsService {
         const others = this.state.get().consents.filter(({ reqId }) => reqId !== question.reqId)
         this.state.set({ consents: [...others, question] })
         // Remove the question once it has expired. Answering "yes" would do nothing then, but look as if it had worked.
-        const late = setTimeout(() => this.#dropQuestion(question.reqId), QUESTION_PATIENCE_MS)
-        this.#offs.push(() => clearTimeout(late))
+        const late = setTimeout(() => this.#removeQuestion(question.reqId), QUESTION_PATIENCE_MS)
+        this.#cleanups.push(() => clearTimeout(late))
       }),
     )
     api.mcp().then(mcp, () => {})
@@ -172,7 +172,7 @@ export class AgentsService {
   }
 
   async #load() {
-    const stored = await this.#book.load().catch((error) => {
+    const stored = await this.#chatStore.load().catch((error) => {
       console.error('agents: the chats can’t be read', error)
       return []
     })
@@ -189,12 +189,12 @@ export class AgentsService {
 
   /** Runs a tool call that the main process passes on from an agent. */
   async answer(call: PageToolCall, signal?: AbortSignal): Promise<ToolResult> {
-    this.#calling++
+    this.#runningCalls++
     try {
       const { turnId } = call
       if (turnId)
-        await this.#starting.until(() => !!this.#talk.target(turnId) || this.studio.isWorker(turnId))
-      const target = turnId && this.#talk.target(turnId)
+        await this.#starting.until(() => !!this.#conversations.target(turnId) || this.studio.isWorker(turnId))
+      const target = turnId && this.#conversations.target(turnId)
       if (target && target.role === 'manager') {
         agentPresenceOf(this.ed).join(this.#actorOf(call))
         const own = await this.studio.answer(call, target)
@@ -202,26 +202,26 @@ export class AgentsService {
       }
       return await this.calls.answer(call, signal)
     } finally {
-      this.#calling--
+      this.#runningCalls--
     }
   }
 
   #actorOf({ turnId, client }: PageToolCall): AgentActor {
     const worker = turnId && this.studio.actorOf(turnId)
     if (worker) return worker
-    const target = turnId ? this.#talk.target(turnId) : undefined
+    const target = turnId ? this.#conversations.target(turnId) : undefined
     if (!target) return { key: `client:${client}`, name: client, kind: 'client' }
-    return { key: keyOf(target), name: target.providerLabel, kind: target.role ?? 'chat' }
+    return { key: presenceKeyOf(target), name: target.providerLabel, kind: target.role ?? 'chat' }
   }
 
-  #reserve(turnId: string, args: Record<string, unknown>) {
+  #reservePlaceholder(turnId: string, args: Record<string, unknown>) {
     const placeholder = this.placeholders.reserve(turnId)
     const landing = placeholderArgs(args, placeholder?.target)
     return {
       args: landing.args as Record<string, unknown>,
       box: landing.box,
       end: (placed: ToolResult | null) => {
-        if (placed) this.#talk.imagePlaced(turnId, placed)
+        if (placed) this.#conversations.imagePlaced(turnId, placed)
         if (placeholder) this.placeholders[placed ? 'placed' : 'release'](placeholder.id)
       },
     }
@@ -235,7 +235,7 @@ export class AgentsService {
   get = (): AgentsState => this.state.get()
   subscribe = (listener: () => void): (() => void) => this.state.subscribe(listener)
 
-  currentChat = (): AgentChat | undefined => this.#talk.chat(this.get().current ?? '')
+  currentChat = (): AgentChat | undefined => this.#conversations.chat(this.get().current ?? '')
   /** Shows an empty chat. It is only created when the user sends the first message. */
   startChat = (): void => this.state.set({ current: null, view: 'chat' })
   openChat = (id: string): void => this.state.set({ current: id, view: 'chat' })
@@ -243,11 +243,11 @@ export class AgentsService {
     this.state.set({ view, ...(view === 'list' && { current: null }) })
 
   renameChat(id: string, title: string): void {
-    if (title.trim()) this.#talk.patchChat(id, { title: title.trim(), renamed: true })
+    if (title.trim()) this.#conversations.patchChat(id, { title: title.trim(), renamed: true })
   }
 
   async deleteChat(id: string): Promise<void> {
-    const chat = this.#talk.chat(id)
+    const chat = this.#conversations.chat(id)
     if (!chat) return
     const { chats, current, running } = this.get()
     this.state.set({
@@ -256,17 +256,17 @@ export class AgentsService {
     })
     // Stop the chat's agents. They would go on working without being visible anywhere.
     this.studio.forgetChat(id)
-    if (running[id]) await withPatience(this.#talk.stop(running[id]))
+    if (running[id]) await waitBriefly(this.#conversations.stop(running[id]))
     for (const message of chat.messages)
       if (message.role === 'assistant' && message.turnId) this.turns.forget(message.turnId)
     for (const { worker } of chat.tasks ?? []) if (worker) this.turns.forget(worker.turnId)
-    this.#book.remove(id)
+    this.#chatStore.remove(id)
     await this.api?.forgetChat({ chatId: id }).catch(() => {})
   }
 
   async #stopAll(): Promise<void> {
-    const answers = Object.values(this.get().running).map((turnId) => this.#talk.stop(turnId))
-    await withPatience(Promise.all([...answers, this.studio.stopWorkers()]))
+    const answers = Object.values(this.get().running).map((turnId) => this.#conversations.stop(turnId))
+    await waitBriefly(Promise.all([...answers, this.studio.stopWorkers()]))
   }
 
   usable = (): ProviderInfo[] => usable(this.get())
@@ -283,7 +283,8 @@ export class AgentsService {
   choose(providerId: string, model?: string, effort?: string): void {
     const chosen = this.beginWith(providerId, model, effort)
     const chat = this.currentChat()
-    if (chat) this.#talk.patchChat(chat.id, { providerId, model: chosen.model, effort: chosen.effort })
+    if (chat)
+      this.#conversations.patchChat(chat.id, { providerId, model: chosen.model, effort: chosen.effort })
   }
 
   /** Sets the agent, model and effort for new chats. Existing chats keep their agent. */
@@ -330,9 +331,9 @@ export class AgentsService {
   }
 
   async refreshUsage(providerId: string, fresh = false): Promise<void> {
-    const since = Date.now() - (this.#usageAsked.get(providerId) ?? Number.NEGATIVE_INFINITY)
+    const since = Date.now() - (this.#usageRequestedAt.get(providerId) ?? Number.NEGATIVE_INFINITY)
     if (!this.api || (!fresh && since < USAGE_EVERY_MS)) return
-    this.#usageAsked.set(providerId, Date.now())
+    this.#usageRequestedAt.set(providerId, Date.now())
     const now = await this.api.usage({ providerId, fresh }).catch(() => null)
     const { usage } = this.get()
     const known = usage[providerId]
@@ -344,7 +345,7 @@ export class AgentsService {
 
   contextOf(refs: readonly string[]): ContextItem[] {
     return this.ed.engine
-      .readNodes(refs.slice(0, MOST_CONTEXT), {
+      .readNodes(refs.slice(0, MAX_CONTEXT_LAYERS), {
         fields: ['name', 'size', 'isStateGroup', 'resizeToFit', 'pluginData'],
       })
       .map((node) => {
@@ -379,12 +380,12 @@ export class AgentsService {
     const speaking = await speakerOf(this.studio, text, chatId)
     const provider = speaking?.provider ?? this.activeProvider()
     if (!provider) return false
-    const chat = this.#talk.chat(chatId) ?? this.#newChat(label ?? text, provider.id)
+    const chat = this.#conversations.chat(chatId) ?? this.#newChat(label ?? text, provider.id)
     if (this.get().running[chat.id] !== undefined) return false
     const { model, effort } = speaking?.provider
       ? speaking
       : { model: this.modelOf(provider), effort: this.effortOf(provider) }
-    await this.#talk.send({
+    await this.#conversations.send({
       chat,
       provider,
       text,
@@ -416,23 +417,23 @@ export class AgentsService {
   /** Stops the response that is running in the open chat. */
   stop(): void {
     const turnId = this.get().running[this.get().current ?? '']
-    if (turnId) void this.#talk.stop(turnId)
+    if (turnId) void this.#conversations.stop(turnId)
   }
 
   toggleConnector(chatId: string | null, connector: string): void {
     const toggled = (list: readonly string[] = []) =>
       list.includes(connector) ? list.filter((each) => each !== connector) : [...list, connector]
-    const chat = chatId && this.#talk.chat(chatId)
-    if (chat) this.#talk.patchChat(chat.id, { connectors: toggled(chat.connectors) })
+    const chat = chatId && this.#conversations.chat(chatId)
+    if (chat) this.#conversations.patchChat(chat.id, { connectors: toggled(chat.connectors) })
     else this.state.set({ draftConnectors: toggled(this.get().draftConnectors) })
   }
 
   answerConsent(reqId: number, allow: boolean, remember = false, windowId?: string): void {
     this.api?.answerConsent({ reqId, allow, remember, ...(windowId && { windowId }) })
-    this.#dropQuestion(reqId)
+    this.#removeQuestion(reqId)
   }
 
-  #dropQuestion(reqId: number) {
+  #removeQuestion(reqId: number) {
     this.state.set({ consents: this.get().consents.filter((question) => question.reqId !== reqId) })
   }
 
@@ -451,7 +452,7 @@ export class AgentsService {
   }
 
   async attachFiles(files: readonly File[]): Promise<AttachAnswer> {
-    if (!this.api) return NOTHING
+    if (!this.api) return NO_ATTACHMENTS
     // Pass on one file too many, so that the main process reports the limit.
     const read = files.slice(0, MAX_ATTACHMENTS + 1).map(async (file) => ({
       name: file.name || 'Pasted image.png',
@@ -465,29 +466,29 @@ export class AgentsService {
    * at the system's clipboard.
    */
   async attachPasted(files: readonly File[]): Promise<AttachAnswer> {
-    const found = await this.api?.attachClipboard({ chatId: this.draftChatId }).catch(() => NOTHING)
+    const found = await this.api?.attachClipboard({ chatId: this.draftChatId }).catch(() => NO_ATTACHMENTS)
     const isAnswer = found && (found.attachments.length > 0 || found.errors.length > 0)
-    return isAnswer || files.length === 0 ? (found ?? NOTHING) : this.attachFiles(files)
+    return isAnswer || files.length === 0 ? (found ?? NO_ATTACHMENTS) : this.attachFiles(files)
   }
 
   pickAttachments = async (): Promise<AttachAnswer> =>
-    (await this.api?.pickAttachments({ chatId: this.draftChatId })) ?? NOTHING
+    (await this.api?.pickAttachments({ chatId: this.draftChatId })) ?? NO_ATTACHMENTS
   /** Deletes the copy of a file that the user has removed from an unsent message. */
   detach = ({ path }: ChatAttachment): void => void this.api?.detach({ path }).catch(() => {})
   attachmentPreview = async ({ path }: ChatAttachment): Promise<string | null> =>
     (await this.api?.attachmentPreview({ path })) ?? null
 
   dispose(): void {
-    for (const off of this.#offs.splice(0)) off()
-    void this.#book.settled()
+    for (const off of this.#cleanups.splice(0)) off()
+    void this.#chatStore.settled()
     this.studio.dispose()
     this.turns.dispose()
     this.placeholders.dispose()
   }
 }
 
-const withPatience = (ending: Promise<unknown>) =>
+const waitBriefly = (ending: Promise<unknown>) =>
   Promise.race([ending, new Promise((done) => setTimeout(done, STOP_PATIENCE_MS))])
 
-const NOTHING: AttachAnswer = { attachments: [], errors: [] }
-const keyOf = ({ role, chat }: TurnTarget) => `${role ?? 'chat'}:${chat}`
+const NO_ATTACHMENTS: AttachAnswer = { attachments: [], errors: [] }
+const presenceKeyOf = ({ role, chat }: TurnTarget) => `${role ?? 'chat'}:${chat}`

@@ -2,8 +2,8 @@ import { t } from '../../../shared/i18n/index.ts'
 import type { AiState } from './service.ts'
 
 /** Returns a title and a text that tell the user why AI features aren't available. */
-export const offWords = (why: NonNullable<AiState['unavailable']>): { title: string; body: string } =>
-  why === 'org-disabled'
+export const offWords = (reason: NonNullable<AiState['unavailable']>): { title: string; body: string } =>
+  reason === 'org-disabled'
     ? {
         title: t('AI features are off for your organization'),
         body: t("An admin turned them off in the organization's settings."),

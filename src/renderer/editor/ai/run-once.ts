@@ -15,7 +15,7 @@ export interface AiRunResult {
   usage?: AiRunUsage
 }
 
-const refusal = (error: unknown): AiRunError => {
+const toRunError = (error: unknown): AiRunError => {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
   const isKnown = typeof code === 'string' && Object.hasOwn(AI_MESSAGES, code)
   return new AiRunError(isKnown ? (code as AiErrorCode) : 'no-provider', String(message ?? error))
@@ -63,7 +63,7 @@ export function runOnce(
     signal?.addEventListener('abort', abort)
     api.run(request).catch((error: unknown) => {
       end()
-      reject(refusal(error))
+      reject(toRunError(error))
     })
   })
 }

@@ -80,14 +80,14 @@ export function provideImageActions(actions: Readonly<Record<string, ImageAction
 }
 export const imageAction = (action: string): ImageAction | null => imageActions.get(action) ?? null
 
-let provided: Ai | null = null
+let providedAi: Ai | null = null
 
 /** Makes AI features available in the editor's menus. Returns a function that removes them. */
 export function provideAi(ai: Ai): () => void {
-  provided = ai
+  providedAi = ai
   return () => {
-    if (provided === ai) provided = null
+    if (providedAi === ai) providedAi = null
   }
 }
 
-export const ai = (): Ai | null => provided
+export const ai = (): Ai | null => providedAi

@@ -20,7 +20,7 @@ export function pasteInto(
   mode: PasteMode | null,
   isPicture = false,
 ): number {
-  const count = land(ed, message, mode, isPicture)
+  const count = insertLayers(ed, message, mode, isPicture)
   ed.focusCanvas()
   return count
 }
@@ -28,12 +28,12 @@ export function pasteInto(
 /** Pastes layers that are encoded as in the clipboard, and returns their number. It is 0 if the data can't be read. */
 export function pasteEncoded(ed: EditorController, bytes: Uint8Array, mode: PasteMode | null): number {
   const before = librariesHere(ed)
-  const count = landEncoded(ed, bytes, mode)
+  const count = insertEncoded(ed, bytes, mode)
   if (count > 0) offerPasted(ed, before)
   return count
 }
 
-function landEncoded(ed: EditorController, bytes: Uint8Array, mode: PasteMode | null): number {
+function insertEncoded(ed: EditorController, bytes: Uint8Array, mode: PasteMode | null): number {
   if (!mode) {
     ed.focusCanvas()
     return ed.engine.pasteKiwi(bytes)
@@ -46,52 +46,59 @@ function landEncoded(ed: EditorController, bytes: Uint8Array, mode: PasteMode | 
   }
 }
 
-function land(ed: EditorController, message: Message, mode: PasteMode | null, isPicture: boolean): number {
+function insertLayers(
+  ed: EditorController,
+  message: Message,
+  mode: PasteMode | null,
+  isPicture: boolean,
+): number {
   const { engine } = ed
   if (!mode) return engine.pasteKiwi(encodeMessage(message))
   if (mode.mode === 'point') {
     const { x, y, zoom } = engine.getCamera()
     const frame = frameAt(ed, mode.x * zoom + x, mode.y * zoom + y)
     engine.setSelection(frame ? [frame] : [])
-    return at(ed, message, mode)
+    return pasteAtPoint(ed, message, mode)
   }
   const selection = mode.refs.filter((ref) => ed.store.readNode(ref))
   const box = engine.pageBox(selection)
   if (!box) return engine.pasteKiwi(encodeMessage(message))
-  return mode.mode === 'over' ? over(ed, message, selection, box) : replace(ed, message, selection, isPicture)
+  return mode.mode === 'over'
+    ? pasteOver(ed, message, selection, box)
+    : pasteToReplace(ed, message, selection, isPicture)
 }
 
-const at = (ed: EditorController, message: Message, point: Point) =>
+const pasteAtPoint = (ed: EditorController, message: Message, point: Point) =>
   ed.engine.pasteKiwi(encodeMessage(messageAt(message, point)), { inPlace: true })
 
 /**
  * Pastes a copy at a point of the page, in front of the layer `ref` or in its place. Returns an empty list if the
  * parent of `ref` can't contain the copy.
  */
-function landAt(
+function pasteNextToLayer(
   ed: EditorController,
   message: Message,
   ref: string,
   point: Point,
-  as: 'inFrontOf' | 'inPlaceOf',
+  placement: 'inFrontOf' | 'inPlaceOf',
 ): string[] {
   const { engine } = ed
   const parent = ed.store.readNode(ref)?.parentIndex?.guid
   if (!parent) return []
   // A variant stays a variant only if it is pasted into its component set.
   engine.setSelection(engine.readNode(parent)?.isStateGroup ? [parent] : [])
-  if (at(ed, message, point) === 0) return []
+  if (pasteAtPoint(ed, message, point) === 0) return []
   const copies = ed.selection
   const siblings = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
   const index = siblings.filter((id) => !copies.includes(id)).indexOf(ref) + 1
-  if (engine.moveNodes(copies, parent, index, { [as]: ref }) > 0) return copies
+  if (engine.moveNodes(copies, parent, index, { [placement]: ref }) > 0) return copies
   // The copy can't be in this parent, for example if it is an instance of the component that it was pasted into.
   engine.command('DELETE')
   return []
 }
 
 /** Pastes as one undo step. Selects the copies, or restores the selection if nothing was pasted. */
-function step(ed: EditorController, label: string, paste: () => string[]): number {
+function pasteAsOneStep(ed: EditorController, label: string, paste: () => string[]): number {
   const before = ed.selection
   const made = ed.batch(label, () => {
     const copies = paste()
@@ -106,18 +113,25 @@ function step(ed: EditorController, label: string, paste: () => string[]): numbe
  * Pastes in front of the selected layers, at their top left corner. If a frame is selected, the copies aren't pasted
  * into it.
  */
-function over(ed: EditorController, message: Message, selection: readonly string[], corner: Point): number {
+function pasteOver(
+  ed: EditorController,
+  message: Message,
+  selection: readonly string[],
+  corner: Point,
+): number {
   const order = new Map(
     ed.engine
       .readNodes(selection, { fields: ['parentIndex'] })
       .map((node) => [node.guid, node.parentIndex?.position ?? '']),
   )
   const front = selection.reduce((a, b) => ((order.get(b) ?? '') > (order.get(a) ?? '') ? b : a))
-  return step(ed, 'Paste over selection', () => landAt(ed, message, front, corner, 'inFrontOf'))
+  return pasteAsOneStep(ed, 'Paste over selection', () =>
+    pasteNextToLayer(ed, message, front, corner, 'inFrontOf'),
+  )
 }
 
 /** If the parent is rotated, rotates the copies with it and moves them to the corner of the replaced layer. */
-function turnWithParent(ed: EditorController, ref: string, copies: readonly string[]) {
+function rotateWithParent(ed: EditorController, ref: string, copies: readonly string[]) {
   const { transform, size, parentIndex } = ed.store.readNode(ref) ?? {}
   const parent = pageTransform(ed, parentIndex?.guid ?? '')
   const corner = ed.engine.pageBox(copies)
@@ -129,7 +143,7 @@ function turnWithParent(ed: EditorController, ref: string, copies: readonly stri
 }
 
 /** Gives copies the size and rotation of the layer that they replace. Returns false if that layer has no area. */
-function takeRoom(ed: EditorController, ref: string, copies: readonly string[]): boolean {
+function takeSizeOf(ed: EditorController, ref: string, copies: readonly string[]): boolean {
   const { transform, size } = ed.store.readNode(ref) ?? {}
   if (!transform || !size?.x || !size.y) return false
   const { x, y, width, height } = placedBox(transform, size)
@@ -143,18 +157,19 @@ function takeRoom(ed: EditorController, ref: string, copies: readonly string[]):
 }
 
 /** Replaces every selected layer that isn't locked with a copy, at the same position and in the same order. */
-function replace(
+function pasteToReplace(
   ed: EditorController,
   message: Message,
   selection: readonly string[],
   isPicture: boolean,
 ): number {
-  return step(ed, 'Paste to replace', () =>
+  return pasteAsOneStep(ed, 'Paste to replace', () =>
     selection.flatMap((ref) => {
       const box = ed.engine.pageBox([ref])
-      const copies = box && !ed.store.readNode(ref)?.locked ? landAt(ed, message, ref, box, 'inPlaceOf') : []
+      const copies =
+        box && !ed.store.readNode(ref)?.locked ? pasteNextToLayer(ed, message, ref, box, 'inPlaceOf') : []
       if (copies.length === 0) return []
-      if (!isPicture || !takeRoom(ed, ref, copies)) turnWithParent(ed, ref, copies)
+      if (!isPicture || !takeSizeOf(ed, ref, copies)) rotateWithParent(ed, ref, copies)
       ed.engine.command('DELETE', { refs: [ref] })
       return copies
     }),

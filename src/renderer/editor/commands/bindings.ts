@@ -43,7 +43,7 @@ const COMMAND_ALIASES: ReadonlyMap<string, readonly string[]> = new Map([
   ['edit.pick-color', ['tool.eyedropper']],
   ['tool.eyedropper', ['edit.pick-color']],
 ])
-const withAliases = (id: string): string[] => [id, ...(COMMAND_ALIASES.get(id) ?? [])]
+const idsWithSameKeys = (id: string): string[] => [id, ...(COMMAND_ALIASES.get(id) ?? [])]
 
 export const commandName = (id: string): string => t(COMMAND_BY_ID.get(id)?.label ?? id)
 
@@ -53,18 +53,18 @@ export const isCustomBinding = (id: string, bindings: Bindings): boolean => Obje
  * The shortcuts with which commands were defined. They are the defaults for commands that aren't in the table of
  * default shortcuts.
  */
-const ownKeys = new WeakMap<EditorCommand, KeyCombo[]>()
+const keysFromDefinition = new WeakMap<EditorCommand, KeyCombo[]>()
 
 /** Returns a command's shortcuts: those that the user has set, or else the default ones. */
 export function keysOf(id: string, bindings: Bindings): KeyCombo[] {
   if (isCustomBinding(id, bindings)) return bindings[id]!
   const command = COMMAND_BY_ID.get(id)
-  return vuzirKeys(id, context) ?? (command && ownKeys.get(command)) ?? []
+  return vuzirKeys(id, context) ?? (command && keysFromDefinition.get(command)) ?? []
 }
 
 export function applyBindings(bindings: Bindings): void {
   for (const command of COMMANDS) {
-    if (!ownKeys.has(command)) ownKeys.set(command, command.keys ?? [])
+    if (!keysFromDefinition.has(command)) keysFromDefinition.set(command, command.keys ?? [])
     command.keys = keysOf(command.id, bindings)
   }
 }
@@ -72,7 +72,7 @@ export function applyBindings(bindings: Bindings): void {
 // ---------------------------------------------------------------- changing shortcuts
 
 /** Shortcuts that can't be changed, because the window or the canvas needs them. */
-const RESERVED: readonly { combo: KeyCombo; label: string }[] = [
+const RESERVED_SHORTCUTS: readonly { combo: KeyCombo; label: string }[] = [
   ...['Escape', 'Enter', 'Tab', 'Space', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'].map((code) => ({
     combo: { code },
     label: 'the canvas',
@@ -91,27 +91,27 @@ export interface Conflict {
   label: string
 }
 
-export function conflictsOf(combo: KeyCombo, forId: string, bindings: Bindings): Conflict[] {
-  const reserved = RESERVED.find((each) => sameCombo(each.combo, combo))
+export function conflictsOf(combo: KeyCombo, commandId: string, bindings: Bindings): Conflict[] {
+  const reserved = RESERVED_SHORTCUTS.find((each) => sameCombo(each.combo, combo))
   if (reserved) return [{ label: t(reserved.label) }]
-  const own = withAliases(forId)
+  const own = idsWithSameKeys(commandId)
   const found: string[] = []
   for (const { id } of COMMANDS) {
-    if (own.includes(id) || withAliases(id).some((alias) => found.includes(alias))) continue
+    if (own.includes(id) || idsWithSameKeys(id).some((alias) => found.includes(alias))) continue
     if (keysOf(id, bindings).some((other) => sameCombo(other, combo))) found.push(id)
   }
   return found.map((id) => ({ id, label: commandName(id) }))
 }
 
 /**
- * Returns the bindings with `combo` as a command's only shortcut, or without any shortcut for it. With `replace`, other
+ * Returns the bindings with `combo` as a command's only shortcut, or without any shortcut for it. With `takeFromOthers`, other
  * commands lose the shortcut. Throws with a message for the user if the shortcut can't be changed.
  */
 export function withKeyBinding(
   bindings: Bindings,
   id: string,
   combo: KeyCombo | null,
-  replace = false,
+  takeFromOthers = false,
 ): Bindings {
   const next = new Map(Object.entries(bindings))
   const conflicts = combo ? conflictsOf(combo, id, bindings) : []
@@ -119,20 +119,20 @@ export function withKeyBinding(
   if (combo && kept) {
     throw new Error(t('{keys} is kept for {label}', { keys: comboText(combo), label: kept.label }))
   }
-  if (combo && replace) {
+  if (combo && takeFromOthers) {
     for (const conflict of conflicts) {
-      for (const other of withAliases(conflict.id!)) {
+      for (const other of idsWithSameKeys(conflict.id!)) {
         const rest = keysOf(other, bindings).filter((each) => !sameCombo(each, combo))
         next.set(other, rest.map(plain))
       }
     }
   }
-  for (const each of withAliases(id)) next.set(each, combo ? [plain(combo)] : [])
+  for (const each of idsWithSameKeys(id)) next.set(each, combo ? [plain(combo)] : [])
   return Object.fromEntries(next)
 }
 
 /** Returns the bindings with the default shortcuts for a command. */
 export function withDefaultKeys(bindings: Bindings, id: string): Bindings {
-  const own = withAliases(id)
+  const own = idsWithSameKeys(id)
   return Object.fromEntries(Object.entries(bindings).filter(([each]) => !own.includes(each)))
 }

@@ -71,7 +71,7 @@ export function turnToLayers(ed: EditorController): void {
 }
 
 /** Prepares for a new comment: "Delete" no longer applies to anything that was selected before. */
-function beginComment(ed: EditorController) {
+function onCommentStarted(ed: EditorController) {
   const wasBeside = chosenBeside(ed) !== undefined
   const { layersLeft } = ed.ui.get()
   turnToLayers(ed)
@@ -79,7 +79,7 @@ function beginComment(ed: EditorController) {
 }
 
 /** Cursors with which a press selects nothing, because it moves the view or picks a colour. */
-const CHOOSING_NOTHING = ['HAND', 'GRABBING', 'EYEDROPPER']
+const NON_SELECTING_CURSORS = ['HAND', 'GRABBING', 'EYEDROPPER']
 
 /**
  * Keeps track of what the user has selected last, on the canvas, in the list of layers or elsewhere, because "Delete"
@@ -104,8 +104,8 @@ export function followChoices(ed: EditorController): () => void {
     // Likewise, a user who edits cells in the table of posts doesn't mean the selected post, unless they press its
     // name.
     if (target.closest('.pages-list, .posts-table') && !target.closest('.posts-row > button')) leaveLayers(ed)
-    if (target !== ed.canvas || button === 1 || CHOOSING_NOTHING.includes(cursor)) return
-    if (button === 0 && ed.store.tool === 'COMMENT') beginComment(ed)
+    if (target !== ed.canvas || button === 1 || NON_SELECTING_CURSORS.includes(cursor)) return
+    if (button === 0 && ed.store.tool === 'COMMENT') onCommentStarted(ed)
     else turnToLayers(ed)
   }
   window.addEventListener('pointerdown', press, { capture: true })
@@ -127,7 +127,7 @@ export function followChoices(ed: EditorController): () => void {
     ed.store.subscribe('tool', () => {
       const before = tool
       tool = ed.store.tool
-      if (tool === 'COMMENT') beginComment(ed)
+      if (tool === 'COMMENT') onCommentStarted(ed)
       else if (before === 'COMMENT' && ed.ui.get().layersLeft === 'commenting')
         ed.ui.set({ layersLeft: null })
     }),

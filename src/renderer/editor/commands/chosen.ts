@@ -19,14 +19,14 @@ export interface Chosen {
 }
 
 /** How many selected layers are read. In a larger selection, they represent the others. */
-const MOST = 2000
+const MAX_READ = 2000
 const FIELDS = ['parentIndex', 'resizeToFit', 'isStateGroup', 'stackMode', 'stackPositioning']
 
-interface Kept {
+interface CachedSelection {
   refs: readonly string[] | null
   nodes: Chosen[]
 }
-const kept = new WeakMap<Engine, Kept>()
+const cachedSelections = new WeakMap<Engine, CachedSelection>()
 
 /**
  * Returns information about the selected layers. They are only read again if the selection has changed, or the kind of
@@ -35,10 +35,10 @@ const kept = new WeakMap<Engine, Kept>()
 export function chosen(ed: EditorController): readonly Chosen[] {
   const { engine, store } = ed
   if (engine.destroyed) return []
-  let known = kept.get(engine)
+  let known = cachedSelections.get(engine)
   if (!known) {
-    const fresh: Kept = { refs: null, nodes: [] }
-    kept.set(engine, (known = fresh))
+    const fresh: CachedSelection = { refs: null, nodes: [] }
+    cachedSelections.set(engine, (known = fresh))
     const forget = () => {
       fresh.refs = null
     }
@@ -50,25 +50,25 @@ export function chosen(ed: EditorController): readonly Chosen[] {
   const { refs } = store.selection
   if (known.refs !== refs) {
     known.refs = refs
-    known.nodes = readChosen(engine, refs.slice(0, MOST))
+    known.nodes = readSelectedLayers(engine, refs.slice(0, MAX_READ))
   }
   return known.nodes
 }
 
-function readChosen(engine: Engine, refs: readonly string[]): Chosen[] {
+function readSelectedLayers(engine: Engine, refs: readonly string[]): Chosen[] {
   const nodes = engine.readNodes(refs, { fields: FIELDS })
   const around = [...new Set(nodes.flatMap(({ parentIndex }) => parentIndex?.guid ?? []))]
   const parents = new Map(engine.readNodes(around, { fields: FIELDS }).map((node) => [node.guid, node]))
-  return nodes.map((node) => facts(node, parents.get(node.parentIndex?.guid ?? '')))
+  return nodes.map((node) => describeSelectedLayer(node, parents.get(node.parentIndex?.guid ?? '')))
 }
 
 /** Returns information about all selected layers, for commands that depend on every single one. */
 export function allChosen(ed: EditorController): readonly Chosen[] {
   const { refs } = ed.store.selection
-  return refs.length > MOST ? readChosen(ed.engine, refs) : chosen(ed)
+  return refs.length > MAX_READ ? readSelectedLayers(ed.engine, refs) : chosen(ed)
 }
 
-function facts(node: NodeRecord, parent: NodeRecord | undefined): Chosen {
+function describeSelectedLayer(node: NodeRecord, parent: NodeRecord | undefined): Chosen {
   const { type, resizeToFit, isStateGroup, stackMode, stackPositioning } = node
   const isPlaced = isFlow(parent?.stackMode) && stackPositioning !== 'ABSOLUTE'
   return {

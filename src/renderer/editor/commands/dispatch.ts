@@ -45,37 +45,38 @@ const TYPING_MS = 5000
  * Keys that also edit text together with Control or Option. They select everything, delete a selection or remove the
  * previous word.
  */
-const KEYS_OF_WORDS = /^(?:Key[AX]|Backspace|Delete|Arrow\w+|Home|End)$/
+const TEXT_EDITING_KEYS = /^(?:Key[AX]|Backspace|Delete|Arrow\w+|Home|End)$/
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']
 
 /**
  * Whether a key press with AltGr types a character, such as @ on a German keyboard. It isn't a shortcut then. On a Mac,
  * some browsers report Option as AltGr, but shortcuts use Option.
  */
-const writesSign = (event: KeyboardEvent): boolean => !IS_MAC && event.getModifierState?.('AltGraph') === true
+const typesCharacter = (event: KeyboardEvent): boolean =>
+  !IS_MAC && event.getModifierState?.('AltGraph') === true
 
 /** Parts of the page in which Tab moves to the next control. Elsewhere, it selects the next layer. */
-const TABBED = '[data-panel=right], .agents-panel'
+const TAB_NAVIGATION_AREAS = '[data-panel=right], .agents-panel'
 
 /** Returns the command whose shortcut was pressed. `mode` is the edit mode on the canvas, if any. */
 export function commandForKey(event: KeyboardEvent, mode?: string): EditorCommand | null {
   const code = bindingCode(event.code)
   const press = code && comboOfPress(event, code)
   // On other systems than a Mac, the Meta key belongs to the system.
-  if (!press || (!IS_MAC && event.metaKey) || writesSign(event)) return null
+  if (!press || (!IS_MAC && event.metaKey) || typesCharacter(event)) return null
   const meant = (combo: KeyCombo) => sameCombo(combo, press) && !(mode && combo.except?.includes(mode))
   return COMMANDS.find((command) => command.keys?.some(meant)) ?? null
 }
 
 /** Places with fields for things that others can delete, such as the blur of an effect or the colour of a fill. */
-const IN_PANEL = '[data-panel=right], .ds-popover'
+const PANELS = '[data-panel=right], .ds-popover'
 
 /**
  * Protects users whose text or panel field is removed by somebody else while they are typing. They may not notice at
  * once, and their next keys would run shortcuts. So keys are ignored until the user moves the pointer, presses Escape
  * or uses a shortcut. The same applies if they lose the right to edit.
  */
-function attachTypingOn(ed: EditorController): () => void {
+function protectInterruptedTyping(ed: EditorController): () => void {
   const { engine, ui } = ed
   /** Whether the user is editing a text on the canvas and has done nothing since that would end this. */
   let typing = false
@@ -105,10 +106,10 @@ function attachTypingOn(ed: EditorController): () => void {
     const { target, key } = event
     if (isWaiting && MODIFIERS.includes(key)) return
     const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey
-    const types = isPlain || (isWaiting && KEYS_OF_WORDS.test(bindingCode(event.code) ?? ''))
+    const types = isPlain || (isWaiting && TEXT_EDITING_KEYS.test(bindingCode(event.code) ?? ''))
     if (!types || key === 'Escape') return press()
     if (isEditable(target)) {
-      const isOver = key === 'Enter' || key === 'Tab' || !(target as Element).closest(IN_PANEL)
+      const isOver = key === 'Enter' || key === 'Tab' || !(target as Element).closest(PANELS)
       field = isOver ? null : target
       return
     }
@@ -148,7 +149,7 @@ function attachTypingOn(ed: EditorController): () => void {
 export function attachKeyboard(ed: EditorController): () => void {
   shortcutPrefs.start()
   const unfollow = followEditor(ed)
-  const typedOn = attachTypingOn(ed)
+  const typedOn = protectInterruptedTyping(ed)
   const unchoose = followChoices(ed)
   let digits: DigitPress | null = null
   /** The element that was last pressed with the pointer, and its ancestors. Empty after Tab was pressed. */
@@ -166,7 +167,7 @@ export function attachKeyboard(ed: EditorController): () => void {
 
   /** Returns true if the canvas has handled a key: its engine, the path that is being edited, or the opacity digits. */
   const takeOnCanvas = (event: KeyboardEvent, vector: boolean): boolean => {
-    const plainKey = !event.metaKey && !event.ctrlKey && !event.altKey && !writesSign(event)
+    const plainKey = !event.metaKey && !event.ctrlKey && !event.altKey && !typesCharacter(event)
     if (event.target !== ed.canvas && ed.engineKey('down', event, modifiersOf(event))) return true
     if (vector && plainKey) {
       const tool = (event.shiftKey ? VECTOR_SHIFT_KEYS : VECTOR_KEYS).get(bindingCode(event.code) ?? '')
@@ -206,7 +207,7 @@ export function attachKeyboard(ed: EditorController): () => void {
     // The buttons in a layer's row are different: after a click on one, Enter applies to the layer.
     const inRow = (target as Element).closest('[data-ds=LayerRow]') !== null
     if (code === 'Enter' || code === 'NumpadEnter') return !(clicked && inRow)
-    return code === 'Tab' && (target as Element).closest(TABBED) !== null
+    return code === 'Tab' && (target as Element).closest(TAB_NAVIGATION_AREAS) !== null
   }
 
   /** Handles a key, and returns true if its default action must be prevented. */

@@ -30,7 +30,7 @@ export const PERSONS_OWN: ReadonlySet<CommandName> = new Set<CommandName>([
   ...(['SHOW_ROTATION_ORIGIN', 'SELECT_GRID_TRACKS', 'SET_SPELLING_MARKS', 'PLACE_IMAGES'] as const),
 ])
 
-type More = Omit<Partial<EditorCommand>, 'enabled'> & {
+type EngineCommandOptions = Omit<Partial<EditorCommand>, 'enabled'> & {
   /** A condition in addition to that of the engine. */
   when?(ed: EditorController): boolean
   args?: Record<string, unknown>
@@ -41,7 +41,7 @@ export function engineCommand(
   id: string,
   label: string,
   name: CommandName,
-  { when, args, ...more }: More = {},
+  { when, args, ...more }: EngineCommandOptions = {},
 ): EditorCommand {
   return {
     id,

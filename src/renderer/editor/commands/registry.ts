@@ -11,10 +11,10 @@ export const COMMANDS: EditorCommand[] = []
 export const COMMAND_BY_ID = new Map<string, EditorCommand>()
 
 const listeners = new Set<() => void>()
-const place = new Map(COMMAND_ORDER.map((id, at) => [id, at]))
-const placeOf = (id: string) => place.get(id) ?? COMMAND_ORDER.length
+const orderOfCommand = new Map(COMMAND_ORDER.map((id, at) => [id, at]))
+const orderOf = (id: string) => orderOfCommand.get(id) ?? COMMAND_ORDER.length
 
-const sets = new Set<readonly EditorCommand[]>()
+const registeredSets = new Set<readonly EditorCommand[]>()
 
 /**
  * Adds commands, and returns a function that removes them again. A command replaces an earlier one with the same id
@@ -23,18 +23,18 @@ const sets = new Set<readonly EditorCommand[]>()
 export function registerCommands(commands: readonly EditorCommand[]): () => void {
   if (commands.length === 0) return () => {}
   const own = [...commands]
-  sets.add(own)
-  changed()
+  registeredSets.add(own)
+  rebuildCommands()
   return () => {
-    if (sets.delete(own)) changed()
+    if (registeredSets.delete(own)) rebuildCommands()
   }
 }
 
-function changed() {
+function rebuildCommands() {
   COMMAND_BY_ID.clear()
-  for (const set of sets) for (const command of set) COMMAND_BY_ID.set(command.id, command)
+  for (const set of registeredSets) for (const command of set) COMMAND_BY_ID.set(command.id, command)
   // Sorting is stable, so commands that `COMMAND_ORDER` doesn't list stay in the order in which they were added.
-  const next = [...COMMAND_BY_ID.values()].sort((a, b) => placeOf(a.id) - placeOf(b.id))
+  const next = [...COMMAND_BY_ID.values()].sort((a, b) => orderOf(a.id) - orderOf(b.id))
   COMMANDS.splice(0, COMMANDS.length, ...next)
   for (const listener of listeners) listener()
 }
@@ -60,8 +60,8 @@ export const applies = (ed: EditorController, { enabled }: EditorCommand): boole
   !ed.engine.destroyed && (enabled ? enabled(ed) : true)
 
 /** Matches the ids of commands that act on what the canvas shows. */
-const ABOUT_CANVAS = /^(arrange|canvas|edit|motion|object|text|tool|vector)\./
-export const isAboutCanvas = (id: string): boolean => ABOUT_CANVAS.test(id) && id !== 'tool.actions'
+const CANVAS_COMMANDS = /^(arrange|canvas|edit|motion|object|text|tool|vector)\./
+export const isAboutCanvas = (id: string): boolean => CANVAS_COMMANDS.test(id) && id !== 'tool.actions'
 
 /** Whether the user can run a command now. */
 export const isEnabled = (ed: EditorController, command: EditorCommand): boolean =>

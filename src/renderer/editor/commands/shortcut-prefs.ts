@@ -19,17 +19,22 @@ const USED_FLUSH_MS = 500
  * reports that while the window stays in front, so the layout is checked when one of these keys is pressed. They also
  * come before the letter of a shortcut.
  */
-const SWITCHING = ['Control', 'Alt', 'Meta']
-const START: ShortcutContextPatch = { editor: 'design', numbersForOpacity: true, oldOutlineShortcuts: false }
+const LAYOUT_SWITCH_KEYS = ['Control', 'Alt', 'Meta']
+const INITIAL_CONTEXT: ShortcutContextPatch = {
+  editor: 'design',
+  numbersForOpacity: true,
+  oldOutlineShortcuts: false,
+}
 
 type ShortcutContextPatch = Partial<ShortcutContext>
 type ShortcutBridge = EditorBridge['shortcuts']
 
 const DEFAULT_SHORTCUT_SETTINGS: ShortcutSettings = sanitizeShortcutSettings(null)
-const bridge = () => (globalThis.window as { quorix?: Partial<EditorBridge> } | undefined)?.quorix?.shortcuts
+const getShortcutBridge = () =>
+  (globalThis.window as { quorix?: Partial<EditorBridge> } | undefined)?.quorix?.shortcuts
 
 /** Returns the layout of the system's keyboard, if the browser provides it. */
-async function systemLayout(): Promise<string | undefined> {
+async function detectSystemLayout(): Promise<string | undefined> {
   const { keyboard } = navigator as { keyboard?: { getLayoutMap?(): Promise<Map<string, string>> } }
   try {
     const map = await keyboard?.getLayoutMap?.()
@@ -62,25 +67,25 @@ export class ShortcutPrefs {
   start(): void {
     if (this.#started) return
     const detect = () => void this.detect()
-    const hold = ({ key, repeat }: KeyboardEvent) => !repeat && SWITCHING.includes(key) && detect()
+    const hold = ({ key, repeat }: KeyboardEvent) => !repeat && LAYOUT_SWITCH_KEYS.includes(key) && detect()
     const end = new AbortController()
     const options = { capture: true, signal: end.signal }
     window.addEventListener('focus', detect, { signal: end.signal })
     window.addEventListener('keydown', hold, options)
     window.addEventListener('keyup', hold, options)
     this.#started = [() => end.abort(), onCommandsChanged(() => applyBindings(this.#state.bindings))]
-    const shell = bridge()
+    const shell = getShortcutBridge()
     setShortcutContext({ desktop: shell !== undefined })
-    this.#apply()
+    this.#applySettings()
     detect()
-    if (shell) this.#followShell(shell)
+    if (shell) this.#followDesktopApp(shell)
     else {
-      this.#readStored()
-      this.#started.push(followKept(SHORTCUTS_STORAGE_KEY, () => this.#readStored()))
+      this.#loadFromBrowser()
+      this.#started.push(followKept(SHORTCUTS_STORAGE_KEY, () => this.#loadFromBrowser()))
     }
   }
 
-  #followShell(shell: ShortcutBridge) {
+  #followDesktopApp(shell: ShortcutBridge) {
     const off = shell.onChanged((settings) => this.replace(settings))
     this.#started?.push(() => void off?.())
     shell.get().then(
@@ -90,7 +95,7 @@ export class ShortcutPrefs {
     )
   }
 
-  #readStored() {
+  #loadFromBrowser() {
     if (kept(SHORTCUTS_STORAGE_KEY)) this.replace(keptRecord(SHORTCUTS_STORAGE_KEY))
   }
 
@@ -100,25 +105,25 @@ export class ShortcutPrefs {
     // Keep the used shortcuts of this window that haven't been saved yet.
     if (this.#usedTimer) next.used = [...new Set([...next.used, ...this.#kept.used])]
     this.#kept = next
-    this.#apply()
+    this.#applySettings()
   }
 
   update(patch: Partial<ShortcutSettings>): void {
     const whole = patch.layout === undefined ? patch : { ...patch, layoutPicked: true }
     this.#kept = { ...this.#kept, ...whole }
-    this.#apply()
+    this.#applySettings()
     this.#write(whole)
   }
 
   /** Checks which keyboard layout the system has now. */
   async detect(): Promise<void> {
-    const found = await systemLayout()
+    const found = await detectSystemLayout()
     if (!this.#started) return
     // Report the layout even if it hasn't changed here, because another window may have reported an older one.
-    bridge()?.keyboard({ layout: found })
+    getShortcutBridge()?.keyboard({ layout: found })
     if (found === this.#detected) return
     this.#detected = found
-    if (!this.#kept.layoutPicked) this.#apply()
+    if (!this.#kept.layoutPicked) this.#applySettings()
   }
 
   markUsed(id: string): void {
@@ -126,7 +131,7 @@ export class ShortcutPrefs {
     const used = [...this.#kept.used, id]
     this.#kept = { ...this.#kept, used }
     this.#state = { ...this.#state, used }
-    this.#tell()
+    this.#notify()
     this.#usedTimer ??= setTimeout(() => {
       this.#usedTimer = undefined
       this.#write({ used: this.#kept.used })
@@ -135,7 +140,7 @@ export class ShortcutPrefs {
 
   /** Updates the mode and preferences on which the default shortcuts depend. */
   follow(patch: ShortcutContextPatch): void {
-    if (setShortcutContext(patch)) this.#apply()
+    if (setShortcutContext(patch)) this.#applySettings()
   }
 
   reset(): void {
@@ -145,26 +150,26 @@ export class ShortcutPrefs {
     this.#started = null
     this.#detected = undefined
     this.#kept = DEFAULT_SHORTCUT_SETTINGS
-    setShortcutContext(START)
-    this.#apply()
+    setShortcutContext(INITIAL_CONTEXT)
+    this.#applySettings()
   }
 
-  #apply() {
+  #applySettings() {
     const detected = this.#kept.layoutPicked ? undefined : this.#detected
     this.#state = detected ? { ...this.#kept, layout: detected } : this.#kept
     const { layout, bindings } = this.#state
     setShortcutContext({ layout })
     setKeyLayout(IDENTITY_LAYOUTS.includes(layout) ? null : layoutMap(layout))
     applyBindings(bindings)
-    this.#tell()
+    this.#notify()
   }
 
-  #tell() {
+  #notify() {
     for (const listener of [...this.#listeners]) listener()
   }
 
   #write(patch: Partial<ShortcutSettings>) {
-    const shell = bridge()
+    const shell = getShortcutBridge()
     if (shell) {
       // If saving fails, the change still applies in this page.
       shell.set(patch).catch(() => {})

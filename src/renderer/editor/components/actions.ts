@@ -45,7 +45,7 @@ interface ReturnMemory {
   main: string
   instances: string[]
 }
-const memoryOf = (ed: EditorController) => ed.ui.get().returnToInstance as ReturnMemory | null
+const returnMemoryOf = (ed: EditorController) => ed.ui.get().returnToInstance as ReturnMemory | null
 
 export function goToMainComponent(ed: EditorController, refs: readonly string[] = ed.selection): boolean {
   const instance = refs[0] ? readC(ed, refs[0]) : null
@@ -82,13 +82,13 @@ export function goToMainComponent(ed: EditorController, refs: readonly string[] 
 }
 
 function returnToInstance(ed: EditorController): void {
-  if (!memoryOf(ed)) return
+  if (!returnMemoryOf(ed)) return
   ed.ui.set({ returnToInstance: null })
   engineDid(ed, 'RETURN_TO_INSTANCE', {})
 }
 
 /** How long the way back to the instance is remembered after the selection has left the main component, in ms. */
-const FORGET_MS = 30_000
+const RETURN_MEMORY_MS = 30_000
 
 /**
  * After the user has gone from an instance to its main component, shows a "Return to instance" button as long as the
@@ -110,7 +110,7 @@ export function watchReturnToInstance(ed: EditorController): () => void {
     window.removeEventListener('keydown', back, true)
   }
   const follow = () => {
-    const memory = memoryOf(ed)
+    const memory = returnMemoryOf(ed)
     if (!memory) {
       clearTimeout(timer)
       return hide()
@@ -127,21 +127,21 @@ export function watchReturnToInstance(ed: EditorController): () => void {
         duration: 0,
         action: { label: t('Return to instance'), onAction: () => returnToInstance(ed) },
         onDismiss: () => {
-          if (memoryOf(ed) === memory) ed.ui.set({ returnToInstance: null })
+          if (returnMemoryOf(ed) === memory) ed.ui.set({ returnToInstance: null })
         },
       })
     } else if (!inMain && toast) {
       hide()
       timer = setTimeout(() => {
-        if (memoryOf(ed) === memory) ed.ui.set({ returnToInstance: null })
-      }, FORGET_MS)
+        if (returnMemoryOf(ed) === memory) ed.ui.set({ returnToInstance: null })
+      }, RETURN_MEMORY_MS)
     }
   }
   const offs = [
     ed.store.subscribe('selection', follow),
     ed.ui.subscribe(follow),
     ed.engine.on('INSTANCE_NAVIGATION', ({ returnTo }) => {
-      if (!returnTo && memoryOf(ed)) ed.ui.set({ returnToInstance: null })
+      if (!returnTo && returnMemoryOf(ed)) ed.ui.set({ returnToInstance: null })
     }),
   ]
   return () => {
@@ -223,5 +223,7 @@ export function addInstanceToSlot(
   })
 }
 
-export const resetSlot = (ed: EditorController, slot: string) => engineDid(ed, 'RESET_SLOT', { ref: slot })
-export const clearSlot = (ed: EditorController, slot: string) => engineDid(ed, 'CLEAR_SLOT', { ref: slot })
+export const resetSlot = (ed: EditorController, slotId: string) =>
+  engineDid(ed, 'RESET_SLOT', { ref: slotId })
+export const clearSlot = (ed: EditorController, slotId: string) =>
+  engineDid(ed, 'CLEAR_SLOT', { ref: slotId })

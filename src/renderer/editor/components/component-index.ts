@@ -22,7 +22,7 @@ export interface ComponentAsset {
   variantCount?: number
 }
 
-interface Listed {
+interface ListedAsset {
   id: string
   kind: string
   name: string
@@ -37,13 +37,13 @@ interface Listed {
  * Groups of fields that can alter the list of components when they change. `REST` contains parents, descriptions and
  * keys.
  */
-const LISTED = FieldGroup.DETAILS | FieldGroup.COMPONENT | FieldGroup.REST
+const LIST_FIELD_GROUPS = FieldGroup.DETAILS | FieldGroup.COMPONENT | FieldGroup.REST
 
 /** How many top-level layers of a page are searched for components in one go. */
-const PIECE = 20
+const LAYERS_PER_SEARCH = 20
 
-const listedIn = (engine: Engine, within?: readonly string[]): Listed[] =>
-  (engine.localAssets({ listOnly: true, within }) as unknown as Listed[]).filter(
+const findComponents = (engine: Engine, within?: readonly string[]): ListedAsset[] =>
+  (engine.localAssets({ listOnly: true, within }) as unknown as ListedAsset[]).filter(
     ({ kind }) => kind === 'COMPONENT' || kind === 'COMPONENT_SET',
   )
 
@@ -66,8 +66,8 @@ class ComponentIndex {
 
   constructor(private readonly ed: FileParts) {
     const { engine, store } = ed
-    const tell = deferredListener(() => call(this.#listeners))
-    const tellAssets = deferredListener(() => call(this.#assetListeners))
+    const tell = deferredListener(() => callListeners(this.#listeners))
+    const tellAssets = deferredListener(() => callListeners(this.#assetListeners))
     const bump = () => {
       this.#version++
       tell()
@@ -82,14 +82,16 @@ class ComponentIndex {
       engine.on('COMPONENTS_CHANGED', ({ refs }) => {
         bump()
         // rebuild the list if a listed component changed, or a component that may be new
-        if (!this.#cache || refs.some((ref) => this.#watched.has(ref) || this.#isMain(ref))) bumpAssets()
+        if (!this.#cache || refs.some((ref) => this.#watched.has(ref) || this.#isMainOrDeleted(ref)))
+          bumpAssets()
       }),
       engine.on('STRUCTURE_CHANGED', ({ parents }) => {
         if (!parents || parents.some((id) => this.#watched.has(id))) bumpAssets()
       }),
       engine.on('NODES_CHANGED', ({ refs, fieldGroupMask }) => {
         if (fieldGroupMask.some((mask) => mask & FieldGroup.COMPONENT)) this.#info.clear()
-        if (refs.some((ref, i) => (fieldGroupMask[i] ?? 255) & LISTED && this.#watched.has(ref))) bumpAssets()
+        if (refs.some((ref, i) => (fieldGroupMask[i] ?? 255) & LIST_FIELD_GROUPS && this.#watched.has(ref)))
+          bumpAssets()
       }),
       store.subscribe('structure', bump),
       store.subscribe('pages', () => {
@@ -99,7 +101,7 @@ class ComponentIndex {
     ]
   }
 
-  #isMain(ref: string): boolean {
+  #isMainOrDeleted(ref: string): boolean {
     const type = this.ed.engine.readNode(ref, { fields: [] })?.type
     return type === 'SYMBOL' || type === undefined
   }
@@ -132,11 +134,11 @@ class ComponentIndex {
     if (engine.destroyed || this.#cache?.version === this.#assetsVersion) return this.assets()
     const [version, assetsVersion] = [this.#version, this.#assetsVersion]
     const rest = sliced()
-    const found: Listed[] = []
+    const found: ListedAsset[] = []
     for (const { guid } of engine.pages()) {
       const layers = engine.readNode(guid, { fields: [], childIds: true })?.childIds ?? []
-      for (let at = 0; at < layers.length; at += PIECE) {
-        found.push(...listedIn(engine, layers.slice(at, at + PIECE)))
+      for (let at = 0; at < layers.length; at += LAYERS_PER_SEARCH) {
+        found.push(...findComponents(engine, layers.slice(at, at + LAYERS_PER_SEARCH)))
         await rest()
         if (engine.destroyed) return []
       }
@@ -153,7 +155,7 @@ class ComponentIndex {
     return this.assets().find((asset) => asset.id === id) ?? null
   }
 
-  #read(all = listedIn(this.ed.engine)): ComponentAsset[] {
+  #read(all = findComponents(this.ed.engine)): ComponentAsset[] {
     const { engine } = this.ed
     if (engine.destroyed) return []
     this.#watch(all.map(({ id }) => id))
@@ -204,9 +206,9 @@ class ComponentIndex {
     this.#watched = watched
   }
 
-  readonly subscribe = (listener: () => void) => listen(this.#listeners, listener)
+  readonly subscribe = (listener: () => void) => addListener(this.#listeners, listener)
   readonly getVersion = (): number => this.#version
-  readonly subscribeAssets = (listener: () => void) => listen(this.#assetListeners, listener)
+  readonly subscribeAssets = (listener: () => void) => addListener(this.#assetListeners, listener)
   readonly getAssetsVersion = (): number => this.#assetsVersion
 
   dispose(): void {
@@ -219,11 +221,11 @@ class ComponentIndex {
 
 export const componentsOf = perFile((ed: FileParts) => new ComponentIndex(ed))
 
-function listen(listeners: Set<() => void>, listener: () => void): () => void {
+function addListener(listeners: Set<() => void>, listener: () => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)
 }
 
-function call(listeners: ReadonlySet<() => void>) {
+function callListeners(listeners: ReadonlySet<() => void>) {
   for (const listener of [...listeners]) listener()
 }

@@ -58,7 +58,7 @@ export function instanceInfo(ed: EditorController, instance: NodeRecord): Instan
     instance,
     main,
     set,
-    rows: rowsOf(info?.properties ?? [], set ?? main),
+    rows: propertyRows(info?.properties ?? [], set ?? main),
     nested: (info?.exposedInstances ?? []).map(({ ref, name, properties }) => {
       const node = readC(ed, ref) ?? { guid: ref, type: 'INSTANCE' as const, name }
       const own = mainOf(ed, node)
@@ -67,7 +67,7 @@ export function instanceInfo(ed: EditorController, instance: NodeRecord): Instan
         id: ref,
         path: parseDerivedId(ref)?.path ?? [],
         name,
-        info: { instance: node, main: own, set: null, rows: rowsOf(properties, defines), nested: [] },
+        info: { instance: node, main: own, set: null, rows: propertyRows(properties, defines), nested: [] },
       }
     }),
   }
@@ -77,19 +77,22 @@ export function instanceInfo(ed: EditorController, instance: NodeRecord): Instan
  * Whether a preferred instance refers to a component that can be found in this file. Components that were chosen before
  * their first publishing are named by their id, and outside their own file that id belongs to another layer.
  */
-const isNamedHere = (preferred: unknown, defines: NodeRecord | null) =>
+const isFoundInThisFile = (preferred: unknown, defines: NodeRecord | null) =>
   !defines?.sourceLibraryKey || !(preferred as { key?: string }).key?.includes(':')
 
 /**
- * Returns a row for each property of an instance. `defines` is the component or component set that defines the
+ * Returns a row for each property of an instance. `propertyOwner` is the component or component set that defines the
  * properties.
  */
-function rowsOf(properties: readonly ComponentPropertyInfo[], defines: NodeRecord | null): PropertyRow[] {
-  const defs: readonly PropertyDef[] = defines?.componentPropDefs ?? []
+function propertyRows(
+  properties: readonly ComponentPropertyInfo[],
+  propertyOwner: NodeRecord | null,
+): PropertyRow[] {
+  const defs: readonly PropertyDef[] = propertyOwner?.componentPropDefs ?? []
   return properties.map((property): PropertyRow => {
     const own = defs.find(({ id }) => id === property.id)
     const { id, name, type } = property
-    const preferredValues = property.preferredValues?.filter((each) => isNamedHere(each, defines))
+    const preferredValues = property.preferredValues?.filter((each) => isFoundInThisFile(each, propertyOwner))
     const def = {
       ...own,
       id,

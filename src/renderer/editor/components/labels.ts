@@ -4,19 +4,19 @@ import type { ComponentAsset } from './component-index.ts'
 
 /** Names, folders and icons under which lists show components and their properties. */
 
-const partsOf = (name: string): string[] =>
+const splitFolders = (name: string): string[] =>
   name
     .split('/')
     .map((part) => part.trim())
     .filter(Boolean)
 
 /** Returns a component's name without the folders in it: "Icons/Arrow" becomes "Arrow". */
-export const assetLabel = (name: string): string => partsOf(name).at(-1) ?? name
+export const assetLabel = (name: string): string => splitFolders(name).at(-1) ?? name
 
 /** Returns the folders in which a component is listed: its top-level frame, followed by the folders in its name. */
 export const assetPath = ({ frameName, name }: Pick<ComponentAsset, 'frameName' | 'name'>): string[] => [
   ...(frameName ? [frameName] : []),
-  ...partsOf(name).slice(0, -1),
+  ...splitFolders(name).slice(0, -1),
 ]
 
 /** The names of the property types in English. They have to be passed to `t` to be translated. */

@@ -19,7 +19,7 @@ import { engineDidOrTold, engineRun } from '../variables/run.ts'
 import { effectiveKey, type PropertyDef, type PropertyValue } from './instance-model.ts'
 import { definer, engineInfo, readC, variantsOf } from './reads.ts'
 
-const plain = (type: PropertyDef['type'], value: PropertyValue | undefined) =>
+const toPlainValue = (type: PropertyDef['type'], value: PropertyValue | undefined) =>
   fromPropValue(type ?? 'TEXT', value as ComponentPropValue | undefined)
 
 // ---------------------------------------------------------------- changing the properties of instances
@@ -33,7 +33,7 @@ export const setPropertyValue = (
   engineDidOrTold(ed, 'SET_COMPONENT_PROPERTY', {
     ref: instance,
     prop: def.id,
-    value: plain(def.type, value),
+    value: toPlainValue(def.type, value),
   })
 
 /** Sets a variant property of an instance. Returns true if the instance has that value now. */
@@ -52,10 +52,10 @@ export function swapInstance(
   ed: EditorController,
   refs: readonly string[],
   component: string,
-  label = 'Swap instance',
+  undoLabel = 'Swap instance',
 ): void {
   if (!refs.length || !isMain(readC(ed, component))) return
-  ed.batch(label, () => engineDidOrTold(ed, 'SWAP_INSTANCE', { main: component, refs }))
+  ed.batch(undoLabel, () => engineDidOrTold(ed, 'SWAP_INSTANCE', { main: component, refs }))
 }
 
 // ---------------------------------------------------------------- defining the properties of components
@@ -71,15 +71,15 @@ export function addProperty(
   owner: string,
   type: ComponentPropType,
   { name, value, bind }: NewProperty = {},
-  more: Record<string, unknown> = {},
+  extraArgs: Record<string, unknown> = {},
 ): PropertyDef | null {
   const { created, refusal } = engineRun(ed, 'ADD_COMPONENT_PROPERTY', {
     ref: owner,
     type,
     ...(name?.trim() && { name: name.trim() }),
-    ...(value && { defaultValue: plain(type, value) }),
+    ...(value && { defaultValue: toPlainValue(type, value) }),
     ...(bind && { bind: [bind.layer, ...(bind.also ?? [])] }),
-    ...more,
+    ...extraArgs,
   })
   if (refusal) tellRefusal(refusal)
   const [id] = created
@@ -132,19 +132,19 @@ export function updateProperty(
   owner: string,
   def: PropertyDef,
   patch: Partial<PropertyDef>,
-  label = 'Edit property',
+  undoLabel = 'Edit property',
 ): boolean {
   const preferred = patch.preferredValues?.instanceSwapValues
   const args = {
     ref: owner,
     prop: def.id,
     ...(patch.name !== undefined && { name: patch.name }),
-    ...(patch.initialValue && { defaultValue: plain(def.type, patch.initialValue) }),
+    ...(patch.initialValue && { defaultValue: toPlainValue(def.type, patch.initialValue) }),
     ...(preferred && { preferredValues: preferred }),
     ...(patch.description !== undefined && { description: patch.description }),
     ...(patch.slotPropConfig && { slotPropConfig: patch.slotPropConfig }),
   }
-  return ed.batch(label, () => engineDidOrTold(ed, 'EDIT_COMPONENT_PROPERTY', args))
+  return ed.batch(undoLabel, () => engineDidOrTold(ed, 'EDIT_COMPONENT_PROPERTY', args))
 }
 
 /** Changes the given settings of a slot property. A setting whose value is undefined is removed. */
@@ -223,7 +223,7 @@ export const canAddProperty = (ed: EditorController, owner: string): boolean => 
 export const setExposed = (ed: EditorController, nested: string, exposed: boolean): boolean =>
   engineDidOrTold(ed, 'SET_EXPOSED_INSTANCE', { ref: nested, exposed })
 
-const rootsOf = (ed: EditorController, owner: string): string[] => {
+const variantIdsOrSelf = (ed: EditorController, owner: string): string[] => {
   const node = readC(ed, owner)
   return node && isComponentSet(node) ? variantsOf(ed, node).map(({ guid }) => guid) : [owner]
 }
@@ -243,9 +243,9 @@ export const usedPropertyIds = (ed: EditorController, owner: string): Set<string
  * Returns the outermost instances inside a component, or in all variants of a component set. Instances inside another
  * instance or its slots are left out.
  */
-function allNestedInstances(ed: EditorController, owner: string): NodeRecord[] {
+function outermostInstancesIn(ed: EditorController, owner: string): NodeRecord[] {
   const found: NodeRecord[] = []
-  for (let level = rootsOf(ed, owner); level.length > 0; ) {
+  for (let level = variantIdsOrSelf(ed, owner); level.length > 0; ) {
     const rows = ed.engine.readNodes(level, {
       fields: ['name', 'layerKey', 'propsAreBubbled'],
       childIds: true,
@@ -262,7 +262,7 @@ function allNestedInstances(ed: EditorController, owner: string): NodeRecord[] {
  */
 export function nestedInstancesOf(ed: EditorController, owner: string): NodeRecord[] {
   const found = new Map<string, NodeRecord>()
-  for (const nested of allNestedInstances(ed, owner)) {
+  for (const nested of outermostInstancesIn(ed, owner)) {
     const key = effectiveKey(nested)
     if (!found.has(key)) found.set(key, nested)
   }

@@ -37,14 +37,14 @@ export const variantsOf = (ed: EditorController, set: NodeRecord): NodeRecord[] 
     .readNodes(ed.engine.readNode(set.guid, { fields: [], childIds: true })?.childIds ?? [])
     .filter(isComponent)
 
-const HIGHEST = 512
+const MAX_ANCESTORS = 512
 
 /** Returns the layers that contain a layer, from its parent outwards, without the page. */
 export function ancestors(ed: EditorController, id: string): NodeRecord[] {
   const found: NodeRecord[] = []
   const node = readC(ed, id)
   let up = node && parentOf(ed, node)
-  while (up && isLayer(up.type) && found.length < HIGHEST) {
+  while (up && isLayer(up.type) && found.length < MAX_ANCESTORS) {
     found.push(up)
     up = parentOf(ed, up)
   }
@@ -53,7 +53,7 @@ export function ancestors(ed: EditorController, id: string): NodeRecord[] {
 
 export function pageOf(ed: EditorController, id: string): NodeRecord | null {
   let node = readC(ed, id)
-  for (let i = 0; node && node.type !== 'CANVAS' && i < HIGHEST; i++) node = parentOf(ed, node)
+  for (let i = 0; node && node.type !== 'CANVAS' && i < MAX_ANCESTORS; i++) node = parentOf(ed, node)
   return node?.type === 'CANVAS' ? node : null
 }
 

@@ -6,15 +6,15 @@ import { perFile } from '../per-file.ts'
 import { whenIdle } from '../session/idle.ts'
 
 /** Maximum size of all cached thumbnails together, in bytes. */
-const MOST_BYTES = 64 * 2 ** 20
+const MAX_CACHE_BYTES = 64 * 2 ** 20
 /** How long thumbnails may be drawn in one animation frame, in ms. The remaining ones wait for the next frame. */
-const FRAME_MS = 6
+const DRAWING_MS_PER_FRAME = 6
 /** How many changed layers are remembered. If there are more, all thumbnails count as outdated. */
-const MOST_CHANGES = 2000
-const IDLE_MS = 300
-const HIGHEST = 64
+const MAX_REMEMBERED_CHANGES = 2000
+const IDLE_DEADLINE_MS = 300
+const MAX_DEPTH = 64
 
-interface Kept {
+interface CachedThumbnail {
   image: EnginePixels
   /** Whether the component has changed since. The thumbnail is still shown until a new one has been drawn. */
   stale: boolean
@@ -25,8 +25,8 @@ interface Request {
   done: (image: EnginePixels | null) => void
 }
 
-const keyOf = (node: string, maxSize: number) => `${node}|${maxSize}`
-const sizeOf = ({ width, height }: EnginePixels) => width * height * 4
+const cacheKey = (node: string, maxSize: number) => `${node}|${maxSize}`
+const byteSizeOf = ({ width, height }: EnginePixels) => width * height * 4
 
 type WithEngine = Pick<EditorController, 'engine'>
 
@@ -35,19 +35,19 @@ export class AssetThumbnails {
   /** How many thumbnails the engine has drawn. */
   rendered = 0
   /** The cached thumbnails, least recently used first. */
-  readonly #cache = new Map<string, Kept>()
+  readonly #cache = new Map<string, CachedThumbnail>()
   #bytes = 0
   readonly #sizes = new Map<string, Set<number>>()
   #queue: Request[] = []
   #frame = 0
   #isDrawing = false
   /** Layers that have changed since the thumbnails were last checked; null if they were too many to remember. */
-  #dirty: Set<string> | null = new Set()
+  #changedLayers: Set<string> | null = new Set()
   /**
    * Components and instances whose content has changed. Only the thumbnails of components that contain them are
-   * checked; a change inside a component itself is found through `#dirty`.
+   * checked; a change inside a component itself is found through `#changedLayers`.
    */
-  #above = new Set<string>()
+  #changedComponents = new Set<string>()
   #cancelResolving: (() => void) | null = null
   readonly #watchers = new Map<string, Set<() => void>>()
   readonly #offs: (() => void)[]
@@ -55,8 +55,8 @@ export class AssetThumbnails {
   constructor(private readonly ed: WithEngine) {
     const { engine } = ed
     this.#offs = [
-      engine.on('NODES_CHANGED', ({ refs }) => this.#note(refs, false)),
-      engine.on('COMPONENTS_CHANGED', ({ refs }) => this.#note(refs, true)),
+      engine.on('NODES_CHANGED', ({ refs }) => this.#rememberChanges(refs, false)),
+      engine.on('COMPONENTS_CHANGED', ({ refs }) => this.#rememberChanges(refs, true)),
     ]
   }
 
@@ -64,8 +64,8 @@ export class AssetThumbnails {
     return !this.ed.engine.destroyed
   }
 
-  peek(node: string, maxSize: number): Kept | null {
-    const key = keyOf(node, maxSize)
+  peek(node: string, maxSize: number): CachedThumbnail | null {
+    const key = cacheKey(node, maxSize)
     const kept = this.#cache.get(key)
     if (!kept) return null
     this.#cache.delete(key)
@@ -125,21 +125,21 @@ export class AssetThumbnails {
   }
 
   #store(node: string, maxSize: number, image: EnginePixels) {
-    this.#forget(keyOf(node, maxSize))
-    this.#cache.set(keyOf(node, maxSize), { image, stale: false })
-    this.#bytes += sizeOf(image)
+    this.#removeCached(cacheKey(node, maxSize))
+    this.#cache.set(cacheKey(node, maxSize), { image, stale: false })
+    this.#bytes += byteSizeOf(image)
     this.#sizes.set(node, (this.#sizes.get(node) ?? new Set()).add(maxSize))
     for (const key of this.#cache.keys()) {
-      if (this.#bytes <= MOST_BYTES) break
-      this.#forget(key)
+      if (this.#bytes <= MAX_CACHE_BYTES) break
+      this.#removeCached(key)
     }
   }
 
-  #forget(key: string) {
+  #removeCached(key: string) {
     const kept = this.#cache.get(key)
     if (!kept) return
     this.#cache.delete(key)
-    this.#bytes -= sizeOf(kept.image)
+    this.#bytes -= byteSizeOf(kept.image)
     const [node, size] = key.split('|') as [string, string]
     const sizes = this.#sizes.get(node)
     sizes?.delete(Number(size))
@@ -150,43 +150,43 @@ export class AssetThumbnails {
     if (this.#frame || !this.#queue.length) return
     this.#frame = requestAnimationFrame(() => {
       this.#frame = 0
-      this.#pump()
+      this.#drawQueued()
       this.#schedule()
     })
   }
 
-  #pump() {
+  #drawQueued() {
     const start = performance.now()
     do {
       const request = this.#queue.shift()
       if (!request) return
-      const kept = this.#cache.get(keyOf(request.node, request.maxSize))
+      const kept = this.#cache.get(cacheKey(request.node, request.maxSize))
       request.done(kept && !kept.stale ? kept.image : this.renderNow(request.node, request.maxSize))
-    } while (performance.now() - start < FRAME_MS)
+    } while (performance.now() - start < DRAWING_MS_PER_FRAME)
   }
 
-  #note(refs: readonly string[], above: boolean) {
+  #rememberChanges(refs: readonly string[], areComponents: boolean) {
     // while the first thumbnail is being drawn, the cache is still empty, but a photo may arrive that the thumbnail
     // lacks
     if (!this.#cache.size && !this.#isDrawing) return
-    const target = above ? this.#above : this.#dirty
-    if (target && target.size + refs.length <= MOST_CHANGES) for (const ref of refs) target.add(ref)
-    else this.#dirty = null
+    const target = areComponents ? this.#changedComponents : this.#changedLayers
+    if (target && target.size + refs.length <= MAX_REMEMBERED_CHANGES) for (const ref of refs) target.add(ref)
+    else this.#changedLayers = null
     this.#cancelResolving ??= whenIdle(() => {
       this.#cancelResolving = null
-      this.#resolve()
-    }, IDLE_MS)
+      this.#markOutdated()
+    }, IDLE_DEADLINE_MS)
   }
 
   /** Marks the thumbnails of every component that contains a changed layer as outdated. */
-  #resolve() {
-    const [dirty, above] = [this.#dirty, this.#above]
-    this.#dirty = new Set()
-    this.#above = new Set()
+  #markOutdated() {
+    const [dirty, above] = [this.#changedLayers, this.#changedComponents]
+    this.#changedLayers = new Set()
+    this.#changedComponents = new Set()
     const { engine } = this.ed
     if (!dirty) {
       for (const kept of this.#cache.values()) kept.stale = true
-      for (const node of [...this.#watchers.keys()]) this.#tell(node)
+      for (const node of [...this.#watchers.keys()]) this.#callWatchers(node)
       return
     }
     if (engine.destroyed || !this.#cache.size) return
@@ -196,17 +196,17 @@ export class AssetThumbnails {
         .flatMap(({ type, parentIndex }) => (!isLayer(type) || !parentIndex?.guid ? [] : [parentIndex.guid]))
     const seen = new Set<string>()
     let level = new Set([...dirty, ...parentsOf(above)])
-    for (let depth = 0; level.size && depth < HIGHEST; depth++) {
+    for (let depth = 0; level.size && depth < MAX_DEPTH; depth++) {
       for (const id of level) {
         seen.add(id)
-        for (const size of this.#sizes.get(id) ?? []) this.#cache.get(keyOf(id, size))!.stale = true
-        if (this.#sizes.has(id)) this.#tell(id)
+        for (const size of this.#sizes.get(id) ?? []) this.#cache.get(cacheKey(id, size))!.stale = true
+        if (this.#sizes.has(id)) this.#callWatchers(id)
       }
       level = new Set(parentsOf(level).filter((id) => !seen.has(id)))
     }
   }
 
-  #tell(node: string) {
+  #callWatchers(node: string) {
     for (const listener of [...(this.#watchers.get(node) ?? [])]) listener()
   }
 }
@@ -215,7 +215,7 @@ export const thumbnailsOf = perFile((ed: WithEngine) => new AssetThumbnails(ed))
 
 /** Thumbnails are drawn as soon as they are within this distance of the visible part of their list. */
 const MARGIN = '200px'
-const visible = new WeakMap<Element, (visible: boolean) => void>()
+const visibilityListeners = new WeakMap<Element, (visible: boolean) => void>()
 let observer: IntersectionObserver | null = null
 
 export function watchVisible(element: Element, listener: (visible: boolean) => void): () => void {
@@ -225,14 +225,14 @@ export function watchVisible(element: Element, listener: (visible: boolean) => v
   }
   observer ??= new IntersectionObserver(
     (entries) => {
-      for (const { target, isIntersecting } of entries) visible.get(target)?.(isIntersecting)
+      for (const { target, isIntersecting } of entries) visibilityListeners.get(target)?.(isIntersecting)
     },
     { rootMargin: MARGIN },
   )
-  visible.set(element, listener)
+  visibilityListeners.set(element, listener)
   observer.observe(element)
   return () => {
-    visible.delete(element)
+    visibilityListeners.delete(element)
     observer?.unobserve(element)
   }
 }

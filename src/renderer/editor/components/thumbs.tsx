@@ -22,40 +22,40 @@ export const Box = ({ size, children }: { size: number; children: ReactNode }) =
   </span>
 )
 
-function Glyph(look: AssetLook) {
+function AssetIcon(look: AssetLook) {
   const icon = kindGlyph(look)
   return icon && <Icon name={icon} />
 }
 
 /** The thumbnail of a component in this file. Until the engine has drawn it, the component's icon is shown. */
-function Drawn({ node, set, size }: { node: string; set: boolean; size: number }) {
+function ComponentThumbnail({ node, set, size }: { node: string; set: boolean; size: number }) {
   const ed = useEditor()
   const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
   useAssetThumbnail(ed, canvas, node, size * Math.max(1, Math.round(devicePixelRatio)))
   return (
     <Box size={size}>
-      <Glyph kind={set ? 'COMPONENT_SET' : 'COMPONENT'} />
+      <AssetIcon kind={set ? 'COMPONENT_SET' : 'COMPONENT'} />
       {thumbnailsOf(ed).available && <canvas key={node} ref={setCanvas} />}
     </Box>
   )
 }
 
 export const Thumb = ({ asset, size }: { asset: Pick<ComponentAsset, 'kind' | 'target'>; size: number }) => (
-  <Drawn node={asset.target} set={asset.kind === 'set'} size={size} />
+  <ComponentThumbnail node={asset.target} set={asset.kind === 'set'} size={size} />
 )
 
 /** The preview of a component, style or variable of this file. */
 export function NodeThumb({ node, kind, size = 40 }: { node: string; kind: string; size?: number }) {
   return kind === 'COMPONENT' || kind === 'COMPONENT_SET' ? (
-    <Drawn node={node} set={kind === 'COMPONENT_SET'} size={size} />
+    <ComponentThumbnail node={node} set={kind === 'COMPONENT_SET'} size={size} />
   ) : (
     <Box size={size}>
-      <Described id={node} kind={kind} size={size} />
+      <LocalRecordPreview id={node} kind={kind} size={size} />
     </Box>
   )
 }
 
-function Described({ id, kind, size }: { id: string; kind: string; size: number }) {
+function LocalRecordPreview({ id, kind, size }: { id: string; kind: string; size: number }) {
   const { engine } = useEditor()
   const [node] = useNodes([id])
   return (
@@ -63,29 +63,29 @@ function Described({ id, kind, size }: { id: string; kind: string; size: number 
       kind={kind}
       node={node ?? null}
       size={size}
-      find={(named) => engine.readNode(named, { fields: [...FOUND_FIELDS] })}
+      find={(named) => engine.readNode(named, { fields: [...VARIABLE_FIELDS] })}
     />
   )
 }
 
-type Look = Pick<
+type PreviewFields = Pick<
   NodeRecord,
   | 'styleType'
   | 'variableResolvedType'
   | 'fillPaints'
-  | (typeof FOUND_FIELDS)[number]
+  | (typeof VARIABLE_FIELDS)[number]
   | 'fontName'
   | 'fontSize'
   | 'lineHeight'
 >
 
-const FOUND_FIELDS = ['variableDataValues', 'variableSetID', 'variableSetModes'] as const
-type Found = Pick<NodeRecord, (typeof FOUND_FIELDS)[number]> | null | undefined
-const MOST_ALIASES = 20
+const VARIABLE_FIELDS = ['variableDataValues', 'variableSetID', 'variableSetModes'] as const
+type VariableRecord = Pick<NodeRecord, (typeof VARIABLE_FIELDS)[number]> | null | undefined
+const MAX_ALIASES = 20
 
 /** Returns the value of a variable in the default mode of its collection. Follows aliases to other variables. */
-export function usualValue(variable: Found, find: (id: string) => Found): Literal | null {
-  for (let i = 0; variable && i < MOST_ALIASES; i++) {
+export function usualValue(variable: VariableRecord, find: (id: string) => VariableRecord): Literal | null {
+  for (let i = 0; variable && i < MAX_ALIASES; i++) {
     const { collection, values } = readVariable(variable)
     const { defaultMode } = readCollection(find(collection) ?? {})
     const value = values.get(defaultMode) ?? values.values().next().value
@@ -97,14 +97,14 @@ export function usualValue(variable: Found, find: (id: string) => Found): Litera
 
 interface RecordGlyphProps {
   kind: string
-  node: Look | null
+  node: PreviewFields | null
   size: number
   /** Finds the variables and collections that `node` refers to, by their id. */
-  find: (id: string) => Found
+  find: (id: string) => VariableRecord
 }
 
 /** From this size on, in px, a preview has enough space for text. */
-const LARGE = 100
+const MIN_SIZE_FOR_TEXT = 100
 
 /**
  * The preview of a style or variable: its colour if it has one, its value as text if there is enough space, otherwise
@@ -113,7 +113,7 @@ const LARGE = 100
 export function RecordGlyph({ kind, node, size, find }: RecordGlyphProps) {
   const { styleType, variableResolvedType: resolvedType, fillPaints } = node ?? {}
   const { fontName, fontSize, lineHeight } = node ?? {}
-  const large = size >= LARGE
+  const large = size >= MIN_SIZE_FOR_TEXT
   const chip = large ? size / 2 : 16
   const [fill] = fillPaints ?? []
   if (styleType === 'FILL' && fill?.color)
@@ -135,19 +135,19 @@ export function RecordGlyph({ kind, node, size, find }: RecordGlyphProps) {
         )}
       </span>
     )
-  return <Glyph kind={kind} styleType={styleType} resolvedType={resolvedType} />
+  return <AssetIcon kind={kind} styleType={styleType} resolvedType={resolvedType} />
 }
 
-type Published = Pick<LibraryAsset, 'kind' | 'styleType' | 'resolvedType'> & {
+type PublishedAsset = Pick<LibraryAsset, 'kind' | 'styleType' | 'resolvedType'> & {
   thumbnail?: LibraryAsset['thumbnail']
 }
 
 /** The size to which an image is scaled down, in px, before its pixels are checked for being light or dark. */
-const SAMPLE = 64
+const TONE_SAMPLE_PX = 64
 
 function toneOfImage(image: HTMLImageElement) {
   const { naturalWidth: width, naturalHeight: height } = image
-  const scale = Math.min(1, SAMPLE / Math.max(width, height, 1))
+  const scale = Math.min(1, TONE_SAMPLE_PX / Math.max(width, height, 1))
   const canvas = new OffscreenCanvas(Math.max(1, width * scale), Math.max(1, height * scale))
   const context = canvas.getContext('2d')
   if (!context) return 'mixed'
@@ -185,7 +185,7 @@ export function PublishedPicture({ src }: { src: string }) {
 }
 
 /** The preview of a library asset: the thumbnail that was published with it, or an icon if there is none. */
-export function RemoteThumb({ asset, size = 40 }: { asset: Published; size?: number }) {
+export function RemoteThumb({ asset, size = 40 }: { asset: PublishedAsset; size?: number }) {
   const { libraries } = useEditor().source
   const src = asset.thumbnail && libraries?.blobUrl(asset.thumbnail.sha1)
   return (
@@ -193,7 +193,7 @@ export function RemoteThumb({ asset, size = 40 }: { asset: Published; size?: num
       {src ? (
         <PublishedPicture src={src} />
       ) : (
-        <Glyph kind={asset.kind} styleType={asset.styleType} resolvedType={asset.resolvedType} />
+        <AssetIcon kind={asset.kind} styleType={asset.styleType} resolvedType={asset.resolvedType} />
       )}
     </Box>
   )

@@ -4,23 +4,23 @@ import type { Engine } from '../../../../engine/index.ts'
  * How long undo waits for content that is still loading, in ms. Reading a file from a network drive may take minutes or
  * never finish.
  */
-const MOST_WAIT_MS = 10_000
+const MAX_WAIT_MS = 10_000
 
 /**
  * Keeps track of content that the user has added but that isn't in the document yet, such as a large photo that is
  * still being read. Undo can take back such content, too.
  */
 export class Arrivals {
-  readonly #works = new Set<Promise<unknown>>()
-  /** Those of `#works` that end with an undo step of their own. */
-  readonly #bringing = new Set<Promise<unknown>>()
+  readonly #operations = new Set<Promise<unknown>>()
+  /** Those of `#operations` that end with an undo step of their own. */
+  readonly #undoableOperations = new Set<Promise<unknown>>()
   /** For each finished operation that made an undo step, the time of that step. */
-  readonly #brought = new Map<Promise<unknown>, number>()
+  readonly #stepTimes = new Map<Promise<unknown>, number>()
   /**
    * Whether an undo step was made in the current task of the event loop. An operation that finishes in that task has
    * made the step, because user input is always handled in a task of its own.
    */
-  #isStepping = false
+  #isStepInThisTask = false
   /**
    * Time of the newest undo step when the last operation began or finished. If the user has made a newer step since,
    * undo takes that back and doesn't need to wait.
@@ -29,27 +29,27 @@ export class Arrivals {
   // When undo stops waiting for operations, in the time of `performance.now()`.
   #waitsUntil = 0
   /** How many unfinished operations are to be undone as soon as they finish. */
-  #taken = 0
+  #undosAhead = 0
   /** The last undo or redo that is waiting for an operation to finish. Resolves to whether it was carried out. */
-  #waiting: Promise<boolean> | null = null
+  #waitingUndo: Promise<boolean> | null = null
 
   constructor(private readonly engine: Pick<Engine, 'on' | 'undoAt'>) {
     engine.on('DOCUMENT_CHANGED', ({ kind, actor }) => {
       if (actor || kind !== 'USER' || !this.isBringing) return
-      this.#isStepping = true
+      this.#isStepInThisTask = true
       setTimeout(() => {
-        this.#isStepping = false
+        this.#isStepInThisTask = false
       })
     })
   }
 
   get any(): boolean {
-    return this.#works.size > 0
+    return this.#operations.size > 0
   }
 
   /** Whether undo may refer to content that is still loading. */
   get isBringing(): boolean {
-    return this.#bringing.size > 0 || this.#waiting !== null
+    return this.#undoableOperations.size > 0 || this.#waitingUndo !== null
   }
 
   /**
@@ -59,32 +59,32 @@ export class Arrivals {
   add<T>(work: Promise<T>, { byHand = false } = {}): Promise<T> {
     this.#follow(work)
     if (byHand) return work
-    if (!this.isBringing) this.#brought.clear()
-    this.#waitsUntil = performance.now() + MOST_WAIT_MS
-    this.#before = this.#newest
-    this.#bringing.add(work)
+    if (!this.isBringing) this.#stepTimes.clear()
+    this.#waitsUntil = performance.now() + MAX_WAIT_MS
+    this.#before = this.#newestStepTime
+    this.#undoableOperations.add(work)
     const end = () => {
-      this.#bringing.delete(work)
-      if (!this.#isStepping) return
-      this.#before = this.#newest
-      this.#brought.set(work, this.#newest)
+      this.#undoableOperations.delete(work)
+      if (!this.#isStepInThisTask) return
+      this.#before = this.#newestStepTime
+      this.#stepTimes.set(work, this.#newestStepTime)
     }
     work.then(end, end)
     return work
   }
 
   #follow(work: Promise<unknown>): void {
-    this.#works.add(work)
-    const end = () => void this.#works.delete(work)
+    this.#operations.add(work)
+    const end = () => void this.#operations.delete(work)
     work.then(end, end)
   }
 
-  get #newest(): number {
+  get #newestStepTime(): number {
     return this.engine.undoAt()
   }
 
   settled(): Promise<unknown> {
-    return Promise.allSettled(this.#works)
+    return Promise.allSettled(this.#operations)
   }
 
   /**
@@ -92,30 +92,30 @@ export class Arrivals {
    * waits for it and returns a promise. Without waiting, undo would take back an earlier step, and the arriving content
    * would then clear the redo history.
    */
-  travel(run: () => void, redo = false): Promise<unknown> | null {
+  travel(run: () => void, isRedo = false): Promise<unknown> | null {
     const left = this.#waitsUntil - performance.now()
     // redo only waits if the undo before it is still waiting
-    const waits = redo ? this.#waiting : this.isBringing && this.#newest <= this.#before
+    const waits = isRedo ? this.#waitingUndo : this.isBringing && this.#newestStepTime <= this.#before
     if (!waits || left <= 0) {
-      this.#waiting = null
+      this.#waitingUndo = null
       run()
       return null
     }
-    const before = this.#newest
-    const last = this.#waiting
-    const meant = [...this.#bringing].at(-1 - Math.max(0, this.#taken))
+    const before = this.#newestStepTime
+    const last = this.#waitingUndo
+    const meant = [...this.#undoableOperations].at(-1 - Math.max(0, this.#undosAhead))
     // if the content couldn't be read, there is nothing to undo; steps that the user made meanwhile aren't meant either
     const isDue = () =>
       meant
-        ? this.#brought.has(meant) && [...this.#brought.values()].includes(this.#newest)
-        : this.#newest <= before
-    const by = redo ? -1 : 1
-    this.#taken += by
-    const come = Promise.allSettled([...this.#bringing, last]).then(() => true)
+        ? this.#stepTimes.has(meant) && [...this.#stepTimes.values()].includes(this.#newestStepTime)
+        : this.#newestStepTime <= before
+    const by = isRedo ? -1 : 1
+    this.#undosAhead += by
+    const come = Promise.allSettled([...this.#undoableOperations, last]).then(() => true)
     const late = new Promise<boolean>((done) => setTimeout(done, left, false))
     const waiting: Promise<boolean> = Promise.race([come, late])
       .then(async (isThere) => {
-        const runs = isThere && (redo ? (await last) === true : isDue())
+        const runs = isThere && (isRedo ? (await last) === true : isDue())
         if (runs) run()
         return runs
       })
@@ -124,10 +124,10 @@ export class Arrivals {
         return false
       })
       .finally(() => {
-        this.#taken -= by
-        if (this.#waiting === waiting) this.#waiting = null
+        this.#undosAhead -= by
+        if (this.#waitingUndo === waiting) this.#waitingUndo = null
       })
-    this.#waiting = waiting
+    this.#waitingUndo = waiting
     this.#follow(waiting)
     return waiting
   }

@@ -16,7 +16,7 @@ interface View {
  */
 export function keepCaptionInView(
   element: HTMLElement,
-  at: Matrix,
+  boxTransform: Matrix,
   width: number,
   height: number,
   zoom: number,
@@ -25,10 +25,11 @@ export function keepCaptionInView(
 ): void {
   const caption = element.firstElementChild as HTMLElement | null
   if (!caption) return
-  const upright = at.m01 === 0 && at.m10 === 0 && at.m00 > 0 && at.m11 > 0
+  const upright =
+    boxTransform.m01 === 0 && boxTransform.m10 === 0 && boxTransform.m00 > 0 && boxTransform.m11 > 0
   let [right, up] = [0, 0]
   if (view && upright) {
-    const [x, y] = [at.m02 * zoom + camera.x, at.m12 * zoom + camera.y]
+    const [x, y] = [boxTransform.m02 * zoom + camera.x, boxTransform.m12 * zoom + camera.y]
     const margin = caption.offsetLeft
     right = Math.min(Math.max(0, width - caption.offsetWidth - 2 * margin), Math.max(0, view.left - x))
     up = Math.min(Math.max(0, caption.offsetTop - margin), Math.max(0, y + height - view.bottom))

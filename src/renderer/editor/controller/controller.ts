@@ -27,7 +27,7 @@ import { Store } from './store.ts'
 import { type EditorUiState, initialUiState } from './ui-state.ts'
 import { VectorEditor } from './vector-editor.ts'
 
-const RESIZED_MS = 250
+const RESIZED_ROWS_INTERVAL_MS = 250
 const FREE_POLL_MS = 30
 
 /**
@@ -124,7 +124,7 @@ export class EditorController {
       store.subscribe('page', () => this.invalidateTree({ now: true })),
       engine.on('NODES_CHANGED', ({ refs, fieldGroupMask }) => {
         if (fieldGroupMask.some((mask) => mask & DETAIL_GROUPS)) this.invalidateTree()
-        this.#followSizes(refs, fieldGroupMask)
+        this.#refreshResizedRows(refs, fieldGroupMask)
       }),
     )
   }
@@ -262,9 +262,9 @@ export class EditorController {
 
   /**
    * Updates the rows of shapes that were resized, because their icons show the proportions of the shape. Happens at
-   * most every `RESIZED_MS`.
+   * most every `RESIZED_ROWS_INTERVAL_MS`.
    */
-  #followSizes(refs: readonly string[], masks: ArrayLike<number>) {
+  #refreshResizedRows(refs: readonly string[], masks: ArrayLike<number>) {
     const details = this.#tree?.details
     let shown = false
     for (let i = 0; i < refs.length; i++) {
@@ -276,7 +276,7 @@ export class EditorController {
       this.#resizing ??= setTimeout(() => {
         this.#resizing = undefined
         this.invalidateTree()
-      }, RESIZED_MS)
+      }, RESIZED_ROWS_INTERVAL_MS)
   }
 
   #refreshTree() {
@@ -428,21 +428,21 @@ export class EditorController {
   }
 
   /**
-   * Saves everything in the file. Throws the reason if something can't be saved. When the file is closed, `works` is
+   * Saves everything in the file. Throws the reason if something can't be saved. When the file is closed, `onWait` is
    * called if the user has to wait for content that is still loading or for an export.
    */
-  async flush(why: FlushFor = 'copy', works?: () => void): Promise<void> {
+  async flush(reason: FlushFor = 'copy', onWait?: () => void): Promise<void> {
     // finishing the path that is being drawn may rearrange its auto layout, which has to be saved, too
-    if (why === 'leave') this.engine.endVectorEdit()
-    await this.#store(why)
-    if (why !== 'leave') return
+    if (reason === 'leave') this.engine.endVectorEdit()
+    await this.#store(reason)
+    if (reason !== 'leave') return
     this.#isLeaving = true
     try {
       // everything else was saved first, in case the user doesn't wait for the rest
       while (this.isUnfinished) {
-        works?.()
+        onWait?.()
         await Promise.allSettled([this.arrivals.settled(), ...this.#exports])
-        await this.#store(why)
+        await this.#store(reason)
       }
     } finally {
       this.#isLeaving = false

@@ -11,14 +11,15 @@ export function topKey({ engine }: Pick<EditorController, 'engine'>, parent: str
 }
 
 /** Creates the error that is thrown if the engine refuses a layer, so that the caller can choose its text. */
-type Refused = (status: Status) => Error
+type CreateRefusalError = (status: Status) => Error
 
-const refusedLayer: Refused = (status) => new Error(`The engine refused the layer (status ${status})`)
+const layerRefusedError: CreateRefusalError = (status) =>
+  new Error(`The engine refused the layer (status ${status})`)
 
 export function addLayers(
   { engine, source }: Pick<EditorController, 'engine' | 'source'>,
   layers: Pick<EngineMessage, 'nodeChanges' | 'blobs'>,
-  refused = refusedLayer,
+  refused = layerRefusedError,
 ): void {
   const message = { ...layers, type: 'NODE_CHANGES' as const, sessionID: source.sessionID ?? 1 }
   const status = engine.applyChanges(message, 'user')
@@ -33,7 +34,7 @@ export function createNode(
   ed: Pick<EditorController, 'engine' | 'source'>,
   parent: string,
   fields: EngineNodeChange,
-  refused?: Refused,
+  refused?: CreateRefusalError,
 ): string {
   const guid = ed.engine.newGuid()
   const parentIndex = fields.parentIndex ?? { guid: parent, position: topKey(ed, parent) }

@@ -15,11 +15,11 @@ import { imageRectangles, placeRow, type Spot, sideBySide } from './placing.ts'
 
 /** Imports SVG drawings that the user pastes or drops into a design. */
 
-const NOTHING: SvgImport = { message: null, skipped: { text: 0, images: 0 }, layers: 0 }
+const EMPTY_IMPORT: SvgImport = { message: null, skipped: { text: 0, images: 0 }, layers: 0 }
 
 export async function readDrawing(ed: EditorController, markup: string, frame = false): Promise<SvgImport> {
   const { svgToMessage } = await import('../../../shared/svg/message.ts')
-  if (ed.engine.destroyed) return NOTHING
+  if (ed.engine.destroyed) return EMPTY_IMPORT
   return svgToMessage(markup, undefined, { frame, asShown: true, colorProfile: ed.engine.colorProfile })
 }
 
@@ -57,14 +57,14 @@ export function tellRefused({ tooLarge, skipped }: SvgImport, fileName?: string)
   const reason = tooLarge
     ? t('This SVG is too large or too complex to bring in.')
     : (leftOut(skipped) ?? t('This SVG has no shapes to bring in.'))
-  tellWhy(fileName ? `${fileName}: ${reason}` : reason)
+  showBriefError(fileName ? `${fileName}: ${reason}` : reason)
 }
 
 /**
  * Shows an error that disappears by itself. The user still has the file, so the message needn't stay until it is
  * closed.
  */
-const tellWhy = (message: string) => showToast({ kind: 'error', message, duration: timing.toastLong })
+const showBriefError = (message: string) => showToast({ kind: 'error', message, duration: timing.toastLong })
 
 /** Reports images and videos that couldn't be imported: the reason if it is one file, otherwise how many there are. */
 export function tellUnread([first, ...more]: ImportResult['failed']): void {
@@ -90,11 +90,11 @@ export async function readDrawingFiles(
   const drawings: EngineMessage[] = []
   const skipped: Skipped[] = []
   for (const file of files.filter(isSvgFile)) {
-    const read = await readDrawingFile(ed, file)
+    const read = await importSvgFile(ed, file)
     if (ed.engine.destroyed) return []
     if (!read?.message) {
       if (read) tellRefused(read, file.name)
-      else tellWhy(`${file.name}: ${t("Couldn't read that file")}`)
+      else showBriefError(`${file.name}: ${t("Couldn't read that file")}`)
       continue
     }
     read.message.nodeChanges[0].name = imageLayerName(file.name)
@@ -105,21 +105,21 @@ export async function readDrawingFiles(
   return drawings
 }
 
-async function readDrawingFile(ed: EditorController, file: File): Promise<SvgImport | null> {
-  if (file.size > LIMITS.bytes) return { ...NOTHING, tooLarge: true }
+async function importSvgFile(ed: EditorController, file: File): Promise<SvgImport | null> {
+  if (file.size > LIMITS.bytes) return { ...EMPTY_IMPORT, tooLarge: true }
   try {
     const bytes = await file.arrayBuffer()
     const [first, second] = new Uint8Array(bytes, 0, Math.min(2, bytes.byteLength))
     const isPacked = first === 0x1f && second === 0x8b
     const plain = isPacked ? await decompress(new Uint8Array(bytes), 'gzip', LIMITS.bytes) : bytes
-    return plain ? readDrawing(ed, textOf(plain), true) : { ...NOTHING, tooLarge: true }
+    return plain ? readDrawing(ed, decodeSvg(plain), true) : { ...EMPTY_IMPORT, tooLarge: true }
   } catch {
     return null
   }
 }
 
 /** Decodes an SVG file. The encoding is taken from the first characters, because some programs write UTF-16. */
-function textOf(bytes: ArrayBuffer): string {
+function decodeSvg(bytes: ArrayBuffer): string {
   const head = String.fromCharCode(...new Uint8Array(bytes, 0, Math.min(100, bytes.byteLength)))
   const marked = head.startsWith('\xff\xfe') ? 'utf-16le' : head.startsWith('\xfe\xff') ? 'utf-16be' : null
   const named = /^<\?xml[^>]*encoding=["']([\w-]+)/.exec(head)?.[1]
@@ -205,7 +205,7 @@ export function joined(messages: readonly EngineMessage[]): EngineMessage {
 }
 
 /** How long adding files may take before a message about it appears, in ms. */
-const SIGN_MS = 100
+const ADDING_MESSAGE_DELAY_MS = 100
 
 /**
  * Shows a message while files are being added. Large photos take seconds, and without a message users would drop them
@@ -216,7 +216,7 @@ export async function whileAdding<T>(files: readonly File[], work: () => Promise
     message: tp(files.length, 'Adding {n} file…', 'Adding {n} files…'),
     spinner: true,
     duration: 0,
-    delay: SIGN_MS,
+    delay: ADDING_MESSAGE_DELAY_MS,
   })
   try {
     return await work()

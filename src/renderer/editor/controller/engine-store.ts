@@ -30,7 +30,7 @@ interface NodeGroup {
 /**
  * The fields that change while a layer is dragged. Reading them alone is faster than reading the whole record again.
  */
-const GEOMETRY = ['transform', 'size']
+const GEOMETRY_FIELDS = ['transform', 'size']
 
 /**
  * The state of an engine as the user interface needs it: selection, pages, camera, tool, and records of layers that are
@@ -57,13 +57,13 @@ export class EngineStore {
   readonly #listeners = new Map<EngineTopic, Set<() => void>>()
   readonly #nodeListeners = new Map<string, Set<() => void>>()
   readonly #groups = new Set<NodeGroup>()
-  #events = 0
+  #eventCount = 0
   /** The number of the engine event that reported the last committed change. */
-  #committed = 0
+  #lastCommitEvent = 0
   readonly #nodes = new Map<string, CachedNode>()
   /** How many times changed layers have been read from the engine. */
-  #reads = 0
-  /** For each field, the value of `#reads` when the field last turned out to have changed in any layer. */
+  #readCount = 0
+  /** For each field, the value of `#readCount` when the field last turned out to have changed in any layer. */
   readonly #changed = new Map<string, number>()
   /**
    * Cached records of whole lists of ids, because the same list is often read again: that of the selection at every
@@ -93,13 +93,13 @@ export class EngineStore {
   }
 
   subscribe(topic: EngineTopic, listener: () => void): () => void {
-    return add(this.#listeners, topic, listener)
+    return addListener(this.#listeners, topic, listener)
   }
 
   /** Calls `listener` after every change of one layer. Returns a function that removes the listener. */
   subscribeNode(ref: string, listener: () => void): () => void {
     this.#cached(ref)
-    return add(this.#nodeListeners, ref, listener)
+    return addListener(this.#nodeListeners, ref, listener)
   }
 
   /** A number that increases whenever any record may have changed. */
@@ -111,7 +111,7 @@ export class EngineStore {
    * Calls `listener` once for each change that affects any of the layers. Returns a function that removes the listener.
    */
   subscribeNodes(refs: readonly string[], listener: () => void): () => void {
-    const group: NodeGroup = { nodes: this.#listed(refs), listener }
+    const group: NodeGroup = { nodes: this.#cachedList(refs), listener }
     this.#groups.add(group)
     return () => void this.#groups.delete(group)
   }
@@ -125,7 +125,7 @@ export class EngineStore {
 
   /** Returns the records of several layers. All records that have changed are read from the engine in one call. */
   readNodes(refs: readonly string[]): (NodeRecord | null)[] {
-    const cached = this.#listed(refs)
+    const cached = this.#cachedList(refs)
     this.#read(cached)
     // a loop, because `map` returns another internal kind of array once it is compiled, and all functions that read the
     // array would have to be compiled again
@@ -141,10 +141,10 @@ export class EngineStore {
   changedSince(read: number): { read: number; fields: string[] | null } {
     const fields: string[] = []
     for (const [field, last] of this.#changed) if (last > read) fields.push(field)
-    return { read: this.#reads, fields: fields.includes(ANY_FIELD) ? null : fields }
+    return { read: this.#readCount, fields: fields.includes(ANY_FIELD) ? null : fields }
   }
 
-  #listed(refs: readonly string[]): readonly CachedNode[] {
+  #cachedList(refs: readonly string[]): readonly CachedNode[] {
     const known = this.#lists.get(refs)
     if (known) return known
     const cached: CachedNode[] = []
@@ -174,21 +174,21 @@ export class EngineStore {
       for (const { node } of whole) known.push(node)
       // an unchanged record is copied, so that callers notice that something around the layer has changed
       this.#take(whole, { reread: { known, changed } }, (read, old) => (read === old ? { ...read } : read))
-      this.#note(changed)
+      this.#noteChangedFields(changed)
     }
     if (moved.length > 0) {
       this.#take(
         moved,
-        { fields: GEOMETRY },
+        { fields: GEOMETRY_FIELDS },
         ({ transform, size }, old) => old && { ...old, transform, size },
       )
-      this.#note(GEOMETRY)
+      this.#noteChangedFields(GEOMETRY_FIELDS)
     }
   }
 
-  #note(changed: Iterable<string>) {
-    this.#reads++
-    for (const field of changed) this.#changed.set(field, this.#reads)
+  #noteChangedFields(changed: Iterable<string>) {
+    this.#readCount++
+    for (const field of changed) this.#changed.set(field, this.#readCount)
   }
 
   #take(
@@ -207,7 +207,7 @@ export class EngineStore {
       cached.stale = STALE.nothing
     }
     if (rows.length === stale.length) return
-    this.#note([ANY_FIELD])
+    this.#noteChangedFields([ANY_FIELD])
     for (const cached of stale) {
       if (!cached.stale) continue
       cached.stale = STALE.nothing
@@ -219,7 +219,7 @@ export class EngineStore {
   refreshNodes(): void {
     for (const cached of this.#nodes.values()) cached.stale = STALE.all
     this.#changes++
-    for (const ref of [...this.#nodeListeners.keys()]) this.#tellNode(ref)
+    for (const ref of [...this.#nodeListeners.keys()]) this.#callNodeListeners(ref)
     for (const { listener } of [...this.#groups]) listener()
   }
 
@@ -233,82 +233,83 @@ export class EngineStore {
     switch (event.type) {
       case 'SELECTION_CHANGED':
         this.#selection = { pageId: event.pageId, refs: event.refs }
-        return this.#tell('selection')
+        return this.#callListeners('selection')
       case 'TOOL_CHANGED':
         this.tool = event.tool
-        return this.#tell('tool')
+        return this.#callListeners('tool')
       case 'UNDO_STATE': {
         const { canUndo, canRedo, undoLabel, redoLabel } = event
         this.undo = { canUndo, canRedo, undoLabel, redoLabel }
-        return this.#tell('undo')
+        return this.#callListeners('undo')
       }
       case 'CAMERA_CHANGED':
         this.#camera = { x: event.x, y: event.y, zoom: event.zoom }
-        return this.#tell('camera')
+        return this.#callListeners('camera')
       case 'HOVER_CHANGED':
         this.hover = event.ref
-        return this.#tell('hover')
+        return this.#callListeners('hover')
       case 'PAGES_CHANGED':
         this.pages = this.engine.pages()
-        return this.#tell('pages')
+        return this.#callListeners('pages')
       case 'CURRENT_PAGE_CHANGED':
         this.#page = event.pageId
-        return this.#tell('page')
+        return this.#callListeners('page')
       case 'STRUCTURE_CHANGED':
         this.structure++
         // layers deleted by other users are reported by no other event
         if (event.gone.length > 0) {
-          this.#events++
-          for (const ref of event.gone) this.#touch(ref, false)
-          this.#tellGroups()
+          this.#eventCount++
+          for (const ref of event.gone) this.#markOutdated(ref, false)
+          this.#callGroupListeners()
         }
-        return this.#tell('structure')
+        return this.#callListeners('structure')
       case 'NODES_CHANGED':
-        this.#events++
+        this.#eventCount++
         for (let i = 0; i < event.refs.length; i++) {
           const mask = event.fieldGroupMask[i] ?? 255
-          this.#touch(event.refs[i] as string, (mask & ~FieldGroup.GEOMETRY) === 0)
+          this.#markOutdated(event.refs[i] as string, (mask & ~FieldGroup.GEOMETRY) === 0)
         }
-        return this.#tellGroups()
+        return this.#callGroupListeners()
       case 'DOCUMENT_CHANGED': {
-        this.#events++
+        this.#eventCount++
         // most of these layers were already reported when they changed; those that aren't on a page are reported only
         // now
         for (const ref of event.refs)
-          if ((this.#nodes.get(ref)?.told ?? this.#events) <= this.#committed) this.#touch(ref, false)
-        this.#committed = this.#events
-        this.#tellGroups()
+          if ((this.#nodes.get(ref)?.told ?? this.#eventCount) <= this.#lastCommitEvent)
+            this.#markOutdated(ref, false)
+        this.#lastCommitEvent = this.#eventCount
+        this.#callGroupListeners()
       }
     }
   }
 
-  #touch(ref: string, geometryOnly: boolean) {
+  #markOutdated(ref: string, geometryOnly: boolean) {
     this.#changes++
     const cached = this.#nodes.get(ref)
     // this layer's record isn't used anywhere
     if (!cached) return
-    cached.told = this.#events
+    cached.told = this.#eventCount
     cached.stale = Math.max(cached.stale, geometryOnly ? STALE.geometry : STALE.all)
-    if (this.#nodeListeners.size) this.#tellNode(ref)
+    if (this.#nodeListeners.size) this.#callNodeListeners(ref)
   }
 
-  #tellGroups() {
-    const now = this.#events
+  #callGroupListeners() {
+    const now = this.#eventCount
     for (const { nodes, listener } of [...this.#groups])
       if (nodes.some(({ told }) => told === now)) listener()
   }
 
-  #tell(topic: EngineTopic) {
+  #callListeners(topic: EngineTopic) {
     for (const listener of [...(this.#listeners.get(topic) ?? [])]) listener()
   }
 
-  #tellNode(ref: string) {
+  #callNodeListeners(ref: string) {
     const listeners = this.#nodeListeners.get(ref)
     if (listeners) for (const listener of [...listeners]) listener()
   }
 }
 
-function add<K>(map: Map<K, Set<() => void>>, key: K, listener: () => void): () => void {
+function addListener<K>(map: Map<K, Set<() => void>>, key: K, listener: () => void): () => void {
   let set = map.get(key)
   if (!set) map.set(key, (set = new Set()))
   // a new function for each call, so that a listener that was added twice can be removed once and stays registered

@@ -14,31 +14,31 @@ import type { EditorController } from './controller.ts'
 
 /** Finds the position and the bounds of layers on their page. */
 
-type Reader = Pick<EditorController, 'store'>
+type WithStore = Pick<EditorController, 'store'>
 
-const DEEPEST = 256
-const MOST_GROUPS = 64
+const MAX_DEPTH = 256
+const MAX_NESTED_GROUPS = 64
 const NO_SIZE: Point = { x: 0, y: 0 }
 
-const parentOf = ({ store }: Reader, node: NodeRecord): NodeRecord | null => {
+const parentOf = ({ store }: WithStore, node: NodeRecord): NodeRecord | null => {
   const guid = node.parentIndex?.guid
   return guid ? store.readNode(guid) : null
 }
 
 /** Yields a layer, then its ancestors from the inside out, including the page and the document. */
-export function* upFrom(ed: Reader, ref?: string | null): Generator<NodeRecord> {
+export function* upFrom(ed: WithStore, ref?: string | null): Generator<NodeRecord> {
   let node = ref ? ed.store.readNode(ref) : null
-  for (let level = 0; node && level < DEEPEST; level++) {
+  for (let level = 0; node && level < MAX_DEPTH; level++) {
     yield node
     node = parentOf(ed, node)
   }
 }
 
 /** Returns the combined transform of all groups around a layer, up to the nearest frame. */
-export function groupChain(ed: Reader, node: NodeRecord): Matrix {
+export function groupChain(ed: WithStore, node: NodeRecord): Matrix {
   let chain = IDENTITY
   let up = parentOf(ed, node)
-  for (let level = 0; up && isSizedByContent(up) && level < MOST_GROUPS; level++) {
+  for (let level = 0; up && isSizedByContent(up) && level < MAX_NESTED_GROUPS; level++) {
     chain = multiply(up.transform ?? IDENTITY, chain)
     up = parentOf(ed, up)
   }
@@ -47,10 +47,10 @@ export function groupChain(ed: Reader, node: NodeRecord): Matrix {
 }
 
 /** Returns the transform from a layer's own coordinates to those of its page. */
-export function worldTransform(ed: Reader, node: NodeRecord): Matrix {
+export function worldTransform(ed: WithStore, node: NodeRecord): Matrix {
   let matrix = node.transform ?? IDENTITY
   let up = parentOf(ed, node)
-  for (let level = 0; up && isLayer(up.type) && level < DEEPEST; level++) {
+  for (let level = 0; up && isLayer(up.type) && level < MAX_DEPTH; level++) {
     matrix = multiply(up.transform ?? IDENTITY, matrix)
     up = parentOf(ed, up)
   }
@@ -61,7 +61,7 @@ export function worldTransform(ed: Reader, node: NodeRecord): Matrix {
  * Returns the transform from the coordinates of the layer with this id to those of its page, or the identity if there
  * is no such layer.
  */
-export function pageTransform(ed: Reader, ref: string): Matrix {
+export function pageTransform(ed: WithStore, ref: string): Matrix {
   const node = ed.store.readNode(ref)
   return node ? worldTransform(ed, node) : IDENTITY
 }
@@ -72,7 +72,7 @@ export function pageTransform(ed: Reader, ref: string): Matrix {
 export function pageBounds(ed: Pick<EditorController, 'store' | 'engine'>, refs: readonly string[]) {
   const boxes: Box[] = []
   const visit = (ref: string, depth: number) => {
-    const node = depth > MOST_GROUPS ? null : ed.store.readNode(ref)
+    const node = depth > MAX_NESTED_GROUPS ? null : ed.store.readNode(ref)
     if (!node) return
     if (!isGroup(node)) return void boxes.push(placedBox(worldTransform(ed, node), node.size ?? NO_SIZE))
     const inside = ed.engine.readNode(ref, { fields: [], childIds: true })?.childIds ?? []
@@ -85,9 +85,9 @@ export function pageBounds(ed: Pick<EditorController, 'store' | 'engine'>, refs:
 /**
  * Returns the layer directly on the page that contains this layer, or the layer itself if it is directly on the page.
  */
-export function topLevelOf({ store }: Reader, ref: string): NodeRecord | null {
+export function topLevelOf({ store }: WithStore, ref: string): NodeRecord | null {
   let node = store.readNode(ref)
-  for (let level = 0; node && level < DEEPEST; level++) {
+  for (let level = 0; node && level < MAX_DEPTH; level++) {
     const up = parentOf({ store }, node)
     if (!up || up.type === 'CANVAS') return node
     node = up

@@ -185,7 +185,7 @@ export function deferredListener(run: () => void): () => void {
 
 function versionSource(
   ed: EditorController,
-  counts: (event: EngineEvent) => boolean,
+  isRelevant: (event: EngineEvent) => boolean,
   defer = false,
 ): External<number> {
   let version = 0
@@ -198,7 +198,7 @@ function versionSource(
       }
       const offs = [
         ed.engine.onAny((event) => {
-          if (counts(event)) raise()
+          if (isRelevant(event)) raise()
         }),
         ed.store.subscribe('structure', raise),
       ]
@@ -241,7 +241,7 @@ export const still: External<number> = { subscribe: () => () => {}, get: () => 0
 /**
  * Field groups that decide which colours can be seen: the colours themselves, and whether layers are hidden or masks.
  */
-const SEEN_COLORS = COLOR_GROUPS | DETAIL_GROUPS
+const VISIBLE_COLOR_GROUPS = COLOR_GROUPS | DETAIL_GROUPS
 
 /**
  * Returns a number that increases whenever the visible colours of the document may have changed. It stays 0 unless
@@ -258,7 +258,8 @@ export function useSelectionColorsVersion(follow: boolean): number {
               ed,
               (event) =>
                 event.type === 'COMPONENTS_CHANGED' ||
-                (event.type === 'NODES_CHANGED' && event.fieldGroupMask.some((mask) => mask & SEEN_COLORS)),
+                (event.type === 'NODES_CHANGED' &&
+                  event.fieldGroupMask.some((mask) => mask & VISIBLE_COLOR_GROUPS)),
             ),
       [ed, follow],
     ),

@@ -14,7 +14,7 @@ export interface VisibleRow {
 }
 
 /** Whether layers can be dropped into a row. */
-const isContainer = (row: LayerRow): boolean => row.slotHost === true || holdsLayers(row.type)
+const acceptsLayers = (row: LayerRow): boolean => row.slotHost === true || holdsLayers(row.type)
 
 /**
  * Returns the rows of the layers list from top to bottom. Rows and columns of auto layout list their layers in reading
@@ -48,7 +48,7 @@ export function visibleRows(tree: LayerTree, expanded: ReadonlySet<string>, root
 }
 
 /** If more rows than this are opened or closed at once, building the whole list again is just as fast. */
-const MOST_TOGGLED = 8
+const MAX_TOGGLED_ROWS = 8
 
 /**
  * Updates the list of rows after a few of them were opened or closed, which is faster than building the list again.
@@ -62,8 +62,8 @@ export function toggledRows(
 ): readonly VisibleRow[] | null {
   const toggled = [...before].filter((id) => !expanded.has(id))
   if (before.size - toggled.length < expanded.size)
-    toggled.push(...[...expanded].filter((id) => !before.has(id)).slice(0, MOST_TOGGLED + 1))
-  if (toggled.length > MOST_TOGGLED) return null
+    toggled.push(...[...expanded].filter((id) => !before.has(id)).slice(0, MAX_TOGGLED_ROWS + 1))
+  if (toggled.length > MAX_TOGGLED_ROWS) return null
   let next = rows
   for (const id of toggled) {
     const at = next.findIndex((row) => row.id === id)
@@ -82,7 +82,7 @@ export function toggledRows(
 export function ancestorsOf(tree: LayerTree, id: string): string[] {
   const ancestors: string[] = []
   const seen = new Set([id])
-  for (let at = rowAbove(tree, id); at && !seen.has(at); at = rowAbove(tree, at)) {
+  for (let at = parentRowOf(tree, id); at && !seen.has(at); at = parentRowOf(tree, at)) {
     seen.add(at)
     ancestors.push(at)
   }
@@ -93,7 +93,7 @@ export function ancestorsOf(tree: LayerTree, id: string): string[] {
  * Returns the id of the row under which a layer is listed. That is its parent, except for the content of a slot: it is
  * a child of the instance, but is listed where the slot is.
  */
-function rowAbove({ nodes }: LayerTree, id: string): string | null {
+function parentRowOf({ nodes }: LayerTree, id: string): string | null {
   const row = nodes.get(id)
   if (!row?.parent || !row.slotHost || row.derived) return row?.parent ?? null
   const hosts = [row.parent]
@@ -106,7 +106,7 @@ function rowAbove({ nodes }: LayerTree, id: string): string | null {
 }
 
 /** Removes the layers that are inside another layer of the selection. */
-function normalizeSelection(tree: LayerTree, ids: readonly string[]): string[] {
+function withoutNestedLayers(tree: LayerTree, ids: readonly string[]): string[] {
   const set = new Set(ids)
   return ids.filter((id) => !ancestorsOf(tree, id).some((above) => set.has(above)))
 }
@@ -123,7 +123,7 @@ export function rangeSelection(
   const from = rows.findIndex((row) => row.id === anchor)
   if (from < 0) return [target]
   const range = rows.slice(Math.min(from, to), Math.max(from, to) + 1)
-  return normalizeSelection(
+  return withoutNestedLayers(
     tree,
     range.map((row) => row.id),
   )
@@ -170,7 +170,7 @@ export interface DropTarget {
  * Returns whether a drop at this height of a row goes before, inside or after it. Only containers have a middle part to
  * drop into.
  */
-const dropZone = (fraction: number, container: boolean): DropTarget['position'] => {
+const dropPosition = (fraction: number, container: boolean): DropTarget['position'] => {
   if (!container) return fraction < 0.5 ? 'before' : 'after'
   return fraction < 0.25 ? 'before' : fraction > 0.75 ? 'after' : 'inside'
 }
@@ -183,7 +183,7 @@ export function dropTarget(
   rows: readonly VisibleRow[],
   rowIndex: number,
   /** The pointer's position within the row, from 0 at its top to 1 at its bottom. */
-  fraction: number,
+  heightFraction: number,
   moving: readonly string[],
 ): DropTarget | null {
   const last = rows.at(-1)
@@ -195,7 +195,7 @@ export function dropTarget(
   const moved = new Set(moving)
   if ([row.id, ...ancestorsOf(tree, row.id)].some((id) => moved.has(id))) return null
 
-  const position = row.slotHost ? 'inside' : dropZone(fraction, isContainer(row))
+  const position = row.slotHost ? 'inside' : dropPosition(heightFraction, acceptsLayers(row))
   const others = (parent: LayerRow) => parent.children.filter((id) => !moved.has(id))
   // an open row is followed by its own children, so a drop below it goes before the first child
   if (position === 'inside' || (position === 'after' && shown.expanded)) {
@@ -269,7 +269,7 @@ export function draggedLayers(
   if (!selection.includes(pressed)) return [pressed]
   const order = new Map(rows.map((row, i) => [row.id, i]))
   const place = (id: string) => order.get(id) ?? rows.length
-  return normalizeSelection(tree, selection)
+  return withoutNestedLayers(tree, selection)
     .filter((id) => !tree.nodes.get(id)?.derived)
     .sort((a, b) => place(a) - place(b))
 }
@@ -285,24 +285,24 @@ export const isAbsolute = (tree: LayerTree, row: LayerRow): boolean => {
 }
 
 /**
- * Returns the open rows after the selection has changed. Opens the rows in `around`, which contain the selected layers,
- * and closes those that were opened only for the previous selection. `lent` remembers which rows these are. Rows that
+ * Returns the open rows after the selection has changed. Opens the rows in `rowsToOpen`, which contain the selected layers,
+ * and closes those that were opened only for the previous selection. `openedForSelection` remembers which rows these are. Rows that
  * the user has opened stay open.
  */
 export function openedFor(
-  around: ReadonlySet<string>,
+  rowsToOpen: ReadonlySet<string>,
   expanded: ReadonlySet<string>,
-  lent: Set<string>,
+  openedForSelection: Set<string>,
 ): ReadonlySet<string> {
   const next = new Set(expanded)
-  for (const id of lent) {
-    if (around.has(id) && expanded.has(id)) continue
-    lent.delete(id)
+  for (const id of openedForSelection) {
+    if (rowsToOpen.has(id) && expanded.has(id)) continue
+    openedForSelection.delete(id)
     next.delete(id)
   }
-  for (const id of around) {
+  for (const id of rowsToOpen) {
     if (next.has(id)) continue
-    lent.add(id)
+    openedForSelection.add(id)
     next.add(id)
   }
   return next.size === expanded.size && [...next].every((id) => expanded.has(id)) ? expanded : next

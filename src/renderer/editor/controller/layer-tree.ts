@@ -62,10 +62,10 @@ const DETAIL_FIELDS = [
   'size',
 ] as const satisfies readonly (keyof NodeRecord)[]
 
-const UNKNOWN: LayerDetails = { name: '', visible: true, locked: false }
+const UNKNOWN_DETAILS: LayerDetails = { name: '', visible: true, locked: false }
 
 export function detailsOf(row: NodeRecord | undefined): LayerDetails {
-  if (!row) return UNKNOWN
+  if (!row) return UNKNOWN_DETAILS
   const media = row.fillPaints?.find(
     (paint) => paint.visible !== false && (paint.type === 'IMAGE' || paint.type === 'VIDEO'),
   )?.type as 'IMAGE' | 'VIDEO' | undefined
@@ -113,7 +113,7 @@ export class RowDetails {
 
   of(id: string): LayerDetails {
     if (!this.#known.has(id)) this.prefetch([id])
-    return this.#known.get(id) ?? UNKNOWN
+    return this.#known.get(id) ?? UNKNOWN_DETAILS
   }
 
   /** Reads the details of all given rows that aren't cached yet in one call. Returns how many there were. */
@@ -125,7 +125,7 @@ export class RowDetails {
     for (const row of this.engine.readNodes(unknown, { fields: [...DETAIL_FIELDS], rough: true })) {
       this.#known.set(row.guid, detailsOf(row))
     }
-    for (const id of unknown) if (!this.#known.has(id)) this.#known.set(id, UNKNOWN)
+    for (const id of unknown) if (!this.#known.has(id)) this.#known.set(id, UNKNOWN_DETAILS)
     return unknown.length
   }
 
@@ -158,14 +158,14 @@ export class RowDetails {
   }
 }
 
-let structures = 0
+let structureCount = 0
 
 type TreeEngine = Pick<Engine, 'layerRows' | 'readNodes' | 'destroyed'>
 
 /** Creates the tree of a page. Its rows are read later, when they are needed. */
 export const treeOf = (engine: TreeEngine, page: string): LayerTree => ({
   page,
-  structure: ++structures,
+  structure: ++structureCount,
   nodes: new LayerRows(engine, page),
   details: new RowDetails(engine),
 })
@@ -192,7 +192,7 @@ class LayerRows {
     const unknown = ids.filter((id) => !this.#known.has(id))
     if (unknown.length === 0 || this.engine.destroyed) return
     for (const node of this.engine.layerRows(this.page, unknown).nodes)
-      this.#known.set(node.guid, rowOf(node))
+      this.#known.set(node.guid, toLayerRow(node))
   }
 
   /**
@@ -201,7 +201,7 @@ class LayerRows {
    */
   update(row: LayerRow): boolean {
     const known = this.#known.get(row.id)
-    if (!known || sameRow(known, row)) return false
+    if (!known || isSameRow(known, row)) return false
     this.#known.set(row.id, row)
     return true
   }
@@ -211,7 +211,7 @@ class LayerRows {
   }
 }
 
-function rowOf(node: NodeRecord): LayerRow {
+function toLayerRow(node: NodeRecord): LayerRow {
   const { guid, type } = node
   return {
     id: guid,
@@ -226,7 +226,7 @@ function rowOf(node: NodeRecord): LayerRow {
   }
 }
 
-const sameRow = (a: LayerRow, b: LayerRow) =>
+const isSameRow = (a: LayerRow, b: LayerRow) =>
   a.parent === b.parent &&
   a.type === b.type &&
   a.group === b.group &&
@@ -249,9 +249,9 @@ export function patchTree(tree: LayerTree, { nodes: changed, removed }: LayerCha
     tree.details.invalidate(id)
     nodes.delete(id)
   }
-  for (const row of changed.map(rowOf)) {
+  for (const row of changed.map(toLayerRow)) {
     tree.details.invalidate(row.id)
     if (nodes.update(row)) same = false
   }
-  return same ? { ...tree } : { ...tree, structure: ++structures }
+  return same ? { ...tree } : { ...tree, structure: ++structureCount }
 }

@@ -22,21 +22,21 @@ export interface ModeAnswers {
   viewOnly?: (ed: EditorController) => boolean
   closeFocus?: (ed: EditorController) => void
 }
-const answers: ModeAnswers = {}
-export const isViewOnly = (ed: EditorController): boolean => Boolean(answers.viewOnly?.(ed))
+const providers: ModeAnswers = {}
+export const isViewOnly = (ed: EditorController): boolean => Boolean(providers.viewOnly?.(ed))
 export function answerForModes(given: ModeAnswers): void {
-  Object.assign(answers, given)
+  Object.assign(providers, given)
 }
 
 /** Changes the mode. All other code has to use this function, because it also updates the engine. */
 export function setMode(ed: EditorController, mode: EditorMode): void {
   if (mode === modeOf(ed) || (isSocialFile(ed) && !SOCIAL_FILE_MODES.includes(mode))) return
   const { focus, motion = MOTION_START, railTab } = ed.ui.get()
-  if (focus && mode !== 'dev') answers.closeFocus?.(ed)
+  if (focus && mode !== 'dev') providers.closeFocus?.(ed)
   ed.ui.set({
     mode,
     motion: mode === 'motion' ? motion : { ...motion, playing: false },
-    railTab: railTabIn(mode, railTab, isSocialFile(ed)),
+    railTab: railTabForMode(mode, railTab, isSocialFile(ed)),
     socialTimeline: false,
     statusMenu: null,
     annotationEditor: null,
@@ -46,7 +46,7 @@ export function setMode(ed: EditorController, mode: EditorMode): void {
   ed.focusCanvas()
 }
 
-function railTabIn(mode: EditorMode, tab: string, socialFile: boolean): string {
+function railTabForMode(mode: EditorMode, tab: string, socialFile: boolean): string {
   if (mode === 'social') return socialFile && tab && tab !== 'file' ? tab : 'agents'
   return tab === 'templates' ? 'file' : tab
 }
@@ -66,29 +66,29 @@ export function syncEngine(ed: EditorController): void {
     if (viewOnly && !VIEWER_TOOLS.includes(ed.store.tool)) ed.setTool('MOVE')
   }
   engine.setViewerMode(dev || viewOnly, { devEdits: !viewOnly, inspect: dev })
-  engine.setAnnotationView(answers.annotationsShown?.(ed) ?? dev, dev)
+  engine.setAnnotationView(providers.annotationsShown?.(ed) ?? dev, dev)
   engine.setAnnotationFilter(annotationCategory ?? null)
-  const on = answers.motionLayerOn?.(ed) ?? isTimelineShown(ed.ui.get())
+  const on = providers.motionLayerOn?.(ed) ?? isTimelineShown(ed.ui.get())
   engine.setMotion({ on, root: null, timeUs: motion.timeUs, autoKeyframe: motion.autoKeyframe })
   ed.store.refreshNodes()
-  watchMotionLayer(ed, on)
+  refreshWhileTimelineIsOn(ed, on)
 }
 
-const watches = new WeakMap<EditorController, () => void>()
+const motionWatches = new WeakMap<EditorController, () => void>()
 
 /**
  * While the timeline is on, any change of the document or the animations can change the values of any layer. Then all
  * cached records are read again.
  */
-function watchMotionLayer(ed: EditorController, on: boolean) {
-  const watching = watches.get(ed)
+function refreshWhileTimelineIsOn(ed: EditorController, on: boolean) {
+  const watching = motionWatches.get(ed)
   if (on === Boolean(watching)) return
   if (watching) {
     watching()
-    watches.delete(ed)
+    motionWatches.delete(ed)
     return
   }
   const refresh = () => ed.store.refreshNodes()
   const offs = [ed.engine.on('DOCUMENT_CHANGED', refresh), ed.engine.on('MOTION_CHANGED', refresh)]
-  watches.set(ed, () => offs.forEach((off) => void off()))
+  motionWatches.set(ed, () => offs.forEach((off) => void off()))
 }

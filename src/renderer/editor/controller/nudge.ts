@@ -17,31 +17,31 @@ declare module './ui-state.ts' {
 export const DEFAULT_NUDGE: Nudge = { small: 1, big: 10 }
 const NUDGE_KEY = 'mirelo-nudge'
 
-const valid = (value: unknown): value is number =>
+const isValidDistance = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0
 
 /** Returns the distances that are saved on this device. Missing or invalid distances are replaced by the defaults. */
 export function loadNudge(): Nudge {
   const { small, big } = keptRecord(NUDGE_KEY)
   return {
-    small: valid(small) ? small : DEFAULT_NUDGE.small,
-    big: valid(big) ? big : DEFAULT_NUDGE.big,
+    small: isValidDistance(small) ? small : DEFAULT_NUDGE.small,
+    big: isValidDistance(big) ? big : DEFAULT_NUDGE.big,
   }
 }
 
-function apply(ed: EditorController, nudge: Nudge): void {
+function applyNudge(ed: EditorController, nudge: Nudge): void {
   ed.engine.setNudge(nudge.small, nudge.big)
   ed.ui.set({ nudge })
 }
 
 export function setNudge(ed: EditorController, nudge: Nudge): void {
   keepRecord(NUDGE_KEY, nudge)
-  apply(ed, nudge)
+  applyNudge(ed, nudge)
 }
 
 /** Applies the distances that are saved on this device, now and whenever another tab changes them. */
 export function attachNudge(ed: EditorController): () => void {
-  const take = () => apply(ed, loadNudge())
+  const take = () => applyNudge(ed, loadNudge())
   take()
   return followKept(NUDGE_KEY, take)
 }

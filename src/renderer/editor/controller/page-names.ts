@@ -6,14 +6,14 @@ import type { EditorController } from './controller.ts'
  * optionally followed by a title.
  */
 
-const UNTITLED = /^\s*-{3,}\s*$/
-const TITLED = /^\s*-{3,}\s+(\S.*?)\s*$/
+const UNTITLED_DIVIDER = /^\s*-{3,}\s*$/
+const TITLED_DIVIDER = /^\s*-{3,}\s+(\S.*?)\s*$/
 
-export const isDividerName = (name: string): boolean => UNTITLED.test(name)
+export const isDividerName = (name: string): boolean => UNTITLED_DIVIDER.test(name)
 
 /** Returns the title that a page name gives to a divider, or null if it has none. */
 export const dividerTitle = (name: string): string | null =>
-  isDividerName(name) ? null : (TITLED.exec(name)?.[1] ?? null)
+  isDividerName(name) ? null : (TITLED_DIVIDER.exec(name)?.[1] ?? null)
 
 export const dividerName = (title: string): string => (title.trim() ? `--- ${title.trim()}` : '---')
 

@@ -7,11 +7,11 @@ import { hashBytes, progressivePaintFields } from '../images/thumb-hash.ts'
 import type { EditorController } from './controller.ts'
 import { upFrom } from './geometry.ts'
 
-const PLACE_GAP = 20
+const GAP_BETWEEN_LAYERS = 20
 
 /** The session number of temporary ids. When the layers are pasted, they get real ids. */
 const PLACEHOLDER_SESSION = 4294967294
-const ROOT = `${PLACEHOLDER_SESSION}:0`
+const PLACEHOLDER_ROOT = `${PLACEHOLDER_SESSION}:0`
 
 interface Point {
   x: number
@@ -41,10 +41,13 @@ export function sideBySide(sizes: readonly Point[]): { corners: Point[]; size: P
   let next = 0
   const corners = sizes.map(({ x }) => {
     const corner = { x: next, y: 0 }
-    next += x + PLACE_GAP
+    next += x + GAP_BETWEEN_LAYERS
     return corner
   })
-  return { corners, size: { x: Math.max(0, next - PLACE_GAP), y: Math.max(0, ...sizes.map(({ y }) => y)) } }
+  return {
+    corners,
+    size: { x: Math.max(0, next - GAP_BETWEEN_LAYERS), y: Math.max(0, ...sizes.map(({ y }) => y)) },
+  }
 }
 
 /**
@@ -66,7 +69,7 @@ export function imageRectangles(
       phase: 'CREATED',
       type: 'ROUNDED_RECTANGLE',
       name: image.name,
-      parentIndex: { guid: ROOT, position: positions[i] as string },
+      parentIndex: { guid: PLACEHOLDER_ROOT, position: positions[i] as string },
       size: sizes[i],
       transform: translation(Math.round(x), Math.round(y)),
       fillPaints: [mediaPaint(image)],
@@ -76,7 +79,7 @@ export function imageRectangles(
     }
   })
   const region = {
-    parent: ROOT,
+    parent: PLACEHOLDER_ROOT,
     nodes: nodeChanges.map((node) => node.guid as string),
     enclosingFrameOffset: { x: 0, y: 0 },
   }
@@ -93,17 +96,17 @@ const sizesOf = (images: readonly ImportedImage[], first?: Point): Point[] =>
 
 /**
  * Places imported images at a point of the canvas, or in the middle of the view. They go into the frame at that point,
- * or at the point `inside` if it is given. Returns the number of new layers.
+ * or at the point `framePoint` if it is given. Returns the number of new layers.
  */
 export function placeImages(
   ed: EditorController,
   images: readonly ImportedImage[],
   at?: Point,
   size?: Point,
-  inside?: Point,
+  framePoint?: Point,
 ): number {
   const row = (origin: Point) => imageRectangles(images, origin, size)
-  return placeRow(ed, sizesOf(images, size), at && spotAt(ed, at, inside), row)
+  return placeRow(ed, sizesOf(images, size), at && spotAt(ed, at, framePoint), row)
 }
 
 /**
@@ -126,12 +129,12 @@ export interface Spot {
 }
 
 /**
- * Returns the position for new layers at a point of the canvas. If `inside` is given, their frame is searched at that
+ * Returns the position for new layers at a point of the canvas. If `framePoint` is given, their frame is searched at that
  * point instead.
  */
-export function spotAt(ed: EditorController, { x, y }: Point, inside = { x, y }): Spot {
+export function spotAt(ed: EditorController, { x, y }: Point, framePoint = { x, y }): Spot {
   const { page } = ed.store
-  const frame = frameAt(ed, inside.x, inside.y)
+  const frame = frameAt(ed, framePoint.x, framePoint.y)
   const from = (frame && ed.engine.pageBox([frame])) || { x: 0, y: 0 }
   return { page, into: frame ?? page, at: toPage(ed, x, y), from }
 }
@@ -147,7 +150,7 @@ export function spotInView(ed: EditorController, size: Point): Spot {
   const middle = spotAt(ed, { x: x * camera.zoom + camera.x, y: y * camera.zoom + camera.y })
   const spot = { ...middle, at, isMiddle: true }
   for (const node of upFrom(ed, spot.into)) {
-    const frame = takesLayers(node) && ed.engine.pageBox([node.guid])
+    const frame = acceptsDroppedLayers(node) && ed.engine.pageBox([node.guid])
     if (!frame) continue
     const { width, height } = cut(frame, { ...at, width: size.x, height: size.y })
     if (Math.max(0, width) * Math.max(0, height) >= (size.x * size.y) / 2)
@@ -157,14 +160,14 @@ export function spotInView(ed: EditorController, size: Point): Spot {
 }
 
 /**
- * Adds layers side by side, at a chosen position or in the middle of the view. `row` creates the layers from a point of
+ * Adds layers side by side, at a chosen position or in the middle of the view. `createRow` creates the layers from a point of
  * the page. Returns the number of new layers.
  */
 export function placeRow(
   ed: EditorController,
   sizes: readonly Point[],
   spot: Spot | undefined,
-  row: (origin: Point) => EngineMessage,
+  createRow: (origin: Point) => EngineMessage,
 ): number {
   if (sizes.length === 0) return 0
   if (spot) {
@@ -172,15 +175,15 @@ export function placeRow(
     const now = into === page ? from : ed.engine.pageBox([into])
     // if the frame was deleted meanwhile, the layers go onto the page, where the frame was
     const by = now ? { x: now.x - from.x, y: now.y - from.y } : { x: 0, y: 0 }
-    return ed.engine.paste(row({ x: at.x + by.x, y: at.y + by.y }), {
+    return ed.engine.paste(createRow({ x: at.x + by.x, y: at.y + by.y }), {
       inPlace: true,
       pointed: !isMiddle,
       into: now ? into : page,
     })
   }
   const { size } = sideBySide(sizes)
-  const centre = middleOfView(ed)
-  return ed.engine.paste(row({ x: centre.x - size.x / 2, y: centre.y - size.y / 2 }))
+  const centre = centreForNewLayers(ed)
+  return ed.engine.paste(createRow({ x: centre.x - size.x / 2, y: centre.y - size.y / 2 }))
 }
 
 /**
@@ -188,7 +191,7 @@ export function placeRow(
  * though, so if the view's centre is outside that frame, the frame's own centre is returned. Otherwise the frame would
  * cut the layers off.
  */
-function middleOfView(ed: EditorController): Point {
+function centreForNewLayers(ed: EditorController): Point {
   const centre = ed.engine.viewCenter()
   const [first, ...more] = ed.selection
   const node = first && more.length === 0 ? ed.store.readNode(first) : null
@@ -207,7 +210,7 @@ export function toPage(ed: EditorController, x: number, y: number): Point {
  * Whether new layers can be dropped into a layer. Instances accept them only in their slots, so a photo that is dropped
  * on a button goes into the frame around it.
  */
-const takesLayers = (node: NodeRecord) =>
+const acceptsDroppedLayers = (node: NodeRecord) =>
   isDesign(node) && node.type !== 'INSTANCE' && (!node.derived || node.isSlot === true)
 
 /**
@@ -215,6 +218,6 @@ const takesLayers = (node: NodeRecord) =>
  */
 export function frameAt(ed: EditorController, x: number, y: number): string | null {
   for (const ref of ed.engine.hitTest(x, y))
-    for (const node of upFrom(ed, ref)) if (takesLayers(node)) return node.guid
+    for (const node of upFrom(ed, ref)) if (acceptsDroppedLayers(node)) return node.guid
   return null
 }

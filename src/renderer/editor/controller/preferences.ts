@@ -71,15 +71,18 @@ const FEATURE_PREFERENCES = [
   preference('spellCheck', 'text.spell-check', 'Spell check', true),
 ] as const satisfies readonly Preference[]
 
-const ALL = [...PREFERENCES, ...ACCESSIBILITY_PREFERENCES, ...FEATURE_PREFERENCES]
+const ALL_PREFERENCES = [...PREFERENCES, ...ACCESSIBILITY_PREFERENCES, ...FEATURE_PREFERENCES]
 
-export type PreferenceKey = (typeof ALL)[number]['key']
+export type PreferenceKey = (typeof ALL_PREFERENCES)[number]['key']
 
 declare module './ui-state.ts' {
   interface EditorUiState extends Partial<Record<PreferenceKey, boolean>> {}
 }
 
-const DEFAULTS = Object.fromEntries(ALL.map(({ key, on }) => [key, on])) as Record<PreferenceKey, boolean>
+const DEFAULTS = Object.fromEntries(ALL_PREFERENCES.map(({ key, on }) => [key, on])) as Record<
+  PreferenceKey,
+  boolean
+>
 const KEYS = Object.keys(DEFAULTS) as PreferenceKey[]
 
 /** The key under which all windows on this device save their preferences. */
@@ -117,13 +120,13 @@ export const followOtherTabs = (ed: WithUi): (() => void) =>
 
 // ---------------------------------------------------------------- preferences synchronised with the account
 
-interface Roaming {
+interface RoamingPreference {
   key: PreferenceKey
   /** The name of the preference in the account's profile. */
   field: string
 }
 
-const ROAMING: readonly Roaming[] = [{ key: 'smartQuotes', field: 'smart_quotes' }]
+const ROAMING_PREFERENCES: readonly RoamingPreference[] = [{ key: 'smartQuotes', field: 'smart_quotes' }]
 
 /**
  * Compares the preferences on this device with those of the account. Returns the ones that the editor should adopt and
@@ -131,12 +134,12 @@ const ROAMING: readonly Roaming[] = [{ key: 'smartQuotes', field: 'smart_quotes'
  */
 export function reconcileRoaming(
   local: Partial<Record<PreferenceKey, boolean>>,
-  theirs: Readonly<Record<string, unknown>>,
+  accountValues: Readonly<Record<string, unknown>>,
 ) {
   const adopt: Partial<Record<PreferenceKey, boolean>> = {}
   const push: Record<string, boolean> = {}
-  for (const { key, field } of ROAMING) {
-    const [own, value] = [local[key], theirs[field]]
+  for (const { key, field } of ROAMING_PREFERENCES) {
+    const [own, value] = [local[key], accountValues[field]]
     const account = typeof value === 'boolean' ? value : undefined
     if (own === undefined && account !== undefined) adopt[key] = account
     const effective = own ?? account ?? DEFAULTS[key]

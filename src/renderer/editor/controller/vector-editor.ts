@@ -48,11 +48,11 @@ const NO_VECTOR_EDIT: VectorEdit = {
   variableWidth: false,
 }
 
-const oneOf = <T extends string>(list: readonly T[], value: unknown): T | undefined =>
+const findValue = <T extends string>(list: readonly T[], value: unknown): T | undefined =>
   list.find((item) => item === value)
-const numbers = (value: unknown) =>
+const onlyNumbers = (value: unknown) =>
   Array.isArray(value) ? value.filter((item): item is number => typeof item === 'number') : []
-const count = (value: unknown) => (typeof value === 'number' ? value : 0)
+const numberOrZero = (value: unknown) => (typeof value === 'number' ? value : 0)
 
 /**
  * Converts an engine event about vector editing to the state that panels read. Missing or invalid fields get default
@@ -68,12 +68,12 @@ function readVectorEdit(raw: Record<string, unknown> | null): VectorEdit {
   return {
     active: true,
     ref,
-    tool: oneOf(VECTOR_TOOLS, raw.tool) ?? 'MOVE',
-    selectedVertices: numbers(raw.selectedVertices),
-    selectedSegments: numbers(raw.selectedSegments),
-    vertexCount: count(raw.vertexCount),
-    segmentCount: count(raw.segmentCount),
-    mirroring: oneOf(MIRRORING, raw.mirroring) ?? null,
+    tool: findValue(VECTOR_TOOLS, raw.tool) ?? 'MOVE',
+    selectedVertices: onlyNumbers(raw.selectedVertices),
+    selectedSegments: onlyNumbers(raw.selectedSegments),
+    vertexCount: numberOrZero(raw.vertexCount),
+    segmentCount: numberOrZero(raw.segmentCount),
+    mirroring: findValue(MIRRORING, raw.mirroring) ?? null,
     points: points
       .filter((point): point is VectorPoint => typeof point === 'object' && point !== null)
       .map(({ index, x, y, cornerRadius }) => ({ index, x, y, cornerRadius })),

@@ -22,7 +22,7 @@ declare module './ui-state.ts' {
 }
 
 /** Preferences that are also passed on to the engine. */
-const MIRRORED = [
+const ENGINE_PREFERENCES = [
   'snapToPixelGrid',
   'snapToGeometry',
   'snapToObjects',
@@ -47,7 +47,7 @@ export const isPrototyping = ({ mode = 'design', rightTab, uiHidden }: EditorUiS
 
 export function viewOptionsOf(ui: EditorUiState): ViewOptions {
   return {
-    ...Object.fromEntries(MIRRORED.map((key) => [key, pref(ui, key)])),
+    ...Object.fromEntries(ENGINE_PREFERENCES.map((key) => [key, pref(ui, key)])),
     pixelGrid: ui.pixelGrid !== false,
     layoutGuides: ui.layoutGuides !== false,
     showSlices: ui.showSlices !== false,

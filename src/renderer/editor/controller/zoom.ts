@@ -7,9 +7,9 @@ export function zoomTo(ed: EditorController, zoom: number): void {
 }
 
 /** The length below which the longer side of a layer is too short to see it, in px on the screen. */
-const LEAST = 10
+const MIN_VISIBLE_PX = 10
 /** The part of the view that a layer fills after zooming out to it. */
-const SHARE = 0.8
+const MAX_SHARE_OF_VIEW = 0.8
 
 /**
  * Moves the view to a layer, and zooms if the layer is too large or too small to be seen. Does nothing if the layer is
@@ -22,8 +22,9 @@ export function bringIntoView(ed: EditorController, ref: string): void {
   const view = document.querySelector('[data-canvas-view]')?.getBoundingClientRect() ?? canvas
   const { x, y, width, height } = box
   const camera = ed.engine.getCamera()
-  const fits = SHARE * Math.min(view.width / Math.max(width, 1), view.height / Math.max(height, 1))
-  const zoom = Math.min(fits, Math.max(camera.zoom, LEAST / Math.max(width, height, 1)))
+  const fits =
+    MAX_SHARE_OF_VIEW * Math.min(view.width / Math.max(width, 1), view.height / Math.max(height, 1))
+  const zoom = Math.min(fits, Math.max(camera.zoom, MIN_VISIBLE_PX / Math.max(width, height, 1)))
   const left = canvas.left + camera.x + x * camera.zoom
   const top = canvas.top + camera.y + y * camera.zoom
   const seen =

@@ -21,8 +21,8 @@ import {
 } from './curve.ts'
 import './easing.css'
 
-const KNOB = 5
-const SQUARE = 6
+const KNOB_RADIUS = 5
+const CORNER_PX = 6
 
 interface Props {
   easing: Easing
@@ -57,7 +57,7 @@ export function CurveEditor({ easing, editable, adaptive = false, progress = nul
   /** Returns the properties of a draggable handle. `from` converts the pointer's position to an easing. */
   const handle = (from: (at: Point) => Easing) => ({
     className: 'curve-knob',
-    r: KNOB,
+    r: KNOB_RADIUS,
     onPointerDown(event: PointerEvent<SVGElement>) {
       if (event.button !== 0) return
       event.preventDefault()
@@ -94,10 +94,10 @@ export function CurveEditor({ easing, editable, adaptive = false, progress = nul
       role="button"
       aria-label={t('Reset curve')}
       className="curve-corner"
-      x={xOf(at) - SQUARE / 2}
-      y={yOf(at) - SQUARE / 2}
-      width={SQUARE}
-      height={SQUARE}
+      x={xOf(at) - CORNER_PX / 2}
+      y={yOf(at) - CORNER_PX / 2}
+      width={CORNER_PX}
+      height={CORNER_PX}
       onClick={() => onChange(withPoints(at === 0 ? { x1: 0, y1: 0 } : { x2: 1, y2: 1 }), true)}
     />
   )

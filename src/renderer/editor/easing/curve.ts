@@ -12,15 +12,15 @@ import {
 
 export const GRAPH_PX = 200
 /** The side of the square in the middle of the graph, in which time and value go from 0 to 1. In px. */
-const UNIT = 100
-const CORNER = (GRAPH_PX - UNIT) / 2
-const LEAST = -0.5
-const MOST = 1.5
-const LOWEST = -2
-const HIGHEST = 3
+const UNIT_PX = 100
+const UNIT_OFFSET_PX = (GRAPH_PX - UNIT_PX) / 2
+const MIN_VALUE = -0.5
+const MAX_VALUE = 1.5
+const MIN_TYPED_VALUE = -2
+const MAX_TYPED_VALUE = 3
 const SAMPLES = 80
 /** The bounce of a custom spring that replaces an easing other than a spring. */
-const FIRST_BOUNCE = 0.3
+const DEFAULT_BOUNCE = 0.3
 
 const clamp = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value))
 const round = (value: number) => Math.round(value * 100) / 100 + 0
@@ -33,45 +33,45 @@ export interface CurveLayout {
   value(y: number): number
 }
 
-function layoutOf(topValue: number, top: number, lowValue: number, low: number): CurveLayout {
+function createLayout(topValue: number, top: number, lowValue: number, low: number): CurveLayout {
   const unit = (low - top) / (topValue - lowValue)
   return {
-    x: (progress) => CORNER + progress * UNIT,
+    x: (progress) => UNIT_OFFSET_PX + progress * UNIT_PX,
     y: (value) => low - (value - lowValue) * unit,
-    progress: (x) => (x - CORNER) / UNIT,
+    progress: (x) => (x - UNIT_OFFSET_PX) / UNIT_PX,
     value: (y) => lowValue + (low - y) / unit,
   }
 }
-export const PLAIN_LAYOUT = layoutOf(1, CORNER, 0, GRAPH_PX - CORNER)
+export const PLAIN_LAYOUT = createLayout(1, UNIT_OFFSET_PX, 0, GRAPH_PX - UNIT_OFFSET_PX)
 
 /** Values that are further than this above 1 or below 0 change the scale of the graph. */
-const SLACK = 0.35
+const RESCALE_THRESHOLD = 0.35
 /** How far the highest or lowest value is from the edge of the graph after the scale was changed, in px. */
-const EDGE = 14
+const RESCALED_EDGE_PX = 14
 
 /** Returns a layout whose scale also shows handles far above or below the range from 0 to 1. */
 export function curveLayout(bezier: readonly [number, number, number, number] | null): CurveLayout {
   const [, y1 = 0, , y2 = 1] = bezier ?? []
   const [high, low] = [Math.max(1, y1, y2), Math.min(0, y1, y2)]
-  const [up, down] = [high > 1 + SLACK, low < -SLACK]
-  return layoutOf(
+  const [up, down] = [high > 1 + RESCALE_THRESHOLD, low < -RESCALE_THRESHOLD]
+  return createLayout(
     up ? high : 1,
-    up ? EDGE : CORNER,
+    up ? RESCALED_EDGE_PX : UNIT_OFFSET_PX,
     down ? low : 0,
-    down ? GRAPH_PX - EDGE : GRAPH_PX - CORNER,
+    down ? GRAPH_PX - RESCALED_EDGE_PX : GRAPH_PX - UNIT_OFFSET_PX,
   )
 }
 
 export const xOf = PLAIN_LAYOUT.x
 export const yOf = PLAIN_LAYOUT.y
 export const progressAt = (x: number, { progress } = PLAIN_LAYOUT): number => round(clamp(0, progress(x), 1))
-export const valueAt = (y: number): number => round(clamp(LEAST, PLAIN_LAYOUT.value(y), MOST))
+export const valueAt = (y: number): number => round(clamp(MIN_VALUE, PLAIN_LAYOUT.value(y), MAX_VALUE))
 /**
  * Returns the value at a height of the graph. The limits are those of typed curves, which are wider than those of
  * `valueAt`.
  */
 export const farValueAt = (y: number, { value }: CurveLayout): number =>
-  round(clamp(LOWEST, value(y), HIGHEST))
+  round(clamp(MIN_TYPED_VALUE, value(y), MAX_TYPED_VALUE))
 
 export function curvePath(easing: Easing, { x, y } = PLAIN_LAYOUT): string {
   const bezier = bezierOf(easing)
@@ -81,7 +81,7 @@ export function curvePath(easing: Easing, { x, y } = PLAIN_LAYOUT): string {
   }
   if (easing.type === 'HOLD') return `M${x(0)} ${y(0)}H${x(1)}V${y(1)}`
   const points = Array.from({ length: SAMPLES + 1 }, (_, i) => {
-    const value = clamp(LEAST, easingAt(easing, i / SAMPLES), MOST)
+    const value = clamp(MIN_VALUE, easingAt(easing, i / SAMPLES), MAX_VALUE)
     return `${x(i / SAMPLES).toFixed(1)} ${y(value).toFixed(1)}`
   })
   return `M${points.join('L')}`
@@ -117,7 +117,7 @@ export function parseBezierText(text: string): [number, number, number, number] 
   const numbers = parts.map(Number)
   if (numbers.length !== 4 || !numbers.every(Number.isFinite)) return null
   const [x1, y1, x2, y2] = numbers as [number, number, number, number]
-  const value = (y: number) => clamp(LOWEST, y, HIGHEST)
+  const value = (y: number) => clamp(MIN_TYPED_VALUE, y, MAX_TYPED_VALUE)
   return [clamp(0, x1, 1), value(y1), clamp(0, x2, 1), value(y2)]
 }
 
@@ -133,7 +133,7 @@ export function easingOfType(type: EasingName, current: Easing): Easing {
   if (type !== 'CUSTOM_SPRING') return { type }
   if (current.type === type && current.easingFunctionSpring) return current
   const preset = SPRING_PRESETS[current.type]
-  const bounce = preset ? round(physicalSpringToNormalized(preset)) : FIRST_BOUNCE
+  const bounce = preset ? round(physicalSpringToNormalized(preset)) : DEFAULT_BOUNCE
   return { type, easingFunctionSpring: { bounce } }
 }
 

@@ -9,7 +9,7 @@ import { documentSide } from '../sides/side.ts'
 
 /** Replaces artwork that other programs don't support with layers that look the same there. */
 
-type Changing = Pick<
+type EditingEngine = Pick<
   Engine,
   | 'pages'
   | 'readNodes'
@@ -21,7 +21,7 @@ type Changing = Pick<
   | 'exportNodes'
 >
 
-const FIELDS = [
+const ARTWORK_FIELDS = [
   ...['strokeBrush', 'textPathStart', 'stackMode', 'locked'],
   ...['gridColumns', 'gridRows', 'gridColumnSizes', 'gridRowSizes'],
 ]
@@ -36,9 +36,9 @@ const hasSizedGrid = (node: NodeRecord) =>
  * Returns the layers with unsupported artwork, grouped by page. `shown` contains those inside instances, which can't be
  * replaced there.
  */
-function concerned(engine: Pick<Changing, 'pages' | 'readNodes'>) {
+function findUnsupportedArtwork(engine: Pick<EditingEngine, 'pages' | 'readNodes'>) {
   return engine.pages().flatMap(({ guid: page }) => {
-    const nodes = engine.readNodes([page], { fields: FIELDS, subtree: true, rough: true })
+    const nodes = engine.readNodes([page], { fields: ARTWORK_FIELDS, subtree: true, rough: true })
     const own = nodes.filter(({ guid }) => !isInner(guid))
     const idsOf = (layers: NodeRecord[]) => layers.map(({ guid }) => guid)
     const isPath = ({ type, textPathStart }: NodeRecord) => type === 'TEXT_PATH' && textPathStart
@@ -59,7 +59,7 @@ function concerned(engine: Pick<Changing, 'pages' | 'readNodes'>) {
 }
 
 /** Fields that may differ between a layer in an instance and its component without changing how the artwork looks. */
-const OWN_FIELDS: ReadonlySet<string> = new Set([
+const FIELDS_THAT_MAY_DIFFER: ReadonlySet<string> = new Set([
   'guid',
   'parentIndex',
   'childIds',
@@ -70,7 +70,7 @@ const OWN_FIELDS: ReadonlySet<string> = new Set([
 ])
 
 /** Whether a layer inside an instance looks like its component's layer, with all its children in the same positions. */
-function isLike(engine: Changing, shown: string, source: string): boolean {
+function looksLikeSource(engine: EditingEngine, shown: string, source: string): boolean {
   const [here, there] = engine.readNodes([shown, source], { childIds: true }) as [NodeRecord, NodeRecord?]
   if (!there) return false
   const boxesOf = ({ childIds = [] }: NodeRecord) =>
@@ -79,7 +79,7 @@ function isLike(engine: Changing, shown: string, source: string): boolean {
       .map(({ transform, size }) => [transform, size])
   if (hasSizedGrid(here)) return sameValue(here.size, there.size) && sameValue(boxesOf(here), boxesOf(there))
   return Object.keys({ ...here, ...there }).every(
-    (field) => OWN_FIELDS.has(field) || sameValue(here[field as never], there[field as never]),
+    (field) => FIELDS_THAT_MAY_DIFFER.has(field) || sameValue(here[field as never], there[field as never]),
   )
 }
 
@@ -88,27 +88,27 @@ function isLike(engine: Changing, shown: string, source: string): boolean {
  * size, style or text, or belong to a component that can't be changed in this file. These instances have to be detached
  * first.
  */
-function apart(engine: Changing): { page: string; refs: string[] }[] {
-  const found = concerned(engine)
+function findInstancesToDetach(engine: EditingEngine): { page: string; refs: string[] }[] {
+  const found = findUnsupportedArtwork(engine)
   const turned = new Set(found.flatMap(({ brushes, paths, grids }) => [...brushes, ...paths, ...grids]))
   return found.flatMap(({ page, shown }) => {
     const refs = shown.flatMap(({ guid }) => {
       const { source, holder = guid, main } = engine.componentInfo(guid) ?? {}
       const origin = isInner(guid) ? source : main?.ref
-      return origin && turned.has(origin) && isLike(engine, guid, origin) ? [] : holder
+      return origin && turned.has(origin) && looksLikeSource(engine, guid, origin) ? [] : holder
     })
     return refs.length > 0 ? [{ page, refs: [...new Set(refs)] }] : []
   })
 }
 
 /** How many levels of instances inside instances are detached. */
-const MOST_NESTED = 16
+const MAX_NESTED_INSTANCES = 16
 
 /**
  * Waits until the glyphs of a text are loaded, for at most 10 s. Without them the text would turn into an empty
  * outline.
  */
-async function drawn(engine: Changing, id: string) {
+async function waitForGlyphs(engine: EditingEngine, id: string) {
   const until = Date.now() + 10_000
   while (engine.exportNodes([id], { imageType: 'SVG' }).status === 'busy' && Date.now() < until)
     await new Promise((next) => setTimeout(next, 50))
@@ -118,18 +118,18 @@ async function drawn(engine: Changing, id: string) {
  * Replaces brush strokes and text on paths with outlines, and grids that have tracks of a certain size with layers at
  * fixed positions. Returns how many of each were replaced.
  */
-export async function makePlain(engine: Changing): Promise<Turned> {
+export async function makePlain(engine: EditingEngine): Promise<Turned> {
   const turned = { ...NOTHING_TURNED }
   // detaching an instance can bring up further instances inside it
-  for (let depth = 0; depth < MOST_NESTED; depth++) {
-    const instances = apart(engine)
+  for (let depth = 0; depth < MAX_NESTED_INSTANCES; depth++) {
+    const instances = findInstancesToDetach(engine)
     if (instances.length === 0) break
     for (const { page, refs } of instances) {
       engine.setCurrentPage(page)
       engine.runCommand('DETACH_INSTANCE', { refs })
     }
   }
-  for (const { page, brushes, paths, grids } of concerned(engine)) {
+  for (const { page, brushes, paths, grids } of findUnsupportedArtwork(engine)) {
     engine.setCurrentPage(page)
     const unlock = (id: string) => {
       if (engine.readNode(id, { fields: ['locked'] })?.locked) engine.setProps([id], { locked: false })
@@ -141,7 +141,7 @@ export async function makePlain(engine: Changing): Promise<Turned> {
     ] as const)
       for (const id of ids) {
         unlock(id)
-        if (kind === 'paths') await drawn(engine, id)
+        if (kind === 'paths') await waitForGlyphs(engine, id)
         if (engine.runCommand(command, { refs: [id] }).status === OK) turned[kind]++
       }
   }
@@ -149,9 +149,9 @@ export async function makePlain(engine: Changing): Promise<Turned> {
 }
 
 /** Returns a copy of the open document in which artwork that other programs don't support is replaced. */
-async function plainDocument(ed: EditorController): Promise<PlainDocument> {
+async function createCompatibleDocument(ed: EditorController): Promise<PlainDocument> {
   const { engine } = ed
-  if (concerned(engine).length === 0) return { document: null, turned: NOTHING_TURNED }
+  if (findUnsupportedArtwork(engine).length === 0) return { document: null, turned: NOTHING_TURNED }
   // includes the glyphs of texts, so that they keep their look if their font is missing here
   const bytes = engine.encodeDocumentKiwi({ derived: true })
   const side = await documentSide(
@@ -174,7 +174,7 @@ export async function giveForCopy(ed: EditorController): Promise<Turned> {
   const { fileKey } = ed.source
   if (!fileKey) return NOTHING_TURNED
   try {
-    const plain = await plainDocument(ed)
+    const plain = await createCompatibleDocument(ed)
     await getStoreClient().files.givePlainDocument(fileKey, plain)
     return plain.turned
   } catch (error) {

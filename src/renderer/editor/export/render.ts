@@ -26,20 +26,20 @@ export interface ExportedFile {
 
 /**
  * Draws layers with one export setting and returns them as one file. Errors are returned, never thrown.
- * A PDF with several pages is drawn in one go, unless `between` is given: it is called after each page and can end the
+ * A PDF with several pages is drawn in one go, unless `onPageDrawn` is given: it is called after each page and can end the
  * export, for example because the document has changed.
  */
 export async function renderExport(
   ed: Pick<EditorController, 'engine' | 'images'>,
   refs: readonly string[],
   setting: Setting,
-  between?: PageByPage['between'],
+  onPageDrawn?: PageByPage['between'],
   /** The threads of an export with several files. The caller ends them. */
-  shared?: CompressingThreads,
+  sharedThreads?: CompressingThreads,
 ): Promise<ExportFile> {
-  const threads = shared ?? new CompressingThreads()
+  const threads = sharedThreads ?? new CompressingThreads()
   const { compress, spare } = threads
-  const byPage = between || refs.length < 2 ? { compress, spare, between } : undefined
+  const byPage = onPageDrawn || refs.length < 2 ? { compress, spare, between: onPageDrawn } : undefined
   try {
     ed.images.hurry(ed.engine.exportInfo(refs, setting)?.images ?? [])
     const { renderEngineExport } = await import('../../../shared/export/pipeline.ts')
@@ -49,12 +49,12 @@ export async function renderExport(
     console.error(error)
     return { error: 'Export failed' }
   } finally {
-    if (!shared) threads.end()
+    if (!sharedThreads) threads.end()
   }
 }
 
 /** The document at a certain time, from which layers can be drawn later. */
-interface Moment {
+interface DocumentSnapshot {
   /** Draws layers as one file. Errors are returned, never thrown. */
   draw(refs: readonly string[], setting: Setting): Promise<ExportFile>
   end(): void
@@ -67,11 +67,11 @@ interface Moment {
  */
 export function momentOf(
   ed: Pick<EditorController, 'engine' | 'images'> & { store: { page: string } },
-  drawings: number,
+  drawingCount: number,
   { onPage, signal }: { onPage?: (done: number, pages: number) => void; signal?: AbortSignal } = {},
-): Moment {
+): DocumentSnapshot {
   const { engine, images } = ed
-  if (drawings < 2) return { draw: (refs, setting) => renderExport(ed, refs, setting), end() {} }
+  if (drawingCount < 2) return { draw: (refs, setting) => renderExport(ed, refs, setting), end() {} }
   const document = engine.takeMoment()
   const { page } = ed.store
   let isChanged = false
@@ -125,9 +125,9 @@ export function momentOf(
 /**
  * The time of about two animation frames in ms, in which the browser can show a message before drawing blocks the page.
  */
-const FRAMES_MS = 35
+const TWO_FRAMES_MS = 35
 
-interface Watching {
+interface ProgressOptions {
   onProgress?: (done: number, total: number) => void
   signal?: AbortSignal
 }
@@ -139,7 +139,7 @@ interface Rendered {
 }
 
 /** Whether an image is small enough for the next one to be drawn while it is being encoded. */
-function isLight({ engine }: EditorController, refs: readonly string[], setting: Setting): boolean {
+function isQuickToDraw({ engine }: EditorController, refs: readonly string[], setting: Setting): boolean {
   if (isStill(setting.imageType) && STILLS[setting.imageType].isVector) return false
   const { width = 0, height = 0 } = engine.exportInfo(refs, setting)?.targets[0] ?? {}
   return width * height <= MOST_PIXELS
@@ -152,7 +152,7 @@ function isLight({ engine }: EditorController, refs: readonly string[], setting:
 export async function renderItems(
   ed: EditorController,
   items: readonly ExportItem[],
-  watching: Watching = {},
+  watching: ProgressOptions = {},
 ): Promise<Rendered> {
   const total = items.reduce((sum, item) => sum + item.settings.length, 0)
   const drawings = items.reduce(
@@ -170,14 +170,14 @@ export async function renderItems(
 /** Draws the files one after another. Small images are encoded while the next ones are drawn. */
 async function drawItems(
   ed: EditorController,
-  moment: Moment,
+  moment: DocumentSnapshot,
   items: readonly ExportItem[],
   total: number,
-  { onProgress, signal }: Watching,
+  { onProgress, signal }: ProgressOptions,
 ): Promise<Rendered> {
   const begun: { name: string; files: { setting: Setting; file: Promise<ExportFile> }[] }[] = []
   const running = new Set<Promise<unknown>>()
-  let wait = FRAMES_MS
+  let wait = TWO_FRAMES_MS
   let done = 0
   const isOver = () => signal?.aborted || ed.engine.destroyed
   for (const { ref, refs = ref ? [ref] : [], name, settings } of items) {
@@ -197,7 +197,7 @@ async function drawItems(
         onProgress?.(++done, total)
       })
       running.add(ended)
-      if (!isLight(ed, refs, setting)) await Promise.all(running)
+      if (!isQuickToDraw(ed, refs, setting)) await Promise.all(running)
       else if (running.size >= MOST_ENCODED) await Promise.race(running)
     }
   }

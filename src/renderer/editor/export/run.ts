@@ -14,18 +14,18 @@ import { type ExportedFile, type ExportItem, momentOf, renderItems } from './ren
 import { saveFiles } from './save.ts'
 
 /** How long an export takes before a progress message appears, in ms. */
-const SLOW_MS = 600
+const PROGRESS_DELAY_MS = 600
 
-const tellError = (message: string) => showToast({ kind: 'error', message })
+const showError = (message: string) => showToast({ kind: 'error', message })
 
-/** Shows a progress message with a button to cancel if an export takes longer than `SLOW_MS`. */
-function watched(end = new AbortController()) {
+/** Shows a progress message with a button to cancel if an export takes longer than `PROGRESS_DELAY_MS`. */
+function showProgress(end = new AbortController()) {
   let message = t('Exporting…')
   let toast = 0
   const cancel = { label: t('Cancel'), onAction: () => end.abort() }
   const timer = setTimeout(() => {
     toast = showToast({ message, duration: 0, action: cancel })
-  }, SLOW_MS)
+  }, PROGRESS_DELAY_MS)
   return {
     signal: end.signal,
     onProgress(done: number, total: number) {
@@ -40,13 +40,13 @@ function watched(end = new AbortController()) {
 }
 
 /** Id of the message that the last files couldn't be saved. It stays until the user closes it or exports again. */
-let failure = 0
+let failureToast = 0
 
 /**
  * Tells the user if files got new names because the folder already had files with their names. Otherwise the user might
  * go on working with the old files.
  */
-function tellRenamed(files: readonly ExportedFile[], names: readonly string[]): void {
+function showRenamedFiles(files: readonly ExportedFile[], names: readonly string[]): void {
   // the user chose the name of a single file, and browsers save several files as one archive
   if (files.length < 2 || names.length !== files.length) return
   const wanted = planExportPaths(files.map(({ name }) => name)).map((path) => path.split('/').at(-1))
@@ -68,13 +68,15 @@ export async function saveExported(
   ed: EditorController,
   files: readonly ExportedFile[],
 ): Promise<readonly string[] | null> {
-  dismissToast(failure)
+  dismissToast(failureToast)
   try {
     const names = await saveFiles(ed, files)
-    if (names) tellRenamed(files, names)
+    if (names) showRenamedFiles(files, names)
     return names
   } catch (error) {
-    failure = tellError(t('Couldn’t save the exported files: {error}', { error: failureText(error) ?? '' }))
+    failureToast = showError(
+      t('Couldn’t save the exported files: {error}', { error: failureText(error) ?? '' }),
+    )
     return null
   }
 }
@@ -98,14 +100,14 @@ async function drawAndSave(
   const count = items.reduce((sum, { settings }) => sum + settings.length, 0)
   if (count > MOST_FILES) {
     const n = MOST_FILES.toLocaleString(intlLocale())
-    tellError(t('Up to {n} files can be exported at once', { n }))
+    showError(t('Up to {n} files can be exported at once', { n }))
     return false
   }
-  const watch = watched(end)
+  const watch = showProgress(end)
   const { files, failed, lacking } = await renderItems(ed, items, watch).finally(watch.stop)
   if (watch.signal.aborted) return false
   if (failed.length > 0) {
-    tellError(
+    showError(
       failed.length === 1
         ? t("Couldn't export {name}", { name: failed[0]! })
         : t("Couldn't export {n} files", { n: failed.length }),
@@ -116,7 +118,7 @@ async function drawAndSave(
   return saved
 }
 
-interface Framed {
+interface FrameBox {
   ref: string
   name: string
   x: number
@@ -131,9 +133,9 @@ interface Framed {
  */
 export function pageFrames({ engine, page }: ShownPage): { ref: string; name: string }[] {
   const fields = ['name', 'visible', 'resizeToFit', 'transform', 'size']
-  const framesIn = (parent: string, left: number, top: number): Framed[] => {
+  const framesIn = (parent: string, left: number, top: number): FrameBox[] => {
     const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
-    const groups = engine.readNodes(ids, { fields }).map((node): Framed[] => {
+    const groups = engine.readNodes(ids, { fields }).map((node): FrameBox[] => {
       if (!node || node.visible === false) return []
       const { transform = IDENTITY, size = { x: 0, y: 0 } } = node
       const box = placedBox(transform, size)
@@ -162,17 +164,17 @@ export const exportFramesToPdf = (ed: EditorController): Promise<void> => ed.exp
 async function framesToPdf(ed: EditorController): Promise<void> {
   if (!mayExport(ed)) return
   const shown = shownPageOf(ed)
-  if (!shown) return void tellError(t("Couldn't export frames to PDF"))
+  if (!shown) return void showError(t("Couldn't export frames to PDF"))
   const { engine, page } = shown
   const refs = pageFrames(shown).map(({ ref }) => ref)
   if (refs.length === 0) return void showToast({ message: t('There are no frames on this page to export') })
-  const watch = watched()
+  const watch = showProgress()
   const { onProgress: onPage, signal } = watch
   const moment = momentOf({ engine, images: ed.images, store: { page } }, refs.length, { onPage, signal })
   const { bytes, lacking } = await moment.draw(refs, PDF).finally(watch.stop)
   moment.end()
   if (watch.signal.aborted) return
-  if (!bytes) return void tellError(t("Couldn't export frames to PDF"))
+  if (!bytes) return void showError(t("Couldn't export frames to PDF"))
   const name = ed.ui.get().fileName || engine.readNode(page, { fields: ['name'] })?.name || t('Page')
   if (await saveExported(ed, [{ name: `${name.replaceAll('/', '-')}.pdf`, bytes }])) tellLacking(lacking)
 }

@@ -5,7 +5,7 @@ import { WorkerLine } from '../../models/line.ts'
 import type { CompressedInThread, PictureToCompress } from '../../workers/compress.ts'
 
 /** The maximum number of threads. Three of them compress images about as fast as the page draws them. */
-const MOST_THREADS = 3
+const MAX_THREADS = 3
 
 const startWorker = () =>
   new Worker(new URL('../../workers/compress.ts', import.meta.url), { type: 'module', name: 'Compress' })
@@ -19,7 +19,7 @@ export class CompressingThreads {
   readonly compress: PageByPage['compress'] = async ({ pixels, width, height, quality }: LoosePicture) => {
     const files = await pageFiles()
     let thread = this.#threads.find(({ waiting }) => waiting === 0)
-    const isNew = !thread && this.#threads.length < MOST_THREADS
+    const isNew = !thread && this.#threads.length < MAX_THREADS
     if (isNew) this.#threads.push((thread = { line: new WorkerLine(startWorker), waiting: 0 }))
     thread ??= this.#threads.reduce((least, each) => (each.waiting < least.waiting ? each : least))
     thread.waiting++

@@ -1,15 +1,18 @@
 import { type Feature, register } from '../registry.ts'
 import { ORDER } from './order.ts'
 
-const found = import.meta.glob<{ feature?: Feature }>('./*/index.{ts,tsx}', { eager: true })
+const featureModules = import.meta.glob<{ feature?: Feature }>('./*/index.{ts,tsx}', { eager: true })
 
-const place = (name: string) => {
+const orderOf = (name: string) => {
   const at = ORDER.indexOf(name)
   return at < 0 ? ORDER.length : at
 }
 
-const named = Object.entries(found).map(([path, module]) => ({ name: path.split('/')[1] ?? path, module }))
-named.sort((a, b) => place(a.name) - place(b.name) || (a.name < b.name ? -1 : 1))
+const named = Object.entries(featureModules).map(([path, module]) => ({
+  name: path.split('/')[1] ?? path,
+  module,
+}))
+named.sort((a, b) => orderOf(a.name) - orderOf(b.name) || (a.name < b.name ? -1 : 1))
 
 for (const { name, module } of named) {
   if (module.feature) register(name, module.feature)

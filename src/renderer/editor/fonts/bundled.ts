@@ -3,13 +3,13 @@ import { BUNDLED_FAMILY } from '../../../shared/fonts/match.ts'
 
 /** The font family that ships with the application. It consists of two variable fonts, one upright and one italic. */
 
-const UPRIGHT = 'inter'
-const SLANTED = 'inter-italic'
+const UPRIGHT_ID = 'inter'
+const ITALIC_ID = 'inter-italic'
 
 /** The URLs of the bundled font files, by the id of their faces. */
 export const BUNDLED_URLS: Readonly<Record<string, string>> = {
-  [UPRIGHT]: new URL('../../../../engine/text/faces/InterVariable.ttf', import.meta.url).href,
-  [SLANTED]: new URL('../../../../engine/text/faces/InterVariable-Italic.ttf', import.meta.url).href,
+  [UPRIGHT_ID]: new URL('../../../../engine/text/faces/InterVariable.ttf', import.meta.url).href,
+  [ITALIC_ID]: new URL('../../../../engine/text/faces/InterVariable-Italic.ttf', import.meta.url).href,
 }
 
 const STYLES = [
@@ -24,7 +24,7 @@ const STYLES = [
   ['Black', 900],
 ] as const
 
-const face = (id: string, style: string, weight: number, italic: boolean): FontFaceEntry => ({
+const bundledFace = (id: string, style: string, weight: number, italic: boolean): FontFaceEntry => ({
   id,
   family: BUNDLED_FAMILY,
   style,
@@ -36,8 +36,8 @@ const face = (id: string, style: string, weight: number, italic: boolean): FontF
 })
 
 export const BUNDLED_FACES: readonly FontFaceEntry[] = STYLES.flatMap(([style, weight]) => [
-  face(UPRIGHT, style, weight, false),
-  face(SLANTED, weight === 400 ? 'Italic' : `${style} Italic`, weight, true),
+  bundledFace(UPRIGHT_ID, style, weight, false),
+  bundledFace(ITALIC_ID, weight === 400 ? 'Italic' : `${style} Italic`, weight, true),
 ])
 
 /** Fonts for characters that a text's own font lacks. The engine itself adds fonts for individual scripts. */

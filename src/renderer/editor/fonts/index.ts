@@ -4,7 +4,7 @@ import { bundledFontSource, desktopFontSource } from './desktop-source.ts'
 import { FontManager, type FontSource } from './manager.ts'
 import { WebFonts } from './web-source.ts'
 
-function defaultSource(): FontSource {
+function createFontSource(): FontSource {
   const bridge = typeof window === 'undefined' ? undefined : window.quorix
   if (bridge?.role === 'editor') return desktopFontSource(bridge.fonts)
   if (typeof window === 'undefined' || !isWebApp() || !webServer()) return bundledFontSource
@@ -20,6 +20,6 @@ function defaultSource(): FontSource {
 }
 
 /** The page's only font manager, which all its engines share. */
-export const fonts = new FontManager(defaultSource())
+export const fonts = new FontManager(createFontSource())
 
 export type { FontName } from './manager.ts'

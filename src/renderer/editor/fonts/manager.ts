@@ -39,7 +39,8 @@ export interface FontName {
 const RETRY_MS = 5000
 
 /** Identifies a face's file and its version, so that a file is loaded once and again after it was replaced. */
-const fileKey = ({ id, collectionIndex, written = 0 }: FontFaceEntry) => `${id}#${collectionIndex}#${written}`
+const fontFileKey = ({ id, collectionIndex, written = 0 }: FontFaceEntry) =>
+  `${id}#${collectionIndex}#${written}`
 
 const requestKey = (family: string, style: string) => `${family}\n${styleKey(style)}`
 
@@ -50,21 +51,21 @@ const requestKey = (family: string, style: string) => `${family}\n${styleKey(sty
 export class FontManager {
   /** Whether the engine uses fonts that other devices may not have. */
   hasOwnFaces = false
-  #sink: FontSink | null = null
+  #engineFonts: FontSink | null = null
   #scope: FileFontScope | null = null
   /** Goes up each time the font list becomes outdated, so that responses to earlier requests are ignored. */
   #listVersion = 0
   #list: Promise<FontFaceEntry[]> | undefined
   #families: Promise<FontFamilyGroup[]> | undefined
   #following: (() => void) | undefined
-  readonly #loads = new Map<string, Promise<number>>()
+  readonly #loadsByFile = new Map<string, Promise<number>>()
   /** All fonts requested so far, by `requestKey`. */
-  readonly #asked = new Map<string, FontName>()
+  readonly #requested = new Map<string, FontName>()
   readonly #missing = new Map<string, FontName>()
   /** The faces that the engine draws with, by `requestKey`. */
   readonly #bound = new Map<string, FontFaceEntry>()
   #pending = 0
-  #waiting: (() => void)[] = []
+  #settledListeners: (() => void)[] = []
   readonly #changeListeners = new Set<() => void>()
   readonly #listListeners = new Set<() => void>()
   readonly #missingListeners = new Set<() => void>()
@@ -73,8 +74,8 @@ export class FontManager {
 
   /** Connects the engine's module. Every new engine calls this, but only the first call has an effect. */
   attach(sink: FontSink): void {
-    if (this.#sink === sink) return
-    this.#sink = sink
+    if (this.#engineFonts === sink) return
+    this.#engineFonts = sink
     sink.setFallbackFonts(FALLBACK_FAMILIES)
     this.request('Inter', 'Regular')
     this.request('Inter', 'Medium')
@@ -82,21 +83,21 @@ export class FontManager {
 
   /** Loads a font for the engine, unless it was requested before. If it doesn't exist, the engine is told so. */
   request(family: string, style: string): void {
-    const sink = this.#sink
+    const sink = this.#engineFonts
     const key = requestKey(family, style)
-    if (!sink || this.#asked.has(key)) return
-    this.#asked.set(key, { family, style })
+    if (!sink || this.#requested.has(key)) return
+    this.#requested.set(key, { family, style })
     this.#pending++
-    this.#resolve(sink, family, style)
+    this.#findAndBind(sink, family, style)
       .catch(() => this.#markMissing(sink, family, style))
       .finally(() => {
         this.#pending--
         for (const listener of [...this.#changeListeners]) listener()
-        if (this.#pending === 0) for (const resolve of this.#waiting.splice(0)) resolve()
+        if (this.#pending === 0) for (const resolve of this.#settledListeners.splice(0)) resolve()
       })
   }
 
-  async #resolve(sink: FontSink, family: string, style: string): Promise<void> {
+  async #findAndBind(sink: FontSink, family: string, style: string): Promise<void> {
     const sign = signWanted(family)
     const face =
       sign === null ? matchFace(await this.list(), family, style) : await this.source.withSign?.(sign)
@@ -105,31 +106,31 @@ export class FontManager {
     sink.fontBind(family, style, handle)
     this.#bound.set(requestKey(family, style), face)
     this.hasOwnFaces ||= face.source !== 'bundled'
-    if (this.#missing.delete(requestKey(family, style))) this.#tellMissing()
+    if (this.#missing.delete(requestKey(family, style))) this.#notifyMissing()
   }
 
   /** Loads a font's file into the engine. Faces in the same file share one load. */
   #load(sink: FontSink, face: FontFaceEntry): Promise<number> {
-    const key = fileKey(face)
-    const known = this.#loads.get(key)
+    const key = fontFileKey(face)
+    const known = this.#loadsByFile.get(key)
     if (known) return known
     const load = this.source.read(face).then((bytes) => {
       const handle = sink.fontAdd(bytes, face.collectionIndex)
       if (handle < 0) throw new Error(`not a font: ${face.family} ${face.style}`)
       return handle
     })
-    this.#loads.set(key, load)
-    load.catch(() => this.#loads.delete(key))
+    this.#loadsByFile.set(key, load)
+    load.catch(() => this.#loadsByFile.delete(key))
     return load
   }
 
   #markMissing(sink: FontSink, family: string, style: string) {
     sink.fontMissing(family, style)
     this.#missing.set(requestKey(family, style), { family, style })
-    this.#tellMissing()
+    this.#notifyMissing()
   }
 
-  #tellMissing() {
+  #notifyMissing() {
     for (const listener of [...this.#missingListeners]) listener()
   }
 
@@ -187,9 +188,9 @@ export class FontManager {
     this.#following?.()
     this.#following = undefined
     this.source = source
-    this.#loads.clear()
+    this.#loadsByFile.clear()
     this.#bound.clear()
-    for (const [key, name] of this.#asked) this.#missing.set(key, name)
+    for (const [key, name] of this.#requested) this.#missing.set(key, name)
     this.refresh()
   }
 
@@ -204,43 +205,45 @@ export class FontManager {
     const again = [...this.#missing]
     this.#missing.clear()
     for (const [key, { family, style }] of again) {
-      this.#asked.delete(key)
+      this.#requested.delete(key)
       this.request(family, style)
     }
-    void this.#renew()
+    void this.#rebindReplacedFonts()
     for (const listener of [...this.#listListeners]) listener()
-    this.#tellMissing()
+    this.#notifyMissing()
   }
 
   /**
    * Loads fonts again whose files were replaced. A font whose file is missing stays in use, because the file may just
    * be being replaced.
    */
-  async #renew(): Promise<void> {
+  async #rebindReplacedFonts(): Promise<void> {
     if (this.#bound.size === 0) return
     const faces = await this.list()
     for (const [key, face] of this.#bound) {
-      const name = this.#asked.get(key)
+      const name = this.#requested.get(key)
       const next = name && matchFace(faces, name.family, name.style)
-      if (!next || fileKey(next) === fileKey(face)) continue
+      if (!next || fontFileKey(next) === fontFileKey(face)) continue
       if (next.id !== face.id && fontKey(next) !== fontKey(face)) continue
-      this.#asked.delete(key)
+      this.#requested.delete(key)
       this.request(name.family, name.style)
     }
   }
 
   /** Resolves when every requested font is loaded or known to be missing. */
   settled(): Promise<void> {
-    return this.#pending === 0 ? Promise.resolve() : new Promise((resolve) => this.#waiting.push(resolve))
+    return this.#pending === 0
+      ? Promise.resolve()
+      : new Promise((resolve) => this.#settledListeners.push(resolve))
   }
 
   /** Calls a listener after each requested font was loaded or found to be missing. */
-  onChange = listen(this.#changeListeners)
-  onListChange = listen(this.#listListeners)
-  onMissingChange = listen(this.#missingListeners)
+  onChange = listenerRegistrar(this.#changeListeners)
+  onListChange = listenerRegistrar(this.#listListeners)
+  onMissingChange = listenerRegistrar(this.#missingListeners)
 }
 
-const listen =
+const listenerRegistrar =
   (listeners: Set<() => void>) =>
   (listener: () => void): (() => void) => {
     listeners.add(listener)

@@ -44,10 +44,10 @@ export interface WebFontOptions {
   repository?: string
 }
 
-const CACHE = 'mirelo-fonts'
+const CACHE_NAME = 'mirelo-fonts'
 const TIMEOUT_MS = 30_000
-const RETRY_MS = 60_000
-const FOCUS_INTERVAL_MS = 5 * 60_000
+const CATALOG_RETRY_MS = 60_000
+const SHARED_FONTS_MAX_AGE_MS = 5 * 60_000
 
 export class WebFonts implements FontSource {
   readonly #fetch: typeof fetch
@@ -56,17 +56,17 @@ export class WebFonts implements FontSource {
   readonly #metadata = new Map<string, Promise<{ license: string; fonts: FamilyFile[] } | null>>()
   readonly #downloads = new Map<string, Promise<Uint8Array>>()
   #shared: SharedFontFace[] = []
-  #sharedOf = ''
+  #sharedFacesAccount = ''
   #refreshing: { account: string; done: Promise<boolean> } | null = null
   #refreshedAt = 0
   readonly #listeners = new Set<() => void>()
 
   constructor(private readonly options: WebFontOptions) {
     this.#fetch = options.fetch ?? fetch.bind(globalThis)
-    options.onSessionChange(() => void this.#refreshAndTell())
+    options.onSessionChange(() => void this.#refreshAndNotify())
     globalThis.addEventListener?.('focus', () => {
-      const due = performance.now() - this.#refreshedAt > FOCUS_INTERVAL_MS
-      if (due && options.session()) void this.#refreshAndTell()
+      const due = performance.now() - this.#refreshedAt > SHARED_FONTS_MAX_AGE_MS
+      if (due && options.session()) void this.#refreshAndNotify()
     })
   }
 
@@ -79,21 +79,21 @@ export class WebFonts implements FontSource {
   }
 
   async list(scope: FileFontScope | null): Promise<FontFaceEntry[]> {
-    await this.#loadShared()
+    await this.#loadCachedSharedFaces()
     if (this.#account && this.#refreshedAt === 0) {
       // Use the cached list of shared fonts at once and refresh it in the background. Without one, wait for the
       // service.
-      const refreshed = this.#shared.length > 0 ? this.#refreshAndTell() : this.refreshShared()
+      const refreshed = this.#shared.length > 0 ? this.#refreshAndNotify() : this.refreshShared()
       if (this.#shared.length === 0) await refreshed
     }
-    const google = await this.#families()
+    const google = await this.#googleFamilies()
     return mergeFaces([], BUNDLED_FACES, google, sharedForScope(this.#shared, scope))
   }
 
   read(face: FontFaceEntry): Promise<Uint8Array> {
     if (face.source === 'bundled') return readBundled(face)
-    if (face.id.startsWith('g:')) return this.#readGoogle(face.id)
-    if (face.id.startsWith('s:')) return this.#readShared(face.id.slice(2))
+    if (face.id.startsWith('g:')) return this.#readGoogleFont(face.id)
+    if (face.id.startsWith('s:')) return this.#readSharedFont(face.id.slice(2))
     return Promise.reject(new Error(`no font ${face.family} ${face.style}`))
   }
 
@@ -102,7 +102,7 @@ export class WebFonts implements FontSource {
     return () => void this.#listeners.delete(listener)
   }
 
-  #tell() {
+  #notifyListeners() {
     for (const listener of [...this.#listeners]) listener()
   }
 
@@ -113,7 +113,7 @@ export class WebFonts implements FontSource {
   }
 
   #open(): Promise<Cache | null> {
-    this.#cache ??= (async () => this.options.caches?.open(CACHE) ?? null)().catch(() => null)
+    this.#cache ??= (async () => this.options.caches?.open(CACHE_NAME) ?? null)().catch(() => null)
     return this.#cache
   }
 
@@ -121,13 +121,13 @@ export class WebFonts implements FontSource {
     return (await this.#open())?.match(key).catch(() => undefined)
   }
 
-  async #keep(key: string, body: Uint8Array | string, type: string): Promise<void> {
+  async #writeToCache(key: string, body: Uint8Array | string, type: string): Promise<void> {
     const response = new Response(body as BodyInit, { headers: { 'content-type': type } })
     await (await this.#open())?.put(key, response).catch(() => {})
   }
 
   /** Downloads a file. Simultaneous requests for the same URL share one download. */
-  #once(address: string, download: () => Promise<Uint8Array>): Promise<Uint8Array> {
+  #downloadOnce(address: string, download: () => Promise<Uint8Array>): Promise<Uint8Array> {
     const running = this.#downloads.get(address)
     if (running) return running
     const started = download()
@@ -139,7 +139,7 @@ export class WebFonts implements FontSource {
 
   // ---------------------------------------------------------------- Google Fonts
 
-  async #families(): Promise<GoogleFamily[]> {
+  async #googleFamilies(): Promise<GoogleFamily[]> {
     this.#catalog ??= this.#loadCatalog()
     const loading = this.#catalog
     try {
@@ -150,8 +150,8 @@ export class WebFonts implements FontSource {
         this.#catalog = Promise.resolve([])
         setTimeout(() => {
           this.#catalog = undefined
-          void this.#families().then((families) => families.length > 0 && this.#tell())
-        }, RETRY_MS)
+          void this.#googleFamilies().then((families) => families.length > 0 && this.#notifyListeners())
+        }, CATALOG_RETRY_MS)
       }
       return []
     }
@@ -165,7 +165,7 @@ export class WebFonts implements FontSource {
     return families
   }
 
-  #familyFiles(dir: string) {
+  #familyMetadata(dir: string) {
     const known = this.#metadata.get(dir)
     if (known) return known
     const asked = (async () => {
@@ -176,7 +176,7 @@ export class WebFonts implements FontSource {
         const text = answer?.ok ? await answer.text() : ''
         const fonts = parseMetadataPb(text)
         if (fonts.length === 0) continue
-        if (!kept) await this.#keep(address, text, 'text/plain')
+        if (!kept) await this.#writeToCache(address, text, 'text/plain')
         return { license, fonts }
       }
       return null
@@ -191,15 +191,15 @@ export class WebFonts implements FontSource {
     return this.options.repository ?? GOOGLE_ADDRESSES.repository
   }
 
-  async #readGoogle(id: string): Promise<Uint8Array> {
+  async #readGoogleFont(id: string): Promise<Uint8Array> {
     const face = parseGoogleFaceId(id)
     const dir = face && familyDir(face.family)
     if (!face || !dir) throw new Error(`google fonts: bad id ${id}`)
-    const files = await this.#familyFiles(dir)
+    const files = await this.#familyMetadata(dir)
     const file = files && pickFile(files.fonts, face.weight, face.italic)
     if (!file) throw new Error(`google fonts: no file for ${face.family}`)
     const address = `${this.#repository}/${files.license}/${dir}/${encodeURIComponent(file.filename)}`
-    return this.#once(address, async () => {
+    return this.#downloadOnce(address, async () => {
       const kept = await this.#kept(address)
       const before = kept && new Uint8Array(await kept.arrayBuffer())
       if (before && isSfnt(before)) return before
@@ -207,7 +207,7 @@ export class WebFonts implements FontSource {
       if (!answer.ok) throw new Error(`google fonts: ${face.family} ${answer.status}`)
       const bytes = new Uint8Array(await answer.arrayBuffer())
       if (!isSfnt(bytes)) throw new Error(`google fonts: ${face.family}: not a font`)
-      await this.#keep(address, bytes, 'font/ttf')
+      await this.#writeToCache(address, bytes, 'font/ttf')
       return bytes
     })
   }
@@ -218,19 +218,20 @@ export class WebFonts implements FontSource {
     return `${this.#base}/me/fonts?user=${encodeURIComponent(this.options.session()?.userId ?? '')}`
   }
 
-  async #loadShared(): Promise<void> {
+  async #loadCachedSharedFaces(): Promise<void> {
     const account = this.#account
-    if (this.#sharedOf === account) return
-    this.#sharedOf = account
+    if (this.#sharedFacesAccount === account) return
+    this.#sharedFacesAccount = account
     this.#shared = []
     this.#refreshedAt = 0
     const kept = account ? await this.#kept(this.#listKey) : undefined
     const list = (await kept?.json().catch(() => null)) as { faces?: unknown } | null | undefined
-    if (this.#sharedOf === account && this.#shared.length === 0) this.#shared = sharedFacesOf(list?.faces)
+    if (this.#sharedFacesAccount === account && this.#shared.length === 0)
+      this.#shared = sharedFacesOf(list?.faces)
   }
 
-  async #refreshAndTell() {
-    if (await this.refreshShared()) this.#tell()
+  async #refreshAndNotify() {
+    if (await this.refreshShared()) this.#notifyListeners()
   }
 
   /** Reloads the list of fonts that are shared with the account. Resolves to true if it has changed. */
@@ -242,16 +243,16 @@ export class WebFonts implements FontSource {
       const before = await done
       return (await this.refreshShared()) || before
     }
-    const done = this.#refresh(account).finally(() => {
+    const done = this.#fetchSharedFaces(account).finally(() => {
       this.#refreshing = null
     })
     this.#refreshing = { account, done }
     return done
   }
 
-  async #refresh(account: string): Promise<boolean> {
+  async #fetchSharedFaces(account: string): Promise<boolean> {
     const before = this.#shared
-    await this.#loadShared()
+    await this.#loadCachedSharedFaces()
     const session = this.options.session()
     if (!account || !session) return !sameFaceIds(before, this.#shared)
     const headers = { authorization: `Bearer ${session.token}` }
@@ -265,7 +266,11 @@ export class WebFonts implements FontSource {
     if (answer.ok) {
       this.#refreshedAt = performance.now()
       const version = typeof list?.version === 'string' ? list.version : ''
-      await this.#keep(this.#listKey, JSON.stringify({ version, faces: this.#shared }), 'application/json')
+      await this.#writeToCache(
+        this.#listKey,
+        JSON.stringify({ version, faces: this.#shared }),
+        'application/json',
+      )
       await this.#evict()
     }
     return !sameFaceIds(before, this.#shared)
@@ -281,14 +286,14 @@ export class WebFonts implements FontSource {
     }
   }
 
-  async #readShared(id: string): Promise<Uint8Array> {
-    await this.#loadShared()
+  async #readSharedFont(id: string): Promise<Uint8Array> {
+    await this.#loadCachedSharedFaces()
     const face = this.#shared.find((each) => each.id === id)
     const session = this.options.session()
     if (!face || !session) throw new Error(`shared fonts: no face ${id}`)
     const name = `${face.family} ${face.style}`
     const address = `${this.#base}/fonts/${face.sha1}`
-    return this.#once(address, async () => {
+    return this.#downloadOnce(address, async () => {
       const kept = await this.#kept(address)
       if (kept) return new Uint8Array(await kept.arrayBuffer())
       const headers = { authorization: `Bearer ${session.token}` }
@@ -298,7 +303,7 @@ export class WebFonts implements FontSource {
       if ((await sha1(bytes)) !== face.sha1 || !sfntFormat(bytes)) {
         throw new Error(`shared fonts: ${name}: not the listed file`)
       }
-      await this.#keep(address, bytes, `font/${face.format}`)
+      await this.#writeToCache(address, bytes, `font/${face.format}`)
       return bytes
     })
   }

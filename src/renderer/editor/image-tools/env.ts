@@ -28,16 +28,16 @@ export const placedFile = async ({ io }: Pick<ToolEnv, 'io'>, target: ImageTarge
 })
 
 /**
- * Changes the document in a single undo step called `label`. Throws without changing anything if the run has been
+ * Changes the document in a single undo step called `undoLabel`. Throws without changing anything if the run has been
  * cancelled.
  */
 export async function writeStep<Result>(
   { ed }: Pick<ToolEnv, 'ed'>,
-  label: string,
+  undoLabel: string,
   { signal }: Pick<Run, 'signal'>,
   write: () => Result,
 ): Promise<Result> {
   await ed.whenFree()
   signal.throwIfAborted()
-  return ed.batch(label, write)
+  return ed.batch(undoLabel, write)
 }

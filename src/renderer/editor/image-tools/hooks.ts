@@ -39,10 +39,10 @@ export interface CreditSources {
 }
 
 /** The settings that apply if the user's can't be read. They enforce the credit limit. */
-const UNKNOWN: AiSettings = { ...DEFAULT_AI_SETTINGS, stopAtLimit: true }
+const FALLBACK_SETTINGS: AiSettings = { ...DEFAULT_AI_SETTINGS, stopAtLimit: true }
 
 export async function checkCredits(action: string, { api, policy, balance }: CreditSources): Promise<void> {
-  const settings = (await api?.settings().catch(() => null)) ?? UNKNOWN
+  const settings = (await api?.settings().catch(() => null)) ?? FALLBACK_SETTINGS
   if (!settings.enabled) throw new AiRunError('disabled', t('AI is turned off in Settings › AI.'))
   const rules = await policy().catch(() => ({ disabled: false, limit: null }))
   if (rules.disabled) throw new AiRunError('disabled', t('Your organization has turned off AI features.'))

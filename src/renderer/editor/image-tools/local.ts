@@ -12,14 +12,14 @@ export async function isReady({ api }: Pick<ToolHooks, 'api'>, id: string): Prom
 }
 
 /**
- * Makes sure that a model is on this device, and asks the user before downloading it. If `provider` names an online
+ * Makes sure that a model is on this device, and asks the user before downloading it. If `providerLabel` names an online
  * provider, the user can choose that one instead, and this resolves to "provider".
  */
 export async function ensureModel(
   hooks: Pick<ToolHooks, 'api' | 'confirmDownload' | 'onDownload'>,
   id: string,
   signal: AbortSignal,
-  provider?: string,
+  providerLabel?: string,
 ): Promise<'ready' | 'declined' | 'provider'> {
   const { api } = hooks
   if (!api) throw new AiRunError('unsupported', t('Local AI models run in the desktop app.'))
@@ -29,7 +29,7 @@ export async function ensureModel(
   if (!model) throw new AiRunError('no-model', t("This model isn't available."))
   // If the model is being downloaded already, the user has agreed to that before, here or in another window.
   if (!state.some((one) => one.id === id && one.state === 'downloading')) {
-    const answer = await hooks.confirmDownload(model, provider)
+    const answer = await hooks.confirmDownload(model, providerLabel)
     if (answer === 'no') return 'declined'
     if (answer === 'provider') return 'provider'
   }

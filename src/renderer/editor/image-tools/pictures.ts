@@ -1,7 +1,7 @@
 import { type AskOptions, WorkerLine } from '../../models/line.ts'
 import type { Task, TaskName, Tasks } from './worker/tasks.ts'
 
-const line = new WorkerLine<Task, unknown>(
+const imageWorker = new WorkerLine<Task, unknown>(
   () =>
     new Worker(new URL('../../workers/pictures.ts', import.meta.url), { type: 'module', name: 'Pictures' }),
   { gone: "The pictures' worker failed." },
@@ -15,7 +15,7 @@ export type AskPictures = <Name extends TaskName>(
 ) => Promise<ReturnType<Tasks[Name]>>
 
 export const askPictures: AskPictures = (name, task, options) =>
-  line.ask({ name, task } as Task, options) as Promise<never>
+  imageWorker.ask({ name, task } as Task, options) as Promise<never>
 
 /** Call this when models were downloaded or removed, so that the worker loads their files again. */
-export const forgetModels = (): void => line.renew()
+export const forgetModels = (): void => imageWorker.renew()

@@ -16,11 +16,11 @@ import { t } from '../../../shared/i18n/index.ts'
 import type { ToolHooks } from './hooks.ts'
 import type { PictureText } from './worker/files.ts'
 
-let runs = 0
-const newRunId = (action: string): string => `${action}-${Date.now().toString(36)}-${++runs}`
+let runCount = 0
+const newRunId = (action: string): string => `${action}-${Date.now().toString(36)}-${++runCount}`
 
 /** Requests an image from a provider and waits for the result. If the signal is already aborted, nothing is sent. */
-function imageRun(
+function requestImage(
   api: Pick<AiCalls, 'image' | 'cancel' | 'onEvent'>,
   request: ImageRequest,
   signal?: AbortSignal,
@@ -77,33 +77,36 @@ export async function routeFor(
 ): Promise<{ route: AiRoute; ratios: number[] }> {
   const settings = (await api?.settings().catch(() => null)) ?? DEFAULT_AI_SETTINGS
   const found = imageRoute(settings, { action, route })
-  if (route || settings.actions[action] || settings.image) return withRatios(found)
+  if (route || settings.actions[action] || settings.image) return withSupportedRatios(found)
   // The user hasn't chosen a provider. Use the default one if it is available, or else the first that is.
   const routes = (await api?.imageRoutes().catch(() => [])) ?? []
   const usable = routes.filter(({ available }) => available)
   const own = usable.find(({ providerId }) => providerId === found.providerId) ?? usable[0]
-  return withRatios(own ? { providerId: own.providerId } : found)
+  return withSupportedRatios(own ? { providerId: own.providerId } : found)
 }
-const withRatios = (route: AiRoute) => ({ route, ratios: answeredRatios(route.providerId).map(ratioOf) })
+const withSupportedRatios = (route: AiRoute) => ({
+  route,
+  ratios: answeredRatios(route.providerId).map(ratioOf),
+})
 
 /** Errors that occur before a provider has done any work, so there is no cost to record. */
-const UNRECORDED: readonly string[] = ['cancelled', 'over-limit', 'disabled']
+const FREE_ERRORS: readonly string[] = ['cancelled', 'over-limit', 'disabled']
 
 /**
- * Requests an image from a provider, and has `take` read it. The cost is recorded exactly once, even if the image turns
+ * Requests an image from a provider, and has `readResult` read it. The cost is recorded exactly once, even if the image turns
  * out to be unreadable.
  */
 export async function apiImage<Result>(
   hooks: Pick<ToolHooks, 'api' | 'record'>,
   { image, mask, reference, ...rest }: ProviderQuestion,
   signal: AbortSignal,
-  take: (answer: string, made: MadeImage & { credits: number }) => Promise<Result>,
+  readResult: (answer: string, made: MadeImage & { credits: number }) => Promise<Result>,
 ): Promise<Result> {
   const { api } = hooks
   if (!api) throw new AiRunError('unsupported', t('AI images are made in the desktop app.'))
   const { action, route } = rest
   const told = { action, providerId: route.providerId, model: route.model, local: false }
-  let paid = 0
+  let chargedCredits = 0
   try {
     const request: ImageRequest = {
       ...rest,
@@ -112,22 +115,24 @@ export async function apiImage<Result>(
       ...(mask && { mask: mask.data }),
       ...(reference && { reference: reference.data }),
     }
-    const made = await imageRun(api, request, signal)
+    const made = await requestImage(api, request, signal)
     const { usage } = made
     Object.assign(told, {
       providerId: usage?.providerId ?? told.providerId,
       model: usage?.model ?? told.model,
     })
-    paid = usage?.credits ?? creditsFor(action, { model: route.model })
-    const result = await take(made.image.data, { ...made.image, credits: paid }).catch((error) => {
-      signal.throwIfAborted()
-      throw error instanceof AiRunError ? error : new AiRunError('bad-output', t('No picture came back.'))
-    })
-    hooks.record({ ...told, images: 1, credits: paid, ok: true })
+    chargedCredits = usage?.credits ?? creditsFor(action, { model: route.model })
+    const result = await readResult(made.image.data, { ...made.image, credits: chargedCredits }).catch(
+      (error) => {
+        signal.throwIfAborted()
+        throw error instanceof AiRunError ? error : new AiRunError('bad-output', t('No picture came back.'))
+      },
+    )
+    hooks.record({ ...told, images: 1, credits: chargedCredits, ok: true })
     return result
   } catch (error) {
-    if (paid > 0 || !(error instanceof AiRunError && UNRECORDED.includes(error.code)))
-      hooks.record({ ...told, images: 0, credits: paid, ok: false })
+    if (chargedCredits > 0 || !(error instanceof AiRunError && FREE_ERRORS.includes(error.code)))
+      hooks.record({ ...told, images: 0, credits: chargedCredits, ok: false })
     throw error
   }
 }

@@ -4,29 +4,29 @@ import { dismissToast, showToast, type ToastOptions } from '../../design/index.t
 import { openSettings } from '../../settings/state.ts'
 
 /** Errors for which our own messages say more than those of the providers. */
-const RUN_CODES: readonly string[] = ['network', 'timeout', 'over-limit']
+const OWN_MESSAGE_CODES: readonly string[] = ['network', 'timeout', 'over-limit']
 
 /** Opens the AI settings, which show this month's credits. */
-const openBalance = () => openSettings('ai')
+const openAiSettings = () => openSettings('ai')
 
-let shown = 0
+let errorToast = 0
 /** Closes the error message of the last image tool. It stays open until the user closes it or runs a tool again. */
-export const forgetToolError = (): void => dismissToast(shown)
-const tell = (toast: ToastOptions) => {
-  shown = showToast({ kind: 'error', ...toast })
+export const forgetToolError = (): void => dismissToast(errorToast)
+const showErrorToast = (toast: ToastOptions) => {
+  errorToast = showToast({ kind: 'error', ...toast })
 }
 
 export function showToolError(error: unknown): void {
   if (!(error instanceof AiRunError)) {
     const message = error instanceof Error ? error.message : String(error)
-    return tell({ message: t(readableError(message)) })
+    return showErrorToast({ message: t(readableError(message)) })
   }
   if (error.code === 'cancelled') return
-  const standard = RUN_CODES.includes(error.code) ? aiMessage(error.code, error.message) : undefined
+  const standard = OWN_MESSAGE_CODES.includes(error.code) ? aiMessage(error.code, error.message) : undefined
   const spent = error.code === 'over-limit'
-  if (spent) openBalance()
-  tell({
+  if (spent) openAiSettings()
+  showErrorToast({
     message: t(standard ?? readableError(error.message)),
-    ...(spent && { action: { label: t('AI balance'), onAction: openBalance } }),
+    ...(spent && { action: { label: t('AI balance'), onAction: openAiSettings } }),
   })
 }

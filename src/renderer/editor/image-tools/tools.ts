@@ -47,7 +47,7 @@ export interface ImageToolsState {
 }
 
 export const NO_PAD: Insets = { left: 0, top: 0, right: 0, bottom: 0 }
-const INITIAL: ImageToolsState = {
+const INITIAL_STATE: ImageToolsState = {
   mode: null,
   target: null,
   lasso: [],
@@ -60,15 +60,15 @@ const INITIAL: ImageToolsState = {
   download: null,
 }
 
-const MAX_RUNNING_IMAGES = 25
+const MAX_IMAGES_PER_RUN = 25
 
 /**
  * Answers the question whether to download a model. The page shows only one such question: another one, or closing the
  * file, answers it with "no".
  */
-let pendingConfirm: ((answer: DownloadAnswer) => void) | null = null
+let answerPendingDownload: ((answer: DownloadAnswer) => void) | null = null
 
-function appHooks(ed: EditorController, state: Store<ImageToolsState>): ToolHooks {
+function createAppHooks(ed: EditorController, state: Store<ImageToolsState>): ToolHooks {
   const api = editorBridge()?.ai ?? null
   return {
     api,
@@ -85,11 +85,11 @@ function appHooks(ed: EditorController, state: Store<ImageToolsState>): ToolHook
         .catch(() => {})
     },
     confirmDownload(info, provider) {
-      pendingConfirm?.('no')
+      answerPendingDownload?.('no')
       return new Promise((done) => {
         state.set({ confirm: { info, provider } })
-        pendingConfirm = (answer) => {
-          pendingConfirm = null
+        answerPendingDownload = (answer) => {
+          answerPendingDownload = null
           state.set({ confirm: null })
           done(answer)
         }
@@ -103,7 +103,7 @@ function appHooks(ed: EditorController, state: Store<ImageToolsState>): ToolHook
  * Runs the tools that generate images or edit those in layers. `state` describes what the toolbar and the canvas show.
  */
 export class ImageTools {
-  readonly state = new Store<ImageToolsState>(INITIAL)
+  readonly state = new Store<ImageToolsState>(INITIAL_STATE)
   readonly env: ToolEnv
   #abort: AbortController | null = null
   readonly #offs: (() => void)[] = []
@@ -112,9 +112,9 @@ export class ImageTools {
     readonly ed: EditorController,
     given: Partial<Omit<ToolEnv, 'ed'>> = {},
   ) {
-    const hooks = given.hooks ?? appHooks(ed, this.state)
+    const hooks = given.hooks ?? createAppHooks(ed, this.state)
     this.env = { io: editorImageIO(ed), pictures: askPictures, ...given, ed, hooks }
-    const leave = () => this.#followSelection()
+    const leave = () => this.#closeIfSelectionChanged()
     this.#offs.push(ed.store.subscribe('selection', leave), ed.store.subscribe('tool', leave))
     const off = hooks.api?.onModelState(({ id, state, bytes, received = 0 }) => {
       if (state !== 'downloading') forgetModels()
@@ -151,7 +151,7 @@ export class ImageTools {
   }
 
   /** Closes the open tool if the user has selected another layer or another tool of the editor. */
-  #followSelection() {
+  #closeIfSelectionChanged() {
     const { mode, target, busy } = this.state.get()
     if (!mode || busy || this.ed.engine.destroyed) return
     const { selection, store } = this.ed
@@ -163,7 +163,7 @@ export class ImageTools {
    * Called after a run. If its layer was deleted in the meantime, the tool closes. The tool for new images stays open,
    * because it needs no layer and the user's prompt would be lost.
    */
-  #leaveDeleted() {
+  #closeIfLayerDeleted() {
     const { mode, target } = this.state.get()
     if (!target || this.ed.engine.destroyed || this.ed.store.readNode(target)) return
     if (mode === 'make') this.state.set({ target: null })
@@ -191,7 +191,7 @@ export class ImageTools {
   }
 
   answerDownload(answer: DownloadAnswer): void {
-    if (this.state.get().confirm) pendingConfirm?.(answer)
+    if (this.state.get().confirm) answerPendingDownload?.(answer)
   }
 
   /** Runs a tool, and shows its progress and errors. Only one can run at a time. Resolves to true if it succeeded. */
@@ -228,18 +228,18 @@ export class ImageTools {
     } finally {
       this.#abort = null
       this.state.set({ busy: null, download: null })
-      this.#leaveDeleted()
+      this.#closeIfLayerDeleted()
     }
   }
 
   tooManyImages(count: number): boolean {
-    if (count <= MAX_RUNNING_IMAGES) return false
-    const message = t('You can only run AI on {count} images at a time.', { count: MAX_RUNNING_IMAGES })
+    if (count <= MAX_IMAGES_PER_RUN) return false
+    const message = t('You can only run AI on {count} images at a time.', { count: MAX_IMAGES_PER_RUN })
     showToast({ kind: 'error', message })
     return true
   }
 
-  async #onAll(
+  async #runOnSelected(
     label: string,
     work: (targets: ImageTarget[], run: Run) => Promise<unknown>,
   ): Promise<boolean> {
@@ -253,7 +253,10 @@ export class ImageTools {
   }
 
   /** Runs a tool on the image for which it was opened. If it succeeds, the tool closes. */
-  async #onOne(label: string, work: (target: ImageTarget, run: Run) => Promise<unknown>): Promise<boolean> {
+  async #runOnTarget(
+    label: string,
+    work: (target: ImageTarget, run: Run) => Promise<unknown>,
+  ): Promise<boolean> {
     const target = this.targetImage()
     if (!target) return false
     const done = await this.run(label, [target.id], (run) => work(target, run))
@@ -261,42 +264,46 @@ export class ImageTools {
     return done
   }
 
-  async #onLasso(label: string, work: (target: ImageTarget, area: Point[], run: Run) => Promise<unknown>) {
+  async #runOnLasso(label: string, work: (target: ImageTarget, area: Point[], run: Run) => Promise<unknown>) {
     const { lasso } = this.state.get()
-    return lasso.length >= 3 && this.#onOne(label, (target, run) => work(target, lasso, run))
+    return lasso.length >= 3 && this.#runOnTarget(label, (target, run) => work(target, lasso, run))
   }
 
   removeBackground(): Promise<boolean> {
-    return this.#onAll('Removing background…', (targets, run) => removeBackground(this.env, targets, run))
+    return this.#runOnSelected('Removing background…', (targets, run) =>
+      removeBackground(this.env, targets, run),
+    )
   }
 
-  boostResolution(anyway = false): Promise<boolean> {
-    return this.#onAll('Boosting resolution…', (targets, run) =>
-      boostResolution(this.env, targets, { ...run, anyway }),
+  boostResolution(force = false): Promise<boolean> {
+    return this.#runOnSelected('Boosting resolution…', (targets, run) =>
+      boostResolution(this.env, targets, { ...run, anyway: force }),
     )
   }
 
   erase(route?: AiRoute): Promise<boolean> {
-    return this.#onLasso('Erasing…', (target, area, run) =>
+    return this.#runOnLasso('Erasing…', (target, area, run) =>
       eraseArea(this.env, target, area, { ...run, route }),
     )
   }
 
   isolate(): Promise<boolean> {
-    return this.#onLasso('Isolating…', (target, area, run) => isolateArea(this.env, target, area, run))
+    return this.#runOnLasso('Isolating…', (target, area, run) => isolateArea(this.env, target, area, run))
   }
 
   blur(): Promise<boolean> {
-    return this.#onLasso('Blurring…', (target, area, run) => blurAreas(this.env, target, [area], run))
+    return this.#runOnLasso('Blurring…', (target, area, run) => blurAreas(this.env, target, [area], run))
   }
 
   expand(prompt = ''): Promise<boolean> {
     const { pad } = this.state.get()
-    return this.#onOne('Expanding…', (target, run) => expandImage(this.env, target, pad, { ...run, prompt }))
+    return this.#runOnTarget('Expanding…', (target, run) =>
+      expandImage(this.env, target, pad, { ...run, prompt }),
+    )
   }
 
   editWithPrompt(prompt: string, options: Partial<PromptOptions> = {}): Promise<boolean> {
-    return this.#onOne('Editing image…', (target, run) =>
+    return this.#runOnTarget('Editing image…', (target, run) =>
       editWithPrompt(this.env, target, prompt, { ...options, ...run }),
     )
   }

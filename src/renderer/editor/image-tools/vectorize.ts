@@ -64,9 +64,9 @@ export const VECTORIZE_MODES: readonly VectorizeMode[] = [
 
 const DEBOUNCE_MS = 120
 /** The longest side of the image that is traced, in px. */
-const MAX_SIDE = 1024
-const RETRY_MS = 100
-const TRIES = 20
+const MAX_TRACED_SIDE = 1024
+const LOADING_RETRY_MS = 100
+const MAX_LOADING_RETRIES = 20
 
 /** Returns the size at which a layer is traced. Throws an error if the layer is too large or too small for that. */
 export function vectorizeRenderSize({ x, y }: { x: number; y: number }): { width: number; height: number } {
@@ -87,7 +87,7 @@ export function vectorizeRenderSize({ x, y }: { x: number; y: number }): { width
  * Makes the pixels outside a rotated layer transparent. The image covers the layer's bounding box, whose corners may
  * show parts of outer strokes.
  */
-function clearAround({ pixels, width, height }: EnginePixels, onPage: Matrix, size: Point): void {
+function clearOutsideLayer({ pixels, width, height }: EnginePixels, onPage: Matrix, size: Point): void {
   if (onPage.m01 === 0 && onPage.m10 === 0) return
   const box = placedBox(onPage, size)
   const back = invert(onPage)
@@ -101,14 +101,14 @@ function clearAround({ pixels, width, height }: EnginePixels, onPage: Matrix, si
 }
 
 /** Draws a layer without anything around it, as soon as its images have loaded. */
-async function contentsPixels(
+async function drawLayerAlone(
   ed: Pick<EditorController, 'engine' | 'store'>,
   id: string,
-  tries = TRIES,
+  tries = MAX_LOADING_RETRIES,
 ): Promise<EnginePixels> {
   const { engine } = ed
   const size = engine.readNode(id, { fields: ['size'] })?.size
-  const scale = Math.min(2, MAX_SIDE / Math.max(1, size?.x ?? 1, size?.y ?? 1))
+  const scale = Math.min(2, MAX_TRACED_SIDE / Math.max(1, size?.x ?? 1, size?.y ?? 1))
   const settings = {
     imageType: 'PNG',
     contentsOnly: true,
@@ -121,10 +121,10 @@ async function contentsPixels(
     const answer = engine.exportNodes([id], settings, { shadowless: true })
     if (answer.status === 'error') throw new AiRunError('unsupported', t("This layer couldn't be read."))
     if (answer.status === 'ok' && 'pixels' in answer) {
-      if (size) clearAround(answer.pixels, pageTransform(ed, id), size)
+      if (size) clearOutsideLayer(answer.pixels, pageTransform(ed, id), size)
       return answer.pixels
     }
-    await new Promise((done) => setTimeout(done, RETRY_MS))
+    await new Promise((done) => setTimeout(done, LOADING_RETRY_MS))
   }
   throw new AiRunError('unsupported', t("This layer's image hasn't loaded yet."))
 }
@@ -150,7 +150,7 @@ export class VectorizeSession {
   /** The trace that is running, if any. */
   #tracing: Promise<void> | null = null
   /** Whether the settings have changed since this trace began. */
-  #stale = false
+  #hasNewSettings = false
   readonly #off: () => void
 
   private constructor(
@@ -178,8 +178,11 @@ export class VectorizeSession {
     if (size) vectorizeRenderSize(size)
     await mustTake(ed, null)
     await hooks.checkCredits('vectorize')
-    const image = pixels ?? (await contentsPixels(ed, layer))
-    const first = await env.pictures('trace', { image: pictureOf(image), options: { ...VECTORIZE_DEFAULTS } })
+    const image = pixels ?? (await drawLayerAlone(ed, layer))
+    const first = await env.pictures('trace', {
+      image: toPixelImage(image),
+      options: { ...VECTORIZE_DEFAULTS },
+    })
     if (left() || ed.engine.destroyed) return null
     const begun = ed.engine.vectorizeBegin(layer, image)
     if (begun.status !== 'ok')
@@ -208,7 +211,7 @@ export class VectorizeSession {
   }
   readonly version = (): number => this.#version
 
-  #tell() {
+  #notifyListeners() {
     this.#version++
     for (const listener of [...this.#listeners]) listener()
   }
@@ -220,7 +223,7 @@ export class VectorizeSession {
     clearTimeout(this.#timer)
     this.#timer = undefined
     this.#off()
-    this.#tell()
+    this.#notifyListeners()
   }
 
   range(id: ModeId): Pick<VectorizeMode, 'min' | 'max' | 'step' | 'bigStep'> {
@@ -232,7 +235,7 @@ export class VectorizeSession {
   set(patch: Partial<Settings>): void {
     if (!this.#open) return
     this.settings = { ...this.settings, ...patch }
-    this.#tell()
+    this.#notifyListeners()
     clearTimeout(this.#timer)
     this.#timer = setTimeout(() => void this.trace(), this.debounceMs)
   }
@@ -245,18 +248,18 @@ export class VectorizeSession {
   async trace(): Promise<void> {
     clearTimeout(this.#timer)
     this.#timer = undefined
-    this.#stale = true
-    this.#tracing ??= this.#traceNewest().finally(() => {
+    this.#hasNewSettings = true
+    this.#tracing ??= this.#traceUntilCurrent().finally(() => {
       this.#tracing = null
     })
     return this.#tracing
   }
 
-  async #traceNewest() {
-    while (this.#stale && this.#open) {
-      this.#stale = false
+  async #traceUntilCurrent() {
+    while (this.#hasNewSettings && this.#open) {
+      this.#hasNewSettings = false
       const traced = await this.env.pictures('trace', {
-        image: pictureOf(this.pixels),
+        image: toPixelImage(this.pixels),
         options: this.settings,
       })
       if (this.#open && !this.env.ed.engine.destroyed) this.#show(traced)
@@ -266,7 +269,7 @@ export class VectorizeSession {
   #show(traced: Traced) {
     this.stats = this.env.ed.engine.vectorizeUpdate({}, traced)
     // Without a result, the engine has ended the preview for another reason.
-    if (this.stats) this.#tell()
+    if (this.stats) this.#notifyListeners()
     else this.#end()
   }
 
@@ -298,4 +301,4 @@ export class VectorizeSession {
   }
 }
 
-const pictureOf = ({ pixels, width, height }: EnginePixels) => ({ data: pixels, width, height })
+const toPixelImage = ({ pixels, width, height }: EnginePixels) => ({ data: pixels, width, height })

@@ -13,19 +13,20 @@ import { IDENTITY_MATRIX, imagePaint, type Paint, paintImageHash } from '../imag
 import { type Run, type ToolEnv, writeStep } from './env.ts'
 import type { ImageTarget } from './target.ts'
 
-const refused = (message: string, status: Status): AiRunError =>
+const refusalError = (message: string, status: Status): AiRunError =>
   new AiRunError('unsupported', status === E_READONLY ? t(refusalSentence({ code: 'read-only' })) : message)
 
-const checked = (status: Status): void => {
-  if (status !== OK) throw refused(t("This layer can't be changed (status {status}).", { status }), status)
+const assertChanged = (status: Status): void => {
+  if (status !== OK)
+    throw refusalError(t("This layer can't be changed (status {status}).", { status }), status)
 }
 
 /** Fields that describe only the old image. Without them, an animated image becomes a still one. */
-const OF_PICTURE = ['imageThumbnail', 'thumbHash', 'animatedImage', 'animationFrame'] as const
+const OLD_IMAGE_FIELDS = ['imageThumbnail', 'thumbHash', 'animatedImage', 'animationFrame'] as const
 
-function renewed(paint: Paint, picture: ImportedImage): Paint {
+function replaceImageFields(paint: Paint, picture: ImportedImage): Paint {
   const rest = { ...paint }
-  for (const field of OF_PICTURE) delete rest[field]
+  for (const field of OLD_IMAGE_FIELDS) delete rest[field]
   const { image, originalImageWidth, originalImageHeight, imageThumbnail, thumbHash } = imagePaint(
     picture.hash,
     picture,
@@ -43,7 +44,7 @@ function renewed(paint: Paint, picture: ImportedImage): Paint {
 
 /** Replaces the image of a paint. The new image is shown in the same position, and tiles keep their size. */
 export function withPicture(paint: Paint, picture: ImportedImage): Paint {
-  const next = renewed(paint, picture)
+  const next = replaceImageFields(paint, picture)
   if (paint.imageScaleMode === 'TILE' && paint.originalImageWidth)
     next.scale = ((paint.scale || 1) * paint.originalImageWidth) / picture.width
   return next
@@ -51,7 +52,7 @@ export function withPicture(paint: Paint, picture: ImportedImage): Paint {
 
 /** Replaces the image of a paint with one that covers the whole layer, neither tiled nor rotated. */
 export function fillPicture(paint: Paint, picture: ImportedImage, mode: 'FILL' | 'STRETCH' = 'FILL'): Paint {
-  const { rotation: _, scale: __, ...rest } = renewed(paint, picture)
+  const { rotation: _, scale: __, ...rest } = replaceImageFields(paint, picture)
   return { ...rest, imageScaleMode: mode, transform: IDENTITY_MATRIX }
 }
 
@@ -61,7 +62,7 @@ export const gone = () => new AiRunError('apply', t("This layer isn't there any 
  * Returns the layer's current fills, and the index of the one that shows the tool's image. Colleagues may have changed
  * both since the tool was opened.
  */
-function fillsNow(ed: EditorController, target: ImageTarget): { fills: Paint[]; index: number } {
+function readCurrentFills(ed: EditorController, target: ImageTarget): { fills: Paint[]; index: number } {
   const node = ed.engine.readNode(target.id, { fields: ['fillPaints'] })
   if (!node) throw gone()
   const fills = [...(node.fillPaints ?? [])] as Paint[]
@@ -73,7 +74,7 @@ function fillsNow(ed: EditorController, target: ImageTarget): { fills: Paint[]; 
 }
 
 /** Tells the user if an animated GIF became a still image. Tools change only the frame that is currently shown. */
-function tellStill(old: Paint, made: Paint): void {
+function notifyIfGifBecameStill(old: Paint, made: Paint): void {
   if (old.animatedImage && !made.animatedImage)
     showToast({ message: t('The GIF is a still picture now, made from one of its frames.') })
 }
@@ -82,19 +83,22 @@ export type Repaint = (paint: Paint) => Paint
 
 /** Adds the changed image as a new fill. The old fill stays below it, but is hidden. */
 export function appendFill(ed: EditorController, target: ImageTarget, repaint: Repaint): void {
-  const { fills, index } = fillsNow(ed, target)
+  const { fills, index } = readCurrentFills(ed, target)
   const old = fills[index]!
   const made = { ...repaint(old), visible: true }
   fills.splice(index, 1, { ...old, visible: false }, made)
-  checked(ed.engine.setProps([target.id], { fillPaints: fills }))
-  tellStill(old, made)
+  assertChanged(ed.engine.setProps([target.id], { fillPaints: fills }))
+  notifyIfGifBecameStill(old, made)
 }
 
 /**
  * Adds changed images to several layers. Layers that were deleted in the meantime are skipped. If none is left, the
  * first reason is thrown.
  */
-function appendFills(ed: EditorController, made: readonly (readonly [ImageTarget, ImportedImage])[]): void {
+function addChangedFills(
+  ed: EditorController,
+  made: readonly (readonly [ImageTarget, ImportedImage])[],
+): void {
   const refusals: unknown[] = []
   for (const [target, picture] of made)
     try {
@@ -129,7 +133,7 @@ export async function repaintEach<One extends { target: ImageTarget }>(
       failure = isItsOwn ? (failure ?? { error }) : { error }
       if (!isItsOwn) break
     }
-  if (made.length > 0) await writeStep({ ed }, label, run, () => appendFills(ed, made))
+  if (made.length > 0) await writeStep({ ed }, label, run, () => addChangedFills(ed, made))
   if (failure) throw failure.error
   return made.length
 }
@@ -138,14 +142,14 @@ export function setFill(
   ed: EditorController,
   target: ImageTarget,
   repaint: Repaint,
-  extra: WrittenFields = {},
+  otherFields: WrittenFields = {},
   options?: { keepChildren?: boolean },
 ): void {
-  const { fills, index } = fillsNow(ed, target)
+  const { fills, index } = readCurrentFills(ed, target)
   const old = fills[index]!
   fills[index] = repaint(old)
-  checked(ed.engine.setProps([target.id], { ...extra, fillPaints: fills }, options))
-  tellStill(old, fills[index])
+  assertChanged(ed.engine.setProps([target.id], { ...otherFields, fillPaints: fills }, options))
+  notifyIfGifBecameStill(old, fills[index])
 }
 
 /** Moves a layer's children, in the layer's units. Children that auto layout positions are left out. */
@@ -184,11 +188,11 @@ function insertImageLayer(ed: EditorController, picture: ImportedImage, layer: N
     ...standing,
   } as EngineNodeChange
   return createNode(ed, parent, fields, (status) =>
-    refused(t("The new layer couldn't be added (status {status}).", { status }), status),
+    refusalError(t("The new layer couldn't be added (status {status}).", { status }), status),
   )
 }
 
-const positionsIn = (ed: EditorController, parent: string): string[] => {
+const childPositions = (ed: EditorController, parent: string): string[] => {
   const ids = ed.engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
   return ed.engine
     .readNodes(ids, { fields: ['parentIndex'] })
@@ -222,7 +226,7 @@ export function insertAbove(
   const parent = node?.parentIndex
   if (!node || !parent?.guid) throw new AiRunError('unsupported', t('This layer has no parent.'))
   const own = parent.position ?? ''
-  const next = positionsIn(ed, parent.guid)
+  const next = childPositions(ed, parent.guid)
     .filter((position) => position > own)
     .sort()[0]
   const holder = ed.engine.readNode(parent.guid, { fields: ['stackMode'] })
@@ -252,7 +256,7 @@ export async function mustTake(
   const tried = {}
   try {
     ed.batch('Change image', () => {
-      if (target) checked(ed.engine.setProps([target.id], { fillPaints: target.node.fillPaints ?? [] }))
+      if (target) assertChanged(ed.engine.setProps([target.id], { fillPaints: target.node.fillPaints ?? [] }))
       throw tried
     })
   } catch (error) {

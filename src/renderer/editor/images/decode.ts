@@ -35,26 +35,26 @@ export async function decodeUntouched(source: Uint8Array): Promise<DecodedImage>
  * Images with more pixels than this get reduced versions in advance. For smaller ones, these can be created quickly
  * while drawing.
  */
-const LARGE = 1_000_000
+const LARGE_IMAGE_PIXELS = 1_000_000
 
 /**
  * Creates reduced versions of a large image, for the sizes at which it will be drawn. This takes as long as decoding
  * the image, so only the worker should do it.
  */
 export function copiesFor(bitmap: ImageBitmap, drawn: readonly number[]): PictureCopy[] {
-  if (bitmap.width * bitmap.height <= LARGE) return []
+  if (bitmap.width * bitmap.height <= LARGE_IMAGE_PIXELS) return []
   const own = Math.max(bitmap.width, bitmap.height)
   const sides = new Set(drawn.map((side) => copySide(own, side)))
   return [...sides].flatMap((side) => copyPixels(bitmap, sizeAt(bitmap, side)) ?? [])
 }
 
 let worker: Worker | null = null
-let broken = false
+let hasWorkerFailed = false
 let nextId = 1
-const waiting = new Map<number, (result: DecodedImage | null) => void>()
+const pendingRequests = new Map<number, (result: DecodedImage | null) => void>()
 
-function decodeWorker(): Worker | null {
-  if (worker || broken || typeof Worker === 'undefined') return worker
+function getWorker(): Worker | null {
+  if (worker || hasWorkerFailed || typeof Worker === 'undefined') return worker
   try {
     // The build tool recognises a worker's code only in exactly this form.
     worker = new Worker(new URL('../../workers/decode.ts', import.meta.url), {
@@ -62,37 +62,37 @@ function decodeWorker(): Worker | null {
       name: 'Image decode',
     })
   } catch {
-    broken = true
+    hasWorkerFailed = true
     return null
   }
   worker.onmessage = ({ data }: MessageEvent<DecodeReply>) => {
-    const resolve = waiting.get(data.id)
-    waiting.delete(data.id)
+    const resolve = pendingRequests.get(data.id)
+    pendingRequests.delete(data.id)
     if (!resolve) {
       if ('bitmap' in data) data.bitmap.close()
     } else resolve('bitmap' in data ? data : null)
   }
   worker.onerror = () => {
-    broken = true
+    hasWorkerFailed = true
     worker?.terminate()
     worker = null
-    for (const resolve of waiting.values()) resolve(null)
-    waiting.clear()
+    for (const resolve of pendingRequests.values()) resolve(null)
+    pendingRequests.clear()
   }
   return worker
 }
 
-const COPY_STEP = 2 ** 20
+const BYTES_PER_STEP = 2 ** 20
 
 /**
  * Copies a large file's bytes in steps, so that the page stays responsive. Writing to newly allocated memory takes
  * long.
  */
-async function copyOf(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
+async function copyInSteps(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
   const copy = new Uint8Array(bytes.length)
   const turn = sliced()
-  for (let at = 0; at < bytes.length; at += COPY_STEP) {
-    copy.set(bytes.subarray(at, at + COPY_STEP), at)
+  for (let at = 0; at < bytes.length; at += BYTES_PER_STEP) {
+    copy.set(bytes.subarray(at, at + BYTES_PER_STEP), at)
     await turn()
   }
   return copy
@@ -114,16 +114,16 @@ export async function decodeImage(
   copySides: readonly number[] = [],
 ): Promise<DecodedImage | null> {
   if (mime === 'image/svg+xml' || isSvg(bytes) || typeof createImageBitmap === 'undefined') return null
-  const copy = decodeWorker() && (await copyOf(bytes))
+  const copy = getWorker() && (await copyInSteps(bytes))
   // The worker may have failed while the bytes were copied.
-  const thread = decodeWorker()
+  const thread = getWorker()
   if (thread && copy) {
     const result = await new Promise<DecodedImage | null>((resolve) => {
       const id = nextId++
-      waiting.set(id, resolve)
+      pendingRequests.set(id, resolve)
       thread.postMessage({ id, bytes: copy, copySides } satisfies DecodeRequest, [copy.buffer])
     })
-    if (result || !broken) return result
+    if (result || !hasWorkerFailed) return result
   }
   return decodeUntouched(bytes).catch(() => null)
 }

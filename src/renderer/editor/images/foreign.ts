@@ -17,15 +17,15 @@ interface Pixels {
 /** The most pixels that an image may have, which is also the limit of browsers. A damaged file can claim any size. */
 export const MOST_PIXELS = 2 ** 28
 
-const HEIF_HEAD = 65_536
+const HEIF_HEADER_BYTES = 65_536
 
 const latin = new TextDecoder('latin1')
-const text = (bytes: Uint8Array, from: number, to: number) => latin.decode(bytes.subarray(from, to))
+const latinText = (bytes: Uint8Array, from: number, to: number) => latin.decode(bytes.subarray(from, to))
 
 const isHeif = (bytes: Uint8Array) =>
-  text(bytes, 4, 8) === 'ftyp' && /^(?:hei[cfmsx]|hev[cmsx]|mif1|msf1)$/.test(text(bytes, 8, 12))
+  latinText(bytes, 4, 8) === 'ftyp' && /^(?:hei[cfmsx]|hev[cmsx]|mif1|msf1)$/.test(latinText(bytes, 8, 12))
 
-const isTiff = (bytes: Uint8Array) => /^(?:II\*\0|MM\0\*)$/.test(text(bytes, 0, 4))
+const isTiff = (bytes: Uint8Array) => /^(?:II\*\0|MM\0\*)$/.test(latinText(bytes, 0, 4))
 
 /**
  * Converts a HEIC or TIFF file to a PNG with the same colour profile, which browsers can decode. Returns null for other
@@ -36,7 +36,7 @@ export async function foreignPicture(
 ): Promise<{ png: Uint8Array<ArrayBuffer>; isPhoto: boolean } | null> {
   const read = isHeif(bytes) ? readHeif : isTiff(bytes) ? readTiff : null
   const pixels = await read?.(bytes).catch(() => null)
-  return pixels ? { png: pngOf(pixels), isPhoto: read === readHeif && isOpaque(pixels) } : null
+  return pixels ? { png: encodePng(pixels), isPhoto: read === readHeif && isOpaque(pixels) } : null
 }
 
 function isOpaque({ rgba }: Pixels): boolean {
@@ -54,13 +54,13 @@ async function readHeif(bytes: Uint8Array): Promise<Pixels | null> {
   const data = new Uint8ClampedArray(width * height * 4)
   const drawn = await new Promise((done) => image.display({ data, width, height }, done))
   for (const each of images) each.free()
-  return drawn ? { width, height, rgba: new Uint8Array(data.buffer), profile: heifProfile(bytes) } : null
+  return drawn ? { width, height, rgba: new Uint8Array(data.buffer), profile: readHeifProfile(bytes) } : null
 }
 
 /** Returns the first colour profile in a HEIC file, which all of its images share. */
-function heifProfile(bytes: Uint8Array): Uint8Array | null {
+function readHeifProfile(bytes: Uint8Array): Uint8Array | null {
   // The profile comes before the image data, so searching the start of the file is enough.
-  const at = text(bytes, 0, Math.min(bytes.length, HEIF_HEAD)).indexOf('colrprof')
+  const at = latinText(bytes, 0, Math.min(bytes.length, HEIF_HEADER_BYTES)).indexOf('colrprof')
   if (at < 4) return null
   const length = new DataView(bytes.buffer, bytes.byteOffset + at - 4).getUint32(0)
   return bytes.subarray(at + 8, at - 4 + length)
@@ -76,22 +76,22 @@ async function readTiff(bytes: Uint8Array): Promise<Pixels | null> {
   const { width, height } = page
   if (!width || !height) return null
   const profile = page.t34675 as number[] | undefined
-  const upright = turned({ width, height, rgba: toRGBA8(page) }, sideOf('t274'))
+  const upright = applyOrientation({ width, height, rgba: toRGBA8(page) }, sideOf('t274'))
   return { ...upright, profile: profile ? Uint8Array.from(profile) : null }
 }
 
 /**
- * Rotates or mirrors an image so that it is upright. `way` is the orientation stored in the file: 1 means upright, and
+ * Rotates or mirrors an image so that it is upright. `orientation` is the orientation stored in the file: 1 means upright, and
  * 2 to 8 are the other positions of the camera or scanner.
  */
-function turned({ width, height, rgba }: Omit<Pixels, 'profile'>, way: number) {
-  if (!(way > 1 && way <= 8)) return { width, height, rgba }
+function applyOrientation({ width, height, rgba }: Omit<Pixels, 'profile'>, orientation: number) {
+  if (!(orientation > 1 && orientation <= 8)) return { width, height, rgba }
   const from = new Uint32Array(rgba.buffer, rgba.byteOffset, width * height)
   const to = new Uint32Array(width * height)
-  const isLying = way > 4
+  const isLying = orientation > 4
   const [w, h] = isLying ? [height, width] : [width, height]
-  const mirrorsX = [2, 3, 7, 8].includes(way)
-  const mirrorsY = [3, 4, 6, 7].includes(way)
+  const mirrorsX = [2, 3, 7, 8].includes(orientation)
+  const mirrorsY = [3, 4, 6, 7].includes(orientation)
   for (let y = 0, at = 0; y < h; y++)
     for (let x = 0; x < w; x++, at++) {
       const [column, row] = isLying ? [y, x] : [x, y]
@@ -100,7 +100,7 @@ function turned({ width, height, rgba }: Omit<Pixels, 'profile'>, way: number) {
   return { width: w, height: h, rgba: new Uint8Array(to.buffer) }
 }
 
-function pngOf({ width, height, rgba, profile }: Pixels): Uint8Array<ArrayBuffer> {
+function encodePng({ width, height, rgba, profile }: Pixels): Uint8Array<ArrayBuffer> {
   const header = new Uint8Array(13)
   const view = new DataView(header.buffer)
   view.setUint32(0, width)

@@ -69,14 +69,14 @@ export const TIER_SIZE = 512
 export const TIER_QUALITY = 0.8
 const STORED_TYPES = new Set(['image/png', 'image/jpeg', 'image/webp'])
 
-const typeOf = async (file: Blob) =>
+const mediaTypeOf = async (file: Blob) =>
   file.type || (sniffImage(new Uint8Array(await file.slice(0, 12).arrayBuffer())) ?? '')
 
 export const isVideoFile = (file: Blob): boolean => file.type.startsWith('video/')
 export async function isMediaFile(file: File): Promise<boolean> {
   if (/\.hei[cf]$/i.test(file.name)) return true
   // A dropped folder looks like a file, but can't be read.
-  const type = await typeOf(file).catch(() => '')
+  const type = await mediaTypeOf(file).catch(() => '')
   return /^(?:image|video)\//.test(type) && type !== SVG_TYPE
 }
 
@@ -94,13 +94,13 @@ export interface ImportOptions {
 
 const bytesOf = async (blob: Blob) => new Uint8Array(await blob.arrayBuffer())
 
-interface ReadRequest extends ImportOptions {
+interface ImportRequest extends ImportOptions {
   file: Blob
   type: string
 }
 
 /** An image in the form in which it is stored, with the previews that are shown until it has loaded. */
-interface ReadPicture extends EncodedImage {
+interface PreparedImage extends EncodedImage {
   small: EncodedImage | null
   thumbHash: Uint8Array | null
   isAnimated: boolean
@@ -111,8 +111,12 @@ interface ReadPicture extends EncodedImage {
  * Reads an image file and converts it to a form that can be stored. Returns null if it can't be decoded. Runs in a
  * worker, or in the page if there is none.
  */
-export async function readPicture({ file, type, maxTextureSize }: ReadRequest): Promise<ReadPicture | null> {
-  const still = type === 'image/gif' ? await firstFrame(await bytesOf(file)) : null
+export async function readPicture({
+  file,
+  type,
+  maxTextureSize,
+}: ImportRequest): Promise<PreparedImage | null> {
+  const still = type === 'image/gif' ? await firstGifFrame(await bytesOf(file)) : null
   if (still) {
     const read = await readPicture({ file: still, type: still.type, maxTextureSize })
     return read && { ...read, isAnimated: true }
@@ -138,27 +142,29 @@ export async function readPicture({ file, type, maxTextureSize }: ReadRequest): 
       stored = await encodeCanvas(canvas, { type: storedType, quality: 0.92 }, colorSpace)
       mime = stored.type
     }
-    const preview = await previewOf(bitmap, size, mime)
+    const preview = await createSmallVersion(bitmap, size, mime)
     return { ...size, bytes: await bytesOf(stored), mime, isAnimated: false, isReduced, ...preview }
   } finally {
     bitmap.close()
   }
 }
 
-const line = new WorkerLine<ReadRequest, ReadPicture | null>(
+const importWorker = new WorkerLine<ImportRequest, PreparedImage | null>(
   () =>
     new Worker(new URL('../../workers/import.ts', import.meta.url), { type: 'module', name: 'Image import' }),
 )
 
 /** Reads an image in a worker if possible. Scaling a photo of 90 megapixels would block the page for seconds. */
-const readBeside = (request: ReadRequest) =>
-  typeof Worker === 'undefined' ? readPicture(request) : line.ask(request).catch(() => readPicture(request))
+const prepareInWorker = (request: ImportRequest) =>
+  typeof Worker === 'undefined'
+    ? readPicture(request)
+    : importWorker.ask(request).catch(() => readPicture(request))
 
 /**
  * Returns the error message for an image that couldn't be decoded. Browsers don't decode images with too many pixels,
  * even if the file is intact.
  */
-async function whyUnread(file: Blob): Promise<string> {
+async function decodeErrorMessage(file: Blob): Promise<string> {
   const { width, height } = imageInfo(await bytesOf(file)) ?? { width: 0, height: 0 }
   return width * height > MOST_PIXELS ? t('This file is too large to import') : t("The file can't be read")
 }
@@ -168,8 +174,8 @@ export async function importImage(
   store: ImageStore,
   { maxTextureSize }: ImportOptions = {},
 ): Promise<ImportedImage> {
-  const read = await readBeside({ file, type: await typeOf(file), maxTextureSize })
-  if (!read) throw new Error(await whyUnread(file))
+  const read = await prepareInWorker({ file, type: await mediaTypeOf(file), maxTextureSize })
+  if (!read) throw new Error(await decodeErrorMessage(file))
   const { width, height, bytes, mime, small, thumbHash, isAnimated, isReduced } = read
   const hash = await store.put(bytes, mime)
   return {
@@ -179,7 +185,7 @@ export async function importImage(
     name: imageLayerName(file.name),
     mime,
     thumbHash,
-    thumbnail: await thumbnailOf({ hash, width, height }, small, store),
+    thumbnail: await storeSmallVersion({ hash, width, height }, small, store),
     ...(isAnimated && { animated: await store.put(await bytesOf(file), 'image/gif') }),
     ...(isReduced && { reduced: true }),
   }
@@ -193,7 +199,7 @@ export async function importVideo(
   if (file.size > MAX_VIDEO_BYTES) throw new Error(t('Videos can be up to 300 MB'))
   // This browser may be able to play other types, but colleagues who open the file might not.
   if (!VIDEO_TYPES.includes(file.type)) throw new Error(t("The video can't be read"))
-  const { blob, width, height, duration } = await videoPoster(file)
+  const { blob, width, height, duration } = await createVideoPoster(file)
   const poster = await importImage(new File([blob], file.name, { type: blob.type }), store, options)
   const video = await store.put(await bytesOf(file), file.type || 'video/mp4')
   return { ...poster, width, height, video, duration }
@@ -208,12 +214,12 @@ export async function deriveProgressive(
   { mime, ...image }: Thumbnail & { mime: string },
   store: ImageStore,
 ): Promise<{ thumbHash: Uint8Array | null; thumbnail: Thumbnail | null }> {
-  const { small, thumbHash } = await previewOf(bitmap, image, mime)
-  return { thumbHash, thumbnail: await thumbnailOf(image, small, store) }
+  const { small, thumbHash } = await createSmallVersion(bitmap, image, mime)
+  return { thumbHash, thumbnail: await storeSmallVersion(image, small, store) }
 }
 
 /** Stores an image's small version. If the image itself is small, it is used instead. */
-async function thumbnailOf(
+async function storeSmallVersion(
   { hash, width, height }: Thumbnail,
   small: EncodedImage | null,
   store: ImageStore,
@@ -223,11 +229,11 @@ async function thumbnailOf(
   return stored ? { hash: stored, width: small!.width, height: small!.height } : null
 }
 
-async function previewOf(
+async function createSmallVersion(
   bitmap: ImageBitmap,
   { width, height }: { width: number; height: number },
   mime: string,
-): Promise<Pick<ReadPicture, 'small' | 'thumbHash'>> {
+): Promise<Pick<PreparedImage, 'small' | 'thumbHash'>> {
   if (Math.max(width, height) <= TIER_SIZE)
     return { small: null, thumbHash: await thumbHashOf(bitmap).catch(() => null) }
   const size = fitted(width, height, TIER_SIZE)
@@ -294,7 +300,7 @@ export async function gifFrames(bytes: Uint8Array): Promise<GifFrames | null> {
 }
 
 /** Returns the first frame of an animated GIF as a PNG. Returns null if the GIF isn't animated. */
-async function firstFrame(gif: Uint8Array): Promise<Blob | null> {
+async function firstGifFrame(gif: Uint8Array): Promise<Blob | null> {
   const frames = await gifFrames(gif)
   if (!frames) return null
   const first = frames.count > 1 ? await frames.frame(0) : null
@@ -305,7 +311,7 @@ async function firstFrame(gif: Uint8Array): Promise<Blob | null> {
   return encodeCanvas(canvas, { type: 'image/png' })
 }
 
-async function videoPoster(file: File) {
+async function createVideoPoster(file: File) {
   const url = URL.createObjectURL(file)
   const video = Object.assign(document.createElement('video'), {
     muted: true,

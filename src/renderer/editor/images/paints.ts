@@ -22,7 +22,7 @@ export const IDENTITY_MATRIX: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1,
 export const DEFAULT_LINEAR_TRANSFORM: Matrix = { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 }
 
 const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
-const PLAIN = 'var(--vuzir-color-bg-tertiary)'
+const PLAIN_SWATCH = 'var(--vuzir-color-bg-tertiary)'
 
 export const isImageLike = (paint: Pick<Paint, 'type'>): boolean =>
   paint.type === 'IMAGE' || paint.type === 'VIDEO'
@@ -75,7 +75,7 @@ const PATTERN_FIELDS = [
   'verticalAlignment',
 ] as const satisfies readonly (keyof Paint)[]
 
-function drop(paint: Paint, fields: readonly (keyof Paint)[]): void {
+function deleteFields(paint: Paint, fields: readonly (keyof Paint)[]): void {
   for (const field of fields) delete paint[field]
 }
 
@@ -121,12 +121,12 @@ export function fromPicker(base: Paint, next: PickerPaint): Paint {
   const { type } = next
   const same = (check: (type: PaintType | string | undefined) => boolean) => check(base.type) && check(type)
   if (type !== 'VIDEO') delete paint.video
-  if (base.type === 'CUSTOM') drop(paint, ['customEffectId', 'componentPropAssignments'])
+  if (base.type === 'CUSTOM') deleteFields(paint, ['customEffectId', 'componentPropAssignments'])
   // Tiled images also have a `scale`, so keep it while the paint remains an image.
-  if (type !== 'PATTERN' && !(isImageLike(base) && isMedia(next))) drop(paint, PATTERN_FIELDS)
+  if (type !== 'PATTERN' && !(isImageLike(base) && isMedia(next))) deleteFields(paint, PATTERN_FIELDS)
   if (next.blendMode) paint.blendMode = next.blendMode as Paint['blendMode']
-  drop(paint, ['interpolationColorSpace', 'interpolationHueMethod'])
-  if (!isMedia(next)) drop(paint, IMAGE_FIELDS)
+  deleteFields(paint, ['interpolationColorSpace', 'interpolationHueMethod'])
+  if (!isMedia(next)) deleteFields(paint, IMAGE_FIELDS)
   if (type !== 'SOLID') delete paint.color
   if (!isGradient(next)) delete paint.stops
 
@@ -157,9 +157,9 @@ export function fromPicker(base: Paint, next: PickerPaint): Paint {
 
 /** Returns a CSS background that previews a paint. `imageUrl` is null until the paint's image has loaded. */
 export function paintSwatch(paint: Paint, imageUrl: string | null): string {
-  if (isImageLike(paint)) return imageUrl ? `center / cover no-repeat url("${imageUrl}")` : PLAIN
+  if (isImageLike(paint)) return imageUrl ? `center / cover no-repeat url("${imageUrl}")` : PLAIN_SWATCH
   if (isGradientType(paint.type)) return paintCss(toPicker(paint))
-  if (paint.type === 'PATTERN') return PLAIN
+  if (paint.type === 'PATTERN') return PLAIN_SWATCH
   if (paint.type === 'CUSTOM') return shaderSwatch(paint)
   return rgbToHex(paint.color ?? BLACK)
 }
@@ -185,14 +185,14 @@ export const IMAGE_ADJUSTMENTS = [
 ] as const
 export type Adjustment = (typeof IMAGE_ADJUSTMENTS)[number]['field']
 
-const rangeOf = (field: Adjustment) => (field === 'contrast' ? 0.3 : 1)
+const adjustmentRange = (field: Adjustment) => (field === 'contrast' ? 0.3 : 1)
 
 /** Returns the position of an adjustment's slider, from -100 to 100. */
 export const adjustmentValue = (paint: Paint, field: Adjustment): number =>
-  Math.round(((paint.paintFilter?.[field] ?? 0) / rangeOf(field)) * 100)
+  Math.round(((paint.paintFilter?.[field] ?? 0) / adjustmentRange(field)) * 100)
 
 export function withAdjustment(paint: Paint, field: Adjustment, position: number): Paint {
-  const value = Math.min(1, Math.max(-1, position / 100)) * rangeOf(field)
+  const value = Math.min(1, Math.max(-1, position / 100)) * adjustmentRange(field)
   const { [field]: _, ...others } = paint.paintFilter ?? {}
   const paintFilter = value === 0 ? others : { ...others, [field]: value }
   const { paintFilter: __, ...rest } = paint
@@ -208,7 +208,7 @@ const presetOf = (paint: Paint) => shaderPreset(shaderKeyOf(paint))
 const shaderKeyOf = ({ customEffectId: id }: Paint): string | undefined =>
   (id as { assetRef?: { key?: string } } | undefined)?.assetRef?.key
 
-function assignment(param: Pick<ShaderParam, 'id' | 'type'>, value: ShaderValue): Assignment {
+function shaderAssignment(param: Pick<ShaderParam, 'id' | 'type'>, value: ShaderValue): Assignment {
   const defID = `0:${param.id}`
   if (param.type === 'color') {
     const colorValue = { ...BLACK, ...(value as Color) }
@@ -223,11 +223,11 @@ function assignment(param: Pick<ShaderParam, 'id' | 'type'>, value: ShaderValue)
   }
 }
 
-const isFor = (param: Pick<ShaderParam, 'id'>) => (given: Assignment) =>
+const isAssignmentOf = (param: Pick<ShaderParam, 'id'>) => (given: Assignment) =>
   given.defID?.split(':')[1] === String(param.id)
 
 export function shaderValue(paint: Paint, param: ShaderParam): ShaderValue {
-  const given = paint.componentPropAssignments?.find(isFor(param))
+  const given = paint.componentPropAssignments?.find(isAssignmentOf(param))
   const { colorValue } = given?.varValue?.value ?? {}
   const { boolValue, floatValue } = given?.value ?? {}
   if (param.type === 'color') return colorValue ? { ...BLACK, ...colorValue } : (param.initial as Color)
@@ -236,10 +236,12 @@ export function shaderValue(paint: Paint, param: ShaderParam): ShaderValue {
 }
 
 export function withShaderValue(paint: Paint, param: ShaderParam, value: ShaderValue): Paint {
-  const others = (paint.componentPropAssignments ?? []).filter((given) => !isFor(param)(given))
+  const others = (paint.componentPropAssignments ?? []).filter((given) => !isAssignmentOf(param)(given))
   const params = presetOf(paint)?.params
-  const place = (given: Assignment) => params?.findIndex((each) => isFor(each)(given)) ?? 0
-  const componentPropAssignments = [...others, assignment(param, value)].sort((a, b) => place(a) - place(b))
+  const place = (given: Assignment) => params?.findIndex((each) => isAssignmentOf(each)(given)) ?? 0
+  const componentPropAssignments = [...others, shaderAssignment(param, value)].sort(
+    (a, b) => place(a) - place(b),
+  )
   return { ...paint, componentPropAssignments }
 }
 
@@ -251,5 +253,5 @@ export function shaderSwatch(paint: Paint): string {
       return `rgba(${[r, g, b].map((v) => Math.round(v * 255)).join(', ')}, ${a})`
     })
   if (colors.length > 1) return `linear-gradient(135deg, ${colors.join(', ')})`
-  return colors[0] ?? PLAIN
+  return colors[0] ?? PLAIN_SWATCH
 }

@@ -8,12 +8,12 @@ import { deriveProgressive } from './import.ts'
 import { normalizeHash } from './thumb-hash.ts'
 
 /** Placeholders are created when the page is idle, but at the latest after this time. In ms. */
-const IDLE_MS = 2000
+const MAX_IDLE_WAIT_MS = 2000
 /**
  * The time until the next attempt if images are still loading, or if the document can't be changed because the user is
  * in the middle of a drag. In ms.
  */
-const AGAIN_MS = 1000
+const RETRY_MS = 1000
 
 /**
  * Completes images that have no placeholders, as in older files: a blurred preview and a small version, which are shown
@@ -22,46 +22,46 @@ const AGAIN_MS = 1000
  */
 export function completePictures(ed: EditorController): () => void {
   const { engine, images } = ed
-  const lacking = new Set<string>()
+  const withoutPlaceholders = new Set<string>()
   const tried = new Set<string>()
   let made: Placeholder[] = []
   let cancel: (() => void) | null = null
   let deriving = false
   let ended = false
 
-  const later = (ms = 0) => {
+  const scheduleNext = (ms = 0) => {
     if (cancel || deriving || ended) return
     if (ms > 0) {
-      const timer = setTimeout(go, ms)
+      const timer = setTimeout(createNext, ms)
       cancel = () => clearTimeout(timer)
-    } else cancel = whenIdle(go, IDLE_MS)
+    } else cancel = whenIdle(createNext, MAX_IDLE_WAIT_MS)
   }
-  const go = () => {
+  const createNext = () => {
     cancel = null
     if (engine.destroyed || isViewOnly(ed)) return
-    if (images.loadingCount > 0) return later(AGAIN_MS)
-    const [hash] = lacking
+    if (images.loadingCount > 0) return scheduleNext(RETRY_MS)
+    const [hash] = withoutPlaceholders
     if (hash === undefined) return write()
-    lacking.delete(hash)
+    withoutPlaceholders.delete(hash)
     tried.add(hash)
     deriving = true
-    derive(hash)
+    createPlaceholder(hash)
       .catch(() => null)
       .then((found) => {
         deriving = false
         if (found) made.push(found)
-        later()
+        scheduleNext()
       })
   }
   const write = () => {
     if (made.length === 0) return
     const { status, more } = engine.addPlaceholders(made)
-    if (status === E_BUSY) return later(AGAIN_MS)
-    if (more) return later()
+    if (status === E_BUSY) return scheduleNext(RETRY_MS)
+    if (more) return scheduleNext()
     made = []
   }
 
-  const derive = async (hash: string): Promise<Placeholder | null> => {
+  const createPlaceholder = async (hash: string): Promise<Placeholder | null> => {
     const { store } = images
     const bytes = store && (await images.bytes(hash))
     const mime = bytes && sniffImage(bytes)
@@ -82,8 +82,8 @@ export function completePictures(ed: EditorController): () => void {
   const off = engine.on('REQUEST_IMAGE', ({ hash: raw, thumbHash, thumbnailHash }) => {
     const hash = thumbHash && thumbnailHash ? undefined : normalizeHash(raw)
     if (!hash || tried.has(hash)) return
-    lacking.add(hash)
-    later()
+    withoutPlaceholders.add(hash)
+    scheduleNext()
   })
   return () => {
     ended = true

@@ -1,8 +1,8 @@
 import { base64ToBytes, bytesToBase64 } from '../../../shared/schema/index.ts'
 
-/** Scales a size down so that its longer side is at most `longest`. Smaller sizes don't change. */
-export function fitted(width: number, height: number, longest: number): { width: number; height: number } {
-  const scale = Math.min(1, longest / Math.max(width, height))
+/** Scales a size down so that its longer side is at most `maxSide`. Smaller sizes don't change. */
+export function fitted(width: number, height: number, maxSide: number): { width: number; height: number } {
+  const scale = Math.min(1, maxSide / Math.max(width, height))
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
 }
 
@@ -36,14 +36,14 @@ export async function drawScaled(
  */
 export async function shrinkPicture(
   { data, mime }: { data: string; mime: string },
-  longest: number,
+  maxSide: number,
   type: 'image/png' | 'image/webp' = 'image/png',
 ): Promise<{ data: string; mime: string }> {
   try {
     const file = new Blob([base64ToBytes(data) as Uint8Array<ArrayBuffer>], { type: mime })
     const bitmap = await createImageBitmap(file)
     try {
-      const { width, height } = fitted(bitmap.width, bitmap.height, longest)
+      const { width, height } = fitted(bitmap.width, bitmap.height, maxSide)
       if (mime === 'image/png' && width === bitmap.width && height === bitmap.height) return { data, mime }
       const drawn = await drawScaled(bitmap, width, height)
       const small = await drawn.convertToBlob({ type, quality: 0.92 })

@@ -20,43 +20,43 @@ import { normalizeHash, thumbHashBytes, thumbHashToPremultipliedRGBA } from './t
 
 /** How much of an image is being loaded: nothing, its small version, or the full image. */
 const NONE = 0
-const TIER = 1
+const SMALL = 1
 const FULL = 2
-type Level = typeof NONE | typeof TIER | typeof FULL
+type LoadingLevel = typeof NONE | typeof SMALL | typeof FULL
 
 /**
  * Images with more pixels than this are counted as if they had this many, because the engine itself spreads its work on
  * them over several frames.
  */
-const LARGE = 1_000_000
+const MAX_COUNTED_PIXELS = 1_000_000
 /** How many pixels of images the engine receives per frame. At least one image is always passed. */
-const PIXELS_PER_FRAME = 2 * LARGE
+const PIXELS_PER_FRAME = 2 * MAX_COUNTED_PIXELS
 /**
  * If no animation frame comes within this time, images are passed to the engine without one. Hidden pages have no
  * frames, but an export may still need images. In ms.
  */
-const NO_FRAME_MS = 100
+const MAX_FRAME_WAIT_MS = 100
 /** The time until storing an image is tried again after an error, in ms. */
-const AGAIN_MS = 2000
+const STORE_RETRY_MS = 2000
 /** How many pixels of full images may be decoded or wait for the engine at the same time. */
-const MOST_DECODING = 4 * LARGE
+const MAX_DECODING_PIXELS = 4 * MAX_COUNTED_PIXELS
 /** The longest side, in px, at which images are drawn in the file's thumbnail. */
 const THUMBNAIL_SIDE = 640
 
 interface ImageState {
   /** Whether the engine can draw the image, at least as a blurred placeholder. */
   shown: boolean
-  loading: Level
+  loading: LoadingLevel
 }
 
 /** A decoded image in the form that the engine receives. */
-interface Decoded {
+interface DecodedForEngine {
   bitmap: ImageBitmap
   flags: number
   copies?: readonly PictureCopy[]
 }
 
-interface Upload extends Decoded {
+interface Upload extends DecodedForEngine {
   hash: string
   done: () => void
 }
@@ -67,7 +67,7 @@ export interface MadeImage extends EncodedImage {
   thumbHash: Uint8Array
 }
 const countedPixels = ({ width, height }: { width: number; height: number }) =>
-  Math.min(width * height, LARGE)
+  Math.min(width * height, MAX_COUNTED_PIXELS)
 const sizeOf = ({ width, height }: EncodedImage) => ({ width, height })
 
 export interface ImportResult {
@@ -77,7 +77,7 @@ export interface ImportResult {
 }
 
 /** Tells the user if images were scaled down, because this matters for printing. */
-function tellReduced(images: readonly ImportedImage[]): void {
+function notifyReduced(images: readonly ImportedImage[]): void {
   const reduced = images.filter((image) => image.reduced)
   if (reduced.length === 0) return
   const side = Math.max(...reduced.flatMap(({ width, height }) => [width, height]))
@@ -105,11 +105,11 @@ export class ImageService {
 
   readonly #states = new Map<string, ImageState>()
   readonly #bytes = new Map<string, Promise<Uint8Array | null>>()
-  readonly #absent = new Set<string>()
+  readonly #missingHashes = new Set<string>()
   /** The hash of each image's small version, by the hash of the image. */
-  readonly #tiers = new Map<string, string>()
+  readonly #smallVersions = new Map<string, string>()
   /** The hashes of new images that the canvas hasn't shown yet. */
-  readonly #added = new Set<string>()
+  readonly #unseenImages = new Set<string>()
   readonly #failed = new Set<string>()
   readonly #urls = new Map<string, string>()
   readonly #listeners = new Set<() => void>()
@@ -117,9 +117,9 @@ export class ImageService {
   readonly #offs: (() => void)[] = []
   #uploads: Upload[] = []
   readonly #queue: { hash: string; pixels: number; go: () => void }[] = []
-  readonly #hurried = new Set<string>()
+  readonly #urgentHashes = new Set<string>()
   /** The number of pixels of all full images that are being decoded. */
-  #decoding = 0
+  #decodingPixels = 0
   #frame = 0
   #timer: ReturnType<typeof setTimeout> | undefined
   #released = false
@@ -146,7 +146,7 @@ export class ImageService {
    */
   releaseUploads(): void {
     this.#released = true
-    this.#schedule()
+    this.#scheduleUploads()
   }
 
   get loadingCount(): number {
@@ -175,7 +175,7 @@ export class ImageService {
     this.#bytes.set(hash, asked)
     void this.#track(asked).then((bytes) => {
       if (this.#bytes.get(hash) !== asked) return
-      if (!bytes) this.#absent.add(hash)
+      if (!bytes) this.#missingHashes.add(hash)
       // The store keeps the bytes already. Keeping them here as well would double the memory for images.
       else this.#bytes.delete(hash)
     })
@@ -187,11 +187,11 @@ export class ImageService {
    * small version, which is used if the store has it: a browser would decode a whole photo just to draw a few pixels.
    */
   urlOf(hash: string, small?: string | null): string | null {
-    if (small && !this.#absent.has(small)) return this.urlOf(small)
+    if (small && !this.#missingHashes.has(small)) return this.urlOf(small)
     if (!hash) return null
     const url = this.#urls.get(hash)
     if (url) return url
-    if (!this.#absent.has(hash)) {
+    if (!this.#missingHashes.has(hash)) {
       void this.bytes(hash).then((bytes) => {
         if (this.#urls.has(hash) || this.#disposed) return
         if (!bytes) return this.#changed()
@@ -222,12 +222,12 @@ export class ImageService {
     let forgotten = false
     for (const raw of hashes) {
       const hash = raw.toLowerCase()
-      if (this.#absent.delete(hash)) {
+      if (this.#missingHashes.delete(hash)) {
         this.#bytes.delete(hash)
         forgotten = true
       }
       for (const image of [...this.#failed]) {
-        if (image !== hash && this.#tiers.get(image) !== hash) continue
+        if (image !== hash && this.#smallVersions.get(image) !== hash) continue
         this.#failed.delete(image)
         this.#track(this.#answer({ hash: image }))
       }
@@ -246,14 +246,14 @@ export class ImageService {
     if (!state.shown && state.loading === NONE) this.#showPlaceholder(hash, event.thumbHash, state)
 
     const named = normalizeHash(event.thumbnailHash)
-    if (named) this.#tiers.set(hash, named)
-    const tier = this.#tiers.get(hash)
+    if (named) this.#smallVersions.set(hash, named)
+    const tier = this.#smallVersions.get(hash)
     const size = event.maxDevicePx ?? 0
-    const wanted = size > 0 && size <= TIER_SIZE && tier && tier !== hash ? TIER : FULL
+    const wanted = size > 0 && size <= TIER_SIZE && tier && tier !== hash ? SMALL : FULL
     if (state.loading >= wanted) return
     state.loading = wanted
     try {
-      if (wanted === TIER) await this.#load(hash, tier as string)
+      if (wanted === SMALL) await this.#load(hash, tier as string)
       else await this.#load(hash, hash, this.#copySides(hash, event.copySide))
     } finally {
       if (state.loading === wanted) state.loading = NONE
@@ -265,7 +265,7 @@ export class ImageService {
    * the file's next thumbnail.
    */
   #copySides(hash: string, drawn = 0): number[] {
-    return [drawn, this.#added.delete(hash) ? THUMBNAIL_SIDE : 0].filter((side) => side > 0)
+    return [drawn, this.#unseenImages.delete(hash) ? THUMBNAIL_SIDE : 0].filter((side) => side > 0)
   }
 
   #showPlaceholder(hash: string, raw: unknown, state: ImageState) {
@@ -283,7 +283,7 @@ export class ImageService {
     const bytes = await this.bytes(source)
     const isWhole = source === hash
     const shown =
-      bytes && (await (isWhole ? this.#showWhole(hash, bytes, copySides) : this.#show(hash, bytes, [])))
+      bytes && (await (isWhole ? this.#showFullImage(hash, bytes, copySides) : this.#show(hash, bytes, [])))
     if (shown || this.engine.destroyed) return
     if (!isWhole) return this.#load(hash, hash, copySides)
     // Missing bytes may still arrive, so remember the image. If it can't be decoded, trying again wouldn't help.
@@ -302,17 +302,17 @@ export class ImageService {
 
   /** Decodes these images before all others, because an export or another task is waiting for them. */
   hurry(hashes: readonly string[]): void {
-    for (const hash of hashes) this.#hurried.add(hash)
+    for (const hash of hashes) this.#urgentHashes.add(hash)
   }
 
-  async #showWhole(hash: string, bytes: Uint8Array, copySides: readonly number[]): Promise<boolean> {
+  async #showFullImage(hash: string, bytes: Uint8Array, copySides: readonly number[]): Promise<boolean> {
     this.engine.imageDecoding(hash, true)
     try {
       // If the image's size can't be read, assume that it is large.
-      const pixels = countedPixels(imageInfo(bytes) ?? { width: LARGE, height: 1 })
-      return await this.#inTurn(hash, pixels, () => this.#show(hash, bytes, copySides))
+      const pixels = countedPixels(imageInfo(bytes) ?? { width: MAX_COUNTED_PIXELS, height: 1 })
+      return await this.#waitForTurn(hash, pixels, () => this.#show(hash, bytes, copySides))
     } finally {
-      this.#hurried.delete(hash)
+      this.#urgentHashes.delete(hash)
       this.engine.imageDecoding(hash, false)
     }
   }
@@ -322,7 +322,7 @@ export class ImageService {
    * images at once, and a large one takes 50 MB until the engine has it. Small images are decoded many at a time,
    * because each frame with new images repaints the canvas.
    */
-  async #inTurn<T>(hash: string, pixels: number, work: () => Promise<T>): Promise<T> {
+  async #waitForTurn<T>(hash: string, pixels: number, work: () => Promise<T>): Promise<T> {
     await new Promise<void>((go) => {
       this.#queue.push({ hash, pixels, go })
       this.#startQueued()
@@ -330,7 +330,7 @@ export class ImageService {
     try {
       return await work()
     } finally {
-      this.#decoding -= pixels
+      this.#decodingPixels -= pixels
       this.#startQueued()
     }
   }
@@ -339,17 +339,17 @@ export class ImageService {
     while (this.#queue.length > 0) {
       const at = Math.max(
         0,
-        this.#queue.findIndex(({ hash }) => this.#hurried.has(hash)),
+        this.#queue.findIndex(({ hash }) => this.#urgentHashes.has(hash)),
       )
       const { pixels, go } = this.#queue[at]!
-      if (this.#decoding + pixels > MOST_DECODING) return
-      this.#decoding += pixels
+      if (this.#decodingPixels + pixels > MAX_DECODING_PIXELS) return
+      this.#decodingPixels += pixels
       this.#queue.splice(at, 1)
       go()
     }
   }
 
-  async #decode(bytes: Uint8Array, copySides: readonly number[]): Promise<Decoded | null> {
+  async #decode(bytes: Uint8Array, copySides: readonly number[]): Promise<DecodedForEngine | null> {
     if (this.engine.imageColorFlags() & IMAGE_DISPLAY_P3) {
       const decoded = await decodeImage(bytes, sniffImage(bytes), copySides)
       if (decoded) {
@@ -366,41 +366,41 @@ export class ImageService {
 
   // ---------------------------------------------------------------- passing bitmaps to the engine
 
-  #upload(hash: string, decoded: Decoded): Promise<void> {
+  #upload(hash: string, decoded: DecodedForEngine): Promise<void> {
     return new Promise((done) => {
       this.#uploads.push({ hash, ...decoded, done })
-      this.#schedule()
+      this.#scheduleUploads()
     })
   }
 
-  #schedule() {
+  #scheduleUploads() {
     if (this.#timer || !this.#released || this.#uploads.length === 0) return
     const drain = () => {
       cancelAnimationFrame(this.#frame)
       clearTimeout(this.#timer)
       this.#timer = undefined
-      this.#drain()
-      this.#schedule()
+      this.#uploadFrame()
+      this.#scheduleUploads()
     }
     const visible = document.visibilityState === 'visible'
     if (visible) this.#frame = requestAnimationFrame(drain)
     // The page may be hidden before its next frame, which then doesn't come.
-    this.#timer = setTimeout(drain, visible ? NO_FRAME_MS : 0)
+    this.#timer = setTimeout(drain, visible ? MAX_FRAME_WAIT_MS : 0)
   }
 
-  #drain() {
+  #uploadFrame() {
     let spent = 0
     for (let next = this.#uploads[0]; next; next = this.#uploads[0]) {
       const pixels = countedPixels(next.bitmap)
       if (spent > 0 && spent + pixels > PIXELS_PER_FRAME) return
       spent += pixels
       this.#uploads.shift()
-      this.#handOver(next)
+      this.#passToEngine(next)
       next.done()
     }
   }
 
-  #handOver({ hash, bitmap, flags, copies }: Upload) {
+  #passToEngine({ hash, bitmap, flags, copies }: Upload) {
     if (this.engine.destroyed) return bitmap.close()
     const state = this.#states.get(hash)
     if (this.engine.addImage(hash, bitmap, flags, copies) !== OK) {
@@ -418,7 +418,7 @@ export class ImageService {
   async keep(hash: string, bytes: Uint8Array, type: string): Promise<void> {
     const held = Promise.resolve(bytes)
     this.#bytes.set(hash, held)
-    if (this.#absent.delete(hash)) this.#changed()
+    if (this.#missingHashes.delete(hash)) this.#changed()
     if (!this.store) return
     for (;;) {
       try {
@@ -427,7 +427,7 @@ export class ImageService {
         return
       } catch (error) {
         console.warn("images: a picture isn't stored yet", error)
-        await new Promise((resolve) => setTimeout(resolve, AGAIN_MS))
+        await new Promise((resolve) => setTimeout(resolve, STORE_RETRY_MS))
       }
     }
   }
@@ -441,9 +441,9 @@ export class ImageService {
     if (!store) return null
     const { bytes, mime, width, height, small, thumbHash } = picture
     const hash = await store.put(bytes, mime)
-    this.#added.add(hash)
+    this.#unseenImages.add(hash)
     const tier = small ? { hash: await store.put(small.bytes, small.mime), ...sizeOf(small) } : null
-    if (tier) this.#tiers.set(hash, tier.hash)
+    if (tier) this.#smallVersions.set(hash, tier.hash)
     return { hash, width, height, name, mime, thumbHash, thumbnail: tier ?? { hash, width, height } }
   }
 
@@ -460,14 +460,14 @@ export class ImageService {
       try {
         if (!(await isMediaFile(file))) throw new Error(t("The file can't be read"))
         const image = await (isVideoFile(file) ? importVideo : importImage)(file, this.store, options)
-        if (image.thumbnail) this.#tiers.set(image.hash, image.thumbnail.hash)
-        this.#added.add(image.hash)
+        if (image.thumbnail) this.#smallVersions.set(image.hash, image.thumbnail.hash)
+        this.#unseenImages.add(image.hash)
         result.images.push(image)
       } catch (error) {
         result.failed.push({ name: file.name, reason: failureText(error) ?? String(error) })
       }
     }
-    tellReduced(result.images)
+    notifyReduced(result.images)
     return result
   }
 

@@ -21,13 +21,13 @@ import { WheelNormalizer } from './wheel.ts'
 /** The longest time between two presses of a double click, in ms. */
 const CLICK_MS = 500
 /** The largest distance between two presses of a double click, in px. */
-const CLICK_BOX = 4
+const CLICK_DISTANCE = 4
 /** The largest distance between two taps of a double tap, in px. */
-const CLICK_BOX_TOUCH = 10
+const TAP_DISTANCE = 10
 /** When the pointer leaves the canvas, the engine is told this position, so that nothing stays highlighted. */
 const OFF_CANVAS = -100_000
 /** The bit of each button in `PointerEvent.buttons`, by its number in `PointerEvent.button`. */
-const HELD = [1, 4, 2]
+const BUTTON_BITS = [1, 4, 2]
 const POINTER_KIND: Readonly<Record<string, number>> = { mouse: 0, pen: 1, touch: 2 }
 
 export interface CanvasControllerOptions extends TextFieldOptions {
@@ -40,7 +40,7 @@ export interface CanvasControllerOptions extends TextFieldOptions {
  * A hidden page frees the memory of its canvas after this time. Users who only switch tabs for a moment find the canvas
  * unchanged. In ms.
  */
-const UNSEEN_MS = 60_000
+const HIDDEN_CANVAS_MS = 60_000
 
 /** Counts the presses of double and triple clicks. Browsers count differently, and not at all for pens and fingers. */
 export class ClickCounter {
@@ -63,7 +63,7 @@ export class ClickCounter {
   }
 
   #near(x: number, y: number, touch: boolean) {
-    const box = touch ? CLICK_BOX_TOUCH : CLICK_BOX
+    const box = touch ? TAP_DISTANCE : CLICK_DISTANCE
     return Math.abs(x - this.last.x) < box && Math.abs(y - this.last.y) < box
   }
 }
@@ -82,16 +82,16 @@ export class CanvasController {
   /** The canvas size that the engine was told last. */
   #viewport: Parameters<Engine['setViewport']> | null = null
   /** The mouse button that is held down, as a bit of `PointerEvent.buttons`. 0 if there is none. */
-  #held = 0
+  #heldButton = 0
   /** Whether the pencil or the brush is the current tool. */
-  #draws = false
+  #isDrawingTool = false
   /** The pointer id of the pen that is touching the screen. */
-  #pen: number | null = null
+  #activePen: number | null = null
   /**
    * The ids of touches that are ignored until they end, because the hand rests on the screen while the user draws with
    * a pen.
    */
-  readonly #resting = new Set<number>()
+  readonly #ignoredTouches = new Set<number>()
 
   constructor(
     public canvas: HTMLCanvasElement,
@@ -106,29 +106,32 @@ export class CanvasController {
     canvas.tabIndex = 0
     canvas.style.touchAction = 'none'
     canvas.style.outline = 'none'
-    this.#follow('pointerdown', (event) => this.#down(event))
+    this.#follow('pointerdown', (event) => this.#onPointerDown(event))
     this.#follow('pointermove', (event) => this.#move(event))
-    this.#follow('pointerup', (event) => this.#up(event, PointerType.UP))
-    this.#follow('pointercancel', (event) => this.#up(event, PointerType.CANCEL))
+    this.#follow('pointerup', (event) => this.#onPointerUp(event, PointerType.UP))
+    this.#follow('pointercancel', (event) => this.#onPointerUp(event, PointerType.CANCEL))
     // Browsers repeat a tap as a mouse click, which would press whatever the tap has just opened. After a quick swipe,
     // they would also ignore the next tap, as if it stopped a scrolling page.
     for (const type of ['touchmove', 'touchend'] as const)
-      this.#listen(type, (event) => event.cancelable && event.preventDefault(), { passive: false })
+      this.#listenOnCanvas(type, (event) => event.cancelable && event.preventDefault(), { passive: false })
     // If another element captures the pointer, the canvas doesn't receive its release. Treat this as the release.
-    this.#follow('lostpointercapture', (event) => this.#held && this.#up(event, PointerType.UP))
+    this.#follow(
+      'lostpointercapture',
+      (event) => this.#heldButton && this.#onPointerUp(event, PointerType.UP),
+    )
     this.#follow('pointerenter', (event) => void this.#send(PointerType.ENTER, event))
-    this.#follow('pointerleave', (event) => this.#leave(event))
-    this.#listen('wheel', (event) => this.#onWheel(event), { passive: false })
-    this.#listen('keydown', (event) => this.#keyDown(event))
-    this.#listen('keyup', (event) => {
+    this.#follow('pointerleave', (event) => this.#onPointerLeave(event))
+    this.#listenOnCanvas('wheel', (event) => this.#onWheel(event), { passive: false })
+    this.#listenOnCanvas('keydown', (event) => this.#onKeyDown(event))
+    this.#listenOnCanvas('keyup', (event) => {
       if (engine.key('up', event.code, event.key, modifiersOf(event)) & KEY_HANDLED) event.preventDefault()
     })
     // Panels return the focus to the canvas. While the user edits a text, pass it on to the text's hidden field.
-    this.#listen('focus', () => engine.textEdit && this.#field?.focus())
-    this.#listen('blur', () => engine.blur())
-    this.#listen('contextmenu', (event) => event.preventDefault())
-    this.#followContext()
-    this.#restUnseen()
+    this.#listenOnCanvas('focus', () => engine.textEdit && this.#field?.focus())
+    this.#listenOnCanvas('blur', () => engine.blur())
+    this.#listenOnCanvas('contextmenu', (event) => event.preventDefault())
+    this.#watchContext()
+    this.#freeHiddenCanvas()
     this.#cleanups.push(
       engine.onCanvasChange((next) => {
         this.detach()
@@ -140,7 +143,7 @@ export class CanvasController {
     window.addEventListener('blur', blur)
     // With some tools the user can continue to draw over a panel, which then receives the release of the pen.
     const lift = ({ pointerId }: PointerEvent) => {
-      if (pointerId === this.#pen) this.#pen = null
+      if (pointerId === this.#activePen) this.#activePen = null
     }
     for (const type of ['pointerup', 'pointercancel'] as const) {
       window.addEventListener(type, lift, true)
@@ -152,7 +155,7 @@ export class CanvasController {
         this.canvas.style.cursor = cssCursor(kind, angle)
       }),
       engine.on('TOOL_CHANGED', ({ tool }) => {
-        this.#draws = tool === 'PENCIL' || tool === 'BRUSH'
+        this.#isDrawingTool = tool === 'PENCIL' || tool === 'BRUSH'
       }),
       engine.on('TEXT_EDIT', (event) => this.#textEdit(event)),
       () => {
@@ -160,7 +163,7 @@ export class CanvasController {
         this.#field = null
       },
     )
-    this.#followSize()
+    this.#watchSize()
     engine.setCoalesceMoves(true)
     this.#cleanups.push(() => engine.setCoalesceMoves(false))
     return () => this.detach()
@@ -170,7 +173,7 @@ export class CanvasController {
     for (const end of this.#cleanups.splice(0)) end()
   }
 
-  #listen<K extends keyof HTMLElementEventMap>(
+  #listenOnCanvas<K extends keyof HTMLElementEventMap>(
     type: K,
     handler: (event: HTMLElementEventMap[K]) => void,
     options?: AddEventListenerOptions,
@@ -186,13 +189,14 @@ export class CanvasController {
     type: 'lostpointercapture' | `pointer${'down' | 'move' | 'up' | 'cancel' | 'enter' | 'leave'}`,
     handler: (event: PointerEvent) => void,
   ) {
-    this.#listen(type, (event) => {
+    this.#listenOnCanvas(type, (event) => {
       if (event.pointerType !== 'touch') return handler(event)
       const { pointerId: id } = event
-      if (this.#pen !== null && (type === 'pointerenter' || type === 'pointerdown')) this.#resting.add(id)
-      if (!this.#resting.has(id)) return handler(event)
+      if (this.#activePen !== null && (type === 'pointerenter' || type === 'pointerdown'))
+        this.#ignoredTouches.add(id)
+      if (!this.#ignoredTouches.has(id)) return handler(event)
       // This is the last event of a touch.
-      if (type === 'pointerleave') this.#resting.delete(id)
+      if (type === 'pointerleave') this.#ignoredTouches.delete(id)
     })
   }
 
@@ -200,10 +204,10 @@ export class CanvasController {
    * Starts a press with a pen. If the user's hand was already resting on the screen, its touches are cancelled and
    * ignored.
    */
-  #takePen(event: PointerEvent) {
-    this.#pen = event.pointerId
+  #startPen(event: PointerEvent) {
+    this.#activePen = event.pointerId
     const touches = this.#pinch.letGo()
-    for (const id of touches) this.#resting.add(id)
+    for (const id of touches) this.#ignoredTouches.add(id)
     if (touches.length > 0) this.#send(PointerType.CANCEL, event)
   }
 
@@ -235,7 +239,7 @@ export class CanvasController {
     }
   }
 
-  #down(event: PointerEvent) {
+  #onPointerDown(event: PointerEvent) {
     const { canvas, engine } = this
     // Move the focus before the press is handled. A value that was typed into a panel's field then still applies to the
     // current selection.
@@ -243,7 +247,7 @@ export class CanvasController {
     else canvas.focus({ preventScroll: true })
     const at = this.#at(event)
     const touch = event.pointerType === 'touch'
-    if (event.pointerType === 'pen') this.#takePen(event)
+    if (event.pointerType === 'pen') this.#startPen(event)
     if (touch) {
       // A second finger starts a pinch, which cancels what the first finger was doing.
       if (this.#pinch.down(event.pointerId, at.x, at.y)) this.#send(PointerType.CANCEL, event)
@@ -254,7 +258,7 @@ export class CanvasController {
       }
     }
     this.#clicks.press(event.timeStamp, at.x, at.y, event.button, event.detail, touch)
-    this.#held = event.pointerType === 'mouse' ? (HELD[event.button] ?? 0) : 0
+    this.#heldButton = event.pointerType === 'mouse' ? (BUTTON_BITS[event.button] ?? 0) : 0
     const result = this.#send(PointerType.DOWN, event, at)
     if (result & POINTER_CAPTURE) this.#capture(event)
     if (result & POINTER_HANDLED) event.preventDefault()
@@ -286,22 +290,22 @@ export class CanvasController {
       }
     }
     // The button was released without a `pointerup`. Browsers send none while another button is held down.
-    if (this.#held && !(event.buttons & this.#held)) this.#up(event, PointerType.UP)
+    if (this.#heldButton && !(event.buttons & this.#heldButton)) this.#onPointerUp(event, PointerType.UP)
     const at = this.#at(event)
     this.#clicks.move(at.x, at.y, event.pointerType === 'touch')
     // When drawing, include the positions since the last frame. Otherwise quick curves would have corners.
-    const between = this.#draws ? event.getCoalescedEvents().slice(0, -1) : []
+    const between = this.#isDrawingTool ? event.getCoalescedEvents().slice(0, -1) : []
     for (const each of between) this.#send(PointerType.MOVE, each)
     this.#send(PointerType.MOVE, event, at)
   }
 
-  #up(event: PointerEvent, type: PointerType) {
-    this.#held = 0
+  #onPointerUp(event: PointerEvent, type: PointerType) {
+    this.#heldButton = 0
     if (event.pointerType === 'touch' && this.#pinch.up(event.pointerId)) return
     if (this.#send(type, event) & POINTER_HANDLED) event.preventDefault()
   }
 
-  #leave(event: PointerEvent) {
+  #onPointerLeave(event: PointerEvent) {
     if (event.buttons) return void this.#send(PointerType.LEAVE, event)
     const away = { x: OFF_CANVAS, y: OFF_CANVAS }
     this.#send(PointerType.MOVE, event, away, 0)
@@ -325,7 +329,7 @@ export class CanvasController {
 
   // ---------------------------------------------------------------- keys and text
 
-  #keyDown(event: KeyboardEvent) {
+  #onKeyDown(event: KeyboardEvent) {
     if (event.isComposing || this.options.isCovered?.()) return
     const modifiers = modifiersOf(event)
     const { engine } = this
@@ -336,7 +340,7 @@ export class CanvasController {
       event.preventDefault()
   }
 
-  #newField(): CanvasTextField {
+  #createTextField(): CanvasTextField {
     const field = new CanvasTextField(this.engine, this.options)
     // Closing a menu returns the focus to this field. If the chosen command has ended text editing, pass the focus on
     // to the canvas.
@@ -351,13 +355,13 @@ export class CanvasController {
       if (this.#field?.focused) this.canvas.focus({ preventScroll: true })
       return
     }
-    this.#field ??= this.#newField()
+    this.#field ??= this.#createTextField()
     this.#field.place(event, this.canvas)
   }
 
   // ---------------------------------------------------------------- canvas size and WebGL context
 
-  #apply(width: number, height: number, pixelWidth: number, pixelHeight: number, draw: boolean) {
+  #applySize(width: number, height: number, pixelWidth: number, pixelHeight: number, draw: boolean) {
     const { engine } = this
     if (engine.destroyed || width <= 0 || height <= 0) return
     const ratio = window.devicePixelRatio || 1
@@ -378,7 +382,7 @@ export class CanvasController {
    * Frees the memory of a hidden page's canvas, of which browsers keep several copies. Animation frames come only while
    * a page is visible, so the next one restores the canvas.
    */
-  #restUnseen() {
+  #freeHiddenCanvas() {
     const { canvas, engine } = this
     let timer: ReturnType<typeof setTimeout> | undefined
     let frame = 0
@@ -393,7 +397,7 @@ export class CanvasController {
     }
     const look = () => {
       clearTimeout(timer)
-      if (!isShown()) timer = setTimeout(rest, UNSEEN_MS)
+      if (!isShown()) timer = setTimeout(rest, HIDDEN_CANVAS_MS)
     }
     look()
     document.addEventListener('visibilitychange', look)
@@ -404,12 +408,18 @@ export class CanvasController {
     })
   }
 
-  #followSize() {
+  #watchSize() {
     const { canvas } = this
     this.#viewport = null
     const ratio = window.devicePixelRatio || 1
     const box = canvas.getBoundingClientRect()
-    this.#apply(box.width, box.height, Math.round(box.width * ratio), Math.round(box.height * ratio), false)
+    this.#applySize(
+      box.width,
+      box.height,
+      Math.round(box.width * ratio),
+      Math.round(box.height * ratio),
+      false,
+    )
     // This runs after the browser's layout and before it paints. The canvas therefore never looks stretched while a
     // panel is resized.
     const follow: ResizeObserverCallback = (entries) => {
@@ -422,7 +432,13 @@ export class CanvasController {
       const now = window.devicePixelRatio || 1
       const pixels = (exact: number | undefined, side: number) =>
         exact !== undefined && Math.abs(exact - side * now) <= 2 ? exact : Math.round(side * now)
-      this.#apply(width, height, pixels(device?.inlineSize, width), pixels(device?.blockSize, height), true)
+      this.#applySize(
+        width,
+        height,
+        pixels(device?.inlineSize, width),
+        pixels(device?.blockSize, height),
+        true,
+      )
     }
     // Observe both sizes. If the canvas fills the window, the browser's zoom changes only one of them, and moving the
     // window to another screen only the other one.
@@ -438,7 +454,7 @@ export class CanvasController {
     }
   }
 
-  #followContext() {
+  #watchContext() {
     const { canvas, engine } = this
     const handle = restorableContext(canvas)
     const restorer = handle && new ContextRestorer(handle, (message) => engine.reportGfxError(message))

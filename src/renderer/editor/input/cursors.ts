@@ -4,7 +4,7 @@ import { PICTURES, type PictureName } from './cursor-pictures.ts'
  * The cursors that have an image of their own. The second value is the browser's cursor that is shown if the image
  * doesn't work.
  */
-const DRAWN: Readonly<Record<string, readonly [PictureName, string]>> = {
+const IMAGE_BY_CURSOR: Readonly<Record<string, readonly [PictureName, string]>> = {
   DEFAULT: ['black-ui3', 'default'],
   HAND: ['hand-new-ui3', 'grab'],
   GRABBING: ['hand-press-ui3', 'grabbing'],
@@ -33,14 +33,15 @@ const DRAWN: Readonly<Record<string, readonly [PictureName, string]>> = {
  * Cursors are rotated in steps of this many degrees. The browser keeps each cursor image that it has ever shown, which
  * takes 90 kB, so their number must stay small.
  */
-const STEP = 7.5
+const ANGLE_STEP = 7.5
 
-const wrap = (angle: number, full: number) => (((Math.round(angle / STEP) * STEP) % full) + full) % full
+const roundAngle = (angle: number, full: number) =>
+  (((Math.round(angle / ANGLE_STEP) * ANGLE_STEP) % full) + full) % full
 
 /** Returns the CSS value for a cursor that the engine requests. `angle` is in degrees. */
 export function cssCursor(kind: string, angle: number): string {
   if (kind === 'RESIZE') {
-    const a = wrap(angle, 180)
+    const a = roundAngle(angle, 180)
     const fallback =
       a < 22.5 || a >= 157.5
         ? 'ew-resize'
@@ -51,27 +52,27 @@ export function cssCursor(kind: string, angle: number): string {
             : 'nesw-resize'
     return pictureCursor('resize-ui3', fallback, a)
   }
-  if (kind === 'ROTATE') return pictureCursor('rotate-ui3', 'alias', (wrap(angle, 360) + 45) % 360)
+  if (kind === 'ROTATE') return pictureCursor('rotate-ui3', 'alias', (roundAngle(angle, 360) + 45) % 360)
   if (kind === 'SPACING') {
-    const a = wrap(angle, 180)
+    const a = roundAngle(angle, 180)
     return pictureCursor('resize-padding-ui3', a < 45 || a >= 135 ? 'col-resize' : 'row-resize', a)
   }
   if (kind === 'IBEAM') return 'text'
-  const drawn = Object.hasOwn(DRAWN, kind) ? DRAWN[kind] : undefined
+  const drawn = Object.hasOwn(IMAGE_BY_CURSOR, kind) ? IMAGE_BY_CURSOR[kind] : undefined
   return drawn ? pictureCursor(...drawn) : 'default'
 }
 
-const built = new Map<string, string>()
+const cssByCursor = new Map<string, string>()
 
 /** Returns the CSS value for a cursor image that is rotated by `turn` degrees. */
 export function pictureCursor(name: PictureName, fallback: string, turn = 0): string {
   const key = `${name} ${turn} ${fallback}`
-  let value = built.get(key)
+  let value = cssByCursor.get(key)
   if (!value) {
     const { width, height, hot, body } = PICTURES[name]
     const turned = turn ? `<g transform="rotate(${turn} ${width / 2} ${height / 2})">${body}</g>` : body
     value = svgCursor(turned, hot[0], hot[1], fallback, width, height)
-    built.set(key, value)
+    cssByCursor.set(key, value)
   }
   return value
 }

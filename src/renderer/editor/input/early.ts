@@ -9,7 +9,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { nextTask } from '../session/idle.ts'
 import { isEditable } from './targets.ts'
 
-const PANELS = '.editor-rail, .editor-panel'
+const PANEL_SELECTOR = '.editor-rail, .editor-panel'
 
 /** Converts recorded input back to a DOM event with its original time. */
 export function eventOf({ type, at, init, between = [], data }: HandEvent): Event {
@@ -35,10 +35,10 @@ function keyTarget({ engine }: EditorController): Element | null {
 }
 
 /** The editing command of each key that deletes. */
-const DELETES: Readonly<Record<string, string>> = { Backspace: 'delete', Delete: 'forwardDelete' }
+const DELETE_COMMANDS: Readonly<Record<string, string>> = { Backspace: 'delete', Delete: 'forwardDelete' }
 
 /** The direction and step by which each key moves the caret. */
-const MOVES: Readonly<Record<string, readonly [string, string]>> = {
+const CARET_MOVES: Readonly<Record<string, readonly [string, string]>> = {
   ArrowLeft: ['left', 'character'],
   ArrowRight: ['right', 'character'],
   ArrowUp: ['backward', 'line'],
@@ -51,7 +51,7 @@ const MOVES: Readonly<Record<string, readonly [string, string]>> = {
 function editFocused(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event
   if (ctrlKey || metaKey) return latinKey(event) === 'a' && document.execCommand('selectAll')
-  const [remove, move] = [DELETES[key], MOVES[key]]
+  const [remove, move] = [DELETE_COMMANDS[key], CARET_MOVES[key]]
   if (altKey || !(remove || move)) return false
   if (remove) document.execCommand(remove)
   else getSelection()?.modify(shiftKey ? 'extend' : 'move', ...move!)
@@ -62,7 +62,7 @@ function editFocused(event: KeyboardEvent): boolean {
  * Changes the text of a field as if the user had pressed a key there. Browsers don't do that for events that are sent
  * by a script. Returns whether the key edits text.
  */
-function edit(event: KeyboardEvent, field: Element | null): boolean {
+function editAsBrowser(event: KeyboardEvent, field: Element | null): boolean {
   const { key, ctrlKey, metaKey } = event
   if (!field || !isEditable(field)) return false
   if (field === document.activeElement && editFocused(event)) return true
@@ -73,13 +73,13 @@ function edit(event: KeyboardEvent, field: Element | null): boolean {
   return true
 }
 
-const isCopy = (event: KeyboardEvent) => /^edit\.(copy|cut)$/.test(commandForKey(event)?.id ?? '')
+const isCopyOrCut = (event: KeyboardEvent) => /^edit\.(copy|cut)$/.test(commandForKey(event)?.id ?? '')
 
 /**
  * Copies or cuts if the user pressed the shortcut for it. Browsers don't do that for events that are sent by a script.
  */
-function copy(ed: EditorController, event: KeyboardEvent) {
-  if (!isCopy(event)) return
+function copyOrCut(ed: EditorController, event: KeyboardEvent) {
+  if (!isCopyOrCut(event)) return
   const { id } = commandForKey(event)!
   const field = keyTarget(ed)
   if (!isEditable(field)) runEditorCommand(ed, id)
@@ -96,8 +96,8 @@ export async function doAgain(ed: EditorController, event: Event): Promise<void>
   const target = /^(pointer|wheel)/.test(type) ? ed.canvas : keyTarget(ed)
   const isLeft = target?.dispatchEvent(event)
   const isPressed = isLeft && event instanceof KeyboardEvent && type === 'keydown'
-  if (isPressed && edit(event, keyTarget(ed))) return
-  if (isPressed) copy(ed, event)
+  if (isPressed && editAsBrowser(event, keyTarget(ed))) return
+  if (isPressed) copyOrCut(ed, event)
   // Don't wait between the press and the release of a pointer. If the user left the page at that moment, the drag would
   // be interrupted.
   if (!/^(pointerdown|pointermove|keyup)$/.test(type)) await nextTask()
@@ -107,17 +107,17 @@ export async function doAgain(ed: EditorController, event: Event): Promise<void>
  * Commands that a user may run before seeing the file's content, because they don't change it: choosing a tool, "Select
  * all" and "Copy".
  */
-const BLIND = /^tool\.|^edit\.(?:select-all|copy)$/
+const HARMLESS_COMMANDS = /^tool\.|^edit\.(?:select-all|copy)$/
 
 /**
  * Repeats the input that the user made on the canvas before the file was open. Input that arrives in the meantime comes
- * after it. Until `pictureAt`, the user saw an empty canvas. If the page does have layers, input from that time is left
+ * after it. Until `visibleSince`, the user saw an empty canvas. If the page does have layers, input from that time is left
  * out if it could change them.
  */
 export async function playEarlyInput(
   early: EarlyInput,
   ed: EditorController,
-  pictureAt: number,
+  visibleSince: number,
 ): Promise<void> {
   const { engine, store } = ed
   const isEmpty = !engine.readNode(store.page, { fields: [], childIds: true })?.childIds?.length
@@ -126,9 +126,12 @@ export async function playEarlyInput(
   const isMeant = (event: Event): boolean => {
     const isPress = event instanceof PointerEvent && event.type === 'pointerdown'
     // The press was made while another page was shown. This page may have a panel there.
-    if (isPress && document.elementFromPoint(event.clientX, event.clientY)?.closest(PANELS)) return false
-    if (isEmpty || event.timeStamp >= pictureAt || event.type === 'paste') return true
-    return event instanceof KeyboardEvent && (isPasted || BLIND.test(commandForKey(event)?.id ?? ''))
+    if (isPress && document.elementFromPoint(event.clientX, event.clientY)?.closest(PANEL_SELECTOR))
+      return false
+    if (isEmpty || event.timeStamp >= visibleSince || event.type === 'paste') return true
+    return (
+      event instanceof KeyboardEvent && (isPasted || HARMLESS_COMMANDS.test(commandForKey(event)?.id ?? ''))
+    )
   }
   /** Whether the last press was left out. Its release is then left out too. */
   let isLeftOut = false
@@ -150,7 +153,7 @@ export async function playEarlyInput(
     if (type === 'pointerdown') isLeftOut = !isNext
     if (type === 'pointerdown' || isRelease) isDrawing = !isRelease
     if (!isNext) continue
-    const copies = event instanceof KeyboardEvent && isCopy(event)
+    const copies = event instanceof KeyboardEvent && isCopyOrCut(event)
     hasCopied ||= copies
     // If a command has handled the paste key, it has already pasted the content.
     if (type !== 'paste' || !isPasteTaken) await doAgain(ed, event)

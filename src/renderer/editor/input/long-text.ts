@@ -6,11 +6,11 @@ import { showToast } from '../../design/index.ts'
  * The most characters that can be pasted into a text, which is about a long novel. With more, layout takes so long that
  * the editor seems to hang.
  */
-const MOST_CHARACTERS = 1_000_000
+const MAX_PASTED_CHARACTERS = 1_000_000
 
 /** Returns true if a text is too long to be pasted, and tells the user so. */
 export function refusesLength(text: string): boolean {
-  if (text.length <= MOST_CHARACTERS) return false
+  if (text.length <= MAX_PASTED_CHARACTERS) return false
   showToast({ kind: 'error', message: t('This text is too long to paste.'), duration: timing.toastLong })
   return true
 }

@@ -54,9 +54,9 @@ export class ContextRestorer {
   lost() {
     if (this.#failed) return
     if (this.clock.now() - this.#lastRestore >= FORCED_RESTORE_RESET_MS) this.#forcedInARow = 0
-    if (this.#forcedInARow >= FORCED_RESTORE_LIMIT) return this.#fail(CONTEXT_REPEATEDLY_LOST)
+    if (this.#forcedInARow >= FORCED_RESTORE_LIMIT) return this.#reportFailure(CONTEXT_REPEATEDLY_LOST)
     this.#attempts = 0
-    this.#poll()
+    this.#scheduleCheck()
   }
 
   restored() {
@@ -71,20 +71,20 @@ export class ContextRestorer {
     this.#timer = 0
   }
 
-  #poll() {
+  #scheduleCheck() {
     this.dispose()
     this.#timer = this.clock.setTimeout(() => {
       this.#timer = 0
       if (!this.handle.isLost()) return
-      if (this.#attempts >= RESTORE_ATTEMPTS) return this.#fail(CONTEXT_NOT_RESTORED)
+      if (this.#attempts >= RESTORE_ATTEMPTS) return this.#reportFailure(CONTEXT_NOT_RESTORED)
       this.#attempts++
       console.warn(`[engine] Context still lost, requesting restore (attempt ${this.#attempts})`)
       this.handle.restore()
-      this.#poll()
+      this.#scheduleCheck()
     }, RESTORE_POLL_MS)
   }
 
-  #fail(message: string) {
+  #reportFailure(message: string) {
     this.#failed = true
     console.error(`[engine] ${message}`)
     this.onFatal(message)

@@ -9,12 +9,12 @@ interface Screen {
   ui: Pick<Store<EditorUiState>, 'get'>
 }
 
-const element = (target: EventTarget | null): Element | null => (target instanceof Element ? target : null)
+const asElement = (target: EventTarget | null): Element | null => (target instanceof Element ? target : null)
 
 const TEXT_INPUTS = 'input:not([type=checkbox], [type=radio], [type=range], [type=button], [type=color])'
 
 export function isEditable(target: EventTarget | null): boolean {
-  const at = element(target)
+  const at = asElement(target)
   return at !== null && ((at as HTMLElement).isContentEditable || at.matches(`${TEXT_INPUTS}, textarea`))
 }
 
@@ -23,21 +23,21 @@ export function isEditable(target: EventTarget | null): boolean {
  * are used like panels.
  */
 export const inOverlay = (target: EventTarget | null): boolean =>
-  element(target)?.closest(OVER_CANVAS) != null
+  asElement(target)?.closest(OVER_CANVAS) != null
 
 /**
  * Whether an element is in a popover. Unlike dialogs and menus, popovers let the user continue to work next to them.
  */
 export const inPopover = (target: EventTarget | null): boolean =>
-  element(target)?.closest('.ds-popover, [role=dialog], [role=menu]')?.matches('.ds-popover') === true
+  asElement(target)?.closest('.ds-popover, [role=dialog], [role=menu]')?.matches('.ds-popover') === true
 
 /** Whether an element is in a chat with an agent. The canvas stays in use next to a chat. */
 export const inChat = (target: EventTarget | null): boolean =>
-  element(target)?.closest('.agents-panel') != null
+  asElement(target)?.closest('.agents-panel') != null
 
 /** Whether keys are for a running prototype. It may fill the editor, or be shown next to the canvas. */
 export const inPrototype = ({ ui }: Screen, target: EventTarget | null): boolean =>
-  ui.get().presenting !== null || element(target)?.closest('[data-presentation]') != null
+  ui.get().presenting !== null || asElement(target)?.closest('[data-presentation]') != null
 
 /**
  * Whether the user can't be working on the canvas, because something covers it or another element receives the keys.
@@ -57,8 +57,8 @@ const CONTROLS = [
  * isn't one: its keys work as on the canvas.
  */
 export const isControl = (target: EventTarget | null): boolean =>
-  element(target)?.matches(`:is(${CONTROLS}):not([data-ds=LayerRow])`) === true
+  asElement(target)?.matches(`:is(${CONTROLS}):not([data-ds=LayerRow])`) === true
 
 /** Whether an element is the hidden field with which a text layer on the canvas is edited. */
 export const isCanvasText = (target: EventTarget | null): boolean =>
-  element(target)?.closest(CANVAS_TEXT) != null
+  asElement(target)?.closest(CANVAS_TEXT) != null

@@ -14,13 +14,13 @@ export interface TextFieldOptions {
 }
 
 /** The clipboard type for copied text with its formatting. Other applications ignore it and use the plain text. */
-const WORDS_TYPE = 'application/x-mirelo-words'
+const FORMATTED_TEXT_TYPE = 'application/x-mirelo-words'
 
 /**
  * Parses copied text with its formatting. Returns null if it is invalid, because any web page can put such data on the
  * clipboard.
  */
-function wordsIn(copied: string) {
+function parseFormattedText(copied: string) {
   try {
     return JSON.parse(copied)
   } catch {
@@ -86,7 +86,7 @@ export class CanvasTextField {
       this.#copy(event)
       engine.textInput('')
     })
-    field.addEventListener('paste', (event) => this.#paste(event))
+    field.addEventListener('paste', (event) => this.#onPaste(event))
     document.body.append(field)
   }
 
@@ -138,22 +138,22 @@ export class CanvasTextField {
     event.clipboardData?.setData('text/plain', text)
     const words = this.engine.copiedWords()
     const file = this.options.fileKey?.() ?? null
-    if (words) event.clipboardData?.setData(WORDS_TYPE, JSON.stringify({ ...words, file }))
+    if (words) event.clipboardData?.setData(FORMATTED_TEXT_TYPE, JSON.stringify({ ...words, file }))
   }
 
-  #paste(event: ClipboardEvent) {
+  #onPaste(event: ClipboardEvent) {
     event.preventDefault()
     event.stopPropagation()
     const data = event.clipboardData
     const text = plainText(data?.getData('text/plain') ?? '')
     if (!data || !text || refusesLength(text) || this.options.onTextPaste?.(text)) return
-    if (this.#pasteWords(data.getData(WORDS_TYPE), text)) return
+    if (this.#pasteFormattedText(data.getData(FORMATTED_TEXT_TYPE), text)) return
     // The text of a copied spreadsheet cell ends with a line break, which isn't part of its content.
     this.engine.textInput(isSpreadsheetHtml(data.getData('text/html')) ? text.replace(/\n$/, '') : text)
   }
 
-  #pasteWords(copied: string, text: string): boolean {
-    const { file, ref, textData } = wordsIn(copied) ?? {}
+  #pasteFormattedText(copied: string, text: string): boolean {
+    const { file, ref, textData } = parseFormattedText(copied) ?? {}
     // Another application may have changed only the plain text on the clipboard.
     if (!textData || plainText(String(textData.characters)) !== text) return false
     const isHere = file === (this.options.fileKey?.() ?? null)

@@ -2,19 +2,19 @@ import { WHEEL_MOUSE, WHEEL_TRACKPAD } from '../../../../engine/index.ts'
 import { IS_MAC, IS_WINDOWS } from './keys.ts'
 
 /** On Windows, a delta of at least this size comes from a mouse wheel, not from a trackpad. */
-const NOTCH_MIN = 99
+const WHEEL_STEP_MIN = 99
 /** The delta that Windows reports for one step of a mouse wheel. */
-const NOTCH_UNIT = 120
+const WHEEL_STEP_UNIT = 120
 /** The distance that a single step of the wheel scrolls, in px. */
-const NOTCH_FACTOR = 8
+const WHEEL_STEP_PX = 8
 /** While the user turns the wheel quickly, each step scrolls this many times as far as the one before. */
-const NOTCH_ACCELERATION = 2.5
+const WHEEL_ACCELERATION = 2.5
 /** Steps of the wheel count as quick if they follow each other within this time, in ms. */
-const NOTCH_REPEAT_MS = 50
+const QUICK_STEP_MS = 50
 /** The longest distance that a step of the wheel can scroll, in px. */
-const NOTCH_CLAMP = 120
+const MAX_STEP_PX = 120
 /** The largest delta of a step of the wheel while zooming, in px. */
-const NOTCH_CLAMP_ZOOM = 40
+const MAX_ZOOM_STEP = 40
 
 export interface WheelInput {
   dx: number
@@ -26,24 +26,24 @@ export interface WheelInput {
 
 /** Adjusts wheel events so that scrolling feels the same on all operating systems. */
 export class WheelNormalizer {
-  #last = { t: Number.NEGATIVE_INFINITY, sx: 0, sy: 0, factor: NOTCH_FACTOR }
+  #last = { t: Number.NEGATIVE_INFINITY, sx: 0, sy: 0, factor: WHEEL_STEP_PX }
 
   constructor(readonly platform = { mac: IS_MAC, windows: IS_WINDOWS }) {}
 
   normalize({ dx, dy, shift, ctrl, time }: WheelInput): { dx: number; dy: number; source: number } {
     if (shift && !this.platform.mac) [dx, dy] = [dy, dx]
     let source = Number.isInteger(dx) && Number.isInteger(dy) ? WHEEL_TRACKPAD : WHEEL_MOUSE
-    if (this.platform.windows && (Math.abs(dx) >= NOTCH_MIN || Math.abs(dy) >= NOTCH_MIN)) {
+    if (this.platform.windows && (Math.abs(dx) >= WHEEL_STEP_MIN || Math.abs(dy) >= WHEEL_STEP_MIN)) {
       const sx = Math.sign(dx)
       const sy = Math.sign(dy)
       const last = this.#last
-      const repeats = time - last.t < NOTCH_REPEAT_MS && sx === last.sx && sy === last.sy
-      const factor = repeats ? Math.min(last.factor * NOTCH_ACCELERATION, 10000) : NOTCH_FACTOR
+      const repeats = time - last.t < QUICK_STEP_MS && sx === last.sx && sy === last.sy
+      const factor = repeats ? Math.min(last.factor * WHEEL_ACCELERATION, 10000) : WHEEL_STEP_PX
       this.#last = { t: time, sx, sy, factor }
-      dx *= factor / NOTCH_UNIT
-      dy *= factor / NOTCH_UNIT
+      dx *= factor / WHEEL_STEP_UNIT
+      dy *= factor / WHEEL_STEP_UNIT
       const length = Math.hypot(dx, dy)
-      const most = ctrl ? NOTCH_CLAMP_ZOOM : NOTCH_CLAMP
+      const most = ctrl ? MAX_ZOOM_STEP : MAX_STEP_PX
       if (length > most) {
         dx *= most / length
         dy *= most / length

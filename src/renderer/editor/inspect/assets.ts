@@ -14,8 +14,8 @@ export type Asset =
   { id: string; name: string; kind: 'icon' } | { id: string; name: string; kind: 'image'; imageHash: string }
 
 /** Drawings larger than this are illustrations and aren't listed as icons. In px. */
-const ICON_MAX = 64
-const CONTAINERS = new Set(['FRAME', 'GROUP', 'SYMBOL', 'INSTANCE', 'BOOLEAN_OPERATION', 'TRANSFORM'])
+const MAX_ICON_SIDE = 64
+const CONTAINER_TYPES = new Set(['FRAME', 'GROUP', 'SYMBOL', 'INSTANCE', 'BOOLEAN_OPERATION', 'TRANSFORM'])
 
 /** Returns the hash of the first visible image that fills a layer, or null if there is none. */
 export function imageFillOf({ fillPaints }: Pick<EngineNodeChange, 'fillPaints'>): string | null {
@@ -33,33 +33,33 @@ export function imageFillOf({ fillPaints }: Pick<EngineNodeChange, 'fillPaints'>
  * Whether a layer consists only of vectors (`vector`), and whether any of them is more than a plain rectangle
  * (`content`).
  */
-interface Drawn {
+interface DrawingInfo {
   vector: boolean
   content: boolean
 }
 
 /** Returns the icons and images inside a layer, which developers may want to export as files. */
 export function detectAssets(root: string, read: (id: string) => AssetNode | null, limit = 60): Asset[] {
-  const judged = new Map<string, Drawn>()
-  const judge = (id: string): Drawn => {
+  const judged = new Map<string, DrawingInfo>()
+  const drawingInfoOf = (id: string): DrawingInfo => {
     let answer = judged.get(id)
-    if (!answer) judged.set(id, (answer = judgeNew(read(id))))
+    if (!answer) judged.set(id, (answer = readDrawingInfo(read(id))))
     return answer
   }
-  const judgeNew = (node: AssetNode | null): Drawn => {
+  const readDrawingInfo = (node: AssetNode | null): DrawingInfo => {
     if (!node?.visible) return { vector: true, content: false }
     if (isText(node.type) || imageFillOf(node)) return { vector: false, content: false }
     if (!node.children.length && isShape(node.type)) return { vector: true, content: !isRectangle(node.type) }
-    if (!CONTAINERS.has(node.type)) return { vector: false, content: false }
-    const inside = node.children.map(judge)
+    if (!CONTAINER_TYPES.has(node.type)) return { vector: false, content: false }
+    const inside = node.children.map(drawingInfoOf)
     return {
       vector: inside.every((child) => child.vector),
       content: node.type === 'BOOLEAN_OPERATION' || inside.some((child) => child.content),
     }
   }
   const isIcon = ({ id, size: { x, y } }: AssetNode) => {
-    if (!(x > 0 && y > 0 && x <= ICON_MAX && y <= ICON_MAX)) return false
-    const { vector, content } = judge(id)
+    if (!(x > 0 && y > 0 && x <= MAX_ICON_SIDE && y <= MAX_ICON_SIDE)) return false
+    const { vector, content } = drawingInfoOf(id)
     return vector && content
   }
 

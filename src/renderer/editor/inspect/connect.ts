@@ -48,7 +48,7 @@ export interface CodeConnectSnippet
 
 type Reads = Pick<ReadCalls, 'componentInfo' | 'readNode'>
 
-const MAPPED = new Set<ComponentInfo['kind']>(['INSTANCE', 'NESTED_INSTANCE', 'COMPONENT', 'VARIANT'])
+const MAPPABLE_KINDS = new Set<ComponentInfo['kind']>(['INSTANCE', 'NESTED_INSTANCE', 'COMPONENT', 'VARIANT'])
 
 /**
  * Returns under which file and ids the links and code mappings of a layer's component are stored. For library
@@ -61,7 +61,7 @@ export function targetOf(
   fileKey: string | null,
 ): CodeConnectTarget | null {
   if (info?.kind === 'COMPONENT_SET') return fileKey ? { fileKey, nodeIds: [id] } : null
-  if (!info?.main || !MAPPED.has(info.kind)) return null
+  if (!info?.main || !MAPPABLE_KINDS.has(info.kind)) return null
   const { ref, set, remote } = info.main
   const own = set ? [ref, set] : [ref]
   if (!remote) return fileKey ? { fileKey, nodeIds: own } : null
@@ -141,12 +141,12 @@ export async function codeConnectSnippets(
       node.mapping = same && keyOf(same)
       if (same) nested.set(keyOf(same), same)
     }
-    snippets.push(await snippetOf(root, mapping, nested, source.templates))
+    snippets.push(await createSnippet(root, mapping, nested, source.templates))
   }
   return snippets
 }
 
-async function snippetOf(
+async function createSnippet(
   root: ComponentSnapshot,
   mapping: CodeConnectMapping,
   nested: ReadonlyMap<string, CodeConnectMapping>,

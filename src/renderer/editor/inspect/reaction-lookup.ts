@@ -5,7 +5,7 @@ import type { FoundLayer, Lookup } from '../../../shared/prototype/reactions/ind
 type Reads = Pick<Engine, 'readNode' | 'variableCollections' | 'variable' | 'variables' | 'newGuid'>
 
 const FIELDS = ['name', 'parentIndex', 'isStateGroup', 'resizeToFit']
-const DEEPEST = 400
+const MAX_DEPTH = 400
 
 /**
  * Gives the parser of prototype interactions access to the open document. `record` checks values that are already in
@@ -20,7 +20,7 @@ export function reactionLookup(engine: Reads, record: Lookup['record'] = (_type,
       if (!node) return null
       const parent = parentOf(node)
       let top: NodeRecord | null = node
-      for (let depth = 0; top && top.type !== 'CANVAS' && depth < DEEPEST; depth++) top = parentOf(top)
+      for (let depth = 0; top && top.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) top = parentOf(top)
       return {
         id: node.guid,
         name: node.name ?? '',

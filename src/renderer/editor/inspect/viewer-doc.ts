@@ -87,8 +87,8 @@ export interface AnnotationEntry {
 }
 
 const COLORS: ReadonlySet<string> = new Set(['Color'])
-const MOST_ANCESTORS = 256
-const NODES_A_CALL = 500
+const MAX_ANCESTORS = 256
+const NODES_PER_READ = 500
 const STATUS_FIELDS = ['name', 'sectionStatusInfo', 'editInfo', 'pluginData']
 const PARENT_FIELDS = [
   'type',
@@ -116,7 +116,7 @@ const GRID_FIELDS = [
   'gridRowSizes',
   'gridReflowEnabled',
 ]
-const FILLING_FIELDS = [
+const FILL_SIZING_FIELDS = [
   'type',
   'size',
   'arcData',
@@ -163,7 +163,7 @@ export class ViewerDoc {
   constructor(readonly engine: ViewerEngine) {}
 
   tree(page: string): LayerTree {
-    return kept(this.trees, page, () => {
+    return cached(this.trees, page, () => {
       const nodes = new Map<string, TreeNode>()
       let roots: string[] | undefined
       for (const row of this.engine.layerTree(page)) {
@@ -185,7 +185,7 @@ export class ViewerDoc {
   }
 
   node(id: string): Geometry | null {
-    return kept(this.geometry, id, () => {
+    return cached(this.geometry, id, () => {
       const node = this.engine.readNode(id, { fields: ['transform', 'size', 'parentIndex'] })
       if (!node) return null
       const above = node.parentIndex?.guid
@@ -201,7 +201,7 @@ export class ViewerDoc {
     if (!node) return null
     let matrix = node.transform
     let above = this.parentOf(id)
-    for (let i = 0; above !== null && i < MOST_ANCESTORS; i++) {
+    for (let i = 0; above !== null && i < MAX_ANCESTORS; i++) {
       const parent = this.node(above)
       if (!parent) break
       matrix = multiply(parent.transform, matrix)
@@ -217,27 +217,35 @@ export class ViewerDoc {
   /** Returns the names of all styles by their ids, including styles from libraries. */
   styles(): ReadonlyMap<string, string> {
     this.styleNames ??= new Map(
-      readable(() => this.engine.styles(null, { includeRemote: true })).map(({ id, name }) => [id, name]),
+      emptyIfUnreadable(() => this.engine.styles(null, { includeRemote: true })).map(({ id, name }) => [
+        id,
+        name,
+      ]),
     )
     return this.styleNames
   }
 
   collectionInfo() {
     this.collections ??= new Map(
-      readable(() => this.engine.variableCollections({ includeRemote: true })).map(({ id, name, modes }) => [
-        id,
-        { name, modes: new Map(modes.map((mode) => [mode.modeId, mode.name])) },
-      ]),
+      emptyIfUnreadable(() => this.engine.variableCollections({ includeRemote: true })).map(
+        ({ id, name, modes }) => [
+          id,
+          { name, modes: new Map(modes.map((mode) => [mode.modeId, mode.name])) },
+        ],
+      ),
     )
     return this.collections
   }
 
   variablesOf(id: string): Record<string, BoundVariable> {
     const found: Record<string, BoundVariable> = {}
-    const bound = readable(() => this.engine.boundVariables(id))
+    const bound = emptyIfUnreadable(() => this.engine.boundVariables(id))
     if (!bound.length) return found
     const modes = new Map(
-      readable(() => this.engine.variableModes(id)).map((each) => [each.collectionId, each.resolvedModeId]),
+      emptyIfUnreadable(() => this.engine.variableModes(id)).map((each) => [
+        each.collectionId,
+        each.resolvedModeId,
+      ]),
     )
     for (const { target, variable } of bound) {
       const info = this.engine.variable(variable)
@@ -271,7 +279,7 @@ export class ViewerDoc {
 
   /** Returns the layers with a status, such as "Ready for dev", in the order of the list of layers. */
   statuses(page: string): StatusEntry[] {
-    return kept(this.statusCache, page, () => {
+    return cached(this.statusCache, page, () => {
       // Don't load the whole layer tree, which would take too long on a large page.
       const entries: StatusEntry[] = []
       const walk = (parent: string) => {
@@ -292,11 +300,11 @@ export class ViewerDoc {
   }
 
   annotations(page: string): AnnotationEntry[] {
-    return kept(this.annotationCache, page, () => {
+    return cached(this.annotationCache, page, () => {
       const ids = [...this.tree(page).nodes.keys()]
       const entries: AnnotationEntry[] = []
-      for (let at = 0; at < ids.length; at += NODES_A_CALL)
-        for (const { guid, annotations } of this.engine.readNodes(ids.slice(at, at + NODES_A_CALL), {
+      for (let at = 0; at < ids.length; at += NODES_PER_READ)
+        for (const { guid, annotations } of this.engine.readNodes(ids.slice(at, at + NODES_PER_READ), {
           fields: ['annotations'],
         })) {
           if (!annotations?.length) continue
@@ -387,7 +395,7 @@ export class ViewerDoc {
   liesOnPlaced(id: string): boolean {
     const parent = this.parentOf(id)
     if (parent === null || !this.inFlow(id)) return false
-    return kept(this.onPlaced, parent, () => {
+    return cached(this.onPlaced, parent, () => {
       const shown = this.shownChildren(parent)
       const placed = shown.findIndex((child) => child.stackPositioning === 'ABSOLUTE')
       return new Set(placed < 0 ? [] : shown.slice(placed + 1).map(({ guid }) => guid))
@@ -396,7 +404,7 @@ export class ViewerDoc {
 
   /** Returns the visible children that auto layout positions, in their order. */
   private flowing(id: string): readonly string[] {
-    return kept(this.rows, id, () =>
+    return cached(this.rows, id, () =>
       this.shownChildren(id).flatMap((child) => (child.stackPositioning === 'ABSOLUTE' ? [] : [child.guid])),
     )
   }
@@ -414,7 +422,7 @@ export class ViewerDoc {
   }
 
   private grid(id: string) {
-    return kept(this.grids, id, () => {
+    return cached(this.grids, id, () => {
       const ids = [...this.flowing(id)]
       const grid = this.engine.readNode(id, { fields: GRID_FIELDS })
       if (!grid) return null
@@ -422,8 +430,8 @@ export class ViewerDoc {
       const { places, ...tracks } = gridPlaces(grid, cells)
       return {
         isTight: {
-          columns: hugs(grid, 'x') || hasShares(grid, 'columns'),
-          rows: hugs(grid, 'y') || hasShares(grid, 'rows'),
+          columns: hugs(grid, 'x') || hasFlexibleTracks(grid, 'columns'),
+          rows: hugs(grid, 'y') || hasFlexibleTracks(grid, 'rows'),
         },
         places: new Map(cells.map((cell, i) => [cell.guid, places[i]])),
         ...tracks,
@@ -436,11 +444,11 @@ export class ViewerDoc {
    * Browsers distribute only the space that remains beyond this.
    */
   private fillFrom(id: string, parent: InspectedParent): number {
-    return kept(this.fills, id, () => {
+    return cached(this.fills, id, () => {
       if (parent.stackMode === 'GRID' || !isFlow(parent.stackMode)) return 0
       const axis = parent.stackMode === 'HORIZONTAL' ? 'x' : 'y'
       const filling = this.engine
-        .readNodes([...this.flowing(id)], { fields: FILLING_FIELDS })
+        .readNodes([...this.flowing(id)], { fields: FILL_SIZING_FIELDS })
         .filter((layer) => sizingOf(layer, parent, axis) === 'FILL')
       return Math.max(
         0,
@@ -455,7 +463,7 @@ export class ViewerDoc {
   /** Returns the mask that applies to a layer, which is the nearest visible one behind it among its siblings. */
   private maskOf(id: string, parent: string): NodeRecord | undefined {
     const ids = this.childIds(parent)
-    const masks = kept(this.masks, parent, () =>
+    const masks = cached(this.masks, parent, () =>
       (ids.length ? this.engine.readNodes(ids, { fields: ['mask', 'visible'], rough: true }) : []).flatMap(
         ({ guid, mask, visible }) => (mask && visible !== false ? [guid] : []),
       ),
@@ -492,10 +500,10 @@ export class ViewerDoc {
   }
 }
 
-const hasShares = (grid: NodeRecord, axis: GridAxis) =>
+const hasFlexibleTracks = (grid: NodeRecord, axis: GridAxis) =>
   tracksOf(grid, axis).some(({ sizing }) => sizing.type === 'FLEX')
 
-function kept<T>(cache: Map<string, T>, key: string, answer: () => T): T {
+function cached<T>(cache: Map<string, T>, key: string, answer: () => T): T {
   if (!cache.has(key)) cache.set(key, answer())
   return cache.get(key) as T
 }
@@ -504,7 +512,7 @@ function kept<T>(cache: Map<string, T>, key: string, answer: () => T): T {
  * Returns an empty list if reading fails. This is only used for names, without which the generated code is less
  * readable but still correct.
  */
-function readable<T>(read: () => T[]): T[] {
+function emptyIfUnreadable<T>(read: () => T[]): T[] {
   try {
     return read()
   } catch {

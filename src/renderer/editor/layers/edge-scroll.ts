@@ -2,8 +2,8 @@
  * Returns how far a list scrolls in one frame, in px. The deeper the pointer is in the zone at the edge, the further it
  * scrolls, up to half a row.
  */
-const dragScrollStep = (depth: number, pitch: number): number =>
-  Math.ceil((Math.min(depth, pitch) / pitch) * (pitch / 2))
+const scrollStepPx = (depth: number, rowHeight: number): number =>
+  Math.ceil((Math.min(depth, rowHeight) / rowHeight) * (rowHeight / 2))
 
 /** Scrolls a list while the user drags near its top or bottom edge. */
 export class EdgeScroll {
@@ -38,8 +38,8 @@ export class EdgeScroll {
     const { top, bottom } = this.#box
     const zone = this.pitch / 2
     const [above, below] = [top + zone - this.#y, this.#y - (bottom - zone)]
-    if (above > 0) return -dragScrollStep(above, this.pitch)
-    return below > 0 ? dragScrollStep(below, this.pitch) : 0
+    if (above > 0) return -scrollStepPx(above, this.pitch)
+    return below > 0 ? scrollStepPx(below, this.pitch) : 0
   }
 
   readonly #scroll = () => {
@@ -57,11 +57,11 @@ export class EdgeScroll {
 /** Creates an `EdgeScroll` for the element that a dragged row scrolls in. Returns null if there is none. */
 export function edgeScrollAround(
   row: Element,
-  pitch: number,
-  scrolled: (y: number) => void,
+  rowHeight: number,
+  onScroll: (y: number) => void,
 ): EdgeScroll | null {
   for (let at = row.parentElement; at; at = at.parentElement)
     if (at.scrollHeight > at.clientHeight && /auto|scroll/.test(getComputedStyle(at).overflowY))
-      return new EdgeScroll(at, pitch, scrolled)
+      return new EdgeScroll(at, rowHeight, onScroll)
   return null
 }

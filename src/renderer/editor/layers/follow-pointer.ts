@@ -13,7 +13,7 @@ export interface Follower {
 }
 
 /** How far a finger may move, in px, so that its touch still counts as a tap. */
-const TAP = 10
+const TAP_DISTANCE = 10
 
 /**
  * Selects an item of a list when it is pressed. A finger selects it only when it is lifted, because the user may want
@@ -25,7 +25,7 @@ export function choosePressed(press: ReactPointerEvent, choose: () => void): voi
     takesEscape: () => false,
     move: () => {},
     release: ({ clientX, clientY }) => {
-      if (Math.hypot(clientX - press.clientX, clientY - press.clientY) <= TAP) choose()
+      if (Math.hypot(clientX - press.clientX, clientY - press.clientY) <= TAP_DISTANCE) choose()
     },
     cancel: () => {},
   })

@@ -14,11 +14,12 @@ export function lookOf(tree: LayerTree, id: string | null | undefined): LayerLoo
   return row ? { ...row, ...tree.details.of(row.id) } : null
 }
 
-const isSet = (parent: LayerLook | null | undefined) => parent?.type === 'FRAME' && parent.stateGroup === true
+const isComponentSetRow = (parent: LayerLook | null | undefined) =>
+  parent?.type === 'FRAME' && parent.stateGroup === true
 
-type Named = [icon: IconName, kind: string]
+type IconAndType = [icon: IconName, kind: string]
 
-const TYPES: ReadonlyMap<string, Named> = new Map<string, Named>([
+const BY_TYPE: ReadonlyMap<string, IconAndType> = new Map<string, IconAndType>([
   ['SECTION', ['16.section', 'Section']],
   ['TRANSFORM', ['16.repeat', 'Transform group']],
   ['TEXT_PATH', ['16.text-path', 'Text on path']],
@@ -30,14 +31,14 @@ const TYPES: ReadonlyMap<string, Named> = new Map<string, Named>([
   ['REGULAR_POLYGON', ['16.polygon', 'Polygon']],
   ['INSTANCE', ['16.instance', 'Instance']],
 ])
-const BOOLEANS: ReadonlyMap<string | undefined, Named> = new Map<string, Named>([
+const BY_BOOLEAN_OPERATION: ReadonlyMap<string | undefined, IconAndType> = new Map<string, IconAndType>([
   ['SUBTRACT', ['16.boolean.subtract', 'Subtract']],
   ['INTERSECT', ['16.boolean.intersect', 'Intersect']],
   ['XOR', ['16.boolean.exclude', 'Exclude']],
 ])
 const MEDIA = { VIDEO: ['16.play', 'Video'], IMAGE: ['16.image', 'Image'] } as const satisfies Record<
   string,
-  Named
+  IconAndType
 >
 
 function frameIcon({ slot, stackMode, stackWrap }: LayerLook): IconName {
@@ -51,24 +52,26 @@ function frameIcon({ slot, stackMode, stackWrap }: LayerLook): IconName {
 const frameKind = ({ slot, stackMode }: LayerLook) =>
   slot ? 'Slot' : isFlow(stackMode) ? 'Auto layout' : 'Frame'
 
-function named(row: LayerLook, parent?: LayerLook | null): Named {
+function iconAndTypeOf(row: LayerLook, parent?: LayerLook | null): IconAndType {
   if (row.mask) return ['16.mask', 'Mask']
   if (row.group) return ['16.group', 'Group']
   if (row.stateGroup) return ['16.component', 'Component']
   if (row.type === 'FRAME') return [frameIcon(row), frameKind(row)]
   if (row.type === 'BOOLEAN_OPERATION')
-    return BOOLEANS.get(row.booleanOperation) ?? ['16.boolean.union', 'Union']
-  if (row.type === 'SYMBOL') return isSet(parent) ? ['16.variant', 'Variant'] : ['16.component', 'Component']
-  const known = TYPES.get(row.type)
+    return BY_BOOLEAN_OPERATION.get(row.booleanOperation) ?? ['16.boolean.union', 'Union']
+  if (row.type === 'SYMBOL')
+    return isComponentSetRow(parent) ? ['16.variant', 'Variant'] : ['16.component', 'Component']
+  const known = BY_TYPE.get(row.type)
   if (known) return known
   const [icon, kind] = row.media ? MEDIA[row.media] : (['16.rectangle', 'Rectangle'] as const)
   return [isRectangle(row.type) ? icon : '16.rectangle', kind]
 }
 
-export const editorLayerIcon = (row: LayerLook, parent?: LayerLook | null): IconName => named(row, parent)[0]
+export const editorLayerIcon = (row: LayerLook, parent?: LayerLook | null): IconName =>
+  iconAndTypeOf(row, parent)[0]
 
 /** Returns the English name of a layer's type. Translate it with `t` before showing it. */
-export const layerKind = (row: LayerLook, parent?: LayerLook | null): string => named(row, parent)[1]
+export const layerKind = (row: LayerLook, parent?: LayerLook | null): string => iconAndTypeOf(row, parent)[1]
 
 /**
  * Returns the shape of plain rectangles and ellipses, which the list draws instead of an icon. Undefined for other

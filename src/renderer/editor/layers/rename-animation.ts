@@ -5,37 +5,37 @@ import { useEffect, useState } from 'react'
  * character by character.
  */
 
-const PER_LETTER_MS = 18
-const LONGEST_MS = 600
+const MS_PER_CHARACTER = 18
+const MAX_DURATION_MS = 600
 
-interface Running {
+interface RenameAnimation {
   from: string
   to: string
   start: number
 }
 
-const running = new Map<string, Running>()
-const wake = new Set<() => void>()
+const runningAnimations = new Map<string, RenameAnimation>()
+const animationListeners = new Set<() => void>()
 const NONE: ReadonlyMap<string, string> = new Map()
 
-/** Returns the text that is visible `ms` milliseconds after the start. Null once the new name is complete. */
-export function renameFrame(from: string, to: string, ms: number): string | null {
-  const whole = Math.min(LONGEST_MS, Math.max(from.length, to.length) * PER_LETTER_MS)
-  if (ms >= whole) return null
+/** Returns the text that is visible `elapsedMs` milliseconds after the start. Null once the new name is complete. */
+export function renameFrame(from: string, to: string, elapsedMs: number): string | null {
+  const whole = Math.min(MAX_DURATION_MS, Math.max(from.length, to.length) * MS_PER_CHARACTER)
+  if (elapsedMs >= whole) return null
   const letters = [...to]
-  const written = Math.floor((letters.length * ms) / whole)
+  const written = Math.floor((letters.length * elapsedMs) / whole)
   return letters.slice(0, written).join('') + [...from].slice(written).join('')
 }
 
 export function animateRename(id: string, from: string, to: string): void {
   if (from === to) return
-  running.set(id, { from, to, start: performance.now() })
-  for (const start of wake) start()
+  runningAnimations.set(id, { from, to, start: performance.now() })
+  for (const start of animationListeners) start()
 }
 
 export function clearRenameAnimations(): void {
-  running.clear()
-  for (const start of wake) start()
+  runningAnimations.clear()
+  for (const start of animationListeners) start()
 }
 
 /** Returns the texts that are currently shown instead of names, by layer id. */
@@ -47,9 +47,9 @@ export function useRenameAnimations(): ReadonlyMap<string, string> {
       frame = 0
       const now = performance.now()
       const next = new Map<string, string>()
-      for (const [id, { from, to, start }] of running) {
+      for (const [id, { from, to, start }] of runningAnimations) {
         const text = renameFrame(from, to, now - start)
-        if (text === null) running.delete(id)
+        if (text === null) runningAnimations.delete(id)
         else next.set(id, text)
       }
       setTexts(next.size > 0 ? next : NONE)
@@ -58,10 +58,10 @@ export function useRenameAnimations(): ReadonlyMap<string, string> {
     const schedule = () => {
       frame ||= requestAnimationFrame(draw)
     }
-    wake.add(schedule)
-    if (running.size > 0) schedule()
+    animationListeners.add(schedule)
+    if (runningAnimations.size > 0) schedule()
     return () => {
-      wake.delete(schedule)
+      animationListeners.delete(schedule)
       cancelAnimationFrame(frame)
     }
   }, [])

@@ -4,15 +4,15 @@ import { perFile } from '../per-file.ts'
 import { whenIdle } from '../session/idle.ts'
 
 /** The longer side of a thumbnail in device pixels. The list of layers shows it at half this size. */
-const THUMB_MAX = 64
+const MAX_THUMBNAIL_SIDE = 64
 /** The number of thumbnails that are kept in memory. */
-const THUMB_LRU = 400
+const MAX_CACHED_THUMBNAILS = 400
 /** The number of thumbnails that are drawn without a pause. */
-const THUMBS_PER_FRAME = 4
+const THUMBNAILS_PER_TURN = 4
 const IDLE_MS = 200
-const HIGHEST = 1000
+const MAX_ANCESTORS = 1000
 
-interface Kept {
+interface CachedThumbnail {
   version: number
   /** Null for a layer that has nothing to show. */
   pixels: EnginePixels | null
@@ -30,7 +30,7 @@ export class LayerThumbnails {
   /** The number of thumbnails drawn so far. */
   rendered = 0
   /** The drawn thumbnails by layer id. The least recently used come first, and are removed first. */
-  readonly #cache = new Map<string, Kept>()
+  readonly #cache = new Map<string, CachedThumbnail>()
   readonly #versions = new Map<string, number>()
   readonly #listeners = new Map<string, Set<() => void>>()
   readonly #queue = new Set<string>()
@@ -38,7 +38,7 @@ export class LayerThumbnails {
   #scheduled = false
 
   constructor(options: Options) {
-    this.#options = { limit: THUMB_LRU, perFrame: THUMBS_PER_FRAME, ...options }
+    this.#options = { limit: MAX_CACHED_THUMBNAILS, perFrame: THUMBNAILS_PER_TURN, ...options }
   }
 
   get size(): number {
@@ -87,7 +87,7 @@ export class LayerThumbnails {
     const raised = new Set<string>()
     for (const id of changed) {
       let at: string | null = id
-      for (let steps = 0; at && !raised.has(at) && steps <= HIGHEST; steps++) {
+      for (let steps = 0; at && !raised.has(at) && steps <= MAX_ANCESTORS; steps++) {
         raised.add(at)
         at = parentOf(at)
       }
@@ -114,10 +114,10 @@ export class LayerThumbnails {
   #schedule() {
     if (this.#scheduled) return
     this.#scheduled = true
-    this.#options.schedule(() => this.#pump())
+    this.#options.schedule(() => this.#drawNextThumbnails())
   }
 
-  #pump() {
+  #drawNextThumbnails() {
     this.#scheduled = false
     const { perFrame, limit, render } = this.#options
     let drawn = 0
@@ -128,7 +128,7 @@ export class LayerThumbnails {
       if (!this.#listeners.has(id) || this.#cache.get(id)?.version === version) continue
       let pixels: EnginePixels | null = null
       try {
-        pixels = render(id, THUMB_MAX)
+        pixels = render(id, MAX_THUMBNAIL_SIDE)
       } catch {
         // If a thumbnail can't be drawn, the row keeps its icon.
       }

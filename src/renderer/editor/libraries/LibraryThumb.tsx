@@ -6,12 +6,12 @@ import { useEditor } from '../controller/hooks.ts'
 import { useLibraries } from './hooks.ts'
 import { librariesOf } from './library-index.ts'
 
-const isMain = (kind: string) => kind === 'COMPONENT' || kind === 'COMPONENT_SET'
+const isComponentKind = (kind: string) => kind === 'COMPONENT' || kind === 'COMPONENT_SET'
 
 /** Returns the thumbnail that represents a library: that of its first component, or else of any other asset. */
-const pictureOf = (manifest: LibraryVersion | null) => {
+const thumbnailOfLibrary = (manifest: LibraryVersion | null) => {
   const drawn = manifest?.assets.filter(({ thumbnail }) => thumbnail) ?? []
-  return (drawn.find(({ kind }) => isMain(kind)) ?? drawn[0])?.thumbnail
+  return (drawn.find(({ kind }) => isComponentKind(kind)) ?? drawn[0])?.thumbnail
 }
 
 /** Shows a library's thumbnail, or an icon if it has none or can't be read. */
@@ -27,7 +27,7 @@ export function LibraryThumb({ library }: { library: string | null }) {
       void librariesOf(ed)
         .manifest(library)
         .then((manifest) => {
-          const picture = pictureOf(manifest)
+          const picture = thumbnailOfLibrary(manifest)
           if (wanted) setUrl((picture && ed.source.libraries?.blobUrl(picture.sha1)) ?? '')
         })
     return () => {

@@ -13,7 +13,7 @@ import { librariesOf, mainsOf } from './library-index.ts'
 import { type LibraryUpdate, updateId, updateRank } from './updates.ts'
 
 /** The number of updates whose contents are requested at a time. */
-const UPDATE_BATCH = 50
+const UPDATES_PER_REQUEST = 50
 
 /**
  * Returns the outdated assets that an asset needs but that the library doesn't list. They have no updates of their own,
@@ -61,7 +61,7 @@ export function must<Asset>(result: LibraryResult<Asset>): LibraryResult<Asset> 
   return result
 }
 
-interface Call {
+interface EngineUpdate {
   library: string
   keys: Set<string>
   redirects: { fromKey: string; toKey: string; fromLibraryKey: string }[]
@@ -81,14 +81,14 @@ export async function acceptUpdates(
   const libraries = librariesOf(ed)
   const { manifests, enabled } = libraries.get()
   const copies = libraries.copies()
-  const calls = new Map<string, Call>()
+  const calls = new Map<string, EngineUpdate>()
   const groups: { library: string; wants: AssetVersion[] }[] = []
   const added = new Set<string>()
   const done: (() => boolean)[] = []
   const written = new Set<string>()
   for (const update of [...updates].sort((a, b) => updateRank(a) - updateRank(b))) {
     const { library, key, asset, redirect } = update
-    const callOf = (target: string): Call => {
+    const callOf = (target: string): EngineUpdate => {
       const id = `${updateRank(update)}#${target}`
       const call = calls.get(id) ?? { library: target, keys: new Set(), redirects: [] }
       calls.set(id, call)
@@ -118,10 +118,10 @@ export async function acceptUpdates(
     }
   }
   const payloads = new Map<string, Map<string, LibraryPayload>>()
-  for (let at = 0; at < groups.length; at += UPDATE_BATCH) {
+  for (let at = 0; at < groups.length; at += UPDATES_PER_REQUEST) {
     onProgress(at, groups.length)
     const wanted = new Map<string, Map<string, AssetVersion>>()
-    for (const { library, wants } of groups.slice(at, at + UPDATE_BATCH)) {
+    for (const { library, wants } of groups.slice(at, at + UPDATES_PER_REQUEST)) {
       const list = wanted.get(library) ?? new Map<string, AssetVersion>()
       wanted.set(library, list)
       for (const want of wants) list.set(want.key, want)
@@ -137,14 +137,14 @@ export async function acceptUpdates(
   for (const library of added) await setLibraryEnabled(ed, library, true, { refresh: false }).catch(() => {})
   if (calls.size === 0 || !(await ed.whenFree())) return 0
   const before = collectionDefaults(ed)
-  updateNow(ed, 'Update library assets', copies, () => {
+  writeUpdates(ed, 'Update library assets', copies, () => {
     for (const { library, keys, redirects } of calls.values()) {
       const options = { libraryKey: library, keys: [...keys], ...(redirects.length > 0 && { redirects }) }
       const { assets } = must(ed.engine.updateAssets([...payloads.get(library)!.values()], options))
       for (const { key, updated } of assets) if (updated) written.add(updateId(library, key))
     }
   })
-  tellDefaultModes(before, collectionDefaults(ed))
+  notifyDefaultModes(before, collectionDefaults(ed))
   const count = done.filter((isDone) => isDone()).length
   await libraries.refresh()
   return count
@@ -153,9 +153,14 @@ export async function acceptUpdates(
 /**
  * Applies updates as one undo step. If a brand's logo has a new shape, it is fitted into the social media posts again.
  */
-function updateNow(ed: EditorController, label: string, copies: readonly LibraryCopy[], write: () => void) {
+function writeUpdates(
+  ed: EditorController,
+  undoLabel: string,
+  copies: readonly LibraryCopy[],
+  write: () => void,
+) {
   const hasLogos = copies.some(({ name }) => name === LOGO_SET)
-  ed.batch(label, () => (hasLogos ? keepLogosFitted(ed, write) : write()))
+  ed.batch(undoLabel, () => (hasLogos ? keepLogosFitted(ed, write) : write()))
 }
 
 interface DefaultMode {
@@ -173,7 +178,10 @@ const collectionDefaults = ({ engine }: EditorController): Map<string, DefaultMo
       ),
   )
 
-function tellDefaultModes(before: ReadonlyMap<string, DefaultMode>, after: ReadonlyMap<string, DefaultMode>) {
+function notifyDefaultModes(
+  before: ReadonlyMap<string, DefaultMode>,
+  after: ReadonlyMap<string, DefaultMode>,
+) {
   const changed = [...after].flatMap(([id, now]) =>
     before.has(id) && before.get(id)!.mode !== now.mode ? [now] : [],
   )
@@ -224,7 +232,7 @@ export async function updateInstances(
   if (!(await ed.whenFree())) return 0
   const known = new Set(held.map(({ id }) => id))
   let count = 0
-  updateNow(ed, 'Update instance', held, () => {
+  writeUpdates(ed, 'Update instance', held, () => {
     const options = { libraryKey: library, asNew: true, keys: wants.map((want) => want.key) }
     const { assets } = must(ed.engine.importAssets(payloads, options))
     const fresh = assets.find((each) => each.key === key && each.created && !known.has(String(each.id)))

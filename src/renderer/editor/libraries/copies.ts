@@ -11,41 +11,48 @@ import { librariesOf } from './library-index.ts'
 export type LibraryPayload = AssetVersion & { message: Uint8Array }
 
 /** Returns the node ids of the file's copies of a library's assets, by asset key. */
-const copiesFrom = ({ engine }: EditorController, library: string) =>
+const copyIdsByKey = ({ engine }: EditorController, library: string) =>
   new Map(copiesIn(engine).flatMap((copy) => (copy.library === library ? [[copy.key, copy.id]] : [])))
 
 /**
  * Downloads assets and everything that they need, except for what the file already has. Throws an error if the library
  * can't be read.
  */
-async function fetchForImport(
+async function downloadMissingAssets(
   ed: EditorController,
   library: string,
   wants: readonly AssetVersion[],
 ): Promise<LibraryPayload[]> {
   const access = ed.source.libraries
-  const held = copiesFrom(ed, library)
+  const held = copyIdsByKey(ed, library)
   const lacking = wants.filter(({ key }) => !held.has(key))
   if (!access || lacking.length === 0) return []
   const payloads = await access.payloads(library, lacking, { withDependencies: true })
-  await tellLost(ed, library, lacking, new Set([...held.keys(), ...payloads.map(({ key }) => key)]))
+  await notifyLostDependencies(
+    ed,
+    library,
+    lacking,
+    new Set([...held.keys(), ...payloads.map(({ key }) => key)]),
+  )
   return payloads.filter(({ key }) => !held.has(key))
 }
 
 /**
  * Tells the user which assets are missing because the library has lost them, although the imported assets need them.
  */
-async function tellLost(
+async function notifyLostDependencies(
   ed: EditorController,
   library: string,
   wants: readonly AssetVersion[],
-  come: ReadonlySet<string>,
+  availableKeys: ReadonlySet<string>,
 ): Promise<void> {
   const manifest = await librariesOf(ed).manifest(library)
   if (!manifest) return
   const find = entryFinder([manifest])
   const needed = await withDependencies(async (key, versionHash) => find(key, versionHash), wants)
-  const lost = needed.flatMap(({ key, versionHash }) => (come.has(key) ? [] : (find(key, versionHash) ?? [])))
+  const lost = needed.flatMap(({ key, versionHash }) =>
+    availableKeys.has(key) ? [] : (find(key, versionHash) ?? []),
+  )
   if (lost.length === 0) return
   const names = lost.map(({ asset }) => `“${asset.name}”`).join(', ')
   showToast({ message: t('It came without {names}: the library has lost that.', { names }) })
@@ -71,14 +78,14 @@ function importCopies(
  * the undo history. Returns null if the library no longer has the asset, or if the file was closed in the meantime.
  */
 export async function ensureCopy(ed: EditorController, library: string, key: string): Promise<string | null> {
-  const held = copiesFrom(ed, library).get(key)
+  const held = copyIdsByKey(ed, library).get(key)
   if (held) return held
   const manifest = await librariesOf(ed).manifest(library)
   const asset = manifest?.assets.find((each) => each.key === key)
   if (!asset || ed.engine.destroyed) return null
-  const payloads = await fetchForImport(ed, library, [asset])
+  const payloads = await downloadMissingAssets(ed, library, [asset])
   if (!(await ed.whenFree())) return null
-  return importCopies(ed, library, payloads).get(key) ?? copiesFrom(ed, library).get(key) ?? null
+  return importCopies(ed, library, payloads).get(key) ?? copyIdsByKey(ed, library).get(key) ?? null
 }
 
 /**
@@ -91,8 +98,8 @@ export async function insertLibraryComponent(
   asset: AssetVersion,
   at?: { x: number; y: number },
 ): Promise<string | null> {
-  const payloads = await fetchForImport(ed, library, [asset])
+  const payloads = await downloadMissingAssets(ed, library, [asset])
   if (!(await ed.whenFree())) return null
-  const main = importCopies(ed, library, payloads).get(asset.key) ?? copiesFrom(ed, library).get(asset.key)
+  const main = importCopies(ed, library, payloads).get(asset.key) ?? copyIdsByKey(ed, library).get(asset.key)
   return main ? insertInstance(ed, main, at) : null
 }

@@ -11,21 +11,21 @@ import { writeSystem } from './reconcile.ts'
 export async function setLibraryEnabled(
   ed: EditorController,
   library: string,
-  on: boolean,
+  isEnabled: boolean,
   { refresh = true } = {},
 ): Promise<void> {
   const access = ed.source.libraries
   if (!access) return
-  await access.setEnabled(library, on)
-  const name = (on && (await access.fileName(library).catch(() => null))) || ''
+  await access.setEnabled(library, isEnabled)
+  const name = (isEnabled && (await access.fileName(library).catch(() => null))) || ''
   if (await ed.whenFree()) {
     const { engine } = ed
     const listed = engine.readNode('0:0', { fields: ['librarySubscriptions'] })?.librarySubscriptions ?? []
     const librarySubscriptions = listed.filter(({ libraryKey }) => libraryKey !== library)
-    if (on) librarySubscriptions.push({ libraryKey: library, name })
+    if (isEnabled) librarySubscriptions.push({ libraryKey: library, name })
     if (writeSystem(engine, [{ guid: '0:0', librarySubscriptions }]) !== OK) {
-      await access.setEnabled(library, !on).catch(() => {})
-      throw new Error(on ? t("The library couldn't be added") : t("The library couldn't be removed"))
+      await access.setEnabled(library, !isEnabled).catch(() => {})
+      throw new Error(isEnabled ? t("The library couldn't be added") : t("The library couldn't be removed"))
     }
   }
   if (refresh) await librariesOf(ed).refresh()

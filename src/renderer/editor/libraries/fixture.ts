@@ -23,7 +23,7 @@ export async function workspace() {
         meta = await libraries.setEnabled(...args)
       },
     }
-    const answers = new Proxy(libraries, { get: (_, key) => own[key] ?? call(libraries, key) })
+    const answers = new Proxy(libraries, { get: (_, key) => own[key] ?? boundMember(libraries, key) })
     const files = { ...workspace, watch: () => () => {} }
     const multiplayer = { watchUploads: () => () => {}, watch: () => () => {}, fileState: async () => ({}) }
     const client = { libraries: answers, workspace: files, blobs: { url: () => '' }, multiplayer }
@@ -64,7 +64,7 @@ export async function workspace() {
   }
 }
 
-function call(target: object, key: string | symbol) {
+function boundMember(target: object, key: string | symbol) {
   const value = (target as Record<string | symbol, unknown>)[key]
   return typeof value === 'function' ? value.bind(target) : value
 }

@@ -35,7 +35,7 @@ export interface LibraryState {
   names: ReadonlyMap<string, string>
 }
 
-const OFF: LibraryState = {
+const NO_LIBRARIES: LibraryState = {
   on: false,
   loading: false,
   inDrafts: false,
@@ -48,21 +48,21 @@ const OFF: LibraryState = {
   names: new Map(),
 }
 /** Reading the libraries starts this long after the file was opened, so that it doesn't slow that down. In ms. */
-const AFTER_OPEN_MS = 3000
+const READ_DELAY_MS = 3000
 /** Changes to the document are checked while the page is idle, but at the latest after this time. In ms. */
 const IDLE_MS = 500
 /**
  * Assets can't be marked as published while the document is busy. This is how many times it is tried again, and after
  * how many ms.
  */
-const BOOKKEEPING_WAIT = { tries: 40, ms: 250 }
+const BUSY_RETRY = { tries: 40, ms: 250 }
 const UPDATES_TOAST_MS = 8000
 
 type FileParts = Pick<EditorController, 'engine' | 'source' | 'ui' | 'store'>
 
 /** Keeps track of the libraries that an open file uses, and of the file itself as a library. */
 class LibraryIndex {
-  #state = OFF
+  #state = NO_LIBRARIES
   readonly #access: LibraryAccess | undefined
   readonly #listeners = new Listeners()
   readonly #offs: (() => void)[] = []
@@ -73,20 +73,20 @@ class LibraryIndex {
   readonly previews = new Map<string, LibraryPayloads>()
 
   /** Goes up with each change to the document that may affect libraries. */
-  #version = 0
+  #documentVersion = 0
   #copies: { version: number; list: LibraryCopy[] } | null = null
   #unpublished: { version: number; state: LibraryState; answer: boolean } | null = null
   #seenCopies = ''
   #cancelLook: (() => void) | null = null
   #announced = false
   /** Whether the file has all changes that colleagues made before it was opened. Null until this is needed. */
-  #isInStep: boolean | null = null
-  #toTell = 0
+  #isUpToDate: boolean | null = null
+  #announcementFrame = 0
 
   /** The latest version that was published from this page. Responses with an older version are out of date. */
-  #published = 0
-  #own: OwnLibrary | null = null
-  #reconciled = -1
+  #lastPublishedVersion = 0
+  #ownLibrary: OwnLibrary | null = null
+  #reconciledVersion = -1
   #retry: ReturnType<typeof setTimeout> | undefined
 
   constructor(private readonly ed: FileParts) {
@@ -94,16 +94,16 @@ class LibraryIndex {
     if (!access) return
     this.#access = access
     this.#state = {
-      ...OFF,
+      ...NO_LIBRARIES,
       on: true,
       loading: true,
       enabled: access.enabled(),
       inDrafts: access.inDrafts(),
     }
-    const timer = setTimeout(() => void this.#readAhead(), AFTER_OPEN_MS)
+    const timer = setTimeout(() => void this.#readInAdvance(), READ_DELAY_MS)
     this.#offs.push(
       access.onChange((news) => {
-        if (news.type === 'enabled') return void this.#readAhead()
+        if (news.type === 'enabled') return void this.#readInAdvance()
         if (news.type === 'published' || news.type === 'status') this.#previews.delete(news.libraryFileKey)
         if (news.type === 'missed') this.#previews.clear()
         void this.refresh()
@@ -113,7 +113,7 @@ class LibraryIndex {
       () => clearTimeout(timer),
       () => clearTimeout(this.#retry),
       () => this.#cancelLook?.(),
-      () => cancelAnimationFrame(this.#toTell),
+      () => cancelAnimationFrame(this.#announcementFrame),
     )
   }
 
@@ -132,10 +132,10 @@ class LibraryIndex {
 
   #follow(event: EngineEvent<'DOCUMENT_CHANGED' | 'PEER_CHANGED'>) {
     if (event.plain) return
-    this.#version++
+    this.#documentVersion++
     // Undo, redo and restoring a version also bring back old marks of what is published.
     const back = event.kind === 'UNDO' || event.kind === 'REDO' || event.label === 'Restore version'
-    if (back && this.#own?.manifest) this.#reconciled = -1
+    if (back && this.#ownLibrary?.manifest) this.#reconciledVersion = -1
     this.#cancelLook ??= whenIdle(() => {
       this.#cancelLook = null
       this.#look()
@@ -144,7 +144,7 @@ class LibraryIndex {
 
   #look() {
     if (this.ed.engine.destroyed || this.#state.loading) return
-    if (this.#reconciled < 0) void this.reconcile()
+    if (this.#reconciledVersion < 0) void this.reconcile()
     if (this.#seenCopies !== this.#copiesText()) void this.refresh()
     else this.#listeners.emit()
   }
@@ -158,8 +158,8 @@ class LibraryIndex {
   copies(): LibraryCopy[] {
     const { engine } = this.ed
     if (!this.#state.on || engine.destroyed) return []
-    if (this.#copies?.version !== this.#version)
-      this.#copies = { version: this.#version, list: copiesIn(engine) }
+    if (this.#copies?.version !== this.#documentVersion)
+      this.#copies = { version: this.#documentVersion, list: copiesIn(engine) }
     return this.#copies.list
   }
 
@@ -169,7 +169,7 @@ class LibraryIndex {
    * Reads the libraries and their contents in advance. Otherwise, the first picker would have to wait for large
    * libraries.
    */
-  async #readAhead() {
+  async #readInAdvance() {
     await this.refresh()
     for (const library of this.#state.enabled) await this.previewPayloads(library)
   }
@@ -197,8 +197,8 @@ class LibraryIndex {
     } finally {
       this.#running = null
       // Wait for an animation frame, because a hidden page has none. The message then appears when the user returns.
-      cancelAnimationFrame(this.#toTell)
-      this.#toTell = requestAnimationFrame(() => this.#announceUpdates())
+      cancelAnimationFrame(this.#announcementFrame)
+      this.#announcementFrame = requestAnimationFrame(() => this.#announceUpdates())
     }
   }
 
@@ -211,9 +211,9 @@ class LibraryIndex {
       access.org(),
     ])
     if (ed.engine.destroyed) return
-    if (own && (own.manifest?.version ?? 0) !== this.#reconciled) this.#reconcileWith(own)
+    if (own && (own.manifest?.version ?? 0) !== this.#reconciledVersion) this.#reconcileWith(own)
     const enabled = access.enabled()
-    // Some updates change only plain values, which don't raise `#version`. So read the copies again.
+    // Some updates change only plain values, which don't raise `#documentVersion`. So read the copies again.
     this.#copies = null
     const copies = this.copies()
     this.#seenCopies = this.#copiesText()
@@ -303,7 +303,7 @@ class LibraryIndex {
       const live = record && record.status !== 'deleted' && record.latestVersion > 0
       const manifest = live ? await access.version(access.libraryKey) : null
       const own = { record, manifest }
-      if ((this.#own?.manifest?.version ?? 0) <= (manifest?.version ?? 0)) this.#own = own
+      if ((this.#ownLibrary?.manifest?.version ?? 0) <= (manifest?.version ?? 0)) this.#ownLibrary = own
       return own
     } catch {
       return null
@@ -315,21 +315,21 @@ class LibraryIndex {
     if (own && !this.ed.engine.destroyed) this.#reconcileWith(own)
   }
 
-  #reconcileWith(own: OwnLibrary, tries = BOOKKEEPING_WAIT.tries) {
+  #reconcileWith(own: OwnLibrary, tries = BUSY_RETRY.tries) {
     const { engine } = this.ed
     const access = this.#access
     const version = own.manifest?.version ?? 0
-    if (!access || engine.destroyed || version < this.#published) return
+    if (!access || engine.destroyed || version < this.#lastPublishedVersion) return
     clearTimeout(this.#retry)
     const status = reconcileMarks(engine, access.libraryKey, own)
     // In any other case, the next refresh tries again. A user who may only view the file now may edit it later.
-    if (status === OK) this.#reconciled = version
+    if (status === OK) this.#reconciledVersion = version
     else if (status === E_BUSY && tries > 0)
-      this.#retry = setTimeout(() => this.#reconcileWith(own, tries - 1), BOOKKEEPING_WAIT.ms)
+      this.#retry = setTimeout(() => this.#reconcileWith(own, tries - 1), BUSY_RETRY.ms)
   }
 
   notePublished(version: number): void {
-    this.#published = Math.max(this.#published, version)
+    this.#lastPublishedVersion = Math.max(this.#lastPublishedVersion, version)
   }
 
   /**
@@ -342,7 +342,7 @@ class LibraryIndex {
     if (!state.on || !state.own || state.own.latestVersion < 1 || state.inDrafts || engine.destroyed)
       return false
     const known = this.#unpublished
-    if (known?.version === this.#version && known.state === state) return known.answer
+    if (known?.version === this.#documentVersion && known.state === state) return known.answer
     const answer = ownAssets(engine, { hashMains: false }).some((asset) => {
       if (asset.componentSetId) return false
       if (asset.softDeleted || asset.hiddenFromPublishing) return asset.publishedVersion !== ''
@@ -351,7 +351,7 @@ class LibraryIndex {
         (asset.versionHash !== undefined && asset.versionHash !== asset.publishedVersion)
       )
     })
-    this.#unpublished = { version: this.#version, state, answer }
+    this.#unpublished = { version: this.#documentVersion, state, answer }
     return answer
   }
 
@@ -381,7 +381,7 @@ class LibraryIndex {
     const n = acceptable(this.updates()).length
     if (n === 0) return
     // Colleagues may have applied the updates already, so get their changes first.
-    if (!this.#isInStep) return void this.#catchUp()
+    if (!this.#isUpToDate) return void this.#waitUntilUpToDate()
     this.#announced = true
     showToast({
       message: tp(n, '{n} library update available', '{n} library updates available'),
@@ -390,11 +390,11 @@ class LibraryIndex {
     })
   }
 
-  async #catchUp() {
-    if (this.#isInStep !== null) return
-    this.#isInStep = false
+  async #waitUntilUpToDate() {
+    if (this.#isUpToDate !== null) return
+    this.#isUpToDate = false
     await this.#access?.inStep()
-    this.#isInStep = true
+    this.#isUpToDate = true
     await this.refresh()
   }
 

@@ -24,7 +24,7 @@ function unaddedLibraries(
   })
 }
 
-function unaddedLibrariesToast(
+function offerToAddLibraries(
   ed: EditorController,
   libraries: readonly { library: string; name: string }[],
 ): void {
@@ -49,7 +49,7 @@ function unaddedLibrariesToast(
  * Counts the selected components that still belong to the file from which they were copied. They move here when this
  * file is published.
  */
-function movingHere({ engine, selection }: EditorController): number {
+function countMovingComponents({ engine, selection }: EditorController): number {
   const assets = ownAssets(engine, { listOnly: true, within: selection })
   const nodes = engine.readNodes(
     assets.map(({ id }) => id),
@@ -60,7 +60,7 @@ function movingHere({ engine, selection }: EditorController): number {
   return assets.filter(({ id, componentSetId = '' }) => moving.has(id) && !moving.has(componentSetId)).length
 }
 
-function movedToast(ed: EditorController, n: number): void {
+function offerToPublish(ed: EditorController, n: number): void {
   if (n === 0) return
   const action = { label: t('Publish…'), onAction: () => ed.ui.set({ publishOpen: true }) }
   showToast({
@@ -78,12 +78,12 @@ function movedToast(ed: EditorController, n: number): void {
  * After a paste, offers to publish components that will move to this file, and to add the libraries from which they
  * come.
  */
-export function offerPasted(ed: EditorController, before: ReadonlySet<string>): void {
-  if (ed.source.libraries) movedToast(ed, movingHere(ed))
+export function offerPasted(ed: EditorController, librariesBefore: ReadonlySet<string>): void {
+  if (ed.source.libraries) offerToPublish(ed, countMovingComponents(ed))
   const libraries = librariesOf(ed)
   const after = librariesHere(ed)
-  if ([...after].every((library) => before.has(library))) return
+  if ([...after].every((library) => librariesBefore.has(library))) return
   void libraries
     .refresh()
-    .then(() => unaddedLibrariesToast(ed, unaddedLibraries(libraries.get(), before, after)))
+    .then(() => offerToAddLibraries(ed, unaddedLibraries(libraries.get(), librariesBefore, after)))
 }

@@ -8,7 +8,7 @@ import { sliced } from '../session/idle.ts'
 export type LibraryPayloads = ReadonlyMap<string, NodeRecord>
 
 /** Returns an asset's own node from the message that contains its content. */
-const payloadRoot = (message: Message, key: string): NodeRecord | null => {
+const assetNodeIn = (message: Message, key: string): NodeRecord | null => {
   const root = message.nodeChanges?.find((change) => change.key === key)
   return root?.guid && root.type ? (nodeToEngine(root) as NodeRecord) : null
 }
@@ -20,7 +20,7 @@ export async function readPayloads(
   const roots = new Map<string, NodeRecord>()
   const turn = sliced()
   for (const { key, message } of payloads) {
-    const root = payloadRoot(decodeMessage(message), key)
+    const root = assetNodeIn(decodeMessage(message), key)
     if (root) roots.set(key, root)
     await turn()
   }

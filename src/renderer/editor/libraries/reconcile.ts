@@ -10,7 +10,7 @@ export interface OwnLibrary {
   manifest: LibraryVersion | null
 }
 
-const fieldId = (name: string) => MODEL.def('NodeChange').byName.get(name)!.value
+const fieldNumber = (name: string) => MODEL.def('NodeChange').byName.get(name)!.value
 
 export interface MoveInfo {
   oldKey: string
@@ -45,7 +45,8 @@ export function reconcileMarks(engine: Engine, libraryKey: string, { record, man
   )
   const marks: { key: string; versionHash: string | null }[] = []
   const cleared = new Map<string, number[]>()
-  const clear = (id: string, field: string) => cleared.set(id, [...(cleared.get(id) ?? []), fieldId(field)])
+  const clear = (id: string, field: string) =>
+    cleared.set(id, [...(cleared.get(id) ?? []), fieldNumber(field)])
   for (const { id, key, publishedVersion } of assets) {
     const wanted = (key && listed.get(key)) || null
     const info = moved.get(id)

@@ -56,10 +56,12 @@ export const remoteAssetsOf = (
   enabled.flatMap((library) => {
     const manifest = manifests.get(library)
     const name = names.get(library) ?? t('Library')
-    return manifest ? [offerOf(manifest, { library, name }, assets, payloads.get(library) ?? NONE)] : []
+    return manifest
+      ? [readLibraryAssets(manifest, { library, name }, assets, payloads.get(library) ?? NONE)]
+      : []
   })
 
-function offerOf(
+function readLibraryAssets(
   manifest: LibraryVersion,
   { library, name }: Pick<RemoteAssets, 'library' | 'name'>,
   assets: LocalAssets,
@@ -76,7 +78,7 @@ function offerOf(
    * latter.
    */
   const ids = new Map<string, string>()
-  const take = <Asset extends { id: string }>(
+  const readAssets = <Asset extends { id: string }>(
     kind: LibraryAsset['kind'],
     copies: ReadonlyMap<string, Asset>,
     read: (node: NodeRecord) => Asset | null,
@@ -95,14 +97,14 @@ function offerOf(
     })
 
   const { library: held, lookup } = assets
-  const collections = take('VARIABLE_COLLECTION', copiesOf(held.collections), readCollection).map(
+  const collections = readAssets('VARIABLE_COLLECTION', copiesOf(held.collections), readCollection).map(
     ({ record }) => record,
   )
-  const variables = take('VARIABLE', copiesOf(held.variables), readVariable)
+  const variables = readAssets('VARIABLE', copiesOf(held.variables), readVariable)
   for (const { record } of variables) {
     if (record.remote.imported) continue
     record.collection = ids.get(record.collection) ?? record.collection
-    record.values = new Map([...record.values].map(([mode, value]) => [mode, renamed(value, ids)]))
+    record.values = new Map([...record.values].map(([mode, value]) => [mode, replaceAliasId(value, ids)]))
   }
   const variablesById = new Map(variables.map(({ record }) => [record.id, record]))
   const collectionsById = new Map(collections.map((record) => [record.id, record]))
@@ -110,9 +112,9 @@ function offerOf(
     variable: (id) => lookup.variable(id) ?? variablesById.get(id),
     collection: (id) => lookup.collection(id) ?? collectionsById.get(id),
   }
-  const styles = take('STYLE', copiesOf(held.styles), (node) =>
+  const styles = readAssets('STYLE', copiesOf(held.styles), (node) =>
     isStyleNode(node)
-      ? readStyle(withBoundColors(node, (id) => resolveVariable(ids.get(id) ?? '', within)))
+      ? readStyle(withVariableColors(node, (id) => resolveVariable(ids.get(id) ?? '', within)))
       : null,
   )
   const offered = <Asset>(list: { record: Asset; hidden: boolean }[]) =>
@@ -131,7 +133,7 @@ function offerOf(
  * Returns the style with the current values of its colour variables. The colours that are stored with it may be
  * outdated.
  */
-function withBoundColors(node: NodeRecord, valueOf: (variable: string) => Literal | null): NodeRecord {
+function withVariableColors(node: NodeRecord, valueOf: (variable: string) => Literal | null): NodeRecord {
   if (!node.fillPaints?.some(paintVariable)) return node
   const fillPaints = node.fillPaints.map((paint) => {
     const bound = paintVariable(paint)
@@ -141,7 +143,7 @@ function withBoundColors(node: NodeRecord, valueOf: (variable: string) => Litera
   return { ...node, fillPaints }
 }
 
-const renamed = (value: VariableValue, ids: ReadonlyMap<string, string>): VariableValue =>
+const replaceAliasId = (value: VariableValue, ids: ReadonlyMap<string, string>): VariableValue =>
   value.kind === 'alias' ? { kind: 'alias', id: ids.get(value.id) ?? '' } : value
 
 /** Returns the value of a library's variable in the first mode of its collection. */

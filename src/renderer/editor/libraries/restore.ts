@@ -25,7 +25,7 @@ export function restoreRemovedComponent(ed: EditorController, copy: string): str
     if (!engineDid(ed, 'RESTORE_COMPONENT', { refs: [beside] }) || readC(ed, copy)?.sourceLibraryKey)
       return false
     if (key && others.length > 0) {
-      const toKey = engine.ensureAssetKeys([copy])[0]?.key || newKey()
+      const toKey = engine.ensureAssetKeys([copy])[0]?.key || createAssetKey()
       if (engine.setProps([copy], { key: toKey }) !== OK) return true
       must(
         engine.updateAssets([], {
@@ -43,7 +43,7 @@ export function restoreRemovedComponent(ed: EditorController, copy: string): str
   return copy
 }
 
-const newKey = () =>
+const createAssetKey = () =>
   Array.from(crypto.getRandomValues(new Uint8Array(20)), (byte) => byte.toString(16).padStart(2, '0')).join(
     '',
   )

@@ -29,7 +29,7 @@ export interface SwapPlan {
  * Returns a name in a form in which libraries can be compared. Upper and lower case and extra spaces make no
  * difference.
  */
-const swapName = (name: string) =>
+const normalizedName = (name: string) =>
   name
     .split('/')
     .map((part) => part.trim().replace(/\s+/g, ' '))
@@ -40,12 +40,12 @@ const swapName = (name: string) =>
  * Finds the asset of another library with the same name and kind. Keys can't be compared, because each library has its
  * own.
  */
-function swapMatch(
+function findMatchingAsset(
   { kind, name, styleType }: Pick<LibraryCopy, 'kind' | 'name' | 'styleType'>,
   assets: readonly LibraryAsset[],
 ): LibraryAsset | null {
-  const wanted = swapName(name)
-  const named = assets.filter((asset) => !asset.dependencyOnly && swapName(asset.name) === wanted)
+  const wanted = normalizedName(name)
+  const named = assets.filter((asset) => !asset.dependencyOnly && normalizedName(asset.name) === wanted)
   const find = (other: string) => named.find((asset) => asset.kind === other && !asset.componentSetKey)
   if (kind === 'COMPONENT') return find('COMPONENT') ?? find('COMPONENT_SET') ?? null
   if (kind === 'COMPONENT_SET') return find('COMPONENT_SET') ?? find('COMPONENT') ?? null
@@ -54,7 +54,7 @@ function swapMatch(
   return kind === 'VARIABLE_COLLECTION' ? (find(kind) ?? null) : null
 }
 
-const groupOf = ({ kind }: LibraryCopy) => (isMainKind(kind) ? 0 : kind === 'STYLE' ? 1 : 2)
+const sortGroupOf = ({ kind }: LibraryCopy) => (isMainKind(kind) ? 0 : kind === 'STYLE' ? 1 : 2)
 
 /**
  * Compares the file's copies from one library with the assets of another. Returns null if the other library can't be
@@ -69,7 +69,7 @@ export async function swapPlan(ed: EditorController, from: string, to: string): 
     if (copy.library !== from || copy.kind === 'VARIABLE') continue
     const row = rows.get(copy.key)
     if (row) row.usage += copy.usage
-    else rows.set(copy.key, { copy, usage: copy.usage, match: swapMatch(copy, target.assets) })
+    else rows.set(copy.key, { copy, usage: copy.usage, match: findMatchingAsset(copy, target.assets) })
   }
   return {
     from,
@@ -77,7 +77,7 @@ export async function swapPlan(ed: EditorController, from: string, to: string): 
     target,
     rows: [...rows.values()]
       .filter(({ copy, usage }) => copy.kind !== 'STYLE' || usage > 0)
-      .sort((a, b) => groupOf(a.copy) - groupOf(b.copy) || compareNames(a.copy.name, b.copy.name)),
+      .sort((a, b) => sortGroupOf(a.copy) - sortGroupOf(b.copy) || compareNames(a.copy.name, b.copy.name)),
     collections: target.assets.filter(
       ({ kind, dependencyOnly }) => kind === 'VARIABLE_COLLECTION' && !dependencyOnly,
     ),
@@ -85,7 +85,7 @@ export async function swapPlan(ed: EditorController, from: string, to: string): 
 }
 
 /** Pairs the variables of a collection with those of the same name in the other library's collection. */
-function swapVariables(
+function matchVariables(
   copies: readonly LibraryCopy[],
   collection: LibraryCopy,
   target: LibraryAsset,
@@ -93,12 +93,16 @@ function swapVariables(
 ): { copy: LibraryCopy; match: LibraryAsset }[] {
   const named = new Map<string, LibraryAsset>()
   for (const asset of assets)
-    if (asset.kind === 'VARIABLE' && asset.collectionKey === target.key && !named.has(swapName(asset.name)))
-      named.set(swapName(asset.name), asset)
+    if (
+      asset.kind === 'VARIABLE' &&
+      asset.collectionKey === target.key &&
+      !named.has(normalizedName(asset.name))
+    )
+      named.set(normalizedName(asset.name), asset)
   return copies.flatMap((copy) => {
     const own =
       copy.kind === 'VARIABLE' && copy.library === collection.library && copy.collectionKey === collection.key
-    const match = own && named.get(swapName(copy.name))
+    const match = own && named.get(normalizedName(copy.name))
     return match ? [{ copy, match }] : []
   })
 }
@@ -152,7 +156,7 @@ export async function swapLibrary(
     }
     redirect(copy, match)
     if (copy.kind !== 'VARIABLE_COLLECTION') continue
-    for (const pair of swapVariables(copies, copy, match, target)) {
+    for (const pair of matchVariables(copies, copy, match, target)) {
       redirect(pair.copy, pair.match)
       variables++
     }

@@ -65,8 +65,8 @@ export function updatesFrom(
 /**
  * The order in which updates are applied. Assets that others need come first: variables, then styles, then components.
  */
-const RANKS: Readonly<Record<string, number>> = { VARIABLE_COLLECTION: 0, VARIABLE: 0, STYLE: 1 }
-export const updateRank = ({ copies }: Pick<LibraryUpdate, 'copies'>) => RANKS[copies[0]!.kind] ?? 2
+const UPDATE_ORDER: Readonly<Record<string, number>> = { VARIABLE_COLLECTION: 0, VARIABLE: 0, STYLE: 1 }
+export const updateRank = ({ copies }: Pick<LibraryUpdate, 'copies'>) => UPDATE_ORDER[copies[0]!.kind] ?? 2
 
 export const acceptable = (updates: readonly LibraryUpdate[]) =>
   updates.filter(({ kind }) => kind !== 'removed')

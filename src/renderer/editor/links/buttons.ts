@@ -20,15 +20,15 @@ export interface NavigationButton {
 export const BUTTON_PLUGIN = 'mirelo'
 export const BUTTON_KEY = 'button'
 
-type Entry = NonNullable<NodeRecord['pluginData']>[number]
-const isButton = ({ pluginID, key }: Entry) => pluginID === BUTTON_PLUGIN && key === BUTTON_KEY
+type PluginDataEntry = NonNullable<NodeRecord['pluginData']>[number]
+const isButtonEntry = ({ pluginID, key }: PluginDataEntry) => pluginID === BUTTON_PLUGIN && key === BUTTON_KEY
 
 /**
  * Returns a layer's links if it is a navigation button, otherwise null. If the stored data can't be read, the button
  * has no links.
  */
 export function buttonOf(node: Pick<NodeRecord, 'pluginData'> | null): NavigationButton | null {
-  const value = node?.pluginData?.find(isButton)?.value
+  const value = node?.pluginData?.find(isButtonEntry)?.value
   if (!value) return null
   try {
     const { links } = JSON.parse(value) as { links?: unknown }
@@ -49,15 +49,15 @@ export function writeButton(
   ed: EditorController,
   id: string,
   button: NavigationButton,
-  label: string | null,
+  undoLabel: string | null,
 ): void {
   const others = (ed.engine.readNode(id, { fields: ['pluginData'] })?.pluginData ?? []).filter(
-    (entry) => !isButton(entry),
+    (entry) => !isButtonEntry(entry),
   )
   const entry = { pluginID: BUTTON_PLUGIN, key: BUTTON_KEY, value: JSON.stringify(button) }
   const fields = { pluginData: [...others, entry] }
-  if (label === null) ed.engine.setProps([id], fields)
-  else ed.setProps([id], fields, label)
+  if (undoLabel === null) ed.engine.setProps([id], fields)
+  else ed.setProps([id], fields, undoLabel)
 }
 
 export function buttonEntry(
@@ -79,11 +79,11 @@ export function newButtonLink(ed: EditorController, text: string): ButtonLink | 
   const target = parseLinkTarget(text, namesOf(ed))
   if (!target) return null
   if (target.kind === 'url') return { link: target.url }
-  const place = placeIn(text) || (target.fileKey === null && placeName(ed, target.nodeId))
+  const place = placeNameInUrl(text) || (target.fileKey === null && placeName(ed, target.nodeId))
   return place ? { link: text.trim(), place } : { link: text.trim() }
 }
 
-function placeIn(text: string): string | null {
+function placeNameInUrl(text: string): string | null {
   const value = /[?&]place=([^&#]*)/.exec(text)?.[1]
   try {
     return value ? decodeURIComponent(value) : null

@@ -14,12 +14,12 @@ export const fileKeyOf = (ed: EditorController): string | null => ed.source.file
  * Returns the key in the browser's URL, which identifies the file for everyone who may open it. Null in the desktop
  * application.
  */
-const addressKey = (): string | null =>
+const fileKeyInUrl = (): string | null =>
   editorBridge() ? null : new URLSearchParams(location.search).get('file')
 
 /** Returns all keys by which links can refer to the open file. */
 export const namesOf = (ed: EditorController): string[] =>
-  [fileKeyOf(ed), ed.source.libraries?.libraryKey, addressKey()].filter((name) => typeof name === 'string')
+  [fileKeyOf(ed), ed.source.libraries?.libraryKey, fileKeyInUrl()].filter((name) => typeof name === 'string')
 
 /**
  * Returns the key that copied content stores for the file from which it comes. For an organisation's file, all members
@@ -60,13 +60,13 @@ export function followLink(
   }
   const { fileKey, nodeId } = target
   if (fileKey === null || namesOf(ed).includes(fileKey)) return toLayer(nodeId)
-  void showIn(ed, fileKey, nodeId)
+  void openFileAtLayer(ed, fileKey, nodeId)
 }
 
 /**
  * Opens another file at a layer. The key may belong to an organisation's file, which may have to be downloaded first.
  */
-async function showIn({ source }: EditorController, key: string, nodeId: string) {
+async function openFileAtLayer({ source }: EditorController, key: string, nodeId: string) {
   const isHere = isLocalLibraryKey(key)
   const fileKey = isHere ? key : await source.libraries?.fileOf(key).catch(() => null)
   await openFile(fileKey ?? key, { nodeId })
@@ -90,6 +90,6 @@ export function layerLink(ed: EditorController, ref: string): string | null {
  * may see the file can open.
  */
 export function linkForOthers(ed: EditorController, ref: string): string | null {
-  const key = addressKey()
+  const key = fileKeyInUrl()
   return key ? new URL(editorUrl(key, { nodeId: ref }), location.href).href : layerLink(ed, ref)
 }

@@ -9,11 +9,11 @@ import { BUTTON_KEY, BUTTON_PLUGIN } from './buttons.ts'
 export type ButtonStyle = 'primary' | 'secondary'
 
 /** The background and text colours of each button style. */
-const STYLES: Readonly<Record<ButtonStyle, readonly [string, string]>> = {
+const COLORS_BY_STYLE: Readonly<Record<ButtonStyle, readonly [string, string]>> = {
   primary: ['0768CF', 'FFFFFF'],
   secondary: ['E5F4FF', '0768CF'],
 }
-const WORDS = 'Go to the Used Variant'
+const DEFAULT_LABEL = 'Go to the Used Variant'
 const [WIDTH, HEIGHT] = [278, 45]
 
 type Node = EngineMessage['nodeChanges'][number]
@@ -27,7 +27,7 @@ function solid(hex: string): NonNullable<Node['fillPaints']> {
   return [{ type: 'SOLID', color: { r, g, b, a: 1 }, opacity: 1, visible: true, blendMode: 'NORMAL' }]
 }
 
-const frameOf = ([fill, words]: readonly [string, string]): EngineMessage => ({
+const createButtonFrame = ([fill, words]: readonly [string, string]): EngineMessage => ({
   type: 'NODE_CHANGES',
   sessionID: 0,
   nodeChanges: [
@@ -35,7 +35,7 @@ const frameOf = ([fill, words]: readonly [string, string]): EngineMessage => ({
       guid: '0:1',
       phase: 'CREATED',
       type: 'FRAME',
-      name: WORDS,
+      name: DEFAULT_LABEL,
       parentIndex: { guid: '', position: '!' },
       size: { x: WIDTH, y: HEIGHT },
       transform: IDENTITY,
@@ -64,14 +64,14 @@ const frameOf = ([fill, words]: readonly [string, string]): EngineMessage => ({
       fontName: { family: 'Inter', style: 'Semi Bold', postscript: '' },
       fontSize: 14,
       textAutoResize: 'HEIGHT',
-      textData: { characters: WORDS },
+      textData: { characters: DEFAULT_LABEL },
       stackChildPrimaryGrow: 1,
     },
   ],
 })
 
 /** Converts one of the application's own icons to vector layers. */
-async function iconOf(
+async function createIconLayers(
   ed: EditorController,
   drawing: 'link' | 'chevron-right',
   name: string,
@@ -97,13 +97,16 @@ async function addButton(
   style: ButtonStyle = 'primary',
   section: string | null = null,
 ): Promise<void> {
-  const [, color] = STYLES[style]
+  const [, color] = COLORS_BY_STYLE[style]
   const icons = await Promise.all([
-    iconOf(ed, 'link', 'Link icon', '!', color),
-    iconOf(ed, 'chevron-right', 'Chevron', '#', color),
+    createIconLayers(ed, 'link', 'Link icon', '!', color),
+    createIconLayers(ed, 'chevron-right', 'Chevron', '#', color),
   ])
   if (!(await ed.whenFree())) return
-  const { nodeChanges, ...rest } = joined([frameOf(STYLES[style]), ...icons.flatMap((icon) => icon ?? [])])
+  const { nodeChanges, ...rest } = joined([
+    createButtonFrame(COLORS_BY_STYLE[style]),
+    ...icons.flatMap((icon) => icon ?? []),
+  ])
   const [frame, ...others] = nodeChanges
   // The icons were created as separate drawings, so move them into the button's frame.
   const inside = others.map((node) =>

@@ -3,32 +3,33 @@ import { type GuidText, guidKey, type NodeChange } from '../../../shared/schema/
 import type { DocumentFacts, Font } from './document.ts'
 
 /** Fonts by their family and style, without duplicates. */
-type Seen = Map<string, Font>
+type FontsByName = Map<string, Font>
 
 /** Matches text that the font of the application itself can draw. Other characters may need another font. */
-const COMMON = /^[\0-\u{58f}\u{1e00}-\u{22ff}\u{2500}-\u{25ff}\u{fb00}-\u{fb06}\u{fe0f}\u{feff}]*$/u
+const BUNDLED_FONT_CHARACTERS =
+  /^[\0-\u{58f}\u{1e00}-\u{22ff}\u{2500}-\u{25ff}\u{fb00}-\u{fb06}\u{fe0f}\u{feff}]*$/u
 
 export function documentFacts(table: NodeTable): DocumentFacts {
   const types = new Set<string>()
-  const fonts: Seen = new Map()
+  const fonts: FontsByName = new Map()
   let needsFallbackFont = false
   for (const node of table.nodes.values()) {
     if (node.type) types.add(node.type)
     if (node.fontName || node.textData || node.symbolData) addFonts(fonts, node)
     if (!needsFallbackFont && node.textData?.characters)
-      needsFallbackFont = !COMMON.test(node.textData.characters)
+      needsFallbackFont = !BUNDLED_FONT_CHARACTERS.test(node.textData.characters)
   }
   return {
     nodeCount: table.size,
     types: [...types],
     fonts: [...fonts.values()],
-    fontsByPage: fontsByPageOf(table),
+    fontsByPage: collectFontsByPage(table),
     needsFallbackFont,
     derivedDataVersion: table.derivedDataVersion,
   }
 }
 
-function addFont(seen: Seen, font: NodeChange['fontName']) {
+function addFont(seen: FontsByName, font: NodeChange['fontName']) {
   const family = font?.family
   if (typeof family !== 'string' || !family) return
   const style = font?.style || 'Regular'
@@ -37,14 +38,14 @@ function addFont(seen: Seen, font: NodeChange['fontName']) {
 }
 
 /** Adds the fonts of a node: its own, those of parts of its text, and those in the overrides of an instance. */
-function addFonts(seen: Seen, node: NodeChange) {
+function addFonts(seen: FontsByName, node: NodeChange) {
   addFont(seen, node.fontName)
   for (const run of node.textData?.styleOverrideTable ?? []) addFont(seen, run.fontName)
   for (const override of node.symbolData?.symbolOverrides ?? []) addFonts(seen, override)
 }
 
 /** Returns the fonts that each page shows, including those in the main components of its instances. */
-function fontsByPageOf({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, Font[]> {
+function collectFontsByPage({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, Font[]> {
   const children = new Map<GuidText, GuidText[]>()
   for (const [key, node] of nodes) {
     const parent = node.parentIndex && guidKey(node.parentIndex.guid)
@@ -85,11 +86,11 @@ function fontsByPageOf({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, Font[
     const key = id && guidKey(id)
     return key && nodes.has(key) ? key : undefined
   }
-  const fontsUnder = new Map<GuidText, Seen>()
-  const under = (main: GuidText): Seen => {
+  const fontsUnder = new Map<GuidText, FontsByName>()
+  const under = (main: GuidText): FontsByName => {
     const known = fontsUnder.get(main)
     if (known) return known
-    const seen: Seen = new Map()
+    const seen: FontsByName = new Map()
     // Store the list before it is complete. If a component contains itself, the search ends here.
     fontsUnder.set(main, seen)
     const open = [main]
@@ -109,7 +110,7 @@ function fontsByPageOf({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, Font[
     return seen
   }
 
-  const byPage = new Map<GuidText, Seen>()
+  const byPage = new Map<GuidText, FontsByName>()
   for (const [key, node] of nodes) {
     const main = mainOf(node)
     if (!node.fontName && !node.textData && !main && !node.symbolData?.symbolOverrides?.length) continue

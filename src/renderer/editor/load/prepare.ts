@@ -32,44 +32,44 @@ interface Load {
 export const WIRE_FORMAT: WireFormat = 'kiwi'
 
 let worker: Worker | null = null
-let failed = false
+let hasWorkerFailed = false
 let nextId = 1
-const loads = new Map<number, Load>()
+const pendingLoads = new Map<number, Load>()
 
 /** Ends the worker if it has nothing to do. Otherwise it would keep its memory for as long as the file is open. */
 function endIdleWorker(): void {
-  if (loads.size > 0) return
+  if (pendingLoads.size > 0) return
   worker?.terminate()
   worker = null
 }
 
 /** Returns the worker, which starts when it is first needed. After a failure, this always returns null. */
-function loadWorker(): Worker | null {
-  if (worker || failed || typeof Worker === 'undefined') return worker
+function getLoadWorker(): Worker | null {
+  if (worker || hasWorkerFailed || typeof Worker === 'undefined') return worker
   try {
     worker = new Worker(new URL('../../workers/load.ts', import.meta.url), { type: 'module', name: 'Load' })
   } catch {
-    failed = true
+    hasWorkerFailed = true
     return null
   }
   worker.onmessage = ({ data }: MessageEvent<LoadReply>) => {
-    const load = loads.get(data.id)
+    const load = pendingLoads.get(data.id)
     if (!load) return
     if (data.type === 'facts') {
       const { id, type, ...facts } = data
       return load.onFacts(facts)
     }
-    loads.delete(data.id)
+    pendingLoads.delete(data.id)
     endIdleWorker()
     if (data.type === 'done') load.resolve(data.document)
     else load.reject(new Error(data.error))
   }
   const fail = () => {
-    failed = true
+    hasWorkerFailed = true
     worker?.terminate()
     worker = null
-    const waiting = [...loads.values()]
-    loads.clear()
+    const waiting = [...pendingLoads.values()]
+    pendingLoads.clear()
     for (const load of waiting) load.reject(new Error('load worker failed'))
   }
   worker.onerror = fail
@@ -88,9 +88,9 @@ export function prepareDocument(opened: OpenedFile, format: WireFormat = WIRE_FO
   let document: Promise<EngineDocument> | undefined
   const prepare = () => {
     if (document) return document
-    const thread = loadWorker()
+    const thread = getLoadWorker()
     document = thread
-      ? inWorker(thread, { id: nextId++, opened: bytes, format }, tellFacts).catch(here)
+      ? prepareInWorker(thread, { id: nextId++, opened: bytes, format }, tellFacts).catch(here)
       : here()
     document.then(tellFacts, () => {})
     return document
@@ -113,7 +113,7 @@ export function prepareDocument(opened: OpenedFile, format: WireFormat = WIRE_FO
   }
 }
 
-function inWorker(
+function prepareInWorker(
   thread: Worker,
   request: LoadRequest,
   onFacts: (facts: DocumentFacts) => void,
@@ -121,7 +121,7 @@ function inWorker(
   return new Promise((resolve, reject) => {
     const { id } = request
     const watchdog = setTimeout(() => {
-      if (!loads.delete(id)) return
+      if (!pendingLoads.delete(id)) return
       endIdleWorker()
       reject(new Error('load worker did not answer'))
     }, WORKER_FIRST_REPLY_MS)
@@ -131,13 +131,13 @@ function inWorker(
         clearTimeout(watchdog)
         done(value)
       }
-    loads.set(id, { onFacts: settle(onFacts), resolve: settle(resolve), reject: settle(reject) })
+    pendingLoads.set(id, { onFacts: settle(onFacts), resolve: settle(resolve), reject: settle(reject) })
     try {
       // Copy the snapshot, which may be part of a much larger buffer. Otherwise the whole buffer would be transferred.
       const snapshot = request.opened.snapshot.slice()
       thread.postMessage({ ...request, opened: { ...request.opened, snapshot } }, [snapshot.buffer])
     } catch (error) {
-      loads.delete(id)
+      pendingLoads.delete(id)
       clearTimeout(watchdog)
       reject(error)
     }

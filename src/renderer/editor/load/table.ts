@@ -29,8 +29,8 @@ export function engineDocumentOf(table: NodeTable, sessionID = 0): EngineMessage
   return { type: 'NODE_CHANGES', sessionID, nodeChanges, ...(blobs.length > 0 ? { blobs } : {}) }
 }
 
-const MOST_FRAMES = 400
-const MOST_BYTES = 1 << 20
+const MAX_REPLAYED_CHANGES = 400
+const MAX_REPLAYED_BYTES = 1 << 20
 
 /**
  * Whether the journal is short. The engine then applies it itself, which takes less time than sending the document to
@@ -39,7 +39,7 @@ const MOST_BYTES = 1 << 20
 export function canReplayJournal(journal: readonly { message: Uint8Array }[]): boolean {
   let bytes = 0
   for (const { message } of journal) bytes += message.length
-  return journal.length <= MOST_FRAMES && bytes <= MOST_BYTES
+  return journal.length <= MAX_REPLAYED_CHANGES && bytes <= MAX_REPLAYED_BYTES
 }
 
 /**

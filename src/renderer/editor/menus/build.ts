@@ -69,18 +69,18 @@ export function build(
   })
 }
 
-const keptEntries = new WeakSet<object>()
+const alwaysShownEntries = new WeakSet<object>()
 
 /** Marks a submenu that always shows all of its entries, even if none of them applies. */
 export function kept<T extends MenuEntry>(entry: T): T {
-  if (typeof entry === 'object') keptEntries.add(entry)
+  if (typeof entry === 'object') alwaysShownEntries.add(entry)
   return entry
 }
 
 /** Commands that are disabled instead of hidden if they don't apply, so that users can find them. */
-const KEEP_VISIBLE = ['canvas.send-to-make', 'canvas.find-similar', 'vector.outline-stroke']
+const SHOWN_WHEN_DISABLED = ['canvas.send-to-make', 'canvas.find-similar', 'vector.outline-stroke']
 /** Commands that are disabled instead of hidden if the file's owner doesn't allow copying. */
-const FORCE_VISIBLE = ['edit.copy-as-svg', 'edit.copy-as-png']
+const SHOWN_WHEN_COPYING_FORBIDDEN = ['edit.copy-as-svg', 'edit.copy-as-png']
 
 /** Removes disabled entries, and all separators that are no longer between two entries. */
 export function withoutDisabled(ed: EditorController, entries: readonly MenuEntry[]): MenuEntry[] {
@@ -89,14 +89,14 @@ export function withoutDisabled(ed: EditorController, entries: readonly MenuEntr
   for (const entry of entries) {
     if (entry === '-') {
       if (left.length > 0 && left.at(-1) !== '-') left.push(entry)
-    } else if (!('id' in entry) || keptEntries.has(entry)) left.push(entry)
+    } else if (!('id' in entry) || alwaysShownEntries.has(entry)) left.push(entry)
     else if (entry.items) {
       const items = withoutDisabled(ed, entry.items)
       if (!entry.disabled && items.length > 0) left.push({ ...entry, items })
     } else if (
       !entry.disabled ||
-      (blocked && FORCE_VISIBLE.includes(entry.id)) ||
-      KEEP_VISIBLE.includes(entry.id)
+      (blocked && SHOWN_WHEN_COPYING_FORBIDDEN.includes(entry.id)) ||
+      SHOWN_WHEN_DISABLED.includes(entry.id)
     )
       left.push(entry)
   }

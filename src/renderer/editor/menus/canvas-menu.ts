@@ -54,7 +54,7 @@ function selectLayerSubmenu(ed: EditorController, layers: readonly LayerUnderPoi
 /** Whether Dev Mode is active, in which layers can't be changed, whatever the user's permissions are. */
 const isDevMode = (ed: EditorController) => ed.ui.get().mode === 'dev'
 
-function moveToPage(ed: EditorController): MenuItem {
+function moveToPageSubmenu(ed: EditorController): MenuItem {
   const { pages, page } = ed.store
   const others = pages.filter((each) => each.guid !== page && !isDivider(ed, each))
   return {
@@ -66,7 +66,7 @@ function moveToPage(ed: EditorController): MenuItem {
   }
 }
 
-const ADD_MOTION: readonly MenuSpec[] = [
+const ADD_MOTION_ITEMS: readonly MenuSpec[] = [
   'motion.add.position',
   'motion.add.scale',
   'motion.add.rotation',
@@ -89,14 +89,14 @@ const ADD_MOTION: readonly MenuSpec[] = [
  * Creates a submenu that always shows all of its entries, even disabled ones. Returns null if no feature provides any
  * of them.
  */
-function whole(ed: EditorController, name: string, label: string, specs: readonly MenuSpec[]) {
+function completeSubmenu(ed: EditorController, name: string, label: string, specs: readonly MenuSpec[]) {
   const items = build(ed, specs, `${name}.`)
   return items.length > 0 ? kept({ id: `submenu:${name}`, label: t(label), items }) : null
 }
 
-const widgets = (ed: EditorController) =>
-  whole(ed, 'widgets', 'Widgets', ['widgets.manage', 'widgets.select-all'])
-const buttons = (ed: EditorController) => ({
+const widgetsSubmenu = (ed: EditorController) =>
+  completeSubmenu(ed, 'widgets', 'Widgets', ['widgets.manage', 'widgets.select-all'])
+const buttonsSubmenu = (ed: EditorController) => ({
   id: 'submenu:buttons',
   label: t('Buttons'),
   disabled: isViewOnly(ed) || isDevMode(ed),
@@ -135,7 +135,7 @@ export const MAIN_ACTIONS: readonly string[] = [
  * Kinds of changes without an entry of their own. Component properties are listed one by one, and changes to the
  * instance layer itself can't be reset separately.
  */
-const NOT_ALONE = ['PROPERTY_ASSIGNMENTS', 'LAYER']
+const WITHOUT_OWN_ENTRY = ['PROPERTY_ASSIGNMENTS', 'LAYER']
 
 export const selectedInstance = (ed: EditorController): string | undefined => chosen(ed).find(isInstance)?.id
 
@@ -151,7 +151,7 @@ export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | 
   })
   const parts = [
     ...changes
-      .filter(({ kind }) => !NOT_ALONE.includes(kind))
+      .filter(({ kind }) => !WITHOUT_OWN_ENTRY.includes(kind))
       .map(({ kind, label: group }) => reset(RESET_PREFIX, kind, t(group).toLocaleLowerCase(getLocale()))),
     ...changedProperties(ed, instance).map(({ id, name, type }) =>
       reset(RESET_PROPERTY_PREFIX, id, name, PROPERTY_ICON[type]),
@@ -169,13 +169,14 @@ export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | 
   }
 }
 
-const applies = (ed: EditorController, id: string) => COMMAND_BY_ID.has(id) && isEnabled(ed, command(id))
+const isCommandEnabled = (ed: EditorController, id: string) =>
+  COMMAND_BY_ID.has(id) && isEnabled(ed, command(id))
 
 function mainComponentActions(ed: EditorController): MenuSpec[] {
   const layers = chosen(ed)
   const mains = layers.length > 0 && layers.every(isMain)
-  if (mains) return [() => whole(ed, 'main-component', 'Main component', MAIN_ACTIONS)]
-  const apply = MAIN_ACTIONS.filter((id) => id !== 'file.publish-library' && applies(ed, id))
+  if (mains) return [() => completeSubmenu(ed, 'main-component', 'Main component', MAIN_ACTIONS)]
+  const apply = MAIN_ACTIONS.filter((id) => id !== 'file.publish-library' && isCommandEnabled(ed, id))
   return apply.length < 2 ? apply : [{ label: 'Main component', items: MAIN_ACTIONS }]
 }
 
@@ -194,11 +195,13 @@ function componentEntries(ed: EditorController): MenuSpec[] {
       ? ['object.combine-as-variants']
       : []
     : ['object.create-component']
-  const slot = applies(ed, 'object.convert-to-slot') ? 'object.convert-to-slot' : 'object.wrap-in-new-slot'
+  const slot = isCommandEnabled(ed, 'object.convert-to-slot')
+    ? 'object.convert-to-slot'
+    : 'object.wrap-in-new-slot'
   return [...create, ...mainComponentActions(ed), slot]
 }
 
-const nothingSelected: readonly MenuSpec[] = [
+const NOTHING_SELECTED: readonly MenuSpec[] = [
   'edit.paste-here',
   '-',
   'view.toggle-ui',
@@ -207,8 +210,8 @@ const nothingSelected: readonly MenuSpec[] = [
   'canvas.cursor-chat',
   'tool.actions',
   canvasPluginsMenu,
-  widgets,
-  buttons,
+  widgetsSubmenu,
+  buttonsSubmenu,
 ]
 
 /** Returns the entries of the canvas's context menu. `row` means that it was opened on a row in the list of layers. */
@@ -218,7 +221,7 @@ export function canvasMenu(
   { row = false } = {},
 ): MenuEntry[] {
   const nodes = chosen(ed)
-  if (nodes.length === 0) return withoutDisabled(ed, build(ed, nothingSelected, 'canvas.'))
+  if (nodes.length === 0) return withoutDisabled(ed, build(ed, NOTHING_SELECTED, 'canvas.'))
   const single = nodes.length === 1 ? nodes[0] : undefined
   const multi = nodes.length > 1
   const topFrame = single !== undefined && isFrame(single) && single.parent === ed.store.page
@@ -250,19 +253,19 @@ export function canvasMenu(
     'canvas.send-to-make',
     ...when(!multi, 'canvas.find-similar'),
     ...when(!allComponents && edits, (controller) =>
-      whole(controller, 'add-motion', 'Add motion', ADD_MOTION),
+      completeSubmenu(controller, 'add-motion', 'Add motion', ADD_MOTION_ITEMS),
     ),
-    ...when(mode === 'motion' && applies(ed, 'motion.mute-audio'), 'motion.mute-audio'),
+    ...when(mode === 'motion' && isCommandEnabled(ed, 'motion.mute-audio'), 'motion.mute-audio'),
     '-',
     ...when(layers.length > 1 && !row, () => selectLayerSubmenu(ed, layers)),
-    moveToPage,
+    moveToPageSubmenu,
     'object.bring-to-front',
     'object.send-to-back',
     '-',
     ...when(plainFrame && !row, 'object.convert-to-section'),
     'object.group',
     'object.frame-selection',
-    ...when(multi && applies(ed, 'object.wrap-in-section'), 'object.wrap-in-section'),
+    ...when(multi && isCommandEnabled(ed, 'object.wrap-in-section'), 'object.wrap-in-section'),
     ...when(!allComponents, { id: 'object.ungroup', label: 'Ungroup' }),
     ...when(row, 'object.rename', { id: 'canvas.rename-layers-ai', badge: 'AI' }),
     'vector.flatten',
@@ -286,8 +289,8 @@ export function canvasMenu(
     ...when((topFrame || multi || (single !== undefined && isFrame(single))) && !instance, MORE_LAYOUT),
     ...componentEntries(ed),
     canvasPluginsMenu,
-    widgets,
-    buttons,
+    widgetsSubmenu,
+    buttonsSubmenu,
     '-',
     { id: 'object.toggle-visible', label: 'Show/Hide' },
     { id: 'object.toggle-lock', label: 'Lock/Unlock' },

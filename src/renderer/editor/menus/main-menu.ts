@@ -24,7 +24,7 @@ export const BRANCH_COMMANDS: readonly MenuSpec[] = BRANCH_IDS.map((id) => (ed) 
   return item && !item.disabled ? item : null
 })
 
-const COPY_AS: SubmenuSpec = {
+const COPY_AS_SUBMENU: SubmenuSpec = {
   label: 'Copy as',
   items: ['edit.copy-as-text', 'edit.copy-as-svg', 'edit.copy-as-png', COPY_AS_CODE],
 }
@@ -76,7 +76,7 @@ const MAIN_MENU: readonly MenuSpec[] = [
       '-',
       'edit.cut',
       'edit.copy',
-      COPY_AS,
+      COPY_AS_SUBMENU,
       'edit.paste',
       'edit.paste-over',
       'edit.paste-to-replace',
@@ -296,7 +296,7 @@ const EDIT_DEV_MODE: readonly MenuSpec[] = [
   'edit.select-none',
 ]
 /** Menus that contain only editing commands. They are left out if the user can't edit the file. */
-const EDITING_ONLY = ['Text', 'Arrange', 'Vector']
+const EDITING_MENUS = ['Text', 'Arrange', 'Vector']
 
 const isSubmenu = (spec: MenuSpec): spec is SubmenuSpec => typeof spec === 'object' && 'items' in spec
 
@@ -305,7 +305,7 @@ export function mainMenu(ed: EditorController): MenuEntry[] {
   const dev = modeOf(ed) === 'dev'
   if (!dev && !isViewOnly(ed)) return build(ed, MAIN_MENU, 'main.')
   const specs = MAIN_MENU.filter(
-    (spec) => !isSubmenu(spec) || !(EDITING_ONLY.includes(spec.label) || (dev && spec.label === 'Object')),
+    (spec) => !isSubmenu(spec) || !(EDITING_MENUS.includes(spec.label) || (dev && spec.label === 'Object')),
   ).map((spec) =>
     isSubmenu(spec) && spec.label === 'Edit'
       ? { ...spec, items: dev ? EDIT_DEV_MODE : EDIT_VIEW_ONLY }
@@ -326,7 +326,7 @@ export interface ActionItem {
 }
 
 /** Commands that can be searched for, but aren't in the main menu. */
-const SEARCH_ONLY: readonly [id: string, section: string][] = [
+const ONLY_IN_SEARCH: readonly [id: string, section: string][] = [
   ['object.rename', 'Object'],
   ['object.create-multiple-components', 'Object'],
   ['object.convert-to-frame', 'Object'],
@@ -369,6 +369,6 @@ export function actionItems(ed: EditorController): ActionItem[] {
   add('view.switch-to-motion', 'View')
   add('view.dev-mode', 'View', 'Switch to Dev Mode')
   for (const id of TOOL_ACTIONS) add(id, 'Tools')
-  for (const [id, section] of SEARCH_ONLY) add(id, section)
+  for (const [id, section] of ONLY_IN_SEARCH) add(id, section)
   return [...items.values()]
 }

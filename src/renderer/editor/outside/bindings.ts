@@ -12,7 +12,7 @@ export interface Binding {
 export type AliasOf = (variable: string) => { type: 'VARIABLE_ALIAS'; id: string }
 
 /** The names of fields in the REST API, by the engine's names. */
-const FIELDS = new Map<string, string>([
+const API_NAME_BY_FIELD = new Map<string, string>([
   ['OPACITY', 'opacity'],
   ['VISIBLE', 'visible'],
   ['TEXT_DATA', 'characters'],
@@ -35,7 +35,7 @@ const FIELDS = new Map<string, string>([
  * The names of text properties in the REST API, by the engine's names. Responses contain them as lists, because parts
  * of a text can have different values.
  */
-const LISTS = new Map<string, string>([
+const API_NAME_BY_TEXT_FIELD = new Map<string, string>([
   ['FONT_FAMILY', 'fontFamily'],
   ['FONT_STYLE', 'fontStyle'],
   ['FONT_SIZE', 'fontSize'],
@@ -75,7 +75,7 @@ const GRID = new Map<string, string>([
   ['gutterSize', 'gutterSize'],
 ])
 const PAINTS = { fillPaints: 'fills', strokePaints: 'strokes' } as const
-const ITEM = /^(fillPaints|strokePaints|effects|layoutGrids)\[(\d+)\]\.(\w+)$/
+const ITEM_TARGET = /^(fillPaints|strokePaints|effects|layoutGrids)\[(\d+)\]\.(\w+)$/
 
 export interface Bindings {
   node: Bound
@@ -97,7 +97,7 @@ export function restBindings(bindings: readonly Binding[], aliasOf: AliasOf): Bi
   for (const { variable, target } of bindings) {
     if (!variable) continue
     const alias = aliasOf(variable)
-    const [, list, index, member] = ITEM.exec(target) ?? []
+    const [, list, index, member] = ITEM_TARGET.exec(target) ?? []
     if (list && member) {
       const isPaint = list === 'fillPaints' || list === 'strokePaints'
       const names = list === 'effects' ? EFFECT : GRID
@@ -108,8 +108,8 @@ export function restBindings(bindings: readonly Binding[], aliasOf: AliasOf): Bi
       const name = isPaint ? PAINTS[list] : list
       const known = (node[name] ?? []) as { id: string }[]
       if (isPaint || !known.some(({ id }) => id === alias.id)) node[name] = [...known, alias]
-    } else if (FIELDS.has(target)) node[FIELDS.get(target)!] = alias
-    else if (LISTS.has(target)) node[LISTS.get(target)!] = [alias]
+    } else if (API_NAME_BY_FIELD.has(target)) node[API_NAME_BY_FIELD.get(target)!] = alias
+    else if (API_NAME_BY_TEXT_FIELD.has(target)) node[API_NAME_BY_TEXT_FIELD.get(target)!] = [alias]
     else if (AXES.has(target)) put('size', AXES.get(target)!, alias)
     else if (SIDES.has(target)) put('individualStrokeWeights', SIDES.get(target)!, alias)
     else if (CORNERS.has(target)) corner(target, CORNERS.get(target)!, alias)

@@ -23,9 +23,9 @@ export interface Context {
   lastModified: number
   version: string
 }
-type Out = Record<string, unknown>
+type JsonObject = Record<string, unknown>
 
-const PLAIN = new Set([
+const SAME_TYPES = new Set([
   'SECTION',
   'INSTANCE',
   'TEXT',
@@ -40,7 +40,7 @@ const PLAIN = new Set([
   'CANVAS',
   'TEXT_PATH',
 ])
-const OTHERS = new Map<string, string>([
+const RENAMED_TYPES = new Map<string, string>([
   ['RECTANGLE', 'RECTANGLE'],
   ['ROUNDED_RECTANGLE', 'RECTANGLE'],
   ['BRUSH', 'VECTOR'],
@@ -48,14 +48,14 @@ const OTHERS = new Map<string, string>([
 ])
 
 /** Returns the type of a layer in the REST API, or null if the API doesn't have this type. */
-function restType(node: NodeRecord): string | null {
+function restTypeOf(node: NodeRecord): string | null {
   if (isComponentSet(node)) return 'COMPONENT_SET'
   if (node.type === 'SYMBOL') return 'COMPONENT'
   if (node.type === 'FRAME') return isGroup(node) ? 'GROUP' : 'FRAME'
-  return PLAIN.has(node.type) ? node.type : (OTHERS.get(node.type) ?? null)
+  return SAME_TYPES.has(node.type) ? node.type : (RENAMED_TYPES.get(node.type) ?? null)
 }
 
-const OVERRIDES = new Map<string, string>([
+const API_NAME_BY_OVERRIDE = new Map<string, string>([
   ['fillPaints', 'fills'],
   ['strokePaints', 'strokes'],
   ['textData', 'characters'],
@@ -74,7 +74,7 @@ const OVERRIDES = new Map<string, string>([
   ['frameMaskDisabled', 'clipsContent'],
 ])
 /** Returns the REST API's name for an overridden field of an instance. */
-const overrideField = (field: string): string => OVERRIDES.get(field) ?? field
+const restOverrideName = (field: string): string => API_NAME_BY_OVERRIDE.get(field) ?? field
 
 const STYLES = [
   ['styleIdForFill', 'fill'],
@@ -87,7 +87,7 @@ const BOXES = ['RECTANGLE', 'FRAME', 'COMPONENT', 'INSTANCE', 'COMPONENT_SET']
 const SHARED = 'shared:'
 
 /** Creates an object whose keys come from users. Even `__proto__` is an ordinary key in it. */
-const named = (entries: Iterable<[string, unknown]>): Out => Object.fromEntries(entries)
+const objectFromEntries = (entries: Iterable<[string, unknown]>): JsonObject => Object.fromEntries(entries)
 
 const OUTLINE = {
   imageType: 'SVG',
@@ -100,12 +100,12 @@ const OUTLINE = {
 
 /** Converts a document, or parts of it, to the JSON structure of the REST API. */
 export class RestDocument {
-  readonly components = new Map<string, Out>()
-  readonly componentSets = new Map<string, Out>()
-  readonly styles = new Map<string, Out>()
-  readonly #shapes: { out: Out; node: NodeRecord }[] = []
+  readonly components = new Map<string, JsonObject>()
+  readonly componentSets = new Map<string, JsonObject>()
+  readonly styles = new Map<string, JsonObject>()
+  readonly #shapes: { out: JsonObject; node: NodeRecord }[] = []
   readonly #aliases = new Map<string, { type: 'VARIABLE_ALIAS'; id: string }>()
-  #known: Map<string, Out> | null = null
+  #known: Map<string, JsonObject> | null = null
 
   constructor(
     private readonly engine: OutsideEngine,
@@ -114,25 +114,25 @@ export class RestDocument {
 
   get lists() {
     return {
-      components: named(this.components),
-      componentSets: named(this.componentSets),
+      components: objectFromEntries(this.components),
+      componentSets: objectFromEntries(this.componentSets),
       schemaVersion: 0,
-      styles: named(this.styles),
+      styles: objectFromEntries(this.styles),
     }
   }
 
-  document(): Out {
+  document(): JsonObject {
     const { depth, ids = [] } = this.params
-    const out: Out = { id: '0:0', name: 'Document', type: 'DOCUMENT', scrollBehavior: 'SCROLLS' }
+    const out: JsonObject = { id: '0:0', name: 'Document', type: 'DOCUMENT', scrollBehavior: 'SCROLLS' }
     if (this.params.plugin_data?.length)
       this.pluginData(this.engine.readNode('0:0', { fields: ['pluginData'] }), out)
     if (depth !== undefined && depth < 1) return out
     const wanted = ids.length > 0 ? new Set(ids) : undefined
-    const children: Out[] = []
+    const children: JsonObject[] = []
     for (const { guid: id } of this.engine.pages()) {
       const nodes = this.#read(id, depth === 1 && !wanted)
       const page = nodes.get(id)
-      const keep = wanted && wayTo(nodes, wanted)
+      const keep = wanted && withAncestors(nodes, wanted)
       if (!page || (keep && !keep.has(id))) continue
       const left = depth === undefined ? Number.POSITIVE_INFINITY : depth - 1
       const made = this.convert(page, nodes, IDENTITY, null, left, keep, wanted)
@@ -141,7 +141,7 @@ export class RestDocument {
     return { ...out, children }
   }
 
-  subtree(id: string): Out | null {
+  subtree(id: string): JsonObject | null {
     if (id === '0:0') return this.document()
     const nodes = this.#read(id, false)
     const node = nodes.get(id)
@@ -164,7 +164,7 @@ export class RestDocument {
     return new Map(nodes.map((node) => [node.guid, node]))
   }
 
-  pluginData(node: NodeRecord | null, out: Out): void {
+  pluginData(node: NodeRecord | null, out: JsonObject): void {
     const asked = this.params.plugin_data ?? []
     const own = new Map<string, Map<string, string>>()
     const shared = new Map<string, Map<string, string>>()
@@ -181,13 +181,16 @@ export class RestDocument {
       ['pluginData', own],
       ['sharedPluginData', shared],
     ] as const)
-      if (found.size > 0) out[name] = named([...found].map(([plugin, entries]) => [plugin, named(entries)]))
+      if (found.size > 0)
+        out[name] = objectFromEntries(
+          [...found].map(([plugin, entries]) => [plugin, objectFromEntries(entries)]),
+        )
   }
 
   component(id: string, node = this.engine.readNode(id)): void {
     if (!node || this.components.has(id)) return
     const remote = Boolean(node.sourceLibraryKey)
-    const entry: Out = {
+    const entry: JsonObject = {
       key: node.componentKey ?? node.key ?? '',
       name: node.name ?? '',
       description: node.description ?? '',
@@ -210,14 +213,20 @@ export class RestDocument {
   }
 
   /** Returns a style and adds it to the response's list of styles. Returns null if the style doesn't exist. */
-  style(id: string): Out | null {
+  style(id: string): JsonObject | null {
     this.#known ??= new Map(
       this.engine
         .styles(null, { includeRemote: true })
-        .map(({ id: style, key = '', name, styleType, remote = false, description = '' }): [string, Out] => [
-          style,
-          { key, name, styleType, remote, description },
-        ]),
+        .map(
+          ({
+            id: style,
+            key = '',
+            name,
+            styleType,
+            remote = false,
+            description = '',
+          }): [string, JsonObject] => [style, { key, name, styleType, remote, description }],
+        ),
     )
     const style = this.#known.get(id) ?? null
     if (style) this.styles.set(id, style)
@@ -244,10 +253,10 @@ export class RestDocument {
     levelsLeft: number,
     keep?: ReadonlySet<string>,
     wanted?: ReadonlySet<string>,
-  ): Out | null {
-    const type = restType(node)
+  ): JsonObject | null {
+    const type = restTypeOf(node)
     if (!type) return null
-    const out: Out = { id: node.guid, name: node.name ?? '', type, ...this.#common(node) }
+    const out: JsonObject = { id: node.guid, name: node.name ?? '', type, ...this.#common(node) }
     const world = type === 'CANVAS' ? parentWorld : multiply(parentWorld, node.transform ?? IDENTITY)
     if (type === 'CANVAS') out.backgroundColor = node.backgroundColor
     else this.#layer(node, type, world, parent, out)
@@ -264,7 +273,7 @@ export class RestDocument {
     return out
   }
 
-  #common({ visible, locked, opacity, scrollBehavior }: NodeRecord): Out {
+  #common({ visible, locked, opacity, scrollBehavior }: NodeRecord): JsonObject {
     return {
       ...(visible === false && { visible: false }),
       ...(locked && { locked: true }),
@@ -273,7 +282,7 @@ export class RestDocument {
     }
   }
 
-  #layer(node: NodeRecord, type: string, world: Matrix, parent: NodeRecord | null, out: Out): void {
+  #layer(node: NodeRecord, type: string, world: Matrix, parent: NodeRecord | null, out: JsonObject): void {
     const { x: width, y: height } = node.size ?? { x: 0, y: 0 }
     const bound = restBindings(this.engine.boundVariables(node.guid) as Binding[], this.alias)
     const paints = (list: 'fillPaints' | 'strokePaints') =>
@@ -306,7 +315,7 @@ export class RestDocument {
       const id = idText(node[field]?.guid)
       return id && this.style(id) ? [[name, id]] : []
     })
-    if (styles.length > 0) out.styles = named(styles)
+    if (styles.length > 0) out.styles = objectFromEntries(styles)
     if (isText(node.type)) this.#text(node, out)
     if (type === 'COMPONENT') this.component(node.guid, node)
     if (type === 'COMPONENT_SET') this.componentSet(node.guid, node, Boolean(node.sourceLibraryKey))
@@ -317,29 +326,31 @@ export class RestDocument {
     if (type !== 'GROUP' && type !== 'SECTION' && type !== 'SLICE') this.#shapes.push({ out, node })
   }
 
-  #text(node: NodeRecord, out: Out): void {
+  #text(node: NodeRecord, out: JsonObject): void {
     const { characters = '', characterStyleIDs = [], styleOverrideTable = [] } = node.textData ?? {}
     const line = node.derivedTextData?.fontMetaData?.[0]?.fontLineHeight
     const size = node.fontSize ?? 12
     out.characters = characters
     out.style = typeStyle(node, undefined, line === undefined ? undefined : line * size)
     out.characterStyleOverrides = characterStyleIDs
-    out.styleOverrideTable = named(
+    out.styleOverrideTable = objectFromEntries(
       styleOverrideTable.map((style) => [String(style.styleID ?? 0), typeStyle(style as NodeRecord, node)]),
     )
   }
 
-  #instance(node: NodeRecord, out: Out): void {
+  #instance(node: NodeRecord, out: JsonObject): void {
     const info = this.engine.componentInfo(node.guid)
     if (info?.main) {
       out.componentId = info.main.ref
       this.component(info.main.ref)
     }
     if (info?.properties.length)
-      out.componentProperties = named(info.properties.map(({ name, type, value }) => [name, { type, value }]))
+      out.componentProperties = objectFromEntries(
+        info.properties.map(({ name, type, value }) => [name, { type, value }]),
+      )
     out.overrides = (info?.overrides ?? []).map(({ ref, fields }) => ({
       id: ref,
-      overriddenFields: fields.map(overrideField),
+      overriddenFields: fields.map(restOverrideName),
     }))
   }
 
@@ -369,7 +380,7 @@ async function exportSvg(engine: OutsideEngine, id: string): Promise<string | nu
 }
 
 /** Returns the ids of the requested layers on a page and of all their ancestors. */
-function wayTo(nodes: ReadonlyMap<string, NodeRecord>, wanted: ReadonlySet<string>): Set<string> {
+function withAncestors(nodes: ReadonlyMap<string, NodeRecord>, wanted: ReadonlySet<string>): Set<string> {
   const parents = new Map<string, string>()
   for (const { guid, childIds = [] } of nodes.values()) for (const child of childIds) parents.set(child, guid)
   const keep = new Set<string>()
@@ -380,7 +391,7 @@ function wayTo(nodes: ReadonlyMap<string, NodeRecord>, wanted: ReadonlySet<strin
 
 const radiiOf = (node: NodeRecord): number[] => CORNER_FIELDS.map((corner) => cornerOf(node, corner))
 
-function cornersOf(node: NodeRecord): Out {
+function cornersOf(node: NodeRecord): JsonObject {
   const radii = radiiOf(node)
   if (radii.every((radius) => radius === 0)) return {}
   const isEven = radii.every((radius) => radius === radii[0])
@@ -390,7 +401,7 @@ function cornersOf(node: NodeRecord): Out {
   }
 }
 
-const bordersOf = (node: NodeRecord): Out =>
+const bordersOf = (node: NodeRecord): JsonObject =>
   node.borderStrokeWeightsIndependent
     ? {
         individualStrokeWeights: {
@@ -403,7 +414,7 @@ const bordersOf = (node: NodeRecord): Out =>
     : {}
 
 /** Whether a layer's width and height adapt to its content. */
-function hugs(node: NodeRecord): { x: boolean; y: boolean } {
+function hugsContent(node: NodeRecord): { x: boolean; y: boolean } {
   const { textAutoResize: auto } = node
   if (isText(node.type))
     return { x: auto === 'WIDTH_AND_HEIGHT', y: auto === 'WIDTH_AND_HEIGHT' || auto === 'HEIGHT' }
@@ -413,8 +424,8 @@ function hugs(node: NodeRecord): { x: boolean; y: boolean } {
   return node.stackMode === 'HORIZONTAL' ? { x: primary, y: counter } : { x: counter, y: primary }
 }
 
-function layoutOf(node: NodeRecord, type: string, parent: NodeRecord | null): Out {
-  const hug = hugs(node)
+function layoutOf(node: NodeRecord, type: string, parent: NodeRecord | null): JsonObject {
+  const hug = hugsContent(node)
   const flow = isFlow(parent?.stackMode)
   const along = parent?.stackMode === 'HORIZONTAL' ? 'x' : 'y'
   const fills = (axis: 'x' | 'y') =>
@@ -447,23 +458,31 @@ function layoutOf(node: NodeRecord, type: string, parent: NodeRecord | null): Ou
   }
 }
 
-const head = ({ name, lastModified, version }: Context) => ({
+const responseHeader = ({ name, lastModified, version }: Context) => ({
   name,
   lastModified: new Date(lastModified).toISOString(),
   editorType: 'vuzir',
   version,
 })
 
-export async function fileJson(engine: OutsideEngine, params: ReadParams, context: Context): Promise<Out> {
+export async function fileJson(
+  engine: OutsideEngine,
+  params: ReadParams,
+  context: Context,
+): Promise<JsonObject> {
   const reading = new RestDocument(engine, params)
   const document = reading.document()
   await reading.finishGeometry()
-  return { ...head(context), document, ...reading.lists }
+  return { ...responseHeader(context), document, ...reading.lists }
 }
 
-export async function nodesJson(engine: OutsideEngine, params: ReadParams, context: Context): Promise<Out> {
+export async function nodesJson(
+  engine: OutsideEngine,
+  params: ReadParams,
+  context: Context,
+): Promise<JsonObject> {
   const { ids = [], ...rest } = params
-  const nodes = new Map<string, Out | null>()
+  const nodes = new Map<string, JsonObject | null>()
   for (const id of ids) {
     const reading = new RestDocument(engine, rest)
     try {
@@ -475,5 +494,5 @@ export async function nodesJson(engine: OutsideEngine, params: ReadParams, conte
       nodes.set(id, null)
     }
   }
-  return { ...head(context), err: null, nodes: named(nodes) }
+  return { ...responseHeader(context), err: null, nodes: objectFromEntries(nodes) }
 }

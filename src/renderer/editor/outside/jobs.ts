@@ -35,14 +35,14 @@ export interface ImageParams {
 
 /** Images with more pixels than this are scaled down. */
 const MAX_PIXELS = 32_000_000
-const SCALES = { least: 0.01, most: 4 }
+const SCALE_RANGE = { least: 0.01, most: 4 }
 
 const formatOf = ({ format = 'png' }: ImageParams) => stillNamed(format.toUpperCase()) ?? 'PNG'
 
 export function exportSettingsFor(params: ImageParams, size: { x: number; y: number }): Setting {
   const imageType = formatOf(params)
   const { isVector } = STILLS[imageType]
-  const asked = Math.min(Math.max(params.scale || 1, SCALES.least), SCALES.most)
+  const asked = Math.min(Math.max(params.scale || 1, SCALE_RANGE.least), SCALE_RANGE.most)
   const fits = Math.sqrt(MAX_PIXELS / Math.max(1, size.x * size.y))
   return {
     suffix: '',
@@ -72,11 +72,11 @@ export async function renderImages(
     if (bytes?.length) parts.push({ name: id, bytes, contentType: STILLS[formatOf(params)].mime })
     if (lacking) lacks[id] = lacking
   }
-  if (Object.keys(lacks).length > 0) parts.push(...(await jsonPart(lacks)))
+  if (Object.keys(lacks).length > 0) parts.push(...(await createJsonPart(lacks)))
   return parts
 }
 
-async function jsonPart(value: unknown, isPacked = false): Promise<RestAnswerPart[]> {
+async function createJsonPart(value: unknown, isPacked = false): Promise<RestAnswerPart[]> {
   const text = new Blob([JSON.stringify(value)])
   const stream = isPacked ? text.stream().pipeThrough(new CompressionStream('gzip')) : text.stream()
   const bytes = new Uint8Array(await new Response(stream).arrayBuffer())
@@ -85,18 +85,18 @@ async function jsonPart(value: unknown, isPacked = false): Promise<RestAnswerPar
 
 /**
  * Processes a request of the REST API. Never throws, because errors are part of the response. If the request changes
- * the document, `ahead` receives the response just before the changes are made.
+ * the document, `onEarlyResponse` receives the response just before the changes are made.
  */
 export async function runRestJob(
   host: RestHost,
   { job, ...request }: RestJobRequest,
-  ahead: (answer: RestAnswer) => void,
+  onEarlyResponse: (answer: RestAnswer) => void,
 ): Promise<RestAnswer> {
   const { version } = job
   const context = { name: request.name, lastModified: request.lastModified, version: String(request.seq) }
   try {
-    if (job.kind === 'variables_post') return await change(host, job.body, ahead)
-    if (version === undefined) return await answer(host, job, context)
+    if (job.kind === 'variables_post') return await changeVariables(host, job.body, onEarlyResponse)
+    if (version === undefined) return await processReadRequest(host, job, context)
     if (!host.openVersion) return { err: "400 This version can't be read here" }
     const document = await host.openVersion(version).catch(() => null)
     if (!document) return { err: '404 Version not found' }
@@ -105,7 +105,7 @@ export async function runRestJob(
       (engine) => engine.load(document),
     )
     try {
-      return await answer({ ...host, engine: side.engine }, job, { ...context, version })
+      return await processReadRequest({ ...host, engine: side.engine }, job, { ...context, version })
     } finally {
       side.end()
     }
@@ -114,7 +114,7 @@ export async function runRestJob(
   }
 }
 
-async function change(host: RestHost, body: unknown, ahead: (answer: RestAnswer) => void) {
+async function changeVariables(host: RestHost, body: unknown, ahead: (answer: RestAnswer) => void) {
   const answerOf = (value: object): RestAnswer => {
     const bytes = new TextEncoder().encode(JSON.stringify(value))
     return { parts: [{ name: 'json', bytes, contentType: 'application/json' }] }
@@ -127,19 +127,19 @@ async function change(host: RestHost, body: unknown, ahead: (answer: RestAnswer)
   return answerOf(posted.answer)
 }
 
-async function answer(host: RestHost, { kind, params = {} }: RestJob, context: Context) {
+async function processReadRequest(host: RestHost, { kind, params = {} }: RestJob, context: Context) {
   const { engine } = host
   switch (kind) {
     case 'file':
-      return { parts: await jsonPart(await fileJson(engine, params as ReadParams, context)) }
+      return { parts: await createJsonPart(await fileJson(engine, params as ReadParams, context)) }
     case 'nodes':
-      return { parts: await jsonPart(await nodesJson(engine, params as ReadParams, context)) }
+      return { parts: await createJsonPart(await nodesJson(engine, params as ReadParams, context)) }
     case 'images':
       return { parts: await renderImages(engine, host.images, params as ImageParams) }
     case 'discovery_text':
-      return { parts: await jsonPart(discoveryText(engine), true) }
+      return { parts: await createJsonPart(discoveryText(engine), true) }
     case 'variables_local':
-      return { parts: await jsonPart(variablesLocalJson(engine), true) }
+      return { parts: await createJsonPart(variablesLocalJson(engine), true) }
     default:
       return { err: '400 Unknown job' }
   }

@@ -17,7 +17,7 @@ interface RunnerOptions {
   onReconnect(listener: () => void): () => void
 }
 
-const CLOSED: RestAnswer = { err: '503 The file was closed' }
+const FILE_CLOSED: RestAnswer = { err: '503 The file was closed' }
 
 /**
  * Processes the REST API requests that the store sends to this editor, one after another. Returns a function that stops
@@ -44,7 +44,7 @@ export function startRestRunner(
       // Ignore errors. If no response arrives, the service tells the client that sent the request.
       const tell = (answer: RestAnswerGiven) => store.restAnswer(fileKey, request.id, answer).catch(() => {})
       const ahead = (answer: RestAnswer) => void tell({ ...answer, isAhead: true })
-      await tell(isOver ? CLOSED : await runRestJob(host, request, ahead))
+      await tell(isOver ? FILE_CLOSED : await runRestJob(host, request, ahead))
     })
   })
   const unfollow = onReconnect(() => offer(true))

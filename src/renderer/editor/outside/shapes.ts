@@ -8,42 +8,42 @@ export interface OutlinePath {
 }
 
 /** The length of a Bézier curve's handles that approximate a quarter circle, relative to the circle's radius. */
-const ARC = 0.5522847498
+const ARC_HANDLE_LENGTH = 0.5522847498
 
 export function boxOf(transform: Matrix, width: number, height: number): Box {
   const box = placedBox(transform, { x: width, y: height })
   return { x: rounded(box.x), y: rounded(box.y), width: rounded(box.width), height: rounded(box.height) }
 }
 
-const at = (...numbers: number[]) => numbers.map(rounded).join(' ')
+const formatPoints = (...numbers: number[]) => numbers.map(rounded).join(' ')
 
 /** Returns a rectangle as an SVG path. `radii` are those of its corners, clockwise from the top left one. */
 export function rectPath(width: number, height: number, radii: readonly number[]): string {
   const most = Math.min(width, height) / 2
   const [a = 0, b = 0, c = 0, d = 0] = radii.map((radius) => Math.min(Math.max(radius, 0), most))
   if (a + b + c + d === 0)
-    return `M ${at(0, 0)} L ${at(width, 0)} L ${at(width, height)} L ${at(0, height)} L ${at(0, 0)} Z`
-  const near = (radius: number) => radius * (1 - ARC)
-  const parts = [`M ${at(0, a)}`]
-  if (a) parts.push(`C ${at(0, near(a), near(a), 0, a, 0)}`)
-  parts.push(`L ${at(width - b, 0)}`)
-  if (b) parts.push(`C ${at(width - near(b), 0, width, near(b), width, b)}`)
-  parts.push(`L ${at(width, height - c)}`)
-  if (c) parts.push(`C ${at(width, height - near(c), width - near(c), height, width - c, height)}`)
-  parts.push(`L ${at(d, height)}`)
-  if (d) parts.push(`C ${at(near(d), height, 0, height - near(d), 0, height - d)}`)
-  return `${parts.join(' ')} L ${at(0, a)} Z`
+    return `M ${formatPoints(0, 0)} L ${formatPoints(width, 0)} L ${formatPoints(width, height)} L ${formatPoints(0, height)} L ${formatPoints(0, 0)} Z`
+  const near = (radius: number) => radius * (1 - ARC_HANDLE_LENGTH)
+  const parts = [`M ${formatPoints(0, a)}`]
+  if (a) parts.push(`C ${formatPoints(0, near(a), near(a), 0, a, 0)}`)
+  parts.push(`L ${formatPoints(width - b, 0)}`)
+  if (b) parts.push(`C ${formatPoints(width - near(b), 0, width, near(b), width, b)}`)
+  parts.push(`L ${formatPoints(width, height - c)}`)
+  if (c) parts.push(`C ${formatPoints(width, height - near(c), width - near(c), height, width - c, height)}`)
+  parts.push(`L ${formatPoints(d, height)}`)
+  if (d) parts.push(`C ${formatPoints(near(d), height, 0, height - near(d), 0, height - d)}`)
+  return `${parts.join(' ')} L ${formatPoints(0, a)} Z`
 }
 
 export function ellipsePath(width: number, height: number): string {
   const [x, y] = [width / 2, height / 2]
-  const [dx, dy] = [x * ARC, y * ARC]
+  const [dx, dy] = [x * ARC_HANDLE_LENGTH, y * ARC_HANDLE_LENGTH]
   return [
-    `M ${at(width, y)}`,
-    `C ${at(width, y + dy, x + dx, height, x, height)}`,
-    `C ${at(x - dx, height, 0, y + dy, 0, y)}`,
-    `C ${at(0, y - dy, x - dx, 0, x, 0)}`,
-    `C ${at(x + dx, 0, width, y - dy, width, y)} Z`,
+    `M ${formatPoints(width, y)}`,
+    `C ${formatPoints(width, y + dy, x + dx, height, x, height)}`,
+    `C ${formatPoints(x - dx, height, 0, y + dy, 0, y)}`,
+    `C ${formatPoints(0, y - dy, x - dx, 0, x, 0)}`,
+    `C ${formatPoints(x + dx, 0, width, y - dy, width, y)} Z`,
   ].join(' ')
 }
 

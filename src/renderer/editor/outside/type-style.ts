@@ -5,9 +5,9 @@ import { restPaint } from './values.ts'
 /** The style of a text, or of a part of it. */
 export type Styled = Partial<NodeRecord>
 
-const SIZE = 12
+const DEFAULT_FONT_SIZE = 12
 /** The line height, relative to the font size, if that of the font isn't known. */
-const LINE = 1.21
+const DEFAULT_LINE_HEIGHT = 1.21
 
 export const rounded = (value: number): number => Math.round(value * 1000) / 1000
 const same = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
@@ -22,7 +22,7 @@ export function typeStyle(
   intrinsicLineHeight?: number,
 ): Record<string, unknown> {
   const has = (field: keyof NodeRecord) => field in style && (!base || !same(style[field], base[field]))
-  const size = style.fontSize ?? base?.fontSize ?? SIZE
+  const size = style.fontSize ?? base?.fontSize ?? DEFAULT_FONT_SIZE
   const out: Record<string, unknown> = {}
 
   if (has('fontName')) {
@@ -41,7 +41,10 @@ export function typeStyle(
     out.letterSpacing = rounded(units === 'PERCENT' ? (size * value) / 100 : value)
   }
   if (has('lineHeight'))
-    Object.assign(out, lineHeight(style.lineHeight, size, intrinsicLineHeight ?? size * LINE))
+    Object.assign(
+      out,
+      restLineHeight(style.lineHeight, size, intrinsicLineHeight ?? size * DEFAULT_LINE_HEIGHT),
+    )
   if (has('textCase') && (style.textCase ?? 'ORIGINAL') !== 'ORIGINAL') out.textCase = style.textCase
   if (has('textDecoration') && (style.textDecoration ?? 'NONE') !== 'NONE')
     out.textDecoration = style.textDecoration
@@ -63,7 +66,7 @@ export function typeStyle(
   return out
 }
 
-function lineHeight(stored: NodeRecord['lineHeight'], size: number, intrinsic: number) {
+function restLineHeight(stored: NodeRecord['lineHeight'], size: number, intrinsic: number) {
   const { value = 100, units = 'PERCENT' } = stored ?? {}
   if (units === 'PIXELS')
     return {

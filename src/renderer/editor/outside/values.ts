@@ -16,7 +16,7 @@ export const restMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix) => [
   [m10, m11, m12],
 ]
 
-const withBound = (bound: Bound | undefined) =>
+const boundVariablesField = (bound: Bound | undefined) =>
   bound && Object.keys(bound).length > 0 ? { boundVariables: bound } : {}
 
 const IDENTITY: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
@@ -36,7 +36,7 @@ export function restPaint(paint: Paint, bound?: Bound): Record<string, unknown> 
     ...(paint.visible === false && { visible: false }),
     ...(opacity !== undefined && opacity !== 1 && { opacity }),
   }
-  return { ...common, ...paintFields(paint, type, transform), ...withBound(bound) }
+  return { ...common, ...paintFields(paint, type, transform), ...boundVariablesField(bound) }
 }
 
 function paintFields(paint: Paint, type: string, transform: Matrix): Record<string, unknown> {
@@ -115,7 +115,7 @@ export function restEffect(effect: Effect, bound?: Bound): Record<string, unknow
       spread: effect.spread ?? 0,
     }),
     ...(type === 'DROP_SHADOW' && { showShadowBehindNode: effect.showShadowBehindNode === true }),
-    ...withBound(bound),
+    ...boundVariablesField(bound),
   }
 }
 
@@ -132,6 +132,6 @@ export function restGrid(grid: Grid, bound?: Bound): Record<string, unknown> {
       offset: grid.offset ?? 0,
       count: grid.numSections ?? 0,
     }),
-    ...withBound(bound),
+    ...boundVariablesField(bound),
   }
 }

@@ -6,27 +6,27 @@ import { restId } from './ids.ts'
  * The number under which the engine applies these changes. It keeps them apart from the edits of the user and of
  * agents.
  */
-const ACTOR = 2900
-const LABEL = 'Change variables'
+const REST_ACTOR = 2900
+const UNDO_LABEL = 'Change variables'
 /** How long to wait for the end of a drag that the user is in the middle of, in ms. */
-const PATIENCE = 5000
+const MAX_DRAG_WAIT_MS = 5000
 /** How often to check whether the drag has ended, in ms. */
-const LOOK = 50
+const DRAG_CHECK_MS = 50
 const TYPES = ['BOOLEAN', 'FLOAT', 'STRING', 'COLOR']
 /** The largest number of changes in each list of a request. */
-const MOST = 10_000
+const MAX_CHANGES = 10_000
 
 type Fields = Record<string, unknown>
 type Action = 'CREATE' | 'UPDATE' | 'DELETE'
 
 export type PostAnswer = { ok: true; answer: Fields } | { ok: false; status: number; message: string }
 
-class Refused extends Error {}
+class RefusedRequest extends Error {}
 const refuse = (message: string): never => {
-  throw new Refused(message)
+  throw new RefusedRequest(message)
 }
 
-interface Model {
+interface VariableModel {
   /** The ids in the document, by the ids in the REST API. */
   ids: Map<string, string>
   /** The ids of collections and variables from libraries. These can only be changed in their own files. */
@@ -36,7 +36,7 @@ interface Model {
 }
 
 /** Returns the variables and collections in the document, against which a request is checked. */
-export function modelOf(engine: Engine): Model {
+export function modelOf(engine: Engine): VariableModel {
   const variables = engine.variables(null, { includeRemote: true })
   const all = [...engine.variableCollections({ includeRemote: true }), ...variables]
   return {
@@ -56,14 +56,14 @@ export function modelOf(engine: Engine): Model {
 const LISTS = ['variableCollections', 'variableModes', 'variables', 'variableModeValues'] as const
 type Body = Record<(typeof LISTS)[number], Fields[]>
 
-function bodyOf(given: unknown): Body {
+function parseBody(given: unknown): Body {
   const body = isObject(given) ? given : refuse('The request needs a JSON object')
   for (const name of Object.keys(body))
     if (!LISTS.includes(name as never)) refuse(`“${name}” isn’t part of the request`)
   const lists = LISTS.map((name): [string, Fields[]] => {
     const list = body[name] ?? []
-    if (!Array.isArray(list) || list.length > MOST || !list.every(isObject))
-      return refuse(`${name} needs a list of at most ${MOST} changes`)
+    if (!Array.isArray(list) || list.length > MAX_CHANGES || !list.every(isObject))
+      return refuse(`${name} needs a list of at most ${MAX_CHANGES} changes`)
     return [name, list]
   })
   const result = Object.fromEntries(lists) as Body
@@ -95,7 +95,7 @@ function isValue(value: unknown): boolean {
   return [r, g, b, a].every(isPart)
 }
 
-const FITS: Readonly<Record<string, (value: unknown) => boolean>> = {
+const VALUE_CHECKS: Readonly<Record<string, (value: unknown) => boolean>> = {
   BOOLEAN: (value) => typeof value === 'boolean',
   FLOAT: (value) => typeof value === 'number',
   STRING: (value) => typeof value === 'string',
@@ -106,7 +106,7 @@ const FITS: Readonly<Record<string, (value: unknown) => boolean>> = {
  * Applies the changes of a request one by one. Created items have temporary ids in the request, by which later changes
  * can refer to them.
  */
-class Writer {
+class VariableWriter {
   /** The ids of created items, by the temporary ids in the request. */
   readonly made = new Map<string, string>()
   /** The variables that have been changed to refer to another variable. */
@@ -116,7 +116,7 @@ class Writer {
 
   constructor(
     readonly engine: Engine,
-    readonly model: Model,
+    readonly model: VariableModel,
   ) {}
 
   id(given: unknown, what: string): string {
@@ -217,7 +217,7 @@ class Writer {
     const alias =
       isObject(given) && given.type === 'VARIABLE_ALIAS' ? this.id(given.id, 'variable') : undefined
     const type = String(this.engine.variable(variable)?.resolvedType)
-    if (given !== null && !alias && !FITS[type]?.(given))
+    if (given !== null && !alias && !VALUE_CHECKS[type]?.(given))
       refuse(`The value for ${variableId} isn’t a ${type}`)
     const value = alias ? { alias } : isObject(given) ? { a: 1, ...given } : given
     if (alias) this.led.add(variable)
@@ -227,7 +227,7 @@ class Writer {
 }
 
 /** Refuses the request if a variable would refer back to itself, because it would then have no value. */
-function refuseCircles({ engine, led }: Writer): void {
+function refuseCycles({ engine, led }: VariableWriter): void {
   const { leads } = modelOf(engine)
   for (const start of led) {
     const seen = new Set<string>()
@@ -253,33 +253,36 @@ export async function applyVariablesPost(
   const fail = (status: number, message: string): PostAnswer => ({ ok: false, status, message })
   let body: Body
   try {
-    body = bodyOf(given)
+    body = parseBody(given)
   } catch (error) {
     return fail(400, (error as Error).message)
   }
   // Wait until the user isn't dragging anything, so that the drag doesn't become part of this undo step.
-  for (const end = performance.now() + PATIENCE; !engine.idle(); ) {
+  for (const end = performance.now() + MAX_DRAG_WAIT_MS; !engine.idle(); ) {
     if (performance.now() > end || engine.destroyed) return fail(503, 'The file is busy. Try again.')
-    await new Promise((done) => setTimeout(done, LOOK))
+    await new Promise((done) => setTimeout(done, DRAG_CHECK_MS))
   }
-  const status = engine.actorBegin(ACTOR, { label: LABEL, undoTo: 0 })
+  const status = engine.actorBegin(REST_ACTOR, { label: UNDO_LABEL, undoTo: 0 })
   if (status === E_READONLY) return fail(403, 'This file is read-only')
   if (status !== OK) return fail(503, 'The file is busy. Try again.')
   let isDone = false
   try {
-    const writer = new Writer(engine, modelOf(engine))
+    const writer = new VariableWriter(engine, modelOf(engine))
     for (const change of body.variableCollections) writer.collection(change)
     for (const change of body.variableModes) writer.modeChange(change)
     for (const change of body.variables) writer.variable(change)
     for (const change of body.variableModeValues) writer.value(change)
-    refuseCircles(writer)
+    refuseCycles(writer)
     const answer = { status: 200, error: false, meta: { tempIdToRealId: Object.fromEntries(writer.made) } }
     ahead(answer)
     isDone = true
     return { ok: true, answer }
   } catch (error) {
     const { message } = error as Error
-    return fail(400, error instanceof Refused ? message : `The variables couldn't be changed: ${message}`)
+    return fail(
+      400,
+      error instanceof RefusedRequest ? message : `The variables couldn't be changed: ${message}`,
+    )
   } finally {
     engine.actorEnd(!isDone)
   }

@@ -44,7 +44,7 @@ export function DesignPanel() {
   const tracks = useUi((ui) => ui.gridTracks)
   const settings = useUi((ui) => ui.gridSettings)
   useMultiEditVariants()
-  useGesturesEndWithSelection()
+  useEndGesturesWithSelection()
 
   const key = nodes.length > 0 ? keyOf(refsOf(nodes)) : page
   const [picked, setPicked] = useState<{ target: PickTarget; key: string } | null>(null)
@@ -105,7 +105,7 @@ const OpenPicker = ({ is: Picker, layers, ...props }: OpenPickerProps) => (
  * Ends drags in the panel's fields when the selection changes, before the panel shows other layers. A drag only applies
  * to the layers on which it began.
  */
-function useGesturesEndWithSelection(): void {
+function useEndGesturesWithSelection(): void {
   const ed = useEditor()
   useEffect(() => {
     const end = () => {

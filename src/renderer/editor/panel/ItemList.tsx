@@ -9,7 +9,7 @@ interface Item {
   visible?: boolean
 }
 
-interface RowsProps<Each> {
+interface ItemRowsProps<Each> {
   /** The items from top to bottom. */
   items: readonly Each[]
   /** A number for each item, which it keeps when the list changes. `useOpenItem` returns them. */
@@ -28,7 +28,7 @@ interface RowsProps<Each> {
 }
 
 /** A list whose rows can be reordered, hidden and removed. */
-export function ItemRows<Each extends Item>(props: RowsProps<Each>) {
+export function ItemRows<Each extends Item>(props: ItemRowsProps<Each>) {
   const { items, names, main, removeLabel, onToggle, onRemove, onMove, children, section, ...marks } = props
   const t = useT()
   const ed = useEditor()
@@ -77,7 +77,7 @@ export function ItemRows<Each extends Item>(props: RowsProps<Each>) {
   )
 }
 
-interface ListProps<Each> extends Pick<RowsProps<Each>, 'data-paints' | 'section' | 'names'> {
+interface ItemListProps<Each> extends Pick<ItemRowsProps<Each>, 'data-paints' | 'section' | 'names'> {
   /** The items in the layer's own order, the lowest first. Null if the selected layers have different lists. */
   items: readonly Each[] | null
   main: (item: Each, index: number) => ReactNode
@@ -94,7 +94,7 @@ export function ItemList<Each extends Item>({
   noun,
   onWrite,
   ...marks
-}: ListProps<Each>) {
+}: ItemListProps<Each>) {
   const t = useT()
   if (!items) return <p className="panel-list-note">{t('Click + to replace mixed content')}</p>
   if (items.length === 0) return null

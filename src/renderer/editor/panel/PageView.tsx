@@ -53,7 +53,7 @@ export function PageView(props: PageSectionProps) {
   )
 }
 
-const STEP = 'Page colour'
+const UNDO_LABEL = 'Page colour'
 
 function PageColorRow({ page, node, onPick }: PageSectionProps) {
   const t = useT()
@@ -64,7 +64,7 @@ function PageColorRow({ page, node, onPick }: PageSectionProps) {
   const hex = rgbToHex(shown)
   const hidden = node?.backgroundEnabled === false
   const write = (color: Rgba, info: { final: boolean }) =>
-    ed.edit(STEP, info, () => ed.engine.setProps([page], { backgroundColor: color }))
+    ed.edit(UNDO_LABEL, info, () => ed.engine.setProps([page], { backgroundColor: color }))
   return (
     <div className="design-paint-row">
       <ColorInput
@@ -85,7 +85,7 @@ function PageColorRow({ page, node, onPick }: PageSectionProps) {
         icon={hidden ? '24.hidden.small' : '24.eye.small'}
         label={t('Toggle visibility')}
         pressed={false}
-        onClick={() => ed.setProps([page], { backgroundEnabled: hidden }, STEP)}
+        onClick={() => ed.setProps([page], { backgroundEnabled: hidden }, UNDO_LABEL)}
       />
     </div>
   )

@@ -11,7 +11,7 @@ interface RowsProps {
   children: (nodes: Layers) => ReactNode
 }
 
-const Following = ({ layers, shows, children }: RowsProps) => children(useLayersOf(layers, shows))
+const RowsOfLayers = ({ layers, shows, children }: RowsProps) => children(useLayersOf(layers, shows))
 
 /**
  * Rows that get the section's layers independently of it. When a field changes that only these rows show, the rest of
@@ -19,5 +19,5 @@ const Following = ({ layers, shows, children }: RowsProps) => children(useLayers
  */
 export function Rows(props: Omit<RowsProps, 'layers'>) {
   const layers = use(ShownLayers)
-  return layers && <Following layers={layers} {...props} />
+  return layers && <RowsOfLayers layers={layers} {...props} />
 }

@@ -26,13 +26,13 @@ type SectionPlace = Exclude<keyof PanelParts, `page.${string}` | 'picker' | 'pro
 const panelMode = (mode: string | undefined): PanelMode =>
   mode === 'draw' || mode === 'motion' ? mode : 'design'
 
-interface Given extends Pick<SectionProps, 'onPick'> {
+interface SelectedProps extends Pick<SectionProps, 'onPick'> {
   layers: SectionLayers
   /** The layers whose fills and strokes are shown. For a group, these are the layers inside it. */
   paintLayers: SectionLayers
 }
 
-interface SectionOf extends Given, Pick<SectionProps, 'mode'> {
+interface SectionWrapperProps extends SelectedProps, Pick<SectionProps, 'mode'> {
   name: string
   is: ComponentType<SectionProps & { children?: ReactNode }> & { shows?: Shows }
   /** Whether the section shows a layer. By default, it shows all selected layers. */
@@ -40,7 +40,7 @@ interface SectionOf extends Given, Pick<SectionProps, 'mode'> {
   children?: ReactNode
 }
 
-const Section = memo(({ name, is: Found, layers, paintLayers, only, ...props }: SectionOf) => {
+const Section = memo(({ name, is: Found, layers, paintLayers, only, ...props }: SectionWrapperProps) => {
   const all = useLayersOf(layers, Found.shows)
   const painted = useLayersOf(paintLayers, Found.shows)
   const nodes = useMemo(() => (only ? all.filter(only) : all), [all, only])
@@ -54,7 +54,7 @@ const Section = memo(({ name, is: Found, layers, paintLayers, only, ...props }: 
 })
 
 /** The sections of the Design tab for the selected layers. */
-export function Selected(given: Given) {
+export function Selected(given: SelectedProps) {
   const ed = useEditor()
   const mode = useUi((ui) => panelMode(ui.mode))
   // Boards of social media posts have no motion mode, but their videos have sound.
@@ -62,10 +62,10 @@ export function Selected(given: Given) {
   const nodes = useLayersOf(given.layers, WHICH_LAYERS)
   const editing = useVectorEditing()
 
-  const draw = (name: string, is: SectionOf['is'], only?: SectionOf['only']) => (
+  const draw = (name: string, is: SectionWrapperProps['is'], only?: SectionWrapperProps['only']) => (
     <Section key={name} {...given} mode={mode} name={name} is={is} only={only} />
   )
-  const put = (name: SectionPlace, only?: SectionOf['only']) => {
+  const put = (name: SectionPlace, only?: SectionWrapperProps['only']) => {
     const Found = panelPart(name)
     return Found && draw(name, Found, only)
   }
@@ -111,7 +111,7 @@ export function Selected(given: Given) {
   const Easing = panelPart('easing')
   if (!Easing) return whole
   return (
-    <Section {...given} mode={mode} name="easing" is={Easing as SectionOf['is']}>
+    <Section {...given} mode={mode} name="easing" is={Easing as SectionWrapperProps['is']}>
       {whole}
     </Section>
   )

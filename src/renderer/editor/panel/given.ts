@@ -12,10 +12,10 @@ type ListField = 'fillPaints' | 'strokePaints' | 'effects'
 type Item = NonNullable<EngineNodeChange[ListField]>[number]
 type Values = Readonly<Record<string, unknown>>
 /** Returns the value for a member that is bound to a variable, such as "color". `now` is its current value. */
-type Given = (member: string, variable: unknown, now: unknown) => unknown
+type ValueOfVariable = (member: string, variable: unknown, now: unknown) => unknown
 
 /** Returns an item with new values for all members that are bound to variables. */
-function withGiven<T extends Item>(item: T, given: Given): T {
+function replaceVariableValues<T extends Item>(item: T, given: ValueOfVariable): T {
   const values = item as Values
   const next: Record<string, unknown> = { ...values }
   for (const name in values) {
@@ -38,15 +38,16 @@ function withGiven<T extends Item>(item: T, given: Given): T {
   return next as T
 }
 
-const withoutGiven = <T extends Item>(item: T): T => withGiven(item, () => null)
+const removeVariableValues = <T extends Item>(item: T): T => replaceVariableValues(item, () => null)
 
 /** Whether two lists differ at most in the current values of their variables. */
 export const sameBound = <T extends Item>(a: readonly T[], b: readonly T[]): boolean =>
-  sameData(a, b) || (a.length === b.length && sameData(a.map(withoutGiven), b.map(withoutGiven)))
+  sameData(a, b) ||
+  (a.length === b.length && sameData(a.map(removeVariableValues), b.map(removeVariableValues)))
 
-function givenIn(list: readonly Item[]): Parameters<Given>[] {
-  const found: Parameters<Given>[] = []
-  for (const item of list) withGiven(item, (...each) => void found.push(each))
+function variableValuesIn(list: readonly Item[]): Parameters<ValueOfVariable>[] {
+  const found: Parameters<ValueOfVariable>[] = []
+  for (const item of list) replaceVariableValues(item, (...each) => void found.push(each))
   return found
 }
 
@@ -60,13 +61,14 @@ export function setBoundList(
   field: ListField,
   list: readonly Item[],
 ): void {
-  if (refs.length < 2 || givenIn(list).length === 0) return void ed.engine.setProps(refs, { [field]: list })
+  if (refs.length < 2 || variableValuesIn(list).length === 0)
+    return void ed.engine.setProps(refs, { [field]: list })
   writeEach(ed, refs, (node) => {
-    const known = givenIn(node[field] ?? [])
-    const own: Given = (member, variable, now) => {
+    const known = variableValuesIn(node[field] ?? [])
+    const own: ValueOfVariable = (member, variable, now) => {
       const found = known.find(([theirs, other]) => theirs === member && sameData(other, variable))
       return found ? found[2] : now
     }
-    return { [field]: list.map((item) => withGiven(item, own)) }
+    return { [field]: list.map((item) => replaceVariableValues(item, own)) }
   })
 }

@@ -77,11 +77,12 @@ function firstValue(fields: Fields): unknown {
  * saves, because these mostly differ.
  */
 function sameFields(a: Fields, b: Fields): boolean {
-  for (const name in a) if (valueIn(a, name) !== valueIn(b, name) || lacks(b, name)) return false
-  for (const name in b) if (lacks(a, name)) return false
+  for (const name in a) if (valueIn(a, name) !== valueIn(b, name) || isFieldMissing(b, name)) return false
+  for (const name in b) if (isFieldMissing(a, name)) return false
   return true
 }
-const lacks = (fields: Fields, name: string) => valueIn(fields, name) === undefined && !(name in fields)
+const isFieldMissing = (fields: Fields, name: string) =>
+  valueIn(fields, name) === undefined && !(name in fields)
 
 /**
  * The layers as they were when a gesture in a field began. Each of its values is calculated from there, so a size that
@@ -160,9 +161,12 @@ export const perNumber = (
   refs: readonly string[],
   write: (node: NodeRecord, start: NodeRecord, next: (value: number) => number) => Fields | null | undefined,
 ): FieldHandlers =>
-  byRule(ed, (info, next) => void editEach(ed, label, info, refs, (node, start) => write(node, start, next)))
+  handlersFromRule(
+    ed,
+    (info, next) => void editEach(ed, label, info, refs, (node, start) => write(node, start, next)),
+  )
 
-const byRule = (
+const handlersFromRule = (
   ed: EditorController,
   each: (info: ChangeInfo, next: (value: number) => number) => void,
 ): FieldHandlers => ({
@@ -178,13 +182,13 @@ const byRule = (
  * Each layer's number when a gesture began. Positions on the page can't be calculated from the old record later,
  * because they also depend on the layer's group, which moves when the first value is written.
  */
-const begun = new WeakMap<Gesture['starts'], ReadonlyMap<string, number>>()
+const numbersAtStart = new WeakMap<Gesture['starts'], ReadonlyMap<string, number>>()
 
-function begunNumbers(starts: Gesture['starts'], get: (node: NodeRecord) => number) {
-  let numbers = begun.get(starts)
+function readNumbersAtStart(starts: Gesture['starts'], get: (node: NodeRecord) => number) {
+  let numbers = numbersAtStart.get(starts)
   if (!numbers) {
     numbers = new Map([...starts].map(([id, start]) => [id, get(start)]))
-    begun.set(starts, numbers)
+    numbersAtStart.set(starts, numbers)
   }
   return numbers
 }
@@ -202,9 +206,9 @@ export function perLayer(
   clamp: (value: number) => number = (value) => value,
 ): FieldHandlers {
   return {
-    ...byRule(ed, (info, next) => {
+    ...handlersFromRule(ed, (info, next) => {
       const starts = startsOf(ed, label, info, refs)
-      const numbers = starts && begunNumbers(starts, get)
+      const numbers = starts && readNumbersAtStart(starts, get)
       const write: WriteLayer = (node, start) =>
         set(node, clamp(next(numbers?.get(node.guid) ?? get(start))), start)
       ed.edit(label, info, () => writeEach(ed, refs, write, starts))

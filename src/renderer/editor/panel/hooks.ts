@@ -30,10 +30,10 @@ export function parentOf(ed: EditorController, node: NodeRecord): NodeRecord | n
 export const childIds = (ed: EditorController, ref: string): string[] =>
   ed.engine.readNode(ref, { fields: [], childIds: true })?.childIds ?? []
 
-const DEEPEST = 64
+const MAX_GROUP_DEPTH = 64
 
 /** Replaces groups with the layers inside them. `opens` decides which layers are treated as groups. */
-function withoutGroups(
+function replaceGroups(
   ed: EditorController,
   nodes: readonly NodeRecord[],
   opens: (node: NodeRecord) => boolean = isGroup,
@@ -41,9 +41,9 @@ function withoutGroups(
 ): NodeRecord[] {
   return nodes.flatMap((node) => {
     if (!opens(node)) return [node]
-    if (depth >= DEEPEST) return []
+    if (depth >= MAX_GROUP_DEPTH) return []
     const inside = ed.store.readNodes(childIds(ed, node.guid)).filter((child) => child !== null)
-    return withoutGroups(ed, inside, opens, depth + 1)
+    return replaceGroups(ed, inside, opens, depth + 1)
   })
 }
 
@@ -56,14 +56,14 @@ export function useWithoutGroups(
 ): readonly string[] | null {
   const ed = useEditor()
   const grouped = nodes.some(opens)
-  const structure = useStructure(ed, grouped)
+  const structure = useStructureVersion(ed, grouped)
   return useMemo(
-    () => (grouped && structure >= 0 ? withoutGroups(ed, nodes, opens).map((node) => node.guid) : null),
+    () => (grouped && structure >= 0 ? replaceGroups(ed, nodes, opens).map((node) => node.guid) : null),
     [ed, nodes, opens, grouped, structure],
   )
 }
 
-function useStructure(ed: EditorController, follow: boolean): number {
+function useStructureVersion(ed: EditorController, follow: boolean): number {
   const source = useMemo(() => (follow ? topicsSource(ed.store, ['structure']) : still), [ed, follow])
   return useSyncExternalStore(source.subscribe, source.get)
 }

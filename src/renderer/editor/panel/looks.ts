@@ -14,7 +14,7 @@ import { commonNumber } from './mixed.ts'
  * If a section begins to show another one of these fields, add it to the list. Changes to any other field render all
  * sections. A section without a list renders after every change.
  */
-export type Shows = { readonly [Field in LivelyField]?: readonly Look[] }
+export type Shows = { readonly [Field in FrequentField]?: readonly Look[] }
 
 /**
  * Returns what a row displays for several layers, as a value that can be compared. UNKNOWN if the layers' records don't
@@ -47,7 +47,7 @@ const SHOWN_IN_SECTIONS = [
   ...SPACING_FIELDS,
   ...RADIUS_FIELDS,
 ] as const satisfies readonly (keyof NodeRecord)[]
-type LivelyField = (typeof SHOWN_IN_SECTIONS)[number]
+type FrequentField = (typeof SHOWN_IN_SECTIONS)[number]
 
 /**
  * Fields that change often and don't need to render all sections. `editInfo` changes with each edit of a frame. Names

@@ -27,18 +27,18 @@ export function common<Item, Value>(
 }
 
 type Shown = number | Mixed | null
-const near = (a: Shown, b: Shown) =>
+const isNearlyEqual = (a: Shown, b: Shown) =>
   typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) <= 0.005
 
 /** Like `common`, but for numbers. `read` returns MIXED for a layer that has several values itself. */
 export const commonNumber = <Item>(items: readonly Item[], read: (item: Item, at: number) => Shown): Shown =>
-  common(items, read, near)
+  common(items, read, isNearlyEqual)
 
 /** Rounds a size or position to hundredths, as the panel shows it. Never returns -0. */
 export const roundPanel = (value: number): number => Math.round(value * 100) / 100 + 0
 
 const refs = new WeakMap<readonly NodeRecord[], readonly string[]>()
-let latest: readonly string[] = []
+let latestRefs: readonly string[] = []
 
 /**
  * Returns the ids of layers. While the same layers stay selected, this returns the same array, so that components don't
@@ -47,8 +47,8 @@ let latest: readonly string[] = []
 export function refsOf(nodes: readonly NodeRecord[]): readonly string[] {
   let known = refs.get(nodes)
   if (known) return known
-  const same = latest.length === nodes.length && nodes.every(({ guid }, at) => guid === latest[at])
-  known = latest = same ? latest : nodes.map(({ guid }) => guid)
+  const same = latestRefs.length === nodes.length && nodes.every(({ guid }, at) => guid === latestRefs[at])
+  known = latestRefs = same ? latestRefs : nodes.map(({ guid }) => guid)
   refs.set(nodes, known)
   return known
 }

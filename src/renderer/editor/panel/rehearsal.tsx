@@ -9,9 +9,9 @@ import { Selected } from './Selected.tsx'
 import { type Layers, SectionLayers, WHICH_LAYERS } from './section-layers.ts'
 
 /** Rendering the Design tab in advance begins this long after a file was opened. In ms. */
-const AFTER_OPEN_MS = 1500
+const START_DELAY_MS = 1500
 /** The pause after each rendering of the tab, in ms. */
-const TURN_MS = 50
+const PAUSE_MS = 50
 /**
  * How often the tab is rendered with each of the sample layers. The browser compiles code when it first runs, and
  * optimises it only after it has run a few times.
@@ -19,20 +19,20 @@ const TURN_MS = 50
 const ROUNDS = 4
 
 const paints = [{ type: 'SOLID' as const, color: { r: 0, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }]
-const standIn = (fields: Omit<NodeRecord, 'guid'>): NodeRecord[] => [
+const sampleLayer = (fields: Omit<NodeRecord, 'guid'>): NodeRecord[] => [
   { guid: '0:4294967295', name: '', size: { x: 1, y: 1 }, fillPaints: paints, ...fields },
 ]
 /** Sample layers for rendering the tab in advance. Together they need the sections that most selections show. */
-const STAND_INS = [
-  standIn({ type: 'FRAME' }),
-  standIn({ type: 'FRAME', stackMode: 'VERTICAL', strokePaints: paints }),
-  standIn({ type: 'TEXT', fontName: { family: 'Inter', style: 'Regular', postscript: '' } }),
+const SAMPLE_LAYERS = [
+  sampleLayer({ type: 'FRAME' }),
+  sampleLayer({ type: 'FRAME', stackMode: 'VERTICAL', strokePaints: paints }),
+  sampleLayer({ type: 'TEXT', fontName: { family: 'Inter', style: 'Regular', postscript: '' } }),
 ]
 const LAYERS = 60
 /**
  * Returns many sample layers at one step of a drag. In each step, all fields that a drag can change have new values.
  */
-const row = (step: number, fields: Partial<NodeRecord>): NodeRecord[] => {
+const sampleLayersAtStep = (step: number, fields: Partial<NodeRecord>): NodeRecord[] => {
   const fillPaints = [{ ...paints[0], color: { r: step / STEPS, g: 0.5, b: 0, a: 1 } }] as typeof paints
   return Array.from({ length: LAYERS }, (_, i) => ({
     guid: `0:${4294967295 - i}`,
@@ -50,7 +50,7 @@ const row = (step: number, fields: Partial<NodeRecord>): NodeRecord[] => {
 }
 const STEPS = 16
 const steps = (fields: (step: number) => Partial<NodeRecord>) =>
-  Array.from({ length: STEPS }, (_, step) => row(step, fields(step)))
+  Array.from({ length: STEPS }, (_, step) => sampleLayersAtStep(step, fields(step)))
 const GESTURES = [
   steps(() => ({})),
   steps((step) => ({
@@ -64,8 +64,8 @@ const GESTURES = [
 /**
  * The number of steps of each drag that are rendered per round. During a real drag, the panel renders in every frame.
  */
-const DRAWN = 5
-const TURNS = STAND_INS.length + DRAWN * GESTURES.length
+const STEPS_PER_ROUND = 5
+const RENDERINGS_PER_ROUND = SAMPLE_LAYERS.length + STEPS_PER_ROUND * GESTURES.length
 
 const WHITE = { r: 1, g: 1, b: 1, a: 1 }
 const nothing = () => {}
@@ -86,9 +86,9 @@ export function rehearsePanel(ed: EditorController): () => void {
   const layersOf = (get: () => Layers) => new SectionLayers(ed, { subscribe: () => nothing, get })
   const gestures = GESTURES.map((all) => ({ all, moving: layersOf(() => now) }))
   const next = (turn: number): SectionLayers => {
-    const at = turn % TURNS
-    const found = STAND_INS[at]
-    const gesture = gestures[Math.floor((at - STAND_INS.length) / DRAWN)]
+    const at = turn % RENDERINGS_PER_ROUND
+    const found = SAMPLE_LAYERS[at]
+    const gesture = gestures[Math.floor((at - SAMPLE_LAYERS.length) / STEPS_PER_ROUND)]
     if (found || !gesture) return layersOf(() => found ?? [])
     const { all, moving } = gesture
     // Pass all steps of the drag to the sections. The last step differs from that of the previous turn, so they render.
@@ -99,16 +99,16 @@ export function rehearsePanel(ed: EditorController): () => void {
     return moving
   }
   const show = (turn: number) => {
-    if (turn === ROUNDS * TURNS) return root.render(null)
+    if (turn === ROUNDS * RENDERINGS_PER_ROUND) return root.render(null)
     const layers = next(turn)
     const drawn = () => {
-      timer = setTimeout(show, TURN_MS, turn + 1)
+      timer = setTimeout(show, PAUSE_MS, turn + 1)
     }
     root.render(
       <EditorContext value={ed}>
-        <Activity mode="hidden" key={Math.floor(turn / TURNS)}>
+        <Activity mode="hidden" key={Math.floor(turn / RENDERINGS_PER_ROUND)}>
           <Selected layers={layers} paintLayers={layers} onPick={() => {}} />
-          <WhenDrawn key={turn} run={drawn} />
+          <AfterRendering key={turn} run={drawn} />
         </Activity>
         {Picker && (
           // Keep the picker open for the whole rehearsal, because it reads the colours of the whole page each time it
@@ -124,7 +124,7 @@ export function rehearsePanel(ed: EditorController): () => void {
   }
   const closed = new AbortController()
   whenShown(() => {
-    timer = setTimeout(whenSharp, AFTER_OPEN_MS, ed.engine, () => show(0), closed.signal)
+    timer = setTimeout(whenSharp, START_DELAY_MS, ed.engine, () => show(0), closed.signal)
   }, closed.signal)
   return () => {
     closed.abort()
@@ -140,7 +140,7 @@ export function rehearsePanel(ed: EditorController): () => void {
  * Calls `run` after each rendering. It uses an insertion effect, because no other effects run in a hidden tree. On a
  * busy page, a rendering can take seconds.
  */
-function WhenDrawn({ run }: { run: () => void }) {
+function AfterRendering({ run }: { run: () => void }) {
   useInsertionEffect(run, [run])
   return null
 }

@@ -3,7 +3,7 @@ import { dropIndex } from '../../design/index.ts'
 import { type EdgeScroll, edgeScrollAround } from '../layers/edge-scroll.ts'
 
 /** The height of a row in px. */
-const PITCH = 32
+const ROW_HEIGHT = 32
 
 interface Drag {
   from: number
@@ -45,7 +45,7 @@ export function useReorder(onMove: (from: number, to: number) => void) {
         if (event.button !== 0) return
         event.preventDefault()
         event.currentTarget.setPointerCapture(event.pointerId)
-        scroll.current = edgeScrollAround(event.currentTarget, PITCH, look)
+        scroll.current = edgeScrollAround(event.currentTarget, ROW_HEIGHT, look)
         setDrag({ from: index, to: index, line: null })
         addEventListener('pointerup', end, { once: true })
       },

@@ -67,7 +67,7 @@ export class SectionLayers {
     this.#layers = after
     const since = this.store?.changedSince(this.#read)
     if (since) this.#read = since.read
-    const changed = livelyChanges(before, after, since?.fields ?? null)
+    const changed = frequentChanges(before, after, since?.fields ?? null)
     // A field that is bound to a variable shows the variable's value in the first layer. Comparing what is displayed
     // doesn't notice when this changes.
     const several = after.length > 1 && !after.some((node) => node.parameterConsumptionMap)
@@ -122,7 +122,7 @@ export function useLayersOf(layers: SectionLayers, shows?: Shows): Layers {
  * changed or may have. `maybe` lists the only fields that can differ, if they are known, because comparing all fields
  * of thousands of layers takes long.
  */
-function livelyChanges(
+function frequentChanges(
   before: Layers,
   after: Layers,
   maybe: readonly string[] | null,

@@ -22,15 +22,13 @@ export const isInstanceLayer = ({ guid }: NodeRecord): boolean => isInner(guid)
 
 const UNREPEATABLE = new Set(['SECTION', 'SLICE'])
 /** Whether the selected layers can be repeated. */
-const canTransform = (nodes: readonly NodeRecord[]): boolean =>
+const canRepeat = (nodes: readonly NodeRecord[]): boolean =>
   nodes.length > 0 &&
   nodes.every((node) => isLayer(node.type) && !UNREPEATABLE.has(node.type) && !isInstanceLayer(node))
 
 export function designSections(mode: PanelMode, nodes: readonly NodeRecord[]): SectionId[] {
   const transform =
-    mode === 'draw'
-      ? canTransform(nodes)
-      : nodes.length > 0 && nodes.every(({ type }) => type === 'TRANSFORM')
+    mode === 'draw' ? canRepeat(nodes) : nodes.length > 0 && nodes.every(({ type }) => type === 'TRANSFORM')
   const section = nodes.some(({ type }) => type === 'SECTION')
   return [
     'position',

@@ -29,7 +29,7 @@ export function tabOrder<S extends Stop>(stops: readonly S[]): S[] {
 
 const FIELD = 'input:not([type=checkbox], [type=radio], [type=range]), textarea'
 
-const stopOf = (element: HTMLElement) => ({
+const describeStop = (element: HTMLElement) => ({
   element,
   group: element.closest('[data-numbers]')
     ? 'numbers'
@@ -46,20 +46,20 @@ export function useTabToFields(): RefObject<HTMLDivElement | null> {
   useEffect(() => {
     const { current } = panel
     // Listen on the element itself, because fields stop their key events before React's listeners receive them.
-    const onKeyDown = (event: KeyboardEvent) => current && tabToFields(event, current)
+    const onKeyDown = (event: KeyboardEvent) => current && handleTab(event, current)
     current?.addEventListener('keydown', onKeyDown)
     return () => current?.removeEventListener('keydown', onKeyDown)
   }, [])
   return panel
 }
 
-function tabToFields(event: KeyboardEvent, panel: HTMLElement): void {
+function handleTab(event: KeyboardEvent, panel: HTMLElement): void {
   const { key, shiftKey, altKey, ctrlKey, metaKey, isComposing, defaultPrevented, target } = event
   if (key !== 'Tab' || altKey || ctrlKey || metaKey || isComposing || defaultPrevented) return
   // In a date field, Tab moves between its parts.
   if (target instanceof HTMLInputElement && target.type === 'datetime-local') return
   const inPanel = focusables(panel)
-  const order = tabOrder(inPanel.map(stopOf))
+  const order = tabOrder(inPanel.map(describeStop))
   const at = order.findIndex(({ element }) => element === target)
   if (at < 0) return
   let next = order[at + (shiftKey ? -1 : 1)]?.element

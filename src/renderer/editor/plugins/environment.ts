@@ -17,7 +17,7 @@ import { runWindow } from './windows/run-window.ts'
 import type { PluginUiStore, Point } from './windows/ui-store.ts'
 
 /** Returns the application's theme and its colours, for use in the windows of plugins. */
-function theme() {
+function pluginTheme() {
   const root = getComputedStyle(document.documentElement)
   const colors: Record<string, string> = {}
   for (const [name, value] of document.documentElement.computedStyleMap())
@@ -26,12 +26,12 @@ function theme() {
 }
 
 /** Toasts with the last error of each plugin, by plugin id. They stay visible until the user closes them. */
-const complaints = new Map<string, number>()
+const errorToasts = new Map<string, number>()
 
 /** Shortens a plugin's message so that it fits on the screen. */
-const short = (text: string) => text.slice(0, 1000)
+const truncateMessage = (text: string) => text.slice(0, 1000)
 
-function storageOps(desktop: PluginCalls | null, pluginId: string): Ops {
+function createStorageOps(desktop: PluginCalls | null, pluginId: string): Ops {
   if (!desktop) return memoryStorage(pluginId)
   const call = (op: 'get' | 'set' | 'delete' | 'keys') => (key?: string, value?: unknown) =>
     desktop.storage({ pluginId, op, key, value })
@@ -81,14 +81,14 @@ export function pluginEnvironment(
     flags: run.flags,
     write: () => run.write(),
   })
-  const quiet = () => dismissToast(complaints.get(pluginId) ?? 0)
-  const complain = (message: string) => {
+  const dismissError = () => dismissToast(errorToasts.get(pluginId) ?? 0)
+  const showError = (message: string) => {
     // replace the plugin's previous error
-    quiet()
-    complaints.set(pluginId, showToast({ kind: 'error', message }))
+    dismissError()
+    errorToasts.set(pluginId, showToast({ kind: 'error', message }))
   }
   // hide the last error when the plugin starts again
-  quiet()
+  dismissError()
   let notices: ReturnType<typeof runNotices>
   let window: ReturnType<typeof runWindow>
 
@@ -100,13 +100,13 @@ export function pluginEnvironment(
       write(`[${name}]`, ...values)
       const [first] = values
       if (level !== 'error' || !spec.development || typeof first !== 'string') return
-      complain(`${name}: ${short(first.split('\n', 1)[0])}`)
+      showError(`${name}: ${truncateMessage(first.split('\n', 1)[0])}`)
     },
     tell({ kind, text: whole }) {
-      const text = short(whole)
+      const text = truncateMessage(whole)
       if (kind === 'message') showToast({ message: text })
-      else if (kind === 'too-long') complain(t('{name} took too long and was stopped', { name }))
-      else complain(t('{name} failed: {error}', { name, error: text }))
+      else if (kind === 'too-long') showError(t('{name} took too long and was stopped', { name }))
+      else showError(t('{name} failed: {error}', { name, error: text }))
     },
     ops(run) {
       const context = contextOf(run)
@@ -129,7 +129,7 @@ export function pluginEnvironment(
             const own = isPage(node) ? IDENTITY : invert(absoluteMatrix(context, node))
             return { node: handleAt(context, top)!, within: apply(own, x, y) }
           },
-          theme,
+          theme: pluginTheme,
           policy: pluginUiCsp(domains),
           ...(desktop && { serve: (html: string) => desktop.openUi({ ...access(run), html }) }),
           closed: () => void desktop?.closeUi({ runId: run.id }).catch(() => {}),
@@ -139,7 +139,7 @@ export function pluginEnvironment(
         ...documentOps(context),
         ...notices.ops,
         ...window.ops,
-        ...storageOps(desktop, pluginId),
+        ...createStorageOps(desktop, pluginId),
         async fetch(url: string, init?: unknown) {
           if (!domainsAllow(domains, url)) refuse(refusedText(url))
           if (!desktop) return refuse('Network access from plugin code needs the desktop app')

@@ -16,9 +16,9 @@ const PLUGIN_ITEM = 'plugin-item:'
 /** Width of the submenu for plugins, in px. It is wider on systems that write the keys of shortcuts as words. */
 const PLUGINS_WIDTH = IS_MAC ? 181 : 212
 /** Number of recently used plugins that the menu lists. */
-const RECENT = 5
+const MAX_RECENT = 5
 
-const itemId = ({ id, source }: PluginRef, command: string) =>
+const pluginItemId = ({ id, source }: PluginRef, command: string) =>
   `${PLUGIN_ITEM}${source.type}:${encodeURIComponent(id)}:${encodeURIComponent(command)}`
 
 /**
@@ -32,7 +32,7 @@ export function pluginEntry(
 ): MenuItem {
   const menu = service.manifestOf(ref.id)?.menu
   if (!menu?.length || disabled !== null) {
-    const item = { id: itemId(ref, ''), label: ref.name }
+    const item = { id: pluginItemId(ref, ''), label: ref.name }
     return disabled === null ? item : { ...item, disabled: true, hint: t(disabled) }
   }
   const id = `submenu:plugin:${ref.id}`
@@ -42,14 +42,14 @@ export function pluginEntry(
       const here = path ? `${path}.${i}` : `${i}`
       return 'menu' in item
         ? { id: `${id}:${here}`, label: item.name, items: entries(item.menu, here) }
-        : { id: itemId(ref, item.command), label: item.name }
+        : { id: pluginItemId(ref, item.command), label: item.name }
     })
   return { id, label: ref.name, items: entries(menu, '') }
 }
 
 type CommandLine = (id: string) => MenuItem[]
 
-const listed = (service: PluginService, entries: readonly PluginEntry[]) =>
+const pluginEntries = (service: PluginService, entries: readonly PluginEntry[]) =>
   entries.map(({ ref, disabled }) => pluginEntry(service, ref, disabled))
 
 function developmentMenu(service: PluginService, line: CommandLine): MenuItem {
@@ -60,7 +60,7 @@ function developmentMenu(service: PluginService, line: CommandLine): MenuItem {
     id: 'submenu:plugins.development',
     label: t('Development'),
     items: [
-      ...listed(service, development),
+      ...pluginEntries(service, development),
       ...(runnable ? line('plugins.manage-development') : []),
       ...(some ? ['-' as const] : []),
       ...line('plugins.new'),
@@ -75,7 +75,7 @@ function developmentMenu(service: PluginService, line: CommandLine): MenuItem {
 }
 
 function recentPlugins(service: PluginService): MenuEntry[] {
-  const recents = service.get().recents.slice(0, RECENT)
+  const recents = service.get().recents.slice(0, MAX_RECENT)
   if (recents.length === 0) return []
   return [{ header: t('Recents') }, ...recents.map((ref) => pluginEntry(service, ref)), '-']
 }
@@ -90,10 +90,10 @@ function organizationMenu(service: PluginService): MenuItem[] {
   const { organization, orgName } = service.get()
   if (organization.length === 0) return []
   const label = orgName ?? t('Your organization')
-  return [{ id: 'submenu:plugins.organization', label, items: listed(service, organization) }]
+  return [{ id: 'submenu:plugins.organization', label, items: pluginEntries(service, organization) }]
 }
 
-function menuOf(ed: EditorController, id: string, checks: boolean): MenuItem | null {
+function createPluginsMenu(ed: EditorController, id: string, checks: boolean): MenuItem | null {
   const service = pluginsOf(ed)
   if (!service) return null
   const line: CommandLine = (command) => {
@@ -120,12 +120,12 @@ function menuOf(ed: EditorController, id: string, checks: boolean): MenuItem | n
 
 /** Returns the submenu for plugins in the main menu. Returns null if no plugin service is provided. */
 export function pluginsMenu(ed: EditorController): MenuItem | null {
-  const menu = menuOf(ed, 'submenu:plugins', true)
+  const menu = createPluginsMenu(ed, 'submenu:plugins', true)
   return menu && { ...menu, width: PLUGINS_WIDTH }
 }
 
 export const canvasPluginsMenu = (ed: EditorController): MenuItem | null =>
-  menuOf(ed, 'submenu:canvas.plugins', false)
+  createPluginsMenu(ed, 'submenu:canvas.plugins', false)
 
 /**
  * Runs the plugin that a menu item belongs to. Returns false for items of other menus, and for plugins that aren't in

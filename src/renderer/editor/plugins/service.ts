@@ -59,14 +59,14 @@ export interface PluginRun {
 
 type Find = (ed: EditorController) => PluginService | null
 
-let find: Find = () => null
+let findService: Find = () => null
 
 /** Makes plugins available in menus. Returns a function that ends this. */
 export function providePlugins(of: Find): () => void {
-  find = of
+  findService = of
   return () => {
-    if (find === of) find = () => null
+    if (findService === of) findService = () => null
   }
 }
 
-export const pluginsOf = (ed: EditorController): PluginService | null => find(ed)
+export const pluginsOf = (ed: EditorController): PluginService | null => findService(ed)

@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers())
 const settle = () => vi.advanceTimersByTimeAsync(0)
 
 /** Creates participants whose signals reach each other at once. Each fake connection logs what is done to it. */
-function room() {
+function createTestCall() {
   const calls = new Map<number, AudioCall>()
   const said: string[] = []
   const level = new Map<number, number>()
@@ -61,7 +61,7 @@ function room() {
 }
 
 test('lets the lower session number offer, and people without a microphone listen', async () => {
-  const { person, said, sync, level } = room()
+  const { person, said, sync, level } = createTestCall()
   const ann = person(1)
   const bo = person(2, false)
   await Promise.all([ann.call.join(), bo.call.join()])
@@ -86,7 +86,7 @@ test('lets the lower session number offer, and people without a microphone liste
 })
 
 test('sends a new offer after a failure, which replaces the old connection', async () => {
-  const { person, said, sync } = room()
+  const { person, said, sync } = createTestCall()
   const ann = person(1)
   const bo = person(2)
   await Promise.all([ann.call.join(), bo.call.join()])
@@ -104,7 +104,7 @@ test('sends a new offer after a failure, which replaces the old connection', asy
 })
 
 test('keeps an offer that arrives before the room reports its sender as in the call', async () => {
-  const { person, said } = room()
+  const { person, said } = createTestCall()
   const ann = person(1)
   const bo = person(2)
   await bo.call.join()
@@ -121,7 +121,7 @@ test('keeps an offer that arrives before the room reports its sender as in the c
 })
 
 test('reconnects people who left while a connection was being set up', async () => {
-  const { person, said, sync } = room()
+  const { person, said, sync } = createTestCall()
   const ann = person(1)
   const bo = person(2)
   await Promise.all([ann.call.join(), bo.call.join()])
@@ -138,7 +138,7 @@ test('reconnects people who left while a connection was being set up', async () 
 })
 
 test('stops a microphone that is granted only after leaving the call', async () => {
-  const { call, track } = room().person(1)
+  const { call, track } = createTestCall().person(1)
   const joining = call.join()
   call.leave()
   await joining

@@ -38,7 +38,7 @@ export interface AudioDevices {
 }
 
 /** The user's connection to one other participant. */
-interface Line {
+interface ParticipantConnection {
   connection: RTCPeerConnection
   voice: Voice | null
   /** Whether the room has reported this participant as in the call. Their offer may arrive earlier. */
@@ -52,14 +52,15 @@ interface Line {
  * Runs an operation on a connection, and stops waiting for it when the connection is closed. Browsers never finish the
  * pending operations of a closed connection.
  */
-const within = (line: Line, work: () => Promise<void>): Promise<void> => Promise.race([work(), line.ended])
+const runUntilClosed = (participant: ParticipantConnection, work: () => Promise<void>): Promise<void> =>
+  Promise.race([work(), participant.ended])
 
 /** How often the loudness of voices is measured, in ms. */
-const METER_MS = 200
+const LOUDNESS_INTERVAL_MS = 200
 /** Loudness above which a participant counts as speaking, from 0 to 255. */
-const SPEAKS_ABOVE = 18
+const SPEAKING_LOUDNESS = 18
 /** Delay before a failed connection is set up again, in ms. */
-const OFFER_AGAIN_MS = 2000
+const RECONNECT_DELAY_MS = 2000
 
 /**
  * The audio call between people in a file. Every participant has a direct connection to every other one. Of any two,
@@ -67,7 +68,7 @@ const OFFER_AGAIN_MS = 2000
  */
 export class AudioCall {
   readonly #state = new Store<AudioState>(IDLE)
-  readonly #lines = new Map<number, Line>()
+  readonly #connections = new Map<number, ParticipantConnection>()
   /**
    * For each participant, the end of the queue in which their signals are processed. Network candidates that were
    * processed before their offer would be lost.
@@ -76,7 +77,7 @@ export class AudioCall {
   #microphone: MediaStream | null = null
   #meter: ReturnType<typeof setInterval> | undefined
   #me = 0
-  #wanted: readonly number[] = []
+  #participants: readonly number[] = []
   /**
    * Counts joining and leaving. If it has changed when the browser grants the microphone, the user has left the call in
    * the meantime.
@@ -102,7 +103,7 @@ export class AudioCall {
     if (call !== this.#call) return stopTracks(microphone)
     this.#joining = false
     this.#microphone = microphone
-    this.#meter = setInterval(() => this.#listen(), METER_MS)
+    this.#meter = setInterval(() => this.#updateSpeakers(), LOUDNESS_INTERVAL_MS)
     this.#state.set({ inCall: true, muted: !microphone, noMic: !microphone, speaking: [] })
   }
 
@@ -110,9 +111,9 @@ export class AudioCall {
     this.#call++
     this.#joining = false
     if (!this.get().inCall) return
-    for (const id of [...this.#lines.keys()]) {
+    for (const id of [...this.#connections.keys()]) {
       this.send(id, { kind: 'rtc', type: 'bye' })
-      this.#drop(id)
+      this.#closeConnection(id)
     }
     stopTracks(this.#microphone)
     this.#microphone = null
@@ -128,25 +129,25 @@ export class AudioCall {
   }
 
   /**
-   * Connects to everybody who is in the call now, and disconnects from those who left. `me` is the user's own session
-   * number, 0 while offline; `inCall` holds those of all participants.
+   * Connects to everybody who is in the call now, and disconnects from those who left. `ownSession` is the user's own session
+   * number, 0 while offline; `participants` holds those of all participants.
    */
-  sync(me: number, inCall: readonly number[]): void {
+  sync(ownSession: number, participants: readonly number[]): void {
     // after reconnecting to the room all session numbers differ, so the old connections belong to nobody
-    if (me !== this.#me) for (const id of [...this.#lines.keys()]) this.#drop(id)
-    this.#me = me
-    this.#wanted = inCall.filter((id) => id !== me)
-    if (!this.get().inCall || me === 0) return
-    for (const [id, line] of [...this.#lines])
-      if (this.#wanted.includes(id)) line.announced = true
-      else if (line.announced) this.#drop(id)
-    for (const id of this.#wanted) this.#offer(id)
+    if (ownSession !== this.#me) for (const id of [...this.#connections.keys()]) this.#closeConnection(id)
+    this.#me = ownSession
+    this.#participants = participants.filter((id) => id !== ownSession)
+    if (!this.get().inCall || ownSession === 0) return
+    for (const [id, line] of [...this.#connections])
+      if (this.#participants.includes(id)) line.announced = true
+      else if (line.announced) this.#closeConnection(id)
+    for (const id of this.#participants) this.#offer(id)
   }
 
   signal(from: number, data: unknown): void {
     const signal = data as CallSignal | null
     if (signal?.kind !== 'rtc') return
-    if (signal.type === 'bye') return this.#drop(from)
+    if (signal.type === 'bye') return this.#closeConnection(from)
     if (this.get().inCall) this.#run(from, () => this.#answer(from, signal))
   }
 
@@ -161,43 +162,51 @@ export class AudioCall {
     if (!this.get().inCall) return
     if (signal.type === 'offer') {
       // the other participant starts again, so their previous connection is gone
-      this.#drop(from)
+      this.#closeConnection(from)
       const line = this.#open(from)
       const { connection } = line
-      return within(line, async () => {
+      return runUntilClosed(line, async () => {
         await connection.setRemoteDescription({ type: 'offer', sdp: signal.sdp })
         const answer = await connection.createAnswer()
         await connection.setLocalDescription(answer)
         this.send(from, { kind: 'rtc', type: 'answer', sdp: answer.sdp ?? '' })
       })
     }
-    const line = this.#lines.get(from)
+    const line = this.#connections.get(from)
     if (!line) return
     const { connection } = line
     if (signal.type === 'answer')
-      await within(line, () => connection.setRemoteDescription({ type: 'answer', sdp: signal.sdp }))
-    else if (signal.type === 'ice') await within(line, () => connection.addIceCandidate(signal.candidate))
+      await runUntilClosed(line, () => connection.setRemoteDescription({ type: 'answer', sdp: signal.sdp }))
+    else if (signal.type === 'ice')
+      await runUntilClosed(line, () => connection.addIceCandidate(signal.candidate))
   }
 
   #offer(id: number): void {
-    if (this.#lines.has(id) || id <= this.#me) return
+    if (this.#connections.has(id) || id <= this.#me) return
     const line = this.#open(id)
     const { connection } = line
     this.#run(id, () =>
-      within(line, async () => {
+      runUntilClosed(line, async () => {
         const offer = await connection.createOffer()
         await connection.setLocalDescription(offer)
-        if (this.#lines.get(id) === line) this.send(id, { kind: 'rtc', type: 'offer', sdp: offer.sdp ?? '' })
+        if (this.#connections.get(id) === line)
+          this.send(id, { kind: 'rtc', type: 'offer', sdp: offer.sdp ?? '' })
       }),
     )
   }
 
-  #open(id: number): Line {
+  #open(id: number): ParticipantConnection {
     const connection = this.devices.connection(this.servers)
     let end = () => {}
     const ended = new Promise<void>((done) => (end = done))
-    const line: Line = { connection, voice: null, announced: this.#wanted.includes(id), end, ended }
-    this.#lines.set(id, line)
+    const line: ParticipantConnection = {
+      connection,
+      voice: null,
+      announced: this.#participants.includes(id),
+      end,
+      ended,
+    }
+    this.#connections.set(id, line)
     const microphone = this.#microphone
     const track = microphone?.getAudioTracks()[0]
     if (microphone && track) connection.addTrack(track, microphone)
@@ -210,27 +219,27 @@ export class AudioCall {
       line.voice = this.devices.play(streams[0] ?? new MediaStream([heard]))
     }
     connection.onconnectionstatechange = () => {
-      if (connection.connectionState !== 'failed' || this.#lines.get(id) !== line) return
-      this.#drop(id)
+      if (connection.connectionState !== 'failed' || this.#connections.get(id) !== line) return
+      this.#closeConnection(id)
       setTimeout(() => {
-        if (this.get().inCall && this.#me !== 0 && this.#wanted.includes(id)) this.#offer(id)
-      }, OFFER_AGAIN_MS)
+        if (this.get().inCall && this.#me !== 0 && this.#participants.includes(id)) this.#offer(id)
+      }, RECONNECT_DELAY_MS)
     }
     return line
   }
 
-  #drop(id: number): void {
-    const line = this.#lines.get(id)
+  #closeConnection(id: number): void {
+    const line = this.#connections.get(id)
     if (!line) return
-    this.#lines.delete(id)
+    this.#connections.delete(id)
     line.connection.close()
     line.end()
     line.voice?.end()
   }
 
-  #listen(): void {
-    const speaking = [...this.#lines].flatMap(([id, { voice }]) =>
-      voice && voice.level() > SPEAKS_ABOVE ? [id] : [],
+  #updateSpeakers(): void {
+    const speaking = [...this.#connections].flatMap(([id, { voice }]) =>
+      voice && voice.level() > SPEAKING_LOUDNESS ? [id] : [],
     )
     if (String(speaking) !== String(this.get().speaking)) this.#state.set({ speaking })
   }

@@ -7,7 +7,7 @@ const FFT_SIZE = 256
 export function browserAudio(): AudioDevices {
   let context: AudioContext | null = null
 
-  function meterOf(stream: MediaStream): () => number {
+  function createLoudnessMeter(stream: MediaStream): () => number {
     try {
       context ??= new AudioContext()
       const analyser = context.createAnalyser()
@@ -34,7 +34,7 @@ export function browserAudio(): AudioDevices {
       player.srcObject = stream
       player.play().catch(() => {})
       return {
-        level: meterOf(stream),
+        level: createLoudnessMeter(stream),
         end() {
           player.srcObject = null
         },

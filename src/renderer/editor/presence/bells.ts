@@ -15,31 +15,34 @@ export interface Bell {
   countdown: { until: number; of: number } | null
 }
 
-type Shown = Pick<PresenceState, 'following' | 'offer' | 'spotlightSince' | 'followers' | 'askedBy'>
+type FollowNoticeState = Pick<
+  PresenceState,
+  'following' | 'offer' | 'spotlightSince' | 'followers' | 'askedBy'
+>
 
 /** Returns the notices to show now, for example whom the user follows and who offers to present. */
-export function bellsOf(state: Shown, now: number): Bell[] {
+export function bellsOf(state: FollowNoticeState, now: number): Bell[] {
   const { following, offer, spotlightSince, followers, askedBy } = state
   if (following) {
     const { name, presence } = following
     const text = presence?.spotlight ? t('{name} is spotlighting', { name }) : t('Following {name}', { name })
     return [{ kind: 'following', person: following, text, countdown: null }]
   }
-  const bells: Bell[] = []
+  const notices: Bell[] = []
   if (offer) {
     const { person, switching, at } = offer
     const { name } = person
     const text = switching ? t('Switching to {name}', { name }) : t('{name} is spotlighting', { name })
     const of = switching ? SPOTLIGHT_SWITCH_MS : SPOTLIGHT_WAIT_MS
-    bells.push({ kind: 'offer', person, text, countdown: at === null ? null : { until: at, of } })
+    notices.push({ kind: 'offer', person, text, countdown: at === null ? null : { until: at, of } })
   }
   if (spotlightSince !== null) {
     const until = spotlightSince + SPOTLIGHT_WAITING_MS
     const presenting = { kind: 'presenting', person: null } as const
     if (followers > 0)
-      bells.push({ ...presenting, text: tp(followers, '{n} follower', '{n} followers'), countdown: null })
+      notices.push({ ...presenting, text: tp(followers, '{n} follower', '{n} followers'), countdown: null })
     else if (now < until)
-      bells.push({
+      notices.push({
         ...presenting,
         text: t('Waiting for followers'),
         countdown: { until, of: SPOTLIGHT_WAITING_MS },
@@ -47,7 +50,7 @@ export function bellsOf(state: Shown, now: number): Bell[] {
   }
   if (askedBy && !offer) {
     const text = t('{name} is asking you to spotlight', { name: askedBy.name })
-    bells.push({ kind: 'ask', person: askedBy, text, countdown: null })
+    notices.push({ kind: 'ask', person: askedBy, text, countdown: null })
   }
-  return bells
+  return notices
 }

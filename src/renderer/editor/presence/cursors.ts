@@ -5,9 +5,9 @@ import type { PresencePerson } from './people.ts'
 /** Time after which a pointer that doesn't move is hidden, in ms. */
 export const CURSOR_IDLE_MS = 30_000
 /** Part of the remaining distance that a pointer moves in each frame. */
-const EASE = 0.35
+const GLIDE_SHARE = 0.35
 /** Remaining distance at which a moving pointer jumps to its target, in page units. */
-const ARRIVED = 0.05
+const ARRIVAL_DISTANCE = 0.05
 
 const CHAT_SHOWN_MS = 5000
 const CHAT_FADE_MS = 3000
@@ -19,7 +19,7 @@ const CHAT_FADE_MS = 3000
 export const chatOpacity = (sinceMs: number): number =>
   Math.min(1, Math.max(0, 1 - (sinceMs - CHAT_SHOWN_MS) / CHAT_FADE_MS))
 
-interface Seen {
+interface TrackedCursor {
   cursor: Point | null
   movedAt: number
   chat: string | undefined
@@ -41,13 +41,13 @@ export interface Scene {
  * the latest one.
  */
 export class Cursors {
-  #seen = new Map<string, Seen>()
+  #seen = new Map<string, TrackedCursor>()
   /** When a pointer or chat next changes without new data, in ms since the epoch. Infinity if none does. */
   due = Number.POSITIVE_INFINITY
 
   /** Stores the latest pointer and chat of each person, and removes people who left. */
   hear(people: readonly PresencePerson[], now: number): void {
-    const next = new Map<string, Seen>()
+    const next = new Map<string, TrackedCursor>()
     for (const { who, presence } of people) {
       const old = this.#seen.get(who)
       const cursor = presence?.cursor ?? null
@@ -73,7 +73,7 @@ export class Cursors {
       if (!seen) continue
       const idle = who !== scene.followed && now - seen.movedAt > CURSOR_IDLE_MS
       const here = presence?.page === scene.page
-      seen.drawn = here && seen.cursor && !idle ? towards(seen.drawn, seen.cursor) : null
+      seen.drawn = here && seen.cursor && !idle ? glideTowards(seen.drawn, seen.cursor) : null
       if (seen.drawn !== null && seen.drawn !== seen.cursor) moments.push(now)
       else if (seen.drawn && who !== scene.followed) moments.push(seen.movedAt + CURSOR_IDLE_MS + 1)
       if (!presence || !here) continue
@@ -95,9 +95,9 @@ export class Cursors {
   }
 }
 
-function towards(from: Point | null, to: Point): Point {
+function glideTowards(from: Point | null, to: Point): Point {
   if (!from) return to
-  const x = from.x + (to.x - from.x) * EASE
-  const y = from.y + (to.y - from.y) * EASE
-  return Math.abs(to.x - x) <= ARRIVED && Math.abs(to.y - y) <= ARRIVED ? to : { x, y }
+  const x = from.x + (to.x - from.x) * GLIDE_SHARE
+  const y = from.y + (to.y - from.y) * GLIDE_SHARE
+  return Math.abs(to.x - x) <= ARRIVAL_DISTANCE && Math.abs(to.y - y) <= ARRIVAL_DISTANCE ? to : { x, y }
 }

@@ -25,15 +25,15 @@ const SELECTION_MAX = 200
 export const CHAT_LINE_MAX = 100
 const CHAT_LINES = 2
 
-const round = (value: number, steps: number) => Math.round(value * steps) / steps
-const roundPoint = ({ x, y }: Point): Point => ({ x: round(x, 100), y: round(y, 100) })
+const roundToFraction = (value: number, steps: number) => Math.round(value * steps) / steps
+const roundPoint = ({ x, y }: Point): Point => ({ x: roundToFraction(x, 100), y: roundToFraction(y, 100) })
 
 /** Rounds positions and shortens the selection before they are sent. Changes too small to see then cause no message. */
 export const tidyPresence = ({ cursor, page, selection, view, ...more }: PresenceData): PresenceData => ({
   cursor: cursor && roundPoint(cursor),
   page,
   selection: selection.slice(0, SELECTION_MAX),
-  view: view && { ...roundPoint(view), zoom: round(view.zoom, 100_000) },
+  view: view && { ...roundPoint(view), zoom: roundToFraction(view.zoom, 100_000) },
   ...more,
 })
 
@@ -53,13 +53,13 @@ const isNumber = (value: unknown): value is number => typeof value === 'number' 
 const fieldsOf = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
 
-function pointFrom(value: unknown): Point | null {
+function parsePoint(value: unknown): Point | null {
   const { x, y } = fieldsOf(value)
   return isNumber(x) && isNumber(y) ? { x, y } : null
 }
 
-function viewFrom(value: unknown): ViewPoint | null {
-  const middle = pointFrom(value)
+function parseView(value: unknown): ViewPoint | null {
+  const middle = parsePoint(value)
   const { zoom } = fieldsOf(value)
   return middle && isNumber(zoom) && zoom > 0 ? { ...middle, zoom } : null
 }
@@ -67,23 +67,24 @@ function viewFrom(value: unknown): ViewPoint | null {
 /**
  * Checks the fields of a message from another client, one function for each. Fields that return undefined are left out.
  */
-const READ: { [Name in keyof PresenceData]-?: (value: unknown) => PresenceData[Name] | undefined } = {
-  cursor: pointFrom,
-  page: (value) => (typeof value === 'string' ? value : undefined),
-  selection: (value) =>
-    Array.isArray(value) ? value.slice(0, SELECTION_MAX).filter((ref) => typeof ref === 'string') : [],
-  view: viewFrom,
-  spotlight: (value) => (value === true ? value : undefined),
-  observing: (value) => (isNumber(value) ? value : undefined),
-  chat: (value) => (typeof value === 'string' ? cleanChat(value) : undefined),
-  audio: (value) =>
-    typeof value === 'object' && value !== null ? { muted: fieldsOf(value).muted === true } : undefined,
-}
+const FIELD_READERS: { [Name in keyof PresenceData]-?: (value: unknown) => PresenceData[Name] | undefined } =
+  {
+    cursor: parsePoint,
+    page: (value) => (typeof value === 'string' ? value : undefined),
+    selection: (value) =>
+      Array.isArray(value) ? value.slice(0, SELECTION_MAX).filter((ref) => typeof ref === 'string') : [],
+    view: parseView,
+    spotlight: (value) => (value === true ? value : undefined),
+    observing: (value) => (isNumber(value) ? value : undefined),
+    chat: (value) => (typeof value === 'string' ? cleanChat(value) : undefined),
+    audio: (value) =>
+      typeof value === 'object' && value !== null ? { muted: fieldsOf(value).muted === true } : undefined,
+  }
 
 /** Returns the valid part of what another client sent about its user, or null if it names no page. */
 export function readPresence(value: unknown): PresenceData | null {
   const sent = fieldsOf(value)
-  const read = Object.entries(READ).map(([name, read]) => [name, read(sent[name])] as const)
+  const read = Object.entries(FIELD_READERS).map(([name, read]) => [name, read(sent[name])] as const)
   const presence = Object.fromEntries(read.filter(([, field]) => field !== undefined))
   return 'page' in presence ? (presence as unknown as PresenceData) : null
 }

@@ -23,20 +23,22 @@ export interface PresencePerson {
 export function dedupePeers(peers: readonly RoomPeer[]): RoomPeer[] {
   const newest = new Map<string, number>()
   for (const peer of peers)
-    if (peer.client) newest.set(whoOf(peer), Math.max(peer.sessionID, newest.get(whoOf(peer)) ?? 0))
-  return peers.filter((peer) => !peer.client || newest.get(whoOf(peer)) === peer.sessionID)
+    if (peer.client)
+      newest.set(personKeyOf(peer), Math.max(peer.sessionID, newest.get(personKeyOf(peer)) ?? 0))
+  return peers.filter((peer) => !peer.client || newest.get(personKeyOf(peer)) === peer.sessionID)
 }
 
-const whoOf = ({ userId, client, sessionID }: RoomPeer) => (client ? `${userId} ${client}` : `#${sessionID}`)
+const personKeyOf = ({ userId, client, sessionID }: RoomPeer) =>
+  client ? `${userId} ${client}` : `#${sessionID}`
 
 /** Colours for people whose session has no valid colour. */
-const COLORS = ['#e5484d', '#0c8ce9', '#14a44d', '#8e4ec6', '#f76b15', '#0d9488']
+const FALLBACK_COLORS = ['#e5484d', '#0c8ce9', '#14a44d', '#8e4ec6', '#f76b15', '#0d9488']
 const colorOf = ({ color, sessionID }: RoomPeer) =>
-  /^#[0-9a-f]{6}$/i.test(color) ? color : COLORS[Math.abs(sessionID) % COLORS.length]!
+  /^#[0-9a-f]{6}$/i.test(color) ? color : FALLBACK_COLORS[Math.abs(sessionID) % FALLBACK_COLORS.length]!
 
 export const personOf = (peer: RoomPeer): PresencePerson => ({
   id: peer.sessionID,
-  who: whoOf(peer),
+  who: personKeyOf(peer),
   userId: peer.userId,
   name: peer.name || t('Anonymous'),
   anonymous: !peer.name,

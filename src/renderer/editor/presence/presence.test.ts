@@ -30,7 +30,7 @@ const peer = (
 })
 
 /** Opens a file for one user, in a room whose state the test sets with `hear`. */
-async function join(first: RoomPeer[] = []) {
+async function openWithPresence(first: RoomPeer[] = []) {
   const sent: PresenceData[] = []
   const shown: unknown[] = []
   let drawn: Peer[] = []
@@ -99,7 +99,7 @@ async function join(first: RoomPeer[] = []) {
 }
 
 test('sends many changes as one message with the newest values', async () => {
-  const { presence, sent, select, hear } = await join()
+  const { presence, sent, select, hear } = await openWithPresence()
   expect(sent).toMatchObject([{ cursor: null, view: { x: 10.12, zoom: 1.23457 } }])
   presence.pointAt({ x: 1.006, y: 2 })
   presence.pointAt({ x: 3.456, y: 2 })
@@ -117,7 +117,7 @@ test('sends many changes as one message with the newest values', async () => {
 })
 
 test('offers to follow a presenter, and not again until they present anew', async () => {
-  const { presence, shown, hear, summary } = await join()
+  const { presence, shown, hear, summary } = await openWithPresence()
   const leading = peer(2, 'Ann', { spotlight: true })
   hear({ peers: [leading] })
   expect(summary()).toEqual([null, 'Ann', false])
@@ -138,7 +138,7 @@ test('offers to follow a presenter, and not again until they present anew', asyn
 })
 
 test('offers the next presenter with a shorter countdown', async () => {
-  const { presence, hear, summary } = await join([peer(2, 'Ann', { spotlight: true })])
+  const { presence, hear, summary } = await openWithPresence([peer(2, 'Ann', { spotlight: true })])
   presence.follow(2)
   hear({ peers: [peer(2, 'Ann')] })
   expect(summary()).toEqual(['Ann', null, false])
@@ -149,7 +149,7 @@ test('offers the next presenter with a shorter countdown', async () => {
 })
 
 test('never follows a presenter by itself if the user has turned that off', async () => {
-  const { choices, hear, summary } = await join()
+  const { choices, hear, summary } = await openWithPresence()
   choices.follows = false
   hear({ peers: [peer(2, 'Ann', { spotlight: true })] })
   await vi.advanceTimersByTimeAsync(60_000)
@@ -157,7 +157,7 @@ test('never follows a presenter by itself if the user has turned that off', asyn
 })
 
 test('goes on following a person who reconnects soon, but not one who stays away', async () => {
-  const { presence, sent, hear, summary } = await join([peer(2, 'Ann')])
+  const { presence, sent, hear, summary } = await openWithPresence([peer(2, 'Ann')])
   presence.follow(2)
   hear({ peers: [], connection: 'connecting' })
   await vi.advanceTimersByTimeAsync(2000)
@@ -171,7 +171,7 @@ test('goes on following a person who reconnects soon, but not one who stays away
 })
 
 test('removes a person who closed the file, even if their device still synchronises it', async () => {
-  const { presence, hear, summary } = await join([peer(2, 'Ann')])
+  const { presence, hear, summary } = await openWithPresence([peer(2, 'Ann')])
   presence.follow(2)
   hear({ peers: [{ ...peer(3, 'Ann'), presence: undefined }] })
   expect(summary()).toEqual(['Ann', null, false])
@@ -180,7 +180,7 @@ test('removes a person who closed the file, even if their device still synchroni
 })
 
 test('shows a request to present for a while, but never to a presenter', async () => {
-  const { presence, hear } = await join([peer(2, 'Ann')])
+  const { presence, hear } = await openWithPresence([peer(2, 'Ann')])
   const ask = { from: 2, data: { kind: 'ask-spotlight' } }
   hear({}, ask)
   expect(presence.get().askedBy?.name).toBe('Ann')
@@ -192,7 +192,7 @@ test('shows a request to present for a while, but never to a presenter', async (
 })
 
 test('moves pointers smoothly, hides resting ones and draws only what changed', async () => {
-  const { hear, frames, draws, choices } = await join([peer(2, 'Ann', { chat: 'Hi' })])
+  const { hear, frames, draws, choices } = await openWithPresence([peer(2, 'Ann', { chat: 'Hi' })])
   expect(frames()[0]).toMatchObject({ id: '2', cursor: { x: 0 }, chat: 'Hi' })
   hear({ peers: [peer(2, 'Ann', { chat: 'Hi', cursor: { x: 100, y: 0 } })] })
   const { x } = frames()[0]!.cursor!
@@ -211,7 +211,7 @@ test('moves pointers smoothly, hides resting ones and draws only what changed', 
 })
 
 test('requests frames while a pointer moves or a chat fades, and one to hide a resting pointer', async () => {
-  const { presence, hear } = await join([peer(2, 'Ann', { chat: 'Hi' })])
+  const { presence, hear } = await openWithPresence([peer(2, 'Ann', { chat: 'Hi' })])
   let asked = 0
   presence.draw()
   presence.moved.on(() => asked++)
@@ -228,7 +228,7 @@ test('requests frames while a pointer moves or a chat fades, and one to hide a r
 })
 
 test('moving pointers change neither the list of people nor the follower’s view', async () => {
-  const { presence, shown, hear } = await join([peer(2, 'Ann'), peer(3, 'Bo')])
+  const { presence, shown, hear } = await openWithPresence([peer(2, 'Ann'), peer(3, 'Bo')])
   presence.follow(2)
   const before = presence.get()
   expect(shown).toHaveLength(1)
@@ -241,7 +241,7 @@ test('moving pointers change neither the list of people nor the follower’s vie
 })
 
 test('an organisation can forbid the chat and the call while they are open', async () => {
-  const { presence, sent, hear } = await join()
+  const { presence, sent, hear } = await openWithPresence()
   presence.setChat('one\ntwo\nthree')
   await presence.joinAudio()
   await vi.advanceTimersByTimeAsync(100)
@@ -254,7 +254,7 @@ test('an organisation can forbid the chat and the call while they are open', asy
 })
 
 test('keeps the old objects for rules that haven’t changed', async () => {
-  const { presence, hear } = await join()
+  const { presence, hear } = await openWithPresence()
   const blocked = () => ({ code: 'org_gate', gate: { kind: 'two_factor' } })
   hear({ blocked: blocked(), requests: 2 })
   const before = presence.get()
@@ -265,7 +265,7 @@ test('keeps the old objects for rules that haven’t changed', async () => {
 })
 
 test('shows notices about presenters and followers, with their countdowns', async () => {
-  const { presence, hear } = await join()
+  const { presence, hear } = await openWithPresence()
   const shown = (later = 0) =>
     bellsOf(presence.get(), Date.now() + later).map(({ text, countdown }) => [text, countdown?.of ?? null])
   hear({ peers: [peer(2, 'Ann', { spotlight: true })] })

@@ -93,7 +93,7 @@ export interface PresenceState extends Required<Omit<RoomState, 'peers' | 'me' |
   audio: AudioState
 }
 
-const ALONE: Omit<PresenceState, 'audio'> = {
+const INITIAL_STATE: Omit<PresenceState, 'audio'> = {
   shared: false,
   role: null,
   limited: false,
@@ -117,7 +117,7 @@ const ALONE: Omit<PresenceState, 'audio'> = {
 /** Minimum time between two messages about this user, in ms. */
 export const SEND_EVERY_MS = 50
 /** How long a person whose connection broke is still shown, in ms. Most people reconnect within that time. */
-const KEEP_MS = 5000
+const RECONNECT_GRACE_MS = 5000
 
 /** Tracks who else has the file open and what they do there, and tells them the same about this user. */
 export class Presence {
@@ -146,7 +146,7 @@ export class Presence {
     devices: AudioDevices,
   ) {
     this.audio = new AudioCall(devices, (to, data) => void room.signal(to, data).catch(() => {}))
-    this.#state = new Store<PresenceState>({ ...ALONE, audio: this.audio.get() })
+    this.#state = new Store<PresenceState>({ ...INITIAL_STATE, audio: this.audio.get() })
     this.audio.subscribe(() => {
       this.#state.set({ audio: this.audio.get() })
       this.#connect()
@@ -165,7 +165,7 @@ export class Presence {
     const unwatch = this.room.watch(({ state, signal, replacedBy, replacedWhy = 'too-old' }) => {
       heard = true
       if (replacedBy) this.#state.set({ replaced: { by: replacedBy, why: replacedWhy } })
-      if (signal) this.#hear(signal.from, signal.data)
+      if (signal) this.#receiveSignal(signal.from, signal.data)
       this.#take(state)
     })
     this.#unwatch = unwatch
@@ -188,8 +188,8 @@ export class Presence {
     this.#watching = FREE
     this.#kept.clear()
     this.#chat = null
-    this.#state.set(ALONE)
-    this.#draw([])
+    this.#state.set(INITIAL_STATE)
+    this.#drawPeople([])
   }
 
   // ---------------------------------------------------------------- sending what this user does
@@ -281,7 +281,7 @@ export class Presence {
   spotlight(on: boolean): void {
     this.#watch(spotlight(this.#watching, on, Date.now()))
     // somebody else may be presenting already, whom this user can follow now
-    if (!on) this.#refresh()
+    if (!on) this.#refreshPeople()
   }
 
   askToSpotlight(id: number): void {
@@ -306,7 +306,7 @@ export class Presence {
 
   // ---------------------------------------------------------------- receiving what the others do
 
-  #hear(from: number, data: unknown): void {
+  #receiveSignal(from: number, data: unknown): void {
     const kind = (data as { kind?: unknown } | null)?.kind
     if (kind === 'rtc' && (this.audioAllowed || this.get().audio.inCall)) this.audio.signal(from, data)
     const person = this.get().peers.find(({ id }) => id === from)
@@ -321,17 +321,17 @@ export class Presence {
     if (old?.me !== room.me || old?.connection !== room.connection) this.#sent = ''
     if (!this.chatAllowed) this.#chat = null
     if (!this.audioAllowed) this.audio.leave()
-    this.#refresh()
+    this.#refreshPeople()
     if (room.shared) this.changed()
   }
 
-  #refresh(): void {
+  #refreshPeople(): void {
     if (!this.#room) return
     const now = Date.now()
     const here = dedupePeers(this.#room.peers).filter(isLooking).map(personOf)
     const kept = new Map(here.map((person) => [person.who, { person, until: Number.POSITIVE_INFINITY }]))
     for (const [who, { person, until }] of this.#kept) {
-      const end = Math.min(until, now + KEEP_MS)
+      const end = Math.min(until, now + RECONNECT_GRACE_MS)
       if (!kept.has(who) && end > now) kept.set(who, { person, until: end })
     }
     this.#kept = kept
@@ -347,7 +347,7 @@ export class Presence {
     const known = new Map(before.map((person) => [person.who, person]))
     const peers = people.map((person) => {
       const { presence } = person
-      return asBefore(known.get(person.who), {
+      return keepOldIfEqual(known.get(person.who), {
         ...person,
         presence: presence && { ...presence, cursor: null },
       })
@@ -374,26 +374,26 @@ export class Presence {
       trashed,
       mainTrashed,
       me: me ?? 0,
-      policy: asBefore(this.get().policy, policy),
-      blocked: asBefore(this.get().blocked, blocked),
+      policy: keepOldIfEqual(this.get().policy, policy),
+      blocked: keepOldIfEqual(this.get().blocked, blocked),
       followers: me ? peers.filter(({ presence }) => presence?.observing === me).length : 0,
       following: find(watching.following),
       spotlightSince: watching.spotlightSince,
       offer: watching.offer && offered && { ...watching.offer, person: offered },
       askedBy: find(watching.ask?.who),
     })
-    this.#wake()
+    this.#scheduleRefresh()
     this.changed()
     this.moved.emit()
     const { following } = this.get()
-    if (following && (following.who !== before?.who || looksElsewhere(following, before))) this.followNow()
+    if (following && (following.who !== before?.who || hasMovedView(following, before))) this.followNow()
   }
 
   /**
    * Sets a timer for the next change that happens without an event: a countdown ends, or a disconnected person is
    * removed.
    */
-  #wake(): void {
+  #scheduleRefresh(): void {
     clearTimeout(this.#waking)
     const ends = [...this.#kept.values()].map(({ until }) => until)
     const at = Math.min(nextMoment(this.#watching) ?? Number.POSITIVE_INFINITY, ...ends)
@@ -401,7 +401,7 @@ export class Presence {
     this.#waking = setTimeout(
       () => {
         this.#watching = timePassed(this.#watching, this.get().peers, Date.now())
-        this.#refresh()
+        this.#refreshPeople()
       },
       Math.max(0, at - Date.now()),
     )
@@ -419,11 +419,11 @@ export class Presence {
       showsChat: this.chatAllowed,
     }
     const now = Date.now()
-    this.#draw(this.#cursors.draw(this.get().peers, scene, now))
+    this.#drawPeople(this.#cursors.draw(this.get().peers, scene, now))
     return this.#cursors.due - now
   }
 
-  #draw(people: Peer[]): void {
+  #drawPeople(people: Peer[]): void {
     if (sameValue(people, this.#drawn)) return
     this.#drawn = people
     this.screen.draw(people)
@@ -434,8 +434,8 @@ export class Presence {
  * Returns the old object if the new one has the same content. Components compare objects by identity, so this avoids
  * rendering them again.
  */
-const asBefore = <T>(old: T | undefined, next: T): T =>
+const keepOldIfEqual = <T>(old: T | undefined, next: T): T =>
   old !== undefined && sameValue(old, next) ? old : next
 
-const looksElsewhere = ({ presence: now }: PresencePerson, { presence: then }: PresencePerson) =>
+const hasMovedView = ({ presence: now }: PresencePerson, { presence: then }: PresencePerson) =>
   now?.page !== then?.page || !sameValue(now?.view, then?.view)

@@ -21,7 +21,7 @@ export function watchFile(fileKey: string, listener: (event: MultiplayerEvent) =
   })
 }
 
-function lineOf(fileKey: string): RoomLine {
+function roomConnectionOf(fileKey: string): RoomLine {
   const { multiplayer } = getStoreClient()
   return {
     fileState: () => multiplayer.fileState(fileKey),
@@ -39,10 +39,10 @@ export const presenceSink = perFile(
   ({ engine }: Pick<EditorController, 'engine'>) => new PresenceSink(engine),
 )
 
-function presenceFor(ed: EditorController, fileKey: string): Presence {
+function createPresence(ed: EditorController, fileKey: string): Presence {
   const { engine, store, ui } = ed
   return new Presence(
-    lineOf(fileKey),
+    roomConnectionOf(fileKey),
     {
       page: () => store.page,
       selection: () => store.selection.refs,
@@ -64,11 +64,11 @@ function presenceFor(ed: EditorController, fileKey: string): Presence {
   )
 }
 
-const presenceIn = perFile((ed: EditorController) => {
+const presenceHolderOf = perFile((ed: EditorController) => {
   const { fileKey } = ed.source
-  const presence = fileKey ? presenceFor(ed, fileKey) : null
+  const presence = fileKey ? createPresence(ed, fileKey) : null
   return { presence, dispose: () => presence?.stop() }
 })
 
 /** Returns the presence service of an open file, or null for a document that exists only in this page. */
-export const presenceOf = (ed: EditorController): Presence | null => presenceIn(ed).presence
+export const presenceOf = (ed: EditorController): Presence | null => presenceHolderOf(ed).presence

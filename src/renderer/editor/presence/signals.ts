@@ -1,49 +1,49 @@
 import { COUNTS } from '../../../shared/cloud/limits.ts'
 import { t } from '../../../shared/i18n/index.ts'
 
-interface SignalToast {
+interface ConnectionMessage {
   message: string
   error: boolean
   /** Whether the message stays until the user closes it. */
   sticky: boolean
 }
 
-const problem = (message: string): SignalToast => ({ message, error: true, sticky: true })
-const note = (message: string): SignalToast => ({ message, error: false, sticky: false })
+const errorMessage = (message: string): ConnectionMessage => ({ message, error: true, sticky: true })
+const infoMessage = (message: string): ConnectionMessage => ({ message, error: false, sticky: false })
 
 /**
- * Returns the message to show when the room reports a problem or change of the user's connection. `unsaved` says that
+ * Returns the message to show when the room reports a problem or change of the user's connection. `hasUnsavedChanges` says that
  * the user has changes that the service doesn't have yet. Returns null for other signals.
  */
-export function signalToast(signal: string, unsaved: boolean): SignalToast | null {
+export function signalToast(signal: string, hasUnsavedChanges: boolean): ConnectionMessage | null {
   switch (signal) {
     case 'too-many-connections':
-      return problem(
-        unsaved
+      return errorMessage(
+        hasUnsavedChanges
           ? t(
               'Changes can’t be saved: there are too many people in this file. They’re kept on this computer and saved when there’s room.',
             )
           : t('Too many people are in this file. You’ll join it when there’s room.'),
       )
     case 'invalid-permissions':
-      return problem(
-        unsaved
+      return errorMessage(
+        hasUnsavedChanges
           ? t(
               'Changes can’t be saved: someone revoked your access to this file. They’re kept in this copy, in your drafts.',
             )
           : t('Someone revoked access to the file you had open. Ask the owner for access to open it again.'),
       )
     case 'client-too-old':
-      return problem(
-        unsaved
+      return errorMessage(
+        hasUnsavedChanges
           ? t(
               'Changes can’t be saved: the app is out of date. Update it to save them; they’re kept on this computer.',
             )
           : t('The app is out of date for this file. Update it to keep working together.'),
       )
     case 'service-too-old':
-      return problem(
-        unsaved
+      return errorMessage(
+        hasUnsavedChanges
           ? t(
               'Changes can’t be saved: the service is out of date. They’re kept on this computer and saved once it’s updated.',
             )
@@ -51,8 +51,8 @@ export function signalToast(signal: string, unsaved: boolean): SignalToast | nul
       )
     case 'message-decode-failure':
       return {
-        ...problem(
-          unsaved
+        ...errorMessage(
+          hasUnsavedChanges
             ? t('Experiencing server issues. Your changes are kept and sent again.')
             : t('Experiencing server issues.'),
         ),
@@ -60,8 +60,8 @@ export function signalToast(signal: string, unsaved: boolean): SignalToast | nul
       }
     case 'converted-to-viewer':
       return {
-        ...note(
-          unsaved
+        ...infoMessage(
+          hasUnsavedChanges
             ? t(
                 'You’ve been converted to a viewer with a hidden cursor: this file has reached {n} editors at a time. Your changes are kept and saved when you can edit again.',
                 { n: COUNTS.editors },
@@ -74,15 +74,15 @@ export function signalToast(signal: string, unsaved: boolean): SignalToast | nul
         sticky: true,
       }
     case 'cursor-hidden':
-      return note(
+      return infoMessage(
         t('Your cursor has been hidden from other users: this file shows {n} cursors at most.', {
           n: COUNTS.cursors,
         }),
       )
     case 'cursor-visible-observed':
-      return note(t('Your cursor is now visible to others as someone is observing you'))
+      return infoMessage(t('Your cursor is now visible to others as someone is observing you'))
     case 'cursor-visible-left':
-      return note(t('Your cursor is now visible to others as users have left the file'))
+      return infoMessage(t('Your cursor is now visible to others as users have left the file'))
   }
   return null
 }

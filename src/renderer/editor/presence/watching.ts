@@ -8,7 +8,7 @@ export const SPOTLIGHT_WAIT_MS = 5000
 /** The countdown before the user follows the next presenter, after the one they followed has stopped, in ms. */
 export const SPOTLIGHT_SWITCH_MS = 3000
 /** How long another person's request that the user presents is shown, in ms. */
-const ASK_SHOWS_MS = 15_000
+const PRESENT_REQUEST_MS = 15_000
 
 /**
  * Whom the user follows, who invites them to follow, and whether they present themselves. People are identified by
@@ -43,26 +43,32 @@ export const FREE: Watching = {
 
 type People = readonly PresencePerson[]
 
-const presents = (people: People, who: string | null) =>
+const isPresenting = (people: People, who: string | null) =>
   people.some((person) => person.who === who && person.presence?.spotlight === true)
-const without = (list: readonly string[], who: string) => list.filter((each) => each !== who)
+const withoutPerson = (list: readonly string[], who: string) => list.filter((each) => each !== who)
 
 /**
- * Returns the new state after people joined, left, or started or stopped presenting. `follows` says whether the user
+ * Returns the new state after people joined, left, or started or stopped presenting. `followsAutomatically` says whether the user
  * follows presenters automatically.
  */
-export function peopleChanged(watching: Watching, people: People, now: number, follows = true): Watching {
+export function peopleChanged(
+  watching: Watching,
+  people: People,
+  now: number,
+  followsAutomatically = true,
+): Watching {
   const isHere = (who: string) => people.some((person) => person.who === who)
   let { following, asPresenter, offer, ask } = watching
   if (following !== null && !isHere(following)) [following, asPresenter] = [null, false]
-  const declined = watching.declined.filter((who) => presents(people, who))
+  const declined = watching.declined.filter((who) => isPresenting(people, who))
   const next = people.find(({ who, presence }) => presence?.spotlight && !declined.includes(who))
-  const switching = following !== null && asPresenter && !presents(people, following) && next !== undefined
+  const switching =
+    following !== null && asPresenter && !isPresenting(people, following) && next !== undefined
   if (switching) [following, asPresenter] = [null, false]
-  if (offer && (following !== null || !presents(people, offer.who))) offer = null
+  if (offer && (following !== null || !isPresenting(people, offer.who))) offer = null
   if (next && !offer && following === null && watching.spotlightSince === null) {
     const wait = switching ? SPOTLIGHT_SWITCH_MS : SPOTLIGHT_WAIT_MS
-    offer = { who: next.who, switching, at: follows ? now + wait : null }
+    offer = { who: next.who, switching, at: followsAutomatically ? now + wait : null }
   }
   if (ask && !isHere(ask.who)) ask = null
   return { ...watching, following, asPresenter, declined, offer, ask }
@@ -71,24 +77,26 @@ export function peopleChanged(watching: Watching, people: People, now: number, f
 export const follow = (watching: Watching, who: string, people: People): Watching => ({
   ...watching,
   following: who,
-  asPresenter: presents(people, who),
-  declined: without(watching.declined, who),
+  asPresenter: isPresenting(people, who),
+  declined: withoutPerson(watching.declined, who),
   offer: null,
   // a user can't present and follow at the same time
   spotlightSince: null,
 })
 
-const decline = (watching: Watching, who: string) => [...without(watching.declined, who), who]
+const declinedWith = (watching: Watching, who: string) => [...withoutPerson(watching.declined, who), who]
 
 export function stopFollowing(watching: Watching, people: People): Watching {
   const { following } = watching
   if (following === null) return watching
-  const declined = presents(people, following) ? decline(watching, following) : watching.declined
+  const declined = isPresenting(people, following) ? declinedWith(watching, following) : watching.declined
   return { ...watching, following: null, asPresenter: false, declined }
 }
 
 export const declineOffer = (watching: Watching): Watching =>
-  watching.offer ? { ...watching, declined: decline(watching, watching.offer.who), offer: null } : watching
+  watching.offer
+    ? { ...watching, declined: declinedWith(watching, watching.offer.who), offer: null }
+    : watching
 
 export const spotlight = (watching: Watching, on: boolean, now: number): Watching =>
   on
@@ -97,7 +105,7 @@ export const spotlight = (watching: Watching, on: boolean, now: number): Watchin
 
 /** Notes that another person has asked the user to present. Ignored if the user is already presenting. */
 export const asked = (watching: Watching, who: string, now: number): Watching =>
-  watching.spotlightSince === null ? { ...watching, ask: { who, until: now + ASK_SHOWS_MS } } : watching
+  watching.spotlightSince === null ? { ...watching, ask: { who, until: now + PRESENT_REQUEST_MS } } : watching
 
 /** Returns when `timePassed` must be called next, or null if no countdown is running. */
 export function nextMoment({ offer, ask }: Watching): number | null {

@@ -31,10 +31,10 @@ import { shownBefore, useSharedAddress } from './shared-address.ts'
  * Returns the file that the desktop application assigns to a spare page. Such pages are loaded ahead, without a file,
  * so that the next file opens faster.
  */
-function useAdoption(spare: boolean): Adoption | null {
+function useAssignedFile(isSparePage: boolean): Adoption | null {
   const [adopted, setAdopted] = useState<Adoption | null>(null)
   useEffect(() => {
-    const bridge = spare ? editorBridge() : null
+    const bridge = isSparePage ? editorBridge() : null
     if (!bridge) return
     let wanted = true
     prewarm()
@@ -47,7 +47,7 @@ function useAdoption(spare: boolean): Adoption | null {
     return () => {
       wanted = false
     }
-  }, [spare])
+  }, [isSparePage])
   return adopted
 }
 
@@ -65,7 +65,7 @@ interface OpenResult {
  * Tells the user that the file was recovered after a crash or from a backup. If content was lost, the message stays
  * until the user closes it.
  */
-function tellRecovery(ed: EditorController, { droppedFrames, isSetBack }: Recovery) {
+function showRecoveryMessage(ed: EditorController, { droppedFrames, isSetBack }: Recovery) {
   if (isSetBack)
     showToast({
       message: t('This file came back from a backup. What was newer is in its version history.'),
@@ -80,7 +80,7 @@ function tellRecovery(ed: EditorController, { droppedFrames, isSetBack }: Recove
 }
 
 /** Shows the progress of a shared file's download to this device. Returns a function that stops this. */
-function followDownload(fileKey: string): () => void {
+function showDownloadProgress(fileKey: string): () => void {
   return getStoreClient().multiplayer.watch((event) => {
     const { opening } = event
     if (event.fileKey !== fileKey || !opening || 'error' in opening) return
@@ -96,7 +96,7 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
     if (!fileKey) return
     let wanted = true
     setOpenProgress(0.05, 0.3)
-    const stopFollowing = followDownload(fileKey)
+    const stopFollowing = showDownloadProgress(fileKey)
     acquire(fileKey, tabId).then(
       (source) => {
         stopFollowing()
@@ -145,7 +145,7 @@ async function backToFiles(): Promise<void> {
  * Returns the key of the local file for a key in the URL. A reloaded tab finds its file through the tab's history, even
  * if the service can't be reached.
  */
-async function keyHere(linked: string): Promise<string> {
+async function localKeyOfUrl(linked: string): Promise<string> {
   const before = shownBefore()
   const file =
     before &&
@@ -159,21 +159,21 @@ async function keyHere(linked: string): Promise<string> {
  * Returns the key of the local file that the URL names. In a plain browser the URL may name a shared file, which is
  * then downloaded first.
  */
-function useLocalFile(linked: string | null): { key: string | null; error: string | null } {
-  const isHere = linked === null || !isWebApp()
+function useLocalFileKey(keyInUrl: string | null): { key: string | null; error: string | null } {
+  const isHere = keyInUrl === null || !isWebApp()
   const [found, setFound] = useState<{ key: string | null; error: string | null }>({ key: null, error: null })
   useEffect(() => {
     if (isHere) return
     let wanted = true
-    keyHere(linked).then(
+    localKeyOfUrl(keyInUrl).then(
       (key) => wanted && setFound({ key, error: null }),
       (reason) => wanted && setFound({ key: null, error: messageOf(reason) }),
     )
     return () => {
       wanted = false
     }
-  }, [linked, isHere])
-  return isHere ? { key: linked, error: null } : found
+  }, [keyInUrl, isHere])
+  return isHere ? { key: keyInUrl, error: null } : found
 }
 
 /** The editor page: determines which document to edit, opens it and passes it to the editor. */
@@ -182,8 +182,8 @@ export function EditorRoute() {
   const linked = query.get('file')
   const doc = query.get('doc')
   const [spare] = useState(() => !linked && !doc && editorBridge() !== null)
-  const adopted = useAdoption(spare)
-  const local = useLocalFile(linked)
+  const adopted = useAssignedFile(spare)
+  const local = useLocalFileKey(linked)
   const fileKey = local.key ?? adopted?.fileKey ?? null
   const tabId = linked ? query.get('tab') : (adopted?.tabId ?? null)
 
@@ -198,7 +198,7 @@ export function EditorRoute() {
   const onReady = useCallback((ed: EditorController) => {
     window.__quorixEditor = ed
     mark('ready')
-    if (ed.source.recovery) tellRecovery(ed, ed.source.recovery)
+    if (ed.source.recovery) showRecoveryMessage(ed, ed.source.recovery)
     if (query.get('rulers') === '1') ed.ui.set({ rulers: true })
   }, [])
 

@@ -23,34 +23,34 @@ export function usePrototypeOnly(fileKey: string | null): boolean | null {
   useEffect(() => {
     if (!fileKey) return
     let wanted = true
-    const say = (only: boolean | null) =>
+    const setOnly = (only: boolean | null) =>
       wanted &&
       setAnswer((last) => (last?.fileKey === fileKey && last.only === only ? last : { fileKey, only }))
     const { multiplayer } = getStoreClient()
     let isTold = false
-    const take = ({ shared, prototypeOnly }: Together) => {
+    const applyState = ({ shared, prototypeOnly }: Together) => {
       if (!shared || prototypeOnly === undefined) return
       isTold = true
-      say(prototypeOnly)
+      setOnly(prototypeOnly)
     }
     const stop = multiplayer.watch(({ fileKey: key, state }) => {
-      if (key === fileKey) take(state)
+      if (key === fileKey) applyState(state)
     })
-    const ask = async () => {
+    const requestRights = async () => {
       // the request fails if there is no cloud service, and then no file is shared
       const state = await multiplayer.fileState(fileKey).catch(() => null)
       if (!state) return
-      take(state)
+      applyState(state)
       if (!state.shared || state.role !== 'viewer' || isTold) return
-      say(null)
+      setOnly(null)
       // if the service can't be reached, show no more than the prototype
       const only = await multiplayer.fileInfo(fileKey).then(
         ({ access }) => access.prototypeOnly,
         () => true,
       )
-      if (!isTold) say(only)
+      if (!isTold) setOnly(only)
     }
-    void ask()
+    void requestRights()
     return () => {
       wanted = false
       stop()

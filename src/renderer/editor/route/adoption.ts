@@ -22,7 +22,7 @@ export function editorBridge(): EditorBridge | null {
  */
 export function prewarm(): void {
   prepareStage()
-    .then((stage) => practise(stage, () => adopted))
+    .then((stage) => practise(stage, () => hasFile))
     .catch((error: unknown) => console.warn('[spare] the engine could not be loaded ahead:', error))
   try {
     getStoreClient()
@@ -33,14 +33,14 @@ export function prewarm(): void {
   void fonts.list()
 }
 
-let adopted = false
-let adoption: Promise<Adoption> | undefined
+let hasFile = false
+let assignment: Promise<Adoption> | undefined
 
 /** Waits until the desktop application assigns a file and a tab to this spare page. */
 export function awaitAdoption(bridge: Pick<EditorBridge, 'init' | 'tab'>): Promise<Adoption> {
-  adoption ??= new Promise((resolve) => {
+  assignment ??= new Promise((resolve) => {
     const take = (given: Adoption) => {
-      adopted = true
+      hasFile = true
       resolve(given)
     }
     bridge.tab.onAttach(({ fileKey, tabId }) => take({ fileKey, tabId }))
@@ -52,5 +52,5 @@ export function awaitAdoption(bridge: Pick<EditorBridge, 'init' | 'tab'>): Promi
       () => {},
     )
   })
-  return adoption
+  return assignment
 }

@@ -16,15 +16,15 @@ interface OpenDocument {
  * How long a file stays open after its last `release`, in ms. A component that is mounted again at once then needn't
  * reopen the file.
  */
-const KEPT_MS = 100
+const CLOSE_DELAY_MS = 100
 
 /**
  * How often, and how many ms apart, to try opening a file that is in use. A hidden editor may be reading it for another
  * program, and closes it soon after a tab asks for it.
  */
-const LET_GO = { tries: 40, ms: 200 }
+const RETRIES_WHILE_IN_USE = { tries: 40, ms: 200 }
 
-const open = new Map<string, OpenDocument>()
+const openDocuments = new Map<string, OpenDocument>()
 
 /**
  * Returns the page's document source of a file, and opens it if necessary. Every call needs a `release` when the file
@@ -46,7 +46,7 @@ export function openAhead(fileKey: string, tabId: string | null): Promise<Docume
 }
 
 function openDocument(fileKey: string, tabId: string | null): OpenDocument {
-  let opened = open.get(fileKey)
+  let opened = openDocuments.get(fileKey)
   if (!opened) {
     const store = getStoreClient()
     const openOnce = () =>
@@ -57,32 +57,32 @@ function openDocument(fileKey: string, tabId: string | null): OpenDocument {
         onIndexed: indexAhead,
         onError: (error) => console.warn('document source:', error),
       })
-    const source = whenFree(openOnce).then((document) => {
+    const source = openWhenUnused(openOnce).then((document) => {
       document.images = storeImages(store)
       return document
     })
     opened = { source, users: 0, closing: undefined }
-    open.set(fileKey, opened)
+    openDocuments.set(fileKey, opened)
   }
   return opened
 }
 
 /** Opens a file, and tries again while another editor still has it open. */
-async function whenFree(openOnce: () => Promise<Source>): Promise<Source> {
-  for (let tries = isWebApp() ? 1 : LET_GO.tries; ; tries--)
+async function openWhenUnused(openOnce: () => Promise<Source>): Promise<Source> {
+  for (let tries = isWebApp() ? 1 : RETRIES_WHILE_IN_USE.tries; ; tries--)
     try {
       return await openOnce()
     } catch (error) {
       if (tries <= 1 || !isStoreError(error) || error.code !== 'already-open') throw error
-      await new Promise((done) => setTimeout(done, LET_GO.ms))
+      await new Promise((done) => setTimeout(done, RETRIES_WHILE_IN_USE.ms))
     }
 }
 
 export function release(fileKey: string): void {
-  const document = open.get(fileKey)
+  const document = openDocuments.get(fileKey)
   if (!document || --document.users > 0) return
   document.closing = setTimeout(() => {
-    open.delete(fileKey)
+    openDocuments.delete(fileKey)
     document.source.then((source) => source.close()).catch(() => {})
-  }, KEPT_MS)
+  }, CLOSE_DELAY_MS)
 }

@@ -8,11 +8,11 @@ import {
 import { sampleNamed } from '../samples/index.ts'
 
 /** Minimum number of layers in the practice document. The engine treats documents of this size as large ones. */
-const LAYERS = 6000
-const SCREENS = 400
+const LAYER_COUNT = 6000
+const SCREEN_COUNT = 400
 const PAGE = { sessionID: 0, localID: 1 }
 
-const at = (m02: number, m12: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 })
+const translateBy = (m02: number, m12: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 })
 const grey = (level: number) => ({ r: level, g: level, b: level, a: 1 })
 const solid = (level: number): Paint[] => [{ type: 'SOLID', color: grey(level), opacity: 1, visible: true }]
 
@@ -22,14 +22,14 @@ const solid = (level: number): Paint[] => [{ type: 'SOLID', color: grey(level), 
  */
 export function largeDocument(): Uint8Array {
   const nodeChanges: NodeChange[] = messageToKiwi(sampleNamed('empty').document).nodeChanges ?? []
-  for (let i = 0; i < SCREENS; i++) nodeChanges.push(...screen(i))
+  for (let i = 0; i < SCREEN_COUNT; i++) nodeChanges.push(...createScreen(i))
   const samples = ['sample', 'types', 'text'].map((name) => messageToKiwi(sampleNamed(name).document))
-  for (let copy = 0; nodeChanges.length < LAYERS; copy++)
-    nodeChanges.push(...copyOf(samples[copy % samples.length]?.nodeChanges ?? [], copy))
+  for (let copy = 0; nodeChanges.length < LAYER_COUNT; copy++)
+    nodeChanges.push(...copySample(samples[copy % samples.length]?.nodeChanges ?? [], copy))
   return encodeMessage({ type: 'NODE_CHANGES', nodeChanges, blobs: [{ bytes: new Uint8Array(16) }] })
 }
 
-function screen(index: number): NodeChange[] {
+function createScreen(index: number): NodeChange[] {
   const own = (localID: number) => ({ sessionID: 10_000 + index, localID })
   const layer = (id: number, parent: GUID, fields: NodeChange): NodeChange => ({
     guid: own(id),
@@ -41,7 +41,7 @@ function screen(index: number): NodeChange[] {
   })
   const card = (id: number) => [
     layer(id, own(0), {
-      transform: at(20.5, id * 120),
+      transform: translateBy(20.5, id * 120),
       size: { x: 350, y: 104 },
       cornerRadius: 12,
       fillPaints: solid(1),
@@ -53,7 +53,7 @@ function screen(index: number): NodeChange[] {
     }),
     layer(id + 1, own(id), {
       type: 'TEXT',
-      transform: at(16, 16),
+      transform: translateBy(16, 16),
       size: { x: 318, y: 32 },
       fillPaints: solid(0.1),
       fontSize: 13,
@@ -61,14 +61,14 @@ function screen(index: number): NodeChange[] {
     }),
   ]
   const frame = layer(0, PAGE, {
-    transform: at((index % 40) * 500, -1000 - Math.floor(index / 40) * 950),
+    transform: translateBy((index % 40) * 500, -1000 - Math.floor(index / 40) * 950),
     size: { x: 390, y: 844 },
     fillPaints: solid(index % 2 ? 1 : 0.97),
   })
   return [frame, ...[1, 3, 5].flatMap(card)]
 }
 
-function copyOf(sample: NodeChange[], copy: number): NodeChange[] {
+function copySample(sample: NodeChange[], copy: number): NodeChange[] {
   const own = ({ localID }: GUID) => ({ sessionID: 100 + copy, localID })
   const frame = own({ sessionID: 0, localID: 0 })
   const nodes: NodeChange[] = [
@@ -76,7 +76,7 @@ function copyOf(sample: NodeChange[], copy: number): NodeChange[] {
       guid: frame,
       type: 'FRAME',
       parentIndex: { guid: PAGE, position: String(2000 + copy) },
-      transform: at((copy % 12) * 2000, Math.floor(copy / 12) * 2000),
+      transform: translateBy((copy % 12) * 2000, Math.floor(copy / 12) * 2000),
       size: { x: 1800, y: 1800 },
     },
   ]

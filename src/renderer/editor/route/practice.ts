@@ -17,7 +17,7 @@ const BUDGET_MS = 3000
  * Delay before the practice starts, in ms. A user who opens several files in a row gets the next page before it is
  * busy.
  */
-const SETTLE_MS = 1000
+const START_DELAY_MS = 1000
 
 /**
  * Opens and draws sample documents in short steps, until this spare page gets a file. JavaScript runs slowly until the
@@ -26,7 +26,7 @@ const SETTLE_MS = 1000
  */
 export function practise(stage: Stage, hasFile: () => boolean): void {
   for (const style of ['Semi Bold', 'Bold', 'Italic']) fonts.request('Inter', style)
-  const steps = exercises(stage)
+  const steps = warmUpSteps(stage)
   let left = BUDGET_MS
   const go = () => {
     if (hasFile() || stage.engine.destroyed) return
@@ -36,15 +36,15 @@ export function practise(stage: Stage, hasFile: () => boolean): void {
     if (done) return
     if (left > 0) return void setTimeout(go)
     // remove the practice document, so that it isn't there when a file arrives
-    stage.engine.loadKiwi(documentBytes('empty'))
+    stage.engine.loadKiwi(encodeSample('empty'))
   }
   // idle callbacks would run only 20 times per second, although the page has nothing else to do
-  setTimeout(go, SETTLE_MS)
+  setTimeout(go, START_DELAY_MS)
 }
 
-const documentBytes = (name: string) => encodeMessage(messageToKiwi(sampleNamed(name).document))
+const encodeSample = (name: string) => encodeMessage(messageToKiwi(sampleNamed(name).document))
 
-function* exercises({ engine }: Stage): Generator<void> {
+function* warmUpSteps({ engine }: Stage): Generator<void> {
   const ratio = devicePixelRatio
   engine.setViewport(
     innerWidth,
@@ -65,15 +65,15 @@ function* exercises({ engine }: Stage): Generator<void> {
     }
     yield
   }
-  for (const name of SAMPLES) yield* open(documentBytes(name), 1)
+  for (const name of SAMPLES) yield* open(encodeSample(name), 1)
   const large = largeDocument()
-  void practiseUnpacking(large).catch(() => {})
+  void warmUpDecompression(large).catch(() => {})
   yield
   for (let round = 0; round < LARGE_ROUNDS; round++) yield* open(large, FRAMES)
-  engine.loadKiwi(documentBytes('empty'))
+  engine.loadKiwi(encodeSample('empty'))
 }
 
-async function practiseUnpacking(bytes: Uint8Array) {
+async function warmUpDecompression(bytes: Uint8Array) {
   const packing = new Blob([bytes as BlobPart]).stream().pipeThrough(new CompressionStream('deflate-raw'))
   const packed = new Uint8Array(await new Response(packing).arrayBuffer())
   for (let round = 0; round < LARGE_ROUNDS; round++) await inflateRaw(packed)

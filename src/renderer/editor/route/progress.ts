@@ -7,22 +7,22 @@ import { useSyncExternalStore } from 'react'
 
 const TICK_MS = 100
 /** Part of the distance to the next step by which the progress grows with each tick. */
-const CREEP = 0.06
+const ADVANCE_SHARE = 0.06
 
 let value = 0
 let ceiling = 0.05
 let timer: ReturnType<typeof setInterval> | undefined
 const listeners = new Set<() => void>()
 
-const show = (next: number) => {
+const setProgress = (next: number) => {
   value = next
   for (const listener of [...listeners]) listener()
 }
 
-/** Sets the progress to `next`. Until the next call it grows slowly towards `upTo`. */
-export function setOpenProgress(next: number, upTo: number): void {
-  ceiling = upTo
-  show(next)
+/** Sets the progress to `next`. Until the next call it grows slowly towards `nextStep`. */
+export function setOpenProgress(next: number, nextStep: number): void {
+  ceiling = nextStep
+  setProgress(next)
 }
 
 const [FROM, TO] = [0.3, 0.7]
@@ -36,7 +36,7 @@ export function downloadProgress(received: number, total: number | null): void {
 function subscribe(listener: () => void): () => void {
   listeners.add(listener)
   timer ??= setInterval(() => {
-    if (value < ceiling) show(value + (ceiling - value) * CREEP)
+    if (value < ceiling) setProgress(value + (ceiling - value) * ADVANCE_SHARE)
   }, TICK_MS)
   return () => {
     listeners.delete(listener)

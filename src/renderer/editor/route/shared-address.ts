@@ -5,33 +5,33 @@ import { isWebVisitor } from '../../account/web-session.ts'
 import { isWebApp } from '../../boot/web.ts'
 
 /** What the editor stores in the current entry of the tab's history. */
-interface Entry {
+interface HistoryState {
   /** Key of the file in this browser's storage. */
   fileKey?: string
   /** Whether the tab has already shown the layer or comment that the URL names. */
   followed?: true
 }
-const entry = (): Entry => history.state ?? {}
+const historyState = (): HistoryState => history.state ?? {}
 
 /** Returns the local key of the shared file that this tab showed before it was reloaded, or null. */
-export const shownBefore = (): string | null => entry().fileKey ?? null
+export const shownBefore = (): string | null => historyState().fileKey ?? null
 
 /**
  * Whether to show the layer or comment that the URL names. This happens only once, because a reloaded tab stays where
  * the user was.
  */
-export const followsAddress = (): boolean => !entry().followed
+export const followsAddress = (): boolean => !historyState().followed
 
 /**
  * Notes that the layer or comment in the URL has been shown. Not for visitors without an account: nothing stores their
  * position, so every reload follows the URL.
  */
 export function noteFollowed(): void {
-  if (!isWebVisitor()) history.replaceState({ ...entry(), followed: true }, '')
+  if (!isWebVisitor()) history.replaceState({ ...historyState(), followed: true }, '')
 }
 
 /** Replaces the file's key in the query of a URL, and leaves everything else unchanged. */
-const withFile = (search: string, fileKey: string): string =>
+const replaceFileKey = (search: string, fileKey: string): string =>
   search.replace(/([?&]file=)[^&]*/, (_, name) => name + encodeURIComponent(fileKey))
 
 /**
@@ -42,9 +42,13 @@ export function useSharedAddress(fileKey: string | null): void {
   useEffect(() => {
     if (fileKey === null || !isWebApp()) return
     const show = ({ key }: Together) => {
-      const search = key ? withFile(location.search, key) : location.search
+      const search = key ? replaceFileKey(location.search, key) : location.search
       if (search === location.search) return
-      history.replaceState({ ...entry(), fileKey }, '', `${location.pathname}${search}${location.hash}`)
+      history.replaceState(
+        { ...historyState(), fileKey },
+        '',
+        `${location.pathname}${search}${location.hash}`,
+      )
     }
     const { multiplayer } = getStoreClient()
     multiplayer.fileState(fileKey).then(show, () => {})

@@ -4,7 +4,7 @@ import { bytesToBase64, type EngineMessage, type EngineNodeChange } from '../../
 import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
 
 /** Creates a white frame on the page. */
-const al = (
+const whiteFrame = (
   guid: string,
   name: string,
   i: number,
@@ -24,7 +24,7 @@ const al = (
     ...more,
   })
 
-const box = (
+const rectangle = (
   guid: string,
   name: string,
   parent: string,
@@ -44,7 +44,7 @@ const box = (
     ...more,
   })
 
-const pad = (p: number) => ({
+const paddingFields = (p: number) => ({
   stackHorizontalPadding: p,
   stackVerticalPadding: p,
   stackPaddingRight: p,
@@ -52,7 +52,7 @@ const pad = (p: number) => ({
 })
 
 /** Returns the fields of a grid layout whose rows and columns share the space evenly. */
-function gridTracks(columns: number, rows: number, session: number): Partial<EngineNodeChange> {
+function evenGridFields(columns: number, rows: number, session: number): Partial<EngineNodeChange> {
   let grid = { guid: `${session}:0`, stackMode: 'GRID' } as EngineNodeChange
   const add = (fields: Partial<EngineNodeChange> | undefined) => {
     grid = { ...grid, ...fields }
@@ -101,33 +101,35 @@ export const CAPTURE_DOCUMENT: EngineMessage = message(
     documentNode(),
     page('0:1', 'Page 1', 0),
     internalCanvas(),
-    al('1:1', 'Row', 0, 0, 0, {
+    whiteFrame('1:1', 'Row', 0, 0, 0, {
       size: { x: 320, y: 96 },
       stackMode: 'HORIZONTAL',
       stackSpacing: 12,
       stackPrimarySizing: 'FIXED',
-      ...pad(16),
+      ...paddingFields(16),
     }),
-    box('1:2', 'First', '1:1', 0, [16, 16, 64, 64], 0x0d99ff, { cornerRadius: 8 }),
-    box('1:3', 'Second', '1:1', 1, [92, 16, 212, 64], 0x14ae5c, {
+    rectangle('1:2', 'First', '1:1', 0, [16, 16, 64, 64], 0x0d99ff, { cornerRadius: 8 }),
+    rectangle('1:3', 'Second', '1:1', 1, [92, 16, 212, 64], 0x14ae5c, {
       cornerRadius: 8,
       stackChildPrimaryGrow: 1,
     }),
-    al('1:10', 'Column', 1, 380, 0, {
+    whiteFrame('1:10', 'Column', 1, 380, 0, {
       size: { x: 200, y: 220 },
       stackMode: 'VERTICAL',
       stackSpacing: 8,
-      ...pad(12),
+      ...paddingFields(12),
     }),
     ...[0xf24822, 0xffc700, 0x9747ff].map((rgb, i) =>
-      box(`1:${11 + i}`, `Item ${i + 1}`, '1:10', i, [12, 12 + i * 64, 176, 56], rgb, { cornerRadius: 6 }),
+      rectangle(`1:${11 + i}`, `Item ${i + 1}`, '1:10', i, [12, 12 + i * 64, 176, 56], rgb, {
+        cornerRadius: 6,
+      }),
     ),
-    al('1:20', 'Grid', 2, 0, 160, {
+    whiteFrame('1:20', 'Grid', 2, 0, 160, {
       size: { x: 320, y: 200 },
-      ...gridTracks(3, 2, 1),
+      ...evenGridFields(3, 2, 1),
       gridColumnGap: 10,
       gridRowGap: 10,
-      ...pad(10),
+      ...paddingFields(10),
     }),
     node({
       guid: '1:30',

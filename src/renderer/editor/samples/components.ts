@@ -1,22 +1,22 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
 
-const def = (local: number) => `1:${0x7fffff00 + local}`
-const text = (characters: string) => ({ characters })
-const propRef = (variableField: string, resolvedDataType: string, defId: string) => ({
+const propertyId = (local: number) => `1:${0x7fffff00 + local}`
+const textValue = (characters: string) => ({ characters })
+const propertyReference = (variableField: string, resolvedDataType: string, defId: string) => ({
   variableField,
   variableData: { dataType: 'PROP_REF', resolvedDataType, value: { propRefValue: { defId } } },
 })
 
 const PURPLE = 0x9747ff
-const LABEL = def(1)
-const ICON = def(2)
-const SIZE = def(3)
+const LABEL = propertyId(1)
+const ICON = propertyId(2)
+const SIZE = propertyId(3)
 
-const child = (guid: string, parent: string, i: number, fields: object): EngineNodeChange =>
+const createChild = (guid: string, parent: string, i: number, fields: object): EngineNodeChange =>
   node({ guid, parentIndex: { guid: parent, position: position(i) }, ...fields })
 
-const label = (
+const createLabel = (
   guid: string,
   parent: string,
   i: number,
@@ -24,12 +24,12 @@ const label = (
   color: number,
   more: object = {},
 ) =>
-  child(guid, parent, i, {
+  createChild(guid, parent, i, {
     type: 'TEXT',
     name: 'Label',
     transform: at(16, 12),
     size: { x: 50, y: 17 },
-    textData: text(characters),
+    textData: textValue(characters),
     textAutoResize: 'WIDTH_AND_HEIGHT',
     fontName: { family: 'Inter', style: 'Medium', postscript: '' },
     fontSize: 14,
@@ -51,14 +51,14 @@ const BUTTON = {
   stackCounterAlignItems: 'CENTER',
 }
 
-const chip = (
+const createChipVariant = (
   guid: string,
   i: number,
   name: string,
   [w, h]: [number, number],
   x: number,
 ): EngineNodeChange[] => [
-  child(guid, '2:10', i, {
+  createChild(guid, '2:10', i, {
     type: 'SYMBOL',
     name: `Size=${name}`,
     transform: at(x, 20),
@@ -71,10 +71,10 @@ const chip = (
     stackCounterAlignItems: 'CENTER',
     variantPropSpecs: [{ propDefId: SIZE, value: name }],
   }),
-  label(`${guid}1`, guid, 0, name, 0x0d99ff),
+  createLabel(`${guid}1`, guid, 0, name, 0x0d99ff),
 ]
 
-const instance = (
+const createInstance = (
   guid: string,
   i: number,
   x: number,
@@ -83,7 +83,7 @@ const instance = (
   size: [number, number],
   more = {},
 ) =>
-  child(guid, '0:1', i, {
+  createChild(guid, '0:1', i, {
     type: 'INSTANCE',
     name: 'Instance',
     transform: at(x, y),
@@ -97,7 +97,7 @@ export const COMPONENTS_DOCUMENT: EngineMessage = message([
   documentNode(),
   page('0:1', 'Page 1', 0),
   internalCanvas(),
-  child('2:1', '0:1', 0, {
+  createChild('2:1', '0:1', 0, {
     type: 'SYMBOL',
     name: 'Button',
     transform: at(0, 0),
@@ -107,24 +107,24 @@ export const COMPONENTS_DOCUMENT: EngineMessage = message([
         id: LABEL,
         name: 'Label',
         type: 'TEXT',
-        initialValue: { textValue: text('Button') },
+        initialValue: { textValue: textValue('Button') },
         sortPosition: 'a',
       },
       { id: ICON, name: 'Icon', type: 'BOOL', initialValue: { boolValue: true }, sortPosition: 'b' },
     ],
   }),
-  child('2:2', '2:1', 0, {
+  createChild('2:2', '2:1', 0, {
     type: 'ELLIPSE',
     name: 'Icon',
     transform: at(16, 12),
     size: { x: 16, y: 16 },
     fillPaints: solidFill(0xffffff),
-    parameterConsumptionMap: { entries: [propRef('VISIBLE', 'BOOLEAN', ICON)] },
+    parameterConsumptionMap: { entries: [propertyReference('VISIBLE', 'BOOLEAN', ICON)] },
   }),
-  label('2:3', '2:1', 1, 'Button', 0xffffff, {
-    parameterConsumptionMap: { entries: [propRef('TEXT_DATA', 'TEXT_DATA', LABEL)] },
+  createLabel('2:3', '2:1', 1, 'Button', 0xffffff, {
+    parameterConsumptionMap: { entries: [propertyReference('TEXT_DATA', 'TEXT_DATA', LABEL)] },
   }),
-  child('2:10', '0:1', 1, {
+  createChild('2:10', '0:1', 1, {
     type: 'FRAME',
     name: 'Chip',
     isStateGroup: true,
@@ -139,19 +139,19 @@ export const COMPONENTS_DOCUMENT: EngineMessage = message([
         id: SIZE,
         name: 'Size',
         type: 'VARIANT',
-        initialValue: { textValue: text('Small') },
+        initialValue: { textValue: textValue('Small') },
         sortPosition: 'a',
       },
     ],
   }),
-  ...chip('2:11', 0, 'Small', [80, 28], 20),
-  ...chip('2:12', 1, 'Large', [104, 36], 130),
-  instance('3:1', 2, 320, 0, '2:1', [120, 40]),
-  instance('3:2', 3, 320, 60, '2:1', [120, 40], {
+  ...createChipVariant('2:11', 0, 'Small', [80, 28], 20),
+  ...createChipVariant('2:12', 1, 'Large', [104, 36], 130),
+  createInstance('3:1', 2, 320, 0, '2:1', [120, 40]),
+  createInstance('3:2', 3, 320, 60, '2:1', [120, 40], {
     componentPropAssignments: [
-      { defID: LABEL, value: { textValue: text('Save changes') } },
+      { defID: LABEL, value: { textValue: textValue('Save changes') } },
       { defID: ICON, value: { boolValue: false } },
     ],
   }),
-  instance('3:3', 4, 320, 120, '2:12', [104, 36]),
+  createInstance('3:3', 4, 320, 120, '2:12', [104, 36]),
 ])

@@ -19,7 +19,12 @@ let nextTrack = 100
  * Animates one field of a layer. Returns a track, which is a child of the layer, and its keyframes, which are children
  * of the track.
  */
-function track(layer: string, field: string, i: number, keyframes: readonly Keyframe[]): EngineNodeChange[] {
+function animateField(
+  layer: string,
+  field: string,
+  i: number,
+  keyframes: readonly Keyframe[],
+): EngineNodeChange[] {
   const session = layer.split(':')[0]
   const id = `${session}:${nextTrack++}`
   return [
@@ -45,7 +50,7 @@ function track(layer: string, field: string, i: number, keyframes: readonly Keyf
   ]
 }
 
-function bar(i: number, height: number, rgb: number): EngineNodeChange[] {
+function animatedBar(i: number, height: number, rgb: number): EngineNodeChange[] {
   const guid = `1:${i + 2}`
   const start = 200 * i
   return [
@@ -59,11 +64,11 @@ function bar(i: number, height: number, rgb: number): EngineNodeChange[] {
       cornerRadius: 24,
       fillPaints: solidFill(rgb),
     }),
-    ...track(guid, 'MOTION_TRANSLATION_Y', 0, [
+    ...animateField(guid, 'MOTION_TRANSLATION_Y', 0, [
       { time: start, value: 120 },
       { time: start + 600, value: 0, easingType: 'OUT_BACK_CUBIC' },
     ]),
-    ...track(guid, 'OPACITY', 1, [
+    ...animateField(guid, 'OPACITY', 1, [
       { time: start, value: 0 },
       { time: start + 300, value: 100 },
     ]),
@@ -92,9 +97,9 @@ export const MOTION_LOGO_DOCUMENT: EngineMessage = message([
       ],
     },
   }),
-  ...bar(0, 80, 0x9747ff),
-  ...bar(1, 112, 0x0d99ff),
-  ...bar(2, 144, 0x14ae5c),
+  ...animatedBar(0, 80, 0x9747ff),
+  ...animatedBar(1, 112, 0x0d99ff),
+  ...animatedBar(2, 144, 0x14ae5c),
   node({
     guid: '1:5',
     type: 'ELLIPSE',
@@ -104,7 +109,7 @@ export const MOTION_LOGO_DOCUMENT: EngineMessage = message([
     size: { x: 48, y: 48 },
     fillPaints: solidFill(0xff7262),
   }),
-  ...track('1:5', 'MOTION_TRANSLATION_Y', 0, [
+  ...animateField('1:5', 'MOTION_TRANSLATION_Y', 0, [
     { time: 800, value: -160 },
     { time: 1500, value: 0, easingType: 'SPRING_PRESET_TWO' },
   ]),

@@ -9,7 +9,7 @@ import { at, hex, node, position, solidFill } from './build.ts'
 const [INK, GREY, BLUE, LINE] = [0x1e1e1e, 0x6b7280, 0x0d99ff, 0xe5e7eb]
 const [WORDS, ENGLISH, TURKISH] = ['6:900', '6:901', '6:902']
 const COUNT = '6:910'
-let made = 0
+let interactionCount = 0
 
 const child = (guid: string, parent: string, i: number, fields: object): EngineNodeChange =>
   node({ guid, parentIndex: { guid: parent, position: position(i) }, ...fields })
@@ -19,7 +19,7 @@ const box = (x: number, y: number, width: number, height: number) => ({
   size: { x: width, y: height },
 })
 
-const words = (
+const createText = (
   guid: string,
   parent: string,
   i: number,
@@ -40,11 +40,15 @@ const words = (
     ...more,
   })
 
-export const clicked = (...actions: object[]) => triggered('ON_CLICK', ...actions)
-const triggered = (interactionType: string, ...actions: object[]) => [
-  { id: `6:${5000 + ++made}`, event: { interactionType }, actions },
+export const clicked = (...actions: object[]) => interactionOn('ON_CLICK', ...actions)
+const interactionOn = (interactionType: string, ...actions: object[]) => [
+  { id: `6:${5000 + ++interactionCount}`, event: { interactionType }, actions },
 ]
-const to = (transitionNodeID: string, navigationType = 'NAVIGATE', transitionType = 'SMART_ANIMATE') => ({
+const navigateTo = (
+  transitionNodeID: string,
+  navigationType = 'NAVIGATE',
+  transitionType = 'SMART_ANIMATE',
+) => ({
   connectionType: 'INTERNAL_NODE',
   navigationType,
   transitionNodeID,
@@ -64,7 +68,7 @@ const number = (floatValue: number) => ({
   resolvedDataType: 'FLOAT',
   value: { floatValue },
 })
-const reckoned = (
+const variableExpression = (
   resolvedDataType: string,
   expressionFunction: string,
   ...expressionArguments: object[]
@@ -73,11 +77,11 @@ const reckoned = (
   resolvedDataType,
   value: { expressionValue: { expressionFunction, expressionArguments } },
 })
-const says = (id: string, type = 'STRING') => ({
+const showsVariable = (id: string, type = 'STRING') => ({
   parameterConsumptionMap: { entries: [{ variableField: 'TEXT_DATA', variableData: alias(id, type) }] },
 })
 
-const translated = (local: number, english: string, turkish: string) =>
+const translatedText = (local: number, english: string, turkish: string) =>
   node({
     guid: `6:${local}`,
     type: 'VARIABLE',
@@ -121,9 +125,9 @@ const VARIABLES = [
     },
     sortPosition: '0',
   }),
-  translated(911, 'Coffee', 'Kahve'),
-  translated(912, 'Fresh every morning', 'Her sabah taze'),
-  translated(913, 'Buy', 'Satın al'),
+  translatedText(911, 'Coffee', 'Kahve'),
+  translatedText(912, 'Fresh every morning', 'Her sabah taze'),
+  translatedText(913, 'Buy', 'Satın al'),
 ]
 
 const screen = (guid: string, i: number, name: string, more: object = {}): EngineNodeChange =>
@@ -161,7 +165,7 @@ const white = { fillPaints: solidFill(0xffffff) }
 
 // ---------------------------------------------------------------- components
 
-const variant = (
+const createVariant = (
   guid: string,
   set: string,
   i: number,
@@ -176,7 +180,7 @@ const variant = (
     variantPropSpecs: [{ propDefId: `${set}9`, value: name }],
     ...more,
   })
-const set = (guid: string, i: number, name: string, place: readonly number[]) =>
+const createVariantSet = (guid: string, i: number, name: string, place: readonly number[]) =>
   child(guid, '0:1', i, {
     type: 'FRAME',
     name,
@@ -208,8 +212,8 @@ const shadow = (y: number, radius: number, a: number) => ({
 })
 
 const heart = (guid: string, i: number, name: string, rgb: number, next: string) => [
-  variant(guid, '6:100', i, name, [16 + i * 60, 16, 32, 32], {
-    prototypeInteractions: clicked(to(next, 'SWAP_STATE')),
+  createVariant(guid, '6:100', i, name, [16 + i * 60, 16, 32, 32], {
+    prototypeInteractions: clicked(navigateTo(next, 'SWAP_STATE')),
   }),
   child(`${guid}1`, guid, 0, {
     type: 'ELLIPSE',
@@ -226,7 +230,7 @@ const card = (
   depth: readonly [number, number, number],
   more: object,
 ) => [
-  variant(guid, '6:200', i, name, [20 + i * 380, 20, 342, 140], {
+  createVariant(guid, '6:200', i, name, [20 + i * 380, 20, 342, 140], {
     cornerRadius: 16,
     fillPaints: solidFill(0xffffff),
     effects: [shadow(...depth)],
@@ -239,9 +243,9 @@ const card = (
     cornerRadius: 12,
     fillPaints: solidFill(0xf5a524),
   }),
-  words(`${guid}2`, guid, 1, [140, 32], 'Coffee', 20, says('6:911')),
-  words(`${guid}3`, guid, 2, [140, 64], 'Fresh every morning', 14, {
-    ...says('6:912'),
+  createText(`${guid}2`, guid, 1, [140, 32], 'Coffee', 20, showsVariable('6:911')),
+  createText(`${guid}3`, guid, 2, [140, 64], 'Fresh every morning', 14, {
+    ...showsVariable('6:912'),
     fillPaints: solidFill(GREY),
   }),
   child(`${guid}4`, guid, 3, {
@@ -253,12 +257,12 @@ const card = (
 ]
 
 const COMPONENTS = [
-  set('6:100', 20, 'Heart', [0, 1000, 124, 64]),
+  createVariantSet('6:100', 20, 'Heart', [0, 1000, 124, 64]),
   ...heart('6:110', 0, 'Rest', LINE, '6:120'),
   ...heart('6:120', 1, 'Loved', 0xff4f7b, '6:110'),
-  set('6:200', 21, 'Card', [200, 1000, 782, 180]),
+  createVariantSet('6:200', 21, 'Card', [200, 1000, 782, 180]),
   ...card('6:210', 0, 'Rest', [2, 8, 0.12], {
-    prototypeInteractions: triggered('ON_HOVER', to('6:220', 'SWAP_STATE')),
+    prototypeInteractions: interactionOn('ON_HOVER', navigateTo('6:220', 'SWAP_STATE')),
   }),
   ...card('6:220', 1, 'Lifted', [12, 32, 0.24], {}),
 ]
@@ -268,14 +272,14 @@ const COMPONENTS = [
 const SHOP = '6:1'
 const shop = [
   screen(SHOP, 3, 'Shop', { fillPaints: solidFill(0xf9fafb) }),
-  words('6:11', SHOP, 0, [24, 64], 'Coffee', 28, says('6:911')),
+  createText('6:11', SHOP, 0, [24, 64], 'Coffee', 28, showsVariable('6:911')),
   child('6:12', SHOP, 1, {
     type: 'ELLIPSE',
     name: 'Badge',
     ...box(326, 62, 40, 40),
     fillPaints: solidFill(0xff4f7b),
   }),
-  words('6:13', SHOP, 2, [336, 72], '0', 16, { ...says(COUNT, 'FLOAT'), ...white }),
+  createText('6:13', SHOP, 2, [336, 72], '0', 16, { ...showsVariable(COUNT, 'FLOAT'), ...white }),
   child('6:14', SHOP, 3, {
     type: 'INSTANCE',
     name: 'Card',
@@ -286,22 +290,22 @@ const shop = [
     prototypeInteractions: clicked({
       connectionType: 'SET_VARIABLE',
       targetVariable: { id: { guid: COUNT } },
-      targetVariableData: reckoned('FLOAT', 'ADD', alias(COUNT, 'FLOAT'), number(1)),
+      targetVariableData: variableExpression('FLOAT', 'ADD', alias(COUNT, 'FLOAT'), number(1)),
     }),
   }),
-  words('6:151', '6:15', 0, [70, 12], '+', 20, white),
+  createText('6:151', '6:15', 0, [70, 12], '+', 20, white),
   ...button('6:16', SHOP, 5, [201, 620, 165], 'Buy', {
     prototypeInteractions: clicked({
       connectionType: 'CONDITIONAL',
       conditionalActions: [
         {
-          condition: reckoned('BOOLEAN', 'GREATER', alias(COUNT, 'FLOAT'), number(2)),
-          actions: [to('6:2', 'NAVIGATE', 'PUSH_FROM_RIGHT')],
+          condition: variableExpression('BOOLEAN', 'GREATER', alias(COUNT, 'FLOAT'), number(2)),
+          actions: [navigateTo('6:2', 'NAVIGATE', 'PUSH_FROM_RIGHT')],
         },
       ],
     }),
   }),
-  words('6:161', '6:16', 0, [60, 12], 'Buy', 16, { ...says('6:913'), ...white }),
+  createText('6:161', '6:16', 0, [60, 12], 'Buy', 16, { ...showsVariable('6:913'), ...white }),
   ...button('6:17', SHOP, 6, [24, 692, 342], 'Türkçe', {
     fillPaints: solidFill(INK),
     prototypeInteractions: clicked({
@@ -310,7 +314,7 @@ const shop = [
       targetVariableModeID: TURKISH,
     }),
   }),
-  words('6:171', '6:17', 0, [140, 12], 'Türkçe', 16, white),
+  createText('6:171', '6:17', 0, [140, 12], 'Türkçe', 16, white),
   // an auto layout frame, which adapts its width to the text in each language
   child('6:18', SHOP, 7, {
     type: 'FRAME',
@@ -327,13 +331,13 @@ const shop = [
     stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
     stackCounterSizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
   }),
-  words('6:181', '6:18', 0, [12, 8], 'Fresh every morning', 13, says('6:912')),
-  words('6:182', '6:18', 1, [160, 8], 'Buy', 13, says('6:913')),
+  createText('6:181', '6:18', 0, [12, 8], 'Fresh every morning', 13, showsVariable('6:912')),
+  createText('6:182', '6:18', 1, [160, 8], 'Buy', 13, showsVariable('6:913')),
 ]
 
 const thanks = [
   screen('6:2', 4, 'Thanks', { fillPaints: solidFill(0xecfdf3), prototypeInteractions: clicked(BACK) }),
-  words('6:21', '6:2', 0, [24, 380], 'Thank you!', 32),
+  createText('6:21', '6:2', 0, [24, 380], 'Thank you!', 32),
 ]
 
 const ROWS = 30
@@ -353,7 +357,7 @@ const long = [
     fillPaints: solidFill(0xfff4cc),
     scrollBehavior: 'STICKY',
   }),
-  words('6:321', '6:32', 0, [24, 92], 'Stays until its part ends', 14),
+  createText('6:321', '6:32', 0, [24, 92], 'Stays until its part ends', 14),
   child('6:33', '6:31', 1, {
     type: 'FRAME',
     name: 'List',
@@ -364,12 +368,14 @@ const long = [
     prototypeScrollbar: true,
   }),
   ...Array.from({ length: ROWS }, (_, i) =>
-    words(`6:${700 + i}`, '6:33', i, [20, 16 + i * 36], `Row ${i + 1}`, 14, {
-      ...(i === ROWS - 1 && { prototypeInteractions: clicked(to('6:2')) }),
+    createText(`6:${700 + i}`, '6:33', i, [20, 16 + i * 36], `Row ${i + 1}`, 14, {
+      ...(i === ROWS - 1 && { prototypeInteractions: clicked(navigateTo('6:2')) }),
     }),
   ),
-  ...button('6:34', '6:3', 1, [24, 1900, 342], 'Last row', { prototypeInteractions: clicked(to('6:4')) }),
-  words('6:341', '6:34', 0, [120, 12], 'To the form', 16, white),
+  ...button('6:34', '6:3', 1, [24, 1900, 342], 'Last row', {
+    prototypeInteractions: clicked(navigateTo('6:4')),
+  }),
+  createText('6:341', '6:34', 0, [120, 12], 'To the form', 16, white),
   child('6:35', '6:3', 2, {
     type: 'FRAME',
     name: 'Header',
@@ -377,7 +383,7 @@ const long = [
     fillPaints: solidFill(INK),
     scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME',
   }),
-  words('6:351', '6:35', 0, [24, 42], 'A long page', 18, white),
+  createText('6:351', '6:35', 0, [24, 42], 'A long page', 18, white),
 ]
 
 const field = (guid: string, i: number, y: number, characters: string, prototypeTextInput: object) => [
@@ -391,7 +397,7 @@ const field = (guid: string, i: number, y: number, characters: string, prototype
     strokeWeight: 1,
     strokeAlign: 'INSIDE',
   }),
-  words(guid, `${guid}1`, 0, [16, 14], characters, 15, {
+  createText(guid, `${guid}1`, 0, [16, 14], characters, 15, {
     textAutoResize: 'NONE',
     size: { x: 310, y: 20 },
     fillPaints: solidFill(GREY),
@@ -405,11 +411,11 @@ const form = [
       {
         id: '6:5900',
         event: { interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [13], triggerDevice: 'KEYBOARD' } },
-        actions: [to('6:2')],
+        actions: [navigateTo('6:2')],
       },
     ],
   }),
-  words('6:41', '6:4', 0, [24, 64], 'Who are you?', 28),
+  createText('6:41', '6:4', 0, [24, 64], 'Who are you?', 28),
   ...field('6:42', 1, 140, 'Name', { type: 'TEXT', maxLength: 12 }),
   ...field('6:43', 2, 204, 'Password', { type: 'PASSWORD' }),
 ]

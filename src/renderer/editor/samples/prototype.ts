@@ -2,7 +2,7 @@ import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/ind
 import { at, documentNode, hex, internalCanvas, message, node, page, position, solidFill } from './build.ts'
 import { SHOP_SCREENS } from './prototype-shop.ts'
 
-const click = (
+const clickTo = (
   destination: string,
   navigationType: string,
   transitionType = 'INSTANT_TRANSITION',
@@ -25,7 +25,7 @@ const click = (
   },
 ]
 
-const onTap = (connectionType: string) => [
+const clickAction = (connectionType: string) => [
   {
     event: { interactionType: 'ON_CLICK' },
     actions: [
@@ -92,12 +92,12 @@ export const PROTOTYPE_DOCUMENT: EngineMessage = message([
   screen('5:1', 0, 'Start', 0xffffff, {
     prototypeStartingPoint: { name: 'Flow 1', description: '', position: 'a' },
   }),
-  ...button('5:11', '5:1', 0, 600, 'Next', click('5:2', 'NAVIGATE', 'SMART_ANIMATE')),
-  ...button('5:13', '5:1', 2, 528, 'Shop', click('6:1', 'NAVIGATE', 'SLIDE_FROM_RIGHT')),
-  ...button('5:14', '5:1', 3, 456, 'Long page', click('6:3', 'NAVIGATE', 'DISSOLVE')),
-  ...button('5:12', '5:1', 1, 672, 'Open menu', click('5:3', 'OVERLAY', 'MOVE_FROM_BOTTOM')),
+  ...button('5:11', '5:1', 0, 600, 'Next', clickTo('5:2', 'NAVIGATE', 'SMART_ANIMATE')),
+  ...button('5:13', '5:1', 2, 528, 'Shop', clickTo('6:1', 'NAVIGATE', 'SLIDE_FROM_RIGHT')),
+  ...button('5:14', '5:1', 3, 456, 'Long page', clickTo('6:3', 'NAVIGATE', 'DISSOLVE')),
+  ...button('5:12', '5:1', 1, 672, 'Open menu', clickTo('5:3', 'OVERLAY', 'MOVE_FROM_BOTTOM')),
   screen('5:2', 1, 'Details', 0xe5f4ff),
-  ...button('5:21', '5:2', 0, 672, 'Back', onTap('BACK')),
+  ...button('5:21', '5:2', 0, 672, 'Back', clickAction('BACK')),
   screen('5:3', 2, 'Menu', 0xffffff, {
     size: { x: 390, y: 320 },
     cornerRadius: 24,
@@ -105,6 +105,6 @@ export const PROTOTYPE_DOCUMENT: EngineMessage = message([
     overlayBackgroundInteraction: 'CLOSE_ON_CLICK_OUTSIDE',
     overlayBackgroundAppearance: { backgroundType: 'SOLID_COLOR', backgroundColor: hex(0x000000, 0.4) },
   }),
-  ...button('5:31', '5:3', 0, 220, 'Close', onTap('CLOSE')),
+  ...button('5:31', '5:3', 0, 220, 'Close', clickAction('CLOSE')),
   ...SHOP_SCREENS,
 ])

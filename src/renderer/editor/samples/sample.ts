@@ -25,24 +25,27 @@ export interface LayerDescription {
 }
 
 /** Creates a layer from a short description. */
-export function layer(guid: string, d: LayerDescription): EngineNodeChange {
-  const turn = ((d.rotation ?? 0) * Math.PI) / 180
+export function layer(guid: string, description: LayerDescription): EngineNodeChange {
+  const turn = ((description.rotation ?? 0) * Math.PI) / 180
   const cos = Math.cos(turn)
   const sin = Math.sin(turn)
-  const radii = typeof d.radius === 'number' ? [d.radius, d.radius, d.radius, d.radius] : d.radius
+  const radii =
+    typeof description.radius === 'number'
+      ? [description.radius, description.radius, description.radius, description.radius]
+      : description.radius
   return node({
     guid,
-    type: d.type,
-    name: d.name,
-    parentIndex: { guid: d.parent, position: d.position },
-    size: { x: d.w, y: d.h },
-    transform: { m00: cos, m01: -sin, m02: d.x, m10: sin, m11: cos, m12: d.y },
-    strokeWeight: d.stroke?.weight ?? 1,
-    strokeAlign: d.stroke?.align ?? 'INSIDE',
-    fillPaints: d.fill == null ? [] : solidFill(d.fill),
-    ...(d.stroke && { strokePaints: solidFill(d.stroke.color) }),
-    ...(d.opacity !== undefined && { opacity: d.opacity }),
-    ...(d.locked && { locked: true }),
+    type: description.type,
+    name: description.name,
+    parentIndex: { guid: description.parent, position: description.position },
+    size: { x: description.w, y: description.h },
+    transform: { m00: cos, m01: -sin, m02: description.x, m10: sin, m11: cos, m12: description.y },
+    strokeWeight: description.stroke?.weight ?? 1,
+    strokeAlign: description.stroke?.align ?? 'INSIDE',
+    fillPaints: description.fill == null ? [] : solidFill(description.fill),
+    ...(description.stroke && { strokePaints: solidFill(description.stroke.color) }),
+    ...(description.opacity !== undefined && { opacity: description.opacity }),
+    ...(description.locked && { locked: true }),
     ...(radii && {
       cornerRadius: radii[0],
       rectangleTopLeftCornerRadius: radii[0],
@@ -51,8 +54,8 @@ export function layer(guid: string, d: LayerDescription): EngineNodeChange {
       rectangleBottomLeftCornerRadius: radii[3],
       rectangleCornerRadiiIndependent: !radii.every((radius) => radius === radii[0]),
     }),
-    ...(d.clip === false && { frameMaskDisabled: true }),
-    ...(d.group && { resizeToFit: true }),
+    ...(description.clip === false && { frameMaskDisabled: true }),
+    ...(description.group && { resizeToFit: true }),
   })
 }
 
@@ -217,7 +220,7 @@ const LAYERS: (Omit<LayerDescription, 'position'> & { parent: string })[] = [
   { type: RECT, name: 'Handle', parent: 'Mobile', x: 110, y: 312, w: 40, h: 4, fill: 0x8c8c8c, radius: 2 },
 ]
 
-function build(): EngineMessage {
+function buildSample(): EngineMessage {
   const ids = new Map<string, string>([['', '0:1']])
   const counts = new Map<string, number>()
   const layers = LAYERS.map((each, i) => {
@@ -232,4 +235,4 @@ function build(): EngineMessage {
 }
 
 /** The sample file. It has what renderers most often get wrong: clipping, corners, strokes, rotation and groups. */
-export const SAMPLE_DOCUMENT: EngineMessage = build()
+export const SAMPLE_DOCUMENT: EngineMessage = buildSample()

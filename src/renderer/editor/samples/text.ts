@@ -7,19 +7,22 @@ const RED = 0xf24822
 
 type LineType = 'PLAIN' | 'UNORDERED_LIST' | 'ORDERED_LIST'
 
-const line = (lineType: LineType, level = lineType === 'PLAIN' ? 0 : 1) => ({
+const listLine = (lineType: LineType, level = lineType === 'PLAIN' ? 0 : 1) => ({
   lineType,
   indentationLevel: level,
 })
 
 /** Returns a style id for each of `n` characters: the ids of the given ranges, and 0 for all other characters. */
-function runs(n: number, spans: readonly (readonly [from: number, to: number, id: number])[]): number[] {
+function styleIdsFor(
+  n: number,
+  spans: readonly (readonly [from: number, to: number, id: number])[],
+): number[] {
   const ids = new Array<number>(n).fill(0)
   for (const [from, to, id] of spans) ids.fill(id, from, to)
   return ids
 }
 
-const inter = (style: string) => ({ family: 'Inter', style, postscript: '' })
+const interFont = (style: string) => ({ family: 'Inter', style, postscript: '' })
 
 function specimenText(
   guid: string,
@@ -38,7 +41,7 @@ function specimenText(
     size: { x: 360, y: 20 },
     transform: at(x, y),
     fillPaints: solidFill(INK),
-    fontName: inter('Regular'),
+    fontName: interFont('Regular'),
     fontSize: 16,
     textAutoResize: 'HEIGHT',
     autoRename: true,
@@ -65,7 +68,7 @@ export const TEXT_DOCUMENT: EngineMessage = message([
     fillPaints: solidFill(0xffffff),
   }),
   specimenText('4:2', FRAME, 0, 40, 32, 'Typography', {
-    fontName: inter('Bold'),
+    fontName: interFont('Bold'),
     fontSize: 32,
     textAutoResize: 'WIDTH_AND_HEIGHT',
     size: { x: 190, y: 39 },
@@ -73,7 +76,7 @@ export const TEXT_DOCUMENT: EngineMessage = message([
   specimenText('4:3', FRAME, 1, 40, 88, HELP, {
     size: { x: 360, y: 38 },
     textData: {
-      characterStyleIDs: runs(62, [
+      characterStyleIDs: styleIdsFor(62, [
         [9, 19, 1],
         [55, 61, 2],
       ]),
@@ -84,26 +87,33 @@ export const TEXT_DOCUMENT: EngineMessage = message([
           hyperlink: { url: 'https://example.com/help' },
           fillPaints: solidFill(BLUE),
         },
-        { styleID: 2, fontName: inter('Bold') },
+        { styleID: 2, fontName: interFont('Bold') },
       ],
     },
   }),
   specimenText('4:4', FRAME, 2, 40, 150, 'Bulleted lists\nkeep their items apart\nand nest them', {
     size: { x: 360, y: 60 },
-    textData: { lines: [line('UNORDERED_LIST'), line('UNORDERED_LIST'), line('UNORDERED_LIST', 2)] },
+    textData: {
+      lines: [listLine('UNORDERED_LIST'), listLine('UNORDERED_LIST'), listLine('UNORDERED_LIST', 2)],
+    },
   }),
   specimenText('4:5', FRAME, 3, 40, 230, 'Numbered lists\ncount on\nwith letters inside\nand come back', {
     size: { x: 360, y: 80 },
     listSpacing: 4,
     textData: {
-      lines: [line('ORDERED_LIST'), line('ORDERED_LIST'), line('ORDERED_LIST', 2), line('ORDERED_LIST')],
+      lines: [
+        listLine('ORDERED_LIST'),
+        listLine('ORDERED_LIST'),
+        listLine('ORDERED_LIST', 2),
+        listLine('ORDERED_LIST'),
+      ],
     },
   }),
   specimenText('4:6', FRAME, 4, 40, 340, 'Dotted and wavy underlines', {
     textDecoration: 'UNDERLINE',
     textDecorationStyle: 'DOTTED',
     textData: {
-      characterStyleIDs: runs(26, [[11, 15, 1]]),
+      characterStyleIDs: styleIdsFor(26, [[11, 15, 1]]),
       styleOverrideTable: [
         {
           styleID: 1,

@@ -10,7 +10,7 @@ const DARK = '5:201'
 type Kind = 'COLOR' | 'FLOAT' | 'STRING' | 'BOOLEAN'
 type Value = number | string | boolean | { alias: number }
 
-function data(type: Kind, value: Value) {
+function variableData(type: Kind, value: Value) {
   if (typeof value === 'object')
     return { dataType: 'ALIAS', resolvedDataType: type, value: { alias: { guid: `5:${value.alias}` } } }
   const member = {
@@ -22,9 +22,9 @@ function data(type: Kind, value: Value) {
   return { dataType: type, resolvedDataType: type, value: member }
 }
 
-const aliasOf = (local: number, type: Kind) => data(type, { alias: local })
+const aliasOf = (local: number, type: Kind) => variableData(type, { alias: local })
 
-const collection = (guid: string, name: string, place: string, modes: [id: string, name: string][]) =>
+const createCollection = (guid: string, name: string, place: string, modes: [id: string, name: string][]) =>
   node({
     guid,
     type: 'VARIABLE_SET',
@@ -34,7 +34,7 @@ const collection = (guid: string, name: string, place: string, modes: [id: strin
     variableSetModes: modes.map(([id, mode], i) => ({ id, name: mode, sortPosition: 'ab'[i] })),
   })
 
-const variable = (
+const createVariable = (
   local: number,
   name: string,
   set: string,
@@ -51,15 +51,21 @@ const variable = (
     variableSetID: { guid: set },
     variableResolvedType: type,
     variableDataValues: {
-      entries: values.map(([modeID, value]) => ({ modeID, variableData: data(type, value) })),
+      entries: values.map(([modeID, value]) => ({ modeID, variableData: variableData(type, value) })),
     },
     sortPosition: place,
     ...extra,
   })
 
-const primitive = (local: number, name: string, type: Kind, value: Value, place: string, extra?: object) =>
-  variable(local, name, PRIMITIVES, type, [[VALUE, value]], place, extra)
-const themed = (
+const createPrimitive = (
+  local: number,
+  name: string,
+  type: Kind,
+  value: Value,
+  place: string,
+  extra?: object,
+) => createVariable(local, name, PRIMITIVES, type, [[VALUE, value]], place, extra)
+const createThemed = (
   local: number,
   name: string,
   type: Kind,
@@ -68,7 +74,7 @@ const themed = (
   place: string,
   extra?: object,
 ) =>
-  variable(
+  createVariable(
     local,
     name,
     THEME,
@@ -81,7 +87,7 @@ const themed = (
     extra,
   )
 
-const style = (local: number, kind: string, name: string, place: string, fields: object) =>
+const createStyle = (local: number, kind: string, name: string, place: string, fields: object) =>
   node({
     guid: `6:${local}`,
     type: kind === 'TEXT' ? 'TEXT' : 'ROUNDED_RECTANGLE',
@@ -94,14 +100,14 @@ const style = (local: number, kind: string, name: string, place: string, fields:
     ...fields,
   })
 
-const type = (font: string, fontSize: number, lineHeight: [number, string], spacing: number) => ({
+const typographyFields = (font: string, fontSize: number, lineHeight: [number, string], spacing: number) => ({
   fontName: { family: 'Inter', style: font, postscript: '' },
   fontSize,
   lineHeight: { value: lineHeight[0], units: lineHeight[1] },
   letterSpacing: { value: spacing, units: 'PERCENT' },
 })
 const SAMPLE = { textData: { characters: 'Ag' } }
-const H2 = type('Semi Bold', 24, [32, 'PIXELS'], -1)
+const H2 = typographyFields('Semi Bold', 24, [32, 'PIXELS'], -1)
 
 const SMALL_SHADOW = {
   type: 'DROP_SHADOW',
@@ -114,9 +120,11 @@ const SMALL_SHADOW = {
   showShadowBehindNode: false,
 }
 
-const bound = (rgb: number, local: number) => [{ ...solidFill(rgb)[0], colorVar: aliasOf(local, 'COLOR') }]
+const fillWithVariable = (rgb: number, local: number) => [
+  { ...solidFill(rgb)[0], colorVar: aliasOf(local, 'COLOR') },
+]
 
-function card(id: number, name: string, x: number, dark: boolean, place: string): EngineNodeChange[] {
+function createCard(id: number, name: string, x: number, dark: boolean, place: string): EngineNodeChange[] {
   const radius = dark ? 16 : 8
   const frame = `2:${id}`
   return [
@@ -127,7 +135,7 @@ function card(id: number, name: string, x: number, dark: boolean, place: string)
       parentIndex: { guid: '0:1', position: place },
       transform: at(x, 0),
       size: { x: 280, y: 180 },
-      fillPaints: bound(dark ? 0x1e1e1e : 0xf5f5f5, 20),
+      fillPaints: fillWithVariable(dark ? 0x1e1e1e : 0xf5f5f5, 20),
       cornerRadius: radius,
       rectangleTopLeftCornerRadius: radius,
       rectangleTopRightCornerRadius: radius,
@@ -161,7 +169,7 @@ function card(id: number, name: string, x: number, dark: boolean, place: string)
       textAutoResize: 'HEIGHT',
       ...H2,
       styleIdForText: { guid: '6:2' },
-      fillPaints: bound(dark ? 0xffffff : 0x1e1e1e, 22),
+      fillPaints: fillWithVariable(dark ? 0xffffff : 0x1e1e1e, 22),
     }),
     node({
       guid: `2:${id + 2}`,
@@ -190,42 +198,51 @@ export const VARIABLES_DOCUMENT: EngineMessage = message([
   documentNode(),
   page('0:1', 'Page 1', 0, 0x2c2c2c),
   internalCanvas(),
-  collection(PRIMITIVES, 'Primitives', 'a', [[VALUE, 'Value']]),
-  collection(THEME, 'Theme', 'b', [
+  createCollection(PRIMITIVES, 'Primitives', 'a', [[VALUE, 'Value']]),
+  createCollection(THEME, 'Theme', 'b', [
     [LIGHT, 'Light'],
     [DARK, 'Dark'],
   ]),
-  primitive(1, 'color/blue/500', 'COLOR', 0x0d99ff, 'a'),
-  primitive(2, 'color/blue/100', 'COLOR', 0xe5f4ff, 'b'),
-  primitive(3, 'color/gray/900', 'COLOR', 0x1e1e1e, 'c'),
-  primitive(4, 'color/gray/50', 'COLOR', 0xf5f5f5, 'd'),
-  primitive(5, 'color/white', 'COLOR', 0xffffff, 'e'),
-  primitive(11, 'spacing/sm', 'FLOAT', 8, 'f', GAP),
-  primitive(12, 'spacing/md', 'FLOAT', 16, 'g', GAP),
-  primitive(13, 'spacing/lg', 'FLOAT', 24, 'h', { ...GAP, description: "Space between a card's blocks" }),
-  primitive(14, 'radius/md', 'FLOAT', 8, 'i', RADIUS),
-  primitive(15, 'radius/lg', 'FLOAT', 16, 'j', RADIUS),
-  themed(20, 'bg/primary', 'COLOR', { alias: 4 }, { alias: 3 }, 'a', {
+  createPrimitive(1, 'color/blue/500', 'COLOR', 0x0d99ff, 'a'),
+  createPrimitive(2, 'color/blue/100', 'COLOR', 0xe5f4ff, 'b'),
+  createPrimitive(3, 'color/gray/900', 'COLOR', 0x1e1e1e, 'c'),
+  createPrimitive(4, 'color/gray/50', 'COLOR', 0xf5f5f5, 'd'),
+  createPrimitive(5, 'color/white', 'COLOR', 0xffffff, 'e'),
+  createPrimitive(11, 'spacing/sm', 'FLOAT', 8, 'f', GAP),
+  createPrimitive(12, 'spacing/md', 'FLOAT', 16, 'g', GAP),
+  createPrimitive(13, 'spacing/lg', 'FLOAT', 24, 'h', {
+    ...GAP,
+    description: "Space between a card's blocks",
+  }),
+  createPrimitive(14, 'radius/md', 'FLOAT', 8, 'i', RADIUS),
+  createPrimitive(15, 'radius/lg', 'FLOAT', 16, 'j', RADIUS),
+  createThemed(20, 'bg/primary', 'COLOR', { alias: 4 }, { alias: 3 }, 'a', {
     codeSyntax: { entries: [{ platform: 'WEB', value: 'var(--bg-primary)' }] },
   }),
-  themed(21, 'bg/brand', 'COLOR', { alias: 1 }, { alias: 1 }, 'b'),
-  themed(22, 'text/primary', 'COLOR', 0x1e1e1e, 0xffffff, 'c'),
-  themed(23, 'radius/card', 'FLOAT', { alias: 14 }, { alias: 15 }, 'd', RADIUS),
-  themed(24, 'label/cta', 'STRING', 'Sign up', 'Join now', 'e'),
-  themed(25, 'feature/beta', 'BOOLEAN', true, false, 'f'),
-  style(1, 'TEXT', 'Heading/H1', 'a', { ...type('Bold', 32, [40, 'PIXELS'], -2), ...SAMPLE }),
-  style(2, 'TEXT', 'Heading/H2', 'b', { ...H2, ...SAMPLE }),
-  style(3, 'TEXT', 'Body/Regular', 'c', { ...type('Regular', 14, [1.5, 'RAW'], 0), ...SAMPLE }),
-  style(10, 'FILL', 'Brand/Primary', 'a', { fillPaints: solidFill(0x0d99ff) }),
-  style(11, 'FILL', 'Brand/Secondary', 'b', { fillPaints: solidFill(0x9747ff) }),
-  style(12, 'FILL', 'Neutral/Gray 100', 'c', { fillPaints: solidFill(0xf5f5f5) }),
-  style(20, 'EFFECT', 'Shadow/Small', 'a', { effects: [SMALL_SHADOW] }),
-  style(21, 'EFFECT', 'Shadow/Large', 'b', {
+  createThemed(21, 'bg/brand', 'COLOR', { alias: 1 }, { alias: 1 }, 'b'),
+  createThemed(22, 'text/primary', 'COLOR', 0x1e1e1e, 0xffffff, 'c'),
+  createThemed(23, 'radius/card', 'FLOAT', { alias: 14 }, { alias: 15 }, 'd', RADIUS),
+  createThemed(24, 'label/cta', 'STRING', 'Sign up', 'Join now', 'e'),
+  createThemed(25, 'feature/beta', 'BOOLEAN', true, false, 'f'),
+  createStyle(1, 'TEXT', 'Heading/H1', 'a', {
+    ...typographyFields('Bold', 32, [40, 'PIXELS'], -2),
+    ...SAMPLE,
+  }),
+  createStyle(2, 'TEXT', 'Heading/H2', 'b', { ...H2, ...SAMPLE }),
+  createStyle(3, 'TEXT', 'Body/Regular', 'c', {
+    ...typographyFields('Regular', 14, [1.5, 'RAW'], 0),
+    ...SAMPLE,
+  }),
+  createStyle(10, 'FILL', 'Brand/Primary', 'a', { fillPaints: solidFill(0x0d99ff) }),
+  createStyle(11, 'FILL', 'Brand/Secondary', 'b', { fillPaints: solidFill(0x9747ff) }),
+  createStyle(12, 'FILL', 'Neutral/Gray 100', 'c', { fillPaints: solidFill(0xf5f5f5) }),
+  createStyle(20, 'EFFECT', 'Shadow/Small', 'a', { effects: [SMALL_SHADOW] }),
+  createStyle(21, 'EFFECT', 'Shadow/Large', 'b', {
     effects: [{ ...SMALL_SHADOW, offset: { x: 0, y: 8 }, radius: 24, color: hex(0, 0.2) }],
   }),
-  style(30, 'GRID', 'Grid/8pt', 'a', {
+  createStyle(30, 'GRID', 'Grid/8pt', 'a', {
     layoutGrids: [{ pattern: 'GRID', sectionSize: 8, visible: true, color: hex(0xff0000, 0.1) }],
   }),
-  ...card(1, 'Card', 0, false, '!'),
-  ...card(10, 'Card (Dark)', 320, true, '"'),
+  ...createCard(1, 'Card', 0, false, '!'),
+  ...createCard(10, 'Card (Dark)', 320, true, '"'),
 ])

@@ -38,7 +38,7 @@ function lastReminder(): number | null {
 }
 
 /** Shows the user whether their changes are saved. */
-function saveReminder(ed: EditorController): void {
+function showSaveReminder(ed: EditorController): void {
   const tracker = saveStatusOf(ed)
   // the tracker is only up to date while it has a listener
   const off = tracker.subscribe(() => {})
@@ -55,12 +55,12 @@ function saveReminder(ed: EditorController): void {
 }
 
 /** How long the Save command waits for the store before it shows the status, in ms. */
-const SAVE_PATIENCE_MS = 500
+const SAVE_TIMEOUT_MS = 500
 
 /** Runs the Save command: saves all pending changes at once, then shows the user whether that worked. */
 export async function save(ed: EditorController): Promise<void> {
-  const patience = new Promise((resolve) => setTimeout(resolve, SAVE_PATIENCE_MS))
+  const patience = new Promise((resolve) => setTimeout(resolve, SAVE_TIMEOUT_MS))
   // ignore errors here, because they are part of the status that is shown next
   await Promise.race([ed.flush('save').catch(() => {}), patience])
-  if (!ed.engine.destroyed) saveReminder(ed)
+  if (!ed.engine.destroyed) showSaveReminder(ed)
 }

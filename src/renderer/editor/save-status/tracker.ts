@@ -55,28 +55,28 @@ export interface SaveStatus {
 }
 
 /** What the tracker reads of a shared file's state in the store. */
-type FileState = Pick<MultiplayerEvent['state'], 'shared' | 'connection'> &
+type SharedFileState = Pick<MultiplayerEvent['state'], 'shared' | 'connection'> &
   Partial<Pick<MultiplayerEvent['state'], 'unacked'>>
 
-const isDown = ({ shared, connection }: Pick<SaveInputs, 'shared' | 'connection'>) =>
+const isDisconnected = ({ shared, connection }: Pick<SaveInputs, 'shared' | 'connection'>) =>
   shared && connection !== 'live'
 
-const waitingTooLong = (pending: Pending | null, now: number): boolean =>
+const isOverdue = (pending: Pending | null, now: number): boolean =>
   pending?.since != null && now - Math.max(pending.since, pending.last) > SAVE_STATUS.lateMs
 
 const hasUnsaved = (inputs: SaveInputs): boolean =>
   Boolean(inputs.refused) ||
   inputs.local.since !== null ||
   inputs.server?.since != null ||
-  (isDown(inputs) && inputs.editedWhileDown)
+  (isDisconnected(inputs) && inputs.editedWhileDown)
 
 export function saveIcon(inputs: SaveInputs): Pick<SaveStatus, 'icon' | 'reason'> {
   const { now, downSince, local, server } = inputs
-  const down = isDown(inputs)
+  const down = isDisconnected(inputs)
   if (down && downSince !== null && now - downSince > SAVE_STATUS.disconnectedMs)
     return { icon: 'offline', reason: 'disconnected' }
-  if (waitingTooLong(local, now)) return { icon: down ? 'offline' : 'unsaved', reason: 'local' }
-  if (!down && waitingTooLong(server, now)) return { icon: 'unsaved', reason: 'server' }
+  if (isOverdue(local, now)) return { icon: down ? 'offline' : 'unsaved', reason: 'local' }
+  if (!down && isOverdue(server, now)) return { icon: 'unsaved', reason: 'server' }
   return { icon: null, reason: null }
 }
 
@@ -108,7 +108,7 @@ export class SaveStatusTracker {
     const next = {
       ...saveIcon(this.#inputs),
       unsaved: hasUnsaved(this.#inputs),
-      online: !isDown(this.#inputs),
+      online: !isDisconnected(this.#inputs),
       refused: this.#inputs.refused ?? null,
     }
     const kept = this.#state
@@ -170,8 +170,8 @@ export class SaveStatusTracker {
     this.#inputs = { ...this.#inputs, ...patch }
   }
 
-  take({ shared, connection, unacked }: FileState): void {
-    const down = isDown({ shared, connection })
+  take({ shared, connection, unacked }: SharedFileState): void {
+    const down = isDisconnected({ shared, connection })
     const { downSince, editedWhileDown } = this.#inputs
     this.#set({
       shared,

@@ -9,7 +9,7 @@ import { SEARCH_MODELS } from './models.ts'
 import { editorSearchSource } from './source.ts'
 
 /** How long the mouse and keyboard must be unused before the next design is read or drawn, in ms. */
-const REST_MS = 1000
+const INACTIVE_MS = 1000
 /** Longest wait for the browser to be idle, in ms. Busy devices rarely are, and a file can have hundreds of designs. */
 const IDLE_MS = 1000
 
@@ -50,8 +50,8 @@ export function attachSearchIndexer(ed: EditorController): (() => void) | undefi
     encodePng: (image) => encodePixels(image, 'image/png'),
     now: Date.now,
     async rest() {
-      while (!end.signal.aborted && performance.now() - lastInput < REST_MS)
-        await new Promise((done) => setTimeout(done, REST_MS))
+      while (!end.signal.aborted && performance.now() - lastInput < INACTIVE_MS)
+        await new Promise((done) => setTimeout(done, INACTIVE_MS))
       await ed.whenFree()
       await new Promise<void>((done) => whenIdle(done, IDLE_MS))
     },

@@ -54,13 +54,13 @@ class WorkerEmbedder implements Embedder {
   }
 }
 
-let own: WorkerEmbedder | null = null
+let pageEmbedder: WorkerEmbedder | null = null
 
 /** Returns the page's only embedder, or null while the models aren't downloaded. */
 export async function readyEmbedder(): Promise<Embedder | null> {
   const api = editorBridge()?.ai ?? null
   if ((await searchModels(api)).state !== 'ready') return null
-  if (!own) {
+  if (!pageEmbedder) {
     const made = new WorkerEmbedder(
       () =>
         new Worker(new URL('../../workers/embed.ts', import.meta.url), {
@@ -71,7 +71,7 @@ export async function readyEmbedder(): Promise<Embedder | null> {
     api?.onModelState(({ state }) => {
       if (state !== 'downloading') made.renew()
     })
-    own = made
+    pageEmbedder = made
   }
-  return own
+  return pageEmbedder
 }

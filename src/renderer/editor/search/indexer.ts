@@ -10,18 +10,18 @@ const QUIET_MS = 30_000
 /** Pause before the next pass if there are more designs to index, in ms. */
 const CONTINUE_MS = 2000
 /** Maximum number of designs that one pass draws. Their entries are stored at its end. */
-const LAYERS_A_PASS = 20
+const DESIGNS_PER_PASS = 20
 /** Number of attempts after which a design is drawn although some of its images are still loading. */
-const BUSY_PASSES = 5
+const MAX_BUSY_ATTEMPTS = 5
 /** Number of failures after which a design isn't tried again until it changes. */
-const MOST_FAILURES = 3
+const MAX_FAILURES = 3
 /** Maximum number of changed layers to remember. If there are more, all designs are checked again. */
-const MOST_TOUCHED = 5000
+const MAX_CHANGED_LAYERS = 5000
 /** Number of changed layers whose designs are looked up at once. With more, the page would stop responding. */
-const TOUCHED_AT_ONCE = 500
+const CHANGED_LAYERS_PER_STEP = 500
 
 /** Suffix of the stored version of a design that was indexed without vectors, because the models were missing. */
-const UNEMBEDDED = '-'
+const WITHOUT_VECTORS = '-'
 
 /** What one pass of the indexer has done. `left` is the number of designs that remain. */
 export interface IndexPassResult {
@@ -49,10 +49,10 @@ export class SearchIndexer {
   readonly #parts: IndexerParts
   /** The versions of designs that were read from or written to the index since the file was opened, by layer id. */
   readonly #checked = new Map<string, string | undefined>()
-  readonly #dirty = new Set<string>()
-  readonly #touched = new Set<string>()
+  readonly #changedDesigns = new Set<string>()
+  readonly #changedLayers = new Set<string>()
   /** Whether all designs must be checked again, because it is unknown which have changed. */
-  #allTouched = false
+  #checksAll = false
   readonly #busy = new Map<string, number>()
   readonly #failures = new Map<string, number>()
   /** Ids of designs that can't be drawn because they have no size. */
@@ -77,8 +77,8 @@ export class SearchIndexer {
 
   /** Notes which layers have changed, and schedules a pass. Null means that any layer may have changed. */
   touch(refs: readonly string[] | null): void {
-    if (!refs || this.#touched.size + refs.length > MOST_TOUCHED) this.#allTouched = true
-    else for (const ref of refs) this.#touched.add(ref)
+    if (!refs || this.#changedLayers.size + refs.length > MAX_CHANGED_LAYERS) this.#checksAll = true
+    else for (const ref of refs) this.#changedLayers.add(ref)
     this.#failedPasses = 0
     this.#schedule(QUIET_MS)
   }
@@ -107,26 +107,26 @@ export class SearchIndexer {
       this.runAnew().catch((error) => {
         this.#parts.log('visual search: indexing failed', error)
         // the store may have been restarting
-        if (++this.#failedPasses < MOST_FAILURES) this.#schedule(QUIET_MS)
+        if (++this.#failedPasses < MAX_FAILURES) this.#schedule(QUIET_MS)
       })
     }, ms)
   }
 
   /** Finds the designs that contain changed layers, so that they are checked again. */
-  async #followTouched() {
-    if (this.#allTouched) {
+  async #markChangedDesigns() {
+    if (this.#checksAll) {
       for (const known of [this.#checked, this.#empty, this.#failures]) known.clear()
-      this.#touched.clear()
-      this.#allTouched = false
+      this.#changedLayers.clear()
+      this.#checksAll = false
     }
-    while (this.#touched.size > 0 && !this.#stopped && !this.#parts.source.closed) {
-      const some = [...this.#touched].slice(0, TOUCHED_AT_ONCE)
+    while (this.#changedLayers.size > 0 && !this.#stopped && !this.#parts.source.closed) {
+      const some = [...this.#changedLayers].slice(0, CHANGED_LAYERS_PER_STEP)
       for (const id of this.#parts.source.chain(some)) {
-        this.#dirty.add(id)
+        this.#changedDesigns.add(id)
         this.#empty.delete(id)
         this.#failures.delete(id)
       }
-      for (const id of some) this.#touched.delete(id)
+      for (const id of some) this.#changedLayers.delete(id)
       await this.#parts.rest()
     }
   }
@@ -139,7 +139,7 @@ export class SearchIndexer {
     const stored = await repo.versions(source.fileKey)
     await rest()
     if (this.#stopped || source.closed) return result
-    await this.#followTouched()
+    await this.#markChangedDesigns()
     const targets = await source.targets()
     // if the file was closed in the meantime, an empty list doesn't mean that the designs were deleted
     if (this.#stopped || source.closed) return result
@@ -151,21 +151,21 @@ export class SearchIndexer {
     const work = targets.filter(({ nodeId }) => {
       if (this.#empty.has(nodeId)) return false
       const version = stored[nodeId]
-      const lacksVectors = models && version?.endsWith(UNEMBEDDED) && !this.#gaveUp(nodeId)
+      const lacksVectors = models && version?.endsWith(WITHOUT_VECTORS) && !this.#hasGivenUp(nodeId)
       // a store that crashed may have lost entries that it had already accepted
-      const isLost = version !== this.#checked.get(nodeId) && !this.#gaveUp(nodeId)
-      return isLost || lacksVectors || !this.#checked.has(nodeId) || this.#dirty.has(nodeId)
+      const isLost = version !== this.#checked.get(nodeId) && !this.#hasGivenUp(nodeId)
+      return isLost || lacksVectors || !this.#checked.has(nodeId) || this.#changedDesigns.has(nodeId)
     })
     const entries: SearchEntry[] = []
     let waiting = 0
     for (const [at, target] of work.entries()) {
       // also count designs whose images are still loading, so that the finished ones are stored soon
-      if (this.#stopped || entries.length + waiting >= LAYERS_A_PASS) {
+      if (this.#stopped || entries.length + waiting >= DESIGNS_PER_PASS) {
         result.left = work.length - at
         break
       }
       await rest()
-      const made = await this.#entryFor(target, stored[target.nodeId], models)
+      const made = await this.#createEntry(target, stored[target.nodeId], models)
       if (made === 'busy') waiting++
       else if (made) entries.push(made)
     }
@@ -173,12 +173,12 @@ export class SearchIndexer {
     if (entries.length > 0 && !(await enabled())) return this.#off(result)
     if (entries.length > 0) await repo.upsert(entries)
     // only now that the store has accepted them: otherwise refused entries would never be indexed
-    for (const { doc } of entries) this.#settled(doc.nodeId, doc.version)
+    for (const { doc } of entries) this.#markChecked(doc.nodeId, doc.version)
     result.indexed = entries.length
     if (waiting > 0) result.left++
     this.#failedPasses = 0
     // if something has changed during this pass, wait until there are no more changes
-    if (this.#touched.size === 0 && !this.#allTouched) {
+    if (this.#changedLayers.size === 0 && !this.#checksAll) {
       if (result.left > 0) this.#schedule(CONTINUE_MS)
       // check again later whether the store still has the entries
       else if (result.indexed > 0) this.#schedule(QUIET_MS)
@@ -195,13 +195,13 @@ export class SearchIndexer {
     return { ...result, skipped: 'disabled' }
   }
 
-  #settled(nodeId: string, version: string | undefined) {
+  #markChecked(nodeId: string, version: string | undefined) {
     this.#checked.set(nodeId, version)
-    this.#dirty.delete(nodeId)
+    this.#changedDesigns.delete(nodeId)
   }
 
-  #gaveUp(nodeId: string): boolean {
-    return (this.#failures.get(nodeId) ?? 0) >= MOST_FAILURES
+  #hasGivenUp(nodeId: string): boolean {
+    return (this.#failures.get(nodeId) ?? 0) >= MAX_FAILURES
   }
 
   #failed(nodeId: string, error: unknown) {
@@ -213,7 +213,7 @@ export class SearchIndexer {
    * Creates the index entry of a design. Returns null if the index is up to date or the design can't be drawn, and
    * "busy" if its images are still loading.
    */
-  async #entryFor(
+  async #createEntry(
     target: SearchTarget,
     stored: string | undefined,
     models: Embedder | null,
@@ -223,13 +223,13 @@ export class SearchIndexer {
     try {
       const version = await source.version(nodeId)
       if (source.closed) return null
-      const lacksVectors = models && !this.#gaveUp(nodeId)
-      if (stored === version || (!lacksVectors && stored === version + UNEMBEDDED)) {
-        this.#settled(nodeId, stored)
+      const lacksVectors = models && !this.#hasGivenUp(nodeId)
+      if (stored === version || (!lacksVectors && stored === version + WITHOUT_VECTORS)) {
+        this.#markChecked(nodeId, stored)
         return null
       }
       const busy = this.#busy.get(nodeId) ?? 0
-      const drawing = await source.pixels(nodeId, DRAWING_SIZE, busy >= BUSY_PASSES)
+      const drawing = await source.pixels(nodeId, DRAWING_SIZE, busy >= MAX_BUSY_ATTEMPTS)
       if (source.closed) return null
       if (drawing === 'busy') {
         this.#busy.set(nodeId, busy + 1)
@@ -238,14 +238,14 @@ export class SearchIndexer {
       this.#busy.delete(nodeId)
       if (!drawing) {
         this.#empty.add(nodeId)
-        this.#settled(nodeId, stored)
+        this.#markChecked(nodeId, stored)
         return null
       }
       const text = await source.text(nodeId)
       // if the file was closed in the meantime, the text is incomplete
       if (source.closed) return null
       const [vectors, thumb] = await Promise.all([
-        models && this.#embed(models, nodeId, drawing, text || target.name),
+        models && this.#computeVectors(models, nodeId, drawing, text || target.name),
         encodePng(drawing),
       ])
       const { fileKey, fileName } = source
@@ -256,20 +256,20 @@ export class SearchIndexer {
           ...target,
           text,
           modifiedAt: now(),
-          version: vectors ? version : version + UNEMBEDDED,
+          version: vectors ? version : version + WITHOUT_VECTORS,
         },
         vectors: vectors ?? { clip: new Float32Array(CLIP_DIM), text: new Float32Array(TEXT_DIM) },
         thumb,
       }
     } catch (error) {
       this.#failed(nodeId, error)
-      if (this.#gaveUp(nodeId)) this.#settled(nodeId, stored)
+      if (this.#hasGivenUp(nodeId)) this.#markChecked(nodeId, stored)
       return null
     }
   }
 
   /** Computes the vectors of a design. Returns null if that fails; the design can then only be found by its text. */
-  async #embed(models: Embedder, nodeId: string, drawing: EnginePixels, text: string) {
+  async #computeVectors(models: Embedder, nodeId: string, drawing: EnginePixels, text: string) {
     try {
       const [clip, words] = await Promise.all([models.image(squareOnWhite(drawing)), models.text(text)])
       return { clip, text: words }

@@ -18,14 +18,14 @@ export interface SearchModelsState {
 
 export type ModelCalls = Pick<AiCalls, 'models' | 'modelDownload' | 'onModelState'>
 
-const unfinished = () => t("The download didn't finish.")
+const unfinishedDownloadText = () => t("The download didn't finish.")
 
 /** Combines the states of the models into one. */
 export function combine(states: readonly AiModelState[]): SearchModelsState {
   const missing = states.filter(({ state }) => state !== 'ready').map(({ id }) => id)
   const all = { bytes: states.reduce((sum, { bytes }) => sum + bytes, 0), missing }
   const failed = states.find(({ state }) => state === 'error')
-  if (failed) return { ...all, state: 'error', error: failed.error || unfinished() }
+  if (failed) return { ...all, state: 'error', error: failed.error || unfinishedDownloadText() }
   if (!states.some(({ state }) => state === 'downloading'))
     return { ...all, state: missing.length > 0 ? 'absent' : 'ready' }
   const received = states.reduce(
@@ -36,7 +36,10 @@ export function combine(states: readonly AiModelState[]): SearchModelsState {
 }
 
 /** Returns the state of both models, or null if the catalogue lacks one of them. */
-function statesOf(info: readonly AiModelInfo[], known: readonly AiModelState[]): AiModelState[] | null {
+function searchModelStates(
+  info: readonly AiModelInfo[],
+  known: readonly AiModelState[],
+): AiModelState[] | null {
   const states = SEARCH_MODELS.flatMap((id) => {
     const model = info.find((each) => each.id === id)
     if (!model) return []
@@ -45,14 +48,14 @@ function statesOf(info: readonly AiModelInfo[], known: readonly AiModelState[]):
   return states.length === SEARCH_MODELS.length ? states : null
 }
 
-async function listed(api: ModelCalls | null): Promise<AiModelState[] | null> {
+async function loadModelStates(api: ModelCalls | null): Promise<AiModelState[] | null> {
   const models = await api?.models().catch(() => null)
-  return models ? statesOf(models.info, models.state) : null
+  return models ? searchModelStates(models.info, models.state) : null
 }
 
 /** Returns the combined state of both models. They are unavailable outside the desktop application. */
 export async function searchModels(api: ModelCalls | null): Promise<SearchModelsState> {
-  const states = await listed(api)
+  const states = await loadModelStates(api)
   return states ? combine(states) : { state: 'unavailable', bytes: 0, missing: SEARCH_MODELS }
 }
 
@@ -61,7 +64,7 @@ export async function downloadSearchModels(
   api: ModelCalls | null,
   onProgress: (state: SearchModelsState) => void,
 ): Promise<void> {
-  const states = await listed(api)
+  const states = await loadModelStates(api)
   if (!api || !states) throw new Error(t("Local models aren't available in this version yet."))
   // don't report the failure of an earlier download again
   const latest = new Map(
@@ -80,7 +83,7 @@ export async function downloadSearchModels(
     for (const id of states.filter(({ state }) => state !== 'ready').map((state) => state.id)) {
       const ended = await api.modelDownload({ id })
       hear(ended)
-      if (ended.state === 'error') throw new Error(ended.error || unfinished())
+      if (ended.state === 'error') throw new Error(ended.error || unfinishedDownloadText())
     }
   } finally {
     off()

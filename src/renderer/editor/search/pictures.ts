@@ -20,9 +20,9 @@ export function squareOnWhite({ width, height, pixels }: EnginePixels): EnginePi
   return { width: side, height: side, pixels: out }
 }
 
-/** Returns the size of an image after scaling it down so that its longer side has at most `most` pixels. */
-export function fitted(width: number, height: number, most: number): { width: number; height: number } {
-  const scale = Math.min(1, most / Math.max(width, height))
+/** Returns the size of an image after scaling it down so that its longer side has at most `maxSide` pixels. */
+export function fitted(width: number, height: number, maxSide: number): { width: number; height: number } {
+  const scale = Math.min(1, maxSide / Math.max(width, height))
   return {
     width: Math.max(1, Math.round(width * scale)),
     height: Math.max(1, Math.round(height * scale)),
@@ -30,10 +30,10 @@ export function fitted(width: number, height: number, most: number): { width: nu
 }
 
 /** Decodes an image that the user searches with, and scales it down to the size that the models need. */
-export async function decodeImage(file: Blob, most = 448): Promise<EnginePixels> {
+export async function decodeImage(file: Blob, maxSide = 448): Promise<EnginePixels> {
   const bitmap = await createImageBitmap(file)
   try {
-    const { width, height } = fitted(bitmap.width, bitmap.height, most)
+    const { width, height } = fitted(bitmap.width, bitmap.height, maxSide)
     const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })
     if (!context) throw new Error('No 2D canvas')
     context.imageSmoothingQuality = 'high'

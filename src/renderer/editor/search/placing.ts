@@ -36,7 +36,7 @@ export async function insertHit(
   }
   const bytes = isHere
     ? ed.engine.encodeSelectionKiwi({ refs: [nodeId] })
-    : await encodeFromFile(fileKey, pageId, nodeId)
+    : await copyLayerFromFile(fileKey, pageId, nodeId)
   if (!bytes?.length || !(await ed.whenFree()) || pasteEncoded(ed, bytes, null) === 0) return null
   return ed.selection[0] ?? null
 }
@@ -45,7 +45,11 @@ export async function insertHit(
  * Copies a layer of another file, including changes that were made a moment ago. Returns it encoded, or null if it
  * doesn't exist any more.
  */
-async function encodeFromFile(fileKey: string, pageId: string, nodeId: string): Promise<Uint8Array | null> {
+async function copyLayerFromFile(
+  fileKey: string,
+  pageId: string,
+  nodeId: string,
+): Promise<Uint8Array | null> {
   const store = getStoreClient()
   if (!(await loadExportAllowed(store, fileKey)))
     throw new Error(t('The owner of this file doesn’t allow viewers to copy or export it.'))

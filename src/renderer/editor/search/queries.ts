@@ -32,7 +32,7 @@ class NoModelsError extends Error {
 }
 
 /** Converts what the user has entered to a query of the index, with vectors if the models are available. */
-async function searchQuery(
+async function createQuery(
   { text: typed, image, kinds, libraryKey, fileKey, limit, sort = 'relevance' }: SearchInput,
   embedder: Embedder | null,
 ): Promise<{ query: SearchQuery; semantic: boolean }> {
@@ -61,7 +61,7 @@ export async function runSearch(
   embedder: Embedder | null,
 ): Promise<SearchAnswer> {
   if (!input.image && !input.text?.trim()) return { hits: [], semantic: false }
-  const { query, semantic } = await searchQuery(input, embedder)
+  const { query, semantic } = await createQuery(input, embedder)
   const { exclude } = input
   const hits = await repo.query(query)
   const isExcluded = ({ doc }: SearchHit) => doc.fileKey === exclude?.fileKey && doc.nodeId === exclude.nodeId

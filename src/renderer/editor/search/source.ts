@@ -43,25 +43,25 @@ export interface SearchSource {
 /** Length of the longer side of a design's image, in px. */
 export const DRAWING_SIZE = 320
 /** Number of layers read at once. */
-const PIECE = 100
+const LAYERS_PER_STEP = 100
 /**
  * Minimum number of pixel rows drawn at once. Longer steps would block the page: a screen full of text takes several
  * frames.
  */
-const ROWS = 20
+const MIN_ROWS_PER_STEP = 20
 /**
  * If a step took less than this time, in ms, the next one draws four times as many rows. Fewer steps are faster in
  * total, because each of them has to go through the whole design.
  */
-const QUICK_MS = 6
+const QUICK_STEP_MS = 6
 /** Maximum length of a design's text in the index, in characters. */
-const MOST_TEXT = 2000
+const MAX_TEXT_LENGTH = 2000
 /** Maximum number of ancestors to follow from a layer. */
-const DEEPEST = 256
+const MAX_ANCESTORS = 256
 
 const FIELDS = ['name', 'size', 'resizeToFit', 'isStateGroup', 'visible', 'isSoftDeleted']
 
-const kindOf = (node: NodeRecord): SearchKind | null => {
+const searchKindOf = (node: NodeRecord): SearchKind | null => {
   if (isComponent(node)) return 'component'
   if (isComponentSet(node)) return 'componentSet'
   return isPlainFrame(node) ? 'frame' : null
@@ -82,14 +82,14 @@ export function editorSearchSource(
     let ids = engine.readNode(page.guid, { fields: [], childIds: true })?.childIds ?? []
     while (ids.length > 0) {
       const inSections: string[] = []
-      for (let at = 0; at < ids.length; at += PIECE) {
+      for (let at = 0; at < ids.length; at += LAYERS_PER_STEP) {
         await rest()
         if (engine.destroyed) return
         const read = { fields: FIELDS, childIds: true, rough: true }
-        for (const node of engine.readNodes(ids.slice(at, at + PIECE), read)) {
+        for (const node of engine.readNodes(ids.slice(at, at + LAYERS_PER_STEP), read)) {
           if (node.visible === false || node.isSoftDeleted || isEmptyCover(node)) continue
           if (node.type === 'SECTION') for (const id of node.childIds ?? []) inSections.push(id)
-          const kind = kindOf(node)
+          const kind = searchKindOf(node)
           if (!kind) continue
           const { guid: nodeId, name = '' } = node
           yield { nodeId, kind, name, pageId: page.guid, pageName: page.name, ...sizeOf(node) }
@@ -106,10 +106,10 @@ export function editorSearchSource(
       .readNodes([nodeId], { fields: [], subtree: true, glance: true })
       .map(({ guid }) => guid)
     const rest = sliced()
-    for (let at = 0; at < ids.length; at += PIECE) {
+    for (let at = 0; at < ids.length; at += LAYERS_PER_STEP) {
       await rest()
       if (engine.destroyed) return
-      yield* engine.readNodes(ids.slice(at, at + PIECE), { fields, glance: true, rough: true })
+      yield* engine.readNodes(ids.slice(at, at + LAYERS_PER_STEP), { fields, glance: true, rough: true })
     }
   }
 
@@ -166,9 +166,9 @@ export function editorSearchSource(
           parts.push(part)
           length += part.length + 1
         }
-        if (length > MOST_TEXT) break
+        if (length > MAX_TEXT_LENGTH) break
       }
-      return parts.join('\n').slice(0, MOST_TEXT)
+      return parts.join('\n').slice(0, MAX_TEXT_LENGTH)
     },
 
     async pixels(nodeId, size, allowPending = false) {
@@ -182,7 +182,7 @@ export function editorSearchSource(
       if (!whole) return null
       const { width, height } = whole
       const pixels = new Uint8ClampedArray(width * height * 4)
-      let count = ROWS
+      let count = MIN_ROWS_PER_STEP
       for (let top = 0; top < height; ) {
         if (top > 0) await nextTask()
         if (engine.destroyed) return null
@@ -196,7 +196,7 @@ export function editorSearchSource(
         if (drawn.pixels.width !== width || drawn.pixels.height !== end - top) return 'busy'
         pixels.set(drawn.pixels.pixels, top * width * 4)
         top = end
-        count = performance.now() - start < QUICK_MS ? count * 4 : ROWS
+        count = performance.now() - start < QUICK_STEP_MS ? count * 4 : MIN_ROWS_PER_STEP
       }
       return { pixels, width, height }
     },
@@ -204,7 +204,7 @@ export function editorSearchSource(
     chain(nodeIds) {
       const all = new Set<string>()
       let level = [...nodeIds]
-      for (let depth = 0; level.length > 0 && depth < DEEPEST && !engine.destroyed; depth++) {
+      for (let depth = 0; level.length > 0 && depth < MAX_ANCESTORS && !engine.destroyed; depth++) {
         for (const id of level) all.add(id)
         const rows = engine.readNodes(level, { fields: ['parentIndex'], glance: true, rough: true })
         const parents = new Set(rows.flatMap(({ parentIndex }) => parentIndex?.guid || []))

@@ -6,7 +6,7 @@ const FRAME_SHARE_MS = 4
  * After jobs that took longer than their share, the queue pauses for this many times their duration. Otherwise jobs
  * that each frame adds again would slow down the canvas, for example while a marquee changes the selection.
  */
-const REST = 3
+const PAUSE_FACTOR = 3
 
 /**
  * Runs updates that may appear later than the canvas, such as those of panels. They start when the current frame is on
@@ -46,7 +46,7 @@ export class FrameQueue {
       if (start < this.#restsUntil && this.#jobs.size > 0) return this.#run(done)
       this.#work(start + FRAME_SHARE_MS)
       const end = performance.now()
-      if (end - start > FRAME_SHARE_MS) this.#restsUntil = end + REST * (end - start)
+      if (end - start > FRAME_SHARE_MS) this.#restsUntil = end + PAUSE_FACTOR * (end - start)
       if (this.#jobs.size > 0) return this.#run(done)
       this.#running = null
       done()

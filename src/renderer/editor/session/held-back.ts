@@ -43,7 +43,7 @@ export class HeldBack {
       // a removed layer can't be moved, so only creating it again replaces a removal that is held back
       if (key && (phase || !this.#held.get(key)?.change.phase)) this.#held.delete(key)
     }
-    const { sound, unsound } = sorted(tree, nodeChanges)
+    const { sound, unsound } = separateInvalid(tree, nodeChanges)
     if (sound === nodeChanges) return bytes
     for (const change of unsound) {
       const key = guidKey(change.guid!)
@@ -54,14 +54,14 @@ export class HeldBack {
 
   /**
    * Returns the parts that no longer break the tree, encoded as one change, or null if there are none. Parts that later
-   * changes have overwritten are dropped: `stands` returns false for them.
+   * changes have overwritten are dropped: `stillApplies` returns false for them.
    */
-  release(tree: Tree, stands: (bytes: Uint8Array, seq: number) => boolean): Uint8Array | null {
+  release(tree: Tree, stillApplies: (bytes: Uint8Array, seq: number) => boolean): Uint8Array | null {
     for (const [key, { change, seq }] of this.#held)
-      if (!stands(encodeChanges([change]), seq)) this.#held.delete(key)
+      if (!stillApplies(encodeChanges([change]), seq)) this.#held.delete(key)
     if (this.isEmpty) return null
     const waiting = [...this.#held.values()].map(({ change }) => change)
-    const { sound } = sorted(tree, waiting)
+    const { sound } = separateInvalid(tree, waiting)
     for (const { guid } of sound) this.#held.delete(guidKey(guid!))
     return sound.length > 0 ? encodeChanges(sound) : null
   }
@@ -73,8 +73,8 @@ const encodeChanges = (nodeChanges: NodeChange[]) => encodeMessage({ type: 'NODE
  * Divides changes into those that keep the tree valid, and the moves and removals that would break it. If all are
  * valid, `sound` is the same array as `changes`.
  */
-function sorted(tree: Tree, changes: NodeChange[]) {
-  const stays = stillFilled(tree, changes)
+function separateInvalid(tree: Tree, changes: NodeChange[]) {
+  const stays = removedWithChildren(tree, changes)
   /**
    * The parent and position of each layer after the valid changes. Null for the root, undefined for a layer that
    * doesn't exist.
@@ -137,7 +137,7 @@ function sorted(tree: Tree, changes: NodeChange[]) {
 }
 
 /** Returns the removed layers that still have children, which the change neither removes nor moves elsewhere. */
-function stillFilled(tree: Tree, changes: NodeChange[]): Set<GuidText> {
+function removedWithChildren(tree: Tree, changes: NodeChange[]): Set<GuidText> {
   const gone = new Set<GuidText>()
   const moved = new Map<GuidText, GuidText>()
   for (const { guid, phase, parentIndex } of changes) {

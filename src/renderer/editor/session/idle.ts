@@ -1,7 +1,7 @@
 import type { Engine } from '../../../../engine/index.ts'
 
 /** How often `whenSharp` checks whether the view is painted, in ms. */
-const SHARP_POLL_MS = 200
+const PAINTED_POLL_MS = 200
 
 /** Runs a function when the browser is idle, at the latest after `deadlineMs`. Returns a function that cancels it. */
 export function whenIdle(run: () => void, deadlineMs: number): () => void {
@@ -34,7 +34,7 @@ export function whenSharp(engine: Engine, run: () => void, signal: AbortSignal):
     if (!isShown() || engine.stats().unfinished) whenShown(wait, signal)
     else run()
   }
-  const wait = () => void setTimeout(look, SHARP_POLL_MS)
+  const wait = () => void setTimeout(look, PAINTED_POLL_MS)
   look()
 }
 
@@ -65,16 +65,16 @@ export function sliced(ms = 8): () => Promise<void> | undefined {
 }
 
 /** Longest wait for an animation frame, in ms. Hidden pages don't get any. */
-const MOST_FRAME_MS = 100
+const MAX_FRAME_WAIT_MS = 100
 
-/** Runs a function in the next animation frame, or after `MOST_FRAME_MS` in a hidden page. */
-function atFrame(run: () => void): void {
+/** Runs a function in the next animation frame, or after `MAX_FRAME_WAIT_MS` in a hidden page. */
+function runInNextFrame(run: () => void): void {
   const go = () => {
     clearTimeout(timer)
     cancelAnimationFrame(frame)
     run()
   }
-  const timer = setTimeout(go, MOST_FRAME_MS)
+  const timer = setTimeout(go, MAX_FRAME_WAIT_MS)
   const frame = requestAnimationFrame(go)
 }
 
@@ -83,10 +83,10 @@ function atFrame(run: () => void): void {
  * hidden page, where browsers slow down timers.
  */
 export function afterFrame(run: () => void): void {
-  atFrame(() => setTimeout(run))
+  runInNextFrame(() => setTimeout(run))
 }
 
 /** Resolves when everything drawn so far is on the screen. */
 export function nextFrame(): Promise<void> {
-  return new Promise((resolve) => atFrame(() => void nextTask().then(resolve)))
+  return new Promise((resolve) => runInNextFrame(() => void nextTask().then(resolve)))
 }

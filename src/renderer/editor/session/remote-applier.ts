@@ -6,8 +6,8 @@ import { HeldBack } from './held-back.ts'
 /** How often to check whether waiting changes can be applied, in ms. */
 const PEER_RETRY_MS = 50
 
-type Applying = Pick<Engine, 'destroyed' | 'idle' | 'applyChangesKiwi' | 'readNodes'>
-type Local = Pick<DocumentSource, 'withoutLocal' | 'noteApplied'>
+type ApplyingEngine = Pick<Engine, 'destroyed' | 'idle' | 'applyChangesKiwi' | 'readNodes'>
+type LocalChanges = Pick<DocumentSource, 'withoutLocal' | 'noteApplied'>
 
 /**
  * Applies other people's changes to the engine, in their order. They wait while the user is in the middle of an action,
@@ -17,14 +17,14 @@ export class RemoteApplier {
   #queue: ExternalChange[] = []
   #timer: ReturnType<typeof setTimeout> | undefined
   #stopped = false
-  #held = false
+  #isPaused = false
   readonly #heldBack = new HeldBack()
   /** Journal numbers of changes that were applied, but aren't reported yet because parts are held back. */
-  #unnoted: number[] = []
+  #unreported: number[] = []
 
   constructor(
-    private readonly engine: Applying,
-    private readonly local: Local,
+    private readonly engine: ApplyingEngine,
+    private readonly local: LocalChanges,
     /** Called if the engine can't apply a change, so that its document differs from the store's. */
     private readonly onRefused: (error: unknown) => void,
   ) {}
@@ -36,21 +36,21 @@ export class RemoteApplier {
   push(change: ExternalChange): void {
     if (this.#stopped) return
     this.#queue.push(change)
-    if (this.#queue.length === 1) this.#drain()
+    if (this.#queue.length === 1) this.#applyWaiting()
   }
 
   /** Keeps changes waiting until `goOn` is called, because the document is about to be reloaded from the store. */
   hold(): void {
-    this.#held = true
+    this.#isPaused = true
   }
 
   /** Applies changes again after the document was reloaded. It already contains all changes up to `seq`. */
   goOn(seq: number): void {
-    this.#held = false
+    this.#isPaused = false
     this.#heldBack.clear()
-    this.#unnoted = []
+    this.#unreported = []
     this.#queue = this.#queue.filter((change) => change.seq > seq)
-    this.#drain()
+    this.#applyWaiting()
   }
 
   stop(): void {
@@ -59,11 +59,11 @@ export class RemoteApplier {
     clearTimeout(this.#timer)
   }
 
-  #drain() {
+  #applyWaiting() {
     clearTimeout(this.#timer)
     this.#timer = undefined
     for (let next = this.#queue[0]; next && !this.engine.destroyed; next = this.#queue[0]) {
-      if (this.#held) return
+      if (this.#isPaused) return
       if (!this.engine.idle()) return this.#later()
       let status: Status
       try {
@@ -75,24 +75,24 @@ export class RemoteApplier {
       }
       if (status === E_BUSY) return this.#later()
       this.#queue.shift()
-      if (status === OK) this.#note(next.seq)
+      if (status === OK) this.#reportApplied(next.seq)
       else this.onRefused(new Error(`the engine refused a colleague's change (${status})`))
     }
     if (this.#heldBack.isEmpty || this.engine.destroyed) return
-    if (this.engine.idle()) this.#note()
+    if (this.engine.idle()) this.#reportApplied()
     if (!this.#heldBack.isEmpty) this.#later()
   }
 
   /** Applies held-back parts that have become valid. Reports changes as applied when nothing is held back any more. */
-  #note(...applied: number[]) {
-    this.#unnoted.push(...applied)
-    const released = this.#heldBack.release(this.engine, (bytes, seq) => this.#stands(bytes, seq))
+  #reportApplied(...applied: number[]) {
+    this.#unreported.push(...applied)
+    const released = this.#heldBack.release(this.engine, (bytes, seq) => this.#stillApplies(bytes, seq))
     if (released) this.engine.applyChangesKiwi(released, 'peer')
-    if (this.#heldBack.isEmpty) for (const seq of this.#unnoted.splice(0)) this.local.noteApplied?.(seq)
+    if (this.#heldBack.isEmpty) for (const seq of this.#unreported.splice(0)) this.local.noteApplied?.(seq)
   }
 
   #later() {
-    this.#timer ??= setTimeout(() => this.#drain(), PEER_RETRY_MS)
+    this.#timer ??= setTimeout(() => this.#applyWaiting(), PEER_RETRY_MS)
   }
 
   #apply({ bytes, seq }: ExternalChange): Status {
@@ -101,7 +101,7 @@ export class RemoteApplier {
   }
 
   /** Whether a held-back change still has an effect, or this editor has overwritten all of it. */
-  #stands(bytes: Uint8Array, seq: number): boolean {
+  #stillApplies(bytes: Uint8Array, seq: number): boolean {
     const left = this.#left(bytes, seq)
     // the message may be left with nothing but a list of overwritten values
     return !!left && !!decodeMessage(left).nodeChanges?.length

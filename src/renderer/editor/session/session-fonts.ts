@@ -11,7 +11,7 @@ import { whenIdle } from './idle.ts'
 const PREFETCH_AFTER_MS = 2000
 const PREFETCH_IDLE_MS = 4000
 /** Delay after a change before the document's fonts are listed again, in ms. */
-const READ_FONTS_MS = 1000
+const LIST_FONTS_DELAY_MS = 1000
 const READ_IDLE_MS = 4000
 const READ_SLICE_MS = 8
 
@@ -101,7 +101,7 @@ export function requestFonts(plan: FontPlan, options: RequestOptions = {}): () =
 
 // `missing` returns a new array each time, but React needs the same one as long as nothing has changed
 let shownMissing: FontName[] = []
-const missingNow = () => {
+const currentMissingFonts = () => {
   const next = pageFonts.missing()
   if (next.map(keyOf).join('\n\n') !== shownMissing.map(keyOf).join('\n\n')) shownMissing = next
   return shownMissing
@@ -110,7 +110,7 @@ const missingNow = () => {
 /** Returns the fonts that the open document uses and that aren't available on this device. */
 export function useMissingFonts(): FontName[] {
   const { engine } = useEditor()
-  const missing = useSyncExternalStore(pageFonts.onMissingChange, missingNow)
+  const missing = useSyncExternalStore(pageFonts.onMissingChange, currentMissingFonts)
   const [used, setUsed] = useState<FontName[]>([])
   const some = missing.length > 0
   useEffect(() => {
@@ -130,7 +130,7 @@ export function useMissingFonts(): FontName[] {
     const off = engine.onDocumentChanged(() => {
       clearTimeout(timer)
       cancelIdle()
-      timer = setTimeout(read, READ_FONTS_MS)
+      timer = setTimeout(read, LIST_FONTS_DELAY_MS)
     })
     return () => {
       clearTimeout(timer)

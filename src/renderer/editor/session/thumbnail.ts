@@ -23,7 +23,7 @@ const IMAGE_UPLOAD_MS = 60
  * How long closing a file waits for images that are still loading, in ms. After that, the thumbnail is drawn without
  * them.
  */
-const IMAGE_PATIENCE_MS = 300
+const IMAGE_TIMEOUT_MS = 300
 const IDLE_MS = 2000
 
 const OWN_COVER = guidKey(THUMBNAIL_FRAME_GUID)
@@ -76,7 +76,7 @@ function pageColor(page: PageRow | undefined): string {
   return `rgb(${[r, g, b].map((v) => Math.round(v * 255)).join(' ')} / ${alpha})`
 }
 
-function render(ed: EditorController, frame: string | null): EnginePixels | null {
+function renderThumbnail(ed: EditorController, frame: string | null): EnginePixels | null {
   const { engine, store } = ed
   if (frame) {
     const size = engine.readNode(frame, { fields: ['size'] })?.size
@@ -93,33 +93,33 @@ function render(ed: EditorController, frame: string | null): EnginePixels | null
  * Waits until the canvas is painted and the browser is idle. To be awaited between the steps of a thumbnail that isn't
  * urgent, because all steps together would block the page.
  */
-async function whenQuiet(engine: Engine): Promise<void> {
+async function whenPaintedAndIdle(engine: Engine): Promise<void> {
   while (!engine.destroyed && document.visibilityState === 'visible' && engine.stats().unfinished)
     await new Promise((resolve) => setTimeout(resolve, IMAGE_UPLOAD_MS))
   await new Promise<void>((resolve) => void whenIdle(resolve, IDLE_MS))
 }
 
 /**
- * Draws the file's thumbnail. If `now` is false, it waits for idle moments. Returns null if there is nothing to draw.
+ * Draws the file's thumbnail. If `isUrgent` is false, it waits for idle moments. Returns null if there is nothing to draw.
  */
-async function drawThumbnail(ed: EditorController, now: boolean): Promise<HTMLCanvasElement | null> {
+async function drawThumbnail(ed: EditorController, isUrgent: boolean): Promise<HTMLCanvasElement | null> {
   const { engine, images, store } = ed
   if (engine.destroyed || store.pages.length === 0) return null
   const frame = thumbnailFrame(ed)
   const page = (frame && pageOf(ed, frame)) || store.pages[0]
-  if (!now) await whenQuiet(engine)
+  if (!isUrgent) await whenPaintedAndIdle(engine)
   if (engine.destroyed) return null
   const asked = images.requests
-  let picture = render(ed, frame)
+  let picture = renderThumbnail(ed, frame)
   if (images.requests !== asked || images.loadingCount > 0) {
-    const late = now && new Promise((resolve) => setTimeout(resolve, IMAGE_PATIENCE_MS))
+    const late = isUrgent && new Promise((resolve) => setTimeout(resolve, IMAGE_TIMEOUT_MS))
     await (late ? Promise.race([images.settled(), late]) : images.settled())
     await new Promise((resolve) => setTimeout(resolve, IMAGE_UPLOAD_MS))
-    if (!now) await whenQuiet(engine)
-    if (!engine.destroyed) picture = render(ed, frame) ?? picture
+    if (!isUrgent) await whenPaintedAndIdle(engine)
+    if (!engine.destroyed) picture = renderThumbnail(ed, frame) ?? picture
   }
   if (!picture) return null
-  if (!now) await whenQuiet(engine)
+  if (!isUrgent) await whenPaintedAndIdle(engine)
 
   const canvas = Object.assign(document.createElement('canvas'), THUMB_SIZE)
   const context = canvas.getContext('2d', { willReadFrequently: true })
@@ -144,8 +144,8 @@ async function drawThumbnail(ed: EditorController, now: boolean): Promise<HTMLCa
  * Encodes the thumbnail as a PNG. `toBlob` works in idle moments, which can take a second, so `toDataURL` is used when
  * the user is waiting.
  */
-async function encodePng(canvas: HTMLCanvasElement, now: boolean): Promise<Uint8Array | null> {
-  if (now) return base64ToBytes(canvas.toDataURL().slice('data:image/png;base64,'.length))
+async function encodePng(canvas: HTMLCanvasElement, isUrgent: boolean): Promise<Uint8Array | null> {
+  if (isUrgent) return base64ToBytes(canvas.toDataURL().slice('data:image/png;base64,'.length))
   const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve))
   return blob && new Uint8Array(await blob.arrayBuffer())
 }

@@ -7,7 +7,7 @@ import { whenIdle } from './idle.ts'
 const WIDTHS_MS = 400
 
 /** What is stored about the user's view of a page. */
-interface KeptPage extends PageUi {
+interface StoredPageView extends PageUi {
   viewport?: Camera
   /** Width and height of the window in which `viewport` was stored, in px. */
   room?: [width: number, height: number]
@@ -18,7 +18,7 @@ interface KeptPage extends PageUi {
  * Adapts a stored camera to the present size of the window, so that its centre stays the same. A new window may not
  * have reached its final size yet.
  */
-function middled({ x, y, zoom }: Camera, [width, height] = [innerWidth, innerHeight]): Camera {
+function cameraForWindow({ x, y, zoom }: Camera, [width, height] = [innerWidth, innerHeight]): Camera {
   return { x: x + Math.round((innerWidth - width) / 2), y: y + Math.round((innerHeight - height) / 2), zoom }
 }
 
@@ -38,11 +38,11 @@ export function restoreUiState(ed: EditorController): boolean {
     ...(rightPanelWidth > 0 ? { rightWidth: rightPanelWidth } : {}),
     ...(typeof rulers === 'boolean' ? { rulers } : {}),
   })
-  const page = kept.pages?.[engine.getSelection().pageId] as KeptPage | undefined
+  const page = kept.pages?.[engine.getSelection().pageId] as StoredPageView | undefined
   if (page?.selection?.length)
     engine.setSelection(page.selection.filter((id) => engine.readNode(id, { fields: ['name'] })))
   if (!page?.viewport || !(page.viewport.zoom > 0)) return false
-  engine.setCamera(middled(page.viewport, page.room))
+  engine.setCamera(cameraForWindow(page.viewport, page.room))
   return true
 }
 
@@ -116,7 +116,7 @@ export function fitArrivals({ engine, store }: Pick<EditorController, 'engine' |
   }
   const fit = deferredListener(() => {
     if (!offs.length || engine.destroyed) return
-    if (store.page !== page || !same(engine.getCamera(), shown)) return end()
+    if (store.page !== page || !isSameCamera(engine.getCamera(), shown)) return end()
     engine.command('ZOOM_TO_FIT')
     shown = { ...engine.getCamera() }
   })
@@ -200,7 +200,7 @@ export function trackUndoHistory(ed: EditorController): () => void {
   }
 }
 
-const same = (a: Camera, b: Camera) => a.x === b.x && a.y === b.y && a.zoom === b.zoom
+const isSameCamera = (a: Camera, b: Camera) => a.x === b.x && a.y === b.y && a.zoom === b.zoom
 
 /** The camera of an empty page, which is also that of a new file. */
 const ORIGIN: Camera = { x: 0, y: 0, zoom: 1 }
@@ -214,8 +214,8 @@ export function attachPageCameras(ed: Pick<EditorController, 'engine' | 'store' 
   const isEmpty = (id: string) => !engine.readNode(id, { fields: [], childIds: true })?.childIds?.length
   const cameras = new Map<string, Camera>()
   for (const [page, kept] of Object.entries(ed.source.uiState?.pages ?? {})) {
-    const { viewport, room } = kept as KeptPage
-    if (viewport && viewport.zoom > 0) cameras.set(page, middled(viewport, room))
+    const { viewport, room } = kept as StoredPageView
+    if (viewport && viewport.zoom > 0) cameras.set(page, cameraForWindow(viewport, room))
   }
   let page = store.page
   let last = { ...engine.getCamera() }
@@ -231,7 +231,7 @@ export function attachPageCameras(ed: Pick<EditorController, 'engine' | 'store' 
       if (isEmpty(page)) cameras.delete(page)
       page = store.page
       // if the user jumped to a layer, the camera is already right for the new page
-      if (!same(engine.getCamera(), last)) return
+      if (!isSameCamera(engine.getCamera(), last)) return
       const known = cameras.get(page)
       if (known) engine.setCamera(known)
       else if (isEmpty(page)) engine.setCamera(ORIGIN)

@@ -9,7 +9,7 @@ import { writeSystem } from '../libraries/reconcile.ts'
 
 const DOCUMENT = guidKey(DOCUMENT_GUID)
 /** Types of nodes that belong directly under the document's root instead of on a page. */
-const UNSEEN = /^(?:CANVAS|VARIABLE|BRUSH)/
+const NOT_ON_PAGES = /^(?:CANVAS|VARIABLE|BRUSH)/
 
 /**
  * Moves layers that are outside all pages, and therefore invisible, to the first page. Earlier versions left a layer
@@ -23,7 +23,8 @@ export function bringToLight(
   const lost = engine
     .readNodes(childIds, { fields: [...fields], rough: true })
     .filter(
-      (node) => isListed(node.type) && !UNSEEN.test(node.type) && !node.styleType && !node.isSoftDeleted,
+      (node) =>
+        isListed(node.type) && !NOT_ON_PAGES.test(node.type) && !node.styleType && !node.isSoftDeleted,
     )
   const page = pageForLost(engine.pages().map(({ guid }) => guid))
   if (lost.length === 0 || !page) return OK

@@ -36,13 +36,13 @@ export interface EditorAppProps {
 }
 
 /** The result of opening a document: its editor, or an error. */
-interface Outcome {
+interface OpeningResult {
   source: DocumentSource
   ed: EditorController | null
   error: string | null
 }
 
-const nothing = () => {}
+const doNothing = () => {}
 const engineTheme = (theme: 'light' | 'dark') => (theme === 'light' ? 'LIGHT' : 'DARK')
 
 /** The editor of one document, with the canvas at the back and the panels and overlays in front of it. */
@@ -58,7 +58,7 @@ export function EditorApp({
   const { resolved: theme } = useThemeRoot()
   const area = useRef<HTMLDivElement>(null)
   const view = useRef<HTMLDivElement>(null)
-  const [outcome, setOutcome] = useState<Outcome | null>(null)
+  const [outcome, setOutcome] = useState<OpeningResult | null>(null)
   const current = outcome?.source === source ? outcome : null
   const ed = current?.ed ?? null
   const [drawn, setDrawn] = useState<DocumentSource | null>(null)
@@ -148,7 +148,7 @@ export function EditorApp({
   return (
     <EditorContext value={ed}>
       <FromScreen value={fromScreen}>
-        <ReturnFocusProvider value={ed?.focusCanvas ?? nothing}>
+        <ReturnFocusProvider value={ed?.focusCanvas ?? doNothing}>
           <div className="editor" data-editor="">
             <div className="editor-canvas" data-canvas-area="" ref={area}>
               {ed ? (

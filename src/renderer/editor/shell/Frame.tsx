@@ -29,7 +29,7 @@ export const part = (name: PlaceName, Part: ComponentType): ReactNode => (
 )
 
 /** Returns the names of the slots to draw now, as one string. Components render again only when the string changes. */
-const applying = (slots: Slots, ui: EditorUiState) =>
+const visibleSlotNames = (slots: Slots, ui: EditorUiState) =>
   slots
     .filter((slot) => !slot.when || slot.when(ui))
     .map((slot) => slot.name)
@@ -37,7 +37,7 @@ const applying = (slots: Slots, ui: EditorUiState) =>
 
 /** Returns the slots to draw now that a feature fills, with their components. */
 export function usePlaces(slots: Slots): [PlaceName, ComponentType][] {
-  const names = useUi((ui) => applying(slots, ui))
+  const names = useUi((ui) => visibleSlotNames(slots, ui))
   return useMemo(
     () =>
       (names.split(' ').filter(Boolean) as PlaceName[]).flatMap((name): [PlaceName, ComponentType][] => {
@@ -48,13 +48,13 @@ export function usePlaces(slots: Slots): [PlaceName, ComponentType][] {
   )
 }
 
-function Stack({ slots }: { slots: Slots }) {
+function SlotContents({ slots }: { slots: Slots }) {
   return usePlaces(slots).map(([name, Part]) => part(name, Part))
 }
 
-const docked = (ui: EditorUiState) => !ui.uiHidden && !ui.uiMinimized
+const arePanelsDocked = (ui: EditorUiState) => !ui.uiHidden && !ui.uiMinimized
 
-function widthKey({ mode, socialSideTab, versionDialog }: EditorUiState) {
+function rightWidthKey({ mode, socialSideTab, versionDialog }: EditorUiState) {
   if (mode === 'dev') return 'devRightWidth'
   if (mode !== 'social') return 'rightWidth'
   // the preview of a phone is as wide as the panel's height allows, so its panel has a width of its own
@@ -68,7 +68,7 @@ function widthKey({ mode, socialSideTab, versionDialog }: EditorUiState) {
 function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
   const ed = useEditor()
   // each kind of panel remembers its own width, because code needs more space than fields do
-  const key = useUi((ui) => (side === 'left' ? 'leftWidth' : widthKey(ui)))
+  const key = useUi((ui) => (side === 'left' ? 'leftWidth' : rightWidthKey(ui)))
   const usual = key === 'devRightWidth' ? size['dev-panel'] : size.panel
   const width = useUi((ui) => ui[key]) ?? usual
   const [shown] = usePlaces(slots)
@@ -95,16 +95,16 @@ export function RightPanelParts() {
 }
 
 export function LeftSide() {
-  const shown = useUi(docked)
+  const shown = useUi(arePanelsDocked)
   const minimized = useUi((ui) => ui.navMinimized === true)
   if (!shown) return null
   return (
     <>
       {!minimized && (
         <Rail className="editor-rail" labels={false}>
-          <Stack slots={RAIL_TOP} />
+          <SlotContents slots={RAIL_TOP} />
           <RailSpacer />
-          <Stack slots={RAIL_END} />
+          <SlotContents slots={RAIL_END} />
         </Rail>
       )}
       <SidePanel side="left" slots={LEFT_PANELS} />
@@ -113,12 +113,12 @@ export function LeftSide() {
 }
 
 export function RightSide() {
-  return useUi(docked) ? <SidePanel side="right" slots={RIGHT_PANELS} /> : null
+  return useUi(arePanelsDocked) ? <SidePanel side="right" slots={RIGHT_PANELS} /> : null
 }
 
-export const CanvasLayers = () => <Stack slots={CANVAS_LAYERS} />
-export const CanvasViewParts = () => <Stack slots={CANVAS_VIEW} />
-export const Overlays = () => <Stack slots={OVERLAYS} />
+export const CanvasLayers = () => <SlotContents slots={CANVAS_LAYERS} />
+export const CanvasViewParts = () => <SlotContents slots={CANVAS_VIEW} />
+export const Overlays = () => <SlotContents slots={OVERLAYS} />
 
 /** The components that are shown even if no file is open. */
 export const PageParts = () =>

@@ -58,7 +58,7 @@ const FONTS_IDLE_MS = 300
 const PAINTED_POLL_MS = 200
 
 /** Collects functions that end what was started, and calls them in the opposite order. */
-class Started {
+class CleanupList {
   #ends: (() => void)[] = []
   add(end: () => void) {
     this.#ends.push(end)
@@ -78,7 +78,7 @@ export async function openEditor(
   options: SetUpOptions,
   signal: AbortSignal,
 ): Promise<OpenEditor | null> {
-  const started = new Started()
+  const started = new CleanupList()
   try {
     // the source may have had an editor before, whose changes were saved since the document was read
     await source.renew?.()
@@ -94,7 +94,7 @@ export async function openEditor(
     })
     // decompress, load and draw in separate tasks, because a single long one would block the page
     if (prepared) await nextTask()
-    if (signal.aborted) return stop(started)
+    if (signal.aborted) return endStarted(started)
     engine.setSessionID(source.sessionID)
     engine.setTheme(options.theme)
     // listen before loading, because repairs that the engine makes while it loads must be saved, too
@@ -113,11 +113,11 @@ export async function openEditor(
       await loadPrepared(engine, prepared, shownPage, signal)
     } else {
       const document = await source.load()
-      if (!signal.aborted) check(engine.load(document))
+      if (!signal.aborted) requireOk(engine.load(document))
     }
     source.noteLoaded?.()
     if (prepared) await nextTask()
-    if (signal.aborted) return stop(started)
+    if (signal.aborted) return endStarted(started)
 
     const parts = { ...places, canvas }
     canvas.tabIndex = 0
@@ -137,7 +137,7 @@ export async function openEditor(
     started.add(ed.images.attach())
     started.add(completePictures(ed))
     if (!restoreUiState(ed)) {
-      showFirst(engine, options.initialView, parts.view)
+      setInitialView(engine, options.initialView, parts.view)
       if (options.initialView === 'fit') started.add(fitArrivals(ed))
     }
     engine.frameNow()
@@ -145,9 +145,9 @@ export async function openEditor(
     dropReserve()
     await nextFrame()
     engine.setPaused(false)
-    if (signal.aborted) return stop(started)
+    if (signal.aborted) return endStarted(started)
     options.onFirstFrame?.()
-    attach(ed, parts, started)
+    attachServices(ed, parts, started)
     if (replayed) started.add(whenPainted(engine, askForFonts))
     return { ed, close: () => started.end() }
   } catch (error) {
@@ -171,12 +171,12 @@ function whenPainted(engine: Engine, run: () => void): () => void {
   }
 }
 
-function stop(started: Started): null {
+function endStarted(started: CleanupList): null {
   started.end()
   return null
 }
 
-function check(status: number) {
+function requireOk(status: number) {
   if (status !== OK) throw new Error(`The document couldn't be read (${status})`)
 }
 
@@ -188,13 +188,13 @@ async function loadPrepared(
 ) {
   // replaying a short journal here is faster than waiting for the worker
   const bytes = isReplayed(prepared) ? null : (await prepared.document).bytes
-  if (!signal.aborted) loadNow(engine, prepared, bytes, page ? { page } : {})
+  if (!signal.aborted) loadIntoEngine(engine, prepared, bytes, page ? { page } : {})
 }
 
 const isReplayed = ({ raw }: PreparedDocument) =>
   !!raw && canReplayJournal(raw.frames.map((message) => ({ message })))
 
-function loadNow(
+function loadIntoEngine(
   engine: Engine,
   prepared: PreparedDocument,
   bytes: Uint8Array | null,
@@ -202,7 +202,7 @@ function loadNow(
 ) {
   const { raw } = prepared
   if (raw && isReplayed(prepared)) {
-    check(engine.loadKiwi(raw.snapshot, options))
+    requireOk(engine.loadKiwi(raw.snapshot, options))
     for (const frame of raw.frames) {
       // skip a change that can't be read, otherwise nobody could open the file any more
       const status = engine.applyChangesKiwi(frame, 'load')
@@ -211,7 +211,7 @@ function loadNow(
     return
   }
   if (!bytes) throw new Error("The document couldn't be prepared")
-  check(engine.loadKiwi(bytes, options))
+  requireOk(engine.loadKiwi(bytes, options))
 }
 
 /** Passes every committed change to the document source, which saves it. */
@@ -230,7 +230,7 @@ function forwardChanges(engine: Engine, source: DocumentSource): () => void {
   })
 }
 
-function showFirst(engine: Engine, view: InitialView, element: HTMLElement) {
+function setInitialView(engine: Engine, view: InitialView, element: HTMLElement) {
   if (view === 'fit') return void engine.command('ZOOM_TO_FIT')
   const { zoom, at } = view
   const { width, height } = element.getBoundingClientRect()
@@ -238,9 +238,9 @@ function showFirst(engine: Engine, view: InitialView, element: HTMLElement) {
   engine.setCamera(camera)
 }
 
-function attach(ed: EditorController, parts: EditorParts, started: Started) {
+function attachServices(ed: EditorController, parts: EditorParts, started: CleanupList) {
   const { engine, source } = ed
-  started.add(followColleagues(ed))
+  started.add(applyRemoteChanges(ed))
   started.add(showUnseen(ed))
   started.add(trackUndoHistory(ed))
   started.add(trackPathsInHand(ed))
@@ -275,12 +275,12 @@ function attach(ed: EditorController, parts: EditorParts, started: Started) {
 }
 
 /** Delay before the document is reloaded again after a failure, in ms. */
-const READ_AGAIN_MS = 3000
+const RELOAD_DELAY_MS = 3000
 /** How long the user must pause before their document is replaced by the reloaded one, in ms. */
-const REST_MS = 300
+const USER_PAUSE_MS = 300
 
 /** Applies other people's changes to the document. If that fails, the document is reloaded from the store. */
-function followColleagues(ed: EditorController): () => void {
+function applyRemoteChanges(ed: EditorController): () => void {
   const { engine, source } = ed
   if (!source.onExternalChanges) return () => {}
   let reading = false
@@ -296,7 +296,7 @@ function followColleagues(ed: EditorController): () => void {
     const off = engine.on('DOCUMENT_CHANGED', () => {
       ownAt = performance.now()
     })
-    const isBusy = () => performance.now() - ownAt < REST_MS || !!engine.textEdit?.composing
+    const isBusy = () => performance.now() - ownAt < USER_PAUSE_MS || !!engine.textEdit?.composing
     try {
       for (;;) {
         // the user can go on working meanwhile: if text editing were interrupted, typed characters would trigger
@@ -316,7 +316,7 @@ function followColleagues(ed: EditorController): () => void {
         engine.together(() => {
           const camera = engine.getCamera()
           const { page, selection } = ed.store
-          loadNow(engine, prepared, bytes, { ...(page && { page }), again: true })
+          loadIntoEngine(engine, prepared, bytes, { ...(page && { page }), again: true })
           source.noteLoaded?.()
           engine.setCamera(camera)
           if (!engine.textEdit)
@@ -327,7 +327,7 @@ function followColleagues(ed: EditorController): () => void {
       }
     } catch (error) {
       // the store may be restarting
-      retry = setTimeout(() => void readAgain(error), READ_AGAIN_MS)
+      retry = setTimeout(() => void readAgain(error), RELOAD_DELAY_MS)
     } finally {
       off()
       reading = false

@@ -10,11 +10,11 @@ export interface Stage {
   engine: Engine
 }
 
-let ahead: Promise<Stage> | null = null
+let preparedCanvas: Promise<Stage> | null = null
 
 /** Creates the canvas and engine for the next document, unless they are already prepared. */
 export function prepareStage(): Promise<Stage> {
-  if (ahead) return ahead
+  if (preparedCanvas) return preparedCanvas
   const canvas = document.createElement('canvas')
   const making = createEngine(canvas, { wire: 'kiwi', fonts }).then((engine) => {
     engine.setPaused(true)
@@ -25,12 +25,12 @@ export function prepareStage(): Promise<Stage> {
     return { canvas, engine }
   })
   const forget = () => {
-    if (ahead !== making) return false
-    ahead = null
+    if (preparedCanvas !== making) return false
+    preparedCanvas = null
     return true
   }
   making.catch(forget)
-  ahead = making
+  preparedCanvas = making
   return making
 }
 
@@ -40,6 +40,6 @@ export function prepareStage(): Promise<Stage> {
  */
 export function takeStage(): Promise<Stage> {
   const making = prepareStage()
-  ahead = null
+  preparedCanvas = null
   return making
 }

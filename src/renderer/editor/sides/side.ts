@@ -53,9 +53,9 @@ export const layersOf = ({ engine }: Side, root: string): LayerRecord[] =>
   engine.readNodes([root], { subtree: true })
 
 /** Maximum length of an image's longer side, in px. */
-const LONGEST = 1200
+const MAX_IMAGE_SIDE = 1200
 /** Maximum scale of an image. */
-const MOST = 2
+const MAX_IMAGE_SCALE = 2
 
 /** Draws a layer as a PNG image. Returns null if it can't be drawn. */
 export const pictureOf = async (side: Side, layer: string): Promise<Uint8Array | null> =>
@@ -73,7 +73,7 @@ export async function sizedPicture(
   const size = node?.size
   // a deleted component that still has instances remains in the document, but is invisible
   if (!size || node.isSoftDeleted) return null
-  const scale = Math.min(MOST, LONGEST / Math.max(1, size.x, size.y))
+  const scale = Math.min(MAX_IMAGE_SCALE, MAX_IMAGE_SIDE / Math.max(1, size.x, size.y))
   const setting: Setting = {
     imageType: 'PNG',
     constraint: { type: 'CONTENT_SCALE', value: scale },

@@ -8,7 +8,7 @@ import { misnumbered } from './carousels.ts'
 import { pluginDataOf } from './records.ts'
 
 /** Posts within this distance of their cell count as in place. In page units. */
-const CLOSE = 0.5
+const POSITION_TOLERANCE = 0.5
 
 type EachWrite = Parameters<EngineCalls['setEach']>[0][number]
 
@@ -22,9 +22,9 @@ export const followsPosts = (ed: EditorController): boolean => modeOf(ed) === 's
  * Returns the changes that put each post of a board into its cell, and number the slides of carousels in the order of
  * the board.
  */
-export function misplaced(ed: EditorController, now: SocialBoard): EachWrite[] {
-  const numbers = misnumbered(now)
-  const posts = now.posts.map((post) => {
+export function misplaced(ed: EditorController, board: SocialBoard): EachWrite[] {
+  const numbers = misnumbered(board)
+  const posts = board.posts.map((post) => {
     const group = numbers.get(post.id)
     return group ? { ...post, data: { ...post.data, group } } : post
   })
@@ -33,10 +33,11 @@ export function misplaced(ed: EditorController, now: SocialBoard): EachWrite[] {
   )
   if (!onBoard(ed)) return renumbered
   // use the new numbers, so that the slides of each carousel stay together, even if it was just copied
-  const { places } = layoutOfBoard(numbers.size ? { ...now, posts } : now)
+  const { places } = layoutOfBoard(numbers.size ? { ...board, posts } : board)
   const moves = posts.flatMap(({ id, x, y, transform, size }): EachWrite[] => {
     const place = places.get(id)
-    if (!place || (Math.abs(place.x - x) < CLOSE && Math.abs(place.y - y) < CLOSE)) return []
+    if (!place || (Math.abs(place.x - x) < POSITION_TOLERANCE && Math.abs(place.y - y) < POSITION_TOLERANCE))
+      return []
     return [{ refs: [id], fields: { transform: placedAt(transform, size, place) } }]
   })
   return [...moves, ...renumbered]

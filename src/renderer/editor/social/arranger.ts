@@ -10,15 +10,15 @@ import { withinWrite } from './records.ts'
 
 const LABEL = 'Arrange posts'
 /** Minimum number of free cells that a grid offers while posts are dragged over it. */
-const MORE_CELLS = 6
+const MIN_FREE_CELLS = 6
 /** Delay before posts are arranged after another person's change, in ms. */
-const QUIET_MS = 1000
+const ARRANGE_DELAY_MS = 1000
 
 /**
- * Returns the cells of all grids. The engine needs them while the user drags posts. `carried` is the number of selected
+ * Returns the cells of all grids. The engine needs them while the user drags posts. `draggedCount` is the number of selected
  * posts.
  */
-function boardGrids(board: SocialBoard, carried = 0): BoardGrid[] {
+function boardGrids(board: SocialBoard, draggedCount = 0): BoardGrid[] {
   const posts = new Map(board.posts.map((post) => [post.id, post]))
   const { sections, places } = layoutOfBoard(board)
   const { columns, gap } = BOARD
@@ -30,7 +30,7 @@ function boardGrids(board: SocialBoard, carried = 0): BoardGrid[] {
         const [place, post] = [places.get(id) ?? next, posts.get(id)]
         return [place.x, place.y, post?.width ?? column, post?.height ?? 0]
       }),
-      more: Array.from({ length: Math.max(MORE_CELLS, carried) }, (_, i): BoxNumbers => {
+      more: Array.from({ length: Math.max(MIN_FREE_CELLS, draggedCount) }, (_, i): BoxNumbers => {
         const k = (ids.length % columns) + i
         const row = Math.floor(k / columns)
         return [
@@ -48,7 +48,10 @@ function boardGrids(board: SocialBoard, carried = 0): BoardGrid[] {
  * Gives posts that were dropped into the grid of another format that format, as part of the open undo step. Returns
  * false if there are none.
  */
-function adoptDrop(ed: EditorController, { grid, ids }: { grid: string; ids: string[] }): boolean {
+function changeFormatOfDropped(
+  ed: EditorController,
+  { grid, ids }: { grid: string; ids: string[] },
+): boolean {
   const { posts } = socialOf(ed).get()
   const peer = posts.find((post) => post.data.formatId === grid && !ids.includes(post.id))
   const format = formatById(grid) ?? peer
@@ -80,7 +83,7 @@ export function attachArranger(ed: EditorController): () => void {
     if (!drop && !writes.length) return
     if (engine.txnBeginAmend(LABEL) !== OK) return
     try {
-      if (drop && adoptDrop(ed, drop)) arrangeNow(ed)
+      if (drop && changeFormatOfDropped(ed, drop)) arrangeNow(ed)
       else if (writes.length) engine.setEach(writes)
     } finally {
       engine.txnCommit()
@@ -99,7 +102,7 @@ export function attachArranger(ed: EditorController): () => void {
   }
   const tidyLater = () => {
     clearTimeout(timer)
-    timer = setTimeout(tidy, QUIET_MS)
+    timer = setTimeout(tidy, ARRANGE_DELAY_MS)
   }
 
   let sent = '[]'
@@ -108,7 +111,7 @@ export function attachArranger(ed: EditorController): () => void {
   const sync = () => {
     if (engine.destroyed) return
     const board = onBoard(ed) ? index.get() : null
-    const selected = Math.max(MORE_CELLS, board ? selectedPosts(ed).length : 0)
+    const selected = Math.max(MIN_FREE_CELLS, board ? selectedPosts(ed).length : 0)
     if (board === seen && selected === carried) return
     seen = board
     carried = selected

@@ -73,10 +73,10 @@ export const EMPTY: SocialBoard = {
 /** Types of layers that can be posts: frames, and the components and instances that were made from them. */
 export const POST_TYPES: readonly string[] = ['FRAME', 'INSTANCE', 'SYMBOL']
 
-type Reading = Pick<EditorController, 'engine'>
+type HasEngine = Pick<EditorController, 'engine'>
 
 /** Whether a frame's timeline has an animation or sound. */
-export function isAnimated({ engine }: Reading, id: string): boolean {
+export function isAnimated({ engine }: HasEngine, id: string): boolean {
   try {
     const model = engine.destroyed ? null : engine.motionTimeline(id)
     if (!model || model.root !== id) return false
@@ -110,7 +110,7 @@ export const boxOfNode = ({
   size = NO_SIZE,
 }: Pick<NodeRecord, 'transform' | 'size'>): Box => placedBox(transform, size)
 
-interface Known {
+interface CachedPost {
   /** The record from which the post was read. Fields that haven't changed are the same objects in the next record. */
   node: NodeRecord
   /** All values from which the post was created, as one text. If it is the same, the post hasn't changed. */
@@ -130,7 +130,11 @@ const isSameRecord = (a: NodeRecord, b: NodeRecord): boolean =>
  * Reads the posts and campaigns of a page. `known` has the posts of the previous reading, of which unchanged ones stay
  * the same objects.
  */
-export function readBoard(ed: Reading, page: string, known: Map<string, Known> = new Map()): SocialBoard {
+export function readBoard(
+  ed: HasEngine,
+  page: string,
+  known: Map<string, CachedPost> = new Map(),
+): SocialBoard {
   const { engine } = ed
   if (engine.destroyed) return EMPTY
   const node = engine.readNode(page, { fields: ['pluginData'], childIds: true })
@@ -154,7 +158,7 @@ export function readBoard(ed: Reading, page: string, known: Map<string, Known> =
     // blank posts have the same data, but aren't copies of each other
     const duplicateOf = isBlank(post.data) ? null : (firsts.get(text) ?? null)
     if (!firsts.has(text)) firsts.set(text, id)
-    if (post.duplicateOf !== duplicateOf) post = { ...withAnimated(ed, post), duplicateOf }
+    if (post.duplicateOf !== duplicateOf) post = { ...withAnimatedGetter(ed, post), duplicateOf }
     known.set(id, post === read.post ? read : { ...read, post })
     posts.push(post)
   }
@@ -162,7 +166,7 @@ export function readBoard(ed: Reading, page: string, known: Map<string, Known> =
   return {
     page,
     campaigns,
-    groups: groupsOf(posts, campaigns),
+    groups: groupByCampaign(posts, campaigns),
     posts,
     others,
     brandId: pageBrandIn(node.pluginData) ?? mostCommon(brands),
@@ -174,23 +178,23 @@ export const postText = ({ type, pluginData, isStateGroup }: NodeRecord): string
   POST_TYPES.includes(type) && !isStateGroup ? socialText(pluginData, 'post') || null : null
 
 /** Reads a post from its layer. Returns null if the layer isn't a post. */
-function readPostNode(ed: Reading, node: NodeRecord, old: Known | undefined): Known | null {
+function readPostNode(ed: HasEngine, node: NodeRecord, previous: CachedPost | undefined): CachedPost | null {
   const { guid: id, name = '', pluginData, size = NO_SIZE, transform = IDENTITY } = node
   const text = postText(node)
   if (!text) return null
   const found = socialText(pluginData, 'checks')
   const { m00, m01, m02, m10, m11, m12 } = transform
   const key = [name, m00, m01, m02, m10, m11, m12, size.x, size.y, text, found].join('\0')
-  if (old?.key === key) return { ...old, node }
+  if (previous?.key === key) return { ...previous, node }
   const data = postIn(pluginData)
   if (!data) return null
   const { campaignId } = data
   const post = { id, name, data, campaignId, size, transform, ...boxOfNode(node), duplicateOf: null }
-  return { node, key, text, post: withAnimated(ed, post) }
+  return { node, key, text, post: withAnimatedGetter(ed, post) }
 }
 
 /** Makes `animated` a getter. Otherwise every change of a board would read the timelines of all its posts. */
-const withAnimated = (ed: Reading, post: Omit<BoardPost, 'animated'>): BoardPost =>
+const withAnimatedGetter = (ed: HasEngine, post: Omit<BoardPost, 'animated'>): BoardPost =>
   Object.defineProperty({ ...post }, 'animated', {
     get: () => isAnimated(ed, post.id),
     enumerable: false,
@@ -210,7 +214,7 @@ function isBlank(post: PostData): boolean {
   return blank
 }
 
-function groupsOf(posts: readonly BoardPost[], campaigns: readonly Campaign[]): SocialBoard['groups'] {
+function groupByCampaign(posts: readonly BoardPost[], campaigns: readonly Campaign[]): SocialBoard['groups'] {
   const ids = new Set(campaigns.map(({ id }) => id))
   const inOrder = (list: BoardPost[]) => list.sort((a, b) => a.y - b.y || a.x - b.x)
   const groups = campaigns.map((campaign) => ({
@@ -276,7 +280,7 @@ class SocialIndex {
    * object, and components don't render again.
    */
   #last = EMPTY
-  readonly #known = new Map<string, Known>()
+  readonly #known = new Map<string, CachedPost>()
   readonly #listeners = new Set<() => void>()
   #offs: (() => void)[] | null = null
   readonly #tell = deferredListener(() => {
@@ -339,7 +343,7 @@ export const socialOf = perFile((ed: EditorController) => new SocialIndex(ed))
 /**
  * Returns the id of the page that a post is on. It needn't be the shown page, because agents work on other pages too.
  */
-export const pageOfPost = ({ engine }: Reading, id: string): string =>
+export const pageOfPost = ({ engine }: HasEngine, id: string): string =>
   engine.readNode(id, { fields: ['parentIndex'] })?.parentIndex?.guid ?? ''
 
 /** Returns the board that a post is on. */

@@ -15,7 +15,7 @@ declare module '../controller/ui-state.ts' {
 }
 
 /** Width of the list of posts over the left side of the canvas, in px. */
-const ASSET_COLUMN = 64
+const POST_LIST_WIDTH = 64
 /** Duration of a camera movement, in ms. */
 const GLIDE_MS = 320
 /** Duration of the camera's movement to a post that is shown on its own, in ms. */
@@ -24,7 +24,7 @@ const FOCUS_MS = 420
  * How long after the planned end a camera movement is completed without animation frames, in ms. A hidden page doesn't
  * get any.
  */
-const LATE_MS = 60
+const FRAME_TIMEOUT_MS = 60
 const NO_VIEW = { width: 1200, height: 800 }
 
 /** The point of the page at the canvas's centre, and the zoom. */
@@ -80,7 +80,7 @@ export function setSocialView(ed: EditorController, view: 'asset' | 'grid'): voi
 // ---------------------------------------------------------------- the camera
 
 /** Converts linear progress from 0 to 1 to a movement that starts fast and slows down. */
-const ease = (p: number) => 1 - (1 - p) ** 3
+const easeOut = (p: number) => 1 - (1 - p) ** 3
 
 /** Moves the camera smoothly to a view. Returns a function that stops the movement. */
 export function glide({ engine }: EditorController, to: View, milliseconds = GLIDE_MS): () => void {
@@ -98,7 +98,7 @@ export function glide({ engine }: EditorController, to: View, milliseconds = GLI
   let frame = 0
   const step = () => {
     if (engine.destroyed) return
-    const k = ease(Math.min(1, (performance.now() - start) / duration))
+    const k = easeOut(Math.min(1, (performance.now() - start) / duration))
     const at = Math.exp(Math.log(zoom) + (Math.log(to.zoom) - Math.log(zoom)) * k)
     engine.centerOn(from.x + (to.x - from.x) * k, from.y + (to.y - from.y) * k, at)
     if (k < 1) frame = requestAnimationFrame(step)
@@ -107,7 +107,7 @@ export function glide({ engine }: EditorController, to: View, milliseconds = GLI
   const timer = setTimeout(() => {
     cancelAnimationFrame(frame)
     arrive()
-  }, duration + LATE_MS)
+  }, duration + FRAME_TIMEOUT_MS)
   frame = requestAnimationFrame(step)
   return () => {
     cancelAnimationFrame(frame)
@@ -119,12 +119,12 @@ export function glide({ engine }: EditorController, to: View, milliseconds = GLI
 export function viewOf(post: Box): View {
   const { width, height } = canvasSize()
   const zoom = Math.min(
-    Math.max(200, width - ASSET_COLUMN - 120) / Math.max(1, post.width),
+    Math.max(200, width - POST_LIST_WIDTH - 120) / Math.max(1, post.width),
     Math.max(200, height - 200) / Math.max(1, post.height),
     2,
   )
   return {
-    x: post.x + post.width / 2 - ASSET_COLUMN / 2 / zoom,
+    x: post.x + post.width / 2 - POST_LIST_WIDTH / 2 / zoom,
     y: post.y + post.height / 2,
     zoom,
   }

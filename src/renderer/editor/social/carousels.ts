@@ -15,12 +15,14 @@ export const isLaterSlide = ({ formatId, group }: Pick<PostData, 'formatId' | 'g
   !!group?.index && hasSlides(formatId)
 
 /**
- * Returns the carousel data of a new post: the slide after `behind`, or the first slide of a new carousel. Null if the
+ * Returns the carousel data of a new post: the slide after `previousSlide`, or the first slide of a new carousel. Null if the
  * format has no slides.
  */
-export function newSlide(formatId: string, behind?: PostData['group']): PostData['group'] {
+export function newSlide(formatId: string, previousSlide?: PostData['group']): PostData['group'] {
   if (!hasSlides(formatId)) return null
-  return behind ? { id: behind.id, index: behind.index + 1 } : { id: socialId(), index: 0 }
+  return previousSlide
+    ? { id: previousSlide.id, index: previousSlide.index + 1 }
+    : { id: socialId(), index: 0 }
 }
 
 /**
@@ -45,16 +47,16 @@ interface Slide extends Pick<BoardPost, 'id'> {
  * the board. If a whole carousel was copied, its copies form a new one.
  */
 export function misnumbered(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
-  const known = numbered.get(board)
+  const known = cachedCorrections.get(board)
   if (known) return known
-  const wrong = renumbered(board)
-  numbered.set(board, wrong)
+  const wrong = computeSlideCorrections(board)
+  cachedCorrections.set(board, wrong)
   return wrong
 }
 /** Results of `misnumbered` for each board, because it is called for each of its posts. */
-const numbered = new WeakMap<SocialBoard, ReturnType<typeof misnumbered>>()
+const cachedCorrections = new WeakMap<SocialBoard, ReturnType<typeof misnumbered>>()
 
-function renumbered(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
+function computeSlideCorrections(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
   const wrong = new Map<string, Slide['group']>()
   const slides = new Map<string, Slide>()
   for (const [depth, { id, data }] of board.posts.entries())
@@ -68,7 +70,7 @@ function renumbered(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
     for (const { ids } of grids) {
       const own = ids.flatMap((id) => slides.get(id) ?? [])
       for (const [id, all] of groupBy(own, ({ group }) => group.id))
-        for (const [copy, each] of wholeCopies(all).entries()) number(copy ? socialId() : id, each)
+        for (const [copy, each] of separateCopies(all).entries()) number(copy ? socialId() : id, each)
     }
   return wrong
 }
@@ -77,7 +79,7 @@ function renumbered(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
  * Separates the copies of a carousel. If every slide number occurs several times, the whole carousel was copied, and
  * the copies are in front of the originals.
  */
-function wholeCopies(slides: readonly Slide[]): Slide[][] {
+function separateCopies(slides: readonly Slide[]): Slide[][] {
   const byNumber = [...groupBy(slides, ({ group }) => String(group.index)).values()]
   const count = byNumber.length > 1 ? Math.min(...byNumber.map(({ length }) => length)) : 1
   if (count === 1) return [[...slides]]

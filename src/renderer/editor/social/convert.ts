@@ -32,9 +32,13 @@ import { editorWriter, readPost, type Writer, writePost } from './records.ts'
 
 const LABEL = 'Convert to Social file'
 const FIELDS = ['name', 'size', 'transform']
-const HOLDERS = ['FRAME', 'SECTION']
+const CONTAINER_TYPES = ['FRAME', 'SECTION']
 
-function readNodes({ engine }: EditorController, parent: string, deep: boolean): ConvertNode[] {
+function readConvertNodes(
+  { engine }: EditorController,
+  parent: string,
+  withChildren: boolean,
+): ConvertNode[] {
   const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
   const nodes = engine.readNodes(ids, { fields: FIELDS, childIds: true })
   return nodes.map(({ guid: id, type, name = '', childIds, ...node }) => ({
@@ -42,9 +46,9 @@ function readNodes({ engine }: EditorController, parent: string, deep: boolean):
     name,
     type,
     ...boxOfNode(node),
-    ...(deep &&
-      HOLDERS.includes(type) &&
-      childIds?.length && { children: readNodes({ engine } as EditorController, id, false) }),
+    ...(withChildren &&
+      CONTAINER_TYPES.includes(type) &&
+      childIds?.length && { children: readConvertNodes({ engine } as EditorController, id, false) }),
   }))
 }
 
@@ -57,7 +61,7 @@ export function thumbnailPage(ed: EditorController): string | null {
 }
 
 const readConvertInput = (ed: EditorController, brands: readonly Brand[]): ConvertInput => ({
-  pages: ed.engine.pages().map(({ guid: id, name }) => ({ id, name, nodes: readNodes(ed, id, true) })),
+  pages: ed.engine.pages().map(({ guid: id, name }) => ({ id, name, nodes: readConvertNodes(ed, id, true) })),
   thumbnailPageId: thumbnailPage(ed),
   brands,
 })
@@ -73,7 +77,10 @@ export const canConvertInPlace = (ed: EditorController): boolean =>
  * Moves the children of a container out of it, in front of the container. The first of them in reading order is at the
  * top. Returns whether the container is empty now.
  */
-function unwrap({ engine }: EditorController, { id, children }: { id: string; children: readonly string[] }) {
+function moveChildrenOut(
+  { engine }: EditorController,
+  { id, children }: { id: string; children: readonly string[] },
+) {
   const node = engine.readNode(id, { fields: ['parentIndex'], childIds: true })
   const parent = node?.parentIndex?.guid
   if (!node || !parent) return false
@@ -97,7 +104,7 @@ function applyConversion(ed: EditorController, writer: Writer, plan: ConversionP
     const pages = plan.pages.filter(({ pageId }) => isPage(pageId))
     let count = 0
     for (const { pageId, brandId, unwrap: containers, posts } of pages) {
-      const empty = containers.filter((container) => unwrap(ed, container)).map(({ id }) => id)
+      const empty = containers.filter((container) => moveChildrenOut(ed, container)).map(({ id }) => id)
       if (empty.length) mustRun(ed, 'DELETE', { refs: empty })
       let x = 0
       for (const { id, formatId } of posts) {
@@ -130,7 +137,7 @@ function showBoard(ed: EditorController): void {
   if (view) ed.engine.centerOn(view.x, view.y, view.zoom)
 }
 
-const onceOf = perFile((_: EditorController) => ({ done: false }))
+const conversionStateOf = perFile((_: EditorController) => ({ done: false }))
 
 /**
  * Applies the plan that is stored with the file: in a copy made for the conversion, or after an interruption. The plan
@@ -138,7 +145,7 @@ const onceOf = perFile((_: EditorController) => ({ done: false }))
  */
 export async function applyPendingConversion(ed: EditorController): Promise<number> {
   const plan = readConversion(ed.source.uiState?.socialConvert)
-  const once = onceOf(ed)
+  const once = conversionStateOf(ed)
   if (!plan || once.done || !isSocialFile(ed) || !canWritePosts(ed)) return 0
   once.done = true
   if (!(await ed.whenFree())) return 0

@@ -70,7 +70,7 @@ export function askAgent(ed: EditorController, ids: readonly string[] = selected
   draftForAgent(ed, first ? about : '')
 }
 
-function postMenu(
+function postMenuEntries(
   ed: EditorController,
   ids: readonly string[],
   campaigns: readonly Pick<Campaign, 'id' | 'name'>[],
@@ -121,22 +121,23 @@ export function moveToNewCampaign(ed: EditorController, ids: readonly string[], 
 /** Runs the chosen menu entry. Returns the id of a new campaign if it has created one, otherwise null. */
 export function runPostMenu(
   ed: EditorController,
-  id: string,
+  entryId: string,
   ids: readonly string[],
   page: string,
 ): string | null {
   const writer = editorWriter(ed)
   try {
-    if (id.startsWith(RESIZE)) resizePost(ed, writer, ids, id.slice(RESIZE.length))
-    else if (id.startsWith(DUPLICATE)) {
-      const copies = resizePost(ed, writer, ids, id.slice(DUPLICATE.length), { duplicate: true })
+    if (entryId.startsWith(RESIZE)) resizePost(ed, writer, ids, entryId.slice(RESIZE.length))
+    else if (entryId.startsWith(DUPLICATE)) {
+      const copies = resizePost(ed, writer, ids, entryId.slice(DUPLICATE.length), { duplicate: true })
       if (copies.length) applySelection(ed, copies, true)
-    } else if (id === NEW_CAMPAIGN) return moveToNewCampaign(ed, ids, page)
-    else if (id.startsWith(MOVE)) setPost(ed, writer, ids, { campaignId: id.slice(MOVE.length) || null })
-    else if (id === 'ask') askAgent(ed, ids)
-    else if (id === 'template') ed.ui.set({ socialSaveTemplate: ids[0] ?? null })
-    else if (id === 'export') exportPostsDialog(ed, ids)
-    else if (id === 'delete') {
+    } else if (entryId === NEW_CAMPAIGN) return moveToNewCampaign(ed, ids, page)
+    else if (entryId.startsWith(MOVE))
+      setPost(ed, writer, ids, { campaignId: entryId.slice(MOVE.length) || null })
+    else if (entryId === 'ask') askAgent(ed, ids)
+    else if (entryId === 'template') ed.ui.set({ socialSaveTemplate: ids[0] ?? null })
+    else if (entryId === 'export') exportPostsDialog(ed, ids)
+    else if (entryId === 'delete') {
       ed.engine.setSelection(ids)
       ed.engine.command('DELETE')
     }
@@ -157,5 +158,5 @@ export function postCanvasRows(ed: EditorController): MenuEntry[] {
         ? { ...entry, id: `${POST_ROW}${entry.id}`, ...(entry.items && { items: own(entry.items) }) }
         : entry,
     )
-  return [...own(postMenu(ed, ids, socialOf(ed).get().campaigns)), '-']
+  return [...own(postMenuEntries(ed, ids, socialOf(ed).get().campaigns)), '-']
 }

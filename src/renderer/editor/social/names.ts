@@ -12,27 +12,27 @@ import { slotsOf } from './templates/slots.ts'
 /** Maximum length of a generated name, in characters. */
 const LONGEST_NAME = 60
 /** Maximum number of selected layers whose posts are renamed. */
-const MOST_FOLLOWED = 50
+const MAX_RENAMED = 50
 
 export const nameFor = (headline: string | undefined): string => oneLine(headline, LONGEST_NAME)
 
-const headlineName = (ed: EditorController, post: string): string =>
+const nameFromPostHeadline = (ed: EditorController, post: string): string =>
   nameFor(slotsOf(ed, post).find(({ data }) => data.role === 'headline')?.characters)
 
 /** Whether the name of a post was generated: it is that of the headline or of the format. */
-function isGiven({ engine }: EditorController, post: string, headline: string): boolean {
+function isNameGenerated({ engine }: EditorController, post: string, headline: string): boolean {
   const name = engine.readNode(post, { fields: ['name'] })?.name
   return name === headline || SOCIAL_FORMATS.some((format) => format.name === name)
 }
 
 /** Runs a function that writes texts of posts. Afterwards, posts whose headline has changed are renamed. */
 export function keepNamed(ed: EditorController, posts: readonly string[], write: () => void): void {
-  const before = posts.map((post) => headlineName(ed, post))
+  const before = posts.map((post) => nameFromPostHeadline(ed, post))
   write()
   for (const [at, post] of posts.entries()) {
-    const name = headlineName(ed, post)
+    const name = nameFromPostHeadline(ed, post)
     const old = before[at]
-    if (old && name && name !== old && isGiven(ed, post, old)) ed.engine.setProps([post], { name })
+    if (old && name && name !== old && isNameGenerated(ed, post, old)) ed.engine.setProps([post], { name })
   }
 }
 
@@ -47,17 +47,19 @@ export function attachPostNames(ed: EditorController): () => void {
   let isDue = false
   const look = () => {
     headlines.clear()
-    for (const ref of ed.selection.slice(0, MOST_FOLLOWED)) {
+    for (const ref of ed.selection.slice(0, MAX_RENAMED)) {
       const post = postOf(ed, ref)?.id
-      if (post && !headlines.has(post)) headlines.set(post, headlineName(ed, post))
+      if (post && !headlines.has(post)) headlines.set(post, nameFromPostHeadline(ed, post))
     }
   }
   const amend = deferredListener(() => {
     isDue = false
     if (engine.destroyed || !headlines.size || !canWritePosts(ed)) return
     const renamed = [...headlines].flatMap(([post, before]) => {
-      const name = headlineName(ed, post)
-      return name && before && name !== before ? [{ post, name, isGiven: isGiven(ed, post, before) }] : []
+      const name = nameFromPostHeadline(ed, post)
+      return name && before && name !== before
+        ? [{ post, name, isGiven: isNameGenerated(ed, post, before) }]
+        : []
     })
     const writes = renamed.filter((each) => each.isGiven)
     // if another change is in progress, its end starts this function again

@@ -7,13 +7,13 @@ import { type BoardPost, onBoard, type SocialBoard } from './board.ts'
  * Returns a position after the last post of a format, or below all posts if there is none. The board then moves the
  * post into its exact cell.
  */
-function boardEnd(posts: readonly BoardPost[], formatId: string): Point {
+function positionAfterLast(posts: readonly BoardPost[], formatId: string): Point {
   const last = readingOrder(posts.filter(({ data }) => data.formatId === formatId)).at(-1)
   if (last) return { x: last.x + last.width + BOARD.gap, y: last.y }
   return { x: 0, y: Math.max(0, ...posts.map(({ y, height }) => y + height + BOARD.gap)) }
 }
 
-interface Wanted {
+interface NewPostSpace {
   campaignId: string | null
   formatId: string
   width: number
@@ -24,9 +24,9 @@ interface Wanted {
 export function spotFor(
   ed: EditorController,
   { posts, others }: Pick<SocialBoard, 'posts' | 'others'>,
-  { campaignId, formatId, width, height }: Wanted,
+  { campaignId, formatId, width, height }: NewPostSpace,
 ): Point {
-  if (onBoard(ed)) return boardEnd(posts, formatId)
+  if (onBoard(ed)) return positionAfterLast(posts, formatId)
   const spot = placePost(posts, campaignId)
   const isFree =
     !others ||

@@ -35,13 +35,13 @@ import { hasPicture } from './templates/slots.ts'
  * Functions that create and change posts. Each makes one undo step, in which the posts of a board are also arranged.
  */
 
-type Sized = Pick<BrandFormat, 'name' | 'width' | 'height'>
+type SizedFormat = Pick<BrandFormat, 'name' | 'width' | 'height'>
 
 /**
  * Returns the name and size of a format. Formats that a brand defines aren't in the catalogue, so the caller has to
  * pass them.
  */
-function formatOf(id: string, format?: Sized | null): Sized {
+function requireFormat(id: string, format?: SizedFormat | null): SizedFormat {
   const found = format ?? formatById(id)
   if (!found) throw new Error(`There is no format ${id}`)
   return found
@@ -49,7 +49,7 @@ function formatOf(id: string, format?: Sized | null): Sized {
 
 export interface NewPostOptions {
   formatId: string
-  format?: Sized | null
+  format?: SizedFormat | null
   name?: string
   brandId?: string | null
   campaignId?: string | null
@@ -67,7 +67,7 @@ export interface NewPostOptions {
   at?: Point
 }
 
-function newTemplatePost(ed: EditorController, writer: Writer, options: NewPostOptions): string {
+function createPostFromTemplate(ed: EditorController, writer: Writer, options: NewPostOptions): string {
   const { template, brandId, productId } = options
   const entry = templateByKey(ed, template!.key)
   if (!entry?.node) throw new Error(`The template ${template!.key} isn't in this file yet`)
@@ -81,10 +81,10 @@ function newTemplatePost(ed: EditorController, writer: Writer, options: NewPostO
 
 /** Creates a post on the shown page, blank or from a template. Returns its id. */
 export function newPost(ed: EditorController, writer: Writer, options: NewPostOptions): string {
-  if (options.template) return newTemplatePost(ed, writer, options)
+  if (options.template) return createPostFromTemplate(ed, writer, options)
   const { store } = ed
   const { formatId, brandId = null, campaignId = null, productId } = options
-  const format = formatOf(formatId, options.format)
+  const format = requireFormat(formatId, options.format)
   const { page } = store
   const at = options.at ?? spotFor(ed, readBoard(ed, page), { campaignId, formatId, ...format })
   const record = {
@@ -104,7 +104,7 @@ export function newPost(ed: EditorController, writer: Writer, options: NewPostOp
   })
 }
 
-const postsAmong = (ed: EditorController, ids: readonly string[]) =>
+const postsWithData = (ed: EditorController, ids: readonly string[]) =>
   ids.flatMap((id) => {
     const data = readPost(ed, id)
     return data ? [{ id, data }] : []
@@ -117,7 +117,7 @@ export function setPost(
   ids: readonly string[],
   patch: Partial<PostData>,
 ): void {
-  const posts = postsAmong(ed, ids)
+  const posts = postsWithData(ed, ids)
   if (!posts.length) return
   const fields = patch.hashtags ? { ...patch, hashtags: cleanHashtags(patch.hashtags) } : patch
   const write = () => {
@@ -188,7 +188,7 @@ function duplicateFrame({ engine }: EditorController, id: string): string | null
 
 interface ResizeOptions {
   duplicate?: boolean
-  format?: Sized | null
+  format?: SizedFormat | null
   /** Whether the user has dropped the posts into the grid of the new format. */
   isPlaced?: boolean
 }
@@ -207,9 +207,9 @@ export function resizePost(
   const { engine, store } = ed
   const order = new Map(postsInOrder(readBoard(ed, store.page)).map((id, at) => [id, at]))
   const placeOf = ({ id }: { id: string }) => order.get(id) ?? order.size
-  const posts = postsAmong(ed, ids).sort((a, b) => placeOf(a) - placeOf(b))
+  const posts = postsWithData(ed, ids).sort((a, b) => placeOf(a) - placeOf(b))
   if (!posts.length) return []
-  const format = formatOf(formatId, given)
+  const format = requireFormat(formatId, given)
   const { name, width, height } = format
   /**
    * Changes the size of a post. Returns the post's id, which is a new one if it had to be detached from its template.
@@ -253,7 +253,7 @@ export function resizePost(
       })
       return [copy]
     })
-    if (onBoard(ed) && !duplicate && !isPlaced) bringTogether(ed, done)
+    if (onBoard(ed) && !duplicate && !isPlaced) moveNextToFirst(ed, done)
     arrangeNow(ed)
     return done
   })
@@ -263,7 +263,7 @@ export function resizePost(
  * Moves posts to the first of them, each slightly further right, so that the grid of the new format takes them in this
  * order. In their old positions, several rows of low posts would count as one row when the posts become taller.
  */
-function bringTogether({ engine }: EditorController, ids: readonly string[]): void {
+function moveNextToFirst({ engine }: EditorController, ids: readonly string[]): void {
   const nodes = engine.readNodes(ids, { fields: ['transform', 'size'] })
   const [first] = nodes
   if (!first) return

@@ -41,9 +41,10 @@ function avatarOf(brand: Brand | null): BrandProfile['avatar'] {
   return chosen && { brandId: brand.id, imageId: chosen.id }
 }
 
-const elsewhere = () => t('This board’s brand isn’t on this computer, so its profile can’t be edited here.')
+const brandElsewhereText = () =>
+  t('This board’s brand isn’t on this computer, so its profile can’t be edited here.')
 
-function profileFor(brand: Brand | null, pageName: string, isElsewhere = false): BrandProfile {
+function createBrandProfile(brand: Brand | null, pageName: string, isElsewhere = false): BrandProfile {
   const name = brand?.name ?? (isElsewhere ? t('Unknown brand') : t('Your brand'))
   const [first] = cutGraphemes(name.trim())
   return {
@@ -54,7 +55,7 @@ function profileFor(brand: Brand | null, pageName: string, isElsewhere = false):
     initial: first?.segment.toLocaleUpperCase('tr') ?? 'B',
     description: brand?.description ?? '',
     avatar: avatarOf(brand),
-    refusal: isElsewhere ? elsewhere() : null,
+    refusal: isElsewhere ? brandElsewhereText() : null,
   }
 }
 
@@ -65,18 +66,18 @@ export function useBrandProfile(): BrandProfile {
   const isElsewhere = useBrands().brands !== null && !brand && !!brandId
   useDocumentVersion(FieldGroup.DETAILS)
   const pageName = (page && !engine.destroyed && engine.readNode(page, { fields: ['name'] })?.name) || ''
-  return useMemo(() => profileFor(brand, pageName, isElsewhere), [brand, pageName, isElsewhere])
+  return useMemo(() => createBrandProfile(brand, pageName, isElsewhere), [brand, pageName, isElsewhere])
 }
 
 type ProfilePatch = { name?: string; description?: string; avatar?: string | null }
 
 /** Reads the board's brand from the store, even if the page hasn't loaded the list of brands yet. */
-async function storedBrand(ed: EditorController): Promise<Brand | null> {
+async function loadBoardBrand(ed: EditorController): Promise<Brand | null> {
   const { brandId } = socialOf(ed).get()
   const id = brandId ?? ed.ui.get().socialBrandId
   const brand = id ? await brandsRepo().get(id) : null
   // the brand exists on another device, so don't replace it with a new one
-  if (brandId && !brand) throw new Error(elsewhere())
+  if (brandId && !brand) throw new Error(brandElsewhereText())
   return brand
 }
 
@@ -92,7 +93,7 @@ export async function saveBrandProfile(
   if (!canWritePosts(ed)) return null
   const repo = brandsRepo()
   try {
-    const brand = shown ?? (await storedBrand(ed))
+    const brand = shown ?? (await loadBoardBrand(ed))
     let name = (given ?? brand?.name ?? (pageName.trim() || t('Your brand'))).trim()
     if (!name) return brand?.id ?? null
     // the name of the page is only a default, so if another brand already has it, add a number

@@ -19,16 +19,16 @@ export const editorWriter =
     ed.batch(label, change)
 export const withinWrite: Writer = (_, change) => change()
 
-type Reading = Pick<EditorController, 'engine'>
+type HasEngine = Pick<EditorController, 'engine'>
 type Entries = NodeRecord['pluginData']
 
-export const pluginDataOf = ({ engine }: Reading, id: string): Entries =>
+export const pluginDataOf = ({ engine }: HasEngine, id: string): Entries =>
   engine.destroyed ? undefined : engine.readNode(id, { fields: ['pluginData'] })?.pluginData
 
-export const readPost = (ed: Reading, id: string): PostData | null => postIn(pluginDataOf(ed, id))
+export const readPost = (ed: HasEngine, id: string): PostData | null => postIn(pluginDataOf(ed, id))
 
 /** Stores the data of a post in its frame. Null removes the data, and the frame is no longer a post. */
-export function writePost(ed: Reading, id: string, post: PostData | null): void {
+export function writePost(ed: HasEngine, id: string, post: PostData | null): void {
   const entries = pluginDataOf(ed, id)
   const pluginData = post
     ? withPost(entries, post)
@@ -36,18 +36,18 @@ export function writePost(ed: Reading, id: string, post: PostData | null): void 
   ed.engine.setProps([id], { pluginData })
 }
 
-export function writeSocial(ed: Reading, id: string, key: SocialKey, record: unknown) {
+export function writeSocial(ed: HasEngine, id: string, key: SocialKey, record: unknown) {
   ed.engine.setProps([id], { pluginData: withSocial(pluginDataOf(ed, id), key, record) })
 }
 
-export const readCampaigns = (ed: Reading, page: string): Campaign[] => campaignsIn(pluginDataOf(ed, page))
-export const writeCampaigns = (ed: Reading, page: string, campaigns: readonly Campaign[]): void =>
+export const readCampaigns = (ed: HasEngine, page: string): Campaign[] => campaignsIn(pluginDataOf(ed, page))
+export const writeCampaigns = (ed: HasEngine, page: string, campaigns: readonly Campaign[]): void =>
   writeSocial(ed, page, 'campaigns', campaigns.length ? campaigns : null)
 /**
  * Stores the brand of a page. No brand is stored as an empty text, because a missing value means the most common brand
  * of the posts.
  */
-export const writePageBrand = (ed: Reading, page: string, brandId: string | null): void =>
+export const writePageBrand = (ed: HasEngine, page: string, brandId: string | null): void =>
   writeSocial(ed, page, 'brand', brandId ?? '')
 
 /** Returns a new id for a campaign or a carousel. */

@@ -25,7 +25,7 @@ import { productPhotos, tellPhotos } from './templates/pictures.ts'
 /** Creates many posts from a CSV file, and changes many at once with cells pasted into a table. */
 
 /** Distance between new posts, in page units. */
-const GAP = 80
+const POST_GAP = 80
 
 export interface ImportOptions {
   /** Key of the template from which the posts are created. */
@@ -63,7 +63,7 @@ export async function importCsvPosts(
       const board = readBoard(ed, page)
       const first = formatById(formats[0]) ?? { width: 1080, height: 1080 }
       // put all posts into one row below the existing ones; on a board, the grids take them from there
-      const bottom = Math.max(0, ...board.posts.map(({ y, height }) => y + height + GAP))
+      const bottom = Math.max(0, ...board.posts.map(({ y, height }) => y + height + POST_GAP))
       const start = onBoard(ed)
         ? { x: 0, y: bottom }
         : spotFor(ed, board, { campaignId: campaign.id, formatId: formats[0] ?? '', ...first })
@@ -89,7 +89,7 @@ export async function importCsvPosts(
           const options = { key, node, data, formatId, at: { x, y: start.y }, record, name }
           const id = newTemplatePostNow(ed, page, options)
           fillSlotsNow(ed, id, row.values, picture)
-          x += (format?.width ?? first.width) + GAP
+          x += (format?.width ?? first.width) + POST_GAP
           made.push(id)
           wearing.set(brand, [...(wearing.get(brand) ?? []), id])
         }

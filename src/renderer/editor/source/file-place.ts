@@ -11,10 +11,10 @@ import { devModeAccess } from './dev-mode.ts'
 import { libraryAccess } from './libraries.ts'
 import { Listeners } from './listeners.ts'
 
-type Named = { id: string; name: string }
+type NamedItem = { id: string; name: string }
 
 /** Maximum depth of project folders that are listed below a team. */
-const DEEPEST_FOLDER = 10
+const MAX_FOLDER_DEPTH = 10
 const DRAFTS = 'Drafts'
 
 /**
@@ -44,15 +44,15 @@ export class FilePlace {
   constructor(
     protected readonly store: StoreClient,
     meta: FileMeta,
-    folders: readonly Named[],
+    folders: readonly NamedItem[],
     main: FileMeta | null = null,
   ) {
     this.fileKey = meta.fileKey
     this.#meta = meta
     this.#mainMeta = main
     this.#folderNames = new Map(folders.map(({ id, name }) => [id, name]))
-    this.fileOps = this.#operations()
-    this.previews = this.#previewOperations()
+    this.fileOps = this.#createOperations()
+    this.previews = this.#createPreviewOperations()
     this.libraries = libraryAccess(store, this)
     this.devMode = devModeAccess(store, this.fileKey)
     this.plugins = store.plugins
@@ -105,7 +105,7 @@ export class FilePlace {
     const renamed = await this.store.workspace.renameFile(this.fileKey, name)
     if (renamed.name === this.#meta.name) return
     this.#meta = { ...this.#meta, name: renamed.name }
-    this.#tell()
+    this.#reportChange()
   }
 
   /** Stops listening to changes of the workspace. */
@@ -130,7 +130,7 @@ export class FilePlace {
     return this.store.orgs.list().catch(() => [])
   }
 
-  #tell() {
+  #reportChange() {
     this.#metaListeners.emit({
       fileName: this.fileName,
       location: this.location,
@@ -143,16 +143,16 @@ export class FilePlace {
   #follow(event: WorkspaceEvent) {
     const before = this.#meta
     const projectBefore = this.place.space?.projectId
-    const changed = this.#apply(event)
+    const changed = this.#applyToMeta(event)
     const isOfMain = event.type === 'file.updated' && event.file.fileKey === this.#mainMeta?.fileKey
     if (isOfMain) this.#mainMeta = { ...event.file }
     if (this.#meta !== before || isOfMain) this.#fileMeta.emit(this.#meta)
-    if (changed) this.#tell()
+    if (changed) this.#reportChange()
     if (this.place.space?.projectId !== projectBefore) void this.#readOrgFolder()
   }
 
   /** Updates the metadata after an event. Returns whether something has changed that the header shows. */
-  #apply(event: WorkspaceEvent): boolean {
+  #applyToMeta(event: WorkspaceEvent): boolean {
     const meta = this.#meta
     switch (event.type) {
       case 'folder.created':
@@ -200,7 +200,7 @@ export class FilePlace {
   async #readFolders() {
     const folders = await this.store.workspace.listFolders().catch(() => null)
     for (const { id, name } of folders ?? []) this.#folderNames.set(id, name)
-    this.#tell()
+    this.#reportChange()
   }
 
   async #readOrgFolder(): Promise<void> {
@@ -210,7 +210,7 @@ export class FilePlace {
       // the file may have moved in the meantime; a main file that no longer matches isn't requested again
       if (read?.fileKey !== main || this.#meta.branch?.mainFileKey !== main) return
       this.#mainMeta = read
-      this.#tell()
+      this.#reportChange()
       return this.#readOrgFolder()
     }
     const projectId = this.place.space?.projectId
@@ -218,10 +218,10 @@ export class FilePlace {
     const project = await this.store.projects.get(projectId).catch(() => null)
     if (!project || this.place.space?.projectId !== projectId) return
     this.#orgFolder = { projectId, name: project.name }
-    this.#tell()
+    this.#reportChange()
   }
 
-  #operations(): FileOps {
+  #createOperations(): FileOps {
     const { fileKey } = this
     const { workspace, files, projects } = this.store
     const named = (meta: FileMeta) => ({ fileKey: meta.fileKey, name: meta.name })
@@ -231,7 +231,7 @@ export class FilePlace {
       folders: async () => {
         const { space } = this.#meta
         const folders = space
-          ? await orgFolders(this.store, space.orgId)
+          ? await listOrgProjects(this.store, space.orgId)
           : (await workspace.listFolders()).filter((folder) => !folder.trashedAt)
         return [{ id: null, name: DRAFTS }, ...folders.map(({ id, name }) => ({ id, name }))]
       },
@@ -256,7 +256,7 @@ export class FilePlace {
     }
   }
 
-  #previewOperations(): PreviewOps {
+  #createPreviewOperations(): PreviewOps {
     const { fileKey } = this
     const { previews } = this.store
     return {
@@ -273,17 +273,17 @@ export class FilePlace {
  * Returns an organisation's projects to which the user can add files. Every project comes before the projects inside
  * it.
  */
-async function orgFolders(store: StoreClient, orgId: string): Promise<Named[]> {
+async function listOrgProjects(store: StoreClient, orgId: string): Promise<NamedItem[]> {
   const orgs = await store.orgs.list().catch(() => [])
   const admin = orgs.some((org) => org.id === orgId && org.role === 'admin')
-  const folders: Named[] = []
+  const folders: NamedItem[] = []
   const walk = async (
     teamId: string,
     parentId: string | null,
     path: string,
     depth: number,
   ): Promise<void> => {
-    if (depth > DEEPEST_FOLDER) return
+    if (depth > MAX_FOLDER_DEPTH) return
     const projects = await store.projects.list(teamId, parentId).catch(() => [])
     for (const project of projects) {
       if (project.trashedAt) continue

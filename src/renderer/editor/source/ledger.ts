@@ -24,12 +24,12 @@ export class Ledger {
    */
   acknowledged(seq: number, batch: number): void {
     for (const claim of this.#claims) if (batch <= claim.lastBatch) claim.held.add(seq)
-    this.#hold(seq)
+    this.#add(seq)
   }
 
   /** Notes that the engine has applied a change of another session. */
   applied(seq: number): void {
-    this.#hold(seq)
+    this.#add(seq)
   }
 
   /**
@@ -48,7 +48,7 @@ export class Ledger {
     }
   }
 
-  #hold(seq: number) {
+  #add(seq: number) {
     if (seq <= this.#upTo) return
     this.#beyond.add(seq)
     while (this.#beyond.delete(this.#upTo + 1)) this.#upTo++

@@ -14,7 +14,7 @@ import { compareNames } from '../../../shared/text-rules.ts'
 import { keyForTab } from '../../files/shared.ts'
 import type { AvailableLibrary, LibraryAccess } from './contract.ts'
 
-interface OpenFile {
+interface OpenFileMeta {
   readonly fileKey: string
   readonly meta: FileMeta
   /** The file whose location applies. For a branch, this is its main file. */
@@ -24,9 +24,9 @@ interface OpenFile {
   onFileMeta(listener: (meta: FileMeta) => void): () => void
 }
 
-const ABOUT_FILES = new Set(['file.renamed', 'file.moved', 'file.trashed', 'file.restored', 'file.deleted'])
+const FILE_EVENTS = new Set(['file.renamed', 'file.moved', 'file.trashed', 'file.restored', 'file.deleted'])
 
-const isKnown = ({ space, library }: FileMeta) => !!space || (library?.latestVersion ?? 0) > 0
+const isLibraryFile = ({ space, library }: FileMeta) => !!space || (library?.latestVersion ?? 0) > 0
 
 /**
  * Returns the names by which the engine recognises a file. `origin` is the file from which it has its layers and
@@ -36,13 +36,13 @@ export const fileNames = (meta: FileMeta, origin: FileMeta = meta): FileNames =>
   key: libraryKeyOfFile(origin),
   address: libraryKeyOfFile(meta),
   others: [meta.fileKey, origin.fileKey],
-  isLibrary: isKnown(origin),
+  isLibrary: isLibraryFile(origin),
 })
 
 /** Returns access to the store's libraries, for one open file. */
 export function libraryAccess(
   { libraries, workspace, blobs, analytics, orgLibraries, orgs, projects, multiplayer }: StoreClient,
-  file: OpenFile,
+  file: OpenFileMeta,
 ): LibraryAccess {
   // a branch can't be published in any folder, so its location doesn't matter
   const inDrafts = ({ space, folderId, branch }: FileMeta) =>
@@ -150,7 +150,7 @@ export function libraryAccess(
         libraries.watch(listener),
         workspace.watch((event) => {
           const file = 'file' in event ? event.file.fileKey : 'fileKey' in event && event.fileKey
-          if (file && known.has(file) && ABOUT_FILES.has(event.type))
+          if (file && known.has(file) && FILE_EVENTS.has(event.type))
             listener({ type: 'file', libraryFileKey: file })
         }),
         file.onFileMeta((meta) => {

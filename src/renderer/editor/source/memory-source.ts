@@ -56,20 +56,20 @@ export function memoryDocumentSource(
     load: async () => snapshot(),
     onChanges(message) {
       changes.push(message)
-      applyMessage(nodes, rehomeBlobs(message, blobs), clearedName)
+      applyMessage(nodes, moveBlobs(message, blobs), fieldName)
     },
     flush: async () => {},
     rename(name: string) {
       fileName = name
     },
     snapshot,
-    ...(options.versions ? versionsOf(snapshot) : {}),
+    ...(options.versions ? createVersionHistory(snapshot) : {}),
   }
 }
 
-const clearedName = (id: number) => MODEL.def('NodeChange').byId.get(id)?.name
+const fieldName = (id: number) => MODEL.def('NodeChange').byId.get(id)?.name
 
-function versionsOf(snapshot: () => EngineMessage) {
+function createVersionHistory(snapshot: () => EngineMessage) {
   const saved: { info: VersionInfo; message: EngineMessage }[] = []
   const version = (id: string) => {
     const found = saved.find(({ info }) => info.id === id)
@@ -124,12 +124,12 @@ export function applyMessage(
 }
 
 /**
- * Adds the blobs of a message to `into`, without duplicates. Returns the message's node changes with the new blob
+ * Adds the blobs of a message to `allBlobs`, without duplicates. Returns the message's node changes with the new blob
  * numbers.
  */
-function rehomeBlobs(
+function moveBlobs(
   message: Pick<EngineMessage, 'nodeChanges' | 'blobs'>,
-  into: string[],
+  allBlobs: string[],
 ): EngineNodeChange[] {
   const { blobs, nodeChanges } = message
   if (!blobs?.length) return nodeChanges
@@ -138,8 +138,8 @@ function rehomeBlobs(
     let at = moved.get(index)
     if (at === undefined) {
       const blob = blobs[index] as string
-      at = into.indexOf(blob)
-      if (at < 0) at = into.push(blob) - 1
+      at = allBlobs.indexOf(blob)
+      if (at < 0) at = allBlobs.push(blob) - 1
       moved.set(index, at)
     }
     return at

@@ -70,7 +70,7 @@ const UI_STATE_DELAY_MS = 2000
  * Maximum number of this session's changes to remember. If there are more, the oldest that the store has saved is
  * forgotten.
  */
-const LOCAL_TOUCHED_MAX = 4096
+const MAX_LOCAL_CHANGES = 4096
 
 /** Opens a file of the store for editing. If that fails, the error has a message for the user. */
 export async function openStoreDocument(
@@ -97,7 +97,7 @@ export async function openStoreDocument(
 }
 
 /** A change of this session. It is remembered until no older change of another session can arrive any more. */
-interface TouchedBatch {
+interface LocalChange {
   batchSeq: number
   encoded: Uint8Array
   /** The fields that the change sets. They are collected when another session's change arrives. */
@@ -117,7 +117,7 @@ interface TouchedBatch {
   after?: number
 }
 
-const KINDS: Record<ChangeInfo['kind'], SessionBatchKind> = {
+const BATCH_KINDS: Record<ChangeInfo['kind'], SessionBatchKind> = {
   USER: 'edit',
   SYSTEM: 'edit',
   UNDO: 'undo',
@@ -143,13 +143,13 @@ export class Source extends FilePlace implements DocumentSource {
 
   #batchSeq = 0
   readonly #inFlight = new Set<Promise<void>>()
-  #local: TouchedBatch[] = []
+  #localChanges: LocalChange[] = []
   /** Texts in which other people and this session write at the same time, in the state that they have in the store. */
   readonly #texts = new OrderedTexts()
   /** The highest number that a change of this session has in the store. */
   #lastOwn = 0
   #restoring = false
-  #moved = false
+  #hasChanged = false
 
   #pendingSince: number | null = null
   #lastSavedAt = 0
@@ -201,10 +201,10 @@ export class Source extends FilePlace implements DocumentSource {
       this.#saveState.emit()
     })
     // a page that is being closed can't wait for the delay
-    globalThis.addEventListener?.('pagehide', this.#writeNow)
+    globalThis.addEventListener?.('pagehide', this.#saveUiStateNow)
   }
 
-  readonly #writeNow = () => void this.#writeUiState()
+  readonly #saveUiStateNow = () => void this.#writeUiState()
 
   // ---------------------------------------------------------------- the document
 
@@ -228,14 +228,14 @@ export class Source extends FilePlace implements DocumentSource {
   }
 
   async renew(force = false): Promise<void> {
-    if (!this.#opened || (!this.#moved && !force)) return
+    if (!this.#opened || (!this.#hasChanged && !force)) return
     await this.#writeUndoHistory()
     const fresh = await this.store.files.open(this.fileKey, { mode: 'view' })
     if (!this.#opened) return
     // the store could only read an older version, so the document in this page is newer
     if (fresh.recovery?.fellBackTo === 'version') throw new Error("The document can't be read again")
     // changes that the store refused exist only here
-    const refused = this.#local.flatMap(({ failed, after = 0, encoded }) =>
+    const refused = this.#localChanges.flatMap(({ failed, after = 0, encoded }) =>
       failed ? [{ seq: after, kind: 'edit' as const, message: encoded }] : [],
     )
     this.#opened = {
@@ -247,12 +247,12 @@ export class Source extends FilePlace implements DocumentSource {
       sessionID: this.sessionID,
     }
     // forget saved changes whose number is unknown: the new document contains them, and whatever arrives now is later
-    this.#local = this.#local.filter((batch) => !batch.folded)
+    this.#localChanges = this.#localChanges.filter((batch) => !batch.folded)
     const { headSeq, bytes = null } = this.#lastHistory ?? {}
     this.undoHistory = headSeq === fresh.headSeq ? bytes : null
     this.#prepared = undefined
     this.#loading = undefined
-    this.#moved = false
+    this.#hasChanged = false
     if (this.#endSubscription) {
       this.#endSubscription()
       this.#endSubscription = undefined
@@ -265,7 +265,7 @@ export class Source extends FilePlace implements DocumentSource {
     this.#ledger = new Ledger(this.#opened.headSeq)
     // these texts lack the changes that were missed before
     this.#texts.clear()
-    this.#forgetOld()
+    this.#forgetOldChanges()
   }
 
   // ---------------------------------------------------------------- this session's changes
@@ -274,12 +274,12 @@ export class Source extends FilePlace implements DocumentSource {
     if (this.#closed) {
       const late = new Error("A change arrived after the document was closed; it wasn't saved")
       this.#unthrown ??= late
-      return this.#fail(late)
+      return this.#reportError(late)
     }
     try {
       this.#append(message, info)
     } catch (error) {
-      this.#lose(error, ++this.#batchSeq)
+      this.#noteLostChange(error, ++this.#batchSeq)
     }
   }
 
@@ -296,15 +296,15 @@ export class Source extends FilePlace implements DocumentSource {
     if (message && !message.nodeChanges?.length && !message.overruled) return
 
     const batchSeq = ++this.#batchSeq
-    this.#moved = true
+    this.#hasChanged = true
     const label = info.label ?? (this.#restoring ? RESTORE_LABEL : undefined)
-    const kind = this.#restoring ? 'restore' : KINDS[info.kind]
+    const kind = this.#restoring ? 'restore' : BATCH_KINDS[info.kind]
     const encoded = bytes ?? encodeMessage(message!)
-    const record: TouchedBatch = { batchSeq, encoded, items: message?.itemChanges }
-    this.#local.push(record)
-    if (this.#local.length > LOCAL_TOUCHED_MAX) {
-      const oldest = this.#local.findIndex((batch) => batch.seq !== undefined)
-      if (oldest >= 0) this.#local.splice(oldest, 1)
+    const record: LocalChange = { batchSeq, encoded, items: message?.itemChanges }
+    this.#localChanges.push(record)
+    if (this.#localChanges.length > MAX_LOCAL_CHANGES) {
+      const oldest = this.#localChanges.findIndex((batch) => batch.seq !== undefined)
+      if (oldest >= 0) this.#localChanges.splice(oldest, 1)
     }
     this.#follow(
       record,
@@ -325,21 +325,21 @@ export class Source extends FilePlace implements DocumentSource {
     return this.#own.add(listener)
   }
 
-  #follow(record: TouchedBatch, append: Promise<Acknowledgement | undefined>) {
+  #follow(record: LocalChange, append: Promise<Acknowledgement | undefined>) {
     if (this.#inFlight.size === 0) this.#pendingSince = this.#now()
     const settled: Promise<void> = append
       .then(
         (answer) => {
-          if (!answer) this.#local = this.#local.filter((batch) => batch !== record)
+          if (!answer) this.#localChanges = this.#localChanges.filter((batch) => batch !== record)
           else if (answer.folded) record.folded = true
-          else this.#ordered(record.batchSeq, answer.seq)
+          else this.#noteStoreNumber(record.batchSeq, answer.seq)
         },
         (error) => {
           // the engine still shows these values, so others mustn't overwrite them until a snapshot has saved them
           record.failed = true
           record.seq = undefined
           record.after = Math.max(this.#lastOwn, this.#ledger.upTo)
-          this.#lose(error, record.batchSeq)
+          this.#noteLostChange(error, record.batchSeq)
         },
       )
       .then(() => {
@@ -353,7 +353,7 @@ export class Source extends FilePlace implements DocumentSource {
     if (this.#inFlight.size === 1) this.#saveState.emit()
   }
 
-  async #settle() {
+  async #waitForAppends() {
     while (this.#inFlight.size > 0) await Promise.all(this.#inFlight)
   }
 
@@ -361,20 +361,20 @@ export class Source extends FilePlace implements DocumentSource {
    * Waits until all changes are saved. Throws an error if the store can't save them at the moment, since that may last
    * for any time.
    */
-  async #deliver() {
+  async #saveAllOrThrow() {
     const { files } = this.store
     let off = () => {}
     const refused = new Promise<never>((_, refuse) => {
       off = files.watchHeld(this.fileKey, (reason) => reason && refuse(reason))
     })
     files.sendHeld(this.fileKey)
-    await Promise.race([this.#settle(), refused]).finally(off)
+    await Promise.race([this.#waitForAppends(), refused]).finally(off)
   }
 
   async flush(): Promise<void> {
     // the page may be closed before the delay is over
     void this.#writeUiState()
-    await this.#deliver()
+    await this.#saveAllOrThrow()
     const error = this.#unthrown
     this.#unthrown = undefined
     if (error !== undefined) throw error
@@ -398,7 +398,7 @@ export class Source extends FilePlace implements DocumentSource {
     return this.#errors.add(listener)
   }
 
-  #fail(error: unknown) {
+  #reportError(error: unknown) {
     this.#errors.emit(error)
     this.#options.onError?.(error)
   }
@@ -406,11 +406,11 @@ export class Source extends FilePlace implements DocumentSource {
   /**
    * Reports that a change couldn't be saved. `saveState` has the error until a snapshot has saved the missing content.
    */
-  #lose(error: unknown, batchSeq: number) {
+  #noteLostChange(error: unknown, batchSeq: number) {
     this.#failedAt = Math.max(this.#failedAt, batchSeq)
     this.#failed ??= error instanceof Error ? error : new Error(String(error))
     this.#unthrown ??= error
-    this.#fail(error)
+    this.#reportError(error)
     this.#saveState.emit()
   }
 
@@ -437,8 +437,8 @@ export class Source extends FilePlace implements DocumentSource {
       ({ seq, sessionID, batchSeq, kind, message }) => {
         // this session's changes arrive here in order with all others, whereas acknowledgements can be late or lack the
         // number
-        if (sessionID === this.sessionID) return this.#ordered(batchSeq, seq)
-        this.#moved = true
+        if (sessionID === this.sessionID) return this.#noteStoreNumber(batchSeq, seq)
+        this.#hasChanged = true
         this.#external.emit({ seq, kind, bytes: message })
       },
       () => this.#gaps.emit(),
@@ -449,41 +449,41 @@ export class Source extends FilePlace implements DocumentSource {
    * Notes the store's number for a change of this session. It shows whether the change comes before or after another
    * session's.
    */
-  #ordered(batchSeq: number, seq: number) {
+  #noteStoreNumber(batchSeq: number, seq: number) {
     this.#lastOwn = Math.max(this.#lastOwn, seq)
-    const record = this.#local.find((batch) => batch.batchSeq === batchSeq)
+    const record = this.#localChanges.find((batch) => batch.batchSeq === batchSeq)
     if (record) record.seq = seq
     this.#ledger.acknowledged(seq, batchSeq)
-    this.#forgetOld()
+    this.#forgetOldChanges()
   }
 
   noteApplied(seq: number): void {
     this.#ledger.applied(seq)
-    this.#forgetOld()
+    this.#forgetOldChanges()
   }
 
   /** Forgets this session's changes that are older than everything that can still arrive. */
-  #forgetOld() {
-    this.#keepAfter(this.#ledger.upTo)
+  #forgetOldChanges() {
+    this.#forgetChangesUpTo(this.#ledger.upTo)
   }
 
   /** Forgets this session's changes up to a number. They can no longer overwrite a change that arrives. */
-  #keepAfter(upTo: number) {
-    const kept: TouchedBatch[] = []
-    for (const batch of this.#local)
+  #forgetChangesUpTo(upTo: number) {
+    const kept: LocalChange[] = []
+    for (const batch of this.#localChanges)
       if (batch.seq === undefined || batch.seq > upTo) kept.push(batch)
       else if (this.#texts.size > 0) this.#texts.follow(decodeMessage(batch.encoded))
-    this.#local = kept
+    this.#localChanges = kept
     if (kept.length === 0) this.#texts.clear()
   }
 
   withoutLocal(bytes: Uint8Array, seq: number): Uint8Array | undefined {
     // this session's changes with lower numbers are older, so they don't overwrite this one
-    this.#keepAfter(seq)
-    if (this.#local.length === 0) return bytes
+    this.#forgetChangesUpTo(seq)
+    if (this.#localChanges.length === 0) return bytes
     const touched: Touched = new Map()
     const phases: NodeChange[] = []
-    for (const batch of this.#local) {
+    for (const batch of this.#localChanges) {
       if (!batch.touched) {
         const message = decodeMessage(batch.encoded)
         batch.touched = touchedBy(message)
@@ -500,21 +500,21 @@ export class Source extends FilePlace implements DocumentSource {
     const theirs = removed.size > 0 ? (decodeMessage(bytes).nodeChanges ?? []) : []
     for (const { guid, phase } of theirs) if (phase && guid) removed.delete(guidKey(guid))
     for (const key of removed) touched.delete(key)
-    const waiting = () => this.#local.map(({ encoded }) => encoded)
+    const waiting = () => this.#localChanges.map(({ encoded }) => encoded)
     const firsts = () =>
       waiting().reduce((all, each) => addFirsts(all, decodeMessage(each)), new Map() as Firsts)
     const left = withOverruled(withoutPending(bytes, touched), bytes, firsts)
-    const together = this.#typedTogether(bytes, seq, left, removed)
+    const together = this.#mergeTyping(bytes, seq, left, removed)
     return together && withPendingOnRemade(together, touched, waiting)
   }
 
-  #typedTogether(
+  #mergeTyping(
     bytes: Uint8Array,
     seq: number,
     left: Uint8Array | undefined,
     removed: ReadonlySet<GuidText>,
   ): Uint8Array | undefined {
-    const typed = this.#local.flatMap((batch) => {
+    const typed = this.#localChanges.flatMap((batch) => {
       if (batch.typed === undefined) {
         const message = decodeMessage(batch.encoded)
         batch.typed = mayType(message)
@@ -557,11 +557,11 @@ export class Source extends FilePlace implements DocumentSource {
     const lastBatch = this.#batchSeq
     const claim = this.#ledger.claim(lastBatch)
     try {
-      await this.#deliver()
+      await this.#saveAllOrThrow()
       await this.store.files.flush(this.fileKey)
       const headSeq = claim.end()
       const { sessionID } = this
-      const refused = this.#refusedUpTo(lastBatch)
+      const refused = this.#fieldsOfRefusedChanges(lastBatch)
       const save = { sessionID, message, headSeq, ...(refused.length > 0 && { refused }) }
       const answering = this.store.files.saveSnapshot(this.fileKey, save)
       onSent?.()
@@ -570,10 +570,10 @@ export class Source extends FilePlace implements DocumentSource {
         console.warn(`The store refused the engine's snapshot (${answer.refused})`, answer.losses)
         return 'refused'
       }
-      if (answer.adopted) this.#madeUpFor(lastBatch)
+      if (answer.adopted) this.#noteSnapshotSaved(lastBatch)
       return answer.adopted
     } catch (error) {
-      this.#fail(error)
+      this.#reportError(error)
       return false
     } finally {
       claim.end()
@@ -584,16 +584,16 @@ export class Source extends FilePlace implements DocumentSource {
    * Returns the fields that refused changes have set, and the layers they have removed. The snapshot may lack this data
    * although the store still has it.
    */
-  #refusedUpTo(lastBatch: number): NonNullable<SnapshotSave['refused']> {
+  #fieldsOfRefusedChanges(lastBatch: number): NonNullable<SnapshotSave['refused']> {
     const touched: Touched = new Map()
-    for (const { failed, batchSeq, encoded } of this.#local)
+    for (const { failed, batchSeq, encoded } of this.#localChanges)
       if (failed && batchSeq <= lastBatch) touchedBy(decodeMessage(encoded), touched)
     return [...touched].map(([node, fields]) => [node, [...fields]])
   }
 
   /** Notes that a snapshot has saved the refused changes up to `lastBatch`. */
-  #madeUpFor(lastBatch: number) {
-    this.#local = this.#local.filter((batch) => !batch.failed || batch.batchSeq > lastBatch)
+  #noteSnapshotSaved(lastBatch: number) {
+    this.#localChanges = this.#localChanges.filter((batch) => !batch.failed || batch.batchSeq > lastBatch)
     if (!this.#failed || this.#failedAt > lastBatch) return
     this.#failed = null
     this.#unthrown = undefined
@@ -668,7 +668,7 @@ export class Source extends FilePlace implements DocumentSource {
     await this.store.files.setUiState(this.fileKey, patch).catch((error) => {
       // save this patch together with the next one
       this.#uiPatch = { ...patch, ...this.#uiPatch }
-      this.#fail(error)
+      this.#reportError(error)
     })
   }
 
@@ -681,7 +681,7 @@ export class Source extends FilePlace implements DocumentSource {
   }
 
   async #writeUndoHistory(): Promise<void> {
-    await this.#settle()
+    await this.#waitForAppends()
     const kept = this.#undoKept
     if (!kept) return
     this.#undoKept = undefined
@@ -707,13 +707,13 @@ export class Source extends FilePlace implements DocumentSource {
     await this.#writeUiState()
     await this.flush().catch((error) => onError?.(error))
     // when the session ends, the store drops changes that it couldn't save yet
-    await this.#settle()
+    await this.#waitForAppends()
     await this.#writeUndoHistory()
     this.#closed = true
     this.#opened = null
     this.#prepared = undefined
     this.#loading = undefined
-    globalThis.removeEventListener?.('pagehide', this.#writeNow)
+    globalThis.removeEventListener?.('pagehide', this.#saveUiStateNow)
     this.unfollow()
     this.#endHeld()
     this.#endSubscription?.()

@@ -59,7 +59,7 @@ export class Clock {
     this.#lastMs = this.#nowMs()
     if (this.#running) return
     this.#running = true
-    this.#request()
+    this.#requestFrame()
   }
 
   pause(): void {
@@ -102,13 +102,13 @@ export class Clock {
       this.#options.onEnd?.()
       return
     }
-    this.#timeUs = Math.round(this.#within(time))
+    this.#timeUs = Math.round(this.#wrapTime(time))
     this.#options.onTime(this.#timeUs)
     // the listener may have paused the clock, or even started it again
-    if (this.#running && this.#handle === 0) this.#request()
+    if (this.#running && this.#handle === 0) this.#requestFrame()
   }
 
-  #within(time: number): number {
+  #wrapTime(time: number): number {
     const duration = this.#durationUs
     if (this.#playback === 'ONCE') return time
     if (this.#playback === 'LOOP') return ((time % duration) + duration) % duration
@@ -120,7 +120,7 @@ export class Clock {
     return round > duration ? 2 * duration - round : round
   }
 
-  #request(): void {
+  #requestFrame(): void {
     this.#handle = this.#raf((ms) => {
       this.#handle = 0
       this.tick(ms)

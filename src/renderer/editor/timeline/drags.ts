@@ -19,11 +19,11 @@ export interface Extent {
 /** Moves keyframes together. The earliest one snaps to the grid, and none is moved before 0. */
 export function movedKeyframes(
   items: readonly { id: string; timeUs: number }[],
-  delta: number,
+  draggedUs: number,
   snap: Snap,
 ): { id: string; timeUs: number }[] {
   const first = items.reduce((least, { timeUs }) => Math.min(least, timeUs), Number.POSITIVE_INFINITY)
-  const offset = Math.max(-first, snap(first + delta) - first)
+  const offset = Math.max(-first, snap(first + draggedUs) - first)
   return items.map(({ id, timeUs }) => ({ id, timeUs: Math.max(0, Math.round(timeUs + offset)) }))
 }
 

@@ -9,8 +9,8 @@ import { AudioPlayer } from './audio/player.ts'
 import { Clock } from './clock.ts'
 
 /** How often panels update their values while an animation is playing, in ms. */
-const READ_MS = 100
-const START: MotionUi = { timeUs: 0, autoKeyframe: false, playing: false }
+const PANEL_UPDATE_MS = 100
+const INITIAL_STATE: MotionUi = { timeUs: 0, autoKeyframe: false, playing: false }
 
 export const audioLibraryOf = perFile(
   (ed: EditorController) => new AudioLibrary({ bytes: (id) => ed.images.bytes(id) }),
@@ -35,14 +35,14 @@ export class MotionHost {
       playback: 'LOOP',
       onTime: (timeUs) => {
         this.#player.follow(timeUs)
-        this.#show(timeUs, performance.now() - this.#read > READ_MS)
+        this.#show(timeUs, performance.now() - this.#read > PANEL_UPDATE_MS)
       },
       onEnd: () => this.pause(),
       master: this.#player.masterMs,
     })
     const changed = () => {
       this.#stale = true
-      this.#hold()
+      this.#keepPlayheadInTimeline()
       for (const listener of [...this.#listeners]) listener()
     }
     this.#offs = [
@@ -88,7 +88,7 @@ export class MotionHost {
   }
 
   /** Moves the playhead back if the timeline has become shorter, and stops playing if it was deleted. */
-  #hold() {
+  #keepPlayheadInTimeline() {
     const { ed } = this
     if (ed.engine.destroyed || !isTimelineShown(ed.ui.get())) return
     const before = this.#model
@@ -101,7 +101,7 @@ export class MotionHost {
   // ---------------------------------------------------------------- state of the timeline panel
 
   get ui(): MotionUi {
-    return this.ed.ui.get().motion ?? START
+    return this.ed.ui.get().motion ?? INITIAL_STATE
   }
   set(patch: Partial<MotionUi>) {
     this.ed.ui.set({ motion: { ...this.ui, ...patch } })
@@ -109,13 +109,13 @@ export class MotionHost {
 
   // ---------------------------------------------------------------- the playhead
 
-  /** Shows a time on the canvas. With `read`, panels also show the values at that time. */
-  #show(timeUs: number, read: boolean) {
+  /** Shows a time on the canvas. With `updatesPanels`, panels also show the values at that time. */
+  #show(timeUs: number, updatesPanels: boolean) {
     const { ed } = this
     if (ed.engine.destroyed) return
     this.playhead.set({ timeUs })
     ed.engine.setMotion({ on: true, root: null, timeUs, autoKeyframe: this.ui.autoKeyframe })
-    if (!read) return
+    if (!updatesPanels) return
     this.#read = performance.now()
     this.set({ timeUs })
     ed.store.refreshNodes()

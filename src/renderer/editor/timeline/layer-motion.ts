@@ -23,25 +23,26 @@ export interface MotionWriter {
   /** Called before the first change. */
   write(): void
 }
-type Reader = Pick<MotionWriter, 'ed'>
+type MotionReader = Pick<MotionWriter, 'ed'>
 
-export const modelOf = ({ ed }: Reader, id: string) => ed.engine.motionTimeline(id)
+export const modelOf = ({ ed }: MotionReader, id: string) => ed.engine.motionTimeline(id)
 
 export const variablesIn =
-  ({ ed }: Reader): FindVariable =>
+  ({ ed }: MotionReader): FindVariable =>
   (id) => {
     const found = ed.engine.variables(null, { includeRemote: true }).find((each) => each.id === id)
     return found ? { name: found.name, type: String(found.type) } : null
   }
 
-export const lineOf = (it: Reader, id: string) => modelOf(it, id)?.layers.find(({ node }) => node === id)
+export const lineOf = (it: MotionReader, id: string) =>
+  modelOf(it, id)?.layers.find(({ node }) => node === id)
 
 const KIND = ['resizeToFit', 'isStateGroup', 'parentIndex']
-export const layerRecord = ({ ed }: Reader, id: string, fields: readonly string[] = []): NodeRecord =>
+export const layerRecord = ({ ed }: MotionReader, id: string, fields: readonly string[] = []): NodeRecord =>
   ed.engine.readNode(id, { fields: [...KIND, ...fields] }) ?? refuse(`No layer ${id} in this file`)
 
 /** Returns a layer with its tracks. Throws an error if the layer can't be animated. */
-export function layerOf(it: Reader, id: string): TrackLayer {
+export function layerOf(it: MotionReader, id: string): TrackLayer {
   animatable((each) => {
     const node = it.ed.engine.readNode(each, { fields: KIND })
     return node && { ...node, parent: node.parentIndex?.guid ?? null }
@@ -49,7 +50,7 @@ export function layerOf(it: Reader, id: string): TrackLayer {
   return { node: id, kind: layerRecord(it, id), tracks: lineOf(it, id)?.tracks ?? [] }
 }
 
-export function create({ ed }: Reader, name: CommandName, args: Record<string, unknown>): string[] {
+export function create({ ed }: MotionReader, name: CommandName, args: Record<string, unknown>): string[] {
   const { status, created, error } = ed.engine.runMotionCommandCreating(name, args)
   if (status !== OK) refuse(error ?? `The layer can't be animated so (status ${status})`)
   return created
@@ -59,24 +60,27 @@ export function create({ ed }: Reader, name: CommandName, args: Record<string, u
  * Runs commands. All of them were created before, so an invalid one has already caused an error, and nothing has
  * changed.
  */
-function runAll(it: MotionWriter, commands: readonly MotionCommand[]) {
+function runMotionCommands(it: MotionWriter, commands: readonly MotionCommand[]) {
   if (commands.length > 0) it.write()
   for (const { name, args } of commands) create(it, name as CommandName, args)
 }
 
 /** Replaces all tracks of a layer. */
 export const setTracks = (it: MotionWriter, id: string, value: unknown) =>
-  runAll(it, trackSetCommands(layerOf(it, id), trackSetFrom(variablesIn(it), value)))
+  runMotionCommands(it, trackSetCommands(layerOf(it, id), trackSetFrom(variablesIn(it), value)))
 
 /** Sets the keyframes of a track. With `merge`, the track keeps its other keyframes. */
 export function applyTrack(it: MotionWriter, id: string, field: unknown, keyframes: unknown, merge = false) {
   const layer = layerOf(it, id)
   const of = fieldFrom(field)
-  runAll(it, trackCommands(layer, of, keyframesFrom(variablesIn(it), of, keyframes, 'track'), merge))
+  runMotionCommands(
+    it,
+    trackCommands(layer, of, keyframesFrom(variablesIn(it), of, keyframes, 'track'), merge),
+  )
 }
 
 export const removeTrack = (it: MotionWriter, id: string, field: unknown) =>
-  runAll(it, trackCommands(layerOf(it, id), fieldFrom(field), []))
+  runMotionCommands(it, trackCommands(layerOf(it, id), fieldFrom(field), []))
 
 /** Changes the settings of a timeline. `id` is the design or a layer in it, and `duration` is in seconds. */
 export function setTimeline(it: MotionWriter, id: string, change: Parameters<typeof timelineChange>[0]) {

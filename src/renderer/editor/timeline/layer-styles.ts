@@ -37,12 +37,12 @@ export const clipsOf = (it: MotionWriter, id: string): readonly AnimationClip[] 
 /** Returns a layer's animation styles, in the form that plugins and agents read. */
 export const stylesOn = (it: MotionWriter, id: string) => layerStyles(clipsOf(it, id), customStyles(it.ed))
 
-const idOf = ({ key }: PresetDef) => STYLE_IDS[key] ?? key
+const styleIdOf = ({ key }: PresetDef) => STYLE_IDS[key] ?? key
 
-function checkFits(it: MotionWriter, id: string, definition: PresetDef) {
+function requireFittingStyle(it: MotionWriter, id: string, definition: PresetDef) {
   if (presetAllowed(definition, [targetOf(layerRecord(it, id, ['strokePaints']))])) return
   const what = definition.needs === 'text' ? 'animates text layers only' : 'needs a layer with strokes'
-  refuse(`${idOf(definition)} ${what}`)
+  refuse(`${styleIdOf(definition)} ${what}`)
 }
 
 /** Adds an animation style to a layer. Returns the id by which the layer lists it. */
@@ -53,7 +53,7 @@ export function addStyle(it: MotionWriter, id: string, styleId: unknown, config:
     refuse(`${String(styleId)} is a custom animation style: apply it with {type: "CUSTOM", timelineOffset}`)
   const definition = presetOf(styleId)
   layerOf(it, id)
-  checkFits(it, id, definition)
+  requireFittingStyle(it, id, definition)
   const props = presetProps(definition.key, propsFromVuzir(definition, config.props))
   const when = timing(variablesIn(it), config)
   const { startUs = 0, durationUs = presetDurationUs(definition), easing = PRESET_EASING } = when
@@ -103,7 +103,7 @@ export function editStyle(it: MotionWriter, id: string, entry: unknown, change: 
   const clip = clipsOf(it, id).find((each) => each.id === entry)
   if (!clip) return refuse(`${id} has no animation style ${String(entry)} (node.animationStyles lists them)`)
   const definition = presetOf(change.styleId ?? clip.preset)
-  if (definition.key !== clip.preset) checkFits(it, id, definition)
+  if (definition.key !== clip.preset) requireFittingStyle(it, id, definition)
   const props = change.props === undefined ? {} : propsFromVuzir(definition, change.props)
   const { startUs, durationUs, easing } = timing(variablesIn(it), change)
   const bound = easing && 'variable' in easing ? easing.variable : null

@@ -46,9 +46,13 @@ export const keyframeNear = (
 ): TimelineKeyframe | undefined => keyframes.find((one) => Math.abs(one.timeUs - timeUs) <= frameUs(rate) / 2)
 
 /** Returns the time of the next keyframe in a direction, or null if there is none. */
-export function adjacentKeyframe({ keyframes }: TimelineTrack, timeUs: number, way: -1 | 1): number | null {
-  const times = keyframes.map((one) => one.timeUs).filter((time) => (time - timeUs) * way > 0)
-  return times.length ? times.reduce((a, b) => ((b - a) * way < 0 ? b : a)) : null
+export function adjacentKeyframe(
+  { keyframes }: TimelineTrack,
+  timeUs: number,
+  direction: -1 | 1,
+): number | null {
+  const times = keyframes.map((one) => one.timeUs).filter((time) => (time - timeUs) * direction > 0)
+  return times.length ? times.reduce((a, b) => ((b - a) * direction < 0 ? b : a)) : null
 }
 
 const tenths = (value: number) => String(Math.round(value * 10) / 10 + 0)

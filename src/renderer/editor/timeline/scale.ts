@@ -12,12 +12,12 @@ export interface Scale {
   y: number
 }
 const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
-const layerOf = (model: TimelineModel | null, node: string) =>
+const timelineLayer = (model: TimelineModel | null, node: string) =>
   model?.layers.find((layer) => layer.node === node)
 
 export function scaleAt(model: TimelineModel | null, node: string, timeUs: number): Scale {
   const scale = { x: 1, y: 1 }
-  for (const track of layerOf(model, node)?.tracks ?? []) {
+  for (const track of timelineLayer(model, node)?.tracks ?? []) {
     const key = fieldKey(track.field)
     if (!/^SCALE_(X|Y|XY)$/.test(key)) continue
     const value = trackValue(track.keyframes, timeUs, track.loop)
@@ -28,20 +28,20 @@ export function scaleAt(model: TimelineModel | null, node: string, timeUs: numbe
   return scale
 }
 
-const isSplit = (layer: TimelineLayer | undefined) =>
+const hasSeparateAxes = (layer: TimelineLayer | undefined) =>
   !!layer?.tracks.some(({ field }) => /^SCALE_[XY]$/.test(fieldKey(field)))
 
 /**
  * Each layer's scale at the start of a drag. When a drag goes through 0, the proportions can't be calculated from the
  * present values.
  */
-const atPress = new WeakMap<EditorController, Map<string, Scale>>()
+const scalesAtDragStart = new WeakMap<EditorController, Map<string, Scale>>()
 
 /** Returns both scales after one of them was changed in proportion. If both were 0, they become equal. */
-export function inProportion(from: Scale, axis: 'x' | 'y', wanted: number): Scale {
+export function inProportion(from: Scale, axis: 'x' | 'y', newScale: number): Scale {
   const other = axis === 'x' ? 'y' : 'x'
-  const rest = from.x || from.y ? (wanted * from[other]) / (from[axis] || 1) : wanted
-  return { ...from, [axis]: wanted, [other]: rest }
+  const rest = from.x || from.y ? (newScale * from[other]) / (from[axis] || 1) : newScale
+  return { ...from, [axis]: newScale, [other]: rest }
 }
 
 /** Sets the scale of layers with keyframes at the playhead. `locked` keeps the proportions. */
@@ -56,9 +56,9 @@ export function setScale(
   const host = motionHostOf(ed)
   const { timeUs } = host.playhead.get()
   const wanted = percent / 100
-  const pressed = (ed.handsBusy && atPress.get(ed)) || new Map<string, Scale>()
-  if (info.final) atPress.delete(ed)
-  else atPress.set(ed, pressed)
+  const pressed = (ed.handsBusy && scalesAtDragStart.get(ed)) || new Map<string, Scale>()
+  if (info.final) scalesAtDragStart.delete(ed)
+  else scalesAtDragStart.set(ed, pressed)
   ed.edit('Scale', info, () => {
     for (const node of nodes) {
       const model = host.getModel()
@@ -68,7 +68,7 @@ export function setScale(
       const next = locked ? inProportion(from, axis, wanted) : { ...now, [axis]: wanted }
       const add = (name: string, value: unknown) =>
         host.run('MOTION_ADD_KEYFRAME', { nodes: [node], field: property(name), timeUs, value })
-      if (isSplit(layerOf(model, node))) {
+      if (hasSeparateAxes(timelineLayer(model, node))) {
         add('SCALE_X', next.x)
         add('SCALE_Y', next.y)
       } else add('SCALE_XY', next)

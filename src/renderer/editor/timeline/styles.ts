@@ -115,12 +115,12 @@ export const removePresets = (ed: EditorController, ids: readonly string[]): boo
 
 // ---------------------------------------------------------------- styles
 
-const INTERNAL = '0:2'
+const INTERNAL_PAGE = '0:2'
 
-export function customStyles(ed: WithEngine): CustomAnimationStyle[] {
+export function customStyles(ed: HasEngine): CustomAnimationStyle[] {
   const { engine } = ed
   if (engine.destroyed) return []
-  const canvas = engine.readNode(INTERNAL, { fields: ['name'], childIds: true })
+  const canvas = engine.readNode(INTERNAL_PAGE, { fields: ['name'], childIds: true })
   const fields = ['name', 'styleType', 'isSoftDeleted']
   const styles = engine
     .readNodes(canvas?.childIds ?? [], { fields, childIds: true, rough: true })
@@ -173,14 +173,14 @@ export function detachStyle(ed: EditorController, binding: string): boolean {
   return true
 }
 
-const apply = (ed: EditorController, nodeChanges: unknown[]) =>
+const applyNodeChanges = (ed: EditorController, nodeChanges: unknown[]) =>
   ed.engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges } as never, 'user')
 
-type WithEngine = Pick<EditorController, 'engine'>
+type HasEngine = Pick<EditorController, 'engine'>
 
 /** Creates the node for one animation of a custom style. */
 export const entryRecord = (
-  { engine }: WithEngine,
+  { engine }: HasEngine,
   style: string,
   position: string,
   { preset, name, props, offsetUs, durationUs, easing }: StyleTemplate,
@@ -198,7 +198,7 @@ export const entryRecord = (
 })
 
 /** Creates the nodes for the animations of a custom style. Their times are relative to the earliest one. */
-function entriesOf(ed: EditorController, style: string, clips: readonly AnimationClip[]): unknown[] {
+function createStyleEntries(ed: EditorController, style: string, clips: readonly AnimationClip[]): unknown[] {
   const first = clips.reduce((least, { startUs }) => Math.min(least, startUs), Number.POSITIVE_INFINITY)
   const positions = keysBetween('', null, clips.length)
   return clips.map((clip, i) => {
@@ -210,12 +210,12 @@ function entriesOf(ed: EditorController, style: string, clips: readonly Animatio
 const USUAL_NAME = 'Animation style'
 
 /** Creates the node for an empty style, with a name that no other style has. */
-export function styleRecord(ed: WithEngine) {
+export function styleRecord(ed: HasEngine) {
   const names = new Set(customStyles(ed).map(({ name }) => name))
   let name = USUAL_NAME
   for (let i = 2; names.has(name); i++) name = `${USUAL_NAME} ${i}`
   const { engine } = ed
-  const canvas = engine.readNode(INTERNAL, { fields: ['name'], childIds: true })
+  const canvas = engine.readNode(INTERNAL_PAGE, { fields: ['name'], childIds: true })
   const last = canvas?.childIds?.at(-1)
   const low = last ? engine.readNode(last, { fields: ['parentIndex'] })?.parentIndex?.position : ''
   return {
@@ -224,7 +224,7 @@ export function styleRecord(ed: WithEngine) {
     type: 'ROUNDED_RECTANGLE',
     name,
     styleType: 'ANIMATION',
-    parentIndex: { guid: INTERNAL, position: keysBetween(low ?? '', null, 1)[0] },
+    parentIndex: { guid: INTERNAL_PAGE, position: keysBetween(low ?? '', null, 1)[0] },
     size: { x: 100, y: 100 },
     visible: false,
   }
@@ -234,7 +234,10 @@ export function styleRecord(ed: WithEngine) {
 export function createCustomStyle(ed: EditorController, clips: readonly AnimationClip[]): string {
   const style = styleRecord(ed)
   const { guid } = style
-  ed.batch('Create animation style', () => void apply(ed, [style, ...entriesOf(ed, guid, clips)]))
+  ed.batch(
+    'Create animation style',
+    () => void applyNodeChanges(ed, [style, ...createStyleEntries(ed, guid, clips)]),
+  )
   return guid
 }
 
@@ -242,7 +245,10 @@ export function updateCustomStyle(ed: EditorController, id: string, clips: reado
   const old = customStyles(ed).find((style) => style.id === id)
   if (!old) return
   const gone = old.templates.map((entry) => ({ guid: entry.id, phase: 'REMOVED' }))
-  ed.batch('Update animation style', () => void apply(ed, [...gone, ...entriesOf(ed, id, clips)]))
+  ed.batch(
+    'Update animation style',
+    () => void applyNodeChanges(ed, [...gone, ...createStyleEntries(ed, id, clips)]),
+  )
 }
 
 /** Replaces the animations of a custom style. Their times are used as they are. */
@@ -252,13 +258,14 @@ export function setStyleEntries(ed: EditorController, id: string, templates: rea
   const entries = templates.map((template, i) => entryRecord(ed, id, positions[i]!, template))
   ed.batch(
     'Update animation style',
-    () => void apply(ed, [...gone.map((entry) => ({ guid: entry.id, phase: 'REMOVED' })), ...entries]),
+    () =>
+      void applyNodeChanges(ed, [...gone.map((entry) => ({ guid: entry.id, phase: 'REMOVED' })), ...entries]),
   )
 }
 
 /** Deletes a custom style. Layers keep the animations that it gave them, and other files their copies of it. */
 export function removeCustomStyle(ed: EditorController, id: string) {
-  ed.batch('Delete animation style', () => void apply(ed, [{ guid: id, isSoftDeleted: true }]))
+  ed.batch('Delete animation style', () => void applyNodeChanges(ed, [{ guid: id, isSoftDeleted: true }]))
 }
 
 // ---------------------------------------------------------------- previewing a style

@@ -12,7 +12,7 @@ const ROTATION: KeyframeField = { type: 'PROPERTY', name: 'ROTATION' }
  * Returns the rotation that keyframes give a layer at the playhead, in degrees and including full turns. Null if no
  * keyframes rotate the layer.
  */
-function keyedTurn(ed: EditorController, node: string): number | null {
+function keyframeRotation(ed: EditorController, node: string): number | null {
   const host = motionHostOf(ed)
   const layer = host.getModel()?.layers.find((one) => one.node === node)
   const track = layer?.tracks.find(({ field }) => fieldKey(field) === 'ROTATION')
@@ -23,7 +23,7 @@ function keyedTurn(ed: EditorController, node: string): number | null {
 /** Returns the rotation of a layer on the canvas, in degrees and including the full turns from its keyframes. */
 export function turnOf(ed: EditorController, node: NodeRecord): number {
   const shown = rotationOf(ed, node)
-  const keyed = keyedTurn(ed, node.guid)
+  const keyed = keyframeRotation(ed, node.guid)
   return keyed === null ? shown : normalDegrees(shown - keyed) + keyed
 }
 
@@ -35,15 +35,15 @@ export function turn(
   ed: EditorController,
   refs: readonly string[],
   info: Pick<ChangeInfo, 'final'>,
-  next: (old: number) => number,
+  newRotation: (old: number) => number,
 ) {
   ed.edit('Rotation', info, () => {
     const host = motionHostOf(ed)
     for (const node of ed.store.readNodes(refs)) {
       if (!node) continue
-      const keyed = keyedTurn(ed, node.guid)
+      const keyed = keyframeRotation(ed, node.guid)
       const now = turnOf(ed, node)
-      const wanted = next(now)
+      const wanted = newRotation(now)
       const { timeUs, autoKeyframe } = host.ui
       const key = (at: number, value: number) =>
         host.run('MOTION_ADD_KEYFRAME', { nodes: [node.guid], field: ROTATION, timeUs: at, value })

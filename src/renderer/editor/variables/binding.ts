@@ -4,7 +4,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { engineDid } from './run.ts'
 import { assets } from './variable-index.ts'
 
-const run = (
+const bindOrDetach = (
   ed: EditorController,
   refs: readonly string[],
   target: string,
@@ -14,7 +14,7 @@ const run = (
     ? engineDid(ed, 'BIND_VARIABLE', { refs, target, variable })
     : engineDid(ed, 'DETACH_VARIABLE', { refs, target })
 
-const label = (variable: string | null) => (variable ? 'Apply variable' : 'Detach variable')
+const undoLabelFor = (variable: string | null) => (variable ? 'Apply variable' : 'Detach variable')
 
 /** Binds fields of layers to a variable, or detaches them if `variable` is null. This is one undo step. */
 export function bindVariable(
@@ -23,8 +23,9 @@ export function bindVariable(
   fields: string | readonly string[],
   variable: string | null,
 ): void {
-  ed.batch(label(variable), () => {
-    for (const field of typeof fields === 'string' ? [fields] : fields) run(ed, refs, field, variable)
+  ed.batch(undoLabelFor(variable), () => {
+    for (const field of typeof fields === 'string' ? [fields] : fields)
+      bindOrDetach(ed, refs, field, variable)
   })
 }
 
@@ -43,12 +44,12 @@ export function bindPaint(
   replace = false,
 ): void {
   if (variable && assets(ed).lookup.variable(variable)?.type !== 'COLOR') return
-  ed.batch(label(variable), () => {
+  ed.batch(undoLabelFor(variable), () => {
     if (variable && replace) ed.engine.setProps(refs, { [field]: [WHITE] })
     for (const ref of refs) {
       const count = ed.engine.readNode(ref, { fields: [field] })?.[field]?.length ?? 0
       const at = replace ? 0 : Math.min(index, count)
-      if (variable || at < count) run(ed, [ref], `${field}[${at}].color`, variable)
+      if (variable || at < count) bindOrDetach(ed, [ref], `${field}[${at}].color`, variable)
     }
   })
 }
@@ -60,7 +61,7 @@ export const bindEffect = (
   index: number,
   member: string,
   variable: string | null,
-): boolean => run(ed, refs, `effects[${index}].${member}`, variable)
+): boolean => bindOrDetach(ed, refs, `effects[${index}].${member}`, variable)
 
 /**
  * Binds a component property of an instance to a variable. If `variable` is null, the property gets its own value
@@ -71,7 +72,7 @@ export const bindPropertyVariable = (
   instance: string,
   property: string,
   variable: string | null,
-): boolean => run(ed, [instance], `componentProperties.${property}`, variable)
+): boolean => bindOrDetach(ed, [instance], `componentProperties.${property}`, variable)
 
 /** Sets the variable mode of layers. If `mode` is null, they inherit it from their parents again. */
 export const setExplicitMode = (
@@ -90,9 +91,9 @@ const explicitModes = ({ engine }: EditorController, refs: readonly string[]): S
   )
 
 /** Maximum number of layers to check. Menus check this whenever they are opened. */
-const MOST_ASKED = 200
+const MAX_CHECKED_LAYERS = 200
 export const hasExplicitModes = (ed: EditorController, refs: readonly string[]): boolean =>
-  refs.slice(0, MOST_ASKED).some((ref) => explicitModes(ed, [ref]).size > 0)
+  refs.slice(0, MAX_CHECKED_LAYERS).some((ref) => explicitModes(ed, [ref]).size > 0)
 
 /** Makes layers inherit all variable modes from their parents again, as one undo step. */
 export function resetModes(ed: EditorController, refs: readonly string[]): void {

@@ -71,7 +71,7 @@ export function readClipboardText(text: string): ClipboardVariable[] | null {
   return list.filter(isCopied)
 }
 
-const valueOf = ({ values, defaultMode }: ClipboardVariable, mode: string) =>
+const copiedValueForMode = ({ values, defaultMode }: ClipboardVariable, mode: string) =>
   member(values, mode) ?? member(values, defaultMode) ?? Object.values(values)[0]
 
 /** Creates copied variables in one of the file's own collections. Returns their ids. */
@@ -100,7 +100,7 @@ export function pasteClipboardVariables(
     }
     for (const [entry, variable] of made)
       for (const mode of target.modes) {
-        const given = valueOf(entry, mode.name)
+        const given = copiedValueForMode(entry, mode.name)
         const alias = member(given, 'alias')
         const id = typeof alias === 'string' ? byName.get(alias) : undefined
         const literal = member(given, 'literal') as Literal | undefined

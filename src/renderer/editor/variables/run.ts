@@ -39,11 +39,11 @@ export function engineDidOrTold(
 }
 
 /**
- * Shows an error message if a command was refused for one of the reasons in `sentences`, which has the messages by
+ * Shows an error message if a command was refused for one of the reasons in `messages`, which has the messages by
  * error code. Other refusals aren't shown.
  */
-export function tell(ran: Ran, sentences: Readonly<Record<string, () => string>>): Ran {
-  const sentence = ran.refusal && sentences[ran.refusal.code]
+export function tell(result: Ran, messages: Readonly<Record<string, () => string>>): Ran {
+  const sentence = result.refusal && messages[result.refusal.code]
   if (sentence) showToast({ kind: 'error', message: sentence() })
-  return ran
+  return result
 }

@@ -5,7 +5,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { engineDid, engineRun } from './run.ts'
 import { fresh } from './variable-index.ts'
 
-const targetOf = (slot: StyleSlot | undefined) =>
+const slotTarget = (slot: StyleSlot | undefined) =>
   slot === 'stroke' ? { target: 'STROKE' } : slot === 'fill' ? { target: 'FILL' } : {}
 
 /**
@@ -21,7 +21,12 @@ export function createStyle(
   applyTo: readonly string[] = [],
 ): string | null {
   const create = () => {
-    const args = { type: kind, name, ...(from && { from, apply: applyTo.includes(from) }), ...targetOf(slot) }
+    const args = {
+      type: kind,
+      name,
+      ...(from && { from, apply: applyTo.includes(from) }),
+      ...slotTarget(slot),
+    }
     const [style] = engineRun(ed, 'CREATE_STYLE', args).created
     const others = applyTo.filter((ref) => ref !== from)
     if (style && slot && others.length) applyStyle(ed, others, slot, style)
@@ -38,7 +43,7 @@ export const applyStyle = (
   style: string | null,
 ): boolean =>
   style
-    ? engineDid(ed, 'APPLY_STYLE', { refs, style, ...targetOf(slot) })
+    ? engineDid(ed, 'APPLY_STYLE', { refs, style, ...slotTarget(slot) })
     : engineDid(ed, 'DETACH_STYLE', { refs, target: slot.toUpperCase() })
 
 export const deleteStyle = (ed: EditorController, style: string): boolean =>

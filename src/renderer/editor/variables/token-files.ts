@@ -30,9 +30,9 @@ export interface TokenText {
 }
 
 /** Maximum number of names to list in a message. */
-const MOST_NAMED = 5
-const listed = (names: readonly string[]) =>
-  names.length > MOST_NAMED ? `${names.slice(0, MOST_NAMED).join(', ')}, …` : names.join(', ')
+const MAX_LISTED_NAMES = 5
+const joinNames = (names: readonly string[]) =>
+  names.length > MAX_LISTED_NAMES ? `${names.slice(0, MAX_LISTED_NAMES).join(', ')}, …` : names.join(', ')
 
 /** Returns the variables of a collection. An extended collection has those of the original one. */
 export function variablesIn(
@@ -81,7 +81,7 @@ export function exportModes(ed: EditorController, collection: string, modes?: re
     left.length,
     '{n} variable was left out: token files can’t hold names with a “$”. {names}',
     '{n} variables were left out: token files can’t hold names with a “$”. {names}',
-    { names: listed(left) },
+    { names: joinNames(left) },
   )
   showToast({ kind: 'error', message })
 }
@@ -97,7 +97,7 @@ export const pickJsonFiles = async (multiple: boolean): Promise<TokenText[]> =>
   readFiles(await pickFiles('.json,application/json', multiple))
 
 /** Parses token files. If one of them isn't valid, the user gets an error message and the result is null. */
-function parseAll(files: readonly TokenText[]): { name: string; file: ParsedTokenFile }[] | null {
+function parseTokenFiles(files: readonly TokenText[]): { name: string; file: ParsedTokenFile }[] | null {
   const parsed = []
   for (const { name, text } of files) {
     try {
@@ -116,7 +116,7 @@ function parseAll(files: readonly TokenText[]): { name: string; file: ParsedToke
  * Tells the user what was imported and what was left out: tokens whose value isn't understood, and tokens without a
  * variable. The latter are only reported if `taken` is set, which has the names of the imported variables.
  */
-function tellImported(
+function showImportResult(
   message: string,
   files: readonly { file: ParsedTokenFile }[],
   taken?: ReadonlySet<string>,
@@ -130,14 +130,14 @@ function tellImported(
         unread.length,
         'The value of {n} token isn’t understood and was left out: {names}',
         'The values of {n} tokens aren’t understood and were left out: {names}',
-        { names: listed(unread) },
+        { names: joinNames(unread) },
       ),
     left.length > 0 &&
       tp(
         left.length,
         '{n} token was left out, since not all files have it with the same type or no variable can have its name: {names}',
         '{n} tokens were left out, since not all files have them with the same type or no variable can have their names: {names}',
-        { names: listed(left) },
+        { names: joinNames(left) },
       ),
   ].filter(Boolean)
   if (lost.length === 0) return void showToast({ message })
@@ -179,7 +179,7 @@ function tokenValue(
  * Sets the values of a mode from tokens that have the same name and type as a variable. Returns the number of values
  * that were set.
  */
-function setValues(
+function setValuesFromTokens(
   ed: EditorController,
   collection: EditorCollection,
   mode: string,
@@ -215,25 +215,25 @@ export function importIntoMode(
   mode: string,
   file: TokenText,
 ): number {
-  const parsed = parseAll([file])
+  const parsed = parseTokenFiles([file])
   const target = fresh(ed).lookup.collection(collection)
   if (!parsed || !target) return 0
   const { tokens } = parsed[0]!.file
-  const updated = ed.batch('Import mode', () => setValues(ed, target, mode, tokens))
+  const updated = ed.batch('Import mode', () => setValuesFromTokens(ed, target, mode, tokens))
   const message = tp(
     tokens.length,
     'Imported {updated} of {n} variable',
     'Imported {updated} of {n} variables',
     { updated },
   )
-  tellImported(message, parsed)
+  showImportResult(message, parsed)
   return updated
 }
 
 const baseName = (file: string) => file.replace(/\.[^.]*$/, '')
 
 /** Returns the tokens that all files have with the same type. Tokens whose names variables can't have are left out. */
-function shared([first, ...others]: readonly { file: ParsedTokenFile }[]): ParsedToken[] {
+function tokensInAllFiles([first, ...others]: readonly { file: ParsedTokenFile }[]): ParsedToken[] {
   const types = others.map(({ file }) => new Map(file.tokens.map(({ name, type }) => [name, type])))
   return (first?.file.tokens ?? []).filter(
     ({ name, type }) => !/[.{}]/.test(name) && types.every((each) => each.get(name) === type),
@@ -245,10 +245,10 @@ function shared([first, ...others]: readonly { file: ParsedTokenFile }[]): Parse
  * new variables.
  */
 export function importModes(ed: EditorController, id: string, files: readonly TokenText[]): number {
-  const parsed = parseAll(files)
+  const parsed = parseTokenFiles(files)
   const collection = fresh(ed).lookup.collection(id)
   if (!parsed?.length || !collection || collection.parent) return 0
-  const wanted = shared(parsed)
+  const wanted = tokensInAllFiles(parsed)
   const [created, taken, modes] = ed.batch('Import variables', () => {
     const before = variablesIn(fresh(ed), collection)
     const places = parsed.flatMap(({ name, file }, at) => {
@@ -259,11 +259,11 @@ export function importModes(ed: EditorController, id: string, files: readonly To
       return mode ? [{ mode, tokens: file.tokens }] : []
     })
     if (places.length === 0) return [0, new Set<string>(), 0]
-    const made = createMissing(ed, id, before, wanted)
+    const made = createMissingVariables(ed, id, before, wanted)
     const types = new Map(variablesIn(fresh(ed), collection).map(({ name, type }) => [name, type]))
     const names = new Set(wanted.filter((each) => types.get(each.name) === each.type).map(({ name }) => name))
     for (const { mode, tokens } of places)
-      setValues(
+      setValuesFromTokens(
         ed,
         collection,
         mode,
@@ -276,7 +276,7 @@ export function importModes(ed: EditorController, id: string, files: readonly To
       variables: tp(taken.size, '{n} variable', '{n} variables'),
       modes: tp(modes, '{n} mode', '{n} modes'),
     })
-    tellImported(message, parsed, taken)
+    showImportResult(message, parsed, taken)
   }
   return created
 }
@@ -285,7 +285,7 @@ export function importModes(ed: EditorController, id: string, files: readonly To
  * Creates the variables that a collection lacks. Consecutive ones with the same type and scopes are created in one
  * call, because thousands of calls would block the page for seconds.
  */
-function createMissing(
+function createMissingVariables(
   ed: EditorController,
   collection: string,
   known: readonly EditorVariable[],

@@ -45,7 +45,7 @@ export interface LocalAssets extends AssetLists {
   style(id: string): StyleRecord | undefined
 }
 
-type WithEngine = Pick<EditorController, 'engine'>
+type HasEngine = Pick<EditorController, 'engine'>
 
 export const EMPTY: LocalAssets = {
   internal: null,
@@ -57,7 +57,7 @@ export const EMPTY: LocalAssets = {
   style: () => undefined,
 }
 
-function internalCanvasOf({ engine }: WithEngine): string | null {
+function internalCanvasOf({ engine }: HasEngine): string | null {
   const pages = new Set(engine.pages().map(({ guid }) => guid))
   const document = engine.readNode('0:0', { fields: [], childIds: true })
   const hidden = (document?.childIds ?? []).filter((id) => !pages.has(id))
@@ -86,7 +86,7 @@ class VariableIndex {
   readonly #offs: (() => void)[]
   readonly #listeners = new Set<() => void>()
 
-  constructor(private readonly ed: WithEngine) {
+  constructor(private readonly ed: HasEngine) {
     const tell = deferredListener(() => {
       for (const listener of [...this.#listeners]) listener()
     })
@@ -122,20 +122,20 @@ class VariableIndex {
   }
 }
 
-export const variablesOf = perFile((ed: WithEngine) => new VariableIndex(ed))
+export const variablesOf = perFile((ed: HasEngine) => new VariableIndex(ed))
 
 /**
  * The variables by their nodes. A node that hasn't changed is the same object, so only changed variables are read
  * again.
  */
-const read = new WeakMap<NodeRecord, EditorVariable>()
-function variableOf(node: NodeRecord): EditorVariable {
-  let variable = read.get(node)
-  if (!variable) read.set(node, (variable = readVariable(node)))
+const variablesByNode = new WeakMap<NodeRecord, EditorVariable>()
+function readCachedVariable(node: NodeRecord): EditorVariable {
+  let variable = variablesByNode.get(node)
+  if (!variable) variablesByNode.set(node, (variable = readVariable(node)))
   return variable
 }
 
-function readAssets(ed: WithEngine): LocalAssets {
+function readAssets(ed: HasEngine): LocalAssets {
   const { engine } = ed
   const internal = engine.destroyed ? null : internalCanvasOf(ed)
   if (!internal) return EMPTY
@@ -147,7 +147,7 @@ function readAssets(ed: WithEngine): LocalAssets {
   linkExtensions(engine, collections, byId)
   const inCollection = new Map(collections.map(({ id }) => [id, [] as EditorVariable[]]))
   for (const node of nodes) {
-    const variable = node.type === 'VARIABLE' && variableOf(node)
+    const variable = node.type === 'VARIABLE' && readCachedVariable(node)
     if (variable) inCollection.get(variable.collection)?.push(variable)
   }
   const variables = [...inCollection.values()].flatMap((list) => list.sort(byPosition))
@@ -194,12 +194,12 @@ function linkExtensions(
   }
 }
 
-export const assets = (ed: WithEngine): LocalAssets => variablesOf(ed).get()
+export const assets = (ed: HasEngine): LocalAssets => variablesOf(ed).get()
 
 /**
  * Reads the variables and styles again. Needed during an undo step, because the events about its changes arrive later.
  */
-export function fresh(ed: WithEngine): LocalAssets {
+export function fresh(ed: HasEngine): LocalAssets {
   const variables = variablesOf(ed)
   variables.invalidate()
   return variables.get()

@@ -18,14 +18,14 @@ import { type EditorVariable, fresh, variablesOf } from './variable-index.ts'
 export const engineValue = (value: VariableValue): unknown =>
   value.kind === 'alias' ? { alias: value.id } : value.value
 
-const taken = (name: string) => () => t('A variable named “{name}” already exists', { name })
+const nameTakenText = (name: string) => () => t('A variable named “{name}” already exists', { name })
 
 /** Returns the error message for a collection that can't have more variables. */
 export const full = () =>
   t('A collection can have up to {n} variables', { n: LIMITS.variables.toLocaleString(intlLocale()) })
 
 /** Returns the present variables of a collection, even during an open undo step. */
-const inCollection = (ed: EditorController, collection: string): EditorVariable[] => {
+const variablesInCollection = (ed: EditorController, collection: string): EditorVariable[] => {
   const { variables, library } = fresh(ed)
   return [...variables, ...library.variables].filter((each) => each.collection === collection)
 }
@@ -37,7 +37,7 @@ export function createVariable(
   group = '',
   value?: VariableValue,
 ): string | null {
-  const leaves = inCollection(ed, collection)
+  const leaves = variablesInCollection(ed, collection)
     .map(({ name }) => splitName(name))
     .filter((each) => each.group === group)
     .map(({ leaf }) => leaf)
@@ -66,7 +66,7 @@ export function createFirstVariable(
 /** Renames a variable. Returns whether it has the new name afterwards. */
 export function renameVariable(ed: EditorController, variable: string, name: string): boolean {
   const ran = engineRun(ed, 'RENAME_VARIABLE', { variable, name })
-  return tell(ran, { 'name-taken': taken(ran.refusal?.name ?? name) }).ok
+  return tell(ran, { 'name-taken': nameTakenText(ran.refusal?.name ?? name) }).ok
 }
 
 /** Sets the value of a variable in a mode. The user isn't told if that is refused. */
@@ -169,14 +169,14 @@ export function moveVariables(
 ): boolean {
   const first = fresh(ed).lookup.variable(variables[0] ?? '')
   if (!first) return false
-  const others = inCollection(ed, first.collection).filter(({ id }) => !variables.includes(id))
+  const others = variablesInCollection(ed, first.collection).filter(({ id }) => !variables.includes(id))
   const at = others.findIndex(({ id }) => id === before)
   const ran = engineRun(ed, 'MOVE_VARIABLES', {
     variables,
     index: at < 0 ? others.length : at,
     ...(group !== undefined && { group }),
   })
-  return tell(ran, { 'name-taken': taken(ran.refusal?.name ?? '') }).ok
+  return tell(ran, { 'name-taken': nameTakenText(ran.refusal?.name ?? '') }).ok
 }
 
 /** Moves variables into a new group, and returns the group's path. */
@@ -184,7 +184,7 @@ export function groupVariables(ed: EditorController, ids: readonly string[]): st
   const first = fresh(ed).lookup.variable(ids[0] ?? '')
   if (!first) return null
   const parent = splitName(first.name).group
-  const groups = inCollection(ed, first.collection).map(({ name }) => splitName(name).group)
+  const groups = variablesInCollection(ed, first.collection).map(({ name }) => splitName(name).group)
   const inside = groups.flatMap((path) =>
     !parent ? [path] : path.startsWith(`${parent}/`) ? [path.slice(parent.length + 1)] : [],
   )
@@ -196,8 +196,8 @@ export function groupVariables(ed: EditorController, ids: readonly string[]): st
 export function renameGroup(ed: EditorController, collection: string, from: string, to: string): boolean {
   const path = cleanName(to)
   if (!path || path === from) return false
-  const all = inCollection(ed, collection)
-  if (isTaken(all, path)) return false
+  const all = variablesInCollection(ed, collection)
+  if (refuseTakenPath(all, path)) return false
   const { group, leaf } = splitName(path)
   if (group === splitName(from).group)
     return engineDid(ed, 'RENAME_VARIABLE_GROUP', { collection, group: from, name: leaf })
@@ -222,11 +222,11 @@ export const duplicateGroup = (ed: EditorController, collection: string, group: 
 export const deleteGroup = (ed: EditorController, collection: string, group: string): boolean =>
   engineDid(ed, 'DELETE_VARIABLE_GROUP', { collection, group })
 
-const inside = (name: string, path: string) => name.startsWith(`${path}/`)
+const isInGroup = (name: string, path: string) => name.startsWith(`${path}/`)
 
 /** Whether a variable or a group already has this path. If so, the user is told. */
-function isTaken(variables: readonly EditorVariable[], path: string): boolean {
-  if (!variables.some(({ name }) => name === path || inside(name, path))) return false
+function refuseTakenPath(variables: readonly EditorVariable[], path: string): boolean {
+  if (!variables.some(({ name }) => name === path || isInGroup(name, path))) return false
   const message = t('A group named “{name}” already exists there', { name: splitName(path).leaf })
   showToast({ kind: 'error', message })
   return true
@@ -242,12 +242,12 @@ export function moveGroup(
   const { group: home, leaf } = splitName(from)
   const parent = where === 'into' ? target : splitName(target).group
   const to = inGroup(parent, leaf)
-  if (target === from || inside(target, from) || (where === 'into' && parent === home)) return false
-  const all = inCollection(ed, collection)
-  if (to !== from && isTaken(all, to)) return false
-  const moving = all.filter(({ name }) => inside(name, from))
+  if (target === from || isInGroup(target, from) || (where === 'into' && parent === home)) return false
+  const all = variablesInCollection(ed, collection)
+  if (to !== from && refuseTakenPath(all, to)) return false
+  const moving = all.filter(({ name }) => isInGroup(name, from))
   const others = all.filter((each) => !moving.includes(each))
-  const own = (each: EditorVariable) => inside(each.name, target)
+  const own = (each: EditorVariable) => isInGroup(each.name, target)
   ed.batch('Move group', () => {
     renameGroup(ed, collection, from, to)
     if (where === 'into' || !moving.length || !others.some(own)) return
@@ -267,7 +267,7 @@ export function pasteVariables(
   const { lookup } = fresh(ed)
   const target = lookup.collection(collection)
   if (!target || target.parent) return []
-  const names = new Set(inCollection(ed, collection).map(({ name }) => name))
+  const names = new Set(variablesInCollection(ed, collection).map(({ name }) => name))
   return ed.batch('Paste variables', () =>
     ids.flatMap((id) => {
       const source = lookup.variable(id)

@@ -35,7 +35,7 @@ const TABS: readonly { value: BranchTab; label: string }[] = [
  * Returns a key that identifies a branch in the list. A branch from another device may have no local file yet, only the
  * key of its shared file.
  */
-const keyOf = ({ branchFileKey, branchKey }: BranchRecord) => branchFileKey || (branchKey ?? '')
+const branchRowKey = ({ branchFileKey, branchKey }: BranchRecord) => branchFileKey || (branchKey ?? '')
 
 interface BranchesDialogProps {
   branches: StoreClient['branches']
@@ -86,15 +86,15 @@ export function BranchesDialog(props: BranchesDialogProps) {
         message: say('Couldn’t change the branch: {error}', { error: failureText(error) ?? '' }),
       }),
     )
-  const withFile = async (branch: BranchRecord, run: (branchFileKey: string) => unknown) => {
+  const runWithBranchFile = async (branch: BranchRecord, run: (branchFileKey: string) => unknown) => {
     const fileKey = await fileOfBranch(branches, branch)
     if (fileKey) await run(fileKey)
   }
-  const act = (branch: BranchRecord, id: string) => {
-    if (id === 'rename') setRenaming(keyOf(branch))
-    else if (id === 'review') change(withFile(branch, (key) => onReview?.(key)))
-    else if (id === 'archive') change(withFile(branch, (key) => branches.archive(key)))
-    else change(withFile(branch, (key) => branches.restore(key)))
+  const runCommand = (branch: BranchRecord, id: string) => {
+    if (id === 'rename') setRenaming(branchRowKey(branch))
+    else if (id === 'review') change(runWithBranchFile(branch, (key) => onReview?.(key)))
+    else if (id === 'archive') change(runWithBranchFile(branch, (key) => branches.archive(key)))
+    else change(runWithBranchFile(branch, (key) => branches.restore(key)))
   }
   const entries = ({ status }: BranchRecord): MenuEntry[] => [
     ...(onReview && status === 'active' ? [{ id: 'review', label: t('Review and merge changes…') }] : []),
@@ -137,14 +137,14 @@ export function BranchesDialog(props: BranchesDialogProps) {
       ) : (
         <ScrollArea>
           {list.map((branch) => (
-            <div key={keyOf(branch)} className="branch-row">
-              {renaming === keyOf(branch) ? (
+            <div key={branchRowKey(branch)} className="branch-row">
+              {renaming === branchRowKey(branch) ? (
                 <RenameField
                   label={t('Branch name')}
                   value={branch.name}
                   onDone={(name) => {
                     setRenaming(null)
-                    if (name) change(withFile(branch, (key) => branches.rename(key, name)))
+                    if (name) change(runWithBranchFile(branch, (key) => branches.rename(key, name)))
                   }}
                 />
               ) : (
@@ -159,7 +159,7 @@ export function BranchesDialog(props: BranchesDialogProps) {
                   label={t('More options')}
                   align="end"
                   entries={() => entries(branch)}
-                  onSelect={(id) => act(branch, id)}
+                  onSelect={(id) => runCommand(branch, id)}
                 >
                   <Icon name="24.more" />
                 </MenuButton>

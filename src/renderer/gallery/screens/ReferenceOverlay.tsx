@@ -12,10 +12,13 @@ interface ReferenceSettings {
   difference: boolean
 }
 
-const FIRST: ReferenceSettings = { x: 0, y: 0, scale: 1, opacity: 50, difference: false }
-const keyOf = (screen: string) => `ds-gallery-ref-${screen}`
+const DEFAULT_SETTINGS: ReferenceSettings = { x: 0, y: 0, scale: 1, opacity: 50, difference: false }
+const settingsKey = (screen: string) => `ds-gallery-ref-${screen}`
 
-const load = (screen: string): ReferenceSettings => ({ ...FIRST, ...keptRecord(keyOf(screen)) })
+const loadSettings = (screen: string): ReferenceSettings => ({
+  ...DEFAULT_SETTINGS,
+  ...keptRecord(settingsKey(screen)),
+})
 
 const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
   ArrowLeft: [-1, 0],
@@ -26,13 +29,13 @@ const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
 
 /** Shows a reference image over a screen, to compare them pixel by pixel. The arrow keys move the image. */
 export function ReferenceOverlay({ screen, children }: { screen: string; children: ReactNode }) {
-  const [settings, setSettings] = useState(() => load(screen))
+  const [settings, setSettings] = useState(() => loadSettings(screen))
   const [picture, setPicture] = useState<string | null>(null)
   const chooser = useRef<HTMLInputElement>(null)
   const set = (fields: Partial<ReferenceSettings>) => setSettings((now) => ({ ...now, ...fields }))
 
   useEffect(() => {
-    keepRecord(keyOf(screen), settings)
+    keepRecord(settingsKey(screen), settings)
   }, [screen, settings])
   useEffect(() => {
     if (picture) return () => URL.revokeObjectURL(picture)

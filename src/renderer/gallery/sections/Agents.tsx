@@ -67,25 +67,25 @@ const report = {
     { nodeId: '1:2', name: 'Post', ok: true, problems: [] },
   ],
 }
-const answered = (answer: CardAnswer) => ({ answer })
+const withAnswer = (answer: CardAnswer) => ({ answer })
 const CARDS: Record<string, QuestionCard> = {
   choice: { id: 'open-1', ...choice },
   'choice, kept': { id: 'open-2', ...choice, remember: true, disabled: ['b'] },
-  'choice, answered': { id: 'c3', ...choice, ...answered({ optionId: 'a' }) },
-  'choice, own words': { id: 'c4', ...choice, ...answered({ text: 'Playful, with a cat' }) },
+  'choice, answered': { id: 'c3', ...choice, ...withAnswer({ optionId: 'a' }) },
+  'choice, own words': { id: 'c4', ...choice, ...withAnswer({ text: 'Playful, with a cat' }) },
   'choice, not answered': { id: 'c5', ...choice },
   'follow-ups': { id: 'c6', ...choice, suggestions: true },
-  'follow-ups, picked': { id: 'c7', ...choice, suggestions: true, ...answered({ optionId: 'b' }) },
+  'follow-ups, picked': { id: 'c7', ...choice, suggestions: true, ...withAnswer({ optionId: 'b' }) },
   review: { id: 'open-3', kind: 'review', report },
-  'review, mending': { id: 'c8', kind: 'review', report, ...answered({ fix: ['p1'] }) },
-  'review, left': { id: 'c9', kind: 'review', report, ...answered({ cancelled: true }) },
-  'form, saved': { id: 'c10', kind: 'brand-form', ...answered({ brandId: 'b' }) },
+  'review, mending': { id: 'c8', kind: 'review', report, ...withAnswer({ fix: ['p1'] }) },
+  'review, left': { id: 'c9', kind: 'review', report, ...withAnswer({ cancelled: true }) },
+  'form, saved': { id: 'c10', kind: 'brand-form', ...withAnswer({ brandId: 'b' }) },
   'form, not answered': { id: 'c11', kind: 'product-form', brandId: 'b' },
 }
 
 const NOW = Date.now()
 const BEGUN = { startedAt: NOW - 64_000, endedAt: NOW }
-const task = (id: string, now: StudioTask['state'], more: Partial<StudioTask> = {}): StudioTask => ({
+const sampleTask = (id: string, now: StudioTask['state'], more: Partial<StudioTask> = {}): StudioTask => ({
   id,
   state: now,
   kind: 'agent',
@@ -99,14 +99,14 @@ const task = (id: string, now: StudioTask['state'], more: Partial<StudioTask> = 
   ...more,
 })
 const TASKS = [
-  task('done', 'done', { summary: 'The story stands beside the post.' }),
-  task('running', 'running', { kind: 'image', title: 'Make the picture' }),
-  task('queued', 'queued', { title: 'Look at the results', kind: 'review' }),
-  task('failed', 'failed', { error: 'Codex is signed out.' }),
-  task('stopped', 'stopped'),
+  sampleTask('done', 'done', { summary: 'The story stands beside the post.' }),
+  sampleTask('running', 'running', { kind: 'image', title: 'Make the picture' }),
+  sampleTask('queued', 'queued', { title: 'Look at the results', kind: 'review' }),
+  sampleTask('failed', 'failed', { error: 'Codex is signed out.' }),
+  sampleTask('stopped', 'stopped'),
 ]
 
-const answer = (more: Partial<AnswerMessage>): AnswerMessage => ({
+const sampleAnswer = (more: Partial<AnswerMessage>): AnswerMessage => ({
   id: 'm',
   role: 'assistant',
   state: 'done',
@@ -117,19 +117,19 @@ const answer = (more: Partial<AnswerMessage>): AnswerMessage => ({
   parts: [],
   ...more,
 })
-const chat = (message: Partial<AnswerMessage>, tasks: StudioTask[] = []): AgentChat => ({
+const sampleChat = (message: Partial<AnswerMessage>, tasks: StudioTask[] = []): AgentChat => ({
   id: 'c',
   title: 'Posts',
   updatedAt: 1,
   providerId: 'codex',
   tasks,
-  messages: [answer(message)],
+  messages: [sampleAnswer(message)],
 })
 const step = { kind: 'tool' as const, id: 's', name: 'create_nodes', state: 'done' as const }
 const DOCKS = {
-  'one agent': [chat({ state: 'running', parts: [step] }), true],
-  finished: [chat({ parts: [step] }), false],
-  tasks: [chat({ state: 'running', manager: true }, TASKS), true],
+  'one agent': [sampleChat({ state: 'running', parts: [step] }), true],
+  finished: [sampleChat({ parts: [step] }), false],
+  tasks: [sampleChat({ state: 'running', manager: true }, TASKS), true],
 } as const
 
 const ANSWERS: Record<string, Partial<AnswerMessage>> = {
@@ -185,7 +185,7 @@ export const Agents = () => (
       </Cell>
       {Object.entries(ANSWERS).map(([name, message]) => (
         <Cell key={name} id={`Agents/answer/${name}`} width={240}>
-          <AgentMessage answer={answer(message)} />
+          <AgentMessage answer={sampleAnswer(message)} />
         </Cell>
       ))}
       {Object.entries(QUESTIONS).map(([name, request]) => (

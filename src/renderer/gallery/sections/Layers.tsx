@@ -23,17 +23,17 @@ import { Row } from '../Row.tsx'
  * Number of rows in the generated layer list, which shows that long lists scroll smoothly. Every tenth row is a frame
  * with nine layers.
  */
-const COUNT = 50_000
+const ROW_COUNT = 50_000
 const ICONS = ['16.text', '16.rectangle', '16.vector', '16.instance', '16.image'] as const
-const isHead = (index: number) => index % 10 === 0
-const nameOf = (index: number) => (isHead(index) ? `Frame ${index / 10 + 1}` : `Layer ${index}`)
+const isFrameRow = (index: number) => index % 10 === 0
+const layerNameAt = (index: number) => (isFrameRow(index) ? `Frame ${index / 10 + 1}` : `Layer ${index}`)
 
-function LongList() {
+function LongLayerList() {
   const t = useT()
   const [query, setQuery] = useState('')
   const rows = useMemo(() => {
-    const all = Array.from({ length: COUNT }, (_, index) => index)
-    return query ? all.filter((index) => nameOf(index).toLowerCase().includes(query.toLowerCase())) : all
+    const all = Array.from({ length: ROW_COUNT }, (_, index) => index)
+    return query ? all.filter((index) => layerNameAt(index).toLowerCase().includes(query.toLowerCase())) : all
   }, [query])
   const order = useMemo(() => rows.map(String), [rows])
   const { isSelected, select, selected } = useSelection(order, ['3'])
@@ -44,11 +44,11 @@ function LongList() {
       return (
         <LayerRow
           id={id}
-          depth={isHead(index) ? 0 : 1}
-          name={nameOf(index)}
-          icon={isHead(index) ? '16.frame' : (ICONS[index % ICONS.length] ?? '16.text')}
+          depth={isFrameRow(index) ? 0 : 1}
+          name={layerNameAt(index)}
+          icon={isFrameRow(index) ? '16.frame' : (ICONS[index % ICONS.length] ?? '16.text')}
           kind={index % 5 === 3 ? 'instance' : 'default'}
-          expanded={isHead(index) ? true : undefined}
+          expanded={isFrameRow(index) ? true : undefined}
           selected={isSelected(id)}
           locked={index % 17 === 0}
           hidden={index % 23 === 0}
@@ -82,7 +82,7 @@ function LongList() {
   )
 }
 
-function Properties() {
+function PropertyPanel() {
   const t = useT()
   const [open, setOpen] = useState(true)
   const [width, setWidth] = useState(240)
@@ -172,8 +172,8 @@ export function Layers() {
             />
           ))}
         </div>
-        <LongList />
-        <Properties />
+        <LongLayerList />
+        <PropertyPanel />
       </Row>
       <Row title="page rows">
         <div style={{ width: 240 }}>

@@ -40,26 +40,31 @@ export function UsagesSection() {
       <div key={chosen} className="usages-rows">
         <h1>{comp?.name ?? kind?.label}</h1>
         {comp?.looks.map((look) => (
-          <LookRow key={JSON.stringify(look.props)} name={comp.name} look={look} />
+          <AppearanceRow key={JSON.stringify(look.props)} name={comp.name} look={look} />
         ))}
         {comp &&
           alikes
             .get(comp.name)
             ?.map((control) => (
-              <LookAlike key={keyOf(control)} control={control} name={comp.name} looks={comp.looks} />
+              <ReplaceableControl
+                key={controlKey(control)}
+                control={control}
+                name={comp.name}
+                looks={comp.looks}
+              />
             ))}
         {kind &&
           unmatched
             .filter(({ tag }) => kind.is(tag))
-            .map((control) => <Unmatched key={keyOf(control)} control={control} />)}
+            .map((control) => <UnmatchedControl key={controlKey(control)} control={control} />)}
       </div>
     </div>
   )
 }
 
-const keyOf = ({ locs }: CustomControl) => (locs[0] ? locText(locs[0]) : '')
+const controlKey = ({ locs }: CustomControl) => (locs[0] ? locText(locs[0]) : '')
 
-function LookRow({ name, look }: { name: string; look: UsageLook }) {
+function AppearanceRow({ name, look }: { name: string; look: UsageLook }) {
   return (
     <div data-usage-look="" className="usages-row">
       <div className="usages-sample">
@@ -68,7 +73,7 @@ function LookRow({ name, look }: { name: string; look: UsageLook }) {
       <div>
         <strong>{captionOf(look.props, name)}</strong>
         <PropsCode props={look.props} />
-        <Places locs={look.locs} count={look.count} />
+        <SourcePlaces locs={look.locs} count={look.count} />
       </div>
     </div>
   )
@@ -79,7 +84,7 @@ function PropsCode({ props }: { props: UsageLook['props'] }) {
   return <code>{inputs.join(' ') || 'varsayılan props'}</code>
 }
 
-function Places({ locs, count }: { locs: readonly SourcePlace[]; count: number }) {
+function SourcePlaces({ locs, count }: { locs: readonly SourcePlace[]; count: number }) {
   const files = new Set(locs.map(({ file }) => file)).size
   return (
     <details className="usages-places">
@@ -102,7 +107,7 @@ function Places({ locs, count }: { locs: readonly SourcePlace[]; count: number }
  * Shows a hand-made control next to the design system's component that could replace it, and lists their measured
  * differences.
  */
-function LookAlike({
+function ReplaceableControl({
   control,
   name,
   looks,
@@ -183,7 +188,7 @@ function LookAlike({
             </ul>
           ))}
         <small title={control.cssFile}>{originOf(control)}</small>
-        <Places locs={control.locs} count={control.count} />
+        <SourcePlaces locs={control.locs} count={control.count} />
       </div>
     </div>
   )
@@ -191,7 +196,7 @@ function LookAlike({
 
 const BOX = /^(width|height|min-height|padding|border-radius)$/
 
-function Unmatched({ control }: { control: CustomControl }) {
+function UnmatchedControl({ control }: { control: CustomControl }) {
   const { className, tag, box = {} } = control
   const declared = Object.entries(box).filter(([name]) => BOX.test(name))
   return (
@@ -207,7 +212,7 @@ function Unmatched({ control }: { control: CustomControl }) {
         {declared.length > 0 && (
           <code>{declared.map(([name, value]) => `${name}: ${value}`).join('; ')}</code>
         )}
-        <Places locs={control.locs} count={control.count} />
+        <SourcePlaces locs={control.locs} count={control.count} />
       </div>
     </div>
   )

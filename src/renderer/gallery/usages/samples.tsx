@@ -24,7 +24,7 @@ const OPTIONS = [
   { value: 'two', label: 'Two' },
 ]
 /** Values for required props, without which a component can't be rendered as a sample. */
-const NEEDS: Readonly<Record<string, Readonly<Record<string, unknown>>>> = {
+const REQUIRED_PROPS: Readonly<Record<string, Readonly<Record<string, unknown>>>> = {
   Select: { value: 'one', options: OPTIONS, onChange: noop },
   SegmentedControl: { value: 'one', options: OPTIONS, onChange: noop },
   RadioGroup: { value: 'one', options: OPTIONS, onChange: noop },
@@ -52,7 +52,7 @@ const isIconName = (value: unknown) => typeof value === 'string' && /^\d+\./.tes
 function sampleProps(name: string, look: UsageLook): Record<string, unknown> {
   const { label } = look.sample
   const text = look.text ?? (typeof label === 'string' ? label : '')
-  const props: Record<string, unknown> = { ...NEEDS[name] }
+  const props: Record<string, unknown> = { ...REQUIRED_PROPS[name] }
   for (const [key, value] of Object.entries(look.sample)) {
     const unknownIcon = /icon|prefix/i.test(key) && isIconName(value) && !ICONS.has(value as string)
     if (!unknownIcon) props[key] = value
@@ -89,26 +89,26 @@ const STYLES = import.meta.glob<string>(['../../**/*.css', '!../../design/**'], 
   query: '?inline',
   import: 'default',
 })
-const sheets = new Map<string, Promise<void>>()
+const loadedSheets = new Map<string, Promise<void>>()
 
-function addSheet(cssFile: string, load: () => Promise<string>): Promise<void> {
-  const known = sheets.get(cssFile)
+function loadStyleSheet(cssFile: string, load: () => Promise<string>): Promise<void> {
+  const known = loadedSheets.get(cssFile)
   if (known) return known
   const added = load().then(
     (text) => document.head.append(Object.assign(document.createElement('style'), { textContent: text })),
     () => {}, // if the style sheet can't be loaded, the control appears without it
   )
-  sheets.set(cssFile, added)
+  loadedSheets.set(cssFile, added)
   return added
 }
 
 /** Loads the style sheet of the page that a hand-made control comes from. Returns false while it is loading. */
-function useStyles(cssFile?: string): boolean {
+function useStyleSheet(cssFile?: string): boolean {
   const load = cssFile ? STYLES[`../../${cssFile.replace(/^src\/renderer\//, '')}`] : undefined
   const [loaded, setLoaded] = useState<string>()
   useEffect(() => {
     let gone = false
-    if (cssFile && load) addSheet(cssFile, load).then(() => !gone && setLoaded(cssFile))
+    if (cssFile && load) loadStyleSheet(cssFile, load).then(() => !gone && setLoaded(cssFile))
     return () => {
       gone = true
     }
@@ -118,7 +118,7 @@ function useStyles(cssFile?: string): boolean {
 
 export function CustomSample({ control }: { control: CustomControl }) {
   const { tag, type, role, cssFile } = control
-  const styled = useStyles(cssFile)
+  const styled = useStyleSheet(cssFile)
   if (type === 'file' || type === 'hidden') return <em>Gizli dosya girişi (bir düğmenin arkasında)</em>
   if (!styled) return null
   const className = control.className === '(dynamic)' ? undefined : control.className

@@ -90,7 +90,7 @@ const SIZE: Readonly<Record<string, string>> = {
   page: 'sayfa boyu',
 }
 /** Descriptions of props that are the same for every value of the prop. */
-const PLAIN: Readonly<Record<string, string>> = {
+const PROP_TEXTS: Readonly<Record<string, string>> = {
   prefix: 'önekli',
   suffix: 'sonekli',
   unit: 'birimli',
@@ -107,8 +107,8 @@ const PLAIN: Readonly<Record<string, string>> = {
   collapsible: 'daraltılabilir',
 }
 
-function wordOf(key: string, value: string, name?: string): string | null {
-  if (Object.hasOwn(PLAIN, key)) return PLAIN[key] ?? null
+function describeProp(key: string, value: string, name?: string): string | null {
+  if (Object.hasOwn(PROP_TEXTS, key)) return PROP_TEXTS[key] ?? null
   switch (key) {
     case 'variant':
       return VARIANT[value] ?? value
@@ -142,7 +142,7 @@ function wordOf(key: string, value: string, name?: string): string | null {
 /** Describes a component's props in words, starting with its variant. */
 export function captionOf(props: Readonly<Record<string, string>>, name?: string): string {
   const inputs = Object.entries(props).sort(([a], [b]) => Number(b === 'variant') - Number(a === 'variant'))
-  const words = inputs.map(([key, value]) => wordOf(key, value, name)).filter(Boolean)
+  const words = inputs.map(([key, value]) => describeProp(key, value, name)).filter(Boolean)
   const text = words.join(', ')
   return text ? text.charAt(0).toLocaleUpperCase('tr') + text.slice(1) : 'Varsayılan'
 }
@@ -154,7 +154,7 @@ const CONTEXT: Readonly<Record<string, string>> = {
   'no rule for this class': 'bu sınıfın kuralı yok',
   'class chosen at run time': 'sınıfı çalışırken seçilir',
 }
-function contextOf(note: string): string {
+function describeContext(note: string): string {
   const [, place] = /^styled only inside (.*)$/.exec(note) ?? []
   return place ? `yalnızca ${place} içinde biçimleniyor` : (CONTEXT[note] ?? note)
 }
@@ -171,7 +171,7 @@ export function originOf({ className, cssFile, needsContext }: CustomControl): s
       : className
         ? `sınıf "${className}"`
         : 'sınıfsız'
-  return needsContext && !dynamic ? `${source} · ${contextOf(needsContext)}` : source
+  return needsContext && !dynamic ? `${source} · ${describeContext(needsContext)}` : source
 }
 
 export interface MeasuredBox {
@@ -187,7 +187,7 @@ export interface MeasuredBox {
 /** Converts a CSS length such as "12.34px" to a number with one decimal. Returns NaN if the text contains no number. */
 export const px = (text: string): number => Math.round(Number.parseFloat(text) * 10) / 10
 
-function shortBox(top: string, right: string, bottom: string, left: string): string {
+function shortenPadding(top: string, right: string, bottom: string, left: string): string {
   const [t, r, b, l] = [top, right, bottom, left].map((side) => String(px(side) || 0))
   if (t === b && r === l) return t === r ? `${t}` : `${t} ${r}`
   return `${t} ${r} ${b} ${l}`
@@ -201,7 +201,7 @@ export function boxOf(element: Element | null): MeasuredBox | null {
   return {
     width,
     height,
-    padding: shortBox(style.paddingTop, style.paddingRight, style.paddingBottom, style.paddingLeft),
+    padding: shortenPadding(style.paddingTop, style.paddingRight, style.paddingBottom, style.paddingLeft),
     radius: String(px(style.borderTopLeftRadius) || 0),
     font: `${px(style.fontSize)}px ${style.fontWeight}`,
     background: style.backgroundColor,
@@ -210,10 +210,10 @@ export function boxOf(element: Element | null): MeasuredBox | null {
 }
 
 /**
- * Describes how a hand-made control (`a`) differs in size, padding, font and colour from the design system's component
- * (`b`).
+ * Describes how a hand-made control (`handMade`) differs in size, padding, font and colour from the design system's component
+ * (`replacement`).
  */
-export function diffWords(a: MeasuredBox, b: MeasuredBox): string[] {
+export function diffWords(handMade: MeasuredBox, replacement: MeasuredBox): string[] {
   const length = (name: string, mine: number, theirs: number, less: string, more: string) => {
     const by = Math.round(mine - theirs)
     return Math.abs(by) < 1
@@ -223,12 +223,12 @@ export function diffWords(a: MeasuredBox, b: MeasuredBox): string[] {
   const text = (name: string, mine: string, theirs: string) =>
     mine === theirs ? null : `${name} ${mine} — ds ${theirs}`
   return [
-    length('Yükseklik', a.height, b.height, 'alçak', 'yüksek'),
-    length('Genişlik', a.width, b.width, 'dar', 'geniş'),
-    text('İç boşluk', a.padding, b.padding),
-    text('Köşe yarıçapı', a.radius, b.radius),
-    text('Yazı', a.font, b.font),
-    a.background === b.background ? null : 'Arka plan rengi farklı',
-    a.color === b.color ? null : 'Yazı / ikon rengi farklı',
+    length('Yükseklik', handMade.height, replacement.height, 'alçak', 'yüksek'),
+    length('Genişlik', handMade.width, replacement.width, 'dar', 'geniş'),
+    text('İç boşluk', handMade.padding, replacement.padding),
+    text('Köşe yarıçapı', handMade.radius, replacement.radius),
+    text('Yazı', handMade.font, replacement.font),
+    handMade.background === replacement.background ? null : 'Arka plan rengi farklı',
+    handMade.color === replacement.color ? null : 'Yazı / ikon rengi farklı',
   ].filter((line) => line !== null)
 }

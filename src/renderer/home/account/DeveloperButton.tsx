@@ -3,7 +3,7 @@ import { Button, useT } from '../../design/index.ts'
 import { desktopAs } from '../../files/desktop.ts'
 
 /** Whether the application was started for developers, with the environment variable `MIRELO_DEVELOPER`. */
-const offersGallery = () => new URLSearchParams(location.search).has('gallery-offered')
+const isStartedForDevelopers = () => new URLSearchParams(location.search).has('gallery-offered')
 
 /**
  * Opens the page that shows all components of the design system. Only developers and operators of the cloud service see
@@ -11,7 +11,7 @@ const offersGallery = () => new URLSearchParams(location.search).has('gallery-of
  */
 export function DeveloperButton() {
   const t = useT()
-  const isOffered = offersGallery()
+  const isOffered = isStartedForDevelopers()
   const isOperator = useIsOperator(!isOffered)
   const desktop = desktopAs.home()
   if (!desktop || !(isOffered || isOperator)) return null

@@ -9,7 +9,7 @@ import { tell } from '../messages.ts'
 import type { HomeLocation } from '../places.ts'
 
 const RETRY_MS = 250
-const MOST_TRIES = 40
+const MAX_TRIES = 40
 
 /**
  * Handles the link in an invitation email, if this page was opened with one. Offers to join the organisation, or goes
@@ -55,7 +55,7 @@ export function followInvitation(browser: Browser): () => void {
   const again = () =>
     void look().catch((error) => {
       if (isDone) return
-      if (++tries < MOST_TRIES) waiting = window.setTimeout(again, RETRY_MS)
+      if (++tries < MAX_TRIES) waiting = window.setTimeout(again, RETRY_MS)
       else tell({ kind: 'error', message: messageOf(error) })
     })
   again()

@@ -19,10 +19,10 @@ interface NotificationsListProps {
 type Filter = NonNullable<NotificationQuery['filter']> | 'all'
 
 /** Older notifications are loaded when the user has scrolled this close to the end of the list, in px. */
-const NEAR_END = 200
+const LOAD_MORE_DISTANCE_PX = 200
 
 /** The kinds of notifications that are requests, which the user can approve or decline in this list. */
-const ANSWERED_HERE = new Set([
+const REQUEST_KINDS = new Set([
   'edit-request',
   'guest_request',
   'org_invite',
@@ -33,7 +33,7 @@ const ANSWERED_HERE = new Set([
  * The kinds of notifications whose `text` is shown. It contains a name, such as that of a team, or a message from the
  * sender.
  */
-const NAMED = new Set([
+const KINDS_WITH_TEXT = new Set([
   'seat_request',
   'org_removed',
   'guest_request',
@@ -47,14 +47,14 @@ const NAMED = new Set([
 ])
 
 /** Returns the result of a request that has been answered, such as "Approved", otherwise an empty text. */
-const answerOf = ({ kind, state }: NotificationItem): string => {
-  if (!state || !ANSWERED_HERE.has(kind)) return ''
+const requestResultOf = ({ kind, state }: NotificationItem): string => {
+  if (!state || !REQUEST_KINDS.has(kind)) return ''
   if (state !== 'approved') return t('Declined')
   return kind === 'org_invite' ? t('Joined') : t('Approved')
 }
 
 /** Starts a text with a small letter, because it follows a person's name in the same line. */
-const asGoingOn = (line: string) => line.charAt(0).toLocaleLowerCase(intlLocale()) + line.slice(1)
+const lowerFirstLetter = (line: string) => line.charAt(0).toLocaleLowerCase(intlLocale()) + line.slice(1)
 
 export function NotificationsList({ service, onOpen, onSettings, onClose }: NotificationsListProps) {
   const t = useT()
@@ -118,7 +118,7 @@ export function NotificationsList({ service, onOpen, onSettings, onClose }: Noti
       <ScrollArea
         className="home-news-list"
         onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
-          if (scrollHeight - scrollTop - clientHeight < NEAR_END) void list.loadMore().then(draw)
+          if (scrollHeight - scrollTop - clientHeight < LOAD_MORE_DISTANCE_PX) void list.loadMore().then(draw)
         }}
       >
         {page?.items.length === 0 && <p>{t('You’re all caught up')}</p>}
@@ -139,17 +139,17 @@ export function NotificationsList({ service, onOpen, onSettings, onClose }: Noti
                   notificationAction(item)
                 ) : (
                   <>
-                    <b>{item.actor?.name || t('Somebody')}</b> {asGoingOn(notificationAction(item))}
+                    <b>{item.actor?.name || t('Somebody')}</b> {lowerFirstLetter(notificationAction(item))}
                   </>
                 )}
                 <small>
                   {item.fileName && `${item.fileName} · `}
-                  {NAMED.has(item.kind) && item.text && `${item.text} · `}
-                  {[notificationDate(item.updatedAt, now), answerOf(item)].filter(Boolean).join(' · ')}
+                  {KINDS_WITH_TEXT.has(item.kind) && item.text && `${item.text} · `}
+                  {[notificationDate(item.updatedAt, now), requestResultOf(item)].filter(Boolean).join(' · ')}
                 </small>
               </span>
             </button>
-            {ANSWERED_HERE.has(item.kind) && !item.state && (
+            {REQUEST_KINDS.has(item.kind) && !item.state && (
               <span className="home-news-answers">
                 <Button onClick={() => void answer(item, false)}>
                   {item.kind === 'org_invite' ? t('Decline') : t('Deny')}

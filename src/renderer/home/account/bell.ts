@@ -35,14 +35,14 @@ export class Bell {
     this.#seen = Number(kept(seenKey(userId))) || 0
     const read = () =>
       service.list({ limit: 1 }).then(
-        ({ unread, pending, items }) => this.#hear(unread, pending, items[0]?.updatedAt),
+        ({ unread, pending, items }) => this.#updateCounts(unread, pending, items[0]?.updatedAt),
         () => {},
       )
     this.#stop = service.watch(({ unread, pending, item }) => {
       // after logging in, the event contains only numbers, so load the latest notification to find out whether it is
       // new
       const isCounted = !item && unread > this.state.unread
-      this.#hear(unread, pending, item?.updatedAt)
+      this.#updateCounts(unread, pending, item?.updatedAt)
       if (isCounted) void read()
     })
     void read()
@@ -58,7 +58,7 @@ export class Bell {
   markSeen(): void {
     this.#seen = Math.max(Date.now(), this.#newest)
     keep(seenKey(this.userId), String(this.#seen))
-    this.#change(this.state.unread, this.state.pending)
+    this.#setState(this.state.unread, this.state.pending)
   }
 
   close(): void {
@@ -66,12 +66,12 @@ export class Bell {
     this.#listeners.clear()
   }
 
-  #hear(unread: number, pending: number, at = 0) {
+  #updateCounts(unread: number, pending: number, at = 0) {
     this.#newest = Math.max(this.#newest, at)
-    this.#change(unread, pending)
+    this.#setState(unread, pending)
   }
 
-  #change(unread: number, pending: number) {
+  #setState(unread: number, pending: number) {
     this.state = { unread, pending, fresh: this.#newest > this.#seen }
     for (const listener of [...this.#listeners]) listener()
   }

@@ -10,7 +10,7 @@ export interface SessionAccess {
  * Shows a message with the reason when the cloud service has ended the user's session. The application's main process
  * logs the user out, or the page itself in a browser.
  */
-function followSessions({ watchSession }: SessionAccess, toast: typeof tell): () => void {
+function showSessionEnd({ watchSession }: SessionAccess, toast: typeof tell): () => void {
   const stop = watchSession?.((event) => {
     const idle = (event as { reason?: unknown } | null)?.reason === 'idle_timeout'
     toast({
@@ -23,4 +23,4 @@ function followSessions({ watchSession }: SessionAccess, toast: typeof tell): ()
 }
 
 export const useSessionNotices = (access: SessionAccess, toast: typeof tell): void =>
-  useEffect(() => followSessions(access, toast), [access, toast])
+  useEffect(() => showSessionEnd(access, toast), [access, toast])

@@ -8,7 +8,7 @@ import { afterBursts } from '../data.ts'
 import { testSso } from './test-sso.ts'
 
 /** Events after which the console reloads its data, because another admin may have changed something. */
-const OF_ADMINS: ReadonlySet<string> = new Set(['org.updated', 'orgs.changed'])
+const ADMIN_EVENTS: ReadonlySet<string> = new Set(['org.updated', 'orgs.changed'])
 
 /** The administration console of an organisation. */
 export default function Console({ info, onBack }: { info: OrgInfo; onBack: () => void }) {
@@ -31,7 +31,7 @@ export default function Console({ info, onBack }: { info: OrgInfo; onBack: () =>
     (listener: () => void) => {
       const events = afterBursts(listener)
       const stops = [
-        org.orgs.watch(({ type }) => OF_ADMINS.has(type) && events.call()),
+        org.orgs.watch(({ type }) => ADMIN_EVENTS.has(type) && events.call()),
         // a member has requested or published a plugin
         org.plugins.watch((event) => event.what === 'org' && event.orgId === info.id && events.call()),
       ]

@@ -12,7 +12,7 @@ import { useOrg, write } from './context.ts'
 /**
  * Returns the email address if the text contains exactly one, with or without a name before it. Otherwise returns null.
  */
-function addressOf(text: string): string | null {
+function singleEmailIn(text: string): string | null {
   const [email = '', ...more] = addressesIn(text)
   return more.length === 0 && /^[^@]+@[^@]+$/.test(email) ? email : null
 }
@@ -35,12 +35,16 @@ interface Suggestion {
   groupId?: string
 }
 
-const MOST_SHOWN = 6
+const MAX_SUGGESTIONS = 6
 
 /**
  * Returns the people and user groups of the organisation that match the text, without those who are already members.
  */
-function suggest({ people, groups }: OrgPeople, text: string, members: readonly OrgMember[]): Suggestion[] {
+function suggestInvitees(
+  { people, groups }: OrgPeople,
+  text: string,
+  members: readonly OrgMember[],
+): Suggestion[] {
   const wanted = searchKey(text.trim())
   if (!wanted) return []
   const there = new Set(members.flatMap(({ principal, inherited }) => (inherited ? [] : principal)))
@@ -61,7 +65,7 @@ function suggest({ people, groups }: OrgPeople, text: string, members: readonly 
   ]
   const fits = ({ name, second, key }: Suggestion) =>
     !there.has(key) && searchKey(`${name} ${second}`).includes(wanted)
-  return found.filter(fits).slice(0, MOST_SHOWN)
+  return found.filter(fits).slice(0, MAX_SUGGESTIONS)
 }
 
 interface InviteRowProps {
@@ -77,20 +81,20 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
   const [group, setGroup] = useState<Suggestion | null>(null)
   const [role, setRole] = useState<MemberRole>('editor')
   const [isBusy, setBusy] = useState(false)
-  const [known, setKnown] = useState<OrgPeople | null>(null)
+  const [orgPeople, setKnown] = useState<OrgPeople | null>(null)
   const [isOpen, setOpen] = useState(false)
   const [at, setAt] = useState(0)
   const list = useId()
-  const shown = isOpen && known && !group ? suggest(known, text, members) : []
-  const isReady = group !== null || addressOf(text) !== null
+  const shown = isOpen && orgPeople && !group ? suggestInvitees(orgPeople, text, members) : []
+  const isReady = group !== null || singleEmailIn(text) !== null
 
-  const read = () => {
+  const openSuggestions = () => {
     setOpen(true)
     // guests may not see who else is in the organisation
     if (info?.role === 'guest') return
     browser.backend.org.orgs.people(orgId).then(setKnown, () => {})
   }
-  const pick = (one: Suggestion) => {
+  const chooseSuggestion = (one: Suggestion) => {
     setText(one.email ?? one.name)
     setGroup(one.groupId ? one : null)
     setOpen(false)
@@ -98,7 +102,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
   const send = async () => {
     if (!isReady || isBusy) return
     setBusy(true)
-    const email = addressOf(text) ?? text.trim()
+    const email = singleEmailIn(text) ?? text.trim()
     const who = group?.groupId ? { groupId: group.groupId } : { email }
     const done = await write(() => onInvite({ ...who, role }))
     setBusy(false)
@@ -123,7 +127,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
     if (key === 'ArrowDown' || key === 'ArrowUp')
       setAt((at + (key === 'ArrowDown' ? 1 : shown.length - 1)) % shown.length)
     // Enter chooses a suggestion, unless the user has typed a complete address
-    else if (key === 'Enter' && !addressOf(text)) pick(one)
+    else if (key === 'Enter' && !singleEmailIn(text)) chooseSuggestion(one)
     else if (key === 'Escape') setOpen(false)
     else return
     event.preventDefault()
@@ -134,7 +138,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
       <div
         className="org-invite-field"
         onKeyDownCapture={onKeys}
-        onFocus={read}
+        onFocus={openSuggestions}
         onBlur={() => setOpen(false)}
       >
         <TextInput
@@ -165,7 +169,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
                 // focus
                 onPointerDown={(event) => {
                   event.preventDefault()
-                  pick(one)
+                  chooseSuggestion(one)
                 }}
               >
                 <Avatar name={one.name} src={one.picture} size={20} />

@@ -12,12 +12,12 @@ type Cell = Pick<OrgMember, 'group' | 'email' | 'pending'> & {
   person: Pick<NonNullable<OrgMember['person']>, 'name' | 'email' | 'picture'> | null
 }
 
-const nameOf = ({ person, group, email }: Cell): string =>
+const memberName = ({ person, group, email }: Cell): string =>
   person?.name || group?.name || person?.email || email || ''
 
 function PersonCell(member: Cell) {
   const { person, group, email, pending } = member
-  const name = nameOf(member)
+  const name = memberName(member)
   const address = person?.email ?? email ?? ''
   const second = group
     ? tp(group.memberCount, '1 member', '{n} members')
@@ -40,7 +40,7 @@ function PersonCell(member: Cell) {
 const roleText = ({ owner, admin, role }: Pick<OrgMember, 'owner' | 'admin' | 'role'>): string =>
   owner ? t('owner') : admin ? t('admin') : role === 'editor' ? t('can edit') : t('can view')
 
-const Line = ({ children }: { children: ReactNode }) => <li className="org-member">{children}</li>
+const MemberRow = ({ children }: { children: ReactNode }) => <li className="org-member">{children}</li>
 
 interface TeamMembersProps {
   team: OrgTeam
@@ -60,7 +60,7 @@ export function TeamMembers({ team, members, requests, canEdit, canAdmin }: Team
     '-' as const,
     { value: 'remove' as const, label: tx('member', 'Remove') },
   ]
-  const change = ({ principal }: OrgMember, to: 'admin' | MemberRole | 'remove') =>
+  const changeMember = ({ principal }: OrgMember, to: 'admin' | MemberRole | 'remove') =>
     void write(() =>
       to === 'remove'
         ? teams.removeMember(team.id, principal)
@@ -91,7 +91,7 @@ export function TeamMembers({ team, members, requests, canEdit, canAdmin }: Team
           <h2>{t('Requests to join')}</h2>
           <ul>
             {requests.map(({ userId, person }) => (
-              <Line key={userId}>
+              <MemberRow key={userId}>
                 <PersonCell person={person} group={null} email={person.email} pending={false} />
                 <Button onClick={() => void write(() => teams.answerRequest(team.id, userId, false))}>
                   {t('Decline')}
@@ -102,28 +102,28 @@ export function TeamMembers({ team, members, requests, canEdit, canAdmin }: Team
                 >
                   {t('Approve')}
                 </Button>
-              </Line>
+              </MemberRow>
             ))}
           </ul>
         </section>
       )}
       <ul aria-label={t('Members')}>
         {members.map((member) => (
-          <Line key={member.principal}>
+          <MemberRow key={member.principal}>
             <PersonCell {...member} />
             {canAdmin && !member.owner ? (
               <Select
                 variant="ghost"
                 width="hug"
-                label={t('{name}’s permission', { name: nameOf(member) || t('Member') })}
+                label={t('{name}’s permission', { name: memberName(member) || t('Member') })}
                 value={member.admin ? 'admin' : member.role}
                 options={permissions}
-                onChange={(to) => change(member, to)}
+                onChange={(to) => changeMember(member, to)}
               />
             ) : (
               <span className="org-role">{roleText(member)}</span>
             )}
-          </Line>
+          </MemberRow>
         ))}
       </ul>
     </div>
@@ -149,7 +149,7 @@ export function FolderMembers({ project, parentName, members, canEdit }: FolderM
     }),
     limited: t('Only invited people have access to {folder}.', { folder: project.name }),
   }
-  const change = ({ principal }: OrgMember, to: MemberRole | 'remove') =>
+  const changeMember = ({ principal }: OrgMember, to: MemberRole | 'remove') =>
     void write(() =>
       to === 'remove'
         ? projects.removeMember(project.id, principal)
@@ -177,20 +177,20 @@ export function FolderMembers({ project, parentName, members, canEdit }: FolderM
       )}
       <ul aria-label={t('Members')}>
         {members.map((member) => (
-          <Line key={member.principal}>
+          <MemberRow key={member.principal}>
             <PersonCell {...member} />
             {canEdit && !member.inherited && !member.owner ? (
               <Select
                 variant="ghost"
                 width="hug"
-                label={t('{name}’s permission', { name: nameOf(member) || t('Member') })}
+                label={t('{name}’s permission', { name: memberName(member) || t('Member') })}
                 value={member.role}
                 options={[
                   ...roles(),
                   '-' as const,
                   { value: 'remove' as const, label: tx('member', 'Remove') },
                 ]}
-                onChange={(to) => change(member, to)}
+                onChange={(to) => changeMember(member, to)}
               />
             ) : (
               <span className="org-role">
@@ -198,7 +198,7 @@ export function FolderMembers({ project, parentName, members, canEdit }: FolderM
                 {member.inherited && ` · ${t('from team')}`}
               </span>
             )}
-          </Line>
+          </MemberRow>
         ))}
       </ul>
     </div>

@@ -11,10 +11,10 @@ import { type DestinationRow, type DestinationSection, placesInOrgs } from './pa
 const LOCAL = 'local:'
 /** Id of the first destination: Drafts for files, or the top level for folders. */
 const TOP = 'drafts'
-const here = () => ({ disabled: true, note: t('Current place') })
+const currentPlaceMark = () => ({ disabled: true, note: t('Current place') })
 
 /** Returns the folders on this device as destinations, without the folders that are being moved. */
-function localSection(
+function localDestinations(
   browser: Browser,
   moved: readonly string[],
   current: string | null | undefined,
@@ -24,7 +24,7 @@ function localSection(
     id: TOP,
     depth: 1,
     ...(moved.length > 0 ? { label: t('All folders'), kind: 'top' } : { label: t('Drafts'), kind: 'drafts' }),
-    ...(current === null && here()),
+    ...(current === null && currentPlaceMark()),
   }
   const folders = index.flatten(new Set(moved)).map(
     ({ folder, depth }): DestinationRow => ({
@@ -33,13 +33,13 @@ function localSection(
       depth,
       kind: 'local-folder',
       color: folder.color,
-      ...(folder.id === current && here()),
+      ...(folder.id === current && currentPlaceMark()),
     }),
   )
   return { title: live.data.workspace?.teamName || t('Drafts'), rows: [top, ...folders] }
 }
 
-async function moveInto(browser: Browser, files: readonly string[], { id, label }: DestinationRow) {
+async function moveToOrganisation(browser: Browser, files: readonly string[], { id, label }: DestinationRow) {
   const { org, workspace } = browser.backend
   let moved = 0
   for (const fileKey of files)
@@ -71,7 +71,7 @@ interface MoveDialogProps {
  */
 export function MoveDialog({ targets, title, current, onClose }: MoveDialogProps) {
   const browser = useBrowser()
-  const [own] = useState(() => localSection(browser, targets.folders, current))
+  const [own] = useState(() => localDestinations(browser, targets.folders, current))
   const [others, setOthers] = useState<DestinationSection[]>([])
   const onlyFiles = targets.folders.length === 0
   useEffect(() => {
@@ -89,7 +89,7 @@ export function MoveDialog({ targets, title, current, onClose }: MoveDialogProps
       onClose={onClose}
       onMove={(row) => {
         onClose()
-        if (row.kind === 'folder') void moveInto(browser, targets.files, row)
+        if (row.kind === 'folder') void moveToOrganisation(browser, targets.files, row)
         else void move(browser, targets, row.id === TOP ? null : row.id.slice(LOCAL.length))
       }}
     />

@@ -41,7 +41,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
         />
       )
     case 'move':
-      return <Move {...dialog} {...common} />
+      return <LoadedMoveDialog {...dialog} {...common} />
     case 'rename-file': {
       const { file } = dialog
       const rename = async (name: string) => {
@@ -111,7 +111,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
     }
     case 'team-settings': {
       const { team, canAdmin, fonts } = dialog
-      const describe = async (description: string) => {
+      const saveDescription = async (description: string) => {
         const changed = await write(() => teams.update(team.id, { description }))
         if (!changed) throw new Error('not saved')
         ask({ ...dialog, team: changed.value })
@@ -124,7 +124,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           fonts={fonts !== null}
           onLibraries={() => ask({ kind: 'libraries' })}
           onFonts={() => fonts && ask({ kind: 'team-fonts', team, ...fonts })}
-          onDescription={canAdmin ? describe : undefined}
+          onDescription={canAdmin ? saveDescription : undefined}
         />
       )
     }
@@ -287,7 +287,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
 
 type MoveProps = Extract<OrgDialog, { kind: 'move' }> & { onClose: () => void }
 
-function Move({ title, sections, onMove, onClose }: MoveProps) {
+function LoadedMoveDialog({ title, sections, onMove, onClose }: MoveProps) {
   const [read, setRead] = useState<DestinationSection[]>()
   useEffect(() => {
     let isWanted = true

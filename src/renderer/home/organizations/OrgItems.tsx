@@ -143,7 +143,7 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
   const renderRow = (row: number) => {
     if (layout === 'list') {
       const item = items[row]
-      return item && <Row {...common(item)} item={item} fields={fields} />
+      return item && <OrgItemRow {...common(item)} item={item} fields={fields} />
     }
     return (
       <div className="home-cards" style={{ gridTemplateColumns: `repeat(${columns}, ${grid.cardWidth}px)` }}>
@@ -194,12 +194,12 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
   )
 }
 
-type Common = Pick<
+type ItemProps = Pick<
   React.ComponentProps<typeof FileCard>,
   'id' | 'selected' | 'onSelect' | 'onOpen' | 'onContextMenu'
 >
 
-function Edited({ at, place }: { at: number; place?: string }) {
+function EditedTime({ at, place }: { at: number; place?: string }) {
   const t = useT()
   const text = t('Edited {time}', { time: timeAgo(at, Math.max(useNow(at), at)) })
   return place ? `${text} · ${place}` : text
@@ -209,7 +209,7 @@ function Edited({ at, place }: { at: number; place?: string }) {
  * Returns a file's thumbnail and when it was last edited. Data of the file's local copy is preferred, because it is
  * newer than that of the cloud service.
  */
-function useCopy(item: OrgItem): { picture: string | null; editedAt: number } {
+function useThumbnailAndTime(item: OrgItem): { picture: string | null; editedAt: number } {
   const { browser } = useOrg()
   const file = item.kind === 'file' ? item.file : null
   const fileKey = file?.fileKey ?? null
@@ -239,23 +239,23 @@ function useCopy(item: OrgItem): { picture: string | null; editedAt: number } {
   }
 }
 
-function startDrag(event: DragEvent, data: object) {
+function startItemDrag(event: DragEvent, data: object) {
   event.dataTransfer.setData(ORG_DRAG, JSON.stringify(data))
   event.dataTransfer.effectAllowed = 'move'
 }
 
-function OrgFileCard({ item, ...common }: Common & { item: OrgItem & { kind: 'file' } }) {
+function OrgFileCard({ item, ...common }: ItemProps & { item: OrgItem & { kind: 'file' } }) {
   const t = useT()
   const view = useOrg()
   const { file, place } = item
-  const { picture, editedAt } = useCopy(item)
+  const { picture, editedAt } = useThumbnailAndTime(item)
   const isLive = file.trashedAt === null
   const starred = view.prefs?.starred.files.includes(file.fileKey ?? '') ?? false
   return (
     <FileCard
       {...common}
       title={file.name}
-      subtitle={<Edited at={editedAt} place={place} />}
+      subtitle={<EditedTime at={editedAt} place={place} />}
       thumbnail={picture}
       kind={file.editorType === 'buzz' ? t('Social') : undefined}
       fileKind={file.editorType}
@@ -267,12 +267,12 @@ function OrgFileCard({ item, ...common }: Common & { item: OrgItem & { kind: 'fi
           : undefined
       }
       draggable={isLive && mayChange(file)}
-      onDragStart={(event) => startDrag(event, { files: [file.key] })}
+      onDragStart={(event) => startItemDrag(event, { files: [file.key] })}
     />
   )
 }
 
-function OrgFolderCard({ item, ...rest }: Common & { item: OrgItem & { kind: 'folder' } }) {
+function OrgFolderCard({ item, ...rest }: ItemProps & { item: OrgItem & { kind: 'folder' } }) {
   const t = useT()
   const view = useOrg()
   const { folder, place } = item
@@ -298,7 +298,7 @@ function OrgFolderCard({ item, ...rest }: Common & { item: OrgItem & { kind: 'fo
       subtitle={place ?? inside}
       dropTarget={isOver}
       draggable={mayFill}
-      onDragStart={(event) => startDrag(event, { folder: folder.id })}
+      onDragStart={(event) => startItemDrag(event, { folder: folder.id })}
       onDragEnter={hover}
       onDragOver={hover}
       onDragLeave={(event) => {
@@ -315,8 +315,12 @@ function OrgFolderCard({ item, ...rest }: Common & { item: OrgItem & { kind: 'fo
   )
 }
 
-function Row({ item, fields, ...common }: Common & { item: OrgItem; fields: readonly ListColumn[] }) {
-  const { picture, editedAt } = useCopy(item)
+function OrgItemRow({
+  item,
+  fields,
+  ...common
+}: ItemProps & { item: OrgItem; fields: readonly ListColumn[] }) {
+  const { picture, editedAt } = useThumbnailAndTime(item)
   const name = item.kind === 'file' ? item.file.name : item.folder.name
   return (
     <ListRow
@@ -339,7 +343,7 @@ function Row({ item, fields, ...common }: Common & { item: OrgItem; fields: read
           </>
         ),
         place: item.place,
-        date: item.kind === 'file' ? <Edited at={editedAt} /> : '–',
+        date: item.kind === 'file' ? <EditedTime at={editedAt} /> : '–',
       }}
     />
   )

@@ -17,7 +17,7 @@ const TOTALS: [keyof OrgLibraryFigures['totals'], string][] = [
 ]
 
 /** The last overview that was loaded, by user and organisation. It is shown until a new one has arrived. */
-const remembered = new Map<string, OrgLibraryFigures>()
+const lastOverviews = new Map<string, OrgLibraryFigures>()
 
 interface OrgLibrariesProps {
   analytics: LibraryFigures
@@ -28,7 +28,7 @@ interface OrgLibrariesProps {
 export function OrgLibraries({ analytics, orgId, onOpenLibrary }: OrgLibrariesProps) {
   const t = useT()
   const place = `${useOrg().userId}:${orgId}`
-  const [overview, setOverview] = useState(() => remembered.get(place))
+  const [overview, setOverview] = useState(() => lastOverviews.get(place))
   const [error, setError] = useState<unknown>(null)
   const [text, setText] = useState('')
   useEffect(() => {
@@ -36,7 +36,7 @@ export function OrgLibraries({ analytics, orgId, onOpenLibrary }: OrgLibrariesPr
     analytics.orgOverview(orgId).then(
       (answer) => {
         if (!isWanted) return
-        remembered.set(place, answer)
+        lastOverviews.set(place, answer)
         setOverview(answer)
       },
       (reason) => isWanted && setError(reason),

@@ -23,7 +23,7 @@ import { Teams } from './Teams.tsx'
 
 type FileFilter = { type: 'all' | 'design' | 'buzz'; isOwn: boolean }
 
-const OFFERED: readonly BrowseSortKey[] = ['last-viewed', 'last-modified', 'date-created', 'alphabetical']
+const SORT_KEYS: readonly BrowseSortKey[] = ['last-viewed', 'last-modified', 'date-created', 'alphabetical']
 
 /** The current page of an organisation, such as a team or a folder. */
 export function OrgMain() {
@@ -56,7 +56,7 @@ export function OrgMain() {
       </div>
     )
   // the previous page stays visible, with its own title, until the new one has been loaded
-  if (!live.data) return <Waiting />
+  if (!live.data) return <LoadingSpinner />
   const showsSeat = info?.seat === 'view' && info.role !== 'guest'
   return (
     <>
@@ -74,18 +74,18 @@ export function OrgMain() {
           })}
         </Banner>
       )}
-      <Page key={live.key} page={live.data} location={shown.current} />
+      <OrgPageView key={live.key} page={live.data} location={shown.current} />
     </>
   )
 }
 
-const Waiting = () => (
+const LoadingSpinner = () => (
   <div className="home-waiting org-waiting">
     <Spinner size={24} />
   </div>
 )
 
-function Page({ page, location }: { page: OrgPage; location: HomeLocation }) {
+function OrgPageView({ page, location }: { page: OrgPage; location: HomeLocation }) {
   const t = useT()
   const view = useOrg()
   const { userId, prefs } = view
@@ -116,7 +116,7 @@ function Page({ page, location }: { page: OrgPage; location: HomeLocation }) {
     <>
       <Bar title={frame.title}>
         {tab === 'main' && (items.length > 0 || isFiltered) && (
-          <SortButton sort={sort} layout={layout} filter={filter} onFilter={setFilter} />
+          <SortAndFilterButton sort={sort} layout={layout} filter={filter} onFilter={setFilter} />
         )}
         {frame.actions}
       </Bar>
@@ -136,7 +136,7 @@ function Page({ page, location }: { page: OrgPage; location: HomeLocation }) {
       {tab === 'members' && members ? (
         <div className="home-content org-scroll">{members}</div>
       ) : (
-        <Content view={view} makes={makes}>
+        <DropArea view={view} makes={makes}>
           {frame.above}
           {items.length > 0 ? (
             <OrgItems items={items} layout={layout} />
@@ -145,7 +145,7 @@ function Page({ page, location }: { page: OrgPage; location: HomeLocation }) {
           ) : (
             !frame.above && frame.empty
           )}
-        </Content>
+        </DropArea>
       )}
     </>
   )
@@ -163,7 +163,7 @@ const OWN_MENU = '[data-collection-item], button, input, textarea, a, [contented
  * The area with a page's items. Files from outside the application can be dropped here, and the empty space between the
  * items has a context menu.
  */
-function Content({ view, makes = {}, children }: ContentProps) {
+function DropArea({ view, makes = {}, children }: ContentProps) {
   const [isOver, setOver] = useState(false)
   const hover = (event: DragEvent) => {
     const { types } = event.dataTransfer
@@ -213,12 +213,12 @@ interface SortButtonProps {
   onFilter: (filter: FileFilter) => void
 }
 
-function SortButton({ sort, layout, filter, onFilter }: SortButtonProps) {
+function SortAndFilterButton({ sort, layout, filter, onFilter }: SortButtonProps) {
   const t = useT()
   const { browser } = useOrg()
   const entries: MenuEntry[] = [
     { header: t('Sort by') },
-    ...OFFERED.map((key) => ({
+    ...SORT_KEYS.map((key) => ({
       id: `sort:${key}`,
       label: t(SORTS[key]),
       checked: key === sort,

@@ -33,7 +33,7 @@ import { TeamIcon } from './TeamIcon.tsx'
 /**
  * How long to wait before loading "All projects" in advance, in ms. The page that the user has opened is loaded first.
  */
-const SETTLED_MS = 1500
+const PRELOAD_DELAY_MS = 1500
 
 const NO_LIBRARIES: ReadonlySet<string> = new Set()
 
@@ -67,7 +67,10 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   // load the first files of "All projects" in advance, so that the store has them when the user goes there, even
   // offline
   useEffect(() => {
-    const timer = setTimeout(() => orgs.files(orgId, { from: FIRST, count: 1 }).catch(() => {}), SETTLED_MS)
+    const timer = setTimeout(
+      () => orgs.files(orgId, { from: FIRST, count: 1 }).catch(() => {}),
+      PRELOAD_DELAY_MS,
+    )
     return () => clearTimeout(timer)
   }, [orgs, orgId])
   const info = live.key === `info:${orgId}` ? live.data : undefined
@@ -132,7 +135,7 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   }, [browser, orgs, orgId, userId, isGone])
 
   // close the console if the user is no longer an admin
-  const isOut = place.kind === 'admin' && info !== undefined && !administers(info)
+  const isOut = place.kind === 'admin' && info !== undefined && !canUseConsole(info)
   useEffect(() => {
     if (isOut) browser.enterSpace(orgId)
   }, [isOut, browser, orgId])
@@ -171,13 +174,14 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   )
 }
 
-const enterItems = () => document.querySelector<HTMLElement>('.home-content [data-collection-item]')?.focus()
+const focusFirstItem = () =>
+  document.querySelector<HTMLElement>('.home-content [data-collection-item]')?.focus()
 
 /** Whether the user is an admin of the organisation or of a part of it, and can therefore use the console. */
-const administers = ({ role, workspaceAdminOf, billingGroupAdminOf }: OrgInfo): boolean =>
+const canUseConsole = ({ role, workspaceAdminOf, billingGroupAdminOf }: OrgInfo): boolean =>
   role === 'admin' || workspaceAdminOf.length + billingGroupAdminOf.length > 0
 
-const PLACES = [
+const SIDEBAR_LOCATIONS = [
   ['all-projects', '24.view.grid', 'All projects'],
   ['org-drafts', '24.file', 'Drafts'],
   ['teams', '24.people', 'All teams'],
@@ -189,7 +193,7 @@ const PLACES = [
  * Whether an entry of the sidebar is marked as current. "All teams" is also marked on the pages of a team and its
  * folders.
  */
-const isUnder = (place: HomeLocation['kind'], kind: HomeLocation['kind']) =>
+const isMarkedAsCurrent = (place: HomeLocation['kind'], kind: HomeLocation['kind']) =>
   place === kind || (kind === 'teams' && (place === 'team' || place === 'project'))
 
 function OrgSidebar({ teamName }: { teamName: string }) {
@@ -217,22 +221,22 @@ function OrgSidebar({ teamName }: { teamName: string }) {
     ...(isAdmin ? [{ id: 'delete-org', label: t('Delete organization…') }] : []),
   ]
   return (
-    <nav className="home-sidebar" aria-label={t('Places')} onKeyDown={(event) => walk(event, enterItems)}>
+    <nav className="home-sidebar" aria-label={t('Places')} onKeyDown={(event) => walk(event, focusFirstItem)}>
       <SpaceButton teamName={teamName} more={{ entries, onSelect: (kind) => ask({ kind } as OrgDialog) }} />
       <ScrollArea className="home-places">
         <div className="home-places-list">
-          {PLACES.filter(([kind]) => !isGuest || (kind !== 'org-drafts' && kind !== 'resources')).map(
-            ([kind, icon, label]) => (
-              <SidebarItem
-                key={kind}
-                icon={icon}
-                label={t(label)}
-                selected={isUnder(place.kind, kind)}
-                onClick={() => browser.go({ kind })}
-              />
-            ),
-          )}
-          {info && administers(info) && (
+          {SIDEBAR_LOCATIONS.filter(
+            ([kind]) => !isGuest || (kind !== 'org-drafts' && kind !== 'resources'),
+          ).map(([kind, icon, label]) => (
+            <SidebarItem
+              key={kind}
+              icon={icon}
+              label={t(label)}
+              selected={isMarkedAsCurrent(place.kind, kind)}
+              onClick={() => browser.go({ kind })}
+            />
+          ))}
+          {info && canUseConsole(info) && (
             <SidebarItem
               icon="24.settings"
               label={t('Admin')}

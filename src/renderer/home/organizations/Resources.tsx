@@ -51,7 +51,7 @@ interface Row {
 }
 
 /** Returns the plugins that were published in the organisation and those that its admins approved, sorted by name. */
-function listed(own: readonly PrivatePlugin[], approved: readonly PluginApproval[]): Row[] {
+function listPlugins(own: readonly PrivatePlugin[], approved: readonly PluginApproval[]): Row[] {
   const rows = new Map<string, Row>()
   for (const { pluginId: id, name } of approved) rows.set(id, { id, name, about: '', isApproved: true })
   for (const { id, kind, name, description, publishedBy } of own)
@@ -77,7 +77,7 @@ function Plugins() {
         plugins.listPrivate(orgId),
         plugins.approved(orgId, 'plugin').catch(() => []),
       ])
-      return listed(own, approved)
+      return listPlugins(own, approved)
     },
     ({ type }) => type !== 'org.updated' && type !== 'orgs.changed',
   )

@@ -9,9 +9,9 @@ import { useOrg } from './context.ts'
 import { JoinButton } from './Members.tsx'
 import { TeamIcon } from './TeamIcon.tsx'
 
-const ROW = 64
+const ROW_HEIGHT = 64
 /** The page has a search field if there are more teams than this. */
-const MANY = 8
+const TEAMS_WITHOUT_SEARCH = 8
 
 /** Lists all teams of an organisation that the user may see. */
 export function Teams({ teams }: { teams: readonly OrgTeam[] }) {
@@ -27,7 +27,7 @@ export function Teams({ teams }: { teams: readonly OrgTeam[] }) {
   return (
     <>
       <Bar title={t('All teams')}>
-        {teams.length > MANY && (
+        {teams.length > TEAMS_WITHOUT_SEARCH && (
           <SearchField
             size="large"
             className="org-team-search"
@@ -65,7 +65,7 @@ export function FoundTeams({ teams }: { teams: readonly OrgTeam[] }) {
   const t = useT()
   const shown = useMemo(() => [...teams].sort(byName), [teams])
   return (
-    <div className="org-found-teams" style={{ height: shown.length * ROW }}>
+    <div className="org-found-teams" style={{ height: shown.length * ROW_HEIGHT }}>
       <TeamList label={t('Teams')} teams={shown} />
     </div>
   )
@@ -78,7 +78,7 @@ function TeamList({ label, teams }: { label: string; teams: readonly OrgTeam[] }
       role="list"
       label={label}
       count={teams.length}
-      rowHeight={ROW}
+      rowHeight={ROW_HEIGHT}
       rowId={(index) => teams[index]?.id ?? index}
       renderRow={(index) => {
         const team = teams[index]

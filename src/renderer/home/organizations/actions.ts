@@ -16,12 +16,12 @@ import { orgErrorText } from './errors.ts'
 import { mayChange, mayChangeFolder, type OrgItem } from './items.ts'
 import { type DestinationRow, type DestinationSection, orgDestinations } from './pages.ts'
 
-const orgOf = ({ browser }: OrgView) => browser.backend.org
+const orgServicesOf = ({ browser }: OrgView) => browser.backend.org
 
 /** Returns the key of the file's local copy. If there is no copy yet, it is created. */
-async function copyOf(view: OrgView, { fileKey, key }: OrgFile): Promise<string> {
+async function ensureLocalCopy(view: OrgView, { fileKey, key }: OrgFile): Promise<string> {
   if (fileKey) return fileKey
-  return (await orgOf(view).openShared(key)).fileKey
+  return (await orgServicesOf(view).openShared(key)).fileKey
 }
 
 async function openOrgFile(view: OrgView, file: OrgFile, newTab = false): Promise<void> {
@@ -42,20 +42,21 @@ export function openItem(view: OrgView, item: OrgItem, newTab = false): void {
   else void openOrgFile(view, item.file, newTab)
 }
 
-const underWay = new Set<string>()
+const runningActions = new Set<string>()
 
 /** Runs an action, unless the same action is still running. This ignores the second click of a double click. */
-async function once(what: string, run: () => Promise<unknown>): Promise<void> {
-  if (underWay.has(what)) return
-  underWay.add(what)
-  await run().finally(() => underWay.delete(what))
+async function runUnlessRunning(actionId: string, run: () => Promise<unknown>): Promise<void> {
+  if (runningActions.has(actionId)) return
+  runningActions.add(actionId)
+  await run().finally(() => runningActions.delete(actionId))
 }
 
 /** Moves a file or folder to Trash. The message that follows offers "Undo". */
-export const trashItem = (view: OrgView, item: OrgItem) => once(`trash ${item.id}`, () => trash(view, item))
+export const trashItem = (view: OrgView, item: OrgItem) =>
+  runUnlessRunning(`trash ${item.id}`, () => moveItemToTrash(view, item))
 
-async function trash(view: OrgView, item: OrgItem): Promise<void> {
-  const { projects } = orgOf(view)
+async function moveItemToTrash(view: OrgView, item: OrgItem): Promise<void> {
+  const { projects } = orgServicesOf(view)
   if (item.kind === 'file') {
     const keys = [item.file.key]
     if (item.file.trashedAt !== null || !mayChange(item.file)) return
@@ -82,7 +83,7 @@ async function moveFilesTo(
   projectId: string | null,
   place: string,
 ): Promise<void> {
-  const { projects } = orgOf(view)
+  const { projects } = orgServicesOf(view)
   const message = tp(files.length, 'Moved to {place}', 'Moved {n} files to {place}', { place })
   await write(
     () =>
@@ -100,15 +101,15 @@ async function moveFolderTo(
   to: { teamId: string; parentId: string | null },
   place: string,
 ): Promise<void> {
-  await write(() => orgOf(view).projects.move(folderId, to), t('Moved to {place}', { place }))
+  await write(() => orgServicesOf(view).projects.move(folderId, to), t('Moved to {place}', { place }))
 }
 
-async function sectionsFor(
+async function loadDestinations(
   view: OrgView,
   input: { forFolder?: boolean; exclude?: string },
   current: string | null,
 ): Promise<DestinationSection[]> {
-  const rows = await orgDestinations(orgOf(view), view.orgId, { ...input, role: view.info?.role })
+  const rows = await orgDestinations(orgServicesOf(view), view.orgId, { ...input, role: view.info?.role })
   return [
     {
       title: view.name,
@@ -123,8 +124,8 @@ function askWhereToMove(view: OrgView, item: OrgItem): void {
   const isFile = item.kind === 'file'
   const { name } = isFile ? item.file : item.folder
   const sections = isFile
-    ? sectionsFor(view, {}, item.file.projectId ?? 'drafts')
-    : sectionsFor(
+    ? loadDestinations(view, {}, item.file.projectId ?? 'drafts')
+    : loadDestinations(
         view,
         { forFolder: true, exclude: item.folder.id },
         item.folder.parentId ?? `team:${item.folder.teamId}`,
@@ -141,7 +142,7 @@ function askWhereToMove(view: OrgView, item: OrgItem): void {
 export async function duplicateFile(view: OrgView, file: OrgFile): Promise<void> {
   const { workspace, org } = view.browser.backend
   try {
-    const source = await copyOf(view, file)
+    const source = await ensureLocalCopy(view, file)
     const copy = await tellWhile(t('Duplicating…'), workspace.duplicateFile(source))
     const { fileKey } = copy
     if (!file.projectId) return tell({ message: agedText([copy]) || t('Duplicated to Drafts') })
@@ -169,11 +170,11 @@ export const newOrgFile = (
   view: OrgView,
   projectId: string | null,
   editorType: 'design' | 'buzz' = 'design',
-) => once('new file', () => makeFile(view, projectId, editorType))
+) => runUnlessRunning('new file', () => createAndOpenFile(view, projectId, editorType))
 
-async function makeFile(view: OrgView, projectId: string | null, editorType: 'design' | 'buzz') {
+async function createAndOpenFile(view: OrgView, projectId: string | null, editorType: 'design' | 'buzz') {
   if (editorType === 'design' && !canDesign(view.info?.seat)) return view.ask({ kind: 'ask-upgrade' })
-  const { orgs, projects } = orgOf(view)
+  const { orgs, projects } = orgServicesOf(view)
   const input = editorType === 'buzz' ? { editorType } : {}
   const made = await write(() =>
     projectId === null ? orgs.createDraft(view.orgId, input) : projects.createFile(projectId, input),
@@ -193,7 +194,7 @@ export const importInto = (view: OrgView, files: readonly File[], projectId: str
 /** Adds or removes a file's star. Stars belong to local copies, so the file gets one if it has none. */
 export async function starFile(view: OrgView, file: OrgFile, on: boolean): Promise<void> {
   const { workspace, shown } = view.browser
-  await write(async () => workspace.setStarred({ fileKey: await copyOf(view, file) }, on))
+  await write(async () => workspace.setStarred({ fileKey: await ensureLocalCopy(view, file) }, on))
   shown.live.reload()
 }
 
@@ -203,7 +204,7 @@ export async function openBranchesOf(
   event: MouseEvent<HTMLElement>,
 ): Promise<void> {
   const { left, bottom } = event.currentTarget.getBoundingClientRect()
-  const copy = await write(() => copyOf(view, file))
+  const copy = await write(() => ensureLocalCopy(view, file))
   if (!copy) return
   const main = { fileKey: copy.value, name: file.name, canManage: file.access.canEdit }
   await slots.openBranches?.(main, { x: left, y: bottom + 4 })
@@ -218,9 +219,9 @@ async function copyLink({ server }: OrgView, { key }: OrgFile): Promise<void> {
   }
 }
 
-async function showSettings(view: OrgView, file: OrgFile): Promise<void> {
+async function openFileSettings(view: OrgView, file: OrgFile): Promise<void> {
   const { browser } = view
-  const opened = await write(async () => browser.workspace.getFile(await copyOf(view, file)))
+  const opened = await write(async () => browser.workspace.getFile(await ensureLocalCopy(view, file)))
   if (opened) {
     const { fileKey } = opened.value
     const starred = view.prefs?.starred.files.includes(fileKey) ?? false
@@ -231,7 +232,7 @@ async function showSettings(view: OrgView, file: OrgFile): Promise<void> {
 
 /** Runs a command that was chosen in an item's context menu. */
 export function runItemChoice(view: OrgView, item: OrgItem, id: string): void {
-  const { projects } = orgOf(view)
+  const { projects } = orgServicesOf(view)
   if (id === 'open' || id === 'open-new-tab') return openItem(view, item, id === 'open-new-tab')
   if (id === 'move') return askWhereToMove(view, item)
   if (id === 'trash') return void trashItem(view, item)
@@ -248,7 +249,7 @@ export function runItemChoice(view: OrgView, item: OrgItem, id: string): void {
   else if (id === 'duplicate') void duplicateFile(view, file)
   else if (id === 'library-analytics') view.ask({ kind: id, key: file.key, name: file.name })
   else if (id === 'rename') view.ask({ kind: 'rename-file', file })
-  else if (id === 'file-settings') void showSettings(view, file)
+  else if (id === 'file-settings') void openFileSettings(view, file)
   else if (id === 'restore') void write(() => projects.restoreFiles([file.key]), t('File restored'))
   else if (id === 'delete-forever') view.ask({ kind: 'delete-files', files: [file] })
 }

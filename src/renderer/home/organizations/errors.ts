@@ -9,7 +9,7 @@ const BY_DETAIL: Record<string, string> = {
   not_admin: 'Only admins can do this.',
   limited: 'You don’t have access to this folder.',
 }
-const OWN_WORDS = new Set(['quota_exceeded', 'account_suspended', 'capacity_reached'])
+const CODES_WITH_MESSAGE = new Set(['quota_exceeded', 'account_suspended', 'capacity_reached'])
 
 /** Returns the message to show when an action on an organisation has failed. */
 export function orgErrorText(error: unknown): string {
@@ -17,7 +17,7 @@ export function orgErrorText(error: unknown): string {
   if (isStoreError(error)) {
     const detail = isObject(error.detail) ? String(error.detail.code ?? '') : ''
     if (Object.hasOwn(BY_DETAIL, detail)) return t(BY_DETAIL[detail]!)
-    if (OWN_WORDS.has(detail) && message) return message
+    if (CODES_WITH_MESSAGE.has(detail) && message) return message
     if (error.code === 'offline') return t('You’re offline. Try again when you’re back online.')
     if (error.code === 'conflict')
       return message ? message.charAt(0).toLocaleUpperCase() + message.slice(1) : t('That name is taken.')

@@ -19,7 +19,7 @@ import { FoundTeams } from './Teams.tsx'
 import { FolderTitle, TeamTitle } from './titles.tsx'
 
 type Shown<Kind extends OrgPage['kind']> = Extract<OrgPage, { kind: Kind }>
-type Arrange = (files: readonly OrgFile[]) => OrgFile[]
+type SortAndFilter = (files: readonly OrgFile[]) => OrgFile[]
 
 export interface Frame {
   title: ReactNode
@@ -43,11 +43,11 @@ export interface Makes {
   folders?: { teamId: string; parentId: string | null }
 }
 
-async function pickInto(view: OrgView, projectId: string | null): Promise<void> {
+async function chooseAndImport(view: OrgView, projectId: string | null): Promise<void> {
   await importInto(view, await pickFiles('.fig', true), projectId)
 }
 
-const newFolder = (view: OrgView, folders: NonNullable<Makes['folders']>) =>
+const askForNewFolder = (view: OrgView, folders: NonNullable<Makes['folders']>) =>
   view.ask({ kind: 'new-folder', ...folders })
 
 /** Returns the context menu of the empty space between a page's items. */
@@ -65,20 +65,20 @@ export function blankMenu({ files, folders }: Makes): MenuEntry[] {
 }
 
 export function runBlankChoice(view: OrgView, { files, folders }: Makes, id: string): void {
-  if (id === 'new-folder' && folders) newFolder(view, folders)
+  if (id === 'new-folder' && folders) askForNewFolder(view, folders)
   else if (id === 'new-file' && files) void newOrgFile(view, files.projectId)
   else if (id === 'new-social-file' && files) void newOrgFile(view, files.projectId, 'buzz')
-  else if (id === 'import' && files) void pickInto(view, files.projectId)
+  else if (id === 'import' && files) void chooseAndImport(view, files.projectId)
 }
 
-const buttons = (view: OrgView, { files, folders }: Makes) => (
+const createButtons = (view: OrgView, { files, folders }: Makes) => (
   <>
     {folders && (
-      <BarButton icon="24.folder" label={t('New folder')} onClick={() => newFolder(view, folders)} />
+      <BarButton icon="24.folder" label={t('New folder')} onClick={() => askForNewFolder(view, folders)} />
     )}
     {files && (
       <FileButtons
-        onImport={() => void pickInto(view, files.projectId)}
+        onImport={() => void chooseAndImport(view, files.projectId)}
         onNew={() => void newOrgFile(view, files.projectId)}
         onNewSocial={() => void newOrgFile(view, files.projectId, 'buzz')}
       />
@@ -86,11 +86,11 @@ const buttons = (view: OrgView, { files, folders }: Makes) => (
   </>
 )
 
-const empty = (icon: IconName, title: string, body?: string) => (
+const emptyPage = (icon: IconName, title: string, body?: string) => (
   <EmptyState size="page" icon={icon} title={t(title)} body={body && t(body)} />
 )
 
-const live = <T extends { trashedAt: number | null }>(list: readonly T[]) =>
+const withoutTrashed = <T extends { trashedAt: number | null }>(list: readonly T[]) =>
   list.filter(({ trashedAt }) => trashedAt === null)
 
 const DRAFTS: Makes = { files: { projectId: null } }
@@ -100,7 +100,7 @@ export function frameOf(
   view: OrgView,
   page: OrgPage,
   location: HomeLocation,
-  arranged: Arrange,
+  arranged: SortAndFilter,
   showMembers: () => void,
 ): Frame | null {
   switch (page.kind) {
@@ -110,26 +110,26 @@ export function frameOf(
       return {
         title: t('All projects'),
         items: arranged(page.files).map((file) => fileItem(file, placeOf(file))),
-        empty: empty('24.file', 'No files yet', 'Files of your teams show up here.'),
-        ...(!isGuest && { actions: buttons(view, DRAFTS), makes: DRAFTS }),
+        empty: emptyPage('24.file', 'No files yet', 'Files of your teams show up here.'),
+        ...(!isGuest && { actions: createButtons(view, DRAFTS), makes: DRAFTS }),
       }
     }
     case 'drafts':
       return {
         title: t('Drafts'),
         items: arranged(page.files).map((file) => fileItem(file)),
-        empty: empty(
+        empty: emptyPage(
           '24.file',
           'No files in drafts',
           'Only you see your drafts, until you move them into a folder.',
         ),
-        actions: buttons(view, DRAFTS),
+        actions: createButtons(view, DRAFTS),
         makes: DRAFTS,
       }
     case 'team':
-      return teamFrame(view, page, arranged, showMembers)
+      return teamPageContents(view, page, arranged, showMembers)
     case 'project':
-      return folderFrame(view, page, arranged)
+      return folderPageContents(view, page, arranged)
     case 'trash':
       return {
         title: t('Trash'),
@@ -139,7 +139,7 @@ export function frameOf(
             fileItem(file, file.teamId ? page.teamNames[file.teamId] : t('Drafts')),
           ),
         ],
-        empty: empty('24.trash.outline', 'Trash is empty'),
+        empty: emptyPage('24.trash.outline', 'Trash is empty'),
       }
     case 'search': {
       const { teams, projects, files } = page.result
@@ -147,12 +147,12 @@ export function frameOf(
         title: locationTitle(location, []),
         above: teams.length > 0 && <FoundTeams teams={teams} />,
         items: [
-          ...live(projects).map((folder) => folderItem(folder, page.teamNames[folder.teamId])),
-          ...arranged(live(files)).map((file) =>
+          ...withoutTrashed(projects).map((folder) => folderItem(folder, page.teamNames[folder.teamId])),
+          ...arranged(withoutTrashed(files)).map((file) =>
             fileItem(file, file.teamId ? page.teamNames[file.teamId] : t('Drafts')),
           ),
         ],
-        empty: empty('24.search', 'No results'),
+        empty: emptyPage('24.search', 'No results'),
       }
     }
     default:
@@ -160,7 +160,12 @@ export function frameOf(
   }
 }
 
-function teamFrame(view: OrgView, page: Shown<'team'>, arranged: Arrange, showMembers: () => void): Frame {
+function teamPageContents(
+  view: OrgView,
+  page: Shown<'team'>,
+  arranged: SortAndFilter,
+  showMembers: () => void,
+): Frame {
   const { team, folders, files, members, requests } = page
   const { isAdmin, ask, browser } = view
   const isMember = team.me !== null && !team.me.requested
@@ -200,8 +205,8 @@ function teamFrame(view: OrgView, page: Shown<'team'>, arranged: Arrange, showMe
   return {
     title: <TeamTitle team={team} canRename={canAdmin} entries={entries} onSelect={choose} />,
     items: [
-      ...live(folders).map((folder) => folderItem(folder)),
-      ...arranged(live(files)).map((file) => fileItem(file, names.get(file.projectId ?? ''))),
+      ...withoutTrashed(folders).map((folder) => folderItem(folder)),
+      ...arranged(withoutTrashed(files)).map((file) => fileItem(file, names.get(file.projectId ?? ''))),
     ],
     empty: (
       <EmptyState
@@ -209,13 +214,15 @@ function teamFrame(view: OrgView, page: Shown<'team'>, arranged: Arrange, showMe
         icon="24.folder"
         title={t('No folders yet')}
         body={t('Use folders to keep related files together.')}
-        action={makes.folders && { label: t('New folder'), onClick: () => newFolder(view, makes.folders!) }}
+        action={
+          makes.folders && { label: t('New folder'), onClick: () => askForNewFolder(view, makes.folders!) }
+        }
       />
     ),
     actions: (
       <>
         {!isMember && !isGuest && <JoinButton team={team} />}
-        {buttons(view, makes)}
+        {createButtons(view, makes)}
       </>
     ),
     members: (
@@ -225,7 +232,7 @@ function teamFrame(view: OrgView, page: Shown<'team'>, arranged: Arrange, showMe
   }
 }
 
-function folderFrame(view: OrgView, page: Shown<'project'>, arranged: Arrange): Frame {
+function folderPageContents(view: OrgView, page: Shown<'project'>, arranged: SortAndFilter): Frame {
   const { project, team, folders, files, members } = page
   const canEdit = project.trashedAt === null && mayChangeFolder(project, view.isAdmin)
   const makes: Makes = canEdit
@@ -234,15 +241,15 @@ function folderFrame(view: OrgView, page: Shown<'project'>, arranged: Arrange): 
   return {
     title: <FolderTitle project={project} team={team} canRename={canEdit} />,
     items: [
-      ...live(folders).map((folder) => folderItem(folder)),
-      ...arranged(live(files)).map((file) => fileItem(file)),
+      ...withoutTrashed(folders).map((folder) => folderItem(folder)),
+      ...arranged(withoutTrashed(files)).map((file) => fileItem(file)),
     ],
-    empty: empty(
+    empty: emptyPage(
       '24.folder',
       'This folder is empty',
       canEdit ? 'Create a design file here, or drag files in.' : undefined,
     ),
-    actions: buttons(view, makes),
+    actions: createButtons(view, makes),
     members: (
       <FolderMembers
         project={project}

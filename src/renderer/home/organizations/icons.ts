@@ -7,7 +7,7 @@ let load: Load | null = null
 const loaded = new Map<string, string>()
 const loading = new Map<string, Promise<string | null>>()
 /** Maximum number of images to keep in memory. When there are more, the oldest one is removed. */
-const MOST = 1000
+const MAX_IMAGES = 1000
 
 export function setIconLoader(loader: Load): void {
   load = loader
@@ -27,7 +27,7 @@ export function loadIcon(path: string | null | undefined): Promise<string | null
     .then((picture) => {
       loading.delete(path)
       if (picture) loaded.set(path, picture)
-      if (loaded.size > MOST) loaded.delete(loaded.keys().next().value!)
+      if (loaded.size > MAX_IMAGES) loaded.delete(loaded.keys().next().value!)
       return picture
     })
   loading.set(path, asked)

@@ -60,7 +60,7 @@ export const mayRename = (item: OrgItem, isAdmin: boolean): boolean =>
     ? item.file.trashedAt === null && mayChange(item.file)
     : item.folder.trashedAt === null && mayChangeFolder(item.folder, isAdmin)
 
-const item = (id: string, label: string, options: Partial<MenuItem> = {}): MenuItem => ({
+const menuItem = (id: string, label: string, options: Partial<MenuItem> = {}): MenuItem => ({
   id,
   label: t(label),
   ...options,
@@ -77,37 +77,37 @@ export function fileMenu(file: OrgFile, { hasLink, isLibrary }: FileMenuContext)
   const disabled = !mayChange(file)
   if (trashedAt !== null)
     return [
-      item('restore', 'Restore', { disabled }),
+      menuItem('restore', 'Restore', { disabled }),
       '-',
-      item('delete-forever', 'Delete forever', { disabled: !access.canManage }),
+      menuItem('delete-forever', 'Delete forever', { disabled: !access.canManage }),
     ]
   return [
-    item('open', 'Open'),
-    item('open-new-tab', 'Open in new tab'),
+    menuItem('open', 'Open'),
+    menuItem('open-new-tab', 'Open in new tab'),
     '-',
-    ...(hasLink ? [item('copy-link', 'Copy link'), '-' as const] : []),
-    ...(isLibrary ? [item('library-analytics', 'Library analytics'), '-' as const] : []),
-    item('duplicate', 'Duplicate', { disabled: !access.canExport || access.prototypeOnly }),
-    item('rename', 'Rename', { disabled }),
-    item('move', 'Move to…', { disabled }),
+    ...(hasLink ? [menuItem('copy-link', 'Copy link'), '-' as const] : []),
+    ...(isLibrary ? [menuItem('library-analytics', 'Library analytics'), '-' as const] : []),
+    menuItem('duplicate', 'Duplicate', { disabled: !access.canExport || access.prototypeOnly }),
+    menuItem('rename', 'Rename', { disabled }),
+    menuItem('move', 'Move to…', { disabled }),
     '-',
-    item('file-settings', 'File settings…'),
+    menuItem('file-settings', 'File settings…'),
     '-',
-    item('trash', 'Move to trash', { disabled, shortcut: keys(['backspace']) }),
+    menuItem('trash', 'Move to trash', { disabled, shortcut: keys(['backspace']) }),
   ]
 }
 
 export function folderMenu(folder: OrgProject, isAdmin: boolean): MenuEntry[] {
   if (folder.trashedAt !== null)
-    return [item('restore', 'Restore'), '-', item('delete-forever', 'Delete forever')]
+    return [menuItem('restore', 'Restore'), '-', menuItem('delete-forever', 'Delete forever')]
   const disabled = !mayChangeFolder(folder, isAdmin)
   return [
-    item('open', 'Open'),
+    menuItem('open', 'Open'),
     '-',
-    item('new-folder', 'New folder', { disabled }),
-    item('rename', 'Rename', { disabled }),
-    item('move', 'Move to…', { disabled }),
+    menuItem('new-folder', 'New folder', { disabled }),
+    menuItem('rename', 'Rename', { disabled }),
+    menuItem('move', 'Move to…', { disabled }),
     '-',
-    item('trash', 'Move to trash', { disabled, shortcut: keys(['backspace']) }),
+    menuItem('trash', 'Move to trash', { disabled, shortcut: keys(['backspace']) }),
   ]
 }

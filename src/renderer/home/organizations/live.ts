@@ -14,10 +14,10 @@ export interface Live<T> {
 /**
  * Number of results to keep. When the user returns to a page, its kept result is shown until a new one has been loaded.
  */
-const REMEMBERED = 30
+const MAX_KEPT_RESULTS = 30
 
 /** How often to try again while the cloud service can't be reached, in ms. */
-const AGAIN_MS = 5000
+const RETRY_MS = 5000
 
 /** Loads data about the user's organisations, and loads it again whenever the store reports a change. */
 export function useOrgData<T>(
@@ -29,11 +29,11 @@ export function useOrgData<T>(
    */
   read: (show: (beginning?: T) => boolean, known: T | undefined) => Promise<T>,
   /** Returns true for events that don't affect the data. */
-  ignores: (event: OrgEvent) => boolean = () => false,
+  ignoresEvent: (event: OrgEvent) => boolean = () => false,
 ): Live<T> {
   const [state, setState] = useState<Omit<Live<T>, 'reload'>>({ key: null, data: undefined, error: null })
-  const latest = useRef({ key, read, ignores })
-  latest.current = { key, read, ignores }
+  const latest = useRef({ key, read, ignores: ignoresEvent })
+  latest.current = { key, read, ignores: ignoresEvent }
   const started = useRef(0)
   const [remembered] = useState(() => new Map<string, T>())
   const unchanged = useRef(new Set<string>())
@@ -59,7 +59,7 @@ export function useOrgData<T>(
         clean.add(key)
         remembered.delete(key)
         remembered.set(key, data)
-        for (const oldest of [...remembered.keys()].slice(0, -REMEMBERED)) remembered.delete(oldest)
+        for (const oldest of [...remembered.keys()].slice(0, -MAX_KEPT_RESULTS)) remembered.delete(oldest)
         setState({ key, data, error: null })
       },
       (error) => {
@@ -96,7 +96,7 @@ export function useOrgData<T>(
   const isOffline = isStoreError(state.error) && state.error.code === 'offline'
   useEffect(() => {
     if (!isOffline) return
-    const again = setInterval(load, AGAIN_MS)
+    const again = setInterval(load, RETRY_MS)
     addEventListener('online', load)
     return () => {
       clearInterval(again)

@@ -31,55 +31,55 @@ export type OrgPage =
   | { kind: 'none' }
 
 /** Returns `missing` if a request fails. For parts that a page can do without. */
-const or = <T>(read: Promise<T>, missing: T): Promise<T> => read.catch(() => missing)
+const orIfFailed = <T>(read: Promise<T>, missing: T): Promise<T> => read.catch(() => missing)
 
-const namesOf = (teams: readonly OrgTeam[]): Record<string, string> =>
+const teamNamesById = (teams: readonly OrgTeam[]): Record<string, string> =>
   Object.fromEntries(teams.map(({ id, name }) => [id, name]))
 
 /** Number of files to load and show first. */
 export const FIRST = 100
 /** Number of files in each of the following requests. The page is blocked for a moment while it processes them. */
-const NEXT = 500
+const FILES_PER_REQUEST = 500
 /** Pause after the first files, in ms. If the user leaves the page during this time, the other files aren't loaded. */
-const QUIET_MS = 300
+const PAUSE_MS = 300
 
 /** Shows a first part of a page while the rest is being loaded. Returns false if the page is no longer needed. */
 export type Show = (page?: OrgPage) => boolean
 
-/** Loads all files of the organisation that the user may see. `begin` receives the first ones, to show them early. */
-async function readFiles(
+/** Loads all files of the organisation that the user may see. `showFirst` receives the first ones, to show them early. */
+async function loadAllFiles(
   orgs: OrgAccess['orgs'],
   orgId: string,
-  begin: (files: OrgFile[]) => Promise<boolean>,
+  showFirst: (files: OrgFile[]) => Promise<boolean>,
   isWanted: () => boolean,
 ): Promise<OrgFile[]> {
   const files = new Map<string, OrgFile>()
-  for (let from = 0, count = FIRST; ; from += count, count = NEXT) {
+  for (let from = 0, count = FIRST; ; from += count, count = FILES_PER_REQUEST) {
     const part = await orgs.files(orgId, { from, count })
-    for (const file of part) if (isLive(file) && !files.has(file.key)) files.set(file.key, file)
+    for (const file of part) if (isNotTrashed(file) && !files.has(file.key)) files.set(file.key, file)
     if (part.length < count) return [...files.values()]
-    if (from === 0 && (await begin([...files.values()])))
-      await new Promise((done) => setTimeout(done, QUIET_MS))
+    if (from === 0 && (await showFirst([...files.values()])))
+      await new Promise((done) => setTimeout(done, PAUSE_MS))
     if (!isWanted()) return [...files.values()]
   }
 }
 
 /** Collects the files folder by folder, as far as the folders can be loaded. Returns null if none of them can. */
-async function gatherFiles(
+async function collectFilesFromFolders(
   { orgs, teams, projects }: OrgAccess,
   orgId: string,
   all: readonly OrgTeam[],
 ): Promise<OrgFile[] | null> {
   let isKnown = false
   const known = async <T>(read: Promise<T[]>): Promise<T[]> => {
-    const found = await or<T[] | null>(read, null)
+    const found = await orIfFailed<T[] | null>(read, null)
     isKnown ||= found !== null
     return found ?? []
   }
   const seen = new Set<string>()
   const walk = async (teamId: string, parentId: string | null): Promise<OrgFile[]> => {
     const inside = (await known(projects.list(teamId, parentId))).filter(
-      (folder) => isLive(folder) && !seen.has(folder.id),
+      (folder) => isNotTrashed(folder) && !seen.has(folder.id),
     )
     for (const { id } of inside) seen.add(id)
     const found = inside.map(async ({ id, folderCount }) => [
@@ -90,10 +90,10 @@ async function gatherFiles(
   }
   const found = [await known(orgs.drafts(orgId)), ...(await Promise.all(all.map(({ id }) => walk(id, null))))]
   const byKey = new Map(found.flat().map((file) => [file.key, file]))
-  return isKnown ? [...byKey.values()].filter(isLive) : null
+  return isKnown ? [...byKey.values()].filter(isNotTrashed) : null
 }
 
-const isLive = ({ trashedAt }: { trashedAt: number | null }) => trashedAt === null
+const isNotTrashed = ({ trashedAt }: { trashedAt: number | null }) => trashedAt === null
 
 export async function loadOrgPage(
   access: OrgAccess,
@@ -111,13 +111,13 @@ export async function loadOrgPage(
         void orgs.files(orgId, { from: FIRST, count: 1 }).catch(() => {})
         return known
       }
-      const browse = or(teams.list(orgId, 'browse'), [])
+      const browse = orIfFailed(teams.list(orgId, 'browse'), [])
       const pageOf = (files: OrgFile[], all: readonly OrgTeam[]): OrgPage => ({
         kind: 'all-projects',
         files,
-        teamNames: namesOf(all),
+        teamNames: teamNamesById(all),
       })
-      const files = await readFiles(
+      const files = await loadAllFiles(
         orgs,
         orgId,
         async (first) => show(pageOf(first, await browse)),
@@ -125,7 +125,7 @@ export async function loadOrgPage(
       ).catch(async (error) => {
         // if access to all files is forbidden, access to the folders is, too
         const isClosed = isStoreError(error) && error.code === 'forbidden'
-        const found = isClosed ? null : await gatherFiles(access, orgId, await browse)
+        const found = isClosed ? null : await collectFilesFromFolders(access, orgId, await browse)
         if (!found) throw error
         return found
       })
@@ -134,29 +134,35 @@ export async function loadOrgPage(
     case 'org-drafts':
       return { kind: 'drafts', files: await orgs.drafts(orgId) }
     case 'teams': {
-      const [all, groups] = await Promise.all([teams.list(orgId, 'browse'), or(orgs.groups(orgId), [])])
+      const [all, groups] = await Promise.all([
+        teams.list(orgId, 'browse'),
+        orIfFailed(orgs.groups(orgId), []),
+      ])
       return { kind: 'teams', teams: all, groups }
     }
     case 'team': {
       const page = await teams.page(location.teamId)
-      const inside = page.folders.filter(isLive).map(({ id }) => or(projects.files(id), []))
+      const inside = page.folders.filter(isNotTrashed).map(({ id }) => orIfFailed(projects.files(id), []))
       return { kind: 'team', ...page, files: (await Promise.all(inside)).flat() }
     }
     case 'project':
       return { kind: 'project', ...(await projects.page(location.projectId)) }
     case 'org-trash': {
       const [drafts, { projects, files }, all] = await Promise.all([
-        or(orgs.trashedDrafts(orgId), []),
+        orIfFailed(orgs.trashedDrafts(orgId), []),
         orgs.trashed(orgId),
-        or(teams.list(orgId, 'browse'), []),
+        orIfFailed(teams.list(orgId, 'browse'), []),
       ])
-      return { kind: 'trash', drafts, projects, files, teamNames: namesOf(all) }
+      return { kind: 'trash', drafts, projects, files, teamNames: teamNamesById(all) }
     }
     case 'search': {
       const text = location.text.trim()
       if (!text) return { kind: 'none' }
-      const [result, all] = await Promise.all([orgs.search(orgId, text), or(teams.list(orgId, 'browse'), [])])
-      return { kind: 'search', text: location.text, result, teamNames: namesOf(all) }
+      const [result, all] = await Promise.all([
+        orgs.search(orgId, text),
+        orIfFailed(teams.list(orgId, 'browse'), []),
+      ])
+      return { kind: 'search', text: location.text, result, teamNames: teamNamesById(all) }
     }
     default:
       return { kind: 'none' }
@@ -189,12 +195,12 @@ export interface DestinationSection {
 }
 
 /** Folders that are nested deeper than this are left out. */
-const DEEPEST = 11
+const MAX_DEPTH = 11
 /**
  * Maximum number of teams to list only because all members may edit in them. The folders of each team need a separate
  * request.
  */
-const MOST_OPEN = 50
+const MAX_OPEN_TEAMS = 50
 
 export const worksIn = ({ me }: Pick<OrgTeam, 'me'>): boolean =>
   me !== null && !me.requested && (me.role === 'editor' || me.admin || me.owner)
@@ -210,13 +216,13 @@ export async function orgDestinations(
 ): Promise<DestinationRow[]> {
   const isAdmin = role === 'admin'
   const walk = async (teamId: string, parentId: string | null, depth: number): Promise<DestinationRow[]> => {
-    const inside = await or(projects.list(teamId, parentId), [])
-    const shown = inside.filter((folder) => isLive(folder) && folder.id !== exclude).sort(byName)
+    const inside = await orIfFailed(projects.list(teamId, parentId), [])
+    const shown = inside.filter((folder) => isNotTrashed(folder) && folder.id !== exclude).sort(byName)
     const found = shown.map(async ({ id, name: label, me, folderCount }): Promise<DestinationRow[]> => {
       const disabled = !isAdmin && me === 'viewer'
       return [
         { id, label, depth, kind: 'folder', teamId, ...(disabled && { disabled }) },
-        ...(folderCount > 0 && depth < DEEPEST ? await walk(teamId, id, depth + 1) : []),
+        ...(folderCount > 0 && depth < MAX_DEPTH ? await walk(teamId, id, depth + 1) : []),
       ]
     })
     return (await Promise.all(found)).flat()
@@ -224,14 +230,14 @@ export async function orgDestinations(
   const [mine, visible] = await Promise.all([
     teams.list(orgId, 'mine'),
     // teams that all members may edit in aren't open to guests
-    role === 'guest' ? [] : or(teams.list(orgId, 'browse'), []),
+    role === 'guest' ? [] : orIfFailed(teams.list(orgId, 'browse'), []),
   ])
   const own = mine.filter((team) => isAdmin || worksIn(team))
   const ids = new Set(own.map(({ id }) => id))
   const open = visible
     .filter(({ id, orgAccess }) => orgAccess === 'editor' && !ids.has(id))
     .filter(({ projectCount }) => forFolder || projectCount > 0)
-    .slice(0, MOST_OPEN)
+    .slice(0, MAX_OPEN_TEAMS)
   const offered = [...own, ...open].sort(byName)
   const found = offered.map(
     async ({ id, name }): Promise<DestinationRow[]> => [
@@ -245,10 +251,10 @@ export async function orgDestinations(
 
 /** Lists the folders of each organisation into which the user can move files from this device. */
 export async function placesInOrgs(org: OrgAccess): Promise<DestinationSection[]> {
-  const orgs = await or(org.orgs.list(), [])
+  const orgs = await orIfFailed(org.orgs.list(), [])
   return Promise.all(
     orgs.map(async ({ id, name, role }) => {
-      const rows = await or(orgDestinations(org, id, { role }), [])
+      const rows = await orIfFailed(orgDestinations(org, id, { role }), [])
       // files from this device can only be moved into folders, not into an organisation's drafts
       return { title: name, rows: rows.filter(({ kind }) => kind !== 'drafts') }
     }),

@@ -20,7 +20,7 @@ export function useOrganizations(): readonly OrgSummary[] | undefined {
       // the menu only shows icons that have been loaded before it opens, so wait a moment for them
       await Promise.race([
         Promise.all(list.map(({ iconUrl }) => loadIcon(iconUrl))),
-        new Promise((done) => setTimeout(done, ICON_PATIENCE)),
+        new Promise((done) => setTimeout(done, MAX_ICON_WAIT_MS)),
       ])
       return list
     },
@@ -28,7 +28,7 @@ export function useOrganizations(): readonly OrgSummary[] | undefined {
   )
   return data
 }
-const ICON_PATIENCE = 300
+const MAX_ICON_WAIT_MS = 300
 
 interface SpaceList {
   local: string

@@ -15,7 +15,7 @@ import { useOrg, write } from './context.ts'
 import { useOrgData } from './live.ts'
 import { TeamIcon } from './TeamIcon.tsx'
 
-const LONGEST_NAME = 100
+const MAX_NAME_LENGTH = 100
 
 interface EditableTitleProps {
   value: string
@@ -33,7 +33,7 @@ function EditableTitle({ value, onRename }: EditableTitleProps) {
       className="org-title-name"
       label={t('Rename')}
       value={value}
-      maxLength={LONGEST_NAME}
+      maxLength={MAX_NAME_LENGTH}
       editing={editing && onRename !== undefined}
       editOnDoubleClick={onRename !== undefined}
       onEditingChange={setEditing}
@@ -72,7 +72,7 @@ export function TeamTitle({ team, canRename, entries, onSelect }: TeamTitleProps
   )
 }
 
-const MOST_LEVELS = 12
+const MAX_LEVELS = 12
 
 /** Shows the path from the team to the folder. */
 export function FolderTitle({
@@ -91,7 +91,7 @@ export function FolderTitle({
     `above:${project.id}:${project.parentId}`,
     async () => {
       const path: OrgProject[] = []
-      for (let at = project.parentId; at !== null && path.length < MOST_LEVELS; ) {
+      for (let at = project.parentId; at !== null && path.length < MAX_LEVELS; ) {
         const parent: OrgProject = await projects.get(at)
         path.unshift(parent)
         at = parent.parentId

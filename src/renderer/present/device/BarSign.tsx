@@ -18,7 +18,7 @@ export function BarSign({ sign, small = false }: { sign: Sign; small?: boolean }
         <path d={BAR_GLYPHS[sign]} />
       </svg>
     )
-  if (isStatusGlyph(sign)) return <StatusSign glyph={STATUS_GLYPHS[sign]} />
+  if (isStatusGlyph(sign)) return <StatusIcon glyph={STATUS_GLYPHS[sign]} />
   switch (sign) {
     case 'WINDOW_BUTTONS':
       return (
@@ -31,7 +31,7 @@ export function BarSign({ sign, small = false }: { sign: Sign; small?: boolean }
     case 'TAB_COUNT':
       return <span className="device-tab-count">1</span>
     case 'CONTROL_CENTER':
-      return <StatusSign glyph={SWITCHES} />
+      return <StatusIcon glyph={SWITCHES} />
     default:
       return <i className="device-disc" data-small={small ? '' : undefined} />
   }
@@ -46,7 +46,7 @@ const SWITCHES: StatusGlyph = {
   ],
 }
 
-function StatusSign({ glyph: { box, shapes } }: { glyph: StatusGlyph }) {
+function StatusIcon({ glyph: { box, shapes } }: { glyph: StatusGlyph }) {
   const [width, height] = box
   return (
     <svg className="device-status-glyph" width={width} height={height} viewBox={`0 0 ${width} ${height}`}>

@@ -28,11 +28,11 @@ export function Device({ engine, state, canvas, page, site }: Props) {
   const layout = chromeLayout(chromeKind(preset), preset, settings, !!place?.landscape)
   const picture = preset && state.bareDevice ? art : null
   const { w, h } = place ?? { w: 1, h: 1 }
-  const device = sizeOf(preset, !!place?.landscape) ?? {
+  const device = deviceScreenSize(preset, !!place?.landscape) ?? {
     w: w / (place?.scale || 1),
     h: h / (place?.scale || 1),
   }
-  const collapsed = useCollapsed(state)
+  const collapsed = useIsBrowserBarSmall(state)
 
   // the engine has to know the height of the bars before the device is first painted
   const { top, under } = layout
@@ -118,7 +118,7 @@ export function Device({ engine, state, canvas, page, site }: Props) {
  * Returns the exact size of a device's screen. The engine reports rounded sizes, which would leave gaps between the
  * bars and the screen.
  */
-function sizeOf(preset: string | null, landscape: boolean) {
+function deviceScreenSize(preset: string | null, landscape: boolean) {
   const known = deviceOf(preset ?? undefined)?.preset
   if (!known) return null
   const [, , width, height] = known
@@ -135,7 +135,7 @@ const [FROM, BY] = [24, 4]
  * Whether a browser's bar is small. It gets smaller when the user scrolls down, and returns to its full size when they
  * scroll up.
  */
-function useCollapsed({ screen, baseScroll: [, y] }: PresentState): boolean {
+function useIsBrowserBarSmall({ screen, baseScroll: [, y] }: PresentState): boolean {
   const [collapsed, setCollapsed] = useState(false)
   const last = useRef({ screen, y })
   useEffect(() => {

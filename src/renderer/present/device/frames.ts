@@ -9,7 +9,7 @@ import { artOf, DEVICE_FRAMES, type DeviceFrameManifest } from '../../../shared/
 let frames: DeviceFrameManifest | null = null
 let loading: Promise<void> | null = null
 
-const load = () =>
+const loadDeviceImages = () =>
   (loading ??= fetch(new URL(`${DEVICE_FRAMES}/manifest.json`, document.baseURI))
     .then(async (answer) => {
       if (answer.ok) frames = (await answer.json()) as DeviceFrameManifest
@@ -27,7 +27,7 @@ export function useFrame(presetIdentifier: string | null | undefined) {
   const [, loaded] = useState(frames !== null)
   useEffect(() => {
     let gone = false
-    void load().then(() => gone || loaded(true))
+    void loadDeviceImages().then(() => gone || loaded(true))
     return () => {
       gone = true
     }

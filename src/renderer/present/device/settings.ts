@@ -20,12 +20,12 @@ const followers = new Set<() => void>()
 
 const readDeviceUi = (): DeviceUiSettings => (settings ??= deviceUiFrom(keptRecord(KEY)))
 
-const tell = () => {
+const notifyFollowers = () => {
   for (const follower of [...followers]) follower()
 }
 followKept(KEY, () => {
   settings = null
-  tell()
+  notifyFollowers()
 })
 
 function subscribe(follower: () => void): () => void {
@@ -42,6 +42,6 @@ export function applyDeviceUiOption(id: string): boolean {
   if (!chosen) return false
   settings = chosen
   keepRecord(KEY, chosen)
-  tell()
+  notifyFollowers()
   return true
 }

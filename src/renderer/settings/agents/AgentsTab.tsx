@@ -42,7 +42,11 @@ function SettingsList({ service }: ServiceProps) {
   const t = useT()
   return (
     <div className="agents-settings">
-      <Bar title={t('Agent settings')} back={service.leave} action={<LookAgain service={service} />} />
+      <Bar
+        title={t('Agent settings')}
+        back={service.leave}
+        action={<RefreshProvidersButton service={service} />}
+      />
       <StudioGroup service={service} />
       <TeamGroup service={service} />
       <ProviderGroups service={service} />
@@ -55,7 +59,7 @@ function SettingsList({ service }: ServiceProps) {
   )
 }
 
-function LookAgain({ service }: ServiceProps) {
+function RefreshProvidersButton({ service }: ServiceProps) {
   const t = useT()
   const { providersLoading } = useSetup(service)
   if (providersLoading) return <Spinner />

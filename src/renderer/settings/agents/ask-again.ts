@@ -1,23 +1,23 @@
 import { useEffect, useRef } from 'react'
 
 /**
- * Polls while `on` is true. The next request starts `everyMs` after the previous response, however long that
+ * Polls while `isActive` is true. The next request starts `delayMs` after the previous response, however long that
  * took.
  */
-export function useAskAgain(on: boolean, everyMs: number, ask: () => Promise<unknown>): void {
-  const latest = useRef(ask)
-  latest.current = ask
+export function useAskAgain(isActive: boolean, delayMs: number, sendRequest: () => Promise<unknown>): void {
+  const latest = useRef(sendRequest)
+  latest.current = sendRequest
   useEffect(() => {
-    if (!on) return undefined
+    if (!isActive) return undefined
     let timer: ReturnType<typeof setTimeout>
     let isOver = false
     const wait = () => {
-      if (!isOver) timer = setTimeout(() => latest.current().then(wait, wait), everyMs)
+      if (!isOver) timer = setTimeout(() => latest.current().then(wait, wait), delayMs)
     }
     wait()
     return () => {
       isOver = true
       clearTimeout(timer)
     }
-  }, [on, everyMs])
+  }, [isActive, delayMs])
 }

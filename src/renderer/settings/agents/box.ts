@@ -15,7 +15,7 @@ export interface BoxValue<T> {
  */
 export class Box<T> {
   #value: BoxValue<T> = { list: [], loading: true, error: null }
-  #asked = 0
+  #requestCount = 0
   readonly #changed = new Emitter<void>()
 
   constructor(
@@ -33,18 +33,18 @@ export class Box<T> {
 
   /** Reads the list again. If that fails, the previous list stays. */
   async refresh(): Promise<void> {
-    if (this.#asked === 0) this.follow(() => void this.refresh())
-    const mine = ++this.#asked
+    if (this.#requestCount === 0) this.follow(() => void this.refresh())
+    const mine = ++this.#requestCount
     const patch = await this.read().then(
       (list) => ({ list, loading: false, error: null }),
       (error) => ({ loading: false, error: messageOf(error) }),
     )
     // ignore the response if a newer request has been sent since
-    if (mine === this.#asked) this.set(patch)
+    if (mine === this.#requestCount) this.set(patch)
   }
 
   ensure(): void {
-    if (this.#asked === 0) void this.refresh()
+    if (this.#requestCount === 0) void this.refresh()
   }
 }
 

@@ -46,13 +46,17 @@ export function settingsPageOf(service: AgentSettingsService, item: string): Set
       return { title: t('MCP server'), body: <McpPage service={service} /> }
   }
   return (
-    aiSettingsPage(kind, id, service) ??
+    skillOrConnectorPage(kind, id, service) ??
     teamSettingsPage(kind, id, service) ??
     accessSettingsPage(kind, id, service) ?? { title: '', body: null }
   )
 }
 
-function aiSettingsPage(kind: string, id: string, service: AgentSettingsService): SettingsPageOf | null {
+function skillOrConnectorPage(
+  kind: string,
+  id: string,
+  service: AgentSettingsService,
+): SettingsPageOf | null {
   switch (kind) {
     case 'add-skill':
       return { title: t('Add skill'), body: <SkillPage service={service} /> }

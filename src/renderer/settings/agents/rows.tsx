@@ -34,7 +34,7 @@ export function Group({ title, name, children }: GroupProps) {
 
 export const Dot = ({ on }: { on?: boolean }) => <i className="agents-dot" data-on={on || undefined} />
 
-interface Row2Props {
+interface SettingsLinkProps {
   icon: IconName
   /** Id of an agent. If the agent has a logo, it is shown instead of the icon. */
   agent?: string
@@ -48,7 +48,7 @@ interface Row2Props {
   onOpen: (item: string) => void
 }
 
-export function Row2({ icon, agent, label, badge, status, on, dimmed, item, onOpen }: Row2Props) {
+export function Row2({ icon, agent, label, badge, status, on, dimmed, item, onOpen }: SettingsLinkProps) {
   return (
     <button
       type="button"
@@ -93,13 +93,13 @@ export function PathText({ path }: { path: string }) {
   )
 }
 
-interface PartProps {
+interface SubsectionProps {
   title: string
   note?: string
   children?: ReactNode
 }
 
-export function Part({ title, note, children }: PartProps) {
+export function Part({ title, note, children }: SubsectionProps) {
   const id = useId()
   return (
     <section className="agents-part" aria-labelledby={id}>
@@ -110,13 +110,13 @@ export function Part({ title, note, children }: PartProps) {
   )
 }
 
-interface BarProps {
+interface PageHeaderProps {
   title: string
   back?: () => void
   action?: ReactNode
 }
 
-export function Bar({ title, back, action }: BarProps) {
+export function Bar({ title, back, action }: PageHeaderProps) {
   const t = useT()
   return (
     <header className="agents-bar">
@@ -142,12 +142,12 @@ export function About({ text, page, label }: { text?: string; page?: string; lab
   )
 }
 
-interface ListLineProps {
+interface RemovableEntryProps {
   text: string
   onRemove: () => void
 }
 
-export function ListLine({ text, onRemove }: ListLineProps) {
+export function ListLine({ text, onRemove }: RemovableEntryProps) {
   const t = useT()
   return (
     <li className="agents-line">

@@ -99,7 +99,7 @@ export class AgentSetupService implements AgentSettingsService {
     const offs = [
       this.api.onMcpState((mcp) => this.#set({ mcp })),
       this.api.onSettings((settings) => this.#follow(settings)),
-      this.api.onProviders((answered) => this.#answered(answered)),
+      this.api.onProviders((answered) => this.#showEarlyProviders(answered)),
     ]
     this.refreshProviders().catch(() => {})
     return () => {
@@ -118,7 +118,7 @@ export class AgentSetupService implements AgentSettingsService {
   }
 
   /** Shows providers as soon as they respond, so that slow ones don't delay the others. */
-  #answered(answered: ProviderInfo[]) {
+  #showEarlyProviders(answered: ProviderInfo[]) {
     const { providers, providersLoading } = this.#state
     if (!providersLoading) return
     const others = providers.filter(({ id }) => !answered.some((each) => each.id === id))

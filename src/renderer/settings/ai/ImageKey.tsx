@@ -4,7 +4,7 @@ import { Button, showToast, TextInput, unlessDouble, useT } from '../../design/i
 import { SettingsRow } from '../SettingsRow.tsx'
 import { aiClient } from './client.ts'
 
-interface ImageKeyProps {
+interface ImageApiKeyProps {
   provider: ImageKeyProvider
   label: string
   kept: boolean
@@ -12,11 +12,11 @@ interface ImageKeyProps {
 }
 
 /** Stores or removes the API key of a service that generates images. A stored key is never shown again. */
-export function ImageKey({ provider, label, kept, onChange }: ImageKeyProps) {
+export function ImageKey({ provider, label, kept, onChange }: ImageApiKeyProps) {
   const t = useT()
   const [draft, setDraft] = useState('')
   const key = draft.trim()
-  const keep = async (next?: string) => {
+  const saveKey = async (next?: string) => {
     try {
       const settings = await aiClient()!.setImageKey({ provider, ...(next && { key: next }) })
       onChange(settings)
@@ -30,13 +30,13 @@ export function ImageKey({ provider, label, kept, onChange }: ImageKeyProps) {
     <SettingsRow label={label} value={kept ? t('Saved in your keychain') : t('Not set')}>
       {kept ? (
         // this button appears where "Save" was clicked: a double click must not remove the new key
-        <Button onClick={unlessDouble(() => void keep())}>{t('Remove key')}</Button>
+        <Button onClick={unlessDouble(() => void saveKey())}>{t('Remove key')}</Button>
       ) : (
         <form
           className="settings-actions"
           onSubmit={(event) => {
             event.preventDefault()
-            if (key) void keep(key)
+            if (key) void saveKey(key)
           }}
         >
           <TextInput label={label} secret placeholder={t('Paste a key')} value={draft} onChange={setDraft} />

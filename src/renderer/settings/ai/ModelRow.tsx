@@ -17,7 +17,7 @@ export function ModelRow({ model, state }: { model: AiModelInfo; state?: AiModel
     const percent = state.bytes > 0 ? Math.floor(((state.received ?? 0) / state.bytes) * 100) : 0
     return t('Downloading… {percent}%', { percent })
   }
-  const ask = async (call: 'modelDownload' | 'modelRemove') => {
+  const changeModel = async (call: 'modelDownload' | 'modelRemove') => {
     try {
       await aiClient()![call]({ id })
     } catch (error) {
@@ -39,12 +39,12 @@ export function ModelRow({ model, state }: { model: AiModelInfo; state?: AiModel
       }
     >
       {state?.state === 'ready' ? (
-        <Button onClick={unlessDouble(() => void ask('modelRemove'))}>{t('Remove')}</Button>
+        <Button onClick={unlessDouble(() => void changeModel('modelRemove'))}>{t('Remove')}</Button>
       ) : (
         isPinned(model) && (
           <Button
             disabled={state?.state === 'downloading'}
-            onClick={unlessDouble(() => void ask('modelDownload'))}
+            onClick={unlessDouble(() => void changeModel('modelDownload'))}
           >
             {t('Download')}
           </Button>

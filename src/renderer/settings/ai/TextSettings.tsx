@@ -32,7 +32,7 @@ export function TextSettings({ settings, change }: TextSettingsProps) {
   const model = provider && chats ? keptModel(chats, provider, text.model) : undefined
   const { option, effort } = provider ? currentOf(provider, model, text.effort) : {}
   // if the provider has a separate model for each effort, the model's name already contains the effort
-  const pick = (key: string, wished?: string) => {
+  const chooseModel = (key: string, wished?: string) => {
     const { model, effort: chosen } = pickModel(provider!, key, wished)
     choose({
       providerId: provider!.id,
@@ -77,7 +77,7 @@ export function TextSettings({ settings, change }: TextSettingsProps) {
             width={240}
             value={option.key}
             options={options.map(({ key, label }) => ({ value: key, label }))}
-            onChange={(key) => pick(key, effort?.id)}
+            onChange={(key) => chooseModel(key, effort?.id)}
           />
         </SettingsRow>
       )}
@@ -89,7 +89,7 @@ export function TextSettings({ settings, change }: TextSettingsProps) {
             width={240}
             value={effort.id}
             options={option.efforts.map(({ id, label }) => ({ value: id, label }))}
-            onChange={(id) => pick(option.key, id)}
+            onChange={(id) => chooseModel(option.key, id)}
           />
         </SettingsRow>
       )}

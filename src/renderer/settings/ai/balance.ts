@@ -13,14 +13,14 @@ export interface AiBalanceView {
 
 /**
  * Returns how many AI credits were used this month and how many are left. If the settings or the organisations' limits
- * can't be read, defaults apply. `given` is the user's monthly limit, if the caller knows it.
+ * can't be read, defaults apply. `monthlyLimit` is the user's monthly limit, if the caller knows it.
  */
-export async function loadAiBalance(given?: number): Promise<AiBalanceView> {
+export async function loadAiBalance(monthlyLimit?: number): Promise<AiBalanceView> {
   const settings = async () =>
     (await aiClient()
       ?.settings()
       .catch(() => null)) ?? DEFAULT_AI_SETTINGS
-  const own = given ?? (await settings()).monthlyCredits
+  const own = monthlyLimit ?? (await settings()).monthlyCredits
   const store = getStoreClient()
   const policy = await loadAiPolicy(store)
   const allowance = allowanceOf({ stopAtLimit: true, monthlyCredits: own }, policy)

@@ -10,7 +10,7 @@ import { change } from './change.ts'
 import { QuotaDialog, SuspendDialog } from './dialogs.tsx'
 
 type Page = Answer<'GET /operator/accounts'>
-interface Shown {
+interface LoadedAccounts {
   /** The text that was searched for. "Show more" continues this search, even if the search field has changed. */
   text: string
   accounts: Account[]
@@ -21,23 +21,26 @@ interface Shown {
  * Encodes a text for a URL, including some characters that `encodeURIComponent` leaves unchanged. `isAccountRequest`
  * would otherwise reject the request.
  */
-const encoded = (text: string) =>
+const encodeQueryValue = (text: string) =>
   encodeURIComponent(text).replace(/[!'()*~]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
 
 /** Lists the accounts on the server, so that operators can suspend them or change their limits. */
 export function Accounts() {
   const t = useT()
   const [text, setText] = useState('')
-  const [shown, setShown] = useState<Shown | null>(null)
+  const [shown, setShown] = useState<LoadedAccounts | null>(null)
   const [note, setNote] = useState<string | null>(null)
   const [dialog, setDialog] = useState<{ kind: 'suspend' | 'quota'; account: Account } | null>(null)
   const asked = useRef(0)
 
-  const load = async (wanted: string, after?: Shown) => {
+  const load = async (wanted: string, after?: LoadedAccounts) => {
     const turn = ++asked.current
-    const more = after?.cursor ? `&cursor=${encoded(after.cursor)}` : ''
+    const more = after?.cursor ? `&cursor=${encodeQueryValue(after.cursor)}` : ''
     try {
-      const page = await accountCall<Page>('GET', `/operator/accounts?text=${encoded(wanted)}${more}`)
+      const page = await accountCall<Page>(
+        'GET',
+        `/operator/accounts?text=${encodeQueryValue(wanted)}${more}`,
+      )
       // ignore the response if another search has started since
       if (turn !== asked.current) return
       setShown({

@@ -21,10 +21,10 @@ export interface FlexLayout {
 }
 
 /** How far a box may be from the position that the auto layout would give it, in px. */
-const TOL = 1
+const TOLERANCE = 1
 const NO_SIDES: Sides = [0, 0, 0, 0]
 
-const P_ALIGN: Readonly<Record<string, FlexLayout['pAlign']>> = {
+const ALIGN_BY_JUSTIFY_CONTENT: Readonly<Record<string, FlexLayout['pAlign']>> = {
   normal: 'MIN',
   start: 'MIN',
   'flex-start': 'MIN',
@@ -35,7 +35,7 @@ const P_ALIGN: Readonly<Record<string, FlexLayout['pAlign']>> = {
   right: 'MAX',
   'space-between': 'SPACE_BETWEEN',
 }
-const C_ALIGN: Readonly<Record<string, Align | 'STRETCH'>> = {
+const ALIGN_BY_ALIGN_ITEMS: Readonly<Record<string, Align | 'STRETCH'>> = {
   normal: 'STRETCH',
   stretch: 'STRETCH',
   start: 'MIN',
@@ -47,7 +47,7 @@ const C_ALIGN: Readonly<Record<string, Align | 'STRETCH'>> = {
   'self-end': 'MAX',
 }
 
-const isNear = (a: number, b: number, by = TOL) => Math.abs(a - b) <= by
+const isNear = (a: number, b: number, tolerance = TOLERANCE) => Math.abs(a - b) <= tolerance
 
 /** Returns the auto layout that reproduces the positions of a flex box's children. Returns null if there is none. */
 export function autoLayout(box: CaptureBox): FlexLayout | null {
@@ -70,7 +70,7 @@ export function autoLayout(box: CaptureBox): FlexLayout | null {
   const across = ({ x, y, w, h }: CaptureBox) =>
     (isRow ? [y - box.y - top, h] : [x - box.x - left, w]) as [number, number]
 
-  const wanted = P_ALIGN[box.jc ?? 'normal']
+  const wanted = ALIGN_BY_JUSTIFY_CONTENT[box.jc ?? 'normal']
   if (!wanted) return null
   const pAlign = wanted === 'SPACE_BETWEEN' && flow.length === 1 ? 'MIN' : wanted
   const between = gap[isRow ? 1 : 0]
@@ -84,7 +84,7 @@ export function autoLayout(box: CaptureBox): FlexLayout | null {
     expected += length + step
   }
 
-  const counter = counterAlign(flow, box.ai, across, cross)
+  const counter = findCrossAlignment(flow, box.ai, across, cross)
   if (!counter) return null
   const grows = flow.map((child) => (child.fg ?? 0) > 0 && along(child)[1] !== 0)
   const widest = Math.max(...flow.map((child) => across(child)[1]))
@@ -105,7 +105,7 @@ export function autoLayout(box: CaptureBox): FlexLayout | null {
  * Returns the children's common alignment across the layout's direction. Returns null if they differ, because a frame
  * has only one.
  */
-function counterAlign(
+function findCrossAlignment(
   flow: readonly CaptureBox[],
   items: string | undefined,
   across: (child: CaptureBox) => [number, number],
@@ -116,7 +116,7 @@ function counterAlign(
   for (const child of flow) {
     const [at, length] = across(child)
     const own = child.as && child.as !== 'auto' ? child.as : (items ?? 'normal')
-    const wanted = C_ALIGN[own] ?? 'MIN'
+    const wanted = ALIGN_BY_ALIGN_ITEMS[own] ?? 'MIN'
     const spans = isNear(length, cross)
     fill.push(wanted === 'STRETCH' && spans && isNear(at, 0))
     if (spans && isNear(at, 0)) continue

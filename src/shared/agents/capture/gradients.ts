@@ -30,7 +30,7 @@ export function gradients(value: string | undefined, size: Size): LinearGradient
   const layers = splitAtCommas(value ?? '')
   return layers.toReversed().flatMap((layer) => {
     const [, inside] = /^linear-gradient\((.*)\)$/s.exec(layer) ?? []
-    return inside === undefined ? [] : (linear(splitAtCommas(inside), size) ?? [])
+    return inside === undefined ? [] : (parseLinearGradient(splitAtCommas(inside), size) ?? [])
   })
 }
 
@@ -69,7 +69,7 @@ function splitAtCommas(text: string): string[] {
   return parts.filter(Boolean)
 }
 
-function linear(args: string[], size: Size): LinearGradient | null {
+function parseLinearGradient(args: string[], size: Size): LinearGradient | null {
   const [first = '', ...rest] = args
   const turn = /^(-?[\d.]+)deg$/.exec(first)
   const corner = /^to (top|bottom) (left|right)$/.exec(first)
@@ -84,32 +84,32 @@ function linear(args: string[], size: Size): LinearGradient | null {
   })
   if (stops.length < 2 || stops.includes(null)) return null
   const transform = corner
-    ? toCorner(corner[1] === 'bottom', corner[2] === 'right')
-    : turned(turn ? Number(turn[1]) : (SIDES[first] ?? 180), size)
+    ? gradientTransformToCorner(corner[1] === 'bottom', corner[2] === 'right')
+    : gradientTransformByAngle(turn ? Number(turn[1]) : (SIDES[first] ?? 180), size)
   return { type: 'GRADIENT_LINEAR', stops: stops as LinearGradient['stops'], transform }
 }
 
 /**
  * Returns the transform from the layer's unit square to the gradient's, in which the colours run from left to right.
  */
-function turned(degrees: number, { w, h }: Size): LinearGradient['transform'] {
+function gradientTransformByAngle(degrees: number, { w, h }: Size): LinearGradient['transform'] {
   const angle = (degrees * Math.PI) / 180
   const [sin, cos] = [Math.sin(angle), Math.cos(angle)]
   // like in CSS, the gradient is just long enough for two corners to get its first and last colour
   const length = Math.abs(w * sin) + Math.abs(h * cos) || 1
-  return centred((w * sin) / length, (-h * cos) / length, (w * cos) / length, (h * sin) / length)
+  return centredTransform((w * sin) / length, (-h * cos) / length, (w * cos) / length, (h * sin) / length)
 }
 
 /**
  * Returns the transform of a gradient "to" a corner. As in CSS, the line between the two other corners gets the middle
  * colour, whatever the box's proportions.
  */
-const toCorner = (isBottom: boolean, isRight: boolean): LinearGradient['transform'] => {
+const gradientTransformToCorner = (isBottom: boolean, isRight: boolean): LinearGradient['transform'] => {
   const [x, y] = [isRight ? 0.5 : -0.5, isBottom ? 0.5 : -0.5]
-  return centred(x, y, -y, x)
+  return centredTransform(x, y, -y, x)
 }
 
-function centred(m00: number, m01: number, m10: number, m11: number): LinearGradient['transform'] {
+function centredTransform(m00: number, m01: number, m10: number, m11: number): LinearGradient['transform'] {
   const round = (value: number) => Math.round(value * 1e6) / 1e6 || 0
   return {
     m00: round(m00),

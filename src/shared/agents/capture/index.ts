@@ -52,7 +52,7 @@ const NAMES: Readonly<Record<string, string>> = {
 }
 
 /** Position of a box's parent on the page, and its auto layout, if any. */
-interface Parent {
+interface ParentBox {
   x: number
   y: number
   layout: FlexLayout | null
@@ -62,7 +62,7 @@ interface Parent {
  * Converts a part of a web page to layers. Texts stay editable, and rows and columns get auto layout where that
  * reproduces the page.
  */
-export async function designFromCapture(tree: CaptureBox, options: CaptureOptions): Promise<WebDesign> {
+export async function designFromCapture(rootBox: CaptureBox, options: CaptureOptions): Promise<WebDesign> {
   const fonts = new Set<string>()
   const font = (list?: string) => {
     const family = fontOf(list)
@@ -70,8 +70,8 @@ export async function designFromCapture(tree: CaptureBox, options: CaptureOption
     return family
   }
   const sources = new Map<Spec, CaptureBox>()
-  const root = foldText(prep(tree))
-  const spec = toSpec(root, { x: root.x, y: root.y, layout: null }, font, sources)
+  const root = foldText(prep(rootBox))
+  const spec = convertBox(root, { x: root.x, y: root.y, layout: null }, font, sources)
   let [pictures, skipped] = [0, 0]
   for (const [made, node] of sources) {
     const isShown = isPicture(node) || node.pic !== undefined || node.bgi?.includes('url(')
@@ -93,30 +93,35 @@ export async function designFromCapture(tree: CaptureBox, options: CaptureOption
 /**
  * Converts a box and its children to a layer. `sources` receives the box of each layer, parents before their children.
  */
-function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: Map<Spec, CaptureBox>): Spec {
-  const index = parent.layout?.flow.indexOf(node) ?? -1
+function convertBox(
+  box: CaptureBox,
+  parent: ParentBox,
+  font: typeof fontOf,
+  sources: Map<Spec, CaptureBox>,
+): Spec {
+  const index = parent.layout?.flow.indexOf(box) ?? -1
   const isRow = parent.layout?.mode === 'HORIZONTAL'
   const isPlaced = index < 0
-  const corner = cornerOf(node)
+  const corner = topLeftAfterRotation(box)
   const at = isPlaced
     ? {
         x: round(corner.x - parent.x),
         y: round(corner.y - parent.y),
-        ...(node.turn && { rotation: round(-node.turn.by) }),
+        ...(box.turn && { rotation: round(-box.turn.by) }),
         ...(parent.layout && { layoutPositioning: 'ABSOLUTE' }),
       }
     : {}
   const grows = !isPlaced && parent.layout!.grows[index]!
   const fills = !isPlaced && parent.layout!.fill[index]!
   const [fillsWidth, fillsHeight] = isRow ? [grows, fills] : [fills, grows]
-  if (node.kind === 'text') {
-    const spec = textSpec(node, { at, fillsWidth, fillsHeight }, font)
-    sources.set(spec, node)
+  if (box.kind === 'text') {
+    const spec = textSpec(box, { at, fillsWidth, fillsHeight }, font)
+    sources.set(spec, box)
     return spec
   }
 
-  const children = isPicture(node) ? [] : (node.children ?? [])
-  const layout = children.length > 0 ? autoLayout(node) : null
+  const children = isPicture(box) ? [] : (box.children ?? [])
+  const layout = children.length > 0 ? autoLayout(box) : null
   const isAcross = layout?.mode === 'VERTICAL'
   // a frame can't hug children that fill it
   const sides = layout?.flow.map((child) => (isAcross ? child.w : child.h)) ?? []
@@ -125,8 +130,8 @@ function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: 
   const sizing = (isFilling: boolean, hugs = false) => (isFilling ? 'FILL' : hugs ? 'HUG' : 'FIXED')
   const [across, down] = [sizing(fillsWidth, hugsWidth), sizing(fillsHeight, hugsHeight)]
   const spec: Spec = {
-    type: children.length > 0 || node.clip ? 'FRAME' : 'RECTANGLE',
-    name: nameOf(node),
+    type: children.length > 0 || box.clip ? 'FRAME' : 'RECTANGLE',
+    name: layerNameOf(box),
     ...at,
     ...(layout && {
       layoutMode: layout.mode,
@@ -135,27 +140,27 @@ function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: 
       primaryAxisAlignItems: layout.pAlign,
       counterAxisAlignItems: layout.cAlign,
     }),
-    width: round(node.w),
-    height: round(node.h),
+    width: round(box.w),
+    height: round(box.h),
     ...(across !== 'FIXED' && { layoutSizingHorizontal: across }),
     ...(down !== 'FIXED' && { layoutSizingVertical: down }),
-    ...looks(node, children.length > 0 || node.clip === true),
+    ...appearanceOf(box, children.length > 0 || box.clip === true),
   }
-  sources.set(spec, node)
+  sources.set(spec, box)
   if (children.length > 0)
-    spec.children = children.map((child) => toSpec(child, { x: node.x, y: node.y, layout }, font, sources))
+    spec.children = children.map((child) => convertBox(child, { x: box.x, y: box.y, layout }, font, sources))
   return spec
 }
 
 /** Returns where the top left corner of a box is after its rotation. */
-function cornerOf({ x, y, turn }: CaptureBox): Point {
+function topLeftAfterRotation({ x, y, turn }: CaptureBox): Point {
   return turn ? apply(rotation((turn.by * Math.PI) / 180, turn.x, turn.y), x, y) : { x, y }
 }
 
-const nameOf = ({ cls = [], tag }: CaptureBox): string =>
+const layerNameOf = ({ cls = [], tag }: CaptureBox): string =>
   NAMES[tag] ?? (cls[0] || plainName(tag.replace(/^(?:div|span)$/, '')) || 'Box')
 
-function looks(node: CaptureBox, isFrame: boolean): Record<string, unknown> {
+function appearanceOf(node: CaptureBox, isFrame: boolean): Record<string, unknown> {
   const { c = {}, bgi, bs, radius, sh = [], blur = 0, opacity = 1, clip } = node
   const sides = [c.bt, c.br, c.bb, c.bl]
   // a layer has one border colour for all sides

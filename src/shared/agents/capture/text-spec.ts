@@ -67,7 +67,7 @@ export interface TextPlace {
 }
 
 /** Returns the character styles of a text or of a part of it. */
-function lettersOf(
+function characterStyleOf(
   { size, weight, italic = false, font: list, lh, ls, tt, td = '' }: BoxText,
   font = fontOf,
 ) {
@@ -88,11 +88,11 @@ function lettersOf(
 }
 
 /** Returns the ranges of a text whose style differs from that of the whole text. */
-function rangesOf({ parts = [], through, c }: CaptureBox, style: BoxText, font = fontOf): object[] {
-  const around: Record<string, unknown> = lettersOf(style, font)
+function styledRangesOf({ parts = [], through, c }: CaptureBox, style: BoxText, font = fontOf): object[] {
+  const around: Record<string, unknown> = characterStyleOf(style, font)
   return parts.flatMap(({ from, to, ts, ...ink }) => {
     const isHigher = (ts.lh ?? 0) > (style.lh ?? 0)
-    const own = lettersOf({ ...ts, lh: isHigher ? ts.lh : style.lh }, font)
+    const own = characterStyleOf({ ...ts, lh: isHigher ? ts.lh : style.lh }, font)
     const looks = Object.entries(own).filter(([name, value]) => value !== around[name])
     const isInked = ink.c?.fg !== undefined && (ink.c.fg !== c?.fg || !ink.through !== !through)
     if (looks.length === 0 && !isInked) return []
@@ -107,13 +107,13 @@ function rangesOf({ parts = [], through, c }: CaptureBox, style: BoxText, font =
   })
 }
 
-export function textSpec(node: CaptureBox, place: TextPlace, font = fontOf): Spec {
+export function textSpec(box: CaptureBox, place: TextPlace, font = fontOf): Spec {
   const { at, fillsWidth } = place
-  const { chars = '', c = {}, lines = 1, multi, fixed, boxW, vcenter, useph, sh = [], w, h } = node
-  const style = node.ts ?? { size: 14, weight: 400 }
+  const { chars = '', c = {}, lines = 1, multi, fixed, boxW, vcenter, useph, sh = [], w, h } = box
+  const style = box.ts ?? { size: 14, weight: 400 }
   const { weight, ell, most, wrap } = style
   const color = useph ? c.ph : c.fg
-  const through = node.through ? gradientsIn(node, node.through.bgi, node.through) : []
+  const through = box.through ? gradientsIn(box, box.through.bgi, box.through) : []
   const lineHeight = style.lh ?? h / Math.max(1, lines)
   const isMultiline = lines > 1 || multi === true
   const hugsWidth = !fixed && !isMultiline && !boxW && !fillsWidth
@@ -122,8 +122,8 @@ export function textSpec(node: CaptureBox, place: TextPlace, font = fontOf): Spe
   const hugsHeight = (!fixed || isMultiline) && !fillsHeight
   const resize = hugsWidth ? 'WIDTH_AND_HEIGHT' : hugsHeight ? 'HEIGHT' : 'NONE'
   const align = ALIGNS[style.align ?? 'left'] ?? 'LEFT'
-  const { textCase, textDecoration, ...letters } = lettersOf({ ...style, lh: lineHeight }, font)
-  const styledRanges = rangesOf(node, { ...style, lh: lineHeight }, font)
+  const { textCase, textDecoration, ...letters } = characterStyleOf({ ...style, lh: lineHeight }, font)
+  const styledRanges = styledRangesOf(box, { ...style, lh: lineHeight }, font)
   return {
     type: 'TEXT',
     name: plainName(chars) || 'Text',

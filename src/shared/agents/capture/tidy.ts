@@ -1,13 +1,13 @@
 import { type CaptureBox, isPicture, isZero, paints, type Sides } from './box.ts'
 
 /** Maximum difference between two boxes that count as the same, in px. */
-const SAME = 0.5
+const MAX_DIFFERENCE = 0.5
 /** How much a text may be larger than its box before that matters, in px. */
 const BOX_WIDTH = 1.5
 const MOST_NAME = 40
 
-const isSame = (a: CaptureBox, b: CaptureBox) =>
-  (['x', 'y', 'w', 'h'] as const).every((side) => Math.abs(a[side] - b[side]) <= SAME)
+const isSameArea = (a: CaptureBox, b: CaptureBox) =>
+  (['x', 'y', 'w', 'h'] as const).every((side) => Math.abs(a[side] - b[side]) <= MAX_DIFFERENCE)
 
 /**
  * Converts a text of a web page to a layer name that consists of letters, digits and spaces. Agents read these names
@@ -21,16 +21,16 @@ export const plainName = (text: string): string =>
     .trim()
 
 /** Whether something visible covers a part of the area, such as the line under the open tab. */
-const covers = (box: CaptureBox, at: Pick<CaptureBox, 'x' | 'y' | 'w' | 'h'>): boolean =>
-  Math.min(box.x + box.w, at.x + at.w) - Math.max(box.x, at.x) > SAME &&
-  Math.min(box.y + box.h, at.y + at.h) - Math.max(box.y, at.y) > SAME &&
-  (isPicture(box) || paints(box) || (box.children ?? []).some((child) => covers(child, at)))
+const isVisibleInArea = (box: CaptureBox, at: Pick<CaptureBox, 'x' | 'y' | 'w' | 'h'>): boolean =>
+  Math.min(box.x + box.w, at.x + at.w) - Math.max(box.x, at.x) > MAX_DIFFERENCE &&
+  Math.min(box.y + box.h, at.y + at.h) - Math.max(box.y, at.y) > MAX_DIFFERENCE &&
+  (isPicture(box) || paints(box) || (box.children ?? []).some((child) => isVisibleInArea(child, at)))
 
 /**
  * Converts a border to layers of its own if its sides have several colours or children cover it. A layer has one border
  * colour, and draws its border above its children.
  */
-function withEdges(box: CaptureBox): CaptureBox {
+function splitOffBorders(box: CaptureBox): CaptureBox {
   const { x, y, w, h, c = {}, bw, pad = [0, 0, 0, 0], radius = [0, 0, 0, 0], children = [] } = box
   if (!bw || box.kind !== 'box') return box
   const [top, right, bottom, left] = bw
@@ -45,7 +45,9 @@ function withEdges(box: CaptureBox): CaptureBox {
     { color: c.bl, ...down(x, left, topLeft, bottomLeft) },
   ]
   const first = sides.find(({ color }, side) => color && bw[side])?.color
-  const isCovered = sides.map((side) => side.color !== undefined && children.some((one) => covers(one, side)))
+  const isCovered = sides.map(
+    (side) => side.color !== undefined && children.some((one) => isVisibleInArea(one, side)),
+  )
   const isOther = sides.map(
     ({ color, w, h }, side) => color !== undefined && (color !== first || isCovered[side]!) && w > 0 && h > 0,
   )
@@ -73,7 +75,7 @@ function withEdges(box: CaptureBox): CaptureBox {
 
 /** Removes boxes that a page needs only for its layout. */
 export function prep(bare: CaptureBox): CaptureBox {
-  const given = withEdges(bare)
+  const given = splitOffBorders(bare)
   const box = {
     ...given,
     ...(given.tag.startsWith('::') && { pos: 'absolute', d: 'block' }),
@@ -82,7 +84,7 @@ export function prep(bare: CaptureBox): CaptureBox {
   }
   const [only, ...others] = box.children
   const isWrapper = box.kind === 'box' && !box.ds && !box.clip && !box.turn && !paints(box)
-  if (!isWrapper || !only || others.length > 0 || only.kind !== 'box' || !isSame(box, only)) return box
+  if (!isWrapper || !only || others.length > 0 || only.kind !== 'box' || !isSameArea(box, only)) return box
   return {
     ...only,
     fg: Math.max(box.fg ?? 0, only.fg ?? 0),

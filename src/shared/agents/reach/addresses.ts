@@ -6,7 +6,7 @@ import { bareHost, isPublicAddress, parseIp } from '../../cloud/addresses.ts'
 const LOCAL_NAMES = ['localhost', 'local', 'internal', 'lan', 'home', 'home.arpa', 'corp', 'intranet']
 
 /** Whether the user has allowed a host and port. An entry without a port allows only the default port. */
-const hostAllowed = (host: string, port: string, allowed: readonly string[]): boolean =>
+const isAllowedHost = (host: string, port: string, allowed: readonly string[]): boolean =>
   allowed.some((entry) => {
     const [, name = '', entryPort = ''] = /^(.*?)(?::(\d+))?$/.exec(
       // an IPv6 address without brackets has several colons, and none of them starts a port
@@ -27,7 +27,7 @@ export interface WebUrlOptions {
 }
 
 const HOW = '(allow it in Agent settings › Access › Web if it is yours)'
-const refused = (reason: string): WebUrlCheck => ({ ok: false, reason })
+const createRefusal = (reason: string): WebUrlCheck => ({ ok: false, reason })
 
 /**
  * Checks whether agents may open a URL. Host names are only compared with lists, so the caller also has to check the IP
@@ -40,23 +40,26 @@ export function checkWebUrl(
 ): WebUrlCheck {
   const text = address.trim()
   if (!URL.canParse(text))
-    return refused('not a valid URL (give a full address, such as https://example.com/page)')
+    return createRefusal('not a valid URL (give a full address, such as https://example.com/page)')
   const url = new URL(text)
   const { protocol, port } = url
   if (subresource && (protocol === 'data:' || protocol === 'blob:' || url.href === 'about:blank'))
     return { ok: true, url, host: '', hostPort: '', allowedLocal: false, literal: false }
   if (!(subresource ? /^(https?|wss?):$/ : /^https?:$/).test(protocol))
-    return refused(`${protocol} addresses can't be opened (only http and https)`)
-  if (url.username || url.password) return refused("addresses with a user name or password can't be opened")
+    return createRefusal(`${protocol} addresses can't be opened (only http and https)`)
+  if (url.username || url.password)
+    return createRefusal("addresses with a user name or password can't be opened")
   const host = bareHost(url.hostname.toLowerCase())
-  if (!host) return refused('the address has no host')
+  if (!host) return createRefusal('the address has no host')
   const hostPort = port ? `${url.hostname.toLowerCase()}:${port}` : host
-  const allowedLocal = hostAllowed(host, port, allowed)
+  const allowedLocal = isAllowedHost(host, port, allowed)
   const literal = parseIp(host) !== null
-  if (allowedLocal && ownPorts.includes(Number(port))) return refused(`${hostPort} is Mirelo's own address`)
+  if (allowedLocal && ownPorts.includes(Number(port)))
+    return createRefusal(`${hostPort} is Mirelo's own address`)
   if (!allowedLocal) {
-    if (literal && !isPublicAddress(host)) return refused(`${hostPort} is a local or private address ${HOW}`)
-    if (!literal && isLocalName(host)) return refused(`${hostPort} is a local name ${HOW}`)
+    if (literal && !isPublicAddress(host))
+      return createRefusal(`${hostPort} is a local or private address ${HOW}`)
+    if (!literal && isLocalName(host)) return createRefusal(`${hostPort} is a local name ${HOW}`)
   }
   return { ok: true, url, host, hostPort, allowedLocal, literal }
 }

@@ -42,9 +42,9 @@ export const SECRET_FOLDERS: readonly string[] = [
   ...['.claude*', '.codex', '.gemini', '.cursor'],
 ]
 
-const pattern = (name: string) => name.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replaceAll('*', '[^/]*')
+const toPathPattern = (name: string) => name.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replaceAll('*', '[^/]*')
 const SECRET = new RegExp(
-  `(?:^|/)(?:(?:${SECRET_FOLDERS.map(pattern).join('|')})(?:/|$)|(?:${SECRET_FILES.map(pattern).join('|')})$)`,
+  `(?:^|/)(?:(?:${SECRET_FOLDERS.map(toPathPattern).join('|')})(?:/|$)|(?:${SECRET_FILES.map(toPathPattern).join('|')})$)`,
   'i',
 )
 

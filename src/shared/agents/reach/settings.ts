@@ -5,35 +5,38 @@ import { REACH_MAX } from './limits.ts'
 
 export type ReachSettings = AccessView['settings']
 
-const policies = (policy: ReachPolicy) =>
+const createPolicies = (policy: ReachPolicy) =>
   Object.fromEntries(REACH_CAPABILITIES.map((id) => [id, policy])) as ReachSettings['policies']
 
 export const DEFAULT_REACH_SETTINGS: ReachSettings = {
-  policies: policies('ask'),
+  policies: createPolicies('ask'),
   web: { allowedHosts: [] },
   github: { repos: [] },
   files: { folders: [] },
 }
 
 /** Used if the stored settings can't be read, because these may have said "off". */
-export const CLOSED_REACH_SETTINGS: ReachSettings = { ...DEFAULT_REACH_SETTINGS, policies: policies('off') }
+export const CLOSED_REACH_SETTINGS: ReachSettings = {
+  ...DEFAULT_REACH_SETTINGS,
+  policies: createPolicies('off'),
+}
 
 export const isReachCapability = (value: unknown): value is ReachCapability =>
   REACH_CAPABILITIES.includes(value as ReachCapability)
 export const isReachPolicy = (value: unknown): value is ReachPolicy =>
   value === 'off' || value === 'ask' || value === 'allow'
 
-const texts = (value: unknown, most: number, fits: (text: string) => boolean): string[] =>
+const filterTexts = (value: unknown, most: number, fits: (text: string) => boolean): string[] =>
   (Array.isArray(value) ? value : [])
     .filter((entry): entry is string => typeof entry === 'string' && fits(entry))
     .slice(0, most)
 
-const member = (value: unknown, name: string): unknown => (isObject(value) ? value[name] : undefined)
+const memberOf = (value: unknown, name: string): unknown => (isObject(value) ? value[name] : undefined)
 
 /** Returns valid settings. A missing policy gets its default, and an unknown one becomes "off". */
 export function cleanReachSettings(value: unknown): ReachSettings {
   const policyOf = (id: ReachCapability): ReachPolicy => {
-    const stored = member(member(value, 'policies'), id)
+    const stored = memberOf(memberOf(value, 'policies'), id)
     if (stored === undefined) return DEFAULT_REACH_SETTINGS.policies[id]
     return isReachPolicy(stored) ? stored : 'off'
   }
@@ -42,14 +45,16 @@ export function cleanReachSettings(value: unknown): ReachSettings {
       REACH_CAPABILITIES.map((id) => [id, policyOf(id)]),
     ) as ReachSettings['policies'],
     web: {
-      allowedHosts: texts(member(member(value, 'web'), 'allowedHosts'), REACH_MAX.allowedHosts, (host) =>
-        /^[a-z\d.[\]:-]+$/i.test(host),
+      allowedHosts: filterTexts(
+        memberOf(memberOf(value, 'web'), 'allowedHosts'),
+        REACH_MAX.allowedHosts,
+        (host) => /^[a-z\d.[\]:-]+$/i.test(host),
       ),
     },
-    github: { repos: texts(member(member(value, 'github'), 'repos'), REACH_MAX.repos, isRepoName) },
+    github: { repos: filterTexts(memberOf(memberOf(value, 'github'), 'repos'), REACH_MAX.repos, isRepoName) },
     files: {
-      folders: texts(
-        member(member(value, 'files'), 'folders'),
+      folders: filterTexts(
+        memberOf(memberOf(value, 'files'), 'folders'),
         REACH_MAX.folders,
         ({ length }) => length > 1,
       ),

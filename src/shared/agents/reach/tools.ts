@@ -10,13 +10,13 @@ export interface ReachTool extends Omit<AgentTool, 'write' | 'only'> {
   action: string
 }
 
-const whole = (description: string, minimum: number, maximum?: number) => ({
+const integerSchema = (description: string, minimum: number, maximum?: number) => ({
   type: 'integer',
   description,
   minimum,
   ...(maximum === undefined ? {} : { maximum }),
 })
-const takes = (
+const argumentsSchema = (
   properties: AgentTool['inputSchema']['properties'],
   ...required: string[]
 ): AgentTool['inputSchema'] => ({ type: 'object', properties, ...(required.length > 0 && { required }) })
@@ -32,10 +32,10 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'web',
     action: 'open a web page',
     description: 'Reads a page of the web: its text, outline and links, and a picture of it.',
-    inputSchema: takes(
+    inputSchema: argumentsSchema(
       {
         url: text(),
-        width: whole('Of the window, in px; default: 1280', 320, 2560),
+        width: integerSchema('Of the window, in px; default: 1280', 320, 2560),
         colorScheme: COLORS,
         fullPage: { type: 'boolean', description: 'A picture of all of it, not of the first screen' },
       },
@@ -49,11 +49,11 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     action: 'bring a web page’s design into this file',
     description:
       'Makes layers of a web page or a part of it, with texts to edit and auto layout. Without parentId it answers what create_nodes takes, without pictures.',
-    inputSchema: takes(
+    inputSchema: argumentsSchema(
       {
         url: text(),
-        width: whole('Of the window, in px; default: 1440', 320, 2560),
-        height: whole('Of the window, in px; default: 900', 320, 4000),
+        width: integerSchema('Of the window, in px; default: 1440', 320, 2560),
+        height: integerSchema('Of the window, in px; default: 900', 320, 4000),
         selector: text('CSS: only this part of the page'),
         parentId: text('Where to make the layers: a page or frame'),
         colorScheme: COLORS,
@@ -69,7 +69,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'web',
     action: 'look for skills on GitHub',
     description: 'Looks for skills in a public repository.',
-    inputSchema: takes({ repo: REPO, query: text() }),
+    inputSchema: argumentsSchema({ repo: REPO, query: text() }),
   },
   {
     name: 'read_skill',
@@ -77,7 +77,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'web',
     action: 'read a skill from the web',
     description: 'Reads a SKILL.md from its address, without installing it.',
-    inputSchema: takes({ url: text('Of the file, or of its folder on GitHub') }, 'url'),
+    inputSchema: argumentsSchema({ url: text('Of the file, or of its folder on GitHub') }, 'url'),
   },
   {
     name: 'list_repos',
@@ -85,7 +85,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'github',
     action: 'see which repositories it may read',
     description: 'The GitHub repositories that the owner lets you read.',
-    inputSchema: takes({}),
+    inputSchema: argumentsSchema({}),
   },
   {
     name: 'repo_tree',
@@ -93,7 +93,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'github',
     action: 'list files of a repository',
     description: 'Files and folders of a repository.',
-    inputSchema: takes({ repo: REPO, ref: REF, path: text('A folder; default: all') }, 'repo'),
+    inputSchema: argumentsSchema({ repo: REPO, ref: REF, path: text('A folder; default: all') }, 'repo'),
   },
   {
     name: 'read_repo_file',
@@ -101,7 +101,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'github',
     action: 'read a file of a repository',
     description: 'Reads a file of a repository: text, or a picture.',
-    inputSchema: takes(
+    inputSchema: argumentsSchema(
       { repo: REPO, path: text(), ref: REF, lines: { type: 'boolean', description: 'With their numbers' } },
       'repo',
       'path',
@@ -113,7 +113,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'github',
     action: 'search a repository',
     description: 'Finds a text in names and contents of a repository’s files.',
-    inputSchema: takes({ repo: REPO, query: text(), ref: REF }, 'repo', 'query'),
+    inputSchema: argumentsSchema({ repo: REPO, query: text(), ref: REF }, 'repo', 'query'),
   },
   {
     name: 'list_local_files',
@@ -121,9 +121,9 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'files',
     action: 'list files on this computer',
     description: 'Files in the folders of this computer that the owner lets you read.',
-    inputSchema: takes({
+    inputSchema: argumentsSchema({
       path: text('Default: which folders there are'),
-      depth: whole('Levels to list; default: 1', 1, REACH_LIMITS.files.depth),
+      depth: integerSchema('Levels to list; default: 1', 1, REACH_LIMITS.files.depth),
     }),
   },
   {
@@ -132,7 +132,10 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'files',
     action: 'read a file on this computer',
     description: 'Reads a file in one of those folders: a page of its text, or a picture.',
-    inputSchema: takes({ path: text(), offset: whole('The character to start at; default: 0', 0) }, 'path'),
+    inputSchema: argumentsSchema(
+      { path: text(), offset: integerSchema('The character to start at; default: 0', 0) },
+      'path',
+    ),
   },
   {
     name: 'search_local_files',
@@ -140,7 +143,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'files',
     action: 'search files on this computer',
     description: 'Finds a text in names and contents of files in those folders.',
-    inputSchema: takes({ query: text(), path: text('Only in this folder') }, 'query'),
+    inputSchema: argumentsSchema({ query: text(), path: text('Only in this folder') }, 'query'),
   },
   {
     name: 'capture_app_window',
@@ -148,9 +151,9 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     capability: 'apps',
     action: 'see another app’s window',
     description: 'A picture of another app’s window, which the owner picks.',
-    inputSchema: takes({
+    inputSchema: argumentsSchema({
       windowId: text('From an earlier answer: the same window again'),
-      maxSize: whole('The longer side in px; default: 1600', 320, 2560),
+      maxSize: integerSchema('The longer side in px; default: 1600', 320, 2560),
     }),
   },
 ]
@@ -162,9 +165,10 @@ export const REACH_TOOL_BY_NAME: ReadonlyMap<string, ReachTool> = new Map(
 const MOST_QUERY = 80
 const MOST_TARGET = 300
 
-const told = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-const quoted = (query: unknown): string => (told(query) ? `“${told(query).slice(0, MOST_QUERY)}”` : '')
-const joined = (...parts: string[]): string => parts.filter(Boolean).join(' › ').slice(0, MOST_TARGET)
+const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+const quoteQuery = (query: unknown): string =>
+  trimmedText(query) ? `“${trimmedText(query).slice(0, MOST_QUERY)}”` : ''
+const joinTarget = (...parts: string[]): string => parts.filter(Boolean).join(' › ').slice(0, MOST_TARGET)
 
 /** Texts for calls that name no target. They can be translated. */
 export const UNNAMED = {
@@ -175,18 +179,19 @@ export const UNNAMED = {
 } as const
 
 /** Returns what a call accesses, for the question to the user and for the log. */
-export function reachTarget(name: string, args: Readonly<Record<string, unknown>>): string {
+export function reachTarget(toolName: string, args: Readonly<Record<string, unknown>>): string {
   const { repo, path, query, url, selector, windowId } = args
-  if (name === 'find_skills') return joined(`GitHub ${told(repo) || 'anthropics/skills'}`, quoted(query))
-  switch (REACH_TOOL_BY_NAME.get(name)?.capability) {
+  if (toolName === 'find_skills')
+    return joinTarget(`GitHub ${trimmedText(repo) || 'anthropics/skills'}`, quoteQuery(query))
+  switch (REACH_TOOL_BY_NAME.get(toolName)?.capability) {
     case 'web':
-      return `${displayUrl(url)}${told(selector) && ` (${told(selector).slice(0, MOST_QUERY)})`}`
+      return `${displayUrl(url)}${trimmedText(selector) && ` (${trimmedText(selector).slice(0, MOST_QUERY)})`}`
     case 'github':
-      return joined(told(repo) || UNNAMED.repos, told(path), quoted(query))
+      return joinTarget(trimmedText(repo) || UNNAMED.repos, trimmedText(path), quoteQuery(query))
     case 'files':
-      return joined(told(path) || UNNAMED.folders, quoted(query))
+      return joinTarget(trimmedText(path) || UNNAMED.folders, quoteQuery(query))
     case 'apps':
-      return told(windowId) ? UNNAMED.again : UNNAMED.window
+      return trimmedText(windowId) ? UNNAMED.again : UNNAMED.window
     default:
       return ''
   }

@@ -9,10 +9,10 @@ const NOTICE =
  * Wraps external text in an element that tells models to treat it as data. Tags in the text are changed so that they
  * can't end this element.
  */
-export function wrapUntrusted(source: string, text = '', most: number = REACH_LIMITS.text): string {
+export function wrapUntrusted(source: string, text = '', maxLength: number = REACH_LIMITS.text): string {
   const from = source.replace(/["<>\n\r]/g, '').slice(0, MOST_SOURCE)
-  const more = text.length - most
-  const body = more > 0 ? `${text.slice(0, most)}\n[… cut: ${more} more characters]` : text
+  const more = text.length - maxLength
+  const body = more > 0 ? `${text.slice(0, maxLength)}\n[… cut: ${more} more characters]` : text
   const closed = body.replace(/<(\s*\/?\s*)(?=untrusted-data)/gi, '<$1\u200b')
   return `<untrusted-data source="${from}">\n${NOTICE}\n${closed}\n</untrusted-data>`
 }

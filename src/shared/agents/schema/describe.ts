@@ -10,10 +10,10 @@ export type Description = { ok: true; value: object } | { ok: false; error: stri
 /** Levels of nested records that are described. The list of tools has one less. */
 const DEPTH = 2
 
-const found = (value: object): Description => ({ ok: true, value })
+const createDescription = (value: object): Description => ({ ok: true, value })
 const typeText = (type: string | undefined, isArray: boolean) => `${type}${isArray ? '[]' : ''}`
 
-const fieldOf = (definition: string, name: string) => {
+const findToolField = (definition: string, name: string) => {
   if (!MODEL.has(definition) || MODEL.def(definition).kind === 'ENUM') return undefined
   const fields = toolFields(definition)
   return (fields.find((each) => each.name === name) ?? fields.find(({ field }) => field.name === name))?.field
@@ -23,10 +23,10 @@ const fieldOf = (definition: string, name: string) => {
 export function describeSchema(text: string): Description {
   const name = text.trim()
   const prototype = Object.hasOwn(PROTOTYPE, name.toLowerCase()) && PROTOTYPE[name.toLowerCase()]
-  if (prototype && !MODEL.has(name)) return found(prototype)
+  if (prototype && !MODEL.has(name)) return createDescription(prototype)
 
   if (Object.hasOwn(LAYER_PROPERTIES, name) && !isRaw(name))
-    return found({
+    return createDescription({
       name,
       kind: 'layer property (create_nodes / update_nodes)',
       documentFields: LAYER_PROPERTIES[name]!.fields,
@@ -36,7 +36,7 @@ export function describeSchema(text: string): Description {
   const field = nodeFieldType(name)
   if (field) {
     const named = namedFor(name)
-    return found({
+    return createDescription({
       name,
       kind: 'document field (set_properties; schema/document NodeChange)',
       type: typeText(field.type, field.isArray),
@@ -46,26 +46,26 @@ export function describeSchema(text: string): Description {
   }
 
   const [, definition = '', part = ''] = /^([^.]+)\.(.+)$/.exec(name) ?? []
-  const member = fieldOf(definition, part)
+  const member = findToolField(definition, part)
   if (member)
-    return found({
+    return createDescription({
       name,
       type: typeText(member.type, member.isArray),
       schema: typeSchema(member.type!, member.isArray, DEPTH),
     })
 
   if (MODEL.has(name))
-    return found(
+    return createDescription(
       MODEL.def(name).kind === 'ENUM'
         ? { name, kind: 'enum', values: enumValues(name) }
         : { name, kind: 'schema definition', schema: structSchema(name, DEPTH) },
     )
-  return { ok: false, error: unknown(text) }
+  return { ok: false, error: unknownNameMessage(text) }
 }
 
 const MOST_CLOSE = 20
 
-function unknown(text: string): string {
+function unknownNameMessage(text: string): string {
   const query = text.trim().toLowerCase()
   const pool = new Set([
     ...PROP_NAMES,

@@ -43,10 +43,10 @@ export function listOf(
   value: unknown,
   path: string,
   errors: string[],
-  wanted = 'a list',
+  expected = 'a list',
 ): readonly unknown[] | null {
   const most = Object.hasOwn(MOST, type) ? MOST[type]! : MOST_OTHERS
   if (Array.isArray(value) && value.length <= most) return value
-  errors.push(`${path}: ${Array.isArray(value) ? `at most ${most}` : wanted}`)
+  errors.push(`${path}: ${Array.isArray(value) ? `at most ${most}` : expected}`)
   return null
 }

@@ -3,13 +3,13 @@ import type { JsonSchema } from './schemas.ts'
 
 /** Parts of the tools' JSON schemas. All tools share them, so that they describe the same argument in the same way. */
 
-const described = (schema: JsonSchema, description?: string): JsonSchema =>
+const addDescription = (schema: JsonSchema, description?: string): JsonSchema =>
   description ? { ...schema, description } : schema
-export const num = (description?: string): JsonSchema => described({ type: 'number' }, description)
+export const num = (description?: string): JsonSchema => addDescription({ type: 'number' }, description)
 export const en = (values: readonly string[], description?: string): JsonSchema =>
-  described({ enum: values }, description)
-export const bool = (description?: string): JsonSchema => described({ type: 'boolean' }, description)
-export const str = (description?: string): JsonSchema => described({ type: 'string' }, description)
+  addDescription({ enum: values }, description)
+export const bool = (description?: string): JsonSchema => addDescription({ type: 'boolean' }, description)
+export const str = (description?: string): JsonSchema => addDescription({ type: 'string' }, description)
 export const strs: JsonSchema = { type: 'array', items: { type: 'string' } }
 export const ids = strs
 export const fileKey = str("A file's key (list_files lists them). Default: this file.")
@@ -41,7 +41,7 @@ export const CREATABLE_TYPES = [
   ...(['FRAME', 'RECTANGLE', 'ELLIPSE', 'TEXT', 'LINE', 'GROUP', 'POLYGON', 'STAR', 'SECTION'] as const),
 ]
 
-const listOf = (type: string, what = ''): JsonSchema => ({
+const objectListSchema = (type: string, what = ''): JsonSchema => ({
   type: 'array',
   items: { type: 'object' },
   description: `${what && `${what}: `}describe_schema ${type}`,
@@ -56,9 +56,9 @@ const LISTED: Readonly<Record<string, JsonSchema>> = {
     description:
       'DROP_SHADOW, INNER_SHADOW {type, color: "#RRGGBBAA", offset: {x, y}, radius, spread}; LAYER_BLUR, BACKGROUND_BLUR {type, radius}; NOISE, TEXTURE, GLASS: describe_schema Effect',
   },
-  layoutGrids: listOf('LayoutGrid', 'Guides'),
-  exportSettings: listOf('ExportSettings'),
-  fontVariations: listOf('FontVariation'),
+  layoutGrids: objectListSchema('LayoutGrid', 'Guides'),
+  exportSettings: objectListSchema('ExportSettings'),
+  fontVariations: objectListSchema('FontVariation'),
 }
 
 export const nodeSpec: JsonSchema = {

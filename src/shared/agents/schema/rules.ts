@@ -3,7 +3,7 @@ import { MODEL, type ModelDefinition, type ModelField } from '../../schema/index
 /**
  * Which fields of a record agents see, and under which names. Without a rule, they see those of the document's schema.
  */
-interface Rule {
+interface FieldRule {
   exclude?: readonly string[]
   /** Fields that agents can read. If they write them, the values are ignored. */
   readOnly?: readonly string[]
@@ -15,7 +15,7 @@ interface Rule {
   doc?: Readonly<Record<string, string>>
 }
 
-const PAINT: Rule = {
+const PAINT: FieldRule = {
   exclude: ['imageThumbnail', 'thumbHash'],
   readOnly: ['originalImageWidth', 'originalImageHeight'],
   rename: { image: 'imageRef', imageScaleMode: 'scaleMode', video: 'videoRef' },
@@ -52,7 +52,7 @@ const PAINT: Rule = {
   },
 }
 
-const EFFECT: Rule = {
+const EFFECT: FieldRule = {
   aliases: {
     lightAngle: 'specularAngle',
     lightIntensity: 'specularIntensity',
@@ -92,7 +92,7 @@ const EFFECT: Rule = {
   },
 }
 
-const LAYOUT_GRID: Rule = {
+const LAYOUT_GRID: FieldRule = {
   doc: {
     pattern: 'STRIPES (columns / rows) | GRID',
     axis: 'STRIPES: X = columns, Y = rows',
@@ -104,14 +104,14 @@ const LAYOUT_GRID: Rule = {
   },
 }
 
-const RULES: Readonly<Record<string, Rule>> = {
+const RULES: Readonly<Record<string, FieldRule>> = {
   Paint: PAINT,
   Effect: EFFECT,
   LayoutGrid: LAYOUT_GRID,
   Image: { exclude: ['dataBlob'] },
 }
-const NO_RULE: Rule = {}
-export const ruleOf = (definition: string): Rule =>
+const NO_RULE: FieldRule = {}
+export const ruleOf = (definition: string): FieldRule =>
   Object.hasOwn(RULES, definition) ? RULES[definition]! : NO_RULE
 
 /** Names that agents use for some enum values of the document. */
@@ -119,11 +119,12 @@ const ENUM_NAMES: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   EffectType: { FOREGROUND_BLUR: 'LAYER_BLUR', GRAIN: 'TEXTURE' },
   ImageScaleMode: { STRETCH: 'CROP' },
 }
-const renamed = (definition: string, name: string): string | undefined => {
+const renamedEnumValue = (definition: string, name: string): string | undefined => {
   const names = Object.hasOwn(ENUM_NAMES, definition) ? ENUM_NAMES[definition]! : {}
   return Object.hasOwn(names, name) ? names[name] : undefined
 }
-export const enumToTool = (definition: string, name: string): string => renamed(definition, name) ?? name
+export const enumToTool = (definition: string, name: string): string =>
+  renamedEnumValue(definition, name) ?? name
 
 /**
  * Converts an agent's name of an enum value to the document's. The document's own names are accepted, too. Returns null
@@ -131,7 +132,7 @@ export const enumToTool = (definition: string, name: string): string => renamed(
  */
 export function enumFromTool(definition: string, name: string): string | null {
   for (const own of MODEL.def(definition).enumNames.values())
-    if (own === name || renamed(definition, own) === name) return own
+    if (own === name || renamedEnumValue(definition, own) === name) return own
   return null
 }
 
@@ -146,7 +147,7 @@ const HOLDS_VALUES: ReadonlySet<string> = new Set([
   'VariableMapValue',
   'VariableFontStyle',
 ])
-const binds = (definition: string, { name, type }: ModelField) =>
+const bindsVariable = (definition: string, { name, type }: ModelField) =>
   type === 'VariableData' ? !HOLDS_VALUES.has(definition) : name.endsWith('Var') || type === 'ColorStopVar'
 
 export interface ToolField {
@@ -165,7 +166,7 @@ export function toolFields(definition: string): readonly ToolField[] {
   const { exclude = [], readOnly = [], rename = {} } = ruleOf(definition)
   const { fields }: ModelDefinition = MODEL.def(definition)
   const shown = fields
-    .filter((field) => !field.isBlob && !exclude.includes(field.name) && !binds(definition, field))
+    .filter((field) => !field.isBlob && !exclude.includes(field.name) && !bindsVariable(definition, field))
     .map((field) => ({
       name: Object.hasOwn(rename, field.name) ? rename[field.name]! : field.name,
       field,

@@ -30,7 +30,7 @@ const PLAIN: Readonly<Record<string, JsonSchema>> = {
 export const notes = (...parts: readonly (string | undefined | false)[]): string =>
   parts.filter(Boolean).join('; ')
 
-function valueSchema(type: string, depth: number): JsonSchema {
+function createValueSchema(type: string, depth: number): JsonSchema {
   if (Object.hasOwn(PLAIN, type)) return PLAIN[type]!
   if (NUMBERS.has(type)) return { type: 'number' }
   if (MODEL.def(type).kind === 'ENUM') return { enum: enumValues(type) }
@@ -44,7 +44,7 @@ function valueSchema(type: string, depth: number): JsonSchema {
  * levels, and below that only with the fields' names.
  */
 export function typeSchema(type: string, isArray: boolean, depth = 1): JsonSchema {
-  const schema = valueSchema(type, depth)
+  const schema = createValueSchema(type, depth)
   return isArray && type !== 'byte' ? { type: 'array', items: schema } : schema
 }
 

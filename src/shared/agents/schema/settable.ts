@@ -38,7 +38,7 @@ export const isSettable = (field: string): boolean => SETTABLE.has(field) && nod
  * Returns why the layer property for a field rejects a value, for example a number that is too large. Returns null if
  * it accepts the value.
  */
-function beyond(field: string, value: unknown): string | null {
+function findPropertyRejection(field: string, value: unknown): string | null {
   const property = propertyOf(field, LAYER_PROPERTIES)
   const isNumbers = [value].flat().every((each) => typeof each === 'number')
   if (!isNumbers || !property) return null
@@ -58,7 +58,7 @@ type Part = 'x' | 'y' | 'm00' | 'm01' | 'm10' | 'm11'
 type Parts = Partial<Record<Part, number>>
 
 /** Returns why a layer can't have a value that fits the field's type. Returns null if it can. */
-function misfit(field: string, value: unknown): string | null {
+function findFieldProblem(field: string, value: unknown): string | null {
   switch (field) {
     case 'size': {
       const { x = -1, y = -1 } = (value ?? {}) as Parts
@@ -78,7 +78,7 @@ function misfit(field: string, value: unknown): string | null {
       return isFlat ? '{m00, m01, m02, m10, m11, m12} that leaves the layer an area' : null
     }
   }
-  return beyond(field, value)
+  return findPropertyRejection(field, value)
 }
 
 /**
@@ -89,7 +89,7 @@ export function settableFromTool(field: string, value: unknown, errors: string[]
   const { type = '', isArray } = nodeFieldType(field)!
   const before = errors.length
   const read = value === null ? null : fromTool(type, isArray, value, field, errors)
-  const problem = errors.length > before ? null : misfit(field, read)
+  const problem = errors.length > before ? null : findFieldProblem(field, read)
   if (problem) errors.push(`${field}: ${problem}`)
   return errors.length > before ? undefined : read
 }

@@ -13,15 +13,15 @@ export const nodeFieldType = (name: string): ModelField | null =>
   MODEL.def('NodeChange').byName.get(name) ?? null
 
 /** Returns a hash as hexadecimal digits, whether it is stored as text or bytes. */
-function hashHex(value: unknown): string | null {
+function toHexHash(value: unknown): string | null {
   if (typeof value === 'string') return value.toLowerCase()
   if (!Array.isArray(value) && !(value instanceof Uint8Array)) return null
   return Array.from(value as ArrayLike<number>, (byte) => (byte & 255).toString(16).padStart(2, '0')).join('')
 }
-const bytesOf = (hex: string): number[] =>
+const hexToBytes = (hex: string): number[] =>
   Array.from({ length: hex.length / 2 }, (_, i) => Number.parseInt(hex.slice(i * 2, i * 2 + 2), 16))
 
-function guidText(value: unknown): string | null {
+function guidToText(value: unknown): string | null {
   if (typeof value === 'string') return value
   return isObject(value) && 'sessionID' in value && 'localID' in value
     ? `${value.sessionID}:${value.localID}`
@@ -29,7 +29,7 @@ function guidText(value: unknown): string | null {
 }
 
 /** Whether a field contains the image or video of a paint. Agents see only its hash. */
-const isMediaHash = (definition: string | undefined, type: string) =>
+const isPaintMedia = (definition: string | undefined, type: string) =>
   definition === 'Paint' && (type === 'Image' || type === 'Video')
 
 /** Returns the default value of a field in the given type, or undefined if it has none. */
@@ -38,35 +38,39 @@ export const defaultOf = (definition: string, field: string): unknown => {
   return table && Object.hasOwn(table, field) ? table[field] : undefined
 }
 
-const rounded = (value: number) => (Number.isInteger(value) ? value : Math.round(value * 10_000) / 10_000)
+const roundToFourDecimals = (value: number) =>
+  Number.isInteger(value) ? value : Math.round(value * 10_000) / 10_000
 
 /**
- * Converts a document value for agents. Returns undefined if there is nothing to show. `inside` is the type that
+ * Converts a document value for agents. Returns undefined if there is nothing to show. `containingType` is the type that
  * contains the field.
  */
-export function toTool(type: string, isArray: boolean, value: unknown, inside?: string): unknown {
+export function toTool(type: string, isArray: boolean, value: unknown, containingType?: string): unknown {
   if (value === undefined || value === null) return undefined
-  if (isArray && type === 'byte') return hashHex(value) ?? undefined
+  if (isArray && type === 'byte') return toHexHash(value) ?? undefined
   if (isArray)
     return Array.isArray(value)
       ? value.map((each) => toTool(type, false, each)).filter((each) => each !== undefined)
       : undefined
   if (type === 'bool') return typeof value === 'boolean' ? value : undefined
   if (type === 'string') return typeof value === 'string' ? value : undefined
-  if (NATIVE_TYPES.has(type)) return typeof value === 'number' ? rounded(value) : undefined
+  if (NATIVE_TYPES.has(type)) return typeof value === 'number' ? roundToFourDecimals(value) : undefined
   if (type === 'Color') return isObject(value) ? colorToHex(value as never) : undefined
-  if (type === 'GUID') return guidText(value) ?? undefined
+  if (type === 'GUID') return guidToText(value) ?? undefined
   if (!MODEL.has(type)) return value
   if (MODEL.def(type).kind === 'ENUM') {
     const name = typeof value === 'number' ? MODEL.def(type).enumNames.get(value) : value
     return typeof name === 'string' ? enumToTool(type, name) : typeof value === 'number' ? value : undefined
   }
   if (!isObject(value)) return undefined
-  if (isMediaHash(inside, type)) return hashHex(value.hash) ?? undefined
-  return recordToTool(type, value)
+  if (isPaintMedia(containingType, type)) return toHexHash(value.hash) ?? undefined
+  return convertRecordForAgents(type, value)
 }
 
-function recordToTool(type: string, value: Readonly<Record<string, unknown>>): Record<string, unknown> {
+function convertRecordForAgents(
+  type: string,
+  value: Readonly<Record<string, unknown>>,
+): Record<string, unknown> {
   const result: Record<string, unknown> = {}
   for (const { name, field } of toolFields(type)) {
     const shown = toTool(field.type!, field.isArray, value[field.name], type)
@@ -80,21 +84,21 @@ function recordToTool(type: string, value: Readonly<Record<string, unknown>>): R
 
 // ---------------------------------------------------------------- values written by agents
 
-const json = (value: unknown): string => clip(JSON.stringify(value) ?? 'nothing', 200)
+const shortJsonText = (value: unknown): string => clip(JSON.stringify(value) ?? 'nothing', 200)
 
 /**
  * Ranges of the integer types. Those of 64 bits end at the largest integer that a JavaScript number represents exactly.
  */
-const WHOLE: Readonly<Record<string, readonly [low: number, high: number]>> = {
+const INTEGER_RANGES: Readonly<Record<string, readonly [low: number, high: number]>> = {
   int: [-(2 ** 31), 2 ** 31 - 1],
   uint: [0, NONE_ID],
   int64: [Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER],
   uint64: [0, Number.MAX_SAFE_INTEGER],
 }
 
-function numberProblem(type: string, value: unknown): string | null {
+function findNumberProblem(type: string, value: unknown): string | null {
   if (typeof value !== 'number' || !Number.isFinite(value)) return 'a number'
-  const bounds = Object.hasOwn(WHOLE, type) ? WHOLE[type]! : null
+  const bounds = Object.hasOwn(INTEGER_RANGES, type) ? INTEGER_RANGES[type]! : null
   if (!bounds) return Math.abs(value) > LARGEST ? 'a number that the file can hold' : null
   if (!Number.isInteger(value)) return 'a whole number'
   const [low, high] = bounds
@@ -114,7 +118,7 @@ const NAMES: ReadonlySet<string> = new Set([
   'toggledOnOTFeatures',
   'toggledOffOTFeatures',
 ])
-const isName = (path: string): boolean => NAMES.has(/(\w+)(?:\[\d+\])?$/.exec(path)?.[1] ?? '')
+const isNameField = (path: string): boolean => NAMES.has(/(\w+)(?:\[\d+\])?$/.exec(path)?.[1] ?? '')
 
 /**
  * Converts an agent's value to the document's. Adds all problems to `errors`, each with its path, so that the agent can
@@ -126,12 +130,12 @@ export function fromTool(
   value: unknown,
   path: string,
   errors: string[],
-  inside?: string,
+  containingType?: string,
 ): unknown {
   const problem = (text: string) => void errors.push(`${path}: ${text}`)
   if (isArray && type === 'byte') {
     const digits = typeof value === 'string' ? value.trim().toLowerCase() : ''
-    return /^(?:[0-9a-f]{2})+$/.test(digits) ? bytesOf(digits) : problem('a hash as hex digits')
+    return /^(?:[0-9a-f]{2})+$/.test(digits) ? hexToBytes(digits) : problem('a hash as hex digits')
   }
   if (isArray)
     return listOf(type, value, path, errors)
@@ -139,37 +143,37 @@ export function fromTool(
       .filter((each) => each !== undefined)
   if (type === 'bool') return typeof value === 'boolean' ? value : problem('true or false')
   if (type === 'string') {
-    const wrong = typeof value === 'string' ? tooLong(value, isName(path)) : 'a string'
+    const wrong = typeof value === 'string' ? tooLong(value, isNameField(path)) : 'a string'
     return wrong ? problem(wrong) : value
   }
   if (NATIVE_TYPES.has(type)) {
-    const wrong = numberProblem(type, value)
+    const wrong = findNumberProblem(type, value)
     return wrong ? problem(wrong) : value
   }
   if (type === 'Color') {
     const color = parseColorValue(value)
-    return color ?? problem(`a colour "#RRGGBB" / "#RRGGBBAA" (got ${json(value)})`)
+    return color ?? problem(`a colour "#RRGGBB" / "#RRGGBBAA" (got ${shortJsonText(value)})`)
   }
   if (type === 'GUID') {
-    const [, session, local] = /^(\d+)[:-](\d+)$/.exec(guidText(value)?.trim() ?? '') ?? []
+    const [, session, local] = /^(\d+)[:-](\d+)$/.exec(guidToText(value)?.trim() ?? '') ?? []
     const fits = [session, local].every((part) => part !== undefined && Number(part) <= NONE_ID)
     return fits ? `${Number(session)}:${Number(local)}` : problem('an id "123:456"')
   }
   if (!MODEL.has(type)) return value
   if (MODEL.def(type).kind === 'ENUM') {
     const name = enumFromTool(type, String(value).trim().toUpperCase())
-    return name ?? problem(`${json(value)} is not one of ${enumValues(type).join(', ')}`)
+    return name ?? problem(`${shortJsonText(value)} is not one of ${enumValues(type).join(', ')}`)
   }
-  if (isMediaHash(inside, type)) {
-    const hex = hashHex(isObject(value) && 'hash' in value ? value.hash : value) ?? ''
+  if (isPaintMedia(containingType, type)) {
+    const hex = toHexHash(isObject(value) && 'hash' in value ? value.hash : value) ?? ''
     return /^[0-9a-f]{40}$/.test(hex)
-      ? { hash: bytesOf(hex) }
+      ? { hash: hexToBytes(hex) }
       : problem('a 40-digit hex hash (read one from get_design_context)')
   }
-  return isObject(value) ? recordFromTool(type, value, path, errors) : problem(`an object (${type})`)
+  return isObject(value) ? convertRecordFromAgents(type, value, path, errors) : problem(`an object (${type})`)
 }
 
-function recordFromTool(
+function convertRecordFromAgents(
   type: string,
   value: Readonly<Record<string, unknown>>,
   path: string,
@@ -195,10 +199,15 @@ function recordFromTool(
 }
 
 /** Replaces a field's old value with the one from an agent, but keeps the parts that agents don't see. */
-export function overTold(name: string, old: unknown, value: unknown): unknown {
-  const { type = '', isArray } = nodeFieldType(name)!
-  if (old == null || value == null) return value
-  return writtenBack(type, old, fromTool(type, isArray, toTool(type, isArray, old), name, []), value)
+export function overTold(fieldName: string, oldValue: unknown, value: unknown): unknown {
+  const { type = '', isArray } = nodeFieldType(fieldName)!
+  if (oldValue == null || value == null) return value
+  return writtenBack(
+    type,
+    oldValue,
+    fromTool(type, isArray, toTool(type, isArray, oldValue), fieldName, []),
+    value,
+  )
 }
 
 // ---------------------------------------------------------------- comparing values

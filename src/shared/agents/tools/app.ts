@@ -12,7 +12,7 @@ const POINT = { type: 'object', properties: { x: num(), y: num() } }
 
 const MOST_MENTIONS = 20
 
-function mentioning({ mentions, message }: Record<string, unknown>): ToolQuestion | null {
+function askAboutMentions({ mentions, message }: Record<string, unknown>): ToolQuestion | null {
   const people = textsOf(mentions)
   if (people.length === 0) return null
   return {
@@ -24,7 +24,7 @@ function mentioning({ mentions, message }: Record<string, unknown>): ToolQuestio
   }
 }
 
-const sharing = ({ invite, linkAccess }: Record<string, unknown>): ToolQuestion => ({
+const askAboutSharing = ({ invite, linkAccess }: Record<string, unknown>): ToolQuestion => ({
   action: 'share this file',
   target: joined([
     isObject(invite)
@@ -63,7 +63,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     },
     write: false,
     group: 'app',
-    asks: mentioning,
+    asks: askAboutMentions,
   },
   {
     name: 'reply_comment',
@@ -76,7 +76,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     },
     write: false,
     group: 'app',
-    asks: mentioning,
+    asks: askAboutMentions,
   },
   {
     name: 'edit_comment',
@@ -193,7 +193,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     },
     write: false,
     group: 'app',
-    asks: (args) => (isObject(args.invite) || 'linkAccess' in args ? sharing(args) : null),
+    asks: (args) => (isObject(args.invite) || 'linkAccess' in args ? askAboutSharing(args) : null),
     asksAlways: true,
   },
 ]

@@ -4,7 +4,7 @@ import { type AgentTool, choice, text, texts } from './tool.ts'
 
 const MOST_NAMED = 10
 
-function trashing({ fileKeys, fileKey, folderIds }: Record<string, unknown>): ToolQuestion {
+function askAboutTrashing({ fileKeys, fileKey, folderIds }: Record<string, unknown>): ToolQuestion {
   const counted = (list: readonly string[], kind: string) =>
     list.length > 0 ? `${list.length} ${kind}(s): ${list.slice(0, MOST_NAMED).join(', ')}` : ''
   const files = [...new Set([...textsOf(fileKeys), ...textsOf([fileKey]).filter(Boolean)])]
@@ -78,7 +78,7 @@ export const FILE_TOOLS: readonly AgentTool[] = [
     write: false,
     destroys: true,
     group: 'app',
-    asks: (args) => (args.action === 'trash' ? trashing(args) : null),
+    asks: (args) => (args.action === 'trash' ? askAboutTrashing(args) : null),
     withoutFile: true,
   },
 ]

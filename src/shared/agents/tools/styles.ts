@@ -53,7 +53,7 @@ const binding = {
  * Returns the schemas of a style's properties. Long ones only refer to `create_nodes`, whose schema agents have already
  * read.
  */
-const look = (properties: readonly string[]) =>
+const stylePropertySchemas = (properties: readonly string[]) =>
   Object.fromEntries(
     Object.entries(STYLE_PROPS(properties)).map(([name, schema]) => [
       name,
@@ -61,7 +61,7 @@ const look = (properties: readonly string[]) =>
     ]),
   )
 
-const styleTool = (name: keyof typeof STYLE_PROPERTIES, what: string): AgentTool => ({
+const createStyleTool = (name: keyof typeof STYLE_PROPERTIES, what: string): AgentTool => ({
   name,
   title: `Create ${what} style`,
   description: `Makes ${/^[aeiou]/.test(what) ? 'an' : 'a'} ${what} style from a layer's look (fromNodeId) or from properties.`,
@@ -72,7 +72,7 @@ const styleTool = (name: keyof typeof STYLE_PROPERTIES, what: string): AgentTool
       fromNodeId: str(),
       description: str(),
       applyTo: { ...ids, description: 'Layers that get it at once' },
-      ...look(STYLE_PROPERTIES[name].properties),
+      ...stylePropertySchemas(STYLE_PROPERTIES[name].properties),
     },
   },
   write: true,
@@ -186,10 +186,10 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
     write: true,
     group: 'styles',
   },
-  styleTool('create_paint_style', 'colour'),
-  styleTool('create_text_style', 'text'),
-  styleTool('create_effect_style', 'effect'),
-  styleTool('create_grid_style', 'layout guide'),
+  createStyleTool('create_paint_style', 'colour'),
+  createStyleTool('create_text_style', 'text'),
+  createStyleTool('create_effect_style', 'effect'),
+  createStyleTool('create_grid_style', 'layout guide'),
   {
     name: 'apply_style',
     title: 'Apply style',

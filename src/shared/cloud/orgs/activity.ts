@@ -52,10 +52,11 @@ export function csvCell(value: string): string {
   return /[",\n\r]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe
 }
 
-const csv = (rows: readonly (readonly string[])[]): string =>
+const joinCsvRows = (rows: readonly (readonly string[])[]): string =>
   rows.map((row) => `${row.map(csvCell).join(',')}\r\n`).join('')
 
-const iso = (time: number | null | undefined): string => (time == null ? '' : new Date(time).toISOString())
+const formatIsoTime = (time: number | null | undefined): string =>
+  time == null ? '' : new Date(time).toISOString()
 
 const TEAM_ACCESS = {
   none: 'Invited people',
@@ -96,10 +97,10 @@ export const activityOperations = (desk: Desk) => {
           SEAT_LABEL[person.seat],
           workspace(person.workspaceId),
           group(person.billingGroupId),
-          iso(person.lastActiveAt),
-          iso(person.joinedAt),
+          formatIsoTime(person.lastActiveAt),
+          formatIsoTime(person.joinedAt),
           String(person.twoFactor === true),
-          iso(person.guestExpiresAt),
+          formatIsoTime(person.guestExpiresAt),
         ]),
       ]
     },
@@ -122,7 +123,7 @@ export const activityOperations = (desk: Desk) => {
           team.name,
           team.ownerName ?? '',
           emails.get(team.ownerId) ?? '',
-          iso(team.lastEditedAt),
+          formatIsoTime(team.lastEditedAt),
           String(team.projectCount),
           String(team.memberCount),
           team.visibility === 'hidden' ? 'Hidden' : TEAM_ACCESS[team.orgAccess],
@@ -184,7 +185,7 @@ export const activityOperations = (desk: Desk) => {
     exportCsv(_org: string, kind: ExportKind, query: PeopleQuery & TeamQuery & ActivityQuery = {}): string {
       if (!isAdmin(desk)) refuse('forbidden', 'Only admins can change this')
       if (!Object.hasOwn(lists, kind)) refuse('invalid', `can't export ${kind}`)
-      return csv(lists[kind](query))
+      return joinCsvRows(lists[kind](query))
     },
   }
 }

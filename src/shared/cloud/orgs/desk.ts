@@ -153,7 +153,7 @@ export function refOf(desk: Desk, id: string): PersonRef {
 }
 
 /** Removes the "+" suffix of an email address. Mail to both addresses reaches the same person. */
-const mailbox = (email: string) => email.toLowerCase().replace(/\+[^@]*/, '')
+const mailboxOf = (email: string) => email.toLowerCase().replace(/\+[^@]*/, '')
 
 /**
  * Returns a function that checks whether an admin has removed an email address. Only an admin or an identity
@@ -163,14 +163,14 @@ const mailbox = (email: string) => email.toLowerCase().replace(/\+[^@]*/, '')
  */
 export function removedFrom({ removed = [] }: Pick<IdentityState, 'removed'>): (email: string) => boolean {
   const out = new Set(removed.map((email) => email.toLowerCase()))
-  return (email) => out.has(email.toLowerCase()) || out.has(mailbox(email))
+  return (email) => out.has(email.toLowerCase()) || out.has(mailboxOf(email))
 }
 
 /** Allows people whom an admin has removed to join again, because somebody has added them. */
 export function letBack({ org }: Desk, emails: ReadonlySet<string>): void {
   const { identity } = org
-  const back = new Set([...emails].map(mailbox))
-  if (identity.removed) identity.removed = identity.removed.filter((email) => !back.has(mailbox(email)))
+  const back = new Set([...emails].map(mailboxOf))
+  if (identity.removed) identity.removed = identity.removed.filter((email) => !back.has(mailboxOf(email)))
 }
 
 /**
@@ -273,14 +273,14 @@ export function recount({ org }: Desk): void {
   for (const group of org.billingGroups) group.memberCount = billed.get(group.id) ?? 0
 }
 
-const pick = (desk: Desk, from: string, length: number): string =>
+const randomCharacters = (desk: Desk, from: string, length: number): string =>
   Array.from({ length }, () => from[Math.floor(desk.random() * from.length)]).join('')
-export const randomDigits = (desk: Desk, length: number) => pick(desk, '0123456789', length)
-export const randomHex = (desk: Desk, length: number) => pick(desk, '0123456789abcdef', length)
+export const randomDigits = (desk: Desk, length: number) => randomCharacters(desk, '0123456789', length)
+export const randomHex = (desk: Desk, length: number) => randomCharacters(desk, '0123456789abcdef', length)
 export const randomKey = (desk: Desk, length: number) =>
-  pick(desk, 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_', length)
+  randomCharacters(desk, 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_', length)
 export const randomWord = (desk: Desk, length: number) =>
-  pick(desk, '0123456789abcdefghijklmnopqrstuvwxyz', length)
+  randomCharacters(desk, '0123456789abcdefghijklmnopqrstuvwxyz', length)
 
 /** Whether two plain values are equal when written as JSON. */
 export const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b)

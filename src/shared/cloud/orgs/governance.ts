@@ -30,7 +30,7 @@ const isEnabled = ({ enabledAt, disabledAt }: OrgPolicy) => enabledAt !== null &
  * Returns a filter for values that begin with one of several texts, which are separated by commas. Without
  * any text, every value passes.
  */
-function prefixes(typed: string | undefined): (value: string | null) => boolean {
+function prefixFilter(typed: string | undefined): (value: string | null) => boolean {
   const pieces = (typed ?? '')
     .split(',')
     .map((piece) => piece.trim().toLowerCase())
@@ -185,7 +185,7 @@ export const governanceOperations = (desk: Desk) => {
 
     developerLogs(_org: string, query: DeveloperLogQuery = {}): DeveloperLogPage {
       requirePlus()
-      const [token, email, ip] = [query.token_name, query.user_email, query.ip_address].map(prefixes)
+      const [token, email, ip] = [query.token_name, query.user_email, query.ip_address].map(prefixFilter)
       const since = desk.now() - (LOG_DAYS[query.date_range ?? ''] ?? 30) * DAY
       const found = state.developerLogs.filter(
         ({ actor, context, action, timestamp }) =>

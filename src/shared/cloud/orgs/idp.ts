@@ -14,15 +14,15 @@ import {
 } from './desk.ts'
 import type { GeneratedScimToken, IdpConfig, IdpConnection, IdpInput } from './identity-records.ts'
 
-const invalid = (message: string): never => refuse('invalid', message)
+const refuseInvalid = (message: string): never => refuse('invalid', message)
 const HTTPS = /^https:\/\//
 
 type Connection = Omit<IdpConnection, 'certificates'>
 
-function fromAddress(desk: Desk, address: string): Connection {
+function connectionFromUrl(desk: Desk, address: string): Connection {
   if (!/^https:\/\/[^\s/]+\.[^\s/]+(\/\S*)?$/.test(address))
-    invalid('The metadata URL must start with https://')
-  const { host } = hostOf(address)
+    refuseInvalid('The metadata URL must start with https://')
+  const { host } = parseUrl(address)
   const key = () => randomHex(desk, 16)
   return {
     idpEntityId: `http://${host}/exk${key()}`,
@@ -35,46 +35,46 @@ function fromAddress(desk: Desk, address: string): Connection {
  * Finds the connection data in SAML metadata with regular expressions. The XML comes from outside, so it
  * isn't parsed and its entities are never expanded.
  */
-function fromXml(xml: string): Connection {
-  if (/<!DOCTYPE/i.test(xml)) invalid("The metadata can't contain a DOCTYPE")
+function connectionFromXml(xml: string): Connection {
+  if (/<!DOCTYPE/i.test(xml)) refuseInvalid("The metadata can't contain a DOCTYPE")
   const idpEntityId =
-    /\bentityID\s*=\s*["']([^"']+)["']/.exec(xml)?.[1] ?? invalid('The metadata has no entityID')
+    /\bentityID\s*=\s*["']([^"']+)["']/.exec(xml)?.[1] ?? refuseInvalid('The metadata has no entityID')
   const services = xml.match(/<[^<>]*SingleSignOnService\b[^<>]*>/g) ?? []
   const redirect = services.find((tag) => tag.includes('urn:oasis:names:tc:SAML:2.0:bindings:HTTP-Redirect'))
   const ssoUrl =
     /\bLocation\s*=\s*["']([^"']+)["']/.exec(redirect ?? '')?.[1] ??
-    invalid('The metadata has no SSO service with the HTTP-Redirect binding')
-  if (!xml.includes('X509Certificate')) invalid('The metadata has no signing certificate')
+    refuseInvalid('The metadata has no SSO service with the HTTP-Redirect binding')
+  if (!xml.includes('X509Certificate')) refuseInvalid('The metadata has no signing certificate')
   return { idpEntityId, ssoUrl, metadataUrl: null }
 }
 
-function fromFields(input: IdpInput): Connection {
-  const idpEntityId = input.idpEntityId?.trim() || invalid('Enter the IdP Entity ID')
+function connectionFromFields(input: IdpInput): Connection {
+  const idpEntityId = input.idpEntityId?.trim() || refuseInvalid('Enter the IdP Entity ID')
   const ssoUrl = input.ssoUrl?.trim() ?? ''
-  if (!HTTPS.test(ssoUrl)) invalid('The IdP SSO Target URL must start with https://')
-  if (!input.certificate?.trim()) invalid('Add the signing certificate')
+  if (!HTTPS.test(ssoUrl)) refuseInvalid('The IdP SSO Target URL must start with https://')
+  if (!input.certificate?.trim()) refuseInvalid('Add the signing certificate')
   return { idpEntityId, ssoUrl, metadataUrl: null }
 }
 
-function hostOf(address: string): URL {
+function parseUrl(address: string): URL {
   try {
     return new URL(address)
   } catch {
-    return invalid("The IdP SSO Target URL isn't an address")
+    return refuseInvalid("The IdP SSO Target URL isn't an address")
   }
 }
 
 /** Generates connection data for synthetic organisations, whose identity providers are never contacted. */
-function madeUp(desk: Desk, input: IdpInput): IdpConnection {
+function syntheticConnection(desk: Desk, input: IdpInput): IdpConnection {
   const connection = input.metadataUrl?.trim()
-    ? fromAddress(desk, input.metadataUrl.trim())
+    ? connectionFromUrl(desk, input.metadataUrl.trim())
     : input.metadataXml?.trim()
-      ? fromXml(input.metadataXml)
-      : fromFields(input)
+      ? connectionFromXml(input.metadataXml)
+      : connectionFromFields(input)
   const sha256 = randomHex(desk, 64)
     .toUpperCase()
     .replace(/..(?!$)/g, '$&:')
-  const subject = `CN=${hostOf(connection.ssoUrl).hostname}`
+  const subject = `CN=${parseUrl(connection.ssoUrl).hostname}`
   return { ...connection, certificates: [{ sha256, subject, notAfter: desk.now() + 3 * 365 * DAY }] }
 }
 
@@ -87,7 +87,7 @@ export function makeIdp(
   tenantId: string | null,
   before?: IdpConfig | null,
 ): IdpConfig {
-  const connection = desk.connection ?? madeUp(desk, input)
+  const connection = desk.connection ?? syntheticConnection(desk, input)
   const id = tenantId ?? randomDigits(desk, 18)
   const base = `${desk.origin}/saml/${id}`
   const name = input.name ?? before?.name

@@ -15,7 +15,7 @@ import type {
   LibrarySummary,
 } from './shelf-records.ts'
 
-const rowKey = (library: string, { type, id }: LibraryScope) => `${library}|${type}|${id}`
+const librarySettingKey = (library: string, { type, id }: LibraryScope) => `${library}|${type}|${id}`
 const NO_DEFAULTS = { design: null, vidudo: null, slides: null, buzz: null } as const
 const hasDefault = ({ defaults }: LibrarySetting) => LIBRARY_EDITOR_TYPES.some((type) => defaults[type])
 
@@ -175,7 +175,8 @@ export const libraryOperations = (desk: Desk) => {
           : (type === 'workspace' ? managed.workspaceIds : managed.teamIds).includes(id)
       if (!mayChange) refuse('forbidden', 'Only admins can change this')
       const before =
-        org.librarySettings[rowKey(key, input.scope)] ?? newSetting(input.scope, nameOf(input.scope))
+        org.librarySettings[librarySettingKey(key, input.scope)] ??
+        newSetting(input.scope, nameOf(input.scope))
       const after: LibrarySetting = {
         ...before,
         approved: input.approved ?? before.approved,
@@ -190,7 +191,7 @@ export const libraryOperations = (desk: Desk) => {
         const entity = { type: 'file', id: library.key, name: library.name }
         log(desk, 'fig_file_link_access_change', entity, { org_link_access: 'viewer' }, library.teamId)
       }
-      org.librarySettings[rowKey(key, input.scope)] = after
+      org.librarySettings[librarySettingKey(key, input.scope)] = after
       tell(library, before, after, input)
       return info(library)
     },
@@ -209,7 +210,7 @@ export const libraryOperations = (desk: Desk) => {
         .filter((library) => library.scope === 'org' || library.teamId === teamId)
         .map((library) => ({
           ...summary(library),
-          setting: org.librarySettings[rowKey(library.key, scope)] ?? newSetting(scope, team.name),
+          setting: org.librarySettings[librarySettingKey(library.key, scope)] ?? newSetting(scope, team.name),
         }))
     },
   }

@@ -29,7 +29,7 @@ export function iconMime(bytes: Uint8Array): string | null {
   return ICON_TYPES.find(([, length, matches]) => bytes.length >= length && matches(head))?.[0] ?? null
 }
 
-function dataAddress(bytes: Uint8Array, type: string): string {
+function toDataUrl(bytes: Uint8Array, type: string): string {
   let text = ''
   for (const byte of bytes) text += String.fromCharCode(byte)
   return `data:${type};base64,${btoa(text)}`
@@ -125,7 +125,7 @@ export const organisationOperations = (desk: Desk) => {
     setIcon(id: string, bytes: Uint8Array): OrgInfo {
       const type =
         iconMime(bytes) ?? refuse('invalid', 'Only PNG, JPEG, WebP and GIF images can be used as an icon')
-      org.iconUrl = dataAddress(bytes, type)
+      org.iconUrl = toDataUrl(bytes, type)
       log(desk, 'org_icon_change', orgEntity(desk))
       return get(id)
     },

@@ -72,7 +72,7 @@ export function filterPeople(people: readonly OrgPerson[], query: PeopleQuery = 
   )
 }
 
-const newPerson = (desk: Desk, email: string, role: OrgRole, seat: Seat): OrgPerson => ({
+const createInvitedPerson = (desk: Desk, email: string, role: OrgRole, seat: Seat): OrgPerson => ({
   id: `n${nextNumber(desk)}`,
   email,
   name: null,
@@ -92,7 +92,7 @@ const newPerson = (desk: Desk, email: string, role: OrgRole, seat: Seat): OrgPer
  * Creates the example draft that a removed member leaves in a synthetic organisation. The cloud service lists
  * the person's real drafts instead.
  */
-const leftDraft = (desk: Desk, person: OrgPerson): OrgFile => ({
+const createExampleDraft = (desk: Desk, person: OrgPerson): OrgFile => ({
   key: `d${nextNumber(desk)}`,
   name: 'Untitled',
   editorType: 'design',
@@ -121,7 +121,7 @@ const leftDraft = (desk: Desk, person: OrgPerson): OrgFile => ({
 })
 
 /** Whether the organisation still has an admin without these people. */
-const adminBeside = ({ org }: Desk, ids: ReadonlySet<string>): boolean =>
+const hasOtherAdmin = ({ org }: Desk, ids: ReadonlySet<string>): boolean =>
   org.people.some(({ id, role, pending }) => role === 'admin' && !pending && !ids.has(id))
 
 export const peopleOperations = (desk: Desk) => {
@@ -165,7 +165,7 @@ export const peopleOperations = (desk: Desk) => {
       }
       const added = [...emails].map((email) => {
         const person: OrgPerson = {
-          ...newPerson(desk, email, input.role, input.seat ?? org.settings.defaultSeat),
+          ...createInvitedPerson(desk, email, input.role, input.seat ?? org.settings.defaultSeat),
           workspaceId: input.workspaceId ?? null,
           billingGroupId: input.billingGroupId ?? null,
           ...(input.role === 'guest' && { guestExpiresAt: guestEnd(desk) }),
@@ -183,7 +183,7 @@ export const peopleOperations = (desk: Desk) => {
       const people = [...new Set(patch.userIds)].map((id) => personOf(desk, id))
       const { role, seat, workspaceId, billingGroupId } = patch
       if (role && role !== 'admin' && people.some((person) => person.role === 'admin'))
-        if (!adminBeside(desk, new Set(patch.userIds)))
+        if (!hasOtherAdmin(desk, new Set(patch.userIds)))
           refuse('invalid', 'An organization needs at least one admin')
       const place = (id: string) => org.workspaces.find((workspace) => workspace.id === id)
       if (workspaceId && !place(workspaceId)) refuse('not-found', "This workspace isn't there any more")
@@ -233,7 +233,7 @@ export const peopleOperations = (desk: Desk) => {
         const { id, email, name } = person
         org.unassigned.unshift({
           owner: { id, email, name, removedAt: desk.now() },
-          files: [leftDraft(desk, person)],
+          files: [createExampleDraft(desk, person)],
         })
       }
       for (const group of org.groups) {
@@ -270,7 +270,7 @@ export const peopleOperations = (desk: Desk) => {
       // the guest may have joined through another invitation
       const known = org.people.some(({ email }) => email === request.email.toLowerCase())
       if (!approve || known) return request
-      const guest = newPerson(desk, request.email.toLowerCase(), 'guest', 'view')
+      const guest = createInvitedPerson(desk, request.email.toLowerCase(), 'guest', 'view')
       guest.teams = request.resource.type === 'team' ? 1 : 0
       guest.guestExpiresAt = guestEnd(desk)
       org.people.push(guest)

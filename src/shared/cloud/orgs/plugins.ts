@@ -34,7 +34,7 @@ export interface PluginWish {
  */
 const MOST_WAITING = 1_000_000
 
-const placeOf = ({ scope }: PluginApproval) => (scope.type === 'org' ? null : scope.id)
+const workspaceIdOf = ({ scope }: PluginApproval) => (scope.type === 'org' ? null : scope.id)
 const REQUESTS = { plugin: 'pluginRequests', widget: 'widgetRequests' } as const
 
 export const pluginOperations = (desk: Desk) => {
@@ -58,7 +58,7 @@ export const pluginOperations = (desk: Desk) => {
         refuse('not-found', "This workspace isn't there any more")
     for (const id of places) {
       const isSame = (one: PluginApproval) =>
-        one.pluginId === pluginId && one.kind === kind && placeOf(one) === id
+        one.pluginId === pluginId && one.kind === kind && workspaceIdOf(one) === id
       if (org.approvals.some(isSame)) continue
       org.approvals.push({
         orgId: org.id,
@@ -80,7 +80,7 @@ export const pluginOperations = (desk: Desk) => {
       const isNear = (place: string | null) => orgAdmin || (place !== null && workspaces.has(place))
       return {
         approved: org.approvals.filter(
-          (one) => one.kind === kind && (placeOf(one) === null || isNear(placeOf(one))),
+          (one) => one.kind === kind && (workspaceIdOf(one) === null || isNear(workspaceIdOf(one))),
         ),
         requests: org.pluginRequests.filter((one) => one.kind === kind && isNear(one.workspaceId)),
         private: org.privatePlugins.filter((one) => one.kind === kind),
@@ -100,7 +100,9 @@ export const pluginOperations = (desk: Desk) => {
       if (!pluginId || pluginId.length > 200) refuse('invalid', 'bad plugin id')
       decidesFor([workspaceId ?? null])
       const ends = (one: PluginApproval) =>
-        one.pluginId === pluginId && placeOf(one) === (workspaceId ?? null) && (!kind || one.kind === kind)
+        one.pluginId === pluginId &&
+        workspaceIdOf(one) === (workspaceId ?? null) &&
+        (!kind || one.kind === kind)
       for (const { kind, name } of org.approvals.filter(ends)) {
         const details = workspaceId ? { workspace_id: workspaceId } : {}
         log(desk, `${kind}_approvelist_remove`, { type: kind, id: pluginId, name }, details)

@@ -72,7 +72,7 @@ const TOGETHER: readonly [readonly Key[], (next: OrgSettings) => string][] = [
   [['publicLinks', 'passwordRequired', 'linkExpiryMaxHours'], () => 'public_link_setting_change'],
 ]
 
-function check({ org }: Desk, patch: SettingsPatch): void {
+function checkSettings({ org }: Desk, patch: SettingsPatch): void {
   const { settings, governance, identity } = org
   const next = { ...settings, ...patch }
   const changed = (key: Key) => key in patch && !same(next[key], settings[key])
@@ -105,7 +105,7 @@ function check({ org }: Desk, patch: SettingsPatch): void {
     refuse('conflict', 'Turn on domain capture before restricting external content')
 }
 
-function tellIdentity(desk: Desk, before: OrgSettings, next: OrgSettings): void {
+function logLoginSettings(desk: Desk, before: OrgSettings, next: OrgSettings): void {
   const tell = (type: string, setting: Key) =>
     log(desk, type, orgEntity(desk), { setting, from: before[setting], to: next[setting] })
   if (before.authMethod !== next.authMethod) {
@@ -124,7 +124,7 @@ export const settingsOperations = (desk: Desk) => ({
   settings: (_org: string): OrgSettings => desk.org.settings,
 
   updateSettings(_org: string, patch: SettingsPatch): OrgSettings {
-    check(desk, patch)
+    checkSettings(desk, patch)
     const before = desk.org.settings
     const next: OrgSettings = {
       ...before,
@@ -146,7 +146,7 @@ export const settingsOperations = (desk: Desk) => ({
           : { settings: moved, from: pick(before), to: pick(next) }
       log(desk, typeOf(next), orgEntity(desk), details)
     }
-    tellIdentity(desk, before, next)
+    logLoginSettings(desk, before, next)
     return next
   },
 })

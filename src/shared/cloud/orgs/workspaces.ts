@@ -36,7 +36,7 @@ export interface WorkspacePatch {
 export type DraftsTo = { teamId?: string | null; projectId?: string | null; userId?: string }
 
 /** Compares two lists of admins and returns the ids that were added and removed. */
-function adminChanges(before: readonly PersonRef[], after: readonly string[]) {
+function compareAdmins(before: readonly PersonRef[], after: readonly string[]) {
   const held = new Set(before.map(({ id }) => id))
   return {
     added: after.filter((id) => !held.has(id)),
@@ -44,7 +44,7 @@ function adminChanges(before: readonly PersonRef[], after: readonly string[]) {
   }
 }
 
-const linkRules = (sharing: WorkspaceSharing | null) => {
+const linkRulesKey = (sharing: WorkspaceSharing | null) => {
   const { publicLinks, passwordRequired, linkExpiryMaxHours } = sharing ?? {}
   return JSON.stringify([
     publicLinks ?? 'org',
@@ -87,7 +87,7 @@ export const workspaceOperations = (desk: Desk) => {
 
   function share(workspace: OrgWorkspace, next: WorkspaceSharing | null): void {
     const before = workspace.sharing ?? null
-    if (linkRules(before) !== linkRules(next))
+    if (linkRulesKey(before) !== linkRulesKey(next))
       log(desk, 'workspace_public_link_setting_change', named('workspace', workspace), {
         from: before,
         to: next,
@@ -217,7 +217,7 @@ export const workspaceOperations = (desk: Desk) => {
         tell('workspace_visibility_setting_change', { hidden: patch.hidden })
       }
       if (patch.adminIds) {
-        const { added, removed } = adminChanges(workspace.admins, patch.adminIds)
+        const { added, removed } = compareAdmins(workspace.admins, patch.adminIds)
         for (const user_id of added) tell('workspace_admins_add', { user_id })
         for (const user_id of removed) tell('workspace_admins_remove', { user_id })
         workspace.admins = refsOf(patch.adminIds)
@@ -268,7 +268,7 @@ export const workspaceOperations = (desk: Desk) => {
         group.name = name
       }
       if (admins) {
-        const { added, removed } = adminChanges(group.admins, patch.adminIds ?? [])
+        const { added, removed } = compareAdmins(group.admins, patch.adminIds ?? [])
         const tell = (type: string, user_id: string) =>
           log(desk, type, orgEntity(desk), { billing_group: group.name, user_id })
         for (const user of added) tell('license_group_admins_add', user)

@@ -17,7 +17,7 @@ export function codeDiff(before: string, after: string): { before: ComparedLine[
   while (start < old.length && old[start] === now[start]) start++
   let end = 0
   while (end < Math.min(old.length, now.length) - start && old.at(-1 - end) === now.at(-1 - end)) end++
-  const kept = commonLines(old.slice(start, old.length - end), now.slice(start, now.length - end))
+  const kept = findCommonLines(old.slice(start, old.length - end), now.slice(start, now.length - end))
   const marked = (lines: readonly string[], same: ReadonlySet<number>) =>
     lines.map((text, i) => ({
       text,
@@ -29,7 +29,7 @@ export function codeDiff(before: string, after: string): { before: ComparedLine[
 const linesOf = (text: string) => (text ? text.split('\n') : [])
 
 /** Returns the indexes of the unchanged lines in both versions. They form the longest common subsequence. */
-function commonLines(before: readonly string[], after: readonly string[]) {
+function findCommonLines(before: readonly string[], after: readonly string[]) {
   const kept = { before: new Set<number>(), after: new Set<number>() }
   const width = after.length + 1
   if (!before.length || !after.length || before.length * after.length > MOST_PAIRS) return kept

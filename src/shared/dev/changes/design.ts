@@ -59,7 +59,7 @@ export function diffDesign(
   after: readonly LayerRecord[],
   sides: SideReaders = UNKNOWN,
 ): LayerChange[] {
-  const [old, now] = [sideOf(root, before), sideOf(root, after)]
+  const [old, now] = [indexVersion(root, before), indexVersion(root, after)]
   const found: LayerChange[] = []
   const tell = (
     { guid, name = '', type = 'FRAME' }: LayerRecord,
@@ -79,11 +79,15 @@ export function diffDesign(
     if (!was) tell(layer, 'Added', depth)
     else {
       const parent = now.layers.get(layer.parentIndex?.guid ?? '')
-      const changes = propertyChanges(was, layer, sides).filter(
-        ({ field }) => !isLaidOut(field, was, layer, parent),
+      const changes = compareProperties(was, layer, sides).filter(
+        ({ field }) => !isLayoutResult(field, was, layer, parent),
       )
       if (layer.type === 'INSTANCE')
-        for (const each of sublayerChanges(old.inside.get(layer.guid), now.inside.get(layer.guid), sides))
+        for (const each of compareInstanceLayers(
+          old.inside.get(layer.guid),
+          now.inside.get(layer.guid),
+          sides,
+        ))
           changes.push(each)
       if (changes.length) tell(layer, 'Edited', depth, changes)
     }
@@ -98,7 +102,7 @@ export function diffDesign(
 }
 
 /** Whether a layer's position or size only changed as a result of auto layout. */
-function isLaidOut(
+function isLayoutResult(
   field: string,
   was: LayerRecord,
   layer: LayerRecord,
@@ -116,7 +120,7 @@ function isLaidOut(
   return (['x', 'y'] as const).every((axis) => !moved(axis) || sizingOf(layer, parent, axis) !== 'FIXED')
 }
 
-function sideOf(root: GuidText, records: readonly LayerRecord[]) {
+function indexVersion(root: GuidText, records: readonly LayerRecord[]) {
   const layers = new Map<string, LayerRecord>()
   const children = new Map<string, LayerRecord[]>()
   for (const record of records) {
@@ -136,7 +140,7 @@ function sideOf(root: GuidText, records: readonly LayerRecord[]) {
   }
   return {
     layers,
-    inside: sublayersByInstance(records),
+    inside: groupLayersByInstance(records),
     childrenOf: (id: string): readonly LayerRecord[] => children.get(id) ?? [],
   }
 }
@@ -144,7 +148,7 @@ function sideOf(root: GuidText, records: readonly LayerRecord[]) {
 const MOST_ANCESTORS = 256
 
 /** Returns the layers inside instances, grouped by instance. */
-function sublayersByInstance(
+function groupLayersByInstance(
   records: readonly LayerRecord[],
 ): ReadonlyMap<string, ReadonlyMap<string, LayerRecord>> {
   const inner = new Map(records.filter(({ guid }) => isInner(guid)).map((record) => [record.guid, record]))
@@ -165,7 +169,7 @@ function sublayersByInstance(
 const AS_SHOWN = new Set(['transform', 'size', 'symbolData'])
 
 /** Returns a field's value, or its default if it is a number or boolean that isn't set. */
-function plainValue(layer: LayerRecord, field: keyof LayerRecord): unknown {
+function valueOrDefault(layer: LayerRecord, field: keyof LayerRecord): unknown {
   const value = effective(layer, field)
   return layer[field] != null || typeof value === 'number' || typeof value === 'boolean' ? value : undefined
 }
@@ -174,7 +178,7 @@ function plainValue(layer: LayerRecord, field: keyof LayerRecord): unknown {
 const PROPERTIES = new Set(['componentPropAssignments', 'componentPropDefs', 'variantPropSpecs'])
 const COMPONENTS = new Set(['symbolData', 'overriddenSymbolID'])
 
-function propertyChanges(
+function compareProperties(
   before: LayerRecord,
   after: LayerRecord,
   sides: SideReaders = UNKNOWN,
@@ -187,8 +191,8 @@ function propertyChanges(
     const name = field as keyof LayerRecord
     const [was, is] = [before[name], after[name]]
     const texts = {
-      before: valueText(field, plainValue(before, name)),
-      after: valueText(field, plainValue(after, name)),
+      before: valueText(field, valueOrDefault(before, name)),
+      after: valueText(field, valueOrDefault(after, name)),
     }
     if (field === 'parentIndex') {
       if (texts.before !== texts.after) found.push({ field, label: 'Parent', ...texts })
@@ -197,7 +201,8 @@ function propertyChanges(
     const { type, isArray } = byName.get(field)!
     if ((was == null && is == null) || !type) continue
     const { before: old, after: now } = sides
-    if (valuesEqual(MODEL, type, isArray, asStored(was), asStored(is), old.blob, now.blob)) continue
+    if (valuesEqual(MODEL, type, isArray, roundLikeFiles(was), roundLikeFiles(is), old.blob, now.blob))
+      continue
     if (texts.before === texts.after && AS_SHOWN.has(field)) continue
     if (PROPERTIES.has(field)) {
       hasProperties = true
@@ -209,11 +214,15 @@ function propertyChanges(
     }
     found.push({ field, label: fieldLabel(field), ...texts })
   }
-  if (hasProperties) found.push(...componentProperties(before, after, sides))
+  if (hasProperties) found.push(...compareComponentProperties(before, after, sides))
   return found.sort((a, b) => a.label.localeCompare(b.label))
 }
 
-function componentProperties(before: LayerRecord, after: LayerRecord, sides: SideReaders): PropertyChange[] {
+function compareComponentProperties(
+  before: LayerRecord,
+  after: LayerRecord,
+  sides: SideReaders,
+): PropertyChange[] {
   const was = sides.before.properties(before.guid)
   const is = sides.after.properties(after.guid)
   return [...new Set([...was.keys(), ...is.keys()])].flatMap((property) => {
@@ -225,15 +234,15 @@ function componentProperties(before: LayerRecord, after: LayerRecord, sides: Sid
 }
 
 /** Rounds numbers to 32 bits, as files store them. Documents that are being edited have more precise numbers. */
-function asStored(value: unknown): unknown {
+function roundLikeFiles(value: unknown): unknown {
   if (typeof value === 'number') return Math.fround(value)
-  if (Array.isArray(value)) return value.map(asStored)
+  if (Array.isArray(value)) return value.map(roundLikeFiles)
   if (value === null || typeof value !== 'object' || ArrayBuffer.isView(value)) return value
-  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, asStored(each)]))
+  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, roundLikeFiles(each)]))
 }
 
 /** Returns the changes of the layers inside an instance. */
-function sublayerChanges(
+function compareInstanceLayers(
   before: Layers | undefined,
   after: Layers | undefined,
   sides: SideReaders = UNKNOWN,
@@ -246,7 +255,7 @@ function sublayerChanges(
     const was = before?.get(id)
     if (!was) lone(record, 'Added')
     else
-      for (const change of propertyChanges(was, record, sides))
+      for (const change of compareProperties(was, record, sides))
         if (change.field !== 'parentIndex') found.push({ ...change, layer: placeOf(record) })
   }
   for (const [id, record] of before ?? []) if (!after?.has(id)) lone(record, 'Deleted')

@@ -11,7 +11,8 @@ export const NONE = '—'
 type Values = Record<string, unknown>
 const numberOf = (value: unknown) => (typeof value === 'number' ? value : 0)
 /** Converts a constant such as "GRADIENT_LINEAR" to "gradient linear". */
-const words = (name: unknown) => (typeof name === 'string' ? name.toLowerCase().replaceAll('_', ' ') : '')
+const constantToWords = (name: unknown) =>
+  typeof name === 'string' ? name.toLowerCase().replaceAll('_', ' ') : ''
 
 /** Formats the fields that contain objects. All other objects are shown as JSON. */
 const RECORDS: Readonly<Record<string, (value: Values) => string>> = {
@@ -22,14 +23,14 @@ const RECORDS: Readonly<Record<string, (value: Values) => string>> = {
   },
   textData: ({ characters }) => JSON.stringify(characters ?? ''),
   fontName: ({ family, style }) => `${family ?? ''} ${style ?? ''}`.trim(),
-  lineHeight: spacing,
-  letterSpacing: spacing,
+  lineHeight: formatSpacing,
+  letterSpacing: formatSpacing,
   parentIndex: ({ guid }) => String(guid ?? NONE),
   // Changes that an instance makes to its main component are listed layer by layer.
   symbolData: ({ symbolID }) => String(symbolID ?? NONE),
 }
 
-function spacing({ units, value }: Values): string {
+function formatSpacing({ units, value }: Values): string {
   const amount = numberOf(value)
   if (units === 'PIXELS') return num(amount)
   return percent(units === 'PERCENT' ? amount : amount * 100)
@@ -40,7 +41,7 @@ export function valueText(field: string, value: unknown): string {
   if (field === 'fillPaints' || field === 'strokePaints') return paints(value)
   if (isObject(value) && Object.hasOwn(RECORDS, field)) return RECORDS[field]!(value)
   if (field === 'effects' && Array.isArray(value))
-    return value.map((effect: Values | null) => words(effect?.type)).join(', ') || 'None'
+    return value.map((effect: Values | null) => constantToWords(effect?.type)).join(', ') || 'None'
   if (typeof value === 'number') return field === 'opacity' ? percent(value * 100) : num(value)
   if (typeof value === 'boolean') return value ? 'On' : 'Off'
   if (typeof value === 'string') return value
@@ -53,7 +54,7 @@ export function paints(list: unknown): string {
   return (list as EnginePaint[])
     .map(({ type, color, opacity = 1, visible }) => {
       const hidden = visible === false ? ' (hidden)' : ''
-      if (type !== 'SOLID' || !color) return `${words(type) || 'paint'}${hidden}`
+      if (type !== 'SOLID' || !color) return `${constantToWords(type) || 'paint'}${hidden}`
       const alpha = opacity * (color.a ?? 1)
       return `${hexOf(color)}${alpha < 0.999 ? ` ${percent(alpha * 100)}` : ''}${hidden}`
     })

@@ -24,7 +24,7 @@ export interface TemplateError {
   type: (typeof ERROR_TYPES)[number]
   message: string
 }
-type Answer = { sections: TemplateSection[]; imports: string[] } | { error: TemplateError }
+type TemplateResult = { sections: TemplateSection[]; imports: string[] } | { error: TemplateError }
 
 export const templateError = (message: string, type?: unknown): TemplateError => ({
   type: ERROR_TYPES.find((each) => each === type) ?? 'TEMPLATE_EXECUTION_ERROR',
@@ -32,7 +32,7 @@ export const templateError = (message: string, type?: unknown): TemplateError =>
 })
 
 /** Returns a template for a mapping that a user entered. It writes the component's tag without attributes. */
-function plainTemplate(mapping: CodeConnectMapping): string {
+function createPlainTemplate(mapping: CodeConnectMapping): string {
   const component = mapping.component || 'Component'
   const imports = JSON.stringify(importsOf(mapping, component))
   const text = `<${component} />`.replace(/[\\`$]/g, '\\$&')
@@ -46,9 +46,9 @@ export async function runTemplate(
   nested: ReadonlyMap<string, CodeConnectMapping>,
   createSandbox: CreateSandbox,
   runtime: string,
-): Promise<Answer> {
+): Promise<TemplateResult> {
   const entry = (each: CodeConnectMapping) => ({
-    template: each.template || plainTemplate(each),
+    template: each.template || createPlainTemplate(each),
     batch: each.template ? batchOf(each.template) : undefined,
     nestable: each.nestable,
     component: each.component,

@@ -14,7 +14,7 @@ export type TemplateSection =
   | { type: 'ERROR'; message: string }
 
 /** Defines how a language writes a component and its attributes. Attributes that result in null are left out. */
-interface Form {
+interface LanguageSyntax {
   attribute: (key: string, value: boolean | string) => string | null
   swapped: (key: string, name: string) => string | null
   tag: (component: string, attributes: readonly string[]) => string
@@ -35,7 +35,7 @@ const call = (component: string, attributes: readonly string[]): string =>
 const inQuotes = (text: string) =>
   `"${text.replaceAll('&', '&amp;').replaceAll('"', '&quot;').replaceAll('<', '&lt;').replaceAll('\n', '&#10;')}"`
 
-const JSX: Form = {
+const JSX: LanguageSyntax = {
   attribute(key, value) {
     if (typeof value === 'boolean') return value ? key : `${key}={false}`
     // In plain quotes, JSX interprets entities such as "&amp;" but no escape sequences. Texts with either are written
@@ -47,7 +47,7 @@ const JSX: Form = {
   tag: element(() => ' />'),
   imports: true,
 }
-const FORMS: Partial<Record<string, Form>> = {
+const FORMS: Partial<Record<string, LanguageSyntax>> = {
   swift: {
     attribute: (key, value) => `${key}: ${typeof value === 'string' ? swiftString(value) : value}`,
     swapped: (key, name) => `${key}: ${name}()`,

@@ -3,11 +3,11 @@ import { parseGuid } from '../../schema/index.ts'
 import { StoreError } from '../../store/index.ts'
 
 /**
- * Converts a value to a single line of at most `most` characters. Returns null if it isn't a text or if nothing is
+ * Converts a value to a single line of at most `maxLength` characters. Returns null if it isn't a text or if nothing is
  * left.
  */
-export const oneLine = (value: unknown, most: number): string | null =>
-  (typeof value === 'string' && value.replace(/\s+/g, ' ').trim().slice(0, most).trim()) || null
+export const oneLine = (value: unknown, maxLength: number): string | null =>
+  (typeof value === 'string' && value.replace(/\s+/g, ' ').trim().slice(0, maxLength).trim()) || null
 
 /**
  * Checks the id of a layer. For a layer inside an instance, the id consists of those of all layers on the path to it,

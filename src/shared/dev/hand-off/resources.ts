@@ -25,7 +25,7 @@ export function cleanUrl(value: unknown): string {
 }
 
 /** Returns the name that a user entered for a link, or else the link's host and path. */
-function nameFor(name: unknown, url: string): string {
+function linkNameOrUrl(name: unknown, url: string): string {
   const { hostname, pathname } = new URL(url)
   const place = pathname.replace(/\/+$/, '')
   return oneLine(name, 200) ?? (hostname.replace(/^www\./, '') + place).slice(0, 200)
@@ -40,7 +40,7 @@ export function listResources(list: Resources, nodeIds: readonly string[] | null
   return list.toSorted((a, b) => compare(a.nodeId, b.nodeId) || byAge(a, b))
 }
 
-const refuseTwin = (list: Resources, nodeId: string, url: string, id?: string) => {
+const refuseDuplicateLink = (list: Resources, nodeId: string, url: string, id?: string) => {
   if (list.some((each) => each.nodeId === nodeId && each.url === url && each.id !== id))
     throw new StoreError('conflict', t('This layer already has that link'))
 }
@@ -55,8 +55,8 @@ export function addResource(
   const url = cleanUrl(input.url)
   if (list.filter((each) => each.nodeId === nodeId).length >= DEV_RESOURCE_LIMIT)
     throw new StoreError('invalid', t('You can add up to {n} links to a layer.', { n: DEV_RESOURCE_LIMIT }))
-  refuseTwin(list, nodeId, url)
-  const name = nameFor(input.name, url)
+  refuseDuplicateLink(list, nodeId, url)
+  const name = linkNameOrUrl(input.name, url)
   const times = { createdAt: now, updatedAt: now }
   const added = { id: newId(), fileKey, nodeId, name, url, createdBy: userId, ...times }
   return { list: [...list, added], added }
@@ -73,8 +73,8 @@ export function editResource(
   const old = list.find((each) => each.id === id)
   if (!old) throw noResource()
   const url = patch.url === undefined ? old.url : cleanUrl(patch.url)
-  if (url !== old.url) refuseTwin(list, old.nodeId, url, id)
-  const name = patch.name === undefined ? old.name : nameFor(patch.name, url)
+  if (url !== old.url) refuseDuplicateLink(list, old.nodeId, url, id)
+  const name = patch.name === undefined ? old.name : linkNameOrUrl(patch.name, url)
   const edited = { ...old, url, name, updatedAt: now }
   return { list: list.map((each) => (each === old ? edited : each)), edited }
 }

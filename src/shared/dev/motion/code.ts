@@ -26,7 +26,7 @@ export function motionCode(format: MotionFormat, source: MotionSource, units: Un
 }
 
 /** Converts a layer's name to a CSS class: words in lower case, joined by hyphens. */
-function classOf(name: string): string {
+function cssClassOf(name: string): string {
   const words = name.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
   const joined = words.join('-') || 'layer'
   return /^\p{N}/u.test(joined) ? `layer-${joined}` : joined
@@ -49,7 +49,7 @@ export function motionCss({ resolved, texts }: MotionSource): string {
   const written = new Map<string, string>()
   const blocks: string[] = []
   for (const layer of resolved.layers) {
-    const name = freeName(classOf(layer.name), taken)
+    const name = uniqueName(cssClassOf(layer.name), taken)
     const { animated, skipped } = animatedOf(layer, texts.has(layer.node))
     if (!animated.length && !skipped.length) continue
     const signature = JSON.stringify([layer.anchor, animated])
@@ -71,19 +71,19 @@ export function motionCss({ resolved, texts }: MotionSource): string {
       ...(skipped.length ? [`  /* Not in CSS: ${skipped.join(', ')} */`] : []),
       '}',
     ]
-    blocks.push(rule.join('\n'), ...animated.map((each) => keyframesOf(name, each, duration)))
+    blocks.push(rule.join('\n'), ...animated.map((each) => cssKeyframes(name, each, duration)))
   }
   return blocks.join('\n\n')
 }
 
-function freeName(wanted: string, taken: Set<string>): string {
+function uniqueName(wanted: string, taken: Set<string>): string {
   let name = wanted
   for (let n = 2; taken.has(name); n++) name = `${wanted}-${n}`
   taken.add(name)
   return name
 }
 
-function keyframesOf(name: string, { group, timesUs, values, easings }: Animated, duration: number): string {
+function cssKeyframes(name: string, { group, timesUs, values, easings }: Animated, duration: number): string {
   const stops = timesUs.map((time, i) => ({
     at: time / duration,
     values: values[i]!,
@@ -112,7 +112,7 @@ export function motionReact({ resolved, texts }: MotionSource): string {
   for (const layer of resolved.layers) {
     const { animated, skipped } = animatedOf(layer, texts.has(layer.node))
     if (!animated.length) continue
-    const props = animated.flatMap((each) => propsOf(each, resolved))
+    const props = animated.flatMap((each) => reactAnimationProps(each, resolved))
     // Line breaks in the layer's name would end the comment.
     const name = layer.name.replace(/\s+/g, ' ')
     const missing = skipped.length ? ` — not animated here: ${skipped.join(', ')}` : ''
@@ -120,7 +120,7 @@ export function motionReact({ resolved, texts }: MotionSource): string {
       [
         `// ${name}${missing}`,
         '<motion.div',
-        `  className="${classOf(layer.name)}"`,
+        `  className="${cssClassOf(layer.name)}"`,
         `  style={{ transformOrigin: "${originOf(layer)}" }}`,
         `  animate={{ ${props.map(({ animate }) => animate).join(', ')} }}`,
         `  transition={{\n    ${props.map(({ transition }) => transition).join(',\n    ')}\n  }}`,
@@ -131,7 +131,7 @@ export function motionReact({ resolved, texts }: MotionSource): string {
   return blocks.join('\n\n')
 }
 
-function propsOf(animated: Animated, { durationUs, playback }: ResolvedMotion) {
+function reactAnimationProps(animated: Animated, { durationUs, playback }: ResolvedMotion) {
   const { group, timesUs, values, easings } = animated
   const duration = Math.max(1, durationUs)
   const [from, to] = [timesUs[0]!, timesUs.at(-1)!]
@@ -151,7 +151,7 @@ function propsOf(animated: Animated, { durationUs, playback }: ResolvedMotion) {
   )
   const eases = padded(easings.slice(1).map(reactEase), '"linear"', '"linear"')
   const transition = spring
-    ? `{ type: "spring", bounce: ${bounceOf(easings[1]!)}, duration: ${seconds(to - from)}, delay: ${seconds(from)}${repeat} }`
+    ? `{ type: "spring", bounce: ${springBounceOf(easings[1]!)}, duration: ${seconds(to - from)}, delay: ${seconds(from)}${repeat} }`
     : `{ duration: ${seconds(duration)}, times: [${times.join(', ')}], ease: [${eases.join(', ')}]${repeat} }`
   const shown = values.map((each) => group.propValues(each))
   return group.props.map((prop, k) => {
@@ -162,7 +162,7 @@ function propsOf(animated: Animated, { durationUs, playback }: ResolvedMotion) {
   })
 }
 
-function bounceOf({ type, easingFunctionSpring }: Easing): string {
+function springBounceOf({ type, easingFunctionSpring }: Easing): string {
   const preset = SPRING_PRESETS[type]
   return num(preset ? physicalSpringToNormalized(preset) : (easingFunctionSpring?.bounce ?? 0.25))
 }
@@ -173,14 +173,14 @@ export function reactEase(easing: Easing): string {
   const bezier = bezierOf(easing)
   if (bezier) return `[${bezier.map(num).join(', ')}]`
   const spring = springOf(easing)
-  return spring ? springEase(spring) : '"linear"'
+  return spring ? springEasingFunction(spring) : '"linear"'
 }
 
 /**
  * Returns a spring as an easing function. The animation library only supports springs between two values, not among
  * other keyframes.
  */
-function springEase(spring: Spring): string {
+function springEasingFunction(spring: Spring): string {
   const { mass, stiffness, damping } = spring
   const frequency = Math.sqrt(stiffness / mass) * springSettle(spring)
   const ratio = damping / (2 * Math.sqrt(stiffness * mass))

@@ -94,7 +94,7 @@ const SIMPLE: Readonly<Record<string, readonly [property: string, unit: string]>
   GRID_COLUMN_GAP: ['column-gap', 'px'],
 }
 
-function colorGroup(key: string, property: string): MotionGroup {
+function createColorGroup(key: string, property: string): MotionGroup {
   const css = ([value]: Values) => (value?.type === 'COLOR' ? cssColor(value.value) : 'transparent')
   return {
     key,
@@ -107,7 +107,7 @@ function colorGroup(key: string, property: string): MotionGroup {
 }
 
 /** Returns the group for a property that has either one track for both directions, or a separate one for each. */
-function pairGroup(name: 'TRANSLATION' | 'SCALE'): MotionGroup {
+function createXYGroup(name: 'TRANSLATION' | 'SCALE'): MotionGroup {
   const moves = name === 'TRANSLATION'
   const absent = moves ? 0 : 1
   const pair = ([both, x, y]: Values) =>
@@ -126,18 +126,18 @@ function pairGroup(name: 'TRANSLATION' | 'SCALE'): MotionGroup {
     members: [`${name}_XY`, `${name}_X`, `${name}_Y`],
   }
 }
-const TRANSLATE = pairGroup('TRANSLATION')
-const SCALE = pairGroup('SCALE')
+const TRANSLATE = createXYGroup('TRANSLATION')
+const SCALE = createXYGroup('SCALE')
 
 /**
  * Returns the group to which an animated field belongs. Returns null for fields that neither CSS nor React components
  * can animate.
  */
-function motionGroupOf(field: KeyframeField, text: boolean): MotionGroup | null {
+function findMotionGroup(field: KeyframeField, text: boolean): MotionGroup | null {
   const name = fieldKey(field)
   if (field.type === 'INDEXED_ITEM') {
-    if (name === 'fills[0]') return colorGroup('fills', text ? 'color' : 'background-color')
-    return name === 'strokes[0]' ? colorGroup('strokes', 'border-color') : null
+    if (name === 'fills[0]') return createColorGroup('fills', text ? 'color' : 'background-color')
+    return name === 'strokes[0]' ? createColorGroup('strokes', 'border-color') : null
   }
   for (const group of [TRANSLATE, SCALE]) if (group.members.includes(name)) return group
   // Documents measure rotation counter-clockwise, CSS clockwise.
@@ -175,16 +175,19 @@ export function animatedOf(
   for (const property of layer.properties) {
     if (!property.keyframes.length) continue
     const { field, stagger } = property
-    const group = motionGroupOf(field, text)
+    const group = findMotionGroup(field, text)
     if (!group || stagger)
       skipped.push(fieldKey(field) + (stagger ? ` (per ${stagger.grouping.toLowerCase()})` : ''))
     else if (found.has(group.key)) found.get(group.key)!.properties.push(property)
     else found.set(group.key, { group, properties: [property] })
   }
-  return { animated: [...found.values()].map(({ group, properties }) => merged(group, properties)), skipped }
+  return {
+    animated: [...found.values()].map(({ group, properties }) => mergeTracks(group, properties)),
+    skipped,
+  }
 }
 
-function merged(group: MotionGroup, properties: readonly ResolvedProperty[]): Animated {
+function mergeTracks(group: MotionGroup, properties: readonly ResolvedProperty[]): Animated {
   const tracks = group.members.map((member) =>
     properties
       .filter(({ field }) => fieldKey(field) === member)

@@ -20,10 +20,10 @@ export const timingRows = ({ layers }: ResolvedMotion): TimingRow[] =>
       if (!first || !last) return []
       const [start, end] = [num(first.timeUs / 1000), num(last.timeUs / 1000)]
       return {
-        label: `${name} · ${propertyLabel(field)}`,
+        label: `${name} · ${animatedPropertyLabel(field)}`,
         time: start === end ? `${start} ms` : `${start}–${end} ms`,
-        easing: easingText((keyframes[1] ?? first).easing ?? { type: 'LINEAR' }),
-        values: valuesText(keyframes.map(({ value }) => value)),
+        easing: formatEasing((keyframes[1] ?? first).easing ?? { type: 'LINEAR' }),
+        values: formatKeyframeValues(keyframes.map(({ value }) => value)),
       }
     }),
   )
@@ -34,7 +34,7 @@ const ITEMS = { fills: 'Fill {n}', strokes: 'Stroke {n}', effects: 'Effect {n}' 
  * Returns the translated name of an animated property. Parts of a paint or an effect have no name, so their key is
  * shown.
  */
-function propertyLabel(field: KeyframeField): string {
+function animatedPropertyLabel(field: KeyframeField): string {
   const spec = specOf(field)
   if (spec) return t(spec.label)
   const key = fieldKey(field)
@@ -43,7 +43,7 @@ function propertyLabel(field: KeyframeField): string {
     : key
 }
 
-function easingText({
+function formatEasing({
   type,
   easingFunctionCubicBezier: curve,
   easingFunctionSpring: spring,
@@ -56,13 +56,13 @@ function easingText({
 
 const MOST_VALUES = 6
 
-function valuesText(values: readonly KeyframeValue[]): string {
-  const texts = values.map(valueText)
+function formatKeyframeValues(values: readonly KeyframeValue[]): string {
+  const texts = values.map(formatKeyframeValue)
   if (texts.length <= MOST_VALUES) return texts.join(' → ')
   return [...texts.slice(0, MOST_VALUES - 1), '…', texts.at(-1)].join(' → ')
 }
 
-function valueText(shown: KeyframeValue): string {
+function formatKeyframeValue(shown: KeyframeValue): string {
   if (shown.type === 'FLOAT') return num(shown.value)
   if (shown.type === 'VECTOR') return `${rounded(shown.value.x, 1)}, ${rounded(shown.value.y, 1)}`
   const { r, g, b, a } = shown.value

@@ -70,7 +70,7 @@ const KINDS: Readonly<Record<string, string>> = {
   GRADIENT_DIAMOND: 'Diamond gradient',
 }
 
-function paintRow(
+function createPaintRow(
   paint: EnginePaint,
   variable: BoundVariable | undefined,
   style: string | undefined,
@@ -117,7 +117,7 @@ export function colorRows({ node, variables, styles }: InspectInput): ColorGroup
       const isOwn = key === keyOf(node)
       return (look[list] ?? []).flatMap((paint, i) => {
         const variable = isOwn ? variables[`${list}[${i}].color`] : undefined
-        return paint.visible === false ? [] : paintRow(paint, variable, isOwn ? style : undefined)
+        return paint.visible === false ? [] : createPaintRow(paint, variable, isOwn ? style : undefined)
       })
     })
   }
@@ -136,7 +136,7 @@ interface TypeRow extends ValueRow {
   target?: string
 }
 
-function typeRows(node: EngineNodeChange): TypeRow[] {
+function fontRows(node: EngineNodeChange): TypeRow[] {
   const type = typographyOf(node)
   const row = (label: string, value: string, target?: string, more: Partial<ValueRow> = {}): TypeRow => ({
     label,
@@ -162,23 +162,24 @@ function typeRows(node: EngineNodeChange): TypeRow[] {
   ]
 }
 
-const listed = (values: readonly (string | undefined)[]) => [...new Set(values)].filter(Boolean).join(', ')
+const joinDistinct = (values: readonly (string | undefined)[]) =>
+  [...new Set(values)].filter(Boolean).join(', ')
 
 /**
  * Returns the font settings of a text. If the characters have different settings, a row lists all values in the order
  * of the text.
  */
 export function typographyRows({ node, variables }: InspectInput): ValueRow[] {
-  const looks = looksOf(node).map(typeRows)
-  return typeRows(node).map(({ label, target, value: own }, i) => {
+  const looks = looksOf(node).map(fontRows)
+  return fontRows(node).map(({ label, target, value: own }, i) => {
     const rows = looks.map((look) => look[i]!)
     const variable = target && variables[target]?.name
-    const detail = listed(rows.map((row) => row.detail))
+    const detail = joinDistinct(rows.map((row) => row.detail))
     return {
       label,
-      value: listed(rows.map(({ value }) => (variable && value === own ? variable : value))),
+      value: joinDistinct(rows.map(({ value }) => (variable && value === own ? variable : value))),
       ...(detail && { detail }),
-      copy: listed(rows.map(({ copy }) => copy)),
+      copy: joinDistinct(rows.map(({ copy }) => copy)),
     }
   })
 }

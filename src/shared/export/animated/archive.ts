@@ -8,7 +8,7 @@ const animationId = (name: string, index: number): string => {
   return index ? `${plain}_${index + 1}` : plain
 }
 
-function archiveOf(ids: readonly string[], files: Zippable): Uint8Array {
+function createArchive(ids: readonly string[], files: Zippable): Uint8Array {
   const animations = ids.map((id) => ({ id, speed: 1, loop: true }))
   const manifest = { version: '1', generator: 'Mirelo', author: 'Mirelo', animations }
   // a fixed date, so that exporting a design again results in the same file
@@ -19,7 +19,7 @@ function archiveOf(ids: readonly string[], files: Zippable): Uint8Array {
 }
 
 // PNG images are already compressed
-const picture = (png: Uint8Array) => [png, { level: 0 }] as const satisfies Zippable[string]
+const uncompressedFile = (png: Uint8Array) => [png, { level: 0 }] as const satisfies Zippable[string]
 
 /**
  * Creates an archive from a Lottie document and its images, which are called `image_0.png`, `image_1.png` and so on.
@@ -30,9 +30,9 @@ export function writeDotLottie(
   pictures: readonly Uint8Array[],
 ): Uint8Array {
   const id = animationId(name, 0)
-  return archiveOf([id], {
+  return createArchive([id], {
     [`animations/${id}.json`]: document,
-    ...Object.fromEntries(pictures.map((png, i) => [`images/image_${i}.png`, picture(png)])),
+    ...Object.fromEntries(pictures.map((png, i) => [`images/image_${i}.png`, uncompressedFile(png)])),
   })
 }
 
@@ -45,12 +45,12 @@ export function joinDotLotties(archives: readonly { name: string; bytes: Uint8Ar
     const id = ids.includes(first) ? animationId(name, i) : first
     ids.push(id)
     for (const [path, content] of Object.entries(unzipSync(bytes))) {
-      if (path.startsWith('images/')) files[`images/a${i}_${path.slice(7)}`] = picture(content)
+      if (path.startsWith('images/')) files[`images/a${i}_${path.slice(7)}`] = uncompressedFile(content)
       else if (path.startsWith('animations/'))
         files[`animations/${id}.json`] = strToU8(
           strFromU8(content).replaceAll('"p":"image_', `"p":"a${i}_image_`),
         )
     }
   }
-  return archiveOf(ids, files)
+  return createArchive(ids, files)
 }

@@ -24,26 +24,27 @@ export const isBlur = ({ type, blurOpType }: Effect) =>
 /** Whether an effect changes what is behind the layer. An image of the layer can't contain that. */
 const isBackdrop = ({ type }: Effect) => type === 'BACKGROUND_BLUR' || type === 'GLASS'
 /** The effects that each format supports: as filters in SVG, and as layer effects in Lottie. */
-const WORDS = {
+const SUPPORTED_EFFECTS = {
   SVG: (one: Effect) => isBlur(one) || one.type === 'DROP_SHADOW' || one.type === 'INNER_SHADOW',
   LOTTIE: (one: Effect) => isBlur(one) || one.type === 'DROP_SHADOW',
 }
 /** Whether an effect's values can be animated, with CSS filters in SVG or with Lottie's effects. */
-const isMovable = WORDS.LOTTIE
+const canAnimateEffect = SUPPORTED_EFFECTS.LOTTIE
 
-const isMoving = ({ samples, children }: SceneLayer): boolean => samples.length > 1 || children.some(isMoving)
+const hasAnimation = ({ samples, children }: SceneLayer): boolean =>
+  samples.length > 1 || children.some(hasAnimation)
 
 /**
  * Whether a stroke has an elliptical gradient. Lottie only has circular ones, and stretching them would also stretch
  * the width of the stroke.
  */
-const hasOvalLine = ({ samples, shape }: SceneLayer): boolean =>
+const hasEllipticalStroke = ({ samples, shape }: SceneLayer): boolean =>
   samples.some(({ gradients }) =>
     gradients?.some((place, i) => place && shape.paths[i]?.stroke && !isRound(place)),
   )
 
 /** Whether a layer only moves and fades during the animation, but otherwise looks as it does without it. */
-function keepsLook({ samples }: SceneLayer, rest = samples[0]!): boolean {
+function keepsAppearance({ samples }: SceneLayer, rest = samples[0]!): boolean {
   const look = ({ t: _, o: __, ...own }: MotionSample) => JSON.stringify(own)
   const known = look(rest)
   return samples.every((sample) => sample === rest || look(sample) === known)
@@ -63,7 +64,7 @@ export const keepsShape = ({ samples }: SceneLayer): boolean =>
  * Whether Lottie would show a shadow through a semi-transparent fill. The application doesn't draw shadows below their
  * layer.
  */
-const shinesThrough = ({ shape, samples }: SceneLayer, kept: readonly Effect[]): boolean =>
+const showsShadowThroughFill = ({ shape, samples }: SceneLayer, kept: readonly Effect[]): boolean =>
   shape.effects!.isOutline &&
   kept.some(({ type, showShadowBehindNode }) => type === 'DROP_SHADOW' && !showShadowBehindNode) &&
   samples.some(({ fills }) => fills.some((color) => color && color.a < 1))
@@ -72,20 +73,24 @@ const shinesThrough = ({ shape, samples }: SceneLayer, kept: readonly Effect[]):
  * Removes effects that the format doesn't support, or replaces them by images. Modifies the scene. Returns the images
  * to render, and the layers that will look different.
  */
-export function sayEffects({ root }: Scene, { layers }: MotionSamples, format: keyof typeof WORDS): Said {
+export function sayEffects(
+  { root }: Scene,
+  { layers }: MotionSamples,
+  format: keyof typeof SUPPORTED_EFFECTS,
+): Said {
   const said: Said = { pictures: [], lost: [] }
   const nodes = new Set<string>()
   const resting = new Map(layers.map(({ node, rest }) => [node, rest]))
   const visit = (layer: SceneLayer) => {
     const { shape, children } = layer
     nodes.add(shape.node)
-    const isStill = keepsLook(layer, resting.get(shape.node))
-    if (shape.effects) layer.shape = sayOne(layer, isStill, format, said)
+    const isStill = keepsAppearance(layer, resting.get(shape.node))
+    if (shape.effects) layer.shape = replaceEffectsOfLayer(layer, isStill, format, said)
     else if (shape.raster) {
       said.pictures.push({ node: shape.node, part: 'ink' })
       if (!isStill) said.lost.push(shape.name)
     }
-    if (format === 'LOTTIE' && hasOvalLine(layer)) said.lost.push(shape.name)
+    if (format === 'LOTTIE' && hasEllipticalStroke(layer)) said.lost.push(shape.name)
     for (const child of children) visit(child)
   }
   visit(root)
@@ -94,16 +99,16 @@ export function sayEffects({ root }: Scene, { layers }: MotionSamples, format: k
   return { ...said, lost: [...new Set(said.lost)] }
 }
 
-function sayOne(
+function replaceEffectsOfLayer(
   layer: SceneLayer,
   isStill: boolean,
-  format: keyof typeof WORDS,
+  format: keyof typeof SUPPORTED_EFFECTS,
   { pictures, lost }: Said,
 ): SceneLayer['shape'] {
   const { shape, children, samples } = layer
   const { effects, ...plain } = shape
   const { list, isOutline, own, all } = effects!
-  const isSaid = list.every(WORDS[format])
+  const isSaid = list.every(SUPPORTED_EFFECTS[format])
   const picture = (part: 'own' | 'all') => {
     pictures.push({ node: shape.node, part })
     const lines = part === 'own' ? plain.paths.filter(({ source }) => source === 'strokes') : []
@@ -111,7 +116,7 @@ function sayOne(
   }
   if (list.some(isBackdrop)) lost.push(shape.name)
   if (isStill && !(isSaid && format === 'SVG')) {
-    if (!children.some(isMoving)) {
+    if (!children.some(hasAnimation)) {
       layer.children = []
       const { clip: _, ...rest } = picture('all')
       return rest
@@ -120,16 +125,16 @@ function sayOne(
   }
   if (shape.raster) pictures.push({ node: shape.node, part: 'ink' })
   const moves = samples.some((sample) => sample.effects)
-  const kept = list.filter(moves ? isMovable : WORDS[format])
+  const kept = list.filter(moves ? canAnimateEffect : SUPPORTED_EFFECTS[format])
   const isShort = kept.length < list.length || (moves && list.some(({ spread }) => spread))
-  const isOther = isShort || (format === 'LOTTIE' && shinesThrough(layer, kept))
+  const isOther = isShort || (format === 'LOTTIE' && showsShadowThroughFill(layer, kept))
   if (isOther || (shape.raster && !isStill)) lost.push(shape.name)
   return kept.length ? { ...plain, effects: { ...effects!, list: kept } } : plain
 }
 
 /** Returns the exported effects of a layer at one time of the animation. */
 export const effectsAt = ({ effects }: SceneLayer['shape'], sample: MotionSample): readonly Effect[] =>
-  sample.effects ? sample.effects.filter(isMovable) : effects!.list
+  sample.effects ? sample.effects.filter(canAnimateEffect) : effects!.list
 
 /** Returns those values of an effect that can be animated. */
 export const effectValues = ({ color, offset, radius = 0 }: Effect): number[] => {

@@ -17,11 +17,11 @@ export interface Frames {
 }
 
 /** The index for transparent pixels, which is the last one of the palette. */
-const CLEAR = 255
+const TRANSPARENT_INDEX = 255
 /**
  * The mean squared difference between a frame's colours and those of the palette up to which no difference is visible.
  */
-const WELL_FITTING = 20
+const MAX_INVISIBLE_DIFFERENCE = 20
 /** How many frames the common palette is computed from. */
 const SAMPLED_FRAMES = 10
 /** About how many pixels of each frame are used to compute a palette. */
@@ -50,7 +50,7 @@ export async function encodeGif(
   { fps, loop }: { fps: number; loop: boolean },
   onFrame: (done: number) => void = () => {},
 ): Promise<Uint8Array | null> {
-  const common = await paletteOf(frames)
+  const common = await computeCommonPalette(frames)
   if (!common) return null
   const gif = GIFEncoder()
   const indexOf = lookUp(common)
@@ -58,10 +58,10 @@ export async function encodeGif(
   for (let i = 0; i < frames.count; i++) {
     const frame = await frames.at(i)
     if (!frame) return null
-    let fit = fitTo(common, indexOf, frame)
-    if (fit.apart > WELL_FITTING) {
-      const palette = quantized(sampled(frame))
-      const own = fitTo(palette, lookUp(palette), frame)
+    let fit = convertToPalette(common, indexOf, frame)
+    if (fit.apart > MAX_INVISIBLE_DIFFERENCE) {
+      const palette = computePalette(sampleColors(frame))
+      const own = convertToPalette(palette, lookUp(palette), frame)
       if (own.apart < fit.apart / 2) fit = own
     }
     const { palette, indices } = fit
@@ -74,7 +74,7 @@ export async function encodeGif(
       delay: gifDelay(i, fps),
       repeat: loop ? 0 : -1,
       transparent: true,
-      transparentIndex: CLEAR,
+      transparentIndex: TRANSPARENT_INDEX,
       // each frame starts with an empty image
       dispose: 2,
     })
@@ -88,8 +88,8 @@ export async function encodeGif(
  * Converts an image to the colours of a palette. `apart` is the mean squared difference between the old and the new
  * colours.
  */
-function fitTo(palette: number[][], indexOf: ReturnType<typeof lookUp>, { pixels }: Picture) {
-  const indices = new Uint8Array(pixels.length / 4).fill(CLEAR)
+function convertToPalette(palette: number[][], indexOf: ReturnType<typeof lookUp>, { pixels }: Picture) {
+  const indices = new Uint8Array(pixels.length / 4).fill(TRANSPARENT_INDEX)
   let [sum, seen] = [0, 0]
   for (let at = 0; at < indices.length; at++) {
     if (pixels[at * 4 + 3]! < 128) continue
@@ -130,19 +130,19 @@ export function lookUp(palette: readonly number[][]): (r: number, g: number, b: 
   }
 }
 
-async function paletteOf(frames: Frames): Promise<number[][] | null> {
+async function computeCommonPalette(frames: Frames): Promise<number[][] | null> {
   const colors: Uint8Array[] = []
   const times = Math.min(SAMPLED_FRAMES, frames.count)
   for (let i = 0; i < times; i++) {
     const frame = await frames.at(Math.floor((i * frames.count) / times))
     if (!frame) return null
-    colors.push(sampled(frame))
+    colors.push(sampleColors(frame))
   }
-  return quantized(joinBytes(colors))
+  return computePalette(joinBytes(colors))
 }
 
 /** Returns a sample of an image's visible colours. */
-function sampled({ pixels }: Picture): Uint8Array {
+function sampleColors({ pixels }: Picture): Uint8Array {
   const step = Math.max(1, Math.floor(pixels.length / 4 / SAMPLED_PIXELS)) * 4
   const colors = new Uint8Array(Math.ceil(pixels.length / step) * 4).fill(255)
   let end = 0
@@ -158,5 +158,5 @@ function sampled({ pixels }: Picture): Uint8Array {
  * Computes a palette for these colours. They are copied first, since the library reads the whole buffer behind an
  * array.
  */
-const quantized = (colors: Uint8Array): number[][] =>
-  colors.length ? quantize(colors.slice(), CLEAR) : [[0, 0, 0]]
+const computePalette = (colors: Uint8Array): number[][] =>
+  colors.length ? quantize(colors.slice(), TRANSPARENT_INDEX) : [[0, 0, 0]]

@@ -14,25 +14,25 @@ export interface ValueKey {
 type Values = readonly (readonly number[])[]
 
 /** One easing may replace up to this many original keyframes. Looking for longer movements finds hardly any. */
-const TURNS_AHEAD = 6
+const MAX_REPLACED_KEYFRAMES = 6
 
 const isNear = (a: readonly number[], b: readonly number[], miss: number) =>
   a === b || (a.length === b.length && a.every((value, i) => Math.abs(value - b[i]!) <= miss))
 
 /**
- * Returns keyframes for a sampled value, or null if it never changes by more than `miss`. `turns` contains the indices
+ * Returns keyframes for a sampled value, or null if it never changes by more than `tolerance`. `keyframeIndices` contains the indices
  * of the original keyframes. One of the `curves` may describe the whole movement between two of them.
  */
 export function keysOf(
   times: readonly number[],
   values: Values,
-  miss: number,
-  turns: readonly number[] = [],
+  tolerance: number,
+  keyframeIndices: readonly number[] = [],
   curves: readonly Curve[] = [],
 ): ValueKey[] | null {
-  if (values.every((value) => isNear(value, values[0]!, miss))) return null
+  if (values.every((value) => isNear(value, values[0]!, tolerance))) return null
   const last = times.length - 1
-  const cuts = [...new Set([0, ...turns, last])].sort((a, b) => a - b)
+  const cuts = [...new Set([0, ...keyframeIndices, last])].sort((a, b) => a - b)
   const keys: ValueKey[] = []
   const put = (index: number, way?: ValueKey['way']) =>
     keys.push({ timeUs: times[index]!, at: index, value: values[index]!, ...(way && { way }) })
@@ -40,7 +40,8 @@ export function keysOf(
   while (at < cuts.length - 1) {
     const found = wayFrom(at)
     if (found) put(cuts[at]!, found.way)
-    else for (const index of thinned(times, values, miss, cuts[at]!, cuts[at + 1]!)) put(index)
+    else
+      for (const index of selectNeededSamples(times, values, tolerance, cuts[at]!, cuts[at + 1]!)) put(index)
     at = found?.to ?? at + 1
   }
   put(last)
@@ -48,7 +49,7 @@ export function keysOf(
 
   function wayFrom(start: number): { to: number; way?: ValueKey['way'] } | null {
     const from = cuts[start]!
-    for (let to = Math.min(cuts.length - 1, start + TURNS_AHEAD); to > start; to--) {
+    for (let to = Math.min(cuts.length - 1, start + MAX_REPLACED_KEYFRAMES); to > start; to--) {
       const end = cuts[to]!
       if (end === from + 1) return { to }
       if (isWay(from, end)) return { to }
@@ -61,7 +62,7 @@ export function keysOf(
   }
 
   function isStill(from: number, end: number) {
-    for (let i = from + 1; i < end; i++) if (!isNear(values[i]!, values[from]!, miss)) return false
+    for (let i = from + 1; i < end; i++) if (!isNear(values[i]!, values[from]!, tolerance)) return false
     return true
   }
 
@@ -74,7 +75,7 @@ export function keysOf(
       const value = values[i]!
       if (value.length !== a.length || b.length !== a.length) return false
       for (let k = 0; k < value.length; k++)
-        if (Math.abs(a[k]! + (b[k]! - a[k]!) * share - value[k]!) > miss) return false
+        if (Math.abs(a[k]! + (b[k]! - a[k]!) * share - value[k]!) > tolerance) return false
     }
     return true
   }
@@ -85,7 +86,7 @@ export function keysOf(
  * isn't included. For each start, the function remembers which slopes fit all samples since, so that it examines each
  * sample only once.
  */
-function thinned(
+function selectNeededSamples(
   times: readonly number[],
   values: Values,
   miss: number,

@@ -11,24 +11,24 @@ export const round = (value: number): number => Math.round(value * 1000) / 1000 
 export const still = (value: unknown): Json => ({ a: 0, k: value })
 export const stillList = (value: readonly number[]): Json => still(value.map(round))
 
-const STRAIGHT = [0, 0, 1, 1] as const
+const LINEAR_EASING = [0, 0, 1, 1] as const
 
 /**
- * Returns an animated value. `one` converts each keyframe's numbers to the value that Lottie expects. With `whole`, an
+ * Returns an animated value. `toLottieValue` converts each keyframe's numbers to the value that Lottie expects. With `isOneEasing`, an
  * easing applies to all numbers together, otherwise it is repeated for each.
  */
 export function moving(
   keys: readonly ValueKey[],
   fps: number,
-  one: (key: ValueKey, at: number) => unknown,
-  whole = false,
+  toLottieValue: (key: ValueKey, at: number) => unknown,
+  isOneEasing = false,
 ): Json {
   const frames = keys.map((key, i) => {
-    const frame = { t: round((key.timeUs * fps) / 1_000_000), s: one(key, i) }
+    const frame = { t: round((key.timeUs * fps) / 1_000_000), s: toLottieValue(key, i) }
     if (i === keys.length - 1) return frame
     if (key.way === 'HOLD') return { ...frame, h: 1 }
-    const [x1, y1, x2, y2] = key.way ?? STRAIGHT
-    const each = (value: number) => (whole ? value : key.value.map(() => value))
+    const [x1, y1, x2, y2] = key.way ?? LINEAR_EASING
+    const each = (value: number) => (isOneEasing ? value : key.value.map(() => value))
     return { ...frame, o: { x: each(x1), y: each(y1) }, i: { x: each(x2), y: each(y2) } }
   })
   return { a: 1, k: frames }
@@ -47,7 +47,7 @@ export interface Contour {
 const NOTHING: Contour = { c: false, v: [[0, 0]], i: [[0, 0]], o: [[0, 0]] }
 
 /** Repeats the last vertex of a contour, since players need the same number of vertices in each keyframe. */
-function withCorners({ c, v, i, o }: Contour, count: number): Contour {
+function padVertices({ c, v, i, o }: Contour, count: number): Contour {
   const more = Array.from({ length: count - v.length }, () => [0, 0])
   const last = v.at(-1)!
   return {
@@ -62,7 +62,7 @@ function withCorners({ c, v, i, o }: Contour, count: number): Contour {
  * Converts a closed contour to an open one that looks the same. It returns to its start and continues a little, so that
  * a corner is drawn there.
  */
-function opened(contour: Contour): Contour {
+function openContour(contour: Contour): Contour {
   const { c, v, i, o } = contour
   if (!c) return contour
   const [from, way, next = from] = [v[0]!, o[0]!, v[1]]
@@ -80,7 +80,7 @@ export function contoursOf(data: string, shift = 0): Contour[] {
   for (const verb of path?.verbs ?? []) {
     const open = all.at(-1)
     if (verb === CLOSE) {
-      if (open) close(open)
+      if (open) closeContour(open)
       continue
     }
     const [a, b, c] = Array.from({ length: POINTS_OF[verb]! }, (_, k) =>
@@ -99,12 +99,17 @@ export function contoursOf(data: string, shift = 0): Contour[] {
       open.o.push([0, 0])
     }
   }
-  return all.map(({ c, v, i, o }) => ({ c, v: v.map(rounded), i: i.map(rounded), o: o.map(rounded) }))
+  return all.map(({ c, v, i, o }) => ({
+    c,
+    v: v.map(roundPoint),
+    i: i.map(roundPoint),
+    o: o.map(roundPoint),
+  }))
 }
-const rounded = (point: number[]) => point.map(round)
+const roundPoint = (point: number[]) => point.map(round)
 
 /** Closes a contour. If its last vertex is at the same point as the first, it is removed. */
-function close(contour: Contour) {
+function closeContour(contour: Contour) {
   const { v, i, o } = contour
   contour.c = true
   const last = v.at(-1)!
@@ -129,9 +134,9 @@ export function pathShapes(
     const contours = each.map((all) => all[k] ?? (isLine ? all[0]! : NOTHING))
     // players check only in the first keyframe whether a line is closed
     const isMixed = new Set(contours.map(({ c }) => c)).size > 1
-    const alike = isMixed ? contours.map(opened) : contours
+    const alike = isMixed ? contours.map(openContour) : contours
     const corners = Math.max(...alike.map(({ v }) => v.length))
-    return moving(keys, fps, (_, at) => [withCorners(alike[at]!, corners)], true)
+    return moving(keys, fps, (_, at) => [padVertices(alike[at]!, corners)], true)
   })
 }
 
@@ -175,7 +180,7 @@ const [BLUR_SIGMA, SOFT_SIGMA] = [0.3, 0.25]
 /**
  * How far an effect may extend beyond its layer. Without this information, players cut effects off close to the layer.
  */
-const FARTHEST = 150
+const EFFECT_REACH = 150
 
 /**
  * Converts a shadow or a blur to a Lottie effect. `value` returns one property of the effect, with keyframes if it
@@ -193,7 +198,7 @@ export function effectOf(
   }
   const part = (nm: string, ty: number, v: Json, at: number) => ({ ty, nm, ix: at, v })
   const sigma = ({ radius = 0 }: Effect) => radius / 2
-  const far = (100 * FARTHEST) / Math.max(1, Math.min(width, height, FARTHEST))
+  const far = (100 * EFFECT_REACH) / Math.max(1, Math.min(width, height, EFFECT_REACH))
   const fs = { x: `-${far}%`, y: `-${far}%`, width: `${100 + 2 * far}%`, height: `${100 + 2 * far}%` }
   if (type === 'FOREGROUND_BLUR') {
     const ef = [

@@ -36,7 +36,7 @@ export interface LottieImage extends Json {
 }
 
 const RADIANS = 180 / Math.PI
-const RESTING: Json = {
+const IDENTITY_TRANSFORM: Json = {
   a: still([0, 0]),
   p: still([0, 0]),
   r: still(0),
@@ -51,7 +51,7 @@ const MATTES = { ALPHA: 1, OUTLINE: 1, LUMINANCE: 3 }
  * Writes the layers of a scene. In Lottie, the first layer is on top, and a layer's opacity doesn't apply to its
  * children. If it should, the layer and its children are put into a composition.
  */
-class Writer {
+class LottieWriter {
   readonly compositions: Json[] = []
   readonly #keys: Keys
   readonly #fps: number
@@ -70,7 +70,13 @@ class Writer {
   /** Returns a Lottie layer with default values, changed by `more`. */
   entry(name: string, type: number, parent: number | null, more: Json): Json & { ind: number } {
     const common = { ddd: 0, ty: type, nm: name, sr: 1, ao: 0, bm: 0, ip: 0, op: this.#end, st: 0 }
-    return { ...common, ind: ++this.#last, ...(parent !== null && { parent }), ks: RESTING, ...more }
+    return {
+      ...common,
+      ind: ++this.#last,
+      ...(parent !== null && { parent }),
+      ks: IDENTITY_TRANSFORM,
+      ...more,
+    }
   }
 
   /** Writes layers from back to front. Those that follow a mask are visible only within its shape. */
@@ -85,8 +91,10 @@ class Writer {
       const next = rest.findIndex(({ shape }) => shape.mask)
       const shown = rest.splice(0, next < 0 ? rest.length : next)
       if (!shown.length) continue
-      const through = this.#composition(name, layer, (inner, origin) => this.siblings(shown, origin, inner))
-      const shape = this.#composition(name, layer, (inner, origin) => this.#layer(layer, origin, inner))
+      const through = this.#createComposition(name, layer, (inner, origin) =>
+        this.siblings(shown, origin, inner),
+      )
+      const shape = this.#createComposition(name, layer, (inner, origin) => this.#layer(layer, origin, inner))
       out.push(this.entry(name, 0, parent, { ...through.look, tt: MATTES[mask] }))
       out.push(this.entry(name, 0, parent, { ...shape.look, td: 1 }))
     }
@@ -99,21 +107,31 @@ class Writer {
     const laid = shape.blend ? { bm: blendNumber(shape.blend) } : {}
     const ef = this.#effects(layer)
     const isWhole = shape.effects && !shape.effects.isOutline
-    const reach = blurReach(layer)
+    const reach = blurExtent(layer)
     const isPlain = samples.every(({ o }) => o > 0.999) && !isWhole && !shape.blend && !shape.isolates
     if (!children.length || isPlain)
-      return this.#own(layer, this.#transform(layer, places), opacity, parent, out, { ...laid, ...ef })
+      return this.#writeLayerContent(layer, this.#transform(layer, places), opacity, parent, out, {
+        ...laid,
+        ...ef,
+      })
     // the children fade, blend and cast a shadow together with their layer
-    const all = this.#composition(shape.name, layer, (inner, origin) => {
-      if (isWhole) inner.push(this.entry(shape.name, 4, origin, { shapes: [roomFor(shape, reach)] }))
-      this.#own(layer, RESTING, still(100), origin, inner, isWhole ? {} : ef)
+    const all = this.#createComposition(shape.name, layer, (inner, origin) => {
+      if (isWhole) inner.push(this.entry(shape.name, 4, origin, { shapes: [invisibleBox(shape, reach)] }))
+      this.#writeLayerContent(layer, IDENTITY_TRANSFORM, still(100), origin, inner, isWhole ? {} : ef)
     })
     const ks = { ...this.#transform(layer, places, all.shift), o: opacity }
     out.push(this.entry(shape.name, 0, parent, { ...all.look, ks, ...laid, ...(isWhole && ef) }))
   }
 
   /** Writes the paints and the image of a layer, and its children. */
-  #own(layer: SceneLayer, ks: Json, opacity: Json, parent: number, out: Json[], laid: Json = {}) {
+  #writeLayerContent(
+    layer: SceneLayer,
+    ks: Json,
+    opacity: Json,
+    parent: number,
+    out: Json[],
+    laid: Json = {},
+  ) {
     const { shape, children } = layer
     // a frame's strokes are drawn above its children
     const isOver = ({ source }: ScenePath) => children.length > 0 && source === 'strokes'
@@ -124,12 +142,14 @@ class Writer {
     const origin = this.entry(shape.name, 3, parent, { ks })
     const put = (shapes: Json[], into: Json[], from: number) => {
       if (shapes.length)
-        into.push(this.entry(shape.name, 4, from, { ks: { ...RESTING, o: opacity }, shapes, ...laid }))
+        into.push(
+          this.entry(shape.name, 4, from, { ks: { ...IDENTITY_TRANSFORM, o: opacity }, shapes, ...laid }),
+        )
     }
     const ground = groups(false)
-    const reach = blurReach(layer)
+    const reach = blurExtent(layer)
     if (laid.ef && ground.length && Math.min(shape.width, shape.height) < Math.max(1, reach))
-      ground.push(roomFor(shape, reach))
+      ground.push(invisibleBox(shape, reach))
     const clip = children.length ? clipData(layer) : null
     const isGrounded = clip !== null && mixesIn(layer) && hasOpaqueGround(layer)
     if (!children.length && ground.length && !shape.raster) {
@@ -143,12 +163,12 @@ class Writer {
       const { width, transform } = shape.raster
       const scale = (100 * width) / image.w
       const place = { p: stillList([transform[4], transform[5]]), s: stillList([scale, scale]), o: opacity }
-      const picture = { refId: image.id, ks: { ...RESTING, ...place }, ...laid }
+      const picture = { refId: image.id, ks: { ...IDENTITY_TRANSFORM, ...place }, ...laid }
       out.push(this.entry(shape.name, 2, origin.ind, picture))
     }
     if (!clip) this.siblings(children, origin.ind, out)
     for (const part of clip ? (isGrounded ? [{ layers: children }] : cutParts(children)) : []) {
-      const cut = this.#composition(shape.name, layer, (inner, from) => {
+      const cut = this.#createComposition(shape.name, layer, (inner, from) => {
         if (isGrounded) put(ground, inner, from)
         this.siblings(part.layers, from, inner)
       })
@@ -189,15 +209,15 @@ class Writer {
    * Puts layers into a composition of their own. Players cut off everything outside a composition, so it is made much
    * larger than the visible area.
    */
-  #composition(name: string, { shape }: SceneLayer, fill: (inner: Json[], origin: number) => void) {
+  #createComposition(name: string, { shape }: SceneLayer, fill: (inner: Json[], origin: number) => void) {
     const { width, height } = this.scene.root.shape
     const shift = Math.ceil(Math.max(width, height, shape.width, shape.height))
-    const origin = this.entry(name, 3, null, { ks: { ...RESTING, p: still([shift, shift]) } })
+    const origin = this.entry(name, 3, null, { ks: { ...IDENTITY_TRANSFORM, p: still([shift, shift]) } })
     const inner: Json[] = [origin]
     fill(inner, origin.ind)
     const refId = `comp_${this.compositions.length}`
     this.compositions.push({ id: refId, nm: name, layers: inner.reverse() })
-    const ks = { ...RESTING, a: still([shift, shift]) }
+    const ks = { ...IDENTITY_TRANSFORM, a: still([shift, shift]) }
     return { shift, look: { refId, w: 3 * shift, h: 3 * shift, ks } }
   }
 
@@ -241,7 +261,7 @@ class Writer {
       ...shapes,
       ...this.#trim(layer, path),
       this.#style(layer, path, index, round ? [round] : gradientPlaces(layer, index)),
-      { ty: 'tr', ...(ovals ? this.#ovalPlace(layer, ovals) : RESTING) },
+      { ty: 'tr', ...(ovals ? this.#ovalPlace(layer, ovals) : IDENTITY_TRANSFORM) },
     ]
     return { ty: 'gr', nm, it }
   }
@@ -299,7 +319,7 @@ class Writer {
 }
 
 /** Returns how far a layer's blur extends beyond the layer at most. */
-function blurReach({ shape, samples }: SceneLayer): number {
+function blurExtent({ shape, samples }: SceneLayer): number {
   const radius = (sample: MotionSample) =>
     shape.effects ? effectsAt(shape, sample).map((effect) => (isBlur(effect) ? (effect.radius ?? 0) : 0)) : []
   const most = Math.max(0, ...samples.flatMap(radius))
@@ -310,12 +330,12 @@ function blurReach({ shape, samples }: SceneLayer): number {
  * Returns an invisible rectangle that extends a layer's box by `reach` on all sides. Players cut off effects outside
  * the box, and show nothing if the box has no height, as that of a horizontal line.
  */
-function roomFor({ width, height }: SceneLayer['shape'], reach: number): Json {
+function invisibleBox({ width, height }: SceneLayer['shape'], reach: number): Json {
   const [left, right, bottom] = [-reach, Math.max(1, width) + reach, Math.max(1, height) + reach]
   const edge = `M${left} ${left}L${right} ${left}L${right} ${bottom}L${left} ${bottom}Z`
   const box = pathShapes([edge], null, 0).map((ks) => ({ ty: 'sh', nm: 'Room', ks }))
   const clear = { ty: 'fl', c: stillList([0, 0, 0]), o: still(0), r: 1 }
-  return { ty: 'gr', nm: 'Room', it: [...box, clear, { ty: 'tr', ...RESTING }] }
+  return { ty: 'gr', nm: 'Room', it: [...box, clear, { ty: 'tr', ...IDENTITY_TRANSFORM }] }
 }
 
 /** Converts a scene to a Lottie document. `images` contains the images of layers, by layer id. */
@@ -325,11 +345,11 @@ export function writeLottie(
   scale: number,
   images: ReadonlyMap<string, LottieImage>,
 ): Json {
-  const writer = new Writer(scene, images)
+  const writer = new LottieWriter(scene, images)
   const { plan, root } = scene
   const size = (length: number) => Math.max(1, Math.round(length * scale))
   const scaled = writer.entry('Scale', 3, null, {
-    ks: { ...RESTING, s: stillList([100 * scale, 100 * scale]) },
+    ks: { ...IDENTITY_TRANSFORM, s: stillList([100 * scale, 100 * scale]) },
   })
   const layers: Json[] = [scaled]
   writer.siblings([root], scaled.ind, layers)

@@ -29,7 +29,7 @@ export interface Scene {
 }
 
 /** If a timeline has more keyframes than this, their exact times aren't sampled. That would cost more than it saves. */
-const MOST_TURNS = 2000
+const MAX_SAMPLED_KEYFRAMES = 2000
 
 /**
  * Returns the times at which to sample a scene, in microseconds since the start of the exported animation. They include
@@ -40,7 +40,7 @@ export function sceneTimes(plan: FramePlan, shapes: readonly MotionShape[]): num
   const times = new Set([rangeUs])
   for (let k = 0; k < frames; k++) times.add(Math.round((k * 1_000_000) / fps))
   const turns = new Set(shapes.flatMap((shape) => shape.turns))
-  if (turns.size <= MOST_TURNS)
+  if (turns.size <= MAX_SAMPLED_KEYFRAMES)
     for (const time of turns) {
       if (time > durationUs) continue
       times.add(time)
@@ -63,7 +63,7 @@ export function clipData({ shape, samples }: SceneLayer): string[] | null {
   return samples.map((sample) => sample.clip ?? clip)
 }
 
-const restOf = (shape: MotionShape): MotionSample => ({
+const sampleAtRest = (shape: MotionShape): MotionSample => ({
   t: shape.transform,
   o: shape.opacity,
   w: shape.width,
@@ -104,7 +104,7 @@ export function sceneOf(
     const moves = samples.get(shape.node)
     const layer: SceneLayer = moves
       ? { shape, samples: moves, children: [] }
-      : { shape: withoutHidden(shape), samples: [restOf(shape)], children: [] }
+      : { shape: withoutHiddenPaths(shape), samples: [sampleAtRest(shape)], children: [] }
     layers.set(shape.node, layer)
     if (shape.parent === null) root = layer
     else layers.get(shape.parent)?.children.push(layer)
@@ -112,7 +112,7 @@ export function sceneOf(
   return root && { plan, root, times }
 }
 
-function withoutHidden(shape: MotionShape): MotionShape {
+function withoutHiddenPaths(shape: MotionShape): MotionShape {
   const paths = shape.paths.filter(({ isHidden }) => !isHidden)
   return paths.length < shape.paths.length ? { ...shape, paths } : shape
 }
@@ -139,7 +139,7 @@ export class Keys {
   series({ shape }: SceneLayer, values: readonly (readonly number[])[], miss: number): ValueKey[] | null {
     if (values.length < 2) return null
     const { times, plan } = this.scene
-    return keysOf(times, values, miss, this.#turnsOf(shape), bothWays(shape.curves, plan))
+    return keysOf(times, values, miss, this.#turnsOf(shape), withReversedCurves(shape.curves, plan))
   }
 
   /**
@@ -179,7 +179,7 @@ export class Keys {
 }
 
 /** Adds the reversed easings if the timeline also plays backwards. */
-function bothWays(curves: readonly Curve[], { playback }: FramePlan): readonly Curve[] {
+function withReversedCurves(curves: readonly Curve[], { playback }: FramePlan): readonly Curve[] {
   if (playback !== 'PING_PONG') return curves
   const back = curves.map(([x1, y1, x2, y2]): Curve => [1 - x2, 1 - y2, 1 - x1, 1 - y1])
   return [...curves, ...back]

@@ -26,8 +26,8 @@ export const FRAME_RATES = [24, 25, 30, 50, 60]
  * Returns the exact frame rate of an export. If the timeline has 29.97 frames per second, choosing 30 means the same
  * rate. Otherwise each keyframe would appear one frame late.
  */
-export const filmRate = (fps: number, snappingFps: number): number =>
-  Math.abs(fps - snappingFps) < fps / 500 ? snappingFps : fps
+export const filmRate = (fps: number, timelineFps: number): number =>
+  Math.abs(fps - timelineFps) < fps / 500 ? timelineFps : fps
 
 /** The numbers that documents store for each quality. Any number up to one of these means that quality. */
 const QUALITIES = { LOW: 0.25, MEDIUM: 0.5, HIGH: 1 }
@@ -85,7 +85,7 @@ export function scaleFor({ type, value }: Constraint, width: number, height: num
   return value / Math.max(1, type === 'CONTENT_WIDTH' ? width : height)
 }
 
-const BITS: Record<Quality, number> = { LOW: 0.05, MEDIUM: 0.1, HIGH: 0.2 }
+const BITS_PER_PIXEL: Record<Quality, number> = { LOW: 0.05, MEDIUM: 0.1, HIGH: 0.2 }
 
 /**
  * Returns the bit rate of a video, in bits per second. Large videos need fewer bits for each pixel, since more of their
@@ -94,15 +94,15 @@ const BITS: Record<Quality, number> = { LOW: 0.05, MEDIUM: 0.1, HIGH: 0.2 }
 export function bitrateFor(width: number, height: number, fps: number, quality: Quality): number {
   const pixels = width * height
   const alike = Math.min(2, (1920 * 1080) / pixels) ** 0.25
-  return Math.max(200_000, Math.round(pixels * fps * BITS[quality] * alike))
+  return Math.max(200_000, Math.round(pixels * fps * BITS_PER_PIXEL[quality] * alike))
 }
 /** The largest width or height of a video, in pixels. Common players don't support more. */
 export const MOST_VIDEO_SIDE = 4096
 
 /** The most frames of an export: ten minutes at 60 frames per second. */
-const MOST_FRAMES = 36_000
+const MAX_FRAMES = 36_000
 /** The maximum duration of an export: ten minutes, in microseconds. */
-const MOST_US = 600_000_000
+const MAX_DURATION_US = 600_000_000
 
 export interface FramePlan {
   fps: number
@@ -119,9 +119,9 @@ export interface FramePlan {
  */
 export function planFrames(durationUs: number, playback: Playback, fps: number): FramePlan | null {
   const rangeUs = playback === 'PING_PONG' ? 2 * durationUs : durationUs
-  if (!(fps > 0 && durationUs > 0 && rangeUs <= MOST_US)) return null
+  if (!(fps > 0 && durationUs > 0 && rangeUs <= MAX_DURATION_US)) return null
   const frames = Math.max(1, Math.round((rangeUs * fps) / 1_000_000))
-  return frames > MOST_FRAMES ? null : { fps, frames, rangeUs, durationUs, playback }
+  return frames > MAX_FRAMES ? null : { fps, frames, rangeUs, durationUs, playback }
 }
 
 /** Converts a time of the exported animation to the time that the timeline shows then. */

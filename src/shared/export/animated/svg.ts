@@ -34,25 +34,26 @@ export interface SvgImage {
   height: number
 }
 
-const n = (value: number) => String(Math.round(value * 1000) / 1000 || 0)
-const fine = (value: number) => String(Math.round(value * 1e5) / 1e5 || 0)
-const matrix = (m: Six) => `matrix(${m.map((value, i) => (i < 4 ? fine : n)(value)).join(',')})`
+const formatNumber = (value: number) => String(Math.round(value * 1000) / 1000 || 0)
+const formatPreciseNumber = (value: number) => String(Math.round(value * 1e5) / 1e5 || 0)
+const matrix = (m: Six) =>
+  `matrix(${m.map((value, i) => (i < 4 ? formatPreciseNumber : formatNumber)(value)).join(',')})`
 const channel = (value: number) => Math.round(Math.min(1, Math.max(0, value)) * 255)
 const rgb = ([r, g, b]: readonly number[]) => `rgb(${channel(r!)},${channel(g!)},${channel(b!)})`
-const parts = ({ r, g, b }: Rgba) => [r, g, b]
+const colorParts = ({ r, g, b }: Rgba) => [r, g, b]
 const blendStyle = (mode: string) => `mix-blend-mode:${mode.toLowerCase().replaceAll('_', '-')}`
 const cssEffect = ({ type, color, offset, radius = 0 }: Effect) => {
-  if (type === 'FOREGROUND_BLUR') return `blur(${n(radius / 2)}px)`
+  if (type === 'FOREGROUND_BLUR') return `blur(${formatNumber(radius / 2)}px)`
   const { r = 0, g = 0, b = 0, a = 0.25 } = color ?? {}
   const [x, y] = [offset?.x ?? 0, offset?.y ?? 0]
-  return `drop-shadow(${n(x)}px ${n(y)}px ${n(radius / 2)}px rgba(${[r, g, b].map(channel).join()},${fine(a)}))`
+  return `drop-shadow(${formatNumber(x)}px ${formatNumber(y)}px ${formatNumber(radius / 2)}px rgba(${[r, g, b].map(channel).join()},${formatPreciseNumber(a)}))`
 }
 const ESCAPED: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
 // control characters aren't allowed in XML, even if they are escaped
-const escaped = (text: string) =>
+const escapeXml = (text: string) =>
   text.replace(/[&<>"]/g, (letter) => ESCAPED[letter]!).replace(/\p{Cc}/gu, ' ')
 
-const tag = (
+const xmlElement = (
   name: string,
   attributes: Readonly<Record<string, string | null | undefined>>,
   content?: string,
@@ -62,7 +63,7 @@ const tag = (
 }
 
 /** Collects the CSS of one element: fixed properties and animations. */
-class Motion {
+class ElementStyle {
   readonly animations: string[] = []
   readonly still: string[] = []
   get style(): string | null {
@@ -72,7 +73,7 @@ class Motion {
 }
 
 /** Writes a scene as SVG elements. They are animated with CSS, which browsers play without a script. */
-class Writer {
+class SvgWriter {
   readonly rules: string[] = []
   readonly defs: string[] = []
   readonly #keys: Keys
@@ -88,38 +89,45 @@ class Writer {
   #id = (prefix: string) => `${prefix}${this.#last++}`
 
   /** Adds an animation of one CSS property to an element. `css` returns the property's value at a keyframe. */
-  #add(motion: Motion, property: string, keys: readonly ValueKey[], css: (key: ValueKey) => string) {
+  #addAnimation(
+    motion: ElementStyle,
+    property: string,
+    keys: readonly ValueKey[],
+    css: (key: ValueKey) => string,
+  ) {
     const { rangeUs, playback } = this.scene.plan
     const name = this.#id('k')
     const steps = keys.map((key) => {
       const way =
-        key.way === 'HOLD' ? 'steps(1,end)' : key.way && `cubic-bezier(${key.way.map(fine).join(',')})`
+        key.way === 'HOLD'
+          ? 'steps(1,end)'
+          : key.way && `cubic-bezier(${key.way.map(formatPreciseNumber).join(',')})`
       const timing = way ? `;animation-timing-function:${way}` : ''
-      return `${fine((key.timeUs / rangeUs) * 100)}%{${property}:${css(key)}${timing}}`
+      return `${formatPreciseNumber((key.timeUs / rangeUs) * 100)}%{${property}:${css(key)}${timing}}`
     })
     this.rules.push(`@keyframes ${name}{${steps.join('')}}`)
     const often = playback === 'ONCE' ? '1' : 'infinite'
-    motion.animations.push(`${name} ${n(rangeUs / 1000)}ms linear ${often} both`)
+    motion.animations.push(`${name} ${formatNumber(rangeUs / 1000)}ms linear ${often} both`)
   }
 
   /** Animates a CSS property if the value changes. Returns whether it does. */
   #number(
-    motion: Motion,
+    motion: ElementStyle,
     layer: SceneLayer,
     property: string,
     read: (sample: MotionSample) => readonly number[],
     miss: number,
-    css: (value: readonly number[]) => string = ([value]) => fine(value!),
+    css: (value: readonly number[]) => string = ([value]) => formatPreciseNumber(value!),
   ): boolean {
     const keys = this.#keys.of(layer, read, miss)
-    if (keys) this.#add(motion, property, keys, ({ value }) => css(value))
+    if (keys) this.#addAnimation(motion, property, keys, ({ value }) => css(value))
     return keys !== null
   }
 
   /** Returns the path data of the first sample, and animates it if it changes. */
-  #data(motion: Motion, layer: SceneLayer, data: readonly string[]): string {
+  #data(motion: ElementStyle, layer: SceneLayer, data: readonly string[]): string {
     const keys = this.#keys.paths(layer, data)
-    if (keys) this.#add(motion, 'd', keys, ({ at }) => `path('${data[at]!}')`)
+    if (keys) this.#addAnimation(motion, 'd', keys, ({ at }) => `path('${data[at]!}')`)
     return data[0]!
   }
 
@@ -138,30 +146,35 @@ class Writer {
       const id = this.#id('m')
       const far = { x: '-100000', y: '-100000', width: '200000', height: '200000' }
       const style = `mask-type:${mask === 'LUMINANCE' ? 'luminance' : 'alpha'}`
-      this.defs.push(tag('mask', { id, maskUnits: 'userSpaceOnUse', ...far, style }, this.#layer(layer)))
-      text += tag('g', { mask: `url(#${id})` }, this.siblings(shown))
+      this.defs.push(
+        xmlElement('mask', { id, maskUnits: 'userSpaceOnUse', ...far, style }, this.#layer(layer)),
+      )
+      text += xmlElement('g', { mask: `url(#${id})` }, this.siblings(shown))
     }
     return text
   }
 
   #layer(layer: SceneLayer): string {
     const { shape, samples } = layer
-    const motion = new Motion()
+    const motion = new ElementStyle()
     if (shape.blend) motion.still.push(blendStyle(shape.blend))
     if (shape.isolates || (shape.parent === null && mixesIn(layer))) motion.still.push('isolation:isolate')
     const fades = this.#number(motion, layer, 'opacity', ({ o }) => [o], MISS.share)
     const { o } = samples[0]!
     const common = {
       id: `l${shape.node.replace(/[^\w-]/g, '_')}`,
-      'data-name': escaped(shape.name),
-      opacity: fades || o >= 1 ? null : fine(o),
+      'data-name': escapeXml(shape.name),
+      opacity: fades || o >= 1 ? null : formatPreciseNumber(o),
     }
     const content = this.#content(layer)
     const placed = this.#place(layer, motion)
-    return tag('g', { ...common, transform: placed.still, style: motion.style }, placed.wrap(content))
+    return xmlElement('g', { ...common, transform: placed.still, style: motion.style }, placed.wrap(content))
   }
 
-  #place(layer: SceneLayer, motion: Motion): { still: string | null; wrap: (content: string) => string } {
+  #place(
+    layer: SceneLayer,
+    motion: ElementStyle,
+  ): { still: string | null; wrap: (content: string) => string } {
     const { samples, shape } = layer
     const first = samples[0]!.t
     const same = (content: string) => content
@@ -190,26 +203,29 @@ class Writer {
         samples.map(({ t }) => t),
         MISS.scale,
       )
-      if (all) this.#add(motion, 'transform', all, ({ value }) => matrix(value as unknown as Six))
+      if (all) this.#addAnimation(motion, 'transform', all, ({ value }) => matrix(value as unknown as Six))
       return { still: all || isIdentity(first) ? null : matrix(first), wrap: same }
     }
     if (!keys.translate && !keys.rotate && !keys.scale)
       return { still: isIdentity(first) ? null : matrix(first), wrap: same }
     // CSS applies these three properties in this order, around the anchor point.
     const css = {
-      translate: ([x, y]: readonly number[]) => `${n(x!)}px ${n(y!)}px`,
-      rotate: ([turn]: readonly number[]) => `${n(turn!)}deg`,
-      scale: ([x, y]: readonly number[]) => `${fine(x!)} ${fine(y!)}`,
+      translate: ([x, y]: readonly number[]) => `${formatNumber(x!)}px ${formatNumber(y!)}px`,
+      rotate: ([turn]: readonly number[]) => `${formatNumber(turn!)}deg`,
+      scale: ([x, y]: readonly number[]) => `${formatPreciseNumber(x!)} ${formatPreciseNumber(y!)}`,
     }
     const start = { translate: places[0]!.place, rotate: [places[0]!.turn], scale: places[0]!.scale }
     for (const name of ['translate', 'rotate', 'scale'] as const) {
       const own = keys[name]
-      if (own) this.#add(motion, name, own, ({ value }) => css[name](value))
+      if (own) this.#addAnimation(motion, name, own, ({ value }) => css[name](value))
       else motion.still.push(`${name}:${css[name](start[name])}`)
     }
     const [x, y] = shape.anchor
-    const back = `translate(${n(-x)},${n(-y)})`
-    return { still: null, wrap: (content) => (x || y ? tag('g', { transform: back }, content) : content) }
+    const back = `translate(${formatNumber(-x)},${formatNumber(-y)})`
+    return {
+      still: null,
+      wrap: (content) => (x || y ? xmlElement('g', { transform: back }, content) : content),
+    }
   }
 
   #content(layer: SceneLayer): string {
@@ -223,29 +239,29 @@ class Writer {
       const cast = (inner: boolean) =>
         shadows.map((each) => (each.isInner === inner ? this.#shadow(layer, each) : '')).join('')
       const own = cast(false) + draw(false) + this.#image(layer) + cast(true)
-      return this.#inner(layer, own) + draw(true)
+      return this.#writeChildren(layer, own) + draw(true)
     }
     const ownEffects = shape.effects?.isOutline
     const ground = draw(false) + this.#image(layer)
     const own = ownEffects ? this.#filtered(layer, ground) : ground
-    const all = this.#inner(layer, own) + draw(true)
+    const all = this.#writeChildren(layer, own) + draw(true)
     return shape.effects && !ownEffects ? this.#filtered(layer, all) : all
   }
 
   /** Returns `own`, the layer's own elements, followed by its children, which are clipped if necessary. */
-  #inner(layer: SceneLayer, own: string): string {
+  #writeChildren(layer: SceneLayer, own: string): string {
     const { children } = layer
     const clip = children.length ? clipData(layer) : null
     if (!clip) return own + this.siblings(children)
     const id = this.#id('c')
-    const motion = new Motion()
+    const motion = new ElementStyle()
     const d = this.#data(motion, layer, clip)
-    this.defs.push(tag('clipPath', { id }, tag('path', { d, style: motion.style })))
+    this.defs.push(xmlElement('clipPath', { id }, xmlElement('path', { d, style: motion.style })))
     const cut = { 'clip-path': `url(#${id})` }
     if (mixesIn(layer) && !layer.shape.effects && hasOpaqueGround(layer))
-      return tag('g', cut, own + this.siblings(children))
+      return xmlElement('g', cut, own + this.siblings(children))
     const parts = cutParts(children).map(({ layers, blend }) =>
-      tag('g', { ...cut, style: blend && blendStyle(blend) }, this.siblings(layers)),
+      xmlElement('g', { ...cut, style: blend && blendStyle(blend) }, this.siblings(layers)),
     )
     return own + parts.join('')
   }
@@ -254,20 +270,20 @@ class Writer {
     const { shape, samples } = layer
     const effects = shape.effects!
     if (samples.some((sample) => sample.effects)) {
-      const motion = new Motion()
+      const motion = new ElementStyle()
       const lists = samples.map((sample) => effectsAt(shape, sample))
       const values = lists.map((list) => list.flatMap(effectValues))
       const keys = this.#keys.series(layer, values, MISS.share)
       const css = (at: number) => lists[at]!.map(cssEffect).join(' ')
-      if (keys) this.#add(motion, 'filter', keys, ({ at }) => css(at))
+      if (keys) this.#addAnimation(motion, 'filter', keys, ({ at }) => css(at))
       else motion.still.push(`filter:${css(0)}`)
-      return tag('g', { style: motion.style }, content)
+      return xmlElement('g', { style: motion.style }, content)
     }
     const filter = this.#filter(layer, effects.list)
     // if everything in a filtered group is transparent, browsers draw a black spot unless the group contains this
     // invisible path
-    const corner = tag('path', { d: 'M0 0H1V1H0Z', fill: '#000', 'fill-opacity': '0' })
-    return tag('g', { filter }, (effects.isOutline ? '' : corner) + content)
+    const corner = xmlElement('path', { d: 'M0 0H1V1H0Z', fill: '#000', 'fill-opacity': '0' })
+    return xmlElement('g', { filter }, (effects.isOutline ? '' : corner) + content)
   }
 
   #filter({ shape }: SceneLayer, list: readonly Effect[]): string {
@@ -275,14 +291,16 @@ class Writer {
     const { width, height } = this.scene.root.shape
     const far = Math.max(width, height, shape.width, shape.height)
     const region = {
-      x: n(-far),
-      y: n(-far),
-      width: n(far * 2 + shape.width),
-      height: n(far * 2 + shape.height),
+      x: formatNumber(-far),
+      y: formatNumber(-far),
+      width: formatNumber(far * 2 + shape.width),
+      height: formatNumber(far * 2 + shape.height),
       filterUnits: 'userSpaceOnUse',
       'color-interpolation-filters': 'sRGB',
     }
-    this.defs.push(tag('filter', { id, ...region }, filterParts(list, shape.effects!, IDENTITY).join('')))
+    this.defs.push(
+      xmlElement('filter', { id, ...region }, filterParts(list, shape.effects!, IDENTITY).join('')),
+    )
     return `url(#${id})`
   }
 
@@ -292,16 +310,19 @@ class Writer {
    */
   #shadow(layer: SceneLayer, { area, clip, color, radius }: SceneShadow): string {
     if (!area.data) return ''
-    const look = { fill: rgb(parts(color)), 'fill-opacity': color.a < 1 ? fine(color.a) : null }
-    const path = tag('path', { d: area.data, 'fill-rule': area.evenOdd ? 'evenodd' : null, ...look })
+    const look = {
+      fill: rgb(colorParts(color)),
+      'fill-opacity': color.a < 1 ? formatPreciseNumber(color.a) : null,
+    }
+    const path = xmlElement('path', { d: area.data, 'fill-rule': area.evenOdd ? 'evenodd' : null, ...look })
     const filter = radius > 0 ? this.#filter(layer, [{ type: 'FOREGROUND_BLUR', radius }]) : null
     const id = clip && this.#id('c')
     if (clip) {
       const edge = { d: clip.data, 'clip-rule': clip.evenOdd ? 'evenodd' : null }
-      this.defs.push(tag('clipPath', { id }, tag('path', edge)))
+      this.defs.push(xmlElement('clipPath', { id }, xmlElement('path', edge)))
     }
     const cut = { 'clip-path': id && `url(#${id})`, 'data-vuzir-skip-parse': 'true' }
-    return tag('g', cut, tag('g', { filter }, path))
+    return xmlElement('g', cut, xmlElement('g', { filter }, path))
   }
 
   #image({ shape: { raster, node } }: SceneLayer): string {
@@ -309,9 +330,9 @@ class Writer {
     if (!raster || !image) return ''
     const scale = raster.width / image.width
     const [, , , , x, y] = raster.transform
-    return tag('image', {
-      width: n(image.width),
-      height: n(image.height),
+    return xmlElement('image', {
+      width: formatNumber(image.width),
+      height: formatNumber(image.height),
       transform: matrix([scale, 0, 0, scale, x, y]),
       href: image.href,
     })
@@ -320,24 +341,24 @@ class Writer {
   #path(layer: SceneLayer, path: ScenePath, index: number): string {
     const { samples } = layer
     const { paint, stroke, evenOdd } = path
-    const motion = new Motion()
+    const motion = new ElementStyle()
     const d = this.#data(motion, layer, pathData(layer, path, index))
     const kind = stroke ? 'stroke' : 'fill'
     let color = ''
     if (paint.type === 'SOLID') {
-      color = rgb(parts(colorAt(path, samples[0]!)))
-      this.#number(motion, layer, kind, (sample) => parts(colorAt(path, sample)), MISS.share, rgb)
+      color = rgb(colorParts(colorAt(path, samples[0]!)))
+      this.#number(motion, layer, kind, (sample) => colorParts(colorAt(path, sample)), MISS.share, rgb)
     } else color = this.#gradient(paint, gradientPlaces(layer, index), kind, motion)
     const alpha = alphaAt(path, samples[0]!)
     this.#number(motion, layer, `${kind}-opacity`, (sample) => [alphaAt(path, sample)], MISS.share)
-    const opacity = { [`${kind}-opacity`]: alpha < 1 ? fine(alpha) : null }
+    const opacity = { [`${kind}-opacity`]: alpha < 1 ? formatPreciseNumber(alpha) : null }
     const look = stroke
       ? { fill: 'none', stroke: color, ...this.#line(layer, path, motion) }
       : { fill: color, 'fill-rule': evenOdd ? 'evenodd' : null }
-    return tag('path', { d, ...look, ...opacity, style: motion.style })
+    return xmlElement('path', { d, ...look, ...opacity, style: motion.style })
   }
 
-  #line(layer: SceneLayer, path: ScenePath, motion: Motion) {
+  #line(layer: SceneLayer, path: ScenePath, motion: ElementStyle) {
     const { cap, join, miterLimit, dashes } = path.stroke!
     const { samples } = layer
     this.#number(
@@ -346,7 +367,7 @@ class Writer {
       'stroke-width',
       (sample) => [weightAt(path, sample)],
       MISS.place,
-      ([w]) => `${n(w!)}px`,
+      ([w]) => `${formatNumber(w!)}px`,
     )
     const trimOf = ({ trim }: MotionSample) => trim ?? [0, 1]
     const isTrimmed = samples.some((sample) => trimOf(sample)[0] > 0 || trimOf(sample)[1] < 1)
@@ -357,19 +378,19 @@ class Writer {
       const [start, end] = trimOf(sample)
       return [end - start, period - end + start]
     }
-    const dashText = (list: readonly number[]) => list.map(fine).join(' ')
+    const dashText = (list: readonly number[]) => list.map(formatPreciseNumber).join(' ')
     if (isTrimmed) {
       this.#number(motion, layer, 'stroke-dasharray', dash, MISS.share, dashText)
       this.#number(motion, layer, 'stroke-dashoffset', (sample) => [-trimOf(sample)[0]], MISS.share)
     }
     return {
-      'stroke-width': n(weightAt(path, samples[0]!)),
+      'stroke-width': formatNumber(weightAt(path, samples[0]!)),
       'stroke-linecap': cap === 'NONE' ? null : cap.toLowerCase(),
       'stroke-linejoin': join === 'MITER' ? null : join.toLowerCase(),
-      'stroke-miterlimit': join === 'MITER' && miterLimit !== 4 ? n(miterLimit) : null,
+      'stroke-miterlimit': join === 'MITER' && miterLimit !== 4 ? formatNumber(miterLimit) : null,
       pathLength: isTrimmed ? '1' : null,
-      'stroke-dasharray': isTrimmed ? dashText(dash(samples[0]!)) : dashes.map(n).join(' '),
-      'stroke-dashoffset': isTrimmed ? fine(-trimOf(samples[0]!)[0]) : null,
+      'stroke-dasharray': isTrimmed ? dashText(dash(samples[0]!)) : dashes.map(formatNumber).join(' '),
+      'stroke-dashoffset': isTrimmed ? formatPreciseNumber(-trimOf(samples[0]!)[0]) : null,
     }
   }
 
@@ -381,14 +402,14 @@ class Writer {
     { type, stops, ...place }: Gradient,
     places: readonly GradientPlace[] | null,
     kind: string,
-    motion: Motion,
+    motion: ElementStyle,
   ): string {
     const name = type === 'GRADIENT_LINEAR' ? 'linearGradient' : 'radialGradient'
     const each = stops.map(({ position, color }) =>
-      tag('stop', {
-        offset: fine(position) || '0',
-        'stop-color': rgb(parts(color)),
-        'stop-opacity': color.a < 1 ? fine(color.a) : null,
+      xmlElement('stop', {
+        offset: formatPreciseNumber(position) || '0',
+        'stop-color': rgb(colorParts(color)),
+        'stop-opacity': color.a < 1 ? formatPreciseNumber(color.a) : null,
       }),
     )
     const made = new Map<string, string>()
@@ -396,33 +417,44 @@ class Writer {
     // attributes.
     const isCircle = type === 'GRADIENT_RADIAL' && (places ?? [place]).every(isRound)
     const put = (at: GradientPlace): string => {
-      const lies = placeOf(type, at, isCircle)
+      const lies = gradientAttributes(type, at, isCircle)
       const key = JSON.stringify(lies)
       const known = made.get(key)
       if (known) return known
       const id = this.#id('g')
       const [first] = made.values()
       const common = { id, gradientUnits: 'userSpaceOnUse', href: first && `#${first}` }
-      this.defs.push(tag(name, { ...common, ...lies }, first ? undefined : each.join('')))
+      this.defs.push(xmlElement(name, { ...common, ...lies }, first ? undefined : each.join('')))
       made.set(key, id)
       return id
     }
     const ids = (places ?? [place]).map(put)
     const keys = this.#keys.jumps(ids)
-    if (keys) this.#add(motion, kind, keys, ({ at }) => `url(#${ids[at]})`)
+    if (keys) this.#addAnimation(motion, kind, keys, ({ at }) => `url(#${ids[at]})`)
     return `url(#${ids[0]})`
   }
 }
 
 type Gradient = Exclude<ScenePath['paint'], { type: 'SOLID' }>
 
-function placeOf(
+function gradientAttributes(
   type: Gradient['type'],
   { from, to, side = to }: GradientPlace,
   isCircle: boolean,
 ): Record<string, string> {
-  if (type === 'GRADIENT_LINEAR') return { x1: n(from.x), y1: n(from.y), x2: n(to.x), y2: n(to.y) }
-  if (isCircle) return { cx: n(from.x), cy: n(from.y), r: n(Math.hypot(to.x - from.x, to.y - from.y)) }
+  if (type === 'GRADIENT_LINEAR')
+    return {
+      x1: formatNumber(from.x),
+      y1: formatNumber(from.y),
+      x2: formatNumber(to.x),
+      y2: formatNumber(to.y),
+    }
+  if (isCircle)
+    return {
+      cx: formatNumber(from.x),
+      cy: formatNumber(from.y),
+      r: formatNumber(Math.hypot(to.x - from.x, to.y - from.y)),
+    }
   const [u, v] = [to, side].map(({ x, y }) => [x - from.x, y - from.y] as const) as [Pair, Pair]
   return { cx: '0', cy: '0', r: '1', gradientTransform: matrix([...u, ...v, from.x, from.y]) }
 }
@@ -431,14 +463,18 @@ type Pair = readonly [number, number]
 /** Converts an animated scene to an SVG document. `images` contains the images of layers, by layer id. */
 export function writeAnimatedSvg(scene: Scene, scale: number, images: ReadonlyMap<string, SvgImage>): string {
   const { width, height } = scene.root.shape
-  const writer = new Writer(scene, images)
+  const writer = new SvgWriter(scene, images)
   const body = writer.siblings([scene.root])
   const { rules, defs } = writer
   const inner = [
-    rules.length ? tag('style', {}, rules.join('\n')) : '',
-    defs.length ? tag('defs', {}, defs.join('')) : '',
+    rules.length ? xmlElement('style', {}, rules.join('\n')) : '',
+    defs.length ? xmlElement('defs', {}, defs.join('')) : '',
     body,
   ]
-  const size = { width: n(width * scale), height: n(height * scale), viewBox: `0 0 ${n(width)} ${n(height)}` }
-  return `${tag('svg', { xmlns: 'http://www.w3.org/2000/svg', ...size, fill: 'none' }, inner.join(''))}\n`
+  const size = {
+    width: formatNumber(width * scale),
+    height: formatNumber(height * scale),
+    viewBox: `0 0 ${formatNumber(width)} ${formatNumber(height)}`,
+  }
+  return `${xmlElement('svg', { xmlns: 'http://www.w3.org/2000/svg', ...size, fill: 'none' }, inner.join(''))}\n`
 }

@@ -48,15 +48,19 @@ export interface Compiled {
   end: number
 }
 
-const MOST_TWEENS = 500
-const MOST_KEYS = 20_000
-const LONGEST_S = 600
-const USUAL = { duration: 0.5, delay: 0, ease: 'power1.out' }
+const MAX_TWEENS = 500
+const MAX_KEYFRAMES = 20_000
+const MAX_DURATION_S = 600
+const TWEEN_DEFAULTS = { duration: 0.5, delay: 0, ease: 'power1.out' }
 const TWEEN_KEYS: readonly string[] = [
   ...['targets', 'to', 'from', 'duration', 'delay', 'ease', 'position', 'label', 'stagger'],
   ...['transformOrigin', 'split'],
 ]
-const SPLITS: Readonly<Record<string, Split>> = { chars: 'CHARACTER', words: 'WORD', lines: 'LINE' }
+const TEXT_PARTS_BY_NAME: Readonly<Record<string, Split>> = {
+  chars: 'CHARACTER',
+  words: 'WORD',
+  lines: 'LINE',
+}
 
 interface Tween {
   to: Props | null
@@ -68,13 +72,13 @@ interface Tween {
   split?: Split
 }
 
-function read(raw: Record<string, unknown>, defaults: Record<string, unknown>, at: string): Tween {
+function parseTween(raw: Record<string, unknown>, defaults: Record<string, unknown>, at: string): Tween {
   for (const key of Object.keys(raw))
     if (!TWEEN_KEYS.includes(key)) wrong(`${at}.${key}: a tween takes ${TWEEN_KEYS.join(', ')}`)
   const [to, from] = [raw.to, raw.from].map((props) => (isObject(props) ? props : {}))
   const timing = (name: 'duration' | 'delay' | 'ease') => {
     const easing = name === 'ease' ? (to!.easing ?? from!.easing) : undefined
-    return raw[name] ?? to![name] ?? from![name] ?? easing ?? defaults[name] ?? USUAL[name]
+    return raw[name] ?? to![name] ?? from![name] ?? easing ?? defaults[name] ?? TWEEN_DEFAULTS[name]
   }
   const seconds = (name: 'duration' | 'delay', least: number) => {
     const value = timing(name)
@@ -84,13 +88,13 @@ function read(raw: Record<string, unknown>, defaults: Record<string, unknown>, a
   }
   if (raw.to == null && raw.from == null && raw.transformOrigin == null)
     wrong(`${at}: to and / or from: the properties to animate`)
-  const split = raw.split == null ? undefined : SPLITS[String(raw.split).toLowerCase()]
+  const split = raw.split == null ? undefined : TEXT_PARTS_BY_NAME[String(raw.split).toLowerCase()]
   if (raw.split != null && !split) wrong(`${at}.split: "chars", "words" or "lines"`)
   return {
     to: raw.to == null ? null : parseProps(raw.to, `${at}.to`),
     from: raw.from == null ? null : parseProps(raw.from, `${at}.from`),
     duration: seconds('duration', 0),
-    delay: seconds('delay', -LONGEST_S),
+    delay: seconds('delay', -MAX_DURATION_S),
     ease: parseEase(timing('ease'), `${at}.ease`),
     ...(raw.transformOrigin != null && {
       origin: parseOrigin(raw.transformOrigin, `${at}.transformOrigin`),
@@ -109,7 +113,7 @@ export function compileScript(
   { offset = 0, merge = false }: { offset?: number; merge?: boolean } = {},
 ): Compiled {
   if (!Array.isArray(tweens) || tweens.length === 0) return wrong('tweens: a list of {targets, to, …}')
-  if (tweens.length > MOST_TWEENS) return wrong(`tweens: at most ${MOST_TWEENS}`)
+  if (tweens.length > MAX_TWEENS) return wrong(`tweens: at most ${MAX_TWEENS}`)
   const usual = isObject(defaults) ? defaults : {}
   const layers = new Map<string, CompiledLayer>()
   const warnings = new Set<string>()
@@ -142,14 +146,14 @@ export function compileScript(
       if (duration === 0) writeValue(keys, start, rest, to?.has(channel) ? b : a)
       else writeSegment(keys, start, start + duration, a, b, ease)
       written += ease.length + 1
-      if (written > MOST_KEYS) wrong(`tweens: more than ${MOST_KEYS} keyframes`)
+      if (written > MAX_KEYFRAMES) wrong(`tweens: more than ${MAX_KEYFRAMES} keyframes`)
     }
   }
 
   for (const [index, raw] of (tweens as unknown[]).entries()) {
     const at = `tweens[${index}]`
     if (!isObject(raw)) return wrong(`${at}: {targets, to, from, duration, position …}`)
-    const tween = read(raw, usual, at)
+    const tween = parseTween(raw, usual, at)
     const { ids, warnings: unfound } = host.resolve(raw.targets, `${at}.targets`)
     for (const warning of unfound) warnings.add(warning)
     const place = resolvePosition(raw.position, context, `${at}.position`)
@@ -163,7 +167,7 @@ export function compileScript(
     for (const [i, id] of ids.entries()) {
       const begins = offset + start + delays[i]!
       if (begins < -0.0005) wrong(`${at}: begins before the timeline, at ${begins} s`)
-      if (begins + tween.duration > LONGEST_S) wrong(`${at}: ends after ${LONGEST_S} s`)
+      if (begins + tween.duration > MAX_DURATION_S) wrong(`${at}: ends after ${MAX_DURATION_S} s`)
       write(id, tween, Math.max(0, begins))
       if (tween.origin) layerOf(id).origin = tween.origin
       const count = tween.split ? host.elements(id, tween.split) : null

@@ -20,12 +20,12 @@ export interface EasePoint {
 export type Ease = readonly EasePoint[]
 
 export const HOLD: Easing = { type: 'HOLD' }
-const LINEAR: Easing = { type: 'LINEAR' }
-const bez = ([x1, y1, x2, y2]: Curve): Easing => ({
+const LINEAR_EASING: Easing = { type: 'LINEAR' }
+const createBezierEasing = ([x1, y1, x2, y2]: Curve): Easing => ({
   type: 'CUSTOM_CUBIC_BEZIER',
   easingFunctionCubicBezier: { x1, y1, x2, y2 },
 })
-const whole = (ease: Easing): Ease => [{ p: 1, f: 1, ease }]
+const createSinglePointEase = (ease: Easing): Ease => [{ p: 1, f: 1, ease }]
 
 /** Curves for `in`, `out` and `inOut`. */
 const FAMILIES: Readonly<Record<string, readonly [Curve, Curve, Curve]>> = {
@@ -74,33 +74,33 @@ const FAMILY_ALIAS: Readonly<Record<string, string>> = {
   exponential: 'expo',
   circular: 'circ',
 }
-const CSS: Readonly<Record<string, Easing>> = {
-  ease: bez([0.25, 0.1, 0.25, 1]),
-  'ease-in': bez([0.42, 0, 1, 1]),
-  'ease-out': bez([0, 0, 0.58, 1]),
-  'ease-in-out': bez([0.42, 0, 0.58, 1]),
-  none: LINEAR,
-  linear: LINEAR,
-  power0: LINEAR,
-  'power0.in': LINEAR,
-  'power0.out': LINEAR,
-  'power0.inout': LINEAR,
+const CSS_EASINGS: Readonly<Record<string, Easing>> = {
+  ease: createBezierEasing([0.25, 0.1, 0.25, 1]),
+  'ease-in': createBezierEasing([0.42, 0, 1, 1]),
+  'ease-out': createBezierEasing([0, 0, 0.58, 1]),
+  'ease-in-out': createBezierEasing([0.42, 0, 0.58, 1]),
+  none: LINEAR_EASING,
+  linear: LINEAR_EASING,
+  power0: LINEAR_EASING,
+  'power0.in': LINEAR_EASING,
+  'power0.out': LINEAR_EASING,
+  'power0.inout': LINEAR_EASING,
   'step-end': HOLD,
   hold: HOLD,
 }
 const HELP =
   'an ease: "power2.out", "back.out(1.7)", "elastic.out(1, 0.3)", "bounce.out", "steps(4)", "spring(0.3)", "ease-in-out", "cubic-bezier(x1, y1, x2, y2)", [x1, y1, x2, y2] or a document easing ("EASE_OUT")'
 
-interface Shape {
+interface CurvePoint {
   p: number
   f: number
   b: Curve
 }
 
 // a bouncing object moves along parabolas, which these curves match exactly
-const FALL: Curve = [1 / 3, 0, 2 / 3, 1 / 3]
-const RISE: Curve = [1 / 3, 2 / 3, 2 / 3, 1]
-const BOUNCE: readonly Shape[] = [
+const FALLING_CURVE: Curve = [1 / 3, 0, 2 / 3, 1 / 3]
+const RISING_CURVE: Curve = [1 / 3, 2 / 3, 2 / 3, 1]
+const BOUNCE_POINTS: readonly CurvePoint[] = [
   [1, 1],
   [1.5, 0.75],
   [2, 1],
@@ -108,20 +108,20 @@ const BOUNCE: readonly Shape[] = [
   [2.5, 1],
   [2.625, 0.984375],
   [2.75, 1],
-].map(([time, f]) => ({ p: time! / 2.75, f: f!, b: f === 1 ? FALL : RISE }))
+].map(([time, f]) => ({ p: time! / 2.75, f: f!, b: f === 1 ? FALLING_CURVE : RISING_CURVE }))
 
 const SAMPLES = 4000
 
 /** Returns the turning points of a value that oscillates around its end value. */
-function elasticOut(amplitude: number, asked: number): Shape[] {
+function elasticOutPoints(amplitude: number, wantedPeriod: number): CurvePoint[] {
   const a = Math.max(1, amplitude)
-  const period = asked > 0 ? asked : 0.3
+  const period = wantedPeriod > 0 ? wantedPeriod : 0.3
   const s = (period / (2 * Math.PI)) * Math.asin(1 / a)
   const at = (i: number) => {
     const t = i / SAMPLES
     return a * 2 ** (-10 * t) * Math.sin(((t - s) * 2 * Math.PI) / period) + 1
   }
-  const shape: Omit<Shape, 'b'>[] = []
+  const shape: Omit<CurvePoint, 'b'>[] = []
   for (let i = 1; i < SAMPLES; i++) {
     const value = at(i)
     if ((value - at(i - 1)) * (at(i + 1) - value) > 0) continue
@@ -132,20 +132,25 @@ function elasticOut(amplitude: number, asked: number): Shape[] {
   return [...shape, { p: 1, f: 1 }].map((point, i) => ({ ...point, b: i === 0 ? out : both }))
 }
 
-const reversed = ([x1, y1, x2, y2]: Curve): Curve => [1 - x2, 1 - y2, 1 - x1, 1 - y1]
+const reverseCurve = ([x1, y1, x2, y2]: Curve): Curve => [1 - x2, 1 - y2, 1 - x1, 1 - y1]
 
-function shaped(out: readonly Shape[], direction: 0 | 1 | 2): Ease {
-  const turned = [...out].reverse().map(({ b }, i): Shape => {
+function createEaseInDirection(out: readonly CurvePoint[], direction: 0 | 1 | 2): Ease {
+  const turned = [...out].reverse().map(({ b }, i): CurvePoint => {
     const before = out[out.length - 2 - i] ?? { p: 0, f: 0 }
-    return { p: 1 - before.p, f: 1 - before.f, b: reversed(b) }
+    return { p: 1 - before.p, f: 1 - before.f, b: reverseCurve(b) }
   })
-  const half = (points: readonly Shape[], from: number) =>
+  const half = (points: readonly CurvePoint[], from: number) =>
     points.map(({ p, f, b }) => ({ p: from + p / 2, f: from + f / 2, b }))
   const points = [turned, out, [...half(turned, 0), ...half(out, 0.5)]][direction]!
-  return points.map(({ p, f, b }) => ({ p, f, ease: bez(b) }))
+  return points.map(({ p, f, b }) => ({ p, f, ease: createBezierEasing(b) }))
 }
 
-function spring(given: { bounce?: unknown; stiffness?: unknown; damping?: unknown; mass?: unknown }): Easing {
+function createSpringEasing(given: {
+  bounce?: unknown
+  stiffness?: unknown
+  damping?: unknown
+  mass?: unknown
+}): Easing {
   const or = (value: unknown, usual: number) => (typeof value === 'number' ? value : usual)
   const swing = 2 * Math.sqrt(or(given.stiffness, 100) * or(given.mass, 1))
   const bounce = or(given.bounce, 1 - or(given.damping, 10) / swing)
@@ -161,20 +166,20 @@ const DIRECTIONS: Readonly<Record<string, 0 | 1 | 2>> = {
   inout: 2,
   easeinout: 2,
 }
-const FAMILY = /^([a-z]+[0-4]?)(?:\.(in|out|inout|easein|easeout|easeinout))?(?:\(([^()]*)\))?$/
+const FAMILY_PATTERN = /^([a-z]+[0-4]?)(?:\.(in|out|inout|easein|easeout|easeinout))?(?:\(([^()]*)\))?$/
 const DECIMAL = String.raw`\d+\.?\d*|\.\d+`
 
 export function parseEase(raw: unknown, at = 'ease'): Ease {
   const refused = (text = '') => wrong(`${at}: ${text && `"${text}" — `}${HELP}`)
   const curve = (numbers: readonly unknown[]) =>
     numbers.length === 4 && numbers.every((each) => typeof each === 'number' && Number.isFinite(each))
-      ? whole(bez(numbers as unknown as Curve))
+      ? createSinglePointEase(createBezierEasing(numbers as unknown as Curve))
       : null
   if (Array.isArray(raw)) return curve(raw) ?? refused()
   if (isObject(raw)) {
-    if (raw.type === 'spring') return whole(spring(raw))
+    if (raw.type === 'spring') return createSinglePointEase(createSpringEasing(raw))
     try {
-      return whole(easingFrom(raw, at))
+      return createSinglePointEase(easingFrom(raw, at))
     } catch (error) {
       if (error instanceof MotionInputError) return wrong(error.message)
       throw error
@@ -182,10 +187,11 @@ export function parseEase(raw: unknown, at = 'ease'): Ease {
   }
   if (typeof raw !== 'string' || !raw.trim()) return refused()
   const text = raw.trim()
-  if (isEasing({ type: text }) && !text.startsWith('CUSTOM')) return whole({ type: text } as Easing)
+  if (isEasing({ type: text }) && !text.startsWith('CUSTOM'))
+    return createSinglePointEase({ type: text } as Easing)
   if ((MOTION_EASING_TYPES as readonly string[]).includes(text)) return refused(text)
   const plain = text.toLowerCase().replaceAll(/\s+/g, '')
-  if (Object.hasOwn(CSS, plain)) return whole(CSS[plain]!)
+  if (Object.hasOwn(CSS_EASINGS, plain)) return createSinglePointEase(CSS_EASINGS[plain]!)
   const [, numbers] = /^cubic-bezier\((.*)\)$/.exec(plain) ?? []
   if (numbers !== undefined)
     return (
@@ -198,19 +204,22 @@ export function parseEase(raw: unknown, at = 'ease'): Ease {
     return Array.from({ length: n }, (_, i) => ({ p: (i + 1) / n, f: (i + 1) / n, ease: HOLD }))
   }
   const [isSpring, bounce] = new RegExp(`^spring(?:\\((${DECIMAL})\\))?$`).exec(plain) ?? []
-  if (isSpring) return whole(spring({ bounce: bounce === undefined ? 0.3 : Number(bounce) }))
-  return family(plain) ?? refused(text)
+  if (isSpring)
+    return createSinglePointEase(createSpringEasing({ bounce: bounce === undefined ? 0.3 : Number(bounce) }))
+  return parseEaseFamily(plain) ?? refused(text)
 }
 
-function family(text: string): Ease | null {
-  const [, named = '', way = 'out', list = ''] = FAMILY.exec(text) ?? []
+function parseEaseFamily(text: string): Ease | null {
+  const [, named = '', way = 'out', list = ''] = FAMILY_PATTERN.exec(text) ?? []
   const name = Object.hasOwn(FAMILY_ALIAS, named) ? FAMILY_ALIAS[named]! : named
   const direction = DIRECTIONS[way]!
   const [first, second] = list.split(',').map((each) => (each ? Number(each) : Number.NaN))
   const or = (value: number | undefined, usual: number) => (Number.isFinite(value) ? value! : usual)
-  if (Object.hasOwn(FAMILIES, name)) return whole(bez(FAMILIES[name]![direction]))
-  if (name === 'bounce') return shaped(BOUNCE, direction)
-  if (name === 'elastic') return shaped(elasticOut(or(first, 1), or(second, 0.3)), direction)
+  if (Object.hasOwn(FAMILIES, name))
+    return createSinglePointEase(createBezierEasing(FAMILIES[name]![direction]))
+  if (name === 'bounce') return createEaseInDirection(BOUNCE_POINTS, direction)
+  if (name === 'elastic')
+    return createEaseInDirection(elasticOutPoints(or(first, 1), or(second, 0.3)), direction)
   if (name !== 'back') return null
   const k = or(first, 1.70158) / 1.70158
   const curves: readonly Curve[] = [
@@ -218,5 +227,5 @@ function family(text: string): Ease | null {
     [0.34, 1 + 0.56 * k, 0.64, 1],
     [0.68, -0.6 * k, 0.32, 1 + 0.6 * k],
   ]
-  return whole(bez(curves[direction]!))
+  return createSinglePointEase(createBezierEasing(curves[direction]!))
 }

@@ -13,38 +13,41 @@ export interface PlaceContext {
   labels: Map<string, number>
 }
 
-const NUMBER = String.raw`-?(?:\d+\.?\d*|\.\d+)`
-const BESIDE = new RegExp(`^([<>])\\s*(?:(\\+=|-=)?\\s*(${NUMBER}))?$`)
-const AFTER = new RegExp(`^(\\+=|-=)\\s*(${NUMBER})$`)
-const LABELLED = new RegExp(`^([\\p{L}_][\\p{L}\\d_ -]*?)\\s*(?:(\\+=|-=)\\s*(${NUMBER}))?$`, 'u')
+const NUMBER_PATTERN = String.raw`-?(?:\d+\.?\d*|\.\d+)`
+const RELATIVE_TO_PREVIOUS = new RegExp(`^([<>])\\s*(?:(\\+=|-=)?\\s*(${NUMBER_PATTERN}))?$`)
+const RELATIVE_TO_END = new RegExp(`^(\\+=|-=)\\s*(${NUMBER_PATTERN})$`)
+const RELATIVE_TO_LABEL = new RegExp(
+  `^([\\p{L}_][\\p{L}\\d_ -]*?)\\s*(?:(\\+=|-=)\\s*(${NUMBER_PATTERN}))?$`,
+  'u',
+)
 
-const shift = (sign: string | undefined, by: string | undefined) =>
+const parseOffset = (sign: string | undefined, by: string | undefined) =>
   by === undefined ? 0 : sign === '-=' ? -Number(by) : Number(by)
 
 /**
  * Converts a tween's position, such as `"<0.2"` or a label, to seconds. A label that doesn't exist yet is created at
  * the current end.
  */
-export function resolvePosition(position: unknown, context: PlaceContext, at: string): number {
+export function resolvePosition(position: unknown, context: PlaceContext, inputPath: string): number {
   const { end, prevStart, prevEnd, labels } = context
   if (position === undefined || position === null || position === '') return end
   if (typeof position === 'number' && Number.isFinite(position)) return position
   if (typeof position !== 'string')
-    return wrong(`${at}: a time (s), "<", ">", "<0.2", "+=0.3", "-=0.1", a label or "label+=0.2"`)
+    return wrong(`${inputPath}: a time (s), "<", ">", "<0.2", "+=0.3", "-=0.1", a label or "label+=0.2"`)
   const text = position.trim()
   if (/^[<>]/.test(text)) {
-    const [, side, sign, by] = BESIDE.exec(text) ?? []
-    if (!side) return wrong(`${at}: "${text}" — "<", ">", "<0.2", ">-0.1", "<+=0.2"`)
-    return (side === '<' ? prevStart : prevEnd) + shift(sign, by)
+    const [, side, sign, by] = RELATIVE_TO_PREVIOUS.exec(text) ?? []
+    if (!side) return wrong(`${inputPath}: "${text}" — "<", ">", "<0.2", ">-0.1", "<+=0.2"`)
+    return (side === '<' ? prevStart : prevEnd) + parseOffset(sign, by)
   }
-  const [, way, by] = AFTER.exec(text) ?? []
-  if (way) return end + shift(way, by)
-  if (new RegExp(`^${NUMBER}$`).test(text)) return Number(text)
-  const [, label, sign, past] = LABELLED.exec(text) ?? []
-  if (!label) return wrong(`${at}: "${text}" — a time, "<", ">", "+=0.3", a label or "label+=0.2"`)
+  const [, way, by] = RELATIVE_TO_END.exec(text) ?? []
+  if (way) return end + parseOffset(way, by)
+  if (new RegExp(`^${NUMBER_PATTERN}$`).test(text)) return Number(text)
+  const [, label, sign, past] = RELATIVE_TO_LABEL.exec(text) ?? []
+  if (!label) return wrong(`${inputPath}: "${text}" — a time, "<", ">", "+=0.3", a label or "label+=0.2"`)
   const known = labels.get(label) ?? end
   labels.set(label, known)
-  return known + shift(sign, past)
+  return known + parseOffset(sign, past)
 }
 
 /** The orders in which several layers or parts of a text can start, by their names in scripts. */
@@ -62,23 +65,23 @@ export interface Stagger {
   from: string | number
 }
 
-export function parseStagger(stagger: unknown, at: string): Stagger {
+export function parseStagger(stagger: unknown, inputPath: string): Stagger {
   const finite = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
   if (stagger === undefined || stagger === null) return { each: 0, from: 'start' }
   if (finite(stagger)) return { each: stagger, from: 'start' }
   if (!isObject(stagger))
     return wrong(
-      `${at}: seconds between targets, or {each | amount, from: "start" | "end" | "center" | "edges" | "random" | index}`,
+      `${inputPath}: seconds between targets, or {each | amount, from: "start" | "end" | "center" | "edges" | "random" | index}`,
     )
   const { each, amount, from = 'start' } = stagger
   if (!finite(from) && !(typeof from === 'string' && Object.hasOwn(ORDERS, from)))
-    return wrong(`${at}.from: "start", "end", "center", "edges", "random" or an index`)
+    return wrong(`${inputPath}.from: "start", "end", "center", "edges", "random" or an index`)
   return { each: finite(each) ? each : 0, ...(finite(amount) && { amount }), from: from as string | number }
 }
 
 /** Returns how many seconds each target waits before it starts. */
-export function staggerDelays(count: number, stagger: unknown, at: string): number[] {
-  const { each, amount, from } = parseStagger(stagger, at)
+export function staggerDelays(count: number, stagger: unknown, inputPath: string): number[] {
+  const { each, amount, from } = parseStagger(stagger, inputPath)
   if (count <= 1) return Array<number>(count).fill(0)
   const distances =
     typeof from === 'number'

@@ -6,7 +6,7 @@ export interface ScriptLayer {
   parent: string | null
 }
 
-const ID = /^\d+[:-]\d+$/
+const LAYER_ID_PATTERN = /^\d+[:-]\d+$/
 
 /**
  * Finds the layers of a design that a tween refers to by id, name or path of names. `layers` must start with the design
@@ -15,37 +15,37 @@ const ID = /^\d+[:-]\d+$/
 export function resolveTargets(
   layers: readonly ScriptLayer[],
   targets: unknown,
-  at: string,
+  inputPath: string,
 ): { ids: string[]; warnings: string[] } {
   const listed: unknown[] = Array.isArray(targets) ? targets : [targets]
   if (listed.length === 0 || !listed.every((each) => typeof each === 'string' && each.trim()))
     return wrong(
-      `${at}: a layer id ("12:34"), a layer name ("Title"), a path ("Card/Title", "Cards/*") or a list of them`,
+      `${inputPath}: a layer id ("12:34"), a layer name ("Title"), a path ("Card/Title", "Cards/*") or a list of them`,
     )
   const [root, ...candidates] = layers
   const ids = new Set<string>()
   const warnings: string[] = []
   for (const entry of (listed as string[]).map((each) => each.trim())) {
-    if (ID.test(entry)) {
+    if (LAYER_ID_PATTERN.test(entry)) {
       const id = entry.replace('-', ':')
       if (id === root?.id)
         warnings.push(
-          `${at}: ${entry} is the top-level frame — it is the timeline; animate its layers (or wrap them in a frame)`,
+          `${inputPath}: ${entry} is the top-level frame — it is the timeline; animate its layers (or wrap them in a frame)`,
         )
       else if (candidates.some((layer) => layer.id === id)) ids.add(id)
-      else warnings.push(`${at}: ${entry} isn't a layer of this frame`)
+      else warnings.push(`${inputPath}: ${entry} isn't a layer of this frame`)
       continue
     }
-    const path = byPath(candidates, entry)
-    const found = path.length > 0 ? path : byWholeName(candidates, entry)
-    if (found.length === 0) warnings.push(`${at}: no layer named "${entry}" in this frame`)
+    const path = findLayersByPath(candidates, entry)
+    const found = path.length > 0 ? path : findLayersByName(candidates, entry)
+    if (found.length === 0) warnings.push(`${inputPath}: no layer named "${entry}" in this frame`)
     for (const { id } of found) ids.add(id)
   }
   return { ids: [...ids], warnings }
 }
 
 /** Finds layers by their full name, which may contain slashes, as in "Button / Primary". `*` stands for any text. */
-function byWholeName(layers: readonly ScriptLayer[], wanted: string): readonly ScriptLayer[] {
+function findLayersByName(layers: readonly ScriptLayer[], wanted: string): readonly ScriptLayer[] {
   const [begin = '', ...parts] = wanted.toLowerCase().split('*')
   const end = parts.pop()
   return layers.filter(({ name }) => {
@@ -62,7 +62,7 @@ function byWholeName(layers: readonly ScriptLayer[], wanted: string): readonly S
   })
 }
 
-function byPath(layers: readonly ScriptLayer[], path: string): readonly ScriptLayer[] {
+function findLayersByPath(layers: readonly ScriptLayer[], path: string): readonly ScriptLayer[] {
   const [first, ...parts] = path
     .split('/')
     .map((part) => part.trim())

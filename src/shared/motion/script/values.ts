@@ -22,10 +22,10 @@ export type Channel = (typeof CHANNELS)[number]
 export type Value = number | Rgba
 export type Props = Map<Channel, Value>
 
-const TIMING: ReadonlySet<string> = new Set(['duration', 'delay', 'ease', 'easing'])
+const TIMING_KEYS: ReadonlySet<string> = new Set(['duration', 'delay', 'ease', 'easing'])
 
 /** Alternative names, each for one or several channels. */
-const ALIASES: Readonly<Record<string, readonly Channel[]>> = {
+const CHANNEL_ALIASES: Readonly<Record<string, readonly Channel[]>> = {
   scale: ['scaleX', 'scaleY'],
   rotation: ['rotate'],
   rotateZ: ['rotate'],
@@ -45,19 +45,21 @@ const ALIASES: Readonly<Record<string, readonly Channel[]>> = {
 }
 
 const isChannel = (name: string): name is Channel => (CHANNELS as readonly string[]).includes(name)
-const finite = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
+const isFiniteNumber = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value)
 
-function numberOf(value: unknown, at: string): number {
-  if (finite(value)) return value
+function parseNumber(value: unknown, at: string): number {
+  if (isFiniteNumber(value)) return value
   const [, digits] =
     (typeof value === 'string' && /^(-?(?:\d+\.?\d*|\.\d+))(?:px|deg)?$/.exec(value.trim())) || []
   return digits === undefined ? wrong(`${at}: a number`) : Number(digits)
 }
 
-export function parseColor(value: unknown, at: string): Rgba {
+export function parseColor(value: unknown, inputPath: string): Rgba {
   if (isObject(value)) {
     const { r, g, b, a } = value
-    if (finite(r) && finite(g) && finite(b)) return { r, g, b, a: finite(a) ? a : 1 }
+    if (isFiniteNumber(r) && isFiniteNumber(g) && isFiniteNumber(b))
+      return { r, g, b, a: isFiniteNumber(a) ? a : 1 }
   }
   const text = typeof value === 'string' ? value.trim() : ''
   const [, digits] = /^#((?:[\da-f]{3,4}){1,2})$/i.exec(text) ?? []
@@ -67,12 +69,12 @@ export function parseColor(value: unknown, at: string): Rgba {
   const [r, g, b, a = 1] = (inside?.split(/[\s,/]+/).filter(Boolean) ?? []).map((part) =>
     part.endsWith('%') ? (Number.parseFloat(part) / 100) * 255 : Number.parseFloat(part),
   )
-  if (finite(r) && finite(g) && finite(b))
-    return { r: r / 255, g: g / 255, b: b / 255, a: finite(a) ? (a > 1 ? a / 255 : a) : 1 }
-  return wrong(`${at}: a colour — "#ff5500", "rgb(255, 85, 0)" or {r, g, b, a} in 0–1`)
+  if (isFiniteNumber(r) && isFiniteNumber(g) && isFiniteNumber(b))
+    return { r: r / 255, g: g / 255, b: b / 255, a: isFiniteNumber(a) ? (a > 1 ? a / 255 : a) : 1 }
+  return wrong(`${inputPath}: a colour — "#ff5500", "rgb(255, 85, 0)" or {r, g, b, a} in 0–1`)
 }
 
-export function parseDraw(value: unknown, at: string): { start: number; end: number } {
+export function parseDraw(value: unknown, inputPath: string): { start: number; end: number } {
   const parts: readonly unknown[] =
     value === true
       ? [1]
@@ -83,14 +85,14 @@ export function parseDraw(value: unknown, at: string): { start: number; end: num
           : [value]
   const shares = parts.map((part) => {
     const share = typeof part === 'string' ? Number.parseFloat(part) : part
-    return finite(share) ? (String(part).endsWith('%') ? share / 100 : share) : Number.NaN
+    return isFiniteNumber(share) ? (String(part).endsWith('%') ? share / 100 : share) : Number.NaN
   })
   if (shares.length > 2 || shares.some(Number.isNaN))
-    return wrong(`${at}: "0% 100%", "40%", a number 0–1 or [start, end]`)
+    return wrong(`${inputPath}: "0% 100%", "40%", a number 0–1 or [start, end]`)
   return shares.length === 1 ? { start: 0, end: shares[0]! } : { start: shares[0]!, end: shares[1]! }
 }
 
-const SIDES: Readonly<Record<string, { x?: number; y?: number }>> = {
+const ORIGIN_KEYWORDS: Readonly<Record<string, { x?: number; y?: number }>> = {
   left: { x: 0 },
   right: { x: 100 },
   top: { y: 0 },
@@ -99,17 +101,17 @@ const SIDES: Readonly<Record<string, { x?: number; y?: number }>> = {
 }
 
 /** Returns the origin in percent of the layer's size. */
-export function parseOrigin(value: unknown, at: string): { x: number; y: number } {
-  const refused = () => wrong(`${at}: "50% 50%", "center", "left top" … or [x%, y%]`)
+export function parseOrigin(value: unknown, inputPath: string): { x: number; y: number } {
+  const refused = () => wrong(`${inputPath}: "50% 50%", "center", "left top" … or [x%, y%]`)
   if (Array.isArray(value)) {
     const [x, y] = value as unknown[]
-    return value.length === 2 && finite(x) && finite(y) ? { x, y } : refused()
+    return value.length === 2 && isFiniteNumber(x) && isFiniteNumber(y) ? { x, y } : refused()
   }
   if (typeof value !== 'string' || !value.trim()) return refused()
   const numbers: number[] = []
   let origin = { x: 50, y: 50 }
   for (const part of value.trim().toLowerCase().split(/\s+/)) {
-    if (Object.hasOwn(SIDES, part)) origin = { ...origin, ...SIDES[part] }
+    if (Object.hasOwn(ORIGIN_KEYWORDS, part)) origin = { ...origin, ...ORIGIN_KEYWORDS[part] }
     else if (/^-?(?:\d+\.?\d*|\.\d+)%?$/.test(part)) numbers.push(Number.parseFloat(part))
     else refused()
   }
@@ -118,18 +120,22 @@ export function parseOrigin(value: unknown, at: string): { x: number; y: number 
 }
 
 /** Reads the properties of a tween. If several names set the same channel, the last one counts. */
-export function parseProps(raw: unknown, at: string): Props {
-  if (!isObject(raw)) return wrong(`${at}: an object of properties ({opacity: 0, y: 40 …})`)
+export function parseProps(raw: unknown, inputPath: string): Props {
+  if (!isObject(raw)) return wrong(`${inputPath}: an object of properties ({opacity: 0, y: 40 …})`)
   const props: Props = new Map()
   for (const [key, value] of Object.entries(raw)) {
-    if (TIMING.has(key)) continue
-    const place = `${at}.${key}`
+    if (TIMING_KEYS.has(key)) continue
+    const place = `${inputPath}.${key}`
     if (key === 'drawSVG' || key === 'draw') {
       const { start, end } = parseDraw(value, place)
       props.set('trimStart', start).set('trimEnd', end)
       continue
     }
-    const channels = Object.hasOwn(ALIASES, key) ? ALIASES[key]! : isChannel(key) ? [key] : null
+    const channels = Object.hasOwn(CHANNEL_ALIASES, key)
+      ? CHANNEL_ALIASES[key]!
+      : isChannel(key)
+        ? [key]
+        : null
     if (!channels)
       return wrong(
         `${place}: not a property animate knows — ${CHANNELS.join(', ')}, scale, drawSVG, padding, paddingX, paddingY (and GSAP's aliases: rotation, autoAlpha, borderRadius, backgroundColor …)`,
@@ -137,7 +143,7 @@ export function parseProps(raw: unknown, at: string): Props {
     for (const channel of channels)
       props.set(
         channel,
-        channel === 'fill' || channel === 'stroke' ? parseColor(value, place) : numberOf(value, place),
+        channel === 'fill' || channel === 'stroke' ? parseColor(value, place) : parseNumber(value, place),
       )
   }
   return props

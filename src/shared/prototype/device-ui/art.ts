@@ -29,11 +29,11 @@ export interface DeviceFrameManifest {
 
 export const DEVICE_FRAMES = 'device-frames'
 
-/** Returns the image of the device with a stored identifier, which includes the colour. `base` is the page's URL. */
+/** Returns the image of the device with a stored identifier, which includes the colour. `pageUrl` is the page's URL. */
 export function artOf(
   manifest: DeviceFrameManifest | null | undefined,
   presetIdentifier: string | null | undefined,
-  base: string,
+  pageUrl: string,
 ): (Omit<DeviceArt, 'file'> & { url: string }) | null {
   if (!manifest?.frames || !presetIdentifier) return null
   const { frames } = manifest
@@ -49,7 +49,7 @@ export function artOf(
     const art = Object.hasOwn(models, model) ? models[model] : Object.values(models)[0]
     if (!art) return null
     const { file, ...sizes } = art
-    return { ...sizes, url: new URL(`${DEVICE_FRAMES}/${encodeURIComponent(file)}`, base).href }
+    return { ...sizes, url: new URL(`${DEVICE_FRAMES}/${encodeURIComponent(file)}`, pageUrl).href }
   }
   return null
 }
@@ -75,22 +75,22 @@ const MARGIN = 0.02
 
 /**
  * Returns the space that the device's image and a margin need on each side of the screen, in pixels of the canvas.
- * `device` is the size of the device's screen in its current orientation.
+ * `screenSize` is the size of the device's screen in its current orientation.
  */
 export function artRoom(
   { w, h, hole }: Pick<DeviceArt, 'w' | 'h' | 'hole'>,
-  device: Side,
+  screenSize: Side,
   canvas: Side,
   scale: Scale,
 ): [left: number, top: number, right: number, bottom: number] {
-  const turned = hole.w > hole.h !== device.w > device.h
-  const unit = (turned ? device.h : device.w) / hole.w
+  const turned = hole.w > hole.h !== screenSize.w > screenSize.h
+  const unit = (turned ? screenSize.h : screenSize.w) / hole.w
   const upright = [hole.x, hole.y, w - hole.x - hole.w, h - hole.y - hole.h] as const
   const [left, top, right, bottom] = turned ? [upright[1], upright[2], upright[3], upright[0]] : upright
   const margin = Math.round(MARGIN * Math.min(canvas.w, canvas.h))
   const fitting = Math.min(
-    (canvas.w - 2 * margin) / (device.w + (left + right) * unit),
-    (canvas.h - 2 * margin) / (device.h + (top + bottom) * unit),
+    (canvas.w - 2 * margin) / (screenSize.w + (left + right) * unit),
+    (canvas.h - 2 * margin) / (screenSize.h + (top + bottom) * unit),
   )
   const zoom = scale === 'ACTUAL' ? 1 : scale === 'FILL' ? fitting : Math.min(1, fitting)
   const edge = (length: number) => Math.round((length * unit * Math.max(0, zoom) + margin) * 100) / 100

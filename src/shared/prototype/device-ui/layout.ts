@@ -76,13 +76,13 @@ export function chromeLayout(
       return layout
     case 'iphone':
     case 'iphone-home':
-      return phone(layout, device, settings.statusBar)
+      return layOutPhoneBars(layout, device, settings.statusBar)
     case 'ipad':
-      return handheld(layout, settings.statusBar, { status: 24, home: 20, safari: 50, chrome: 56 })
+      return layOutTabletBars(layout, settings.statusBar, { status: 24, home: 20, safari: 50, chrome: 56 })
     case 'android':
-      return handheld(layout, settings.statusBar, { status: 36, home: 24, safari: 56, chrome: 56 })
+      return layOutTabletBars(layout, settings.statusBar, { status: 36, home: 24, safari: 56, chrome: 56 })
     default:
-      return computer(layout, device, settings.statusBar)
+      return layOutComputerBars(layout, device, settings.statusBar)
   }
 }
 
@@ -91,17 +91,17 @@ export function chromeLayout(
  */
 const HOME_AREA = 34
 
-function phone(layout: ChromeLayout, device: string, statusBar: boolean): ChromeLayout {
+function layOutPhoneBars(layout: ChromeLayout, device: string, showStatusBar: boolean): ChromeLayout {
   const { landscape, browser } = layout
   const island = layout.kind === 'iphone'
-  const status = !statusBar || landscape ? 0 : !island ? 20 : device.includes('PRO') ? 62 : 59
+  const status = !showStatusBar || landscape ? 0 : !island ? 20 : device.includes('PRO') ? 62 : 59
   if (browser === 'chrome') {
     const toolbar = landscape ? 44 : 52
     const bottomBar = landscape ? 0 : island ? 50 + HOME_AREA : 44
     const top = status + toolbar
     return { ...layout, status, toolbar, bottomBar, homeIndicator: island, top, bottom: bottomBar }
   }
-  const homeIndicator = island && statusBar
+  const homeIndicator = island && showStatusBar
   const floatingBar = browser === 'safari'
   const bottom = floatingBar ? (landscape ? 66 : 82) : homeIndicator ? (landscape ? 21 : HOME_AREA) : 0
   return {
@@ -115,15 +115,15 @@ function phone(layout: ChromeLayout, device: string, statusBar: boolean): Chrome
   }
 }
 
-function handheld(
+function layOutTabletBars(
   layout: ChromeLayout,
-  statusBar: boolean,
+  showStatusBar: boolean,
   heights: { status: number; home: number; safari: number; chrome: number },
 ): ChromeLayout {
-  const status = statusBar ? heights.status : 0
-  const shown = { ...layout, status, homeIndicator: statusBar }
+  const status = showStatusBar ? heights.status : 0
+  const shown = { ...layout, status, homeIndicator: showStatusBar }
   if (layout.browser === 'none')
-    return { ...shown, top: status, bottom: statusBar ? heights.home : 0, under: statusBar }
+    return { ...shown, top: status, bottom: showStatusBar ? heights.home : 0, under: showStatusBar }
   const toolbar = heights[layout.browser]
   return { ...shown, toolbar, top: status + toolbar }
 }
@@ -131,8 +131,8 @@ function handheld(
 /** Height of each browser's toolbar on a computer. The highest one includes a row of tabs. */
 const COMPUTER_TOOLBARS: Readonly<Record<DeviceBrowser, number>> = { none: 0, safari: 52, chrome: 80 }
 
-function computer(layout: ChromeLayout, device: string, statusBar: boolean): ChromeLayout {
-  const status = layout.kind !== 'mac' || !statusBar ? 0 : device.startsWith('MACBOOK') ? 37 : 24
+function layOutComputerBars(layout: ChromeLayout, device: string, showStatusBar: boolean): ChromeLayout {
+  const status = layout.kind !== 'mac' || !showStatusBar ? 0 : device.startsWith('MACBOOK') ? 37 : 24
   const toolbar = COMPUTER_TOOLBARS[layout.browser]
   return { ...layout, status, toolbar, top: status + toolbar }
 }

@@ -6,8 +6,8 @@ import type { ChromeKind, DeviceBrowser, DeviceUiSettings } from './layout.ts'
 const DEFAULT_DEVICE_UI: Readonly<DeviceUiSettings> = { statusBar: true, browser: 'none' }
 
 /** Reads stored settings. Missing and invalid values are replaced by their defaults. */
-export function deviceUiFrom(kept: unknown): DeviceUiSettings {
-  const { statusBar, browser } = (kept ?? {}) as Partial<Record<keyof DeviceUiSettings, unknown>>
+export function deviceUiFrom(stored: unknown): DeviceUiSettings {
+  const { statusBar, browser } = (stored ?? {}) as Partial<Record<keyof DeviceUiSettings, unknown>>
   return {
     statusBar: typeof statusBar === 'boolean' ? statusBar : DEFAULT_DEVICE_UI.statusBar,
     browser: browser === 'safari' || browser === 'chrome' ? browser : DEFAULT_DEVICE_UI.browser,
@@ -48,8 +48,8 @@ export function deviceUiEntries(
 }
 
 /** Returns the settings after a click on a menu entry, or null if the entry has nothing to do with the bars. */
-export function withDeviceUiOption(settings: DeviceUiSettings, id: string): DeviceUiSettings | null {
-  if (id === STATUS) return { ...settings, statusBar: !settings.statusBar }
-  const chosen = BROWSERS.find(([browser]) => id === `${BROWSER}:${browser}`)
+export function withDeviceUiOption(settings: DeviceUiSettings, menuEntryId: string): DeviceUiSettings | null {
+  if (menuEntryId === STATUS) return { ...settings, statusBar: !settings.statusBar }
+  const chosen = BROWSERS.find(([browser]) => menuEntryId === `${BROWSER}:${browser}`)
   return chosen ? { ...settings, browser: chosen[0] } : null
 }

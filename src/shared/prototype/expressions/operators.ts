@@ -1,7 +1,7 @@
 import type { ExpressionFunction } from '../../schema/index.ts'
 import type { Operator } from './tokens.ts'
 
-interface Rule {
+interface OperatorRule {
   fn: ExpressionFunction
   /** Precedence of the operator. 1 binds most loosely. */
   level: number
@@ -10,7 +10,7 @@ interface Rule {
 }
 
 /** Operators with two operands, by their token. */
-export const BINARY: Readonly<Partial<Record<Operator, Rule>>> = {
+export const BINARY: Readonly<Partial<Record<Operator, OperatorRule>>> = {
   '||': { fn: 'OR', level: 1, text: 'or' },
   '&&': { fn: 'AND', level: 2, text: 'and' },
   '==': { fn: 'EQUAL', level: 3, text: '==' },
@@ -28,5 +28,5 @@ export const BINARY: Readonly<Partial<Record<Operator, Rule>>> = {
 export const TIGHTEST_BINARY = 5
 export const PREFIX_LEVEL = 6
 
-export const ruleOf = (fn: ExpressionFunction): Rule | undefined =>
+export const ruleOf = (fn: ExpressionFunction): OperatorRule | undefined =>
   Object.values(BINARY).find((rule) => rule.fn === fn)

@@ -6,7 +6,7 @@ import { type ExpressionError, type ExpressionToken, type ExpressionVariable, to
 
 export type Parsed = { ok: true; data: EngineVariableData } | ({ ok: false } & ExpressionError)
 
-class Refused extends Error {
+class ExpressionSyntaxError extends Error {
   constructor(
     message: string,
     readonly at: number,
@@ -15,7 +15,7 @@ class Refused extends Error {
   }
 }
 
-const call = (fn: ExpressionFunction, ...args: EngineVariableData[]): EngineVariableData => ({
+const functionCall = (fn: ExpressionFunction, ...args: EngineVariableData[]): EngineVariableData => ({
   value: { expressionValue: { expressionFunction: fn, expressionArguments: args } },
   dataType: 'EXPRESSION',
 })
@@ -31,8 +31,8 @@ export function parseExpression(text: string, variables: readonly ExpressionVari
   return 'error' in tokens ? { ok: false, ...tokens } : parseTokens(tokens, text.length)
 }
 
-/** Parses tokens into a condition. `end` is the position to report for errors after the last token. */
-export function parseTokens(tokens: readonly ExpressionToken[], end: number): Parsed {
+/** Parses tokens into a condition. `endPosition` is the position to report for errors after the last token. */
+export function parseTokens(tokens: readonly ExpressionToken[], endPosition: number): Parsed {
   let next = 0
   let depth = 0
   if (tokens.length === 0) return { ok: false, error: t('Type an expression'), at: 0 }
@@ -48,7 +48,9 @@ export function parseTokens(tokens: readonly ExpressionToken[], end: number): Pa
       const right = binary(level + 1)
       const before = left.value?.expressionValue
       const joins = (rule.fn === 'AND' || rule.fn === 'OR') && before?.expressionFunction === rule.fn
-      left = joins ? call(rule.fn, ...(before.expressionArguments ?? []), right) : call(rule.fn, left, right)
+      left = joins
+        ? functionCall(rule.fn, ...(before.expressionArguments ?? []), right)
+        : functionCall(rule.fn, left, right)
     }
   }
 
@@ -57,13 +59,13 @@ export function parseTokens(tokens: readonly ExpressionToken[], end: number): Pa
     if (token?.kind !== 'op' || (token.value !== '!' && token.value !== '-')) return primary()
     next++
     const operand = nested(prefix, token.at)
-    if (token.value === '!') return call('NOT', operand)
+    if (token.value === '!') return functionCall('NOT', operand)
     const number = operand.dataType === 'FLOAT' ? operand.value?.floatValue : undefined
-    return number === undefined ? call('NEGATE', operand) : numberData(-number)
+    return number === undefined ? functionCall('NEGATE', operand) : numberData(-number)
   }
 
   const nested = (read: () => EngineVariableData, at: number) => {
-    if (++depth > MAX_DEPTH) throw new Refused(t('The expression is nested too deeply'), at)
+    if (++depth > MAX_DEPTH) throw new ExpressionSyntaxError(t('The expression is nested too deeply'), at)
     const inner = read()
     depth--
     return inner
@@ -71,7 +73,7 @@ export function parseTokens(tokens: readonly ExpressionToken[], end: number): Pa
 
   const primary = (): EngineVariableData => {
     const token = tokens[next++]
-    if (!token) throw new Refused(t("The expression isn't finished"), end)
+    if (!token) throw new ExpressionSyntaxError(t("The expression isn't finished"), endPosition)
     switch (token.kind) {
       case 'num':
         return numberData(token.value)
@@ -84,17 +86,20 @@ export function parseTokens(tokens: readonly ExpressionToken[], end: number): Pa
       case 'var': {
         const alias: EngineVariableData = { value: { alias: { guid: token.id } }, dataType: 'ALIAS' }
         if (!token.mode) return alias
-        return call('VAR_MODE_LOOKUP', alias, { value: { textValue: token.mode }, dataType: 'STRING' })
+        return functionCall('VAR_MODE_LOOKUP', alias, {
+          value: { textValue: token.mode },
+          dataType: 'STRING',
+        })
       }
       case '(': {
         const inner = nested(() => binary(1), token.at)
-        if (tokens[next]?.kind !== ')') throw new Refused(t("A “(” isn't closed"), token.at)
+        if (tokens[next]?.kind !== ')') throw new ExpressionSyntaxError(t("A “(” isn't closed"), token.at)
         next++
         return inner
       }
       default: {
         const text = token.kind === 'op' ? (BINARY[token.value]?.text ?? token.value) : token.kind
-        throw new Refused(t('Unexpected “{text}”', { text }), token.at)
+        throw new ExpressionSyntaxError(t('Unexpected “{text}”', { text }), token.at)
       }
     }
   }
@@ -102,11 +107,11 @@ export function parseTokens(tokens: readonly ExpressionToken[], end: number): Pa
   try {
     const data = binary(1)
     const left = tokens[next]
-    if (left) throw new Refused(t('Unexpected text after the expression'), left.at)
-    if (isTooDeep(data)) throw new Refused(t('The expression is nested too deeply'), 0)
+    if (left) throw new ExpressionSyntaxError(t('Unexpected text after the expression'), left.at)
+    if (isTooDeep(data)) throw new ExpressionSyntaxError(t('The expression is nested too deeply'), 0)
     return { ok: true, data }
   } catch (error) {
-    if (!(error instanceof Refused)) throw error
+    if (!(error instanceof ExpressionSyntaxError)) throw error
     return { ok: false, error: error.message, at: error.at }
   }
 }

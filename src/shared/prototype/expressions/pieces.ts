@@ -15,14 +15,14 @@ export interface ExpressionSegment {
 }
 
 type NameOf = (id: string) => string | null
-const GONE = '?'
+const MISSING_NAME = '?'
 
 interface Written extends ExpressionSegment {
   /** Whether the text has a space on each side. */
   spaced?: boolean
 }
 
-const bracketed = (pieces: Written[]): Written[] => [
+const inParentheses = (pieces: Written[]): Written[] => [
   { kind: 'op', text: '(' },
   ...pieces,
   { kind: 'op', text: ')' },
@@ -37,11 +37,11 @@ const numberText = (value: number): string => {
     : text
 }
 
-function write(
+function formatSegments(
   data: EngineVariableData | undefined,
-  level: number,
+  outerPrecedence: number,
   nameOf: NameOf,
-  modeOf: NameOf,
+  modeNameOf: NameOf,
 ): Written[] {
   if (!data) return []
   const { value = {}, dataType } = data
@@ -56,7 +56,7 @@ function write(
   }
   const variable = (of: EngineVariableData | undefined) => {
     const id = of?.value?.alias?.guid
-    return { id, name: (id && nameOf(id)) ?? GONE }
+    return { id, name: (id && nameOf(id)) ?? MISSING_NAME }
   }
   if (value.alias) {
     const { id, name } = variable(data)
@@ -66,18 +66,28 @@ function write(
   if (!fn) return []
   const [first, second] = args
   if (fn === 'NOT' || fn === 'NEGATE')
-    return [{ kind: 'op', text: fn === 'NOT' ? '!' : '-' }, ...write(first, PREFIX_LEVEL, nameOf, modeOf)]
+    return [
+      { kind: 'op', text: fn === 'NOT' ? '!' : '-' },
+      ...formatSegments(first, PREFIX_LEVEL, nameOf, modeNameOf),
+    ]
   if (fn === 'VAR_MODE_LOOKUP') {
     const { id, name } = variable(first)
-    return [{ kind: 'var', text: `${name}:${modeOf(second?.value?.textValue ?? '') ?? GONE}`, id, data }]
+    return [
+      {
+        kind: 'var',
+        text: `${name}:${modeNameOf(second?.value?.textValue ?? '') ?? MISSING_NAME}`,
+        id,
+        data,
+      },
+    ]
   }
   const rule = ruleOf(fn)
   if (!rule) return literal(fn.toLowerCase())
   const pieces = args.flatMap((arg, i): Written[] => [
     ...(i > 0 ? [{ kind: 'op' as const, text: rule.text, spaced: true }] : []),
-    ...write(arg, i > 0 ? rule.level + 0.5 : rule.level, nameOf, modeOf),
+    ...formatSegments(arg, i > 0 ? rule.level + 0.5 : rule.level, nameOf, modeNameOf),
   ])
-  return rule.level < level ? bracketed(pieces) : pieces
+  return rule.level < outerPrecedence ? inParentheses(pieces) : pieces
 }
 
 export const expressionPieces = (
@@ -86,7 +96,7 @@ export const expressionPieces = (
 ): ExpressionSegment[] => {
   const names = new Map(variables.map(({ id, name }) => [id, name]))
   const modes = new Map(variables.flatMap((each) => each.modes.map(({ id, name }) => [id, name] as const)))
-  const pieces = write(
+  const pieces = formatSegments(
     data,
     0,
     (id) => names.get(id) ?? null,
@@ -100,19 +110,19 @@ export const formatExpression = (
   nameOf: NameOf,
   modeNameOf: NameOf = () => null,
 ): string =>
-  write(data, 0, nameOf, modeNameOf)
+  formatSegments(data, 0, nameOf, modeNameOf)
     .map(({ text, spaced }) => (spaced ? ` ${text} ` : text))
     .join('')
 
 /** Parses a condition from segments, which may come from a stored condition, from a list or from the keyboard. */
 export function parsePieces(
-  pieces: readonly ExpressionSegment[],
+  segments: readonly ExpressionSegment[],
   variables: readonly ExpressionVariable[],
 ): Parsed {
   const tokens: ExpressionToken[] = []
   let at = 0
-  for (let i = 0; i < pieces.length; ) {
-    const { data, id, text } = pieces[i]!
+  for (let i = 0; i < segments.length; ) {
+    const { data, id, text } = segments[i]!
     if (data) {
       tokens.push({ kind: 'data', data, at })
       at += text.length + 1
@@ -122,8 +132,8 @@ export function parsePieces(
     // Names of variables may contain spaces, so typed words are joined before they are parsed. A variable chosen from a
     // list is identified by its id, as another one may have the same name.
     let end = i + 1
-    while (!id && end < pieces.length && !pieces[end]!.data && !pieces[end]!.id) end++
-    const run = pieces.slice(i, end).map((piece) => piece.text)
+    while (!id && end < segments.length && !segments[end]!.data && !segments[end]!.id) end++
+    const run = segments.slice(i, end).map((piece) => piece.text)
     const read = tokenize(run.join(' '), id ? variables.filter((each) => each.id === id) : variables)
     if ('error' in read) return { ok: false, error: read.error, at: at + read.at }
     for (const token of read) tokens.push({ ...token, at: at + token.at })

@@ -35,16 +35,16 @@ export interface ExpressionError {
 const OPS: readonly Symbol[] = ['==', '!=', '<=', '>=', '<', '>', '+', '-', '*', '/', '!']
 const WORDS: Readonly<Record<string, Operator>> = { and: '&&', or: '||' }
 
-const isWordly = (character: string | undefined) =>
+const isWordCharacter = (character: string | undefined) =>
   character !== undefined && /[\p{L}\p{N}_]/u.test(character)
-const longestFirst = <Named extends { name: string }>(all: readonly Named[]): Named[] =>
+const sortByNameLength = <Named extends { name: string }>(all: readonly Named[]): Named[] =>
   all.filter(({ name }) => name).sort((a, b) => b.name.length - a.name.length)
 
 export function tokenize(
   text: string,
   variables: readonly ExpressionVariable[],
 ): ExpressionToken[] | ExpressionError {
-  const known = longestFirst(variables)
+  const known = sortByNameLength(variables)
   const tokens: ExpressionToken[] = []
   let at = 0
   while (at < text.length) {
@@ -73,7 +73,8 @@ export function tokenize(
       continue
     }
     const variable = known.find(
-      ({ name }) => rest.startsWith(name) && !(isWordly(rest[name.length]) && isWordly(name.at(-1))),
+      ({ name }) =>
+        rest.startsWith(name) && !(isWordCharacter(rest[name.length]) && isWordCharacter(name.at(-1))),
     )
     if (variable) {
       at += variable.name.length
@@ -81,7 +82,7 @@ export function tokenize(
         tokens.push({ kind: 'var', id: variable.id, at: start })
         continue
       }
-      const mode = longestFirst(variable.modes).find(({ name }) => text.startsWith(name, at + 1))
+      const mode = sortByNameLength(variable.modes).find(({ name }) => text.startsWith(name, at + 1))
       if (!mode) return { error: t('“{name}” has no such mode', { name: variable.name }), at: at + 1 }
       tokens.push({ kind: 'var', id: variable.id, mode: mode.id, at: start })
       at += 1 + mode.name.length

@@ -98,57 +98,57 @@ export function actionToDoc(
     case 'CLOSE':
       return { connectionType: type, ...transitionToDoc(given.transition, `${path}.transition`, errors) }
     case 'URL':
-      return urlAction(given, path, errors)
+      return readUrlAction(given, path, errors)
     case 'SET_VARIABLE':
-      return setVariable(context, given, path, errors)
+      return readSetVariableAction(context, given, path, errors)
     case 'SET_VARIABLE_MODE':
-      return setMode(context, given, path, errors)
+      return readSetVariableModeAction(context, given, path, errors)
     case 'CONDITIONAL':
-      return conditional(context, given, path, errors)
+      return readConditionalAction(context, given, path, errors)
     case 'UPDATE_MEDIA_RUNTIME':
-      return mediaAction(context, given, path, errors)
+      return readVideoAction(context, given, path, errors)
     case 'NONE':
       return { connectionType: 'NONE' }
     case 'NODE':
-      return nodeAction(context, given, upper(given.navigation ?? 'NAVIGATE'), path, errors)
+      return readNavigationAction(context, given, upper(given.navigation ?? 'NAVIGATE'), path, errors)
     default:
-      return nodeAction(context, given, type.replace(/^OPEN_|_OVERLAY$/, ''), path, errors)
+      return readNavigationAction(context, given, type.replace(/^OPEN_|_OVERLAY$/, ''), path, errors)
   }
 }
 
 // ---------------------------------------------------------------- actions that lead to a layer
 
-function nodeAction(
+function readNavigationAction(
   context: Context,
-  given: Given,
-  name: string,
+  input: Given,
+  navigationName: string,
   path: string,
   errors: string[],
 ): EnginePrototypeAction {
-  if (!NAVIGATIONS.includes(name))
-    errors.push(`${path}.navigation: ${json(given.navigation)} is not one of ${NAVIGATIONS.join(', ')}`)
-  const navigation = (NAVIGATIONS.includes(name) ? name : 'NAVIGATE') as Navigation
-  const target = destination(context, given.destinationId, navigation, `${path}.destinationId`, errors)
+  if (!NAVIGATIONS.includes(navigationName))
+    errors.push(`${path}.navigation: ${json(input.navigation)} is not one of ${NAVIGATIONS.join(', ')}`)
+  const navigation = (NAVIGATIONS.includes(navigationName) ? navigationName : 'NAVIGATE') as Navigation
+  const target = destination(context, input.destinationId, navigation, `${path}.destinationId`, errors)
   const result: EnginePrototypeAction = {
     connectionType: 'INTERNAL_NODE',
     navigationType: navigation === 'CHANGE_TO' ? 'SWAP_STATE' : (navigation as NavigationType),
     ...(target && { transitionNodeID: target }),
-    ...transitionToDoc(given.transition, `${path}.transition`, errors),
+    ...transitionToDoc(input.transition, `${path}.transition`, errors),
   }
   for (const [key, field] of Object.entries(FLAGS))
-    if (flag(given[key], `${path}.${key}`, errors)) result[field] = true
+    if (flag(input[key], `${path}.${key}`, errors)) result[field] = true
   for (const key of ['overlayRelativePosition', 'extraScrollOffset'] as const) {
-    const value = vector(given[key], `${path}.${key}`, errors)
+    const value = vector(input[key], `${path}.${key}`, errors)
     if (value) result[key] = value
   }
-  if (isThere(given.overlay) && !OPENS_OVERLAY.includes(navigation))
+  if (isThere(input.overlay) && !OPENS_OVERLAY.includes(navigation))
     errors.push(`${path}.overlay: only for OVERLAY and SWAP`)
-  else overlaySettings(context, target, given.overlay, `${path}.overlay`, errors)
+  else overlaySettings(context, target, input.overlay, `${path}.overlay`, errors)
   return result
 }
 
 const KINDS: Readonly<Record<string, string>> = { SYMBOL: 'component', CANVAS: 'page' }
-const kindOf = ({ type, isStateGroup }: FoundLayer) =>
+const describeLayerKind = ({ type, isStateGroup }: FoundLayer) =>
   isStateGroup ? 'component set' : (KINDS[type] ?? type.toLowerCase().replaceAll('_', ' '))
 
 export function destination(
@@ -160,9 +160,9 @@ export function destination(
 ): GuidText | undefined {
   const problem = (text: string) => void errors.push(`${path}: ${text}`)
   if (!isThere(id) || id === '') return problem(`a destination layer id is needed for ${navigation}`)
-  const layer = layerOnPage({ lookup, source }, id, path, errors)
+  const layer = findLayerOnSamePage({ lookup, source }, id, path, errors)
   if (!layer) return undefined
-  const named = `"${layer.name}" (${kindOf(layer)})`
+  const named = `"${layer.name}" (${describeLayerKind(layer)})`
   if ((navigation === 'NAVIGATE' || OPENS_OVERLAY.includes(navigation)) && !isScreen(layer, layer.parentType))
     return problem(
       `${named} is not a top-level frame — ${navigation} goes to a frame (or component) directly on the page or in a section`,
@@ -176,7 +176,7 @@ export function destination(
   return layer.id
 }
 
-function layerOnPage(
+function findLayerOnSamePage(
   { lookup, source }: Pick<Context, 'lookup' | 'source'>,
   id: unknown,
   path: string,
@@ -233,7 +233,7 @@ export function backgroundOf(value: unknown): OverlayWrite['fields']['overlayBac
 
 // ---------------------------------------------------------------- other actions
 
-function urlAction({ url, openInNewTab }: Given, path: string, errors: string[]): EnginePrototypeAction {
+function readUrlAction({ url, openInNewTab }: Given, path: string, errors: string[]): EnginePrototypeAction {
   if (typeof url !== 'string') errors.push(`${path}.url: an address ("https://…")`)
   return {
     connectionType: 'URL',
@@ -242,19 +242,19 @@ function urlAction({ url, openInNewTab }: Given, path: string, errors: string[])
   }
 }
 
-function setVariable(
+function readSetVariableAction(
   { lookup }: Context,
-  given: Given,
+  input: Given,
   path: string,
   errors: string[],
 ): EnginePrototypeAction {
-  const variable = isThere(given.variableId) ? lookup.variable(normalizeId(given.variableId)) : null
+  const variable = isThere(input.variableId) ? lookup.variable(normalizeId(input.variableId)) : null
   if (!variable) {
-    errors.push(`${path}.variableId: no variable ${json(given.variableId)} (get_variable_defs lists them)`)
+    errors.push(`${path}.variableId: no variable ${json(input.variableId)} (get_variable_defs lists them)`)
     return { connectionType: 'SET_VARIABLE' }
   }
-  const key = isThere(given.value) && !isThere(given.variableValue) ? 'value' : 'variableValue'
-  const data = variableDataToDoc(given[key], variable.resolvedType, `${path}.${key}`, errors, lookup)
+  const key = isThere(input.value) && !isThere(input.variableValue) ? 'value' : 'variableValue'
+  const data = variableDataToDoc(input[key], variable.resolvedType, `${path}.${key}`, errors, lookup)
   return {
     connectionType: 'SET_VARIABLE',
     targetVariable: { id: refOf(variable.id) },
@@ -262,8 +262,13 @@ function setVariable(
   }
 }
 
-function setMode({ lookup }: Context, given: Given, path: string, errors: string[]): EnginePrototypeAction {
-  const { variableCollectionId, variableModeId } = given
+function readSetVariableModeAction(
+  { lookup }: Context,
+  input: Given,
+  path: string,
+  errors: string[],
+): EnginePrototypeAction {
+  const { variableCollectionId, variableModeId } = input
   const collection = isThere(variableCollectionId)
     ? lookup.collection(normalizeId(variableCollectionId))
     : null
@@ -288,8 +293,13 @@ function setMode({ lookup }: Context, given: Given, path: string, errors: string
   }
 }
 
-function conditional(context: Context, given: Given, path: string, errors: string[]): EnginePrototypeAction {
-  const blocks = given.conditionalBlocks
+function readConditionalAction(
+  context: Context,
+  input: Given,
+  path: string,
+  errors: string[],
+): EnginePrototypeAction {
+  const blocks = input.conditionalBlocks
   if (!Array.isArray(blocks) || blocks.length === 0) {
     errors.push(
       `${path}.conditionalBlocks: a list of {condition, actions}, the last one may have no condition`,
@@ -313,16 +323,21 @@ function conditional(context: Context, given: Given, path: string, errors: strin
   return { connectionType: 'CONDITIONAL', conditionalActions }
 }
 
-function mediaAction(context: Context, given: Given, path: string, errors: string[]): EnginePrototypeAction {
-  const name = upper(given.mediaAction ?? 'PLAY')
+function readVideoAction(
+  context: Context,
+  input: Given,
+  path: string,
+  errors: string[],
+): EnginePrototypeAction {
+  const name = upper(input.mediaAction ?? 'PLAY')
   if (!MEDIA_ACTIONS.includes(name))
-    errors.push(`${path}.mediaAction: ${json(given.mediaAction)} is not one of ${MEDIA_ACTIONS.join(', ')}`)
+    errors.push(`${path}.mediaAction: ${json(input.mediaAction)} is not one of ${MEDIA_ACTIONS.join(', ')}`)
   // Without a destination, the action controls the video of the layer that has the interaction.
-  const layer = isThere(given.destinationId)
-    ? layerOnPage(context, given.destinationId, `${path}.destinationId`, errors)
+  const layer = isThere(input.destinationId)
+    ? findLayerOnSamePage(context, input.destinationId, `${path}.destinationId`, errors)
     : null
   const seconds = (key: 'amountToSkip' | 'newTimestamp') => {
-    const value = given[key]
+    const value = input[key]
     if (!isThere(value)) return undefined
     if (Number.isFinite(value) && (value as number) >= 0) return value as number
     errors.push(`${path}.${key}: seconds ≥ 0`)

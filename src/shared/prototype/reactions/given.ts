@@ -16,14 +16,15 @@ export const json = (value: unknown): string => JSON.stringify(value) ?? 'nothin
 export const upper = (value: unknown): string => String(value ?? '').toUpperCase()
 
 export function strict(
-  given: Given,
-  keys: readonly string[],
-  what: string,
+  input: Given,
+  allowedKeys: readonly string[],
+  description: string,
   path: string,
   errors: string[],
 ): void {
-  for (const key of Object.keys(given))
-    if (!keys.includes(key)) errors.push(`${path}.${key}: ${what} has no such key (takes ${keys.join(', ')})`)
+  for (const key of Object.keys(input))
+    if (!allowedKeys.includes(key))
+      errors.push(`${path}.${key}: ${description} has no such key (takes ${allowedKeys.join(', ')})`)
 }
 
 /** Returns a boolean, or undefined if no value was given. Any other value is reported as a problem. */

@@ -48,7 +48,7 @@ export function reactionToDoc(
   path: string,
   errors: string[],
   overlays: OverlayWrite[],
-  keptId?: GuidText,
+  existingId?: GuidText,
 ): EnginePrototypeInteraction | undefined {
   if (!isGiven(reaction)) {
     errors.push(`${path}: a reaction {trigger, actions}`)
@@ -56,7 +56,7 @@ export function reactionToDoc(
   }
   strict(reaction, ['trigger', 'actions', 'action', 'id', 'index'], 'a reaction', path, errors)
   if (reaction.trigger === undefined) errors.push(`${path}.trigger: needed ({type: "ON_CLICK"} …)`)
-  const wasRead = keptId !== undefined || isThere(reaction.id)
+  const wasRead = existingId !== undefined || isThere(reaction.id)
   const { trigger = 'ON_CLICK', actions, action } = reaction
   const event = triggerToDoc(trigger, `${path}.trigger`, errors, wasRead ? LONGEST_STORED_TIMEOUT : undefined)
   const context = { lookup, source, overlays }
@@ -64,7 +64,7 @@ export function reactionToDoc(
   if (Array.isArray(actions)) converted = actionsToDoc(context, actions, `${path}.actions`, errors)
   else if (isThere(actions) || !isThere(action)) errors.push(`${path}.actions: needed (a list of actions)`)
   else converted = [actionToDoc(context, action, `${path}.action`, errors)]
-  return { id: keptId ?? lookup.newId(), stateManagementVersion: 1, event, actions: converted }
+  return { id: existingId ?? lookup.newId(), stateManagementVersion: 1, event, actions: converted }
 }
 
 export interface ReadReaction {
@@ -102,7 +102,7 @@ export const rereadInteraction = (
  */
 export function reactionsToDoc(
   reactions: readonly unknown[],
-  old: readonly EnginePrototypeInteraction[],
+  existing: readonly EnginePrototypeInteraction[],
   lookup: Lookup,
   source: FoundLayer,
   path: string,
@@ -116,7 +116,7 @@ export function reactionsToDoc(
   const given = reactions.map((each, i) =>
     withoutId(reactionToDoc(each, lookup, source, `${path}[${i}]`, errors, overlays)),
   )
-  const live = liveInteractions(old)
+  const live = liveInteractions(existing)
   const untouched = live.map((each) => withoutId(rereadInteraction(each, lookup, source)))
   return writtenBack<EnginePrototypeInteraction[]>('PrototypeInteraction', live, untouched, given).map(
     (each) => ({ ...each, id: each.id ?? lookup.newId() }),

@@ -21,34 +21,34 @@ interface Setting {
 }
 
 /**
- * Creates a setting whose value is a name in an enumeration. The default value isn't stored. `others` maps shorter
+ * Creates a setting whose value is a name in an enumeration. The default value isn't stored. `aliases` maps shorter
  * names to stored ones.
  */
-function names(
+function enumSetting(
   field: keyof EngineNodeChange,
   type: string,
-  usual: string,
-  others: Record<string, string> = {},
+  defaultValue: string,
+  aliases: Record<string, string> = {},
 ): Setting {
   const known = [...MODEL.def(type).byName.keys()]
-  const shown = (name: string) => Object.keys(others).find((key) => others[key] === name) ?? name
+  const shown = (name: string) => Object.keys(aliases).find((key) => aliases[key] === name) ?? name
   return {
     field,
-    read: (stored: string) => (stored && stored !== usual ? shown(stored) : undefined),
+    read: (stored: string) => (stored && stored !== defaultValue ? shown(stored) : undefined),
     write(value) {
       const name = upper(value)
-      const stored = Object.hasOwn(others, name) ? others[name]! : name
+      const stored = Object.hasOwn(aliases, name) ? aliases[name]! : name
       if (!known.includes(stored)) return undefined
-      return stored === usual ? null : stored
+      return stored === defaultValue ? null : stored
     },
     takes: `one of ${known.map(shown).join(', ')}`,
   }
 }
 
 const SETTINGS: Readonly<Record<string, Setting>> = {
-  overflowDirection: names('scrollDirection', 'ScrollDirection', 'NONE'),
-  scrollBehavior: names('scrollBehavior', 'ScrollBehavior', 'SCROLLS', { FIXED }),
-  overlayPositionType: names('overlayPositionType', 'OverlayPositionType', 'CENTER'),
+  overflowDirection: enumSetting('scrollDirection', 'ScrollDirection', 'NONE'),
+  scrollBehavior: enumSetting('scrollBehavior', 'ScrollBehavior', 'SCROLLS', { FIXED }),
+  overlayPositionType: enumSetting('overlayPositionType', 'OverlayPositionType', 'CENTER'),
   overlayBackground: {
     field: 'overlayBackgroundAppearance',
     read: (stored: EngineNodeChange['overlayBackgroundAppearance']) =>
@@ -61,7 +61,11 @@ const SETTINGS: Readonly<Record<string, Setting>> = {
     },
     takes: '{type: "SOLID_COLOR", color: "#RRGGBBAA"} or null',
   },
-  overlayBackgroundInteraction: names('overlayBackgroundInteraction', 'OverlayBackgroundInteraction', 'NONE'),
+  overlayBackgroundInteraction: enumSetting(
+    'overlayBackgroundInteraction',
+    'OverlayBackgroundInteraction',
+    'NONE',
+  ),
   flowStartingPoint: {
     field: 'prototypeStartingPoint',
     read: (stored: EngineNodeChange['prototypeStartingPoint']) =>
@@ -83,8 +87,8 @@ const SETTINGS: Readonly<Record<string, Setting>> = {
     },
     takes: `{type: ${[...MODEL.def('PrototypeTextInputType').byName.keys()].join(' | ')}, maxLength} or null`,
   },
-  prototypeCursor: names('prototypeCursor', 'PrototypeCursor', 'AUTO'),
-  overlayEdgeBehavior: names('overlayEdgeBehavior', 'OverlayEdgeBehavior', 'AUTO'),
+  prototypeCursor: enumSetting('prototypeCursor', 'PrototypeCursor', 'AUTO'),
+  overlayEdgeBehavior: enumSetting('overlayEdgeBehavior', 'OverlayEdgeBehavior', 'AUTO'),
   overlayStack: {
     field: 'overlayStack',
     read: (stored) => stored ?? undefined,
@@ -97,7 +101,7 @@ const SETTINGS: Readonly<Record<string, Setting>> = {
     },
     takes: '{gap, max} or null',
   },
-  overlayFitWindow: names('overlayFitWindow', 'OverlayFitWindow', 'NONE'),
+  overlayFitWindow: enumSetting('overlayFitWindow', 'OverlayFitWindow', 'NONE'),
   prototypeScrollbar: {
     field: 'prototypeScrollbar',
     read: (stored) => stored === true || undefined,

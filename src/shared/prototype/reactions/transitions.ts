@@ -9,8 +9,8 @@ import { springOf, springSettleTime } from '../springs.ts'
 import { type Animation, animationOf, type Direction, transitionOf } from '../transitions.ts'
 import { flag, type Given, isGiven, isThere, json, round, strict, upper } from './given.ts'
 
-const DIRECTED: readonly string[] = ['MOVE_IN', 'MOVE_OUT', 'PUSH', 'SLIDE_IN', 'SLIDE_OUT']
-export const TRANSITION_TYPES = ['DISSOLVE', 'SMART_ANIMATE', ...DIRECTED]
+const ANIMATIONS_WITH_DIRECTION: readonly string[] = ['MOVE_IN', 'MOVE_OUT', 'PUSH', 'SLIDE_IN', 'SLIDE_OUT']
+export const TRANSITION_TYPES = ['DISSOLVE', 'SMART_ANIMATE', ...ANIMATIONS_WITH_DIRECTION]
 const INSTANT = ['INSTANT', 'NONE', 'INSTANT_TRANSITION']
 /** Stored names of transitions, which are accepted too. Names that have their own rules below are excluded. */
 const DOC_TRANSITIONS = [...MODEL.def('TransitionType').byName.keys()].filter(
@@ -40,44 +40,44 @@ export function transitionToDoc(transition: unknown, path: string, errors: strin
     path,
     errors,
   )
-  const transitionType = typeOf(given, path, errors)
+  const transitionType = readTransitionType(given, path, errors)
   if (!transitionType) return { ...BASE }
   const result: EnginePrototypeAction = {
     ...BASE,
     transitionType,
-    transitionDuration: durationOf(given, path, errors),
+    transitionDuration: readDurationInSeconds(given, path, errors),
     ...(isThere(given.easing) && easingToDoc(given.easing, `${path}.easing`, errors)),
   }
-  const fitted = !result.easingFunction && fitSpring(result.easingType!, result.transitionDuration!)
+  const fitted = !result.easingFunction && fitSpringToDuration(result.easingType!, result.transitionDuration!)
   if (fitted) result.easingFunction = fitted
   if (flag(given.matchLayers, `${path}.matchLayers`, errors)) result.transitionShouldSmartAnimate = true
   return result
 }
 
-function typeOf(given: Given, path: string, errors: string[]): TransitionType | null {
-  const type = upper(given.type)
+function readTransitionType(input: Given, path: string, errors: string[]): TransitionType | null {
+  const type = upper(input.type)
   if (INSTANT.includes(type)) return 'INSTANT_TRANSITION'
   if (DOC_TRANSITIONS.includes(type)) return type as TransitionType
   if (!TRANSITION_TYPES.includes(type)) {
     const list = TRANSITION_TYPES.join(', ')
-    errors.push(`${path}.type: ${json(given.type)} is not a transition (${list}, or null for instant)`)
+    errors.push(`${path}.type: ${json(input.type)} is not a transition (${list}, or null for instant)`)
     return null
   }
-  if (!DIRECTED.includes(type)) {
-    if (isThere(given.direction))
+  if (!ANIMATIONS_WITH_DIRECTION.includes(type)) {
+    if (isThere(input.direction))
       errors.push(`${path}.direction: only MOVE_IN, MOVE_OUT, PUSH, SLIDE_IN and SLIDE_OUT take a direction`)
     return type as TransitionType
   }
-  const name = upper(given.direction ?? 'LEFT')
+  const name = upper(input.direction ?? 'LEFT')
   const direction = Object.hasOwn(DIRECTIONS, name) ? DIRECTIONS[name] : undefined
   if (!direction)
     errors.push(
-      `${path}.direction: ${json(given.direction)} is not one of ${Object.keys(DIRECTIONS).join(', ')}`,
+      `${path}.direction: ${json(input.direction)} is not one of ${Object.keys(DIRECTIONS).join(', ')}`,
     )
   return transitionOf(type as Animation, direction)
 }
 
-function durationOf({ duration, durationMs }: Given, path: string, errors: string[]): number {
+function readDurationInSeconds({ duration, durationMs }: Given, path: string, errors: string[]): number {
   if (isThere(durationMs)) {
     if (typeof durationMs === 'number' && durationMs >= 0 && durationMs <= 10_000) return durationMs / 1000
     errors.push(`${path}.durationMs: 0–10000`)
@@ -101,7 +101,7 @@ const PRESETS: readonly EasingType[] = [
  * Returns the values with which a preset spring comes to rest in the given time. Null if the preset already takes that
  * long, or isn't a spring.
  */
-function fitSpring(type: EasingType, seconds: number): number[] | null {
+function fitSpringToDuration(type: EasingType, seconds: number): number[] | null {
   if (!PRESETS.includes(type) || seconds <= 0) return null
   const spring = springOf(type)
   const faster = springSettleTime(spring) / seconds
@@ -118,7 +118,7 @@ export function transitionFromDoc(action: EnginePrototypeAction): Given | null {
     easing: easingFromDoc(action),
   }
   const { animation, direction } = animationOf(type)
-  if (DIRECTED.includes(animation)) {
+  if (ANIMATIONS_WITH_DIRECTION.includes(animation)) {
     const [edge] = Object.entries(DIRECTIONS).find(([, each]) => each === direction)!
     return {
       type: animation,

@@ -19,7 +19,7 @@ const TRIGGER_ALIASES: ReadonlyMap<string, string> = new Map([
 
 const MOUSE = ['MOUSE_ENTER', 'MOUSE_LEAVE', 'MOUSE_DOWN', 'MOUSE_UP']
 /** Fields that belong to certain triggers only, with the types of those triggers. */
-const OWNERS: Readonly<Record<string, readonly string[]>> = {
+const TRIGGERS_WITH_FIELD: Readonly<Record<string, readonly string[]>> = {
   timeout: ['AFTER_TIMEOUT'],
   timeoutMs: ['AFTER_TIMEOUT'],
   delay: MOUSE,
@@ -28,7 +28,7 @@ const OWNERS: Readonly<Record<string, readonly string[]>> = {
   device: ['ON_KEY_DOWN'],
   mediaHitTime: ['ON_MEDIA_HIT'],
 }
-const KEYS = ['type', ...Object.keys(OWNERS), 'deprecatedVersion']
+const KEYS = ['type', ...Object.keys(TRIGGERS_WITH_FIELD), 'deprecatedVersion']
 export const DEVICES: readonly TriggerDevice[] = [
   'KEYBOARD',
   'UNKNOWN_CONTROLLER',
@@ -38,7 +38,7 @@ export const DEVICES: readonly TriggerDevice[] = [
 ]
 
 /** Longest delay in seconds that agents and plugins may set. */
-const LONGEST_TIMEOUT = 10
+const MAX_TIMEOUT = 10
 /**
  * Longest delay in seconds that the Prototype panel allows. Agents and plugins must be able to write back a trigger
  * that they read.
@@ -49,7 +49,7 @@ export function triggerToDoc(
   trigger: unknown,
   path: string,
   errors: string[],
-  longest = LONGEST_TIMEOUT,
+  maxTimeout = MAX_TIMEOUT,
 ): EnginePrototypeEvent {
   if (trigger === null) return { interactionType: 'NONE' }
   const given: Given = isGiven(trigger) ? trigger : { type: trigger }
@@ -60,24 +60,26 @@ export function triggerToDoc(
     errors.push(`${path}.type: ${json(given.type)} is not a trigger (${TRIGGER_TYPES.join(', ')})`)
     return { interactionType: 'ON_CLICK' }
   }
-  for (const [key, owners] of Object.entries(OWNERS))
+  for (const [key, owners] of Object.entries(TRIGGERS_WITH_FIELD))
     if (isThere(given[key]) && !owners.includes(type))
       errors.push(`${path}.${key}: only for ${owners.join(' / ')} triggers`)
 
-  const event: EnginePrototypeEvent = { interactionType: storedType(type, given.deprecatedVersion === true) }
+  const event: EnginePrototypeEvent = {
+    interactionType: storedTriggerType(type, given.deprecatedVersion === true),
+  }
   if (type === 'AFTER_TIMEOUT') {
     const seconds = isThere(given.timeoutMs)
       ? typeof given.timeoutMs === 'number'
         ? given.timeoutMs / 1000
         : Number.NaN
       : Number(given.timeout ?? DEFAULT_TIMEOUT)
-    if (!(seconds > 0 && seconds <= longest))
+    if (!(seconds > 0 && seconds <= maxTimeout))
       errors.push(
-        `${path}.timeout: seconds, more than 0 and at most ${longest} (or timeoutMs 1–${longest * 1000})`,
+        `${path}.timeout: seconds, more than 0 and at most ${maxTimeout} (or timeoutMs 1–${maxTimeout * 1000})`,
       )
     return { ...event, transitionTimeout: seconds }
   }
-  if (type === 'ON_KEY_DOWN') return { ...event, keyTrigger: keyTrigger(given, path, errors) }
+  if (type === 'ON_KEY_DOWN') return { ...event, keyTrigger: readKeyTrigger(given, path, errors) }
   if (type === 'ON_MEDIA_HIT') {
     const mediaHitTime = Number(given.mediaHitTime ?? 0)
     if (!(mediaHitTime >= 0 && mediaHitTime < Infinity)) errors.push(`${path}.mediaHitTime: seconds ≥ 0`)
@@ -90,14 +92,14 @@ export function triggerToDoc(
   return event
 }
 
-function storedType(type: string, old: boolean): InteractionType {
+function storedTriggerType(type: string, isDeprecatedVersion: boolean): InteractionType {
   if (type === 'ON_DRAG') return 'DRAG'
-  if (old && type === 'MOUSE_ENTER') return 'MOUSE_IN'
-  return old && type === 'MOUSE_LEAVE' ? 'MOUSE_OUT' : (type as InteractionType)
+  if (isDeprecatedVersion && type === 'MOUSE_ENTER') return 'MOUSE_IN'
+  return isDeprecatedVersion && type === 'MOUSE_LEAVE' ? 'MOUSE_OUT' : (type as InteractionType)
 }
 
-function keyTrigger(given: Given, path: string, errors: string[]) {
-  const codes = given.keyCodes
+function readKeyTrigger(input: Given, path: string, errors: string[]) {
+  const codes = input.keyCodes
   const areCodes = Array.isArray(codes) && codes.every((code) => Number.isInteger(code) && code > 0)
   const before = errors.length
   if (isThere(codes) && !areCodes)
@@ -106,10 +108,10 @@ function keyTrigger(given: Given, path: string, errors: string[]) {
     ? (codes as number[])
     : isThere(codes)
       ? []
-      : keyCodesOf(given.keys, `${path}.keys`, errors)
+      : keyCodesOf(input.keys, `${path}.keys`, errors)
   if (keyCodes.length === 0 && errors.length === before)
     errors.push(`${path}: ON_KEY_DOWN needs keyCodes or keys`)
-  const triggerDevice = upper(given.device ?? 'KEYBOARD') as TriggerDevice
+  const triggerDevice = upper(input.device ?? 'KEYBOARD') as TriggerDevice
   if (!DEVICES.includes(triggerDevice))
     errors.push(`${path}.device: KEYBOARD, UNKNOWN_CONTROLLER, XBOX_ONE, PS4 or SWITCH_PRO`)
   return { keyCodes, triggerDevice }

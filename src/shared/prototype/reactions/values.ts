@@ -31,7 +31,7 @@ const BOOL_FUNCTIONS: readonly string[] = [
 
 export function variableDataToDoc(
   value: unknown,
-  expected: Type | undefined,
+  expectedType: Type | undefined,
   path: string,
   errors: string[],
   lookup: Lookup,
@@ -40,10 +40,10 @@ export function variableDataToDoc(
     errors.push(`${path}: a value (a literal, {type: "VARIABLE_ALIAS", id} or an EXPRESSION)`)
     return
   }
-  if (typeof value === 'boolean') return literal('BOOLEAN', value, expected, path, errors)
-  if (typeof value === 'number') return literal('FLOAT', value, expected, path, errors)
+  if (typeof value === 'boolean') return readLiteral('BOOLEAN', value, expectedType, path, errors)
+  if (typeof value === 'number') return readLiteral('FLOAT', value, expectedType, path, errors)
   if (typeof value === 'string')
-    return literal(expected === 'COLOR' ? 'COLOR' : 'STRING', value, expected, path, errors)
+    return readLiteral(expectedType === 'COLOR' ? 'COLOR' : 'STRING', value, expectedType, path, errors)
   if (!isGiven(value)) {
     errors.push(`${path}: a literal or an object`)
     return
@@ -52,48 +52,48 @@ export function variableDataToDoc(
     return lookup.record('VariableData', value, path, errors) as EngineVariableData | undefined
   const type = upper(value.type)
   if (type === 'VARIABLE_ALIAS' || type === 'ALIAS' || ('alias' in value && !type))
-    return alias(value, expected, path, errors, lookup)
+    return readVariableAlias(value, expectedType, path, errors, lookup)
   const inner = type === 'EXPRESSION' && isGiven(value.value) ? value.value : value
-  if ('expressionFunction' in inner) return expression(inner, expected, path, errors, lookup)
-  if (type && 'value' in value) return literal(type, value.value, expected, path, errors)
+  if ('expressionFunction' in inner) return readExpression(inner, expectedType, path, errors, lookup)
+  if (type && 'value' in value) return readLiteral(type, value.value, expectedType, path, errors)
   errors.push(
     `${path}: a literal, {type: "VARIABLE_ALIAS", id}, {type: BOOLEAN | FLOAT | STRING | COLOR, value} or {type: "EXPRESSION", value: {expressionFunction, expressionArguments}}`,
   )
 }
 
-function alias(
-  given: Given,
-  expected: Type | undefined,
+function readVariableAlias(
+  input: Given,
+  expectedType: Type | undefined,
   path: string,
   errors: string[],
   lookup: Lookup,
 ): EngineVariableData | undefined {
-  const ref = isGiven(given.value) ? given.value.id : (given.id ?? given.alias)
+  const ref = isGiven(input.value) ? input.value.id : (input.id ?? input.alias)
   const variable = isThere(ref) ? lookup.variable(normalizeId(ref)) : null
   if (!variable) {
     errors.push(`${path}: no variable ${json(ref)} (get_variable_defs lists them)`)
     return
   }
   const { id, name, resolvedType } = variable
-  if (expected && resolvedType !== expected) {
-    errors.push(`${path}: ${name} is ${resolvedType}, a ${expected} is needed here`)
+  if (expectedType && resolvedType !== expectedType) {
+    errors.push(`${path}: ${name} is ${resolvedType}, a ${expectedType} is needed here`)
     return
   }
   return { value: { alias: refOf(id) }, dataType: 'ALIAS', resolvedDataType: resolvedType }
 }
 
-function expression(
-  given: Given,
-  expected: Type | undefined,
+function readExpression(
+  input: Given,
+  expectedType: Type | undefined,
   path: string,
   errors: string[],
   lookup: Lookup,
 ): EngineVariableData | undefined {
-  const name = upper(given.expressionFunction)
-  const list = given.expressionArguments
+  const name = upper(input.expressionFunction)
+  const list = input.expressionArguments
   if (!EXPRESSION_FUNCTIONS.includes(name)) {
     const names = EXPRESSION_FUNCTIONS.join(', ')
-    errors.push(`${path}.expressionFunction: ${json(given.expressionFunction)} is not one of ${names}`)
+    errors.push(`${path}.expressionFunction: ${json(input.expressionFunction)} is not one of ${names}`)
     return
   }
   if (!Array.isArray(list) || list.length === 0) {
@@ -104,9 +104,9 @@ function expression(
   const read = list.map((each, i) =>
     variableDataToDoc(each, wanted, `${path}.expressionArguments[${i}]`, errors, lookup),
   )
-  const resolvedDataType = resultOf(name, read, expected)
-  if (expected && resolvedDataType !== expected) {
-    errors.push(`${path}: the expression gives a ${resolvedDataType}, a ${expected} is needed here`)
+  const resolvedDataType = expressionResultType(name, read, expectedType)
+  if (expectedType && resolvedDataType !== expectedType) {
+    errors.push(`${path}: the expression gives a ${resolvedDataType}, a ${expectedType} is needed here`)
     return
   }
   const expressionArguments = read.filter((each) => each !== undefined)
@@ -117,7 +117,11 @@ function expression(
   }
 }
 
-function resultOf(name: string, read: readonly (EngineVariableData | undefined)[], expected?: Type): Type {
+function expressionResultType(
+  name: string,
+  read: readonly (EngineVariableData | undefined)[],
+  expected?: Type,
+): Type {
   if (BOOL_FUNCTIONS.includes(name)) return 'BOOLEAN'
   if (name === 'STRINGIFY') return 'STRING'
   if (name === 'TERNARY') return read[1]?.resolvedDataType ?? expected ?? 'FLOAT'
@@ -139,10 +143,10 @@ const LITERALS: Readonly<
   ],
 }
 
-function literal(
+function readLiteral(
   type: string,
   value: unknown,
-  expected: Type | undefined,
+  expectedType: Type | undefined,
   path: string,
   errors: string[],
 ): EngineVariableData | undefined {
@@ -150,8 +154,8 @@ function literal(
     errors.push(`${path}: type ${type} is not BOOLEAN, FLOAT, STRING, COLOR, VARIABLE_ALIAS or EXPRESSION`)
     return
   }
-  if (expected && expected !== type) {
-    errors.push(`${path}: a ${expected} value (got ${type} ${json(value)})`)
+  if (expectedType && expectedType !== type) {
+    errors.push(`${path}: a ${expectedType} value (got ${type} ${json(value)})`)
     return
   }
   const dataType = type as LiteralType

@@ -69,7 +69,7 @@ export function cuesOf(
   }
   for (const event of events) {
     const { t, type, strength, layer, props, amount = '', ease = '', end = t } = event
-    const moment = fastestMoment(event)
+    const moment = timeForWhoosh(event)
     const travels = props.includes('position') || props.includes('rotation')
     if (type === 'move' && strength >= 0.35 && travels && !taken(moment, 0.2))
       add(moment, end - t < 0.4 ? 'swoosh' : 'whoosh', `${layer} moves (${amount}, ${ease})`)
@@ -89,7 +89,7 @@ export function cuesOf(
  * Returns the time for the loudest moment of a whoosh. This is when the layer moves fastest, but never close to the
  * start or end of the movement.
  */
-function fastestMoment({ t, peak, end }: MotionEvent): number {
+function timeForWhoosh({ t, peak, end }: MotionEvent): number {
   if (peak === undefined || end === undefined) return t
   const part = Math.min(0.7, Math.max(0.3, (peak - t) / Math.max(0.001, end - t)))
   return thousandths(t + part * (end - t))

@@ -20,16 +20,16 @@ export interface LayerMotion {
 }
 
 export function eventsOf(layer: LayerMotion, diagonal: number): MotionEvent[] {
-  const events = layer.staggers.map((stagger) => textEvent(layer.name, stagger))
-  for (const changes of happenings(layer.segments)) {
+  const events = layer.staggers.map((stagger) => createTextEvent(layer.name, stagger))
+  for (const changes of groupSimultaneousChanges(layer.segments)) {
     // If a text appears in pieces, only the pieces get a sound.
-    const happens = event(layer, changes, diagonal)
+    const happens = createMotionEvent(layer, changes, diagonal)
     if (!layer.staggers.some(({ t0 }) => Math.abs(t0 - happens.t) <= TOGETHER)) events.push(happens)
   }
   return events
 }
 
-function happenings(segments: readonly Segment[]): Segment[][] {
+function groupSimultaneousChanges(segments: readonly Segment[]): Segment[][] {
   const groups: Segment[][] = []
   for (const segment of segments) {
     const last = groups.at(-1)
@@ -42,13 +42,17 @@ function happenings(segments: readonly Segment[]): Segment[][] {
 /** Returns when a change becomes visible. Values that jump only change at the end. */
 const startOf = ({ hold, t0, t1 }: Segment) => (hold ? t1 : t0)
 
-function event({ name, weight, fastest }: LayerMotion, changes: Segment[], diagonal: number): MotionEvent {
+function createMotionEvent(
+  { name, weight, fastest }: LayerMotion,
+  changes: Segment[],
+  diagonal: number,
+): MotionEvent {
   const strengths = changes.map((change) => changeStrength(change, diagonal, weight))
   const most = strengths.reduce((a, b) => Math.max(a, b), 0)
   const lead = changes[strengths.indexOf(most)]!
   const t = Math.min(...changes.map(startOf))
   const end = Math.max(...changes.map(({ t1 }) => t1))
-  const type = typeOf(changes)
+  const type = eventTypeOf(changes)
   const peak = type === 'move' && !lead.hold ? (fastest?.(t, end) ?? easedPeak(lead)) : undefined
   return {
     t: thousandths(t),
@@ -57,7 +61,7 @@ function event({ name, weight, fastest }: LayerMotion, changes: Segment[], diago
     strength: hundredths(Math.min(1, most + 0.2 * (strengths.reduce((a, b) => a + b, 0) - most))),
     layer: name,
     props: [...new Set(changes.map(({ group }) => group))],
-    amount: amountOf(lead),
+    amount: describeChange(lead),
     ease: lead.hold ? 'at once' : EASING_LABELS[lead.easing.type].toLowerCase(),
     ...(peak !== undefined && { peak: thousandths(peak) }),
     end: thousandths(end),
@@ -67,7 +71,7 @@ function event({ name, weight, fastest }: LayerMotion, changes: Segment[], diago
 const easedPeak = ({ t0, t1, easing }: Segment) => t0 + easeShape(easing).peak * (t1 - t0)
 const hundredths = (value: number) => Math.round(value * 100) / 100
 
-function typeOf(changes: readonly Segment[]): EventType {
+function eventTypeOf(changes: readonly Segment[]): EventType {
   const of = (group: Segment['group']) => changes.find((change) => change.group === group)
   const grown = of('scale')
   if (
@@ -83,7 +87,7 @@ function typeOf(changes: readonly Segment[]): EventType {
   return 'change'
 }
 
-function amountOf({ group, from, to }: Segment): string {
+function describeChange({ group, from, to }: Segment): string {
   const by = Math.abs(to - from)
   if (group === 'position' || group === 'size') return `${Math.round(by)} px`
   if (group === 'rotation') return `${Math.round(by)}°`
@@ -95,7 +99,7 @@ function amountOf({ group, from, to }: Segment): string {
 /** Maximum number of text pieces with their own time. More would be heard as noise instead of a rhythm. */
 const MOST_PIECES = 2000
 
-function textEvent(layer: string, { t0, t1, step, count, grouping }: PropertyStagger): MotionEvent {
+function createTextEvent(layer: string, { t0, t1, step, count, grouping }: PropertyStagger): MotionEvent {
   const times = Array.from({ length: Math.min(count, MOST_PIECES) }, (_, k) => thousandths(t0 + k * step))
   return {
     t: thousandths(t0),
@@ -121,10 +125,10 @@ export interface RunMember {
  * Combines layers that start one after another into one event. Returns null if there are fewer than three, or if the
  * time between them is too short or too long.
  */
-export function runEvent(run: readonly RunMember[]): MotionEvent | null {
-  const [first, last] = [run[0], run.at(-1)]
-  if (!first || !last || run.length < 3) return null
-  const step = (last.t - first.t) / (run.length - 1)
+export function runEvent(series: readonly RunMember[]): MotionEvent | null {
+  const [first, last] = [series[0], series.at(-1)]
+  if (!first || !last || series.length < 3) return null
+  const step = (last.t - first.t) / (series.length - 1)
   if (step < 0.015 || step > 0.5) return null
   return {
     t: thousandths(first.t),
@@ -133,9 +137,9 @@ export function runEvent(run: readonly RunMember[]): MotionEvent | null {
     layer: first.layer,
     props: [],
     step: thousandths(step),
-    count: run.length,
-    layers: run.map(({ layer }) => layer),
-    times: run.map(({ t }) => thousandths(t)),
+    count: series.length,
+    layers: series.map(({ layer }) => layer),
+    times: series.map(({ t }) => thousandths(t)),
     grouping: 'LAYERS',
     end: thousandths(last.t + last.dur),
   }
@@ -168,7 +172,7 @@ export function inTurn(events: readonly MotionEvent[]): MotionEvent[] {
       run = []
     }
     for (const member of members.sort((a, b) => a.t - b.t)) {
-      if (run.length > 0 && !goesOn(run, member)) flush()
+      if (run.length > 0 && !continuesSeries(run, member)) flush()
       run.push(member)
     }
     flush()
@@ -176,9 +180,9 @@ export function inTurn(events: readonly MotionEvent[]): MotionEvent[] {
   return [...events.filter((each) => !inRuns.has(each)), ...found].sort((a, b) => a.t - b.t)
 }
 
-function goesOn(run: readonly MotionEvent[], next: MotionEvent): boolean {
-  if (run.some(({ layer }) => layer === next.layer)) return false
-  const [before, last] = run.slice(-2)
+function continuesSeries(series: readonly MotionEvent[], next: MotionEvent): boolean {
+  if (series.some(({ layer }) => layer === next.layer)) return false
+  const [before, last] = series.slice(-2)
   const gap = next.t - (last ?? before)!.t
   if (!last || !before) return gap <= 0.5
   return Math.abs(gap - (last.t - before.t)) <= UNEVEN

@@ -33,15 +33,15 @@ export function scoreMotion({
       {
         name: layer.name,
         ...segmentsOf(layer),
-        weight: weightOf(samples, layer.node, diagonal),
+        weight: layerWeightOf(samples, layer.node, diagonal),
         fastest: speedOf(samples, layer.node),
       },
       diagonal,
     ),
   )
   const events = inTurn(single.sort((a, b) => a.t - b.t))
-  const accents = accentsOf(events)
-  const climax = climaxOf(accents)
+  const accents = findAccents(events)
+  const climax = findClimax(accents)
   const duration = resolved.durationUs / 1e6
   return {
     duration: thousandths(duration),
@@ -51,12 +51,12 @@ export function scoreMotion({
     climax,
     cues: cuesOf(events, accents, climax),
     restsFrom: events.reduce((latest, { t, end = t }) => Math.max(latest, end), 0),
-    energy: energyOf(samples, duration),
+    energy: measureMotionEnergy(samples, duration),
   }
 }
 
 /** Returns a factor for the importance of a layer: from 0.6 for a tiny one to 1.2 for one that fills the frame. */
-function weightOf(samples: MotionSamples | null, node: string, diagonal: number): number {
+function layerWeightOf(samples: MotionSamples | null, node: string, diagonal: number): number {
   const sample = samples?.layers.get(node)?.find((each) => each !== null)
   return sample ? 0.6 + 0.6 * Math.min(1, Math.hypot(sample.w, sample.h) / diagonal) : 1
 }
@@ -64,11 +64,11 @@ function weightOf(samples: MotionSamples | null, node: string, diagonal: number)
 /** Events within this many seconds are perceived as a single accent. */
 const ONE_STROKE = 0.08
 
-function accentsOf(events: readonly MotionEvent[]): Accent[] {
+function findAccents(events: readonly MotionEvent[]): Accent[] {
   const strokes: Stroke[][] = []
   const hits = events
     .filter(({ type }) => type !== 'stagger' && type !== 'vanish')
-    .map(strokeOf)
+    .map(accentOfEvent)
     .filter(({ strength }) => strength >= 0.3)
     .sort((a, b) => a.t - b.t)
   for (const hit of hits) {
@@ -98,7 +98,7 @@ interface Stroke {
  * Returns the time and strength at which an event is perceived. A movement that accelerates until it stops has a strong
  * accent at its end. Any other movement has a weak accent where it is fastest.
  */
-function strokeOf(event: MotionEvent): Stroke {
+function accentOfEvent(event: MotionEvent): Stroke {
   const { t, type, strength, peak = t, end = t } = event
   if (type !== 'move' || end === t) return { t, strength, event }
   const lands = (peak - t) / (end - t) > 0.75
@@ -118,14 +118,14 @@ const VERBS: Record<MotionEvent['type'], string> = {
  * Returns the strongest accent, or the last one of equal strength. Returns null if no accent is strong enough to be a
  * climax.
  */
-function climaxOf(accents: readonly Accent[]): Climax | null {
+function findClimax(accents: readonly Accent[]): Climax | null {
   const strongest = accents.reduce<Accent | null>((a, b) => (!a || b.strength >= a.strength ? b : a), null)
   return strongest && strongest.strength >= 0.6 ? { t: strongest.t, what: strongest.what } : null
 }
 
 const BARS = 24
 
-function energyOf(samples: MotionSamples | null, duration: number): MotionScore['energy'] {
+function measureMotionEnergy(samples: MotionSamples | null, duration: number): MotionScore['energy'] {
   if (!samples || duration <= 0) return []
   const ways = new Array<number>(BARS).fill(0)
   for (const frames of samples.layers.values())

@@ -42,7 +42,7 @@ export function groupOf(field: string): ChangeGroup {
 }
 
 /** Converts two values to numbers whose difference corresponds to the visible change. */
-function numbersOf(from: MotionValue, to: MotionValue, group: ChangeGroup): [number, number] {
+function toComparableNumbers(from: MotionValue, to: MotionValue, group: ChangeGroup): [number, number] {
   if (typeof from === 'number' || typeof to === 'number') return [Number(from), Number(to)]
   if ('x' in from && 'x' in to) {
     if (group === 'position') return [0, Math.hypot(to.x - from.x, to.y - from.y)]
@@ -62,7 +62,7 @@ export function segmentsOf(layer: ResolvedLayer): { segments: Segment[]; stagger
     for (const [index, key] of keys.entries()) {
       const before = keys[index - 1]
       if (!before) continue
-      const [from, to] = numbersOf(before.value, key.value, group)
+      const [from, to] = toComparableNumbers(before.value, key.value, group)
       if (!(Math.abs(to - from) >= SAME)) continue
       const easing = key.easing ?? { type: 'EASE_OUT' }
       segments.push({
@@ -87,14 +87,14 @@ export function segmentsOf(layer: ResolvedLayer): { segments: Segment[]; stagger
   return { segments: segments.sort((a, b) => a.t0 - b.t0), staggers }
 }
 
-/** Returns how noticeable a change is, from 0 to 1. `diagonal` is the length of the frame's diagonal. */
-export function changeStrength({ group, from, to }: Segment, diagonal: number, weight: number): number {
+/** Returns how noticeable a change is, from 0 to 1. `frameDiagonal` is the length of the frame's diagonal. */
+export function changeStrength({ group, from, to }: Segment, frameDiagonal: number, weight: number): number {
   const change = Math.abs(to - from)
   const strength = {
-    position: (5 * change) / diagonal,
+    position: (5 * change) / frameDiagonal,
     scale: 1.2 * change,
     rotation: change / 270,
-    size: (2 * change) / diagonal,
+    size: (2 * change) / frameDiagonal,
     opacity: 0.5 * change,
     color: 0.15,
     shape: 0.15,

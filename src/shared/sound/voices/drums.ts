@@ -37,7 +37,7 @@ const DRUM_PATTERNS: Readonly<Record<string, DrumPattern>> = {
 export const patternOf = (name: unknown, fallback: string): DrumPattern =>
   DRUM_PATTERNS[typeof name === 'string' && Object.hasOwn(DRUM_PATTERNS, name) ? name : fallback]!
 
-function drumVoice(drum: Drum, { rng, b }: VoiceContext, accent: number): Mono {
+function generateDrum(drum: Drum, { rng, b }: VoiceContext, accent: number): Mono {
   if (drum === 'kick') {
     const n = samples(0.4)
     const drop = curve(n, [
@@ -59,7 +59,7 @@ function drumVoice(drum: Drum, { rng, b }: VoiceContext, accent: number): Mono {
     const rattle = svf(noise(n, rng), 'bandpass', lerpExp(1200, 3500, b), 0.7)
     return mul(layer(sum, rattle, hitEnv(n, 0.0005, 0.2), 0.9), 0.8 * accent)
   }
-  if (drum === 'clap') return mul(hands(rng), 0.8 * accent)
+  if (drum === 'clap') return mul(generateClap(rng), 0.8 * accent)
   const seconds = drum === 'open' ? 0.22 : 0.04
   const n = samples(seconds + 0.01)
   const hiss = svf(noise(n, rng), 'highpass', lerpExp(6000, 10_000, b))
@@ -67,7 +67,7 @@ function drumVoice(drum: Drum, { rng, b }: VoiceContext, accent: number): Mono {
 }
 
 /** Generates a clap of several hands, which never clap at exactly the same time. */
-function hands(rng: VoiceContext['rng']): Mono {
+function generateClap(rng: VoiceContext['rng']): Mono {
   const n = samples(0.3)
   const hiss = svf(noise(n, rng), 'bandpass', 1300, 1.2)
   const sum = new Float32Array(n)
@@ -84,7 +84,7 @@ function hands(rng: VoiceContext['rng']): Mono {
 }
 
 export function drumsInto(
-  into: Pcm,
+  target: Pcm,
   context: VoiceContext,
   pattern: DrumPattern,
   seconds: number,
@@ -102,11 +102,11 @@ export function drumsInto(
       if (sign !== 'x' && sign !== 'X' && sign !== 'o') continue
       const hat = row === 'hat'
       const accent = sign === 'X' ? 1.2 : hat && s % 4 !== 0 ? 0.7 + 0.2 * context.rng.next() : 1
-      const voice = drumVoice(hat && sign === 'o' ? 'open' : row, context, accent)
-      panInto(into, voice, hat ? 0.18 : 0, start, gain)
+      const voice = generateDrum(hat && sign === 'o' ? 'open' : row, context, accent)
+      panInto(target, voice, hat ? 0.18 : 0, start, gain)
     }
   }
-  return into
+  return target
 }
 
 export function beat(context: VoiceContext): VoiceOutput {

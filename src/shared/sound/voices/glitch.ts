@@ -12,7 +12,7 @@ export function glitch(context: VoiceContext): VoiceOutput {
   for (let t = 0; t < d; ) {
     const seconds = Math.min(rng.range(0.012, 0.07), d - t)
     const n = samples(seconds)
-    const chunk = mul(chunkVoice(context, n, previous), adsr(n, 0.001, 0.005, 0.9, 0.002))
+    const chunk = mul(generateGlitchChunk(context, n, previous), adsr(n, 0.001, 0.005, 0.9, 0.002))
     panInto(pcm, chunk, rng.bi() * width, samples(t))
     previous = chunk
     t += seconds
@@ -21,7 +21,7 @@ export function glitch(context: VoiceContext): VoiceOutput {
   return { pcm, sync: 0 }
 }
 
-function chunkVoice({ rng, b, i }: VoiceContext, n: number, previous: Mono | null): Mono {
+function generateGlitchChunk({ rng, b, i }: VoiceContext, n: number, previous: Mono | null): Mono {
   const kind = rng.next()
   if (kind < 0.18) return new Float32Array(n)
   if (kind < 0.36 && previous) {

@@ -10,19 +10,19 @@ import { LONGEST, RecipeError } from '../recipe.ts'
 import { bell, degreeMidi } from './tonal.ts'
 import { layer, type VoiceContext, type VoiceOutput } from './voice.ts'
 
-export function shimmer(context: VoiceContext, sparkle: boolean): VoiceOutput {
+export function shimmer(context: VoiceContext, isSparkle: boolean): VoiceOutput {
   const { r, rng, d, b, i, key } = context
   const pcm = stereo(samples(d + 1.2))
-  const count = Math.round(sparkle ? 14 + i * 30 : 10 + i * 26)
-  const span = d * (sparkle ? 0.5 : 0.7)
+  const count = Math.round(isSparkle ? 14 + i * 30 : 10 + i * 26)
+  const span = d * (isSparkle ? 0.5 : 0.7)
   const width = clamp01(r.width, 0.8)
-  const octave = sparkle ? 6 + Math.round(b) : 5 + Math.round(1.5 * b)
+  const octave = isSparkle ? 6 + Math.round(b) : 5 + Math.round(1.5 * b)
   for (let grain = 0; grain < count; grain++) {
-    const x = pow(rng.next(), sparkle ? 1.4 : 1.1)
+    const x = pow(rng.next(), isSparkle ? 1.4 : 1.1)
     const degree = Math.floor(9 * x + 4 * rng.next())
     const frequency = hzOf(degreeMidi(key, degree, octave))
-    const decay = sparkle ? 0.25 + 0.35 * rng.next() : 0.6 + 0.8 * rng.next()
-    const voice = bell(frequency, decay, sparkle ? 3.5 : 1.41, sparkle ? 1.6 : 2.2)
+    const decay = isSparkle ? 0.25 + 0.35 * rng.next() : 0.6 + 0.8 * rng.next()
+    const voice = bell(frequency, decay, isSparkle ? 3.5 : 1.41, isSparkle ? 1.6 : 2.2)
     const pan = (isNumber(r.pan) ? r.pan : 0) + rng.bi() * width
     panInto(pcm, voice, pan, samples(x * span), (0.3 + 0.7 * rng.next()) * (1 - 0.3 * x))
   }
@@ -63,14 +63,14 @@ export function chime(context: VoiceContext, motif: Motif): VoiceOutput {
   const pcm = stereo(samples(gap * notes.length + decay + 0.1))
   const width = clamp01(r.width, 1)
   for (const [index, note] of notes.entries()) {
-    const voice = noteVoice(motif, hzOf(note), { first: index === 0, gap, decay, b })
+    const voice = generateChimeNote(motif, hzOf(note), { first: index === 0, gap, decay, b })
     const fanned = (index - (notes.length - 1) / 2) * 0.12 * width
     panInto(pcm, voice, isNumber(r.pan) ? clamp(r.pan, -1, 1) : fanned, samples(index * gap), 0.8)
   }
   return { pcm, sync: 0 }
 }
 
-function noteVoice(
+function generateChimeNote(
   motif: Motif,
   frequency: number,
   { first, gap, decay, b }: { first: boolean; gap: number; decay: number; b: number },

@@ -11,7 +11,7 @@ import { layer, placed, type VoiceContext, type VoiceOutput } from './voice.ts'
  * Returns the stereo position over time. For a sound that moves by default, `pan` without `panTo` only changes where it
  * starts.
  */
-function panCurve({ r, d }: VoiceContext, length: number, from: number, to: number): Param {
+function stereoPositionCurve({ r, d }: VoiceContext, length: number, from: number, to: number): Param {
   const start = isNumber(r.pan) ? clamp(r.pan, -1, 1) : from
   const end = isNumber(r.panTo) ? clamp(r.panTo, -1, 1) : isNumber(r.pan) && from === to ? start : to
   if (start === end) return start
@@ -22,12 +22,12 @@ function panCurve({ r, d }: VoiceContext, length: number, from: number, to: numb
 }
 
 /** Generates the sound of an object that passes by. `peak` is the fraction of the duration at which it is closest. */
-export function whoosh(context: VoiceContext, peak: number, fast: boolean): VoiceOutput {
+export function whoosh(context: VoiceContext, peak: number, isFast: boolean): VoiceOutput {
   const { rng, d, b, i } = context
   const n = samples(d)
   const passes = d * peak
   const low = lerp(220, 600, b)
-  const high = lerpExp(1800, fast ? 11_000 : 8000, b)
+  const high = lerpExp(1800, isFast ? 11_000 : 8000, b)
   const passing = (before: number, at: number, after: number): Point[] => [
     [0, before],
     [passes, at, 1.6],
@@ -51,7 +51,7 @@ export function whoosh(context: VoiceContext, peak: number, fast: boolean): Voic
     ])
     layer(sum, osc('sine', rumble, n), loudness, 2 * (i - 0.75))
   }
-  return { pcm: placed(sum, panCurve(context, n, -0.5, 0.5)), sync: passes }
+  return { pcm: placed(sum, stereoPositionCurve(context, n, -0.5, 0.5)), sync: passes }
 }
 
 export function riser(context: VoiceContext): VoiceOutput {
@@ -80,7 +80,7 @@ export function riser(context: VoiceContext): VoiceOutput {
   const sum = new Float32Array(n)
   layer(sum, hiss, loudness, 0.8)
   layer(sum, tone, loudness, 0.45 + 0.35 * i)
-  return { pcm: placed(drive(sum, 0.4 * i), panCurve(context, n, 0, 0)), sync: d }
+  return { pcm: placed(drive(sum, 0.4 * i), stereoPositionCurve(context, n, 0, 0)), sync: d }
 }
 
 export function downlifter(context: VoiceContext): VoiceOutput {
@@ -94,7 +94,7 @@ export function downlifter(context: VoiceContext): VoiceOutput {
   const tone = osc('saw', sweep(n, 4 * f0, 0.75 * f0, 0.6), n)
   layer(sum, svf(tone, 'lowpass', sweep(n, 6000, 300, 0.6)), falling, 0.4)
   layer(sum, osc('sine', sweep(n, 90, 35, 0.8), n), hitEnv(n, 0.003, 0.6 * d), 0.6 * i)
-  return { pcm: placed(sum, panCurve(context, n, 0, 0)), sync: 0 }
+  return { pcm: placed(sum, stereoPositionCurve(context, n, 0, 0)), sync: 0 }
 }
 
 const HITS = {
@@ -121,5 +121,5 @@ export function impact(context: VoiceContext, kind: keyof typeof HITS): VoiceOut
   layer(sum, body, hitEnv(n, 0.0005, thud ? 0.08 : 0.25 + 0.9 * big), 0.55 + 0.3 * big)
   const crack = svf(noise(n, rng), 'highpass', lerpExp(1500, 6000, b))
   layer(sum, crack, hitEnv(n, 0.0001, 0.008 + 0.02 * i), (thud ? 0.15 : 0.4) * (0.5 + i))
-  return { pcm: placed(drive(sum, 0.6 * i), panCurve(context, n, 0, 0)), sync: 0.001 }
+  return { pcm: placed(drive(sum, 0.6 * i), stereoPositionCurve(context, n, 0, 0)), sync: 0.001 }
 }

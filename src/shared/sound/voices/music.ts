@@ -25,7 +25,7 @@ import { degreesOf, padVoice, pluck } from './pads.ts'
 import { bell, chordMidi, degreeMidi } from './tonal.ts'
 import { layer, type VoiceContext, type VoiceOutput } from './voice.ts'
 
-interface Bed {
+interface MusicContext {
   context: VoiceContext
   pcm: Pcm
   style: MoodStyle
@@ -48,7 +48,7 @@ export function music(context: VoiceContext, mood: Mood): VoiceOutput {
   const pads = stereo(lengthOf(pcm))
   const progression = degreesOf(r.progression, style.prog)
   const swing = clamp01(r.swing, style.swing)
-  const bed: Bed = { context, pcm, style, beat, beats, until, swing }
+  const bed: MusicContext = { context, pcm, style, beat, beats, until, swing }
   const parts = r.parts ?? {}
 
   const chords = Math.ceil(until / (beats * beat) - 1e-9)
@@ -56,9 +56,9 @@ export function music(context: VoiceContext, mood: Mood): VoiceOutput {
     const degree = progression[k % progression.length]!
     const start = k * beats * beat
     const notes = chordMidi(key, degree, 4, style.sevenths ? 4 : 3)
-    if (parts.pad ?? true) padChord(bed, pads, notes, start)
-    if (parts.bass ?? true) bassLine(bed, hzOf(degreeMidi(key, degree, 2)), start)
-    if ((parts.arp ?? true) && style.arp !== 'none') arpeggio(bed, notes, start)
+    if (parts.pad ?? true) addChord(bed, pads, notes, start)
+    if (parts.bass ?? true) addBassLine(bed, hzOf(degreeMidi(key, degree, 2)), start)
+    if ((parts.arp ?? true) && style.arp !== 'none') addArpeggio(bed, notes, start)
   }
   mixInto(pcm, pads)
   if (parts.drums ?? style.drums !== null) {
@@ -71,12 +71,17 @@ export function music(context: VoiceContext, mood: Mood): VoiceOutput {
   if (style.lofi) for (const channel of pcm.channels) crush(channel, 12, 2)
   if (!r.loop) {
     const fadeIn = isNumber(r.fadeIn) ? r.fadeIn : 0.4
-    fadeInOut(pcm, d, fadeIn, isNumber(r.fadeOut) ? r.fadeOut : Math.min(1.5, 0.2 * d))
+    fadeMusic(pcm, d, fadeIn, isNumber(r.fadeOut) ? r.fadeOut : Math.min(1.5, 0.2 * d))
   }
   return { pcm, sync: 0, exact: true }
 }
 
-function padChord({ context, beat, beats }: Bed, pads: Pcm, notes: readonly number[], start: number) {
+function addChord(
+  { context, beat, beats }: MusicContext,
+  pads: Pcm,
+  notes: readonly number[],
+  start: number,
+) {
   const seconds = beats * beat
   const n = samples(seconds + 0.25)
   const loudness = adsr(n, Math.min(0.4, 0.2 * seconds), 0.3, 0.8, 0.3)
@@ -88,7 +93,10 @@ function padChord({ context, beat, beats }: Bed, pads: Pcm, notes: readonly numb
 }
 
 /** Returns the bass notes for one chord. Start and length are in beats. */
-function bassHits(bass: MoodStyle['bass'], beats: number): [start: number, length: number, gain: number][] {
+function bassNotesOf(
+  bass: MoodStyle['bass'],
+  beats: number,
+): [start: number, length: number, gain: number][] {
   if (bass === 'whole') return [[0, beats, 1]]
   const [perBeat, length, soft] = (
     {
@@ -104,8 +112,12 @@ function bassHits(bass: MoodStyle['bass'], beats: number): [start: number, lengt
   })
 }
 
-function bassLine({ context, pcm, style, beat, beats, until }: Bed, frequency: number, start: number) {
-  for (const [offset, length, gain] of bassHits(style.bass, beats)) {
+function addBassLine(
+  { context, pcm, style, beat, beats, until }: MusicContext,
+  frequency: number,
+  start: number,
+) {
+  for (const [offset, length, gain] of bassNotesOf(style.bass, beats)) {
     const time = start + offset * beat
     if (time >= until) continue
     const seconds = length * beat
@@ -118,8 +130,8 @@ function bassLine({ context, pcm, style, beat, beats, until }: Bed, frequency: n
   }
 }
 
-function arpeggio(
-  { context, pcm, style, beat, beats, until, swing }: Bed,
+function addArpeggio(
+  { context, pcm, style, beat, beats, until, swing }: MusicContext,
   notes: readonly number[],
   start: number,
 ) {
@@ -142,7 +154,7 @@ function arpeggio(
 }
 
 /** Fades the music in and out. After `seconds` it is silent, even if notes would still ring. */
-function fadeInOut(pcm: Pcm, seconds: number, fadeIn: number, fadeOut: number): Pcm {
+function fadeMusic(pcm: Pcm, seconds: number, fadeIn: number, fadeOut: number): Pcm {
   const rise = samples(Math.max(0.001, fadeIn))
   const fall = samples(Math.max(0.001, fadeOut))
   const end = samples(seconds)

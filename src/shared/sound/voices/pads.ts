@@ -82,7 +82,9 @@ export function padSound(context: VoiceContext, kind: 'pad' | 'swell'): VoiceOut
           [seconds / 2, 1.1 * base],
           [seconds, 0.8 * base],
         ])
-    const loudness = swell ? swelling(n, seconds, r.release) : held(n, segment, r.attack, r.release)
+    const loudness = swell
+      ? swellEnvelope(n, seconds, r.release)
+      : padEnvelope(n, segment, r.attack, r.release)
     for (const [note, midi] of chordMidi(key, degree, 3, 4).entries()) {
       const voice = mul(padVoice(context, midi, n, cutoff), loudness)
       panInto(pcm, voice, (note - 1.5) * 0.35 * width, start, 0.28)
@@ -94,7 +96,7 @@ export function padSound(context: VoiceContext, kind: 'pad' | 'swell'): VoiceOut
 
 const secondsOr = (value: unknown, fallback: number) => (isNumber(value) && value >= 0 ? value : fallback)
 
-function held(length: number, segment: number, attack: unknown, release: unknown): Mono {
+function padEnvelope(length: number, segment: number, attack: unknown, release: unknown): Mono {
   return adsr(
     length,
     secondsOr(attack, Math.min(1.2, 0.3 * segment)),
@@ -104,7 +106,7 @@ function held(length: number, segment: number, attack: unknown, release: unknown
   )
 }
 
-function swelling(length: number, seconds: number, release: unknown): Mono {
+function swellEnvelope(length: number, seconds: number, release: unknown): Mono {
   return curve(length, [
     [0, 0],
     [Math.max(0.01, seconds - secondsOr(release, 0.03)), 1, 2.4],

@@ -55,7 +55,7 @@ export function popSound(context: VoiceContext): VoiceOutput {
  * Generates a tick or the sound of one key. `vary` is a number from 0 to 1 that makes each one sound a little
  * different.
  */
-function tickVoice(context: VoiceContext, vary: number, level: number): Mono {
+function generateKeyStroke(context: VoiceContext, vary: number, level: number): Mono {
   const { r, rng, b, i } = context
   const d = r.type === 'tick' ? context.d : 0.03
   const n = samples(d + 0.01)
@@ -68,13 +68,13 @@ function tickVoice(context: VoiceContext, vary: number, level: number): Mono {
 }
 
 export const tick = (context: VoiceContext): VoiceOutput => ({
-  pcm: one(tickVoice(context, 1, 1), context),
+  pcm: one(generateKeyStroke(context, 1, 1), context),
   sync: 0,
 })
 
 const MOST_KEYS = 2000
 
-function keyTimes({ r, rng, d }: VoiceContext): number[] {
+function keyStrokeTimes({ r, rng, d }: VoiceContext): number[] {
   if (Array.isArray(r.times))
     return r.times
       .filter((time) => isNumber(time) && time >= 0)
@@ -90,7 +90,7 @@ function keyTimes({ r, rng, d }: VoiceContext): number[] {
 
 export function typing(context: VoiceContext): VoiceOutput {
   const { r, rng } = context
-  const times = keyTimes(context)
+  const times = keyStrokeTimes(context)
   const end = times.reduce((latest, time) => Math.max(latest, time), 0)
   if (end > LONGEST)
     throw new RecipeError(`${Array.isArray(r.times) ? 'times' : 'interval'}: keys within ${LONGEST} seconds`)
@@ -100,7 +100,7 @@ export function typing(context: VoiceContext): VoiceOutput {
     const heavy = key % 7 === 6 || rng.next() < 0.08
     const vary = rng.next()
     const level = heavy ? 1 : 0.55 + 0.35 * rng.next()
-    const voice = tickVoice(context, vary, level)
+    const voice = generateKeyStroke(context, vary, level)
     panInto(pcm, voice, (isNumber(r.pan) ? r.pan : 0) + rng.bi() * width * 0.5, samples(time))
   }
   return { pcm, sync: times[0] ?? 0 }

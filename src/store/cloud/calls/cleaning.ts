@@ -7,7 +7,7 @@ export type LinkPatch = Body<'PATCH /files/:key/link'>
 type Fields = Record<string, unknown>
 const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null
 
-const textLike = (value: unknown, form: RegExp): value is string =>
+const isTextMatching = (value: unknown, form: RegExp): value is string =>
   typeof value === 'string' && form.test(value)
 
 /**
@@ -19,10 +19,10 @@ export function cleanIntent(value: unknown): OpenIntent | undefined {
   const { devMode, nodeId, mode, commentId, versionId, review } = value
   return {
     ...(devMode === 'ready' && { devMode }),
-    ...(textLike(nodeId, /^\d+:\d+$/) && { nodeId }),
+    ...(isTextMatching(nodeId, /^\d+:\d+$/) && { nodeId }),
     ...((mode === 'dev' || mode === 'proto') && { mode }),
-    ...(textLike(commentId, /^[\w-]{6,64}$/) && { commentId }),
-    ...(textLike(versionId, /^[\w-]{1,64}$/) && { versionId }),
+    ...(isTextMatching(commentId, /^[\w-]{6,64}$/) && { commentId }),
+    ...(isTextMatching(versionId, /^[\w-]{1,64}$/) && { versionId }),
     ...(review === true && { review }),
   }
 }

@@ -16,7 +16,7 @@ import type { CloudLinks } from '../links.ts'
 import type { LinkPatch } from './cleaning.ts'
 
 /** How long a response is reused for the same request, in ms. */
-const FRESH = 10_000
+const REUSE_MS = 10_000
 
 interface Read {
   answer: Promise<unknown>
@@ -26,7 +26,7 @@ interface Read {
 
 /** Sends requests about who may open a shared file, their rights and the settings of its link. */
 export class FileCalls {
-  readonly #reads = new Map<string, Read>()
+  readonly #responses = new Map<string, Read>()
   #session: unknown = null
 
   constructor(
@@ -48,20 +48,20 @@ export class FileCalls {
   #shared<T>(id: string, isFresh: boolean, load: () => Promise<T>): Promise<T> {
     const { session } = this.links.client
     // another account may get other responses
-    if (session !== this.#session) this.#reads.clear()
+    if (session !== this.#session) this.#responses.clear()
     this.#session = session
-    const known = this.#reads.get(id)
-    if (known && !isFresh && (known.at === null || this.time.now() - known.at < FRESH))
+    const known = this.#responses.get(id)
+    if (known && !isFresh && (known.at === null || this.time.now() - known.at < REUSE_MS))
       return known.answer as Promise<T>
     const answer = load()
     const read: Read = { answer, at: null }
-    this.#reads.set(id, read)
+    this.#responses.set(id, read)
     answer.then(
       () => {
         read.at = this.time.now()
       },
       () => {
-        if (this.#reads.get(id) === read) this.#reads.delete(id)
+        if (this.#responses.get(id) === read) this.#responses.delete(id)
       },
     )
     return answer
@@ -97,14 +97,14 @@ export class FileCalls {
       params,
       body: { email, role },
     })
-    this.#reads.delete(`members:${fileKey}`)
+    this.#responses.delete(`members:${fileKey}`)
     return members
   }
 
   async removeMember(fileKey: string, email: string): Promise<FileMember[]> {
     const params = { ...this.#params(fileKey), email }
     const { members } = await this.links.client.call('DELETE /files/:key/members/:email', { params })
-    this.#reads.delete(`members:${fileKey}`)
+    this.#responses.delete(`members:${fileKey}`)
     return members
   }
 
@@ -120,7 +120,7 @@ export class FileCalls {
   async answerRequest(fileKey: string, user: string, approve: boolean): Promise<EditRequest[]> {
     const params = { ...this.#params(fileKey), user }
     await this.links.client.call('POST /files/:key/requests/:user', { params, body: { approve } })
-    if (approve) this.#reads.delete(`members:${fileKey}`)
+    if (approve) this.#responses.delete(`members:${fileKey}`)
     return this.requests(fileKey, true)
   }
 
@@ -190,7 +190,7 @@ export class FileCalls {
     const isReady = message.t === 'welcome' && message.role !== 'viewer'
     if (message.t === 'requests') this.requests(fileKey, true).catch(() => {})
     if (message.t !== 'notice' && !isReady) return
-    this.#reads.delete(`members:${fileKey}`)
+    this.#responses.delete(`members:${fileKey}`)
     if (isReady || (message.t === 'notice' && message.kind === 'access-request'))
       this.requests(fileKey, true).catch(() => {})
   }

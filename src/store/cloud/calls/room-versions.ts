@@ -26,8 +26,8 @@ export interface VersionsHost {
 }
 
 /** How long to wait for the user's last changes to reach the service before a version is saved, in ms. */
-const PATIENCE = 3000
-const LOOK_AGAIN = 50
+const SEND_TIMEOUT = 3000
+const POLL_INTERVAL = 50
 
 /** The versions of shared files. They are stored at the service and are the same for everybody. */
 export class RoomVersions {
@@ -53,15 +53,15 @@ export class RoomVersions {
   }
 
   /** Waits until the service has the user's last changes, but for 3 s at most. */
-  async #sent(fileKey: string) {
+  async #waitForLastChanges(fileKey: string) {
     const { time } = this.host
-    const end = time.now() + PATIENCE
+    const end = time.now() + SEND_TIMEOUT
     while (this.links.live(fileKey)?.pendingCount && time.now() < end)
-      await new Promise<void>((done) => time.after(LOOK_AGAIN, done))
+      await new Promise<void>((done) => time.after(POLL_INTERVAL, done))
   }
 
   async create(fileKey: string, key: string, input: VersionInput = {}): Promise<VersionRecord> {
-    await this.#sent(fileKey)
+    await this.#waitForLastChanges(fileKey)
     const { kind, title, description, restoredFrom } = input
     const body = { kind, title, description, restoredFrom }
     const { version } = await this.links.client.call('POST /files/:key/versions', { params: { key }, body })
@@ -86,7 +86,7 @@ export class RoomVersions {
     key: string,
     id: string,
   ): Promise<{ record: VersionRecord; document: Message }> {
-    const read = await this.#readFrom(key, id)
+    const read = await this.#rebuildVersion(key, id)
     await this.host.follow(fileKey, read.document)
     return read
   }
@@ -95,7 +95,7 @@ export class RoomVersions {
    * Returns a file's document as it was in a version. The service has a snapshot from before the version, to which all
    * later changes up to the version are applied.
    */
-  async #readFrom(key: string, id: string): Promise<{ record: VersionRecord; document: Message }> {
+  async #rebuildVersion(key: string, id: string): Promise<{ record: VersionRecord; document: Message }> {
     const { client } = this.links
     const params = { key, id }
     const { version } = await client.call('GET /files/:key/versions/:id', { params })
@@ -118,7 +118,7 @@ export class RoomVersions {
     // Read the current document before saving it as a version. Layers that others add in between then stay in the file,
     // and everything that is removed is in the saved version.
     const head = await this.host.headTable(fileKey)
-    await this.#sent(fileKey)
+    await this.#waitForLastChanges(fileKey)
     const query = { always: '1' as const }
     await this.links.client.call('POST /files/:key/savepoint', { params: { key }, query })
     return encodeMessage(restoreDiff(head, NodeTable.fromMessage(document)))

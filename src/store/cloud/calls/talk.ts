@@ -15,7 +15,7 @@ import type { FileCalls } from './file-calls.ts'
  * Time limit for a request, in ms. Without it, one request without a response would block all others about a file's
  * comments.
  */
-const PATIENCE = 30_000
+const REQUEST_TIMEOUT = 30_000
 
 /** Connects comments, Dev Mode and notifications with the cloud service. */
 export function talkThroughCloud(
@@ -36,7 +36,7 @@ export function talkThroughCloud(
     const sent = {
       ...(key && { params: { key: decodeURIComponent(key) } }),
       ...(body !== undefined && { body }),
-      signal: AbortSignal.timeout(PATIENCE),
+      signal: AbortSignal.timeout(REQUEST_TIMEOUT),
     }
     return links.client.call(route satisfies RouteName, sent).catch((error) => {
       if (!isAbort(error)) throw error

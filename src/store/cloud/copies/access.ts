@@ -21,9 +21,9 @@ export interface AccessHost {
 }
 
 /** Error codes that mean that the user has no access to a file any more. */
-const LOST: ReadonlySet<unknown> = new Set(['not_found', 'link_expired'])
+const NO_ACCESS_CODES: ReadonlySet<unknown> = new Set(['not_found', 'link_expired'])
 /** Maximum number of files whose access is checked at the same time. The user may be waiting for other requests. */
-const AT_ONCE = 4
+const MAX_PARALLEL_CHECKS = 4
 /** Delay of these checks after a notification, in ms. Several notifications often arrive together. */
 const CHECK_DELAY = 1000
 
@@ -60,7 +60,8 @@ export class Access {
       info = await this.#info(key).catch(() => info)
       if (info.needsPassword) passes.delete(key)
     }
-    if (info.needsPassword && !password && (await this.#goesOnFromGuest(key))) info = await this.#info(key)
+    if (info.needsPassword && !password && (await this.#unlockWithGuestPass(key)))
+      info = await this.#info(key)
     if (info.needsPassword) {
       await this.unlock(key, password)
       // the file's name is only returned to those who know the password
@@ -73,13 +74,13 @@ export class Access {
    * If the user unlocked the file as a guest before logging in, unlocks it for the account, too. Returns false if that
    * isn't possible.
    */
-  async #goesOnFromGuest(key: string): Promise<boolean> {
+  async #unlockWithGuestPass(key: string): Promise<boolean> {
     const { client } = this.links
     const guestPass = client.guest?.passes[key]
     if (!guestPass) return false
     const body = { guestToken: client.guest!.token, guestPass }
     const answer = await client.call('POST /files/:key/unlock', { params: { key }, body }).catch(() => null)
-    if (answer) this.#keep(key, answer.pass)
+    if (answer) this.#storePass(key, answer.pass)
     return answer !== null
   }
 
@@ -97,11 +98,11 @@ export class Access {
           ? refuse(t('Incorrect password'), { wrong: true })
           : error
       })
-    if (pass) this.#keep(key, pass)
+    if (pass) this.#storePass(key, pass)
     else client.passes.delete(key)
   }
 
-  #keep(key: string, pass: string): void {
+  #storePass(key: string, pass: string): void {
     const { client } = this.links
     client.passes.set(key, pass)
     client.onPass()
@@ -134,7 +135,7 @@ export class Access {
       else links.lock(fileKey)
       return true
     } catch (error) {
-      return !isOver() && this.#heed(fileKey, error)
+      return !isOver() && this.#handleRefusal(fileKey, error)
     }
   }
 
@@ -142,7 +143,7 @@ export class Access {
    * Closes a file or removes its link, depending on why the service refused it. Returns false if the refusal says
    * nothing about the user's access.
    */
-  async #heed(fileKey: string, error: unknown): Promise<boolean> {
+  async #handleRefusal(fileKey: string, error: unknown): Promise<boolean> {
     const { links } = this
     const code = refusalCode(error)
     if (code === 'gone') {
@@ -150,7 +151,7 @@ export class Access {
       await this.host.gone(fileKey)
       return true
     }
-    if (LOST.has(code)) {
+    if (NO_ACCESS_CODES.has(code)) {
       await links.lose(fileKey)
       return true
     }
@@ -183,7 +184,7 @@ export class Access {
     const isUnheard = ([fileKey, record]: [string, LinkRecord]) =>
       links.isOwn(record) && !record.pendingUpload && !links.live(fileKey) && !links.isClosed(fileKey)
     const copies = (await links.records()).filter((copy) => isUnheard(copy) && !host.isDraft(copy[0]))
-    await eachOf(copies, AT_ONCE, async ([fileKey, record]) => {
+    await eachOf(copies, MAX_PARALLEL_CHECKS, async ([fileKey, record]) => {
       if (links.client.session !== session || !isUnheard([fileKey, record])) return
       try {
         const { needsPassword } = await this.#info(record.key)
@@ -191,7 +192,7 @@ export class Access {
         if (needsPassword && record.invited && links.client.session === session)
           await links.lose(fileKey, null)
       } catch (error) {
-        if (links.client.session === session) await this.#heed(fileKey, error)
+        if (links.client.session === session) await this.#handleRefusal(fileKey, error)
       }
     })
   }

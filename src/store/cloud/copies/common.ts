@@ -6,7 +6,7 @@ import { applyFrames } from './room-frames.ts'
 import type { RoomSnapshot } from './room-snapshot.ts'
 
 /** Returns a function that tells whether a changing document is currently equal to another one. */
-function likeness(document: NodeTable, changing: NodeTable): () => boolean {
+function createEqualityCheck(document: NodeTable, changing: NodeTable): () => boolean {
   let different: GuidText | null = null
   return () => {
     // as long as the layer that differed last still differs, no other layer needs to be compared
@@ -30,7 +30,7 @@ export async function lastFrameWith(
   let to: number | undefined
   for (let snapshot = newest; ; ) {
     const table = NodeTable.fromMessage(snapshot.document)
-    const isLike = likeness(document, table)
+    const isLike = createEqualityCheck(document, table)
     let found = isLike() ? snapshot.seq : null
     await applyFrames(links, key, table, snapshot.seq, to, (seq) => {
       if (isLike()) found = seq

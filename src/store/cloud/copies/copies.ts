@@ -21,26 +21,26 @@ import { type RoomSnapshot, readRoomSnapshot } from './room-snapshot.ts'
 import { type Standing, standingOf } from './standing.ts'
 
 /** The parts of a file's record that a new local copy of the file takes over. */
-interface Kept extends Standing {
+interface CopiedRecord extends Standing {
   name: string
   editorType?: EditorType
   branch?: FileMeta['branch']
 }
 
 /** The parts of an older link that a new link to the same shared file takes over. */
-type Linked = Pick<
+type CopiedLink = Pick<
   LinkRecord,
   'role' | 'isBranch' | 'prototypeOnly' | 'canExport' | 'viewersCanCopy' | 'invited' | 'renamed'
 >
 
 /** A document that was downloaded from the service, and the account for which it was. */
-type Read = RoomSnapshot & Pick<LinkRecord, 'uid'>
+type DownloadedDocument = RoomSnapshot & Pick<LinkRecord, 'uid'>
 
 /**
  * A point at which the local copy and the service had the same document. `since` is the number of the service's last
  * change, and `acked` that of the journal's last entry.
  */
-type Common = Pick<LinkRecord, 'since' | 'acked'>
+type CommonPoint = Pick<LinkRecord, 'since' | 'acked'>
 
 export interface CopiesHost {
   newFileKey(): string
@@ -50,7 +50,7 @@ export interface CopiesHost {
    * Creates a local file with a document from the service. Its layers keep their ids, because later changes refer to
    * them.
    */
-  create(file: Kept & { fileKey: string; snapshot: Uint8Array; message: Message }): Promise<unknown>
+  create(file: CopiedRecord & { fileKey: string; snapshot: Uint8Array; message: Message }): Promise<unknown>
   /** Whether a file's document is on this device. It isn't if the download was interrupted. */
   hasDocument(fileKey: string): Promise<boolean>
   /** Replaces the document of a file that isn't open with one from the service. */
@@ -80,7 +80,7 @@ export interface CopiesHost {
   /** Returns null if the file isn't on this device any more. */
   name(fileKey: string): string | null
   /** Returns the parts of a file's record that a new local copy takes over. */
-  kept(fileKey: string): Kept
+  kept(fileKey: string): CopiedRecord
   isOpen(fileKey: string): Promise<boolean>
   /** Starts to download the images that a new local copy lacks. The file can be used meanwhile. */
   follow(fileKey: string, document: Message): Promise<void>
@@ -146,7 +146,7 @@ export class Copies {
     const file = this.access.enter(key, password)
     const copy = file.then((info) => {
       const { name, editorType, role, branch } = info
-      const link: Linked = branch ? { role, isBranch: true } : { role }
+      const link: CopiedLink = branch ? { role, isBranch: true } : { role }
       return this.#make(fileKey, key, { name, editorType, ...standingOf(info) }, link)
     })
     this.#underWay.set(key, { fileKey, copy })
@@ -172,14 +172,20 @@ export class Copies {
    * Downloads a shared file's document. It belongs to the account that is signed in now, even if another one logs in
    * before the download is complete.
    */
-  async #read(key: string, fileKey?: string, before?: number): Promise<Read> {
+  async #read(key: string, fileKey?: string, before?: number): Promise<DownloadedDocument> {
     const { links, host } = this
     const report = fileKey === undefined ? undefined : (opening: Opening) => host.opening(fileKey, opening)
     const uid = links.userId ?? undefined
     return { ...(await readRoomSnapshot(links.client, key, host.unpack, host.time, report, before)), uid }
   }
 
-  async #make(fileKey: string, key: string, kept: Kept, link: Linked, replaces?: string): Promise<void> {
+  async #make(
+    fileKey: string,
+    key: string,
+    kept: CopiedRecord,
+    link: CopiedLink,
+    replaces?: string,
+  ): Promise<void> {
     const read = await this.#read(key, fileKey)
     this.#unlinked.add(fileKey)
     try {
@@ -203,8 +209,8 @@ export class Copies {
   async #link(
     fileKey: string,
     key: string,
-    { role, isBranch, prototypeOnly, canExport, viewersCanCopy, invited, renamed }: Linked,
-    { seq: since, document, uid }: Read,
+    { role, isBranch, prototypeOnly, canExport, viewersCanCopy, invited, renamed }: CopiedLink,
+    { seq: since, document, uid }: DownloadedDocument,
     replaces?: string,
   ): Promise<void> {
     const acked = await this.host.headSeq(fileKey)
@@ -222,7 +228,7 @@ export class Copies {
   async linkInto(
     fileKey: string,
     key: string,
-    link: Linked = { role: 'owner' },
+    link: CopiedLink = { role: 'owner' },
     inPlace = (fill: () => Promise<void>) => fill(),
   ): Promise<void> {
     const read = await this.#read(key, fileKey).catch((error) => {
@@ -285,7 +291,7 @@ export class Copies {
     const fresh = host.newFileKey()
     this.#replacing.add(fileKey)
     try {
-      if (record.pendingUpload && (await this.#goOn(fileKey, record))) return
+      if (record.pendingUpload && (await this.#continueExistingFile(fileKey, record))) return
       // If the old copy has no changes of its own, just update it. Otherwise a user who was offline for weeks would get
       // a second copy of each file, and one who may not copy the file would get a separate copy.
       const isViewer = record.role === 'viewer'
@@ -295,7 +301,7 @@ export class Copies {
       await this.#make(fresh, record.key, host.kept(fileKey), record, fileKey)
     } catch (error) {
       if (refusalCode(error) === 'no_snapshot' && record.role !== 'viewer')
-        return await this.#bringAnew(fileKey, record)
+        return await this.#uploadAgain(fileKey, record)
       host.log('error', 'no fresh copy of a shared file could be had', error)
       // the service will end the connection for the same reason, which starts another attempt
       host.time.after(REPLACE_RETRY, () => links.join(fileKey))
@@ -326,11 +332,11 @@ export class Copies {
    * restored backup doesn't contain the file's link. Links the file so that only local changes are sent that the
    * service lacks. Returns false if these can't be determined.
    */
-  async #goOn(fileKey: string, record: LinkRecord): Promise<boolean> {
+  async #continueExistingFile(fileKey: string, record: LinkRecord): Promise<boolean> {
     const { links } = this
     const newest = await this.#read(record.key)
-    const merged = record.wasShared ? null : await this.#merged(fileKey, record, newest)
-    const common = merged ?? (await this.#alike(fileKey, record, newest))
+    const merged = record.wasShared ? null : await this.#mergeWithOtherCopy(fileKey, record, newest)
+    const common = merged ?? (await this.#findEqualPoint(fileKey, record, newest))
     if (!common || links.record(fileKey) !== record) return false
     const { copy: _, texts: _1, pendingUpload: _2, sent: _3, wasShared: _4, ...kept } = record
     await links.link(fileKey, { ...kept, ...common, uid: newest.uid })
@@ -339,7 +345,11 @@ export class Copies {
   }
 
   /** Finds the last point at which the local document was equal to the one at the service. */
-  async #alike(fileKey: string, { key, acked }: LinkRecord, newest: Read): Promise<Common | null> {
+  async #findEqualPoint(
+    fileKey: string,
+    { key, acked }: LinkRecord,
+    newest: DownloadedDocument,
+  ): Promise<CommonPoint | null> {
     const { links, host } = this
     const document = await host.documentAt(fileKey, acked)
     const readBefore = (seq: number) => this.#read(key, undefined, seq)
@@ -351,7 +361,11 @@ export class Copies {
    * Handles that the service got its first content from another copy of the file. Takes the service's current document
    * and applies the local changes again that the other copy lacked.
    */
-  async #merged(fileKey: string, { key }: LinkRecord, newest: Read): Promise<Common | null> {
+  async #mergeWithOtherCopy(
+    fileKey: string,
+    { key }: LinkRecord,
+    newest: DownloadedDocument,
+  ): Promise<CommonPoint | null> {
     const { links, host } = this
     const first = newest.seq === 0 ? newest : await this.#read(key, undefined, 1).catch(() => null)
     const drawn = first?.seq === 0 ? drawnIn(first.bytes) : null
@@ -363,7 +377,7 @@ export class Copies {
   }
 
   /** Uploads a file's content again, because the service was restored from a backup from before it had the content. */
-  async #bringAnew(fileKey: string, record: LinkRecord): Promise<void> {
+  async #uploadAgain(fileKey: string, record: LinkRecord): Promise<void> {
     const { links, host } = this
     const { copy: _, texts: _1, last: _2, partial: _3, returned: _4, isShort: _5, ...kept } = record
     const acked = await host.headSeq(fileKey)

@@ -20,9 +20,9 @@ export interface NumbersHost {
  * When fewer session numbers than this are left, more are requested. Each opening of a file uses one, so they are
  * enough for a long time offline.
  */
-const FEW = 256
+const MIN_LEFT = 256
 /** How long to wait for session numbers before a file opens, in ms. */
-const PATIENCE = 3000
+const NUMBERS_TIMEOUT = 3000
 
 /**
  * Reserves session numbers for shared files. The ids of new layers contain such a number, so no two devices may use the
@@ -43,7 +43,7 @@ export class LayerNumbers {
     if ((await host.numbersOf(fileKey)).left > 0) return
     await Promise.race([
       this.ensure(fileKey),
-      new Promise<void>((done) => void host.time.after(PATIENCE, done)),
+      new Promise<void>((done) => void host.time.after(NUMBERS_TIMEOUT, done)),
     ])
   }
 
@@ -67,7 +67,7 @@ export class LayerNumbers {
     const record = links.record(fileKey)
     if (!record || record.role === 'viewer' || !links.signedIn || links.isGuest) return
     const { left, used } = await host.numbersOf(fileKey)
-    if (left >= FEW) return
+    if (left >= MIN_LEFT) return
     const params = { key: record.key }
     const ask = (after: number) => links.client.call('POST /files/:key/ids', { params, body: { after } })
     let given = await ask(used)

@@ -6,7 +6,7 @@ import { asObject } from '../retry.ts'
 
 /**
  * Downloads changes of a shared file and applies them to a document. Begins after the change number `after`, and ends
- * with `to` or the newest one. Returns the number of the last applied change. `done` is called after each.
+ * with `to` or the newest one. Returns the number of the last applied change. `onApplied` is called after each.
  */
 export async function applyFrames(
   links: CloudLinks,
@@ -14,13 +14,13 @@ export async function applyFrames(
   table: NodeTable,
   after: number,
   to?: number,
-  done?: (seq: number) => void,
+  onApplied?: (seq: number) => void,
 ): Promise<number> {
   let at = after
   while (to === undefined || at < to) {
     const query = { after: String(at), ...(to !== undefined && { to: String(to) }) }
     const { bytes } = await links.client.bytes('GET /files/:key/frames', { params: { key }, query })
-    const last = await apply(links, bytes, table, done)
+    const last = await applyResponse(links, bytes, table, onApplied)
     if (last === null) break
     at = last
   }
@@ -31,7 +31,7 @@ export async function applyFrames(
  * Applies the changes in a response and returns the last one's number, or null if there are none. Between the changes,
  * the response names the schema in which the next ones are encoded.
  */
-async function apply(
+async function applyResponse(
   links: CloudLinks,
   bytes: Uint8Array,
   table: NodeTable,

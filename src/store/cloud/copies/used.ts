@@ -2,7 +2,7 @@ import type { CloudLinks } from '../links.ts'
 import type { Workplace } from '../workplace.ts'
 
 /** Number of files that stay connected after they were closed. They are likely to be opened next. */
-const RECENT = 8
+const MAX_RECENT_CONNECTED = 8
 
 /**
  * Decides which shared files are connected with the service: those in use, and others only while they have unsent
@@ -27,7 +27,7 @@ export class UsedFiles {
     const here = fileKeys.filter((fileKey) => ws.files.has(fileKey))
     if (sharing) return here.filter((fileKey) => sharing.isMine(fileKey))
     const viewedAt = (fileKey: string) => ws.prefs.viewedAt[fileKey] ?? 0
-    const recent = new Set([...here].sort((a, b) => viewedAt(b) - viewedAt(a)).slice(0, RECENT))
+    const recent = new Set([...here].sort((a, b) => viewedAt(b) - viewedAt(a)).slice(0, MAX_RECENT_CONNECTED))
     const wanted: string[] = []
     // one file at a time, so that a large workspace doesn't keep the disk busy
     for (const fileKey of here) {
@@ -60,7 +60,7 @@ export class UsedFiles {
   closed(): void {
     const { links, place } = this
     this.tellOfClosed()
-    for (const fileKey of [...this.#used].slice(0, place.sharing ? undefined : -RECENT)) {
+    for (const fileKey of [...this.#used].slice(0, place.sharing ? undefined : -MAX_RECENT_CONNECTED)) {
       const isBusy = place.personal.isOpen(fileKey) || (links.live(fileKey)?.pendingCount ?? 0) > 0
       if (isBusy) continue
       this.#used.delete(fileKey)

@@ -9,14 +9,14 @@ import type { Workplace } from '../workplace.ts'
  */
 const LINGER = 30_000
 /** How long to wait for others' latest changes before a file is copied, in ms. */
-const PATIENCE = 5000
+const UPDATE_TIMEOUT = 5000
 /** How often to check whether a file is up to date, in ms. */
-const LOOK_AGAIN = 50
+const POLL_INTERVAL = 50
 /**
  * If the service couldn't be reached, further copies don't wait for it during this time, in ms. The user may copy a
  * hundred files.
  */
-const REST = 10_000
+const NO_WAIT_MS = 10_000
 
 interface Visit {
   /** Number of tasks that need the connection now. */
@@ -86,14 +86,14 @@ export class Visits {
     // connect now instead of waiting for the next attempt
     if (link()?.connection === 'offline') links.rejoin(fileKey)
     const waits = time.now() >= this.#restsUntil
-    const end = time.now() + (waits ? PATIENCE : 0)
+    const end = time.now() + (waits ? UPDATE_TIMEOUT : 0)
     // in a browser, it takes a moment until this page may connect the file
     const isComing = () => (link() ? !link()!.isOutOfReach : links.signedIn && sharing !== undefined)
     while (link()?.connection !== 'live' && isComing() && time.now() < end)
-      await new Promise<void>((done) => void time.after(LOOK_AGAIN, done))
+      await new Promise<void>((done) => void time.after(POLL_INTERVAL, done))
     leave()
     if (link()?.connection === 'live') return {}
-    if (waits && link()) this.#restsUntil = time.now() + REST
+    if (waits && link()) this.#restsUntil = time.now() + NO_WAIT_MS
     return { seenAt: links.record(fileKey)?.seenAt ?? null }
   }
 }

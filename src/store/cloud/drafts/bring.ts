@@ -3,11 +3,11 @@ import type { Cloud } from '../cloud.ts'
 import { isRegistered, placeOf } from './place.ts'
 
 /** Maximum number of drafts, and of images for each, that are downloaded at the same time. */
-const AT_ONCE = 4
+const MAX_PARALLEL_DOWNLOADS = 4
 /** How long to wait until a draft is connected, in ms. */
-const PATIENCE = 30_000
+const CONNECT_TIMEOUT = 30_000
 /** How often to check whether a draft is connected, in ms. */
-const LOOK_AGAIN = 50
+const POLL_INTERVAL = 50
 
 type Parts = Pick<Cloud, 'drafts' | 'images' | 'links' | 'place' | 'time' | 'visits'>
 
@@ -25,9 +25,9 @@ export async function bringDrafts(parts: Parts): Promise<{ missing: string[] }> 
     const at = placeOf(meta)
     return isRegistered(at) && at.uid === links.userId && !place.ws.isHidden(meta)
   })
-  await eachOf(mine, AT_ONCE, async ({ fileKey, name }) => {
+  await eachOf(mine, MAX_PARALLEL_DOWNLOADS, async ({ fileKey, name }) => {
     try {
-      await bring(parts, fileKey)
+      await downloadDraft(parts, fileKey)
     } catch (error) {
       place.log('warn', `${fileKey} didn't come before its account is deleted`, error)
       // a draft that was deleted on another device isn't missing
@@ -37,18 +37,22 @@ export async function bringDrafts(parts: Parts): Promise<{ missing: string[] }> 
   return { missing }
 }
 
-async function bring({ drafts, images, links, time, visits }: Parts, fileKey: string): Promise<void> {
+async function downloadDraft({ drafts, images, links, time, visits }: Parts, fileKey: string): Promise<void> {
   await drafts.ensureLocal(fileKey)
   const leave = visits.begin(fileKey)
   try {
-    const end = time.now() + PATIENCE
+    const end = time.now() + CONNECT_TIMEOUT
     while (links.live(fileKey)?.connection !== 'live') {
       if (time.now() >= end) throw new Error('its room is out of reach')
-      await new Promise<void>((done) => void time.after(LOOK_AGAIN, done))
+      await new Promise<void>((done) => void time.after(POLL_INTERVAL, done))
     }
     await images.ask(fileKey)
     // ignore images that no device has any more
-    await eachOf(links.record(fileKey)?.images ?? [], AT_ONCE, async (id) => void (await images.comes(id)))
+    await eachOf(
+      links.record(fileKey)?.images ?? [],
+      MAX_PARALLEL_DOWNLOADS,
+      async (id) => void (await images.comes(id)),
+    )
   } finally {
     leave()
   }

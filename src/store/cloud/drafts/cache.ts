@@ -44,8 +44,8 @@ export class DraftCache {
   }
 
   async info(): Promise<CacheInfo> {
-    const cached = await this.#cached()
-    const pins = await Promise.all(cached.map(({ fileKey }) => this.#isPinned(fileKey)))
+    const cached = await this.#cachedDrafts()
+    const pins = await Promise.all(cached.map(({ fileKey }) => this.#mustStay(fileKey)))
     return {
       usedBytes: cached.reduce((sum, { size }) => sum + size, 0),
       limitBytes: await this.limit(),
@@ -58,7 +58,7 @@ export class DraftCache {
    * Returns the drafts that are on this device and in the cloud, with their sizes in bytes. Begins with the draft that
    * was opened longest ago.
    */
-  async #cached(): Promise<{ fileKey: string; size: number }[]> {
+  async #cachedDrafts(): Promise<{ fileKey: string; size: number }[]> {
     const { host } = this
     const files = host.metas().filter((meta) => {
       const place = placeOf(meta)
@@ -74,7 +74,7 @@ export class DraftCache {
    * Whether a draft's document must stay on this device, because it is open or has something that the cloud lacks.
    * Without a link to the service, that can't be excluded.
    */
-  async #isPinned(fileKey: string): Promise<boolean> {
+  async #mustStay(fileKey: string): Promise<boolean> {
     const { host, links } = this
     if (host.isOpen(fileKey) || host.isLibrary(fileKey) || !links.record(fileKey)) return true
     if (await host.hasOwnPast(fileKey).catch(() => true)) return true
@@ -87,12 +87,12 @@ export class DraftCache {
    */
   async evict(all = false): Promise<number> {
     const limit = await this.limit()
-    const cached = await this.#cached()
+    const cached = await this.#cachedDrafts()
     let used = cached.reduce((sum, { size }) => sum + size, 0)
     let count = 0
     for (const { fileKey, size } of cached) {
       if (!all && used <= limit) break
-      if (!(await this.lineOf(fileKey).run(() => this.#drop(fileKey)))) continue
+      if (!(await this.lineOf(fileKey).run(() => this.#removeDocument(fileKey)))) continue
       used -= size
       count++
     }
@@ -100,16 +100,16 @@ export class DraftCache {
     return count
   }
 
-  async #drop(fileKey: string): Promise<boolean> {
+  async #removeDocument(fileKey: string): Promise<boolean> {
     const { host, links } = this
     const meta = host.getMeta(fileKey)
     const place = meta && placeOf(meta)
-    if (!place || (await this.#isPinned(fileKey))) return false
+    if (!place || (await this.#mustStay(fileKey))) return false
     // if the program ends before the document is removed, it is simply downloaded again when needed
     await host.patchMeta(fileKey, { cloud: { ...place, remote: true } })
     links.live(fileKey)?.stop()
     try {
-      if (await this.#isPinned(fileKey)) throw new Error('somebody opened it')
+      if (await this.#mustStay(fileKey)) throw new Error('somebody opened it')
       await host.dropDocument(fileKey)
     } catch (error) {
       host.log('info', `${fileKey} stays in the cache`, error)

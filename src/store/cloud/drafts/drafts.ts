@@ -29,7 +29,7 @@ import { DraftRefresh, registeredAnew } from './refresh.ts'
 import { Twins } from './twins.ts'
 
 /** How often drafts are synchronised with the service while the program runs, in ms. */
-const RETRY = 60_000
+const SYNC_INTERVAL = 60_000
 /**
  * After a draft was downloaded, the delay until others are removed from this device to stay within the disk limit, in
  * ms.
@@ -38,16 +38,16 @@ const EVICT_DELAY = 2000
 /**
  * If the list of drafts isn't older than this, in ms, it needn't be loaded again when the service can be reached again.
  */
-const FRESH = 5000
+const MAX_LIST_AGE = 5000
 /**
  * If another device is just creating a draft, the time until the list of drafts is checked for it, in ms. It doubles
  * each time.
  */
-const FIRST_LOOK = 3000
+const FIRST_RECHECK_DELAY = 3000
 /** How long documents stay on this device after `keepDocuments` was called, whatever the disk limit is. In ms. */
-const KEEPING = 15 * 60_000
+const KEEP_DOCUMENTS_MS = 15 * 60_000
 /** Maximum number of drafts for which requests are sent at the same time. The user may delete hundreds. */
-const AT_ONCE = 8
+const MAX_PARALLEL_REQUESTS = 8
 
 /** Why the service refused to delete a draft. */
 export interface DeletionRefused {
@@ -83,7 +83,7 @@ export class PersonalDrafts {
   readonly #refresh: DraftRefresh
   readonly #twins: Twins
   /** One queue for each file, in which its document is downloaded and removed. */
-  readonly #lines = new SerialQueues()
+  readonly #documentQueues = new SerialQueues()
   /** Drafts whose previous link is just being removed. They must not be registered at the service before that. */
   readonly #leaving = new Set<string>()
   /** Drafts that are just being registered at the service. Any other request about them has to wait. */
@@ -106,14 +106,14 @@ export class PersonalDrafts {
   #cancelRetry: (() => void) | null = null
   #cancelEvict: (() => void) | null = null
   #keptUntil = 0
-  #nextLook = FIRST_LOOK
+  #nextLook = FIRST_RECHECK_DELAY
 
   constructor(private readonly parts: DraftsParts) {
     const { host, links, labels } = parts
     this.cache = new DraftCache(
       host,
       links,
-      (fileKey) => this.#lines.of(fileKey),
+      (fileKey) => this.#documentQueues.of(fileKey),
       () => this.#status.uid,
     )
     this.#refresh = new DraftRefresh(host, links, labels, (fileKey) => parts.uploads.isSharing(fileKey))
@@ -121,8 +121,8 @@ export class PersonalDrafts {
       host,
       links,
       parts.copies,
-      (fileKey) => this.#lines.of(fileKey),
-      () => this.#lookAgain(),
+      (fileKey) => this.#documentQueues.of(fileKey),
+      () => this.#syncForOtherDevice(),
     )
   }
 
@@ -171,24 +171,24 @@ export class PersonalDrafts {
       this.#again = true
       return this.#syncing
     }
-    const syncing = this.#rounds(inPassing).finally(() => {
+    const syncing = this.#syncUntilDone(inPassing).finally(() => {
       if (this.#syncing === syncing) this.#syncing = null
     })
     this.#syncing = syncing
     return syncing
   }
 
-  async #rounds(inPassing: boolean): Promise<void> {
+  async #syncUntilDone(inPassing: boolean): Promise<void> {
     const { log } = this.parts.host
     const isCurrent = this.#watch()
     do {
       this.#again = false
       const { sharing, alone } = this.parts
       const follows = sharing?.followsDrafts !== false
-      const listing = [() => this.#migrate(), () => this.refresh()].map(
+      const listing = [() => this.#turnLocalFilesIntoDrafts(), () => this.refresh()].map(
         (step) => () => alone('drafts', step as () => Promise<unknown>),
       )
-      const steps = follows ? listing : [() => this.#goOnRegistering()]
+      const steps = follows ? listing : [() => this.#resumeRegistration()]
       for (const step of [...steps, () => this.#registerAll()]) {
         if (!isCurrent() || this.#status.uid === null) break
         await step().catch((error) => log('warn', 'cloud: a step of the sync failed', error))
@@ -209,7 +209,7 @@ export class PersonalDrafts {
    * Turns the copy of a lost file into a draft if the user has changed it since. Earlier versions of the application
    * left such copies in no list.
    */
-  async #takeLeftBehind({ fileKey, updatedAt, cloud, _clk }: FileMeta): Promise<void> {
+  async #keepChangedLostCopy({ fileKey, updatedAt, cloud, _clk }: FileMeta): Promise<void> {
     const leftAt = parseHlc(_clk.cloud ?? '')?.ms ?? 0
     if (updatedAt <= leftAt) return
     const { uid } = cloud!
@@ -217,7 +217,7 @@ export class PersonalDrafts {
   }
 
   /** Turns the files on this device into drafts of an account that signs in here for the first time. */
-  async #migrate(): Promise<void> {
+  async #turnLocalFilesIntoDrafts(): Promise<void> {
     const { host, links, copies, sharing, alone } = this.parts
     const uid = this.#status.uid!
     const isCurrent = this.#watch()
@@ -225,7 +225,7 @@ export class PersonalDrafts {
       const { fileKey } = meta
       if (!isCurrent()) return
       if (placeOf(meta)?.uid === uid && isLeftBehind(meta, links.record(fileKey) !== null))
-        await this.#takeLeftBehind(meta)
+        await this.#keepChangedLostCopy(meta)
       if (meta.cloud || meta.space || meta.branch || copies.isComing(fileKey)) continue
       // another page of the browser may be linking the file just now: wait until it has
       if (sharing && !links.record(fileKey)) await alone(fileKey, async () => {})
@@ -270,7 +270,7 @@ export class PersonalDrafts {
    * from before it was registered. Returns that draft's key at the service, or null. The file that this one was
    * separated from (`copyOf`) doesn't count, although its key begins in the same way.
    */
-  async #earlier({ fileKey, copyOf }: FileMeta, own: string | null): Promise<string | null> {
+  async #findEarlierDraft({ fileKey, copyOf }: FileMeta, own: string | null): Promise<string | null> {
     const { links } = this.parts
     const drafts = this.#listed ?? (await links.client.call('GET /me/drafts', {})).drafts
     if (drafts.some(({ key }) => key === own)) return null
@@ -279,7 +279,7 @@ export class PersonalDrafts {
     return newest && links.copyOf(newest.key) === null ? newest.key : null
   }
 
-  async #goOnIn(fileKey: string, uid: string, key: string): Promise<void> {
+  async #linkWithDraft(fileKey: string, uid: string, key: string): Promise<void> {
     const { host, copies } = this.parts
     const listed = this.listed(key)
     await host.patchMeta(fileKey, { cloud: { uid, key } })
@@ -308,12 +308,12 @@ export class PersonalDrafts {
   /**
    * The account that new files belong to. After a session was lost without a logout, this is still the same account.
    */
-  get #author(): string | null {
+  get #currentOwner(): string | null {
     return this.#status.uid ?? this.parts.host.absent()
   }
 
   /** Returns null instead of a deleted account, whose files nobody could ever open. */
-  #living(uid: string | null): string | null {
+  #unlessDeleted(uid: string | null): string | null {
     return uid === null || this.parts.host.isDeleted(uid) ? null : uid
   }
 
@@ -324,7 +324,9 @@ export class PersonalDrafts {
   asDraft(fileKey: string, source?: string): Pick<FileMeta, 'cloud'> | null {
     const { host, links } = this.parts
     if (links.isGuest) return null
-    const uid = this.#living((source === undefined ? null : host.ownerOf(source)) ?? this.#author)
+    const uid = this.#unlessDeleted(
+      (source === undefined ? null : host.ownerOf(source)) ?? this.#currentOwner,
+    )
     return uid === null
       ? null
       : { cloud: { uid, key: this.parts.links.newRoomKey(fileKey), pendingCreate: true } }
@@ -343,7 +345,7 @@ export class PersonalDrafts {
     lost?: LinkRecord,
   ): Promise<void> {
     const { host } = this.parts
-    const owner = this.#living(uid ?? host.ownerOf(fileKey) ?? this.#author)
+    const owner = this.#unlessDeleted(uid ?? host.ownerOf(fileKey) ?? this.#currentOwner)
     const mark = lost && owner !== null ? await this.#twins.mark(fileKey, owner, lost) : {}
     const cloud = owner === null ? null : { uid: owner, key: null, pendingCreate: true, ...mark }
     this.#leaving.add(fileKey)
@@ -363,16 +365,16 @@ export class PersonalDrafts {
    */
   release(uid: string): Promise<void> {
     const releasing =
-      this.#releasing.get(uid) ?? this.#release(uid).finally(() => this.#releasing.delete(uid))
+      this.#releasing.get(uid) ?? this.#releaseFiles(uid).finally(() => this.#releasing.delete(uid))
     this.#releasing.set(uid, releasing)
     return releasing
   }
 
-  async #release(uid: string): Promise<void> {
+  async #releaseFiles(uid: string): Promise<void> {
     const { host, links } = this.parts
     host.deleted(uid)
     const theirs = host.metas().filter((meta) => host.ownerOf(meta.fileKey) === uid)
-    await eachOf(theirs, AT_ONCE, async ({ fileKey }) => {
+    await eachOf(theirs, MAX_PARALLEL_REQUESTS, async ({ fileKey }) => {
       if (this.#closed) throw new StoreError('unavailable', 'The store is closing')
       // the user has logged in to the account after all
       if (!host.isDeleted(uid)) return
@@ -390,7 +392,7 @@ export class PersonalDrafts {
    * Registers drafts again whose page closed after registering them but before saving their link. In a browser, an
    * editor's page does this for its own file, and home for all others.
    */
-  async #goOnRegistering(): Promise<void> {
+  async #resumeRegistration(): Promise<void> {
     const { host, links, sharing, alone } = this.parts
     for (const { fileKey } of this.#drafts(isRegistered).filter(({ fileKey }) => sharing?.isMine(fileKey)))
       await alone(fileKey, async () => {
@@ -434,7 +436,7 @@ export class PersonalDrafts {
    */
   reached(): void {
     const sinceList = this.parts.host.now() - (this.#status.syncedAt ?? 0)
-    const isListed = this.#syncing !== null || sinceList < FRESH
+    const isListed = this.#syncing !== null || sinceList < MAX_LIST_AGE
     if (this.#hasPending || !isListed) void this.sync(true)
   }
 
@@ -456,7 +458,7 @@ export class PersonalDrafts {
     // a file that was moved to the trash before it was registered stays in the user's own trash
     const into = host.trashedAt(meta!) === null ? place.into : undefined
     if (link) {
-      if (into) await this.#arrived(fileKey, link.key, into)
+      if (into) await this.#moveToOrg(fileKey, link.key, into)
       else await host.patchMeta(fileKey, { cloud: { uid, key: link.key } })
       links.join(fileKey)
       return true
@@ -466,9 +468,9 @@ export class PersonalDrafts {
     const twin = spare && (await this.#twins.find(spare))
     if (twin) return this.#twins.takeOver(fileKey, place, twin)
     try {
-      const earlier = sharing || into ? null : await this.#earlier(meta!, place.key)
+      const earlier = sharing || into ? null : await this.#findEarlierDraft(meta!, place.key)
       if (earlier !== null) {
-        await this.#goOnIn(fileKey, uid!, earlier)
+        await this.#linkWithDraft(fileKey, uid!, earlier)
         return true
       }
     } catch (error) {
@@ -519,7 +521,7 @@ export class PersonalDrafts {
           await registering
         },
         key,
-        into && (() => this.#arrived(fileKey, key, into, meta!.name)),
+        into && (() => this.#moveToOrg(fileKey, key, into, meta!.name)),
       )
       this.#status.online = true
     } catch (error) {
@@ -533,7 +535,7 @@ export class PersonalDrafts {
         host.log('warn', `cloud: ${fileKey} wasn't registered`, error)
         this.#set({})
         if (throws) throw error
-        return into && isRefusedPlace(error) ? this.#staysDraft(fileKey, place.uid, into) : false
+        return into && isRefusedPlace(error) ? this.#keepOutOfOrg(fileKey, place.uid, into) : false
       }
       if (isCanceled(error)) return true
     }
@@ -544,7 +546,7 @@ export class PersonalDrafts {
   /**
    * Moves a file from the drafts to its folder in an organisation. The file's link exists by now and names the owner.
    */
-  async #arrived(fileKey: string, key: string, into: OrgDestination, named?: string): Promise<void> {
+  async #moveToOrg(fileKey: string, key: string, into: OrgDestination, named?: string): Promise<void> {
     const { host, labels, placed } = this.parts
     const space = { ...into, key }
     await host.patchMeta(fileKey, { cloud: null, folderId: null, trashedAt: null, space })
@@ -557,7 +559,7 @@ export class PersonalDrafts {
    * Keeps a file as a draft, because its folder in the organisation is gone or the user may not add files there any
    * more.
    */
-  async #staysDraft(fileKey: string, uid: string, into: OrgDestination): Promise<boolean> {
+  async #keepOutOfOrg(fileKey: string, uid: string, into: OrgDestination): Promise<boolean> {
     const { host, noteUpload, placed } = this.parts
     // use a new key, since the service may have registered the old one in the organisation although its response was
     // lost
@@ -619,7 +621,7 @@ export class PersonalDrafts {
 
   /** Downloads a draft's document if it isn't on this device. */
   ensureLocal(fileKey: string): Promise<void> {
-    return this.#lines.of(fileKey).run(async () => {
+    return this.#documentQueues.of(fileKey).run(async () => {
       const { host, links, copies } = this.parts
       const meta = host.getMeta(fileKey)
       const place = meta && placeOf(meta)
@@ -644,7 +646,7 @@ export class PersonalDrafts {
     })
   }
 
-  async #registered(fileKey: string): Promise<void> {
+  async #whenRegistered(fileKey: string): Promise<void> {
     await this.#registering.get(fileKey)?.catch(() => {})
   }
 
@@ -654,8 +656,8 @@ export class PersonalDrafts {
    */
   async trashFirst(fileKeys: readonly string[], isTrashed: boolean): Promise<void> {
     const { host, links } = this.parts
-    await eachOf(fileKeys, AT_ONCE, async (fileKey) => {
-      await this.#registered(fileKey)
+    await eachOf(fileKeys, MAX_PARALLEL_REQUESTS, async (fileKey) => {
+      await this.#whenRegistered(fileKey)
       const meta = host.getMeta(fileKey)
       const place = meta && placeOf(meta)
       if (!place || (host.trashedAt(meta!) !== null) === isTrashed) return
@@ -666,7 +668,7 @@ export class PersonalDrafts {
       this.#changedAt.set(fileKey, this.parts.time.now())
       const route = isTrashed ? 'POST /files/:key/trash' : 'POST /files/:key/restore'
       const told = links.client.call(route, { params: { key: place.key }, query: { draft: '1' } })
-      const isDraft = await this.#isDraftAfter(meta!, told.catch(unless('already')))
+      const isDraft = await this.#isDraftAfter(meta!, told.catch(ignoreCode('already')))
       this.#changedAt.set(fileKey, this.parts.time.now())
       if (!isDraft)
         throw new StoreError(
@@ -683,8 +685,8 @@ export class PersonalDrafts {
   async deleteFirst(fileKeys: readonly string[]): Promise<Map<string, DeletionRefused>> {
     const { host, links } = this.parts
     const refused = new Map<string, DeletionRefused>()
-    await eachOf(fileKeys, AT_ONCE, async (fileKey) => {
-      await this.#registered(fileKey)
+    await eachOf(fileKeys, MAX_PARALLEL_REQUESTS, async (fileKey) => {
+      await this.#whenRegistered(fileKey)
       const meta = host.getMeta(fileKey)
       const place = meta && placeOf(meta)
       if (!isRegistered(place)) return
@@ -693,7 +695,7 @@ export class PersonalDrafts {
         query: { draft: '1' },
       })
       try {
-        await this.#isDraftAfter(meta!, told.catch(unless('gone')))
+        await this.#isDraftAfter(meta!, told.catch(ignoreCode('gone')))
       } catch (error) {
         if (isStoreError(error) && error.code === 'offline') throw error
         const isBack = refusalCode(error) === 'not_trashed'
@@ -765,15 +767,15 @@ export class PersonalDrafts {
 
   async setCacheLimit(bytes: number): Promise<CacheInfo> {
     await this.cache.setLimit(bytes)
-    return this.#tellCache()
+    return this.#emitCacheInfo()
   }
 
   async clearCache(): Promise<CacheInfo> {
     await this.cache.evict(true)
-    return this.#tellCache()
+    return this.#emitCacheInfo()
   }
 
-  async #tellCache(): Promise<CacheInfo> {
+  async #emitCacheInfo(): Promise<CacheInfo> {
     const cache = await this.cache.info()
     this.parts.tell({ type: 'cache', cache })
     return cache
@@ -781,7 +783,7 @@ export class PersonalDrafts {
 
   /** Keeps all documents on this device for a while, whatever the disk limit is. */
   keepDocuments(): void {
-    this.#keptUntil = this.parts.time.now() + KEEPING
+    this.#keptUntil = this.parts.time.now() + KEEP_DOCUMENTS_MS
     this.#cancelEvict?.()
     this.#cancelEvict = null
   }
@@ -793,22 +795,22 @@ export class PersonalDrafts {
       this.cache
         .evict()
         .then(async (count) => {
-          if (count > 0) await this.#tellCache()
+          if (count > 0) await this.#emitCacheInfo()
         })
         .catch((error) => this.parts.host.log('warn', 'cloud: eviction failed', error))
     })
   }
 
-  #lookAgain(): void {
+  #syncForOtherDevice(): void {
     // later on, the regular synchronisation is enough
-    if (this.#closed || this.#nextLook >= RETRY) return
+    if (this.#closed || this.#nextLook >= SYNC_INTERVAL) return
     this.parts.time.after(this.#nextLook, () => void this.sync(true))
     this.#nextLook *= 2
   }
 
   #retryLater(): void {
     if (this.#closed) return
-    this.#cancelRetry ??= this.parts.time.after(RETRY, () => {
+    this.#cancelRetry ??= this.parts.time.after(SYNC_INTERVAL, () => {
       this.#cancelRetry = null
       void this.sync(true)
     })
@@ -831,6 +833,6 @@ const isRefusedPlace = (error: unknown): boolean =>
   (refusalCode(error) === 'not_found' || (error.code === 'forbidden' && refusalCode(error) === undefined))
 
 /** Returns a handler that ignores errors with this code. It means that what was requested had already happened. */
-const unless = (code: string) => (error: unknown) => {
+const ignoreCode = (code: string) => (error: unknown) => {
   if (refusalCode(error) !== code) throw error
 }

@@ -44,7 +44,7 @@ export class DraftRefresh {
       const place = placeOf(meta)
       if (place?.uid !== uid || place.key === null) continue
       if (place.pendingCreate) reserved.add(place.key)
-      else own.set(place.key, await this.#one(meta, own.get(place.key)))
+      else own.set(place.key, await this.#removeDuplicate(meta, own.get(place.key)))
     }
     for (const draft of listed) {
       if (!isCurrent()) return
@@ -67,7 +67,7 @@ export class DraftRefresh {
    * If two records were created for the same draft at the same time, deletes the one without a document and returns the
    * other.
    */
-  async #one(meta: FileMeta, other: FileMeta | undefined): Promise<FileMeta> {
+  async #removeDuplicate(meta: FileMeta, other: FileMeta | undefined): Promise<FileMeta> {
     if (!other) return meta
     const listed = [meta, other].find((each) => placeOf(each)!.remote)
     if (listed) await this.host.forget(listed.fileKey)
@@ -104,7 +104,7 @@ export class DraftRefresh {
         editorType,
         cloud: { uid, key, remote: true },
       })
-    } else if (!known.space || (await this.#cameBack(key)))
+    } else if (!known.space || (await this.#isInNoOrg(key)))
       await host.patchMeta(known.fileKey, {
         cloud: { uid, key },
         name,
@@ -118,7 +118,7 @@ export class DraftRefresh {
    * Whether a file is the user's draft again because its organisation was deleted. Otherwise the list was only
    * requested before the file was moved to a folder.
    */
-  async #cameBack(key: string): Promise<boolean> {
+  async #isInNoOrg(key: string): Promise<boolean> {
     const { org } = await this.links.client.call('GET /files/:key', { params: { key } })
     return !org
   }

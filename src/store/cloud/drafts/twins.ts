@@ -15,7 +15,7 @@ const NAME_LENGTH = 20
  * Matches the key of a draft that was made of a lost file. It contains those digits and the number of the last change
  * in the copy.
  */
-const BASE = /^([0-9a-f]{20})_(\d+)-/
+const DRAFT_KEY_PREFIX = /^([0-9a-f]{20})_(\d+)-/
 
 /**
  * Returns the beginning of the key for a draft that is made of a lost file's copy. It is the same on all devices of the
@@ -34,12 +34,12 @@ export async function twinBase(
  * made one, only the older draft counts.
  */
 export function twinOf(key: string, drafts: readonly Draft[]): Draft | null {
-  const [, name, since] = BASE.exec(key) ?? []
+  const [, name, since] = DRAFT_KEY_PREFIX.exec(key) ?? []
   const own = drafts.find((draft) => draft.key === key)
   const isOlder = ({ key: other, createdAt }: Draft) =>
     !own || createdAt < own.createdAt || (createdAt === own.createdAt && other < key)
   const isTwin = (draft: Draft) => {
-    const [, otherName, otherSince] = BASE.exec(draft.key) ?? []
+    const [, otherName, otherSince] = DRAFT_KEY_PREFIX.exec(draft.key) ?? []
     return draft.key !== key && otherName === name && Number(otherSince) >= Number(since)
   }
   return (name && drafts.find((draft) => isTwin(draft) && isOlder(draft))) || null
@@ -98,13 +98,13 @@ export class Twins {
    * to stop the upload.
    */
   async giveWay(key: string): Promise<never> {
-    await this.#giveBack(key)
+    await this.#deleteEmptyDraft(key)
     this.lookAgain()
     throw new StoreError('conflict', 'another computer makes this draft')
   }
 
   /** Deletes a draft at the service if it has no content yet. */
-  async #giveBack(key: string): Promise<void> {
+  async #deleteEmptyDraft(key: string): Promise<void> {
     const asked = { params: { key }, query: { empty: '1' } } as const
     await this.links.client.call('DELETE /files/:key', asked).catch(() => {})
   }
@@ -131,7 +131,7 @@ export class Twins {
       this.lookAgain()
       return false
     }
-    if (place.key) await this.#giveBack(place.key)
+    if (place.key) await this.#deleteEmptyDraft(place.key)
     // the list may already show the draft as a second file, which the next synchronisation removes
     this.lookAgain()
     return true

@@ -1,5 +1,5 @@
 /** Size of the pieces in which a body is sent, in bytes. The progress is reported after each. */
-const SLICE = 256 * 1024
+const CHUNK_BYTES = 256 * 1024
 
 /** Creates a request body that reports how many bytes were sent. */
 export function countedBody(bytes: Uint8Array, onSent: (sent: number) => void): ReadableStream<Uint8Array> {
@@ -7,7 +7,7 @@ export function countedBody(bytes: Uint8Array, onSent: (sent: number) => void): 
   return new ReadableStream({
     pull(stream) {
       if (sent === bytes.length) return stream.close()
-      const slice = bytes.subarray(sent, sent + SLICE)
+      const slice = bytes.subarray(sent, sent + CHUNK_BYTES)
       stream.enqueue(slice)
       sent += slice.length
       onSent(sent)

@@ -11,15 +11,15 @@ import type { UploadTracker } from './tracker.ts'
 export const DOWNLOADS_AT_ONCE = 4
 export const DOWNLOAD_RETRY_DELAYS: Delays = [1000, 5000, 20_000]
 /** If no data arrives for an image during this time, in ms, the service counts as unreachable. */
-const SILENCE = 30_000
+const SILENCE_TIMEOUT = 30_000
 
 /** Priority of an image that an editor is waiting for. */
-const NOW = 0
+const PRIORITY_EDITOR = 0
 /** Priority of images on the page that is visible when the file opens. */
-const PAGE = 1
+const PRIORITY_FIRST_PAGE = 1
 /** Priority of all other images. */
-const REST = 2
-type Priority = typeof NOW | typeof PAGE | typeof REST
+const PRIORITY_OTHERS = 2
+type Priority = typeof PRIORITY_EDITOR | typeof PRIORITY_FIRST_PAGE | typeof PRIORITY_OTHERS
 
 type Outcome = 'done' | 'skipped' | 'failed'
 
@@ -85,11 +85,11 @@ export class ImageDownloads {
     if (known && known.failed.size > 0) known.begin()
     for (const sha1 of missing) {
       row.expect(sha1)
-      this.#queue(sha1, key, fileKey, first.has(sha1) ? PAGE : REST)
+      this.#queue(sha1, key, fileKey, first.has(sha1) ? PRIORITY_FIRST_PAGE : PRIORITY_OTHERS)
     }
     row.tellTotal()
-    void this.#askSizes(row, missing)
-    this.#pump()
+    void this.#loadSizes(row, missing)
+    this.#startDownloads()
     return missing
   }
 
@@ -107,7 +107,7 @@ export class ImageDownloads {
     return row
   }
 
-  async #askSizes(row: DownloadRow, ids: string[]): Promise<void> {
+  async #loadSizes(row: DownloadRow, ids: string[]): Promise<void> {
     // without the sizes, the total is only an estimate
     await this.sizes(row.file.key, ids, (sizes) => row.noteSizes(Object.entries(sizes))).catch(() => {})
   }
@@ -162,16 +162,16 @@ export class ImageDownloads {
         if (row.failed.has(sha1)) {
           row.begin()
           row.expect(sha1)
-          this.#queue(sha1, row.file.key, row.file.fileKey, NOW)
+          this.#queue(sha1, row.file.key, row.file.fileKey, PRIORITY_EDITOR)
         }
     const job = this.#jobs.get(sha1)
     if (!job) return null
     if (!job.isRunning) {
-      job.priority = NOW
-      this.#queues[NOW]!.unshift(sha1)
+      job.priority = PRIORITY_EDITOR
+      this.#queues[PRIORITY_EDITOR]!.unshift(sha1)
     }
     const isHere = new Promise<boolean>((tell) => job.waiters.push(tell))
-    this.#pump()
+    this.#startDownloads()
     return isHere
   }
 
@@ -189,9 +189,9 @@ export class ImageDownloads {
     row.begin()
     for (const sha1 of [...row.failed]) {
       row.expect(sha1)
-      this.#queue(sha1, row.file.key, fileKey, REST)
+      this.#queue(sha1, row.file.key, fileKey, PRIORITY_OTHERS)
     }
-    this.#pump()
+    this.#startDownloads()
   }
 
   /** Returns the images that a file still lacks. */
@@ -216,7 +216,7 @@ export class ImageDownloads {
       // other files may need the same image
       for (const { file } of this.#rowsOf(job)) this.#queue(sha1, file.key, file.fileKey, job.priority)
     }
-    this.#pump()
+    this.#startDownloads()
   }
 
   /** Lets running downloads finish, but starts no new ones. */
@@ -231,7 +231,7 @@ export class ImageDownloads {
     if (this.#jobs.size === 0) for (const done of this.#idle.splice(0)) done()
   }
 
-  #next(): Job | null {
+  #nextJob(): Job | null {
     for (const [priority, queue] of this.#queues.entries())
       for (let sha1 = queue.shift(); sha1 !== undefined; sha1 = queue.shift()) {
         const job = this.#jobs.get(sha1)
@@ -240,16 +240,16 @@ export class ImageDownloads {
     return null
   }
 
-  #pump(): void {
+  #startDownloads(): void {
     while (!this.#closed && this.#running < (this.options.atOnce ?? DOWNLOADS_AT_ONCE)) {
-      const job = this.#next()
+      const job = this.#nextJob()
       if (!job) return
       job.isRunning = true
       this.#running++
       void this.#run(job).finally(() => {
         if (job.stop.signal.aborted) return
         this.#running--
-        this.#pump()
+        this.#startDownloads()
       })
     }
   }
@@ -327,7 +327,7 @@ export async function imageFrom(
   }: { signal?: AbortSignal; onReceived?: (received: number, total: number | null) => void } = {},
 ): Promise<Uint8Array> {
   const silent = new AbortController()
-  const listen = () => setTimeout(() => silent.abort(), SILENCE)
+  const listen = () => setTimeout(() => silent.abort(), SILENCE_TIMEOUT)
   let alarm = listen()
   const hear = (received: number, total: number | null) => {
     clearTimeout(alarm)

@@ -17,11 +17,11 @@ import {
 import type { UploadTracker } from './tracker.ts'
 
 /** How long a colleague's change waits for its images, in ms. */
-const SOON = 1000
+const MAX_CHANGE_DELAY = 1000
 /** How long the upload of a file waits for images that are still being downloaded to this device, in ms. */
-const LEAVING_PATIENCE = 1000
+const MAX_UPLOAD_DELAY = 1000
 /** Time in ms during which notifications of new images are collected. Somebody may add a thousand at once. */
-const GATHER = 300
+const GATHER_MS = 300
 
 export interface ImagesHost extends ImageStore {
   /** Returns null if the file isn't on this device any more. */
@@ -65,16 +65,17 @@ export class SharedImages {
 
   /** Called when an image has arrived on this device, from wherever. */
   arrived(sha1: string): void {
-    void this.#strike(sha1)
+    void this.#removeFromMissing(sha1)
     this.options.onArrived?.(sha1)
   }
 
-  async #strike(sha1: string): Promise<void> {
+  async #removeFromMissing(sha1: string): Promise<void> {
     for (const [fileKey, record] of await this.links.records())
-      if (record.images?.includes(sha1) && this.links.mayChange(fileKey)) forget(record, new Set([sha1]))
+      if (record.images?.includes(sha1) && this.links.mayChange(fileKey))
+        removeFromMissing(record, new Set([sha1]))
   }
 
-  #keep(): Promise<void> {
+  #saveLinks(): Promise<void> {
     return this.links.keep().catch((error) => this.host.log('error', "a file's images weren't noted", error))
   }
 
@@ -82,7 +83,7 @@ export class SharedImages {
    * Returns the images that a file lacks, and saves their list. The saved list may be incomplete after a crash or if an
    * earlier version of the application wrote it, so it is compared with the document.
    */
-  async #lacking(fileKey: string): Promise<string[]> {
+  async #updateMissing(fileKey: string): Promise<string[]> {
     const { links, host } = this
     const shown = await host.shown(fileKey).catch((error) => {
       host.log('warn', `${fileKey}: which images it shows is unknown`, error)
@@ -91,19 +92,19 @@ export class SharedImages {
     const ids = [...new Set([...(links.record(fileKey)?.images ?? []), ...shown])]
     const here = await host.has(ids)
     const record = links.record(fileKey)
-    const isNews = forget(record, new Set(ids.filter((_, i) => here[i])))
+    const isNews = removeFromMissing(record, new Set(ids.filter((_, i) => here[i])))
     const missing = ids.filter((_, i) => !here[i])
-    if (note(record, missing) || isNews) await this.#keep()
+    if (addToMissing(record, missing) || isNews) await this.#saveLinks()
     return links.record(fileKey)?.images ?? []
   }
 
-  async #add(fileKey: string, images: { first?: string[]; rest: string[] }): Promise<void> {
+  async #queueDownloads(fileKey: string, images: { first?: string[]; rest: string[] }): Promise<void> {
     const key = this.links.record(fileKey)?.key
     const name = this.host.name(fileKey)
     if (!key || name === null) return
     try {
       const missing = await this.downloads.add({ fileKey, key, name }, images)
-      if (note(this.links.record(fileKey), missing)) await this.#keep()
+      if (addToMissing(this.links.record(fileKey), missing)) await this.#saveLinks()
     } catch (error) {
       this.host.log('warn', "a file's images couldn't be queued", error)
     }
@@ -111,7 +112,7 @@ export class SharedImages {
 
   /** Starts to download the images of a new local copy. Never throws, so that the file opens in any case. */
   async follow(fileKey: string, document: Message): Promise<void> {
-    await this.#add(fileKey, imageDownloadOrder(document))
+    await this.#queueDownloads(fileKey, imageDownloadOrder(document))
   }
 
   /** Requests all missing images after signing in. */
@@ -125,18 +126,18 @@ export class SharedImages {
    * was offline.
    */
   async ask(fileKey: string): Promise<void> {
-    await this.#askFor(fileKey, await this.#lacking(fileKey))
+    await this.#downloadAvailable(fileKey, await this.#updateMissing(fileKey))
   }
 
   /**
    * Downloads those missing images that the service has. It sends a notification when others are uploaded, so thousands
    * of futile requests are avoided.
    */
-  async #askFor(fileKey: string, lacking: string[]): Promise<void> {
+  async #downloadAvailable(fileKey: string, lacking: string[]): Promise<void> {
     const key = this.links.record(fileKey)?.key
     if (!key || lacking.length === 0) return
     const there = await this.downloads.sizes(key, lacking).catch(() => null)
-    await this.#add(fileKey, { rest: there ? lacking.filter((id) => id in there) : lacking })
+    await this.#queueDownloads(fileKey, { rest: there ? lacking.filter((id) => id in there) : lacking })
   }
 
   /** Called when somebody has uploaded an image of a file. */
@@ -146,9 +147,9 @@ export class SharedImages {
     if (others) return void others.push(sha1)
     const rest = [sha1]
     this.#came.set(fileKey, rest)
-    await new Promise<void>((done) => void this.host.time.after(GATHER, done))
+    await new Promise<void>((done) => void this.host.time.after(GATHER_MS, done))
     this.#came.delete(fileKey)
-    await this.#add(fileKey, { rest })
+    await this.#queueDownloads(fileKey, { rest })
   }
 
   /**
@@ -186,7 +187,7 @@ export class SharedImages {
     const { host } = this
     const sizes = await host.sizes(ids)
     const soon = new Promise<undefined>(
-      (late) => void host.time.after(LEAVING_PATIENCE, () => late(undefined)),
+      (late) => void host.time.after(MAX_UPLOAD_DELAY, () => late(undefined)),
     )
     const late = (id: string) =>
       this.comes(id).then(
@@ -214,15 +215,15 @@ export class SharedImages {
     const late = new Set(ids.filter((_, i) => !here[i]))
     if (late.size === 0) return
     // save the list first, since the service may announce an image right after it was requested
-    note(record, late)
+    addToMissing(record, late)
     const absent = new Set<string>()
     if (this.downloads.pendingOf(fileKey).length === 0) {
-      const signal = AbortSignal.timeout(SOON)
+      const signal = AbortSignal.timeout(MAX_CHANGE_DELAY)
       const get = async (sha1: string) => {
         if (!(await this.downloads.want(sha1)))
           await this.host.put(await imageFrom(this.links.client, key, sha1, { signal }))
         late.delete(sha1)
-        forget(record, new Set([sha1]))
+        removeFromMissing(record, new Set([sha1]))
       }
       const getting = eachOf([...late], DOWNLOADS_AT_ONCE, (sha1) =>
         get(sha1).catch((error) => {
@@ -233,14 +234,14 @@ export class SharedImages {
     }
     // images that failed are requested again in the queue
     const rest = [...late].filter((id) => !absent.has(id))
-    if (rest.length > 0) void this.#askFor(fileKey, rest)
+    if (rest.length > 0) void this.#downloadAvailable(fileKey, rest)
   }
 }
 
 type Waiting = Pick<LinkRecord, 'images'> | null
 
 /** Adds images to a file's list of missing ones. Returns whether any of them is new there. */
-function note(record: Waiting, ids: Iterable<string>): boolean {
+function addToMissing(record: Waiting, ids: Iterable<string>): boolean {
   if (!record) return false
   const known = record.images?.length ?? 0
   const all = new Set([...(record.images ?? []), ...ids])
@@ -249,7 +250,7 @@ function note(record: Waiting, ids: Iterable<string>): boolean {
 }
 
 /** Removes images from a file's list of missing ones. Returns whether any of them was there. */
-function forget(record: Waiting, ids: ReadonlySet<string>): boolean {
+function removeFromMissing(record: Waiting, ids: ReadonlySet<string>): boolean {
   if (!record?.images) return false
   const known = record.images.length
   record.images = record.images.filter((id) => !ids.has(id))

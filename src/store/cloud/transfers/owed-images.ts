@@ -10,15 +10,15 @@ import type { UploadTracker } from './tracker.ts'
 import { UPLOAD_RETRY_DELAYS } from './uploads.ts'
 
 /** How long a change waits for its images to be uploaded, in ms. */
-const SOON = 1000
+const MAX_CHANGE_DELAY = 1000
 /** Time until a failed upload is tried again, in ms. It doubles with each attempt. */
-const AGAIN = 60_000
+const FIRST_RETRY_DELAY = 60_000
 /** Maximum time until a failed upload is tried again, in ms. */
-const LONGEST_AGAIN = 60 * 60_000
+const MAX_RETRY_DELAY = 60 * 60_000
 /** Time limit for a request without data, in ms. */
-const PATIENCE = 60_000
+const REQUEST_TIMEOUT = 60_000
 /** The slowest connection that is supported, in bytes per ms. Larger images get more time accordingly. */
-const SLOWEST = 10
+const MIN_BYTES_PER_MS = 10
 
 export interface OwedHost {
   /** Returns null if the file isn't on this device any more. */
@@ -38,10 +38,10 @@ export interface OwedHost {
 }
 
 /** Creates the queues in which images are uploaded, one for each simultaneous upload. */
-const newLines = () => Array.from({ length: AT_ONCE }, () => new SerialQueue())
+const createUploadQueues = () => Array.from({ length: AT_ONCE }, () => new SerialQueue())
 
 /** The state of the images that the service still lacks of one file. */
-interface Debt {
+interface UnsentImages {
   /** Images that the service certainly has. */
   there: Set<string>
   /** Images that are being uploaded. */
@@ -73,8 +73,8 @@ interface Debt {
  */
 export class OwedImages {
   /** By the file's key at the service. */
-  readonly #debts = new Map<string, Debt>()
-  #lines = newLines()
+  readonly #debts = new Map<string, UnsentImages>()
+  #lines = createUploadQueues()
   #next = 0
   #closed = false
 
@@ -93,7 +93,7 @@ export class OwedImages {
     const { links, host } = this
     const record = links.record(fileKey)
     if (!record) return
-    const debt = this.#debtOf(record.key)
+    const debt = this.#stateOf(record.key)
     const owed = images.filter((id) => !debt.there.has(id))
     if (owed.length === 0) return
     // if earlier images are still being uploaded, don't wait for these either
@@ -101,9 +101,9 @@ export class OwedImages {
     record.owed = [...new Set([...(record.owed ?? []), ...owed])]
     debt.sends++
     for (const id of owed) debt.unseen.delete(id)
-    const settled = this.#settle(fileKey, owed, { isNew: true })
+    const settled = this.#uploadImages(fileKey, owed, { isNew: true })
     if (!isBehind)
-      await Promise.race([settled, new Promise<void>((late) => void host.time.after(SOON, late))])
+      await Promise.race([settled, new Promise<void>((late) => void host.time.after(MAX_CHANGE_DELAY, late))])
     // save the list before the change is sent, since afterwards nothing else tells that these images are missing
     if (owed.some((id) => record.owed?.includes(id))) await this.#save(fileKey, debt)
   }
@@ -115,42 +115,42 @@ export class OwedImages {
   async follow(fileKey: string): Promise<void> {
     const record = this.links.record(fileKey)
     if (!record) return
-    const debt = this.#debtOf(record.key)
+    const debt = this.#stateOf(record.key)
     debt.there.clear()
     debt.isSaved = record.owed !== undefined
-    if (record.owed) await this.#settle(fileKey, record.owed)
+    if (record.owed) await this.#uploadImages(fileKey, record.owed)
   }
 
   /** Continues all uploads after signing in. */
   async resume(): Promise<void> {
-    this.#forget()
+    this.#resetAll()
     for (const [fileKey, { owed }] of await this.links.records()) if (owed) void this.follow(fileKey)
   }
 
   /** Called when an image has arrived on this device, since it may have to be uploaded to other files. */
   async arrived(id: string): Promise<void> {
     for (const [fileKey, { owed }] of await this.links.records())
-      if (owed?.includes(id)) await this.#settle(fileKey, [id])
+      if (owed?.includes(id)) await this.#uploadImages(fileKey, [id])
   }
 
   /** Called when the service has got an image of a file, perhaps from a colleague. It needn't be uploaded any more. */
   async came(fileKey: string, id: string): Promise<void> {
-    if (this.links.record(fileKey)?.owed?.includes(id)) await this.#settle(fileKey, [id])
+    if (this.links.record(fileKey)?.owed?.includes(id)) await this.#uploadImages(fileKey, [id])
   }
 
   close(): void {
     this.#closed = true
-    this.#forget()
+    this.#resetAll()
   }
 
-  #forget(): void {
+  #resetAll(): void {
     for (const { cancelAgain } of this.#debts.values()) cancelAgain?.()
     this.#debts.clear()
     // the next session's uploads must not wait for those of the previous one
-    this.#lines = newLines()
+    this.#lines = createUploadQueues()
   }
 
-  #debtOf(key: string): Debt {
+  #stateOf(key: string): UnsentImages {
     let debt = this.#debts.get(key)
     if (!debt) {
       debt = {
@@ -171,7 +171,7 @@ export class OwedImages {
     return debt
   }
 
-  async #save(fileKey: string, debt: Debt): Promise<void> {
+  async #save(fileKey: string, debt: UnsentImages): Promise<void> {
     debt.isSaved = this.links.record(fileKey)?.owed !== undefined
     // the next start of the program may already be using the folder
     if (this.#closed) return
@@ -184,28 +184,32 @@ export class OwedImages {
    * Uploads images and notes which ones fail. Never throws. `isNew` means that the user has just added the images, and
    * is told if any are missing.
    */
-  async #settle(fileKey: string, images: string[], { isNew = false, mayWait = true } = {}): Promise<void> {
+  async #uploadImages(
+    fileKey: string,
+    images: string[],
+    { isNew = false, mayWait = true } = {},
+  ): Promise<void> {
     const { links } = this
     const record = links.record(fileKey)
     if (!record || this.#closed || !links.signedIn || !links.isOwn(record) || record.role === 'viewer') return
     const { key } = record
-    const debt = this.#debtOf(key)
+    const debt = this.#stateOf(key)
     const due = images.filter((id) => record.owed?.includes(id) && !debt.underWay.has(id))
     if (due.length === 0) return
     for (const id of due) debt.underWay.add(id)
     links.noteSendsImages(fileKey, true)
     const arrived = (ids: string[]) => {
       for (const id of ids) debt.there.add(id)
-      this.#strike(fileKey, key, ids)
+      this.#removeFromUnsent(fileKey, key, ids)
     }
     const send = async (id: string) => {
       const bytes = await soundImage(this.host.image, id)
       if (!bytes) {
-        if (mayWait) void this.#await(fileKey, key, id, isNew)
+        if (mayWait) void this.#waitThenUpload(fileKey, key, id, isNew)
         return
       }
-      const signal = AbortSignal.timeout(PATIENCE + Math.ceil(bytes.length / SLOWEST))
-      await sendImage(this.#sending(key, signal), id, bytes)
+      const signal = AbortSignal.timeout(REQUEST_TIMEOUT + Math.ceil(bytes.length / MIN_BYTES_PER_MS))
+      await sendImage(this.#sendOptions(key, signal), id, bytes)
       arrived([id])
       debt.tries = 0
     }
@@ -214,25 +218,27 @@ export class OwedImages {
       debt.refused.set(id, reasonOf(error))
     }
     try {
-      const missing = await missingImages(this.#sending(key, AbortSignal.timeout(PATIENCE)), due)
+      const missing = await missingImages(this.#sendOptions(key, AbortSignal.timeout(REQUEST_TIMEOUT)), due)
       const there = due.filter((id) => !missing.includes(id))
       arrived(there)
-      if (!isNew) void this.#mend(key, there)
-      await Promise.all(missing.map((id) => this.#inLine(() => send(id)).catch((error) => refuse(id, error))))
+      if (!isNew) void this.#replaceDamagedImages(key, there)
+      await Promise.all(
+        missing.map((id) => this.#runWhenFree(() => send(id)).catch((error) => refuse(id, error))),
+      )
     } catch (error) {
       for (const id of due) refuse(id, error)
     }
     for (const id of due) debt.underWay.delete(id)
     if (debt.underWay.size === 0) links.noteSendsImages(fileKey, false)
     if (debt.isSaved) await this.#save(fileKey, debt)
-    if (!isNew && debt.refused.size > 0) await this.#passOver(fileKey, debt)
-    this.#tell(fileKey, debt)
+    if (!isNew && debt.refused.size > 0) await this.#findUnusedImages(fileKey, debt)
+    this.#reportProblems(fileKey, debt)
     if (debt.refused.size > 0) this.#tryAgain(fileKey, debt)
   }
 
   /** Removes images from the list of those that a file has to upload. */
-  #strike(fileKey: string, key: string, ids: string[]): void {
-    const { refused, lost, unseen } = this.#debtOf(key)
+  #removeFromUnsent(fileKey: string, key: string, ids: string[]): void {
+    const { refused, lost, unseen } = this.#stateOf(key)
     for (const id of ids) for (const each of [refused, lost, unseen]) each.delete(id)
     // a new local copy may have taken over the shared file
     const record = this.links.record(fileKey)
@@ -241,7 +247,7 @@ export class OwedImages {
     if (record.owed.length === 0) delete record.owed
   }
 
-  #sending(key: string, signal: AbortSignal): Sending {
+  #sendOptions(key: string, signal: AbortSignal): Sending {
     const { retryDelays = UPLOAD_RETRY_DELAYS, sleep } = this.options
     return {
       client: this.links.client,
@@ -252,13 +258,13 @@ export class OwedImages {
   }
 
   /** Runs an upload when one of the few simultaneous ones is free. All files share them. */
-  #inLine(task: () => Promise<void>): Promise<void> {
+  #runWhenFree(task: () => Promise<void>): Promise<void> {
     const free = this.#lines.find((line) => !line.busy)
     return (free ?? this.#lines[this.#next++ % AT_ONCE]!).run(task)
   }
 
   /** Replaces images that are damaged on this device, because somebody else has uploaded them. */
-  async #mend(key: string, images: string[]): Promise<void> {
+  async #replaceDamagedImages(key: string, images: string[]): Promise<void> {
     const { host } = this
     for (const id of images)
       if (!(await soundImage(host.image, id)))
@@ -266,36 +272,36 @@ export class OwedImages {
   }
 
   /** Waits for an image that isn't on this device or is damaged, since it may just be arriving for another file. */
-  async #await(fileKey: string, key: string, id: string, isNew: boolean): Promise<void> {
-    const debt = this.#debtOf(key)
+  async #waitThenUpload(fileKey: string, key: string, id: string, isNew: boolean): Promise<void> {
+    const debt = this.#stateOf(key)
     // if only the connection is missing, the next one tries again
     const comes = await this.host.comes(id, fileKey).catch(() => null)
-    if (comes) return this.#settle(fileKey, [id], { isNew, mayWait: false })
+    if (comes) return this.#uploadImages(fileKey, [id], { isNew, mayWait: false })
     if (comes === null) return
     if (isNew) debt.lost.add(id)
-    else await this.#passOver(fileKey, debt)
+    else await this.#findUnusedImages(fileKey, debt)
     // only drop the image while connected, because a change that hasn't arrived yet may use it
     if (debt.unseen.has(id) && this.links.live(fileKey)?.connection === 'live') {
-      this.#strike(fileKey, key, [id])
+      this.#removeFromUnsent(fileKey, key, [id])
       await this.#save(fileKey, debt)
     } else this.#tryAgain(fileKey, debt)
-    this.#tell(fileKey, debt)
+    this.#reportProblems(fileKey, debt)
   }
 
   /**
    * Finds out which of the missing images the document doesn't use any more. They still have to be uploaded, for older
    * versions and for undo, but the user isn't told about them.
    */
-  async #passOver(fileKey: string, debt: Debt): Promise<void> {
+  async #findUnusedImages(fileKey: string, debt: UnsentImages): Promise<void> {
     const { sends } = debt
     const shown = await this.host.shown(fileKey).catch(() => null)
     const owed = this.links.record(fileKey)?.owed
     if (shown && owed && debt.sends === sends) debt.unseen = new Set(owed.filter((id) => !shown.includes(id)))
   }
 
-  #tryAgain(fileKey: string, debt: Debt): void {
+  #tryAgain(fileKey: string, debt: UnsentImages): void {
     if (this.#closed || debt.cancelAgain) return
-    const wait = Math.min(LONGEST_AGAIN, AGAIN * 2 ** debt.tries++)
+    const wait = Math.min(MAX_RETRY_DELAY, FIRST_RETRY_DELAY * 2 ** debt.tries++)
     debt.cancelAgain = this.host.time.after(wait, () => {
       debt.cancelAgain = null
       void this.follow(fileKey)
@@ -303,7 +309,7 @@ export class OwedImages {
   }
 
   /** Shows the user in the list of transfers why images don't reach others. */
-  #tell(fileKey: string, debt: Debt): void {
+  #reportProblems(fileKey: string, debt: UnsentImages): void {
     const { tracker } = this
     if (!this.links.record(fileKey)) return tracker.remove(debt.row)
     const { unseen } = debt
@@ -332,7 +338,7 @@ export class OwedImages {
     const retry = () => {
       debt.told = null
       tracker.begin(about)
-      void this.follow(fileKey).then(() => this.#tell(fileKey, debt))
+      void this.follow(fileKey).then(() => this.#reportProblems(fileKey, debt))
     }
     debt.row = tracker.begin(about, { retry, cancel: () => tracker.remove(debt.row) })
     tracker.failed(debt.row, text)

@@ -1,7 +1,7 @@
 import type { Time } from '../link-host.ts'
 
 /** Minimum time between two uploads of a file's thumbnail, in ms. */
-const EVERY = 60_000
+const UPLOAD_INTERVAL = 60_000
 
 /** Uploads the thumbnail of a file at most once a minute, because it changes with every edit. */
 export class Thumbnails {
@@ -16,7 +16,7 @@ export class Thumbnails {
   saved(fileKey: string): void {
     if (this.#planned.has(fileKey)) return
     const now = this.time.now()
-    const wait = Math.max(0, (this.#sentAt.get(fileKey) ?? Number.NEGATIVE_INFINITY) + EVERY - now)
+    const wait = Math.max(0, (this.#sentAt.get(fileKey) ?? Number.NEGATIVE_INFINITY) + UPLOAD_INTERVAL - now)
     const send = () => {
       this.#planned.delete(fileKey)
       this.#sentAt.set(fileKey, this.time.now())

@@ -153,8 +153,8 @@ export class UploadTracker {
     const change = { bytesSent, state: 'uploading', attempt: undefined, ...speed } as const
     const wait = entry.toldAt + EVENT_EVERY - now
     if (state !== 'uploading' || wait <= 0) return this.#change(entry, change)
-    set(entry.record, change)
-    entry.cancelTelling ??= this.time.after(wait, () => this.#tellOf(entry))
+    changeRecord(entry.record, change)
+    entry.cancelTelling ??= this.time.after(wait, () => this.#notifyOfEntry(entry))
   }
 
   retrying(id: string, attempt: number, bytesSent?: number): void {
@@ -194,7 +194,7 @@ export class UploadTracker {
 
   remove(id: string): void {
     this.#entries.get(id)?.cancelTelling?.()
-    if (this.#entries.delete(id)) this.#tell({ removed: id })
+    if (this.#entries.delete(id)) this.#notifyListeners({ removed: id })
   }
 
   /** Removes the transfers of some files, including hidden ones. */
@@ -218,20 +218,20 @@ export class UploadTracker {
   }
 
   #change(entry: Entry, change: Partial<UploadRecord>): void {
-    set(entry.record, change)
+    changeRecord(entry.record, change)
     const { state, missingImages, error } = entry.record
     if (state === 'retrying' || state === 'failed' || missingImages || error) entry.isShown = true
-    this.#tellOf(entry)
+    this.#notifyOfEntry(entry)
   }
 
-  #tellOf(entry: Entry): void {
+  #notifyOfEntry(entry: Entry): void {
     entry.cancelTelling?.()
     entry.cancelTelling = null
     entry.toldAt = this.time.now()
-    if (this.#isShown(entry)) this.#tell({ upload: entry.record })
+    if (this.#isShown(entry)) this.#notifyListeners({ upload: entry.record })
   }
 
-  #tell(event: UploadEvent): void {
+  #notifyListeners(event: UploadEvent): void {
     for (const listener of [...this.#listeners]) {
       try {
         listener('upload' in event ? { upload: { ...event.upload } } : event)
@@ -248,7 +248,7 @@ const ENDED = { attempt: undefined, ...NO_SPEED }
 const hasEnded = ({ state }: UploadRecord): boolean => state === 'done' || state === 'failed'
 
 /** Changes a record. Undefined fields are deleted, because records are sent to other processes. */
-function set(record: UploadRecord, change: Partial<UploadRecord>): void {
+function changeRecord(record: UploadRecord, change: Partial<UploadRecord>): void {
   Object.assign(record, change)
   for (const name of Object.keys(change) as (keyof UploadRecord)[])
     if (record[name] === undefined) delete record[name]

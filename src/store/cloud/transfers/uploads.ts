@@ -56,7 +56,7 @@ export interface UploadsHost {
 export type Finish = 'done' | 'later' | 'refused' | 'elsewhere'
 
 /** Error codes after which the upload isn't repeated automatically, because it would only fail again. */
-const LASTING = new Set(['quota_exceeded', 'too_large', 'account_suspended', 'capacity_reached'])
+const PERMANENT_REFUSALS = new Set(['quota_exceeded', 'too_large', 'account_suspended', 'capacity_reached'])
 
 /** A part of an upload that isn't a file's content, for example of a library. */
 export interface Part {
@@ -132,7 +132,7 @@ export class Uploads {
     if (name === null) throw new StoreError('not-found', t('No such file'))
     // another account may log in before the upload is complete
     const uid = links.userId ?? undefined
-    const run = this.#begin(fileKey, name, () => links.isOwn({ uid }))
+    const run = this.#startRun(fileKey, name, () => links.isOwn({ uid }))
     let answer: T
     let content: Content
     try {
@@ -159,7 +159,7 @@ export class Uploads {
     } catch (error) {
       this.#running.delete(fileKey)
       if (isCanceled(error)) {
-        if (await this.#abandon(fileKey, record)) throw error
+        if (await this.#deleteCancelled(fileKey, record)) throw error
         return answer
       }
       host.log('warn', "an upload didn't finish: it goes on when the file is next opened", error)
@@ -176,7 +176,7 @@ export class Uploads {
         cause: reasonOf(error),
       })
     }
-    await this.#landed(fileKey, run, record)
+    await this.#noteUploaded(fileKey, run, record)
     links.join(fileKey)
     return answer
   }
@@ -191,7 +191,7 @@ export class Uploads {
     if (name === null || this.#running.has(fileKey)) return 'later'
     const { session } = links.client
     const isWanted = () => links.client.session === session && links.record(fileKey) === record
-    const run = this.#begin(fileKey, name, isWanted)
+    const run = this.#startRun(fileKey, name, isWanted)
     try {
       const there = await this.#retry(run, () => this.#firstContent(record.key, run.stop.signal))
       if (there === null) await this.#fill(run, record, await host.content(fileKey))
@@ -201,15 +201,15 @@ export class Uploads {
         tracker.remove(run.id)
         return 'elsewhere'
       }
-      if (!isWanted()) throw paused()
-      await this.#landed(fileKey, run, record)
+      if (!isWanted()) throw pausedError()
+      await this.#noteUploaded(fileKey, run, record)
       return 'done'
     } catch (error) {
       this.#running.delete(fileKey)
-      if (isCanceled(error)) return (await this.#abandon(fileKey, record)) ? 'later' : 'done'
+      if (isCanceled(error)) return (await this.#deleteCancelled(fileKey, record)) ? 'later' : 'done'
       if (refusalCode(error) === 'gone') {
         tracker.remove(run.id)
-        await this.#leave(fileKey)
+        await this.#unlinkFile(fileKey)
         return 'later'
       }
       host.log('warn', "an interrupted upload didn't finish", error)
@@ -217,7 +217,7 @@ export class Uploads {
       const code = refusalCode(error)
       // another device was faster, or this device's own upload succeeded and the response was lost
       if (code === 'already' || code === 'head_moved') return 'elsewhere'
-      return code && LASTING.has(code) ? 'refused' : 'later'
+      return code && PERMANENT_REFUSALS.has(code) ? 'refused' : 'later'
     }
   }
 
@@ -242,14 +242,14 @@ export class Uploads {
     const run = this.#running.get(fileKey)
     const record = this.links.record(fileKey)
     if (run) run.stop.abort()
-    else if (record?.pendingUpload) await this.#abandon(fileKey, record)
+    else if (record?.pendingUpload) await this.#deleteCancelled(fileKey, record)
     else {
       const id = this.tracker.of(fileKey)
       if (id) this.tracker.remove(id)
     }
   }
 
-  #begin(fileKey: string, name: string, isWanted: () => boolean): Run {
+  #startRun(fileKey: string, name: string, isWanted: () => boolean): Run {
     const { tracker, host } = this
     const id = tracker.begin(
       // a user who has just created a file doesn't expect to see an upload
@@ -272,7 +272,7 @@ export class Uploads {
     const canceled = () => canceledError(t('Upload canceled'))
     const step = async () => {
       if (run.stop.signal.aborted) throw canceled()
-      if (this.#closed || !run.isWanted()) throw paused()
+      if (this.#closed || !run.isWanted()) throw pausedError()
       try {
         return await request()
       } catch (error) {
@@ -287,7 +287,7 @@ export class Uploads {
     )
   }
 
-  #sending(run: Run, key: string): Sending {
+  #sendOptions(run: Run, key: string): Sending {
     return {
       client: this.links.client,
       key,
@@ -304,7 +304,7 @@ export class Uploads {
     const { tracker, host, links } = this
     const { bytes, seq, images } = content
     const { key } = record
-    const sending = this.#sending(run, key)
+    const sending = this.#sendOptions(run, key)
     const missing = images.length > 0 ? await missingImages(sending, images) : []
     const found = await this.#retry(run, () =>
       Promise.race([host.imageSizes(missing), aborted(run.stop.signal)]),
@@ -340,7 +340,7 @@ export class Uploads {
     record.acked = Math.max(record.acked, seq)
   }
 
-  async #landed(fileKey: string, run: Run, record: LinkRecord): Promise<void> {
+  async #noteUploaded(fileKey: string, run: Run, record: LinkRecord): Promise<void> {
     this.#running.delete(fileKey)
     delete record.pendingUpload
     delete record.wasShared
@@ -354,7 +354,7 @@ export class Uploads {
    * Deletes a file at the service, because the user has cancelled its upload. Returns false if it was too late, since
    * the upload is already complete.
    */
-  async #abandon(fileKey: string, record: LinkRecord): Promise<boolean> {
+  async #deleteCancelled(fileKey: string, record: LinkRecord): Promise<boolean> {
     const { links, tracker, host } = this
     const query = { empty: '1' } as const
     try {
@@ -369,12 +369,12 @@ export class Uploads {
       host.log('warn', 'the server keeps an empty file of an upload that was canceled', error)
     }
     const id = tracker.of(fileKey)
-    await this.#leave(fileKey)
+    await this.#unlinkFile(fileKey)
     if (id) tracker.remove(id)
     return true
   }
 
-  async #leave(fileKey: string): Promise<void> {
+  async #unlinkFile(fileKey: string): Promise<void> {
     // set the file's owner before its link is removed, since the signed-in account takes over files without an owner
     await this.host.left(fileKey, this.links.record(fileKey)?.uid)
     await this.links.unlink(fileKey)
@@ -428,4 +428,4 @@ export class Uploads {
   }
 }
 
-const paused = () => new StoreError('offline', t("The upload goes on when you're connected again."))
+const pausedError = () => new StoreError('offline', t("The upload goes on when you're connected again."))

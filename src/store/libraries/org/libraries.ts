@@ -31,14 +31,14 @@ import type { LibraryCache, Offers } from './cache.ts'
 import type { LibraryCloud, LibraryHost } from './host.ts'
 
 /** How many images are downloaded at the same time. */
-const PICTURES_AT_ONCE = 8
+const MAX_PARALLEL_IMAGES = 8
 /** How long a request waits for images, in ms. Slower images are downloaded in the background. */
-const SOON = 1000
+const IMAGE_WAIT_MS = 1000
 /** How long a library that doesn't exist isn't requested again, in ms. */
-const NOT_PUBLISHED = 60_000
+const MISSING_LIBRARY_MS = 60_000
 
-const isCode = (error: unknown, code: StoreErrorCode) => isStoreError(error) && error.code === code
-export const isOffline = (error: unknown) => isCode(error, 'offline')
+const hasErrorCode = (error: unknown, code: StoreErrorCode) => isStoreError(error) && error.code === code
+export const isOffline = (error: unknown) => hasErrorCode(error, 'offline')
 
 /** What one account has read about its organisations' libraries. */
 export interface Shelf {
@@ -60,9 +60,9 @@ export class OrgLibraries {
   /** Whether the service accepts several items in one upload. Becomes false when it refuses one. */
   takesBundles = true
   /** The data of each account that was signed in since the start, by account id. */
-  readonly #shelves = new Map<string, Promise<Shelf>>()
+  readonly #librariesByAccount = new Map<string, Promise<Shelf>>()
   /** Images that are still missing, each with the library that contains it. */
-  readonly #late = new Map<string, string>()
+  readonly #missingImages = new Map<string, string>()
   /** Images that are being downloaded, by id. */
   readonly #coming = new Map<string, Promise<boolean>>()
 
@@ -81,10 +81,10 @@ export class OrgLibraries {
    */
   shelf(): Promise<Shelf> {
     const uid = this.cloud.userId ?? ''
-    let shelf = this.#shelves.get(uid)
+    let shelf = this.#librariesByAccount.get(uid)
     if (!shelf) {
       shelf = this.#load(this.host.cacheOf(uid || 'nobody'))
-      this.#shelves.set(uid, shelf)
+      this.#librariesByAccount.set(uid, shelf)
     }
     return shelf
   }
@@ -131,7 +131,7 @@ export class OrgLibraries {
         client.call('GET /libraries', { query: { file: space.key } }),
         client
           .call('GET /files/:key/libraries', { params: { key: space.key } })
-          .then(({ enabled }) => this.#adopt(fileKey, enabled))
+          .then(({ enabled }) => this.#saveEnabledLibraries(fileKey, enabled))
           .catch((error) => this.host.log('warn', "libraries: the file's enabled libraries", error)),
       ])
       const found = libraries.filter(({ libraryFileKey }) => typeof libraryFileKey === 'string')
@@ -154,7 +154,7 @@ export class OrgLibraries {
    * Saves which libraries the service has enabled for a file. Local libraries stay enabled, because the service doesn't
    * know them.
    */
-  async #adopt(fileKey: string, enabled: readonly string[]): Promise<FileMeta> {
+  async #saveEnabledLibraries(fileKey: string, enabled: readonly string[]): Promise<FileMeta> {
     const { file } = this.#space(fileKey)
     const next = [...new Set([...file.enabledLibraries.filter(isLocalLibraryKey), ...enabled])]
     if (next.join() === file.enabledLibraries.join()) return structuredClone(file)
@@ -168,7 +168,7 @@ export class OrgLibraries {
       params: { key: space.key, library },
       body: { enabled: isOn },
     })
-    return this.#adopt(fileKey, enabled)
+    return this.#saveEnabledLibraries(fileKey, enabled)
   }
 
   // ------------------------------------------------------------ reading libraries
@@ -184,8 +184,8 @@ export class OrgLibraries {
       return library
     } catch (error) {
       if (isOffline(error)) return shelf.records.get(key) ?? null
-      if (!isCode(error, 'not-found')) throw error
-      shelf.absent.set(key, this.host.now() + NOT_PUBLISHED)
+      if (!hasErrorCode(error, 'not-found')) throw error
+      shelf.absent.set(key, this.host.now() + MISSING_LIBRARY_MS)
       return null
     }
   }
@@ -227,7 +227,7 @@ export class OrgLibraries {
       const manifest = await this.cloud.client.call('GET /libraries/:library/versions/:version', {
         params: { library: key, version: String(version ?? 'latest') },
       })
-      await this.#fetchPictures(
+      await this.#downloadMissingImages(
         key,
         manifest.assets.flatMap(({ thumbnail }) => thumbnail?.sha1 ?? []),
       )
@@ -243,24 +243,24 @@ export class OrgLibraries {
   /** Returns the newest version, or null if the library was never published. */
   async latest(key: string): Promise<LibraryVersion | null> {
     return this.getVersion(key).catch((error) => {
-      if (isCode(error, 'not-found')) return null
+      if (hasErrorCode(error, 'not-found')) return null
       throw error
     })
   }
 
   /** Returns those images that aren't on this device. */
-  async #lacking(ids: Iterable<string>): Promise<string[]> {
+  async #missingAmong(ids: Iterable<string>): Promise<string[]> {
     const wanted = [...new Set(ids)].filter((id) => SHA1.test(id))
     const here = await this.host.blobs.has(wanted).catch(() => [])
     return wanted.filter((_, i) => !here[i])
   }
 
   /** Downloads missing images. Returns after a short time, even if some are still missing or can't be downloaded. */
-  async #fetchPictures(library: string, ids: Iterable<string>): Promise<void> {
-    const missing = await this.#lacking(ids)
-    for (const sha1 of missing) this.#late.set(sha1, library)
+  async #downloadMissingImages(library: string, ids: Iterable<string>): Promise<void> {
+    const missing = await this.#missingAmong(ids)
+    for (const sha1 of missing) this.#missingImages.set(sha1, library)
     const bring = async (sha1: string) => void (await this.comes(sha1).catch(() => false))
-    await inTime([eachOf(missing, PICTURES_AT_ONCE, bring)], SOON)
+    await inTime([eachOf(missing, MAX_PARALLEL_IMAGES, bring)], IMAGE_WAIT_MS)
   }
 
   /**
@@ -270,26 +270,26 @@ export class OrgLibraries {
   comes(sha1: string, fileKey?: string): Promise<boolean> {
     const known = this.#coming.get(sha1)
     if (known) return known
-    const library = this.#late.get(sha1)
-    const libraries = library === undefined ? this.#usedBy(fileKey) : [library]
+    const library = this.#missingImages.get(sha1)
+    const libraries = library === undefined ? this.#orgLibrariesOf(fileKey) : [library]
     if (libraries.length === 0) return Promise.resolve(false)
-    const coming = this.#bring(sha1, libraries).finally(() => this.#coming.delete(sha1))
+    const coming = this.#downloadFromLibraries(sha1, libraries).finally(() => this.#coming.delete(sha1))
     this.#coming.set(sha1, coming)
     return coming
   }
 
-  #usedBy(fileKey: string | undefined): string[] {
+  #orgLibrariesOf(fileKey: string | undefined): string[] {
     const file = fileKey === undefined ? null : this.host.getMeta(fileKey)
     return file?.enabledLibraries.filter((key) => !isLocalLibraryKey(key)) ?? []
   }
 
   /** Downloads an image from the first library that contains it. */
-  async #bring(sha1: string, libraries: readonly string[]): Promise<boolean> {
+  async #downloadFromLibraries(sha1: string, libraries: readonly string[]): Promise<boolean> {
     let lacking: unknown = null
     for (const library of libraries)
       try {
-        await this.#fetchBlob(library, sha1)
-        this.#late.delete(sha1)
+        await this.#downloadBlob(library, sha1)
+        this.#missingImages.delete(sha1)
         return true
       } catch (error) {
         this.host.log('warn', `libraries: picture ${sha1} of ${library}`, error)
@@ -299,7 +299,7 @@ export class OrgLibraries {
     return false
   }
 
-  async #fetchBlob(library: string, sha1: string): Promise<void> {
+  async #downloadBlob(library: string, sha1: string): Promise<void> {
     const { bytes } = await this.cloud.client.bytes('GET /libraries/:library/blobs/:sha1', {
       params: { library, sha1 },
     })
@@ -309,7 +309,7 @@ export class OrgLibraries {
   }
 
   async diff(key: string, have: readonly AssetVersion[]): Promise<LibraryDiff> {
-    const copies = soundPairs(have)
+    const copies = validAssetVersions(have)
     const nothing: LibraryDiff = { latestVersion: 0, updated: [], removed: [], moved: [] }
     try {
       return await this.cloud.client.call('POST /libraries/:library/diff', {
@@ -317,7 +317,7 @@ export class OrgLibraries {
         body: { have: copies },
       })
     } catch (error) {
-      if (isCode(error, 'not-found')) return nothing
+      if (hasErrorCode(error, 'not-found')) return nothing
       if (!isOffline(error)) throw error
       const newest = await this.newestHere(key)
       return newest ? diffAgainst(newest, newest.version, copies, []) : nothing
@@ -327,15 +327,15 @@ export class OrgLibraries {
   async getPayloads(
     key: string,
     wants: readonly AssetVersion[],
-    isClosed: boolean,
+    includesDependencies: boolean,
   ): Promise<(AssetVersion & { message: Uint8Array })[]> {
     const shelf = await this.shelf()
     // Only the list of a version says on which other assets an asset depends. After a restart, that list may not be
     // loaded yet.
-    if (isClosed && !shelf.versions.has(key)) await this.newestHere(key)
-    const list = isClosed
-      ? await withDependencies(this.#entryIn(shelf, key), soundPairs(wants))
-      : soundPairs(wants)
+    if (includesDependencies && !shelf.versions.has(key)) await this.newestHere(key)
+    const list = includesDependencies
+      ? await withDependencies(this.#assetFinder(shelf, key), validAssetVersions(wants))
+      : validAssetVersions(wants)
     const asked = new Map(list.map((asset) => [asset.key, asset]))
     const taken = new Map<string, AssetVersion & { message: Uint8Array }>()
     const missing: AssetVersion[] = []
@@ -347,7 +347,7 @@ export class OrgLibraries {
     if (missing.length > 0) {
       const { bytes } = await this.cloud.client.bytes('POST /libraries/:library/payloads', {
         params: { library: key },
-        body: { wants: missing, withDependencies: isClosed },
+        body: { wants: missing, withDependencies: includesDependencies },
       })
       for (const { bytes: container, ...asset } of parsePayloadFrames(bytes)) {
         if (!isAssetKey(asset.key) || !isAssetKey(asset.versionHash) || taken.has(asset.key)) continue
@@ -361,7 +361,7 @@ export class OrgLibraries {
         this.host.log('warn', `libraries: ${key} has no asset ${asset}@${versionHash}; the others come`)
     // If a dependency is missing, the assets are still returned. But if all requested assets are missing, there is
     // nothing to return.
-    const [first] = soundPairs(wants)
+    const [first] = validAssetVersions(wants)
     if (first && !wants.some((asset) => taken.has(asset.key)))
       throw new StoreError('not-found', `library ${key} has no asset ${first.key}@${first.versionHash}`)
     await this.#fetchImages(key, [...taken.values()])
@@ -370,7 +370,7 @@ export class OrgLibraries {
   }
 
   /** Returns a function that finds an asset in the newest loaded version that lists it. */
-  #entryIn(shelf: Shelf, library: string) {
+  #assetFinder(shelf: Shelf, library: string) {
     const held = [...(shelf.versions.get(library)?.values() ?? [])].sort((a, b) => b.version - a.version)
     const find = entryFinder(held)
     return async (key: string, versionHash: string) => find(key, versionHash)
@@ -389,7 +389,7 @@ export class OrgLibraries {
         return []
       }
     })
-    await this.#fetchPictures(library, images)
+    await this.#downloadMissingImages(library, images)
   }
 
   async unpublish(key: string): Promise<void> {
@@ -405,7 +405,7 @@ export class OrgLibraries {
   /** Called when notifications may have been missed. Any library may have been published or removed in the meantime. */
   async missed(): Promise<void> {
     ;(await this.shelf()).absent.clear()
-    for (const sha1 of this.#late.keys()) void this.comes(sha1).catch(() => {})
+    for (const sha1 of this.#missingImages.keys()) void this.comes(sha1).catch(() => {})
     this.events.emit({ type: 'missed' })
   }
 
@@ -425,7 +425,7 @@ export class OrgLibraries {
 }
 
 /** Returns the valid entries of a list that may come from a page. */
-const soundPairs = (pairs: readonly AssetVersion[]): AssetVersion[] =>
+const validAssetVersions = (pairs: readonly AssetVersion[]): AssetVersion[] =>
   (Array.isArray(pairs) ? pairs : []).flatMap(({ key, versionHash }) =>
     isAssetKey(key) && isAssetKey(versionHash) ? [{ key, versionHash }] : [],
   )

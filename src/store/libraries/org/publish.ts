@@ -26,16 +26,16 @@ import { invalid } from '../../workspace/rules.ts'
 import type { OrgLibraries, Shelf } from './libraries.ts'
 
 /** Maximum size of a bundle (several items in one upload) in bytes, and maximum number of its items. */
-const BUNDLE = { bytes: 4 * 1024 * 1024, items: 500 }
+const BUNDLE_LIMITS = { bytes: 4 * 1024 * 1024, items: 500 }
 /** Items larger than this are uploaded by themselves. In bytes. */
-const ALONE = 4 * 1024 * 1024
+const MAX_BUNDLED_BYTES = 4 * 1024 * 1024
 /** How many uploads run at the same time. */
-const SENT_AT_ONCE = 4
+const MAX_PARALLEL_UPLOADS = 4
 
-type Head = { type: 'payload'; key: string; versionHash: string } | { type: 'blob'; sha1: string }
+type UploadHeader = { type: 'payload'; key: string; versionHash: string } | { type: 'blob'; sha1: string }
 /** The content of an asset, or an image, that has to be uploaded. */
 export interface Item {
-  head: Head
+  head: UploadHeader
   bytes: Uint8Array
 }
 
@@ -67,7 +67,7 @@ export async function publishToOrg(
   if (!libraries.signedIn) throw new StoreError('offline', t('Log in to publish'))
   const previous = await libraries.latest(key)
   const latest = previous?.version ?? 0
-  if (request.baseVersion !== undefined && request.baseVersion !== latest) throw overtaken()
+  if (request.baseVersion !== undefined && request.baseVersion !== latest) throw conflictError()
 
   const entries: LibraryAsset[] = []
   const messages = new Map<string, Message>()
@@ -76,11 +76,11 @@ export async function publishToOrg(
   /** Images in the assets themselves, as opposed to their thumbnails. */
   const shown = new Set<string>()
   for (const asset of request.assets) {
-    const thumbnail = await thumbnailOf(libraries, asset, previous)
+    const thumbnail = await saveThumbnail(libraries, asset, previous)
     if (thumbnail) pictures.add(thumbnail.sha1)
     entries.push(toLibraryAsset(asset, thumbnail))
     if (!(asset.payload instanceof Uint8Array)) continue
-    const message = readMessage(asset)
+    const message = decodePayload(asset)
     if (asset.kind === 'VARIABLE_COLLECTION') messages.set(asset.key, message)
     payloads.set(asset.key, asset.payload)
     for (const sha1 of messageImageHashes(message)) shown.add(sha1)
@@ -132,7 +132,7 @@ export async function publishToOrg(
   const { version, library } = await cloud.client
     .call('POST /libraries/:key/versions', { params: { key }, body })
     .catch((error) => {
-      throw isStoreError(error) && error.code === 'conflict' ? overtaken() : error
+      throw isStoreError(error) && error.code === 'conflict' ? conflictError() : error
     })
 
   libraries.remember(shelf, version)
@@ -153,7 +153,7 @@ export async function publishToOrg(
   return missing > 0 ? { ...version, missing } : version
 }
 
-const overtaken = () => new StoreError('conflict', t('Someone else published this library'))
+const conflictError = () => new StoreError('conflict', t('Someone else published this library'))
 
 /** Checks which assets were moved here from other libraries. */
 function checkMoves({ assets, moves = [] }: PublishRequest): void {
@@ -180,7 +180,7 @@ async function scopeOf(
 }
 
 /** Saves an asset's new thumbnail. Without one, returns that of the previous version if the asset hasn't changed. */
-async function thumbnailOf(
+async function saveThumbnail(
   { host }: OrgLibraries,
   asset: PublishAsset,
   previous: LibraryVersion | null,
@@ -196,7 +196,7 @@ async function thumbnailOf(
   return old?.thumbnail ?? null
 }
 
-function readMessage({ key, payload }: PublishAsset): Message {
+function decodePayload({ key, payload }: PublishAsset): Message {
   try {
     return decodeMessage(payload!)
   } catch {
@@ -205,7 +205,7 @@ function readMessage({ key, payload }: PublishAsset): Message {
 }
 
 /** Puts items into as few bundles as the limits allow. Their order is kept. */
-export function bundlesOf(items: readonly Item[], limits = BUNDLE): Uint8Array[] {
+export function bundlesOf(items: readonly Item[], limits = BUNDLE_LIMITS): Uint8Array[] {
   const bundles: Item[][] = []
   let size = 0
   for (const item of items) {
@@ -231,10 +231,10 @@ export async function uploadItems(
 ): Promise<void> {
   if (items.length === 0) return
   const send = (most: number) =>
-    libraries.cloud.upload(fileKey, partsFor(libraries, key, items, most), SENT_AT_ONCE)
+    libraries.cloud.upload(fileKey, uploadPartsOf(libraries, key, items, most), MAX_PARALLEL_UPLOADS)
   if (libraries.takesBundles)
     try {
-      return await send(ALONE)
+      return await send(MAX_BUNDLED_BYTES)
     } catch (error) {
       if (!isStoreError(error) || error.code !== 'not-found') throw error
       libraries.takesBundles = false
@@ -242,15 +242,15 @@ export async function uploadItems(
   await send(-1)
 }
 
-/** Prepares the uploads. Items of up to `most` bytes are bundled, larger ones are uploaded by themselves. */
-function partsFor(
+/** Prepares the uploads. Items of up to `maxBundledBytes` bytes are bundled, larger ones are uploaded by themselves. */
+function uploadPartsOf(
   { cloud: { client } }: OrgLibraries,
   key: string,
   items: readonly Item[],
-  most: number,
+  maxBundledBytes: number,
 ): Part[] {
-  const small = items.filter(({ bytes }) => bytes.length <= most)
-  const large = items.filter(({ bytes }) => bytes.length > most)
+  const small = items.filter(({ bytes }) => bytes.length <= maxBundledBytes)
+  const large = items.filter(({ bytes }) => bytes.length > maxBundledBytes)
   return [
     ...bundlesOf(small).map((bytes) => ({
       size: bytes.length,

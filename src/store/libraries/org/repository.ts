@@ -5,16 +5,16 @@ import { LIBRARY_EDITOR_TYPES } from '../../../shared/store/index.ts'
 import { invalid } from '../../workspace/rules.ts'
 import type { LibraryCloud } from './host.ts'
 
-const LONGEST_SEARCH = 256
+const MAX_SEARCH_CHARACTERS = 256
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 /**
  * Converts a page's query for an organisation's libraries to the service's parameters. Invalid and empty fields are
  * left out.
  */
-export function cleanQuery(given: unknown): Query<'GET /orgs/:org/libraries'> {
-  const { text, workspaceId, teamId, approved, enabledByDefault } = isObject(given) ? given : {}
-  const wanted = isText(text) ? text.trim().slice(0, LONGEST_SEARCH) : ''
+export function cleanQuery(input: unknown): Query<'GET /orgs/:org/libraries'> {
+  const { text, workspaceId, teamId, approved, enabledByDefault } = isObject(input) ? input : {}
+  const wanted = isText(text) ? text.trim().slice(0, MAX_SEARCH_CHARACTERS) : ''
   return {
     ...(wanted && { text: wanted }),
     ...(isText(workspaceId) && { workspace: workspaceId }),
@@ -25,8 +25,8 @@ export function cleanQuery(given: unknown): Query<'GET /orgs/:org/libraries'> {
 }
 
 /** Checks new settings for a library. Invalid ones are left out, but it must be clear for whom they are. */
-export function cleanSettings(given: unknown): LibrarySettingInput {
-  const { scope, approved, defaults, defaultModes } = isObject(given) ? given : {}
+export function cleanSettings(input: unknown): LibrarySettingInput {
+  const { scope, approved, defaults, defaultModes } = isObject(input) ? input : {}
   const { type, id } = isObject(scope) ? scope : {}
   if (type !== 'org' && type !== 'workspace' && type !== 'team') throw invalid('bad scope')
   if (!isText(id)) throw invalid(`bad ${type} id`)

@@ -1,23 +1,23 @@
 import { t } from '../../../../shared/i18n/index.ts'
 
-const HERE = new Set(['127.0.0.1', 'localhost', '[::1]'])
+const LOOPBACK_HOSTS = new Set(['127.0.0.1', 'localhost', '[::1]'])
 /** Whether a URL leads to this device. */
-const isHere = ({ hostname }: URL) =>
-  HERE.has(hostname) ||
+const isOnThisDevice = ({ hostname }: URL) =>
+  LOOPBACK_HOSTS.has(hostname) ||
   hostname.endsWith('.localhost') ||
   /^127\.|^0\.0\.0\.0$|^\[::(?:ffff:7f|\])/.test(hostname)
 
 /**
  * Checks a URL that a server has given for signing in, and throws if secrets must not be sent there. It has to use
- * HTTPS or be on this device. `from` is the server's own URL: a server elsewhere can't refer to this device.
+ * HTTPS or be on this device. `serverUrl` is the server's own URL: a server elsewhere can't refer to this device.
  */
-export function safeEndpoint(address: string, from?: string): string {
-  const url = new URL(address)
+export function safeEndpoint(endpointUrl: string, serverUrl?: string): string {
+  const url = new URL(endpointUrl)
   const refused = (shown: string) =>
     new Error(t("The connector's sign-in isn't on a secure address ({url}).", { url: shown }))
   if (url.username || url.password) throw refused(url.host)
-  const isPlain = url.protocol === 'http:' && HERE.has(url.hostname)
-  const leadsBack = from !== undefined && isHere(url) && !isHere(new URL(from))
+  const isPlain = url.protocol === 'http:' && LOOPBACK_HOSTS.has(url.hostname)
+  const leadsBack = serverUrl !== undefined && isOnThisDevice(url) && !isOnThisDevice(new URL(serverUrl))
   if ((url.protocol !== 'https:' && !isPlain) || leadsBack) throw refused(`${url.protocol}//${url.host}`)
   return url.href
 }

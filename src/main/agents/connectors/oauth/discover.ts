@@ -11,10 +11,10 @@ export interface SignInServer {
   scope?: string
 }
 
-const texts = (value: unknown): string[] =>
+const textsIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
 
-async function first(
+async function fetchFirstDescription(
   addresses: readonly string[],
   serverUrl: string,
   ask: typeof fetch,
@@ -34,17 +34,19 @@ export async function discover(serverUrl: string, challenge?: string, ask = fetc
     ...(asked.resource_metadata ? [asked.resource_metadata] : []),
     ...wellKnown(serverUrl, 'oauth-protected-resource'),
   ].map(safe)
-  const metadata = (await first(resources, serverUrl, ask)) ?? {}
+  const metadata = (await fetchFirstDescription(resources, serverUrl, ask)) ?? {}
   const resource = text(metadata.resource) ?? canonicalResource(serverUrl)
   // otherwise the user would sign in to another service and give the connector access to it
   if (!covers(resource, serverUrl))
     throw new Error(t("The connector's sign-in is for another service ({url}).", { url: resource }))
-  const scope = asked.scope ?? texts(metadata.scopes_supported).join(' ')
+  const scope = asked.scope ?? textsIn(metadata.scopes_supported).join(' ')
   const common = { resource, ...(scope && { scope }) }
 
-  const [named] = texts(metadata.authorization_servers)
+  const [named] = textsIn(metadata.authorization_servers)
   const issuer = safe(named ?? new URL(serverUrl).origin)
-  const server = await first(describing(issuer), serverUrl, ask, (found) => isIssuer(found, issuer))
+  const server = await fetchFirstDescription(descriptionUrls(issuer), serverUrl, ask, (found) =>
+    isDescriptionOf(found, issuer),
+  )
   if (!server) {
     if (named) throw new Error(t("The connector's sign-in server doesn't describe itself."))
     const at = (path: string) => safe(new URL(path, serverUrl).href)
@@ -63,7 +65,7 @@ export async function discover(serverUrl: string, challenge?: string, ask = fetc
   }
 }
 
-function describing(issuer: string): string[] {
+function descriptionUrls(issuer: string): string[] {
   const { origin, pathname } = new URL(issuer)
   const path = pathname.replace(/\/+$/, '')
   return [
@@ -77,5 +79,5 @@ function describing(issuer: string): string[] {
  * Whether a description belongs to the sign-in server that was asked. A description of another server could send the
  * user or their code there.
  */
-const isIssuer = ({ issuer }: Members, asked: string) =>
+const isDescriptionOf = ({ issuer }: Members, asked: string) =>
   issuer === undefined || text(issuer)?.replace(/\/+$/, '') === asked.replace(/\/+$/, '')

@@ -33,13 +33,13 @@ export async function loopback(state: string, timeoutMs: number): Promise<Loopba
       // any program can send requests to this port: accept only those that know the sign-in's secret `state`
       const isOurs = sameSecret(searchParams.get('state') ?? '', state)
       if (!isOurs || (!found && error === null))
-        return page(response, 400, t('Not signed in'), t("This sign-in isn't the one Mirelo started."))
+        return sendPage(response, 400, t('Not signed in'), t("This sign-in isn't the one Mirelo started."))
       over = true
       if (error === null) {
-        page(response, 200, t('You’re signed in'), t('You can close this tab and go back to Mirelo.'))
+        sendPage(response, 200, t('You’re signed in'), t('You can close this tab and go back to Mirelo.'))
         return done(found!)
       }
-      page(response, 400, t('Not signed in'), searchParams.get('error_description') ?? error)
+      sendPage(response, 400, t('Not signed in'), searchParams.get('error_description') ?? error)
       fail(new Error(t('The sign-in was cancelled ({why}).', { why: error })))
     })
   })
@@ -56,7 +56,7 @@ export async function loopback(state: string, timeoutMs: number): Promise<Loopba
   }
 }
 
-function page(response: ServerResponse, status: number, title: string, line: string): void {
+function sendPage(response: ServerResponse, status: number, title: string, line: string): void {
   response.writeHead(status, {
     'Content-Type': 'text/html; charset=utf-8',
     'Cache-Control': 'no-store',

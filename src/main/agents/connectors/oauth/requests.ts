@@ -12,18 +12,18 @@ export const text = (value: unknown): string | undefined => (typeof value === 's
 /**
  * Requests a server's description of itself. Returns null if there is none. Redirects are followed only to safe URLs.
  */
-export async function getJson(address: string, from: string, ask = fetch): Promise<Members | null> {
+export async function getJson(address: string, serverUrl: string, ask = fetch): Promise<Members | null> {
   const headers = { Accept: 'application/json', 'MCP-Protocol-Version': MCP_CLIENT_PROTOCOL }
   try {
     let url = address
     for (let turn = 0; turn <= MOST_REDIRECTS; turn++) {
-      const response = await ask(safeEndpoint(url, from), {
+      const response = await ask(safeEndpoint(url, serverUrl), {
         headers,
         redirect: 'manual',
         signal: AbortSignal.timeout(REQUEST_MS),
       })
       const to = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
-      if (to === null) return response.ok ? await membersOf(response) : null
+      if (to === null) return response.ok ? await readJsonObject(response) : null
       url = new URL(to, url).href
     }
   } catch {
@@ -49,10 +49,10 @@ export async function post(
     redirect: 'manual',
     signal: AbortSignal.timeout(REQUEST_MS),
   })
-  return { ok: response.ok, status: response.status, members: (await membersOf(response)) ?? {} }
+  return { ok: response.ok, status: response.status, members: (await readJsonObject(response)) ?? {} }
 }
 
-async function membersOf(response: Response): Promise<Members | null> {
+async function readJsonObject(response: Response): Promise<Members | null> {
   const parts: Uint8Array[] = []
   let size = 0
   for await (const part of response.body ?? []) {

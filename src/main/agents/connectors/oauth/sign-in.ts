@@ -67,14 +67,18 @@ export async function signIn(options: SignInOptions): Promise<TokenSet> {
       redirect_uri: redirectUri,
       code_verifier: verifier,
     }
-    const tokens = await tokenRequest(tokenEndpoint, { ...form, ...credentials(client), resource }, ask)
+    const tokens = await requestTokens(
+      tokenEndpoint,
+      { ...form, ...clientCredentials(client), resource },
+      ask,
+    )
     return { ...tokens, tokenEndpoint, ...client, resource }
   } finally {
     back.close()
   }
 }
 
-const credentials = ({ clientId, clientSecret }: RegisteredClient) => ({
+const clientCredentials = ({ clientId, clientSecret }: RegisteredClient) => ({
   client_id: clientId,
   ...(clientSecret !== undefined && { client_secret: clientSecret }),
 })
@@ -106,7 +110,7 @@ export async function register(
   return { clientId, ...(clientSecret !== undefined && { clientSecret }) }
 }
 
-async function tokenRequest(
+async function requestTokens(
   endpoint: string,
   form: Record<string, string>,
   ask?: typeof fetch,
@@ -130,6 +134,11 @@ export async function refreshTokens(set: TokenSet, ask?: typeof fetch): Promise<
   if (refreshToken === undefined) return null
   // drop the old expiry: if the response has no new one, each request would renew the token
   const { expiresAt: _, ...kept } = set
-  const form = { grant_type: 'refresh_token', refresh_token: refreshToken, ...credentials(set), resource }
-  return { ...kept, ...(await tokenRequest(tokenEndpoint, form, ask)) }
+  const form = {
+    grant_type: 'refresh_token',
+    refresh_token: refreshToken,
+    ...clientCredentials(set),
+    resource,
+  }
+  return { ...kept, ...(await requestTokens(tokenEndpoint, form, ask)) }
 }

@@ -14,16 +14,16 @@ const TOOLS: ReadonlyMap<string, Run> = new Map([
 ])
 
 /**
- * Creates the handler for the tools that read in folders which the user has granted. `closed` are folders that are
+ * Creates the handler for the tools that read in folders which the user has granted. `forbiddenFolders` are folders that are
  * never read, such as this application's own data.
  */
 export const foldersRunner =
-  (closed: readonly string[]): ReachRunner =>
+  (forbiddenFolders: readonly string[]): ReachRunner =>
   async (name, args, { settings, signal }) => {
     const run = TOOLS.get(name)
     if (!run) return errorResult(`Unknown tool: ${name}`)
     try {
-      return await run(args, { folders: settings.files.folders, closed }, signal)
+      return await run(args, { folders: settings.files.folders, closed: forbiddenFolders }, signal)
     } catch (error) {
       // don't pass on the system's message: it contains real paths, also those behind links
       const { code } = error as NodeJS.ErrnoException

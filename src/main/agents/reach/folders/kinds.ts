@@ -30,6 +30,6 @@ export const BINARY_EXT = new RegExp(`\\.(?:${BINARY})$`, 'i')
 /** Extensions of the image formats that `sniffImage` recognises. */
 export const IMAGE_EXT = /\.(?:png|jpe?g|gif|webp)$/i
 
-const LOOKED_AT = 8000
+const CHECKED_BYTES = 8000
 
-export const isBinary = (bytes: Uint8Array): boolean => bytes.subarray(0, LOOKED_AT).includes(0)
+export const isBinary = (bytes: Uint8Array): boolean => bytes.subarray(0, CHECKED_BYTES).includes(0)

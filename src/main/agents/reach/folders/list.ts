@@ -45,11 +45,11 @@ export async function listFiles(
   const isFull = () => lines.length >= MOST_ENTRIES || characters >= MOST_TEXT
 
   async function list(folder: string, before: string, level: number): Promise<void> {
-    for (const entry of await entriesOf(folder)) {
+    for (const entry of await readEntries(folder)) {
       if (signal.aborted) return
       const path = join(folder, entry.name)
       if (isDeniedPath(path, closed)) continue
-      const name = before + shown(entry.name)
+      const name = before + withoutControlCharacters(entry.name)
       const isShown = entry.isSymbolicLink() || entry.isDirectory() || entry.isFile()
       if (!isShown) continue
       if (isFull()) more++
@@ -69,7 +69,7 @@ export async function listFiles(
   )
 }
 
-async function entriesOf(folder: string): Promise<Dirent[]> {
+async function readEntries(folder: string): Promise<Dirent[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   return (await isStillReal(folder)) ? entries.sort((a, b) => a.name.localeCompare(b.name)) : []
 }
@@ -81,4 +81,4 @@ const sizeOf = (path: string): Promise<number> =>
   )
 
 /** Replaces control characters in a file name. A name with line breaks would look like several files. */
-const shown = (name: string): string => name.replace(/[\x00-\x1f\x7f]/g, '�')
+const withoutControlCharacters = (name: string): string => name.replace(/[\x00-\x1f\x7f]/g, '�')

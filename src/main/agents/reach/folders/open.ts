@@ -6,8 +6,8 @@ const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants
  * Opens a file whose real path was checked before. Throws if the path has become a symbolic link since, and doesn't
  * wait if it is a pipe.
  */
-export async function withFile<T>(real: string, work: (file: FileHandle) => Promise<T>): Promise<T> {
-  const file = await open(real, O_RDONLY | O_NOFOLLOW | O_NONBLOCK)
+export async function withFile<T>(realPath: string, work: (file: FileHandle) => Promise<T>): Promise<T> {
+  const file = await open(realPath, O_RDONLY | O_NOFOLLOW | O_NONBLOCK)
   try {
     return await work(file)
   } finally {
@@ -29,9 +29,12 @@ export const isStillReal = (path: string): Promise<boolean> =>
  * Throws if an opened file isn't the one at the path that was checked. Must be called before the file's content is
  * used.
  */
-export async function confirmPlace(file: FileHandle, real: string): Promise<void> {
-  const [opened, there] = await Promise.all([file.stat({ bigint: true }), stat(real, { bigint: true })])
+export async function confirmPlace(file: FileHandle, checkedPath: string): Promise<void> {
+  const [opened, there] = await Promise.all([
+    file.stat({ bigint: true }),
+    stat(checkedPath, { bigint: true }),
+  ])
   const isSame = opened.ino === there.ino && opened.dev === there.dev
-  if (!isSame || !(await isStillReal(real)))
+  if (!isSame || !(await isStillReal(checkedPath)))
     throw Object.assign(new Error('The file was exchanged.'), { code: 'ELOOP' })
 }

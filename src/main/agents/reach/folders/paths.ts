@@ -23,22 +23,26 @@ const isWithin = (path: string, folder: string): boolean =>
   path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep)
 
 /**
- * Whether a real path must not be read, even in a granted folder. `closed` are further forbidden folders, such as this
+ * Whether a real path must not be read, even in a granted folder. `forbiddenFolders` are further forbidden folders, such as this
  * application's data.
  */
-export const isDeniedPath = (path: string, closed: readonly string[] = []): boolean =>
+export const isDeniedPath = (path: string, forbiddenFolders: readonly string[] = []): boolean =>
   mayHoldSecrets(path) ||
   /(?:^|[\\/])\.git(?:[\\/]|$)/i.test(path) ||
-  closed.some((folder) => isWithin(path.toLowerCase(), folder.toLowerCase()))
+  forbiddenFolders.some((folder) => isWithin(path.toLowerCase(), folder.toLowerCase()))
 
 /** Returns why a folder can't be granted to agents, or null if it can. The messages are keys for translation. */
-export function grantProblem(real: string, home = homedir(), closed: readonly string[] = []): string | null {
-  const folder = resolve(real)
+export function grantProblem(
+  realPath: string,
+  home = homedir(),
+  closed: readonly string[] = [],
+): string | null {
+  const folder = resolve(realPath)
   const { root } = parse(folder)
   const wide = [root, ...TOO_WIDE.map((each) => resolve(each)), join(resolve(home), 'Library')]
   // also refuse folders that contain the home folder, if it isn't in the usual place
   const holdsHome = isWithin(resolve(home), folder)
-  if (wide.includes(folder) || holdsHome || /^[a-z]:\\?$/i.test(real))
+  if (wide.includes(folder) || holdsHome || /^[a-z]:\\?$/i.test(realPath))
     return "That folder is too wide to grant: pick the project's own folder."
   if (isDeniedPath(folder, closed)) return "That folder may hold secrets and can't be granted."
   return null
@@ -50,17 +54,17 @@ export interface Grants {
 }
 export type Resolved = { ok: true; real: string; grant: string } | { ok: false; reason: string }
 
-const no = (reason: string): Resolved => ({ ok: false, reason })
+const refusedPath = (reason: string): Resolved => ({ ok: false, reason })
 
 export async function resolveGrantedPath(given: unknown, { folders, closed }: Grants): Promise<Resolved> {
   const input = typeof given === 'string' ? given.trim() : ''
-  if (folders.length === 0) return no(NO_FOLDER)
-  if (!input) return no('Give a path.')
-  if (input.includes('\0')) return no(OFF_LIMITS)
+  if (folders.length === 0) return refusedPath(NO_FOLDER)
+  if (!input) return refusedPath('Give a path.')
+  if (input.includes('\0')) return refusedPath(OFF_LIMITS)
   const isFromHome = /^~(?:[\\/]|$)/.test(input)
   if (!isFromHome && !isAbsolute(input) && folders.length > 1)
-    return no(
-      `Give an absolute path: more than one folder is granted (${folders.map(plainName).join(', ')}).`,
+    return refusedPath(
+      `Give an absolute path: more than one folder is granted (${folders.map(plainFolderName).join(', ')}).`,
     )
   const path = isFromHome ? join(homedir(), input.slice(1)) : resolve(folders[0]!, input)
 
@@ -68,19 +72,21 @@ export async function resolveGrantedPath(given: unknown, { folders, closed }: Gr
     isDeniedPath(real, closed) ? undefined : folders.find((folder) => isWithin(real, folder))
   const real = await realpath(path).catch(() => null)
   const grant = real === null ? undefined : grantOf(real)
-  if (real !== null) return grant === undefined ? no(OFF_LIMITS) : { ok: true, real, grant }
-  return no(grantOf(path) && grantOf(await wouldBe(path)) ? 'No such file or folder.' : OFF_LIMITS)
+  if (real !== null) return grant === undefined ? refusedPath(OFF_LIMITS) : { ok: true, real, grant }
+  return refusedPath(
+    grantOf(path) && grantOf(await realPathOfMissing(path)) ? 'No such file or folder.' : OFF_LIMITS,
+  )
 }
 
 /**
  * Returns the real path that a missing file would have. A symbolic link may lead out of the granted folder, and agents
  * must not learn which files exist behind it.
  */
-async function wouldBe(path: string): Promise<string> {
+async function realPathOfMissing(path: string): Promise<string> {
   const parent = dirname(path)
   if (parent === path) return path
   const real = await realpath(parent).catch(() => null)
-  if (real === null) return wouldBe(parent)
+  if (real === null) return realPathOfMissing(parent)
   const place = join(real, basename(path))
   // the path exists but leads nowhere: it is a broken link, or in a folder that can't be accessed
   const isThere = await lstat(place).then(
@@ -93,7 +99,7 @@ async function wouldBe(path: string): Promise<string> {
 /**
  * Removes special characters from a folder's name, so that it can't contain a sentence with instructions for the agent.
  */
-const plainName = (folder: string): string =>
+const plainFolderName = (folder: string): string =>
   basename(folder)
     .replace(/[^\p{L}\p{N} ._-]/gu, '')
     .slice(0, 40)

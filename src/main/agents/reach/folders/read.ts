@@ -9,7 +9,7 @@ import { type Grants, resolveGrantedPath } from './paths.ts'
 const MIB = 1024 * 1024
 const MOST_IMAGE = 4 * MIB
 /** Maximum length of a result's first line without the file's path, in characters. */
-const HEAD = 200
+const MAX_FIRST_LINE = 200
 
 /** Reads a file for an agent: an image, or the part of a text that starts at `offset`. */
 export async function readFile(args: Record<string, unknown>, grants: Grants): Promise<ToolResult> {
@@ -37,15 +37,15 @@ export async function readFile(args: Record<string, unknown>, grants: Grants): P
       ])
     if (isBinary(bytes))
       return errorResult(`${given} is a binary file (${size} B): it can't be read as text.`)
-    return textPage(real, size, bytes.toString('utf8'), Number(args.offset))
+    return readTextPart(real, size, bytes.toString('utf8'), Number(args.offset))
   })
 }
 
-function textPage(real: string, size: number, text: string, wanted: number): ToolResult {
+function readTextPart(real: string, size: number, text: string, startOffset: number): ToolResult {
   const { length } = text
-  const offset = Math.min(length, Math.max(0, Math.round(wanted) || 0))
+  const offset = Math.min(length, Math.max(0, Math.round(startOffset) || 0))
   // the part must fit into a result together with its first line, or else its end would be cut off
-  let end = Math.min(length, offset + REACH_LIMITS.text - HEAD - real.length)
+  let end = Math.min(length, offset + REACH_LIMITS.text - MAX_FIRST_LINE - real.length)
   if (end < length && isHighSurrogate(text.charCodeAt(end - 1))) end--
   const isWhole = offset === 0 && end === length
   const head = [

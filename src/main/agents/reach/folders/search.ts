@@ -36,7 +36,7 @@ export async function searchFiles(
   }
   if (roots.length === 0) return errorResult(NO_FOLDER)
 
-  const search = new Search(query, grants.closed, signal)
+  const search = new FileSearch(query, grants.closed, signal)
   for (const root of roots) await search.walk(root)
   const { matches, isFull, reason } = search
   return untrustedResult(
@@ -50,7 +50,7 @@ export async function searchFiles(
   )
 }
 
-class Search {
+class FileSearch {
   readonly matches: string[] = []
   /** Why the search stopped before it had looked at all files. Empty if it didn't. */
   reason = ''
@@ -71,19 +71,19 @@ class Search {
     return this.matches.length >= MOST_MATCHES || this.#characters >= MOST_TEXT
   }
 
-  #add(match: string): void {
+  #addMatch(match: string): void {
     if (this.isFull) return
     this.matches.push(match)
     this.#characters += match.length + 1
   }
 
-  #isOver(): boolean {
+  #shouldStop(): boolean {
     if (!this.reason && performance.now() > this.#until) this.reason = 'it took too long'
     return this.isFull || this.#signal.aborted || this.reason !== ''
   }
 
   async walk(folder: string): Promise<void> {
-    if (this.#isOver()) return
+    if (this.#shouldStop()) return
     const entries = await opendir(folder).catch(() => null)
     // skip folders that can't be read
     if (!entries) return
@@ -91,7 +91,7 @@ class Search {
     const folders: string[] = []
     try {
       for await (const entry of entries) {
-        if (this.#isOver()) return
+        if (this.#shouldStop()) return
         const path = join(folder, entry.name)
         if (isDeniedPath(path, this.#closed)) continue
         if (entry.isDirectory() && !HEAVY.has(entry.name)) folders.push(path)
@@ -110,19 +110,19 @@ class Search {
 
   async #look(path: string, name: string): Promise<void> {
     const shown = path.replace(/[\x00-\x1f\x7f]/g, '�')
-    if (name.toLowerCase().includes(this.#query)) this.#add(`${shown}  (name)`)
+    if (name.toLowerCase().includes(this.#query)) this.#addMatch(`${shown}  (name)`)
     if (BINARY_EXT.test(name)) return
-    const text = await textWith(this.#query, path).catch(() => '')
+    const text = await readIfContains(this.#query, path).catch(() => '')
     for (const [at, line] of text.split('\n').entries()) {
       if (this.isFull) return
       if (line.toLowerCase().includes(this.#query))
-        this.#add(`${shown}:${at + 1}: ${line.trim().slice(0, MOST_LINE)}`)
+        this.#addMatch(`${shown}:${at + 1}: ${line.trim().slice(0, MOST_LINE)}`)
     }
   }
 }
 
 /** Returns a file's text if it contains the query, or else an empty text. */
-const textWith = (query: string, path: string): Promise<string> =>
+const readIfContains = (query: string, path: string): Promise<string> =>
   withFile(path, async (file) => {
     const { size } = await file.stat()
     if (size === 0 || size > MOST_BYTES) return ''

@@ -23,7 +23,7 @@ export interface GithubStatus {
   lost?: true
 }
 
-type Via = 'token' | 'app'
+type SignInMethod = 'token' | 'app'
 export type DeviceState = 'pending' | 'connected' | 'denied' | 'expired'
 
 const KEY = 'github'
@@ -35,7 +35,7 @@ const MOST_PAGES = 3
 /** The user's connection to GitHub. */
 export class GithubAccount {
   readonly #needs: GithubNeeds
-  #flow: { code: string; interval: number; until: number; next: number } | null = null
+  #deviceSignIn: { code: string; interval: number; until: number; next: number } | null = null
 
   constructor(needs: GithubNeeds) {
     this.#needs = needs
@@ -54,14 +54,14 @@ export class GithubAccount {
     return { connected: true, deviceFlow, via, ...(typeof login === 'string' && login && { login }) }
   }
 
-  async connect(given: string): Promise<void> {
-    const token = given.trim()
+  async connect(givenToken: string): Promise<void> {
+    const token = givenToken.trim()
     if (!TOKEN.test(token))
       throw new Error(t('That doesn’t look like a GitHub token: those start with github_pat_.'))
-    await this.#keep(token, 'token')
+    await this.#storeToken(token, 'token')
   }
 
-  async #keep(token: string, via: Via): Promise<void> {
+  async #storeToken(token: string, via: SignInMethod): Promise<void> {
     const signal = AbortSignal.timeout(SIGN_IN_MS)
     const { login } = await githubJson<{ login?: unknown }>(this.#needs.places, '/user', { token, signal })
     await this.#needs.keys.set(KEY, token)
@@ -69,7 +69,7 @@ export class GithubAccount {
   }
 
   async disconnect(): Promise<void> {
-    this.#flow = null
+    this.#deviceSignIn = null
     await this.#needs.keys.set(KEY, null)
     await this.#needs.file.change(() => ({}))
   }
@@ -116,7 +116,7 @@ export class GithubAccount {
       throw new Error(t("GitHub didn't start the sign-in. Try again, or use a token."))
     const interval = Math.max(5, Number(answer.interval) || 5) * 1000
     const until = this.#now() + (Number(answer.expires_in) || 900) * 1000
-    this.#flow = { code, interval, until, next: this.#now() + interval }
+    this.#deviceSignIn = { code, interval, until, next: this.#now() + interval }
     // this URL opens in the user's browser, where one with another scheme could start a program
     const isPage = typeof uri === 'string' && uri.startsWith(`${places.web}/`)
     return { userCode, verificationUri: isPage ? uri : `${places.web}/login/device` }
@@ -127,9 +127,9 @@ export class GithubAccount {
    * allows.
    */
   async pollDevice(): Promise<{ state: DeviceState }> {
-    const flow = this.#flow
+    const flow = this.#deviceSignIn
     if (!flow || this.#now() >= flow.until) {
-      this.#flow = null
+      this.#deviceSignIn = null
       return { state: 'expired' }
     }
     if (this.#now() < flow.next) return { state: 'pending' }
@@ -139,10 +139,10 @@ export class GithubAccount {
       grant_type: 'urn:ietf:params:oauth:grant-type:device_code',
     })
     // the user has disconnected or started again meanwhile
-    if (this.#flow !== flow) return { state: 'expired' }
+    if (this.#deviceSignIn !== flow) return { state: 'expired' }
     if (typeof answer.access_token === 'string') {
-      this.#flow = null
-      await this.#keep(answer.access_token, 'app')
+      this.#deviceSignIn = null
+      await this.#storeToken(answer.access_token, 'app')
       return { state: 'connected' }
     }
     if (answer.error === 'slow_down') {
@@ -150,7 +150,7 @@ export class GithubAccount {
       flow.next = this.#now() + flow.interval
     }
     if (answer.error !== 'expired_token' && answer.error !== 'access_denied') return { state: 'pending' }
-    this.#flow = null
+    this.#deviceSignIn = null
     return { state: answer.error === 'access_denied' ? 'denied' : 'expired' }
   }
 }

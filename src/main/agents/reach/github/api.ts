@@ -34,10 +34,10 @@ const MOST_SAID = 200
  * Creates the error for a request that failed, or whose response comes from something in between, such as a network's
  * log-in page.
  */
-const unreached = () => new GithubError('GitHub: the request failed. Is this computer online?')
-export const reached = (asked: Promise<Response>): Promise<Response> =>
-  asked.catch(() => {
-    throw unreached()
+const createNetworkError = () => new GithubError('GitHub: the request failed. Is this computer online?')
+export const reached = (request: Promise<Response>): Promise<Response> =>
+  request.catch(() => {
+    throw createNetworkError()
   })
 
 export async function githubGet(
@@ -52,7 +52,7 @@ export async function githubGet(
     ...(token && { authorization: `Bearer ${token}` }),
   }
   const response = await reached(fetch(`${api}${path}`, { headers, signal }))
-  if (!response.ok) throw await refusalOf(response, Boolean(token))
+  if (!response.ok) throw await toGithubError(response, Boolean(token))
   return response
 }
 
@@ -60,16 +60,16 @@ export async function githubJson<T>(places: GithubPlaces, path: string, options:
   return bodyOf(await githubGet(places, path, options)) as Promise<T>
 }
 
-export async function bodyOf(response: Response, most = MOST_JSON): Promise<unknown> {
-  const bytes = await readCapped(response, most, () => new GithubError("GitHub's answer is too large."))
+export async function bodyOf(response: Response, maxBytes = MOST_JSON): Promise<unknown> {
+  const bytes = await readCapped(response, maxBytes, () => new GithubError("GitHub's answer is too large."))
   try {
     return JSON.parse(Buffer.from(bytes).toString('utf8'))
   } catch {
-    throw unreached()
+    throw createNetworkError()
   }
 }
 
-async function refusalOf(response: Response, isConnected: boolean): Promise<GithubError> {
+async function toGithubError(response: Response, isConnected: boolean): Promise<GithubError> {
   const { status, headers } = response
   if ((status === 403 || status === 429) && headers.get('x-ratelimit-remaining') === '0') {
     await response.body?.cancel()

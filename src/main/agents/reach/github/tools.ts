@@ -32,14 +32,14 @@ interface TreeEntry {
   size?: number
 }
 
-const told = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 
 /**
  * Returns the repository's name as the user has allowed it, or undefined if it isn't allowed. Upper and lower case make
  * no difference.
  */
-const allowedRepo = (given: unknown, { settings }: Pick<ReachContext, 'settings'>): string | undefined =>
-  settings.github.repos.find((repo) => repo.toLowerCase() === told(given).toLowerCase())
+const findAllowedRepo = (given: unknown, { settings }: Pick<ReachContext, 'settings'>): string | undefined =>
+  settings.github.repos.find((repo) => repo.toLowerCase() === trimmedText(given).toLowerCase())
 
 /** Creates the handler for the tools that read in the repositories which the user has picked. */
 export const githubRunner =
@@ -48,36 +48,36 @@ export const githubRunner =
     try {
       const options = { token: await reader.token(), signal: context.signal }
       if (name === 'list_repos') return await listRepos(reader, options, context.settings.github.repos)
-      const repo = allowedRepo(args.repo, context)
+      const repo = findAllowedRepo(args.repo, context)
       if (!repo)
         return errorResult(
-          `${told(args.repo) || '(no repo)'} isn't one of the repositories the owner lets you read. list_repos lists them.`,
+          `${trimmedText(args.repo) || '(no repo)'} isn't one of the repositories the owner lets you read. list_repos lists them.`,
         )
       const call = { reader, repo, ref: cleanRef(args.ref), options }
-      if (name === 'repo_tree') return await repoTree(call, args)
+      if (name === 'repo_tree') return await listRepoFiles(call, args)
       if (name === 'read_repo_file') return await readRepoFile(call, args)
       if (name === 'search_repo') return await searchRepo(call, args)
       return errorResult(`Unknown tool: ${name}`)
     } catch (error) {
-      return failure(error)
+      return toErrorResult(error)
     }
   }
 
-/** Creates a handler that reads a SKILL.md file from a repository and passes it to `found`. */
+/** Creates a handler that reads a SKILL.md file from a repository and passes it to `onSkill`. */
 export const skillRunner =
-  (reader: GithubReader, found: (skill: { text: string; source: string }) => void): ReachRunner =>
+  (reader: GithubReader, onSkill: (skill: { text: string; source: string }) => void): ReachRunner =>
   async (_, args, context) => {
     try {
       const skill = await readSkillText(reader, args, context)
-      if (!context.signal.aborted) found(skill)
+      if (!context.signal.aborted) onSkill(skill)
       return textResult(`read ${skill.source}`)
     } catch (error) {
-      return failure(error)
+      return toErrorResult(error)
     }
   }
 
 /** Converts an error to a result for the agent. Text that GitHub has sent is marked as untrusted. */
-function failure(error: unknown): ToolResult {
+function toErrorResult(error: unknown): ToolResult {
   if (!(error instanceof GithubError)) return errorResult("GitHub's answer can't be read.")
   const { message, said } = error
   return textResult(said ? `${message}\n${wrapUntrusted('github', said)}` : message, true)
@@ -93,7 +93,7 @@ async function listRepos(
   const lines = repos.slice(0, MOST_LISTED).map(async (repo) => {
     try {
       const found = await githubJson<Record<string, unknown>>(places, `/repos/${repo}`, options)
-      const about = told(found.description).slice(0, 200)
+      const about = trimmedText(found.description).slice(0, 200)
       const kind = found.private ? 'private' : 'public'
       return `- ${found.full_name} (${kind}, default branch ${found.default_branch})${about && `: ${about}`}`
     } catch (error) {
@@ -103,7 +103,7 @@ async function listRepos(
   return untrustedResult('github:repositories', (await Promise.all(lines)).join('\n'))
 }
 
-async function treeOf({ reader, repo, ref, options }: Call) {
+async function fetchTree({ reader, repo, ref, options }: Call) {
   const { places } = reader
   const at =
     ref ?? (await githubJson<{ default_branch: string }>(places, `/repos/${repo}`, options)).default_branch
@@ -115,10 +115,10 @@ async function treeOf({ reader, repo, ref, options }: Call) {
   return { at, tree: found.tree ?? [], truncated: found.truncated === true }
 }
 
-async function repoTree(call: Call, args: Args): Promise<ToolResult> {
+async function listRepoFiles(call: Call, args: Args): Promise<ToolResult> {
   const path = cleanRepoPath(args.path)
   if (path === null) return errorResult('path: a path inside the repository (no .., no leading /).')
-  const { at, tree, truncated } = await treeOf(call)
+  const { at, tree, truncated } = await fetchTree(call)
   const inside = tree.filter((entry) => !path || entry.path === path || entry.path.startsWith(`${path}/`))
   const lines: string[] = []
   let characters = 0
@@ -142,7 +142,12 @@ async function repoTree(call: Call, args: Args): Promise<ToolResult> {
 }
 
 /** Reads a file from a repository. Throws an error that tells the agent why it can't be read. */
-async function fileOf({ reader, repo, ref, options }: Call, path: string, most: number, tooLarge: string) {
+async function fetchFile(
+  { reader, repo, ref, options }: Call,
+  path: string,
+  maxBytes: number,
+  tooLargeMessage: string,
+) {
   const response = await githubGet(
     reader.places,
     `/repos/${repo}/contents/${encodedPath(path)}${ref ? `?ref=${encodeURIComponent(ref)}` : ''}`,
@@ -158,10 +163,12 @@ async function fileOf({ reader, repo, ref, options }: Call, path: string, most: 
   const length = Number(response.headers.get('content-length'))
   return readCapped(
     response,
-    most,
+    maxBytes,
     () =>
       new GithubError(
-        length > most ? tooLarge.replace('too large', `${Math.round(length / MIB)} MB: too large`) : tooLarge,
+        length > maxBytes
+          ? tooLargeMessage.replace('too large', `${Math.round(length / MIB)} MB: too large`)
+          : tooLargeMessage,
       ),
   )
 }
@@ -169,7 +176,7 @@ async function fileOf({ reader, repo, ref, options }: Call, path: string, most: 
 async function readRepoFile(call: Call, args: Args): Promise<ToolResult> {
   const path = cleanRepoPath(args.path)
   if (!path) return errorResult("path: a file's path inside the repository (no .., no leading /).")
-  const bytes = await fileOf(call, path, REACH_LIMITS.files.fileBytes, `${path} is too large to read.`)
+  const bytes = await fetchFile(call, path, REACH_LIMITS.files.fileBytes, `${path} is too large to read.`)
   const { length: size } = bytes
   const source = `github:${call.repo}/${path}`
   const mimeType = sniffImage(bytes)
@@ -189,9 +196,9 @@ async function readRepoFile(call: Call, args: Args): Promise<ToolResult> {
 }
 
 async function searchRepo(call: Call, args: Args): Promise<ToolResult> {
-  const query = told(args.query).slice(0, MOST_QUERY)
+  const query = trimmedText(args.query).slice(0, MOST_QUERY)
   if (!query) return errorResult('query: the text to look for.')
-  const { at, tree } = await treeOf(call)
+  const { at, tree } = await fetchTree(call)
   const wanted = query.toLowerCase()
   const paths = tree
     .filter(({ path }) => path.toLowerCase().includes(wanted))
@@ -200,7 +207,7 @@ async function searchRepo(call: Call, args: Args): Promise<ToolResult> {
   const lines = [`Paths containing “${query}” (${at}):`, ...(paths.length > 0 ? paths : ['(none)']), '']
   return untrustedResult(
     `github:${call.repo} search`,
-    [...lines, ...(await codeWith(call, query))].join('\n'),
+    [...lines, ...(await searchCode(call, query))].join('\n'),
   )
 }
 
@@ -209,7 +216,7 @@ interface CodeAnswer {
   items: { path: string; repository?: { full_name?: string }; text_matches?: { fragment: string }[] }[]
 }
 
-async function codeWith({ reader, repo, options }: Call, query: string): Promise<string[]> {
+async function searchCode({ reader, repo, options }: Call, query: string): Promise<string[]> {
   if (!options.token) return ['(Code search needs GitHub connected: only paths were searched.)']
   // the quotes keep search operators in the query from working: another "repo:" would search repositories that the user
   // hasn't picked
@@ -243,17 +250,17 @@ async function readSkillText(
   args: Args,
   context: Pick<ReachContext, 'settings' | 'signal'>,
 ): Promise<{ text: string; source: string }> {
-  const repo = allowedRepo(args.repo, context)
+  const repo = findAllowedRepo(args.repo, context)
   if (!repo)
     throw new GithubError(
-      `${told(args.repo) || '(no repo)'} isn't one of the repositories the owner lets you read (Agent settings › Access › GitHub). For a public repository, give install_skill its address as \`url\` (Access › Web).`,
+      `${trimmedText(args.repo) || '(no repo)'} isn't one of the repositories the owner lets you read (Agent settings › Access › GitHub). For a public repository, give install_skill its address as \`url\` (Access › Web).`,
     )
   const given = cleanRepoPath(args.path)
   if (given === null) throw new GithubError('path: a path inside the repository (no .., no leading /).')
   const path = /\.md$/i.test(given) ? given : [given, 'SKILL.md'].filter(Boolean).join('/')
   const options = { token: await reader.token(), signal: context.signal }
   const call = { reader, repo, ref: cleanRef(args.ref), options }
-  const bytes = await fileOf(call, path, MOST_SKILL, `${path} is too large for a skill.`)
+  const bytes = await fetchFile(call, path, MOST_SKILL, `${path} is too large for a skill.`)
   if (isBinary(bytes)) throw new GithubError(`${path} is a binary file, not a SKILL.md.`)
   return { text: Buffer.from(bytes).toString('utf8'), source: `github:${repo}/${path}` }
 }

@@ -3,7 +3,7 @@ import { fetchText, SkillFetchError, type WebContext, type WebParts } from '../w
 
 export const RAW = 'https://raw.githubusercontent.com'
 /** Maximum length of the part before a skill's instructions, in characters. */
-const HEAD = 4096
+const MAX_HEAD_LENGTH = 4096
 
 /** Returns the URL of a SKILL.md file. The given URL can also lead to its folder or repository on GitHub. */
 export function rawSkillUrl(given: string): string {
@@ -33,7 +33,7 @@ export async function fetchSkill(
     throw new SkillFetchError(
       `${source} is a web page, not a SKILL.md: give the file's address (on GitHub, the …/blob/…/SKILL.md or the skill's folder).`,
     )
-  if (text.length > SKILL_LIMITS.instructions + HEAD)
+  if (text.length > SKILL_LIMITS.instructions + MAX_HEAD_LENGTH)
     throw new SkillFetchError(
       "That skill's instructions are longer than 64 KB: Mirelo's skills hold up to 64 KB.",
     )

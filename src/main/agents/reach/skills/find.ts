@@ -20,7 +20,7 @@ const MOST_DESCRIPTION = 400
  */
 const KEEP_MS = 10 * 60_000
 
-const LITTLE_WORDS = new Set(['a', 'an', 'the', 'skill', 'skills', 'for', 'find', 'me', 'some'])
+const IGNORED_WORDS = new Set(['a', 'an', 'the', 'skill', 'skills', 'for', 'find', 'me', 'some'])
 const SYNONYMS: Readonly<Record<string, readonly string[]>> = {
   animation: ['motion', 'transition'],
   brand: ['identity', 'logo', 'guidelines'],
@@ -43,7 +43,7 @@ export interface SkillHead {
   name: string
   description: string
 }
-interface Hit extends SkillHead {
+interface FoundSkill extends SkillHead {
   repo: string
   branch: string
   /** The skill's folder in the repository, empty for the root. */
@@ -64,7 +64,7 @@ export function scoreSkill(query: string, { name, description, path }: SkillHead
   const terms = query
     .toLowerCase()
     .split(/[^a-z0-9]+/)
-    .filter((term) => term.length > 1 && !LITTLE_WORDS.has(term))
+    .filter((term) => term.length > 1 && !IGNORED_WORDS.has(term))
   if (terms.length === 0) return 1
   const hay = [name, description, path].join(' ').toLowerCase()
   let score = 0
@@ -78,7 +78,7 @@ export function scoreSkill(query: string, { name, description, path }: SkillHead
 
 /** Searches repositories on GitHub for published skills. What it finds in a repository is reused for a while. */
 export class SkillSearch {
-  readonly #known = new Map<string, { at: number; hits: Hit[] }>()
+  readonly #known = new Map<string, { at: number; hits: FoundSkill[] }>()
 
   constructor(
     private readonly parts: WebParts,
@@ -91,11 +91,11 @@ export class SkillSearch {
     if (wanted && !isRepoName(wanted))
       return errorResult(`repo: a public GitHub repository as "owner/name" (got ${JSON.stringify(wanted)}).`)
     const repos = wanted ? [wanted] : SOURCES
-    const hits: Hit[] = []
+    const hits: FoundSkill[] = []
     const notes: string[] = []
     for (const repo of repos)
       try {
-        const found = await this.#skillsOf(repo, context)
+        const found = await this.#skillsInRepo(repo, context)
         hits.push(...found)
         if (found.length === 0) notes.push(`${repo}: no SKILL.md files.`)
       } catch (error) {
@@ -118,7 +118,7 @@ export class SkillSearch {
     )
   }
 
-  async #skillsOf(repo: string, context: WebContext): Promise<Hit[]> {
+  async #skillsInRepo(repo: string, context: WebContext): Promise<FoundSkill[]> {
     const key = repo.toLowerCase()
     const known = this.#known.get(key)
     if (known && this.now() - known.at < KEEP_MS) return known.hits
@@ -131,11 +131,11 @@ export class SkillSearch {
     const files = tree
       .filter(({ path, type }) => type === 'blob' && /(?:^|\/)SKILL\.md$/i.test(path))
       .slice(0, MOST_CANDIDATES)
-    const hits: Hit[] = []
+    const hits: FoundSkill[] = []
     for (let at = 0; at < files.length; at += AT_ONCE)
       hits.push(
         ...(await Promise.all(
-          files.slice(at, at + AT_ONCE).map(({ path }) => this.#hit(repo, branch, path, context)),
+          files.slice(at, at + AT_ONCE).map(({ path }) => this.#fetchFoundSkill(repo, branch, path, context)),
         )),
       )
     context.signal.throwIfAborted()
@@ -143,7 +143,12 @@ export class SkillSearch {
     return hits
   }
 
-  async #hit(repo: string, branch: string, file: string, context: WebContext): Promise<Hit> {
+  async #fetchFoundSkill(
+    repo: string,
+    branch: string,
+    file: string,
+    context: WebContext,
+  ): Promise<FoundSkill> {
     const path = file.split('/').slice(0, -1).join('/')
     const fallback = (path || repo).split('/').at(-1)!
     const place = [branch, file].map((part) => part.split('/').map(encodeURIComponent).join('/')).join('/')

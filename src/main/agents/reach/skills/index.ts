@@ -15,25 +15,25 @@ export function skillWebRunner(parts: WebParts): ReachRunner {
       if (name === 'read_skill') return await readSkill(String(args.url ?? ''), context, parts)
       return errorResult(`Unknown tool: ${name}`)
     } catch (error) {
-      return failure(error)
+      return toErrorResult(error)
     }
   }
 }
 
-/** Creates a handler that reads the skill to be installed and passes it to `found`. */
+/** Creates a handler that reads the skill to be installed and passes it to `onSkill`. */
 export const fetchedSkillRunner =
-  (parts: WebParts, found: (skill: { text: string; source: string }) => void): ReachRunner =>
+  (parts: WebParts, onSkill: (skill: { text: string; source: string }) => void): ReachRunner =>
   async (_, { url }, context) => {
     try {
       const skill = await fetchSkill(String(url), context, parts)
-      if (!context.signal.aborted) found(skill)
+      if (!context.signal.aborted) onSkill(skill)
       return textResult(`read ${skill.source}`)
     } catch (error) {
-      return failure(error)
+      return toErrorResult(error)
     }
   }
 
-const failure = (error: unknown): ToolResult =>
+const toErrorResult = (error: unknown): ToolResult =>
   errorResult(error instanceof SkillFetchError ? error.message : 'Skills: the request failed')
 
 async function readSkill(url: string, context: WebContext, parts: WebParts): Promise<ToolResult> {

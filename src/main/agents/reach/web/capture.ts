@@ -34,11 +34,11 @@ const MOST_SELECTOR = 500
 const MOST_PNG = 2 * 1024 * 1024
 const MOST_WIDTH = 1600
 
-const between = (value: unknown, least: number, most: number, usual: number) =>
+const clampNumber = (value: unknown, least: number, most: number, usual: number) =>
   Math.min(most, Math.max(least, Math.round(Number(value)) || usual))
-const told = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+const trimmedText = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
-const tooMuch = (what: string): ToolResult =>
+const tooLargeResult = (what: string): ToolResult =>
   errorResult(
     `That is ${what}. Capture a part of the page with \`selector\` (the outline's headings help find the sections).`,
   )
@@ -49,10 +49,10 @@ export async function captureWebDesign(
   args: Record<string, unknown>,
   context: ReachContext,
 ): Promise<ToolResult> {
-  const width = between(args.width, 320, 2560, 1440)
-  const height = between(args.height, 320, 4000, 900)
-  const selector = told(args.selector).slice(0, MOST_SELECTOR) || 'html'
-  const parentId = told(args.parentId)
+  const width = clampNumber(args.width, 320, 2560, 1440)
+  const height = clampNumber(args.height, 320, 4000, 900)
+  const selector = trimmedText(args.selector).slice(0, MOST_SELECTOR) || 'html'
+  const parentId = trimmedText(args.parentId)
   const colorScheme = args.colorScheme === 'dark' ? 'dark' : 'light'
   const wish = { url: String(args.url ?? ''), width, height, colorScheme } as const
   const { page, url, over, close } = await openPage(parts, wish, context)
@@ -62,7 +62,7 @@ export async function captureWebDesign(
     const found = await page.run(walkPage, selector, MOST_BOXES)
     if (!found) return errorResult(`Nothing on the page matches the selector ${selector}.`)
     const { tree, title, bg, isCut, unmade } = found
-    if (isCut) return tooMuch(`more than ${MOST_BOXES} boxes, more than can be read at once`)
+    if (isCut) return tooLargeResult(`more than ${MOST_BOXES} boxes, more than can be read at once`)
     if (!tree) return errorResult('Nothing visible to capture there.')
     const whole = Math.max(seen, found.height)
     const crop = async ({ x, y, w, h }: Rect, pic?: number) => {
@@ -85,7 +85,8 @@ export async function captureWebDesign(
     }
     const part = selector === 'html' ? '' : selector
     const place = displayUrl(url)
-    const name = told(args.name) || [plainName(title) || new URL(url).host, part].filter(Boolean).join(' — ')
+    const name =
+      trimmedText(args.name) || [plainName(title) || new URL(url).host, part].filter(Boolean).join(' — ')
     // the page as users see it: nothing sticks out at its sides, and it is at least as high as the window
     const paper = part ? {} : { x: 0, y: 0, w: width, h: whole, clip: true }
     const design = await designFromCapture(
@@ -93,7 +94,7 @@ export async function captureWebDesign(
       { name, mostPictures: MOST_PICTURES, ...(parentId && { crop }) },
     )
     const { spec, layers, pictures, skipped, fonts } = design
-    if (layers > MOST_LAYERS) return tooMuch(`${layers} layers (the limit is ${MOST_LAYERS})`)
+    if (layers > MOST_LAYERS) return tooLargeResult(`${layers} layers (the limit is ${MOST_LAYERS})`)
     if (pictures > 0) await page.run(showAlone, null)
     const shown = Math.min(seen, modelHeight)
     const bytes = await page.picture({ x: 0, y: 0, width, height: shown })

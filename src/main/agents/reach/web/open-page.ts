@@ -43,11 +43,11 @@ class PageHangs extends Error {
 }
 
 /** Waits for a page to respond. Throws an error if that takes too long. */
-async function unlessItHangs<Result>(work: Promise<Result>, ms: number, url: string): Promise<Result> {
+async function withTimeout<Result>(work: Promise<Result>, timeoutMs: number, url: string): Promise<Result> {
   let late: NodeJS.Timeout | undefined
   const over = new Promise<never>((_, fail) => {
-    const why = `${displayUrl(url)} has stopped answering (${Math.round(ms / 1000)} s), and was closed.`
-    late = setTimeout(() => fail(new PageHangs(why)), ms)
+    const why = `${displayUrl(url)} has stopped answering (${Math.round(timeoutMs / 1000)} s), and was closed.`
+    late = setTimeout(() => fail(new PageHangs(why)), timeoutMs)
   })
   return Promise.race([work, over]).finally(() => clearTimeout(late))
 }
@@ -93,15 +93,15 @@ export async function openPage(
       },
     })
     const answerMs = parts.answerMs ?? ANSWER_MS
-    const opened = await unlessItHangs(opening, answerMs, url).catch((error) => {
+    const opened = await withTimeout(opening, answerMs, url).catch((error) => {
       // if the page opens after all, close it, because the caller has given up
       opening.then((unwanted) => unwanted.close()).catch(() => {})
       throw error
     })
     page = {
       ...opened,
-      run: (...given) => unlessItHangs(opened.run(...given), answerMs, url),
-      picture: (...given) => unlessItHangs(opened.picture(...given), answerMs, url),
+      run: (...given) => withTimeout(opened.run(...given), answerMs, url),
+      picture: (...given) => withTimeout(opened.picture(...given), answerMs, url),
     }
     signal.throwIfAborted()
     // stop loading now: a page that still waits for a style sheet displays nothing
@@ -112,7 +112,7 @@ export async function openPage(
     const failed = (why: string) =>
       new Error([...proxy.refused.values()].at(-1) ?? `${displayUrl(url)} didn't load (${why})`)
     if (loaded.error && !proxy.over) throw failed(loaded.error)
-    const rests = await restOf(page, loaded.url, signal)
+    const rests = await waitForFinalUrl(page, loaded.url, signal)
     signal.throwIfAborted()
     if (rests === null) throw new Error(`${displayUrl(url)} never comes to rest: it goes on loading anew.`)
     // the browser shows its own error page, or still the empty page
@@ -131,9 +131,13 @@ export async function openPage(
 }
 
 /** Waits until the page no longer leads to other URLs, and returns its final URL. Null if it never stops. */
-async function restOf(page: UnseenPage, loaded: string, signal: AbortSignal): Promise<string | null> {
+async function waitForFinalUrl(
+  page: UnseenPage,
+  loadedUrl: string,
+  signal: AbortSignal,
+): Promise<string | null> {
   for (let move = 0; move <= MOST_MOVES && !signal.aborted; move++) {
-    const from = move === 0 ? loaded : ''
+    const from = move === 0 ? loadedUrl : ''
     const rests = await page.run(settled, from, MOVE_MS, FONTS_MS, SETTLE_MS).catch((error) => {
       if (error instanceof PageHangs) throw error
       return null
@@ -145,7 +149,7 @@ async function restOf(page: UnseenPage, loaded: string, signal: AbortSignal): Pr
 }
 
 /**
- * Runs in the page. Waits until it has loaded with its fonts, ends all animations and returns its URL. `loaded` is the
+ * Runs in the page. Waits until it has loaded with its fonts, ends all animations and returns its URL. `loadedUrl` is the
  * URL of a page that has already finished loading.
  */
 async function settled(loaded: string, loadMs: number, fontsMs: number, settleMs: number): Promise<string> {

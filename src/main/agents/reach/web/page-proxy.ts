@@ -19,8 +19,12 @@ export interface PageProxyParts extends PlaceParts {
 
 const MIB = 1024 * 1024
 const NAME = 'page'
-const ASKS_WHO = { 'proxy-authenticate': 'Basic realm="Mirelo"', 'content-length': '0', connection: 'close' }
-const ASKS_TUNNEL = `HTTP/1.1 407 Proxy Authentication Required\r\n${Object.entries(ASKS_WHO)
+const AUTHENTICATION_HEADERS = {
+  'proxy-authenticate': 'Basic realm="Mirelo"',
+  'content-length': '0',
+  connection: 'close',
+}
+const TUNNEL_REFUSAL = `HTTP/1.1 407 Proxy Authentication Required\r\n${Object.entries(AUTHENTICATION_HEADERS)
   .map(([name, value]) => `${name}: ${value}\r\n`)
   .join('')}\r\n`
 /** How long connecting to a server may take, in ms. */
@@ -54,13 +58,13 @@ export class PageProxy {
   constructor(parts: PageProxyParts) {
     this.#parts = parts
     this.#server = createServer((asked, answer) => {
-      if (!this.#knows(asked)) return void answer.writeHead(407, ASKS_WHO).end()
+      if (!this.#hasPassword(asked)) return void answer.writeHead(407, AUTHENTICATION_HEADERS).end()
       this.#forward(asked, answer).catch(() => answer.destroy())
     })
-    this.#server.on('connection', (socket) => this.#keep(socket))
+    this.#server.on('connection', (socket) => this.#trackSocket(socket))
     this.#server.on('connect', (asked: IncomingMessage, client: Duplex, head: Buffer) => {
       client.on('error', () => client.destroy())
-      if (!this.#knows(asked)) return void client.end(ASKS_TUNNEL)
+      if (!this.#hasPassword(asked)) return void client.end(TUNNEL_REFUSAL)
       this.#tunnel(asked.url ?? '', client, head).catch(() => client.destroy())
     })
     // WebSockets arrive as tunnels; with any other protocol upgrade, the loaded bytes couldn't be counted
@@ -78,8 +82,8 @@ export class PageProxy {
     )
   }
 
-  #knows({ headers }: IncomingMessage): boolean {
-    return sameSecret(headers['proxy-authorization'] ?? '', basic(NAME, this.#password))
+  #hasPassword({ headers }: IncomingMessage): boolean {
+    return sameSecret(headers['proxy-authorization'] ?? '', basicAuthorization(NAME, this.#password))
   }
 
   close(): void {
@@ -95,7 +99,7 @@ export class PageProxy {
     this.#parts.stopped?.()
   }
 
-  #keep(socket: Duplex): void {
+  #trackSocket(socket: Duplex): void {
     this.#sockets.add(socket)
     socket.on('close', () => this.#sockets.delete(socket))
   }
@@ -107,9 +111,9 @@ export class PageProxy {
   }
 
   /** Connects to the server of a URL. Returns null if the page may not access it or the connection fails. */
-  async #connect(url: URL): Promise<Way | null> {
+  async #connect(url: URL): Promise<ServerConnection | null> {
     if (this.over) return null
-    const { allowedHosts, connectTo = toAddress, proxy = proxyFor } = this.#parts
+    const { allowedHosts, connectTo = connectToAddress, proxy = proxyFor } = this.#parts
     const place = await checkedPlace(url, allowedHosts, this.#parts)
     if ('reason' in place) {
       this.refused.set(url.host, place.reason)
@@ -117,8 +121,8 @@ export class PageProxy {
     }
     const by = place.byProxy ? proxy(url) : null
     const port = Number((by ?? url).port) || ((by ?? url).protocol === 'https:' ? 443 : 80)
-    const socket = place.byProxy ? toProxy(by!, port) : connectTo(place.address, port)
-    this.#keep(socket)
+    const socket = place.byProxy ? connectToProxy(by!, port) : connectTo(place.address, port)
+    this.#trackSocket(socket)
     socket.on('data', (chunk: Buffer) => this.#count(chunk))
     return new Promise((done) => {
       const late = setTimeout(() => socket.destroy(), CONNECT_MS)
@@ -134,7 +138,7 @@ export class PageProxy {
     // WebSockets request a tunnel to port 80 as well
     const place = url && url.port === '80' ? new URL(`http://${target}`) : url
     const way = place && (await this.#connect(place))
-    const server = way && (way.by ? await tunnelled(way, target) : way.socket)
+    const server = way && (way.by ? await openTunnel(way, target) : way.socket)
     if (!server || client.destroyed) {
       server?.destroy()
       return void client.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\nConnection: close\r\n\r\n')
@@ -158,7 +162,12 @@ export class PageProxy {
         // another proxy needs the complete URL instead of the path
         ...(by && { path: url.href }),
         method: asked.method,
-        headers: { ...Object.fromEntries(headers), ...keyOf(by), host: url.host, connection: 'close' },
+        headers: {
+          ...Object.fromEntries(headers),
+          ...proxyAuthorization(by),
+          host: url.host,
+          connection: 'close',
+        },
         createConnection: () => socket,
       },
       (told) => {
@@ -175,23 +184,28 @@ export class PageProxy {
 }
 
 /** A connection to a server. `by` is the URL of the proxy that this device needs for it, or null. */
-interface Way {
+interface ServerConnection {
   socket: Socket
   by: URL | null
 }
 
-const basic = (name: string, password: string): string =>
+const basicAuthorization = (name: string, password: string): string =>
   `Basic ${Buffer.from(`${name}:${password}`).toString('base64')}`
 
-const keyOf = (by: URL | null): Record<string, string> => {
+const proxyAuthorization = (by: URL | null): Record<string, string> => {
   if (!by?.username) return {}
-  return { 'proxy-authorization': basic(decodeURIComponent(by.username), decodeURIComponent(by.password)) }
+  return {
+    'proxy-authorization': basicAuthorization(
+      decodeURIComponent(by.username),
+      decodeURIComponent(by.password),
+    ),
+  }
 }
 
 /** Asks another proxy to open a tunnel to the target. Returns null if it refuses. */
-const tunnelled = ({ socket, by }: Way, target: string): Promise<Socket | null> =>
+const openTunnel = ({ socket, by }: ServerConnection, target: string): Promise<Socket | null> =>
   new Promise((done) => {
-    const headers = { ...keyOf(by), host: target }
+    const headers = { ...proxyAuthorization(by), host: target }
     const sent = request({ method: 'CONNECT', path: target, headers, createConnection: () => socket })
     const refuse = () => {
       socket.destroy()
@@ -208,8 +222,8 @@ const tunnelled = ({ socket, by }: Way, target: string): Promise<Socket | null> 
     sent.end()
   })
 
-const toProxy = ({ protocol, hostname: host }: URL, port: number): Socket =>
+const connectToProxy = ({ protocol, hostname: host }: URL, port: number): Socket =>
   protocol === 'https:' ? secured({ host, port, servername: host }) : connect(port, host)
 
-const toAddress = ({ address, family }: Address, port: number): Socket =>
+const connectToAddress = ({ address, family }: Address, port: number): Socket =>
   connect({ host: address, port, family })

@@ -8,7 +8,7 @@ import { openPage, type WebPagesParts } from './open-page.ts'
 import { type Outline, outline, wholeHeight } from './outline.ts'
 
 const { outlineText, links, height: MOST_HEIGHT, modelHeight } = REACH_LIMITS.web
-const WIDTHS = { least: 320, most: 2560, usual: 1280 }
+const WIDTH_LIMITS = { least: 320, most: 2560, usual: 1280 }
 const HEIGHT = 800
 const MOST_WIDTH = 1280
 const MOST_PNG = 2.5 * 1024 * 1024
@@ -19,7 +19,10 @@ export async function openWebPage(
   args: Record<string, unknown>,
   context: ReachContext,
 ): Promise<ToolResult> {
-  const width = Math.min(WIDTHS.most, Math.max(WIDTHS.least, Math.round(Number(args.width)) || WIDTHS.usual))
+  const width = Math.min(
+    WIDTH_LIMITS.most,
+    Math.max(WIDTH_LIMITS.least, Math.round(Number(args.width)) || WIDTH_LIMITS.usual),
+  )
   const colorScheme = args.colorScheme === 'dark' ? 'dark' : 'light'
   const wish = { url: String(args.url ?? ''), width, height: HEIGHT, colorScheme } as const
   const { page, url, over, close } = await openPage(parts, wish, context)
@@ -29,13 +32,13 @@ export async function openWebPage(
     const said = await page.run(outline, outlineText, links)
     const bytes = await page.picture({ x: 0, y: 0, width, height: Math.min(height, modelHeight) })
     const picture = await forAgent(parts.pictures, bytes, width, Math.min(height, modelHeight), MOST_WIDTH)
-    return untrustedResult(`web:${displayUrl(url)}`, pageText(url, said, over()), picture)
+    return untrustedResult(`web:${displayUrl(url)}`, formatPageText(url, said, over()), picture)
   } finally {
     await close()
   }
 }
 
-function pageText(url: string, said: Outline, over: string | null): string {
+function formatPageText(url: string, said: Outline, over: string | null): string {
   const { title, description, headings, text, cut, links: found } = said
   const list = found.map(({ text: name, href }) => `- ${name || '(no text)'} → ${href}`)
   return [

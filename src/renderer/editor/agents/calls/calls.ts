@@ -15,15 +15,15 @@ import { KnownTexts, type ToolEnv } from './env.ts'
 type Args = Record<string, unknown>
 
 /** If a tool call arrives later than this, in ms, the page was busy. */
-const LATE_MS = 50
+const BUSY_PAGE_MS = 50
 
 /**
  * An outside agent that makes no calls for this long, in ms, may have been replaced by another or may have forgotten
  * what it read.
  */
-const FORGOTTEN_MS = 3600_000
+const OUTSIDE_AGENT_IDLE_MS = 3600_000
 /** How many long texts are remembered for each agent. */
-const MOST_TEXTS = 200
+const MAX_KNOWN_TEXTS = 200
 
 /** What `ToolCalls` needs from the service that owns it. */
 export interface CallsHost {
@@ -80,31 +80,31 @@ export class ToolCalls {
     const { runWhenIdle, touchedNodes } = (this.#tools ??= await import('./run-tool.ts'))
     // A busy page receives a call and its cancellation at once. Let the cancellation in first: the agent may have
     // repeated the call already.
-    if (Date.now() - (call.at ?? 0) > LATE_MS) await nextTask()
+    if (Date.now() - (call.at ?? 0) > BUSY_PAGE_MS) await nextTask()
     try {
       result = await runWhenIdle(env, () => this.turns.idle(), name, args, { box, signal })
     } finally {
       place?.end(result.isError ? null : result)
     }
-    if (turnId) for (const id of result.touched ?? []) this.#touchedBy(turnId).add(id)
+    if (turnId) for (const id of result.touched ?? []) this.#touchedLayersOf(turnId).add(id)
     if (!this.ed.engine.destroyed)
       this.host.activity(this.host.actorOf(call), touchedNodes(name, args, result))
     return result
   }
 
-  #touchedBy(turnId: string): Set<string> {
+  #touchedLayersOf(turnId: string): Set<string> {
     const touched = this.#touched.get(turnId) ?? new Set()
     this.#touched.set(turnId, touched)
     return touched
   }
 
-  #textsOf(caller: string): KnownTexts {
+  #knownTextsOf(caller: string): KnownTexts {
     const at = Date.now()
     for (const [name, known] of this.#knownTexts)
-      if (at - known.at > FORGOTTEN_MS) this.#knownTexts.delete(name)
+      if (at - known.at > OUTSIDE_AGENT_IDLE_MS) this.#knownTexts.delete(name)
     const texts = this.#knownTexts.get(caller)?.texts ?? new KnownTexts()
     this.#knownTexts.set(caller, { texts, at })
-    for (const text of texts) if (texts.size > MOST_TEXTS) texts.delete(text)
+    for (const text of texts) if (texts.size > MAX_KNOWN_TEXTS) texts.delete(text)
     return texts
   }
 
@@ -120,7 +120,7 @@ export class ToolCalls {
     }
     return {
       ed,
-      knownTexts: this.#textsOf(turnId ?? client),
+      knownTexts: this.#knownTextsOf(turnId ?? client),
       write: (_label, fn, refs) => turns.write(turnId, client, fn, { refs, page: page(), signal }),
       page,
       setPage: (chosen) => {

@@ -63,26 +63,26 @@ export const normId = (value: unknown): string =>
     .trim()
     .replace(/^(\d+)-(\d+)$/, '$1:$2')
 
-const unknown = (ids: readonly string[], finder: string) =>
-  refuse(`No layer ${ids.join(', ')} in this file. Use ${finder} to find ids.`)
+const rejectUnknownIds = (ids: readonly string[], findingTool: string) =>
+  refuse(`No layer ${ids.join(', ')} in this file. Use ${findingTool} to find ids.`)
 
 /** Returns the records of the layers in the given order. Throws if a layer doesn't exist. */
 export function mustAll(
   { ed }: Pick<ToolEnv, 'ed'>,
   ids: readonly string[],
   fields?: string[],
-  finder = 'get_metadata',
+  findingTool = 'get_metadata',
 ): NodeRecord[] {
   const read = new Map(ed.engine.readNodes(ids, fields && { fields }).map((node) => [node.guid, node]))
   const missing = ids.filter((id) => !read.has(id))
-  if (missing.length > 0) unknown(missing, finder)
+  if (missing.length > 0) rejectUnknownIds(missing, findingTool)
   return ids.map((id) => read.get(id)!)
 }
 
 export const must = (env: Pick<ToolEnv, 'ed'>, id: unknown, fields?: string[]): NodeRecord =>
   mustAll(env, [normId(id) || refuse('No layer was named. Use get_metadata to find ids.')], fields)[0]!
 
-const named = (values: readonly unknown[]) => values.map(normId).filter((id) => id !== '')
+const normalizeIds = (values: readonly unknown[]) => values.map(normId).filter((id) => id !== '')
 
 /**
  * Returns the ids of the layers that a tool should change. They must be named, because the user's selection is never
@@ -95,8 +95,8 @@ export function writeTargets(
   finder?: string,
 ): string[] {
   const { nodeIds, nodeId } = args
-  const listed = Array.isArray(nodeIds) ? named(nodeIds) : []
-  const ids = listed.length > 0 ? listed : named([nodeId])
+  const listed = Array.isArray(nodeIds) ? normalizeIds(nodeIds) : []
+  const ids = listed.length > 0 ? listed : normalizeIds([nodeId])
   if (ids.length === 0)
     refuse(
       `${tool}: no nodes given — ${Array.isArray(nodeIds) ? 'nodeIds is empty' : 'pass nodeIds (or nodeId)'}. Writes never use the selection: name the layers by id (get_selection / get_metadata list them).`,
@@ -110,7 +110,7 @@ export function writeTargets(
  * selected, it throws, or returns an empty list for tools that can read the whole page.
  */
 export function readTargets(env: ToolEnv, args: Record<string, unknown>, { orPage = false } = {}): string[] {
-  const ids = named(Array.isArray(args.nodeIds) ? args.nodeIds : [args.nodeId])
+  const ids = normalizeIds(Array.isArray(args.nodeIds) ? args.nodeIds : [args.nodeId])
   if (ids.length > 0) {
     mustAll(env, [...new Set(ids)], [])
     return ids
@@ -121,10 +121,10 @@ export function readTargets(env: ToolEnv, args: Record<string, unknown>, { orPag
   return selection
 }
 
-/** Returns a required text argument. Throws if it is missing or longer than `most` characters. */
-export function textArg(value: unknown, name: string, most = 20_000): string {
+/** Returns a required text argument. Throws if it is missing or longer than `maxLength` characters. */
+export function textArg(value: unknown, name: string, maxLength = 20_000): string {
   if (typeof value !== 'string' || !value.trim()) return refuse(`${name}: a text is needed.`)
-  return value.length <= most ? value : refuse(`${name}: at most ${most} characters.`)
+  return value.length <= maxLength ? value : refuse(`${name}: at most ${maxLength} characters.`)
 }
 
 /** Returns the file's key in the workspace. Throws for a document that isn't stored there. */
@@ -134,6 +134,6 @@ export const mustFileKey = ({ ed }: Pick<ToolEnv, 'ed'>): string =>
 /** Returns the page on which the agent works: its own, or else the one that the user sees. */
 export const pageOf = ({ ed, page }: ToolEnv): string => page?.() ?? ed.store.page
 
-/** Returns a number limited to the given range, or `otherwise` if the value isn't a number. */
-export const limited = (value: unknown, low: number, high: number, otherwise: number): number =>
-  typeof value === 'number' && Number.isFinite(value) ? Math.min(high, Math.max(low, value)) : otherwise
+/** Returns a number limited to the given range, or `fallback` if the value isn't a number. */
+export const limited = (value: unknown, low: number, high: number, fallback: number): number =>
+  typeof value === 'number' && Number.isFinite(value) ? Math.min(high, Math.max(low, value)) : fallback

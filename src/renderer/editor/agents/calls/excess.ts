@@ -5,27 +5,27 @@ import { LARGEST } from '../../../../shared/document/largest.ts'
  * Arguments that aren't checked here. Tools check the properties of layers themselves, so that one bad value doesn't
  * stop the others. `data` contains a file's bytes, which may be long.
  */
-const APART: ReadonlySet<string> = new Set(['nodes', 'updates', 'properties', 'data'])
+const UNCHECKED_ARGS: ReadonlySet<string> = new Set(['nodes', 'updates', 'properties', 'data'])
 /** Arguments that contain names, for which a lower limit applies. */
-const NAMES: ReadonlySet<string> = new Set(['name', 'names', 'modes', 'newValue'])
+const NAME_ARGS: ReadonlySet<string> = new Set(['name', 'names', 'modes', 'newValue'])
 /** Arguments that contain positions or sizes. */
-const PLACES: ReadonlySet<string> = new Set(['x', 'y', 'width', 'height'])
+const GEOMETRY_ARGS: ReadonlySet<string> = new Set(['x', 'y', 'width', 'height'])
 
 /**
  * Checks the arguments of a tool call against the editor's limits, such as the length of texts. Returns a message about
  * the first value that exceeds one, or null.
  */
-export function excessIn(given: unknown, key = '', path = ''): string | null {
-  if (typeof given === 'string') {
-    const wrong = tooLong(given, NAMES.has(key))
+export function excessIn(argument: unknown, key = '', path = ''): string | null {
+  if (typeof argument === 'string') {
+    const wrong = tooLong(argument, NAME_ARGS.has(key))
     return wrong && `${path}: ${wrong}`
   }
-  if (typeof given === 'number')
-    return PLACES.has(key) && Math.abs(given) > LARGEST ? `${path}: at most ${LARGEST}` : null
-  if (typeof given !== 'object' || given === null) return null
-  for (const [name, value] of Object.entries(given)) {
-    const isItem = Array.isArray(given)
-    if (APART.has(name)) continue
+  if (typeof argument === 'number')
+    return GEOMETRY_ARGS.has(key) && Math.abs(argument) > LARGEST ? `${path}: at most ${LARGEST}` : null
+  if (typeof argument !== 'object' || argument === null) return null
+  for (const [name, value] of Object.entries(argument)) {
+    const isItem = Array.isArray(argument)
+    if (UNCHECKED_ARGS.has(name)) continue
     const wrong = excessIn(
       value,
       isItem ? key : name,

@@ -29,10 +29,13 @@ import { excessIn } from './excess.ts'
 type Args = Record<string, unknown>
 type Tool = AgentRuns[string]
 
-const styleTool = (name: StyleTool): [string, Tool] => [name, (env, args) => createStyleTool(env, name, args)]
+const createStyleToolEntry = (name: StyleTool): [string, Tool] => [
+  name,
+  (env, args) => createStyleTool(env, name, args),
+]
 
 /** The functions that run the built-in tools, by the tools' names. */
-const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
+const TOOL_FUNCTIONS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
   ['get_selection', getSelection],
   ['get_metadata', getMetadata],
   ['get_design_context', getDesignContext],
@@ -73,10 +76,10 @@ const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
   ['set_variable_value', setVariableValueTool],
   ['edit_variable', editVariableTool],
   ['set_variable_mode', setVariableModeTool],
-  styleTool('create_paint_style'),
-  styleTool('create_text_style'),
-  styleTool('create_effect_style'),
-  styleTool('create_grid_style'),
+  createStyleToolEntry('create_paint_style'),
+  createStyleToolEntry('create_text_style'),
+  createStyleToolEntry('create_effect_style'),
+  createStyleToolEntry('create_grid_style'),
   ['apply_style', applyStyleTool],
   ['set_current_page', setPageTool],
   ['set_selection', setSelectionTool],
@@ -88,7 +91,7 @@ const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
  * call can be tried again then.
  */
 export async function runTool(env: ToolEnv, name: string, args: Args, box?: Box): Promise<ToolResult> {
-  const run = TOOL_BY_NAME.has(name) ? (RUNS.get(name) ?? (await toolOfFeatures(name))) : undefined
+  const run = TOOL_BY_NAME.has(name) ? (TOOL_FUNCTIONS.get(name) ?? (await toolOfFeatures(name))) : undefined
   if (!run) return errorResult(`Unknown tool ${name}`)
   if (env.ed.engine.destroyed) return errorResult('The file is closing.')
   const excess = excessIn(args)
@@ -104,23 +107,23 @@ export async function runTool(env: ToolEnv, name: string, args: Args, box?: Box)
 /**
  * How often a tool is tried again while the user is in the middle of an edit. A drag may take long, but not for ever.
  */
-const MOST_TRIES = 2000
+const MAX_TRIES = 2000
 
 /** Runs a tool as soon as the user isn't in the middle of an edit. Never throws. */
 export async function runWhenIdle(
   env: ToolEnv,
-  idle: () => Promise<void>,
+  whenIdle: () => Promise<void>,
   name: string,
   args: Args,
   { box, signal }: { box?: Box; signal?: AbortSignal } = {},
 ): Promise<ToolResult> {
   for (let tries = 0; ; tries++) {
-    await idle()
+    await whenIdle()
     if (signal?.aborted) return errorResult('The call was given up.')
     try {
       return await runTool(env, name, args, box)
     } catch (error) {
-      if (!(error instanceof EngineBusy) || tries >= MOST_TRIES) return errorResult(error)
+      if (!(error instanceof EngineBusy) || tries >= MAX_TRIES) return errorResult(error)
     }
   }
 }

@@ -11,17 +11,17 @@ import { requestedAspect } from './prompts.ts'
 const MAKES_IMAGE = 'generate_image'
 type ToolEvent = Extract<AgentEvent, { type: 'tool' }>
 
-const withoutStatus = (parts: readonly MessagePart[]) => parts.filter(({ kind }) => kind !== 'status')
-const replaced = (parts: readonly MessagePart[], old: MessagePart, part: MessagePart) =>
+const removeStatusParts = (parts: readonly MessagePart[]) => parts.filter(({ kind }) => kind !== 'status')
+const replacePart = (parts: readonly MessagePart[], old: MessagePart, part: MessagePart) =>
   parts.map((each) => (each === old ? part : each))
 
-function withTool(all: readonly MessagePart[], event: ToolEvent): MessagePart[] {
+function addToolEvent(all: readonly MessagePart[], event: ToolEvent): MessagePart[] {
   const { id, name, state, summary, args } = event
-  const parts = withoutStatus(all)
+  const parts = removeStatusParts(all)
   const known = parts.find((part) => part.kind === 'tool' && part.id === id)
   const told = summary ?? (known?.kind === 'tool' ? known.summary : undefined)
   const tool: MessagePart = { kind: 'tool', id, name, state, ...(told !== undefined && { summary: told }) }
-  const next = known ? replaced(parts, known, tool) : [...parts, tool]
+  const next = known ? replacePart(parts, known, tool) : [...parts, tool]
   if (name !== MAKES_IMAGE) return next
 
   const cards = next.filter((part): part is ImageCard => part.kind === 'image')
@@ -31,7 +31,7 @@ function withTool(all: readonly MessagePart[], event: ToolEvent): MessagePart[] 
   const waiting = cards.find((each) => each.asked && !each.tool && each.state === 'generating')
   if (!card && waiting && state !== 'error') {
     card = { ...waiting, tool: id, ...(!waiting.fill && { aspect }) }
-    bound = replaced(next, waiting, card)
+    bound = replacePart(next, waiting, card)
   }
   if (!card) {
     if (state === 'error') return next
@@ -46,7 +46,7 @@ function withTool(all: readonly MessagePart[], event: ToolEvent): MessagePart[] 
   }
   if (state === 'error') return card.state === 'placed' ? bound : bound.filter((part) => part !== card)
   return state === 'done' && card.state === 'generating'
-    ? replaced(bound, card, { ...card, state: 'ready' })
+    ? replacePart(bound, card, { ...card, state: 'ready' })
     : bound
 }
 
@@ -58,15 +58,15 @@ export function applyEvent(
   switch (event.type) {
     case 'status':
       if (parts.some(({ kind }) => kind === 'text' || kind === 'tool')) return {}
-      return { parts: [...withoutStatus(parts), { kind: 'status', text: event.text }] }
+      return { parts: [...removeStatusParts(parts), { kind: 'status', text: event.text }] }
     case 'text': {
-      const rest = withoutStatus(parts)
+      const rest = removeStatusParts(parts)
       const last = rest.at(-1)
       if (last?.kind !== 'text') return { parts: [...rest, { kind: 'text', text: event.delta }] }
       return { parts: [...rest.slice(0, -1), { kind: 'text', text: last.text + event.delta }] }
     }
     case 'tool':
-      return { parts: withTool(parts, event) }
+      return { parts: addToolEvent(parts, event) }
     case 'error':
       return { state: 'error', error: error ? `${error}\n${event.message}` : event.message }
     default:
@@ -76,7 +76,7 @@ export function applyEvent(
 
 /** Returns the parts of a response after its end. Tools and images that are still in progress get a final state. */
 export const turnOver = (parts: readonly MessagePart[], stopped: boolean): MessagePart[] =>
-  withoutStatus(parts).map((part): MessagePart => {
+  removeStatusParts(parts).map((part): MessagePart => {
     if (part.kind === 'tool' && part.state === 'running')
       return { ...part, state: stopped ? 'error' : 'done' }
     if (part.kind === 'image' && (part.state === 'generating' || part.state === 'ready'))
@@ -115,7 +115,7 @@ export function withPlacedImage(parts: readonly MessagePart[], info: PlacedInfo)
     (part): part is ImageCard =>
       part.kind === 'image' && (part.state === 'generating' || part.state === 'ready'),
   )
-  if (card) return replaced(parts, card, { ...card, ...placed })
+  if (card) return replacePart(parts, card, { ...card, ...placed })
   return [...parts, { kind: 'image', id: `image:${info.hash}:${parts.length}`, ...placed }]
 }
 

@@ -6,13 +6,13 @@ import { statusOf, turnOver, withoutCancelled } from './answers.ts'
 /** How often a chat is saved while a response is growing, in ms. */
 const SAVE_EVERY_MS = 1000
 /** How long to wait before saving a chat again after an error, in ms. A full disk may have space by then. */
-const AGAIN_MS = 20_000
+const RETRY_AFTER_MS = 20_000
 
 /**
  * Returns a stored task as it is after its file was closed: no agent works on it anymore, and its changes can't be
  * undone.
  */
-function stopped(task: StudioTask): StudioTask {
+function asStoppedTask(task: StudioTask): StudioTask {
   const { changes: _, ...log } = task.worker ?? {}
   const known = task.worker && (log as WorkerLog)
   if (hasEnded(task)) return { ...task, ...(known && { worker: known }) }
@@ -31,7 +31,7 @@ export function reopened(chat: AgentChat): AgentChat {
     if (answer.state !== 'running') return { ...answer, parts: withoutCancelled(answer.parts) }
     return { ...answer, state: 'stopped' as const, parts: withoutCancelled(turnOver(answer.parts, true)) }
   })
-  const tasks = chat.tasks?.map(stopped)
+  const tasks = chat.tasks?.map(asStoppedTask)
   const [was, last] = [chat.messages.at(-1), messages.at(-1)]
   const status =
     was?.role === 'assistant' && was.state === 'running' && last?.role === 'assistant' && statusOf(last)
@@ -40,7 +40,7 @@ export function reopened(chat: AgentChat): AgentChat {
 
 /** Saves the chats of a file on disk, each separately. Without a store, they last only as long as the page. */
 export class ChatBook {
-  readonly #waiting = new Map<string, { chat: AgentChat; timer: ReturnType<typeof setTimeout> }>()
+  readonly #pending = new Map<string, { chat: AgentChat; timer: ReturnType<typeof setTimeout> }>()
   readonly #writing = new Set<Promise<unknown>>()
   readonly #removed = new Set<string>()
 
@@ -58,50 +58,50 @@ export class ChatBook {
 
   /** Saves a chat: immediately, or within a second while a response is still growing. */
   save(chat: AgentChat, isRunning = false): void {
-    const known = this.#waiting.get(chat.id)
+    const known = this.#pending.get(chat.id)
     if (isRunning) {
       if (known) known.chat = chat
-      else this.#waiting.set(chat.id, { chat, timer: setTimeout(() => this.#flush(chat.id), SAVE_EVERY_MS) })
+      else this.#pending.set(chat.id, { chat, timer: setTimeout(() => this.#flush(chat.id), SAVE_EVERY_MS) })
       return
     }
     if (known) known.chat = chat
-    else this.#waiting.set(chat.id, { chat, timer: setTimeout(() => {}, 0) })
+    else this.#pending.set(chat.id, { chat, timer: setTimeout(() => {}, 0) })
     this.#flush(chat.id)
   }
 
   #flush(id: string) {
-    const waiting = this.#waiting.get(id)
+    const waiting = this.#pending.get(id)
     if (!waiting) return
     clearTimeout(waiting.timer)
-    this.#waiting.delete(id)
-    if (this.store) this.#track(this.#write(this.store, waiting.chat))
+    this.#pending.delete(id)
+    if (this.store) this.#trackWrite(this.#write(this.store, waiting.chat))
   }
 
   async #write(store: ChatsRepository, chat: AgentChat): Promise<void> {
     try {
       await store.save(this.fileKey, chat)
     } catch (error) {
-      if (!this.#waiting.has(chat.id) && !this.#removed.has(chat.id))
-        this.#waiting.set(chat.id, { chat, timer: setTimeout(() => this.#flush(chat.id), AGAIN_MS) })
+      if (!this.#pending.has(chat.id) && !this.#removed.has(chat.id))
+        this.#pending.set(chat.id, { chat, timer: setTimeout(() => this.#flush(chat.id), RETRY_AFTER_MS) })
       throw error
     }
   }
 
-  #track(work: Promise<unknown>) {
+  #trackWrite(work: Promise<unknown>) {
     const kept = work.catch(this.report).finally(() => this.#writing.delete(kept))
     this.#writing.add(kept)
   }
 
   remove(id: string): void {
     this.#removed.add(id)
-    clearTimeout(this.#waiting.get(id)?.timer)
-    this.#waiting.delete(id)
-    if (this.store) this.#track(this.store.remove(this.fileKey, id))
+    clearTimeout(this.#pending.get(id)?.timer)
+    this.#pending.delete(id)
+    if (this.store) this.#trackWrite(this.store.remove(this.fileKey, id))
   }
 
   /** Saves all chats that are still waiting. Resolves when they are on disk. */
   async settled(): Promise<void> {
-    for (const id of [...this.#waiting.keys()]) this.#flush(id)
+    for (const id of [...this.#pending.keys()]) this.#flush(id)
     await Promise.all(this.#writing)
   }
 }

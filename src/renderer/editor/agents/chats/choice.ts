@@ -83,9 +83,9 @@ export function mergeUsage(old: UsageInfo | null | undefined, now: UsageInfo): U
 export function noteLimits(
   state: Store<Pick<AgentsState, 'usage'>>,
   providerId: string,
-  windows: UsageInfo['windows'],
+  limits: UsageInfo['windows'],
 ): void {
   const { usage } = state.get()
-  const now = { providerId, windows, at: Date.now() }
+  const now = { providerId, windows: limits, at: Date.now() }
   state.set({ usage: { ...usage, [providerId]: mergeUsage(usage[providerId], now) } })
 }

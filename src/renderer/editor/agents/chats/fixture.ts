@@ -20,11 +20,11 @@ export type Step = (
 ) => Promise<void>
 
 /**
- * Creates an editor whose agents follow scripts instead of calling a model. `plays` contains a script for each agent,
+ * Creates an editor whose agents follow scripts instead of calling a model. `scriptsByPhrase` contains a script for each agent,
  * by a phrase in its prompt.
  */
 export async function scripted({
-  plays = {},
+  plays: scriptsByPhrase = {},
   abilities,
 }: {
   plays?: Record<string, Step>
@@ -54,8 +54,8 @@ export async function scripted({
         agents.answer({ reqId: 1, turnId, client: 'Claude', name, args: args as Record<string, unknown> })
       // The first events can arrive before the page knows the id of the response.
       say({ type: 'status', text: 'Starting' })
-      const words = Object.keys(plays).find((each) => request.prompt.includes(each))
-      const played = (words ? plays[words]! : script)(call, say).then(() => end(turnId))
+      const words = Object.keys(scriptsByPhrase).find((each) => request.prompt.includes(each))
+      const played = (words ? scriptsByPhrase[words]! : script)(call, say).then(() => end(turnId))
       if (!words) over = played
       return { turnId }
     },

@@ -42,19 +42,19 @@ export function recordAnswer(
  */
 export async function withSkills(
   ai: AiBooks,
-  text: string,
+  message: string,
 ): Promise<Pick<AgentTurnRequest, 'prompt' | 'skills' | 'skill'>> {
-  if (!ai) return { prompt: text, skills: [] }
+  if (!ai) return { prompt: message, skills: [] }
   const { DEFAULT_SKILLS } = await import('../../../../shared/agents/skills/index.ts')
   const known: SkillRecord[] = await Promise.all([ai.skills(), ai.defaultSkillsOff()]).then(
     ([own, off]) => withDefaults(own, off, DEFAULT_SKILLS),
     () => withDefaults([], [], DEFAULT_SKILLS),
   )
-  const run = invokedSkill(text, known)
+  const run = invokedSkill(message, known)
   // Without the tool that loads skills, their names would only mislead the agent.
   const offered = TOOL_BY_NAME.has('get_skill') ? known.filter(({ enabled }) => enabled) : []
   return {
-    prompt: run?.prompt ?? text,
+    prompt: run?.prompt ?? message,
     skills: offered.map(({ name, description }) => ({ name, description })),
     ...(run && { skill: { name: run.skill.name, instructions: run.skill.instructions } }),
   }

@@ -1,44 +1,44 @@
 /** Analyses a user's message: whether it asks for an image, and which title suits its chat. */
 
-const words = (text: string) => text.split(/\s+/).filter(Boolean)
+const splitWords = (text: string) => text.split(/\s+/).filter(Boolean)
 
 const PICTURES = {
-  english: words(
+  english: splitWords(
     'image picture photo photograph photography illustration artwork rendering wallpaper portrait drawing',
   ),
-  turkish: words('resim resm görsel gorsel foto illüstrasyon illustrasyon çizim cizim'),
+  turkish: splitWords('resim resm görsel gorsel foto illüstrasyon illustrasyon çizim cizim'),
 }
-const DRAW = { english: words('draw sketch illustrat render'), turkish: ['çiz(?!gi)', 'ciz(?!gi)'] }
+const DRAW = { english: splitWords('draw sketch illustrat render'), turkish: ['çiz(?!gi)', 'ciz(?!gi)'] }
 const SHAPES = {
-  english: words(
+  english: splitWords(
     'line arrow rectangle square circle ellipse triangle polygon star shape frame box boxe border divider icon button',
   ),
-  turkish: words(
+  turkish: splitWords(
     'çizgi cizgi dikdörtgen dikdortgen kare daire çember elips üçgen yıldız şekil şekl çerçeve kutu ikon buton düğme',
   ),
-  whole: words('ok oku okla oklar okları'),
+  whole: splitWords('ok oku okla oklar okları'),
 }
 const MAKE = {
-  english: words('generat creat render illustrat produc design add put insert plac fill replac'),
-  turkish: words('üret uret oluştur olustur tasarla koy ekle doldur değiştir degistir'),
+  english: splitWords('generat creat render illustrat produc design add put insert plac fill replac'),
+  turkish: splitWords('üret uret oluştur olustur tasarla koy ekle doldur değiştir degistir'),
 }
 const ACT_ON = {
-  english: words(
+  english: splitWords(
     'delet remov hid hide mov align resiz renam crop export download rotat flip bigger smaller larger scal blur describ what which where',
   ),
   turkish: [
-    ...words('kaldır gizle hizala büyüt küçült döndür kırp bulanık nerede hangi nedir anlat'),
+    ...splitWords('kaldır gizle hizala büyüt küçült döndür kırp bulanık nerede hangi nedir anlat'),
     'dışa aktar',
     'yeniden adlandır',
   ],
-  whole: words('sil silin siler silebilir taşı taşır taşıyın'),
+  whole: splitWords('sil silin siler silebilir taşı taşır taşıyın'),
 }
 
 /**
  * Returns a function that looks for certain words in a text: English words with common endings, the beginnings of
  * Turkish words, and words that must match exactly.
  */
-function matcher({
+function createWordMatcher({
   english,
   turkish,
   whole = [],
@@ -56,18 +56,18 @@ function matcher({
   return (text: string) => pattern.test(text)
 }
 
-const draws = matcher(DRAW)
-const namesShape = matcher(SHAPES)
-const namesPicture = matcher(PICTURES)
-const makes = matcher(MAKE)
-const actsOn = matcher(ACT_ON)
+const asksToDraw = createWordMatcher(DRAW)
+const mentionsShape = createWordMatcher(SHAPES)
+const mentionsImage = createWordMatcher(PICTURES)
+const asksToCreate = createWordMatcher(MAKE)
+const asksToEdit = createWordMatcher(ACT_ON)
 
 /** Whether a message asks for an image that has to be generated. */
 export function asksForImage(prompt: string): boolean {
   // Converting the Turkish İ to lower case leaves its dot as a separate character.
   const text = prompt.toLowerCase().replaceAll('\u0307', '')
-  if (draws(text) && !namesShape(text)) return true
-  return namesPicture(text) && (makes(text) || !actsOn(text))
+  if (asksToDraw(text) && !mentionsShape(text)) return true
+  return mentionsImage(text) && (asksToCreate(text) || !asksToEdit(text))
 }
 
 const RATIO = /^\s*(\d+(?:\.\d+)?)\s*[:x/×]\s*(\d+(?:\.\d+)?)\s*$/i

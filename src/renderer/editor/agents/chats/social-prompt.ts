@@ -9,7 +9,7 @@ export interface SocialContext {
   unplaced: number
 }
 
-const posts = (count: number) => `${count} post${count === 1 ? '' : 's'}`
+const formatPostCount = (count: number) => `${count} post${count === 1 ? '' : 's'}`
 
 const RULES = [
   'Read the board first: get_board in every Social turn, before anything else.',
@@ -27,17 +27,19 @@ const RULES = [
  * Returns a name with its id, on one line. Names come from the file and may have been written by other people, so they
  * must not be able to add instructions on a line of their own.
  */
-const nameOf = ({ name, id }: { name: string; id: string }) => `${oneLine(name, 100)} (${id})`
+const formatNameWithId = ({ name, id }: { name: string; id: string }) => `${oneLine(name, 100)} (${id})`
 
 export function socialPrompt({ brand, campaigns, unplaced }: SocialContext): string {
-  const named = brand ? nameOf(brand) : 'none picked — ask which brand when it matters'
-  const listed = campaigns.map((campaign) => `- ${nameOf(campaign)}: ${posts(campaign.posts)}`)
+  const named = brand ? formatNameWithId(brand) : 'none picked — ask which brand when it matters'
+  const listed = campaigns.map(
+    (campaign) => `- ${formatNameWithId(campaign)}: ${formatPostCount(campaign.posts)}`,
+  )
   return [
     '[Social mode. The owner is on the Social board: posts are top-level frames carrying a record (format, brand, products, campaign, caption, hashtags, alt text, status), in rows by campaign.',
     '',
     `The board's brand: ${named}. Campaigns on this page:`,
     ...(listed.length > 0 ? listed : ['- (none yet)']),
-    ...(unplaced > 0 ? [`- ${posts(unplaced)} outside any campaign`] : []),
+    ...(unplaced > 0 ? [`- ${formatPostCount(unplaced)} outside any campaign`] : []),
     '',
     'How to work here:',
     ...RULES.map((rule) => `- ${rule}`),

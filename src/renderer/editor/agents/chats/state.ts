@@ -54,8 +54,8 @@ export const INITIAL: AgentsState = {
 /**
  * Removes the questions of a response that has ended. Answering "yes" would do nothing, but look as if it had worked.
  */
-export const dropQuestions = (state: Store<AgentsState>, turn: string): void =>
-  state.set({ consents: state.get().consents.filter(({ turnId }) => turnId !== turn) })
+export const dropQuestions = (state: Store<AgentsState>, endedTurnId: string): void =>
+  state.set({ consents: state.get().consents.filter(({ turnId }) => turnId !== endedTurnId) })
 
 /** Whether something waits for the user's decision: a question from an agent, or a card from the manager. */
 export function isAsking(
@@ -94,8 +94,8 @@ const SECTION_OF: Readonly<Record<string, string>> = {
 }
 
 /** Returns the settings section that contains an item: "agents" for "provider:codex". */
-export function settingsSectionOf(item: string | null | undefined): string | null {
-  const [kind = '', id = ''] = (item ?? '').split(/:(.*)/s)
+export function settingsSectionOf(settingsItem: string | null | undefined): string | null {
+  const [kind = '', id = ''] = (settingsItem ?? '').split(/:(.*)/s)
   if (kind === 'section') return SECTION_IDS.includes(id) ? id : null
   return Object.hasOwn(SECTION_OF, kind) ? SECTION_OF[kind]! : null
 }

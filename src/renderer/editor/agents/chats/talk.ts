@@ -49,8 +49,8 @@ export interface TurnTarget {
 }
 
 /** How many earlier messages are sent to an agent. */
-const MOST_HISTORY = 20
-const TITLE_PROMPT = 80
+const MAX_HISTORY = 20
+const MAX_TITLE_PROMPT = 80
 
 /** Returns an id that consists of 8 random characters and 4 of the current time. */
 export const uid = (): string => {
@@ -59,14 +59,15 @@ export const uid = (): string => {
 }
 
 /** Used instead of the number of messages in a conversation while the agent's response is still running. */
-const STILL_TALKING = -1
+const STILL_RUNNING = -1
 
 /**
  * Returns the id of the agent's own conversation, with which the agent remembers what was said. Undefined if another
  * agent has responded in the chat since.
  */
-export function sessionOf(chat: AgentChat, key: string): string | undefined {
-  const session = chat.sessions && Object.hasOwn(chat.sessions, key) ? chat.sessions[key] : undefined
+export function sessionOf(chat: AgentChat, sessionKey: string): string | undefined {
+  const session =
+    chat.sessions && Object.hasOwn(chat.sessions, sessionKey) ? chat.sessions[sessionKey] : undefined
   return session?.upTo === chat.messages.length ? session.id : undefined
 }
 
@@ -119,7 +120,7 @@ export interface Speaker {
 /** Sends messages to agents, and updates the chats with their responses. */
 export class Talk {
   readonly #targets = new Map<string, TurnTarget>()
-  readonly #over = new Map<string, () => void>()
+  readonly #stopWaiters = new Map<string, () => void>()
 
   constructor(private readonly parts: TalkParts) {}
 
@@ -129,18 +130,18 @@ export class Talk {
 
   chat = (id: string): AgentChat | undefined => this.parts.state.get().chats.find((chat) => chat.id === id)
 
-  /** Changes a chat and saves it. `more` means that further changes will follow soon; they are then saved together. */
+  /** Changes a chat and saves it. `hasMoreChanges` means that further changes will follow soon; they are then saved together. */
   patchChat(
     id: string,
     patch: Partial<AgentChat> | ((chat: AgentChat) => Partial<AgentChat>),
-    more = this.parts.state.get().running[id] !== undefined,
+    hasMoreChanges = this.parts.state.get().running[id] !== undefined,
   ): void {
     const { state, book } = this.parts
     const chat = this.chat(id)
     if (!chat) return
     const next = { ...chat, ...(typeof patch === 'function' ? patch(chat) : patch) }
     state.set({ chats: state.get().chats.map((each) => (each.id === id ? next : each)) })
-    book.save(next, more)
+    book.save(next, hasMoreChanges)
   }
 
   patchAnswer(
@@ -164,7 +165,7 @@ export class Talk {
     const history = chat.messages
       .map((message) => ({ role: message.role, text: messageText(message) }))
       .filter((message) => message.text)
-      .slice(-MOST_HISTORY)
+      .slice(-MAX_HISTORY)
     const question: UserMessage = {
       id: uid(),
       role: 'user',
@@ -183,7 +184,7 @@ export class Talk {
       ...(isManager && { manager: true }),
     }
     // The manager doesn't generate images itself. Other agents do, in posts that don't exist yet.
-    const card = !isManager && asksForImage(text) && this.#expectImage(answer.id)
+    const card = !isManager && asksForImage(text) && this.#addExpectedImage(answer.id)
     if (card) answer.parts = [card]
     const messages: ChatMessage[] = [...chat.messages, question, answer]
     this.patchChat(chat.id, { messages, updatedAt: Date.now(), ...(!as && { providerId: provider.id }) })
@@ -218,7 +219,7 @@ export class Talk {
         const opening = as?.opening?.(resume !== undefined)
         const prompt = opening ? `${opening}\n\n${asked.prompt}` : asked.prompt
         const { turnId } = await api.turn({ ...request, ...as?.request, ...asked, prompt })
-        this.#begin(turnId, target)
+        this.#onTurnStarted(turnId, target)
       } catch (error) {
         placeholders.end(answer.id)
         this.#endRunning(chat.id)
@@ -232,7 +233,7 @@ export class Talk {
     })
   }
 
-  #begin(turnId: string, target: TurnTarget) {
+  #onTurnStarted(turnId: string, target: TurnTarget) {
     const { state, placeholders } = this.parts
     placeholders.rekey(target.message, turnId)
     this.#targets.set(turnId, target)
@@ -244,9 +245,9 @@ export class Talk {
   }
 
   /** Shows a placeholder for an image before the agent has started. */
-  #expectImage(turnId: string): ImageCard | false {
+  #addExpectedImage(turnId: string): ImageCard | false {
     const { ed, placeholders } = this.parts
-    const target = placeholderTarget(this.#reader(), 1)
+    const target = placeholderTarget(this.#createPlaceReader(), 1)
     if (!target || !placeholders.start(turnId, target) || ed.engine.destroyed) return false
     return {
       kind: 'image',
@@ -258,7 +259,7 @@ export class Talk {
     }
   }
 
-  #reader() {
+  #createPlaceReader() {
     const { ed, placeholders } = this.parts
     const taken = placeholders
       .list()
@@ -274,11 +275,11 @@ export class Talk {
     const { state } = this.parts
     switch (event.type) {
       case 'session': {
-        const session = { id: event.resume, upTo: STILL_TALKING }
+        const session = { id: event.resume, upTo: STILL_RUNNING }
         this.patchChat(target.chat, ({ sessions }) => ({
           sessions: { ...sessions, [target.sessionKey ?? target.providerId]: session },
         }))
-        if (event.model) this.#resolve(target, event.model)
+        if (event.model) this.#rememberModel(target, event.model)
         return
       }
       case 'usage':
@@ -293,25 +294,25 @@ export class Talk {
       case 'limits':
         return noteLimits(state, target.providerId, event.windows)
       case 'done':
-        return this.#finish(turnId, target, event.stopped === true)
+        return this.#onTurnEnded(turnId, target, event.stopped === true)
       case 'tool':
-        if (event.name === 'generate_image') this.#imageCall(turnId, event)
+        if (event.name === 'generate_image') this.#onImageCall(turnId, event)
     }
     this.patchAnswer(target, (answer) => applyEvent(answer, event))
   }
 
-  #imageCall(turnId: string, { id, state, args }: Extract<AgentEvent, { type: 'tool' }>) {
+  #onImageCall(turnId: string, { id, state, args }: Extract<AgentEvent, { type: 'tool' }>) {
     const { placeholders } = this.parts
     if (state === 'error') return placeholders.fail(turnId, id)
     if (placeholders.ofTool(turnId, id)) return
     const aspect = requestedAspect(args)
-    const reader = this.#reader()
+    const reader = this.#createPlaceReader()
     if (!placeholders.bind(turnId, id, (target) => reshapeTarget(target, aspect, reader.read)))
       placeholders.start(turnId, placeholderTarget(reader, aspect), id)
   }
 
   /** Remembers which model the agent actually uses for a short name such as "sonnet". */
-  #resolve({ providerId, model: alias = 'default' }: TurnTarget, real: string) {
+  #rememberModel({ providerId, model: alias = 'default' }: TurnTarget, real: string) {
     const { state } = this.parts
     const { resolved } = state.get()
     if (alias === real || resolved[providerId]?.[alias] === real) return
@@ -327,7 +328,7 @@ export class Talk {
     if (info) this.patchAnswer(target, ({ parts }) => ({ parts: withPlacedImage(parts, info) }))
   }
 
-  #finish(turnId: string, target: TurnTarget, stopped: boolean) {
+  #onTurnEnded(turnId: string, target: TurnTarget, stopped: boolean) {
     const { ed, state, turns, calls, placeholders } = this.parts
     const record = turns.finish(turnId)
     this.parts.left(turnId, target, stopped)
@@ -336,7 +337,7 @@ export class Talk {
     this.#endRunning(target.chat)
     dropQuestions(state, turnId)
     const changes = record && changesOf(record, count)
-    this.#book(target)
+    this.#recordUsage(target)
     this.patchAnswer(target, (answer) => ({
       state: answer.state === 'error' ? 'error' : stopped ? 'stopped' : 'done',
       endedAt: Date.now(),
@@ -350,7 +351,7 @@ export class Talk {
       const [first] = messages.filter((message) => message.role === 'user')
       // Agents can forget a conversation. If this one couldn't be continued, leave it behind: otherwise every later
       // message would fail, too.
-      const isKnown = sessions[key]?.upTo === STILL_TALKING || (answer as AnswerMessage)?.state === 'done'
+      const isKnown = sessions[key]?.upTo === STILL_RUNNING || (answer as AnswerMessage)?.state === 'done'
       return {
         updatedAt: Date.now(),
         ...(isKnown &&
@@ -366,15 +367,15 @@ export class Talk {
     if (changes)
       ed.source
         .saveVersion?.({
-          title: `${target.providerLabel}: ${clip(target.prompt, TITLE_PROMPT)}`,
+          title: `${target.providerLabel}: ${clip(target.prompt, MAX_TITLE_PROMPT)}`,
           description: 'Made in the Agents tab',
         })
         .catch(() => {})
-    this.#over.get(turnId)?.()
-    this.#over.delete(turnId)
+    this.#stopWaiters.get(turnId)?.()
+    this.#stopWaiters.delete(turnId)
   }
 
-  #book(target: TurnTarget) {
+  #recordUsage(target: TurnTarget) {
     const { ed, ai, state } = this.parts
     const answer = this.chat(target.chat)?.messages.find(({ id }) => id === target.message)
     if (answer?.role !== 'assistant') return
@@ -405,7 +406,7 @@ export class Talk {
   /** Stops a response, and waits until the main process reports its end. */
   async stop(turnId: string): Promise<void> {
     if (!this.#targets.has(turnId)) return
-    const over = new Promise<void>((resolve) => this.#over.set(turnId, resolve))
+    const over = new Promise<void>((resolve) => this.#stopWaiters.set(turnId, resolve))
     await this.parts.api?.stop({ turnId })
     await over
   }

@@ -17,14 +17,14 @@ export interface ImagePlaceholder {
 }
 
 /** Number of placeholders created in this page so far, for their ids. */
-let made = 0
+let createdCount = 0
 
 /** The placeholders on the canvas for images that agents are generating. */
 export class ImagePlaceholders {
   #list: readonly ImagePlaceholder[] = []
   readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
   readonly #listeners = new Set<() => void>()
-  readonly #over = new Set<string>()
+  readonly #endedTurns = new Set<string>()
 
   readonly list = (): readonly ImagePlaceholder[] => this.#list
   readonly subscribe = (listener: () => void): (() => void) => {
@@ -44,7 +44,13 @@ export class ImagePlaceholders {
 
   start(turnId: string, target: PlaceholderTarget | null, tool?: string): ImagePlaceholder | null {
     if (!target) return null
-    const placeholder = { id: `ph${++made}`, turnId, state: 'active' as const, target, ...(tool && { tool }) }
+    const placeholder = {
+      id: `ph${++createdCount}`,
+      turnId,
+      state: 'active' as const,
+      target,
+      ...(tool && { tool }),
+    }
     this.#set([...this.#list, placeholder])
     return placeholder
   }
@@ -80,7 +86,7 @@ export class ImagePlaceholders {
     const { state, turnId = '' } = this.#list.find((each) => each.id === id) ?? {}
     if (state !== 'placing') return
     // If the response has ended, nothing else would remove the placeholder.
-    if (this.#over.has(turnId)) this.#end(id, 'leaving', FADE_MS)
+    if (this.#endedTurns.has(turnId)) this.#end(id, 'leaving', FADE_MS)
     else this.#patch(id, { state: 'active' })
   }
 
@@ -95,7 +101,7 @@ export class ImagePlaceholders {
   }
 
   end(turnId: string): void {
-    this.#over.add(turnId)
+    this.#endedTurns.add(turnId)
     for (const { id } of this.#waiting(turnId)) this.#end(id, 'leaving', FADE_MS)
   }
 

@@ -13,7 +13,7 @@ import {
 /** Longer side of an image that has no position yet, in page units. */
 const PLACEHOLDER_SIZE = 512
 /** Largest share of the visible canvas that an image may take up. */
-const SHARE = 0.6
+const MAX_VIEW_SHARE = 0.6
 /** Distance between two images that are generated at the same time, in page units. */
 const GAP = 24
 
@@ -64,12 +64,12 @@ export interface PlaceReader {
   taken?: readonly Box[]
 }
 
-const DEEPEST = 256
+const MAX_DEPTH = 256
 
 function pageTransform(read: PlaceReader['read'], id: string): Matrix {
   let m = IDENTITY
   let up: string | null = id
-  for (let level = 0; up && level < DEEPEST; level++) {
+  for (let level = 0; up && level < MAX_DEPTH; level++) {
     const layer: PlaceLayer | null = read(up)
     if (!layer || layer.type === 'CANVAS' || layer.type === 'DOCUMENT') break
     m = multiply(layer.transform ?? IDENTITY, m)
@@ -87,37 +87,37 @@ export function fitSize(aspect: number, maxWidth = Infinity, maxHeight = Infinit
   return { width: side(width), height: side(height) }
 }
 
-const centred = ({ width, height }: Size, around: Box): Box => ({
-  x: Math.round(around.x + (around.width - width) / 2),
-  y: Math.round(around.y + (around.height - height) / 2),
+const centerIn = ({ width, height }: Size, container: Box): Box => ({
+  x: Math.round(container.x + (container.width - width) / 2),
+  y: Math.round(container.y + (container.height - height) / 2),
   width,
   height,
 })
 
-const placed = (m: Matrix, { x, y, width, height }: Box): Box =>
+const boundingBoxOnPage = (m: Matrix, { x, y, width, height }: Box): Box =>
   placedBox(multiply(m, translation(x, y)), { x: width, y: height })
 
-const inParent = (page: string, parentId: string, m: Matrix, box: Box): PlaceholderTarget => ({
+const targetInParent = (page: string, parentId: string, m: Matrix, box: Box): PlaceholderTarget => ({
   page,
   parentId,
   box,
-  world: placed(m, box),
+  world: boundingBoxOnPage(m, box),
   shape: { m: multiply(m, translation(box.x, box.y)), width: box.width, height: box.height },
 })
 
-const MOST_ASIDE = 100
+const MAX_MOVES = 100
 
 /** Positions a placeholder in `box`, or further to the right if others are there already. */
-function beside(
+function targetBesideOthers(
   page: string,
   parentId: string,
   m: Matrix,
   box: Box,
-  taken: readonly Box[],
+  takenBoxes: readonly Box[],
 ): PlaceholderTarget {
-  let target = inParent(page, parentId, m, box)
-  for (let i = 0; i < MOST_ASIDE && taken.some((each) => overlaps(each, target.world)); i++)
-    target = inParent(page, parentId, m, { ...target.box, x: target.box.x + box.width + GAP })
+  let target = targetInParent(page, parentId, m, box)
+  for (let i = 0; i < MAX_MOVES && takenBoxes.some((each) => overlaps(each, target.world)); i++)
+    target = targetInParent(page, parentId, m, { ...target.box, x: target.box.x + box.width + GAP })
   return target
 }
 
@@ -134,7 +134,7 @@ export function placeholderTarget(reader: PlaceReader, aspect = 1): PlaceholderT
     const m = pageTransform(read, id)
     const own: Box = { x: 0, y: 0, width: layer.size.x, height: layer.size.y }
     if (FILLABLE.has(layer.type)) {
-      const world = placed(m, own)
+      const world = boundingBoxOnPage(m, own)
       const { width, height } = own
       const corners =
         layer.type === 'ELLIPSE' ? { ellipse: true as const } : layer.radius && { radius: layer.radius }
@@ -142,7 +142,7 @@ export function placeholderTarget(reader: PlaceReader, aspect = 1): PlaceholderT
       if (!taken.some((each) => overlaps(each, world)))
         return { page, nodeId: id, box: own, world, shape: { m, width, height, ...corners } }
     } else if (CONTAINERS.has(layer.type))
-      return beside(page, id, m, centred(fitSize(aspect, own.width, own.height), own), taken)
+      return targetBesideOthers(page, id, m, centerIn(fitSize(aspect, own.width, own.height), own), taken)
   }
   const zoom = camera.zoom > 0 ? camera.zoom : 1
   const view = reader.view ?? { x: 0, y: 0, ...viewport }
@@ -152,8 +152,8 @@ export function placeholderTarget(reader: PlaceReader, aspect = 1): PlaceholderT
     width: Math.max(1, view.width) / zoom,
     height: Math.max(1, view.height) / zoom,
   }
-  const size = fitSize(aspect, SHARE * visible.width, SHARE * visible.height)
-  return beside(page, page, IDENTITY, centred(size, visible), taken)
+  const size = fitSize(aspect, MAX_VIEW_SHARE * visible.width, MAX_VIEW_SHARE * visible.height)
+  return targetBesideOthers(page, page, IDENTITY, centerIn(size, visible), taken)
 }
 
 /**
@@ -162,15 +162,15 @@ export function placeholderTarget(reader: PlaceReader, aspect = 1): PlaceholderT
 export function reshapeTarget(
   target: PlaceholderTarget,
   aspect: number,
-  read: PlaceReader['read'],
+  readLayer: PlaceReader['read'],
 ): PlaceholderTarget {
   const { page, parentId, box } = target
   if (target.nodeId || !parentId) return target
   const side = Math.max(box.width, box.height)
   const size = fitSize(aspect, side, side)
   if (size.width === box.width && size.height === box.height) return target
-  const m = parentId === page ? IDENTITY : pageTransform(read, parentId)
-  return inParent(page, parentId, m, centred(size, box))
+  const m = parentId === page ? IDENTITY : pageTransform(readLayer, parentId)
+  return targetInParent(page, parentId, m, centerIn(size, box))
 }
 
 /** Returns the aspect ratio that the image should have. */
@@ -196,13 +196,13 @@ export function placeholderArgs(args: Args, target?: PlaceholderTarget): { args:
 }
 
 /** Returns where an image goes in a box: in the centre, with the requested size or else as large as possible. */
-export function landInBox(box: Box, image: Size, asked: Partial<Size> = {}): Box {
+export function landInBox(box: Box, image: Size, requestedSize: Partial<Size> = {}): Box {
   const aspect = image.width / Math.max(1, image.height)
-  const { width, height } = asked
-  if (width !== undefined && height !== undefined) return centred({ width, height }, box)
-  if (width !== undefined) return centred({ width, height: Math.max(1, Math.round(width / aspect)) }, box)
-  if (height !== undefined) return centred({ width: Math.max(1, Math.round(height * aspect)), height }, box)
+  const { width, height } = requestedSize
+  if (width !== undefined && height !== undefined) return centerIn({ width, height }, box)
+  if (width !== undefined) return centerIn({ width, height: Math.max(1, Math.round(width / aspect)) }, box)
+  if (height !== undefined) return centerIn({ width: Math.max(1, Math.round(height * aspect)), height }, box)
   const scale = Math.min(box.width / Math.max(1, image.width), box.height / Math.max(1, image.height))
   const side = (length: number) => Math.max(1, Math.round(length * scale))
-  return centred({ width: side(image.width), height: side(image.height) }, box)
+  return centerIn({ width: side(image.width), height: side(image.height) }, box)
 }

@@ -11,7 +11,7 @@ const NO_VIEW: View = { x: 0, y: 0, zoom: 1 }
 export const visibleView = (): DOMRect | null =>
   document.querySelector('[data-canvas-view]')?.getBoundingClientRect() ?? null
 
-function editorAgentHost(ed: EditorController): AgentPresenceHost {
+function createPresenceHost(ed: EditorController): AgentPresenceHost {
   const { engine, store, ui } = ed
   return {
     page: () => store.page,
@@ -38,6 +38,6 @@ function editorAgentHost(ed: EditorController): AgentPresenceHost {
 }
 
 export const agentPresenceOf = perFile((ed: EditorController) => {
-  const presence = new AgentPresence(editorAgentHost(ed))
+  const presence = new AgentPresence(createPresenceHost(ed))
   return Object.assign(presence, { dispose: () => presence.stop() })
 })

@@ -71,28 +71,28 @@ export const EMPTY: AgentPresenceState = { agents: [], following: null }
 
 const AGENT_COLORS = ['#8e4ec6', '#0c8ce9', '#14a44d', '#f76b15', '#e5484d', '#0d9488']
 /** How many layers of one tool call are outlined at most. */
-const MOST_TOUCHED = 50
+const MAX_OUTLINED = 50
 const FLASH_MS = 1500
 const CURSOR_SHOWS_MS = 60_000
 const AGENT_IDLE_MS = 5 * 60_000
 /** Share of the remaining distance that a cursor moves in one frame. */
-const EASE = 0.2
-const ARRIVED = 0.05
+const CURSOR_EASING = 0.2
+const ARRIVAL_TOLERANCE = 0.05
 const FOLLOW_EVERY_MS = 1500
 const MOVE_MS = 450
 /** Share of the view that the layers of a followed agent may fill. */
-const SHARE = 0.7
-const MOST_ZOOM = 2
-const LEAST_ZOOM = 0.002
+const MAX_VIEW_SHARE = 0.7
+const MAX_ZOOM = 2
+const MIN_ZOOM = 0.002
 
 /** Returns the view that shows an agent's layers. */
-function fitCamera({ x, y, width, height }: Box, { w, h }: { w: number; h: number }): View {
-  const fits = SHARE * Math.min(w / Math.max(width, 1), h / Math.max(height, 1))
-  return { x: x + width / 2, y: y + height / 2, zoom: Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, fits)) }
+function viewOfLayers({ x, y, width, height }: Box, { w, h }: { w: number; h: number }): View {
+  const fits = MAX_VIEW_SHARE * Math.min(w / Math.max(width, 1), h / Math.max(height, 1))
+  return { x: x + width / 2, y: y + height / 2, zoom: Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, fits)) }
 }
 
 /** Returns a view between `a` and `b`. The movement is slow at both ends; `p` goes from 0 to 1. */
-function lerpCamera(a: View, b: View, p: number): View {
+function interpolateView(a: View, b: View, p: number): View {
   const e = p < 0.5 ? 4 * p ** 3 : 1 - (2 - 2 * p) ** 3 / 2
   const between = (from: number, to: number) => from + (to - from) * e
   return {
@@ -102,13 +102,13 @@ function lerpCamera(a: View, b: View, p: number): View {
   }
 }
 
-const sameView = (a: View, b: View) =>
+const isSameView = (a: View, b: View) =>
   Math.abs(a.zoom - b.zoom) <= 0.01 * Math.max(a.zoom, b.zoom) &&
   Math.abs(a.x - b.x) * a.zoom < 2 &&
   Math.abs(a.y - b.y) * a.zoom < 2
 
 /** The timers and the visible cursor of one agent. */
-interface Own {
+interface AgentDrawingState {
   leave?: Handle
   idle?: Handle
   redraw?: Handle
@@ -125,13 +125,13 @@ export class AgentPresence {
   #joins = 0
   #isStarted = false
   #frame: Handle | null = null
-  readonly #own = new Map<string, Own>()
+  readonly #drawingStates = new Map<string, AgentDrawingState>()
   readonly #listeners = new Set<() => void>()
 
   // State for following an agent.
   #lastMove = Number.NEGATIVE_INFINITY
   #pendingMove: Handle | null = null
-  #glide: { from: View; to: View; start: number } | null = null
+  #viewAnimation: { from: View; to: View; start: number } | null = null
   #expected: View | null = null
   #ownPage: string | null = null
   #isMoving = false
@@ -161,11 +161,11 @@ export class AgentPresence {
   // ---------------------------------------------------------------- joining and leaving
 
   join(actor: AgentActor): AgentPeer {
-    const own = this.#own.get(actor.key) ?? { flashUntil: 0, cursor: null }
-    this.#own.set(actor.key, own)
+    const own = this.#drawingStates.get(actor.key) ?? { flashUntil: 0, cursor: null }
+    this.#drawingStates.set(actor.key, own)
     this.clock.clearTimeout(own.leave)
     own.leave = undefined
-    this.#touchIdle(actor.key, own)
+    this.#restartIdleTimers(actor.key, own)
     const known = this.#find(actor.key)
     if (known) {
       const { name, detail, kind } = actor
@@ -185,21 +185,21 @@ export class AgentPresence {
       lastAt: this.clock.now(),
     }
     this.#set({ agents: [...this.#state.agents, peer] })
-    this.#wake()
+    this.#requestFrame()
     return peer
   }
 
   /** Restarts the timers that remove an agent after a time without tool calls. Its cursor disappears before that. */
-  #touchIdle(key: string, own: Own) {
+  #restartIdleTimers(key: string, own: AgentDrawingState) {
     this.clock.clearTimeout(own.idle)
     this.clock.clearTimeout(own.redraw)
     own.idle = this.clock.setTimeout(() => this.leave(key), AGENT_IDLE_MS)
-    own.redraw = this.clock.setTimeout(() => this.#wake(), CURSOR_SHOWS_MS + 50)
+    own.redraw = this.clock.setTimeout(() => this.#requestFrame(), CURSOR_SHOWS_MS + 50)
   }
 
   /** Removes an agent. With `delay` in ms, its last outline stays visible for a moment. */
   leave(key: string, delay = 0): void {
-    const own = this.#own.get(key)
+    const own = this.#drawingStates.get(key)
     if (!own || !this.#find(key)) return
     this.clock.clearTimeout(own.leave)
     if (delay > 0) {
@@ -208,14 +208,14 @@ export class AgentPresence {
     }
     this.clock.clearTimeout(own.idle)
     this.clock.clearTimeout(own.redraw)
-    this.#own.delete(key)
+    this.#drawingStates.delete(key)
     const isFollowed = this.#state.following === key
     if (isFollowed) this.#resetFollowing()
     this.#set({
       agents: this.#state.agents.filter((agent) => agent.key !== key),
       ...(isFollowed && { following: null }),
     })
-    this.#wake()
+    this.#requestFrame()
   }
 
   /** Updates the programs that are connected to this file. They are listed even if they haven't called a tool yet. */
@@ -233,7 +233,7 @@ export class AgentPresence {
     const peer = this.join(actor)
     const { key } = actor
     const lastAt = this.clock.now()
-    const places = touched.slice(0, MOST_TOUCHED).map((id) => ({ id, page: this.host.pageOf(id) }))
+    const places = touched.slice(0, MAX_OUTLINED).map((id) => ({ id, page: this.host.pageOf(id) }))
     const page = places.find((place) => place.page)?.page
     if (!page) {
       // The call changed nothing visible. Agents read a lot, and updating the state each time would render the page
@@ -252,16 +252,16 @@ export class AgentPresence {
       pageName: this.host.pageName(page),
       bounds: bounds ?? (before?.page === page ? before.bounds : null),
     })
-    this.#own.get(key)!.flashUntil = lastAt + FLASH_MS
-    this.#wake()
-    if (this.#state.following === key) this.#scheduleMove()
+    this.#drawingStates.get(key)!.flashUntil = lastAt + FLASH_MS
+    this.#requestFrame()
+    if (this.#state.following === key) this.#scheduleFollowing()
   }
 
   // ---------------------------------------------------------------- drawing
 
   start(): void {
     this.#isStarted = true
-    this.#wake()
+    this.#requestFrame()
   }
 
   stop(): void {
@@ -269,7 +269,7 @@ export class AgentPresence {
     if (this.#frame !== null) this.clock.cancelFrame(this.#frame)
     this.#frame = null
     this.#resetFollowing()
-    for (const own of this.#own.values()) {
+    for (const own of this.#drawingStates.values()) {
       for (const timer of [own.leave, own.idle, own.redraw]) this.clock.clearTimeout(timer)
       own.leave = own.idle = own.redraw = undefined
     }
@@ -278,25 +278,25 @@ export class AgentPresence {
 
   /** Draws the agents again if something has changed, for example if the user has hidden them. */
   redraw(): void {
-    if (this.#state.agents.length > 0) this.#wake()
+    if (this.#state.agents.length > 0) this.#requestFrame()
   }
 
   /** Requests the next frame. No frames are requested while nothing moves. */
-  #wake() {
+  #requestFrame() {
     if (!this.#isStarted || this.#frame !== null) return
     this.#frame = this.clock.frame(() => {
       this.#frame = null
-      if (this.#draw(this.clock.now())) this.#wake()
+      if (this.#draw(this.clock.now())) this.#requestFrame()
     })
   }
 
   #draw(now: number): boolean {
-    let moves = this.#stepGlide(now)
+    let moves = this.#stepViewAnimation(now)
     const page = this.host.page()
     const cursors = this.host.cursorsOn()
     const peers: Peer[] = []
     for (const agent of this.#state.agents) {
-      const own = this.#own.get(agent.key)
+      const own = this.#drawingStates.get(agent.key)
       if (!own) continue
       if (agent.page !== page || !this.host.shown()) {
         own.cursor = null
@@ -304,8 +304,8 @@ export class AgentPresence {
       }
       const isFlashing = now < own.flashUntil
       const target = agent.bounds && now - agent.lastAt < CURSOR_SHOWS_MS ? agent.bounds : null
-      own.cursor = target && towards(own.cursor, target)
-      if (isFlashing || (target && own.cursor && !isAt(own.cursor, target))) moves = true
+      own.cursor = target && easeTowards(own.cursor, target)
+      if (isFlashing || (target && own.cursor && !isSamePoint(own.cursor, target))) moves = true
       if (!own.cursor && !isFlashing) continue
       const { id, name, color, nodes } = agent
       peers.push({
@@ -328,7 +328,7 @@ export class AgentPresence {
     this.#resetFollowing()
     this.host.leaveColleague()
     this.#set({ following: key })
-    this.#scheduleMove()
+    this.#scheduleFollowing()
   }
 
   stopFollowing(): void {
@@ -340,7 +340,7 @@ export class AgentPresence {
   /** Called when the view has changed. Stops following an agent if the user has moved the view. */
   cameraChanged(): void {
     if (this.#state.following === null || this.#isMoving) return
-    if (this.#expected && sameView(this.host.view(), this.#expected)) return
+    if (this.#expected && isSameView(this.host.view(), this.#expected)) return
     this.stopFollowing()
   }
 
@@ -353,36 +353,36 @@ export class AgentPresence {
     this.clock.clearTimeout(this.#pendingMove)
     this.#lastMove = Number.NEGATIVE_INFINITY
     this.#pendingMove = null
-    this.#glide = null
+    this.#viewAnimation = null
     this.#expected = null
     this.#ownPage = null
   }
 
-  #scheduleMove() {
+  #scheduleFollowing() {
     if (this.#pendingMove !== null) return
     const wait = this.#lastMove + FOLLOW_EVERY_MS - this.clock.now()
-    if (!(wait > 0)) return this.#moveNow()
+    if (!(wait > 0)) return this.#showFollowedAgent()
     this.#pendingMove = this.clock.setTimeout(() => {
       this.#pendingMove = null
-      this.#moveNow()
+      this.#showFollowedAgent()
     }, wait)
   }
 
-  #moveNow() {
+  #showFollowedAgent() {
     const agent = this.#find(this.#state.following ?? '')
     if (!agent?.page || !agent.bounds) return
     const now = this.clock.now()
     this.#lastMove = now
-    const to = fitCamera(agent.bounds, this.host.viewport())
+    const to = viewOfLayers(agent.bounds, this.host.viewport())
     const isHere = agent.page === this.host.page()
     this.#ownPage = agent.page
     if (isHere) {
       this.#expected = this.host.view()
-      this.#glide = { from: this.#expected, to, start: now }
-      this.#wake()
+      this.#viewAnimation = { from: this.#expected, to, start: now }
+      this.#requestFrame()
       return
     }
-    this.#glide = null
+    this.#viewAnimation = null
     this.#move(() => {
       this.host.setPage(agent.page!)
       this.host.centerOn(to.x, to.y, to.zoom)
@@ -400,21 +400,23 @@ export class AgentPresence {
     this.#expected = this.host.view()
   }
 
-  #stepGlide(now: number): boolean {
-    const glide = this.#glide
+  #stepViewAnimation(now: number): boolean {
+    const glide = this.#viewAnimation
     if (!glide) return false
     const p = Math.min(1, Math.max(0, (now - glide.start) / MOVE_MS))
-    const { x, y, zoom } = lerpCamera(glide.from, glide.to, p)
+    const { x, y, zoom } = interpolateView(glide.from, glide.to, p)
     this.#move(() => this.host.centerOn(x, y, zoom))
-    if (p === 1) this.#glide = null
+    if (p === 1) this.#viewAnimation = null
     return p < 1
   }
 }
 
-const isAt = (a: Point, b: Point) => a.x === b.x && a.y === b.y
+const isSamePoint = (a: Point, b: Point) => a.x === b.x && a.y === b.y
 
-function towards(from: Point | null, { x, y }: Point): Point {
+function easeTowards(from: Point | null, { x, y }: Point): Point {
   if (!from) return { x, y }
-  const next = { x: from.x + (x - from.x) * EASE, y: from.y + (y - from.y) * EASE }
-  return Math.abs(x - next.x) < ARRIVED && Math.abs(y - next.y) < ARRIVED ? { x, y } : next
+  const next = { x: from.x + (x - from.x) * CURSOR_EASING, y: from.y + (y - from.y) * CURSOR_EASING }
+  return Math.abs(x - next.x) < ARRIVAL_TOLERANCE && Math.abs(y - next.y) < ARRIVAL_TOLERANCE
+    ? { x, y }
+    : next
 }

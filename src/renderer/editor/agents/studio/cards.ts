@@ -2,19 +2,20 @@ import type { CardAnswer } from '../../../../shared/agents/chats.ts'
 
 /** The cards in chats for which the manager is waiting for the user's answer. */
 export class CardWaits {
-  readonly #waits = new Map<string, { turn: string; resolve(answer: CardAnswer): void }>()
+  readonly #waiting = new Map<string, { turn: string; resolve(answer: CardAnswer): void }>()
 
   /** Resolves with the user's answer. `turn` is the response that asks; when it ends, the card is cancelled. */
   wait(cardId: string, turn: string): Promise<CardAnswer> {
-    return new Promise((resolve) => this.#waits.set(cardId, { turn, resolve }))
+    return new Promise((resolve) => this.#waiting.set(cardId, { turn, resolve }))
   }
 
-  isOpen = (cardId: string): boolean => this.#waits.has(cardId)
-  of = (turn: string): string[] => [...this.#waits].flatMap(([id, wait]) => (wait.turn === turn ? [id] : []))
+  isOpen = (cardId: string): boolean => this.#waiting.has(cardId)
+  of = (turn: string): string[] =>
+    [...this.#waiting].flatMap(([id, wait]) => (wait.turn === turn ? [id] : []))
 
   settle(cardId: string, answer: CardAnswer): void {
-    const wait = this.#waits.get(cardId)
-    this.#waits.delete(cardId)
+    const wait = this.#waiting.get(cardId)
+    this.#waiting.delete(cardId)
     wait?.resolve(answer)
   }
 }

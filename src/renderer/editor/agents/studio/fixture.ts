@@ -15,7 +15,7 @@ import type { ManagerEnv, StudioImageRequest } from './env.ts'
 import { readBox } from './reach.ts'
 import { runManagerTool } from './tools/index.ts'
 
-const picture = (id: string, role: 'packshot' | 'label' | 'logo' | 'style') => ({
+const createBrandImage = (id: string, role: 'packshot' | 'label' | 'logo' | 'style') => ({
   id,
   role,
   name: id,
@@ -31,7 +31,11 @@ export const product = (id: string, name: string, more: Partial<Product> = {}): 
   notes: '',
   created: 0,
   updated: 0,
-  images: [picture(`${id}-1`, 'packshot'), picture(`${id}-2`, 'packshot'), picture(`${id}-3`, 'label')],
+  images: [
+    createBrandImage(`${id}-1`, 'packshot'),
+    createBrandImage(`${id}-2`, 'packshot'),
+    createBrandImage(`${id}-3`, 'label'),
+  ],
   labels: [{ id: 'l', text: '20 L', tier: 'sharp' }],
   labelsConfirmed: true,
   ...more,
@@ -46,7 +50,7 @@ export const brand: Brand = {
   libraryFileKey: null,
   created: 0,
   updated: 0,
-  logos: [picture('logo', 'logo'), picture('mood', 'style')],
+  logos: [createBrandImage('logo', 'logo'), createBrandImage('mood', 'style')],
   products: [product('p', 'Jerrycan'), product('q', 'Bottle')],
 }
 

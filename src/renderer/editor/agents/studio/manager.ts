@@ -39,9 +39,9 @@ export class Manager implements Studio {
   readonly #cards = new CardWaits()
   readonly #workers: Workers
   /** For each running response, cancels what still waits for the user or for tasks. */
-  readonly #aborts = new Map<string, AbortController>()
+  readonly #abortControllers = new Map<string, AbortController>()
   /** Images of frames, by card and layer. */
-  readonly #thumbs = new Map<string, Promise<string | null>>()
+  readonly #thumbnails = new Map<string, Promise<string | null>>()
   /** The settings and team that each chat's manager was last told about, as JSON. */
   readonly #told = new Map<string, string>()
   readonly #off: () => void
@@ -54,7 +54,7 @@ export class Manager implements Studio {
     const { ed, api, state, ai, turns, calls, starting } = parts
     this.queue = new TaskQueue({
       limits: () => ({ agent: this.settings().parallel, image: IMAGE_TASKS_AT_ONCE }),
-      onChange: (task) => this.#keep(task),
+      onChange: (task) => this.#saveTask(task),
     })
     this.#workers = new Workers({
       ed,
@@ -79,7 +79,7 @@ export class Manager implements Studio {
 
   dispose(): void {
     this.#off()
-    for (const abort of this.#aborts.values()) abort.abort()
+    for (const abort of this.#abortControllers.values()) abort.abort()
   }
 
   settings = () => this.parts.managerSettings()
@@ -98,7 +98,7 @@ export class Manager implements Studio {
 
   // ---------------------------------------------------------------- tasks
 
-  #keep(task: StudioTask) {
+  #saveTask(task: StudioTask) {
     const isThis = ({ id }: StudioTask) => id === task.id
     const known = this.talk.chat(task.chatId)?.tasks?.find(isThis)
     const patch = ({ tasks = [] }: AgentChat) => ({
@@ -115,10 +115,12 @@ export class Manager implements Studio {
     for (const { id, tasks = [], posts = [] } of this.parts.state.get().chats) {
       this.queue.restore(tasks)
       if (posts.some(({ waitingBlob }) => waitingBlob))
-        this.#fillWaiting(id).catch((error) => console.error('agents: a picture isn’t in its post', error))
+        this.#placeWaitingImages(id).catch((error) =>
+          console.error('agents: a picture isn’t in its post', error),
+        )
     }
   }
-  async #fillWaiting(chat: string) {
+  async #placeWaitingImages(chat: string) {
     const { fillWaiting } = await import('./posts/frame.ts')
     await fillWaiting(await this.env(`waiting:${chat}`, { chat, message: '' }))
   }
@@ -184,7 +186,7 @@ export class Manager implements Studio {
   }
   cardOpen = (cardId: string): boolean => this.#cards.isOpen(cardId)
 
-  #cardPlace(cardId: string): { place: ManagerPlace; card: QuestionCard } | null {
+  #findCard(cardId: string): { place: ManagerPlace; card: QuestionCard } | null {
     for (const chat of this.parts.state.get().chats)
       for (const message of chat.messages) {
         const card = message.role === 'assistant' && message.cards?.find(({ id }) => id === cardId)
@@ -194,11 +196,11 @@ export class Manager implements Studio {
   }
 
   answerCard(cardId: string, answer: CardAnswer): void {
-    const found = this.#cardPlace(cardId)
-    if (found && !found.card.answer) this.#noteAnswer(found.place, cardId, answer)
+    const found = this.#findCard(cardId)
+    if (found && !found.card.answer) this.#recordAnswer(found.place, cardId, answer)
     this.#cards.settle(cardId, answer)
   }
-  #noteAnswer(place: ManagerPlace, cardId: string, answer: CardAnswer) {
+  #recordAnswer(place: ManagerPlace, cardId: string, answer: CardAnswer) {
     this.talk.patchAnswer(place, ({ cards }: AnswerMessage) => ({
       cards: cards?.map((card) => (card.id === cardId ? { ...card, answer } : card)),
     }))
@@ -207,11 +209,11 @@ export class Manager implements Studio {
   pickSuggestion(cardId: string, optionId: string): void {
     const { state } = this.parts
     const { current, running } = state.get()
-    const found = this.#cardPlace(cardId)
+    const found = this.#findCard(cardId)
     if (found?.card.kind !== 'choice' || found.card.answer || found.place.chat !== current) return
     const option = found.card.options.find(({ id }) => id === optionId)
     if (!option || running[current] !== undefined) return
-    this.#noteAnswer(found.place, cardId, { optionId, remember: false })
+    this.#recordAnswer(found.place, cardId, { optionId, remember: false })
     void this.parts.say(option.label)
   }
 
@@ -219,15 +221,15 @@ export class Manager implements Studio {
 
   /** Returns the controller that cancels what a response is waiting for. */
   abortOf(turn: string): AbortController {
-    const known = this.#aborts.get(turn) ?? new AbortController()
-    this.#aborts.set(turn, known)
+    const known = this.#abortControllers.get(turn) ?? new AbortController()
+    this.#abortControllers.set(turn, known)
     return known
   }
 
   /** Ends the manager's response. Its tasks continue, unless the user has stopped the response. */
   endManager(turnId: string, { message }: ManagerPlace, stopped: boolean): void {
-    this.#aborts.get(turnId)?.abort()
-    this.#aborts.delete(turnId)
+    this.#abortControllers.get(turnId)?.abort()
+    this.#abortControllers.delete(turnId)
     for (const card of this.#cards.of(turnId)) this.answerCard(card, { cancelled: true })
     if (stopped) this.queue.stopWhere((task) => task.messageId === message)
   }
@@ -252,9 +254,9 @@ export class Manager implements Studio {
    * Whether a chat's manager needs its full instructions: at the start of a conversation, and after the settings or the
    * team have changed.
    */
-  tellAnew(chatId: string, goesOn: boolean): boolean {
+  tellAnew(chatId: string, isContinued: boolean): boolean {
     const now = JSON.stringify([this.settings(), this.team()])
-    const isKnown = goesOn && this.#told.get(chatId) === now
+    const isKnown = isContinued && this.#told.get(chatId) === now
     this.#told.set(chatId, now)
     return !isKnown
   }
@@ -283,11 +285,11 @@ export class Manager implements Studio {
    */
   thumbnail(nodeId: string, cardId: string): Promise<string | null> {
     const key = `${cardId} ${nodeId}`
-    const known = this.#thumbs.get(key)
+    const known = this.#thumbnails.get(key)
     if (known) return known
     const made = import('./reach.ts').then(({ thumbnailOf }) => thumbnailOf(this.parts.ed, nodeId))
-    this.#thumbs.set(key, made)
-    const forget = () => this.#thumbs.delete(key)
+    this.#thumbnails.set(key, made)
+    const forget = () => this.#thumbnails.delete(key)
     made.then((picture) => picture ?? forget(), forget)
     return made
   }

@@ -11,7 +11,7 @@ import type { ManagerContext } from './env.ts'
 const MODELS_NAMED = 6
 const REQUEST_CHARS = 120
 
-const named = ({ providerId, model }: { providerId: string; model?: string }) =>
+const formatRoute = ({ providerId, model }: { providerId: string; model?: string }) =>
   model ? `${providerId} · ${model}` : providerId
 
 const OPENING =
@@ -25,7 +25,7 @@ const SIMPLE =
 const CLOSING =
   'Never make up label texts, product names or brand details: they come from the library or from the owner.]'
 
-const flow = (imageRoute: string) =>
+const describeWorkflow = (imageRoute: string) =>
   [
     "The owner's flow:",
     `1. Find the brand and the products with library_find {query}, then library_get {brandId}. A brand that isn't in the library: say so ("Acme isn't in the library yet — shall I create it?") and open its form with show_form {form: "brand", prefill: {name}}. A missing product: show_form {form: "product", brandId, prefill: {name}}. Pictures the owner attached in the chat: library_add_image {brandId, productId, role ("packshot", "label", "logo" or "style"), path: the attached file's path}.`,
@@ -35,7 +35,7 @@ const flow = (imageRoute: string) =>
     '5. wait_tasks on the review task, then review {nodeIds, briefId}: look at every frame and compare it with the reference photos (library_image). Then report_review with each frame marked ✓ or with its problems, kind and fix: sharp-text → fix-label (a label text that must read exactly reads wrong; put its box), soft-text → blur (small print that came out as readable wrong words; put its box), shape / extra / missing → regenerate, layout / brand → relayout. The owner picks what to fix; the fixes come back as task ids: wait_tasks on them, then review the frames that changed again. The loop ends when everything passes or the owner says Leave as is.',
   ].join('\n')
 
-const otherWork = (parallel: number) =>
+const describeDelegation = (parallel: number) =>
   `Other work (a frame to change, a layout, copy, an animation): delegate_task {member?, title, prompt, agent?, dependsOn?} — the prompt must hold everything the worker needs (it doesn't see this chat): which layers (ids), what to do, the brand's colours and fonts when they matter. Then wait_tasks and tell the owner what was done. Several independent tasks run at once (up to ${parallel}); use dependsOn when one needs another's result.`
 
 const TEAM_RULES = `Your team — give each task to the member whose role fits it: delegate_task {member: its id, title, prompt}. The member brings its own instructions, Skills, agent and model, so the prompt only says the task. A task no member fits goes to general work (no member). Split work by job: the design to the post designer, the animation to the reels maker, the texts to the copywriter, a check to the reviewer — with dependsOn where one needs another's result. make_posts already does this split: its pictures and frames are the post designer's, a Reel's animation the reels maker's ("a reel and a post" means the formats "instagram.reel" and "post"). After make_posts, give the captions, hashtags and alt text to the copywriter in one delegate_task with the frames' ids, the brand's tone and the request; don't write them yourself.`
@@ -49,14 +49,14 @@ export function teamParagraph(team: readonly TeamMember[] = []): string {
   return lines && `\n\n${TEAM_RULES}\n${lines}`
 }
 
-function agentsAndBriefs({ settings, agents, briefs, team }: ManagerContext): string {
+function describeAgentsAndRequests({ settings, agents, briefs, team }: ManagerContext): string {
   const listed = agents.map(({ id, label, models }) => {
     const first = models.slice(0, MODELS_NAMED).join(', ')
     return `- ${id}: ${label}${first && ` (models: ${first})`}`
   })
   const known = briefs.map(({ id, request }) => `- ${id}: ${oneLine(request, REQUEST_CHARS)}`)
   return [
-    `General work goes to ${named(settings.general)} unless the owner names another agent. Agents you may hand work to:`,
+    `General work goes to ${formatRoute(settings.general)} unless the owner names another agent. Agents you may hand work to:`,
     ...(listed.length > 0 ? listed : ['- (none connected)']),
     ...(known.length > 0 ? ['Briefs in this chat (make_posts {briefId} runs one again):', ...known] : []),
   ]
@@ -68,11 +68,11 @@ function agentsAndBriefs({ settings, agents, briefs, team }: ManagerContext): st
 export function managerPrompt(context: ManagerContext): string {
   const { settings, imageRoute, social } = context
   const image = imageRoute
-    ? named(imageRoute)
+    ? formatRoute(imageRoute)
     : 'not chosen — ask with ask_choice {imageRoute: true} before the first picture'
   return [
-    ...[OPENING, ROLE, LANGUAGE, SIMPLE, flow(image), otherWork(settings.parallel)],
-    ...[agentsAndBriefs(context), CLOSING],
+    ...[OPENING, ROLE, LANGUAGE, SIMPLE, describeWorkflow(image), describeDelegation(settings.parallel)],
+    ...[describeAgentsAndRequests(context), CLOSING],
     ...(social ? [socialPrompt(social)] : []),
   ].join('\n\n')
 }
@@ -80,7 +80,7 @@ export function managerPrompt(context: ManagerContext): string {
 /** Returns a short reminder for the manager, for a conversation that already contains all instructions. */
 export function managerReminder({ team, imageRoute, social }: ManagerContext): string {
   const members = team.filter(({ enabled }) => enabled).map(({ id }) => id)
-  const image = imageRoute ? named(imageRoute) : 'not chosen (ask_choice {imageRoute: true})'
+  const image = imageRoute ? formatRoute(imageRoute) : 'not chosen (ask_choice {imageRoute: true})'
   const fits = members.length > 0 ? `: ${members.join(', ')}` : ''
   const reminder = `[You are still this chat's manager: library first, ask for what is missing, make_posts / delegate_task (to the team member whose role fits${fits}), wait_tasks, review, report_review. Image model: ${image}. Answer in the owner's language.]`
   if (!social) return reminder

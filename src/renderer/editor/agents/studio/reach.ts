@@ -25,7 +25,7 @@ import type { LayerBox, ManagerEnv } from './env.ts'
 import type { Manager, ManagerPlace } from './manager.ts'
 
 /** Longest side of a frame's image on a card, in px. */
-const THUMB_SIDE = 480
+const MAX_THUMBNAIL_SIDE = 480
 
 export function readBox({ engine }: Pick<EditorController, 'engine'>, id: string): LayerBox | null {
   const node = engine.destroyed
@@ -43,11 +43,11 @@ export function readBox({ engine }: Pick<EditorController, 'engine'>, id: string
   }
 }
 
-const pictured = ({ engine }: EditorController, id: string) =>
+const imageTargetIn = ({ engine }: EditorController, id: string) =>
   engine.destroyed ? null : imageTargetOf(engine.readNode(id))
 
-async function pictureOf(ed: EditorController, id: string): Promise<string | null> {
-  const target = pictured(ed, id)
+async function readLayerImage(ed: EditorController, id: string): Promise<string | null> {
+  const target = imageTargetIn(ed, id)
   const bytes = target && (await ed.images.bytes(target.hash))
   return bytes ? bytesToBase64(bytes) : null
 }
@@ -59,8 +59,8 @@ const cornersOf = ({ x, y, width, height }: ProblemBox) => [
   { x, y: y + height },
 ]
 
-async function blur(ed: EditorController, id: string, boxes: readonly ProblemBox[]) {
-  const target = pictured(ed, id)
+async function blurImageAreas(ed: EditorController, id: string, boxes: readonly ProblemBox[]) {
+  const target = imageTargetIn(ed, id)
   if (!target) throw new Error('There is no picture to blur.')
   await blurAreas(imageToolsOf(ed).env, target, boxes.map(cornersOf), {
     signal: new AbortController().signal,
@@ -72,13 +72,16 @@ export async function thumbnailOf(ed: EditorController, nodeId: string): Promise
   const write = () => {
     throw new Error('read-only')
   }
-  const { content, isError } = await runTool({ ed, write }, 'get_screenshot', { nodeId, maxSize: THUMB_SIDE })
+  const { content, isError } = await runTool({ ed, write }, 'get_screenshot', {
+    nodeId,
+    maxSize: MAX_THUMBNAIL_SIDE,
+  })
   const picture = content.find((item) => item.type === 'image')
   return isError || !picture ? null : `data:${picture.mimeType};base64,${picture.data}`
 }
 
 /** Changes the document as soon as the user isn't in the middle of an edit. */
-async function whenIdle<Result>(turns: AgentTurns, change: () => Result): Promise<Result> {
+async function changeWhenIdle<Result>(turns: AgentTurns, change: () => Result): Promise<Result> {
   for (;;) {
     await turns.idle()
     try {
@@ -89,8 +92,8 @@ async function whenIdle<Result>(turns: AgentTurns, change: () => Result): Promis
   }
 }
 
-const GONE: AgentChat = { id: '', title: '', updatedAt: 0, providerId: null, messages: [] }
-const missing = (what: string): never => {
+const DELETED_CHAT: AgentChat = { id: '', title: '', updatedAt: 0, providerId: null, messages: [] }
+const throwUnavailable = (what: string): never => {
   throw new Error(`${what} isn't available here.`)
 }
 
@@ -98,7 +101,7 @@ const missing = (what: string): never => {
  * Returns what the manager's tools can use during one tool call. Tasks keep using it after the manager's response has
  * ended. Only `signal` ends with the response: it cancels what waits for the user.
  */
-export function managerEnv(manager: Manager, key: string, place: ManagerPlace): ManagerEnv {
+export function managerEnv(manager: Manager, key: string, message: ManagerPlace): ManagerEnv {
   const { parts, talk, queue, abilities } = manager
   const { ed, api, state, turns } = parts
   const { signal } = manager.abortOf(key)
@@ -106,19 +109,19 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
   const write: ToolEnv['write'] = (label, fn, refs) => turns.writeAction(`Studio: ${label}`, fn, refs)
   const writer: Writer = (label, fn) => write(label, fn)
   return {
-    chatId: place.chat,
-    messageId: place.message,
+    chatId: message.chat,
+    messageId: message.message,
     signal,
     queue,
     settings: manager.settings,
     team: manager.team,
     social: manager.isSocial,
     providers: () => state.get().providers,
-    data: () => talk.chat(place.chat) ?? GONE,
-    setData: (change) => talk.patchChat(place.chat, change),
+    data: () => talk.chat(message.chat) ?? DELETED_CHAT,
+    setData: (change) => talk.patchChat(message.chat, change),
 
-    ask: async (card) => (signal.aborted ? { cancelled: true } : manager.ask(place, key, card)),
-    suggest: (card) => manager.addCard(place, card),
+    ask: async (card) => (signal.aborted ? { cancelled: true } : manager.ask(message, key, card)),
+    suggest: (card) => manager.addCard(message, card),
 
     noteTask: (taskId, extra) => queue.note(taskId, extra),
     runWorker: (task, prompt, stopped, attachments, member) =>
@@ -160,22 +163,22 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
       if (ed.ui.get().viewOnly) throw new Error(t('The file is read-only.'))
       return abilities.pictures
         ? (await abilities.pictures()).runStudioImage(ed, request, stopped)
-        : missing('An image model')
+        : throwUnavailable('An image model')
     },
     imageRoutes: async () => (await imageToolsOf(ed).env.hooks.api?.imageRoutes()) ?? [],
-    blur: (id, boxes) => blur(ed, id, boxes),
+    blur: (id, boxes) => blurImageAreas(ed, id, boxes),
     async attach(files) {
-      const answer = await api?.attach({ chatId: place.chat, files: [...files] })
+      const answer = await api?.attach({ chatId: message.chat, files: [...files] })
       return answer?.attachments.map(({ path, name, mime }) => ({ path, name, mime })) ?? []
     },
 
     tool: (name, args) => runWhenIdle({ ed, write }, () => turns.idle(), name, args),
     ed,
-    step: (label, change) => whenIdle(turns, () => write(label, change)),
+    step: (label, change) => changeWhenIdle(turns, () => write(label, change)),
     page: () => ed.store.page,
     show: (box) => void glide(ed, headedView(box)),
     read: (id) => readBox(ed, id),
-    pictureOf: (id) => pictureOf(ed, id),
+    pictureOf: (id) => readLayerImage(ed, id),
     pictureSlot: (id) =>
       (readPost(ed, id) &&
         slotsOf(ed, id).find(({ data }) => data.role === 'picture' && !data.locked)?.nodeId) ??
@@ -184,7 +187,7 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
       problems: (id) => readPost(ed, id)?.problems ?? [],
       // This may run after the manager's response has ended, when a task has fixed a problem.
       setProblems: (id, change) =>
-        whenIdle(turns, () =>
+        changeWhenIdle(turns, () =>
           write('Review', () => {
             const post = readPost(ed, id)
             if (post) setPost(ed, withinWrite, [id], { problems: [...change(post.problems)] })

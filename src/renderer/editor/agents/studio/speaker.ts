@@ -18,31 +18,31 @@ export interface Speaking {
   effort?: string
 }
 
-const providerOf = (manager: Manager, route: AiRoute | null): ProviderInfo | undefined =>
+const availableProviderOf = (manager: Manager, route: AiRoute | null): ProviderInfo | undefined =>
   usable(manager.parts.state.get()).find(({ id }) => id === route?.providerId)
 
 /** Returns the agent and model that a team member uses, or null if neither its own nor the general one can run. */
-function memberRoute(manager: Manager, { route }: Pick<TeamMember, 'route'>): AiRoute | null {
-  return [route, manager.settings().general].find((each) => providerOf(manager, each)) ?? null
+function availableRouteOf(manager: Manager, { route }: Pick<TeamMember, 'route'>): AiRoute | null {
+  return [route, manager.settings().general].find((each) => availableProviderOf(manager, each)) ?? null
 }
 
 /**
  * Whether the manager responds. In Social files it does unless the user has chosen an agent; in other files, only if
  * the user has chosen the manager.
  */
-function isManaging(manager: Manager): boolean {
+function managerResponds(manager: Manager): boolean {
   const { ed, state } = manager.parts
   return modeOf(ed) === 'social' ? !state.get().socialDirect : manager.settings().enabled
 }
 
 /** Returns the team member that a message mentions, as in "@copywriter". */
-const addressed = (manager: Manager, text: string): TeamMember | undefined => {
+const findMentionedMember = (manager: Manager, text: string): TeamMember | undefined => {
   const names = new Set([...text.matchAll(/(?:^|\s)@([a-z0-9-]+)/g)].map(([, name]) => name))
   return manager.team().find(({ id, enabled }) => enabled && names.has(id))
 }
 
-const routed = (manager: Manager, route: AiRoute | null) => {
-  const provider = providerOf(manager, route)
+const resolveRoute = (manager: Manager, route: AiRoute | null) => {
+  const provider = availableProviderOf(manager, route)
   // Agent programs have a default model, but servers must be told which model to use.
   const model =
     provider?.kind === 'openai-compatible'
@@ -56,14 +56,14 @@ const routed = (manager: Manager, route: AiRoute | null) => {
 }
 
 export async function speakerOf(manager: Manager, text: string, chatId: string): Promise<Speaking | null> {
-  const named = addressed(manager, text)
+  const named = findMentionedMember(manager, text)
   if (named) {
     const { origin: _, ...member } = named as TeamMember & { origin?: string }
-    const found = routed(manager, memberRoute(manager, member))
+    const found = resolveRoute(manager, availableRouteOf(manager, member))
     const sessionKey = `member:${member.id}:${found.provider?.id ?? ''}`
     return { ...found, as: { sessionKey, name: memberName(member), request: { member } } }
   }
-  const provider = isManaging(manager) ? manager.provider : undefined
+  const provider = managerResponds(manager) ? manager.provider : undefined
   if (!provider) return null
   const [prompts, { MANAGER_TOOLS }] = await Promise.all([
     manager.abilities.prompts!(),
@@ -75,7 +75,7 @@ export async function speakerOf(manager: Manager, text: string, chatId: string):
   const request = { role: 'manager', managerTools: MANAGER_TOOLS } as const
   const sessionKey = `manager:${provider.id}`
   const speaker = { sessionKey, name: managerName(settings) }
-  const found = routed(manager, settings.manager)
+  const found = resolveRoute(manager, settings.manager)
   // A model server doesn't remember the conversation, so it gets all instructions with each request. As they hardly
   // change, that costs little.
   if (provider.kind === 'openai-compatible')

@@ -69,7 +69,7 @@ export class TaskQueue {
       if (this.#entries.has(task.id)) continue
       const entry = this.#enter(task, null)
       if (hasEnded(task)) entry.settle(task)
-      else this.#change(entry, { state: 'stopped', endedAt: task.endedAt ?? this.#now() })
+      else this.#changeTask(entry, { state: 'stopped', endedAt: task.endedAt ?? this.#now() })
     }
   }
 
@@ -85,7 +85,7 @@ export class TaskQueue {
    * Changes a task. When the task ends, everyone waiting for it receives its final state, so it must not change
    * afterwards.
    */
-  #change(entry: Entry, patch: Partial<StudioTask>) {
+  #changeTask(entry: Entry, patch: Partial<StudioTask>) {
     entry.task = { ...entry.task, ...patch }
     this.#options.onChange(entry.task)
     if (hasEnded(entry.task)) entry.settle(entry.task)
@@ -119,16 +119,16 @@ export class TaskQueue {
           : state === 'stopped'
             ? t('“{title}” was stopped.', { title })
             : t('“{title}” failed.', { title })
-        this.#change(entry, { state: 'failed', error, endedAt: this.#now() })
+        this.#changeTask(entry, { state: 'failed', error, endedAt: this.#now() })
         failed = true
-      } else if (needed.every((each) => each.task?.state === 'done') && this.#hasRoom(task))
+      } else if (needed.every((each) => each.task?.state === 'done') && this.#isBelowLimit(task))
         void this.#start(entry)
     }
     return failed
   }
 
   /** Whether another task of this kind may run now. Reviews only wait for other tasks, so they aren't limited. */
-  #hasRoom({ kind }: StudioTask): boolean {
+  #isBelowLimit({ kind }: StudioTask): boolean {
     if (kind === 'review') return true
     const running = this.list((task) => task.kind === kind && task.state === 'running').length
     return running < Math.max(1, this.#options.limits()[kind])
@@ -137,7 +137,7 @@ export class TaskQueue {
   async #start(entry: Entry): Promise<void> {
     const abort = new AbortController()
     entry.abort = abort
-    this.#change(entry, { state: 'running', startedAt: this.#now() })
+    this.#changeTask(entry, { state: 'running', startedAt: this.#now() })
     const isRunning = () => entry.task.state === 'running'
     try {
       // Wait for a moment, so that a task that is stopped immediately never starts.
@@ -145,7 +145,7 @@ export class TaskQueue {
       if (!isRunning() || !entry.run) return
       const { summary, nodeIds, credits } = await entry.run(abort.signal, entry.task)
       if (isRunning())
-        this.#change(entry, {
+        this.#changeTask(entry, {
           state: 'done',
           endedAt: this.#now(),
           ...(summary !== undefined && { summary }),
@@ -157,7 +157,7 @@ export class TaskQueue {
       const end = abort.signal.aborted
         ? ({ state: 'stopped' } as const)
         : ({ state: 'failed', error: message } as const)
-      if (isRunning()) this.#change(entry, { ...end, endedAt: this.#now() })
+      if (isRunning()) this.#changeTask(entry, { ...end, endedAt: this.#now() })
     } finally {
       entry.abort = null
       // Free the memory, because the function may hold images.
@@ -166,32 +166,32 @@ export class TaskQueue {
     }
   }
 
-  #halt(entry: Entry | undefined): boolean {
+  #stopEntry(entry: Entry | undefined): boolean {
     if (!entry || hasEnded(entry.task)) return false
-    this.#change(entry, { state: 'stopped', endedAt: this.#now() })
+    this.#changeTask(entry, { state: 'stopped', endedAt: this.#now() })
     entry.abort?.abort()
     return true
   }
 
   stop(id: string): void {
-    if (this.#halt(this.#entries.get(id))) this.refresh()
+    if (this.#stopEntry(this.#entries.get(id))) this.refresh()
   }
 
   stopWhere(test: (task: StudioTask) => boolean): void {
-    const halted = [...this.#entries.values()].filter((entry) => test(entry.task) && this.#halt(entry))
+    const halted = [...this.#entries.values()].filter((entry) => test(entry.task) && this.#stopEntry(entry))
     if (halted.length > 0) this.refresh()
   }
 
   /**
-   * Waits until the tasks have ended, but no longer than `ms`. Returns their current state; unknown ids are left out.
+   * Waits until the tasks have ended, but no longer than `timeoutMs`. Returns their current state; unknown ids are left out.
    */
-  async wait(ids: readonly string[], ms: number, signal?: AbortSignal): Promise<StudioTask[]> {
+  async wait(ids: readonly string[], timeoutMs: number, signal?: AbortSignal): Promise<StudioTask[]> {
     const entries = ids.flatMap((id) => this.#entries.get(id) ?? [])
     let give = () => {}
     const over = new Promise<void>((resolve) => {
       give = resolve
     })
-    const timer = setTimeout(give, Math.max(0, ms))
+    const timer = setTimeout(give, Math.max(0, timeoutMs))
     signal?.addEventListener('abort', give, { once: true })
     if (signal?.aborted) give()
     await Promise.race([Promise.all(entries.map(({ ended }) => ended)), over])

@@ -19,9 +19,9 @@ import type { AgentTurns } from '../turns/turns.ts'
 import type { TaskNote, TaskOutcome } from './queue.ts'
 
 /** How many characters of an agent's response are kept as the task's summary. */
-const MOST_SUMMARY = 300
+const MAX_SUMMARY_CHARS = 300
 /** How many changed layers are recorded for a task. */
-const MOST_NODES = 50
+const MAX_RECORDED_LAYERS = 50
 
 export interface WorkerParts {
   ed: EditorController
@@ -42,11 +42,11 @@ interface WorkerTurn {
   provider: ProviderInfo
   model?: string
   log: WorkerLog
-  end(end: WorkerEnd): void
-  ended: Promise<WorkerEnd>
+  end(end: WorkerResult): void
+  ended: Promise<WorkerResult>
 }
 
-interface WorkerEnd {
+interface WorkerResult {
   log: WorkerLog
   stopped: boolean
   nodeIds: readonly string[]
@@ -97,11 +97,11 @@ export class Workers {
     }
     signal.addEventListener('abort', stop, { once: true })
     try {
-      const ended = new Promise<WorkerEnd>((end, fail) => {
+      const ended = new Promise<WorkerResult>((end, fail) => {
         const start = async () => {
           ;({ turnId } = await api.turn(request))
           const log: WorkerLog = { turnId, provider: provider.label, parts: [], state: 'running' }
-          this.#begin({ task, provider, log, end, ended, ...(model && { model }) })
+          this.#onStarted({ task, provider, log, end, ended, ...(model && { model }) })
           if (signal.aborted) stop()
         }
         starting.run(start).catch(fail)
@@ -110,8 +110,8 @@ export class Workers {
       if (signal.aborted || stopped) throw new Error(t('Stopped'))
       if (log.state === 'error') throw new Error(log.error || t('{agent} failed.', { agent: provider.label }))
       return {
-        summary: partsText(log.parts).trim().slice(-MOST_SUMMARY) || t('Done'),
-        ...(nodeIds.length > 0 && { nodeIds: nodeIds.slice(0, MOST_NODES) }),
+        summary: partsText(log.parts).trim().slice(-MAX_SUMMARY_CHARS) || t('Done'),
+        ...(nodeIds.length > 0 && { nodeIds: nodeIds.slice(0, MAX_RECORDED_LAYERS) }),
         ...(log.usage && { credits: creditsFor('agent', log.usage) }),
       }
     } finally {
@@ -124,7 +124,7 @@ export class Workers {
     await Promise.all([...this.#turns.values()].map((worker) => worker.ended))
   }
 
-  #begin(worker: WorkerTurn) {
+  #onStarted(worker: WorkerTurn) {
     const { turnId } = worker.log
     const { turns, starting } = this.parts
     turns.start(turnId, worker.provider.label)
@@ -153,19 +153,19 @@ export class Workers {
     if (event.type === 'session') return
     if (event.type === 'usage') return this.#log(worker, { usage: addTokens(log.usage, event.usage) })
     if (event.type === 'limits') return noteLimits(this.parts.state, provider.id, event.windows)
-    if (event.type === 'done') return this.#finish(worker, event.stopped === true)
-    if (event.type === 'status' && event.model) this.#answersWith(worker, event.model)
+    if (event.type === 'done') return this.#onEnded(worker, event.stopped === true)
+    if (event.type === 'status' && event.model) this.#recordModel(worker, event.model)
     this.#log(worker, applyEvent(log, event))
   }
 
   /** Records which model actually responds. A server that no longer has the requested one uses another. */
-  #answersWith(worker: WorkerTurn, model: string) {
+  #recordModel(worker: WorkerTurn, model: string) {
     const { id, route } = worker.task
     worker.model = model
     if (route.model && route.model !== model) this.parts.note(id, { route: { ...route, model } })
   }
 
-  #finish(worker: WorkerTurn, stopped: boolean) {
+  #onEnded(worker: WorkerTurn, stopped: boolean) {
     const { ed, turns, calls, ai } = this.parts
     const { log, task, provider, model } = worker
     this.#turns.delete(log.turnId)

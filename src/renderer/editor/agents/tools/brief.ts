@@ -3,11 +3,11 @@ import { toolType } from '../../../../shared/agents/schema/index.ts'
 import { LONGEST_TOLD } from '../../../../shared/agents/schema/limits.ts'
 import { clip } from '../../../../shared/text/clip.ts'
 
-const LONGEST_NAME = 200
+const MAX_NAME_LENGTH = 200
 
 /** Returns a layer's name for agents. It is shortened, because a very long name would fill the agent's context. */
 export const nameOf = ({ name = '' }: Pick<NodeRecord, 'name'>): string =>
-  name.length <= LONGEST_NAME ? name : `${[...name.slice(0, LONGEST_NAME)].slice(0, -1).join('')}…`
+  name.length <= MAX_NAME_LENGTH ? name : `${[...name.slice(0, MAX_NAME_LENGTH)].slice(0, -1).join('')}…`
 
 export const cutText = (value: unknown): unknown =>
   typeof value === 'string' ? clip(value, LONGEST_TOLD) : value

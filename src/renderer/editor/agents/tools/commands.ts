@@ -10,14 +10,14 @@ import { refusedCommand, refusedFor } from './run-engine.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-const HOW =
+const HOW_TO_RUN =
   'run_command {command: "<editor id>", nodeIds?} runs a menu / shortcut command on those layers (never the user\'s selection: without nodeIds nothing is selected); run_command {engineCommand: "<NAME>", args: {...}} runs an engine command with its arguments (refs: layer ids; created ids come back).'
 
 /**
  * For each tool, the commands that it replaces for agents, because they need the pointer, the clipboard or a window. A
  * star matches any ending.
  */
-const INSTEAD: Readonly<Record<string, string>> = {
+const REPLACED_COMMANDS: Readonly<Record<string, string>> = {
   create_nodes:
     'tool.frame tool.section tool.rectangle tool.line tool.ellipse tool.polygon tool.star tool.text',
   update_nodes: `object.rename edit.copy-properties edit.paste-properties text.create-link text.bold text.italic
@@ -44,41 +44,45 @@ const INSTEAD: Readonly<Record<string, string>> = {
     view.dev-mode view.switch-to-draw view.switch-to-motion`,
 }
 
-const toolFor = (id: string): string | undefined =>
-  Object.keys(INSTEAD).find((tool) =>
-    INSTEAD[tool]!.split(/\s+/).some((each) =>
+const toolInsteadOf = (id: string): string | undefined =>
+  Object.keys(REPLACED_COMMANDS).find((tool) =>
+    REPLACED_COMMANDS[tool]!.split(/\s+/).some((each) =>
       each.endsWith('*') ? id.startsWith(each.slice(0, -1)) : id === each,
     ),
   )
 
 const ENGINE_COMMANDS = Object.keys(ENGINE_COMMAND_DOCS) as CommandName[]
 /** The engine's commands that agents are offered. Commands that change the user's own view or history are left out. */
-const OFFERED = ENGINE_COMMANDS.filter((name) => !PERSONS_OWN.has(name))
+const OFFERED_ENGINE_COMMANDS = ENGINE_COMMANDS.filter((name) => !PERSONS_OWN.has(name))
 
 /**
  * Returns the commands whose names contain the most words of the query. Used if no command contains the whole query, as
  * with "make a component".
  */
-function closest(query: string): { editor: EditorCommand[]; engine: typeof OFFERED } {
+function searchByWords(query: string): { editor: EditorCommand[]; engine: typeof OFFERED_ENGINE_COMMANDS } {
   const words = query.split(/[^\p{L}\p{N}]+/u).filter((word) => word.length > 2)
   const score = (text: string) => words.filter((word) => text.toLowerCase().includes(word)).length
   const named = ({ id, label }: EditorCommand) => `${id} ${label}`
-  const most = Math.max(1, ...COMMANDS.map((each) => score(named(each))), ...OFFERED.map(score))
+  const most = Math.max(
+    1,
+    ...COMMANDS.map((each) => score(named(each))),
+    ...OFFERED_ENGINE_COMMANDS.map(score),
+  )
   return {
     editor: COMMANDS.filter((each) => score(named(each)) === most),
-    engine: OFFERED.filter((name) => score(name) === most),
+    engine: OFFERED_ENGINE_COMMANDS.filter((name) => score(name) === most),
   }
 }
 
-function search(query: string): ReturnType<typeof closest> {
+function searchCommands(query: string): ReturnType<typeof searchByWords> {
   const matches = (...texts: string[]) => texts.some((text) => text.toLowerCase().includes(query))
   const editor = COMMANDS.filter(({ id, label }) => matches(id, label))
-  const engine = OFFERED.filter((name) => matches(name, ENGINE_COMMAND_DOCS[name]))
-  return editor.length + engine.length > 0 ? { editor, engine } : closest(query)
+  const engine = OFFERED_ENGINE_COMMANDS.filter((name) => matches(name, ENGINE_COMMAND_DOCS[name]))
+  return editor.length + engine.length > 0 ? { editor, engine } : searchByWords(query)
 }
 
 export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
-  const found = search(typeof args.query === 'string' ? args.query.trim().toLowerCase() : '')
+  const found = searchCommands(typeof args.query === 'string' ? args.query.trim().toLowerCase() : '')
   const isUnselected = ed.selection.length === 0
   const editorCommands = found.editor.map((command) => {
     const shortcut = shortcutOf(command)
@@ -93,17 +97,17 @@ export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
     }
   })
   const engineCommands = found.engine.map((name) => ({ name, args: ENGINE_COMMAND_DOCS[name] }))
-  return textResult({ editorCommands, engineCommands, how: HOW })
+  return textResult({ editorCommands, engineCommands, how: HOW_TO_RUN })
 }
 
-const told = ({ ed: { engine } }: ToolEnv, refs: readonly string[]) =>
+const summarizeLayers = ({ ed: { engine } }: ToolEnv, refs: readonly string[]) =>
   engine.readNodes(refs).map((node) => brief(node))
 
 function runEditorCommand(env: ToolEnv, command: EditorCommand, targets: readonly string[]): ToolResult {
   const { ed } = env
   const { id, label } = command
   if (!command.agents) {
-    const tool = toolFor(id)
+    const tool = toolInsteadOf(id)
     const use = tool && TOOL_BY_NAME.has(tool) ? `Use ${tool}.` : 'It is for the user alone.'
     return errorResult(`"${label}" is not available to agents. ${use}`)
   }
@@ -121,7 +125,7 @@ function runEditorCommand(env: ToolEnv, command: EditorCommand, targets: readonl
     const where = targets.length > 0 ? `for ${targets.join(', ')}` : 'with no layers given — pass nodeIds'
     return errorResult(`"${label}" is not available ${where} (disabled in the app's menus).`)
   }
-  const shown = command.agents === 'view' ? {} : { selection: told(env, selection) }
+  const shown = command.agents === 'view' ? {} : { selection: summarizeLayers(env, selection) }
   return textResult({ ran: id, label, ...shown })
 }
 
@@ -143,7 +147,7 @@ function runEngineCommand(
   if (result.status !== OK) return errorResult(refusedCommand(name, result))
   const { created } = result
   return {
-    ...textResult({ ran: name, created, selection: told(env, selection) }),
+    ...textResult({ ran: name, created, selection: summarizeLayers(env, selection) }),
     touched: [...created, ...targets],
   }
 }

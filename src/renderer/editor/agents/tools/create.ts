@@ -17,38 +17,43 @@ import { imageOn } from './pictures.ts'
 import { type LayerSpec, type LayerWriteResult, unusedArgs, writeResult, writeSpecs } from './write-specs.ts'
 
 export const MOST_LAYERS = 5000
-const DEEPEST = 24
+const MAX_DEPTH = 24
 /** Distance between new layers for which the agent named no position. */
 const GAP = 100
 /** Distance from the edge of the visible area to new layers that are larger than this area. */
 const MARGIN = 40
-const LONGEST_NAME = 60
+const MAX_NAME_LENGTH = 60
 /** Maximum number of characters in all SVGs of a tool call. A single longer path would block the editor for seconds. */
-const LONGEST_DRAWINGS = 500_000
+const MAX_SVG_CHARS = 500_000
 
 type Spec = Readonly<Record<string, unknown>>
 
 /** A new group. It is stored as a frame that is as large as its contents and has no appearance of its own. */
-const GROUP: EngineNodeChange = { type: 'FRAME', name: 'Group', resizeToFit: true, frameMaskDisabled: true }
-const SIZES: Readonly<Record<string, { x: number; y: number }>> = {
+const GROUP_FIELDS: EngineNodeChange = {
+  type: 'FRAME',
+  name: 'Group',
+  resizeToFit: true,
+  frameMaskDisabled: true,
+}
+const DEFAULT_SIZES: Readonly<Record<string, { x: number; y: number }>> = {
   SECTION: { x: 400, y: 400 },
   TEXT: { x: 100, y: 20 },
   LINE: { x: 100, y: 0 },
 }
-const AREA = { x: 100, y: 100 }
+const DEFAULT_SIZE = { x: 100, y: 100 }
 
-const PLACE = ['x', 'y', 'rotation'] as const
-const placeOf = (spec: Spec) => {
-  const asked = Object.fromEntries(PLACE.map((name) => [name, spec[name]]))
+const POSITION_PROPERTIES = ['x', 'y', 'rotation'] as const
+const transformOf = (spec: Spec) => {
+  const asked = Object.fromEntries(POSITION_PROPERTIES.map((name) => [name, spec[name]]))
   return fieldsOf(asked, { type: 'FRAME' }, null).fields.transform ?? IDENTITY
 }
 
 /** Returns a size if a file can store it. Other values are rejected later, with the reason. */
-const sizeIn = (value: unknown): number | undefined =>
+const validSize = (value: unknown): number | undefined =>
   typeof value === 'number' && value >= 0 && value <= LARGEST ? value : undefined
 
 /** The layers of an SVG, which are placed into a new frame. */
-interface Drawing {
+interface SvgDrawing {
   id: string
   message: EngineMessage
   parent: string
@@ -59,9 +64,9 @@ interface Drawing {
   leftOut: string | null
 }
 
-interface Plan {
+interface CreationPlan {
   changes: EngineNodeChange[]
-  drawings: Drawing[]
+  drawings: SvgDrawing[]
   /** Number of layers in all drawings. */
   drawn: number
   /** Number of characters in the SVGs of all drawings. */
@@ -78,7 +83,7 @@ interface Plan {
  * Fields with which `get_design_context` describes a layer but which `create_nodes` can't set, each with the tool that
  * can.
  */
-const DESCRIBED: Readonly<Record<string, string | null>> = {
+const NOT_CREATABLE: Readonly<Record<string, string | null>> = {
   id: null,
   css: null,
   mixedStyles: null,
@@ -95,38 +100,41 @@ const DESCRIBED: Readonly<Record<string, string | null>> = {
 }
 
 /**
- * Returns only the properties that can be set. The names of others are collected in `described`, because agents often
+ * Returns only the properties that can be set. The names of others are collected in `ignoredNames`, because agents often
  * pass on a description that they have read.
  */
-function strip({ type, children, svg, ...rest }: Record<string, unknown>, described: Set<string>): Spec {
-  for (const name of Object.keys(DESCRIBED))
+function settableProperties(
+  { type, children, svg, ...rest }: Record<string, unknown>,
+  ignoredNames: Set<string>,
+): Spec {
+  for (const name of Object.keys(NOT_CREATABLE))
     if (Object.hasOwn(rest, name)) {
       delete rest[name]
-      described.add(name)
+      ignoredNames.add(name)
     }
   return rest
 }
 
 /** Matches the SVG elements that become layers. */
-const SHAPES = /<(?:[\w-]+:)?(?:path|rect|circle|ellipse|line|polyline|polygon|use)\b/g
+const SVG_SHAPES = /<(?:[\w-]+:)?(?:path|rect|circle|ellipse|line|polyline|polygon|use)\b/g
 
 /**
  * Converts an SVG into layers. Returns null if it draws nothing. Rejects the tool call if it would create too many
  * layers in total.
  */
-function readSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, to: Plan) {
+function convertSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, creationPlan: CreationPlan) {
   const needRoom = (layers: number) => {
-    if (to.changes.length + to.drawn + layers > MOST_LAYERS)
+    if (creationPlan.changes.length + creationPlan.drawn + layers > MOST_LAYERS)
       refuse(
         `${path}: a call makes at most ${MOST_LAYERS} layers, and this SVG adds ${layers}. Draw it with fewer shapes, or use place_image.`,
       )
   }
   // Count the shapes first, because reading an SVG that is far too large would take seconds.
-  needRoom(svg.match(SHAPES)?.length ?? 0)
-  to.read += svg.length
-  if (to.read > LONGEST_DRAWINGS)
+  needRoom(svg.match(SVG_SHAPES)?.length ?? 0)
+  creationPlan.read += svg.length
+  if (creationPlan.read > MAX_SVG_CHARS)
     refuse(
-      `${path}: the SVGs of a call have at most ${LONGEST_DRAWINGS} characters. Draw with fewer points, or use place_image.`,
+      `${path}: the SVGs of a call have at most ${MAX_SVG_CHARS} characters. Draw with fewer points, or use place_image.`,
     )
   const { message, layers, skipped, tooLarge } = svgToMessage(svg, undefined, {
     frame: true,
@@ -134,38 +142,38 @@ function readSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, to: Pla
   })
   if (tooLarge) refuse(`${path}: too large or too complex. Draw it with fewer shapes, or use place_image.`)
   needRoom(layers)
-  to.drawn += layers
+  creationPlan.drawn += layers
   return message && { message, leftOut: leftOut(skipped) }
 }
 
 /** Adds a layer and everything inside it to the plan. Returns the layer's id, or null if it can't be created. */
-function plan(
+function planLayer(
   env: ToolEnv,
   spec: unknown,
   parent: string,
   position: string,
   path: string,
-  to: Plan,
+  creationPlan: CreationPlan,
   depth = 1,
 ): string | null {
   const problem = (property: string, reason: string) => {
-    to.problems.push({ property, reason })
+    creationPlan.problems.push({ property, reason })
     return null
   }
   if (!isObject(spec)) return problem(path, 'an object {type, …}')
-  if (to.changes.length + to.drawn >= MOST_LAYERS)
+  if (creationPlan.changes.length + creationPlan.drawn >= MOST_LAYERS)
     refuse(`nodes: a call makes at most ${MOST_LAYERS} layers. Make the rest with another one.`)
-  if (depth > DEEPEST) return problem(path, `layers lie at most ${DEEPEST} deep`)
+  if (depth > MAX_DEPTH) return problem(path, `layers lie at most ${MAX_DEPTH} deep`)
   const { engine } = env.ed
   const id = engine.newGuid()
-  const transform = placeOf(spec)
-  const rest = strip(spec, to.described)
+  const transform = transformOf(spec)
+  const rest = settableProperties(spec, creationPlan.described)
   const image = imageOn(spec)
   if (typeof spec.svg === 'string') {
-    const drawing = readSvg(env, spec.svg, `${path}.svg`, to)
+    const drawing = convertSvg(env, spec.svg, `${path}.svg`, creationPlan)
     if (!drawing)
       return problem(`${path}.svg`, 'the SVG draws nothing (paths, shapes; text and images are left out)')
-    to.drawings.push({ ...drawing, id, parent, position, transform, spec: rest })
+    creationPlan.drawings.push({ ...drawing, id, parent, position, transform, spec: rest })
     return id
   }
   const { type } = spec
@@ -176,9 +184,9 @@ function plan(
     )
   const children = Array.isArray(spec.children) ? (spec.children as unknown[]) : []
   if (type === 'GROUP' && children.length === 0) return problem(`${path}.children`, 'GROUP needs children')
-  const look = type === 'GROUP' ? GROUP : newLook(type as string)!
-  const usual = SIZES[type as string] ?? AREA
-  const [width, height] = [sizeIn(spec.width), sizeIn(spec.height)]
+  const look = type === 'GROUP' ? GROUP_FIELDS : newLook(type as string)!
+  const usual = DEFAULT_SIZES[type as string] ?? DEFAULT_SIZE
+  const [width, height] = [validSize(spec.width), validSize(spec.height)]
   const size =
     type === 'TEXT'
       ? usual
@@ -186,8 +194,8 @@ function plan(
           x: width || usual.x,
           y: height ?? usual.y,
         }
-  const said = typeof spec.characters === 'string' ? clip(spec.characters.trim(), LONGEST_NAME) : ''
-  to.changes.push({
+  const said = typeof spec.characters === 'string' ? clip(spec.characters.trim(), MAX_NAME_LENGTH) : ''
+  creationPlan.changes.push({
     ...look,
     guid: id,
     phase: 'CREATED',
@@ -199,21 +207,21 @@ function plan(
     transform,
     parentIndex: { guid: parent, position },
   })
-  to.queue.push({ id, spec: rest, ...(image && { image }) })
+  creationPlan.queue.push({ id, spec: rest, ...(image && { image }) })
   if (type === 'FRAME' && depth > 1 && children.length > 0 && !image && spec.fills === undefined)
-    to.white.push(id)
+    creationPlan.white.push(id)
   let last = ''
   for (const [i, child] of children.entries())
-    plan(env, child, id, (last = keyAfter(last)), `${path}.children[${i}]`, to, depth + 1)
+    planLayer(env, child, id, (last = keyAfter(last)), `${path}.children[${i}]`, creationPlan, depth + 1)
   return id
 }
 
 type Engine = ToolEnv['ed']['engine']
 
-const refused = (status: Status) => refuse(`The engine refused the layers (status ${status}).`)
+const throwRefused = (status: Status) => refuse(`The engine refused the layers (status ${status}).`)
 
 /** Returns a position to the right of everything on the page, at the height of the rightmost layer. */
-function freeSpot({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: string): { x: number; y: number } {
+function findFreePosition({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: string): { x: number; y: number } {
   const { childIds = [] } = engine.readNode(page, { fields: [], childIds: true }) ?? {}
   let [right, top] = [Number.NEGATIVE_INFINITY, 0]
   for (const { size, transform = IDENTITY } of engine.readNodes(childIds, {
@@ -228,7 +236,7 @@ function freeSpot({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: string): { x:
 }
 
 /** Adds an SVG's layers to the document, in a new frame. */
-function createDrawing({ ed }: ToolEnv, { id, message, parent, position, transform }: Drawing): void {
+function createDrawing({ ed }: ToolEnv, { id, message, parent, position, transform }: SvgDrawing): void {
   const { engine } = ed
   const [top, ...inside] = message.nodeChanges
   const ids = new Map([[top?.guid, id]])
@@ -248,14 +256,14 @@ function createDrawing({ ed }: ToolEnv, { id, message, parent, position, transfo
       parentIndex: { ...change.parentIndex, guid: ids.get(change.parentIndex?.guid ?? '') ?? id },
     })),
   ] as EngineNodeChange[]
-  addLayers(ed, { nodeChanges, blobs: message.blobs }, refused)
+  addLayers(ed, { nodeChanges, blobs: message.blobs }, throwRefused)
 }
 
 /**
  * Returns where to place the first layers on a page that the user sees: in the centre of the view, or near its corner
  * if they are larger than the view.
  */
-function spotInView({ x, y, width, height }: Box, sizes: readonly { x: number; y: number }[]) {
+function positionInView({ x, y, width, height }: Box, sizes: readonly { x: number; y: number }[]) {
   const row = sizes.reduce((sum, size) => sum + size.x + GAP, -GAP)
   const tallest = Math.max(...sizes.map((size) => size.y))
   return {
@@ -265,17 +273,17 @@ function spotInView({ x, y, width, height }: Box, sizes: readonly { x: number; y
 }
 
 /** Places new layers that have no position next to each other. */
-function spreadOut(
+function placeSideBySide(
   engine: Engine,
   ids: readonly string[],
-  spot: { x: number; y: number },
+  startPosition: { x: number; y: number },
   view: Box | null,
 ): void {
   const sizes = new Map(
     engine.readNodes(ids, { fields: ['size', 'transform'] }).map((node) => [node.guid, node]),
   )
   const known = [...sizes.values()].flatMap(({ size }) => size ?? [])
-  const from = view && known.length > 0 ? spotInView(view, known) : spot
+  const from = view && known.length > 0 ? positionInView(view, known) : startPosition
   let { x } = from
   const writes = ids.flatMap((id) => {
     const node = sizes.get(id)
@@ -287,15 +295,15 @@ function spreadOut(
   engine.setEach(writes)
 }
 
-const MOST_NAMED = 20
+const MAX_NAMED = 20
 
-const whiteNote = (ids: readonly string[]) =>
-  `White, since they have no fills: ${ids.slice(0, MOST_NAMED).join(', ')}${ids.length > MOST_NAMED ? ' …' : ''}. With fills [] what is behind them shows.`
+const describeWhiteFrames = (ids: readonly string[]) =>
+  `White, since they have no fills: ${ids.slice(0, MAX_NAMED).join(', ')}${ids.length > MAX_NAMED ? ' …' : ''}. With fills [] what is behind them shows.`
 
-const describedNote = (names: ReadonlySet<string>) =>
-  `Left out, since it isn't made here: ${[...names].map((name) => (DESCRIBED[name] ? `${name} (${DESCRIBED[name]})` : name)).join(', ')}.`
+const describeIgnored = (names: ReadonlySet<string>) =>
+  `Left out, since it isn't made here: ${[...names].map((name) => (NOT_CREATABLE[name] ? `${name} (${NOT_CREATABLE[name]})` : name)).join(', ')}.`
 
-const hasPlace = (spec: unknown) => isObject(spec) && (spec.x !== undefined || spec.y !== undefined)
+const hasPosition = (spec: unknown) => isObject(spec) && (spec.x !== undefined || spec.y !== undefined)
 
 /** Creates layers with everything inside them, as one change. Images must have been imported before. */
 export function createNodes(
@@ -316,10 +324,10 @@ export function createNodes(
   // Read this now, because during the change, `page` and `selection` are those of the agent.
   const isSeen = isPage && env.ed.store.page === parent.guid
   const isEmpty = !engine.readNode(parent.guid, { fields: [], childIds: true })?.childIds?.length
-  const view = isSeen && isEmpty && specs.every((spec) => !hasPlace(spec)) ? engine.viewBox() : null
+  const view = isSeen && isEmpty && specs.every((spec) => !hasPosition(spec)) ? engine.viewBox() : null
 
   return env.write('Create layers', () => {
-    const to: Plan = {
+    const to: CreationPlan = {
       changes: [],
       drawings: [],
       drawn: 0,
@@ -329,16 +337,16 @@ export function createNodes(
       white: [],
       described: new Set(),
     }
-    const spot = isPage ? freeSpot(env.ed, parent.guid) : null
+    const spot = isPage ? findFreePosition(env.ed, parent.guid) : null
     const home = isInner(parent.guid) ? engine.slotContent(parent.guid) : parent.guid
     if (!home) return refuse(`parentId: ${parent.guid} lies in an instance, where only slots take layers`)
     let position = topKey(env.ed, home)
     const top = specs.map((spec: unknown, i) => {
-      const id = plan(env, spec, home, position, `nodes[${i}]`, to)
+      const id = planLayer(env, spec, home, position, `nodes[${i}]`, to)
       position = keyAfter(position)
       return id
     })
-    if (to.changes.length > 0) addLayers(env.ed, { nodeChanges: to.changes }, refused)
+    if (to.changes.length > 0) addLayers(env.ed, { nodeChanges: to.changes }, throwRefused)
     for (const drawing of to.drawings) {
       const { id, spec } = drawing
       const image = imageOn(spec)
@@ -352,9 +360,9 @@ export function createNodes(
     for (const { id, leftOut } of to.drawings)
       if (leftOut)
         results.find(({ nodeId }) => nodeId === id)?.rejected.push({ property: 'svg', reason: leftOut })
-    const made = top.flatMap((id, i) => (id ? [{ id, isFree: !hasPlace(specs[i]) }] : []))
+    const made = top.flatMap((id, i) => (id ? [{ id, isFree: !hasPosition(specs[i]) }] : []))
     const free = made.filter(({ isFree }) => isFree).map(({ id }) => id)
-    if (spot && free.length > 0) spreadOut(engine, free, spot, view)
+    if (spot && free.length > 0) placeSideBySide(engine, free, spot, view)
     if (to.problems.length > 0)
       results.push({
         nodeId: '(not created)',
@@ -364,8 +372,8 @@ export function createNodes(
         values: {},
       })
     const notes = [
-      ...(to.white.length > 0 ? [whiteNote(to.white)] : []),
-      ...(to.described.size > 0 ? [describedNote(to.described)] : []),
+      ...(to.white.length > 0 ? [describeWhiteFrames(to.white)] : []),
+      ...(to.described.size > 0 ? [describeIgnored(to.described)] : []),
     ]
     const created = engine.readNodes(made.map(({ id }) => id)).map((node) => brief(node))
     return writeResult('create_nodes', results, {
@@ -389,7 +397,7 @@ export function showingFirst(
   const inside = () => engine.readNode(store.page, { fields: [], childIds: true })?.childIds ?? []
   const wasEmpty = inside().length === 0
   const result = create()
-  if (!wasEmpty || !Array.isArray(specs) || !specs.some(hasPlace)) return result
+  if (!wasEmpty || !Array.isArray(specs) || !specs.some(hasPosition)) return result
   const [made, view] = [engine.pageBox(inside()), engine.viewBox()]
   if (made && view && !contains(view, made)) engine.command('ZOOM_TO_FIT')
   return result

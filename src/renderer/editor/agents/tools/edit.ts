@@ -71,20 +71,20 @@ export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
 }
 
 /** Returns how many layers copies of these layers would create, including everything inside them. */
-function layersIn({ ed: { engine } }: ToolEnv, ids: readonly string[]): number {
+function countLayersInside({ ed: { engine } }: ToolEnv, ids: readonly string[]): number {
   const sizes = new Map<string, number>()
   for (const id of new Set(ids)) sizes.set(id, engine.readNodes([id], { subtree: true, fields: [] }).length)
   return ids.reduce((sum, id) => sum + (sizes.get(id) ?? 0), 0)
 }
 
 /** Maximum number of copies of one layer. Each copy blocks the user's canvas for a few milliseconds. */
-const MOST_PASSES = 500
+const MAX_COPIES = 500
 
 /**
  * Splits a list with repeated ids into lists without repetitions. An agent that names a layer three times gets three
  * copies.
  */
-function passesOf(ids: readonly string[]): string[][] {
+function splitIntoPasses(ids: readonly string[]): string[][] {
   const passes: string[][] = []
   const counts = new Map<string, number>()
   for (const id of ids) {
@@ -100,12 +100,12 @@ function passesOf(ids: readonly string[]): string[][] {
 export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
   const ids = writeTargets(env, { nodeIds: args.nodeIds }, 'duplicate_nodes')
   // Copying each layer once is always allowed, however large the layers are.
-  if (ids.length > new Set(ids).size && layersIn(env, ids) > MOST_LAYERS)
+  if (ids.length > new Set(ids).size && countLayersInside(env, ids) > MOST_LAYERS)
     refuse(`nodeIds: a call makes at most ${MOST_LAYERS} layers. Ask for fewer copies at once.`)
   const parentId =
     args.parentId === undefined || args.parentId === null ? null : must(env, args.parentId, []).guid
-  const passes = passesOf(ids)
-  if (passes.length > MOST_PASSES) refuse(`nodeIds: at most ${MOST_PASSES} copies of a layer at once`)
+  const passes = splitIntoPasses(ids)
+  if (passes.length > MAX_COPIES) refuse(`nodeIds: at most ${MAX_COPIES} copies of a layer at once`)
   return env.write(
     'Duplicate',
     () => {
@@ -133,8 +133,8 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
             `parentId: only ${moved} of ${copies.length} copies could go into ${parentId} (a layer into itself, a page into a layer, or a library copy)`,
           )
       }
-      place(env, copies, args)
-      const told = placesOf(env, copies.slice(0, MOST_TOLD))
+      moveCopies(env, copies, args)
+      const told = describeWithParents(env, copies.slice(0, MOST_TOLD))
       const untold = copies.length - told.length
       return {
         ...textResult({
@@ -150,7 +150,7 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
 }
 
 /** Moves the first copy to the requested position, and the others by the same distance. */
-function place({ ed: { engine } }: ToolEnv, copies: readonly string[], { x, y }: Args) {
+function moveCopies({ ed: { engine } }: ToolEnv, copies: readonly string[], { x, y }: Args) {
   const nodes = engine.readNodes(copies, { fields: ['transform'] })
   const first = nodes.find(({ guid }) => guid === copies[0])?.transform ?? IDENTITY
   const [dx, dy] = [typeof x === 'number' ? x - first.m02 : 0, typeof y === 'number' ? y - first.m12 : 0]
@@ -163,17 +163,17 @@ function place({ ed: { engine } }: ToolEnv, copies: readonly string[], { x, y }:
   )
 }
 
-const placesOf = ({ ed: { engine } }: ToolEnv, ids: readonly string[]) =>
+const describeWithParents = ({ ed: { engine } }: ToolEnv, ids: readonly string[]) =>
   engine.readNodes(ids).map((node) => ({ ...brief(node), parentId: node.parentIndex?.guid ?? null }))
 
 const childrenOf = ({ ed: { engine } }: ToolEnv, id: string) =>
   engine.readNode(id, { fields: [], childIds: true })?.childIds ?? []
 
-function isInside({ ed: { engine } }: ToolEnv, id: string, outer: ReadonlySet<string>): string[] {
+function ancestorsAmong({ ed: { engine } }: ToolEnv, id: string, candidates: ReadonlySet<string>): string[] {
   const found: string[] = []
   let up: string | undefined = id
   for (let depth = 0; up && depth < 10_000; depth++) {
-    if (outer.has(up)) found.push(up)
+    if (candidates.has(up)) found.push(up)
     up = engine.readNode(up, { fields: ['parentIndex'] })?.parentIndex?.guid
   }
   return found
@@ -182,7 +182,7 @@ function isInside({ ed: { engine } }: ToolEnv, id: string, outer: ReadonlySet<st
 export function reparentNodes(env: ToolEnv, args: Args): ToolResult {
   const targets = [...new Set(writeTargets(env, { nodeIds: args.nodeIds }, 'reparent_nodes'))]
   const parent = must(env, args.parentId, ['resizeToFit', 'isStateGroup'])
-  const circle = isInside(env, parent.guid, new Set(targets))
+  const circle = ancestorsAmong(env, parent.guid, new Set(targets))
   if (circle.length > 0)
     return textResult(
       `Can't move ${circle.join(', ')} into ${parent.guid}: that is the layer itself or inside it.`,
@@ -199,7 +199,7 @@ export function reparentNodes(env: ToolEnv, args: Args): ToolResult {
       true,
     )
   }
-  const now = placesOf(env, targets).map(({ id, parentId }) => {
+  const now = describeWithParents(env, targets).map(({ id, parentId }) => {
     const siblings = parentId ? childrenOf(env, parentId) : []
     return { id, parentId, index: siblings.indexOf(id) }
   })

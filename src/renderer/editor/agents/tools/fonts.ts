@@ -7,7 +7,7 @@ import { normId, type ToolEnv } from '../calls/env.ts'
  * How long to wait for fonts before writing a text, in ms. Without its font, a text is measured wrongly and moves
  * later.
  */
-const PATIENCE = 5000
+const FONT_TIMEOUT_MS = 5000
 
 type Spec = Record<string, unknown>
 type FontOf = (spec: Spec) => FontName
@@ -15,7 +15,7 @@ type FontOf = (spec: Spec) => FontName
 const NEW_TEXT: FontName = { family: BUNDLED_FAMILY, style: 'Regular' }
 
 /** Returns the specifications that name a font or create a text, at any depth, each with its current font. */
-function* texts(specs: unknown, fontOf: FontOf, depth = 0): Generator<[spec: Spec, now: FontName]> {
+function* textSpecs(specs: unknown, fontOf: FontOf, depth = 0): Generator<[spec: Spec, now: FontName]> {
   if (!Array.isArray(specs) || depth > 24) return
   for (const spec of specs) {
     if (!isObject(spec)) continue
@@ -26,7 +26,7 @@ function* texts(specs: unknown, fontOf: FontOf, depth = 0): Generator<[spec: Spe
       const now = fontOf(spec)
       yield [range, typeof fontFamily === 'string' ? { ...now, family: fontFamily.trim() } : now]
     }
-    yield* texts(children, fontOf, depth + 1)
+    yield* textSpecs(children, fontOf, depth + 1)
   }
 }
 
@@ -41,7 +41,7 @@ export function fontOf({ ed }: ToolEnv, id: unknown): FontName {
  * Returns the name that a font family itself uses for a style. Agents may write "SemiBold" or "600" for "Semi Bold".
  * Null if the family has no similar style.
  */
-function ownStyle(styles: readonly string[], wanted: string): string | null {
+function matchFontStyle(styles: readonly string[], wanted: string): string | null {
   const style = closestStyle(styles, wanted)
   if (styleKey(style) === styleKey(wanted)) return style
   const [is, asked] = [styleWeight(style), styleWeight(wanted)]
@@ -56,7 +56,7 @@ function ownStyle(styles: readonly string[], wanted: string): string | null {
 export async function fontsReady(specs: unknown, fontOf: FontOf = () => NEW_TEXT): Promise<string[]> {
   const wanted = new Map<string, FontName>()
   const unknown = new Set<string>()
-  const all = [...texts(specs, fontOf)]
+  const all = [...textSpecs(specs, fontOf)]
   const families = new Map(
     all.length > 0 ? (await fonts.families()).map((each) => [each.family.toLowerCase(), each.styles]) : [],
   )
@@ -64,7 +64,7 @@ export async function fontsReady(specs: unknown, fontOf: FontOf = () => NEW_TEXT
     const family = typeof spec.fontFamily === 'string' ? spec.fontFamily.trim() : now.family
     const asked = typeof spec.fontStyle === 'string' ? spec.fontStyle.trim() : null
     const styles = families.get(family.toLowerCase())
-    const own = asked && styles ? ownStyle(styles, asked) : asked
+    const own = asked && styles ? matchFontStyle(styles, asked) : asked
     if (own) spec.fontStyle = own
     else if (asked) unknown.add(`${family} ${asked}`)
     const style = own ?? asked ?? now.style
@@ -74,7 +74,7 @@ export async function fontsReady(specs: unknown, fontOf: FontOf = () => NEW_TEXT
   for (const { family, style } of wanted.values()) fonts.request(family, style)
   let timer: ReturnType<typeof setTimeout> | undefined
   const late = new Promise((done) => {
-    timer = setTimeout(done, PATIENCE)
+    timer = setTimeout(done, FONT_TIMEOUT_MS)
   })
   await Promise.race([fonts.settled(), late])
   clearTimeout(timer)

@@ -12,13 +12,13 @@ export function gridFlow(
   spec: Readonly<Record<string, unknown>>,
   before: NodeRecord,
   { stackMode, gridAutoTracks = 'ROWS' }: WrittenFields,
-  creating = false,
+  isNewFrame = false,
 ): WrittenFields {
   if (stackMode !== 'GRID' || before.stackMode === 'GRID') return {}
   const gap = typeof spec.itemSpacing === 'number' ? spec.itemSpacing : undefined
   return {
-    ...(creating && spec.width === undefined && { stackPrimarySizing: HUG }),
-    ...(creating && spec.height === undefined && { stackCounterSizing: HUG }),
+    ...(isNewFrame && spec.width === undefined && { stackPrimarySizing: HUG }),
+    ...(isNewFrame && spec.height === undefined && { stackCounterSizing: HUG }),
     ...(spec.gridReflowEnabled === undefined && { gridReflowEnabled: true, gridAutoTracks }),
     ...(gap !== undefined && spec.gridRowGap === undefined && { gridRowGap: gap }),
     ...(gap !== undefined && spec.gridColumnGap === undefined && { gridColumnGap: gap }),

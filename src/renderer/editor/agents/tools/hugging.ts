@@ -19,10 +19,10 @@ type Write = { refs: string[]; fields: WrittenFields }
 export function unfilled(engine: Engine, node: NodeRecord, written: WrittenFields): Write[] {
   const now = { ...node, ...written } as NodeRecord
   const begins = (axis: Axis) => hugs(now as SizingNode, axis) && !hugs(node as SizingNode, axis)
-  return (['x', 'y'] as const).filter(begins).flatMap((axis) => askingIn(engine, now, axis))
+  return (['x', 'y'] as const).filter(begins).flatMap((axis) => hugFillersIn(engine, now, axis))
 }
 
-function askingIn(engine: Engine, parent: NodeRecord, axis: Axis): Write[] {
+function hugFillersIn(engine: Engine, parent: NodeRecord, axis: Axis): Write[] {
   if (isInstance(parent)) return []
   const { childIds = [] } = engine.readNode(parent.guid, { fields: [], childIds: true }) ?? {}
   return engine.readNodes(childIds).flatMap((child) => {
@@ -31,6 +31,9 @@ function askingIn(engine: Engine, parent: NodeRecord, axis: Axis): Write[] {
       return []
     const fields = sizingChanges(own, null, axis, 'HUG').node as WrittenFields
     if (Object.keys(fields).length === 0) return []
-    return [{ refs: [child.guid], fields }, ...askingIn(engine, { ...child, ...fields } as NodeRecord, axis)]
+    return [
+      { refs: [child.guid], fields },
+      ...hugFillersIn(engine, { ...child, ...fields } as NodeRecord, axis),
+    ]
   })
 }

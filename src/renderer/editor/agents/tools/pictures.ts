@@ -26,10 +26,10 @@ type Spec = Record<string | symbol, unknown>
 export const imageOn = (spec: object): PlacedImage | undefined =>
   (spec as Spec)[IMAGE_KEY] as PlacedImage | undefined
 
-const LONGEST_NAME = 120
+const MAX_NAME_LENGTH = 120
 
 /** Decodes base64 text, including the URL-safe variant and data URLs. Returns null if it isn't valid. */
-function bytesOf(data: string): Uint8Array<ArrayBuffer> | null {
+function decodeBase64(data: string): Uint8Array<ArrayBuffer> | null {
   const text = data
     .replace(/^\s*data:[^,]*,/i, '')
     .replace(/\s+/g, '')
@@ -54,14 +54,14 @@ export async function importImageArg(
     )
   // Four characters encode three bytes, so data that is too long can be rejected without decoding it.
   const isTooLong = data.length > (MAX_IMAGE_BYTES * 4) / 3 + 1000 && !/\s/.test(data.slice(0, 1000))
-  const bytes = isTooLong ? new Uint8Array() : (bytesOf(data) ?? refuse(`${path}.data: not base64`))
+  const bytes = isTooLong ? new Uint8Array() : (decodeBase64(data) ?? refuse(`${path}.data: not base64`))
   if (isTooLong || bytes.length > MAX_IMAGE_BYTES)
     refuse(`${path}: larger than ${inMegabytes(MAX_IMAGE_BYTES)} MB`)
   const type = sniffImage(bytes) ?? refuse(`${path}: not a PNG, JPEG, WebP or GIF`)
   const asked = typeof scaleMode === 'string' ? scaleMode.toUpperCase() : 'FILL'
   if (!Object.hasOwn(SCALE_MODES, asked))
     refuse(`${path}.scaleMode: one of ${Object.keys(SCALE_MODES).join(', ')}`)
-  const called = (typeof name === 'string' ? name.trim() : '').slice(0, LONGEST_NAME) || 'Image'
+  const called = (typeof name === 'string' ? name.trim() : '').slice(0, MAX_NAME_LENGTH) || 'Image'
   const { images } = await ed.images.import([new File([bytes], `${called}.${type.split('/')[1]}`, { type })])
   const image = images[0] ?? refuse(`${path}: the image couldn't be decoded`)
   const { hash, width, height } = image
@@ -84,8 +84,8 @@ export function sizeFromImage(spec: Spec, { width, height }: { width: number; he
   else if (typeof h !== 'number') spec.height = Math.round((w * height) / Math.max(1, width))
 }
 
-const AT_ONCE = 4
-const DEEPEST = 24
+const PARALLEL_IMPORTS = 4
+const MAX_DEPTH = 24
 
 /**
  * Imports the images in the specifications of layers, a few at a time. Returns copies of the specifications with the
@@ -94,12 +94,12 @@ const DEEPEST = 24
 export async function importSpecImages(
   env: Pick<ToolEnv, 'ed'>,
   specs: unknown,
-  creating: boolean,
+  isCreating: boolean,
   path: string,
 ): Promise<unknown> {
   const waiting: (() => Promise<void>)[] = []
   const visit = (list: unknown, at: string, depth: number): unknown => {
-    if (!Array.isArray(list) || depth > DEEPEST) return list
+    if (!Array.isArray(list) || depth > MAX_DEPTH) return list
     return list.map((spec: unknown, i) => {
       if (!isObject(spec)) return spec
       const copy: Spec = { ...spec }
@@ -109,7 +109,7 @@ export async function importSpecImages(
         waiting.push(async () => {
           const placed = await importImageArg(env, image, `${at}[${i}].image`)
           copy[IMAGE_KEY] = placed
-          if (creating) sizeFromImage(copy, placed)
+          if (isCreating) sizeFromImage(copy, placed)
         })
       }
       if (children !== undefined) copy.children = visit(children, `${at}[${i}].children`, depth + 1)
@@ -120,6 +120,6 @@ export async function importSpecImages(
   const work = async () => {
     for (let next = waiting.shift(); next; next = waiting.shift()) await next()
   }
-  await Promise.all(Array.from({ length: AT_ONCE }, work))
+  await Promise.all(Array.from({ length: PARALLEL_IMPORTS }, work))
   return copies
 }

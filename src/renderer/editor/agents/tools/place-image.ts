@@ -15,7 +15,7 @@ interface Box {
 }
 
 const SIDES = ['x', 'y', 'width', 'height'] as const
-const numbers = (args: Args): Partial<Box> =>
+const readBoxArgs = (args: Args): Partial<Box> =>
   Object.fromEntries(SIDES.flatMap((side) => (Number.isFinite(args[side]) ? [[side, args[side]]] : [])))
 
 /**
@@ -38,7 +38,7 @@ export async function placeImageTool(env: ToolEnv, args: Args, box?: Box): Promi
       return { ...textResult({ summary, nodeId: guid, ...told }), touched: [guid] }
     }, [guid])
   }
-  const asked = numbers(args)
+  const asked = readBoxArgs(args)
   const spec: Record<string | symbol, unknown> = { type: 'RECTANGLE', name, [IMAGE_KEY]: image }
   if (box) Object.assign(spec, landInBox(box, image, asked))
   else {

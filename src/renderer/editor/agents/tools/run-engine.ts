@@ -11,7 +11,7 @@ import {
 } from '../../../../../engine/index.ts'
 import { refuse, type ToolEnv } from '../calls/env.ts'
 
-const MEANINGS: Readonly<Record<number, string>> = {
+const STATUS_MEANINGS: Readonly<Record<number, string>> = {
   [E_INVALID]: ': invalid arguments or nothing it applies to',
   [E_READONLY]: ': read-only',
   [E_UNSUPPORTED]: ': not supported',
@@ -24,7 +24,7 @@ export const refusedFor = (what: string, refusal: Refusal): string =>
 export function refusedCommand(name: CommandName, { status, error }: CommandResult): string {
   const takes = ENGINE_COMMAND_DOCS[name]
   if (error) return refusedFor(name, error) + (takes ? ` Arguments: ${takes}.` : '')
-  return `${name} was refused by the engine (status ${status}${MEANINGS[status] ?? ''}). Arguments: ${takes || 'see list_commands'}.`
+  return `${name} was refused by the engine (status ${status}${STATUS_MEANINGS[status] ?? ''}). Arguments: ${takes || 'see list_commands'}.`
 }
 
 /**

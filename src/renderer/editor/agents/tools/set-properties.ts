@@ -22,10 +22,10 @@ import { refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
 import { prototypeField } from './prototype.ts'
 import { type LayerWriteResult, unusedResult, writeResult } from './write-specs.ts'
 
-const FLOWS: readonly string[] = ['flowStartingPoints', 'flowStartingPoint']
-const INTERACTIONS: readonly string[] = ['reactions', 'prototypeInteractions']
+const FLOW_PROPERTIES: readonly string[] = ['flowStartingPoints', 'flowStartingPoint']
+const INTERACTION_PROPERTIES: readonly string[] = ['reactions', 'prototypeInteractions']
 
-interface Fields {
+interface ParsedFields {
   fields: Record<string, unknown>
   problems: string[]
   overlays: OverlayWrite[]
@@ -35,19 +35,19 @@ interface Fields {
  * Converts the requested properties for one layer into document fields. Properties that can't be set are listed in
  * `problems`.
  */
-function fieldsFor(engine: ToolEnv['ed']['engine'], given: object, node: NodeRecord): Fields {
-  const to: Fields = { fields: {}, problems: [], overlays: [] }
+function parseProperties(engine: ToolEnv['ed']['engine'], requested: object, node: NodeRecord): ParsedFields {
+  const to: ParsedFields = { fields: {}, problems: [], overlays: [] }
   const { fields, problems } = to
   const put = (field: string, value: unknown, before: number) => {
     if (problems.length === before && value !== undefined) fields[field] = value
   }
-  for (const [key, value] of Object.entries(given)) {
+  for (const [key, value] of Object.entries(requested)) {
     const before = problems.length
-    if (FLOWS.includes(key))
+    if (FLOW_PROPERTIES.includes(key))
       problems.push(
         `${key}: flows are written with set_flow_starting_point {nodeId, name} / remove_flow_starting_point (or set_properties prototypeStartingPoint {name, description} on a top-level frame)`,
       )
-    else if (INTERACTIONS.includes(key)) {
+    else if (INTERACTION_PROPERTIES.includes(key)) {
       const read = prototypeField(engine, value, node, problems)
       to.overlays.push(...read.overlays)
       put('prototypeInteractions', read.value, before)
@@ -63,12 +63,12 @@ function fieldsFor(engine: ToolEnv['ed']['engine'], given: object, node: NodeRec
   return to
 }
 
-const shown = (field: string, value: unknown) => {
+const toAgentValue = (field: string, value: unknown) => {
   const { type = '', isArray } = nodeFieldType(field)!
   return toTool(type, isArray, value)
 }
 
-const KEPT = "the engine kept another value (layout, an instance's main, or a value it normalises)"
+const KEPT_REASON = "the engine kept another value (layout, an instance's main, or a value it normalises)"
 
 export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, unknown>>): ToolResult {
   const targets = [...new Set(writeTargets(env, args, 'set_properties'))]
@@ -79,7 +79,7 @@ export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, un
     )
   const { engine } = env.ed
   const results = env.write('Edit layers', () => {
-    const asked = targets.map((id) => fieldsFor(engine, properties, engine.readNode(id)!))
+    const asked = targets.map((id) => parseProperties(engine, properties, engine.readNode(id)!))
     const statuses = asked.map(({ fields }, i): Status => {
       const isEmpty = Object.keys(fields).length === 0
       return isEmpty ? OK : engine.setProps([targets[i]!], fields as WrittenFields)
@@ -96,8 +96,10 @@ export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, un
       })
       const values = Object.fromEntries(
         Object.keys(properties).flatMap((key) => {
-          const field = INTERACTIONS.includes(key) ? 'prototypeInteractions' : key
-          return isSettable(field) ? [[key, shown(field, node?.[field as keyof typeof node]) ?? null]] : []
+          const field = INTERACTION_PROPERTIES.includes(key) ? 'prototypeInteractions' : key
+          return isSettable(field)
+            ? [[key, toAgentValue(field, node?.[field as keyof typeof node]) ?? null]]
+            : []
         }),
       )
       const result: LayerWriteResult = {
@@ -110,12 +112,12 @@ export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, un
       }
       for (const [property, wanted] of Object.entries(fields)) {
         const now = node?.[property as keyof typeof node]
-        const [requested, actual] = [shown(property, wanted), shown(property, now)]
+        const [requested, actual] = [toAgentValue(property, wanted), toAgentValue(property, now)]
         if (statuses[i] === OK && (sameValue(wanted, now, true) || sameValue(requested, actual, true)))
           result.applied.push(property)
         else {
           const status = `${statuses[i]}${statuses[i] === E_READONLY ? ': read-only — a library copy' : ''}`
-          const reason = statuses[i] === OK ? KEPT : `the engine refused (status ${status})`
+          const reason = statuses[i] === OK ? KEPT_REASON : `the engine refused (status ${status})`
           result.notApplied.push({ property, requested, actual, reason })
         }
       }

@@ -46,15 +46,15 @@ export interface LayerWriteResult {
 }
 
 /** Properties that are set last, when all layers have their layout and their children. */
-const GEOMETRY: ReadonlySet<string> = new Set([
+const GEOMETRY_PROPERTIES: ReadonlySet<string> = new Set([
   ...['width', 'height', 'x', 'y', 'rotation', 'layoutSizingHorizontal', 'layoutSizingVertical'],
 ])
-const isGeometry = (name: string) => GEOMETRY.has(name)
+const isGeometry = (name: string) => GEOMETRY_PROPERTIES.has(name)
 
-const refusedBy = (status: number) =>
+const describeRefusal = (status: number) =>
   `the engine refused the change (status ${status}${status === E_READONLY ? ': read-only — a library copy' : ''})`
 
-interface Job extends LayerSpec {
+interface WriteJob extends LayerSpec {
   result: LayerWriteResult
   /** The layer as it should be after the change. */
   expected: NodeRecord
@@ -75,10 +75,10 @@ function readWithParents(engine: Engine, ids: readonly string[]): Map<string, No
   return all
 }
 
-const parentIn = (nodes: ReadonlyMap<string, NodeRecord>, { parentIndex }: NodeRecord) =>
+const findParent = (nodes: ReadonlyMap<string, NodeRecord>, { parentIndex }: NodeRecord) =>
   nodes.get(parentIndex?.guid ?? '') ?? null
 
-const resultOf = (nodeId: string): LayerWriteResult => ({
+const emptyResult = (nodeId: string): LayerWriteResult => ({
   nodeId,
   applied: [],
   rejected: [],
@@ -100,22 +100,22 @@ export function writeSpecs(
     engine,
     specs.map(({ id }) => id),
   )
-  const jobs = specs.map((each): Job => {
+  const jobs = specs.map((each): WriteJob => {
     const node = before.get(each.id)
-    const result = resultOf(each.id)
+    const result = emptyResult(each.id)
     if (!node) result.rejected.push({ property: 'nodeId', reason: 'no such layer' })
     return { ...each, result, expected: node ?? { guid: each.id, type: 'NONE' } }
   })
   const found = jobs.filter(({ id }) => before.has(id))
-  writePass(engine, found, before, options, (name) => !isGeometry(name))
+  writeProperties(engine, found, before, options, (name) => !isGeometry(name))
   const placed = found.filter(({ spec }) => Object.keys(spec).some(isGeometry))
   if (placed.length > 0) {
     const now = readWithParents(
       engine,
       placed.map(({ id }) => id),
     )
-    writePass(engine, placed, now, options, isGeometry)
-    if (creating) writeStrayed(engine, placed, options)
+    writeProperties(engine, placed, now, options, isGeometry)
+    if (creating) correctMovedLayers(engine, placed, options)
   }
   for (const job of found)
     if (job.result.applied.includes('componentProperties')) {
@@ -124,29 +124,29 @@ export function writeSpecs(
       job.result.rejected.push(...refused)
       job.result.isPartly = isObject(asked) && refused.length < Object.keys(asked).length
     }
-  readBack(engine, found, creating)
+  readResults(engine, found, creating)
   return jobs.map(({ result }) => result)
 }
 
-function writePass(
+function writeProperties(
   engine: Engine,
-  jobs: readonly Job[],
+  jobs: readonly WriteJob[],
   nodes: Map<string, NodeRecord>,
   { creating = false, knownTexts }: WriteOptions,
-  counts: (name: string) => boolean,
+  isIncluded: (name: string) => boolean,
 ) {
-  const writes: { job: Job; before: NodeRecord; fields: WrittenFields; applied: string[] }[] = []
+  const writes: { job: WriteJob; before: NodeRecord; fields: WrittenFields; applied: string[] }[] = []
   for (const job of jobs) {
     const node = nodes.get(job.id)
     if (!node) continue
     // Pass the complete description, because properties influence each other: a frame without a size, for example,
     // hugs its content.
-    const skip = Object.keys(job.spec).filter((name) => !counts(name))
-    if ('characters' in job.spec && counts('characters')) {
+    const skip = Object.keys(job.spec).filter((name) => !isIncluded(name))
+    if ('characters' in job.spec && isIncluded('characters')) {
       const isWritten = engine.textEdit?.ref === job.id
       const reason = isWritten
         ? 'the user is writing in this text; ask them, or try again later'
-        : unread(node.textData?.characters, job.spec.characters, knownTexts)
+        : whyNotReplaceable(node.textData?.characters, job.spec.characters, knownTexts)
       if (reason) {
         skip.push('characters')
         job.result.rejected.push({ property: 'characters', reason })
@@ -154,17 +154,17 @@ function writePass(
     }
     const knowsText = knownTexts?.toldWhole.has(node.textData?.characters ?? '')
     const options = { creating, knowsText, skip }
-    const { fields, applied, rejected } = fieldsOf(job.spec, node, parentIn(nodes, node), options)
+    const { fields, applied, rejected } = fieldsOf(job.spec, node, findParent(nodes, node), options)
     job.result.rejected.push(...rejected)
     Object.assign(fields, gridFlow(job.spec, node, fields as WrittenFields, creating))
-    if (job.image && counts('fills')) {
+    if (job.image && isIncluded('fills')) {
       fields.fillPaints = [job.image.paint]
       applied.push('image')
     }
     if (applied.length === 0) continue
     const { characters } = job.spec
     if (typeof characters === 'string' && fields.textData?.characters)
-      noteWritten(job.result, 'characters', characters, fields.textData.characters, knownTexts)
+      recordWrittenText(job.result, 'characters', characters, fields.textData.characters, knownTexts)
     const written = { ...node, ...fields } as NodeRecord
     // The layers inside this one are then calculated with its new layout.
     nodes.set(job.id, written)
@@ -176,7 +176,7 @@ function writePass(
     if (creating && isText(node.type)) fields.transform = node.transform
     writes.push({ job, before: node, fields: fields as WrittenFields, applied })
   }
-  const groups = creating ? [] : groupSizes(writes)
+  const groups = creating ? [] : takeGroupSizes(writes)
   const all = writes.filter(({ fields }) => Object.keys(fields).length > 0)
   const around = all.flatMap(({ before, fields }) => [
     ...stranded({ engine }, before, fields),
@@ -190,12 +190,12 @@ function writePass(
   for (const { job, fields, applied } of writes) {
     const own = status === OK || Object.keys(fields).length === 0 ? OK : engine.setProps([job.id], fields)
     if (own === OK) job.result.applied.push(...applied)
-    else job.result.rejected.push(...applied.map((property) => ({ property, reason: refusedBy(own) })))
+    else job.result.rejected.push(...applied.map((property) => ({ property, reason: describeRefusal(own) })))
   }
 }
 
 /** Corrects new layers with constraints. They moved when the frames around them got their sizes. */
-function writeStrayed(engine: Engine, jobs: readonly Job[], options: WriteOptions) {
+function correctMovedLayers(engine: Engine, jobs: readonly WriteJob[], options: WriteOptions) {
   const bound = jobs.filter(({ spec }) => spec.constraints !== undefined)
   if (bound.length === 0) return
   const now = readWithParents(
@@ -204,22 +204,22 @@ function writeStrayed(engine: Engine, jobs: readonly Job[], options: WriteOption
   )
   const strayed = bound.filter(({ id, spec }) => {
     const node = now.get(id)
-    const parent = node && parentIn(now, node)
+    const parent = node && findParent(now, node)
     if (!parent || isSizedByContent(node) || isSizedByContent(parent) || isInFlow(node, parent)) return false
     const asked = ['x', 'y', 'width', 'height'].filter((name) => typeof spec[name] === 'number')
     const is = readProps(node, parent, asked)
     return asked.some((name) => !sameValue(spec[name], is[name]))
   })
   // The results were recorded by the first pass already.
-  const again = strayed.map((job) => ({ ...job, result: resultOf(job.id) }))
-  if (again.length > 0) writePass(engine, again, now, { ...options, creating: false }, isGeometry)
+  const again = strayed.map((job) => ({ ...job, result: emptyResult(job.id) }))
+  if (again.length > 0) writeProperties(engine, again, now, { ...options, creating: false }, isGeometry)
 }
 
 /**
  * Returns the requested sizes of groups, and removes them from the fields to write. A group is always as large as its
  * contents, so the contents are scaled instead.
  */
-function groupSizes(writes: readonly { before: NodeRecord; fields: WrittenFields }[]) {
+function takeGroupSizes(writes: readonly { before: NodeRecord; fields: WrittenFields }[]) {
   return writes.flatMap(({ before, fields }) => {
     const { size } = fields
     if (!size || !isSizedByContent(before)) return []
@@ -231,7 +231,7 @@ function groupSizes(writes: readonly { before: NodeRecord; fields: WrittenFields
 }
 
 /** Returns the reason why an agent must not replace a text whose end it hasn't read; null if it may. */
-function unread(old: unknown, asked: unknown, knownTexts: ToolEnv['knownTexts']): string | null {
+function whyNotReplaceable(old: unknown, asked: unknown, knownTexts: ToolEnv['knownTexts']): string | null {
   if (typeof old !== 'string' || typeof asked !== 'string' || knownTexts?.has(old) !== false) return null
   const lost = untoldUnder(old, asked)
   if (lost === 0) return null
@@ -246,7 +246,7 @@ function unread(old: unknown, asked: unknown, knownTexts: ToolEnv['knownTexts'])
  * Records how much of the old text remains after the new one. An agent that has read only the beginning may have wanted
  * to replace all of it.
  */
-function noteWritten(
+function recordWrittenText(
   result: LayerWriteResult,
   property: string,
   asked: string,
@@ -262,10 +262,10 @@ function noteWritten(
  * Whether a position can differ from the requested one because of a group. A new group starts where its first layers
  * are, so positions in it are relative to another point.
  */
-const isFitted = (property: string, node: NodeRecord, parent: NodeRecord | null) =>
+const isMovedByGroup = (property: string, node: NodeRecord, parent: NodeRecord | null) =>
   (property === 'x' || property === 'y') && (isGroup(node) || (parent !== null && isGroup(parent)))
 
-function readBack(engine: Engine, jobs: readonly Job[], creating: boolean) {
+function readResults(engine: Engine, jobs: readonly WriteJob[], creating: boolean) {
   const now = readWithParents(
     engine,
     jobs.map(({ id }) => id),
@@ -274,10 +274,10 @@ function readBack(engine: Engine, jobs: readonly Job[], creating: boolean) {
   for (const { id, spec, image, result, expected: wanted } of jobs) {
     const node = now.get(id)
     if (!node) continue
-    const parent = parentIn(now, node)
+    const parent = findParent(now, node)
     result.name = nameOf(node)
-    result.notApplied = notTaken(result.applied, wanted, parentIn(expected, wanted), node, parent)
-      .filter(({ property }) => !creating || !isFitted(property, node, parent))
+    result.notApplied = notTaken(result.applied, wanted, findParent(expected, wanted), node, parent)
+      .filter(({ property }) => !creating || !isMovedByGroup(property, node, parent))
       .map((each) => ({ ...each, requested: cutText(each.requested), actual: cutText(each.actual) }))
     const asked = [...result.applied, ...result.rejected.map(({ property }) => property)]
     result.values = withoutLongText(readProps(node, parent, [...new Set(asked)]))
@@ -320,13 +320,13 @@ function setComponentProps(
     if (!property)
       return refusal(`no such property (has ${properties.map(({ name }) => name).join(', ') || 'none'})`)
     const { id: prop, type, variantOptions, value: old } = property
-    const reason = (typeof value === 'string' && tooLong(value)) || unread(old, value, knownTexts)
+    const reason = (typeof value === 'string' && tooLong(value)) || whyNotReplaceable(old, value, knownTexts)
     if (reason) return refusal(reason)
     const isText = type === 'TEXT' && typeof value === 'string' && typeof old === 'string'
     const whole = isText && !knownTexts?.toldWhole.has(old) ? value + untoldBehind(old, value) : value
     const status = engine.command('SET_COMPONENT_PROPERTY', { ref, prop, value: whole })
     if (status === OK) {
-      if (isText) noteWritten(result, `componentProperties.${key}`, value, whole as string, knownTexts)
+      if (isText) recordWrittenText(result, `componentProperties.${key}`, value, whole as string, knownTexts)
       return []
     }
     const options = variantOptions ? `: ${variantOptions.join(', ')}` : ''
@@ -359,20 +359,20 @@ export function unusedNote(tool: string, args: object): { notApplied?: string[] 
   return notApplied.length > 0 ? { notApplied } : {}
 }
 
-const MOST_PROBLEMS = 12
+const MAX_PROBLEMS = 12
 /** Maximum number of layers that a result describes. Thousands of them would fill the agent's context. */
 export const MOST_TOLD = 100
-const MOST_NAMED = 500
+const MAX_NAMED = 500
 /** If a result contains more layers than this, it doesn't repeat properties that were set as requested. */
-const MOST_REPEATED = 12
+const MAX_REPEATED = 12
 
-const isWhole = ({ rejected, notApplied }: LayerWriteResult) => !rejected.length && !notApplied.length
+const hasNoProblems = ({ rejected, notApplied }: LayerWriteResult) => !rejected.length && !notApplied.length
 
 /** Limits the number of results. Layers with problems have priority, but the order stays the same. */
-function worthTelling(results: readonly LayerWriteResult[]): readonly LayerWriteResult[] {
+function limitResults(results: readonly LayerWriteResult[]): readonly LayerWriteResult[] {
   if (results.length <= MOST_TOLD) return results
-  const partly = results.filter((each) => !isWhole(each)).slice(0, MOST_TOLD)
-  const told = new Set([...partly, ...results.filter(isWhole).slice(0, MOST_NAMED - partly.length)])
+  const partly = results.filter((each) => !hasNoProblems(each)).slice(0, MOST_TOLD)
+  const told = new Set([...partly, ...results.filter(hasNoProblems).slice(0, MAX_NAMED - partly.length)])
   return results.filter((each) => told.has(each))
 }
 
@@ -394,22 +394,23 @@ export function writeResult(
   ])
   const n = problems.length
   const what = n === 1 ? '1 property was' : `${n} properties were`
-  const listed = problems.slice(0, MOST_PROBLEMS).join('; ') + (n > MOST_PROBLEMS ? ' …' : '')
+  const listed = problems.slice(0, MAX_PROBLEMS).join('; ') + (n > MAX_PROBLEMS ? ' …' : '')
   const summary = n === 0 ? `${tool}: everything applied.` : `${tool}: ${what} NOT applied — ${listed}`
   const kept = results.flatMap(({ nodeId, kept = {} }) =>
     Object.entries(kept).map(([property, count]) => `${nodeId} ${property} (${count} characters)`),
   )
-  const told = kept.slice(0, MOST_PROBLEMS).join(', ') + (kept.length > MOST_PROBLEMS ? ' …' : '')
+  const told = kept.slice(0, MAX_PROBLEMS).join(', ') + (kept.length > MAX_PROBLEMS ? ' …' : '')
   const note = `What you weren't told of the old text stays behind the new one: ${told}. To shorten it, set it to "" first, then to the new text.`
   const made = new Set(extra.created?.map(({ id }) => id))
   const touched = results.filter(
     ({ nodeId, applied, isPartly }) => applied.length > 0 || isPartly || made.has(nodeId),
   )
-  const shown = worthTelling(results)
+  const shown = limitResults(results)
   const untold = results.length - shown.length
   const nodes = shown.map((result) => {
     const { rejected, notApplied, isPartly, kept: _, ...rest } = result
-    if (results.length > MOST_REPEATED && isWhole(result)) return { nodeId: rest.nodeId, name: rest.name }
+    if (results.length > MAX_REPEATED && hasNoProblems(result))
+      return { nodeId: rest.nodeId, name: rest.name }
     return {
       ...rest,
       ...(rejected.length > 0 && { rejected }),

@@ -5,8 +5,8 @@ import type { AgentEvent, TurnEvent } from '../../../../shared/agents/turns.ts'
  * kept until then.
  */
 export class StartingTurns {
-  readonly #starting = new Set<Promise<void>>()
-  readonly #early = new Map<string, AgentEvent[]>()
+  readonly #pendingStarts = new Set<Promise<void>>()
+  readonly #earlyEvents = new Map<string, AgentEvent[]>()
 
   /** Runs `start`, which requests an agent's response from the main process and stores the id of the response. */
   async run(start: () => Promise<void>): Promise<void> {
@@ -14,28 +14,29 @@ export class StartingTurns {
     const starting = new Promise<void>((resolve) => {
       over = resolve
     })
-    this.#starting.add(starting)
+    this.#pendingStarts.add(starting)
     try {
       await start()
     } finally {
-      this.#starting.delete(starting)
+      this.#pendingStarts.delete(starting)
       over()
-      if (this.#starting.size === 0) this.#early.clear()
+      if (this.#pendingStarts.size === 0) this.#earlyEvents.clear()
     }
   }
 
   /** Keeps an event of a response that the page doesn't know yet. */
   keep({ turnId, event }: TurnEvent): void {
-    if (this.#starting.size > 0) this.#early.set(turnId, [...(this.#early.get(turnId) ?? []), event])
+    if (this.#pendingStarts.size > 0)
+      this.#earlyEvents.set(turnId, [...(this.#earlyEvents.get(turnId) ?? []), event])
   }
   take(turnId: string): readonly AgentEvent[] {
-    const early = this.#early.get(turnId) ?? []
-    this.#early.delete(turnId)
+    const early = this.#earlyEvents.get(turnId) ?? []
+    this.#earlyEvents.delete(turnId)
     return early
   }
 
   /** Resolves when the page knows a response, or when no requests are pending anymore. */
   async until(isKnown: () => boolean): Promise<void> {
-    while (!isKnown() && this.#starting.size > 0) await Promise.race(this.#starting)
+    while (!isKnown() && this.#pendingStarts.size > 0) await Promise.race(this.#pendingStarts)
   }
 }

@@ -44,7 +44,7 @@ export interface WriteOptions {
 
 type Editor = Pick<EditorController, 'engine' | 'asActor' | 'runBeforeCommit' | 'whenFree'>
 
-const OVER = 'This answer is over: nothing more is written.'
+const RESPONSE_ENDED = 'This answer is over: nothing more is written.'
 const READ_ONLY = 'The file is read-only.'
 export const WRITING =
   'Nothing was changed: the user is writing in a text that this would take away. Ask them, or try again later.'
@@ -61,11 +61,11 @@ export interface Action {
  */
 export class AgentTurns {
   readonly #turns = new Map<string, TurnRecord & { refs: Set<string> }>()
-  readonly #over = new Set<string>()
-  readonly #outside = new Map<string, number>()
+  readonly #endedTurns = new Set<string>()
+  readonly #outsideActors = new Map<string, number>()
   readonly #listeners = new Set<(record: TurnRecord) => void>()
   readonly #offs: (() => void)[]
-  #next = 1
+  #nextActor = 1
 
   constructor(private readonly ed: Editor) {
     const { engine } = ed
@@ -96,7 +96,7 @@ export class AgentTurns {
     const record = {
       id: turnId,
       label: client,
-      actor: this.#next++,
+      actor: this.#nextActor++,
       page: null,
       steps: 0,
       state: 'running' as const,
@@ -117,15 +117,15 @@ export class AgentTurns {
    * outside agent and become steps in the user's undo history.
    */
   write<T>(turnId: string | null, client: string, fn: () => T, options: WriteOptions = {}): T {
-    if (options.signal?.aborted || (turnId && this.#over.has(turnId))) throw new Error(OVER)
+    if (options.signal?.aborted || (turnId && this.#endedTurns.has(turnId))) throw new Error(RESPONSE_ENDED)
     const record = turnId ? this.start(turnId, client) : null
-    const actor = record?.actor ?? this.#outsideActor(client)
+    const actor = record?.actor ?? this.#actorOfOutsideAgent(client)
     const begin = {
       label: record?.label ?? client,
       merge: record !== null,
       undoTo: record ? actor : 0,
     }
-    const leavesText = this.#besideWriting()
+    const leavesText = this.#createTypingCheck()
     const result = this.#run(actor, begin, options, () => {
       const made = fn()
       this.ed.runBeforeCommit()
@@ -140,7 +140,7 @@ export class AgentTurns {
    * Returns a function that tells whether the text in which the user is typing is still in its place. Otherwise, the
    * next characters would be lost.
    */
-  #besideWriting(): () => boolean {
+  #createTypingCheck(): () => boolean {
     const { engine } = this.ed
     const text = engine.textEdit?.ref
     if (!text) return () => true
@@ -148,7 +148,7 @@ export class AgentTurns {
     return () => isText(engine.readNode(text, { fields: [] })?.type) && pageOfLayer(engine, text) === page
   }
 
-  newAction = (): Action => ({ actor: this.#next++, isBegun: false })
+  newAction = (): Action => ({ actor: this.#nextActor++, isBegun: false })
 
   /**
    * Changes the document for an AI feature that the user has started. All changes of one `action` are a single step in
@@ -187,7 +187,7 @@ export class AgentTurns {
       page: refs.length > 0 ? null : page,
     })
     if (status === E_BUSY) throw new EngineBusy()
-    if (status !== OK) throw new Error(status === E_READONLY ? READ_ONLY : refused(status))
+    if (status !== OK) throw new Error(status === E_READONLY ? READ_ONLY : describeRefusal(status))
     let isDone = false
     let ended: Status = OK
     let result: T
@@ -198,13 +198,13 @@ export class AgentTurns {
       ended = engine.actorEnd(!isDone)
     }
     // If the engine can't complete the change, it has undone all of it.
-    if (ended !== OK) throw new Error(refused(ended))
+    if (ended !== OK) throw new Error(describeRefusal(ended))
     return result
   }
 
-  #outsideActor(client: string): number {
-    const known = this.#outside.get(client) ?? this.#next++
-    this.#outside.set(client, known)
+  #actorOfOutsideAgent(client: string): number {
+    const known = this.#outsideActors.get(client) ?? this.#nextActor++
+    this.#outsideActors.set(client, known)
     return known
   }
 
@@ -212,13 +212,13 @@ export class AgentTurns {
 
   /** Ends a response. It can't change the document anymore. */
   finish(turnId: string): TurnRecord | undefined {
-    this.#over.add(turnId)
+    this.#endedTurns.add(turnId)
     const record = this.#turns.get(turnId)
     if (record?.state !== 'running') return record
     const { canUndo, canRedo, overwritten } = this.ed.engine.actorInfo(record.actor)
     record.overwritten = overwritten
     record.state = record.steps === 0 && !canUndo && !canRedo ? 'none' : this.#stateOf(record)
-    this.#tell(record)
+    this.#notify(record)
     return record
   }
 
@@ -230,7 +230,7 @@ export class AgentTurns {
     const record = this.#turns.get(turnId)
     if (record?.state !== from) return false
     const status = this.ed.engine.actorUndo(record.actor, redo)
-    if (status === OK) this.#refresh(record)
+    if (status === OK) this.#refreshState(record)
     return status
   }
 
@@ -256,23 +256,23 @@ export class AgentTurns {
   #changed({ actor = 0, refs }: Pick<EngineEvents['DOCUMENT_CHANGED'], 'actor' | 'refs'>) {
     for (const record of this.#turns.values()) {
       if (record.actor === actor) for (const ref of refs) record.refs.add(ref)
-      else if (refs.some((ref) => record.refs.has(ref))) this.#refresh(record)
+      else if (refs.some((ref) => record.refs.has(ref))) this.#refreshState(record)
     }
   }
 
-  #refresh(record: TurnRecord) {
+  #refreshState(record: TurnRecord) {
     const { overwritten } = this.ed.engine.actorInfo(record.actor)
     const isOpen = record.state === 'running' || record.state === 'none'
     const state = isOpen ? record.state : this.#stateOf(record)
     if (state === record.state && overwritten.length === record.overwritten.length) return
     record.state = state
     record.overwritten = overwritten
-    if (state !== 'running') this.#tell(record)
+    if (state !== 'running') this.#notify(record)
   }
 
-  #tell(record: TurnRecord) {
+  #notify(record: TurnRecord) {
     for (const listener of [...this.#listeners]) listener(record)
   }
 }
 
-const refused = (status: Status) => `The engine refused the write (status ${status}).`
+const describeRefusal = (status: Status) => `The engine refused the write (status ${status}).`

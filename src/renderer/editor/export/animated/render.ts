@@ -31,7 +31,7 @@ export type AnimatedFile =
   | { bytes: Uint8Array; error?: undefined; notes: string[] }
   | { bytes?: undefined; error: string; notes?: undefined }
 
-let runs = 0
+let exportCount = 0
 
 /** Joins the first three names, and adds "…" if there are more. */
 export const shortList = (names: readonly string[]): string =>
@@ -47,13 +47,13 @@ export async function renderAnimated(
   watching: Watching = {},
 ): Promise<AnimatedFile> {
   try {
-    return await render(ed, job, watching)
+    return await renderOrThrow(ed, job, watching)
   } catch (error) {
     return { error: error instanceof Error && error.message ? error.message : String(error) }
   }
 }
 
-async function render(
+async function renderOrThrow(
   ed: EditorController,
   { root, name, settings }: AnimatedJob,
   { onFrame = () => {}, signal }: Watching,
@@ -76,9 +76,9 @@ async function render(
     scale = most
     notes.push(t('Videos are at most {n} pixels wide and high: it became smaller', { n: MOST_VIDEO_SIDE }))
   }
-  const run = ++runs
+  const run = ++exportCount
   try {
-    return await drawn(
+    return await encodeAnimation(
       ed,
       { root, name, settings, model, plan, scale, run, fps, isVideo, notes },
       { onFrame, signal },
@@ -88,7 +88,7 @@ async function render(
   }
 }
 
-async function drawn(
+async function encodeAnimation(
   ed: EditorController,
   job: AnimatedJob &
     Pick<FramesWanted, 'plan' | 'scale' | 'run'> & {
@@ -117,9 +117,11 @@ async function drawn(
   }
 
   if (format === 'GIF') return made(await encodeGif(frames, { fps, loop: settings.loop }, told))
-  if (isVideo && isSeeThrough(engine, wanted)) notes.push(t('Transparent areas are white in videos'))
+  if (isVideo && hasTransparency(engine, wanted)) notes.push(t('Transparent areas are white in videos'))
   if (isVideo)
-    return made(await video(ed, model, { ...settings, fps }, frames, told, notes).finally(frames.end))
+    return made(
+      await encodeWithSound(ed, model, { ...settings, fps }, frames, told, notes).finally(frames.end),
+    )
   const { vectorFile, vectorScene } = await import('./vector.ts')
   const found = await vectorScene(engine, { ...wanted, format: format === 'SVG' ? 'SVG' : 'LOTTIE' }, onFrame)
   if (!found) return failed()
@@ -135,12 +137,12 @@ async function drawn(
  * Whether the background of the animation is transparent. A pixel at the edge may be covered only in part, so pixels
  * count as transparent only if they are covered by less than half.
  */
-function isSeeThrough(engine: Engine, { root, plan, scale, run }: FramesWanted): boolean {
+function hasTransparency(engine: Engine, { root, plan, scale, run }: FramesWanted): boolean {
   const picture = engine.motionRenderFrame(root, frameUs(plan, 0), scale / 8, { allowPending: true, run })
   return picture?.pixels.some((value, i) => i % 4 === 3 && value < 128) ?? false
 }
 
-async function video(
+async function encodeWithSound(
   ed: EditorController,
   model: TimelineModel,
   settings: AnimatedSettings,

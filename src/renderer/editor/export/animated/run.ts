@@ -11,19 +11,19 @@ import { type AnimatedJob, renderAnimated, shortList } from './render.ts'
  * The editors that are exporting an animation, each with the id of its progress message, or 0 if another part of the
  * editor shows the progress.
  */
-const busy = new Map<EditorController, number>()
+const progressToasts = new Map<EditorController, number>()
 
 /**
  * Reserves the editor for exporting an animation, because it can export only one at a time. Returns a function that
  * frees it again, or null if another export is running.
  */
 export function takeAnimatedExport(ed: EditorController): (() => void) | null {
-  if (busy.has(ed)) return null
-  busy.set(ed, 0)
-  const works = () => busy.has(ed)
+  if (progressToasts.has(ed)) return null
+  progressToasts.set(ed, 0)
+  const works = () => progressToasts.has(ed)
   ed.atWork.add(works)
   return () => {
-    busy.delete(ed)
+    progressToasts.delete(ed)
     ed.atWork.delete(works)
   }
 }
@@ -41,7 +41,7 @@ async function drawAndSave(ed: EditorController, jobs: readonly AnimatedJob[]): 
   if (!done) {
     const message = t('An animation is already being exported')
     // the progress message of the running export hides all others, so its text is replaced
-    const shown = busy.get(ed)
+    const shown = progressToasts.get(ed)
     if (shown) updateToast(shown, { message })
     else showToast({ kind: 'error', message })
     return false
@@ -50,11 +50,11 @@ async function drawAndSave(ed: EditorController, jobs: readonly AnimatedJob[]): 
   const message = t('Exporting the animation…')
   const action = { label: t('Cancel'), onAction: () => end.abort() }
   const toast = showToast({ message, progress: 0, duration: 0, action })
-  busy.set(ed, toast)
+  progressToasts.set(ed, toast)
   try {
     let told = 0
     const { files, errors, notes } = await renderJobs(ed, jobs, end.signal, (progress) => {
-      if (performance.now() - told < TOLD_MS) return
+      if (performance.now() - told < PROGRESS_INTERVAL_MS) return
       told = performance.now()
       updateToast(toast, { progress })
     })
@@ -65,7 +65,7 @@ async function drawAndSave(ed: EditorController, jobs: readonly AnimatedJob[]): 
     if (!saved) return false
     const [name = ''] = saved
     showToast({ message: tp(saved.length, 'Saved {name}', 'Saved {n} files', { name }) })
-    for (const note of notes) showToast({ message: note, duration: NOTE_MS })
+    for (const note of notes) showToast({ message: note, duration: NOTE_DURATION_MS })
     return true
   } finally {
     dismissToast(toast)
@@ -73,9 +73,9 @@ async function drawAndSave(ed: EditorController, jobs: readonly AnimatedJob[]): 
   }
 }
 
-const NOTE_MS = 10_000
+const NOTE_DURATION_MS = 10_000
 /** The least time between two updates of the progress message, in ms. Each update takes time from drawing frames. */
-const TOLD_MS = 200
+const PROGRESS_INTERVAL_MS = 200
 
 /**
  * Collects remarks about exported files. A remark that applies to several files is shown once, with all their names.

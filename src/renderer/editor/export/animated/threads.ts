@@ -6,19 +6,19 @@ import { WorkerLine } from '../../../models/line.ts'
 import type { FrameToPaint, PaintedFrame } from '../../../workers/film.ts'
 import { nextTask } from '../../session/idle.ts'
 
-const MOST_THREADS = 6
+const MAX_THREADS = 6
 /**
  * The maximum size of a recorded frame, in bytes. A recording contains its fonts, so larger ones would soon fill the
  * memory of the threads.
  */
-const MOST_BYTES = 4 * 2 ** 20
+const MAX_RECORDING_BYTES = 4 * 2 ** 20
 /**
  * How many bytes of recordings a thread may receive before a new thread replaces it. The drawing library keeps their
  * fonts in memory for a while.
  */
-const BYTES_A_THREAD = 128 * 2 ** 20
+const MAX_BYTES_PER_THREAD = 128 * 2 ** 20
 /** After this time without a response, in ms, a thread counts as crashed. */
-const LATE_MS = 20_000
+const RESPONSE_TIMEOUT_MS = 20_000
 
 const startWorker = () =>
   new Worker(new URL('../../../workers/film.ts', import.meta.url), { type: 'module', name: 'Film' })
@@ -44,16 +44,16 @@ export class PaintingThreads {
     readonly record: (index: number) => RecordedFrame | null,
     readonly signal?: AbortSignal,
   ) {
-    const length = Math.min(MOST_THREADS, Math.max(1, (navigator.hardwareConcurrency || 4) - 1))
+    const length = Math.min(MAX_THREADS, Math.max(1, (navigator.hardwareConcurrency || 4) - 1))
     this.#threads = Array.from({ length }, () => ({ line: new WorkerLine(startWorker), bytes: 0 }))
   }
 
   /**
-   * Returns a frame, or null if the page has to draw it. Frames have to be requested in order. `spare` is the memory of
+   * Returns a frame, or null if the page has to draw it. Frames have to be requested in order. `sparePixels` is the memory of
    * an earlier frame, which can be used for a new one.
    */
-  async at(index: number, spare: Picture['pixels']): Promise<Picture | null> {
-    let into: Picture['pixels'] | undefined = spare
+  async at(index: number, sparePixels: Picture['pixels']): Promise<Picture | null> {
+    let into: Picture['pixels'] | undefined = sparePixels
     this.#next = Math.max(this.#next, index)
     while (!this.#isOver && this.#next < Math.min(this.count, index + this.#threads.length)) {
       this.#coming.set(this.#next, this.#paint(this.#next, into))
@@ -63,7 +63,7 @@ export class PaintingThreads {
     }
     const coming = this.#coming.get(index)
     this.#coming.delete(index)
-    const [picture = null] = coming ? await inTime([coming], LATE_MS) : []
+    const [picture = null] = coming ? await inTime([coming], RESPONSE_TIMEOUT_MS) : []
     if (!picture) this.#isOver = true
     return picture
   }
@@ -72,7 +72,7 @@ export class PaintingThreads {
     const start = performance.now()
     const frame = this.record(index)
     const took = performance.now() - start
-    if (!frame || frame.bytes.length > MOST_BYTES) {
+    if (!frame || frame.bytes.length > MAX_RECORDING_BYTES) {
       this.#isOver = true
       return null
     }
@@ -87,7 +87,7 @@ export class PaintingThreads {
       // recording noise effects and fonts can take longer than drawing a small frame
       this.#lost += took - ms
       if (this.#lost > 0) this.#isOver = true
-      if (thread.bytes > BYTES_A_THREAD) {
+      if (thread.bytes > MAX_BYTES_PER_THREAD) {
         thread.bytes = 0
         thread.line.renew()
       }

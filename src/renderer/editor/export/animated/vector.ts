@@ -13,7 +13,7 @@ import { encodePixels } from '../../../../shared/export/images.ts'
 import type { MotionSamples } from '../../../../shared/motion/scene.ts'
 import { nextTask } from '../../session/idle.ts'
 
-const TIMES_AT_ONCE = 60
+const SAMPLES_PER_TASK = 60
 
 export interface VectorScene {
   scene: Scene
@@ -47,13 +47,13 @@ export async function vectorScene(
   const times = sceneTimes(plan, shapes)
   const shown = timelineTimes(plan, times)
   const samples: MotionSamples[] = []
-  for (let from = 0; from < shown.length; from += TIMES_AT_ONCE) {
+  for (let from = 0; from < shown.length; from += SAMPLES_PER_TASK) {
     await nextTask()
     if (signal?.aborted || engine.destroyed) return null
-    const some = engine.motionSamples(root, shown.slice(from, from + TIMES_AT_ONCE), run)
+    const some = engine.motionSamples(root, shown.slice(from, from + SAMPLES_PER_TASK), run)
     if (!some) return null
     samples.push(some)
-    onTime(Math.min(shown.length, from + TIMES_AT_ONCE), shown.length)
+    onTime(Math.min(shown.length, from + SAMPLES_PER_TASK), shown.length)
   }
   const moving = joinSamples(samples)
   const scene = sceneOf(plan, times, shapes, moving)
@@ -70,13 +70,13 @@ export async function vectorScene(
   return { scene, images, lost }
 }
 
-const dataAddress = (png: Uint8Array) => {
+const pngDataUrl = (png: Uint8Array) => {
   let text = ''
   for (let at = 0; at < png.length; at += 8192) text += String.fromCharCode(...png.subarray(at, at + 8192))
   return `data:image/png;base64,${btoa(text)}`
 }
 
-const utf8 = (text: string) => new TextEncoder().encode(text)
+const encodeUtf8 = (text: string) => new TextEncoder().encode(text)
 
 export async function vectorFile(
   { scene, images }: VectorScene,
@@ -87,18 +87,18 @@ export async function vectorFile(
   if (format === 'SVG') {
     const { writeAnimatedSvg } = await import('../../../../shared/export/animated/svg.ts')
     const pictures = images.map(
-      ({ node, width, height, png }) => [node, { width, height, href: dataAddress(png) }] as const,
+      ({ node, width, height, png }) => [node, { width, height, href: pngDataUrl(png) }] as const,
     )
-    return utf8(writeAnimatedSvg(scene, scale, new Map(pictures)))
+    return encodeUtf8(writeAnimatedSvg(scene, scale, new Map(pictures)))
   }
   const { writeLottie } = await import('../../../../shared/export/animated/lottie.ts')
   const isArchive = format === 'DOTLOTTIE'
   const assets = images.map(({ node, width, height, png }, i): [string, LottieImage] => {
     const id = `image_${i}`
-    const where = isArchive ? { u: '/images/', p: `${id}.png`, e: 0 } : { u: '', p: dataAddress(png), e: 1 }
+    const where = isArchive ? { u: '/images/', p: `${id}.png`, e: 0 } : { u: '', p: pngDataUrl(png), e: 1 }
     return [node, { id, w: width, h: height, ...where }]
   })
-  const document = utf8(JSON.stringify(writeLottie(scene, name, scale, new Map(assets))))
+  const document = encodeUtf8(JSON.stringify(writeLottie(scene, name, scale, new Map(assets))))
   if (!isArchive) return document
   const { writeDotLottie } = await import('../../../../shared/export/animated/archive.ts')
   return writeDotLottie(

@@ -3,12 +3,12 @@ import type { Frames } from '../../../../shared/export/animated/gif.ts'
 import { type AnimatedSettings, bitrateFor } from '../../../../shared/export/animated/settings.ts'
 
 /** The video codecs for each file format. Those that most players support come first. */
-const VIDEO: Record<string, VideoCodec[]> = {
+const VIDEO_CODECS: Record<string, VideoCodec[]> = {
   MP4: ['avc', 'hevc', 'vp9', 'av1'],
   WEBM: ['vp9', 'av1', 'vp8'],
 }
 /** The audio codecs for each file format. Few browsers on Linux can encode AAC, so there is a second choice. */
-const AUDIO: Record<string, AudioCodec[]> = { MP4: ['aac', 'opus'], WEBM: ['opus', 'vorbis'] }
+const AUDIO_CODECS: Record<string, AudioCodec[]> = { MP4: ['aac', 'opus'], WEBM: ['opus', 'vorbis'] }
 const AUDIO_BITRATE = 192_000
 
 export class UnsupportedFormat extends Error {}
@@ -21,7 +21,7 @@ export interface Video {
   isMuted: boolean
 }
 
-interface Pictures {
+interface VideoFormat {
   width: number
   height: number
   fps: number
@@ -31,10 +31,10 @@ interface Pictures {
 /** Returns the best video codec that this device can encode for a file format, or null if it can't encode any. */
 export async function videoCodec(
   format: AnimatedSettings['format'],
-  { width, height, fps, quality }: Pictures,
+  { width, height, fps, quality }: VideoFormat,
 ): Promise<VideoCodec | null> {
   const media = await import('mediabunny')
-  return media.getFirstEncodableVideoCodec(VIDEO[format]!, {
+  return media.getFirstEncodableVideoCodec(VIDEO_CODECS[format]!, {
     width,
     height,
     frameRate: fps,
@@ -64,7 +64,7 @@ export async function encodeVideo(
     sampleRate: sound.sampleRate,
     quality: new media.Quality({ bitrate: AUDIO_BITRATE }),
   }
-  const voice = spoken && (await media.getFirstEncodableAudioCodec(AUDIO[format]!, spoken))
+  const voice = spoken && (await media.getFirstEncodableAudioCodec(AUDIO_CODECS[format]!, spoken))
 
   const target = new media.BufferTarget()
   const container =

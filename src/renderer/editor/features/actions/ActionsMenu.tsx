@@ -41,13 +41,13 @@ import { usePlugins, usePrompt } from './use-plugins.ts'
 /** How long the menu stays open after a setting was switched on or off, so that the user sees its new state. In ms. */
 const TOGGLE_CLOSE_MS = 350
 /** The maximum number of components in the list. Users find the others by typing more of the name. */
-const MOST_COMPONENTS = 200
+const MAX_COMPONENTS = 200
 
 type Tab = 'actions' | 'plugins' | 'assets'
 
-const toolbar = () => document.querySelector('[data-ds="EditorToolbar"]')
-const place = () =>
-  actionsPlacement(toolbar()?.getBoundingClientRect(), { width: innerWidth, height: innerHeight })
+const findToolbar = () => document.querySelector('[data-ds="EditorToolbar"]')
+const menuPlacement = () =>
+  actionsPlacement(findToolbar()?.getBoundingClientRect(), { width: innerWidth, height: innerHeight })
 
 const isToggleKey = (event: KeyboardEvent): boolean => {
   const code = bindingCode(event.code)
@@ -72,7 +72,7 @@ function runAction(ed: EditorController, items: readonly ActionItem[], id: strin
 }
 
 function componentRows(ed: EditorController, query: string): ActionRow[] {
-  const found = searchAssets(componentsOf(ed).assets(), query.trim()).slice(0, MOST_COMPONENTS)
+  const found = searchAssets(componentsOf(ed).assets(), query.trim()).slice(0, MAX_COMPONENTS)
   return found.map(({ id, name, kind, pageName, target }) => ({
     key: `asset:${id}`,
     label: displayLabel(name),
@@ -94,7 +94,7 @@ function ActionsMenu() {
   const list = useRef<HTMLDivElement>(null)
   /** The height of the menu before an AI action started. */
   const lastHeight = useRef(0)
-  const [at, setAt] = useState(place)
+  const [at, setAt] = useState(menuPlacement)
   const [tab, setTab] = useState<Tab>(() => ed.ui.get().actionsTab ?? 'actions')
   const [query, setQuery] = useState('')
   // index of the highlighted row; null highlights the first row that can run
@@ -115,7 +115,7 @@ function ActionsMenu() {
   }
   useDismiss(panel, close, { ignore: opener, escape: false })
   useEffect(() => {
-    const resized = () => setAt(place())
+    const resized = () => setAt(menuPlacement())
     addEventListener('resize', resized)
     return () => {
       removeEventListener('resize', resized)
@@ -358,7 +358,7 @@ function ActionsMenu() {
                 onMouseDown={(event) => event.preventDefault()}
               >
                 {rows.map((row, i) => (
-                  <Line
+                  <ActionLine
                     key={row.key}
                     id={`${id}-${i}`}
                     row={row}
@@ -393,7 +393,7 @@ function ActionsMenu() {
 }
 
 /** Adds a plugin to the saved plugins, which are also listed in menus, or removes it from them. */
-function SaveButton({ plugin: { ref }, plugins }: { plugin: PluginRow; plugins: PluginService }) {
+function SavePluginButton({ plugin: { ref }, plugins }: { plugin: PluginRow; plugins: PluginService }) {
   const t = useT()
   const isSaved = plugins.isSaved(ref)
   return (
@@ -430,7 +430,7 @@ interface LineProps {
   plugins: PluginService | null
 }
 
-function Line({ id, row, heading, active, onPoint, onPick, plugins }: LineProps) {
+function ActionLine({ id, row, heading, active, onPoint, onPick, plugins }: LineProps) {
   const t = useT()
   const { label, icon, shortcut, disabled, plugin } = row
   return (
@@ -456,7 +456,7 @@ function Line({ id, row, heading, active, onPoint, onPick, plugins }: LineProps)
         ) : (
           shortcut && <kbd className="actions-aside">{shortcut}</kbd>
         )}
-        {plugins && plugin?.command === '' && <SaveButton plugin={plugin} plugins={plugins} />}
+        {plugins && plugin?.command === '' && <SavePluginButton plugin={plugin} plugins={plugins} />}
       </div>
     </>
   )

@@ -17,7 +17,7 @@ export interface AiRow {
 
 export const IMAGE_EDITING = 'Image editing'
 
-const row = (action: AiTextAction, form?: AiForm): AiRow => ({
+const createAiRow = (action: AiTextAction, form?: AiForm): AiRow => ({
   id: `ai.${action}`,
   label: AI_ACTION_LABEL[action],
   section: 'AI',
@@ -25,15 +25,15 @@ const row = (action: AiTextAction, form?: AiForm): AiRow => ({
   icon: '24.actions',
   ...(form && { form }),
 })
-const asking = (form: AiForm) => row(form, form)
+const createAiRowWithForm = (form: AiForm) => createAiRow(form, form)
 const AI_ROWS: readonly AiRow[] = [
-  asking('first-draft'),
-  row('rename-layers'),
-  asking('rewrite'),
-  row('shorten'),
-  asking('translate'),
-  asking('replace-content'),
-  row('add-interactions'),
+  createAiRowWithForm('first-draft'),
+  createAiRow('rename-layers'),
+  createAiRowWithForm('rewrite'),
+  createAiRow('shorten'),
+  createAiRowWithForm('translate'),
+  createAiRowWithForm('replace-content'),
+  createAiRow('add-interactions'),
   ...IMAGE_TOOLS.flatMap(({ id, menu }): AiRow[] =>
     menu ? [{ id: `ai.${id}`, label: menu, section: IMAGE_EDITING, action: id, icon: '24.image' }] : [],
   ),

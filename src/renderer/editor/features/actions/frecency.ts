@@ -41,7 +41,7 @@ export function withRun(history: Frecency, label: string, now: number): Frecency
 
 const HOUR = 3_600_000
 /** How much a run counts, by its age in ms: the first entry with a higher age applies. */
-const WORTH = [
+const RUN_WEIGHT_BY_AGE = [
   [4 * HOUR, 1],
   [24 * HOUR, 0.7],
   [7 * 24 * HOUR, 0.5],
@@ -52,12 +52,15 @@ const WORTH = [
 /** Returns how often and how recently an action was used, from 0 for never to almost 1. */
 export function frecencyOf(history: Frecency, label: string, now: number): number {
   const { timestamps = [] } = history.get(frecencyKey(label)) ?? {}
-  const sum = timestamps.reduce((all, time) => all + (WORTH.find(([age]) => now - time <= age)?.[1] ?? 0), 0)
+  const sum = timestamps.reduce(
+    (all, time) => all + (RUN_WEIGHT_BY_AGE.find(([age]) => now - time <= age)?.[1] ?? 0),
+    0,
+  )
   return sum / (sum + 3)
 }
 
 const RECENTS_KEY = 'mirelo.recentActions'
-const RECENTS = 6
+const MAX_RECENT_ACTIONS = 6
 
 /** Returns the ids of the last actions that the user has run, most recent first. */
 export function recentActions(): string[] {
@@ -67,5 +70,5 @@ export function recentActions(): string[] {
 
 export const addRecentAction = (id: string): boolean =>
   keepRecord(RECENTS_KEY, {
-    ids: [id, ...recentActions().filter((other) => other !== id)].slice(0, RECENTS),
+    ids: [id, ...recentActions().filter((other) => other !== id)].slice(0, MAX_RECENT_ACTIONS),
   })

@@ -7,29 +7,29 @@ const wordsOf = (text: string): string[] =>
     .split(/[^\p{L}\p{N}]+/u)
     .filter(Boolean)
 
-const known = new Map<string, readonly string[]>()
+const wordsByLabel = new Map<string, readonly string[]>()
 /** Returns the words of a name. They are cached, because all names are compared again with every typed letter. */
 function labelWords(text: string): readonly string[] {
-  let words = known.get(text)
-  if (!words) known.set(text, (words = wordsOf(text)))
+  let words = wordsByLabel.get(text)
+  if (!words) wordsByLabel.set(text, (words = wordsOf(text)))
   return words
 }
 
 /** The least length of a typed word in which one wrong letter is tolerated. */
-const FORGIVING = 4
+const MIN_LENGTH_FOR_TYPO = 4
 
 function wordScore(word: string, typed: string): number {
   if (word === typed) return 1
   if (word.startsWith(typed)) return 0.9
   if (typed.length > 1 && word.includes(typed)) return 0.5
-  return typed.length >= FORGIVING && oneApart(word, typed) ? 0.4 : 0
+  return typed.length >= MIN_LENGTH_FOR_TYPO && startsWithOneTypo(word, typed) ? 0.4 : 0
 }
 
 /**
  * Whether a word starts with the typed text, apart from one letter that is wrong, missing, added or swapped with the
  * next.
  */
-function oneApart(word: string, typed: string): boolean {
+function startsWithOneTypo(word: string, typed: string): boolean {
   let at = 0
   while (at < typed.length && word[at] === typed[at]) at++
   const rest = typed.slice(at + 1)
@@ -42,7 +42,7 @@ function oneApart(word: string, typed: string): boolean {
 }
 
 /** Scores a name by its words. Returns 0 unless each typed word matches one of them. */
-function score(label: string, typed: readonly string[]): number {
+function labelScore(label: string, typed: readonly string[]): number {
   const words = labelWords(label)
   let sum = 0
   for (const each of typed) {
@@ -65,21 +65,24 @@ const initialsScore = (words: readonly string[], typed: string): number =>
     : 0
 
 /** The factor for matches with synonyms, which count less than matches with the name on the screen. */
-const ALTERNATE = 0.85
+const SYNONYM_FACTOR = 0.85
 /** Added if the whole name was typed. It is high enough to rank the action before others that are used more often. */
-const WHOLE = 0.5
+const WHOLE_NAME_BONUS = 0.5
 
 export function matchScore(query: string, label: string, alternates: readonly string[] = []): number {
   const typed = wordsOf(query)
   if (typed.length === 0) return 0
-  const whole = labelWords(label).join(' ') === typed.join(' ') ? WHOLE : 0
-  return Math.max(whole + score(label, typed), ...alternates.map((other) => ALTERNATE * score(other, typed)))
+  const whole = labelWords(label).join(' ') === typed.join(' ') ? WHOLE_NAME_BONUS : 0
+  return Math.max(
+    whole + labelScore(label, typed),
+    ...alternates.map((other) => SYNONYM_FACTOR * labelScore(other, typed)),
+  )
 }
 
 // ---------------------------------------------------------------- fuzzy search for plugins
 
 /** Whether a word starts at this index of a text. */
-const wordStart = (text: string, at: number): boolean =>
+const isWordStart = (text: string, at: number): boolean =>
   at === 0 || /[^\p{L}\p{N}]/u.test(text[at - 1] as string)
 
 /**
@@ -95,7 +98,7 @@ export function fuzzyRaw(text: string, query: string): number {
     const at = within.indexOf(letter, before + 1)
     if (at < 0) return 0
     if (before >= 0 && at === before + 1) sum += 4
-    else if (wordStart(within, at)) sum += 3
+    else if (isWordStart(within, at)) sum += 3
     before = at
   }
   return sum

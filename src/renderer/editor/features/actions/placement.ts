@@ -5,12 +5,12 @@ export const MENU_HEIGHT = 420
 /** The least distance of the menu from the toolbar and the window's edges, in px. */
 export const MENU_GAP = 12
 /** The space to leave free at the bottom of the window if the toolbar isn't on the screen, in px. */
-const NO_TOOLBAR = 60
+const DEFAULT_TOOLBAR_HEIGHT = 60
 
 /** Returns the menu's position in the window: above the toolbar and aligned with its left edge. */
 export function actionsPlacement(toolbar: DOMRect | undefined, view: { width: number; height: number }) {
   const left = toolbar?.width ? toolbar.left : (view.width - MENU_WIDTH) / 2
-  const bottom = (toolbar?.height ? toolbar.top : view.height - NO_TOOLBAR) - MENU_GAP
+  const bottom = (toolbar?.height ? toolbar.top : view.height - DEFAULT_TOOLBAR_HEIGHT) - MENU_GAP
   return {
     left: Math.round(Math.max(MENU_GAP, Math.min(left, view.width - MENU_GAP - MENU_WIDTH))),
     top: Math.round(Math.max(MENU_GAP, bottom - MENU_HEIGHT)),

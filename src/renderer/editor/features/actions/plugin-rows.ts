@@ -53,7 +53,7 @@ const pluginScore = (label: string, query: string): number => {
  * The least number of typed letters that can identify a plugin by the start of its name. Fewer letters may as well mean
  * a command.
  */
-const NAMING = 4
+const MIN_LETTERS_OF_NAME = 4
 
 /**
  * Whether the search text is the name of a plugin or at least the first half of it. Then the plugin is listed first, so
@@ -61,7 +61,10 @@ const NAMING = 4
  */
 export const isNamed = ({ ref }: Pick<PluginRow, 'ref'>, query: string): boolean => {
   const [name, typed] = [searchKey(ref.name), searchKey(query.trim())]
-  return name === typed || (typed.length >= Math.max(NAMING, name.length / 2) && name.startsWith(typed))
+  return (
+    name === typed ||
+    (typed.length >= Math.max(MIN_LETTERS_OF_NAME, name.length / 2) && name.startsWith(typed))
+  )
 }
 
 export function pluginRows(service: PluginService, query: string, orgName?: string): PluginRow[] {

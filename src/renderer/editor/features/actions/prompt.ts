@@ -15,7 +15,7 @@ export interface Prompt {
   loading: string | null
 }
 
-const FRESH = { suggestions: [], offeredFor: null, error: null, loading: null } as const
+const NO_SUGGESTIONS_YET = { suggestions: [], offeredFor: null, error: null, loading: null } as const
 
 export const promptFor = (run: PluginRun, ref: PluginRef, defs: readonly PluginParameter[]): Prompt => ({
   run,
@@ -23,7 +23,7 @@ export const promptFor = (run: PluginRun, ref: PluginRef, defs: readonly PluginP
   defs,
   index: 0,
   values: Object.create(null) as Record<string, unknown>,
-  ...FRESH,
+  ...NO_SUGGESTIONS_YET,
 })
 
 /**
@@ -52,7 +52,7 @@ export function answered(prompt: Prompt, picked: Suggestion | undefined, typed: 
   if (value === '' && !def.optional) return prompt
   // without a prototype, because a plugin may call a parameter `__proto__`
   const next = Object.assign(Object.create(null), values, { [def.key]: value }) as Record<string, unknown>
-  if (index + 1 < defs.length) return { ...prompt, index: index + 1, values: next, ...FRESH }
+  if (index + 1 < defs.length) return { ...prompt, index: index + 1, values: next, ...NO_SUGGESTIONS_YET }
   run.submitParameters(next)
   return 'done'
 }

@@ -48,7 +48,7 @@ const rankScore = (match: number, enabled: boolean, frecency: number, ai: boolea
 
 const toolIcon = (id: string) => TOOLS[id.replace(/^tool\./, '') as keyof typeof TOOLS]?.icon
 
-function rowOf(item: ActionItem, section: string, run: (id: string) => boolean): ActionRow {
+function toActionRow(item: ActionItem, section: string, run: (id: string) => boolean): ActionRow {
   const { id, label, shortcut, disabled, checked } = item
   const icon =
     AI_ROW_BY_ID.get(id)?.icon ?? (id.startsWith('tool.') ? toolIcon(id) : checked ? '16.check' : undefined)
@@ -79,12 +79,12 @@ export function actionRows(
   if (!query.trim()) {
     if (all) {
       const usual = items.toSorted((a, b) => popularity(b.id) - popularity(a.id))
-      return usual.map((item) => ({ ...rowOf(item, item.section, run), section: '' }))
+      return usual.map((item) => ({ ...toActionRow(item, item.section, run), section: '' }))
     }
     const byId = new Map(items.map((item) => [item.id, item]))
     return [
-      ...recents.flatMap((id) => byId.get(id) ?? []).map((item) => rowOf(item, 'Recents', run)),
-      ...items.filter(({ id }) => AI_ROW_BY_ID.has(id)).map((item) => rowOf(item, item.section, run)),
+      ...recents.flatMap((id) => byId.get(id) ?? []).map((item) => toActionRow(item, 'Recents', run)),
+      ...items.filter(({ id }) => AI_ROW_BY_ID.has(id)).map((item) => toActionRow(item, item.section, run)),
     ]
   }
   const sections = new Map<string, { row: ActionRow; rank: number }[]>()
@@ -93,7 +93,7 @@ export function actionRows(
     const alternates = [...(label === item.label ? [] : [item.label]), ...synonymsOf(item.id)]
     const match = matchScore(query, label, alternates)
     if (match === 0) continue
-    const row = rowOf(item, item.section, run)
+    const row = toActionRow(item, item.section, run)
     const often = frecencyOf(frecency, item.label, now)
     const rank = rankScore(match, !item.disabled, often, row.ai === true)
     const found = sections.get(item.section)

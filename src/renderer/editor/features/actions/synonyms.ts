@@ -136,13 +136,13 @@ const SYNONYMS: Readonly<Record<string, string>> = {
   'view.zoom-fit': 'show all, see everything, tümünü gör',
 }
 
-const lists = new Map<string, readonly string[]>()
+const synonymLists = new Map<string, readonly string[]>()
 
 export function synonymsOf(id: string): readonly string[] {
-  let list = lists.get(id)
+  let list = synonymLists.get(id)
   if (!list) {
     list = Object.hasOwn(SYNONYMS, id) ? (SYNONYMS[id] as string).split(', ') : []
-    lists.set(id, list)
+    synonymLists.set(id, list)
   }
   return list
 }

@@ -4,15 +4,15 @@ import type { EditorController } from '../../controller/controller.ts'
 import { type AiRow, IMAGE_EDITING } from './ai-rows.ts'
 import { closeActions } from './close.ts'
 
-const nobody = () => () => {}
-const nothing = () => null
+const neverSubscribe = () => () => {}
+const getNull = () => null
 
 /** Returns the AI actions of the open file and their state. Both are null if AI actions aren't available. */
 export function useAiActions(ed: EditorController) {
   const [actions] = useState(() => ai()?.of(ed) ?? null)
   const state = useSyncExternalStore(
-    actions ? (listener) => actions.subscribe(listener) : nobody,
-    actions ? () => actions.get() : nothing,
+    actions ? (listener) => actions.subscribe(listener) : neverSubscribe,
+    actions ? () => actions.get() : getNull,
   )
   useEffect(() => {
     void actions?.refresh()
@@ -37,13 +37,13 @@ export function runAi(ed: EditorController, { section, action, form }: AiRow): b
   if (!actions) return false
   if (form) actions.openForm(form)
   else
-    void start(actions, action).then((result) => {
+    void startAiAction(actions, action).then((result) => {
       if (result != null && !actions.get().error) closeActions(ed)
     })
   return true
 }
 
-function start(actions: AiActions, action: string): Promise<unknown> {
+function startAiAction(actions: AiActions, action: string): Promise<unknown> {
   const options = { fromPanel: true }
   if (action === 'rename-layers') return actions.renameLayers(options)
   if (action === 'shorten') return actions.editTexts({ kind: 'shorten' }, options)

@@ -9,15 +9,15 @@ import {
 } from '../../plugins/service.ts'
 import { answered, type Prompt, promptFor } from './prompt.ts'
 
-const nobody = () => () => {}
-const nothing = () => null
+const neverSubscribe = () => () => {}
+const getNull = () => null
 
 /** Returns the service that runs plugins, and the lists of plugins. Both are null if plugins aren't available. */
 export function usePlugins(ed: EditorController) {
   const plugins = pluginsOf(ed)
   const lists = useSyncExternalStore(
-    plugins ? (listener) => plugins.subscribe(listener) : nobody,
-    plugins ? () => plugins.get() : nothing,
+    plugins ? (listener) => plugins.subscribe(listener) : neverSubscribe,
+    plugins ? () => plugins.get() : getNull,
   )
   return { plugins, lists }
 }

@@ -11,24 +11,24 @@ import './agents.css'
  * How many avatars of agents are shown. If there are more agents, the last avatar is replaced by a menu with the
  * remaining ones.
  */
-const SHOWN = 3
-const FACE = 'people-face agent-face'
+const MAX_AVATARS = 3
+const AVATAR_CLASSES = 'people-face agent-face'
 
-function useAgents() {
+function useAgentPresence() {
   const presence = agentPresenceOf(useEditor())
   return [useSyncExternalStore(presence.subscribe, presence.get), presence] as const
 }
 
-const never = () => () => {}
-const nobody = () => null
+const neverSubscribe = () => () => {}
+const getNull = () => null
 /** Returns whether other users are in the file. Their avatars take most of the space, so fewer agents are shown. */
-function useHasColleagues(): boolean {
+function useHasOtherUsers(): boolean {
   const presence = presenceOf(useEditor())
-  const state = useSyncExternalStore(presence?.subscribe ?? never, presence?.get ?? nobody)
+  const state = useSyncExternalStore(presence?.subscribe ?? neverSubscribe, presence?.get ?? getNull)
   return state !== null && state.shared && state.peers.length > 0
 }
 
-function Face({ name, color, children }: Pick<AgentPeer, 'name' | 'color'> & { children: ReactNode }) {
+function AgentAvatar({ name, color, children }: Pick<AgentPeer, 'name' | 'color'> & { children: ReactNode }) {
   return (
     <>
       <Avatar name={name} size={24} />
@@ -43,8 +43,8 @@ function Face({ name, color, children }: Pick<AgentPeer, 'name' | 'color'> & { c
 export function AgentFaces() {
   const t = useT()
   const page = useCurrentPage(useEditor().store)
-  const [{ agents, following }, presence] = useAgents()
-  const most = useHasColleagues() ? 1 : SHOWN
+  const [{ agents, following }, presence] = useAgentPresence()
+  const most = useHasOtherUsers() ? 1 : MAX_AVATARS
   const [first] = agents
   if (!first) return null
   const labelOf = ({ key, name }: AgentPeer) =>
@@ -59,16 +59,16 @@ export function AgentFaces() {
         <button
           key={agent.key}
           type="button"
-          className={cx(FACE, agent.page !== null && agent.page !== page && 'is-elsewhere')}
+          className={cx(AVATAR_CLASSES, agent.page !== null && agent.page !== page && 'is-elsewhere')}
           style={{ borderColor: agent.color }}
           aria-label={labelOf(agent)}
           aria-pressed={following === agent.key}
           {...tooltipProps(labelOf(agent))}
           onClick={() => toggle(agent.key)}
         >
-          <Face {...agent}>
+          <AgentAvatar {...agent}>
             <Icon name="16.sparkle" />
-          </Face>
+          </AgentAvatar>
         </button>
       ))}
       {others.length > 0 && (
@@ -76,13 +76,13 @@ export function AgentFaces() {
           label={t('Agents in this file')}
           tooltip
           align="end"
-          className={shown.length === 0 ? FACE : undefined}
+          className={shown.length === 0 ? AVATAR_CLASSES : undefined}
           style={{ borderColor: first.color }}
           entries={others.map((agent) => ({ id: agent.key, label: labelOf(agent), avatar: agent }))}
           onSelect={toggle}
         >
           {shown.length === 0 ? (
-            <Face {...first}>{others.length}</Face>
+            <AgentAvatar {...first}>{others.length}</AgentAvatar>
           ) : (
             <span className="agent-more">+{others.length}</span>
           )}
@@ -95,7 +95,7 @@ export function AgentFaces() {
 /** Shows which agent the view is following, with a button to stop. */
 export function FollowedAgent() {
   const t = useT()
-  const [{ agents, following }, presence] = useAgents()
+  const [{ agents, following }, presence] = useAgentPresence()
   const agent = agents.find(({ key }) => key === following)
   if (!agent) return null
   const { name, color } = agent

@@ -10,9 +10,9 @@ import { pref } from '../../controller/preferences.ts'
 import './agents.css'
 
 /** Placeholders that are smaller than this on the screen, in px, have no space for a caption. */
-const CAPTION_MIN = 120
+const MIN_SIZE_FOR_CAPTION = 120
 
-function place(ed: EditorController, element: HTMLElement, { target }: ImagePlaceholder) {
+function positionPlaceholder(ed: EditorController, element: HTMLElement, { target }: ImagePlaceholder) {
   const { page, shape } = target
   element.hidden = page !== ed.store.page
   if (element.hidden) return
@@ -24,7 +24,7 @@ function place(ed: EditorController, element: HTMLElement, { target }: ImagePlac
   style.height = `${h}px`
   style.transform = `matrix(${m.m00}, ${m.m10}, ${m.m01}, ${m.m11}, ${m.m02 * zoom + x}, ${m.m12 * zoom + y})`
   style.borderRadius = ellipse ? '50%' : (radius?.map((corner) => `${corner * zoom}px`).join(' ') ?? '')
-  element.toggleAttribute('data-small', Math.min(w, h) < CAPTION_MIN)
+  element.toggleAttribute('data-small', Math.min(w, h) < MIN_SIZE_FOR_CAPTION)
   // the caption of a round placeholder is in its middle, where it can't be cut off
   if (ellipse) return
   const view = visibleView()
@@ -54,7 +54,7 @@ export function AgentImagePlaceholders() {
     const placeAll = () => {
       for (const placeholder of list) {
         const element = elements.current.get(placeholder.id)
-        if (element) place(ed, element, placeholder)
+        if (element) positionPlaceholder(ed, element, placeholder)
       }
     }
     if (list.length === 0 || !isShown) return

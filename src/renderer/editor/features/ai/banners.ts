@@ -7,19 +7,19 @@ import type { AiRunner } from './runner.ts'
 type Change = EngineEvents['DOCUMENT_CHANGED']
 
 /** Whether the user made a change, and not an AI. Undoing an AI's change counts as the user's. */
-const isPersons = ({ kind, actor }: Pick<Change, 'kind' | 'actor'>): boolean =>
+const isUserChange = ({ kind, actor }: Pick<Change, 'kind' | 'actor'>): boolean =>
   kind !== 'SYSTEM' && (!actor || kind !== 'USER')
 
 /** Calls `listener` whenever the user changes the document. Returns a function that removes the listener. */
 export const onPersonsChange = (
   { engine }: Pick<EditorController, 'engine'>,
   listener: () => void,
-): (() => void) => engine.on('DOCUMENT_CHANGED', (change) => void (isPersons(change) && listener()))
+): (() => void) => engine.on('DOCUMENT_CHANGED', (change) => void (isUserChange(change) && listener()))
 
 /**
  * Returns the layers that the user has just duplicated, if there are texts among them. Otherwise returns an empty list.
  */
-function copiesOf(ed: EditorController, change: Change & { type: 'DOCUMENT_CHANGED' }): string[] {
+function duplicatedLayers(ed: EditorController, change: Change & { type: 'DOCUMENT_CHANGED' }): string[] {
   if (change.kind !== 'USER' || change.actor || !change.label?.startsWith('Duplicate')) return []
   const { refs, message } = change
   // the message is read in its present form, because converting one with thousands of layers is slow
@@ -39,11 +39,11 @@ export function followBanners(ai: AiRunner & { offersContent: boolean }): () => 
   const isThere = (ref: string) => ed.engine.readNode(ref, { fields: [] }) !== null
   return ed.engine.on('DOCUMENT_CHANGED', (change) => {
     const { banner, enabled, run } = ai.get()
-    if (banner?.kind === 'interactions' && banner.isNewest && isPersons(change))
+    if (banner?.kind === 'interactions' && banner.isNewest && isUserChange(change))
       // after an undo of the links, the banner about them is closed
       ai.state.set({ banner: change.kind === 'UNDO' ? null : { ...banner, isNewest: false } })
     if (run || !enabled || !ai.offersContent) return
-    const refs = copiesOf(ed, change)
+    const refs = duplicatedLayers(ed, change)
     if (refs.length > 0 && firstProvider(agentsOf(ed).get().providers))
       ai.state.set({ banner: { kind: 'replace-content', refs } })
     else if (banner?.kind === 'replace-content' && !banner.refs.some(isThere)) ai.state.set({ banner: null })

@@ -14,7 +14,7 @@ import { ADD_INTERACTIONS } from './state.ts'
 type Actions = typeof import('./actions/index.ts')
 
 /** How long closing a file may wait for incomplete texts and names to be restored, in ms. */
-const LEAVE_MS = 2000
+const MAX_CLOSING_DELAY_MS = 2000
 
 /** The AI actions of an open file, with the state of their menu and banners. */
 export class AiActionsController extends AiRunner implements AiActions {
@@ -31,7 +31,8 @@ export class AiActionsController extends AiRunner implements AiActions {
     const flush = async (why: FlushFor) => {
       // restoring waits for the end of a drag; if that takes too long, the file is closed anyway and restored when it
       // is opened again
-      if (why === 'leave') await Promise.race([this.end(), new Promise((done) => setTimeout(done, LEAVE_MS))])
+      if (why === 'leave')
+        await Promise.race([this.end(), new Promise((done) => setTimeout(done, MAX_CLOSING_DELAY_MS))])
       else if (why === 'copy') await this.end()
     }
     ed.atWork.add(works)

@@ -21,7 +21,7 @@ import { type AiActionsState, runningLabel } from './state.ts'
 import type { WriteStep } from './writing/text-stream.ts'
 
 /** Optional parts of a request to a model. */
-interface AskOptions {
+interface RequestOptions {
   /** Called with the complete text received so far, each time more of it has arrived. */
   onText?: (raw: string) => void
   timeoutMs?: number
@@ -36,15 +36,22 @@ export interface Started {
  * The least time between two calls of `onText`, in ms, because it would be too slow to read the answer again after each
  * character.
  */
-const READ_EVERY_MS = 60
+const READ_INTERVAL_MS = 60
 
 /** The errors that the user can resolve in the settings. */
-const FOR_SETTINGS: readonly string[] = ['no-provider', 'signed-out', 'no-model', 'unsupported', 'disabled']
-export const isForSettings = ({ code }: Pick<AiFailure, 'code'>): boolean => FOR_SETTINGS.includes(code)
+const ERRORS_FOR_SETTINGS: readonly string[] = [
+  'no-provider',
+  'signed-out',
+  'no-model',
+  'unsupported',
+  'disabled',
+]
+export const isForSettings = ({ code }: Pick<AiFailure, 'code'>): boolean =>
+  ERRORS_FOR_SETTINGS.includes(code)
 /** Opens the AI settings, where the user can see the remaining credits and connect an AI service. */
 export const openAiSettings = (): void => openSettings('ai')
 
-const NOTHING_KNOWN: AiSettings = { ...DEFAULT_AI_SETTINGS, stopAtLimit: true }
+const DEFAULT_SETTINGS: AiSettings = { ...DEFAULT_AI_SETTINGS, stopAtLimit: true }
 
 /** Runs the AI actions of an open file, one at a time, and writes their results to the document. */
 export class AiRunner {
@@ -52,7 +59,7 @@ export class AiRunner {
   /** What the user has typed into each form. It is kept until the menu is closed. */
   readonly typed = new Map<string, string>()
   #abort: AbortController | null = null
-  #ended: Promise<void> = Promise.resolve()
+  #whenEnded: Promise<void> = Promise.resolve()
   #settings: AiSettings | null = null
   /** Id of the last error message. */
   #toast = 0
@@ -83,7 +90,7 @@ export class AiRunner {
     const { api, policy, balance } = this.backend
     if (!api) return this.state.set({ available: false, enabled: false })
     this.#settings = await api.settings().catch(() => null)
-    const settings = this.#settings ?? NOTHING_KNOWN
+    const settings = this.#settings ?? DEFAULT_SETTINGS
     const rules = await policy().catch(() => ({ disabled: false, limit: null }))
     const unavailable = !settings.enabled ? 'turned-off' : rules.disabled ? 'org-disabled' : null
     const allowance = unavailable ? null : allowanceOf(settings, rules)
@@ -103,7 +110,7 @@ export class AiRunner {
    */
   async end(): Promise<void> {
     this.stop()
-    await this.#ended
+    await this.#whenEnded
   }
 
   /**
@@ -118,7 +125,7 @@ export class AiRunner {
     if (this.get().run) return null
     dismissToast(this.#toast)
     let ended = () => {}
-    this.#ended = new Promise((done) => {
+    this.#whenEnded = new Promise((done) => {
       ended = done
     })
     const abort = new AbortController()
@@ -126,7 +133,7 @@ export class AiRunner {
     const run = { id: crypto.randomUUID(), action, label: runningLabel(action), fromPanel }
     this.state.set({ run, error: null, banner: null })
     try {
-      await this.#mayRun(action)
+      await this.#requireAllowed(action)
       abort.signal.throwIfAborted()
       const result = await body(abort.signal)
       this.state.set({ run: null })
@@ -144,7 +151,7 @@ export class AiRunner {
   }
 
   /** Throws if the action isn't allowed now, before the user waits or pays for an answer. */
-  async #mayRun(action: AiTextAction) {
+  async #requireAllowed(action: AiTextAction) {
     const { api } = this.backend
     if (!api) throw new AiActionError('no-provider', 'AI actions run in the desktop app.')
     if (this.ed.ui.get().viewOnly) throw new AiActionError('apply', 'The file is read-only.')
@@ -177,7 +184,7 @@ export class AiRunner {
     { system, prompt }: PromptPair,
     schema: object,
     signal: AbortSignal,
-    { onText, timeoutMs, images = [] }: AskOptions = {},
+    { onText, timeoutMs, images = [] }: RequestOptions = {},
   ): Promise<unknown> {
     let usage: AiRunUsage | undefined
     let ok = false
@@ -207,12 +214,12 @@ export class AiRunner {
           else if (event.type === 'status') raw = ''
           else if (event.type === 'delta') {
             raw += event.text
-            timer ??= setTimeout(readOn, Math.max(0, readAt + READ_EVERY_MS - Date.now()))
+            timer ??= setTimeout(readOn, Math.max(0, readAt + READ_INTERVAL_MS - Date.now()))
           }
         },
       })
       usage = result.usage ?? usage
-      const answer = result.json ?? parsed(result.text)
+      const answer = result.json ?? parseJsonAnswer(result.text)
       ok = true
       return answer
     } finally {
@@ -269,7 +276,7 @@ export class AiRunner {
   }
 }
 
-function parsed(text: string): unknown {
+function parseJsonAnswer(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {

@@ -7,9 +7,9 @@ import { RemoteThumb, Thumb } from '../../components/thumbs.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import type { PanelAsset } from './items.ts'
 
-const LIST_THUMB = 24
+const LIST_PREVIEW_PX = 24
 /** The space around the preview in a tile, both sides together, in px. */
-const INSET = 16
+const TILE_PADDING_PX = 16
 
 export interface TileActions {
   press(asset: PanelAsset, event: PointerEvent): void
@@ -40,7 +40,7 @@ export const AssetTile = memo(function AssetTile({ asset, cell, actions }: Asset
     ? t('Press Enter or Space to insert. Press Command+Enter to view details.')
     : t('Press Enter or Space to insert. Press Ctrl+Enter to view details.')
   const hint = variantCount > 0 ? `${variantsText(variantCount)}. ${keys}` : keys
-  const size = cell ? Math.min(cell.width, cell.height) - INSET : LIST_THUMB
+  const size = cell ? Math.min(cell.width, cell.height) - TILE_PADDING_PX : LIST_PREVIEW_PX
   return (
     <button
       type="button"

@@ -36,19 +36,19 @@ import './assets.css'
 import { groupsOf, type PanelAsset, remoteItems, type Source } from './items.ts'
 import { type Dragged, placeAsset, startDrag } from './place.ts'
 
-const GRID_BLOCK = 12
-const LIST_BLOCK = 24
-const LIST_ROW = 32
-const TILE_NAME = 20
+const TILES_PER_BLOCK = 12
+const ROWS_PER_BLOCK = 24
+const ROW_HEIGHT = 32
+const TILE_NAME_HEIGHT = 20
 /** The number of components that are rendered with the panel. All others are rendered when the user scrolls to them. */
-const EAGER = 24
+const RENDERED_AT_ONCE = 24
 /** The maximum number of search results per library. */
-const MOST_FOUND = 400
+const MAX_RESULTS_PER_LIBRARY = 400
 
-const Actions = createContext<TileActions | null>(null)
+const TileActionsContext = createContext<TileActions | null>(null)
 
 /** Returns the components that the panel offers: those of the file, and those of each library that the file uses. */
-function useSources(): { sources: Source[]; loading: boolean } {
+function useAssetSources(): { sources: Source[]; loading: boolean } {
   const ed = useEditor()
   const locale = useLocale()
   const components = componentsOf(ed)
@@ -69,7 +69,7 @@ function useSources(): { sources: Source[]; loading: boolean } {
 export function Assets() {
   const t = useT()
   const ed = useEditor()
-  const { sources, loading } = useSources()
+  const { sources, loading } = useAssetSources()
   const [query, setQuery] = useState('')
   const opened = useUi((ui) => ui.assetsLibrary)
   const view = useUi((ui) => ui.assetsView)
@@ -98,10 +98,10 @@ export function Assets() {
 
   let body: ReactNode
   if (search && shown && libraries.length > 0)
-    body = <Found sources={[shown]} query={search} within={shown} />
-  else if (search) body = <Found sources={sources} query={search} />
-  else if (shown) body = <Contents source={shown} />
-  else body = <Cards sources={sources} onOpen={open} />
+    body = <SearchResults sources={[shown]} query={search} within={shown} />
+  else if (search) body = <SearchResults sources={sources} query={search} />
+  else if (shown) body = <LibraryContents source={shown} />
+  else body = <LibraryCards sources={sources} onOpen={open} />
   const waiting = loading && libraries.length === 0
   const empty = !search && shown?.assets.length === 0 && !waiting
   const looks = isViewOnly(ed)
@@ -126,7 +126,7 @@ export function Assets() {
         label={t('Search assets')}
         placeholder={t('Search assets')}
       />
-      <Actions value={actions}>
+      <TileActionsContext value={actions}>
         <div className="assets-body">
           {empty ? (
             <EmptyState
@@ -151,7 +151,7 @@ export function Assets() {
             </Button>
           )}
         </div>
-      </Actions>
+      </TileActionsContext>
       {drag && (
         <Portal>
           <span className="asset-ghost" style={{ translate: `${drag.x}px ${drag.y}px` }}>
@@ -184,7 +184,13 @@ export function Assets() {
   )
 }
 
-function Cards({ sources, onOpen }: { sources: readonly Source[]; onOpen: (library: string) => void }) {
+function LibraryCards({
+  sources,
+  onOpen,
+}: {
+  sources: readonly Source[]
+  onOpen: (library: string) => void
+}) {
   return (
     <ul className="library-cards">
       {sources.map(({ library, name, assets }) => (
@@ -214,7 +220,7 @@ function Cards({ sources, onOpen }: { sources: readonly Source[]; onOpen: (libra
 }
 
 /** The components of a library or the file, grouped by pages and frames as in the file that contains them. */
-function Contents({ source }: { source: Source }) {
+function LibraryContents({ source }: { source: Source }) {
   const ed = useEditor()
   const pages = usePages()
   const closed = useUi((ui) => ui.assetsClosed)
@@ -234,7 +240,7 @@ function Contents({ source }: { source: Source }) {
     }
     ed.ui.set({ assetsClosed: next })
   }
-  let left = EAGER
+  let left = RENDERED_AT_ONCE
   return groups.map(({ id, title, page, assets }) => {
     const open = !closed.has(id)
     const eager = left
@@ -249,7 +255,7 @@ function Contents({ source }: { source: Source }) {
           onOpenChange={(next, all) => toggle(id, next, all)}
           className="assets-group"
         >
-          <Tiles assets={assets} eager={eager} />
+          <AssetTiles assets={assets} eager={eager} />
         </PanelSection>
       </div>
     )
@@ -257,7 +263,15 @@ function Contents({ source }: { source: Source }) {
 }
 
 /** The search results, grouped by library. `within` is set if only one library is searched. */
-function Found({ sources, query, within }: { sources: readonly Source[]; query: string; within?: Source }) {
+function SearchResults({
+  sources,
+  query,
+  within,
+}: {
+  sources: readonly Source[]
+  query: string
+  within?: Source
+}) {
   const t = useT()
   const ed = useEditor()
   const view = useUi((ui) => ui.assetsView)
@@ -281,13 +295,13 @@ function Found({ sources, query, within }: { sources: readonly Source[]; query: 
   const similar = useSimilarComponents(query, listed, within ? within.library || own : null)
   if (found.length === 0 && similar.length === 0)
     return <EmptyState icon="24.search" title={t('No results for “{query}”', { query })} />
-  let left = EAGER
+  let left = RENDERED_AT_ONCE
   const sections = found.map(({ library, name, hits }) => {
     const eager = left
     left -= hits.length
     return (
       <PanelSection key={library} title={`${name} (${hits.length})`} className="assets-group">
-        <Tiles assets={hits.slice(0, MOST_FOUND)} eager={eager} />
+        <AssetTiles assets={hits.slice(0, MAX_RESULTS_PER_LIBRARY)} eager={eager} />
       </PanelSection>
     )
   })
@@ -303,17 +317,17 @@ function Found({ sources, query, within }: { sources: readonly Source[]; query: 
  * Components as tiles or rows, in blocks. The first blocks are rendered at once, all others when the user scrolls near
  * them.
  */
-function Tiles({ assets, eager }: { assets: readonly PanelAsset[]; eager: number }) {
-  const actions = useContext(Actions)!
+function AssetTiles({ assets, eager }: { assets: readonly PanelAsset[]; eager: number }) {
+  const actions = useContext(TileActionsContext)!
   const grid = useUi((ui) => ui.assetsView !== 'list')
   const width = useUi((ui) => ui.leftWidth)
   const cell = useMemo(() => tileGrid('grid', width), [width])
-  const size = grid ? GRID_BLOCK : LIST_BLOCK
+  const size = grid ? TILES_PER_BLOCK : ROWS_PER_BLOCK
   const blocks = []
   for (let at = 0; at < assets.length; at += size) {
     const some = assets.slice(at, at + size)
     const rows = grid ? Math.ceil(some.length / cell.columns) : some.length
-    const height = grid ? rows * (cell.height + TILE_NAME + TILE_GAP) : rows * LIST_ROW
+    const height = grid ? rows * (cell.height + TILE_NAME_HEIGHT + TILE_GAP) : rows * ROW_HEIGHT
     blocks.push(
       <LazyBlock key={`${some[0]!.id}-${size}`} eager={at < eager} height={height}>
         {() => (

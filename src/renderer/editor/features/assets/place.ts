@@ -34,11 +34,11 @@ export async function placeAsset(ed: EditorController, asset: PanelAsset, at?: P
 }
 
 /** How far the pointer has to move before a press becomes a drag, in px. */
-const DRAG_PX = 4
+const MIN_DRAG_PX = 4
 
-const views = new WeakMap<EditorController, HTMLElement>()
+const dropTargets = new WeakMap<EditorController, HTMLElement>()
 /** Sets the element where components can be dropped. It covers the part of the canvas that no panel covers. */
-export const dropInto = (ed: EditorController, view: HTMLElement) => void views.set(ed, view)
+export const dropInto = (ed: EditorController, view: HTMLElement) => void dropTargets.set(ed, view)
 
 export interface Dragged extends Point {
   asset: PanelAsset
@@ -59,16 +59,16 @@ export function startDrag(
   let dragging = false
   let fitted = false
   const over = ({ clientX, clientY }: PointerEvent) => {
-    const box = views.get(ed)?.getBoundingClientRect()
+    const box = dropTargets.get(ed)?.getBoundingClientRect()
     return !!box && clientX >= box.left && clientX < box.right && clientY >= box.top && clientY < box.bottom
   }
   const move = (event: PointerEvent) => {
     const { clientX: x, clientY: y } = event
-    dragging ||= Math.hypot(x - start.x, y - start.y) >= DRAG_PX
+    dragging ||= Math.hypot(x - start.x, y - start.y) >= MIN_DRAG_PX
     if (!dragging) return
     if (!fitted && over(event)) {
       fitted = true
-      fitZoom(ed, asset)
+      zoomOutToFit(ed, asset)
     }
     show({ asset, x, y })
   }
@@ -99,8 +99,8 @@ export function startDrag(
 }
 
 /** Zooms out if a component is too large for the view, so that it fills half of the view when it is dropped. */
-function fitZoom(ed: EditorController, { remote, target }: PanelAsset): void {
-  const view = views.get(ed)?.getBoundingClientRect()
+function zoomOutToFit(ed: EditorController, { remote, target }: PanelAsset): void {
+  const view = dropTargets.get(ed)?.getBoundingClientRect()
   const size = !remote && ed.engine.readNode(target, { fields: ['size'] })?.size
   if (!view || !size || size.x <= 0 || size.y <= 0) return
   const { zoom } = ed.engine.getCamera()

@@ -26,29 +26,29 @@ import { copyProperties, pasteProperties } from './properties.ts'
  * Runs undo or redo. If the content that was added last is still loading, waits for it. The next paste then waits, too,
  * so that everything happens in the order of the key presses.
  */
-function travel(ed: EditorController, run: () => void, redo = false): void {
-  const waiting = ed.arrivals.travel(() => ed.engine.destroyed || run(), redo)
+function runUndoOrRedo(ed: EditorController, run: () => void, isRedo = false): void {
+  const waiting = ed.arrivals.travel(() => ed.engine.destroyed || run(), isRedo)
   if (waiting) clipboardOf(ed).lastPaste = waiting
 }
 
-const undo: EditorCommand = {
+const undoCommand: EditorCommand = {
   id: 'edit.undo',
   label: 'Undo',
   enabled: (ed) => ed.store.undo.canUndo || ed.arrivals.isBringing || undoEndOf(ed).tell !== null,
   run: (ed) =>
-    travel(ed, () => {
+    runUndoOrRedo(ed, () => {
       if (ed.store.undo.canUndo) ed.engine.undo()
       else undoEndOf(ed).tell?.()
     }),
 }
-const redo: EditorCommand = {
+const redoCommand: EditorCommand = {
   id: 'edit.redo',
   label: 'Redo',
   enabled: (ed) => ed.store.undo.canRedo || ed.arrivals.isBringing,
-  run: (ed) => travel(ed, () => void ed.engine.redo(), true),
+  run: (ed) => runUndoOrRedo(ed, () => void ed.engine.redo(), true),
 }
 
-const one = (ed: EditorController) => ed.store.selection.refs.length === 1
+const isSingleSelection = (ed: EditorController) => ed.store.selection.refs.length === 1
 
 /** Copies a link to the first selected layer to the clipboard. */
 async function copySelectionLink(ed: EditorController): Promise<void> {
@@ -73,8 +73,8 @@ function isInSlot(ed: EditorController, id: string): boolean {
 
 /** The commands of the Edit menu, except for cut, copy and paste, which are in `features/clipboard`. */
 export const editCommands: readonly EditorCommand[] = [
-  undo,
-  redo,
+  undoCommand,
+  redoCommand,
   {
     id: 'edit.copy-link',
     label: 'Copy link to selection',
@@ -84,7 +84,7 @@ export const editCommands: readonly EditorCommand[] = [
   {
     id: 'edit.copy-properties',
     label: 'Copy properties',
-    enabled: (ed) => one(ed) && exportAllowed(ed),
+    enabled: (ed) => isSingleSelection(ed) && exportAllowed(ed),
     run: copyProperties,
   },
   {

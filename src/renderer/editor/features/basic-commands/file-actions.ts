@@ -11,10 +11,10 @@ import { editorBridge } from '../../route/adoption.ts'
 import { saveStatusOf } from '../../save-status/tracker.ts'
 
 /** How long to wait for missing images before offering to save the copy without them, in ms. */
-const SAVE_PARTIAL_AFTER_MS = 10_000
+const OFFER_PARTIAL_AFTER_MS = 10_000
 const IMAGES_POLL_MS = 1000
 
-const tell = (text: string, error: unknown) =>
+const showError = (text: string, error: unknown) =>
   showToast({
     kind: 'error',
     message: t(text, { error: failureText(error) ?? '' }),
@@ -29,7 +29,7 @@ export async function duplicateFile(ed: EditorController): Promise<void> {
     if (editorBridge() || isWebApp()) await openFile(fileKey)
     else showToast({ message: t('Duplicated as “{name}”', { name }) })
   } catch (error) {
-    tell('Couldn’t duplicate the file: {error}', error)
+    showError('Couldn’t duplicate the file: {error}', error)
   }
 }
 
@@ -51,7 +51,7 @@ export async function saveLocalCopy(ed: EditorController): Promise<void> {
       .catch(() => null)
     if (answer && 'path' in answer) showToast({ message: savedCopyText(answer) })
   } catch (error) {
-    tell('Couldn’t save a local copy: {error}', error)
+    showError('Couldn’t save a local copy: {error}', error)
   }
 }
 
@@ -63,9 +63,9 @@ export async function saveLocalCopy(ed: EditorController): Promise<void> {
 export async function waitForImages(
   ed: EditorController,
   fileKey: string,
-  missing = (key: string) => getStoreClient().files.missingImages(key),
+  countMissingImages = (key: string) => getStoreClient().files.missingImages(key),
 ): Promise<'ready' | 'partial' | 'cancel'> {
-  if ((await missing(fileKey)) === 0) return 'ready'
+  if ((await countMissingImages(fileKey)) === 0) return 'ready'
   const offline = !saveStatusOf(ed).state.online
   return new Promise((resolve, reject) => {
     const end = (settle: () => void) => {
@@ -81,9 +81,9 @@ export async function waitForImages(
       action: offline ? goOn : { label: t('Cancel'), onAction: () => end(() => resolve('cancel')) },
       onDismiss: () => end(() => resolve('cancel')),
     })
-    const offer = setTimeout(() => updateToast(toast, { action: goOn }), offline ? 0 : SAVE_PARTIAL_AFTER_MS)
+    const offer = setTimeout(() => updateToast(toast, { action: goOn }), offline ? 0 : OFFER_PARTIAL_AFTER_MS)
     const poll = setInterval(() => {
-      missing(fileKey).then(
+      countMissingImages(fileKey).then(
         (left) => left === 0 && end(() => resolve('ready')),
         (error) => end(() => reject(error)),
       )

@@ -9,17 +9,17 @@ import { editorBridge } from '../../route/adoption.ts'
 import { save } from '../../save-status/reminder.ts'
 import { duplicateFile, saveLocalCopy } from './file-actions.ts'
 
-const ownFile = (ed: EditorController) => ed.source.fileOps !== undefined
-const copied = (ed: EditorController) => ownFile(ed) && exportAllowed(ed)
+const hasFileOperations = (ed: EditorController) => ed.source.fileOps !== undefined
+const canCopyFile = (ed: EditorController) => hasFileOperations(ed) && exportAllowed(ed)
 
-const theme = (preference: 'light' | 'dark' | 'system', label: string): EditorCommand => ({
+const themeCommand = (preference: 'light' | 'dark' | 'system', label: string): EditorCommand => ({
   id: `theme.${preference}`,
   label,
   checked: () => currentTheme().preference === preference,
   run: () => setThemePreference(preference),
 })
 
-const language = ({ id, label }: (typeof LOCALES)[number]): EditorCommand => ({
+const languageCommand = ({ id, label }: (typeof LOCALES)[number]): EditorCommand => ({
   id: `language.${id}`,
   label,
   checked: () => getLocale() === id,
@@ -35,11 +35,11 @@ export const fileCommands: readonly EditorCommand[] = [
     run: (ed) =>
       ed.backToFiles ? ed.backToFiles() : editorBridge()?.nav.goHome({ revealFileKey: ed.source.fileKey }),
   },
-  { id: 'file.duplicate', label: 'Duplicate', enabled: copied, run: (ed) => void duplicateFile(ed) },
+  { id: 'file.duplicate', label: 'Duplicate', enabled: canCopyFile, run: (ed) => void duplicateFile(ed) },
   {
     id: 'file.save-local-copy',
     label: 'Save local copy…',
-    enabled: copied,
+    enabled: canCopyFile,
     run: (ed) => void saveLocalCopy(ed),
   },
   {
@@ -49,8 +49,8 @@ export const fileCommands: readonly EditorCommand[] = [
     run: (ed) =>
       ed.ui.set({ renaming: { kind: 'file' }, railTab: 'file', uiHidden: false, uiMinimized: false }),
   },
-  theme('light', 'Light'),
-  theme('dark', 'Dark'),
-  theme('system', 'System theme'),
-  ...LOCALES.map(language),
+  themeCommand('light', 'Light'),
+  themeCommand('dark', 'Dark'),
+  themeCommand('system', 'System theme'),
+  ...LOCALES.map(languageCommand),
 ]

@@ -18,7 +18,7 @@ const childrenOf = (ed: EditorController, page: string): NodeRecord[] =>
  * Returns the frames in the order in which "Find next frame" visits them: posts of a board in reading order, other
  * frames from front to back.
  */
-const framesOf = (ed: EditorController): NodeRecord[] =>
+const framesInOrder = (ed: EditorController): NodeRecord[] =>
   onBoard(ed)
     ? ed.engine.readNodes(postsInOrder(socialOf(ed).get()), { fields: ['size'] })
     : childrenOf(ed, ed.store.page)
@@ -27,7 +27,7 @@ const framesOf = (ed: EditorController): NodeRecord[] =>
 
 /** Selects the next (1) or previous (-1) frame and centres it in the view, without changing the zoom. */
 export function findFrame(ed: EditorController, step: 1 | -1): void {
-  const frames = framesOf(ed)
+  const frames = framesInOrder(ed)
   const around = new Set([...upFrom(ed, ed.selection[0])].map(({ guid }) => guid))
   const at = frames.findIndex(({ guid }) => around.has(guid))
   const next = at < 0 ? (step > 0 ? 0 : frames.length - 1) : (at + step + frames.length) % frames.length

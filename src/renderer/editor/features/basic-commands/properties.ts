@@ -25,9 +25,9 @@ import { bytesOf } from '../clipboard/payload.ts'
 import { afterVuzirPaste } from '../vuzir-images/bring.ts'
 
 /** The appearance of a layer, without its content and position. */
-type Look = Partial<EngineNodeChange> & Pick<EngineNodeChange, 'type'>
+type Appearance = Partial<EngineNodeChange> & Pick<EngineNodeChange, 'type'>
 
-const copied = new WeakMap<EditorController, Look>()
+const copiedAppearances = new WeakMap<EditorController, Appearance>()
 
 export function copyProperties(ed: EditorController): void {
   const [ref, ...others] = ed.selection
@@ -35,15 +35,15 @@ export function copyProperties(ed: EditorController): void {
   const node = ed.engine.readNode(ref, { fields: [...SHAPE_PROPERTIES, ...TEXT_PROPERTIES, 'textData'] })
   if (!node) return
   const { guid: _, derived: __, textData: ___, ...look } = asSeen(node)
-  copied.set(ed, look)
+  copiedAppearances.set(ed, look)
   const formats = encodePropertiesClipboard(look as EngineNodeChange, originKeyOf(ed))
   clipboardOf(ed).lastCopy = formats
   // if the system's clipboard can't be written, the properties can still be pasted in this editor
-  writeFormats(formats).catch(() => {})
+  writeToClipboard(formats).catch(() => {})
   showToast({ message: t('Properties copied') })
 }
 
-async function writeFormats(formats: Readonly<Record<string, string>>) {
+async function writeToClipboard(formats: Readonly<Record<string, string>>) {
   const items = ['text/html', 'text/plain'].map((type) => [type, new Blob([formats[type] ?? ''], { type })])
   await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(items))])
 }
@@ -78,7 +78,7 @@ export async function propertiesOnClipboard(read: ReadFlavour): Promise<FoundPro
  * Reads copied properties from the system's clipboard. Returns null if it contains something else, and undefined if it
  * can't be read.
  */
-async function readProperties(): Promise<FoundProperties | null | undefined> {
+async function readSystemClipboard(): Promise<FoundProperties | null | undefined> {
   try {
     // sanitised HTML would lack the attribute that contains the properties; the HTML is never added to the page, so
     // this is safe
@@ -99,17 +99,17 @@ async function readProperties(): Promise<FoundProperties | null | undefined> {
  * Returns these fields with null for missing ones. Null removes the field from the target, which then looks exactly
  * like the source.
  */
-const pick = (look: Look, fields: readonly (keyof EngineNodeChange)[]) =>
+const pickOrNull = (look: Appearance, fields: readonly (keyof EngineNodeChange)[]) =>
   Object.fromEntries(fields.map((field) => [field, look[field] ?? null]))
 
-const lookFor = (ed: EditorController, { node, fileKey }: CopiedProperties): Look =>
+const appearanceForFile = (ed: EditorController, { node, fileKey }: CopiedProperties): Appearance =>
   (fileKey ?? null) === originKeyOf(ed) ? node : plainLook(node)
 
 export async function pasteProperties(ed: EditorController): Promise<void> {
   const chosen = ed.selection
   if (chosen.length === 0) return
-  const found = await readProperties()
-  const look = found === undefined ? copied.get(ed) : found && lookFor(ed, found)
+  const found = await readSystemClipboard()
+  const look = found === undefined ? copiedAppearances.get(ed) : found && appearanceForFile(ed, found)
   if (!look || !(await ed.whenFree())) return
   // `chosen` is used instead of the present selection, because the user may have selected another layer meanwhile
   const layers: NodeRecord[] = ed.engine.readNodes(chosen, { fields: [] })
@@ -117,8 +117,8 @@ export async function pasteProperties(ed: EditorController): Promise<void> {
   const refs = layers.map(({ guid }) => guid)
   const texts = layers.filter(({ type }) => type === 'TEXT').map(({ guid }) => guid)
   ed.batch('Paste properties', () => {
-    ed.engine.setProps(refs, pick(look, SHAPE_PROPERTIES))
-    if (look.type === 'TEXT' && texts.length > 0) ed.engine.setProps(texts, pick(look, TEXT_PROPERTIES))
+    ed.engine.setProps(refs, pickOrNull(look, SHAPE_PROPERTIES))
+    if (look.type === 'TEXT' && texts.length > 0) ed.engine.setProps(texts, pickOrNull(look, TEXT_PROPERTIES))
   })
   if (found?.report) void afterVuzirPaste(ed, { ...found.report, detached: 0 }).catch(reportError)
 }

@@ -11,21 +11,21 @@ import { RADIUS_FIELDS, radiiOf } from '../../panel/appearance/corners.ts'
 
 type Fields = Record<string, unknown>
 
-const USUAL: Readonly<Fields> = {
+const DEFAULT_ITEMS: Readonly<Fields> = {
   fillPaints: DEFAULTS.Paint,
   strokePaints: DEFAULTS.Paint,
   effects: DEFAULTS.Effect,
 }
 
-const CHANNELS: ReadonlySet<string> = new Set<keyof Color>(['r', 'g', 'b', 'a'])
+const COLOR_CHANNELS: ReadonlySet<string> = new Set<keyof Color>(['r', 'g', 'b', 'a'])
 
 /**
  * Makes equal values produce equal JSON. Numbers are rounded to 32 bits as in files, colour channels to 8 bits, and
  * keys are sorted.
  */
-function inOrder(name: string, part: unknown) {
+function normalizeForJson(name: string, part: unknown) {
   if (typeof part === 'number')
-    return CHANNELS.has(name) ? Math.round(Math.fround(part) * 255) : Math.fround(part)
+    return COLOR_CHANNELS.has(name) ? Math.round(Math.fround(part) * 255) : Math.fround(part)
   return part && typeof part === 'object' && !Array.isArray(part)
     ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
     : part
@@ -35,13 +35,13 @@ function inOrder(name: string, part: unknown) {
  * Returns the value of a field for comparisons, or null if it is empty. Adds default values that may be missing in the
  * record.
  */
-function valueOf(node: NodeRecord, field: string): unknown {
+function comparableValue(node: NodeRecord, field: string): unknown {
   // instances count as equal if they have the same main component, regardless of their overrides
   if (field === 'symbolData') return node.symbolData?.symbolID ?? null
   if (field === 'strokeWeight') return node.strokePaints?.length ? effective(node, 'strokeWeight') : null
   const value = (node as unknown as Fields)[field]
   if (isAbsentValue(field, value) || (Array.isArray(value) && value.length === 0)) return null
-  const usual = USUAL[field]
+  const usual = DEFAULT_ITEMS[field]
   return usual ? (value as Fields[]).map((item) => ({ ...usual, ...item })) : value
 }
 
@@ -49,7 +49,7 @@ function valueOf(node: NodeRecord, field: string): unknown {
  * The fields of corner radii. A radius can be stored in one field or separately for each corner, so these fields are
  * compared together.
  */
-const RADII = new Set<string>(RADIUS_FIELDS)
+const RADIUS_FIELD_SET = new Set<string>(RADIUS_FIELDS)
 
 function radiusOf(node: NodeRecord): unknown {
   const [first, ...others] = radiiOf(node)
@@ -61,13 +61,13 @@ function radiusOf(node: NodeRecord): unknown {
  * them.
  */
 export function look(node: NodeRecord, fields: readonly string[]): string | null {
-  const values = fields.map((field) => (RADII.has(field) ? null : valueOf(node, field)))
+  const values = fields.map((field) => (RADIUS_FIELD_SET.has(field) ? null : comparableValue(node, field)))
   if (fields.includes('cornerRadius')) values.push(radiusOf(node))
-  return values.every((value) => value === null) ? null : JSON.stringify(values, inOrder)
+  return values.every((value) => value === null) ? null : JSON.stringify(values, normalizeForJson)
 }
 
 /** Selects all layers on the page that look the same as a selected layer in these fields. */
-function selectSame(ed: EditorController, fields: readonly string[]) {
+function selectLayersThatLookSame(ed: EditorController, fields: readonly string[]) {
   const { engine, store } = ed
   // most layers on a large page look like others, and computing the text for comparison is slow, so it is cached
   const known = new Map<string, string | null>()
@@ -108,7 +108,7 @@ function selectSame(ed: EditorController, fields: readonly string[]) {
   if (same.length > 0) engine.setSelection(same.map(({ guid }) => guid))
 }
 
-const select = (
+const selectSameCommand = (
   id: string,
   label: string,
   fields: readonly string[],
@@ -117,16 +117,21 @@ const select = (
   id: `edit.select-same-${id}`,
   label,
   enabled: (ed) => chosen(ed).some((layer) => !type || layer.type === type),
-  run: (ed) => selectSame(ed, fields),
+  run: (ed) => selectLayersThatLookSame(ed, fields),
   agents: 'write',
 })
 
 export const selectSameCommands: readonly EditorCommand[] = [
-  select('properties', 'Same properties', SHAPE_PROPERTIES),
-  select('fill', 'Same fill', ['fillPaints']),
-  select('stroke', 'Same stroke', ['strokePaints', 'strokeWeight']),
-  select('effect', 'Same effect', ['effects']),
-  select('text', 'Same text properties', ['fontName', 'fontSize', 'lineHeight', 'letterSpacing'], 'TEXT'),
-  select('font', 'Same font', ['fontName'], 'TEXT'),
-  select('instance', 'Same instance', ['symbolData'], 'INSTANCE'),
+  selectSameCommand('properties', 'Same properties', SHAPE_PROPERTIES),
+  selectSameCommand('fill', 'Same fill', ['fillPaints']),
+  selectSameCommand('stroke', 'Same stroke', ['strokePaints', 'strokeWeight']),
+  selectSameCommand('effect', 'Same effect', ['effects']),
+  selectSameCommand(
+    'text',
+    'Same text properties',
+    ['fontName', 'fontSize', 'lineHeight', 'letterSpacing'],
+    'TEXT',
+  ),
+  selectSameCommand('font', 'Same font', ['fontName'], 'TEXT'),
+  selectSameCommand('instance', 'Same instance', ['symbolData'], 'INSTANCE'),
 ]

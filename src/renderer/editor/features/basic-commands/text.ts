@@ -19,34 +19,42 @@ declare module '../../controller/ui-state.ts' {
 
 const hasText = (ed: EditorController) => chosen(ed).some(({ type }) => isText(type))
 
-type Look = ReturnType<typeof styleWeight>
-const nameOf = ({ weight, italic }: Look) => `${weight >= 600 ? 'Bold' : 'Regular'}${italic ? ' Italic' : ''}`
+type WeightAndSlant = ReturnType<typeof styleWeight>
+const fontStyleName = ({ weight, italic }: WeightAndSlant) =>
+  `${weight >= 600 ? 'Bold' : 'Regular'}${italic ? ' Italic' : ''}`
 
 const FINAL = { final: true }
 /**
  * Returns the formatting of the selected characters. The first entry decides whether a command turns its formatting on
  * or off.
  */
-const letters = (ed: EditorController, refs: string[]) => [...lettersOf(ed.engine, ed.engine.readNodes(refs))]
+const selectedFormatting = (ed: EditorController, refs: string[]) => [
+  ...lettersOf(ed.engine, ed.engine.readNodes(refs)),
+]
 
 /**
  * Changes the font style of the selected characters to the most similar one in their own font family. `next` returns
  * the wanted weight and slant.
  */
-async function restyle(ed: EditorController, label: string, next: (look: Look, first: Look) => Look) {
+async function changeFontStyle(
+  ed: EditorController,
+  label: string,
+  next: (look: WeightAndSlant, first: WeightAndSlant) => WeightAndSlant,
+) {
   const faces = await fonts.list()
   if (ed.engine.destroyed) return
   const refs = selectedTexts(ed)
-  const first = styleWeight(letters(ed, refs)[0]?.fontName?.style ?? '')
+  const first = styleWeight(selectedFormatting(ed, refs)[0]?.fontName?.style ?? '')
   editRuns(ed, label, FINAL, refs, ({ fontName }) => {
     const { family = '', style = '' } = fontName ?? {}
     const styles = faces.filter((face) => face.family === family).map((face) => face.style)
-    const wanted = styles.length > 0 ? closestStyle(styles, nameOf(next(styleWeight(style), first))) : style
+    const wanted =
+      styles.length > 0 ? closestStyle(styles, fontStyleName(next(styleWeight(style), first))) : style
     return { fontName: wanted === style ? fontName : { family, style: wanted, postscript: '' } }
   })
 }
 
-const command = (id: string, label: string, run: (ed: EditorController) => void): EditorCommand => ({
+const textCommand = (id: string, label: string, run: (ed: EditorController) => void): EditorCommand => ({
   id: `text.${id}`,
   label,
   enabled: hasText,
@@ -54,27 +62,29 @@ const command = (id: string, label: string, run: (ed: EditorController) => void)
 })
 
 /** Returns a command that agents can run, too, because its work is finished when it returns. */
-const atOnce = (...given: Parameters<typeof command>): EditorCommand => ({
-  ...command(...given),
+const agentTextCommand = (...given: Parameters<typeof textCommand>): EditorCommand => ({
+  ...textCommand(...given),
   agents: 'write',
 })
 
-const decorate = (id: string, label: string, value: 'UNDERLINE' | 'STRIKETHROUGH') =>
-  atOnce(id, label, (ed) => {
+const decorationCommand = (id: string, label: string, value: 'UNDERLINE' | 'STRIKETHROUGH') =>
+  agentTextCommand(id, label, (ed) => {
     const refs = selectedTexts(ed)
-    const off = letters(ed, refs).every(({ textDecoration }) => textDecoration === value)
+    const off = selectedFormatting(ed, refs).every(({ textDecoration }) => textDecoration === value)
     ed.setProps(refs, { textDecoration: off ? 'NONE' : value }, label)
   })
 
-const align = (id: string, label: string, value: NodeRecord['textAlignHorizontal']) =>
-  atOnce(id, label, (ed) => ed.setProps(selectedTexts(ed), { textAlignHorizontal: value }, 'Text align'))
+const textAlignCommand = (id: string, label: string, value: NodeRecord['textAlignHorizontal']) =>
+  agentTextCommand(id, label, (ed) =>
+    ed.setProps(selectedTexts(ed), { textAlignHorizontal: value }, 'Text align'),
+  )
 
 /**
  * Returns a command that turns the selected paragraphs into a list, or back into plain text if they already are such a
  * list.
  */
-const list = (id: string, label: string, type: ListType) =>
-  atOnce(id, label, (ed) => {
+const listCommand = (id: string, label: string, type: ListType) =>
+  agentTextCommand(id, label, (ed) => {
     const refs = selectedTexts(ed)
     const off = ed.engine.readNodes(refs).every((node) => listOf(ed.engine, node) === type)
     setList(ed, refs, off ? 'PLAIN' : type)
@@ -98,20 +108,23 @@ function openLinkEditor(ed: EditorController) {
 }
 
 export const textCommands: readonly EditorCommand[] = [
-  command('bold', 'Bold', (ed) => {
-    void restyle(ed, 'Bold', ({ italic }, first) => ({ weight: first.weight >= 600 ? 400 : 700, italic }))
+  textCommand('bold', 'Bold', (ed) => {
+    void changeFontStyle(ed, 'Bold', ({ italic }, first) => ({
+      weight: first.weight >= 600 ? 400 : 700,
+      italic,
+    }))
   }),
-  command('italic', 'Italic', (ed) => {
-    void restyle(ed, 'Italic', ({ weight }, first) => ({ weight, italic: !first.italic }))
+  textCommand('italic', 'Italic', (ed) => {
+    void changeFontStyle(ed, 'Italic', ({ weight }, first) => ({ weight, italic: !first.italic }))
   }),
-  decorate('underline', 'Underline', 'UNDERLINE'),
-  decorate('strikethrough', 'Strikethrough', 'STRIKETHROUGH'),
-  align('align-left', 'Text align left', 'LEFT'),
-  align('align-center', 'Text align center', 'CENTER'),
-  align('align-right', 'Text align right', 'RIGHT'),
-  align('align-justified', 'Text align justified', 'JUSTIFIED'),
-  list('bulleted-list', 'Bulleted list', 'UNORDERED_LIST'),
-  list('numbered-list', 'Numbered list', 'ORDERED_LIST'),
+  decorationCommand('underline', 'Underline', 'UNDERLINE'),
+  decorationCommand('strikethrough', 'Strikethrough', 'STRIKETHROUGH'),
+  textAlignCommand('align-left', 'Text align left', 'LEFT'),
+  textAlignCommand('align-center', 'Text align center', 'CENTER'),
+  textAlignCommand('align-right', 'Text align right', 'RIGHT'),
+  textAlignCommand('align-justified', 'Text align justified', 'JUSTIFIED'),
+  listCommand('bulleted-list', 'Bulleted list', 'UNORDERED_LIST'),
+  listCommand('numbered-list', 'Numbered list', 'ORDERED_LIST'),
   {
     id: 'text.create-link',
     label: 'Create link',

@@ -8,7 +8,7 @@ import { isViewOnly } from '../../controller/modes.ts'
  * The tools whose commands are defined here. Other tools, such as comments and measurements, belong to their own
  * features.
  */
-const OWN: readonly ToolId[] = [
+const BASIC_TOOLS: readonly ToolId[] = [
   'move',
   'hand',
   'scale',
@@ -29,7 +29,7 @@ const OWN: readonly ToolId[] = [
 ]
 
 export const toolCommands: readonly EditorCommand[] = [
-  ...OWN.map(
+  ...BASIC_TOOLS.map(
     (id): EditorCommand => ({
       id: `tool.${id}`,
       label: TOOLS[id].label,

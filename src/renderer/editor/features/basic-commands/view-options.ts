@@ -4,7 +4,7 @@ import { dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 type Option = 'outlines' | 'pixelGrid' | 'layoutGuides' | 'pixelPreview'
-const SAID: readonly [Option, on: string, off: string][] = [
+const OPTION_MESSAGES: readonly [Option, on: string, off: string][] = [
   ['outlines', 'Outlines visible', 'Outlines hidden'],
   ['pixelGrid', 'Pixel grid visible', 'Pixel grid hidden'],
   ['layoutGuides', 'Layout guides visible', 'Layout guides hidden'],
@@ -15,7 +15,7 @@ const SAID: readonly [Option, on: string, off: string][] = [
  * The id of the last message about each option. It is closed when the option changes again, because it is no longer
  * true.
  */
-const last = new Map<Option, number>()
+const lastMessages = new Map<Option, number>()
 
 /**
  * Changes what the canvas shows, and tells the user about it in a message. The engine is updated through the UI state.
@@ -25,12 +25,15 @@ export function setViewOption(
   patch: Pick<ViewOptions, Option | 'rulers' | 'outlineHiddenLayers' | 'outlineObjectBounds' | 'showSlices'>,
 ): void {
   ed.ui.set(patch)
-  for (const [option, on, off] of SAID) {
+  for (const [option, on, off] of OPTION_MESSAGES) {
     const value = patch[option]
     if (value === undefined) continue
     const message = t(value ? on : off, { n: Number(value) })
     const undo = { label: t('Cancel'), onAction: () => ed.ui.set({ outlines: false }) }
-    dismissToast(last.get(option) ?? 0)
-    last.set(option, showToast({ message, ...(option === 'outlines' && value ? { action: undo } : {}) }))
+    dismissToast(lastMessages.get(option) ?? 0)
+    lastMessages.set(
+      option,
+      showToast({ message, ...(option === 'outlines' && value ? { action: undo } : {}) }),
+    )
   }
 }

@@ -13,7 +13,7 @@ import { setViewOption } from './view-options.ts'
 
 type ViewOption = 'pixelGrid' | 'layoutGuides' | 'outlines' | 'outlineHiddenLayers' | 'outlineObjectBounds'
 
-const option = (id: string, label: string, key: ViewOption): EditorCommand => ({
+const viewOptionCommand = (id: string, label: string, key: ViewOption): EditorCommand => ({
   id,
   label,
   checked: (ed) => viewOptionsOf(ed.ui.get())[key] === true,
@@ -21,7 +21,7 @@ const option = (id: string, label: string, key: ViewOption): EditorCommand => ({
   agents: 'view',
 })
 
-const toggle = (
+const toggleCommand = (
   id: string,
   label: string,
   key: 'rulers' | 'uiHidden' | 'uiMinimized' | 'navMinimized' | 'memoryUsage' | 'propertyLabels',
@@ -33,40 +33,40 @@ const toggle = (
   agents: 'view',
 })
 
-const zoom = (id: string, label: string, name: CommandName): EditorCommand => ({
+const zoomCommand = (id: string, label: string, name: CommandName): EditorCommand => ({
   ...engineCommand(id, label, name),
   run: (ed) => void runEngine(ed, name, { animate: !prefersReducedMotion() }),
 })
 
-const exactly = (id: string, label: string, factor: number): EditorCommand => ({
+const zoomToCommand = (id: string, label: string, factor: number): EditorCommand => ({
   id,
   label,
   run: (ed) => zoomTo(ed, factor),
 })
 
 /** Returns the id of the next (1) or previous (-1) page, skipping dividers in the list of pages. */
-function neighbour(ed: EditorController, step: 1 | -1): string | undefined {
+function neighbouringPage(ed: EditorController, step: 1 | -1): string | undefined {
   const { pages, page } = ed.store
   let at = pages.findIndex(({ guid }) => guid === page) + step
   while (pages[at] && isDivider(ed, pages[at])) at += step
   return pages[at]?.guid
 }
 
-const turnPage = (id: string, label: string, step: 1 | -1): EditorCommand => ({
+const pageCommand = (id: string, label: string, step: 1 | -1): EditorCommand => ({
   id,
   label,
-  enabled: (ed) => neighbour(ed, step) !== undefined,
-  run: (ed) => void ed.engine.setCurrentPage(neighbour(ed, step)!),
+  enabled: (ed) => neighbouringPage(ed, step) !== undefined,
+  run: (ed) => void ed.engine.setCurrentPage(neighbouringPage(ed, step)!),
 })
 
 export const viewCommands: readonly EditorCommand[] = [
-  zoom('view.zoom-in', 'Zoom in', 'ZOOM_IN'),
-  zoom('view.zoom-out', 'Zoom out', 'ZOOM_OUT'),
-  zoom('view.zoom-fit', 'Zoom to fit', 'ZOOM_TO_FIT'),
-  { ...zoom('view.zoom-selection', 'Zoom to selection', 'ZOOM_TO_SELECTION'), enabled: some },
-  exactly('view.zoom-50', 'Zoom to 50%', 0.5),
-  exactly('view.zoom-100', 'Zoom to 100%', 1),
-  exactly('view.zoom-200', 'Zoom to 200%', 2),
+  zoomCommand('view.zoom-in', 'Zoom in', 'ZOOM_IN'),
+  zoomCommand('view.zoom-out', 'Zoom out', 'ZOOM_OUT'),
+  zoomCommand('view.zoom-fit', 'Zoom to fit', 'ZOOM_TO_FIT'),
+  { ...zoomCommand('view.zoom-selection', 'Zoom to selection', 'ZOOM_TO_SELECTION'), enabled: some },
+  zoomToCommand('view.zoom-50', 'Zoom to 50%', 0.5),
+  zoomToCommand('view.zoom-100', 'Zoom to 100%', 1),
+  zoomToCommand('view.zoom-200', 'Zoom to 200%', 2),
   {
     id: 'view.next-frame',
     label: 'Find next frame',
@@ -77,19 +77,19 @@ export const viewCommands: readonly EditorCommand[] = [
     label: 'Find previous frame',
     run: (ed) => findFrame(ed, -1),
   },
-  turnPage('view.next-page', 'Next page', 1),
-  turnPage('view.previous-page', 'Previous page', -1),
-  option('view.pixel-grid', 'Pixel grid', 'pixelGrid'),
-  option('view.layout-guides', 'Layout guides', 'layoutGuides'),
-  option('view.outlines', 'Show outlines', 'outlines'),
-  option('view.outline-hidden-layers', 'Include hidden layers', 'outlineHiddenLayers'),
-  option('view.outline-object-bounds', 'Include object bounds', 'outlineObjectBounds'),
-  toggle('view.rulers', 'Rulers', 'rulers'),
-  toggle('view.memory-usage', 'Memory usage', 'memoryUsage'),
-  toggle('view.property-labels', 'Additional labels', 'propertyLabels'),
-  toggle('view.toggle-ui', 'Show/Hide UI', 'uiHidden'),
-  toggle('view.minimize-ui', 'Minimize UI', 'uiMinimized'),
-  toggle('view.minimize-navigation', 'Minimize navigation', 'navMinimized'),
+  pageCommand('view.next-page', 'Next page', 1),
+  pageCommand('view.previous-page', 'Previous page', -1),
+  viewOptionCommand('view.pixel-grid', 'Pixel grid', 'pixelGrid'),
+  viewOptionCommand('view.layout-guides', 'Layout guides', 'layoutGuides'),
+  viewOptionCommand('view.outlines', 'Show outlines', 'outlines'),
+  viewOptionCommand('view.outline-hidden-layers', 'Include hidden layers', 'outlineHiddenLayers'),
+  viewOptionCommand('view.outline-object-bounds', 'Include object bounds', 'outlineObjectBounds'),
+  toggleCommand('view.rulers', 'Rulers', 'rulers'),
+  toggleCommand('view.memory-usage', 'Memory usage', 'memoryUsage'),
+  toggleCommand('view.property-labels', 'Additional labels', 'propertyLabels'),
+  toggleCommand('view.toggle-ui', 'Show/Hide UI', 'uiHidden'),
+  toggleCommand('view.minimize-ui', 'Minimize UI', 'uiMinimized'),
+  toggleCommand('view.minimize-navigation', 'Minimize navigation', 'navMinimized'),
 ]
 
 /** The commands that switch a preference on or off, one for each preference. */

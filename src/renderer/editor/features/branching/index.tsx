@@ -28,7 +28,7 @@ function Branching() {
       <MainChangedNotice />
       <MergedNotice />
       {window?.kind === 'create' && <CreateBranch branching={branching} />}
-      {window?.kind === 'branches' && <AllBranches branching={branching} />}
+      {window?.kind === 'branches' && <AllBranchesDialog branching={branching} />}
       {window?.kind === 'review' && (
         <BranchReview branching={branching} branchFileKey={window.branchFileKey} />
       )}
@@ -39,7 +39,7 @@ function Branching() {
   )
 }
 
-function AllBranches({ branching }: { branching: BranchingService }) {
+function AllBranchesDialog({ branching }: { branching: BranchingService }) {
   const { branches, mainFileKey, fileKey } = branching
   const ed = useEditor()
   const canManage = useUi(() => mayManage(ed))
@@ -70,7 +70,7 @@ function AllBranches({ branching }: { branching: BranchingService }) {
  * Clears the undo history when a branch is merged into the open file. Undoing older steps would silently change merged
  * content. A user who tries gets a message that points to the version history.
  */
-function endUndoAt(ed: EditorController) {
+function endUndoAtMerge(ed: EditorController) {
   ed.engine.forgetUndoHistory()
   undoEndOf(ed).tell = () =>
     showToast({
@@ -82,8 +82,8 @@ function endUndoAt(ed: EditorController) {
     })
 }
 
-const recordOf = (ed: EditorController) => branchingOf(ed)?.state.get().record ?? null
-const isActive = (ed: EditorController) => recordOf(ed)?.status === 'active'
+const branchRecordOf = (ed: EditorController) => branchingOf(ed)?.state.get().record ?? null
+const isActiveBranch = (ed: EditorController) => branchRecordOf(ed)?.status === 'active'
 
 /** Branches: copies of a file in which changes can be tried out, reviewed and merged back. */
 export const feature: Feature = {
@@ -93,7 +93,7 @@ export const feature: Feature = {
     {
       id: 'file.create-branch',
       label: 'Create branch…',
-      enabled: (ed) => branchingOf(ed) !== null && recordOf(ed) === null && mayManage(ed),
+      enabled: (ed) => branchingOf(ed) !== null && branchRecordOf(ed) === null && mayManage(ed),
       run: (ed) => branchingOf(ed)?.open({ kind: 'create' }),
     },
     {
@@ -105,26 +105,28 @@ export const feature: Feature = {
     {
       id: 'file.main-file',
       label: 'Go to main file',
-      enabled: (ed) => recordOf(ed) !== null,
+      enabled: (ed) => branchRecordOf(ed) !== null,
       run: (ed) => void openFile(branchingOf(ed)!.mainFileKey),
     },
     {
       id: 'file.update-branch',
       label: 'Update from main file…',
-      enabled: isActive,
-      run: (ed) => branchingOf(ed)!.open({ kind: 'update', branchFileKey: recordOf(ed)!.branchFileKey }),
+      enabled: isActiveBranch,
+      run: (ed) =>
+        branchingOf(ed)!.open({ kind: 'update', branchFileKey: branchRecordOf(ed)!.branchFileKey }),
     },
     {
       id: 'file.review-branch',
       label: 'Review and merge changes…',
-      enabled: isActive,
-      run: (ed) => branchingOf(ed)!.open({ kind: 'review', branchFileKey: recordOf(ed)!.branchFileKey }),
+      enabled: isActiveBranch,
+      run: (ed) =>
+        branchingOf(ed)!.open({ kind: 'review', branchFileKey: branchRecordOf(ed)!.branchFileKey }),
     },
   ],
   attach(ed) {
     const branching = branchingOf(ed)
     if (!branching) return
-    branching.merging.on(() => endUndoAt(ed))
+    branching.merging.on(() => endUndoAtMerge(ed))
     let wasOpen = false
     return branching.state.subscribe(() => {
       const isOpen = branching.state.get().window !== null

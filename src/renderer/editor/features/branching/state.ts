@@ -25,7 +25,7 @@ export interface BranchingState {
  * How long a dismissed notice stays hidden. Without this, it would reappear with every edit that somebody makes in the
  * main file.
  */
-const QUIET_MS = 10 * 60_000
+const NOTICE_QUIET_MS = 10 * 60_000
 
 /** The branch state of an open file: its own branch record if it is a branch, and what is known about the main file. */
 export class Branching {
@@ -40,7 +40,7 @@ export class Branching {
   readonly merging = new Emitter<void>()
   readonly #store: StoreClient
   readonly #stops: readonly (() => void)[]
-  #reading = 0
+  #lastRequest = 0
 
   constructor(
     readonly fileKey: string,
@@ -52,7 +52,7 @@ export class Branching {
       // A branch whose changes the service refuses becomes an ordinary file. It then no longer has a branch record.
       store.workspace.watch((event) => {
         const isFreed = event.type === 'file.updated' && event.file.fileKey === fileKey && !event.file.branch
-        if (isFreed && this.state.get().record) void this.#take(null, ++this.#reading)
+        if (isFreed && this.state.get().record) void this.#take(null, ++this.#lastRequest)
       }),
     ]
     void this.refresh()
@@ -70,12 +70,12 @@ export class Branching {
   }
 
   dispose(): void {
-    this.#reading = Number.NaN
+    this.#lastRequest = Number.NaN
     for (const stop of this.#stops) stop()
   }
 
   async refresh(): Promise<void> {
-    const reading = ++this.#reading
+    const reading = ++this.#lastRequest
     // This request fails if the file isn't a branch.
     const record = await this.branches.get(this.fileKey).catch(() => null)
     await this.#take(record, reading)
@@ -86,16 +86,16 @@ export class Branching {
       if (event.branchFileKey === this.fileKey) this.state.set({ mainChanged: true })
     } else if (event.type === 'branch.merging' && event.branch.mainFileKey === this.fileKey)
       this.merging.emit()
-    else if (event.branch.branchFileKey === this.fileKey) void this.#take(event.branch, ++this.#reading)
+    else if (event.branch.branchFileKey === this.fileKey) void this.#take(event.branch, ++this.#lastRequest)
   }
 
   /**
    * Updates the state with a loaded record. Ignored if a newer request (with a higher `reading` number) has been made
    * since.
    */
-  async #take(record: BranchRecord | null, reading: number) {
+  async #take(record: BranchRecord | null, request: number) {
     if (!record) {
-      if (reading === this.#reading) this.state.set({ record, mainChanged: false })
+      if (request === this.#lastRequest) this.state.set({ record, mainChanged: false })
       return
     }
     const { mainName, record: before } = this.state.get()
@@ -104,7 +104,7 @@ export class Branching {
       isKnown ? mainName : this.fileName(record.mainFileKey),
       record.status === 'active' ? this.branches.mainStatus(this.fileKey).catch(() => null) : null,
     ])
-    if (reading === this.#reading)
+    if (request === this.#lastRequest)
       this.state.set({ record, mainName: name, mainChanged: status?.changed === true })
   }
 
@@ -129,7 +129,7 @@ export class Branching {
   }
 
   dismissNotice(): void {
-    this.state.set({ quietUntil: Date.now() + QUIET_MS })
+    this.state.set({ quietUntil: Date.now() + NOTICE_QUIET_MS })
   }
 }
 
@@ -142,7 +142,7 @@ const branchingIn = perFile(({ source: { fileKey } }: Pick<EditorController, 'so
 export const branchingOf = (ed: Pick<EditorController, 'source'>): Branching | null =>
   branchingIn(ed).branching
 
-const NONE = new Store<BranchingState>({
+const NO_BRANCHING = new Store<BranchingState>({
   record: null,
   mainName: null,
   mainChanged: false,
@@ -155,6 +155,6 @@ const NONE = new Store<BranchingState>({
  * object on each call would make the component render endlessly.
  */
 export function useBranching<R>(select: (state: BranchingState) => R): R {
-  const { subscribe, get } = branchingOf(useEditor())?.state ?? NONE
+  const { subscribe, get } = branchingOf(useEditor())?.state ?? NO_BRANCHING
   return useSyncExternalStore(subscribe, () => select(get()))
 }

@@ -6,7 +6,7 @@ import { branchingOf } from './state.ts'
  * Runs the agents' tool `file_action` for the action "branch", which needs the open file. The main process handles its
  * other actions.
  */
-async function fileAction(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
+async function createBranchForAgent(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
   const { ed } = env
   if (args.action !== 'branch') return refuse(`action: ${String(args.action)} isn't done here.`)
   const branching = branchingOf(ed)
@@ -21,4 +21,4 @@ async function fileAction(env: ToolEnv, args: Record<string, unknown>): Promise<
   })
 }
 
-export const tools: AgentRuns = { file_action: fileAction }
+export const tools: AgentRuns = { file_action: createBranchForAgent }

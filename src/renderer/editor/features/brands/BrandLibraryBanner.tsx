@@ -20,10 +20,10 @@ import { OtherBrands } from './OtherBrands.tsx'
 export function BrandLibraryBanner() {
   const ed = useEditor()
   const { brands } = useBrands()
-  return brands && isBrandsLibrary(ed, brands) ? <Shown brands={brands} /> : null
+  return brands && isBrandsLibrary(ed, brands) ? <LibraryBanner brands={brands} /> : null
 }
 
-function isEmpty(ed: EditorController): boolean {
+function hasEmptyPages(ed: EditorController): boolean {
   const cover = thumbnailPage(ed)
   return ed.engine.pages().every(({ guid }) => {
     const { childIds } = ed.engine.readNode(guid, { fields: [], childIds: true }) ?? {}
@@ -31,7 +31,7 @@ function isEmpty(ed: EditorController): boolean {
   })
 }
 
-function Shown({ brands }: { brands: readonly Brand[] }) {
+function LibraryBanner({ brands }: { brands: readonly Brand[] }) {
   const t = useT()
   const ed = useEditor()
   const [busy, setBusy] = useState(false)
@@ -70,7 +70,7 @@ function Shown({ brands }: { brands: readonly Brand[] }) {
     if (found.length) setOthers(found)
     else void update()
   }
-  const isNew = !marker && writes && brands.length > 0 && isEmpty(ed)
+  const isNew = !marker && writes && brands.length > 0 && hasEmptyPages(ed)
   useEffect(() => {
     if (!isNew || started.current) return
     started.current = true

@@ -7,12 +7,12 @@ import { perFile } from '../../per-file.ts'
 import { socialOf } from '../../social/board.ts'
 import { draftForAgent } from '../../social/menu.ts'
 
-const FAILED = 'Reading the label failed: '
+const READING_FAILED = 'Reading the label failed: '
 
 /** Translates a tool's error message for the user. Tools return it in English, for agents. */
-const forPeople = (text: string): string =>
-  text.startsWith(FAILED)
-    ? t('Reading the label failed: {reason}', { reason: t(text.slice(FAILED.length)) })
+const translateToolError = (text: string): string =>
+  text.startsWith(READING_FAILED)
+    ? t('Reading the label failed: {reason}', { reason: t(text.slice(READING_FAILED.length)) })
     : text
       ? t(text)
       : t("The label couldn't be read")
@@ -34,7 +34,7 @@ export const editorBrandsActions = perFile(
     },
     async readLabels(brandId, productId) {
       const result = await runLibraryTool(ed, 'library_read_labels', { brandId, productId })
-      return result.isError ? forPeople(resultText(result)) : null
+      return result.isError ? translateToolError(resultText(result)) : null
     },
   }),
 )

@@ -6,10 +6,10 @@ import { usableLinks } from './buttons.ts'
 import './canvas-chrome.css'
 import './ui.ts'
 
-const MARGIN = 6
+const HOVER_MARGIN = 6
 const HIDE_MS = 250
 /** Distance between a link and the chip below it, and between the pointer and the menu. In px. */
-const BELOW = 4
+const GAP = 4
 
 /** The menu that opens when the user clicks a button on the canvas that has several links. */
 export function ButtonMenu() {
@@ -23,7 +23,7 @@ export function ButtonMenu() {
     <ContextMenu
       context
       label={t('Links')}
-      at={{ x: menu.x + BELOW, y: menu.y, flipX: menu.x - BELOW }}
+      at={{ x: menu.x + GAP, y: menu.y, flipX: menu.x - GAP }}
       entries={links.map(({ index, label }) => ({ id: `link:${index}`, label }))}
       onSelect={(id) => {
         const chosen = links.find(({ index }) => id === `link:${index}`)
@@ -48,7 +48,7 @@ export function CanvasLinks() {
       const own = chip.current?.getBoundingClientRect()
       if (!own) return
       const { clientX: x, clientY: y } = event
-      const inside = (left: number, top: number, right: number, bottom: number, margin = MARGIN) =>
+      const inside = (left: number, top: number, right: number, bottom: number, margin = HOVER_MARGIN) =>
         x >= left - margin && x <= right + margin && y >= top - margin && y <= bottom + margin
       const [right, bottom] = [link.x + link.width, link.y + link.height]
       const reached =
@@ -70,7 +70,7 @@ export function CanvasLinks() {
       ref={chip}
       type="button"
       className="link-chip"
-      style={{ left: x, top: y + height + BELOW }}
+      style={{ left: x, top: y + height + GAP }}
       {...tooltipProps(target.kind === 'url' ? target.url : label)}
       onClick={() => {
         ed.ui.set({ canvasLink: null })

@@ -21,7 +21,7 @@ import {
  * Distance between the pointer and the menu, in px. Without it, releasing the button that opened the menu would choose
  * an entry.
  */
-const BESIDE = 4
+const POINTER_GAP = 4
 
 /** Menu entries for each ruler. X is the left ruler, from which vertical guides are dragged, and Y the top one. */
 const RULER_MENU = {
@@ -29,7 +29,7 @@ const RULER_MENU = {
   Y: ['view.rulers', '-', 'canvas.remove-horizontal-guides'],
 }
 
-function layersAt(ed: EditorController, refs: readonly string[]): LayerUnderPointer[] {
+function describeLayers(ed: EditorController, refs: readonly string[]): LayerUnderPointer[] {
   const nodes = new Map(ed.engine.readNodes(refs).map((node) => [node.guid, node]))
   return refs.flatMap((id) => {
     const node = nodes.get(id)
@@ -45,11 +45,11 @@ function layersAt(ed: EditorController, refs: readonly string[]): LayerUnderPoin
   })
 }
 
-function entriesFor(ed: EditorController, menu: ContextMenuState): MenuEntry[] {
+function menuEntriesFor(ed: EditorController, menu: ContextMenuState): MenuEntry[] {
   if (menu.ruler) return withoutDisabled(ed, build(ed, RULER_MENU[menu.ruler], 'ruler.', true))
   if (menu.guide)
     return COMMAND_BY_ID.has('canvas.remove-guide') ? [commandItem(ed, 'canvas.remove-guide')] : []
-  return canvasMenu(ed, layersAt(ed, menu.layers ?? []), { row: menu.canvas === null })
+  return canvasMenu(ed, describeLayers(ed, menu.layers ?? []), { row: menu.canvas === null })
 }
 
 /** The context menu of the canvas, of its rulers and of rows in the Layers panel. */
@@ -62,12 +62,12 @@ export function CanvasMenu() {
 function Menu({ menu }: { menu: ContextMenuState }) {
   const t = useT()
   const ed = useEditor()
-  const entries = useMemo(() => entriesFor(ed, menu), [ed, menu])
+  const entries = useMemo(() => menuEntriesFor(ed, menu), [ed, menu])
   return (
     <ContextMenu
       context
       label={t('Canvas')}
-      at={{ x: menu.x + BESIDE, y: menu.y, flipX: menu.x - BESIDE }}
+      at={{ x: menu.x + POINTER_GAP, y: menu.y, flipX: menu.x - POINTER_GAP }}
       entries={entries}
       minWidth={canvasMenuWidth(entries)}
       onSelect={(id) => void runMenuItem(ed, id)}

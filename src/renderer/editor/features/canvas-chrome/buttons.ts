@@ -9,7 +9,7 @@ import { followLink } from '../../links/follow.ts'
 import './ui.ts'
 
 /** How far the pointer may move between press and release to count as a click, in px. */
-const SLIP = 4
+const MAX_CLICK_MOVE = 4
 
 /**
  * Returns the button at a point, if the frontmost layer there (`hits[0]`) is one or is inside one. Returns null if the
@@ -33,7 +33,7 @@ export function usableLinks(ed: EditorController, button: string) {
   })
 }
 
-function runButton(ed: EditorController, button: string, x: number, y: number): void {
+function followButtonLink(ed: EditorController, button: string, x: number, y: number): void {
   const [first, ...others] = usableLinks(ed, button)
   if (others.length > 0) return ed.ui.set({ buttonMenu: { x, y, button } })
   if (first) return followLink(ed, first.target)
@@ -46,10 +46,10 @@ function runButton(ed: EditorController, button: string, x: number, y: number): 
 
 /**
  * Makes buttons on the canvas work: a click opens the button's link. A click with Control (Command on a Mac) selects
- * the button instead, and a selected button behaves like any other layer. `under` returns the button at the pointer, or
+ * the button instead, and a selected button behaves like any other layer. `buttonAt` returns the button at the pointer, or
  * null while buttons don't react.
  */
-export function attachButtons(ed: EditorController, under: (event: PointerEvent) => string | null) {
+export function attachButtons(ed: EditorController, buttonAt: (event: PointerEvent) => string | null) {
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }
   // Handle a press before the canvas does, but after the listeners on `document`, which close open menus and popovers.
@@ -66,7 +66,7 @@ export function attachButtons(ed: EditorController, under: (event: PointerEvent)
       if (event.target !== ed.canvas || event.button !== 0 || event.shiftKey || event.altKey) return
       const selects = isToggleModifier(event)
       if (!selects && (event.ctrlKey || event.metaKey)) return
-      const button = under(event)
+      const button = buttonAt(event)
       if (!button) return
       take(event)
       // Leave the focused field before the selection changes, so that its value goes to the layers selected until now.
@@ -83,8 +83,8 @@ export function attachButtons(ed: EditorController, under: (event: PointerEvent)
       const { x, y, button } = pressed
       pressed = null
       take(event)
-      if (Math.hypot(event.clientX - x, event.clientY - y) <= SLIP)
-        runButton(ed, button, event.clientX, event.clientY)
+      if (Math.hypot(event.clientX - x, event.clientY - y) <= MAX_CLICK_MOVE)
+        followButtonLink(ed, button, event.clientX, event.clientY)
     },
     options,
   )

@@ -10,7 +10,7 @@ const [LEFT, TOP, RIGHT, BOTTOM] = [
 ] as const
 
 /** The layer fields that each padding area on the canvas changes. */
-const INLINE_FIELD: Readonly<Record<Exclude<SpacingField, 'GAP'>, readonly string[]>> = {
+const PADDING_FIELDS: Readonly<Record<Exclude<SpacingField, 'GAP'>, readonly string[]>> = {
   PADDING_LEFT: [LEFT],
   PADDING_TOP: [TOP],
   PADDING_RIGHT: [RIGHT],
@@ -30,7 +30,9 @@ export function commitInlineValue(
   if (!Number.isFinite(value)) return
   if (field === 'GAP')
     return ed.setProps([ref], { stackSpacing: value, stackPrimaryAlignItems: 'MIN' }, 'Gap')
-  const paddings = Object.hasOwn(INLINE_FIELD, field) ? INLINE_FIELD[field as keyof typeof INLINE_FIELD] : []
+  const paddings = Object.hasOwn(PADDING_FIELDS, field)
+    ? PADDING_FIELDS[field as keyof typeof PADDING_FIELDS]
+    : []
   if (paddings.length === 0) return
   const typed = Object.fromEntries(paddings.map((name) => [name, Math.max(0, value)]))
   ed.setProps([ref], withFollowingPaddings(ed.store.readNode(ref) ?? {}, typed), 'Padding')

@@ -17,7 +17,7 @@ import './ui.ts'
 interface LinkBox extends StoredLink {
   bounds: { x: number; y: number; w: number; h: number }
 }
-interface LinkUnder {
+interface LinkAtPoint {
   target: LinkTarget
   box: LinkBox['bounds']
   /** Transform from the text layer's coordinates to the page's. */
@@ -25,7 +25,7 @@ interface LinkUnder {
 }
 
 /** Returns the text link at a point of the page, or null. `hits` are the layers at this point, topmost first. */
-function linkUnder(ed: EditorController, hits: readonly string[], at: Point): LinkUnder | null {
+function findTextLinkAt(ed: EditorController, hits: readonly string[], at: Point): LinkAtPoint | null {
   for (const ref of hits) {
     if (ed.store.readNode(ref)?.type !== 'TEXT') continue
     const boxes = (ed.engine.textLayout(ref)?.hyperlinkBoxes ?? []) as unknown as LinkBox[]
@@ -79,7 +79,7 @@ export function attachCanvasLinks(ed: EditorController): () => void {
       if (ui.get().canvasLink) ui.set({ canvasLink: null })
       return
     }
-    const found = linkUnder(ed, hits, engine.screenToWorld(at.x, at.y))
+    const found = findTextLinkAt(ed, hits, engine.screenToWorld(at.x, at.y))
     if (!found) return
     const { left, top } = canvas.getBoundingClientRect()
     const { x, y, zoom } = ed.store.camera

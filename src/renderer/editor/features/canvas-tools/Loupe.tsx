@@ -12,13 +12,13 @@ import {
 import './loupe.css'
 
 /** Number of canvas pixels across the loupe. */
-const ACROSS = 11
+const PIXELS_ACROSS = 11
 /** Size in px at which the loupe shows each canvas pixel. */
-const SCALE = 9
+const PIXEL_SIZE = 9
 /** Distance between the pointer and the loupe, in px. */
-const BESIDE = 16
+const POINTER_GAP = 16
 
-interface Seen {
+interface PickedPixel {
   x: number
   y: number
   color: Rgb
@@ -32,7 +32,7 @@ interface Seen {
 export function Loupe() {
   const ed = useEditor()
   const tool = useTopic(ed.store, 'tool', (store) => store.tool)
-  const [seen, setSeen] = useState<Seen | null>(null)
+  const [seen, setSeen] = useState<PickedPixel | null>(null)
   const surface = useRef<HTMLCanvasElement>(null)
   const picking = tool === 'EYEDROPPER'
   const format = useMemo(() => (picking ? colorFormat() : 'hex'), [picking])
@@ -46,7 +46,7 @@ export function Loupe() {
       if (!last || !canvas || engine.destroyed) return
       if (last.target !== canvas) return setSeen(null)
       const box = canvas.getBoundingClientRect()
-      const pixels = canvasPixelsAround(ed, last.clientX - box.left, last.clientY - box.top, ACROSS)
+      const pixels = canvasPixelsAround(ed, last.clientX - box.left, last.clientY - box.top, PIXELS_ACROSS)
       if (!pixels) return setSeen(null)
       const color = middleColor(pixels)
       setSeen({ x: last.clientX, y: last.clientY, color, match: matchColor(ed, color, ed.selection[0]) })
@@ -67,21 +67,32 @@ export function Loupe() {
   }, [ed, picking])
   if (!picking) return null
   const { x = 0, y = 0, color, match } = seen ?? {}
-  const side = ACROSS * SCALE
-  const flip = { x: x + BESIDE + side > window.innerWidth, y: y + BESIDE + side + 32 > window.innerHeight }
+  const side = PIXELS_ACROSS * PIXEL_SIZE
+  const flip = {
+    x: x + POINTER_GAP + side > window.innerWidth,
+    y: y + POINTER_GAP + side + 32 > window.innerHeight,
+  }
   return (
     <div
       className="loupe"
       aria-hidden
       hidden={!seen}
       style={{
-        left: flip.x ? x - BESIDE - side : x + BESIDE,
-        top: flip.y ? y - BESIDE - side - 28 : y + BESIDE,
+        left: flip.x ? x - POINTER_GAP - side : x + POINTER_GAP,
+        top: flip.y ? y - POINTER_GAP - side - 28 : y + POINTER_GAP,
         width: side,
       }}
     >
-      <canvas ref={surface} width={ACROSS} height={ACROSS} style={{ width: side, height: side }} />
-      <span className="loupe-middle" style={{ width: SCALE, height: SCALE, top: (side - SCALE) / 2 }} />
+      <canvas
+        ref={surface}
+        width={PIXELS_ACROSS}
+        height={PIXELS_ACROSS}
+        style={{ width: side, height: side }}
+      />
+      <span
+        className="loupe-middle"
+        style={{ width: PIXEL_SIZE, height: PIXEL_SIZE, top: (side - PIXEL_SIZE) / 2 }}
+      />
       <span className="loupe-text">{match?.name ?? (color && formatColor(color, format))}</span>
     </div>
   )

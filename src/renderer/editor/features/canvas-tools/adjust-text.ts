@@ -12,19 +12,19 @@ const LABELS: Readonly<Record<Adjusted, string>> = {
   lineHeight: 'Line height',
   letterSpacing: 'Letter spacing',
 }
-const USUAL_SIZE = 12
+const DEFAULT_FONT_SIZE = 12
 /** Line height relative to the font size, for texts without computed lines. */
-const AUTO_HEIGHT = 1.2
+const AUTO_LINE_HEIGHT = 1.2
 
 /** Returns the height of the line at a character as it is drawn now, in px, even if it is set to "Auto". */
 function lineHeightAt({ engine }: EditorController, ref: string, from: number, fontSize: number): number {
   const lines = engine.textLayout(ref)?.lines ?? []
   const line = lines.find(({ to }) => to > from) ?? lines.at(-1)
-  return line?.height ?? fontSize * AUTO_HEIGHT
+  return line?.height ?? fontSize * AUTO_LINE_HEIGHT
 }
 
 /** Returns the family's next heavier (`step` 1) or lighter style (-1). Returns the same style if there is none. */
-function steppedStyle(style: string, step: number, available: readonly string[]): string {
+function stepFontWeight(style: string, step: number, available: readonly string[]): string {
   const { weight, italic } = styleWeight(style)
   const alike = available.filter((each) => styleWeight(each).italic === italic)
   const weights = [...new Set(alike.map((each) => styleWeight(each).weight))].sort((a, b) => a - b)
@@ -38,14 +38,14 @@ function steppedStyle(style: string, step: number, available: readonly string[])
 export async function adjustText(
   ed: EditorController,
   refs: readonly string[],
-  what: Adjusted,
+  property: Adjusted,
   step: number,
 ): Promise<void> {
-  const faces = what === 'weight' ? await fonts.list() : []
+  const faces = property === 'weight' ? await fonts.list() : []
   if (ed.engine.destroyed) return
-  editRuns(ed, LABELS[what], { final: true }, refs, (letters, { ref, from }) => {
-    const { fontName, fontSize = USUAL_SIZE, letterSpacing } = letters
-    switch (what) {
+  editRuns(ed, LABELS[property], { final: true }, refs, (letters, { ref, from }) => {
+    const { fontName, fontSize = DEFAULT_FONT_SIZE, letterSpacing } = letters
+    switch (property) {
       case 'size':
         return { fontSize: Math.max(1, fontSize + step) }
       case 'lineHeight': {
@@ -62,7 +62,7 @@ export async function adjustText(
       case 'weight': {
         const { family = '', style = 'Regular' } = fontName ?? {}
         const styles = faces.filter((face) => face.family === family).map((face) => face.style)
-        const next = steppedStyle(style, step, styles)
+        const next = stepFontWeight(style, step, styles)
         return { fontName: next === style ? fontName : { family, style: next, postscript: '' } }
       }
     }

@@ -17,21 +17,21 @@ export interface ColorMatch {
   name: string
 }
 
-const byte = (channel: number) => Math.round(Math.min(1, Math.max(0, channel)) * 255)
-const percent = (share: number) => `${Math.round(share * 100)}%`
-const degrees = (hue: number) => `${Math.round(hue) % 360}°`
+const toByte = (channel: number) => Math.round(Math.min(1, Math.max(0, channel)) * 255)
+const formatPercent = (share: number) => `${Math.round(share * 100)}%`
+const formatDegrees = (hue: number) => `${Math.round(hue) % 360}°`
 
 export function formatColor(color: Rgb, format: string): string {
-  const bytes = [color.r, color.g, color.b].map(byte).join(', ')
+  const bytes = [color.r, color.g, color.b].map(toByte).join(', ')
   if (format === 'rgb') return bytes
   if (format === 'css') return `rgb(${bytes})`
   if (format === 'hsl') {
     const { h, s, l } = rgbToHsl(color)
-    return [degrees(h), percent(s), percent(l)].join(', ')
+    return [formatDegrees(h), formatPercent(s), formatPercent(l)].join(', ')
   }
   if (format === 'hsb') {
     const { h, s, v } = rgbToHsv(color)
-    return [degrees(h), percent(s), percent(v)].join(', ')
+    return [formatDegrees(h), formatPercent(s), formatPercent(v)].join(', ')
   }
   return rgbToHex(color).toUpperCase()
 }
@@ -60,23 +60,24 @@ export function canvasPixelsAround(
   })
 }
 
-const colorIn = ({ pixels }: EnginePixels, at: number): Rgb => {
-  const [r = 0, g = 0, b = 0] = pixels.subarray(at * 4, at * 4 + 3)
+const pixelColorAt = ({ pixels }: EnginePixels, pixelIndex: number): Rgb => {
+  const [r = 0, g = 0, b = 0] = pixels.subarray(pixelIndex * 4, pixelIndex * 4 + 3)
   return { r: r / 255, g: g / 255, b: b / 255 }
 }
 
 export const middleColor = (pixels: EnginePixels): Rgb =>
-  colorIn(pixels, Math.floor(pixels.height / 2) * pixels.width + Math.floor(pixels.width / 2))
+  pixelColorAt(pixels, Math.floor(pixels.height / 2) * pixels.width + Math.floor(pixels.width / 2))
 
 export function canvasColorAt(ed: EditorController, x: number, y: number): Rgb | null {
   const pixel = canvasPixelsAround(ed, x, y, 1)
-  return pixel?.width ? colorIn(pixel, 0) : null
+  return pixel?.width ? pixelColorAt(pixel, 0) : null
 }
 
 /** Compares colours as 8-bit values, because picked colours come from pixels. */
-const same = (a: Rgb, b: Rgb) => byte(a.r) === byte(b.r) && byte(a.g) === byte(b.g) && byte(a.b) === byte(b.b)
+const isSameColor = (a: Rgb, b: Rgb) =>
+  toByte(a.r) === toByte(b.r) && toByte(a.g) === toByte(b.g) && toByte(a.b) === toByte(b.b)
 
-const opaque = (value: unknown): value is Rgb => {
+const isOpaqueColor = (value: unknown): value is Rgb => {
   const color = value as (Rgb & { a?: number }) | null
   return typeof color?.r === 'number' && typeof color.g === 'number' && (color.a ?? 1) >= 1
 }
@@ -85,8 +86,13 @@ const opaque = (value: unknown): value is Rgb => {
  * Whether a variable or a fill style has this colour on the layer `ref`. Variables can have another colour in another
  * mode.
  */
-function gives({ engine }: EditorController, { kind, id }: ColorMatch, color: Rgb, ref?: string): boolean {
-  const isIt = (value: unknown) => opaque(value) && same(value, color)
+function hasColorAt(
+  { engine }: EditorController,
+  { kind, id }: ColorMatch,
+  color: Rgb,
+  ref?: string,
+): boolean {
+  const isIt = (value: unknown) => isOpaqueColor(value) && isSameColor(value, color)
   if (kind === 'variable') return isIt(engine.resolveVariable(id, ref))
   const paints = engine.readNode(id, { fields: ['fillPaints'] })?.fillPaints ?? []
   const [paint, ...more] = paints.filter(({ visible }) => visible !== false)
@@ -103,16 +109,16 @@ export function matchColor(ed: EditorController, color: Rgb, ref?: string): Colo
   const { engine } = ed
   for (const { id, name, resolvedType } of engine.variables(null, { includeRemote: true })) {
     const match = { kind: 'variable', id, name } as const
-    if (resolvedType === 'COLOR' && gives(ed, match, color, ref)) return match
+    if (resolvedType === 'COLOR' && hasColorAt(ed, match, color, ref)) return match
   }
   for (const { id, name } of engine.styles('FILL', { includeRemote: true })) {
     const match = { kind: 'style', id, name } as const
-    if (gives(ed, match, color, ref)) return match
+    if (hasColorAt(ed, match, color, ref)) return match
   }
   return null
 }
 
-const firstSolid = (paints: readonly { type?: string }[]) => {
+const firstSolidIndex = (paints: readonly { type?: string }[]) => {
   const at = paints.findIndex(({ type }) => type === 'SOLID')
   return at < 0 ? paints.length : at
 }
@@ -138,12 +144,12 @@ export function applyPickedColor(ed: EditorController, color: Rgb): void {
   const step = match ? (match.kind === 'style' ? 'Apply style' : 'Apply variable') : 'Pick color'
   ed.batch(step, () => {
     for (const { guid, fillPaints = [] } of engine.readNodes(selection, { fields: ['fillPaints'] })) {
-      const follows = match && gives(ed, match, color, guid)
+      const follows = match && hasColorAt(ed, match, color, guid)
       if (follows && match.kind === 'style') {
         engine.command('APPLY_STYLE', { refs: [guid], style: match.id, target: 'FILL' })
         continue
       }
-      const at = firstSolid(fillPaints)
+      const at = firstSolidIndex(fillPaints)
       const paints = [...fillPaints]
       paints[at] = fillPaints[at] ? { ...fillPaints[at], color: solid.color } : solid
       // Unbind the paint from its previous variable, which would override the picked colour.

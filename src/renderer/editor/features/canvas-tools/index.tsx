@@ -10,7 +10,7 @@ import { type Adjusted, adjustText } from './adjust-text.ts'
 import { applyPickedColor, canvasColorAt } from './eyedropper.ts'
 import { Loupe } from './Loupe.tsx'
 
-const text = (id: string, label: string, what: Adjusted, step: number): EditorCommand => ({
+const adjustTextCommand = (id: string, label: string, what: Adjusted, step: number): EditorCommand => ({
   id: `text.${id}`,
   label,
   enabled: (ed) => chosen(ed).some(({ type }) => isText(type)),
@@ -39,13 +39,13 @@ export const feature: Feature = {
   attach: attachCanvasTools,
   places: { 'canvas.eyedropper': Loupe },
   commands: [
-    text('larger', 'Increase font size', 'size', 1),
-    text('smaller', 'Decrease font size', 'size', -1),
-    text('bolder', 'Increase font weight', 'weight', 1),
-    text('lighter', 'Decrease font weight', 'weight', -1),
-    text('more-line-height', 'Increase line height', 'lineHeight', 1),
-    text('less-line-height', 'Decrease line height', 'lineHeight', -1),
-    text('more-letter-spacing', 'Increase letter spacing', 'letterSpacing', 1),
-    text('less-letter-spacing', 'Decrease letter spacing', 'letterSpacing', -1),
+    adjustTextCommand('larger', 'Increase font size', 'size', 1),
+    adjustTextCommand('smaller', 'Decrease font size', 'size', -1),
+    adjustTextCommand('bolder', 'Increase font weight', 'weight', 1),
+    adjustTextCommand('lighter', 'Decrease font weight', 'weight', -1),
+    adjustTextCommand('more-line-height', 'Increase line height', 'lineHeight', 1),
+    adjustTextCommand('less-line-height', 'Decrease line height', 'lineHeight', -1),
+    adjustTextCommand('more-letter-spacing', 'Increase letter spacing', 'letterSpacing', 1),
+    adjustTextCommand('less-letter-spacing', 'Decrease letter spacing', 'letterSpacing', -1),
   ],
 }

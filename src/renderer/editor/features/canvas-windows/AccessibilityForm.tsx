@@ -56,7 +56,7 @@ export function AccessibilityForm() {
   return (
     <Dialog open title={t('Accessibility settings')} size="medium" onClose={close}>
       <div>
-        <Preference
+        <PreferenceRow
           id="screen-reader"
           of="screenReader"
           label={t('Screen reader')}
@@ -69,7 +69,7 @@ export function AccessibilityForm() {
           onChange={setUnderlineLinks}
         />
         {COMMAND_BY_ID.has('tool.actions') && (
-          <Preference
+          <PreferenceRow
             id="actions-tab-focus"
             of="actionsTabFocus"
             label={t('Actions menu focus')}
@@ -85,20 +85,20 @@ export function AccessibilityForm() {
           checked={contrast}
           onChange={setContrast}
         />
-        <Preference
+        <PreferenceRow
           id="text-input-shortcuts"
           of="textInputShortcutBlocking"
           label={t('Shortcuts in text fields')}
           description={t('Ignore Mirelo-specific shortcuts in text fields')}
         />
-        <Preference
+        <PreferenceRow
           id="rotation-shortcuts"
           of="rotateWithArrows"
           label={t('Rotation shortcuts')}
           description={t(IS_MAC ? 'Use ⌘⌥↑/↓ to rotate layers' : 'Use Ctrl+Alt+↑/↓ to rotate layers')}
         />
         {componentIn('view.multiplayer') && (
-          <Preference
+          <PreferenceRow
             id="spotlight-auto-follow"
             of="spotlightAutoFollow"
             label={t('Follow spotlight automatically')}
@@ -110,7 +110,7 @@ export function AccessibilityForm() {
   )
 }
 
-function Preference({ of, ...row }: Omit<RowProps, 'checked' | 'onChange'> & { of: PreferenceKey }) {
+function PreferenceRow({ of, ...row }: Omit<RowProps, 'checked' | 'onChange'> & { of: PreferenceKey }) {
   const ed = useEditor()
   const checked = useUi((ui) => pref(ui, of))
   return <Row {...row} checked={checked} onChange={(on) => setPreference(ed, of, on)} />

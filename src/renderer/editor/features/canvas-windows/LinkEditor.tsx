@@ -10,28 +10,28 @@ import { namesOf } from '../../links/follow.ts'
 import './canvas-windows.css'
 
 /** The text layers that get the link. While a text is being edited, `range` is the part of it that becomes the link. */
-interface Linked {
+interface LinkTargetText {
   refs: string[]
   range: { from: number; to: number } | null
   /** The text to which `range` refers. Other users may change the text before the link is saved. */
   text: string
 }
 
-const textOf = ({ engine }: EditorController, ref: string): string =>
+const charactersOf = ({ engine }: EditorController, ref: string): string =>
   engine.readNode(ref, { fields: ['textData'] })?.textData?.characters ?? ''
 
-function linkedTexts(ed: EditorController): Linked {
+function findTextsToLink(ed: EditorController): LinkTargetText {
   const edit = ed.engine.textEdit
   if (edit?.active) {
     const [from, to] = [edit.selStart ?? 0, edit.selEnd ?? 0].sort((a, b) => a - b) as [number, number]
-    const range = to > from ? { from, to } : linkAround(ed, edit.ref, from)
-    return { refs: [edit.ref], range, text: textOf(ed, edit.ref) }
+    const range = to > from ? { from, to } : linkRangeAtCaret(ed, edit.ref, from)
+    return { refs: [edit.ref], range, text: charactersOf(ed, edit.ref) }
   }
   return { refs: selectedTexts(ed), range: null, text: '' }
 }
 
 /** Returns the range of the link that contains or touches the caret, or null if there is none. */
-function linkAround({ engine }: EditorController, ref: string, caret: number): Linked['range'] {
+function linkRangeAtCaret({ engine }: EditorController, ref: string, caret: number): LinkTargetText['range'] {
   const node = engine.readNode(ref, { fields: ['textData', 'hyperlink'] })
   const { characters = '', characterStyleIDs = [], styleOverrideTable = [] } = node?.textData ?? {}
   const links = new Map(
@@ -49,7 +49,7 @@ function linkAround({ engine }: EditorController, ref: string, caret: number): L
 }
 
 /** Returns the link that all of these texts have in common, or null if they have none or different ones. */
-function currentLink(ed: EditorController, { refs, range }: Linked) {
+function commonLinkOf(ed: EditorController, { refs, range }: LinkTargetText) {
   const links = refs.map((ref) => {
     const length = ed.engine.readNode(ref, { fields: ['textData'] })?.textData?.characters?.length ?? 0
     const style = ed.engine.textRangeStyle(ref, range ?? { from: 0, to: length })
@@ -62,15 +62,15 @@ function currentLink(ed: EditorController, { refs, range }: Linked) {
 
 export function LinkEditor() {
   const at = useUi((ui) => ui.linkEditor)
-  return at && <Editor at={at} />
+  return at && <LinkEditorPopover at={at} />
 }
 
-function Editor({ at }: { at: Box }) {
+function LinkEditorPopover({ at }: { at: Box }) {
   const t = useT()
   const ed = useEditor()
   // Read the text selection now, because it is lost when the link field gets the focus.
-  const [linked] = useState(() => linkedTexts(ed))
-  const [current] = useState(() => currentLink(ed, linked))
+  const [linked] = useState(() => findTextsToLink(ed))
+  const [current] = useState(() => commonLinkOf(ed, linked))
   /** The last input that wasn't a valid link, and how often that happened. */
   const [unread, setUnread] = useState({ text: '', count: 0 })
   const failed = useRef(false)
@@ -80,7 +80,7 @@ function Editor({ at }: { at: Box }) {
   }
   const write = (fields: Record<string, unknown>, label: string) => {
     const { refs, range, text } = linked
-    const placeOf = placesIn(text, range ? textOf(ed, refs[0]!) : text)
+    const placeOf = placesIn(text, range ? charactersOf(ed, refs[0]!) : text)
     const now = range && { from: placeOf(range.from), to: placeOf(range.to) }
     // The linked words were deleted in the meantime. Without a range, the whole text would become a link.
     if (now && now.from >= now.to) return

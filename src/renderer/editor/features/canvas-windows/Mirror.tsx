@@ -7,35 +7,35 @@ import { pref } from '../../controller/preferences.ts'
 import { layerKind, lookOf } from '../../layers/kinds.ts'
 import './canvas-windows.css'
 
-const MIRROR_MAX = 2000
+const MAX_ITEMS = 2000
 
-interface MirrorItem {
+interface ScreenReaderItem {
   id: string
   name: string
   kind: string
-  children: MirrorItem[]
+  children: ScreenReaderItem[]
 }
 
-function kindOf(tree: LayerTree, id: string): string {
+function layerKindOf(tree: LayerTree, id: string): string {
   const look = lookOf(tree, id)
   return look ? layerKind(look, lookOf(tree, tree.nodes.get(id)?.parent)) : ''
 }
 
 /** Returns the page's top-level layers and their direct children, frontmost first. */
-function mirrorItems(tree: LayerTree): MirrorItem[] {
+function listScreenReaderItems(tree: LayerTree): ScreenReaderItem[] {
   const page = tree.nodes.get(tree.page)
-  const tops = [...(page?.children ?? [])].reverse().slice(0, MIRROR_MAX)
+  const tops = [...(page?.children ?? [])].reverse().slice(0, MAX_ITEMS)
   tree.details.prefetch(tops)
-  let left = MIRROR_MAX
-  const take = (ids: readonly string[], deep: boolean): MirrorItem[] => {
-    const items: MirrorItem[] = []
+  let left = MAX_ITEMS
+  const take = (ids: readonly string[], deep: boolean): ScreenReaderItem[] => {
+    const items: ScreenReaderItem[] = []
     for (const id of ids) {
       if (left === 0) break
       left--
       const { name } = tree.details.of(id)
       const inside = deep ? [...(tree.nodes.get(id)?.children ?? [])].reverse().slice(0, left) : []
       tree.details.prefetch(inside)
-      items.push({ id, name, kind: kindOf(tree, id), children: take(inside, false) })
+      items.push({ id, name, kind: layerKindOf(tree, id), children: take(inside, false) })
     }
     return items
   }
@@ -45,15 +45,15 @@ function mirrorItems(tree: LayerTree): MirrorItem[] {
 /** An invisible list of the canvas's layers, with which users of screen readers can read and select them. */
 export function Mirror() {
   const on = useUi((ui) => pref(ui, 'screenReader'))
-  return on ? <Items /> : null
+  return on ? <LayerTreeItems /> : null
 }
 
-function Items() {
+function LayerTreeItems() {
   const t = useT()
   const ed = useEditor()
   const tree = useLayerTree()
   const { refs } = useEngineSelection(ed.store)
-  const items = useMemo(() => mirrorItems(tree), [tree])
+  const items = useMemo(() => listScreenReaderItems(tree), [tree])
   const selected = new Set(refs)
   const [only, ...others] = refs
   const status =
@@ -61,9 +61,12 @@ function Items() {
       ? t('Nothing selected')
       : others.length > 0
         ? tp(refs.length, '{n} layer selected', '{n} layers selected')
-        : t('{name}, {kind}, selected', { name: tree.details.of(only).name, kind: t(kindOf(tree, only)) })
+        : t('{name}, {kind}, selected', {
+            name: tree.details.of(only).name,
+            kind: t(layerKindOf(tree, only)),
+          })
 
-  const item = ({ id, name, kind, children }: MirrorItem, level: number) => (
+  const item = ({ id, name, kind, children }: ScreenReaderItem, level: number) => (
     <li
       key={id}
       role="treeitem"

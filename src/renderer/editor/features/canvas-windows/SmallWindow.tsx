@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react'
 import { FloatingPanel } from '../../../design/index.ts'
 import './canvas-windows.css'
 
-interface SmallWindowProps {
+interface SettingsWindowProps {
   title: string
   width: number
   onClose: () => void
@@ -13,7 +13,7 @@ interface SmallWindowProps {
  * A floating window for a few settings. It opens in the middle of the app window, a third of the way down, and stays
  * there when the app window is resized.
  */
-export function SmallWindow({ title, width, onClose, children }: SmallWindowProps) {
+export function SmallWindow({ title, width, onClose, children }: SettingsWindowProps) {
   const [anchor] = useState(() => new DOMRect(window.innerWidth / 2 - width / 2, window.innerHeight / 3))
   return (
     <FloatingPanel

@@ -17,7 +17,7 @@ import { keepNextKeys } from './next-keys.ts'
 import { pastePayload } from './payload.ts'
 import { readArtwork, readSystemClipboard, readUnseen } from './system.ts'
 
-interface Copied {
+interface CopiedSelection {
   formats: ClipboardFormats
   /** The copied layers as an encoded message. Missing if paints or effects were copied instead. */
   layers?: Uint8Array
@@ -27,7 +27,7 @@ interface Copied {
  * Encodes the selection for the clipboard. Returns null if there is nothing to copy, or if the file's owner doesn't
  * allow copying.
  */
-function copied(ed: EditorController, cut = false): Copied | null {
+function encodeSelection(ed: EditorController, cut = false): CopiedSelection | null {
   if (!exportAllowed(ed)) return null
   const rows = rowsClipboardFormats(ed)
   if (rows) return { formats: rows }
@@ -40,34 +40,34 @@ function copied(ed: EditorController, cut = false): Copied | null {
 }
 
 export const copyFormats = (ed: EditorController, cut = false): ClipboardFormats | null =>
-  copied(ed, cut)?.formats ?? null
+  encodeSelection(ed, cut)?.formats ?? null
 
 /**
  * Clipboard type for a random id, by which the page recognises its own last copy. Reading the copied layers back from
  * the system's clipboard can take a second.
  */
-const MARK_TYPE = 'application/x-mirelo-copy'
+const COPY_ID_TYPE = 'application/x-mirelo-copy'
 
 /**
  * Larger copies, in characters, are written to the system's clipboard only once. Each time takes the page and the
  * browser half a second.
  */
-const MOST_TWICE = 2 ** 20
+const MAX_DUPLICATED_LENGTH = 2 ** 20
 
 /**
  * Returns what to write to the system's clipboard. Large copies are written only as HTML, which contains the same
  * layers as the application's own type.
  */
-function toldOf(formats: ClipboardFormats): ClipboardFormats {
+function withoutDuplicateLayers(formats: ClipboardFormats): ClipboardFormats {
   const { [CLIPBOARD_TYPE]: own = '', ...others } = formats
-  return own.length > MOST_TWICE && others['text/html']?.includes(own) ? others : formats
+  return own.length > MAX_DUPLICATED_LENGTH && others['text/html']?.includes(own) ? others : formats
 }
 
 /**
  * Whether a clipboard event isn't meant for layers, but for a text field, for something over the canvas, or for text
  * that is selected on the page.
  */
-const isPages = (ed: EditorController, { target }: Event) =>
+const isNotForLayers = (ed: EditorController, { target }: Event) =>
   isEditable(target) ||
   isOffCanvas(ed, target) ||
   (getSelection()?.isCollapsed === false && !!String(getSelection()))
@@ -79,7 +79,7 @@ export function attachClipboard(ed: EditorController): () => void {
     document.addEventListener(
       type,
       (event) => {
-        if (!ed.engine.destroyed && !event.defaultPrevented && !isPages(ed, event))
+        if (!ed.engine.destroyed && !event.defaultPrevented && !isNotForLayers(ed, event))
           run(event as ClipboardEvent)
       },
       { signal: end.signal },
@@ -88,13 +88,13 @@ export function attachClipboard(ed: EditorController): () => void {
     const data = event.clipboardData
     if (!data || ed.selection.length === 0) return
     event.preventDefault()
-    const copy = copied(ed, cut)
+    const copy = encodeSelection(ed, cut)
     if (!copy) return
     const { formats, layers } = copy
     const clipboard = clipboardOf(ed)
     const mark = crypto.randomUUID()
-    for (const [type, text] of Object.entries(toldOf(formats))) data.setData(type, text)
-    data.setData(MARK_TYPE, mark)
+    for (const [type, text] of Object.entries(withoutDuplicateLayers(formats))) data.setData(type, text)
+    data.setData(COPY_ID_TYPE, mark)
     clipboard.lastCopy = formats
     clipboard.lastLayers = layers ? { mark, layers } : null
     // Delete exactly the layers that were copied, even if single points of a path are selected.
@@ -116,13 +116,14 @@ export function attachClipboard(ed: EditorController): () => void {
       return pasteFromSystem(ed, mode)
     }
     const { lastLayers } = clipboard
-    const isLast = !!lastLayers && data.getData(MARK_TYPE) === lastLayers.mark
+    const isLast = !!lastLayers && data.getData(COPY_ID_TYPE) === lastLayers.mark
     const payload: ClipboardPayload | null = isLast
       ? { kind: 'layers', message: lastLayers.layers }
-      : (readClipboard((type) => data.getData(type)) ?? (data.types.length === 0 ? lastPayload(ed) : null))
+      : (readClipboard((type) => data.getData(type)) ??
+        (data.types.length === 0 ? lastCopiedPayload(ed) : null))
     if (payload) {
       event.preventDefault()
-      return inTurn(ed, () => pastePayload(ed, payload, mode))
+      return queuePaste(ed, () => pastePayload(ed, payload, mode))
     }
     const foreign = foreignOf((type) => data.getData(type), [...data.files])
     const mayHoldMore = seesMore && !foreign.svg && !foreign.table
@@ -130,7 +131,7 @@ export function attachClipboard(ed: EditorController): () => void {
     if (isEmpty(foreign) && !mayHoldMore) return void tellNothing()
     const unseen = foreign.svg || foreign.table ? null : readUnseen()
     const from = aimOf(ed)
-    inTurn(ed, async () => pasteForeign(ed, { ...foreign, ...(await unseen) }, mode, from))
+    queuePaste(ed, async () => pasteForeign(ed, { ...foreign, ...(await unseen) }, mode, from))
   })
   // On Linux, pressing the mouse wheel pastes the text that was last selected in any program. Allow this only in text
   // fields. If another button is still pressed, the wheel's release arrives as a `pointermove`.
@@ -146,14 +147,14 @@ export function attachClipboard(ed: EditorController): () => void {
   return () => end.abort()
 }
 
-function inTurn(ed: EditorController, paste: () => Promise<unknown>): void {
+function queuePaste(ed: EditorController, paste: () => Promise<unknown>): void {
   const clipboard = clipboardOf(ed)
   const run = () => (ed.engine.destroyed ? undefined : paste())
   clipboard.lastPaste = ed.arriving(clipboard.lastPaste.then(run).catch(reportError))
   keepNextKeys(ed, clipboard.lastPaste)
 }
 
-function lastPayload(ed: EditorController): ClipboardPayload | null {
+function lastCopiedPayload(ed: EditorController): ClipboardPayload | null {
   const { lastCopy } = clipboardOf(ed)
   return lastCopy && readClipboard((type) => lastCopy[type])
 }
@@ -162,7 +163,7 @@ function lastPayload(ed: EditorController): ClipboardPayload | null {
  * Triggers the browser's own clipboard event on the canvas. A text field that was used before may still contain the
  * caret and would receive the event instead, so the caret is removed first.
  */
-function raise(ed: EditorController, type: 'copy' | 'cut' | 'paste'): boolean {
+function triggerClipboardEvent(ed: EditorController, type: 'copy' | 'cut' | 'paste'): boolean {
   ed.focusCanvas()
   const caret = getSelection()
   if (caret?.isCollapsed && !isEditable(document.activeElement)) caret.removeAllRanges()
@@ -175,7 +176,7 @@ function raise(ed: EditorController, type: 'copy' | 'cut' | 'paste'): boolean {
  */
 export function copyFromMenu(ed: EditorController, cut: boolean): void {
   if (!mayExport(ed)) return
-  if (raise(ed, cut ? 'cut' : 'copy')) return
+  if (triggerClipboardEvent(ed, cut ? 'cut' : 'copy')) return
   const formats = copyFormats(ed, cut)
   if (!formats) return
   const clipboard = clipboardOf(ed)
@@ -198,7 +199,7 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
 export function pasteFromMenu(ed: EditorController, mode: PasteMode | null = null): void {
   const clipboard = clipboardOf(ed)
   clipboard.pendingPaste = mode
-  const raised = raise(ed, 'paste')
+  const raised = triggerClipboardEvent(ed, 'paste')
   // If something other than the canvas received the event, `mode` is still pending. It must not affect the next paste.
   clipboard.pendingPaste = null
   if (raised) return
@@ -208,14 +209,14 @@ export function pasteFromMenu(ed: EditorController, mode: PasteMode | null = nul
 function pasteFromSystem(ed: EditorController, mode: PasteMode | null): void {
   const reading = readSystemClipboard()
   const from = aimOf(ed)
-  inTurn(ed, async () => {
+  queuePaste(ed, async () => {
     const system = await reading
     // Prefer the system's clipboard: it is newer than what was last copied in this editor.
     const payload = system && readClipboard((type) => system.texts[type])
     if (payload) return pastePayload(ed, payload, mode)
     const foreign = foreignOf((type) => system?.texts[type], system?.files ?? [])
     const artwork = foreign.svg || foreign.table ? null : await readArtwork()
-    const last = system || artwork ? null : lastPayload(ed)
+    const last = system || artwork ? null : lastCopiedPayload(ed)
     if (last) await pastePayload(ed, last, mode)
     else await pasteForeign(ed, { ...foreign, layerSize: system?.layerSize, ...artwork }, mode, from)
   })

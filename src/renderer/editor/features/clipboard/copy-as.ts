@@ -11,12 +11,12 @@ import { maySeeAll, PICTURE_AS_COPIED } from './system.ts'
 /** Copies the selection in formats that other programs can paste: as an image, as SVG or as text. */
 
 /** Rendered at double size, to be sharp on high-resolution screens. */
-const PNG: Setting = {
+const PNG_SETTING: Setting = {
   imageType: 'PNG',
   constraint: { type: 'CONTENT_SCALE', value: 2 },
   contentsOnly: true,
 }
-const SVG: Setting = {
+const SVG_SETTING: Setting = {
   imageType: 'SVG',
   constraint: { type: 'CONTENT_SCALE', value: 1 },
   contentsOnly: true,
@@ -24,7 +24,7 @@ const SVG: Setting = {
 }
 
 /** Exports the selection as an image. Returns null if there is nothing to draw or rendering fails. */
-async function rendered(ed: EditorController, setting: Setting) {
+async function renderSelection(ed: EditorController, setting: Setting) {
   const file = await renderExport(ed, [...ed.selection], setting)
   return file.bytes ? { bytes: file.bytes as Uint8Array<ArrayBuffer>, lacking: file.lacking } : null
 }
@@ -33,7 +33,7 @@ export const mayCopy = (ed: EditorController) => ed.selection.length > 0 && mayE
 
 export async function copyAsPng(ed: EditorController): Promise<void> {
   if (!mayCopy(ed)) return
-  const file = await rendered(ed, PNG)
+  const file = await renderSelection(ed, PNG_SETTING)
   const failed = () =>
     showToast({
       kind: 'error',
@@ -46,24 +46,24 @@ export async function copyAsPng(ed: EditorController): Promise<void> {
     if (!tellLacking(lacking)) showToast({ message: t('Copied as PNG') })
   }
   try {
-    await writePng(bytes)
+    await writePngToClipboard(bytes)
     copied()
   } catch (error) {
-    if (!isRefusal(error)) return void failed()
+    if (!isPermissionError(error)) return void failed()
     // Browsers allow writing to the clipboard only shortly after a click or key press, and rendering a large image
     // takes longer. Offer a button instead.
     const onAction = () =>
-      void writePng(bytes).then(copied, () =>
+      void writePngToClipboard(bytes).then(copied, () =>
         showToast({ kind: 'error', message: t("Couldn't copy as PNG") }),
       )
     showToast({ message: t('Export completed'), action: { label: t('Copy to clipboard'), onAction } })
   }
 }
 
-const isRefusal = (error: unknown) =>
+const isPermissionError = (error: unknown) =>
   error instanceof DOMException && ['NotAllowedError', 'SecurityError'].includes(error.name)
 
-async function writePng(bytes: Uint8Array<ArrayBuffer>): Promise<void> {
+async function writePngToClipboard(bytes: Uint8Array<ArrayBuffer>): Promise<void> {
   const write = (...types: string[]) => {
     const blobs = types.map((type) => [type, new Blob([bytes], { type })])
     return navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))])
@@ -72,16 +72,17 @@ async function writePng(bytes: Uint8Array<ArrayBuffer>): Promise<void> {
   try {
     await write('image/png', PICTURE_AS_COPIED)
   } catch (error) {
-    if (isRefusal(error)) throw error
+    if (isPermissionError(error)) throw error
     await write('image/png')
   }
 }
 
 export async function copyAsSvg(ed: EditorController): Promise<void> {
   if (!mayCopy(ed)) return
-  const file = await rendered(ed, SVG)
-  const written = file !== null && (await writeText(new TextDecoder().decode(file.bytes)))
-  if (!written || !tellLacking(file.lacking)) tell(written, t('Copied as SVG'), t("Couldn't copy as SVG"))
+  const file = await renderSelection(ed, SVG_SETTING)
+  const written = file !== null && (await writeTextToClipboard(new TextDecoder().decode(file.bytes)))
+  if (!written || !tellLacking(file.lacking))
+    showResult(written, t('Copied as SVG'), t("Couldn't copy as SVG"))
 }
 
 export async function copyAsText(ed: EditorController): Promise<void> {
@@ -90,11 +91,11 @@ export async function copyAsText(ed: EditorController): Promise<void> {
   if (words) await copyText(words)
 }
 
-const writeText = (text: string): Promise<boolean> =>
+const writeTextToClipboard = (text: string): Promise<boolean> =>
   navigator.clipboard.writeText(text).then(
     () => true,
     () => false,
   )
 
-const tell = (done: boolean, success: string, failure: string) =>
+const showResult = (done: boolean, success: string, failure: string) =>
   showToast(done ? { message: success } : { kind: 'error', message: failure })

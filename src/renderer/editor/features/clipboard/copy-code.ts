@@ -21,7 +21,7 @@ const LANGUAGES: Readonly<Record<CodeFormat, CodeLanguage>> = {
 }
 
 /** After this time, in ms, a message shows that copying is still in progress. */
-const SILENT_MS = 400
+const PROGRESS_DELAY_MS = 400
 
 /**
  * Returns the code of layers, one after the other. The format `css-all` also includes the visible layers inside them,
@@ -32,7 +32,7 @@ export async function codeOf(
   layers: readonly string[],
   format: CodeFormat,
   units: UnitSettings = DEFAULT_UNITS,
-  stopped = () => false,
+  isStopped = () => false,
 ): Promise<string> {
   const doc = new ViewerDoc(engine)
   const all = format === 'css-all'
@@ -42,10 +42,10 @@ export async function codeOf(
   const left = [...layers].reverse()
   for (let layer = left.pop(); layer !== undefined; layer = left.pop()) {
     await pause()
-    if (stopped()) return ''
+    if (isStopped()) return ''
     const input = doc.inspect(layer)
     const own = input && sectionsText(codeSections(input, LANGUAGES[format], units))
-    const text = all && input && own ? `${among(doc, input, own, units)}${own}` : own
+    const text = all && input && own ? `${cssForNesting(doc, input, own, units)}${own}` : own
     // A layer's name may contain the characters that end a CSS comment.
     if (input && text)
       found.push(all ? `/* ${(input.node.name ?? '').replaceAll('*/', '* /')} */\n${text}` : text)
@@ -58,14 +58,14 @@ export async function codeOf(
 }
 
 /** Returns the CSS properties that a layer only needs if its parent or its children are copied along with it. */
-function among(doc: ViewerDoc, { node }: InspectInput, own: string, units: UnitSettings): string {
+function cssForNesting(doc: ViewerDoc, { node }: InspectInput, ownCode: string, units: UnitSettings): string {
   const lines: string[] = []
   // `position: relative` is needed in two cases. Absolutely positioned children, and a pseudo-element that draws the
   // border, are positioned relative to this layer. And browsers draw absolutely positioned elements over all others,
   // even over those that should be in front.
   const id = String(node.guid)
-  const isHeld = doc.holdsPlaced(id) || own.includes('\n  position: absolute;') || doc.liesOnPlaced(id)
-  if (isHeld && !/^position: absolute;/m.test(own)) lines.push('position: relative;')
+  const isHeld = doc.holdsPlaced(id) || ownCode.includes('\n  position: absolute;') || doc.liesOnPlaced(id)
+  if (isHeld && !/^position: absolute;/m.test(ownCode)) lines.push('position: relative;')
   // The canvas rounds the width of such a text up to whole pixels. Without this minimum, each text in a row would shift
   // the next one slightly.
   if (node.type === 'TEXT' && node.textAutoResize === 'WIDTH_AND_HEIGHT' && node.size)
@@ -79,7 +79,7 @@ export async function copyAsCode(ed: EditorController, format: CodeFormat): Prom
   const toast = showToast({
     message: t('Copying code…'),
     spinner: true,
-    delay: SILENT_MS,
+    delay: PROGRESS_DELAY_MS,
     duration: 0,
     action: { label: t('Cancel'), onAction: () => (stopped = true) },
   })

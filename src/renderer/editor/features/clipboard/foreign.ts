@@ -46,26 +46,26 @@ export interface Foreign {
   text: string | null
 }
 
-/** Collects what can be pasted from the clipboard. `flavour` returns the clipboard's text of a MIME type. */
-export function foreignOf(flavour: (type: string) => string | undefined, files: readonly File[]): Foreign {
-  const svg = svgInTransfer(flavour)
-  const html = svg ? undefined : flavour('text/html')
+/** Collects what can be pasted from the clipboard. `textOfType` returns the clipboard's text of a MIME type. */
+export function foreignOf(textOfType: (type: string) => string | undefined, files: readonly File[]): Foreign {
+  const svg = findSvg(textOfType)
+  const html = svg ? undefined : textOfType('text/html')
   return {
     svg,
     table: html && isSpreadsheetHtml(html) ? html : null,
     files: files.filter((file) => /^(image|video)\//.test(file.type) || isSvgFile(file)),
-    text: svg ? null : pastableText(flavour('text/plain')),
+    text: svg ? null : cleanPastedText(textOfType('text/plain')),
   }
 }
 
 export const isEmpty = ({ svg, table, files, text }: Foreign): boolean =>
   !svg && !table && !text && files.length === 0
 
-const svgInTransfer = (flavour: (type: string) => string | undefined): string | null =>
-  [flavour(SVG_TYPE), flavour('text/plain')].find((text) => text && isSvgText(text)) ?? null
+const findSvg = (textOfType: (type: string) => string | undefined): string | null =>
+  [textOfType(SVG_TYPE), textOfType('text/plain')].find((text) => text && isSvgText(text)) ?? null
 
 /** Removes control characters and trailing line breaks from a text. Returns null if nothing readable is left. */
-function pastableText(text: string | null | undefined): string | null {
+function cleanPastedText(text: string | null | undefined): string | null {
   const clean = text && plainText(text).replace(/\n+$/, '')
   return clean?.trim() ? clean : null
 }
@@ -74,13 +74,13 @@ function pastableText(text: string | null | undefined): string | null {
  * The page, selection and middle of the view at the time of pasting. The user may click elsewhere while the clipboard
  * is being read.
  */
-interface Aim {
+interface PasteTarget {
   page: string
   selection: readonly string[]
   middle: Point
 }
 
-export const aimOf = (ed: EditorController): Aim => ({
+export const aimOf = (ed: EditorController): PasteTarget => ({
   page: ed.store.page,
   selection: ed.selection,
   middle: ed.engine.viewCenter(),
@@ -91,7 +91,7 @@ export async function pasteForeign(
   ed: EditorController,
   foreign: Foreign,
   mode: PasteMode | null,
-  from: Aim,
+  from: PasteTarget,
 ): Promise<void> {
   const { table, files, text, layerSize } = foreign
   if (table && (await ed.whenFieldLeft()) && pasteSpreadsheet(ed, table, mode)) return
@@ -111,7 +111,7 @@ export async function pasteForeign(
 export const tellNothing = () => showToast({ message: t('Nothing on the clipboard can be pasted here') })
 
 /** Returns the top left corner with which a layer of this size is in the middle of the view. */
-function centred(ed: EditorController, size = { x: 0, y: 0 }) {
+function centredPosition(ed: EditorController, size = { x: 0, y: 0 }) {
   const centre = ed.engine.viewCenter()
   return { x: centre.x - size.x / 2, y: centre.y - size.y / 2 }
 }
@@ -120,11 +120,11 @@ function pasteSvg(
   ed: EditorController,
   { message, skipped }: SvgImport,
   mode: PasteMode | null,
-  from: Aim,
+  from: PasteTarget,
 ): boolean {
   if (!message) return false
-  const placed = drawingAt(message, centred(ed, message.nodeChanges[0].size))
-  const count = mode ? pasteInto(ed, messageToKiwi(placed), mode) : landFiles(ed, [placed], [], from)
+  const placed = drawingAt(message, centredPosition(ed, message.nodeChanges[0].size))
+  const count = mode ? pasteInto(ed, messageToKiwi(placed), mode) : placePastedFiles(ed, [placed], [], from)
   if (count > 0) tellLeftOut(skipped)
   ed.focusCanvas()
   return true
@@ -135,7 +135,7 @@ function pasteSpreadsheet(ed: EditorController, html: string, mode: PasteMode | 
   if (!table) return false
   const { rows, cut } = table
   // The table's size is only known after layout, so its top left corner goes to the middle of the view.
-  if (pasteInto(ed, messageToKiwi(spreadsheetToMessage(rows, centred(ed))), mode) > 0 && cut) {
+  if (pasteInto(ed, messageToKiwi(spreadsheetToMessage(rows, centredPosition(ed))), mode) > 0 && cut) {
     const size = { rows: rows.length, columns: rows[0].length }
     showToast({ message: t('The table is too large. Its first {rows} × {columns} cells were pasted.', size) })
   }
@@ -145,7 +145,7 @@ function pasteSpreadsheet(ed: EditorController, html: string, mode: PasteMode | 
 function pasteText(ed: EditorController, text: string, mode: PasteMode | null): void {
   if (refusesLength(text)) return
   const size = textToMessage(text).nodeChanges?.[0]?.size
-  const message = textToMessage(text, centred(ed, size))
+  const message = textToMessage(text, centredPosition(ed, size))
   // Without a fill, the text gets the engine's default colour for new texts.
   for (const change of message.nodeChanges ?? []) delete change.fillPaints
   pasteInto(ed, message, mode)
@@ -155,7 +155,7 @@ async function pasteFiles(
   ed: EditorController,
   files: readonly File[],
   mode: PasteMode | null,
-  from: Aim,
+  from: PasteTarget,
   layerSize: Foreign['layerSize'],
 ): Promise<void> {
   const { drawings, images, failed, isOpen } = await whileAdding(files, async () => {
@@ -170,17 +170,17 @@ async function pasteFiles(
   if (layerSize && images[0]) images[0].layerSize = layerSize
   const isPicture = images.length === 1 && drawings.length === 0
   if (mode) pasteInto(ed, messageToKiwi(filesInRow(drawings, images, { x: 0, y: 0 })), mode, isPicture)
-  else landFiles(ed, drawings, images, from)
+  else placePastedFiles(ed, drawings, images, from)
   // Keep the focus in the agents' chat, because the user may be writing about these files.
   if (!inChat(document.activeElement)) ed.focusCanvas()
 }
 
 /** Adds files where the user pasted them, even if the page, the selection or the view has changed since. */
-function landFiles(
+function placePastedFiles(
   ed: EditorController,
   drawings: readonly EngineMessage[],
   images: readonly ImportedImage[],
-  { page, selection, middle }: Aim,
+  { page, selection, middle }: PasteTarget,
 ): number {
   const now = ed.selection
   const isElsewhere = page !== ed.store.page
@@ -188,7 +188,7 @@ function landFiles(
   const [photo] = images
   const isOne = drawings.length + images.length === 1 && more.length === 0
   if (isOne && photo && chosen && !isElsewhere && fillPicture(ed, [chosen], photo)) return 1
-  if (!isElsewhere && now.join() === selection.join() && samePoint(middle, ed.engine.viewCenter()))
+  if (!isElsewhere && now.join() === selection.join() && isSamePoint(middle, ed.engine.viewCenter()))
     return placeFiles(ed, drawings, images)
   let count: number
   const around = isElsewhere ? [] : selection.filter((ref) => ed.store.readNode(ref))
@@ -205,4 +205,4 @@ function landFiles(
   return count
 }
 
-const samePoint = (a: Point, b: Point) => a.x === b.x && a.y === b.y
+const isSamePoint = (a: Point, b: Point) => a.x === b.x && a.y === b.y

@@ -10,7 +10,7 @@ import { type CodeFormat, copyAsCode } from './copy-code.ts'
  * Creates the command "Copy" or "Cut". Its shortcut is left to the browser (`native`), which triggers a clipboard
  * event. Menus call `run`.
  */
-const copy = (id: string, label: string, cut: boolean): EditorCommand => ({
+const copyCommand = (id: string, label: string, cut: boolean): EditorCommand => ({
   id,
   label,
   native: true,
@@ -18,7 +18,7 @@ const copy = (id: string, label: string, cut: boolean): EditorCommand => ({
   run: (ed) => copyFromMenu(ed, cut),
 })
 
-const copyCode = (format: CodeFormat, label: string): EditorCommand => ({
+const copyCodeCommand = (format: CodeFormat, label: string): EditorCommand => ({
   id: `edit.copy-as-${format}`,
   label,
   enabled: some,
@@ -28,15 +28,15 @@ const copyCode = (format: CodeFormat, label: string): EditorCommand => ({
 export const feature: Feature = {
   attach: attachClipboard,
   commands: [
-    copy('edit.cut', 'Cut', true),
-    copy('edit.copy', 'Copy', false),
+    copyCommand('edit.cut', 'Cut', true),
+    copyCommand('edit.copy', 'Copy', false),
     { id: 'edit.copy-as-text', label: 'Copy as text', enabled: some, run: (ed) => void copyAsText(ed) },
     { id: 'edit.copy-as-svg', label: 'Copy as SVG', enabled: some, run: (ed) => void copyAsSvg(ed) },
     { id: 'edit.copy-as-png', label: 'Copy as PNG', enabled: some, run: (ed) => void copyAsPng(ed) },
-    copyCode('css', 'Copy as CSS'),
-    copyCode('css-all', 'Copy as CSS (all layers)'),
-    copyCode('ios', 'Copy as iOS code'),
-    copyCode('android', 'Copy as Android code'),
+    copyCodeCommand('css', 'Copy as CSS'),
+    copyCodeCommand('css-all', 'Copy as CSS (all layers)'),
+    copyCodeCommand('ios', 'Copy as iOS code'),
+    copyCodeCommand('android', 'Copy as Android code'),
     { id: 'edit.paste', label: 'Paste', native: true, run: (ed) => pasteFromMenu(ed) },
     {
       id: 'edit.paste-here',

@@ -8,12 +8,12 @@ import { isEditable, isOffCanvas } from '../../input/targets.ts'
  * Keys that are pressed within this time after pasting are meant for the pasted layers. Later, users have noticed that
  * nothing was pasted yet, and mean the layers that are still selected.
  */
-const AT_ONCE_MS = 1000
+const HOLD_KEYS_MS = 1000
 /**
  * After this time, held keys are discarded and the keyboard works normally again. Reading from a network drive can take
  * minutes or never end.
  */
-const MOST_WAIT_MS = 10_000
+const MAX_HOLD_MS = 10_000
 
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']
 
@@ -27,13 +27,13 @@ const LAYER_KEYS = /^(?:Arrow\w+|Enter|Tab|Digit\d|Numpad\d)$/
  * Whether a key would change the selected layers. Undo and redo don't count, because they wait for a running paste by
  * themselves.
  */
-const isForLayers = (event: KeyboardEvent): boolean => {
+const changesLayers = (event: KeyboardEvent): boolean => {
   const { id, native } = commandForKey(event) ?? {}
   if (!id) return LAYER_KEYS.test(event.code)
   return !native && !/^edit\.(undo|redo)$/.test(id) && /^(edit|object|arrange|vector|text)\./.test(id)
 }
 
-let listening = new AbortController()
+let heldKeyListeners = new AbortController()
 
 /**
  * Holds back keys that the user presses right after pasting, until the pasted layers are there. Otherwise "Delete", for
@@ -42,19 +42,19 @@ let listening = new AbortController()
 export function keepNextKeys(ed: EditorController, paste: Promise<unknown>): void {
   const { engine } = ed
   const before = engine.undoAt()
-  const until = performance.now() + AT_ONCE_MS
+  const until = performance.now() + HOLD_KEYS_MS
   let kept: KeyboardEvent[] = []
   // From now on, keys are held for this paste, not for the previous one.
-  listening.abort()
+  heldKeyListeners.abort()
   const listens = new AbortController()
-  listening = listens
+  heldKeyListeners = listens
   const isMeant = (event: KeyboardEvent): boolean => {
     if (!event.isTrusted || isEditable(event.target) || isOffCanvas(ed, event.target)) return false
     // If a key was already down before the paste, its release is handled immediately.
     if (event.type === 'keyup')
       return kept.some(({ type, code }) => type === 'keydown' && code === event.code)
     if (kept.length > 0) return !commandForKey(event)?.native && !MODIFIERS.includes(event.key)
-    return event.timeStamp < until && isForLayers(event)
+    return event.timeStamp < until && changesLayers(event)
   }
   const keep = (event: KeyboardEvent) => {
     if (!isMeant(event)) return
@@ -68,7 +68,7 @@ export function keepNextKeys(ed: EditorController, paste: Promise<unknown>): voi
   window.addEventListener('keydown', keep, { capture: true, signal: listens.signal })
   window.addEventListener('keyup', keep, { capture: true, signal: listens.signal })
   window.addEventListener('pointerdown', forget, { capture: true })
-  const late = setTimeout(forget, MOST_WAIT_MS)
+  const late = setTimeout(forget, MAX_HOLD_MS)
   const play = async () => {
     // If nothing was pasted, discard the keys: they weren't meant for the layers that are still selected.
     if (engine.destroyed || engine.undoAt() === before) forget()

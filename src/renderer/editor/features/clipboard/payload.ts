@@ -16,7 +16,7 @@ import { rowsOfMessage } from '../design-panel/rows-message.ts'
 import { afterVuzirPaste } from '../vuzir-images/bring.ts'
 
 /** Copied paints and effects are small. A copy of this size or more, in bytes, must contain layers. */
-const MOST_ROW_BYTES = 2 ** 20
+const MAX_PROPERTIES_BYTES = 2 ** 20
 
 /**
  * Returns copied layers as an encoded message in the current format. Copies from other versions and programs are
@@ -57,7 +57,7 @@ export async function pastePayload(
   // Copied properties have a paste command of their own. They must not be pasted as layers.
   if (!bytes || holdsProperties(bytes) || !(await ed.whenFieldLeft())) return false
   const { report } = from
-  const rows = bytes.length < MOST_ROW_BYTES ? rowsOfMessage(decodeMessage(bytes)) : null
+  const rows = bytes.length < MAX_PROPERTIES_BYTES ? rowsOfMessage(decodeMessage(bytes)) : null
   if (rows) {
     if (pasteRows(ed, rows) && report) void afterVuzirPaste(ed, { ...report, detached: 0 }).catch(reportError)
     return true

@@ -26,7 +26,7 @@ export interface Artwork {
  * Reads HTML without sanitising it, which would remove the copied layers that it contains. The HTML is never inserted
  * into the page.
  */
-const WHOLE = { unsanitized: ['text/html'] }
+const UNSANITIZED_HTML = { unsanitized: ['text/html'] }
 
 /**
  * Whether the page may read and write all clipboard formats without asking. Otherwise the browser would show a
@@ -39,19 +39,19 @@ export const maySeeAll = (): Promise<boolean> =>
   )
 
 /** Returns what is on the clipboard, or an empty list if access is refused or the page isn't focused. */
-async function items(): Promise<ClipboardItem[]> {
+async function readClipboardItems(): Promise<ClipboardItem[]> {
   try {
-    const read = navigator.clipboard.read as (options?: typeof WHOLE) => Promise<ClipboardItem[]>
-    return await read.call(navigator.clipboard, WHOLE)
+    const read = navigator.clipboard.read as (options?: typeof UNSANITIZED_HTML) => Promise<ClipboardItem[]>
+    return await read.call(navigator.clipboard, UNSANITIZED_HTML)
   } catch {
     return []
   }
 }
 
 /** Returns the clipboard's data in the first of these MIME types that can be read. */
-async function flavour(from: readonly ClipboardItem[], ...types: string[]): Promise<Blob | null> {
+async function readFirstType(items: readonly ClipboardItem[], ...types: string[]): Promise<Blob | null> {
   for (const type of types) {
-    const item = from.find((each) => each.types.includes(type))
+    const item = items.find((each) => each.types.includes(type))
     const blob = await item?.getType(type).catch(() => null)
     if (blob) return blob
   }
@@ -60,12 +60,12 @@ async function flavour(from: readonly ClipboardItem[], ...types: string[]): Prom
 
 /** Returns the clipboard's texts and image, or null if it is empty or can't be read. */
 export async function readSystemClipboard(): Promise<SystemClipboard | null> {
-  const all = await items()
+  const all = await readClipboardItems()
   if (!all.some(({ types }) => types.length > 0)) return null
   const texts: Record<string, string> = {}
   for (const type of ['text/html', 'text/plain', SVG_TYPE])
-    texts[type] = (await (await flavour(all, type))?.text()) ?? ''
-  return { texts, ...(await pictureIn(all, PICTURE_AS_COPIED, 'image/png')) }
+    texts[type] = (await (await readFirstType(all, type))?.text()) ?? ''
+  return { texts, ...(await readImage(all, PICTURE_AS_COPIED, 'image/png')) }
 }
 
 /**
@@ -74,8 +74,8 @@ export async function readSystemClipboard(): Promise<SystemClipboard | null> {
  */
 export const PICTURE_AS_COPIED = 'web image/png'
 
-async function pictureIn(from: readonly ClipboardItem[], ...types: string[]): Promise<CopiedPicture | null> {
-  const png = await flavour(from, ...types)
+async function readImage(items: readonly ClipboardItem[], ...types: string[]): Promise<CopiedPicture | null> {
+  const png = await readFirstType(items, ...types)
   if (!png) return null
   const head = new Uint8Array(await png.slice(0, 1024).arrayBuffer())
   return { files: [new File([png], 'image.png', { type: 'image/png' })], layerSize: pngLayerSize(head) }
@@ -87,9 +87,9 @@ async function pictureIn(from: readonly ClipboardItem[], ...types: string[]): Pr
  */
 export async function readUnseen(): Promise<Artwork | CopiedPicture | null> {
   if (!window.quorix && !(await maySeeAll())) return null
-  const all = await items()
-  const svg = await (await flavour(all, SVG_TYPE))?.text()
-  return svg ? { svg } : ((await pictureIn(all, PICTURE_AS_COPIED)) ?? readArtwork())
+  const all = await readClipboardItems()
+  const svg = await (await readFirstType(all, SVG_TYPE))?.text()
+  return svg ? { svg } : ((await readImage(all, PICTURE_AS_COPIED)) ?? readArtwork())
 }
 
 /** Returns a copied vector drawing in formats that only the desktop app's main process can read. */

@@ -74,7 +74,7 @@ export function AttachmentViewer({ images, list, at: first, onClose }: Attachmen
           if (event.target === event.currentTarget) onClose()
         }}
       >
-        <Media key={file.sha1} images={images} file={file} onClose={onClose} />
+        <AttachmentMedia key={file.sha1} images={images} file={file} onClose={onClose} />
         {list.length > 1 && (
           <>
             <IconButton
@@ -103,7 +103,7 @@ export function AttachmentViewer({ images, list, at: first, onClose }: Attachmen
   )
 }
 
-function Media({
+function AttachmentMedia({
   images,
   file,
   onClose,

@@ -25,26 +25,26 @@ import type { CommentFilter, CommentNotifications, CommentSort } from './view.ts
 import { listedThreads } from './view.ts'
 import './comments.css'
 
-const ROW = 96
-const SORTS: Record<CommentSort, string> = {
+const ROW_HEIGHT = 96
+const SORT_LABELS: Record<CommentSort, string> = {
   date: 'Sort by date',
   recent: 'Sort by last action',
   unread: 'Sort by unread',
 }
-const FILTERS: Record<CommentFilter, string> = {
+const FILTER_LABELS: Record<CommentFilter, string> = {
   showResolved: 'Show resolved comments',
   onlyMine: 'Only your threads',
   onlyPage: 'Only current page',
 }
-const CHOICES: Record<CommentNotifications, string> = {
+const NOTIFICATION_LABELS: Record<CommentNotifications, string> = {
   everything: 'Everything',
   mentions: 'Just mentions and replies',
   nothing: 'Nothing',
 }
 
-export const CommentsPanel = () => (commentsOf(useEditor()) ? <Panel /> : null)
+export const CommentsPanel = () => (commentsOf(useEditor()) ? <ThreadList /> : null)
 
-function Panel() {
+function ThreadList() {
   const t = useT()
   const ed = useEditor()
   const comments = useComments()
@@ -59,14 +59,14 @@ function Panel() {
 
   const sorting: MenuEntry[] = [
     { header: t('Sort') },
-    ...Object.entries(SORTS).map(([id, label]) => ({
+    ...Object.entries(SORT_LABELS).map(([id, label]) => ({
       id,
       label: t(label),
       checked: id === sort,
       radio: true,
     })),
     '-',
-    ...Object.entries(FILTERS).map(([id, label]) => ({
+    ...Object.entries(FILTER_LABELS).map(([id, label]) => ({
       id,
       label: t(label),
       checked: view[id as CommentFilter],
@@ -81,7 +81,7 @@ function Panel() {
     },
     '-',
     { header: t('Comment notifications') },
-    ...Object.entries(CHOICES).map(([id, label]) => ({
+    ...Object.entries(NOTIFICATION_LABELS).map(([id, label]) => ({
       id,
       label: t(label),
       checked: id === view.notifications,
@@ -95,7 +95,7 @@ function Panel() {
       const thread = threads[at]
       if (!thread) return null
       return (
-        <Row
+        <ThreadRow
           thread={thread}
           place={names.get(thread.anchor.pageId) ?? ''}
           isOpen={thread.id === open}
@@ -123,7 +123,7 @@ function Panel() {
           className={cx(isFiltered && 'is-on')}
           entries={sorting}
           onSelect={(id) =>
-            id in SORTS ? comments.setSort(id as CommentSort) : comments.toggle(id as CommentFilter)
+            id in SORT_LABELS ? comments.setSort(id as CommentSort) : comments.toggle(id as CommentFilter)
           }
         >
           <Icon name="24.filter" />
@@ -158,10 +158,10 @@ function Panel() {
         <VirtualList
           label={t('Comments')}
           count={threads.length}
-          rowHeight={ROW}
+          rowHeight={ROW_HEIGHT}
           renderRow={row}
           className="comments-list"
-          onKeyDown={keepInList}
+          onKeyDown={moveFocusInList}
         />
       )}
     </div>
@@ -172,7 +172,7 @@ function Panel() {
  * Moves the focus between threads with the arrow keys. Keys that would change layers on the canvas are ignored while
  * the list has the focus.
  */
-function keepInList(event: KeyboardEvent<HTMLElement>) {
+function moveFocusInList(event: KeyboardEvent<HTMLElement>) {
   const { key, target, currentTarget, nativeEvent } = event
   if (!(target instanceof HTMLElement)) return
   const isArrow = key.startsWith('Arrow')
@@ -194,7 +194,7 @@ interface RowProps {
   onOpen: () => void
 }
 
-function Row({ thread, place, isOpen, people, onOpen }: RowProps) {
+function ThreadRow({ thread, place, isOpen, people, onOpen }: RowProps) {
   const [first, ...replies] = thread.comments
   const now = useNow(first?.createdAt)
   if (!first) return null

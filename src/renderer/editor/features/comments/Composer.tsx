@@ -44,7 +44,7 @@ import {
   selectAsThen,
 } from './writing.ts'
 
-interface ComposerProps {
+interface CommentFieldProps {
   label: string
   people: readonly Mentionable[]
   /** The initial text and attachments. */
@@ -69,10 +69,10 @@ interface ComposerProps {
   onCancel: () => void
 }
 
-const isTyping = (element: Element | null) =>
+const isTextField = (element: Element | null) =>
   element instanceof HTMLElement && (element.isContentEditable || element.matches('input, textarea'))
 
-const BY_WORD: Partial<Record<string, 'backward' | 'forward' | 'left' | 'right'>> = {
+const WORD_KEYS: Partial<Record<string, 'backward' | 'forward' | 'left' | 'right'>> = {
   Backspace: 'backward',
   Delete: 'forward',
   ArrowLeft: 'left',
@@ -92,7 +92,7 @@ export function Composer({
   onChange,
   onSubmit,
   onCancel,
-}: ComposerProps) {
+}: CommentFieldProps) {
   const t = useT()
   const ed = useEditor()
   const field = useRef<HTMLDivElement>(null)
@@ -125,7 +125,7 @@ export function Composer({
     if (!element) return
     if (written) fillField(element, withNames(segmentsOf(written), people, written.mentions))
     // If the field reappears with unsent text, don't take the focus from a field in which the user is typing.
-    if (!autoFocus || (!edits && written && isTyping(document.activeElement))) return
+    if (!autoFocus || (!edits && written && isTextField(document.activeElement))) return
     goToEnd(element)
     // `written` is only the initial content, so the effect runs once.
   }, [])
@@ -262,7 +262,7 @@ export function Composer({
       else setAt(pick)
       return
     }
-    const word = (IS_MAC ? event.altKey : event.ctrlKey) ? BY_WORD[key] : undefined
+    const word = (IS_MAC ? event.altKey : event.ctrlKey) ? WORD_KEYS[key] : undefined
     if (word) {
       const isMove = key.startsWith('Arrow')
       if (isMove && !event.shiftKey) leaveSelected()

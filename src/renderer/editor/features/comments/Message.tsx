@@ -10,7 +10,7 @@ import {
 import { isCommentLink } from '../../../../shared/comments/text.ts'
 import { messageParts } from './composing.ts'
 
-function InlineView({ s }: { s: InlineSegment }) {
+function InlineSegmentView({ s }: { s: InlineSegment }) {
   if (isMentionSegment(s)) return <span className="comment-mention">{s.t}</span>
   let shown: ReactNode = s.t
   if (s.styles?.includes('s')) shown = <s>{shown}</s>
@@ -27,14 +27,14 @@ function InlineView({ s }: { s: InlineSegment }) {
 
 function SegmentsView({ segments }: { segments: readonly MessageSegment[] }) {
   return segments.map((segment, at) => {
-    if (!isListSegment(segment)) return <InlineView key={at} s={segment} />
+    if (!isListSegment(segment)) return <InlineSegmentView key={at} s={segment} />
     const List = segment.styles[0]
     return (
       <List key={at}>
         {segment.children.map(({ children }, item) => (
           <li key={item}>
             {children.map((each, i) => (
-              <InlineView key={i} s={each} />
+              <InlineSegmentView key={i} s={each} />
             ))}
           </li>
         ))}

@@ -24,7 +24,7 @@ import { PinMenu } from './thread-menu.tsx'
 import './comments.css'
 
 /** How far the pointer may move between press and release to count as a click, in px. */
-const SLIP = 4
+const MAX_CLICK_MOVE = 4
 
 /** The comment pins over the canvas, the open thread and the comment that is being written. */
 export function CommentPins() {
@@ -79,9 +79,9 @@ function Pins() {
   )
 }
 
-const labelOf = ({ threads }: PinCluster) => tp(threads.length, '{n} comment', '{n} comments')
+const commentCountLabel = ({ threads }: PinCluster) => tp(threads.length, '{n} comment', '{n} comments')
 
-function PinFaces({ cluster }: { cluster: PinCluster }) {
+function PinAvatars({ cluster }: { cluster: PinCluster }) {
   const { shown, more } = pinAvatars(clusterPeople(cluster.threads))
   return (
     <>
@@ -93,7 +93,7 @@ function PinFaces({ cluster }: { cluster: PinCluster }) {
   )
 }
 
-const toCanvas = (ed: ReturnType<typeof useEditor>, event: React.WheelEvent) => {
+const forwardWheelToCanvas = (ed: ReturnType<typeof useEditor>, event: React.WheelEvent) => {
   const { canvas } = ed
   canvas?.dispatchEvent(new WheelEvent('wheel', event.nativeEvent))
 }
@@ -111,15 +111,15 @@ function ClusterPin({ cluster, zoom }: { cluster: PinCluster; zoom: number }) {
     <button
       type="button"
       className={cx('comment-pin', threads.some(({ unread }) => unread) && 'is-unread')}
-      aria-label={labelOf(cluster)}
+      aria-label={commentCountLabel(cluster)}
       style={{ left: x, top: y - PIN, width: pinWidth(clusterPeople(threads).length) }}
       onPointerDown={(event) => event.stopPropagation()}
-      onWheel={(event) => toCanvas(ed, event)}
+      onWheel={(event) => forwardWheelToCanvas(ed, event)}
       onKeyDown={(event) => event.key === 'Escape' && ed.focusCanvas()}
       onClick={comeCloser}
       onContextMenu={(event) => event.preventDefault()}
     >
-      <PinFaces cluster={cluster} />
+      <PinAvatars cluster={cluster} />
       {threads.length > 1 && <em>{threads.length}</em>}
     </button>
   )
@@ -159,7 +159,7 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
       className={cx('comment-pin', thread.unread && 'is-unread')}
       data-open={isOpen ? '' : undefined}
       data-resolved={thread.resolvedAt !== null ? '' : undefined}
-      aria-label={`${labelOf(cluster)}: ${nameOf(first.user)}`}
+      aria-label={`${commentCountLabel(cluster)}: ${nameOf(first.user)}`}
       aria-expanded={isOpen}
       style={{ left: cluster.x + (moved?.x ?? 0), top: cluster.y - PIN + (moved?.y ?? 0) }}
       onPointerDown={(event) => {
@@ -171,7 +171,7 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
       onPointerMove={(event) => {
         if (!pressed.current) return
         const by = distance(event)
-        if (moved || Math.hypot(by.x, by.y) > SLIP) setMoved(by)
+        if (moved || Math.hypot(by.x, by.y) > MAX_CLICK_MOVE) setMoved(by)
       }}
       onPointerUp={release}
       onPointerCancel={() => {
@@ -183,7 +183,7 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
         // A comment that isn't sent yet has no menu.
         if (!isPending(thread)) setMenu({ x: event.clientX, y: event.clientY })
       }}
-      onWheel={(event) => toCanvas(ed, event)}
+      onWheel={(event) => forwardWheelToCanvas(ed, event)}
       onKeyDown={(event) => {
         if (event.key === 'Escape') return ed.focusCanvas()
         if (event.key !== 'Enter' && event.key !== ' ') return
@@ -214,7 +214,7 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
 }
 
 /** Returns the position in the window of a point on the page, and follows panning and zooming. */
-function useWindowPlace(x: number, y: number) {
+function useWindowPosition(x: number, y: number) {
   const ed = useEditor()
   const camera = useCamera(ed.store)
   const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
@@ -223,11 +223,11 @@ function useWindowPlace(x: number, y: number) {
 
 function OpenThread({ pin }: { pin: ReturnType<typeof usePins>[number] }) {
   const { data } = useCommentsView()
-  const { left, top } = useWindowPlace(pin.x, pin.y)
+  const { left, top } = useWindowPosition(pin.x, pin.y)
   return data && <ThreadCard thread={pin.thread} data={data} left={left + PIN + 8} top={top - PIN} />
 }
 
-function useDraftPoint() {
+function useDraftPosition() {
   const ed = useEditor()
   const { draft } = useCommentsView()
   return draft ? pointOf(draft.anchor, layersOf(ed)) : { x: 0, y: 0, page: '' }
@@ -235,7 +235,7 @@ function useDraftPoint() {
 
 function DraftPin() {
   const zoom = useTopic(useEditor().store, 'camera', ({ camera }) => camera.zoom)
-  const { x, y } = useDraftPoint()
+  const { x, y } = useDraftPosition()
   return <span className="comment-pin" data-draft style={{ left: x * zoom, top: y * zoom - PIN }} />
 }
 
@@ -244,8 +244,8 @@ function DraftCard() {
   const ed = useEditor()
   const comments = useComments()
   const { draft, people, data } = useCommentsView()
-  const { x, y } = useDraftPoint()
-  const { left, top } = useWindowPlace(x, y)
+  const { x, y } = useDraftPosition()
+  const { left, top } = useWindowPosition(x, y)
   const close = () => {
     comments.closeDraft()
     ed.focusCanvas()

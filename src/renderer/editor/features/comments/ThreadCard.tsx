@@ -76,7 +76,7 @@ export function Card({ left, top, width, label, onClose, children }: CardProps) 
 }
 
 /** A check mark in a circle, which is filled if the thread is resolved. */
-const ResolveGlyph = ({ done }: { done: boolean }) => (
+const ResolveIcon = ({ done }: { done: boolean }) => (
   <svg width="24" height="24" viewBox="0 0 24 24" fill="none" aria-hidden>
     <circle cx="12" cy="12" r="7.5" fill={done ? 'currentColor' : 'none'} stroke="currentColor" />
     <path
@@ -182,7 +182,7 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
             {...tooltipProps(isResolved ? t('Reopen') : t('Resolve'))}
             onClick={() => void comments.resolve(thread.id, !isResolved)}
           >
-            <ResolveGlyph done={isResolved} />
+            <ResolveIcon done={isResolved} />
           </button>
         )}
         <IconButton icon="24.close.small" label={t('Close')} tooltip={false} onClick={close} />

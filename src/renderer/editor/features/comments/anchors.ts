@@ -15,21 +15,21 @@ export interface Layers {
  * Types of layers that comments can be attached to. The layer must be directly on the page or in a section; the
  * comment's pin then moves with it.
  */
-const ATTACHABLE: ReadonlySet<string> = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'GROUP', 'SECTION'])
-const DEPTH_MAX = 256
+const ATTACHABLE_TYPES: ReadonlySet<string> = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'GROUP', 'SECTION'])
+const MAX_DEPTH = 256
 
-/** Returns the anchor of a comment at a point of the page. `hit` is the topmost layer at this point. */
+/** Returns the anchor of a comment at a point of the page. `topLayer` is the topmost layer at this point. */
 export function anchorAt(
   layers: Layers,
   page: string,
   point: Point,
-  hit: string | undefined,
+  topLayer: string | undefined,
   timeMs?: number,
 ): CommentAnchor {
   const x = Math.round(point.x)
   const y = Math.round(point.y)
   const time = timeMs === undefined ? {} : { timeMs: Math.round(timeMs) }
-  const nodeId = hit === undefined ? null : holderOf(layers, page, hit)
+  const nodeId = topLayer === undefined ? null : findAttachableLayer(layers, page, topLayer)
   const place = nodeId === null ? null : layers.placeOf(nodeId)
   if (!place) return { pageId: page, x, y, nodeId: null, offset: null, ...time }
   const offset = { x: Math.round(x - place.x), y: Math.round(y - place.y) }
@@ -40,14 +40,14 @@ export function anchorAt(
  * Returns the layer to which a comment on the layer `from` is attached. A frame inside a section is preferred to the
  * section.
  */
-function holderOf(layers: Layers, page: string, from: string): string | null {
+function findAttachableLayer(layers: Layers, page: string, from: string): string | null {
   let found: string | null = null
   let id = from
-  for (let depth = 0; depth < DEPTH_MAX; depth++) {
+  for (let depth = 0; depth < MAX_DEPTH; depth++) {
     const parent = layers.parentOf(id)
     if (parent === null) return null
     const isTop = parent === page || layers.placeOf(parent)?.type === 'SECTION'
-    if (isTop && ATTACHABLE.has(layers.placeOf(id)?.type ?? '')) found ??= id
+    if (isTop && ATTACHABLE_TYPES.has(layers.placeOf(id)?.type ?? '')) found ??= id
     if (parent === page) return found
     id = parent
   }

@@ -57,7 +57,7 @@ export async function addAttachments(
   const failed: string[] = []
   for (const file of ok) {
     try {
-      added.push(await upload(host, file))
+      added.push(await uploadAttachment(host, file))
     } catch (error) {
       console.warn("comments: couldn't add the file", error)
       failed.push(file.name)
@@ -68,7 +68,7 @@ export async function addAttachments(
   return added
 }
 
-async function upload(host: AttachmentHost, file: File): Promise<CommentAttachment> {
+async function uploadAttachment(host: AttachmentHost, file: File): Promise<CommentAttachment> {
   const { name, type: mime, size, lastModified } = file
   const sha1 = await host.put(new Uint8Array(await file.arrayBuffer()), mime)
   const record = { id: crypto.randomUUID(), name, mime, size, sha1, lastModified }
@@ -81,7 +81,7 @@ async function upload(host: AttachmentHost, file: File): Promise<CommentAttachme
 }
 
 export const THUMB_FALLBACK: Size = { width: 640, height: 360 }
-const AROUND = 160
+const VIEWER_MARGIN = 160
 
 /**
  * Returns the size at which the viewer shows an image or video. Large ones are scaled down to fit into the window with
@@ -90,7 +90,7 @@ const AROUND = 160
 export function fittedSize(media: Partial<Size>, window: Size): Size {
   const width = media.width || THUMB_FALLBACK.width
   const height = media.height || THUMB_FALLBACK.height
-  const side = Math.max(1, Math.min(window.width, window.height) - AROUND)
+  const side = Math.max(1, Math.min(window.width, window.height) - VIEWER_MARGIN)
   const scale = Math.min(1, side / Math.max(width, height))
   return { width: width * scale, height: height * scale }
 }

@@ -17,12 +17,13 @@ import type { Written } from './view.ts'
  * Matches an "@" and the start of a name at the end of a text. The "@" must follow a space or a script without spaces,
  * such as Chinese. In email addresses it doesn't.
  */
-const CALL = new RegExp(`(?:^|[\\s${UNSPACED}])@([^\\s@]*)$`, 'u')
+const MENTION_BEFORE_CARET = new RegExp(`(?:^|[\\s${UNSPACED}])@([^\\s@]*)$`, 'u')
 
 /** Returns what was typed after an "@" before the caret, or null if no mention is being typed. */
-export const mentionQuery = (before: string): string | null => CALL.exec(before)?.[1] ?? null
+export const mentionQuery = (textBeforeCaret: string): string | null =>
+  MENTION_BEFORE_CARET.exec(textBeforeCaret)?.[1] ?? null
 
-const SUGGESTIONS = 6
+const MAX_SUGGESTIONS = 6
 
 /**
  * Suggests people for a typed name. Names that start with it come first, then those in which another word does. People
@@ -45,13 +46,13 @@ export function matchPeople(query: string, people: readonly Mentionable[], me?: 
         Number(a.person.id === me) - Number(b.person.id === me) ||
         a.person.name.localeCompare(b.person.name),
     )
-    .slice(0, SUGGESTIONS)
+    .slice(0, MAX_SUGGESTIONS)
     .map(({ person }) => person)
 }
 
 export type FormatCommand = 'bold' | 'italic' | 'link' | 'strikeThrough' | ListCommand
 
-const FORMATS: Record<string, FormatCommand> = {
+const FORMAT_KEYS: Record<string, FormatCommand> = {
   KeyB: 'bold',
   KeyI: 'italic',
   KeyK: 'link',
@@ -66,7 +67,7 @@ export function formatKey(
 ): FormatCommand | null {
   const { code, metaKey, ctrlKey, altKey, shiftKey } = event
   const primary = mac ? metaKey && !ctrlKey : ctrlKey && !metaKey
-  return (primary && !altKey && FORMATS[shiftKey ? `Shift ${code}` : code]) || null
+  return (primary && !altKey && FORMAT_KEYS[shiftKey ? `Shift ${code}` : code]) || null
 }
 
 export type LineMove = 'start' | 'end' | 'up' | 'down'
@@ -102,27 +103,27 @@ export function linkAddress(typed: string): string | null {
 }
 
 /** Removes empty items from the end of a list. Pressing Enter there creates one. */
-function withoutBegun(segments: MessageSegment[]): MessageSegment[] {
+function withoutEmptyLastItems(segments: MessageSegment[]): MessageSegment[] {
   const last = segments.at(-1)
   if (!last || !isListSegment(last)) return segments
   const end = last.children.findLastIndex(({ children }) => segmentsText(children).trim()) + 1
   const list = { ...last, children: last.children.slice(0, end) }
-  return end > 0 ? [...segments.slice(0, -1), list] : withoutBegun(segments.slice(0, -1))
+  return end > 0 ? [...segments.slice(0, -1), list] : withoutEmptyLastItems(segments.slice(0, -1))
 }
 
 /**
- * Converts the field's content to a message that can be sent. Formatting is included only if there is some and `rich`
+ * Converts the field's content to a message that can be sent. Formatting is included only if there is some and `allowFormatting`
  * is true.
  */
-export function writtenFrom(field: MessageSegment[], rich: boolean): Written {
-  const segments = withoutBegun(field)
+export function writtenFrom(fieldSegments: MessageSegment[], allowFormatting: boolean): Written {
+  const segments = withoutEmptyLastItems(fieldSegments)
   const mentions = segments.flatMap((segment) =>
     'user_id' in segment && isMentionSegment(segment) ? [segment.user_id] : [],
   )
   return {
     message: segmentsText(segments).trim(),
     mentions: [...new Set(mentions)],
-    ...(rich && isRich(segments) && { messageMeta: segments }),
+    ...(allowFormatting && isRich(segments) && { messageMeta: segments }),
   }
 }
 

@@ -20,18 +20,18 @@ import {
   type Written,
 } from './view.ts'
 
-type Answer = Promise<CommentsState>
+type CommentsResult = Promise<CommentsState>
 
 /** The comments of one file in the store. Each method that changes them resolves to the file's updated comments. */
 export interface CommentsRepository {
-  list(): Answer
-  add(input: NewComment): Answer
-  edit(id: string, message: string, mentions: string[], messageMeta?: Written['messageMeta']): Answer
-  remove(id: string): Answer
-  setResolved(id: string, resolved: boolean): Answer
-  setRead(ids: string[], read: boolean): Answer
-  react(id: string, emoji: string, on: boolean): Answer
-  move(id: string, anchor: CommentAnchor): Answer
+  list(): CommentsResult
+  add(input: NewComment): CommentsResult
+  edit(id: string, message: string, mentions: string[], messageMeta?: Written['messageMeta']): CommentsResult
+  remove(id: string): CommentsResult
+  setResolved(id: string, resolved: boolean): CommentsResult
+  setRead(ids: string[], read: boolean): CommentsResult
+  react(id: string, emoji: string, on: boolean): CommentsResult
+  move(id: string, anchor: CommentAnchor): CommentsResult
   mentionable(): Promise<Mentionable[]>
   watch(listener: () => void): () => void
 }
@@ -56,8 +56,8 @@ export interface CommentsHost {
   keep?(unsent: Unsent | null): void
 }
 
-const PREFS = ['sort', 'showResolved', 'onlyMine', 'onlyPage', 'notifications'] as const
-const LONG_MS = 15_000
+const PREF_KEYS = ['sort', 'showResolved', 'onlyMine', 'onlyPage', 'notifications'] as const
+const LONG_TOAST_MS = 15_000
 
 /**
  * Returns the key under which an unsent change of a comment is kept. Unsent replies are kept under the id of their
@@ -66,7 +66,7 @@ const LONG_MS = 15_000
 export const changeOf = (commentId: string) => `change:${commentId}`
 
 /** Combines two texts, with the second one below the first. */
-const joined = (first: Written, second: Written): Written => ({
+const joinTexts = (first: Written, second: Written): Written => ({
   message: `${first.message}\n${second.message}`,
   mentions: [...new Set([...first.mentions, ...second.mentions])],
   messageMeta: [...segmentsOf(first), { t: '\n' }, ...segmentsOf(second)],
@@ -76,7 +76,7 @@ const joined = (first: Written, second: Written): Written => ({
 const NEXT_LINE: Written = { message: '\n', mentions: [] }
 
 /** A reply that is being sent to the store. */
-interface Sent {
+interface ReplyInFlight {
   isSaved: Promise<boolean>
   /**
    * The next reply to the same thread, which waits for this one. Resolves once it is saved or, after a failure, back in
@@ -85,7 +85,7 @@ interface Sent {
   next?: Promise<boolean>
 }
 
-const isEmpty = ({ message, attachments }: Written) => !message.trim() && !attachments?.length
+const isEmptyComment = ({ message, attachments }: Written) => !message.trim() && !attachments?.length
 
 export interface Unsent {
   drafts: NonNullable<CommentsView['draft']>[]
@@ -110,20 +110,20 @@ export class CommentsController {
   #answer: CommentsState | null = null
   #pending: readonly Pending[] = []
   /** The content of the new comment's field. */
-  #typed: Written | null = null
+  #draftText: Written | null = null
   /**
    * Unsent replies and changes, by thread id or `changeOf()` key. They are kept here because the card with their field
    * may close at any time.
    */
-  readonly #answers = new Map<string, Written>()
+  readonly #unsentReplies = new Map<string, Written>()
   /** The latest reply to each thread, unless it failed. The next reply waits for it. */
-  readonly #sent = new Map<string, Sent>()
+  readonly #lastReplies = new Map<string, ReplyInFlight>()
   /** New comments that aren't sent and are hidden now, because another comment is being written or a thread is open. */
-  readonly #waiting: NonNullable<CommentsView['draft']>[] = []
+  readonly #hiddenDrafts: NonNullable<CommentsView['draft']>[] = []
   /** The positions of deleted threads. An unsent reply to one of them becomes a new comment there. */
   readonly #gone = new Map<string, CommentAnchor>()
-  #reloads: Promise<void> = Promise.resolve()
-  #next: Promise<void> | null = null
+  #lastReload: Promise<void> = Promise.resolve()
+  #waitingReload: Promise<void> | null = null
   #started: Promise<void> | null = null
   #unwatch: (() => void) | null = null
   #unfollow: (() => void) | null = null
@@ -156,11 +156,11 @@ export class CommentsController {
 
   readonly set = (patch: Partial<CommentsView>): void => {
     this.#view.set(patch)
-    if (PREFS.some((name) => name in patch)) savePrefs(this.get())
-    this.#keep()
+    if (PREF_KEYS.some((name) => name in patch)) savePrefs(this.get())
+    this.#storeUnsent()
   }
 
-  #keep(): void {
+  #storeUnsent(): void {
     const unsent = this.unsent()
     const now = JSON.stringify(unsent)
     if (now !== this.#kept) this.host.keep?.(unsent)
@@ -169,21 +169,21 @@ export class CommentsController {
 
   reload(): Promise<void> {
     // A reload that is waiting to start also covers this call. Sharing a file can cause hundreds of calls.
-    this.#next ??= this.#reloads.then(async () => {
-      this.#next = null
+    this.#waitingReload ??= this.#lastReload.then(async () => {
+      this.#waitingReload = null
       try {
         this.#take(await this.comments.list())
-        await this.#readPeople()
+        await this.#loadMentionablePeople()
       } catch (error) {
         console.warn("comments: couldn't read", error)
       }
     })
-    this.#reloads = this.#next
-    return this.#next
+    this.#lastReload = this.#waitingReload
+    return this.#waitingReload
   }
 
   /** Updates the list of people who can be mentioned, because more may have joined the file. */
-  async #readPeople(): Promise<void> {
+  async #loadMentionablePeople(): Promise<void> {
     this.set({ people: await this.comments.mentionable() })
   }
 
@@ -195,19 +195,19 @@ export class CommentsController {
     const { open } = this.get()
     this.#answer = data
     this.#show()
-    this.#freeAnswers(open)
+    this.#moveRepliesOfDeletedThreads(open)
   }
 
   /**
    * Turns unsent replies to deleted threads into new comments at the same position. If the user is writing such a reply
    * (`open` is its thread), they can continue with the new comment.
    */
-  #freeAnswers(open: string | null): void {
-    for (const [id, written] of [...this.#answers]) {
+  #moveRepliesOfDeletedThreads(open: string | null): void {
+    for (const [id, written] of [...this.#unsentReplies]) {
       const anchor = this.#gone.get(id)
       if (!anchor) continue
-      this.#answers.delete(id)
-      this.#waiting.unshift({ anchor, written })
+      this.#unsentReplies.delete(id)
+      this.#hiddenDrafts.unshift({ anchor, written })
       if (id !== open || this.get().draft) continue
       this.closeDraft()
       this.host.say({ message: t('This comment was deleted. Your answer is a new comment now.') })
@@ -221,7 +221,10 @@ export class CommentsController {
   }
 
   /** Shows the result of a change once the store has saved it. If that fails, shows the error and returns null. */
-  async apply(write: Answer, onError = t("Couldn't save the comment")): Promise<CommentsState | null> {
+  async apply(
+    write: CommentsResult,
+    onError = t("Couldn't save the comment"),
+  ): Promise<CommentsState | null> {
     try {
       const data = await write
       this.#take(data)
@@ -237,7 +240,7 @@ export class CommentsController {
    * Shows a comment and sends it to the store. `after` is the previous reply to the thread, which must be saved first.
    * Returns false if either isn't saved.
    */
-  async #add(
+  async #sendComment(
     written: Written,
     place: { threadId: string } | { anchor: CommentAnchor },
     after?: Promise<boolean>,
@@ -268,14 +271,14 @@ export class CommentsController {
   /** Starts a thread at the position of the draft. If saving fails, the draft reappears with its text. */
   async post(written: Written): Promise<boolean> {
     const { draft } = this.get()
-    if (!draft || isEmpty(written)) return false
+    if (!draft || isEmptyComment(written)) return false
     const { anchor } = draft
-    this.#typed = null
+    this.#draftText = null
     this.closeDraft()
-    if (!(await this.#add(written, { anchor }))) {
+    if (!(await this.#sendComment(written, { anchor }))) {
       const lost = { anchor, written }
       // Don't replace a comment that the user has started in the meantime.
-      if (this.get().draft) this.#waiting.push(lost)
+      if (this.get().draft) this.#hiddenDrafts.push(lost)
       else this.set({ draft: lost })
       return false
     }
@@ -287,17 +290,18 @@ export class CommentsController {
   /**
    * Hides the comment that is being written, but keeps its text. It will be the first hidden draft to be shown again.
    */
-  #putAside(): void {
+  #hideDraft(): void {
     const { draft } = this.get()
-    const written = this.#typed ?? draft?.written
-    this.#typed = null
-    if (draft && written && !isEmpty(written)) this.#waiting.unshift({ anchor: draft.anchor, written })
+    const written = this.#draftText ?? draft?.written
+    this.#draftText = null
+    if (draft && written && !isEmptyComment(written))
+      this.#hiddenDrafts.unshift({ anchor: draft.anchor, written })
   }
 
   /** Remembers the content of the new comment's field, which calls this after each change. */
   readonly noteTyped = (written: Written): void => {
-    this.#typed = written
-    this.#keep()
+    this.#draftText = written
+    this.#storeUnsent()
   }
 
   /**
@@ -306,9 +310,9 @@ export class CommentsController {
    */
   unsent(): Unsent | null {
     const { draft, open } = this.get()
-    const written = this.#typed ?? draft?.written
-    const begun = draft && written && !isEmpty(written) ? [{ anchor: draft.anchor, written }] : []
-    const [drafts, answers] = [[...begun, ...this.#waiting], [...this.#answers]]
+    const written = this.#draftText ?? draft?.written
+    const begun = draft && written && !isEmptyComment(written) ? [{ anchor: draft.anchor, written }] : []
+    const [drafts, answers] = [[...begun, ...this.#hiddenDrafts], [...this.#unsentReplies]]
     const sent = this.#pending
     if (!drafts.length && !answers.length && !sent.length) return null
     return { drafts, answers, ...(sent.length && { sent }), open }
@@ -342,8 +346,8 @@ export class CommentsController {
    * comments.
    */
   takeBack({ drafts, answers, open }: Unsent, quietly = false): void {
-    this.#waiting.push(...drafts)
-    this.#giveBack(answers)
+    this.#hiddenDrafts.push(...drafts)
+    this.#restoreReplies(answers)
     // The user has opened another thread or is already writing. Drafts reappear when that is finished.
     if (quietly || this.get().open || this.get().draft) return
     if (open) this.openThread(open, true)
@@ -351,19 +355,19 @@ export class CommentsController {
   }
 
   /** Puts unsent replies back into the reply fields, above what the user has written there since. */
-  #giveBack(answers: Unsent['answers']): void {
+  #restoreReplies(answers: Unsent['answers']): void {
     for (const [id, written] of answers) {
-      const since = this.#answers.get(id)
-      this.#answers.set(id, since ? joined(written, since) : written)
+      const since = this.#unsentReplies.get(id)
+      this.#unsentReplies.set(id, since ? joinTexts(written, since) : written)
     }
     this.set({ returned: (this.get().returned ?? 0) + 1 })
-    this.#freeAnswers(null)
+    this.#moveRepliesOfDeletedThreads(null)
   }
 
   /** Shows a hidden draft, if there is one and neither a thread nor another comment is open. */
   showWaiting(): void {
     const { open, draft: now } = this.get()
-    if (open || now || this.#waiting.length === 0) return
+    if (open || now || this.#hiddenDrafts.length === 0) return
     this.closeDraft()
     const { draft } = this.get()
     if (draft) this.host.reveal(draft.anchor)
@@ -371,54 +375,56 @@ export class CommentsController {
 
   /** Starts a comment at a point of the canvas. If the user is already writing one, it moves there with its text. */
   startDraft(x: number, y: number): void {
-    void this.#readPeople().catch(() => {})
+    void this.#loadMentionablePeople().catch(() => {})
     const { draft } = this.get()
     if (draft && !draft.written) return this.set({ draft: { anchor: this.host.anchorAt(x, y) } })
-    this.#putAside()
+    this.#hideDraft()
     this.set({ draft: { anchor: this.host.anchorAt(x, y) }, open: null })
   }
 
   /** Closes the comment that is being written, and shows the next hidden draft, if there is any. */
   closeDraft(): void {
-    this.#typed = null
-    this.set({ draft: this.#waiting.shift() ?? null })
+    this.#draftText = null
+    this.set({ draft: this.#hiddenDrafts.shift() ?? null })
   }
 
   /** Returns the unsent reply to a thread, or the unsent change of a comment (see `changeOf`). */
-  readonly begun = (id: string): Written | undefined => this.#answers.get(id)
+  readonly begun = (id: string): Written | undefined => this.#unsentReplies.get(id)
 
   /** Remembers an unsent reply or change. Null discards it. */
   noteBegun(id: string, written: Written | null): void {
-    if (written && !isEmpty(written)) this.#answers.set(id, written)
-    else this.#answers.delete(id)
-    this.#keep()
+    if (written && !isEmptyComment(written)) this.#unsentReplies.set(id, written)
+    else this.#unsentReplies.delete(id)
+    this.#storeUnsent()
   }
 
   async reply(threadId: string, written: Written): Promise<boolean> {
-    if (isEmpty(written)) return false
-    this.#answers.delete(threadId)
-    const before = this.#sent.get(threadId)
-    const sent: Sent = { isSaved: this.#add(written, { threadId }, before?.isSaved) }
-    this.#sent.set(threadId, sent)
-    const ending = this.#ended(threadId, written, sent)
+    if (isEmptyComment(written)) return false
+    this.#unsentReplies.delete(threadId)
+    const before = this.#lastReplies.get(threadId)
+    const sent: ReplyInFlight = { isSaved: this.#sendComment(written, { threadId }, before?.isSaved) }
+    this.#lastReplies.set(threadId, sent)
+    const ending = this.#finishReply(threadId, written, sent)
     if (before) before.next = ending
     return ending
   }
 
-  async #ended(threadId: string, written: Written, sent: Sent): Promise<boolean> {
+  async #finishReply(threadId: string, written: Written, sent: ReplyInFlight): Promise<boolean> {
     if (await sent.isSaved) return true
     // Later replies to this thread fail, too. Put them back first, so that this one is placed above them.
-    this.#sent.delete(threadId)
+    this.#lastReplies.delete(threadId)
     await sent.next
     // If the reply field is empty, add a line break, so that the user continues below the restored text.
-    this.#giveBack([[threadId, this.#answers.has(threadId) ? written : joined(written, NEXT_LINE)]])
+    this.#restoreReplies([
+      [threadId, this.#unsentReplies.has(threadId) ? written : joinTexts(written, NEXT_LINE)],
+    ])
     return false
   }
 
   async edit(commentId: string, written: Written): Promise<boolean> {
     const comments = this.#answer?.threads.flatMap((thread) => thread.comments) ?? []
     const { attachments } = comments.find(({ id }) => id === commentId) ?? {}
-    if (isEmpty({ ...written, attachments })) return false
+    if (isEmptyComment({ ...written, attachments })) return false
     const { message, messageMeta } = written
     const mentions = mentionsOf(written, this.get().people)
     const saved = await this.apply(this.comments.edit(commentId, message, mentions, messageMeta))
@@ -429,7 +435,7 @@ export class CommentsController {
   async remove(commentId: string): Promise<void> {
     // An unsent reply to this thread is deleted with it.
     const begun = this.begun(commentId)
-    this.#answers.delete(commentId)
+    this.#unsentReplies.delete(commentId)
     const isRemoved = await this.apply(this.comments.remove(commentId))
     if (begun && !isRemoved) this.noteBegun(commentId, begun)
   }
@@ -458,11 +464,11 @@ export class CommentsController {
 
   /** Opens a thread, or closes the open one if the id is null. If `reveal` is true, also moves the view to it. */
   openThread(threadId: string | null, reveal = false): void {
-    this.#putAside()
-    this.set({ open: threadId, draft: (threadId === null && this.#waiting.shift()) || null })
+    this.#hideDraft()
+    this.set({ open: threadId, draft: (threadId === null && this.#hiddenDrafts.shift()) || null })
     const thread = this.get().data?.threads.find(({ id }) => id === threadId)
     if (!thread) return
-    void this.#readPeople().catch(() => {})
+    void this.#loadMentionablePeople().catch(() => {})
     if (thread.unread) void this.markRead([thread.id], true)
     if (!reveal) return
     if (thread.resolvedAt !== null && !this.get().showResolved) this.set({ showResolved: true })
@@ -511,6 +517,6 @@ export class CommentsController {
         ? t('You will be notified about all comments in this file')
         : t('You will be notified about replies and @mentions')
     const manage = { label: t('Manage'), onAction: () => this.host.selectTool() }
-    this.host.say({ message, action: manage, duration: LONG_MS })
+    this.host.say({ message, action: manage, duration: LONG_TOAST_MS })
   }
 }

@@ -5,11 +5,11 @@ import { AROUND, type Markup, markupOf } from './segments.ts'
 
 // Caret, selection and formatting in the comment field, for cases that browsers handle wrongly.
 
-function nodeOf(markup: Markup): Node {
+function createNode(markup: Markup): Node {
   if (typeof markup === 'string') return document.createTextNode(markup)
   const element = document.createElement(markup.tag)
   for (const [name, value] of Object.entries(markup.attributes ?? {})) element.setAttribute(name, value)
-  element.append(...markup.children.map(nodeOf))
+  element.append(...markup.children.map(createNode))
   return element
 }
 
@@ -20,7 +20,7 @@ export function goToEnd(field: HTMLElement): void {
 }
 
 export const fillField = (field: Element, segments: readonly MessageSegment[]): void =>
-  field.replaceChildren(...markupOf(segments).map(nodeOf))
+  field.replaceChildren(...markupOf(segments).map(createNode))
 
 /** Returns the text before the caret in its text node. Null if text is selected or the caret is outside the field. */
 export function caretText(field: Element): string | null {
@@ -43,13 +43,13 @@ export function leaveSelected(): void {
  * Extends the selection by a word, but only up to an adjacent mention, which browsers would include. Returns false if
  * there is no mention next to the word: the browser can then handle the key.
  */
-export function selectToName(field: Element, way: 'backward' | 'forward' | 'left' | 'right'): boolean {
+export function selectToName(field: Element, direction: 'backward' | 'forward' | 'left' | 'right'): boolean {
   const selection = getSelection()
   const names = namesIn(field)
   if (!selection?.anchorNode || !selection.focusNode || names.length === 0) return false
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
   selection.collapse(focusNode, focusOffset)
-  selection.modify('extend', way, 'word')
+  selection.modify('extend', direction, 'word')
   const word = selection.getRangeAt(0).cloneRange()
   const isBackward = word.startContainer === selection.focusNode && word.startOffset === selection.focusOffset
   const passed = names.filter((name) => word.intersectsNode(name))
@@ -70,7 +70,7 @@ export function selectToName(field: Element, way: 'backward' | 'forward' | 'left
  * Returns the element that surrounds the mention at the focus of the selection, or null if the focus isn't next to a
  * mention.
  */
-function nameAtFocus({ focusNode, focusOffset }: Selection): Element | null {
+function mentionAtFocus({ focusNode, focusOffset }: Selection): Element | null {
   if (!(focusNode instanceof Element)) return null
   const around = focusNode.matches(`[${AROUND}]`) ? focusNode : focusNode.childNodes[focusOffset]
   return around instanceof Element && around.matches(`[${AROUND}]`) ? around : null
@@ -82,7 +82,7 @@ function nameAtFocus({ focusNode, focusOffset }: Selection): Element | null {
  */
 export function moveFromName(move: LineMove, isExtending: boolean): boolean {
   const selection = getSelection()
-  const name = selection && nameAtFocus(selection)
+  const name = selection && mentionAtFocus(selection)
   if (!name) return false
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
   const endAt = (node: Node, offset: number) =>
@@ -98,28 +98,28 @@ export function moveFromName(move: LineMove, isExtending: boolean): boolean {
     for (const [way, by] of steps) selection.modify('move', way, by)
   }
   goFromBehind(['backward', 'lineboundary'])
-  if (nameAtFocus(selection) !== name) {
+  if (mentionAtFocus(selection) !== name) {
     endAt(focusNode!, focusOffset)
     return false
   }
   if (move === 'up') goFromBehind(['backward', 'line'], ['backward', 'lineboundary'])
   if (move === 'down') goFromBehind(['forward', 'line'], ['backward', 'lineboundary'])
-  const isLastLine = move === 'down' && nameAtFocus(selection) === name
+  const isLastLine = move === 'down' && mentionAtFocus(selection) === name
   if (move === 'end' || isLastLine) goFromBehind(['forward', 'lineboundary'])
   if (isExtending) endAt(selection.focusNode!, selection.focusOffset)
   return true
 }
 
-const LOOKS = ['bold', 'italic', 'strikeThrough']
+const TEXT_FORMATS = ['bold', 'italic', 'strikeThrough']
 
 /**
  * Changes the selection with `select`, and keeps the formatting that the user has chosen for the next characters. It
  * would be reset otherwise.
  */
 export function keepLooks(select: () => void): void {
-  const chosen = LOOKS.map((look) => document.queryCommandState(look))
+  const chosen = TEXT_FORMATS.map((look) => document.queryCommandState(look))
   select()
-  LOOKS.forEach((look, at) => {
+  TEXT_FORMATS.forEach((look, at) => {
     if (document.queryCommandState(look) !== chosen[at]) document.execCommand(look)
   })
 }

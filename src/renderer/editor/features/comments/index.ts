@@ -13,7 +13,7 @@ declare module '../../controller/ui-state.ts' {
 }
 
 /** How far the pointer may move between press and release to count as a click, in px. */
-const SLIP = 4
+const MAX_CLICK_MOVE = 4
 
 /**
  * Starts a comment when the user clicks the canvas with the comment tool, and restores comments that weren't sent. The
@@ -65,7 +65,7 @@ function attachComments(ed: EditorController): (() => void) | undefined {
     ({ pointerId, clientX: x, clientY: y }) => {
       const from = pressed
       pressed = null
-      if (from?.id !== pointerId || Math.hypot(x - from.x, y - from.y) > SLIP) return
+      if (from?.id !== pointerId || Math.hypot(x - from.x, y - from.y) > MAX_CLICK_MOVE) return
       const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
       // If a thread is open, the first click outside only closes it.
       if (comments.get().open) comments.openThread(null)

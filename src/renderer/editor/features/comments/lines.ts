@@ -53,10 +53,10 @@ const STYLE_OF: Record<string, InlineStyle> = {
   STRIKE: 's',
   DEL: 's',
 }
-const BLOCKS = new Set(['DIV', 'P', 'LI', 'OL', 'UL'])
-const LISTS: Record<string, ListKind> = { OL: 'ol', UL: 'ul' }
+const BLOCK_TAGS = new Set(['DIV', 'P', 'LI', 'OL', 'UL'])
+const LIST_TAGS: Record<string, ListKind> = { OL: 'ol', UL: 'ul' }
 
-type Look = Omit<TextSegment, 't'>
+type TextFormat = Omit<TextSegment, 't'>
 
 export function readLines(field: FieldNode): { lines: Line[]; spots: Spot[] } {
   const lines: Line[] = []
@@ -79,28 +79,28 @@ export function readLines(field: FieldNode): { lines: Line[]; spots: Spot[] } {
       : { line: lines.length, letter: 0 }
     spots.push({ node, offset, length, ...place })
   }
-  const readText = (node: FieldNode, look: Look) => {
+  const readText = (node: FieldNode, look: TextFormat) => {
     const pieces = (node.textContent ?? '').replaceAll('\u00a0', ' ').split('\n')
     let offset = 0
     pieces.forEach((piece, at) => {
       if (at > 0) line = null
       if (piece || at < pieces.length - 1) here()
       note(node, offset, piece.length)
-      if (piece) add(here().children, { t: piece, ...look })
+      if (piece) appendSegment(here().children, { t: piece, ...look })
       offset += piece.length + 1
     })
   }
-  const readWithin = (node: FieldNode, look: Look) => {
+  const readWithin = (node: FieldNode, look: TextFormat) => {
     Array.from(node.childNodes).forEach((child, at) => {
       note(node, at)
       read(child, look, node)
     })
     note(node, node.childNodes.length)
   }
-  const readBlock = (node: FieldNode, look: Look) => {
+  const readBlock = (node: FieldNode, look: TextFormat) => {
     const [outerList, outerItem] = [list, item]
     if (line?.children.length) line = null
-    list = LISTS[node.nodeName] ?? list
+    list = LIST_TAGS[node.nodeName] ?? list
     if (node.nodeName === 'LI') {
       item ??= { isBegun: false }
       here()
@@ -110,11 +110,11 @@ export function readLines(field: FieldNode): { lines: Line[]; spots: Spot[] } {
     list = outerList
     item = outerItem
   }
-  const read = (node: FieldNode, look: Look, parent: FieldNode) => {
+  const read = (node: FieldNode, look: TextFormat, parent: FieldNode) => {
     const { nodeName } = node
     if (nodeName === '#text') {
       // skip white space between list items
-      if (!(parent.nodeName in LISTS) || node.textContent?.trim()) readText(node, look)
+      if (!(parent.nodeName in LIST_TAGS) || node.textContent?.trim()) readText(node, look)
       return
     }
     const person = node.getAttribute?.(MENTION)
@@ -124,7 +124,7 @@ export function readLines(field: FieldNode): { lines: Line[]; spots: Spot[] } {
       line = null
       return
     }
-    if (BLOCKS.has(nodeName)) return readBlock(node, look)
+    if (BLOCK_TAGS.has(nodeName)) return readBlock(node, look)
     const { styles = [], link } = look
     const style = STYLE_OF[nodeName]
     const within = style && !styles.includes(style) ? [...styles, style] : styles
@@ -138,7 +138,7 @@ export function readLines(field: FieldNode): { lines: Line[]; spots: Spot[] } {
 export const lengthOf = (segments: readonly InlineSegment[]): number =>
   segments.reduce((sum, { t }) => sum + t.length, 0)
 
-function add(out: InlineSegment[], segment: TextSegment): void {
+function appendSegment(out: InlineSegment[], segment: TextSegment): void {
   const last = out.at(-1)
   const joins =
     last &&
@@ -150,43 +150,43 @@ function add(out: InlineSegment[], segment: TextSegment): void {
 }
 
 /** Joins lines into one text. Each line break has the formatting of the text before it. */
-function joined(lines: readonly Line[]): InlineSegment[] {
+function joinLines(lines: readonly Line[]): InlineSegment[] {
   const all: InlineSegment[] = []
   lines.forEach(({ children }, at) => {
     const last = all.at(-1)
     const styles = last && !isMentionSegment(last) ? last.styles : undefined
-    if (at > 0) add(all, { t: '\n', ...(styles && { styles }) })
+    if (at > 0) appendSegment(all, { t: '\n', ...(styles && { styles }) })
     for (const each of children)
       if (isMentionSegment(each)) all.push(each)
-      else add(all, each)
+      else appendSegment(all, each)
   })
   return all
 }
 
-/** Divides lines into groups. A new group starts at each line for which `isNext` returns true. */
-function grouped(lines: readonly Line[], isNext: (line: Line, last: Line) => boolean): Line[][] {
+/** Divides lines into groups. A new group starts at each line for which `startsGroup` returns true. */
+function groupLines(lines: readonly Line[], startsGroup: (line: Line, last: Line) => boolean): Line[][] {
   const groups: Line[][] = []
   for (const line of lines) {
     const group = groups.at(-1)
-    if (group && !isNext(line, group.at(-1)!)) group.push(line)
+    if (group && !startsGroup(line, group.at(-1)!)) group.push(line)
     else groups.push([line])
   }
   return groups
 }
 
 /**
- * Converts lines to the segments of a message. `ended` corrects the end of each text and list item, for example by
+ * Converts lines to the segments of a message. `correctEnd` corrects the end of each text and list item, for example by
  * removing line breaks.
  */
 export const segmentsOfLines = (
   lines: readonly Line[],
-  ended: (text: InlineSegment[]) => InlineSegment[],
+  correctEnd: (text: InlineSegment[]) => InlineSegment[],
 ): MessageSegment[] =>
-  grouped(lines, (line, last) => line.list !== last.list).flatMap((group): MessageSegment[] => {
+  groupLines(lines, (line, last) => line.list !== last.list).flatMap((group): MessageSegment[] => {
     const { list } = group[0]!
-    if (!list) return ended(joined(group))
-    const items = grouped(group, ({ isWithin }) => !isWithin)
-    const children = items.map((item) => ({ children: ended(joined(item)) }))
+    if (!list) return correctEnd(joinLines(group))
+    const items = groupLines(group, ({ isWithin }) => !isWithin)
+    const children = items.map((item) => ({ children: correctEnd(joinLines(item)) }))
     return [{ styles: [list] as ['ol'] | ['ul'], children }]
   })
 

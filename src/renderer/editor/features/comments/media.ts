@@ -2,10 +2,10 @@ import { showToast } from '../../../design/index.ts'
 import type { ImageStore } from '../../source/contract.ts'
 import { type AttachmentHost, THUMB_FALLBACK } from './attachments.ts'
 
-const THUMB_AT_S = 1
+const THUMBNAIL_TIME_S = 1
 const THUMB_TIMEOUT_MS = 5000
 
-async function imageSize(file: File) {
+async function readImageSize(file: File) {
   const picture = await createImageBitmap(file)
   const { width, height } = picture
   picture.close()
@@ -13,7 +13,7 @@ async function imageSize(file: File) {
 }
 
 /** Returns an image from the start of a video, or a black one if the video can't be read. */
-async function videoPicture(file: File) {
+async function createVideoThumbnail(file: File) {
   const video = document.createElement('video')
   const address = URL.createObjectURL(file)
   try {
@@ -29,7 +29,7 @@ async function videoPicture(file: File) {
       video.onseeked = () => end(true)
       video.onloadeddata = () =>
         setTimeout(() => {
-          video.currentTime = Number.isFinite(video.duration) ? Math.min(THUMB_AT_S, video.duration) : 0
+          video.currentTime = Number.isFinite(video.duration) ? Math.min(THUMBNAIL_TIME_S, video.duration) : 0
         })
       video.src = address
     })
@@ -49,7 +49,7 @@ async function videoPicture(file: File) {
 
 export const attachmentHost = (images: ImageStore): AttachmentHost => ({
   put: (bytes, mime) => images.put(bytes, mime),
-  imageSize,
-  videoPicture,
+  imageSize: readImageSize,
+  videoPicture: createVideoThumbnail,
   say: (message) => void showToast({ kind: 'error', message }),
 })

@@ -10,8 +10,8 @@ import { mentionsIn } from '../../../../shared/comments/text.ts'
 import type { Written } from './view.ts'
 
 /** Prefix of temporary ids. The store's ids never contain a colon. */
-const PENDING = 'pending:'
-export const isPending = ({ id }: { id: string }): boolean => id.startsWith(PENDING)
+const PENDING_PREFIX = 'pending:'
+export const isPending = ({ id }: { id: string }): boolean => id.startsWith(PENDING_PREFIX)
 
 /** A comment that is being sent to the store. */
 export interface Pending {
@@ -25,7 +25,7 @@ export function pendingComment(
   written: Written,
   place: { threadId: string } | { anchor: CommentAnchor },
 ): Pending {
-  const id = PENDING + Math.random().toString(36).slice(2)
+  const id = PENDING_PREFIX + Math.random().toString(36).slice(2)
   const reply = 'threadId' in place
   return {
     comment: {

@@ -4,7 +4,7 @@ import type { Point } from '../../../../shared/geometry/matrix.ts'
 /** Height of a pin in px. */
 export const PIN = 32
 
-const CLUSTER = {
+const CLUSTERING = {
   /** Pins that are closer together than this, in px, are combined into one. */
   apart: 36,
   listedAvatars: 9,
@@ -28,21 +28,25 @@ export interface PinCluster extends Point {
 
 /**
  * Combines pins that are close together at the current zoom. The result doesn't depend on the scroll position, so
- * panning is cheap. The thread `alone`, such as the open one, always keeps a pin of its own.
+ * panning is cheap. The thread `separateThread`, such as the open one, always keeps a pin of its own.
  */
-export function clusterPins(pins: readonly Pin[], zoom: number, alone: string | null = null): PinCluster[] {
+export function clusterPins(
+  pins: readonly Pin[],
+  zoom: number,
+  separateThread: string | null = null,
+): PinCluster[] {
   const clusters: PinCluster[] = []
   // A grid whose cells are as wide as the minimum distance. All pins that are too close are therefore in the same cell
   // or the 8 around it.
   const cells = new Map<string, PinCluster[]>()
-  const cellOf = (value: number) => Math.floor(value / CLUSTER.apart)
+  const cellOf = (value: number) => Math.floor(value / CLUSTERING.apart)
   for (const { thread, x, y } of pins) {
     const point = { x: x * zoom, y: y * zoom }
     const column = cellOf(point.x)
     const row = cellOf(point.y)
     let near: PinCluster | undefined
-    let least: number = CLUSTER.apart
-    if (thread.id !== alone)
+    let least: number = CLUSTERING.apart
+    if (thread.id !== separateThread)
       for (let at = 0; at < 9; at++)
         for (const cluster of cells.get(`${column - 1 + (at % 3)},${row - 1 + Math.floor(at / 3)}`) ?? []) {
           const distance = distanceOf(cluster.points[0]!, point)
@@ -55,7 +59,7 @@ export function clusterPins(pins: readonly Pin[], zoom: number, alone: string | 
     }
     const cluster = { ...point, threads: [thread], points: [point] }
     clusters.push(cluster)
-    if (thread.id === alone) continue
+    if (thread.id === separateThread) continue
     const cell = `${column},${row}`
     const there = cells.get(cell)
     if (there) there.push(cluster)
@@ -80,18 +84,18 @@ export function clusterPeople(threads: readonly CommentThread[]): { user: Commen
     const known = people.get(user.id) ?? { user, unread: 0 }
     people.set(user.id, { user, unread: known.unread + Number(unread) })
   }
-  return [...people.values()].slice(0, CLUSTER.listedAvatars)
+  return [...people.values()].slice(0, CLUSTERING.listedAvatars)
 }
 
 /** Returns the avatars to show on a pin, and how many more people there are. */
 export const pinAvatars = <T>(people: readonly T[]): { shown: readonly T[]; more: number } => ({
-  shown: people.slice(0, CLUSTER.faces),
-  more: Math.max(0, people.length - CLUSTER.faces),
+  shown: people.slice(0, CLUSTERING.faces),
+  more: Math.max(0, people.length - CLUSTERING.faces),
 })
 
 /** Returns the width of a pin in px. Avatars are 24 px wide and overlap by 1 px. */
 export function pinWidth(people: number): number {
-  const places = Math.max(1, Math.min(people, CLUSTER.faces)) + Number(people > CLUSTER.faces)
+  const places = Math.max(1, Math.min(people, CLUSTERING.faces)) + Number(people > CLUSTERING.faces)
   return PIN + 23 * (places - 1)
 }
 
@@ -105,16 +109,17 @@ export function clusterClickZoom(
   bounds: { width: number; height: number },
 ): number {
   // Comments at the same position can't be separated. Double the zoom, to show that the click had an effect.
-  const wanted = spread > 0 ? (Math.min(bounds.width, bounds.height) * CLUSTER.fill) / (2 * spread) : zoom * 2
-  return Math.min(CLUSTER.zoomMax, Math.max(zoom, wanted))
+  const wanted =
+    spread > 0 ? (Math.min(bounds.width, bounds.height) * CLUSTERING.fill) / (2 * spread) : zoom * 2
+  return Math.min(CLUSTERING.zoomMax, Math.max(zoom, wanted))
 }
 
-const WALK_MAX = 100
+const MAX_SORTED_PINS = 100
 
 /** Sorts pins for keyboard navigation: from the top left, always on to the nearest pin. */
 export function pinTabOrder<T extends Point>(pins: readonly T[]): T[] {
   const left = [...pins]
-  if (left.length < 2 || left.length > WALK_MAX) return left
+  if (left.length < 2 || left.length > MAX_SORTED_PINS) return left
   const takeLeast = (cost: (pin: T) => number) => {
     const costs = left.map(cost)
     return left.splice(costs.indexOf(Math.min(...costs)), 1)[0]!

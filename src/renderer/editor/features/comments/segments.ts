@@ -28,15 +28,15 @@ export type Markup = string | { tag: string; attributes?: Record<string, string>
 /** Converts a message to the content of the comment field. Reading the field returns the same message. */
 export const markupOf = (segments: readonly MessageSegment[]): Markup[] =>
   segments.flatMap((segment): Markup[] => {
-    if (!isListSegment(segment)) return [inlineMarkup(segment)].flat()
+    if (!isListSegment(segment)) return [inlineSegmentToMarkup(segment)].flat()
     const items = segment.children.map(({ children }) => ({
       tag: 'li',
-      children: children.flatMap((each) => inlineMarkup(each)),
+      children: children.flatMap((each) => inlineSegmentToMarkup(each)),
     }))
     return [{ tag: segment.styles[0], children: items }]
   })
 
-function inlineMarkup(segment: InlineSegment): Markup[] {
+function inlineSegmentToMarkup(segment: InlineSegment): Markup[] {
   if (isMentionSegment(segment)) {
     const name = { tag: 'data', attributes: { [MENTION]: segment.user_id }, children: [segment.t] }
     // Without the outer element, the caret can't be placed before a mention that starts a line, and jumps to the line

@@ -41,29 +41,29 @@ export const layersOf = (ed: EditorController): Layers => ({
   },
 })
 
-const unsentKey = (fileKey: string) => `quorix.comments.unsent.${fileKey}`
+const unsentStorageKey = (fileKey: string) => `quorix.comments.unsent.${fileKey}`
 /**
  * Storage key for the unsent comments of visitors without an account. The file that they open gets another key each time
  * it is loaded, so the parameter `file` of the page's URL identifies it.
  */
-const visitorsKey = () => unsentKey(new URLSearchParams(location.search).get('file') ?? '')
+const visitorStorageKey = () => unsentStorageKey(new URLSearchParams(location.search).get('file') ?? '')
 
 /** Returns comments that weren't sent when the file was last closed or its page crashed. */
 export function keptUnsent({ source: { fileKey } }: EditorController): Unsent | null {
   // A visitor may have logged in to send a comment, so also look for what they wrote before that.
-  const visitors = keptRecord(visitorsKey(), true)
-  if (!isWebVisitor()) keep(visitorsKey(), null, true)
-  const found = visitors.drafts ? visitors : keptRecord(unsentKey(fileKey ?? ''))
+  const visitors = keptRecord(visitorStorageKey(), true)
+  if (!isWebVisitor()) keep(visitorStorageKey(), null, true)
+  const found = visitors.drafts ? visitors : keptRecord(unsentStorageKey(fileKey ?? ''))
   const { drafts, answers, sent, open } = found as Partial<Unsent>
   return drafts && answers ? { drafts, answers, sent, open: open ?? null } : null
 }
 
-function hostOf(ed: EditorController, fileKey: string): CommentsHost {
+function createCommentsHost(ed: EditorController, fileKey: string): CommentsHost {
   const { engine } = ed
   const layers = layersOf(ed)
   let failed: ReturnType<typeof showToast> | null = null
   const isVisitor = isWebVisitor()
-  const keptBy = isVisitor ? visitorsKey() : unsentKey(fileKey)
+  const keptBy = isVisitor ? visitorStorageKey() : unsentStorageKey(fileKey)
   return {
     anchorAt(x, y) {
       const time = modeOf(ed) === 'motion' ? (ed.ui.get().motion?.timeUs ?? 0) / 1000 : undefined
@@ -101,7 +101,9 @@ function hostOf(ed: EditorController, fileKey: string): CommentsHost {
 /** The comments of each open file in the workspace. Null for a document that only exists in the page. */
 const commentsIn = perFile((ed: EditorController) => {
   const { fileKey } = ed.source
-  const controller = fileKey ? new CommentsController(repositoryFor(fileKey), hostOf(ed, fileKey)) : null
+  const controller = fileKey
+    ? new CommentsController(repositoryFor(fileKey), createCommentsHost(ed, fileKey))
+    : null
   return { controller, dispose: () => controller?.dispose() }
 })
 

@@ -19,9 +19,9 @@ import { commentsOf, layersOf, repositoryFor } from './service.ts'
 type Args = Readonly<Record<string, unknown>>
 type Repository = Omit<CommentsRepository, 'watch'>
 
-const MOST_MENTIONS = 50
+const MAX_MENTIONS = 50
 
-const coordinate = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+const toCoordinate = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
 /** Returns the anchor for an agent's comment: on a layer, where `offset` rotates with it, or at a point of a page. */
 export function anchorOf(env: ToolEnv, { nodeId, offset, pageId, x, y }: Args): CommentAnchor {
@@ -33,7 +33,7 @@ export function anchorOf(env: ToolEnv, { nodeId, offset, pageId, x, y }: Args): 
     const place = layers.placeOf(guid) ?? refuse(`${guid} isn't on a page.`)
     const { m00, m01, m02, m10, m11, m12 } = pageTransform(ed, guid)
     const { x: right, y: down }: Args = isObject(offset) ? offset : {}
-    const [dx, dy] = [coordinate(right), coordinate(down)]
+    const [dx, dy] = [toCoordinate(right), toCoordinate(down)]
     const point = { x: m00 * dx + m01 * dy + m02, y: m10 * dx + m11 * dy + m12 }
     return anchorAt(layers, place.page, point, guid)
   }
@@ -47,24 +47,26 @@ export function anchorOf(env: ToolEnv, { nodeId, offset, pageId, x, y }: Args): 
   return anchorAt(layers, page.guid, { x: x as number, y: y as number }, undefined)
 }
 
-const mentionsIn = (value: unknown): string[] =>
+const mentionsFromArg = (value: unknown): string[] =>
   Array.isArray(value)
-    ? value.filter((each): each is string => typeof each === 'string').slice(0, MOST_MENTIONS)
+    ? value.filter((each): each is string => typeof each === 'string').slice(0, MAX_MENTIONS)
     : []
 
-const all = ({ threads }: CommentsState) => threads.flatMap(({ comments }) => comments)
+const allComments = ({ threads }: CommentsState) => threads.flatMap(({ comments }) => comments)
 
-const LISTED = '(get_comments lists them)'
+const LIST_HINT = '(get_comments lists them)'
 
 /** Returns the comment with an id that an agent has passed. Refuses the call if there is none. */
-function commentIn(state: CommentsState, value: unknown, name = 'commentId') {
+function mustFindComment(state: CommentsState, value: unknown, name = 'commentId') {
   const asked = textArg(value, name, 200)
-  return all(state).find(({ id }) => id === asked) ?? refuse(`${name}: no comment ${asked} ${LISTED}.`)
+  return (
+    allComments(state).find(({ id }) => id === asked) ?? refuse(`${name}: no comment ${asked} ${LIST_HINT}.`)
+  )
 }
 
-function threadIn({ threads }: CommentsState, value: unknown): string {
+function mustFindThread({ threads }: CommentsState, value: unknown): string {
   const asked = textArg(value, 'threadId', 200)
-  return threads.some(({ id }) => id === asked) ? asked : refuse(`threadId: no thread ${asked} ${LISTED}.`)
+  return threads.some(({ id }) => id === asked) ? asked : refuse(`threadId: no thread ${asked} ${LIST_HINT}.`)
 }
 
 async function getComments(comments: Repository, { pageId, includeResolved }: Args): Promise<ToolResult> {
@@ -115,11 +117,12 @@ export function commentTools(
     async (env: ToolEnv, args: Args): Promise<ToolResult> => {
       const comments = repositoryOf(mustFileKey(env))
       const before = await comments.list()
-      const known = adds ? new Set(all(before).map(({ id }) => id)) : null
+      const known = adds ? new Set(allComments(before).map(({ id }) => id)) : null
       const state = await write(comments, args, before, env)
       await changed(env)
       // Other people may have commented at the same time, so look for a new comment by this user.
-      const own = known && all(state).find(({ id, user }) => !known.has(id) && user.id === state.me.id)
+      const own =
+        known && allComments(state).find(({ id, user }) => !known.has(id) && user.id === state.me.id)
       return textResult({ done: tool, threads: state.threads.length, ...(own && { commentId: own.id }) })
     }
   return {
@@ -129,7 +132,7 @@ export function commentTools(
       (comments, args, _now, env) =>
         comments.add({
           message: textArg(args.message, 'message'),
-          mentions: mentionsIn(args.mentions),
+          mentions: mentionsFromArg(args.mentions),
           anchor: anchorOf(env, args),
         }),
       true,
@@ -139,13 +142,13 @@ export function commentTools(
       (comments, args, now) =>
         comments.add({
           message: textArg(args.message, 'message'),
-          mentions: mentionsIn(args.mentions),
-          threadId: threadIn(now, args.threadId),
+          mentions: mentionsFromArg(args.mentions),
+          threadId: mustFindThread(now, args.threadId),
         }),
       true,
     ),
     edit_comment: writing('edit_comment', (comments, args, now) => {
-      const { id, mentions } = commentIn(now, args.commentId)
+      const { id, mentions } = mustFindComment(now, args.commentId)
       // Everybody who was mentioned stays mentioned.
       return comments.edit(id, textArg(args.message, 'message'), mentions)
     }),
@@ -153,14 +156,15 @@ export function commentTools(
       let state: CommentsState | null = null
       if (isObject(react)) {
         const emoji = textArg(react.emoji, 'react.emoji', 32)
-        const { id } = commentIn(now, react.commentId, 'react.commentId')
+        const { id } = mustFindComment(now, react.commentId, 'react.commentId')
         state = await comments.react(id, emoji, react.on !== false)
       }
-      if (threadId != null) state = await comments.setResolved(threadIn(now, threadId), resolved !== false)
+      if (threadId != null)
+        state = await comments.setResolved(mustFindThread(now, threadId), resolved !== false)
       return state ?? refuse('Give threadId (to resolve) or react {commentId, emoji}.')
     }),
     delete_comment: writing('delete_comment', (comments, args, now) =>
-      comments.remove(commentIn(now, args.commentId).id),
+      comments.remove(mustFindComment(now, args.commentId).id),
     ),
   }
 }

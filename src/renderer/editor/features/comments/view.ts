@@ -44,14 +44,14 @@ export interface CommentsView extends CommentPrefs {
 
 const PREFS_KEY = 'quorix-comments'
 
-const oneOf = <T extends string>(value: unknown, choices: readonly T[], usual: T): T =>
+const validChoice = <T extends string>(value: unknown, choices: readonly T[], usual: T): T =>
   choices.includes(value as T) ? (value as T) : usual
 
 export function loadPrefs(): CommentPrefs {
   const { sort, notifications, showResolved, onlyMine, onlyPage } = keptRecord(PREFS_KEY)
   return {
-    sort: oneOf(sort, ['recent', 'unread'], 'date'),
-    notifications: oneOf(notifications, ['mentions', 'nothing'], 'everything'),
+    sort: validChoice(sort, ['recent', 'unread'], 'date'),
+    notifications: validChoice(notifications, ['mentions', 'nothing'], 'everything'),
     showResolved: showResolved === true,
     onlyMine: onlyMine === true,
     onlyPage: onlyPage === true,

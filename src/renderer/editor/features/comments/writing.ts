@@ -28,20 +28,23 @@ import {
 // Changes to the comment field other than typing, such as lists, mentions, and pasted or dropped text. All of them can
 // be undone.
 
-const textOf = (lines: readonly InlineSegment[][]) =>
+const textOfLines = (lines: readonly InlineSegment[][]) =>
   lines.map((line) => line.map(({ t }) => t).join('')).join('\n')
 
-type Selected = [anchor: Place, focus: Place]
+type TextSelection = [anchor: Place, focus: Place]
 
 /**
  * The selection before and after each change, by the field's HTML at that time. It is restored on undo and redo, when
  * browsers would select everything that the change has replaced.
  */
-const selectedIn = new WeakMap<Element, Record<'historyUndo' | 'historyRedo', Map<string, Selected>>>()
+const selectionHistory = new WeakMap<
+  Element,
+  Record<'historyUndo' | 'historyRedo', Map<string, TextSelection>>
+>()
 
-function placeOf(spots: readonly Spot[], node: Node | null, offset: number): Place {
+function positionFromDom(spots: readonly Spot[], node: Node | null, offset: number): Place {
   const name = (node instanceof Element ? node : node?.parentElement)?.closest(`[${MENTION}]`)
-  if (name) return placeOf(spots, name.parentNode, offset > 0 ? 1 : 0)
+  if (name) return positionFromDom(spots, name.parentNode, offset > 0 ? 1 : 0)
   const spot = spots.find(
     (each) => each.node === node && offset >= each.offset && offset <= each.offset + each.length,
   )
@@ -52,7 +55,7 @@ function placeOf(spots: readonly Spot[], node: Node | null, offset: number): Pla
  * Returns the DOM position of a place in the text. Prefers text nodes, so that the next characters get the formatting
  * of those before them.
  */
-function pointOf(spots: readonly Spot[], { line, letter }: Place): [node: Node, offset: number] {
+function positionToDom(spots: readonly Spot[], { line, letter }: Place): [node: Node, offset: number] {
   const there = spots.filter(
     (each) => each.line === line && letter >= each.letter && letter <= each.letter + each.length,
   )
@@ -66,75 +69,75 @@ function pointOf(spots: readonly Spot[], { line, letter }: Place): [node: Node, 
  * Returns the field's lines, the selection in them, and a function that converts a DOM position to a place in the
  * lines.
  */
-function read(field: Element) {
+function readField(field: Element) {
   const { lines, spots } = readLines(field)
   if (lines.length === 0) lines.push({ list: null, isWithin: false, children: [] })
   // A position after the last line break belongs to the last line.
   const last = { line: lines.length - 1, letter: lengthOf(lines.at(-1)!.children) }
   const placeAt = (node: Node | null, offset: number): Place => {
-    const place = placeOf(spots, node, offset)
+    const place = positionFromDom(spots, node, offset)
     return place.line > last.line ? last : place
   }
   const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection()!
-  const selected: Selected = [placeAt(anchorNode, anchorOffset), placeAt(focusNode, focusOffset)]
+  const selected: TextSelection = [placeAt(anchorNode, anchorOffset), placeAt(focusNode, focusOffset)]
   return { lines, selected, placeAt }
 }
 
-function select(field: Element, [anchor, focus]: Selected): void {
+function selectInField(field: Element, [anchor, focus]: TextSelection): void {
   const { spots } = readLines(field)
-  getSelection()!.setBaseAndExtent(...pointOf(spots, anchor), ...pointOf(spots, focus))
-  showCaret(field)
+  getSelection()!.setBaseAndExtent(...positionToDom(spots, anchor), ...positionToDom(spots, focus))
+  scrollToCaret(field)
 }
 
 /** Makes a change as one undo step, and remembers the selection before and after it. */
-function step(field: Element, change: () => void): void {
-  const steps = selectedIn.get(field) ?? { historyUndo: new Map(), historyRedo: new Map() }
-  selectedIn.set(field, steps)
-  steps.historyUndo.set(field.innerHTML, read(field).selected)
+function runUndoable(field: Element, change: () => void): void {
+  const steps = selectionHistory.get(field) ?? { historyUndo: new Map(), historyRedo: new Map() }
+  selectionHistory.set(field, steps)
+  steps.historyUndo.set(field.innerHTML, readField(field).selected)
   change()
-  steps.historyRedo.set(field.innerHTML, read(field).selected)
+  steps.historyRedo.set(field.innerHTML, readField(field).selected)
 }
 
 /** Called before text is typed. When typing is undone, the browser itself restores the right selection. */
 export function forgetSelected(field: Element): void {
-  selectedIn.get(field)?.historyUndo.delete(field.innerHTML)
+  selectionHistory.get(field)?.historyUndo.delete(field.innerHTML)
 }
 
 /** Restores the selection after the browser has undone or redone a change. */
 export function selectAsThen(field: Element, inputType: string): void {
   if (inputType !== 'historyUndo' && inputType !== 'historyRedo') return
-  const selected = selectedIn.get(field)?.[inputType].get(field.innerHTML)
-  if (selected) select(field, selected)
+  const selected = selectionHistory.get(field)?.[inputType].get(field.innerHTML)
+  if (selected) selectInField(field, selected)
 }
 
-function markupFor(segments: readonly MessageSegment[]): string {
+function htmlOf(segments: readonly MessageSegment[]): string {
   const around = document.createElement('div')
   fillField(around, segments)
   return around.innerHTML
 }
 
-const ordered = ([anchor, focus]: Selected): [from: Place, to: Place] =>
+const orderSelection = ([anchor, focus]: TextSelection): [from: Place, to: Place] =>
   isBefore(focus, anchor) ? [focus, anchor] : [anchor, focus]
 
 /**
  * Replaces the field's whole content. Changing only a part isn't reliable, because how browsers edit lists and mentions
  * depends on the elements that are already there.
  */
-function rewrite(field: HTMLElement, lines: readonly Line[], selected: Selected): void {
+function replaceFieldContent(field: HTMLElement, lines: readonly Line[], selected: TextSelection): void {
   const top = field.scrollTop
-  step(field, () =>
+  runUndoable(field, () =>
     keepLooks(() => {
       field.dataset.rewritten = ''
       getSelection()!.selectAllChildren(field)
-      document.execCommand('insertHTML', false, markupFor(segmentsOfLines(lines, openText)))
+      document.execCommand('insertHTML', false, htmlOf(segmentsOfLines(lines, openText)))
       delete field.dataset.rewritten
       field.scrollTop = top
-      select(field, selected)
+      selectInField(field, selected)
     }),
   )
 }
 
-function showCaret(field: Element): void {
+function scrollToCaret(field: Element): void {
   const { focusNode, focusOffset } = getSelection()!
   const range = document.createRange()
   range.setStart(focusNode!, focusOffset)
@@ -148,28 +151,28 @@ function showCaret(field: Element): void {
 
 /** Turns the selected lines into a list, or back into normal lines. */
 export function listLines(field: HTMLElement, command: ListCommand): void {
-  const { lines, selected } = read(field)
-  const [from, to] = ordered(selected)
+  const { lines, selected } = readField(field)
+  const [from, to] = orderSelection(selected)
   // If the selection ends at the start of a line, that line isn't included.
   const last = to.line > from.line && to.letter === 0 ? to.line - 1 : to.line
   const list = command === 'insertOrderedList' ? 'ol' : 'ul'
-  rewrite(field, toggleItems(lines, from.line, last, list), selected)
+  replaceFieldContent(field, toggleItems(lines, from.line, last, list), selected)
 }
 
 /** Starts a new line. In a list, this adds an item or, if the current item is empty, ends the list. */
 export function breakLine(field: HTMLElement): void {
-  const { lines, selected } = read(field)
-  const [{ line }, to] = ordered(selected)
+  const { lines, selected } = readField(field)
+  const [{ line }, to] = orderSelection(selected)
   const isEmptyItem = lines[line]!.list && lines[line]!.children.length === 0
   if (isEmptyItem && to.line === line)
-    return rewrite(field, toggleItems(lines, line, line, lines[line]!.list!), selected)
+    return replaceFieldContent(field, toggleItems(lines, line, line, lines[line]!.list!), selected)
   insertText(field, '\n')
 }
 
 /** Inserts text at the caret as if it had been typed. Line breaks are preserved. */
 export function insertText(field: HTMLElement, text: string): void {
   if (!text || replaceItems(field, text)) return
-  step(field, () =>
+  runUndoable(field, () =>
     document.execCommand(LINE_BREAK.test(text) ? 'insertLineBreak' : 'insertText', false, text),
   )
 }
@@ -179,8 +182,8 @@ export function insertText(field: HTMLElement, text: string): void {
  * two line breaks instead of one before a mention. Returns false in all other cases.
  */
 export function replaceItems(field: HTMLElement, text: string): boolean {
-  const { lines, selected } = read(field)
-  const [from, to] = ordered(selected)
+  const { lines, selected } = readField(field)
+  const [from, to] = orderSelection(selected)
   const hasItem = lines.slice(from.line, to.line + 1).some(({ list }) => list)
   const next = parted(lines[to.line]!, to.letter)[1][0]
   const isLeft = LINE_BREAK.test(text)
@@ -189,7 +192,7 @@ export function replaceItems(field: HTMLElement, text: string): boolean {
     : hasItem && from.line < to.line
   if (!isLeft) return false
   const made = writeLines(lines, from, to, typedAt(lines, from, text))
-  rewrite(field, made.lines, [made.caret, made.caret])
+  replaceFieldContent(field, made.lines, [made.caret, made.caret])
   return true
 }
 
@@ -214,47 +217,47 @@ export function dropText(
 ): void {
   const point = document.caretRangeFromPoint(at.clientX, at.clientY)
   if (!point || !field.contains(point.startContainer)) return
-  const { lines, selected, placeAt } = read(field)
+  const { lines, selected, placeAt } = readField(field)
   const place = placeAt(point.startContainer, point.startOffset)
-  const [from, to] = ordered(selected)
+  const [from, to] = orderSelection(selected)
   const drop = (now: readonly Line[], start: Place, texts: InlineSegment[][]) => {
     const made = writeLines(now, start, start, texts)
     field.focus({ preventScroll: true })
-    rewrite(field, made.lines, [start, made.caret])
+    replaceFieldContent(field, made.lines, [start, made.caret])
   }
   if ('text' in given) return drop(lines, place, typedAt(lines, place, given.text))
   const texts = between(lines, from, to)
   if (given.isCopied) return drop(lines, place, texts)
   // Do nothing if the text was dropped where it came from, or right after the space that follows it.
   if (!isBefore(place, from) && !isBefore(to, place)) return
-  if (isBefore(to, place) && /^[ \t]$/.test(textOf(between(lines, to, place)))) return
+  if (isBefore(to, place) && /^[ \t]$/.test(textOfLines(between(lines, to, place)))) return
   drop(writeLines(lines, from, to, [[]]).lines, placeWithout(place, from, to), texts)
 }
 
 /** Inserts text like `insertText`, but as an undo step of its own. */
 export function pasteText(field: HTMLElement, text: string): void {
-  endTyping()
+  endUndoStep()
   insertText(field, text)
-  endTyping()
+  endUndoStep()
 }
 
 /** Ends the current undo step. Browsers combine everything that is typed until the selection changes. */
-function endTyping(): void {
+function endUndoStep(): void {
   const selection = getSelection()
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {}
   if (!selection || !anchorNode || !focusNode) return
   keepLooks(() => selection.setBaseAndExtent(anchorNode, anchorOffset!, focusNode, focusOffset!))
 }
 
-/** Replaces the last `typed` characters before the caret with a mention. */
-export function mentionChip(field: Element, { id, name }: Mentionable, typed: number): void {
+/** Replaces the last `typedLength` characters before the caret with a mention. */
+export function mentionChip(field: Element, { id, name }: Mentionable, typedLength: number): void {
   const selection = getSelection()
   const node = selection?.anchorNode
   if (!selection || !(node instanceof Text)) return
   const caret = selection.anchorOffset
-  step(field, () => {
-    selection.setBaseAndExtent(node, Math.max(0, caret - typed), node, caret)
-    const markup = markupFor([{ t: `@${name}`, user_id: id }])
+  runUndoable(field, () => {
+    selection.setBaseAndExtent(node, Math.max(0, caret - typedLength), node, caret)
+    const markup = htmlOf([{ t: `@${name}`, user_id: id }])
     document.execCommand('insertHTML', false, `${markup}&nbsp;`)
   })
 }

@@ -26,7 +26,7 @@ import type { Feature } from '../../registry.ts'
 import { RightPanel } from './RightPanel.tsx'
 import { attachRows } from './rows.ts'
 
-const setOfSelection = (ed: EditorController) => componentContext(ed, ed.selectedNodes()).set
+const componentSetOfSelection = (ed: EditorController) => componentContext(ed, ed.selectedNodes()).set
 
 /** The right panel of the design, draw and motion modes. Its sections are in the folder `panel`. */
 export const feature: Feature = {
@@ -59,10 +59,10 @@ export const feature: Feature = {
     {
       id: 'object.multi-edit-variants',
       label: 'Multi-edit variants',
-      enabled: (ed) => setOfSelection(ed) !== null,
-      checked: (ed) => multiEdits(ed, setOfSelection(ed)),
+      enabled: (ed) => componentSetOfSelection(ed) !== null,
+      checked: (ed) => multiEdits(ed, componentSetOfSelection(ed)),
       run(ed) {
-        const set = setOfSelection(ed)
+        const set = componentSetOfSelection(ed)
         if (set) setMultiEdit(ed, set, !multiEdits(ed, set))
       },
     },

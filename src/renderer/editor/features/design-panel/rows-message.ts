@@ -25,25 +25,25 @@ export interface CopiedRows {
   /** The key of the file from which the paints or effects were copied. */
   fileKey?: string
 }
-interface From {
+interface CopySource {
   layers: readonly string[]
   page: string | null
   fileKey: string | null
 }
 
-const HOLDER = '1:1'
+const CARRIER_LAYER = '1:1'
 
 /**
  * Creates the clipboard message for copied paints or effects. The format requires a layer that has them, so the message
  * contains a rectangle.
  */
-export function rowsMessage({ section, items }: CopiedRows, { layers, page, fileKey }: From): Message {
+export function rowsMessage({ section, items }: CopiedRows, { layers, page, fileKey }: CopySource): Message {
   const made: NodeChange = { phase: 'CREATED', visible: true, opacity: 1, transform: IDENTITY }
   const under = (guid: typeof DOCUMENT_GUID, position: string) => ({ parentIndex: { guid, position } })
-  const holder = nodeToKiwi({ guid: HOLDER, [ROW_FIELD[section]]: items } as EngineNodeChange)
+  const holder = nodeToKiwi({ guid: CARRIER_LAYER, [ROW_FIELD[section]]: items } as EngineNodeChange)
   const region = page && {
-    parent: parseGuid(page as typeof HOLDER),
-    nodes: layers.map((ref) => parseGuid(ref as typeof HOLDER)),
+    parent: parseGuid(page as typeof CARRIER_LAYER),
+    nodes: layers.map((ref) => parseGuid(ref as typeof CARRIER_LAYER)),
     focusType: 'NONE' as const,
   }
   return {

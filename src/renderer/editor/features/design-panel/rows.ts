@@ -10,24 +10,24 @@ import { originKeyOf } from '../../links/follow.ts'
 import type { RowsOf, SelectedRows } from '../../panel/selected-rows.ts'
 import { type CopiedRows, ROW_FIELD, rowsMessage } from './rows-message.ts'
 
-const MOST_NESTED = 64
-const REMOVED = { fill: 'Remove fill', stroke: 'Remove stroke', effect: 'Remove effect' } as const
-const PASTED = { fill: 'Add fill', stroke: 'Add stroke', effect: 'Add effect' } as const
+const MAX_DEPTH = 64
+const REMOVE_LABELS = { fill: 'Remove fill', stroke: 'Remove stroke', effect: 'Remove effect' } as const
+const PASTE_LABELS = { fill: 'Add fill', stroke: 'Add stroke', effect: 'Add effect' } as const
 
 /**
  * Returns the layers that have the paints or effects listed in a section of the panel. Groups have effects but no
  * paints, so for paints their children are returned.
  */
-function rowTargets(ed: EditorController, section: RowsOf): NodeRecord[] {
+function layersWithSelectedRows(ed: EditorController, section: RowsOf): NodeRecord[] {
   const read = (refs: readonly string[], depth: number): NodeRecord[] =>
     ed.engine.readNodes(refs, { childIds: true }).flatMap((node) => {
-      if (section === 'effect' || !isGroup(node) || depth >= MOST_NESTED) return [node]
+      if (section === 'effect' || !isGroup(node) || depth >= MAX_DEPTH) return [node]
       return read(node.childIds ?? [], depth + 1)
     })
   return read(ed.selection, 0)
 }
 
-function listOf(ed: EditorController, node: NodeRecord, section: RowsOf): readonly object[] {
+function propertyListOf(ed: EditorController, node: NodeRecord, section: RowsOf): readonly object[] {
   const own = node[ROW_FIELD[section]] ?? []
   // All characters of a text may have fills that differ from the layer's own.
   const { characters = '', styleOverrideTable = [] } = node.textData ?? {}
@@ -40,12 +40,12 @@ function listOf(ed: EditorController, node: NodeRecord, section: RowsOf): readon
  * Returns the paints or effects that all layers have in common. Null if they differ, because a row of the panel would
  * mean something else for each layer.
  */
-function sharedList(
+function commonPropertyList(
   ed: EditorController,
   targets: readonly NodeRecord[],
   section: RowsOf,
 ): readonly object[] | null {
-  const [first, ...others] = targets.map((node) => listOf(ed, node, section))
+  const [first, ...others] = targets.map((node) => propertyListOf(ed, node, section))
   return first && others.every((list) => sameData(list, first)) ? first : null
 }
 
@@ -53,19 +53,19 @@ function sharedList(
  * Returns the rows that are selected in the panel. While a text is being edited, shortcuts apply to the text, so this
  * is null.
  */
-const selectedRows = (ed: EditorController) => (ed.engine.textEdit ? null : ed.ui.get().propertyRows)
+const selectedPropertyRows = (ed: EditorController) => (ed.engine.textEdit ? null : ed.ui.get().propertyRows)
 
-function copiedRows(ed: EditorController): CopiedRows | null {
-  const selected = selectedRows(ed)
+function copySelectedRows(ed: EditorController): CopiedRows | null {
+  const selected = selectedPropertyRows(ed)
   if (!selected) return null
-  const list = sharedList(ed, rowTargets(ed, selected.section), selected.section)
+  const list = commonPropertyList(ed, layersWithSelectedRows(ed, selected.section), selected.section)
   const items = selected.rows.flatMap((at) => list?.[at] ?? [])
   return items.length > 0 ? { section: selected.section, items } : null
 }
 
 /** Encodes the selected paints or effects for the clipboard. Returns null if none are selected. */
 export function rowsClipboardFormats(ed: EditorController): ClipboardFormats | null {
-  const copied = copiedRows(ed)
+  const copied = copySelectedRows(ed)
   if (!copied) return null
   const fileKey = originKeyOf(ed)
   const message = rowsMessage(copied, { layers: ed.selection, page: ed.store.page, fileKey })
@@ -77,21 +77,21 @@ export function rowsClipboardFormats(ed: EditorController): ClipboardFormats | n
  * meant for layers.
  */
 export function deleteRows(ed: EditorController): boolean {
-  const selected = selectedRows(ed)
+  const selected = selectedPropertyRows(ed)
   if (!selected) return false
   const { section, rows } = selected
   ed.ui.set({ propertyRows: null })
-  const targets = rowTargets(ed, section)
-  const list = sharedList(ed, targets, section)
+  const targets = layersWithSelectedRows(ed, section)
+  const list = commonPropertyList(ed, targets, section)
   if (!list) return true
   const left = list.filter((_, at) => !rows.includes(at))
   const refs = targets.map(({ guid }) => guid)
-  ed.batch(REMOVED[section], () => ed.engine.setProps(refs, { [ROW_FIELD[section]]: left }))
+  ed.batch(REMOVE_LABELS[section], () => ed.engine.setProps(refs, { [ROW_FIELD[section]]: left }))
   return true
 }
 
 /** Keeps the same paints or effects selected when other people change the list. */
-function followRows(ed: EditorController): () => void {
+function keepRowsSelected(ed: EditorController): () => void {
   let selected: SelectedRows | null = null
   let list: readonly object[] = []
   const look = () => {
@@ -100,8 +100,8 @@ function followRows(ed: EditorController): () => void {
     selected = propertyRows
     if (!selected) return
     const { section, rows, anchor } = selected
-    const [first] = rowTargets(ed, section)
-    const [before, after] = [list, first ? listOf(ed, first, section) : []]
+    const [first] = layersWithSelectedRows(ed, section)
+    const [before, after] = [list, first ? propertyListOf(ed, first, section) : []]
     list = after
     const to = isNew ? [] : wentTo(before, after)
     if (!isMoved(to)) return
@@ -129,13 +129,13 @@ function followRows(ed: EditorController): () => void {
  */
 export function attachRows(ed: EditorController): () => void {
   const rows: Choice = {
-    isChosen: () => selectedRows(ed) != null,
+    isChosen: () => selectedPropertyRows(ed) != null,
     canDelete: () => true,
     delete: () => void deleteRows(ed),
     leave: () => ed.ui.set({ propertyRows: null }),
   }
   choicesOf(ed).add(rows)
-  const unfollow = followRows(ed)
+  const unfollow = keepRowsSelected(ed)
   return () => {
     unfollow()
     choicesOf(ed).delete(rows)
@@ -146,7 +146,7 @@ export function attachRows(ed: EditorController): () => void {
  * Returns copied paints or effects for this file. Those from another file get fixed values instead of its variables and
  * styles, whose ids mean something else here.
  */
-function itemsHere(ed: EditorController, { section, items, fileKey }: CopiedRows): readonly object[] {
+function adaptToFile(ed: EditorController, { section, items, fileKey }: CopiedRows): readonly object[] {
   if ((fileKey ?? null) === originKeyOf(ed)) return items
   return plainLook({ [ROW_FIELD[section]]: items } as Partial<EngineNodeChange>)[ROW_FIELD[section]] ?? []
 }
@@ -157,16 +157,16 @@ function itemsHere(ed: EditorController, { section, items, fileKey }: CopiedRows
  */
 export function pasteRows(ed: EditorController, copied: CopiedRows): boolean {
   const { section } = copied
-  const items = itemsHere(ed, copied)
-  const targets = rowTargets(ed, section)
-  const list = sharedList(ed, targets, section)
+  const items = adaptToFile(ed, copied)
+  const targets = layersWithSelectedRows(ed, section)
+  const list = commonPropertyList(ed, targets, section)
   if (!list || items.length === 0) return false
   const selected = ed.ui.get().propertyRows
   const highest = selected?.section === section ? (selected.rows.at(-1) ?? list.length) : list.length
   const among = highest < list.length
   const at = among ? highest + 1 : list.length
   const next = list.toSpliced(at, 0, ...structuredClone(items))
-  ed.batch(PASTED[section], () => {
+  ed.batch(PASTE_LABELS[section], () => {
     for (const node of targets) {
       const first = section === 'stroke' && list.length === 0 && { strokeWeight: node.strokeWeight || 1 }
       ed.engine.setProps([node.guid], { [ROW_FIELD[section]]: next, ...first })

@@ -8,13 +8,13 @@ import { attachMenuBar } from './menu.ts'
  * Gives the store a document for the file's local copy, with unsupported artwork replaced. Loaded on demand, because
  * few files contain such artwork.
  */
-const giveCopy = async (ed: EditorController): Promise<void> => {
+const provideLocalCopy = async (ed: EditorController): Promise<void> => {
   const { giveForCopy } = await import('../../export/plain-document.ts')
   await giveForCopy(ed)
 }
 
 /** Leaves the file and opens the file list, in a plain browser. Everything that was typed until then is saved. */
-async function goHome(ed: EditorController): Promise<void> {
+async function leaveForFileList(ed: EditorController): Promise<void> {
   const { body } = document
   try {
     await ed.flush('leave')
@@ -47,17 +47,17 @@ export function attachDesktop(ed: EditorController): (() => void) | undefined {
       ed.ui.set({ fileName })
       if (!trashed && !deleted) return
       if (bridge) bridge.tab.close()
-      else void goHome(ed)
+      else void leaveForFileList(ed)
     }),
   ]
-  if (bridge) offs.push(...joinDesktop(ed, bridge, title))
+  if (bridge) offs.push(...attachToDesktopApp(ed, bridge, title))
   else tell()
   return () => offs.forEach((off) => void off?.())
 }
 
-function joinDesktop(ed: EditorController, { tab, menu }: EditorBridge, title: string) {
+function attachToDesktopApp(ed: EditorController, { tab, menu }: EditorBridge, title: string) {
   // The tab was opened in the background, only to create the file's local copy.
-  if (new URLSearchParams(location.search).has('localCopy')) void giveCopy(ed)
+  if (new URLSearchParams(location.search).has('localCopy')) void provideLocalCopy(ed)
   tab.report({ title, status: 'ready' })
   return [
     // If this fails, the tab stays open and the application shows an error message.
@@ -66,7 +66,7 @@ function joinDesktop(ed: EditorController, { tab, menu }: EditorBridge, title: s
       if (reason === 'discard' && [...ed.atWork].some((isBusy) => isBusy()))
         throw new Error('Something is still at work in the file')
       const flushed = ed.flush(staysOpen ? 'hide' : 'leave', works)
-      return reason === 'copy' ? flushed.then(() => giveCopy(ed)) : flushed
+      return reason === 'copy' ? flushed.then(() => provideLocalCopy(ed)) : flushed
     }),
     attachMenuBar(ed, menu),
     tab.onNavigate((place) => void showPlace(ed, place)),

@@ -41,7 +41,7 @@ export function menuCommandInField(
 }
 
 /** Edits a text on the canvas by sending the engine the keys for this action. */
-function editCanvasText(ed: EditorController, action: string) {
+function sendKeyToCanvasText(ed: EditorController, action: string) {
   if (action === 'delete') return ed.engine.textInput('')
   const primary = MOD_PRIMARY | (IS_MAC ? MOD_META : MOD_CTRL)
   const [code, key] = action === 'selectAll' ? ['KeyA', 'a'] : ['KeyZ', 'z']
@@ -49,10 +49,10 @@ function editCanvasText(ed: EditorController, action: string) {
 }
 
 /** The only commands that a new undo step enables or disables. */
-const TRAVEL = ['edit.undo', 'edit.redo']
-const isTravel = (id: string) => TRAVEL.includes(id)
+const UNDO_COMMANDS = ['edit.undo', 'edit.redo']
+const isUndoOrRedo = (id: string) => UNDO_COMMANDS.includes(id)
 
-function run(ed: EditorController, { id, source }: MenuCommand) {
+function runMenuCommand(ed: EditorController, { id, source }: MenuCommand) {
   const target = document.activeElement
   const accelerator = source === 'accelerator'
   // Saving also works from a text field and during a presentation.
@@ -64,16 +64,16 @@ function run(ed: EditorController, { id, source }: MenuCommand) {
   // Undo and redo also work from a popover, because its changes are part of the document.
   const canTravel = isResting(target) || inPopover(target)
   const isElsewhere =
-    accelerator && isAboutCanvas(id) && isOffCanvas(ed, target) && !(canTravel && isTravel(id))
+    accelerator && isAboutCanvas(id) && isOffCanvas(ed, target) && !(canTravel && isUndoOrRedo(id))
   if (isEditable(target)) {
     const onCanvas = isCanvasText(target)
     const blocked = pref(ed.ui.get(), 'textInputShortcutBlocking')
     const who = menuCommandInField(id, source, onCanvas ? 'canvas-text' : 'dom', blocked)
     if (who === 'drop') return
     const action = TEXT_FIELD_COMMANDS.get(id)
-    const isStep = isResting(target) && isTravel(id)
+    const isStep = isResting(target) && isUndoOrRedo(id)
     if (who === 'native' && action && !isStep) {
-      if (onCanvas) editCanvasText(ed, action)
+      if (onCanvas) sendKeyToCanvasText(ed, action)
       else if (action === 'undo' || action === 'redo') undoInField(target as HTMLElement, action)
       else document.execCommand(action)
       return
@@ -88,9 +88,11 @@ interface MenuState {
   checked: Record<string, boolean>
 }
 
-const SHOWN = MENU_BAR.filter(({ scope }) => scope === 'view' || scope === 'editor').map(({ id }) => id)
+const MENU_COMMAND_IDS = MENU_BAR.filter(({ scope }) => scope === 'view' || scope === 'editor').map(
+  ({ id }) => id,
+)
 
-function menuState(ed: EditorController, ids: readonly string[]): MenuState {
+function readMenuState(ed: EditorController, ids: readonly string[]): MenuState {
   const commands = ids.map((id) => COMMAND_BY_ID.get(id)).filter((command) => command !== undefined)
   const state = (of: (command: EditorCommand) => boolean, list: readonly EditorCommand[]) =>
     Object.fromEntries(list.map((command) => [command.id, of(command)]))
@@ -117,7 +119,7 @@ export function menuPatch(last: MenuState | null, next: MenuState): MenuStatePat
  * Minimum time between two updates of the menu bar, in ms. Checking all commands is slow if many layers are selected,
  * and nobody opens the menu so soon after a change.
  */
-const BETWEEN_MS = 250
+const MIN_UPDATE_INTERVAL_MS = 250
 
 /** Runs the commands that the user chooses in the application's menu bar, and keeps its entries up to date. */
 export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']): () => void {
@@ -130,7 +132,7 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
   const soon = (all: boolean) => {
     whole ||= all
     if (timer !== undefined) return
-    const wait = publishedAt + BETWEEN_MS - performance.now()
+    const wait = publishedAt + MIN_UPDATE_INTERVAL_MS - performance.now()
     if (wait > 0) {
       timer = setTimeout(() => {
         timer = undefined
@@ -148,7 +150,7 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
   const publish = () => {
     if (ed.engine.destroyed) return
     publishedAt = performance.now()
-    const next = menuState(ed, whole ? SHOWN : TRAVEL)
+    const next = readMenuState(ed, whole ? MENU_COMMAND_IDS : UNDO_COMMANDS)
     whole = false
     const patch = menuPatch(last, next)
     last = { enabled: { ...last?.enabled, ...next.enabled }, checked: { ...last?.checked, ...next.checked } }
@@ -165,13 +167,13 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     changedAt = performance.now()
     settling ??= setTimeout(() => {
       settling = undefined
-      if (performance.now() - changedAt < BETWEEN_MS - 1) onceQuiet()
+      if (performance.now() - changedAt < MIN_UPDATE_INTERVAL_MS - 1) onceQuiet()
       else soon(true)
-    }, BETWEEN_MS)
+    }, MIN_UPDATE_INTERVAL_MS)
   }
   const topics = ['selection', 'tool', 'pages', 'page', 'structure'] as const
   const offs = [
-    menu.onCommand((command) => run(ed, command)),
+    menu.onCommand((command) => runMenuCommand(ed, command)),
     ...topics.map((topic) => ed.store.subscribe(topic, () => soon(true))),
     ed.store.subscribe('undo', () => soon(false)),
     // No entry depends on the position of layers, their gaps or their size limits.
@@ -188,6 +190,6 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     for (const off of offs) off?.()
     // Disable all entries. The page that replaces the editor, for example with a message that the file is closed, can't
     // run them.
-    menu.setState({ enabled: Object.fromEntries(SHOWN.map((id) => [id, false])) })
+    menu.setState({ enabled: Object.fromEntries(MENU_COMMAND_IDS.map((id) => [id, false])) })
   }
 }

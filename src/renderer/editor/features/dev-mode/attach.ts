@@ -9,7 +9,7 @@ import { reportViewed } from './review/viewed.ts'
 import { askStatus, closeFocus, mayMark } from './state.ts'
 
 /** Keeps track of whether a user with view-only access has a seat for developers, which gives some more rights. */
-function followSeat({ ui }: EditorController, fileKey: string): () => void {
+function followDeveloperSeat({ ui }: EditorController, fileKey: string): () => void {
   const { multiplayer } = getStoreClient()
   const read = async () => {
     const { role } = await multiplayer.fileState(fileKey)
@@ -30,7 +30,7 @@ const SHOWN_KEY = 'dev-mode-file'
  * Opens the file in Dev Mode again after the browser tab was reloaded or the user has navigated back to it. When opened
  * normally, the file starts in design mode.
  */
-function keepOverReload(ed: EditorController, fileKey: string): () => void {
+function restoreDevModeAfterReload(ed: EditorController, fileKey: string): () => void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
   if (entry && entry.type !== 'navigate' && sessionStorage.getItem(SHOWN_KEY) === fileKey) setMode(ed, 'dev')
   const keep = () => {
@@ -51,13 +51,13 @@ export function attachDevMode(ed: EditorController): () => void {
     return { x: left + x, y: top + y, width, height }
   }
   const { fileKey, devMode } = ed.source
-  const endKeeping = fileKey && isWebApp() ? keepOverReload(ed, fileKey) : () => {}
+  const endKeeping = fileKey && isWebApp() ? restoreDevModeAfterReload(ed, fileKey) : () => {}
   const looks = () => fileKey && devMode && reportViewed(fileKey, devMode)
   let mode = ui.get().mode
   if (mode === 'dev') looks()
   const offs = [
     endKeeping,
-    fileKey && devMode ? followSeat(ed, fileKey) : () => {},
+    fileKey && devMode ? followDeveloperSeat(ed, fileKey) : () => {},
     engine.on('ANNOTATION_OPEN', ({ ref, index, dot, ...box }) => {
       // In Dev Mode, clicking an annotation's dot selects its layer, and the canvas then shows the annotation.
       if (dot && ui.get().mode === 'dev') return

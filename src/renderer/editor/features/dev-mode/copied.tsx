@@ -28,7 +28,7 @@ export function Copy({ text, tip, className, label, children }: CopyProps) {
   )
 }
 
-function Lead({ swatch }: Pick<ValueRow, 'swatch'>) {
+function ValueIcon({ swatch }: Pick<ValueRow, 'swatch'>) {
   if (!swatch) return null
   if (typeof swatch === 'object')
     return <Swatch size={16} color={swatch.color} opacity={Math.round(swatch.opacity * 100)} />
@@ -38,7 +38,7 @@ function Lead({ swatch }: Pick<ValueRow, 'swatch'>) {
 export function Value({ label, value, detail, copy, swatch }: ValueRow) {
   return (
     <Copy text={copy} className="dev-value">
-      <Lead swatch={swatch} />
+      <ValueIcon swatch={swatch} />
       {label && <span className="dev-value-label">{label}</span>}
       <span className="dev-value-text">
         {value}

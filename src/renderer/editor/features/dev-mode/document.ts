@@ -6,7 +6,7 @@ import { ViewerDoc } from '../../inspect/viewer-doc.ts'
 import { perFile } from '../../per-file.ts'
 
 /** Changes that follow each other within this time, in ms, cause only one update. */
-const PAUSE_MS = 120
+const UPDATE_DELAY_MS = 120
 
 /**
  * Provides the document to all panels of Dev Mode. They share one `ViewerDoc`, which caches what it has computed and is
@@ -14,7 +14,7 @@ const PAUSE_MS = 120
  */
 export class DocumentReader {
   #doc: ViewerDoc | null = null
-  #pause: ReturnType<typeof setTimeout> | undefined
+  #updateTimer: ReturnType<typeof setTimeout> | undefined
   readonly #readers = new Set<() => void>()
   readonly #offs: (() => void)[]
 
@@ -36,7 +36,7 @@ export class DocumentReader {
   }
 
   dispose(): void {
-    clearTimeout(this.#pause)
+    clearTimeout(this.#updateTimer)
     endAll(this.#offs)
     this.#readers.clear()
   }
@@ -46,12 +46,12 @@ export class DocumentReader {
       this.#doc = null
       return
     }
-    this.#pause ??= setTimeout(() => {
-      this.#pause = undefined
+    this.#updateTimer ??= setTimeout(() => {
+      this.#updateTimer = undefined
       if (this.ed.engine.destroyed) return
       this.#doc = null
       for (const reader of [...this.#readers]) reader()
-    }, PAUSE_MS)
+    }, UPDATE_DELAY_MS)
   }
 }
 

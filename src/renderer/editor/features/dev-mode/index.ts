@@ -28,55 +28,55 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-const notesShown = (ed: EditorController) => {
+const areAnnotationsShown = (ed: EditorController) => {
   const { notesShown, mode } = ed.ui.get()
   return notesShown ?? mode === 'dev'
 }
-answerForModes({ closeFocus, annotationsShown: notesShown })
+answerForModes({ closeFocus, annotationsShown: areAnnotationsShown })
 
 /**
  * Creates the command for the annotation or measurement tool. It also makes annotations visible, so that users see what
  * they add.
  */
-const noteTool = (id: 'annotation' | 'measurement'): EditorCommand => ({
+const annotationToolCommand = (id: 'annotation' | 'measurement'): EditorCommand => ({
   id: `tool.${id}`,
   label: TOOLS[id].label,
   enabled: mayMark,
   run(ed) {
-    if (!notesShown(ed)) showNotes(ed, true)
+    if (!areAnnotationsShown(ed)) showAnnotations(ed, true)
     ed.setTool(ENGINE_TOOL[id])
     ed.focusCanvas()
   },
 })
 
-function showNotes(ed: EditorController, shown: boolean) {
+function showAnnotations(ed: EditorController, shown: boolean) {
   ed.ui.set({ notesShown: shown })
   syncEngine(ed)
 }
 
-const marks = (ed: EditorController) => mayMark(ed) && statusTargets(ed).length > 0
-const isReady = (ed: EditorController) => statusOfTargets(ed, statusTargets(ed)) === 'BUILD'
+const canMarkSelection = (ed: EditorController) => mayMark(ed) && statusTargets(ed).length > 0
+const isSelectionReadyForDev = (ed: EditorController) => statusOfTargets(ed, statusTargets(ed)) === 'BUILD'
 
 const commands: readonly EditorCommand[] = [
-  noteTool('annotation'),
-  noteTool('measurement'),
+  annotationToolCommand('annotation'),
+  annotationToolCommand('measurement'),
   {
     id: 'view.annotations',
     label: 'Annotations',
-    checked: notesShown,
-    run: (ed) => showNotes(ed, !notesShown(ed)),
+    checked: areAnnotationsShown,
+    run: (ed) => showAnnotations(ed, !areAnnotationsShown(ed)),
   },
   {
     id: 'object.mark-ready-for-dev',
     label: 'Mark as ready for dev',
-    enabled: marks,
-    checked: (ed) => marks(ed) && isReady(ed),
-    run: (ed) => markDesigns(ed, statusTargets(ed), isReady(ed) ? null : 'BUILD'),
+    enabled: canMarkSelection,
+    checked: (ed) => canMarkSelection(ed) && isSelectionReadyForDev(ed),
+    run: (ed) => markDesigns(ed, statusTargets(ed), isSelectionReadyForDev(ed) ? null : 'BUILD'),
   },
   {
     id: 'object.remove-dev-status',
     label: 'Remove status',
-    enabled: (ed) => marks(ed) && statusTargets(ed).some((id) => designStatus(ed, id).workflow),
+    enabled: (ed) => canMarkSelection(ed) && statusTargets(ed).some((id) => designStatus(ed, id).workflow),
     run: (ed) => markDesigns(ed, statusTargets(ed), null),
   },
 ]

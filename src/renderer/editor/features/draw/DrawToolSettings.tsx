@@ -33,25 +33,25 @@ export function DrawToolSettings() {
 }
 
 /** Where to open a popover: above the button that opens it, and above the whole bar. */
-interface Opened {
+interface PopoverPosition {
   ignore: Element
   anchor: DOMRect
 }
-function openedBy(button: Element): Opened {
+function popoverPositionFor(button: Element): PopoverPosition {
   const { left, width } = button.getBoundingClientRect()
   const bar = (button.closest('.ds-toolbar') ?? button).getBoundingClientRect()
   return { ignore: button, anchor: new DOMRect(left, bar.top, width, bar.height) }
 }
 
 /** The slider's maximum for the stroke weight. Thicker strokes can be typed. */
-const WIDEST = 100
-const weightCurve = exponentialSlider(1, WIDEST)
+const MAX_SLIDER_WEIGHT = 100
+const weightCurve = exponentialSlider(1, MAX_SLIDER_WEIGHT)
 
 /**
  * Returns the colour of a stroke that starts at the pointer. Until the user chooses a colour, the engine uses one that
  * is visible on the background.
  */
-function useSeenInk(isWanted: boolean): Color {
+function useAutomaticInkColor(isWanted: boolean): Color {
   const { engine, canvas } = useEditor()
   const [tone, setTone] = useState(() => engine.inkAt(engine.viewCenter()).r)
   useEffect(() => {
@@ -72,9 +72,9 @@ function InkFields({
 }: Ink & { onChange: (ink: Partial<Ink>) => void }) {
   const t = useT()
   const ed = useEditor()
-  const seen = useSeenInk(chosen === null)
+  const seen = useAutomaticInkColor(chosen === null)
   const color = chosen ?? seen
-  const [picker, setPicker] = useState<(Opened & { colors: string[] }) | null>(null)
+  const [picker, setPicker] = useState<(PopoverPosition & { colors: string[] }) | null>(null)
   const hex = rgbToHex(color)
   return (
     <>
@@ -84,7 +84,7 @@ function InkFields({
         aria-label={t('Solid color hex: {hex}', { hex: hexDigits(hex).toUpperCase() })}
         aria-expanded={picker !== null}
         onClick={({ currentTarget }) =>
-          setPicker(picker ? null : { ...openedBy(currentTarget), colors: pageColors(ed) })
+          setPicker(picker ? null : { ...popoverPositionFor(currentTarget), colors: pageColors(ed) })
         }
         {...tooltipProps(t('Color'), undefined, 'top')}
       >
@@ -116,9 +116,9 @@ function InkFields({
       <Slider
         label={t('{name} slider', { name: t('Weight') })}
         className="draw-slider"
-        value={weightCurve.fromValue(Math.min(WIDEST, weight))}
+        value={weightCurve.fromValue(Math.min(MAX_SLIDER_WEIGHT, weight))}
         min={1}
-        max={WIDEST}
+        max={MAX_SLIDER_WEIGHT}
         step={0.01}
         onChange={(position) => {
           const next = weightCurve.toValue(position)
@@ -129,7 +129,7 @@ function InkFields({
   )
 }
 
-const WAVES = [
+const DYNAMIC_STROKE_FIELDS = [
   { id: 'frequency', label: 'Frequency', max: DYNAMIC_RANGE.frequency[1], step: 0.1 },
   { id: 'wiggle', label: 'Wiggle', max: 50, step: 0.5 },
   { id: 'smoothen', label: 'Smoothen', max: 1, step: 0.01 },
@@ -139,7 +139,7 @@ function PencilBar() {
   const t = useT()
   const ed = useEditor()
   const pencil = useStoreSlice(drawToolsOf(ed), ({ settings }) => settings.pencil)
-  const [waves, setWaves] = useState<Opened | null>(null)
+  const [waves, setWaves] = useState<PopoverPosition | null>(null)
   return (
     <Toolbar secondary label={t('Pencil settings')} className="draw-bar">
       <InkFields {...pencil} onChange={(ink) => setPencil(ed, ink)} />
@@ -159,7 +159,7 @@ function PencilBar() {
           icon="24.adjust.small"
           label={t('Dynamic stroke settings')}
           aria-expanded={waves !== null}
-          onClick={({ currentTarget }) => setWaves(waves ? null : openedBy(currentTarget))}
+          onClick={({ currentTarget }) => setWaves(waves ? null : popoverPositionFor(currentTarget))}
         />
       )}
       {waves && pencil.kind === 'DYNAMIC' && (
@@ -171,7 +171,7 @@ function PencilBar() {
           onClose={() => setWaves(null)}
         >
           <div className="draw-waves">
-            {WAVES.map(({ id, label, max, step }) => {
+            {DYNAMIC_STROKE_FIELDS.map(({ id, label, max, step }) => {
               const shared = {
                 min: DYNAMIC_RANGE[id][0],
                 max,
@@ -198,7 +198,7 @@ function BrushBar() {
   const t = useT()
   const ed = useEditor()
   const { brush: entry, settings } = useStoreSlice(drawToolsOf(ed), (state) => state)
-  const [menu, setMenu] = useState<Opened | null>(null)
+  const [menu, setMenu] = useState<PopoverPosition | null>(null)
   return (
     <Toolbar secondary label={t('Brush settings')} className="draw-bar">
       <InkFields {...settings.brush} onChange={(ink) => setBrush(ed, ink)} />
@@ -209,7 +209,7 @@ function BrushBar() {
         aria-label={t('Brush')}
         aria-haspopup="listbox"
         aria-expanded={menu !== null}
-        onClick={({ currentTarget }) => setMenu(menu ? null : openedBy(currentTarget))}
+        onClick={({ currentTarget }) => setMenu(menu ? null : popoverPositionFor(currentTarget))}
       >
         <BrushPreview entry={entry} />
         <span className="variable-name">{brushLabel(entry)}</span>

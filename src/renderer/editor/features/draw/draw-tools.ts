@@ -35,7 +35,7 @@ export interface DrawToolState {
 
 const FIRST_BRUSH: BrushEntry = { guid: null, name: 'Ink', type: 'STRETCH', builtin: 'ink' }
 
-const held = (value: number, [low, high]: readonly [number, number]) => Math.min(high, Math.max(low, value))
+const clamp = (value: number, [low, high]: readonly [number, number]) => Math.min(high, Math.max(low, value))
 
 /** The settings of the pencil and brush tools in each open file. The engine uses them in draw mode. */
 export const drawToolsOf = perFile(
@@ -49,14 +49,14 @@ export const drawToolsOf = perFile(
     }),
 )
 
-function sendDrawTools(ed: EditorController): void {
+function sendSettingsToEngine(ed: EditorController): void {
   if (modeOf(ed) === 'draw' && !ed.engine.destroyed)
     ed.engine.setDrawToolSettings({ ...drawToolsOf(ed).get().settings })
 }
 
-function update(ed: EditorController, next: DrawToolState): void {
+function updateDrawTools(ed: EditorController, next: DrawToolState): void {
   drawToolsOf(ed).set(next)
-  sendDrawTools(ed)
+  sendSettingsToEngine(ed)
 }
 
 export function setPencil(
@@ -69,21 +69,21 @@ export function setPencil(
   const pencil: PencilSettings = {
     ...now,
     ...patch,
-    weight: held(patch.weight ?? now.weight, DRAW_WEIGHT_RANGE),
+    weight: clamp(patch.weight ?? now.weight, DRAW_WEIGHT_RANGE),
     dynamic: {
-      frequency: held(wanted.frequency, DYNAMIC_RANGE.frequency),
-      wiggle: held(wanted.wiggle, DYNAMIC_RANGE.wiggle),
-      smoothen: held(wanted.smoothen, DYNAMIC_RANGE.smoothen),
+      frequency: clamp(wanted.frequency, DYNAMIC_RANGE.frequency),
+      wiggle: clamp(wanted.wiggle, DYNAMIC_RANGE.wiggle),
+      smoothen: clamp(wanted.smoothen, DYNAMIC_RANGE.smoothen),
     },
   }
-  update(ed, { ...state, settings: { ...state.settings, pencil } })
+  updateDrawTools(ed, { ...state, settings: { ...state.settings, pencil } })
 }
 
 export function setBrush(ed: EditorController, patch: Partial<Ink>): void {
   const state = drawToolsOf(ed).get()
   const now = state.settings.brush
-  const brush = { ...now, ...patch, weight: held(patch.weight ?? now.weight, DRAW_WEIGHT_RANGE) }
-  update(ed, { ...state, settings: { ...state.settings, brush } })
+  const brush = { ...now, ...patch, weight: clamp(patch.weight ?? now.weight, DRAW_WEIGHT_RANGE) }
+  updateDrawTools(ed, { ...state, settings: { ...state.settings, brush } })
 }
 
 /** Makes a brush the current one, and installs it in the file if necessary. */
@@ -91,7 +91,7 @@ export function chooseBrush(ed: EditorController, entry: BrushEntry): void {
   const guid = installedBrush(ed, entry)
   const state = drawToolsOf(ed).get()
   const brush = { ...state.settings.brush, brush: guid }
-  update(ed, { brush: { ...entry, guid }, settings: { ...state.settings, brush } })
+  updateDrawTools(ed, { brush: { ...entry, guid }, settings: { ...state.settings, brush } })
 }
 
 /**
@@ -108,7 +108,7 @@ function ensureBrushInstalled(ed: EditorController): void {
   chooseBrush(ed, known ?? FIRST_BRUSH)
 }
 
-interface Sampled extends Partial<Ink> {
+interface SampledStroke extends Partial<Ink> {
   tool: 'PENCIL' | 'BRUSH'
   kind?: string
   dynamic?: DynamicStroke
@@ -117,7 +117,7 @@ interface Sampled extends Partial<Ink> {
 }
 
 /** Takes over the settings of a stroke that the user has clicked to continue drawing in the same style. */
-export function applySampled(ed: EditorController, event: Sampled): void {
+export function applySampled(ed: EditorController, event: SampledStroke): void {
   const state = drawToolsOf(ed).get()
   const { pencil, brush } = state.settings
   const ink = (now: Ink): Ink => ({
@@ -128,7 +128,7 @@ export function applySampled(ed: EditorController, event: Sampled): void {
   if (event.tool === 'PENCIL') {
     const kind = event.kind === 'DYNAMIC' ? 'DYNAMIC' : 'BASIC'
     const next = { ...pencil, ...ink(pencil), kind, dynamic: event.dynamic ?? pencil.dynamic } as const
-    return update(ed, { ...state, settings: { pencil: next, brush } })
+    return updateDrawTools(ed, { ...state, settings: { pencil: next, brush } })
   }
   const named = event.brush !== undefined && event.brush !== state.brush.guid
   const entry = named
@@ -137,12 +137,12 @@ export function applySampled(ed: EditorController, event: Sampled): void {
         .find(({ guid }) => guid === event.brush)
     : undefined
   const next = { ...brush, ...ink(brush), brush: event.brush ?? brush.brush }
-  update(ed, { brush: entry ?? state.brush, settings: { pencil, brush: next } })
+  updateDrawTools(ed, { brush: entry ?? state.brush, settings: { pencil, brush: next } })
 }
 
 export function attachDrawTools(ed: EditorController): () => void {
   let mode = modeOf(ed)
-  sendDrawTools(ed)
+  sendSettingsToEngine(ed)
   const ensure = () => {
     if (ed.store.tool === 'BRUSH') ensureBrushInstalled(ed)
   }
@@ -151,14 +151,14 @@ export function attachDrawTools(ed: EditorController): () => void {
       const before = mode
       mode = modeOf(ed)
       if (mode === before) return
-      if (mode === 'draw') sendDrawTools(ed)
+      if (mode === 'draw') sendSettingsToEngine(ed)
       // The brush tool is only available in draw mode.
       else if (before === 'draw' && ed.store.tool === 'BRUSH') ed.setTool('MOVE')
     }),
     ed.store.subscribe('tool', ensure),
     ed.engine.on('DOCUMENT_CHANGED', ensure),
     ed.engine.on('PEER_CHANGED', ensure),
-    ed.engine.on('DRAW_TOOL_SAMPLED', (event) => applySampled(ed, event as unknown as Sampled)),
+    ed.engine.on('DRAW_TOOL_SAMPLED', (event) => applySampled(ed, event as unknown as SampledStroke)),
   ]
   return () => ends.forEach((end) => void end())
 }

@@ -23,7 +23,7 @@ function createBrush(ed: EditorController, type: 'STRETCH' | 'SCATTER'): void {
   showToast({ message: t('Brush “{name}” created', { name: entry.name }) })
 }
 
-const create = (type: 'STRETCH' | 'SCATTER', label: string): EditorCommand => ({
+const createBrushCommand = (type: 'STRETCH' | 'SCATTER', label: string): EditorCommand => ({
   id: `object.create-brush.${type.toLowerCase()}`,
   label,
   enabled: (ed) => modeOf(ed) === 'draw' && chosen(ed).length === 1 && engineAllows(ed, 'CREATE_BRUSH'),
@@ -42,8 +42,8 @@ export const feature: Feature = {
         ed.focusCanvas()
       },
     },
-    create('STRETCH', 'Stretch brush'),
-    create('SCATTER', 'Scatter brush'),
+    createBrushCommand('STRETCH', 'Stretch brush'),
+    createBrushCommand('SCATTER', 'Scatter brush'),
   ],
   attach: attachDrawTools,
 }

@@ -18,18 +18,18 @@ import './export-dialog.css'
 export const canExport = (ed: EditorController): boolean => !ed.engine.destroyed
 
 /** Height of a row in px. */
-const ROW = 48
+const ROW_HEIGHT = 48
 /** Maximum number of rows that are visible without scrolling. */
-const MOST_ROWS = 7
+const MAX_VISIBLE_ROWS = 7
 
-interface Entry {
+interface ExportEntry {
   guid: string
   name: string
   exportSettings: readonly Setting[]
 }
 
 /** Returns everything with export settings on the current page: the page itself, if it has any, and its layers. */
-function useEntries(): Entry[] {
+function useExportEntries(): ExportEntry[] {
   const ed = useEditor()
   const page = useCurrentPage(ed.store)
   const version = useDocumentVersion(BUT_PLACES)
@@ -37,7 +37,7 @@ function useEntries(): Entry[] {
     if (!canExport(ed) || version < 0) return []
     const whole = ed.engine.readNode(page, { fields: ['name', 'exportSettings'] })
     const own = { guid: page, name: whole?.name ?? '', exportSettings: whole?.exportSettings ?? [] }
-    const layers = ed.engine.exportList(page) as unknown as Entry[]
+    const layers = ed.engine.exportList(page) as unknown as ExportEntry[]
     return [own, ...layers].flatMap((entry) => {
       // A frame that was moved into another one no longer has an animation of its own.
       const plays = () => ed.engine.motionTimeline(entry.guid)?.root === entry.guid
@@ -53,7 +53,7 @@ export const ExportDialog = () => useUi((ui) => Boolean(ui.exportDialog)) && <Ex
 function ExportDialogBody() {
   const t = useT()
   const ed = useEditor()
-  const entries = useEntries()
+  const entries = useExportEntries()
   const [unticked, setUnticked] = useState<ReadonlySet<string>>(new Set())
   const [busy, setBusy] = useState(false)
   const ticked = entries.filter(({ guid }) => !unticked.has(guid))
@@ -134,19 +134,22 @@ function ExportDialogBody() {
           <p>{t('Add export settings to layers in the Design panel to export them from here.')}</p>
         </div>
       ) : (
-        <div className="export-list" style={{ height: Math.min(entries.length, MOST_ROWS) * ROW }}>
-          <VirtualList count={entries.length} rowHeight={ROW} renderRow={row} />
+        <div
+          className="export-list"
+          style={{ height: Math.min(entries.length, MAX_VISIBLE_ROWS) * ROW_HEIGHT }}
+        >
+          <VirtualList count={entries.length} rowHeight={ROW_HEIGHT} renderRow={row} />
         </div>
       )}
     </Dialog>
   )
 }
 
-const fileName = (name: string, setting: Setting) =>
+const exportedFileName = (name: string, setting: Setting) =>
   isAnimatedSetting(setting) ? animatedFileName(name, animatedOf(setting)) : exportFileName(name, setting)
 
 interface ExportRowProps {
-  entry: Entry
+  entry: ExportEntry
   checked: boolean
   onCheck: (on: boolean) => void
   onLocate: () => void
@@ -162,7 +165,7 @@ function ExportRow({ entry, checked, onCheck, onLocate }: ExportRowProps) {
   }, [ed, entry])
   const settings = exportSettings.map(describeSetting).join(', ')
   const detail = size ? `${settings} · ${Math.round(size.width)} × ${Math.round(size.height)}` : settings
-  const names = exportSettings.map((setting) => fileName(name, setting)).join('\n')
+  const names = exportSettings.map((setting) => exportedFileName(name, setting)).join('\n')
   return (
     <div className="export-layer">
       <Checkbox hideLabel label={t('Export {name}', { name })} checked={checked} onChange={onCheck} />

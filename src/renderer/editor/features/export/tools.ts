@@ -18,7 +18,7 @@ import { type ExportItem, renderItems } from '../../export/render.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-function settingOf({ format, scale, suffix }: Args): Setting {
+function exportSettingFromArgs({ format, scale, suffix }: Args): Setting {
   const type =
     stillNamed(String(format ?? 'PNG').toUpperCase()) ??
     refuse(
@@ -40,7 +40,7 @@ function settingOf({ format, scale, suffix }: Args): Setting {
  * Returns the visible layers directly on a page, which are exported as one image of the page. This also works for pages
  * that aren't open.
  */
-function pageRefs({ ed: { engine } }: ToolEnv, { guid, name }: NodeRecord): string[] {
+function visibleLayersOnPage({ ed: { engine } }: ToolEnv, { guid, name }: NodeRecord): string[] {
   const inside = engine.readNode(guid, { fields: [], childIds: true })?.childIds ?? []
   const shown = engine.readNodes(inside, { fields: ['visible'] }).filter(({ visible }) => visible !== false)
   return shown.length > 0 ? shown.map((each) => each.guid) : refuse(`The page ${name} is empty.`)
@@ -52,12 +52,12 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
   const ids = Array.isArray(args.nodeIds) ? args.nodeIds.map(normId).filter(Boolean) : []
   if (ids.length === 0) refuse('export_nodes: nodeIds (layers or pages) required.')
   const targets = [...new Set(writeTargets(env, { nodeIds: ids }, 'export_nodes'))]
-  const setting = settingOf(args)
+  const setting = exportSettingFromArgs(args)
   const nodes = ed.engine.readNodes(targets, { fields: ['name', 'exportSettings'] })
   const animations: string[] = []
   const items = nodes.map((node): ExportItem => {
     const own = (args.useNodeSettings === true ? (node.exportSettings ?? []) : [setting]) as Setting[]
-    const refs = node.type === 'CANVAS' ? pageRefs(env, node) : [node.guid]
+    const refs = node.type === 'CANVAS' ? visibleLayersOnPage(env, node) : [node.guid]
     const name = node.name || node.guid
     for (const animated of own.filter(isAnimatedSetting))
       animations.push(`${name}: ${animatedLabel(animatedOf(animated).format)} is made by export_animation`)

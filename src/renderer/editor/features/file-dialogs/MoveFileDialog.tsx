@@ -10,7 +10,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { openFileOf } from '../sharing/open-file.ts'
 import './file-dialogs.css'
 
-interface Place {
+interface FolderOption {
   /** Id of the folder, or null for "Drafts". */
   id: string | null
   name: string
@@ -18,11 +18,11 @@ interface Place {
   shares?: boolean
 }
 
-const valueOf = ({ id }: Place) => id ?? 'drafts'
-const nameOf = ({ id, name }: Place) => (id === null ? t(name) : name)
+const optionValueOf = ({ id }: FolderOption) => id ?? 'drafts'
+const folderNameOf = ({ id, name }: FolderOption) => (id === null ? t(name) : name)
 
 /** Returns an organisation's folders. Their names contain the whole path, for example "Acme / Website / Icons". */
-function foldersOf({ title, rows }: DestinationSection): Place[] {
+function folderOptionsOf({ title, rows }: DestinationSection): FolderOption[] {
   const path = [title]
   return rows.flatMap(({ id, label, depth, kind, disabled }) => {
     path.splice(depth, Infinity, label)
@@ -31,7 +31,7 @@ function foldersOf({ title, rows }: DestinationSection): Place[] {
 }
 
 /** Moves a file from this device to an organisation's folder, where its members can open it. */
-async function shareInto(ed: EditorController, fileKey: string, folder: string) {
+async function moveToOrganisationFolder(ed: EditorController, fileKey: string, folder: string) {
   try {
     await getStoreClient().projects.moveLocalFile(fileKey, folder, await openFileOf(ed).content())
   } catch (error) {
@@ -43,8 +43,8 @@ export function MoveFileDialog() {
   useT()
   const ed = useEditor()
   const { fileOps } = ed.source
-  const [places, setPlaces] = useState<readonly Place[] | null>(null)
-  const [shared, setShared] = useState<readonly Place[]>([])
+  const [places, setPlaces] = useState<readonly FolderOption[] | null>(null)
+  const [shared, setShared] = useState<readonly FolderOption[]>([])
   const [chosen, setChosen] = useState<string | null>(null)
   const failed = (error: unknown) =>
     showToast({
@@ -67,18 +67,20 @@ export function MoveFileDialog() {
     )
     // A file that belongs to an organisation can only be moved between its folders.
     if (!ed.source.fileSpace?.())
-      void placesInOrgs(getStoreClient()).then((found) => open && setShared(found.flatMap(foldersOf)))
+      void placesInOrgs(getStoreClient()).then((found) => open && setShared(found.flatMap(folderOptionsOf)))
     return () => {
       open = false
     }
   }, [ed, fileOps])
   const offered = places && [...places, ...shared]
-  const place = offered?.find((each) => valueOf(each) === chosen)
+  const place = offered?.find((each) => optionValueOf(each) === chosen)
   const move = () => {
     if (!place || !fileOps) return
-    const name = nameOf(place)
+    const name = folderNameOf(place)
     const moving =
-      place.shares && place.id ? shareInto(ed, fileOps.fileKey, place.id) : fileOps.moveTo(place.id)
+      place.shares && place.id
+        ? moveToOrganisationFolder(ed, fileOps.fileKey, place.id)
+        : fileOps.moveTo(place.id)
     moving.then(() => showToast({ message: t('Moved to {name}', { name }) }), failed)
     close()
   }
@@ -103,7 +105,7 @@ export function MoveFileDialog() {
           <RadioGroup
             label={t('Folders')}
             value={chosen}
-            options={offered.map((each) => ({ value: valueOf(each), label: nameOf(each) }))}
+            options={offered.map((each) => ({ value: optionValueOf(each), label: folderNameOf(each) }))}
             onChange={setChosen}
           />
         </div>

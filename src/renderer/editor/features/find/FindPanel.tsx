@@ -30,7 +30,7 @@ const FILTER_LABELS: readonly [FindFilter, string][] = [
   ['shape', 'Shapes'],
 ]
 
-function settings(finder: Finder): MenuEntry[] {
+function settingsMenuEntries(finder: Finder): MenuEntry[] {
   const { state } = finder
   if (!state) return []
   const check = (id: string, label: string, checked: boolean) => ({ id, label: say(label), checked })
@@ -55,7 +55,7 @@ function settings(finder: Finder): MenuEntry[] {
  * Applies a choice from the settings menu. If the choice changes what is found, the search starts again before the
  * first result.
  */
-function onSetting(finder: Finder, id: string): void {
+function applySetting(finder: Finder, id: string): void {
   const { state } = finder
   if (!state) return
   const [key, value] = id.split(':')
@@ -138,9 +138,9 @@ export function FindPanel() {
           label={t('Find settings')}
           tooltip
           align="end"
-          entries={() => settings(finder)}
+          entries={() => settingsMenuEntries(finder)}
           onSelect={(id) => {
-            onSetting(finder, id)
+            applySetting(finder, id)
             // Wait until the closing menu has returned the focus to its button.
             if (id === 'mode:replace')
               requestAnimationFrame(() =>

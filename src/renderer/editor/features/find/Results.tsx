@@ -7,13 +7,13 @@ import type { Finder } from './finder.ts'
 import { Marked } from './Marked.tsx'
 import type { FindResult } from './search.ts'
 
-const BLOCK = 50
+const ROWS_PER_BLOCK = 50
 /** Height of a result in px. */
-const ROW = 32
+const ROW_HEIGHT = 32
 /** Height of a result that also shows the name of its parent, in px. */
-const TALL_ROW = 44
+const TALL_ROW_HEIGHT = 44
 /** Height of a page's name above its results, in px. */
-const HEAD = 32
+const PAGE_NAME_HEIGHT = 32
 
 interface ResultsProps {
   finder: Finder
@@ -61,14 +61,19 @@ export function Results({ finder, results, headed, at }: ResultsProps) {
       ? (pages.find(({ guid }) => guid === results[index]!.page)?.name ?? '')
       : null
   const blocks = []
-  for (let start = 0; start < results.length; start += BLOCK) {
-    const some = results.slice(start, start + BLOCK)
+  for (let start = 0; start < results.length; start += ROWS_PER_BLOCK) {
+    const some = results.slice(start, start + ROWS_PER_BLOCK)
     const height = some.reduce(
-      (sum, { parent }, i) => sum + (parent ? TALL_ROW : ROW) + (headAt(start + i) === null ? 0 : HEAD),
+      (sum, { parent }, i) =>
+        sum + (parent ? TALL_ROW_HEIGHT : ROW_HEIGHT) + (headAt(start + i) === null ? 0 : PAGE_NAME_HEIGHT),
       0,
     )
     blocks.push(
-      <LazyBlock key={start} eager={start === 0 || (at >= start && at < start + BLOCK)} height={height}>
+      <LazyBlock
+        key={start}
+        eager={start === 0 || (at >= start && at < start + ROWS_PER_BLOCK)}
+        height={height}
+      >
         {() =>
           some.map((result, i) => {
             const head = headAt(start + i)

@@ -15,14 +15,14 @@ export interface Found {
   done: boolean
 }
 
-const NOTHING: Found = { results: [], done: true }
-const UNCHANGED: Replaced = { changed: 0, driven: 0 }
+const NO_RESULTS: Found = { results: [], done: true }
+const NOTHING_REPLACED: Replaced = { changed: 0, driven: 0 }
 /** Number of layers to search before the page may handle user input again. */
-const PART = 1000
+const LAYERS_PER_PART = 1000
 /** How often a long search shows its results so far, in ms. */
 const PROGRESS_MS = 150
 /** After a change of the document, the search is repeated once there were no further changes for this time, in ms. */
-const QUIET_MS = 250
+const SEARCH_DELAY_MS = 250
 
 /** The layers of a page, as they were read for searching. */
 interface PageRows {
@@ -44,11 +44,11 @@ const CLOSED: FindState = {
 
 /** Searches the document for the Find panel. Updates the results when the query or the document changes. */
 export class Finder {
-  #found = NOTHING
+  #searchResults = NO_RESULTS
   /** Number of the latest search. Earlier ones stop when there is a newer one. */
   #search = 0
-  #asked = ''
-  #last = CLOSED
+  #searchKey = ''
+  #lastState = CLOSED
   /**
    * The texts in which the user has replaced matches one by one with `word`, by layer id. They must not be replaced
    * again, although the new text may contain the query.
@@ -56,8 +56,8 @@ export class Finder {
   #replaced = { word: '', texts: new Map<string, string>() }
   readonly #pages = new Map<string, PageRows>()
   /** Ids of layers that have changed since the pages were read. Null if all may have changed. */
-  #changes: Set<string> | null = new Set()
-  #stale: ReturnType<typeof setTimeout> | undefined
+  #changedLayers: Set<string> | null = new Set()
+  #searchTimer: ReturnType<typeof setTimeout> | undefined
   readonly #listeners = new Set<() => void>()
   readonly #offs: (() => void)[]
 
@@ -66,14 +66,14 @@ export class Finder {
       ed.ui.subscribe(() => this.#follow()),
       ed.store.subscribe('page', () => this.#follow()),
       ed.store.subscribe('pages', () => this.#changed()),
-      ed.engine.onAny((event) => this.#hear(event)),
+      ed.engine.onAny((event) => this.#onEngineEvent(event)),
     ]
     this.#follow()
   }
 
   dispose(): void {
     this.#search++
-    clearTimeout(this.#stale)
+    clearTimeout(this.#searchTimer)
     for (const off of this.#offs) off()
   }
 
@@ -81,7 +81,7 @@ export class Finder {
     this.#listeners.add(listener)
     return () => void this.#listeners.delete(listener)
   }
-  readonly get = (): Found => this.#found
+  readonly get = (): Found => this.#searchResults
 
   get state(): FindState | null {
     return this.ed.ui.get().find ?? null
@@ -97,7 +97,7 @@ export class Finder {
 
   /** Opens the panel with the last search. */
   open(): void {
-    const find = { ...(this.state ?? this.#last), at: -1 }
+    const find = { ...(this.state ?? this.#lastState), at: -1 }
     this.ed.ui.set({ railTab: 'file', variablesOpen: false, uiHidden: false, uiMinimized: false, find })
     this.asked++
     this.#notify()
@@ -110,14 +110,14 @@ export class Finder {
 
   /** Goes to the next result (1) or the previous one (-1). After the last one follows the first. */
   step(by: 1 | -1): void {
-    const { length } = this.#found.results
+    const { length } = this.#searchResults.results
     const at = this.state?.at ?? -1
     if (length > 0) this.show(at < 0 ? (by > 0 ? 0 : length - 1) : (at + by + length) % length)
   }
 
   /** Selects a result and brings it into view. */
   show(at: number): void {
-    const result = this.#found.results[at]
+    const result = this.#searchResults.results[at]
     if (!result) return
     this.set({ at })
     if (this.toPage(result.page)) {
@@ -140,26 +140,26 @@ export class Finder {
    */
   replaceOne(): Replaced {
     const { state } = this
-    if (!state) return UNCHANGED
+    if (!state) return NOTHING_REPLACED
     if (state.replaceWith !== this.#replaced.word)
       this.#replaced = { word: state.replaceWith, texts: new Map() }
     const { texts } = this.#replaced
-    const result = this.#found.results[state.at]
-    const replaced = result?.inText ? replaceInLayers(this.ed, state, [result]) : UNCHANGED
+    const result = this.#searchResults.results[state.at]
+    const replaced = result?.inText ? replaceInLayers(this.ed, state, [result]) : NOTHING_REPLACED
     const { changed } = replaced
     let from = state.at + 1
     if (result && changed > 0) {
       const text = this.#textOf(result.id)
       texts.set(result.id, text)
       // Instances without an override have changed with their component.
-      for (const { id, label, inText } of this.#found.results)
+      for (const { id, label, inText } of this.#searchResults.results)
         if (inText && label === result.label && this.#textOf(id) === text) texts.set(id, text)
       const isOpen = ({ id }: FindResult) => !texts.has(id)
       // Replaced texts are removed from the list, so the next result moves to this position.
-      from = this.#found.results.slice(0, state.at).filter(isOpen).length
-      this.#tell({ ...this.#found, results: this.#found.results.filter(isOpen) })
+      from = this.#searchResults.results.slice(0, state.at).filter(isOpen).length
+      this.#setResults({ ...this.#searchResults, results: this.#searchResults.results.filter(isOpen) })
     }
-    const { results } = this.#found
+    const { results } = this.#searchResults
     const isLeft = ({ id, inText }: FindResult) =>
       inText && (!texts.has(id) || texts.get(id) !== this.#textOf(id))
     const next = results.findIndex((each, i) => i >= from && isLeft(each))
@@ -172,11 +172,11 @@ export class Finder {
   }
 
   replaceAll(): Replaced {
-    return this.state ? replaceInLayers(this.ed, this.state, this.#found.results) : UNCHANGED
+    return this.state ? replaceInLayers(this.ed, this.state, this.#searchResults.results) : NOTHING_REPLACED
   }
 
   /** Returns the layers of a page for searching. They are read once, and again after some have changed. */
-  #rowsOf(page: string): Promise<FindRow[]> {
+  #readPage(page: string): Promise<FindRow[]> {
     const known = this.#pages.get(page)
     if (known) return known.rows
     const read = async () => {
@@ -196,23 +196,25 @@ export class Finder {
     return kept.rows
   }
 
-  #hear(event: EngineEvent): void {
+  #onEngineEvent(event: EngineEvent): void {
     if (event.type === 'DOCUMENT_CHANGED' || event.type === 'PEER_CHANGED') return this.#changed()
     if (this.#pages.size === 0) return
     if (event.type === 'STRUCTURE_CHANGED') {
-      if (event.parents) for (const id of event.parents) this.#changes?.add(id)
-      else this.#changes = null
+      if (event.parents) for (const id of event.parents) this.#changedLayers?.add(id)
+      else this.#changedLayers = null
     } else if (event.type === 'NODES_CHANGED') {
       const { refs, fieldGroupMask } = event
       // Ignore layers that were only moved. Their position isn't searched, and a drag reports it in every frame.
-      refs.forEach((id, i) => void (fieldGroupMask[i]! & ~FieldGroup.GEOMETRY && this.#changes?.add(id)))
+      refs.forEach(
+        (id, i) => void (fieldGroupMask[i]! & ~FieldGroup.GEOMETRY && this.#changedLayers?.add(id)),
+      )
     }
   }
 
   /** Discards the stored layers of pages on which something has changed. */
-  #dropStale(): void {
-    const changes = this.#changes
-    this.#changes = new Set()
+  #discardChangedPages(): void {
+    const changes = this.#changedLayers
+    this.#changedLayers = new Set()
     const there = new Set(this.ed.store.pages.map(({ guid }) => guid))
     for (const [page, { read }] of this.#pages)
       if (
@@ -227,7 +229,7 @@ export class Finder {
 
   #follow(): void {
     const { state } = this
-    if (state) this.#last = state
+    if (state) this.#lastState = state
     const asked = state
       ? JSON.stringify([
           state.query,
@@ -237,20 +239,20 @@ export class Finder {
           state.scope === 'page' ? this.ed.store.page : '',
         ])
       : ''
-    if (asked === this.#asked) return
-    this.#asked = asked
+    if (asked === this.#searchKey) return
+    this.#searchKey = asked
     this.#replaced.texts.clear()
     if (!asked) this.#pages.clear()
     void this.#run(true)
   }
 
   #changed(): void {
-    if (!this.#asked) return
-    clearTimeout(this.#stale)
-    this.#stale = setTimeout(() => {
-      this.#dropStale()
+    if (!this.#searchKey) return
+    clearTimeout(this.#searchTimer)
+    this.#searchTimer = setTimeout(() => {
+      this.#discardChangedPages()
       void this.#run(false)
-    }, QUIET_MS)
+    }, SEARCH_DELAY_MS)
   }
 
   /**
@@ -260,33 +262,33 @@ export class Finder {
   async #run(fresh: boolean): Promise<void> {
     const search = ++this.#search
     const { state, ed } = this
-    if (!state?.query) return this.#tell(NOTHING)
+    if (!state?.query) return this.#setResults(NO_RESULTS)
     const pages = state.scope === 'page' ? [ed.store.page] : ed.store.pages.map(({ guid }) => guid)
     // The old results belong to another query.
-    if (fresh) this.#tell({ results: [], done: false })
+    if (fresh) this.#setResults({ results: [], done: false })
     const results: FindResult[] = []
     let told = performance.now()
     const pause = sliced()
     for (const page of pages) {
-      const rows = await this.#rowsOf(page)
-      for (let at = 0; at < rows.length; at += PART) {
+      const rows = await this.#readPage(page)
+      for (let at = 0; at < rows.length; at += LAYERS_PER_PART) {
         await pause()
         if (search !== this.#search) return
-        results.push(...findLayers(rows.slice(at, at + PART), state.query, state))
+        results.push(...findLayers(rows.slice(at, at + LAYERS_PER_PART), state.query, state))
         if (!fresh || performance.now() - told < PROGRESS_MS) continue
-        this.#tell({ results: [...results], done: false })
+        this.#setResults({ results: [...results], done: false })
         told = performance.now()
       }
     }
     if (search !== this.#search) return
-    this.#tell({ results, done: true })
+    this.#setResults({ results, done: true })
   }
 
-  #tell(found: Found): void {
-    if (found === this.#found) return
+  #setResults(found: Found): void {
+    if (found === this.#searchResults) return
     const at = this.state?.at ?? -1
-    const current = this.#found.results[at]?.id
-    this.#found = found
+    const current = this.#searchResults.results[at]?.id
+    this.#searchResults = found
     if (current) this.set({ at: found.results.findIndex(({ id }) => id === current) })
     this.#notify()
   }

@@ -4,7 +4,7 @@ import type { Feature } from '../../registry.ts'
 import { FindPanel } from './FindPanel.tsx'
 import { finderOf } from './finder.ts'
 
-const step = (id: string, label: string, by: 1 | -1): EditorCommand => ({
+const findStepCommand = (id: string, label: string, by: 1 | -1): EditorCommand => ({
   id,
   label,
   enabled: (ed: EditorController) => ed.ui.get().find != null && finderOf(ed).get().results.length > 0,
@@ -15,7 +15,7 @@ export const feature: Feature = {
   places: { 'tab.find': FindPanel },
   commands: [
     { id: 'edit.find', label: 'Find…', run: (ed) => finderOf(ed).open() },
-    step('edit.find-next', 'Find next', 1),
-    step('edit.find-previous', 'Find previous', -1),
+    findStepCommand('edit.find-next', 'Find next', 1),
+    findStepCommand('edit.find-previous', 'Find previous', -1),
   ],
 }

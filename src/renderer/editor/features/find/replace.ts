@@ -60,7 +60,7 @@ export interface ReplaceRequest extends FindOptions {
 }
 
 /** Returns the level at which a layer is: 1 outside of instances, 2 inside an instance, 3 inside a nested one. */
-const depthOf = (id: string) => id.split(';').length
+const instanceDepthOf = (id: string) => id.split(';').length
 
 export interface Replaced {
   /** Number of layers whose text has changed. */
@@ -108,10 +108,10 @@ export function replaceInLayers(
   }
   ed.batch(refs.length > 1 ? 'Replace all' : 'Replace', () => {
     // Start with components. Instances that follow them change at the same time and need no override.
-    const depths = new Set(refs.map(depthOf))
+    const depths = new Set(refs.map(instanceDepthOf))
     keepNamed(ed, postsAround(ed, refs), () => {
       for (const depth of [...depths].sort((a, b) => a - b))
-        replace(refs.filter((ref) => depthOf(ref) === depth))
+        replace(refs.filter((ref) => instanceDepthOf(ref) === depth))
     })
   })
   return { changed, driven }

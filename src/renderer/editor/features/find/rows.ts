@@ -32,9 +32,9 @@ const FIELDS = [
 ] satisfies (keyof NodeRecord)[]
 
 /** Number of sibling layers that are read together, including everything inside them. */
-const BESIDE = 20
+const SIBLINGS_PER_PART = 20
 /** Maximum number of layers to read at once. If siblings contain more, they are read one by one. */
-const MOST = 1000
+const MAX_LAYERS_PER_PART = 1000
 
 /**
  * Returns a page's layers in depth-first order, in several parts. Between these, the caller can let the page handle
@@ -44,20 +44,20 @@ export function* pageParts({ engine }: Pick<EditorController, 'engine'>, page: s
   const names = new Map<string, string>()
   const rows = (nodes: readonly NodeRecord[]) => {
     for (const { guid, name } of nodes) names.set(guid, name ?? '')
-    return nodes.map((node) => rowOf(node, page, names))
+    return nodes.map((node) => searchableLayerOf(node, page, names))
   }
   function* inside(container: string): Generator<FindRow[]> {
     const ids = engine.readNodes([container], { fields: [], childIds: true, rough: true })[0]?.childIds ?? []
     for (let at = 0; at < ids.length; ) {
-      const some = ids.slice(at, at + BESIDE)
+      const some = ids.slice(at, at + SIBLINGS_PER_PART)
       const nodes = engine.readNodes(some, {
         fields: [...FIELDS],
         subtree: true,
         rough: true,
         glance: true,
-        limit: MOST,
+        limit: MAX_LAYERS_PER_PART,
       })
-      if (nodes.length < MOST) {
+      if (nodes.length < MAX_LAYERS_PER_PART) {
         yield rows(nodes)
         at += some.length
         continue
@@ -81,7 +81,7 @@ export function* pageParts({ engine }: Pick<EditorController, 'engine'>, page: s
 export const readPageForFind = (ed: Pick<EditorController, 'engine'>, page: string): FindRow[] =>
   [...pageParts(ed, page)].flat()
 
-function rowOf(node: NodeRecord, page: string, names: ReadonlyMap<string, string>): FindRow {
+function searchableLayerOf(node: NodeRecord, page: string, names: ReadonlyMap<string, string>): FindRow {
   const around = node.parentIndex?.guid
   return {
     ...detailsOf(node),

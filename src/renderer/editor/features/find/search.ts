@@ -28,11 +28,12 @@ const WORD = '(?:(?!\\ufe0f)[\\p{L}\\p{M}\\p{N}_])'
 const BEGINS_WORD = new RegExp(`^${WORD}`, 'u')
 const ENDS_WORD = new RegExp(`${WORD}$`, 'u')
 /** Matches invisible characters in a text: soft hyphens, and U+FE0F, which follows emoji. */
-const UNSEEN = '[\\u00ad\\ufe0f]*'
+const INVISIBLE_CHARACTERS = '[\\u00ad\\ufe0f]*'
 /** Matches what belongs to the preceding letter or emoji: separate accents, keycaps, skin tones and joined emoji. */
-const GOES_ON = '\\ufe0f?(?:[\\u0300-\\u036f\\u20e3\\p{Emoji_Modifier}]|\\u200d\\p{Extended_Pictographic})'
-const BEGINS_PICTURE = /^\p{Extended_Pictographic}/u
-const ESCAPED = /[\\^$.*+?()[\]{}|/]/
+const CONTINUATION =
+  '\\ufe0f?(?:[\\u0300-\\u036f\\u20e3\\p{Emoji_Modifier}]|\\u200d\\p{Extended_Pictographic})'
+const BEGINS_WITH_EMOJI = /^\p{Extended_Pictographic}/u
+const NEEDS_ESCAPE = /[\\^$.*+?()[\]{}|/]/
 
 /**
  * Quotation marks that match each other. The canvas turns typed ones into curly ones, but people type straight ones
@@ -49,7 +50,7 @@ function letterPattern(letter: string, matchCase: boolean): string {
     QUOTES.find((each) => each.includes(letter)) ?? (!matchCase && LETTERS_I.includes(letter) && LETTERS_I)
   if (alike) return `[${alike}]`
   const apart = letter.normalize('NFD')
-  return apart !== letter ? `(?:${letter}|${apart})` : ESCAPED.test(letter) ? `\\${letter}` : letter
+  return apart !== letter ? `(?:${letter}|${apart})` : NEEDS_ESCAPE.test(letter) ? `\\${letter}` : letter
 }
 
 /** Returns the regular expression for a query, or null if the query can't match anything. */
@@ -59,10 +60,11 @@ export function findPattern(query: string, { matchCase, wholeWords }: FindOption
   const composed = /\p{M}/u.test(query) ? query.normalize('NFC') : query
   const wanted = composed.replace(/[\u00ad\ufe0f]/g, '')
   if (!wanted) return null
-  const letters = Array.from(wanted, (letter) => letterPattern(letter, matchCase)).join(UNSEEN)
-  const joined = BEGINS_PICTURE.test(wanted) ? '(?<!\\u200d)' : ''
-  const before = wholeWords && BEGINS_WORD.test(wanted) ? `(?<!${WORD}${UNSEEN})` : joined
-  const after = wholeWords && ENDS_WORD.test(wanted) ? `(?!${UNSEEN}${WORD})` : `(?!${GOES_ON})`
+  const letters = Array.from(wanted, (letter) => letterPattern(letter, matchCase)).join(INVISIBLE_CHARACTERS)
+  const joined = BEGINS_WITH_EMOJI.test(wanted) ? '(?<!\\u200d)' : ''
+  const before = wholeWords && BEGINS_WORD.test(wanted) ? `(?<!${WORD}${INVISIBLE_CHARACTERS})` : joined
+  const after =
+    wholeWords && ENDS_WORD.test(wanted) ? `(?!${INVISIBLE_CHARACTERS}${WORD})` : `(?!${CONTINUATION})`
   return new RegExp(`${before}${letters}\\ufe0f?${after}`, matchCase ? 'gu' : 'giu')
 }
 

@@ -8,7 +8,7 @@ import { RightHeader } from './RightHeader.tsx'
 import { ZoomMenu } from './ZoomMenu.tsx'
 
 /** Tells the engine how much of the canvas the right card covers while it contains the panel. */
-function useCardWidth(shown: boolean) {
+function useReportCardWidth(shown: boolean) {
   const { engine } = useEditor()
   const card = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
@@ -16,7 +16,7 @@ function useCardWidth(shown: boolean) {
     if (!shown || !current) return
     const observer = new ResizeObserver(() => {
       const room = current.offsetParent?.clientWidth ?? 0
-      if (!engine.destroyed) engine.setRightCard(room - current.offsetLeft + EDGE)
+      if (!engine.destroyed) engine.setRightCard(room - current.offsetLeft + EDGE_DISTANCE)
     })
     observer.observe(current)
     return () => {
@@ -28,7 +28,7 @@ function useCardWidth(shown: boolean) {
 }
 
 /** Distance between the cards and the edge of the canvas, in px. */
-const EDGE = 12
+const EDGE_DISTANCE = 12
 
 /** Two cards over the canvas that replace the panels while these are minimised. */
 export function MinimizedPanels() {
@@ -37,7 +37,7 @@ export function MinimizedPanels() {
   const name = useUi((ui) => ui.fileName)
   const rulers = useUi((ui) => ui.rulers)
   const selected = useEngineSelection(ed.store).refs.length > 0
-  const card = useCardWidth(selected)
+  const card = useReportCardWidth(selected)
   const minimize = COMMAND_BY_ID.get('view.minimize-ui')
   return (
     <div className="editor-minimized" data-rulers={rulers ? '' : undefined}>

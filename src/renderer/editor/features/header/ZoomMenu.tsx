@@ -24,9 +24,9 @@ import { readCategories } from '../dev-mode/notes/notes.ts'
 const PIXEL_PREVIEW = ['zoom.preview-off', 'zoom.preview-1x', 'zoom.preview-2x'] as const
 const PROPERTY_LABELS = 'zoom.property-labels'
 /** Start of the menu entry ids for categories of annotations. Without a category's id, it means all categories. */
-const CATEGORY = 'zoom.category:'
+const CATEGORY_PREFIX = 'zoom.category:'
 
-const near = (a: number, b: number) => Math.abs(a - b) < 1e-6
+const isAlmostEqual = (a: number, b: number) => Math.abs(a - b) < 1e-6
 
 function zoomEntries(ed: EditorController): MenuEntry[] {
   const ui = ed.ui.get()
@@ -34,7 +34,7 @@ function zoomEntries(ed: EditorController): MenuEntry[] {
   const item = (id: string, label?: string): MenuItem[] =>
     COMMAND_BY_ID.has(id) ? [commandItem(ed, id, label)] : []
   const factor = (id: string, value: number) =>
-    item(id).map((entry) => ({ ...withoutCheck(entry), checked: near(zoom, value) }))
+    item(id).map((entry) => ({ ...withoutCheck(entry), checked: isAlmostEqual(zoom, value) }))
   const level = ui.pixelPreview ?? 0
   const info = COMMAND_BY_ID.get('view.prototyping-info')
   return [
@@ -91,9 +91,9 @@ function annotationEntries(ed: EditorController, shown: MenuItem[]): MenuEntry[]
       items: [
         ...shown,
         '-',
-        { id: CATEGORY, label: t('Show all categories'), radio: true, checked: chosen === null },
+        { id: CATEGORY_PREFIX, label: t('Show all categories'), radio: true, checked: chosen === null },
         ...categories.map(({ id, label, preset, custom, color }) => ({
-          id: `${CATEGORY}${id}`,
+          id: `${CATEGORY_PREFIX}${id}`,
           label: preset && !custom ? t(label) : label,
           swatch: CATEGORY_COLORS[color],
           radio: true,
@@ -104,12 +104,12 @@ function annotationEntries(ed: EditorController, shown: MenuItem[]): MenuEntry[]
   ]
 }
 
-function choose(ed: EditorController, id: string) {
+function runZoomMenuEntry(ed: EditorController, id: string) {
   const level = PIXEL_PREVIEW.findIndex((each) => each === id)
   if (level >= 0) setViewOption(ed, { pixelPreview: level as 0 | 1 | 2 })
   else if (id === PROPERTY_LABELS) ed.ui.set((ui) => ({ propertyLabels: !ui.propertyLabels }))
-  else if (id.startsWith(CATEGORY)) {
-    ed.ui.set({ annotationCategory: id.slice(CATEGORY.length) || null })
+  else if (id.startsWith(CATEGORY_PREFIX)) {
+    ed.ui.set({ annotationCategory: id.slice(CATEGORY_PREFIX.length) || null })
     syncEngine(ed)
   } else runEditorCommand(ed, id)
   ed.focusCanvas()
@@ -118,7 +118,7 @@ function choose(ed: EditorController, id: string) {
 /** Below this zoom, in percent, one decimal place is shown. */
 const TENTHS_BELOW = 10
 
-const percentOf = (zoom: number) => `${Number((zoom * 100).toFixed(zoom * 100 < TENTHS_BELOW ? 1 : 0))}%`
+const formatZoom = (zoom: number) => `${Number((zoom * 100).toFixed(zoom * 100 < TENTHS_BELOW ? 1 : 0))}%`
 
 /** Button that shows the zoom in percent. Its menu contains zoom levels and view options. */
 export function ZoomMenu() {
@@ -134,10 +134,10 @@ export function ZoomMenu() {
       align="end"
       named
       entries={() => zoomEntries(ed)}
-      onSelect={(id) => choose(ed, id)}
+      onSelect={(id) => runZoomMenuEntry(ed, id)}
       head={(close) => <ZoomField zoom={zoom} onDone={close} />}
     >
-      {percentOf(zoom)}
+      {formatZoom(zoom)}
       <Icon name="16.chevron.down" />
     </MenuButton>
   )
@@ -165,7 +165,7 @@ function ZoomField({ zoom, onDone }: { zoom: number; onDone: () => void }) {
     <div ref={field} className="editor-zoom-field">
       <TextInput
         label={t('Zoom')}
-        value={percentOf(zoom)}
+        value={formatZoom(zoom)}
         onCommit={(text) => {
           typed.current = text
         }}

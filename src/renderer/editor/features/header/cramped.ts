@@ -5,7 +5,7 @@ import type { EditorController } from '../../controller/controller.ts'
  * Minimum width of the canvas between the panels, in px. With less, users can't draw, and the tools don't fit in one
  * row.
  */
-const LEAST_CANVAS = 360
+const MIN_CANVAS_WIDTH = 360
 
 /**
  * Minimises the panels when the window becomes too narrow for them, for example in a split view, and restores them when
@@ -16,7 +16,7 @@ export function minimizeWhenCramped(ed: EditorController): () => void {
   let minimizedHere = false
   const follow = () => {
     const { leftWidth, rightWidth, uiMinimized } = ed.ui.get()
-    const now = innerWidth - size.rail - leftWidth - rightWidth < LEAST_CANVAS
+    const now = innerWidth - size.rail - leftWidth - rightWidth < MIN_CANVAS_WIDTH
     if (now === cramped) return
     cramped = now
     if (cramped) minimizedHere = !uiMinimized

@@ -18,9 +18,9 @@ import {
   recoveryUrl,
 } from './memory.ts'
 
-const SAVE_MS = 5000
+const MAX_SAVE_MS = 5000
 
-const leaveFor = (inRecovery: boolean) => {
+const reloadPage = (inRecovery: boolean) => {
   location.href = recoveryUrl(location.href, inRecovery)
 }
 
@@ -33,17 +33,17 @@ export function EngineHealth() {
   const [closed, setClosed] = useState(false)
   const [gfxError, setGfxError] = useState(engine.gfxError)
   /**
-   * Saves changes and reloads the page. Saving may take up to `SAVE_MS`: if memory has run out, it would never finish
+   * Saves changes and reloads the page. Saving may take up to `MAX_SAVE_MS`: if memory has run out, it would never finish
    * after that.
    */
   const reload = async (inRecovery: boolean) => {
-    const late = new Promise((resolve) => setTimeout(resolve, SAVE_MS))
+    const late = new Promise((resolve) => setTimeout(resolve, MAX_SAVE_MS))
     await Promise.race([ed.source.flush().catch(() => {}), late])
-    leaveFor(inRecovery)
+    reloadPage(inRecovery)
   }
   const exitRecovery = () =>
     ed.flush('leave').then(
-      () => leaveFor(false),
+      () => reloadPage(false),
       (error: Error) => void showToast({ message: unsavedText(error.message), kind: 'error' }),
     )
 
@@ -68,7 +68,7 @@ export function EngineHealth() {
     return () => offs.forEach((off) => void off())
   }, [ed, engine])
   // Checking the browser's graphics blocks the page for a moment, so wait until it is idle.
-  useEffect(() => (editorBridge() ? undefined : whenIdle(warnSoftwareRendering, WARNED_BY_MS)), [])
+  useEffect(() => (editorBridge() ? undefined : whenIdle(warnSoftwareRendering, MAX_WARNING_DELAY_MS)), [])
 
   if (!state) return null
   const recovery = state.mode === HeapMemoryMode.RECOVERY
@@ -87,7 +87,7 @@ export function EngineHealth() {
   )
 }
 
-function adviceFor({
+function memoryAdviceFor({
   warning,
   mode,
   percent,
@@ -113,7 +113,7 @@ function MemoryCard(props: { state: MemoryState; onClose: () => void; onExitReco
   const { warning, mode, percent } = props.state
   const high = warning === 'high'
   const shown = Math.trunc(percent)
-  const advice = adviceFor(props.state)
+  const advice = memoryAdviceFor(props.state)
   const mayExit = mode === HeapMemoryMode.RECOVERY && !high && percent < EXIT_RECOVERY_PERCENT
   return (
     <div className="memory-card" role="status" data-memory-usage="" data-level={high ? 'error' : 'safe'}>
@@ -183,8 +183,8 @@ function GfxErrorDialog({ onClose }: { onClose: () => void }) {
 }
 
 const ACCELERATION_SHOWN_KEY = 'mirelo-acceleration-warned'
-const ACCELERATION_BELL_MS = 8_000
-const WARNED_BY_MS = 2000
+const ACCELERATION_TOAST_MS = 8_000
+const MAX_WARNING_DELAY_MS = 2000
 
 /**
  * Shows a message if the browser draws without the graphics card. It is shown only once, until hardware acceleration
@@ -197,5 +197,5 @@ function warnSoftwareRendering(): void {
   const message = t(
     "Hardware acceleration is turned off. Turn it on in your browser's settings for the best performance.",
   )
-  showToast({ message, duration: ACCELERATION_BELL_MS })
+  showToast({ message, duration: ACCELERATION_TOAST_MS })
 }

@@ -13,7 +13,7 @@ interface Point {
   y: number
 }
 /** Minimum width of a box, in px. A narrower one counts as a click. */
-const LEAST_WIDTH = 2
+const MIN_BOX_WIDTH = 2
 
 /**
  * Lets the user place imported images on the canvas one by one. A click places the next image, and a drag also sets its
@@ -22,10 +22,10 @@ const LEAST_WIDTH = 2
 export function ImagePlacer() {
   const queue = useUi((ui) => ui.placingImages) as ImportedImage[] | null
   const [image] = queue ?? []
-  return image && queue ? <Placing image={image} queue={queue} /> : null
+  return image && queue ? <PlacingArea image={image} queue={queue} /> : null
 }
 
-function Placing({ image, queue }: { image: ImportedImage; queue: readonly ImportedImage[] }) {
+function PlacingArea({ image, queue }: { image: ImportedImage; queue: readonly ImportedImage[] }) {
   const t = useT()
   const ed = useEditor()
   // Show a thumbnail, because a large photo couldn't follow the pointer smoothly.
@@ -77,7 +77,7 @@ function Placing({ image, queue }: { image: ImportedImage; queue: readonly Impor
     const isDrawn = box || Math.hypot(at.x - from.x, at.y - from.y) >= DRAG_THRESHOLD
     const drawn = isDrawn && placingBox(from, at, image)
     let layer: string | null
-    if (drawn && drawn.width >= LEAST_WIDTH) {
+    if (drawn && drawn.width >= MIN_BOX_WIDTH) {
       // If a drag starts next to the corner of a frame, the image goes into the frame towards which the user drags.
       const start = { x: from.x + Math.sign(at.x - from.x), y: from.y + Math.sign(at.y - from.y) }
       const middle = { x: drawn.x + drawn.width / 2, y: drawn.y + drawn.height / 2 }

@@ -16,16 +16,16 @@ import { fillPicture, hasPictureFor, keepsPicture } from '../../social/templates
 const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false } as const
 
 /** Shows one message if none of the files could be read. */
-const tellUnreadable = () => showToast({ kind: 'error', message: t("Couldn't read that file") })
+const showUnreadableMessage = () => showToast({ kind: 'error', message: t("Couldn't read that file") })
 
-function tellFailed({ images, failed }: ImportResult, hasDrawings: boolean): void {
+function showImportFailures({ images, failed }: ImportResult, hasDrawings: boolean): void {
   // If reading failed for other reasons, such as a full disk, the reason is shown for each file.
   const areDamaged = failed.every(({ reason }) => reason === t("The file can't be read"))
-  if (images.length === 0 && !hasDrawings && areDamaged) tellUnreadable()
+  if (images.length === 0 && !hasDrawings && areDamaged) showUnreadableMessage()
   else tellUnread(failed)
 }
 
-const canTake = (ed: EditorController): boolean => {
+const canStoreImages = (ed: EditorController): boolean => {
   if (!ed.images.store) showToast({ message: t("Images can't be added to this file") })
   return ed.images.store !== null
 }
@@ -34,10 +34,10 @@ const canTake = (ed: EditorController): boolean => {
  * Reads drawings, images and videos. `result` is null if there are no images and videos, or if this file can't store
  * any. `isOpen` is false if the file was closed in the meantime.
  */
-const readFiles = (ed: EditorController, files: readonly File[], media: readonly File[]) =>
+const importFiles = (ed: EditorController, files: readonly File[], media: readonly File[]) =>
   whileAdding(files, async () => ({
     drawings: await readDrawingFiles(ed, files),
-    result: media.length > 0 && canTake(ed) ? await ed.images.import(media) : null,
+    result: media.length > 0 && canStoreImages(ed) ? await ed.images.import(media) : null,
     isOpen: await ed.whenFieldLeft(),
   }))
 
@@ -53,19 +53,19 @@ export async function chooseAndPlaceImages(ed: EditorController): Promise<void> 
   const byHand =
     !files.some(isSvgFile) &&
     !chosen.some((layer) => hasPictureFor(ed, layer)) &&
-    targetsAmong(ed, chosen).length === 0
-  await ed.arriving(takeFiles(ed, files, chosen), { byHand })
+    fillableLayersAmong(ed, chosen).length === 0
+  await ed.arriving(addChosenFiles(ed, files, chosen), { byHand })
 }
 
 /** Returns the selected layers that can be filled with an image. */
-const targetsAmong = (ed: EditorController, chosen: readonly string[]) =>
+const fillableLayersAmong = (ed: EditorController, chosen: readonly string[]) =>
   ed.engine
     .readNodes(chosen, { fields: ['resizeToFit'] })
     .filter((layer) => takesPicture(layer) && !keepsPicture(ed, layer.guid))
 
-async function takeFiles(ed: EditorController, files: readonly File[], chosen: readonly string[]) {
+async function addChosenFiles(ed: EditorController, files: readonly File[], chosen: readonly string[]) {
   const media = files.filter((file) => !isSvgFile(file))
-  const { drawings, result, isOpen } = await readFiles(ed, files, media)
+  const { drawings, result, isOpen } = await importFiles(ed, files, media)
   if (!isOpen) return
   if (drawings.length > 0) {
     // If nothing is selected, add the drawings to the frame in view.
@@ -73,13 +73,13 @@ async function takeFiles(ed: EditorController, files: readonly File[], chosen: r
     ed.focusCanvas()
   }
   if (!result) return
-  tellFailed(result, drawings.length > 0)
+  showImportFailures(result, drawings.length > 0)
   const { images } = result
   if (images.length === 0) return
   const [first, ...more] = images as ImportedImage[]
   const isFilled = chosen.length === 1 && !more.length && fillPicture(ed, chosen, first!)
   if (isFilled) return ed.focusCanvas()
-  const filled = targetsAmong(ed, chosen).slice(0, images.length)
+  const filled = fillableLayersAmong(ed, chosen).slice(0, images.length)
   if (filled.length > 0)
     ed.batch('Place image', () => {
       for (const [i, { guid }] of filled.entries()) {
@@ -119,27 +119,30 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
       event.preventDefault()
       if (isCanvasCovered(ed.ui.get())) return
       // A file's type is known without reading it. If the type is missing, the file may still be an image.
-      if (!files.some(({ type }) => type === '' || /^(image|video)\//.test(type))) return tellUnreadable()
+      if (!files.some(({ type }) => type === '' || /^(image|video)\//.test(type)))
+        return showUnreadableMessage()
       const box = (ed.canvas ?? area).getBoundingClientRect()
-      void ed.arriving(dropFiles(ed, files, { x: event.clientX - box.left, y: event.clientY - box.top }))
+      void ed.arriving(
+        addDroppedFiles(ed, files, { x: event.clientX - box.left, y: event.clientY - box.top }),
+      )
     },
     { signal },
   )
   return () => stop.abort()
 }
 
-async function dropFiles(ed: EditorController, files: readonly File[], at: { x: number; y: number }) {
+async function addDroppedFiles(ed: EditorController, files: readonly File[], at: { x: number; y: number }) {
   const spot = spotAt(ed, at)
   const under = ed.engine.hitTest(at.x, at.y)
   const before = ed.selection
   ed.focusCanvas()
   const known = await Promise.all(files.map((file) => isSvgFile(file) || isMediaFile(file)))
-  if (!known.includes(true)) return tellUnreadable()
+  if (!known.includes(true)) return showUnreadableMessage()
   // This includes files of other types. They can't be added, and a message names them.
   const media = files.filter((file) => !isSvgFile(file))
-  const { drawings, result, isOpen } = await readFiles(ed, files, media)
+  const { drawings, result, isOpen } = await importFiles(ed, files, media)
   if ((!result && drawings.length === 0) || !isOpen) return
-  if (result) tellFailed(result, drawings.length > 0)
+  if (result) showImportFailures(result, drawings.length > 0)
   const images = result?.images ?? []
   const [photo] = images
   if (photo && images.length + drawings.length === 1 && fillPicture(ed, under, photo)) return

@@ -5,14 +5,14 @@ import type { ImportedImage } from '../../images/import.ts'
 import { paintImageHash } from '../../images/paints.ts'
 
 /** An image that was placed while others are still waiting to be placed. */
-interface PutDown {
+interface PlacedImage {
   image: ImportedImage
   layer: string
   /** Whether placing the image was undone, so that it is waiting again. */
   isBack: boolean
 }
 
-const shows = (node: NodeRecord | null | undefined, { hash }: ImportedImage): boolean =>
+const hasImageFill = (node: NodeRecord | null | undefined, { hash }: ImportedImage): boolean =>
   node?.fillPaints?.some((paint) => paintImageHash(paint) === hash) === true
 
 /**
@@ -23,13 +23,13 @@ export function useReturning(
   queue: readonly ImportedImage[],
 ): (image: ImportedImage, layer?: string) => void {
   const ed = useEditor()
-  const [all, setAll] = useState<readonly PutDown[]>([])
+  const [all, setAll] = useState<readonly PlacedImage[]>([])
   const nodes = useNodes(useMemo(() => all.map(({ layer }) => layer), [all]))
   useEffect(() => {
     // Redo is only possible after undo. Otherwise, the user has deleted the image and doesn't want to place it again.
     const isUndone = ed.store.undo.canRedo
     const at = all.findIndex(
-      ({ image, isBack }, i) => shows(nodes[i], image) === isBack && (isBack || isUndone),
+      ({ image, isBack }, i) => hasImageFill(nodes[i], image) === isBack && (isBack || isUndone),
     )
     const changed = all[at]
     if (!changed) return

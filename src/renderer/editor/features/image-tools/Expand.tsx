@@ -15,7 +15,7 @@ interface Handle {
   sides: readonly Side[]
 }
 
-const SIDES: readonly Handle[] = [
+const HANDLES: readonly Handle[] = [
   { key: 'nw', x: 0, y: 0, sides: ['left', 'top'] },
   { key: 'n', x: 0.5, y: 0, sides: ['top'] },
   { key: 'ne', x: 1, y: 0, sides: ['right', 'top'] },
@@ -70,7 +70,7 @@ export function Expand({ tools, target }: { tools: ImageTools; target: string })
             height: (size.y + pad.top + pad.bottom) * zoom,
           }}
         >
-          {SIDES.map(({ key, x, y, sides }) => (
+          {HANDLES.map(({ key, x, y, sides }) => (
             <i
               key={key}
               data-expand-handle={key}

@@ -52,7 +52,7 @@ export function ImageBar() {
 const BAR_TOOLS = IMAGE_TOOLS.flatMap((tool) => (tool.bar ? [{ ...tool, label: tool.bar }] : []))
 
 /** If more layers than this are selected, the bar is hidden, because nobody edits so many images at once. */
-const MOST_SHOWN = 500
+const MAX_SELECTED_LAYERS = 500
 const NONE: readonly string[] = []
 
 function ToolsBar({ tools }: { tools: ImageTools }) {
@@ -60,7 +60,7 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
   const { ed } = tools
   const { refs } = useEngineSelection(ed.store)
   // Also render again when a layer gets or loses an image fill.
-  const nodes = useNodes(refs.length > MOST_SHOWN ? NONE : refs)
+  const nodes = useNodes(refs.length > MAX_SELECTED_LAYERS ? NONE : refs)
   const tool = useTopic(ed.store, 'tool', (store) => store.tool)
   const [fit, setFit] = useState<number>(BAR_TOOLS.length)
   /** Whether the buttons only have icons, because there is no space for labels. Tooltips then name them. */
@@ -122,7 +122,7 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
 }
 
 /** If a tool runs longer than this, in seconds, show the remaining time instead of a percentage. */
-const LONG_S = 60
+const SHOW_TIME_LEFT_FROM_S = 60
 
 function BusyBar({ tools }: { tools: ImageTools }) {
   const t = useT()
@@ -141,7 +141,7 @@ function BusyBar({ tools }: { tools: ImageTools }) {
               <div style={{ width: `${share * 100}%` }} />
             </div>
             <span className="image-bar-value">
-              {left && left > LONG_S ? timeLeftText(left) : `${Math.round(share * 100)}%`}
+              {left && left > SHOW_TIME_LEFT_FROM_S ? timeLeftText(left) : `${Math.round(share * 100)}%`}
             </span>
           </>
         )}

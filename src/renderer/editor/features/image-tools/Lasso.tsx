@@ -6,7 +6,7 @@ import type { ImageTools } from '../../image-tools/tools.ts'
 import { toLayer, toScreen, useCameraVersion } from './place.ts'
 
 /** Minimum distance between two points of the lasso, in px on the screen. */
-const LEAST_STEP = 2
+const MIN_POINT_DISTANCE = 2
 
 /** Lets the user draw around the area to which "Erase", "Isolate" and "Blur" apply. */
 export function Lasso({ tools, target }: { tools: ImageTools; target: string }) {
@@ -14,7 +14,7 @@ export function Lasso({ tools, target }: { tools: ImageTools; target: string }) 
   useCameraVersion()
   const lasso = useStoreSlice(tools.state, (state) => state.lasso)
   const [drawing, setDrawing] = useState<Point[] | null>(null)
-  useEffect(() => drawOn(ed, tools, target, setDrawing), [ed, tools, target])
+  useEffect(() => attachLasso(ed, tools, target, setDrawing), [ed, tools, target])
   const place = toScreen(ed, target)
   const path = (drawing ?? lasso)
     .map((point, i) => {
@@ -38,7 +38,7 @@ export function Lasso({ tools, target }: { tools: ImageTools; target: string }) 
  * Draws the lasso with the pointer. Only handles the events that it needs, before the canvas does: the wheel, pinching,
  * Space and the middle button still move the view.
  */
-function drawOn(
+function attachLasso(
   ed: EditorController,
   tools: ImageTools,
   target: string,
@@ -80,7 +80,7 @@ function drawOn(
       event.stopPropagation()
       if (!points) return
       const [last, next] = [points.at(-1)!, pointOf(event)]
-      if (Math.hypot(next.x - last.x, next.y - last.y) * ed.store.camera.zoom >= LEAST_STEP)
+      if (Math.hypot(next.x - last.x, next.y - last.y) * ed.store.camera.zoom >= MIN_POINT_DISTANCE)
         tell([...points, next])
     },
     options,

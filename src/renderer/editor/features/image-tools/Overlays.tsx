@@ -16,7 +16,7 @@ export function ImageCanvasOverlays() {
     return (
       <div className="image-tools-layer" aria-hidden>
         {busy.ids.map((id) => (
-          <Sweep key={id} id={id} progress={busy.progress} />
+          <ImageProgress key={id} id={id} progress={busy.progress} />
         ))}
       </div>
     )
@@ -25,7 +25,7 @@ export function ImageCanvasOverlays() {
   return mode === 'expand' ? <Expand tools={tools} target={target} /> : null
 }
 
-function Sweep({ id, progress }: { id: string; progress?: number }) {
+function ImageProgress({ id, progress }: { id: string; progress?: number }) {
   const ed = useEditor()
   useCameraVersion()
   const size = ed.store.readNode(id)?.size

@@ -26,7 +26,7 @@ export function VectorizeControls({ tools }: { tools: ImageTools }) {
   return (
     <Toolbar secondary label={t('Vectorize')} className="image-bar">
       {session ? (
-        <Settings session={session} />
+        <VectorizeSettings session={session} />
       ) : (
         <div className="image-bar-status" role="status">
           <Spinner />
@@ -41,9 +41,14 @@ export function VectorizeControls({ tools }: { tools: ImageTools }) {
   )
 }
 
-const BIG: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowDown: -1, ArrowRight: 1, ArrowUp: 1 }
+const STEP_KEYS: Readonly<Record<string, number>> = {
+  ArrowLeft: -1,
+  ArrowDown: -1,
+  ArrowRight: 1,
+  ArrowUp: 1,
+}
 
-function Settings({ session }: { session: VectorizeSession }) {
+function VectorizeSettings({ session }: { session: VectorizeSession }) {
   const t = useT()
   useSyncExternalStore(session.subscribe, session.version)
   const { settings, stats } = session
@@ -52,7 +57,7 @@ function Settings({ session }: { session: VectorizeSession }) {
   const value = settings[mode.setting]
   const label = t(mode.settingLabel)
   const onKeyDown = (event: KeyboardEvent) => {
-    const way = event.shiftKey ? BIG[event.key] : undefined
+    const way = event.shiftKey ? STEP_KEYS[event.key] : undefined
     if (!way) return
     event.preventDefault()
     event.stopPropagation()

@@ -40,7 +40,7 @@ async function renameFile(ed: EditorController, text: string, failed: string) {
   }
 }
 
-function RenameFile({ name }: { name: string }) {
+function FileNameField({ name }: { name: string }) {
   const t = useT()
   const ed = useEditor()
   return (
@@ -70,7 +70,7 @@ export function EditorFileHeader() {
   return (
     <header className="file-header">
       {renaming ? (
-        <RenameFile name={name} />
+        <FileNameField name={name} />
       ) : (
         <>
           <button

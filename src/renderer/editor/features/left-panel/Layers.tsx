@@ -67,7 +67,7 @@ function Layers({ list }: { list: LayerList }) {
     () =>
       new LayerGestures(
         list,
-        () => viewOf(holder.current),
+        () => scrollViewportOf(holder.current),
         () => height.current,
       ),
     [list],
@@ -79,12 +79,12 @@ function Layers({ list }: { list: LayerList }) {
   const rows = useSyncExternalStore(list.subscribe, () => list.rows)
   const width = useSyncExternalStore(list.subscribe, () => list.width)
   const revealed = useSyncExternalStore(list.subscribe, () => list.revealed)
-  useLayoutEffect(() => keepCellsInView(holder.current), [width])
+  useLayoutEffect(() => keepButtonsInView(holder.current), [width])
   useEffect(() => {
-    const view = viewOf(holder.current)
+    const view = scrollViewportOf(holder.current)
     if (!view) return
     // The visible width changes when the user resizes the panel.
-    const follow = new ResizeObserver(() => keepCellsInView(holder.current))
+    const follow = new ResizeObserver(() => keepButtonsInView(holder.current))
     follow.observe(view)
     return () => follow.disconnect()
   }, [])
@@ -92,7 +92,13 @@ function Layers({ list }: { list: LayerList }) {
   const thumbs = large ? layerThumbnailsOf(ed) : null
   const renderRow = useCallback(
     (index: number) => (
-      <Row id={list.idAt(rows, index)} list={list} gestures={gestures} thumbs={thumbs} still={still} />
+      <LayerListRow
+        id={list.idAt(rows, index)}
+        list={list}
+        gestures={gestures}
+        thumbs={thumbs}
+        still={still}
+      />
     ),
     [list, rows, gestures, thumbs, still],
   )
@@ -117,18 +123,18 @@ function Layers({ list }: { list: LayerList }) {
         scrollAlign="vuzir"
         // Leave space for the top-level row that stays visible above its contents.
         scrollTopPad={rowHeight}
-        onScroll={(event) => keepCellsInView(event.currentTarget.closest('.layers'))}
+        onScroll={(event) => keepButtonsInView(event.currentTarget.closest('.layers'))}
       />
     </div>
   )
 }
 
-const viewOf = (holder: HTMLElement | null) =>
+const scrollViewportOf = (holder: HTMLElement | null) =>
   holder?.querySelector<HTMLElement>('.ds-scroll-viewport') ?? null
 
 /** Keeps the buttons for locking and hiding at the edge of the panel, even if the rows are wider than the panel. */
-function keepCellsInView(holder: HTMLElement | null) {
-  const view = viewOf(holder)
+function keepButtonsInView(holder: HTMLElement | null) {
+  const view = scrollViewportOf(holder)
   if (!holder || !view) return
   const set = (name: string, px: number) => {
     const value = `${Math.max(0, px)}px`
@@ -138,7 +144,7 @@ function keepCellsInView(holder: HTMLElement | null) {
   set('--scrolled', view.scrollLeft)
 }
 
-const Row = memo(function Row({ id, list, gestures, thumbs, still }: ListProps & { id: string }) {
+const LayerListRow = memo(function Row({ id, list, gestures, thumbs, still }: ListProps & { id: string }) {
   const t = useT()
   const look = useSyncExternalStore(list.subscribe, () => list.look(id))
   if (!look) return null
@@ -154,7 +160,7 @@ const Row = memo(function Row({ id, list, gestures, thumbs, still }: ListProps &
       thumbnail={thumbs ? <LayerThumb thumbs={thumbs} node={id} icon={icon} /> : undefined}
       tabIndex={shown.selected ? 0 : -1}
       onPointerDown={(event) => {
-        if (still) pressStill(event, list, id)
+        if (still) selectPressedRow(event, list, id)
         else if (!shown.renaming) gestures.press(event, id)
       }}
       onPointerEnter={() => {
@@ -178,18 +184,18 @@ const Row = memo(function Row({ id, list, gestures, thumbs, still }: ListProps &
       onToggleExpand={(alt) => toggleExpand(list, id, alt)}
       onToggleLock={still || derived ? undefined : (event) => gestures.paint(event, 'lock', id)}
       onToggleVisible={still ? undefined : (event) => gestures.paint(event, 'visible', id)}
-      onRename={(name, exit) => rename(list, id, name, exit)}
+      onRename={(name, exit) => finishRenaming(list, id, name, exit)}
     />
   )
 })
 
-function pressStill(event: PointerEvent, list: LayerList, id: string) {
+function selectPressedRow(event: PointerEvent, list: LayerList, id: string) {
   if (event.button !== 0) return
   const adding = event.shiftKey || event.metaKey || event.ctrlKey
   choosePressed(event, () => list.select(pressedSelection(list.ed.selection, id, adding)))
 }
 
-function rename(list: LayerList, id: string, name: string | null, exit: ExitReason) {
+function finishRenaming(list: LayerList, id: string, name: string | null, exit: ExitReason) {
   const { ed } = list
   if (name !== null && name !== list.tree.details.of(id).name) ed.setProps([id], { name }, 'Rename')
   const index = list.indexOf(id)

@@ -27,14 +27,14 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-const PAGE_PITCH = size.control
-const DIVIDER_PITCH = 8
+const PAGE_ROW_HEIGHT = size.control
+const DIVIDER_HEIGHT = 8
 /** Maximum height of the list if the user hasn't changed it, as a fraction of the window's height. */
-const DEFAULT_CAP = 0.25
+const MAX_DEFAULT_HEIGHT = 0.25
 /** Maximum height to which the user can resize the list, as a fraction of the window's height. */
-const MOST = 0.7
+const MAX_HEIGHT = 0.7
 /** Space below the last page, in px. */
-const END = 8
+const SPACE_AT_END = 8
 
 /** Adds a page, opens it and lets the user type its name. */
 function createPage(ed: EditorController): void {
@@ -47,13 +47,13 @@ function createPage(ed: EditorController): void {
   if (made) ed.ui.set({ railTab: 'file', find: null, renaming: { kind: 'page', id: made.guid } })
 }
 
-interface Shown {
+interface ListedPage {
   page: Page
   divider: boolean
   title: string
 }
 
-function useShownPages(ed: EditorController): Shown[] {
+function useListedPages(ed: EditorController): ListedPage[] {
   const pages = usePages()
   // Only an empty page can be a divider, so check again when layers are added or removed.
   useSyncExternalStore(
@@ -76,7 +76,7 @@ function useWindowHeight(): number {
 export function EditorPages() {
   const t = useT()
   const ed = useEditor()
-  const shown = useShownPages(ed)
+  const shown = useListedPages(ed)
   const current = useCurrentPage(ed.store)
   const renaming = useUi((ui) => (ui.renaming?.kind === 'page' ? ui.renaming.id : null))
   const chosen = useUi((ui) => ui.pagesHeight ?? null)
@@ -96,14 +96,14 @@ export function EditorPages() {
   }, [current])
 
   const natural = shown.reduce(
-    (sum, { divider, title }) => sum + (divider && !title ? DIVIDER_PITCH : PAGE_PITCH),
+    (sum, { divider, title }) => sum + (divider && !title ? DIVIDER_HEIGHT : PAGE_ROW_HEIGHT),
     0,
   )
-  const automatic = Math.min(natural, Math.round(windowHeight * DEFAULT_CAP))
+  const automatic = Math.min(natural, Math.round(windowHeight * MAX_DEFAULT_HEIGHT))
   const height = chosen ?? automatic
   const find = COMMAND_BY_ID.get('edit.find')
 
-  const rename = ({ page, divider }: Shown, name: string | null) => {
+  const rename = ({ page, divider }: ListedPage, name: string | null) => {
     ed.ui.set({ renaming: null })
     if (name === null) return
     const stored = divider ? dividerName(name) : name.trim()
@@ -142,7 +142,7 @@ export function EditorPages() {
         </>
       }
     >
-      <ScrollArea viewportRef={hold} className="pages-list" style={{ height: height + END }}>
+      <ScrollArea viewportRef={hold} className="pages-list" style={{ height: height + SPACE_AT_END }}>
         <div>
           {shown.map((each) => {
             const { page, divider, title } = each
@@ -174,7 +174,7 @@ export function EditorPages() {
                   stopDrag.current = dragPage(event, guid, {
                     ed,
                     view: view.current,
-                    pitch: PAGE_PITCH,
+                    pitch: PAGE_ROW_HEIGHT,
                     show: setDrop,
                     dragged: () => {
                       dragged.current = true
@@ -204,8 +204,8 @@ export function EditorPages() {
       <ResizeHandle
         side="bottom"
         value={height}
-        min={PAGE_PITCH}
-        max={Math.max(PAGE_PITCH, Math.round(windowHeight * MOST))}
+        min={PAGE_ROW_HEIGHT}
+        max={Math.max(PAGE_ROW_HEIGHT, Math.round(windowHeight * MAX_HEIGHT))}
         defaultValue={automatic}
         onChange={(next, { final }) => ed.ui.set({ pagesHeight: final && next === automatic ? null : next })}
       />

@@ -37,7 +37,7 @@ const RAIL_TABS: readonly RailTab[] = [
   { tab: 'brands', icon: '24.palette', label: 'Brands', place: 'over.brands', when: hasBrands },
 ]
 
-const keysOf = (id: string | undefined) => {
+const shortcutOfCommand = (id: string | undefined) => {
   const found = id && COMMAND_BY_ID.get(id)
   return found ? shortcutOf(found) : undefined
 }
@@ -54,7 +54,7 @@ export function useRailItems() {
     ({ tab, icon, label, command }) => ({
       icon,
       label: t(label),
-      shortcut: keysOf(command),
+      shortcut: shortcutOfCommand(command),
       active: tab === shown && !variablesOpen,
       onClick: () =>
         ed.ui.set({ railTab: tab, variablesOpen: false, ...(tab === 'file' ? {} : { find: null }) }),
@@ -92,7 +92,7 @@ export function useRailItems() {
 }
 
 /** Returns buttons that switch between all posts of a social media file and a single one. */
-function useBoardViews(): ComponentProps<typeof RailItem>[] {
+function useSocialViewItems(): ComponentProps<typeof RailItem>[] {
   const t = useT()
   const ed = useEditor()
   const alone = useUi((ui) => ui.socialView === 'asset')
@@ -113,7 +113,7 @@ function useBoardViews(): ComponentProps<typeof RailItem>[] {
  * Whether an agent is waiting for an answer. The rail shows this, because a question that isn't answered for some
  * minutes counts as refused.
  */
-function useWaitingAgents(): boolean {
+function useIsAgentWaiting(): boolean {
   const agents = agentsOf(useEditor())
   return useStoreSlice(agents.state, (state) => isAsking(state, agents.studio.cardOpen))
 }
@@ -121,8 +121,8 @@ function useWaitingAgents(): boolean {
 export function RailTabs() {
   const t = useT()
   const { tabs, more } = useRailItems()
-  const views = useBoardViews()
-  const waits = useWaitingAgents()
+  const views = useSocialViewItems()
+  const waits = useIsAgentWaiting()
   const item = (each: ComponentProps<typeof RailItem>) => (
     <RailItem
       key={each.icon}

@@ -42,7 +42,7 @@ export function toggleExpand(list: LayerList, id: string, deep: boolean): void {
 }
 
 /** A position in the list of layers. */
-interface Place {
+interface RowPosition {
   /** Index of the row. Below the last one, it is the number of rows. */
   index: number
   /** Vertical position within the row, from 0 (top) to 1 (bottom). */
@@ -77,10 +77,10 @@ export class LayerGestures {
 
   press(event: ReactPointerEvent, id: string): void {
     if (event.button !== 0) return
-    choosePressed(event, () => this.#choose(event, id))
+    choosePressed(event, () => this.#selectPressed(event, id))
   }
 
-  #choose(event: ReactPointerEvent, id: string) {
+  #selectPressed(event: ReactPointerEvent, id: string) {
     const { list } = this
     const { ed, tree, rows } = list
     const { refs } = ed.store.selection
@@ -125,11 +125,11 @@ export class LayerGestures {
     const view = this.view()
     this.#box = null
     const show = () => {
-      if (moving) list.setDrop(this.#targetAt(at.x, at.y, moving))
+      if (moving) list.setDrop(this.#dropTargetAt(at.x, at.y, moving))
     }
     const scroll = view && new EdgeScroll(view, this.rowHeight(), show)
     const expandUnder = () => {
-      const place = this.#placeAt(at.x, at.y)
+      const place = this.#rowPositionAt(at.x, at.y)
       const row = place && !place.stuck ? list.rows[place.index] : undefined
       const next = row && place ? hoverExpandTarget(row, place.fraction) : null
       if (next === toOpen) return
@@ -164,7 +164,7 @@ export class LayerGestures {
         expandUnder()
       },
       release: (event) => {
-        const target = moving && this.#targetAt(event.clientX, event.clientY, moving)
+        const target = moving && this.#dropTargetAt(event.clientX, event.clientY, moving)
         finish()
         if (!moving) {
           if (deferred) this.#selectOnly(id)
@@ -179,7 +179,7 @@ export class LayerGestures {
     })
   }
 
-  #placeAt(x: number, y: number): Place | null {
+  #rowPositionAt(x: number, y: number): RowPosition | null {
     const view = this.view()
     if (!view) return null
     this.#box ??= view.getBoundingClientRect()
@@ -195,8 +195,8 @@ export class LayerGestures {
     return { index, fraction: exact - Math.floor(exact), stuck: false }
   }
 
-  #targetAt(x: number, y: number, moving: readonly string[]): DropTarget | null {
-    const place = this.#placeAt(x, y)
+  #dropTargetAt(x: number, y: number, moving: readonly string[]): DropTarget | null {
+    const place = this.#rowPositionAt(x, y)
     const { tree, rows } = this.list
     return place && dropTarget(tree, rows, place.index, place.fraction, moving)
   }
@@ -228,7 +228,7 @@ export class LayerGestures {
     let at = { x: event.clientX, y: event.clientY }
     let last: number | null = null
     const cross = () => {
-      const place = this.#placeAt(at.x, at.y)
+      const place = this.#rowPositionAt(at.x, at.y)
       // A fast pointer skips rows, so include those in between. This isn't possible from the row that stays at the top,
       // because its neighbours in the list aren't those on the screen.
       const from = place?.stuck ? null : last

@@ -75,22 +75,22 @@ export class LayerList {
   #expanded: ReadonlySet<string> | null = null
   #selection = new Set<string>()
   #thumbnail: string | null = null
-  #own: readonly string[] | null = null
+  #ownSelection: readonly string[] | null = null
   /** Whether something was selected outside the list and the list hasn't scrolled there yet. */
   #behind = false
   #toReveal = false
   #unfolding = false
   /** Ids of rows that were opened only to show a selected layer. They close when the selection changes. */
-  readonly #lent = new Set<string>()
+  readonly #openForSelection = new Set<string>()
   #frame = 0
   #stopMeasuring = () => {}
-  readonly #looks = new Map<string, RowLook>()
+  readonly #rowData = new Map<string, RowLook>()
   /** The data of each row since the last change. React requests it several times per update. */
-  readonly #current = new Map<string, RowLook | null>()
+  readonly #currentRowData = new Map<string, RowLook | null>()
   /** The index of each row when it was last rendered. */
   readonly #indexes = new Map<string, number>()
   /** How far the row that was last searched for had moved in the list. */
-  #moved = 0
+  #lastShift = 0
   readonly #listeners = new Set<() => void>()
   readonly #offs: (() => void)[]
 
@@ -109,12 +109,12 @@ export class LayerList {
       ed.subscribeTree(() => this.#catchUp()),
       store.subscribe('selection', () => {
         this.#toReveal = false
-        this.#behind = !same(this.#own, store.selection.refs)
+        this.#behind = !hasSameIds(this.#ownSelection, store.selection.refs)
         later()
         if (!this.#behind) return
-        this.#own = null
+        this.#ownSelection = null
         // Scrolling to the selected layer renders all rows again, so update the canvas first.
-        ed.frameQueue.add(this.#jump)
+        ed.frameQueue.add(this.#scrollToSelection)
       }),
       store.subscribe('hover', later),
       // Fonts load their characters in parts, so measure the names again when another part has loaded.
@@ -126,7 +126,7 @@ export class LayerList {
         const { expanded, renaming } = shown
         // If the user closes such a row and opens it again, it stays open.
         if (expanded !== before.expanded)
-          for (const id of this.#lent) if (!expanded.has(id)) this.#lent.delete(id)
+          for (const id of this.#openForSelection) if (!expanded.has(id)) this.#openForSelection.delete(id)
         // Do this immediately, because the next key is already meant for the name's text field.
         if (renaming !== before.renaming && renaming?.kind === 'layer') this.reveal(renaming.id)
         else if (expanded !== before.expanded || renaming !== before.renaming) this.update()
@@ -152,8 +152,9 @@ export class LayerList {
   /** Selects layers that the user has clicked in the list. The list doesn't scroll then. */
   select(refs: readonly string[]): void {
     // Keep the rows open in which the user is selecting layers.
-    if (this.#lent.size > 0) for (const id of this.#around(refs)) this.#lent.delete(id)
-    this.#own = refs
+    if (this.#openForSelection.size > 0)
+      for (const id of this.#ancestorsOfAll(refs)) this.#openForSelection.delete(id)
+    this.#ownSelection = refs
     this.ed.engine.setSelection(refs)
   }
 
@@ -163,13 +164,13 @@ export class LayerList {
       return
     }
     this.drop = drop
-    this.#tell()
+    this.#notifyListeners()
   }
 
   setTexts(texts: ReadonlyMap<string, string>): void {
     if (texts === this.texts) return
     this.texts = texts
-    this.#tell()
+    this.#notifyListeners()
   }
 
   /**
@@ -177,10 +178,10 @@ export class LayerList {
    * has a row of its own.
    */
   unfoldTo(ids: readonly string[]): void {
-    const around = this.#around(ids)
-    for (const id of around) this.#lent.delete(id)
+    const around = this.#ancestorsOfAll(ids)
+    for (const id of around) this.#openForSelection.delete(id)
     const { expanded } = this.ed.ui.get()
-    if ([...around].some((id) => !expanded.has(id))) this.#unfold(new Set([...expanded, ...around]))
+    if ([...around].some((id) => !expanded.has(id))) this.#setExpanded(new Set([...expanded, ...around]))
     this.update()
   }
 
@@ -190,10 +191,10 @@ export class LayerList {
     const index = this.indexOf(id)
     if (index < 0) return
     this.revealed = { index }
-    this.#tell()
+    this.#notifyListeners()
   }
 
-  readonly #jump = () => {
+  readonly #scrollToSelection = () => {
     if (this.#behind) flushSync(() => this.#catchUp())
   }
 
@@ -210,12 +211,12 @@ export class LayerList {
     if (ed.engine.destroyed) return
     const tree = ed.getTree()
     const moved = tree.page === this.tree.page && tree.structure !== this.tree.structure
-    const away = moved && !this.#toReveal ? this.#wentAway() : []
+    const away = moved && !this.#toReveal ? this.#findLayersMovedIntoClosedRows() : []
     this.#toReveal ||= away.length > 0
     // Open the rows that contain the selected layers.
     if (this.#toReveal) {
-      const around = this.#around(away.length > 0 ? away : ed.store.selection.refs)
-      this.#unfold(openedFor(around, ed.ui.get().expanded, this.#lent))
+      const around = this.#ancestorsOfAll(away.length > 0 ? away : ed.store.selection.refs)
+      this.#setExpanded(openedFor(around, ed.ui.get().expanded, this.#openForSelection))
     }
     const { expanded } = ed.ui.get()
     const known = this.tree
@@ -237,21 +238,21 @@ export class LayerList {
       if (index >= 0 || this.#selection.size === 0) this.#toReveal = false
       if (index >= 0) this.revealed = { index }
     }
-    this.#tell()
+    this.#notifyListeners()
   }
 
   /**
    * Returns the selected layers if some of them were moved into closed rows. Layers without a row don't count, because
    * the user has closed the row that contains them.
    */
-  #wentAway(): string[] {
+  #findLayersMovedIntoClosedRows(): string[] {
     const selected = new Set(this.ed.store.selection.refs)
     const rows = this.rows.filter(({ id }) => selected.has(id)).map(({ id }) => id)
     const { expanded } = this.ed.ui.get()
-    return [...this.#around(rows)].some((id) => !expanded.has(id)) ? rows : []
+    return [...this.#ancestorsOfAll(rows)].some((id) => !expanded.has(id)) ? rows : []
   }
 
-  #around(ids: readonly string[]): Set<string> {
+  #ancestorsOfAll(ids: readonly string[]): Set<string> {
     const tree = this.ed.getTree()
     tree.nodes.prefetch(ids)
     const around = new Set(ids.flatMap((id) => ancestorsOf(tree, id)))
@@ -259,7 +260,7 @@ export class LayerList {
     return around
   }
 
-  #unfold(expanded: ReadonlySet<string>) {
+  #setExpanded(expanded: ReadonlySet<string>) {
     const { ui } = this.ed
     if (expanded === ui.get().expanded) return
     // The caller updates the list, so the listener for `expanded` must not do it as well.
@@ -268,12 +269,12 @@ export class LayerList {
     this.#unfolding = false
   }
 
-  #highlighted(id: string | undefined): boolean {
-    return id !== undefined && (this.#selection.has(id) || this.#inside(id))
+  #isHighlighted(id: string | undefined): boolean {
+    return id !== undefined && (this.#selection.has(id) || this.#isInsideSelected(id))
   }
 
   /** Whether a layer is inside a selected one. */
-  #inside(id: string): boolean {
+  #isInsideSelected(id: string): boolean {
     if (this.#selection.size === 0) return false
     return ancestorsOf(this.tree, id).some((above) => this.#selection.has(above))
   }
@@ -282,14 +283,14 @@ export class LayerList {
    * Returns whether a highlighted row is at the start, in the middle or at the end of adjacent ones, which are drawn as
    * one block.
    */
-  #runAt(index: number): Run {
-    const before = this.#highlighted(this.rows[index - 1]?.id)
-    const after = this.#highlighted(this.rows[index + 1]?.id)
+  #highlightRunAt(index: number): Run {
+    const before = this.#isHighlighted(this.rows[index - 1]?.id)
+    const after = this.#isHighlighted(this.rows[index + 1]?.id)
     return before ? (after ? 'middle' : 'end') : after ? 'start' : 'single'
   }
 
-  #tell() {
-    this.#current.clear()
+  #notifyListeners() {
+    this.#currentRowData.clear()
     for (const listener of [...this.#listeners]) listener()
   }
 
@@ -313,20 +314,20 @@ export class LayerList {
     const was = this.#indexes.get(id) ?? 0
     if (rows[was]?.id === id) return was
     const index =
-      rows[was + this.#moved]?.id === id ? was + this.#moved : rows.findIndex((row) => row.id === id)
+      rows[was + this.#lastShift]?.id === id ? was + this.#lastShift : rows.findIndex((row) => row.id === id)
     if (index < 0) return index
-    this.#moved = index - was
+    this.#lastShift = index - was
     this.#indexes.set(id, index)
     return index
   }
 
   look(id: string): RowLook | null {
-    let look = this.#current.get(id)
-    if (look === undefined) this.#current.set(id, (look = this.#lookAt(this.indexOf(id))))
+    let look = this.#currentRowData.get(id)
+    if (look === undefined) this.#currentRowData.set(id, (look = this.#createRowData(this.indexOf(id))))
     return look
   }
 
-  #lookAt(index: number): RowLook | null {
+  #createRowData(index: number): RowLook | null {
     const shown = this.rows[index]
     const row = shown && this.tree.nodes.get(shown.id)
     if (!shown || !row) return null
@@ -341,7 +342,7 @@ export class LayerList {
     const { renaming } = ed.ui.get()
     const editing = renaming?.kind === 'layer' && renaming.id === id
     const selected = this.#selection.has(id)
-    const inside = this.#inside(id)
+    const inside = this.#isInsideSelected(id)
     const next: RowLook = {
       depth,
       name: editing ? details.name : (this.texts.get(id) ?? details.name),
@@ -361,14 +362,14 @@ export class LayerList {
       hiddenAncestor: details.visible && ancestorsOf(tree, id).some((up) => !tree.details.of(up).visible),
       derived: row.derived === true,
       renaming: editing,
-      run: selected || inside ? this.#runAt(index) : 'single',
+      run: selected || inside ? this.#highlightRunAt(index) : 'single',
       drop: this.drop?.row === id ? this.drop.position : undefined,
     }
-    const kept = this.#looks.get(id)
+    const kept = this.#rowData.get(id)
     if (kept && (Object.keys(next) as (keyof RowLook)[]).every((key) => kept[key] === next[key])) return kept
     if (kept && kept.name !== next.name) this.#widenFor(next)
-    if (this.#looks.size > 500) this.#looks.clear()
-    this.#looks.set(id, next)
+    if (this.#rowData.size > 500) this.#rowData.clear()
+    this.#rowData.set(id, next)
     return next
   }
 
@@ -379,7 +380,7 @@ export class LayerList {
     // This runs while rows are being rendered, when React doesn't allow updates.
     requestAnimationFrame(() => {
       this.width = Math.max(this.width, width)
-      this.#tell()
+      this.#notifyListeners()
     })
   }
 
@@ -400,11 +401,11 @@ export class LayerList {
       const width = Math.ceil(at < rows.length ? Math.max(widest, this.width) : widest)
       if (width === this.width) return
       this.width = width
-      this.#tell()
+      this.#notifyListeners()
     }
     this.#stopMeasuring = whenIdle(go, MEASURE_MS)
   }
 }
 
-const same = (a: readonly string[] | null, b: readonly string[]) =>
+const hasSameIds = (a: readonly string[] | null, b: readonly string[]) =>
   a?.length === b.length && a.every((id, i) => id === b[i])

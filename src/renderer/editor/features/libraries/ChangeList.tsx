@@ -9,7 +9,7 @@ import type { PublishPlan } from '../../libraries/publishing/plan.ts'
  * Number of rows that appear together with the dialog. Long lists are drawn over several frames, so that the dialog
  * opens at once.
  */
-const ROWS_FIRST = 40
+const INITIAL_ROWS = 40
 /** Number of rows that each further animation frame adds. */
 const ROWS_PER_FRAME = 60
 
@@ -35,8 +35,8 @@ const GROUPS: readonly [title: string, has: (row: ChangeRow) => boolean][] = [
 ]
 
 /** Returns how many of `total` rows to draw now. The number grows with each animation frame until all are drawn. */
-function useProgressiveCount(total: number): number {
-  const [count, setCount] = useState(ROWS_FIRST)
+function useProgressiveRowCount(total: number): number {
+  const [count, setCount] = useState(INITIAL_ROWS)
   useEffect(() => {
     if (count >= total) return
     const frame = requestAnimationFrame(() => setCount(count + ROWS_PER_FRAME))
@@ -49,7 +49,7 @@ function useProgressiveCount(total: number): number {
  * Tracks whether Shift is held, for selecting a range of rows. The returned ref is up to date even if Shift was pressed
  * outside the list.
  */
-function useShift() {
+function useShiftPressed() {
   const held = useRef(false)
   useEffect(() => {
     const follow = (event: KeyboardEvent | PointerEvent) => void (held.current = event.shiftKey)
@@ -71,26 +71,26 @@ interface ChangeListProps {
 
 export function ChangeList({ rows, selected, plan, onSelect }: ChangeListProps) {
   const t = useT()
-  const shift = useShift()
+  const shift = useShiftPressed()
   const last = useRef<string | null>(null)
   const groups = GROUPS.map(([title, has]) => ({ title, rows: rows.filter(has) }))
   const ordered = groups.flatMap((group) => group.rows)
-  const needed = ({ key, status }: ChangeRow) => status !== 'removed' && plan.usedBy.has(key)
-  const locked = (row: ChangeRow) => row.status === 'moved' || needed(row) || row.errors.length > 0
-  const choose = (row: ChangeRow, on: boolean) => {
+  const isRequired = ({ key, status }: ChangeRow) => status !== 'removed' && plan.usedBy.has(key)
+  const isFixed = (row: ChangeRow) => row.status === 'moved' || isRequired(row) || row.errors.length > 0
+  const toggleRow = (row: ChangeRow, on: boolean) => {
     const next = new Set(selected)
     const from = shift.current ? ordered.findIndex(({ key }) => key === last.current) : -1
     const to = ordered.indexOf(row)
     const some = from < 0 ? [row] : ordered.slice(Math.min(from, to), Math.max(from, to) + 1)
     for (const each of some) {
-      if (each !== row && locked(each)) continue
+      if (each !== row && isFixed(each)) continue
       if (on) next.add(each.key)
       else next.delete(each.key)
     }
     last.current = row.key
     onSelect(next)
   }
-  let left = useProgressiveCount(ordered.length)
+  let left = useProgressiveRowCount(ordered.length)
   return groups.map(({ title, rows: group }) => {
     const drawn = group.slice(0, left)
     left -= drawn.length
@@ -102,7 +102,7 @@ export function ChangeList({ rows, selected, plan, onSelect }: ChangeListProps) 
           {drawn.map((row) => {
             const { key, name, status, node, kind, asset, errors, note } = row
             const users = plan.usedBy.get(key)
-            const isLocked = locked(row)
+            const isLocked = isFixed(row)
             return (
               <li
                 key={key}
@@ -116,7 +116,7 @@ export function ChangeList({ rows, selected, plan, onSelect }: ChangeListProps) 
                   label={name}
                   checked={status === 'moved' || selected.has(key) || plan.chosen.has(key)}
                   disabled={isLocked}
-                  onChange={(on) => choose(row, on)}
+                  onChange={(on) => toggleRow(row, on)}
                 />
                 <span className="library-asset" data-small="">
                   {node ? (

@@ -30,12 +30,12 @@ import { Updates } from './Updates.tsx'
 export function LibrariesDialog() {
   const open = useUi((ui) => ui.librariesDialog)
   if (!open) return null
-  return open.update ? <ReviewWindow id={open.update} /> : <Libraries tab={open.tab} />
+  return open.update ? <ReviewWindow id={open.update} /> : <LibrariesDialogContent tab={open.tab} />
 }
 
 type View = { name: 'list' } | { name: 'preview' | 'swap'; library: string } | { name: 'missing' }
 
-function Libraries({ tab }: { tab: 'libraries' | 'updates' }) {
+function LibrariesDialogContent({ tab }: { tab: 'libraries' | 'updates' }) {
   const t = useT()
   const ed = useEditor()
   useLibraries()
@@ -89,7 +89,7 @@ function Libraries({ tab }: { tab: 'libraries' | 'updates' }) {
         ) : query.trim() ? (
           <SearchResults query={query.trim()} onOpen={preview} />
         ) : (
-          <Added onOpen={preview} onMissing={() => setView({ name: 'missing' })} />
+          <AddedLibraries onOpen={preview} onMissing={() => setView({ name: 'missing' })} />
         )}
       </>
     )
@@ -100,7 +100,7 @@ function Libraries({ tab }: { tab: 'libraries' | 'updates' }) {
   )
 }
 
-function Added({ onOpen, onMissing }: { onOpen: (library: string) => void; onMissing: () => void }) {
+function AddedLibraries({ onOpen, onMissing }: { onOpen: (library: string) => void; onMissing: () => void }) {
   const t = useT()
   const ed = useEditor()
   const state = useLibraries()
@@ -111,7 +111,7 @@ function Added({ onOpen, onMissing }: { onOpen: (library: string) => void; onMis
   if (state.loading) return <Spinner />
   return (
     <>
-      <OwnLibrary />
+      <ThisFileSection />
       {missing > 0 && (
         <button type="button" className="libraries-missing" onClick={onMissing}>
           <Icon name="24.warning" />
@@ -137,7 +137,7 @@ function Added({ onOpen, onMissing }: { onOpen: (library: string) => void; onMis
 }
 
 /** Shows whether this file is published as a library, with buttons to publish it or to remove it from the libraries. */
-function OwnLibrary() {
+function ThisFileSection() {
   const t = useT()
   const ed = useEditor()
   const { own } = useLibraries()

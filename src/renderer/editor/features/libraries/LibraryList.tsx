@@ -11,9 +11,9 @@ import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
 import { toggleLibrary } from './run.ts'
 
 /** Number of libraries that a section shows before the user clicks "See more". */
-const TEAM_CARDS = 6
+const COLLAPSED_CARD_COUNT = 6
 
-function countsText({ components, styles, variables }: LibraryCounts): string {
+function assetCountsText({ components, styles, variables }: LibraryCounts): string {
   return [
     components > 0 && tp(components, '{n} component', '{n} components'),
     styles > 0 && tp(styles, '{n} style', '{n} styles'),
@@ -32,7 +32,7 @@ export interface LibraryEntry {
 }
 
 /** Moves libraries that an admin has approved to the front. */
-const pinApproved = <Entry extends Pick<LibraryEntry, 'org'>>(entries: readonly Entry[]): Entry[] =>
+const putApprovedFirst = <Entry extends Pick<LibraryEntry, 'org'>>(entries: readonly Entry[]): Entry[] =>
   [...entries].sort((a, b) => Number(!a.org?.approved) - Number(!b.org?.approved))
 
 /**
@@ -58,7 +58,7 @@ export function otherSections<Entry extends Pick<LibraryEntry, 'org'>>(
     [orgName ?? t('Organization'), everybodys] as const,
   ]
   return sections
-    .map(([title, found]) => ({ title, entries: pinApproved(found) }))
+    .map(([title, found]) => ({ title, entries: putApprovedFirst(found) }))
     .filter((section, i) => i === 0 || section.entries.length > 0)
 }
 
@@ -125,7 +125,7 @@ export function LibraryRow({ entry, onOpen, children }: LibraryRowProps) {
   const { enabled } = useLibraries()
   const origin = enabled.includes(fileKey) ? originText(entry) : null
   const details = counts
-    ? [location, countsText(counts)].filter(Boolean).join(' · ')
+    ? [location, assetCountsText(counts)].filter(Boolean).join(' · ')
     : t('Missing library · assets used here keep working')
   return (
     <li className="library-row" data-library={fileKey}>
@@ -175,7 +175,7 @@ export function LibraryToggle({ entry: { fileKey, name } }: { entry: LibraryEntr
 export function SearchResults({ query, onOpen }: { query: string; onOpen: (library: string) => void }) {
   const t = useT()
   const { entries } = useEntries()
-  const hits = pinApproved(entries.filter(({ name }) => searchKey(name).includes(searchKey(query))))
+  const hits = putApprovedFirst(entries.filter(({ name }) => searchKey(name).includes(searchKey(query))))
   return (
     <section>
       <h3>
@@ -228,7 +228,7 @@ function LibraryCards({ title, entries, onOpen }: LibraryCardsProps) {
     <section>
       <h3>{title}</h3>
       <ul className="library-grid">
-        {entries.slice(0, all ? undefined : TEAM_CARDS).map(({ fileKey, name, counts, org }) => (
+        {entries.slice(0, all ? undefined : COLLAPSED_CARD_COUNT).map(({ fileKey, name, counts, org }) => (
           <li key={fileKey}>
             <button
               type="button"
@@ -243,7 +243,7 @@ function LibraryCards({ title, entries, onOpen }: LibraryCardsProps) {
                 {name}
                 <ApprovedMark org={org} />
               </strong>
-              <small>{counts && countsText(counts)}</small>
+              <small>{counts && assetCountsText(counts)}</small>
               {enabled.includes(fileKey) && (
                 <small className="library-added">
                   <Icon name="16.check" />
@@ -254,7 +254,7 @@ function LibraryCards({ title, entries, onOpen }: LibraryCardsProps) {
           </li>
         ))}
       </ul>
-      {entries.length > TEAM_CARDS && (
+      {entries.length > COLLAPSED_CARD_COUNT && (
         <Button variant="ghost" disabled={all} onClick={() => setAll(true)}>
           {t('See more')}
         </Button>

@@ -11,7 +11,7 @@ import { openLibraryFile } from '../../libraries/open.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
 import { toggleLibrary } from './run.ts'
 
-const BLOCK = 20
+const ASSETS_PER_BLOCK = 20
 const BLOCK_HEIGHT = 480
 
 interface LibraryPreviewProps {
@@ -75,11 +75,11 @@ export function LibraryPreview({ library, onBack, onSwap }: LibraryPreviewProps)
           assets.length > 0 && (
             <section key={title}>
               <h3>{`${title} (${assets.length})`}</h3>
-              {Array.from({ length: Math.ceil(assets.length / BLOCK) }, (_, i) => (
+              {Array.from({ length: Math.ceil(assets.length / ASSETS_PER_BLOCK) }, (_, i) => (
                 <LazyBlock key={i} eager={i === 0} height={BLOCK_HEIGHT}>
                   {() => (
                     <ul className="library-assets">
-                      {assets.slice(i * BLOCK, (i + 1) * BLOCK).map((asset) => (
+                      {assets.slice(i * ASSETS_PER_BLOCK, (i + 1) * ASSETS_PER_BLOCK).map((asset) => (
                         <li key={asset.key}>
                           <span className="library-asset">
                             <PublishedThumb library={library} asset={asset} size={72} />

@@ -23,10 +23,10 @@ import { ChangeList, type ChangeRow } from './ChangeList.tsx'
 export function PublishDialog() {
   const ed = useEditor()
   const open = useUi((ui) => ui.publishOpen)
-  return open ? <Publish onClose={() => ed.ui.set({ publishOpen: false })} /> : null
+  return open ? <PublishDialogContent onClose={() => ed.ui.set({ publishOpen: false })} /> : null
 }
 
-const LIMITS = {
+const LIMIT_MESSAGES = {
   TOO_MANY_MODES_ERROR: 'This collection has too many modes to be published',
   TOO_MANY_VARIABLES_ERROR: 'This collection has too many variables to be published',
 }
@@ -34,7 +34,7 @@ const LIMITS = {
 /**
  * Converts a draft into rows for the dialog. Each row includes the errors that prevent the asset from being published.
  */
-function rowsOf({ items, removed, movedOut, moves }: PublishDraft, checks: PublishChecks): ChangeRow[] {
+function changeRowsOf({ items, removed, movedOut, moves }: PublishDraft, checks: PublishChecks): ChangeRow[] {
   const from = new Map(moves.map(({ item, fromName }) => [item.key, fromName]))
   return [
     ...items.filter(isChange).map(({ key, name, kind, status, guid }): ChangeRow => {
@@ -47,7 +47,7 @@ function rowsOf({ items, removed, movedOut, moves }: PublishDraft, checks: Publi
         kind,
         status: status === 'created' ? 'created' : 'modified',
         node: guid,
-        errors: limit ? [translate(LIMITS[limit]), ...errors] : errors,
+        errors: limit ? [translate(LIMIT_MESSAGES[limit]), ...errors] : errors,
         ...(fromName && { note: translate('From {name}', { name: fromName }) }),
       }
     }),
@@ -75,7 +75,7 @@ function rowsOf({ items, removed, movedOut, moves }: PublishDraft, checks: Publi
   ]
 }
 
-function Publish({ onClose }: { onClose: () => void }) {
+function PublishDialogContent({ onClose }: { onClose: () => void }) {
   const t = useT()
   const ed = useEditor()
   const { inDrafts, own, org } = useLibraries()
@@ -90,7 +90,7 @@ function Publish({ onClose }: { onClose: () => void }) {
     let wanted = true
     const read = async () => {
       const draft = await draftPublish(ed)
-      const rows = rowsOf(draft, await checksOf(ed, draft))
+      const rows = changeRowsOf(draft, await checksOf(ed, draft))
       if (!wanted) return
       setFound({ draft, rows })
       setSelected(new Set(rows.flatMap(({ key, errors }) => (errors.length > 0 ? [] : [key]))))
@@ -107,7 +107,7 @@ function Publish({ onClose }: { onClose: () => void }) {
     // the draft isn't updated: it doesn't include changes that are made while the dialog is open
   }, [ed, inDrafts])
   const plan = useMemo(() => (found ? publishPlan(found.draft, selected) : null), [found, selected])
-  if (inDrafts) return <MoveFirst onClose={onClose} />
+  if (inDrafts) return <MoveOutOfDraftsDialog onClose={onClose} />
 
   const rows = found?.rows ?? []
   // assets that the selected ones depend on are published too
@@ -226,7 +226,7 @@ function Publish({ onClose }: { onClose: () => void }) {
 }
 
 /** Asks the user to move the file out of Drafts first. Only files in a folder can be published as libraries. */
-function MoveFirst({ onClose }: { onClose: () => void }) {
+function MoveOutOfDraftsDialog({ onClose }: { onClose: () => void }) {
   const t = useT()
   const ed = useEditor()
   const ops = ed.source.fileOps

@@ -21,27 +21,27 @@ import { updateAllWithBell } from './run.ts'
 import { kindText } from './Updates.tsx'
 
 /** Maximum number of instances that the dialog lists. */
-const MOST_INSTANCES = 200
+const MAX_LISTED_INSTANCES = 200
 
-const FIELDS = 'input, textarea, [role="slider"]'
+const ARROW_KEY_FIELDS = 'input, textarea, [role="slider"]'
 
 /**
  * Returns the layer that represents a component in the preview. For a component set that is its default variant,
  * because libraries publish the same one as the set's image.
  */
-function shownVariant(ed: EditorController, { id, kind }: { id: string; kind: string }): string {
+function previewedVariantOf(ed: EditorController, { id, kind }: { id: string; kind: string }): string {
   const set = kind === 'COMPONENT_SET' ? ed.engine.readNode(id) : null
   return (set && defaultVariant(variantsOf(ed, set))?.guid) ?? id
 }
 
 /** The longer side of the larger preview image, in px. */
-const PICTURE = 200
+const PREVIEW_SIZE_PX = 200
 
 /**
  * Returns the sizes of the two preview images, the old and the published version, in px. Both use the same scale.
  * Otherwise the text of a button that only became wider would look smaller.
  */
-function usePictureSizes(update: LibraryUpdate | undefined): readonly [old: number, published: number] {
+function usePreviewSizes(update: LibraryUpdate | undefined): readonly [old: number, published: number] {
   const ed = useEditor()
   const [published, setPublished] = useState<number | null>(null)
   useEffect(() => {
@@ -59,22 +59,22 @@ function usePictureSizes(update: LibraryUpdate | undefined): readonly [old: numb
     }
   }, [ed, update?.id])
   const [copy] = update?.copies ?? []
-  const size = copy && ed.engine.readNode(shownVariant(ed, copy))?.size
+  const size = copy && ed.engine.readNode(previewedVariantOf(ed, copy))?.size
   const old = size && Math.max(size.x, size.y)
-  if (!old || !published) return [PICTURE, PICTURE]
-  const scale = PICTURE / Math.max(old, published)
+  if (!old || !published) return [PREVIEW_SIZE_PX, PREVIEW_SIZE_PX]
+  const scale = PREVIEW_SIZE_PX / Math.max(old, published)
   return [Math.round(old * scale), Math.round(published * scale)]
 }
 
 /** Returns the parent of an instance, or undefined if the instance is directly on the page. */
-function holderOf(ed: EditorController, ref: string, page: string): string | undefined {
+function parentIdOf(ed: EditorController, ref: string, page: string): string | undefined {
   const [, around] = upFrom(ed, ref)
   return around?.guid === page ? undefined : around?.guid
 }
 
 /** Returns a label for an instance: its name, that of its parent, and that of its page. */
-const placeOf = (ed: EditorController, ref: string, page: string): string =>
-  [ref, holderOf(ed, ref, page), page]
+const instanceLabel = (ed: EditorController, ref: string, page: string): string =>
+  [ref, parentIdOf(ed, ref, page), page]
     .flatMap((id) => (id ? (ed.engine.readNode(id, { fields: ['name'] })?.name ?? '') : []))
     .join(' · ')
 
@@ -84,7 +84,7 @@ const placeOf = (ed: EditorController, ref: string, page: string): string =>
  */
 function showOnCanvas(ed: EditorController, ref: string, page: string) {
   ed.ui.set({ librariesDialog: null })
-  applySelection(ed, [holderOf(ed, ref, page) ?? ref], true)
+  applySelection(ed, [parentIdOf(ed, ref, page) ?? ref], true)
   applySelection(ed, [ref])
 }
 
@@ -97,7 +97,7 @@ export function ReviewWindow({ id }: { id: string }) {
   const at = updates.findIndex((update) => update.id === id)
   const update = updates[at]
   const instances = useMemo(() => (update ? instancesOfUpdate(ed, update) : []), [ed, update?.id])
-  const [oldSize, newSize] = usePictureSizes(update)
+  const [oldSize, newSize] = usePreviewSizes(update)
   const [left, setLeft] = useState<ReadonlySet<string>>(new Set())
   const [busy, setBusy] = useState(false)
   const show = (next: string | undefined) => {
@@ -112,10 +112,13 @@ export function ReviewWindow({ id }: { id: string }) {
     const follow = (event: KeyboardEvent) => {
       const target = event.target as Element
       const across = event.key === 'ArrowLeft' ? -1 : event.key === 'ArrowRight' ? 1 : 0
-      if (across && !target.closest(FIELDS)) {
+      if (across && !target.closest(ARROW_KEY_FIELDS)) {
         event.preventDefault()
         latest.current(across)
-      } else if (/^Arrow(Up|Down)$/.test(event.key) && !target.closest(`${FIELDS}, [role="listbox"]`))
+      } else if (
+        /^Arrow(Up|Down)$/.test(event.key) &&
+        !target.closest(`${ARROW_KEY_FIELDS}, [role="listbox"]`)
+      )
         event.preventDefault()
     }
     window.addEventListener('keydown', follow)
@@ -190,7 +193,7 @@ export function ReviewWindow({ id }: { id: string }) {
         <div className="review-pictures">
           <figure>
             <span className="library-asset">
-              <NodeThumb node={shownVariant(ed, copy!)} kind={copy!.kind} size={oldSize} />
+              <NodeThumb node={previewedVariantOf(ed, copy!)} kind={copy!.kind} size={oldSize} />
             </span>
             <figcaption>{t('In this file')}</figcaption>
           </figure>
@@ -215,11 +218,11 @@ export function ReviewWindow({ id }: { id: string }) {
         {publish?.description && <p className="library-description">{publish.description}</p>}
         {kind === 'modified' && instances.length > 0 && (
           <ul className="review-instances">
-            {instances.slice(0, MOST_INSTANCES).map(({ id: ref, page }) => (
+            {instances.slice(0, MAX_LISTED_INSTANCES).map(({ id: ref, page }) => (
               <li key={ref}>
                 {mayUpdate ? (
                   <Checkbox
-                    label={placeOf(ed, ref, page)}
+                    label={instanceLabel(ed, ref, page)}
                     checked={!left.has(ref)}
                     onChange={(on) => {
                       const next = new Set(left)
@@ -229,7 +232,7 @@ export function ReviewWindow({ id }: { id: string }) {
                     }}
                   />
                 ) : (
-                  <span>{placeOf(ed, ref, page)}</span>
+                  <span>{instanceLabel(ed, ref, page)}</span>
                 )}
                 <IconButton
                   icon="24.target.small"

@@ -11,7 +11,7 @@ import { LibrariesDialog } from './LibrariesDialog.tsx'
 import { PublishDialog } from './PublishDialog.tsx'
 
 /** A button in the navigation strip that is shown while updates from libraries are available. */
-function UpdatesButton() {
+function LibraryUpdatesButton() {
   const t = useT()
   const ed = useEditor()
   useLibraries()
@@ -27,7 +27,7 @@ function UpdatesButton() {
   )
 }
 
-const Dialogs = () => (
+const LibraryDialogs = () => (
   <>
     <LibrariesDialog />
     <PublishDialog />
@@ -37,7 +37,7 @@ const Dialogs = () => (
 
 export const feature: Feature = {
   tools: async () => (await import('./tools.ts')).tools,
-  places: { 'rail.library-updates': UpdatesButton, 'over.libraries': Dialogs },
+  places: { 'rail.library-updates': LibraryUpdatesButton, 'over.libraries': LibraryDialogs },
   commands: [
     {
       id: 'view.team-library',

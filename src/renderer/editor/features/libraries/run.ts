@@ -9,19 +9,19 @@ import type { LibraryUpdate } from '../../libraries/updates.ts'
 export async function toggleLibrary(
   ed: EditorController,
   library: string,
-  on: boolean,
+  enabled: boolean,
   name: string,
 ): Promise<boolean> {
   try {
-    await setLibraryEnabled(ed, library, on)
-    const message = on
+    await setLibraryEnabled(ed, library, enabled)
+    const message = enabled
       ? t('Added {name} to this file', { name })
       : t('Removed {name} from this file', { name })
     showToast({ kind: 'success', message })
     return true
   } catch (error) {
     console.error('editor: the file’s libraries stay as they are', error)
-    const message = on ? t("The library couldn't be added") : t("The library couldn't be removed")
+    const message = enabled ? t("The library couldn't be added") : t("The library couldn't be removed")
     showToast({ kind: 'error', message })
     return false
   }
@@ -32,15 +32,15 @@ export async function updateAllWithBell(
   ed: EditorController,
   updates: readonly LibraryUpdate[],
 ): Promise<number> {
-  let bell = 0
-  const ring = (done: number, total: number) => {
-    if (bell) dismissToast(bell)
+  let progressToast = 0
+  const showProgress = (done: number, total: number) => {
+    if (progressToast) dismissToast(progressToast)
     const message = t('Updating assets… {done}/{total}', { done, total })
-    bell = showToast({ message, icon: '24.library', duration: 0 })
+    progressToast = showToast({ message, icon: '24.library', duration: 0 })
   }
   try {
-    const n = await acceptUpdates(ed, updates, ring)
-    dismissToast(bell)
+    const n = await acceptUpdates(ed, updates, showProgress)
+    dismissToast(progressToast)
     const total = updates.length
     if (n === total) {
       if (n > 0) showToast({ kind: 'success', message: tp(n, 'Updated {n} asset', 'Updated {n} assets') })
@@ -52,7 +52,7 @@ export async function updateAllWithBell(
     return n
   } catch (error) {
     console.error('editor: library updates', error)
-    dismissToast(bell)
+    dismissToast(progressToast)
     const message = t('An error occurred while updating the instances of this component.')
     showToast({ kind: 'error', message })
     return 0

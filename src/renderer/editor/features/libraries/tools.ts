@@ -15,10 +15,10 @@ import { acceptable } from '../../libraries/updates.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-const STEP = "A step of the user's own history: their undo takes it back."
-const MOST_NAMED = 400
+const UNDO_NOTE = "A step of the user's own history: their undo takes it back."
+const MAX_NAMED_INSTANCES = 400
 
-async function read({ ed }: ToolEnv) {
+async function refreshLibraries({ ed }: ToolEnv) {
   const libraries = librariesOf(ed)
   await libraries.refresh()
   const state = libraries.get()
@@ -30,7 +30,7 @@ async function read({ ed }: ToolEnv) {
  * Returns a function that summarises how the file uses a library component: the number of its instances, their most
  * frequent names and the id of one of them.
  */
-function usageOf({ ed }: ToolEnv) {
+function componentUsageReader({ ed }: ToolEnv) {
   const { engine } = ed
   const pages = engine.pages().map(({ guid }) => guid)
   const byMain = new Map<string, string[]>()
@@ -40,7 +40,7 @@ function usageOf({ ed }: ToolEnv) {
     const ids = mains.flatMap((main) => byMain.get(main) ?? [])
     if (ids.length === 0) return undefined
     const names = new Map<string, number>()
-    for (const { name = '' } of engine.readNodes(ids.slice(0, MOST_NAMED), { fields: ['name'] }))
+    for (const { name = '' } of engine.readNodes(ids.slice(0, MAX_NAMED_INSTANCES), { fields: ['name'] }))
       names.set(name, (names.get(name) ?? 0) + 1)
     const instanceNames = [...names].sort(([, a], [, b]) => b - a).slice(0, 3)
     return {
@@ -52,8 +52,8 @@ function usageOf({ ed }: ToolEnv) {
   }
 }
 
-async function getLibraries(env: ToolEnv, { assets }: Args): Promise<ToolResult> {
-  const { libraries, state } = await read(env)
+async function getLibrariesTool(env: ToolEnv, { assets }: Args): Promise<ToolResult> {
+  const { libraries, state } = await refreshLibraries(env)
   if (assets != null) {
     const library = textArg(assets, 'assets', 200)
     const manifest = await libraries.manifest(library)
@@ -61,7 +61,7 @@ async function getLibraries(env: ToolEnv, { assets }: Args): Promise<ToolResult>
     const listed = manifest.assets.filter(({ dependencyOnly }) => !dependencyOnly)
     return textResult({ library, assets: listed.map(({ key, kind, name }) => ({ key, kind, name })) })
   }
-  const usage = usageOf(env)
+  const usage = componentUsageReader(env)
   const copies = libraries.copies()
   const held = (library: string) =>
     copies
@@ -88,9 +88,9 @@ async function getLibraries(env: ToolEnv, { assets }: Args): Promise<ToolResult>
   })
 }
 
-async function setEnabled(env: ToolEnv, args: Args): Promise<ToolResult> {
+async function setLibraryEnabledTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const library = textArg(args.library, 'library', 200)
-  const { state } = await read(env)
+  const { state } = await refreshLibraries(env)
   const on = args.enabled !== false
   if (on && !state.available.some(({ fileKey }) => fileKey === library) && !state.enabled.includes(library))
     refuse(`No library ${library} (get_libraries lists them).`)
@@ -98,17 +98,17 @@ async function setEnabled(env: ToolEnv, args: Args): Promise<ToolResult> {
   return textResult({ library, enabled: on })
 }
 
-async function accept(env: ToolEnv): Promise<ToolResult> {
-  const { libraries } = await read(env)
+async function acceptUpdatesTool(env: ToolEnv): Promise<ToolResult> {
+  const { libraries } = await refreshLibraries(env)
   const updates = acceptable(libraries.updates())
   if (updates.length === 0) refuse('There are no updates to take.')
-  return textResult({ updated: await acceptUpdates(env.ed, updates), note: STEP })
+  return textResult({ updated: await acceptUpdates(env.ed, updates), note: UNDO_NOTE })
 }
 
-async function swap(env: ToolEnv, args: Args): Promise<ToolResult> {
+async function swapLibraryTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const [from, to] = [textArg(args.from, 'from', 200), textArg(args.to, 'to', 200)]
   if (from === to) refuse('from, to: two libraries.')
-  await read(env)
+  await refreshLibraries(env)
   const plan = await swapPlan(env.ed, from, to)
   if (!plan) return refuse(`The library ${to} can't be read.`)
   const [found, lacking] = [plan.rows.filter(({ match }) => match), plan.rows.filter(({ match }) => !match)]
@@ -116,15 +116,15 @@ async function swap(env: ToolEnv, args: Args): Promise<ToolResult> {
   if (found.length === 0) refuse(`Nothing of ${from} in this file has a partner in ${to}.`)
   const keys = new Set(found.map(({ copy }) => copy.key))
   const swapped = await swapLibrary(env.ed, plan, { keys, swapDefaults: true })
-  return textResult({ swapped, withoutPartner, note: STEP })
+  return textResult({ swapped, withoutPartner, note: UNDO_NOTE })
 }
 
-async function insert(env: ToolEnv, args: Args): Promise<ToolResult> {
+async function insertComponentTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
   const library = textArg(args.library, 'library', 200)
   const key = textArg(args.key, 'key', 200)
   const parent = args.parentId == null ? null : must(env, args.parentId, []).guid
-  await read(env)
+  await refreshLibraries(env)
   const main = await ensureCopy(ed, library, key)
   if (!main) return refuse(`No component ${key} in ${library} (get_libraries with assets lists them).`)
   const place = {
@@ -138,9 +138,9 @@ async function insert(env: ToolEnv, args: Args): Promise<ToolResult> {
   return { ...textResult({ created }), touched: created ? [created] : [] }
 }
 
-async function publish(env: ToolEnv, { description }: Args): Promise<ToolResult> {
+async function publishLibraryTool(env: ToolEnv, { description }: Args): Promise<ToolResult> {
   const { ed } = env
-  const { state } = await read(env)
+  const { state } = await refreshLibraries(env)
   if (state.inDrafts) refuse('A file in Drafts can’t be published: the user moves it to a folder first.')
   const draft = await draftPublish(ed)
   const { limits, errors } = await checksOf(ed, draft)
@@ -161,10 +161,10 @@ async function publish(env: ToolEnv, { description }: Args): Promise<ToolResult>
 }
 
 export const tools: AgentRuns = {
-  get_libraries: getLibraries,
-  set_library_enabled: setEnabled,
-  accept_library_updates: accept,
-  swap_library: swap,
-  insert_library_component: insert,
-  publish_library: publish,
+  get_libraries: getLibrariesTool,
+  set_library_enabled: setLibraryEnabledTool,
+  accept_library_updates: acceptUpdatesTool,
+  swap_library: swapLibraryTool,
+  insert_library_component: insertComponentTool,
+  publish_library: publishLibraryTool,
 }

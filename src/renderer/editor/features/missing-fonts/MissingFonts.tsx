@@ -41,7 +41,7 @@ export function MissingFontsButton() {
   )
 }
 
-const KEEP = ''
+const KEEP_FONT = ''
 
 function MissingFontsDialog({ missing, onClose }: { missing: readonly FontName[]; onClose: () => void }) {
   const t = useT()
@@ -71,7 +71,7 @@ function MissingFontsDialog({ missing, onClose }: { missing: readonly FontName[]
     }
   }
   const options = [
-    { value: KEEP, label: t('Keep') },
+    { value: KEEP_FONT, label: t('Keep') },
     '-' as const,
     ...families.map(({ family }) => ({ value: family, label: family })),
   ]
@@ -96,7 +96,7 @@ function MissingFontsDialog({ missing, onClose }: { missing: readonly FontName[]
             <Select
               label={t('Replace {font}', { font: `${font.family} ${font.style}` })}
               width={180}
-              value={chosen[fontKey(font)] ?? KEEP}
+              value={chosen[fontKey(font)] ?? KEEP_FONT}
               options={options}
               onChange={(family) => setChosen({ ...chosen, [fontKey(font)]: family })}
             />

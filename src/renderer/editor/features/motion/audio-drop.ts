@@ -9,12 +9,12 @@ import { addAudio } from './timeline/TimelinePanel.tsx'
  * Adds audio files that are dropped on the canvas to the timeline, if the timeline is open. Other drops are left to
  * other listeners.
  */
-export function attachAudioDrop(ed: EditorController, area: HTMLElement): () => void {
+export function attachAudioDrop(ed: EditorController, canvasArea: HTMLElement): () => void {
   const onDrop = (event: DragEvent) => {
     const files = [...(event.dataTransfer?.files ?? [])].filter(isAudioFile)
     if (!files.length || !isTimelineEdited(ed.ui.get()) || isCanvasCovered(ed.ui.get())) return
     const host = motionHostOf(ed)
-    const { left, top } = area.getBoundingClientRect()
+    const { left, top } = canvasArea.getBoundingClientRect()
     const [under] = ed.engine.hitTest(event.clientX - left, event.clientY - top) ?? []
     const root = (under && ed.engine.motionTimeline(under)?.root) || host.getModel()?.root
     if (!root) return
@@ -22,6 +22,6 @@ export function attachAudioDrop(ed: EditorController, area: HTMLElement): () => 
     event.stopPropagation()
     void addAudio(ed, files, root, host.playhead.get().timeUs)
   }
-  area.addEventListener('drop', onDrop, { capture: true })
-  return () => area.removeEventListener('drop', onDrop, { capture: true })
+  canvasArea.addEventListener('drop', onDrop, { capture: true })
+  return () => canvasArea.removeEventListener('drop', onDrop, { capture: true })
 }

@@ -19,12 +19,12 @@ export const NOTHING_CHOSEN: Partial<MotionUi> = {
  * Type of a clipboard entry with the number of the last copy of keyframes. Pasting compares it, because the user may
  * have copied something else since then.
  */
-const MARK = 'application/x-keyframes'
+const CLIPBOARD_TYPE = 'application/x-keyframes'
 /** The copied keyframes. They are kept when this page opens another file, and can be pasted there. */
-let copied: CopiedLayer[] = []
-let copies = 0
+let copiedKeyframes: CopiedLayer[] = []
+let copyCount = 0
 
-function deleteChosen(host: MotionHost): void {
+function deleteTimelineSelection(host: MotionHost): void {
   const { selectedKeyframes: ids, selectedClip, selectedAudio } = host.ui
   if (ids?.length) host.run('MOTION_DELETE_KEYFRAMES', { ids })
   else if (selectedClip) host.run('MOTION_REMOVE_ANIMATIONS', { ids: [selectedClip] })
@@ -39,10 +39,10 @@ function deleteChosen(host: MotionHost): void {
  */
 function pasteKeyframes(ed: EditorController, host: MotionHost) {
   const model = host.getModel()
-  if (!copied.length || !model) return
+  if (!copiedKeyframes.length || !model) return
   const chosen = ed.selection.filter((ref) => ref !== model.root)
-  const one = copied.length === 1 && chosen.length > 0
-  const targets = copied.map(({ node, tracks }) => ({ nodes: one ? chosen : [node], tracks }))
+  const one = copiedKeyframes.length === 1 && chosen.length > 0
+  const targets = copiedKeyframes.map(({ node, tracks }) => ({ nodes: one ? chosen : [node], tracks }))
   const atUs = host.playhead.get().timeUs
   const pasted = ed.batch('Paste keyframes', () =>
     targets.flatMap(({ nodes, tracks }) =>
@@ -59,14 +59,14 @@ function pasteKeyframes(ed: EditorController, host: MotionHost) {
 export function attachChosen(ed: EditorController): () => void {
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }
-  const isOurs = ({ target }: Event) =>
+  const isForTimeline = ({ target }: Event) =>
     isTimelineShown(ed.ui.get()) &&
     !ed.engine.destroyed &&
     !ed.engine.textEdit &&
     !isEditable(target) &&
     !isOffCanvas(ed, target)
   const mayEdit = () => ed.ui.get().mode !== 'dev' && !isViewOnly(ed)
-  const take = (event: Event) => {
+  const consumeEvent = (event: Event) => {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
@@ -77,29 +77,29 @@ export function attachChosen(ed: EditorController): () => void {
       return !!(selectedKeyframes?.length || selectedSegments?.length || selectedClip || selectedAudio)
     },
     canDelete: () => mayEdit() && !ed.ui.get().motion?.selectedSegments?.length,
-    delete: () => deleteChosen(motionHostOf(ed)),
+    delete: () => deleteTimelineSelection(motionHostOf(ed)),
     leave: () => motionHostOf(ed).set(NOTHING_CHOSEN),
     // an animation stays selected with its layer: selecting one in the timeline also selects the layer
-    goesWith: (refs) => isOfLayers(motionHostOf(ed), refs),
+    goesWith: (refs) => isSelectionOnLayers(motionHostOf(ed), refs),
   }
   choicesOf(ed).add(choice)
   const onCopy = (event: ClipboardEvent) => {
     const host = motionHostOf(ed)
     const ids = host.ui.selectedKeyframes ?? []
-    if (!event.clipboardData || !ids.length || !isOurs(event)) return
-    copied = copyKeyframes(host.getModel()?.layers ?? [], new Set(ids))
-    event.clipboardData.setData(MARK, String(++copies))
+    if (!event.clipboardData || !ids.length || !isForTimeline(event)) return
+    copiedKeyframes = copyKeyframes(host.getModel()?.layers ?? [], new Set(ids))
+    event.clipboardData.setData(CLIPBOARD_TYPE, String(++copyCount))
     if (event.type === 'cut' && mayEdit()) deleteBeside(ed)
-    take(event)
+    consumeEvent(event)
   }
   document.addEventListener('copy', onCopy, options)
   document.addEventListener('cut', onCopy, options)
   document.addEventListener(
     'paste',
     (event) => {
-      if (event.clipboardData?.getData(MARK) !== String(copies) || !isOurs(event)) return
+      if (event.clipboardData?.getData(CLIPBOARD_TYPE) !== String(copyCount) || !isForTimeline(event)) return
       if (mayEdit()) pasteKeyframes(ed, motionHostOf(ed))
-      take(event)
+      consumeEvent(event)
     },
     options,
   )
@@ -110,7 +110,7 @@ export function attachChosen(ed: EditorController): () => void {
 }
 
 /** Whether everything that is selected in the timeline belongs to the given layers. */
-function isOfLayers(host: MotionHost, refs: readonly string[]): boolean {
+function isSelectionOnLayers(host: MotionHost, refs: readonly string[]): boolean {
   const { selectedKeyframes = [], selectedSegments = [], selectedClip, selectedAudio } = host.ui
   if (selectedAudio) return false
   const own = (host.getModel()?.layers ?? []).filter(({ node }) => refs.includes(node))

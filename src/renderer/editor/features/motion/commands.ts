@@ -9,8 +9,8 @@ import { setSocialView } from '../../social/camera.ts'
 import { motionHostOf } from '../../timeline/host.ts'
 import { applyStyle, targetOf } from '../../timeline/styles.ts'
 
-const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
-const isAnimatable = (ed: EditorController) => {
+const propertyField = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
+const canAnimateSelection = (ed: EditorController) => {
   const { selection } = ed
   return (
     selection.length > 0 &&
@@ -29,10 +29,10 @@ function showTimeline(ed: EditorController) {
 }
 
 /** Creates a command that opens the timeline and adds a keyframe for a property to the selected layers. */
-const add = (id: string, label: string, field: KeyframeField): EditorCommand => ({
+const addKeyframeCommand = (id: string, label: string, field: KeyframeField): EditorCommand => ({
   id: `motion.add.${id}`,
   label,
-  enabled: isAnimatable,
+  enabled: canAnimateSelection,
   run(ed) {
     const nodes = ed.selection
     showTimeline(ed)
@@ -43,11 +43,11 @@ const add = (id: string, label: string, field: KeyframeField): EditorCommand => 
   },
 })
 
-const addStyle = ({ key, name, textOnly }: AnimationStyle): EditorCommand => ({
+const applyStyleCommand = ({ key, name, textOnly }: AnimationStyle): EditorCommand => ({
   id: `motion.add-style.${key}`,
   label: name,
   enabled: (ed) =>
-    isAnimatable(ed) &&
+    canAnimateSelection(ed) &&
     // layers inside instances can't have animations of their own; they are added in the main component
     !ed.selection.every(isInner) &&
     (!textOnly || chosen(ed).every(({ type }) => type === 'TEXT')),
@@ -58,32 +58,32 @@ const addStyle = ({ key, name, textOnly }: AnimationStyle): EditorCommand => ({
   },
 })
 
-const audioOf = (ed: EditorController) => motionHostOf(ed).getModel()?.audio ?? []
+const timelineAudioOf = (ed: EditorController) => motionHostOf(ed).getModel()?.audio ?? []
 
 export const motionCommands: readonly EditorCommand[] = [
-  add('position', 'Position', property('TRANSLATION_XY')),
-  add('scale', 'Scale', property('SCALE_XY')),
-  add('rotation', 'Rotation', property('ROTATION')),
-  add('opacity', 'Opacity', property('OPACITY')),
-  add('corner-radius', 'Corner radius', property('CORNER_RADIUS')),
-  add('fill', 'Fill', { type: 'INDEXED_ITEM', collection: 'fills', index: 0 }),
-  add('stroke-paint', 'Stroke', { type: 'INDEXED_ITEM', collection: 'strokes', index: 0 }),
-  add('stroke-weight', 'Stroke weight', property('STROKE_WEIGHT')),
-  add('drop-shadow', 'Drop shadow', {
+  addKeyframeCommand('position', 'Position', propertyField('TRANSLATION_XY')),
+  addKeyframeCommand('scale', 'Scale', propertyField('SCALE_XY')),
+  addKeyframeCommand('rotation', 'Rotation', propertyField('ROTATION')),
+  addKeyframeCommand('opacity', 'Opacity', propertyField('OPACITY')),
+  addKeyframeCommand('corner-radius', 'Corner radius', propertyField('CORNER_RADIUS')),
+  addKeyframeCommand('fill', 'Fill', { type: 'INDEXED_ITEM', collection: 'fills', index: 0 }),
+  addKeyframeCommand('stroke-paint', 'Stroke', { type: 'INDEXED_ITEM', collection: 'strokes', index: 0 }),
+  addKeyframeCommand('stroke-weight', 'Stroke weight', propertyField('STROKE_WEIGHT')),
+  addKeyframeCommand('drop-shadow', 'Drop shadow', {
     type: 'INDEXED_ITEM',
     collection: 'effects',
     index: 0,
     field: 'RADIUS',
   }),
-  ...ANIMATION_STYLES.map(addStyle),
+  ...ANIMATION_STYLES.map(applyStyleCommand),
   {
     id: 'motion.mute-audio',
     label: 'Mute audio',
-    enabled: (ed) => ed.ui.get().mode === 'motion' && audioOf(ed).length > 0,
-    checked: (ed) => audioOf(ed).every(({ mute }) => mute),
+    enabled: (ed) => ed.ui.get().mode === 'motion' && timelineAudioOf(ed).length > 0,
+    checked: (ed) => timelineAudioOf(ed).every(({ mute }) => mute),
     run(ed) {
       const host = motionHostOf(ed)
-      const audio = audioOf(ed)
+      const audio = timelineAudioOf(ed)
       const mute = !audio.every((clip) => clip.mute)
       host.run('MOTION_SET_AUDIO', {
         root: host.getModel()?.root,

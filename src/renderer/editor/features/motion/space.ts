@@ -7,11 +7,11 @@ import { motionHostOf } from '../../timeline/host.ts'
  * If Space is released within this time, in ms, the animation starts or stops. Holding Space longer is for moving the
  * canvas.
  */
-const TAP_MS = 300
+const MAX_TAP_MS = 300
 
 export function attachSpace(ed: EditorController, area: HTMLElement): () => void {
   let pressed = 0
-  const forget = () => {
+  const forgetPress = () => {
     pressed = 0
   }
   const onKeyDown = (event: KeyboardEvent) => {
@@ -21,16 +21,16 @@ export function attachSpace(ed: EditorController, area: HTMLElement): () => void
     pressed = event.code === 'Space' && !isTyped ? event.timeStamp : 0
   }
   const onKeyUp = (event: KeyboardEvent) => {
-    const tapped = event.code === 'Space' && pressed > 0 && event.timeStamp - pressed < TAP_MS
-    forget()
+    const tapped = event.code === 'Space' && pressed > 0 && event.timeStamp - pressed < MAX_TAP_MS
+    forgetPress()
     if (tapped && isTimelineShown(ed.ui.get())) motionHostOf(ed).toggle()
   }
   area.addEventListener('keydown', onKeyDown, { capture: true })
   area.addEventListener('keyup', onKeyUp, { capture: true })
-  area.addEventListener('pointerdown', forget, { capture: true })
+  area.addEventListener('pointerdown', forgetPress, { capture: true })
   return () => {
     area.removeEventListener('keydown', onKeyDown, { capture: true })
     area.removeEventListener('keyup', onKeyUp, { capture: true })
-    area.removeEventListener('pointerdown', forget, { capture: true })
+    area.removeEventListener('pointerdown', forgetPress, { capture: true })
   }
 }

@@ -1,7 +1,7 @@
 import { CodeBlock, Dialog, useT } from '../../../design/index.ts'
 import declarations from '../../plugins/interface/vuzir.d.ts?raw'
 
-const GLOBALS = `
+const GLOBAL_DECLARATIONS = `
 /** These are there without an import. */
 declare global {
   const vuzir: PluginApi
@@ -21,7 +21,7 @@ export default function ApiDialog({ onClose }: { onClose: () => void }) {
     <Dialog open size="large" title={t('Plugin API')} onClose={onClose}>
       <div className="plugin-api">
         <p>{t('Save this as vuzir.d.ts in your plugin’s folder, and your code editor knows the API.')}</p>
-        <CodeBlock code={declarations.slice(declarations.indexOf('export ')) + GLOBALS} />
+        <CodeBlock code={declarations.slice(declarations.indexOf('export ')) + GLOBAL_DECLARATIONS} />
       </div>
     </Dialog>
   )

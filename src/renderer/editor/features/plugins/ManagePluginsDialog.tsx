@@ -15,7 +15,7 @@ export function ManagePluginsDialog({ service, onClose }: { service: Plugins; on
   )
   const [busy, setBusy] = useState('')
   const [leaving, setLeaving] = useState<PluginRef | null>(null)
-  const once = async (id: string, act: Promise<unknown>) => {
+  const runWhileBusy = async (id: string, act: Promise<unknown>) => {
     setBusy(id)
     await act
     setBusy('')
@@ -26,7 +26,7 @@ export function ManagePluginsDialog({ service, onClose }: { service: Plugins; on
       <Button
         disabled={busy !== ''}
         loading={busy === ref.id}
-        onClick={() => void once(ref.id, service.publish(ref))}
+        onClick={() => void runWhileBusy(ref.id, service.publish(ref))}
       >
         {t('Publish')}
       </Button>
@@ -95,7 +95,9 @@ export function ManagePluginsDialog({ service, onClose }: { service: Plugins; on
               <Button
                 variant="destructive"
                 loading={busy === leaving.id}
-                onClick={() => void once(leaving.id, service.unpublish(leaving)).then(() => setLeaving(null))}
+                onClick={() =>
+                  void runWhileBusy(leaving.id, service.unpublish(leaving)).then(() => setLeaving(null))
+                }
               >
                 {t('Remove')}
               </Button>

@@ -9,34 +9,34 @@ import type { PluginUiStore, PluginWindow } from '../../plugins/windows/ui-store
  * Maximum number of messages per second from pages that are nested in a plugin's page. Plugins have no need to send any
  * to the editor directly. Above this number they would slow it down, so the plugin is stopped.
  */
-const MOST_STRAY = 1000
+const MAX_STRAY_MESSAGES = 1000
 
-const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+const finiteNumber = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
-function leave(url: string) {
+function openExternalUrl(url: string) {
   const bridge = window.quorix
   if (bridge && 'openExternal' in bridge) bridge.openExternal(url)
   else if (/^(https?|mailto|tel):/i.test(url)) window.open(url, '_blank', 'noopener')
 }
 
-let question = 0
+let openLinkToast = 0
 
 /**
  * Opens a link in a plugin. Each click opens one link at once. If the plugin tries to open more, the user sees each URL
  * and decides.
  */
-function follow(name: string, { url, again }: Extract<FromFrame, { t: 'open' }>) {
-  if (!again) return leave(url)
+function openPluginLink(name: string, { url, again }: Extract<FromFrame, { t: 'open' }>) {
+  if (!again) return openExternalUrl(url)
   const address = url.length > 80 ? `${url.slice(0, 80)}…` : url
   // show only one of these questions at a time, however many links the plugin tries to open
-  dismissToast(question)
-  question = showToast({
+  dismissToast(openLinkToast)
+  openLinkToast = showToast({
     message: t('{name} wants to open {address}', { name, address }),
-    action: { label: t('Open'), onAction: () => leave(url) },
+    action: { label: t('Open'), onAction: () => openExternalUrl(url) },
   })
 }
 
-const within = (source: MessageEventSource | null, frame: Window) => {
+const isNestedFrame = (source: MessageEventSource | null, frame: Window) => {
   for (let at = source as Window | null; at && at.parent !== at; at = at.parent) if (at === frame) return true
   return false
 }
@@ -60,7 +60,7 @@ export function PluginFrame({ window: shown, ui }: { window: PluginWindow; ui: P
   useEffect(() => {
     let strays = 0
     let second = 0
-    const hear = async (event: MessageEvent) => {
+    const onMessage = async (event: MessageEvent) => {
       const handlers = ui.handlers.get(runId)
       const source = frame.current?.contentWindow
       if (!handlers || !source) return
@@ -71,20 +71,20 @@ export function PluginFrame({ window: shown, ui }: { window: PluginWindow; ui: P
         const flooded =
           event.source === window.parent
             ? window[Number(event.data?.flooding)] === source
-            : within(event.source, source) && ++strays === MOST_STRAY
+            : isNestedFrame(event.source, source) && ++strays === MAX_STRAY_MESSAGES
         if (!flooded) return
         showToast({ kind: 'error', message: t('{name} sent too many messages and was stopped', { name }) })
         return handlers.stop()
       }
       const told = event.data as FromFrame
-      if (told.t === 'open') return follow(name, told)
+      if (told.t === 'open') return openPluginLink(name, told)
       try {
-        await take(told.data, told.origin)
+        await handlePluginMessage(told.data, told.origin)
       } finally {
         source.postMessage({ t: 'taken' } satisfies ToFrame, '*')
       }
     }
-    async function take(data: unknown, origin: string) {
+    async function handlePluginMessage(data: unknown, origin: string) {
       const handlers = ui.handlers.get(runId)
       if (typeof data !== 'object' || data === null) return
       const { pluginMessage, pluginDrop } = data as Record<string, unknown>
@@ -92,10 +92,10 @@ export function PluginFrame({ window: shown, ui }: { window: PluginWindow; ui: P
       if (typeof pluginDrop !== 'object' || pluginDrop === null || !frame.current) return
       const drop = pluginDrop as Record<string, unknown>
       const box = frame.current.getBoundingClientRect()
-      handlers?.drop(drop, { x: box.x + number(drop.clientX), y: box.y + number(drop.clientY) })
+      handlers?.drop(drop, { x: box.x + finiteNumber(drop.clientX), y: box.y + finiteNumber(drop.clientY) })
     }
-    window.addEventListener('message', hear)
-    return () => window.removeEventListener('message', hear)
+    window.addEventListener('message', onMessage)
+    return () => window.removeEventListener('message', onMessage)
   }, [ui, runId, name])
 
   if (src === null) return null

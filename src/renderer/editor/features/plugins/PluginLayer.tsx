@@ -10,7 +10,7 @@ import { editorPluginsOf } from './plugins.ts'
 import './plugins.css'
 
 /** Distance between the list of running plugins and the toast below it, in px. */
-const GAP = 8
+const TOAST_GAP_PX = 8
 
 // loaded on demand, because it contains long type declarations that only authors of plugins need
 const ApiDialog = lazy(() => import('./ApiDialog.tsx'))
@@ -21,7 +21,7 @@ export function PluginLayer() {
   const { creating, managing, documented } = useSyncExternalStore(service.subscribe, service.get)
   return (
     <>
-      <Windows ui={service.ui} />
+      <PluginWindows ui={service.ui} />
       {creating && <NewPluginDialog service={service} onClose={() => service.open('creating', false)} />}
       {documented && (
         <Suspense>
@@ -34,20 +34,21 @@ export function PluginLayer() {
 }
 
 /** Keeps an element above the current toast, whose height varies. Returns the ref for that element. */
-function useAboveToast() {
+function usePositionAboveToast() {
   const element = useRef<HTMLDivElement>(null)
   useSyncExternalStore(onToasts, toastSnapshot)
   useLayoutEffect(() => {
     const toast = document.querySelector('.ds-toast-host')?.getBoundingClientRect()
-    if (element.current) element.current.style.bottom = toast ? `${innerHeight - toast.top + GAP}px` : ''
+    if (element.current)
+      element.current.style.bottom = toast ? `${innerHeight - toast.top + TOAST_GAP_PX}px` : ''
   })
   return element
 }
 
-function Windows({ ui }: { ui: PluginUiStore }) {
+function PluginWindows({ ui }: { ui: PluginUiStore }) {
   const t = useT()
   const { windows, running } = useSyncExternalStore(ui.subscribe, ui.get)
-  const aboveToast = useAboveToast()
+  const aboveToast = usePositionAboveToast()
   const floating = windows.filter(({ docked }) => !docked)
   // A frame loads its page again if its position in the DOM changes. The order here is therefore fixed, and `layer`
   // determines which window is in front.

@@ -64,7 +64,7 @@ export async function mayRun(
   source: Pick<Source, 'fileKey' | 'fileSpace' | 'plugins'>,
   ref: PluginRef,
   manifest: PluginManifest | null,
-  again: () => void,
+  retry: () => void,
 ): Promise<boolean> {
   const { plugins } = source
   const orgId = source.fileSpace?.()?.orgId
@@ -75,7 +75,7 @@ export async function mayRun(
     showToast({
       kind: 'error',
       message: t('Couldn’t check whether {name} may run in this file', { name: ref.name }),
-      action: { label: t('Try again'), onAction: again },
+      action: { label: t('Try again'), onAction: retry },
     })
     return false
   }

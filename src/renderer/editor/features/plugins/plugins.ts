@@ -43,7 +43,7 @@ interface PluginsState extends PluginLists, PluginPrefs, Organisation {
   /** Whether the documentation of the plugin interface is open. */
   documented: boolean
 }
-interface Started {
+interface StartedRun {
   run: PluginRun
   ref: PluginRef
   command: string
@@ -53,8 +53,8 @@ interface Started {
 const LOADING_MS = 1200
 const NEEDS_DESKTOP = 'Developing plugins needs the desktop app'
 
-const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
-const failed = (message: string) => void showToast({ kind: 'error', message })
+const errorTextOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+const showError = (message: string) => void showToast({ kind: 'error', message })
 
 /** The plugins of one open file: those that the user can run, and those that are running. */
 export class Plugins implements PluginService {
@@ -63,7 +63,7 @@ export class Plugins implements PluginService {
   readonly #desktop: PluginCalls | null
   #state: PluginsState
   #listeners = new Set<() => void>()
-  #runs = new Map<string, Started>()
+  #runs = new Map<string, StartedRun>()
   /**
    * Manifests by the `id` of their plugin's `PluginRef`. For plugins in development, that isn't the id in the manifest.
    */
@@ -73,7 +73,7 @@ export class Plugins implements PluginService {
   #disposed = false
   #refreshes = 0
 
-  constructor(ed: EditorController, desktop = desktopPlugins()) {
+  constructor(ed: EditorController, desktop = desktopPluginCalls()) {
     this.#ed = ed
     this.#desktop = desktop
     const lists = { development: [], ...NO_ORGANISATION, ...readLists() }
@@ -89,11 +89,11 @@ export class Plugins implements PluginService {
       this.#off = desktop.onChanged(({ id }) => void (id === null ? this.refresh() : this.hotReload(id)))
     window.addEventListener('storage', this.#follow)
     const unwatch = ed.source.plugins?.watch(
-      ({ what }) => void (what === 'org' ? this.refresh() : this.#readKept()),
+      ({ what }) => void (what === 'org' ? this.refresh() : this.#readStoredLists()),
     )
     this.#unwatch = unwatch ?? this.#unwatch
     void this.refresh()
-    void this.#readKept()
+    void this.#readStoredLists()
   }
 
   /** Adopts changes to the user's lists and settings that were made in the editor of another file. */
@@ -137,7 +137,7 @@ export class Plugins implements PluginService {
    * Reads the user's saved and recent plugins from the store. Until the store responds, menus show the copy in the
    * browser's local storage.
    */
-  async #readKept(): Promise<void> {
+  async #readStoredLists(): Promise<void> {
     const lists = await this.#ed.source.plugins?.local().catch(() => null)
     if (lists && !this.#disposed) this.#take(lists)
   }
@@ -155,7 +155,7 @@ export class Plugins implements PluginService {
       this.#manifests.set(id, manifest)
       disabled = notRunnableReason(manifest)
     } catch (error) {
-      disabled = reasonOf(error)
+      disabled = errorTextOf(error)
     }
     const editorTypes = manifest ? runnableIn(manifest) : (['vuzir'] as const)
     return { ref: { id, name, kind: 'plugin', source, editorTypes }, disabled }
@@ -177,7 +177,7 @@ export class Plugins implements PluginService {
     try {
       loaded = await this.#load(wanted)
     } catch (error) {
-      failed(t('Couldn’t load {name}: {error}', { name: wanted.name, error: t(reasonOf(error)) }))
+      showError(t('Couldn’t load {name}: {error}', { name: wanted.name, error: t(errorTextOf(error)) }))
       return null
     }
     const { ref, bundle } = loaded
@@ -186,7 +186,7 @@ export class Plugins implements PluginService {
     const reason =
       'errors' in parsed ? `${ref.name}: ${parsed.errors[0]}` : notRunnableReason(parsed.manifest)
     if ('errors' in parsed || reason !== null) {
-      failed(t(reason ?? ''))
+      showError(t(reason ?? ''))
       return null
     }
     const { manifest } = parsed
@@ -294,9 +294,9 @@ export class Plugins implements PluginService {
   async importManifest(): Promise<void> {
     if (!this.#desktop) return void showToast({ message: t(NEEDS_DESKTOP) })
     try {
-      await this.#added(this.#desktop.importManifest())
+      await this.#adoptNewPlugin(this.#desktop.importManifest())
     } catch (error) {
-      failed(t(reasonOf(error)))
+      showError(t(errorTextOf(error)))
     }
   }
 
@@ -304,14 +304,14 @@ export class Plugins implements PluginService {
   async newPlugin(name: string, template: TemplateId): Promise<boolean> {
     if (!this.#desktop) return false
     try {
-      return await this.#added(this.#desktop.newPlugin({ name, template }))
+      return await this.#adoptNewPlugin(this.#desktop.newPlugin({ name, template }))
     } catch (error) {
-      failed(t(reasonOf(error)))
+      showError(t(errorTextOf(error)))
       return false
     }
   }
 
-  async #added(asked: ReturnType<PluginCalls['importManifest']>): Promise<boolean> {
+  async #adoptNewPlugin(asked: ReturnType<PluginCalls['importManifest']>): Promise<boolean> {
     const answer = await asked
     if ('cancelled' in answer) return false
     const { plugin, manifest, warnings } = answer
@@ -341,12 +341,12 @@ export class Plugins implements PluginService {
       showToast({ message: t('Published version {version} of {name}', { version, name }) })
       return true
     } catch (error) {
-      failed(t(reasonOf(error)))
+      showError(t(errorTextOf(error)))
       return false
     }
   }
   async unpublish({ id }: PluginRef): Promise<void> {
-    await this.#ed.source.plugins?.removePrivate(id).catch((error) => failed(t(reasonOf(error))))
+    await this.#ed.source.plugins?.removePrivate(id).catch((error) => showError(t(errorTextOf(error))))
   }
 
   openConsole(): void {
@@ -362,7 +362,7 @@ export class Plugins implements PluginService {
   }
 }
 
-function desktopPlugins(): PluginCalls | null {
+function desktopPluginCalls(): PluginCalls | null {
   const bridge = window.quorix
   return bridge?.role === 'editor' ? bridge.plugins : null
 }

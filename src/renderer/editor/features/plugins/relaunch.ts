@@ -13,7 +13,7 @@ export interface Relaunch {
   message: string
 }
 
-const leftOn = ({ pluginRelaunchData = [] }: NodeRecord) =>
+const relaunchDataOf = ({ pluginRelaunchData = [] }: NodeRecord) =>
   pluginRelaunchData.filter(({ pluginID, command, isDeleted }) => pluginID && command && !isDeleted)
 
 /**
@@ -25,7 +25,7 @@ export function relaunchesOf(
   entries: readonly PluginEntry[],
   manifestOf: (id: string) => PluginManifest | null,
 ): Relaunch[] {
-  const [first, ...others] = nodes.map(leftOn)
+  const [first, ...others] = nodes.map(relaunchDataOf)
   return (first ?? []).flatMap(({ pluginID, command, message = '' }) => {
     const entry = entries.find(
       ({ ref }) =>

@@ -6,10 +6,10 @@ import { editorPluginsOf, type Plugins } from './plugins.ts'
 
 type Service = Pick<Plugins, 'entries' | 'manifestOf' | 'run'>
 
-const commandsIn = (items: readonly PluginMenuItem[]): { command: string; name: string }[] =>
+const menuCommandsIn = (items: readonly PluginMenuItem[]): { command: string; name: string }[] =>
   items.flatMap((item) => {
     if ('separator' in item) return []
-    return 'menu' in item ? commandsIn(item.menu) : [{ command: item.command, name: item.name }]
+    return 'menu' in item ? menuCommandsIn(item.menu) : [{ command: item.command, name: item.name }]
   })
 
 export function pluginTools(serviceOf: (env: ToolEnv) => Service): AgentRuns {
@@ -18,7 +18,7 @@ export function pluginTools(serviceOf: (env: ToolEnv) => Service): AgentRuns {
     const plugins = service.entries().map(({ ref: { id, name }, disabled }) => ({
       id,
       name,
-      commands: commandsIn(service.manifestOf(id)?.menu ?? []),
+      commands: menuCommandsIn(service.manifestOf(id)?.menu ?? []),
       ...(disabled && { cantRun: disabled }),
     }))
     return textResult({ plugins })

@@ -11,7 +11,7 @@ const SeatRequest = lazy(() => import('./SeatRequest.tsx'))
 
 const RETRY_MS = 3000
 /** Maximum time between two attempts, in ms. The time doubles after each failed request. */
-const RETRY_MOST_MS = 60_000
+const MAX_RETRY_MS = 60_000
 
 /** Tells users who can only view the file why that is, and how they can get the right to edit. */
 export function ViewerBanner() {
@@ -24,7 +24,7 @@ export function ViewerBanner() {
   // the user's access to the file; undefined while it's loading, null if it can't be loaded
   const [info, setInfo] = useState<FileInfo | null>()
   const [isUpgrading, setUpgrading] = useState(false)
-  const isOver = useIsOver(fileKey)
+  const isOver = useIsBranchClosed(fileKey)
   useEffect(() => {
     if (!fileKey) return
     let isAway = false
@@ -39,7 +39,7 @@ export function ViewerBanner() {
           if (isAway) return
           setInfo((known) => known ?? null)
           retry = setTimeout(read, wait)
-          wait = Math.min(2 * wait, RETRY_MOST_MS)
+          wait = Math.min(2 * wait, MAX_RETRY_MS)
         })
     }
     void read()
@@ -60,7 +60,7 @@ export function ViewerBanner() {
   const isOutside = info?.access.capped === 'external'
   const seatOf = info?.access.capped === 'seat' ? info.org : undefined
   if (isClosed || info === undefined) return null
-  const ask = async () => {
+  const requestEditAccess = async () => {
     if (!fileKey) return
     setAsked(true)
     try {
@@ -106,7 +106,7 @@ export function ViewerBanner() {
           variant="primary"
           disabled={isAsked || !fileKey}
           tooltip={t('Any of this file’s editors can give you access')}
-          onClick={() => void ask()}
+          onClick={() => void requestEditAccess()}
         >
           {isAsked ? t('Requested') : t('Ask to edit')}
         </Button>
@@ -117,7 +117,7 @@ export function ViewerBanner() {
 }
 
 /** Whether the file is a branch that has been merged or archived. */
-function useIsOver(fileKey: string | null | undefined): boolean {
+function useIsBranchClosed(fileKey: string | null | undefined): boolean {
   const [isOver, setOver] = useState(false)
   useEffect(() => {
     if (!fileKey) return

@@ -47,14 +47,14 @@ export function Bells() {
         >
           {bell.countdown && <Countdown key={bell.countdown.until} {...bell.countdown} />}
           <span>{bell.text}</span>
-          <Answers bell={bell} />
+          <NoticeButtons bell={bell} />
         </div>
       ))}
     </>
   )
 }
 
-function Answers({ bell: { kind, person } }: { bell: Bell }): ReactNode {
+function NoticeButtons({ bell: { kind, person } }: { bell: Bell }): ReactNode {
   const t = useT()
   const [{ followers }, presence] = usePresence()
   switch (kind) {

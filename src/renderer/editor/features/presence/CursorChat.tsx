@@ -6,17 +6,17 @@ import { chatOpacity } from '../../presence/cursors.ts'
 import { presenceOf } from '../../presence/service.ts'
 
 /** Interval in ms at which the opacity of the fading chat bubble is updated. */
-const FADE_STEP = 50
+const FADE_INTERVAL_MS = 50
 
 export function CursorChat() {
   const at = useUi((ui) => ui.cursorChat)
-  return at ? <Field at={at} /> : null
+  return at ? <CursorChatField at={at} /> : null
 }
 
 /**
  * An invisible text field that receives the key presses. The engine draws the visible chat bubble next to the pointer.
  */
-function Field({ at }: { at: { x: number; y: number } }) {
+function CursorChatField({ at }: { at: { x: number; y: number } }) {
   const t = useT()
   const ed = useEditor()
   const presence = presenceOf(ed)
@@ -46,7 +46,7 @@ function Field({ at }: { at: { x: number; y: number } }) {
     draw()
     presence?.setChat(text)
     window.addEventListener('pointermove', follow)
-    const timer = setInterval(draw, FADE_STEP)
+    const timer = setInterval(draw, FADE_INTERVAL_MS)
     return () => {
       window.removeEventListener('pointermove', follow)
       clearInterval(timer)

@@ -7,18 +7,18 @@ import { useIsGuest, usePeerPictures, usePresence, useRoom } from './hooks.ts'
 import './presence.css'
 
 /** Number of users whose avatars are shown. The others are only listed in the menu. */
-const SHOWN = 2
+const SHOWN_AVATARS = 2
 
 /** The avatars of the other users who have the file open. If there are none, this is the user's own account menu. */
 export function Faces() {
   const isTogether = useRoom(({ shared, peers }) => shared && peers.length > 0)
   const isGuest = useIsGuest()
-  if (isTogether) return <Row />
+  if (isTogether) return <AvatarRow />
   return isGuest ? null : <AccountMenu />
 }
 
 /** A row of avatars with a menu. Clicking an avatar starts or stops following that user. */
-function Row() {
+function AvatarRow() {
   const t = useT()
   const page = useCurrentPage(useEditor().store)
   const [state, presence] = usePresence()
@@ -67,7 +67,7 @@ function Row() {
   }
   return (
     <div className="people-faces">
-      {people.slice(0, SHOWN).map(({ id, name, userId, color, presence: data }) => {
+      {people.slice(0, SHOWN_AVATARS).map(({ id, name, userId, color, presence: data }) => {
         const label =
           following?.id === id ? t('Stop following {name}', { name }) : t('Follow {name}', { name })
         return (
@@ -90,8 +90,8 @@ function Row() {
         )
       })}
       <MenuButton label={t('People in this file')} tooltip entries={entries} onSelect={choose} align="end">
-        {people.length > SHOWN ? (
-          <span className="people-more">+{people.length - SHOWN}</span>
+        {people.length > SHOWN_AVATARS ? (
+          <span className="people-more">+{people.length - SHOWN_AVATARS}</span>
         ) : (
           <Avatar name={me?.name || me?.email || t('You')} src={me?.picture} size={24} />
         )}

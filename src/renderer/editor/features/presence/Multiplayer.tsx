@@ -13,11 +13,11 @@ import './presence.css'
 export const Multiplayer = () => (
   <>
     <CursorChat />
-    {presenceOf(useEditor()) && <Notices />}
+    {presenceOf(useEditor()) && <PresenceNotices />}
   </>
 )
 
-function Notices() {
+function PresenceNotices() {
   const t = useT()
   const [{ shared, role, limited, trashed, mainTrashed, audio }] = usePresence()
   const { fileKey } = useEditor().source

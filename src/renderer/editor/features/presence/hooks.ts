@@ -15,7 +15,7 @@ export function usePresence(): [PresenceState, Presence] {
   return [useSyncExternalStore(presence.subscribe, presence.get), presence]
 }
 
-const nothing = () => () => {}
+const subscribeToNothing = () => () => {}
 
 /**
  * Returns one value of the file's presence state, such as the number of other users. Undefined if the file can't be
@@ -26,7 +26,8 @@ export function useRoom<Value extends string | number | boolean>(
 ): Value | undefined {
   const presence = presenceOf(useEditor())
   return (
-    useSyncExternalStore(presence?.subscribe ?? nothing, () => presence && read(presence.get())) ?? undefined
+    useSyncExternalStore(presence?.subscribe ?? subscribeToNothing, () => presence && read(presence.get())) ??
+    undefined
   )
 }
 

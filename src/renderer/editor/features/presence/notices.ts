@@ -11,7 +11,7 @@ import { signalToast } from '../../presence/signals.ts'
  * Tells the user that an editor has granted them the right to edit. If their seat or organisation still prevents
  * editing, the banner says so instead.
  */
-async function tellGranted(fileKey: string): Promise<void> {
+async function showEditGranted(fileKey: string): Promise<void> {
   const info = await getStoreClient()
     .multiplayer.fileInfo(fileKey)
     .catch(() => null)
@@ -19,25 +19,25 @@ async function tellGranted(fileKey: string): Promise<void> {
 }
 
 /** Requests the list of users who ask to edit the file. This also updates their number in the file's state. */
-const lookForRequests = (fileKey: string) =>
+const loadEditRequests = (fileKey: string) =>
   getStoreClient()
     .multiplayer.requests(fileKey)
     .catch(() => null)
 
 /** Signals which say that the user can't join the file's live session. */
-const NOT_IN = ['invalid-permissions', 'too-many-connections', 'client-too-old', 'service-too-old']
+const CANT_JOIN_SIGNALS = ['invalid-permissions', 'too-many-connections', 'client-too-old', 'service-too-old']
 /**
  * For each file that can't be joined at the moment, the notice about it. Joining is tried repeatedly, but the notice
  * should only appear once. The map is outside of `attachNotices`, because another page may replace the editor in the
  * meantime.
  */
-const shut = new Map<string, { message: string; toast: number }>()
+const joinNotices = new Map<string, { message: string; toast: number }>()
 
 /**
  * Time in ms during which users are told that their changes have overwritten others. Later they wouldn't remember the
  * changes.
  */
-const RECENT = 60_000
+const OVERWRITE_NOTICE_MS = 60_000
 
 /**
  * Shows toasts about events in the file's live session, such as lost access, requests to edit and changed rules.
@@ -47,41 +47,41 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
   const { fileKey } = ed.source
   const presence = presenceOf(ed)
   if (!fileKey || !presence) return
-  const say = (signal: string, { unacked }: Together) => {
+  const showSignal = (signal: string, { unacked }: Together) => {
     const toast = signalToast(signal, unacked?.since != null)
-    const told = shut.get(fileKey)
-    const isShut = NOT_IN.includes(signal)
+    const told = joinNotices.get(fileKey)
+    const isShut = CANT_JOIN_SIGNALS.includes(signal)
     if (!toast || (isShut && told?.message === toast.message)) return null
     const { message, error, sticky } = toast
     const id = showToast({ message, kind: error ? 'error' : 'default', ...(sticky && { duration: 0 }) })
     if (isShut) {
       if (told) dismissToast(told.toast)
-      shut.set(fileKey, { message, toast: id })
+      joinNotices.set(fileKey, { message, toast: id })
     }
     return id
   }
   /** The notice that the file has reached its limit of editors or visible pointers, if it's shown. */
-  let full: { signal: string; toast: ReturnType<typeof say> } | null = null
-  const tellFull = (state: Together) => {
+  let full: { signal: string; toast: ReturnType<typeof showSignal> } | null = null
+  const updateLimitNotice = (state: Together) => {
     const signal = state.limited ? 'converted-to-viewer' : state.cursorHidden ? 'cursor-hidden' : null
     if (signal === (full?.signal ?? null)) return
     if (full?.toast) dismissToast(full.toast)
-    full = signal && { signal, toast: say(signal, state) }
+    full = signal && { signal, toast: showSignal(signal, state) }
   }
-  let isOut = shut.has(fileKey)
-  const tellJoined = ({ connection }: Together) => {
-    const told = shut.get(fileKey)
+  let isOut = joinNotices.has(fileKey)
+  const closeNoticeOnceJoined = ({ connection }: Together) => {
+    const told = joinNotices.get(fileKey)
     const isBack = isOut && connection === 'live'
     isOut = connection !== 'live'
     if (!isBack || !told) return
     dismissToast(told.toast)
-    shut.delete(fileKey)
+    joinNotices.delete(fileKey)
   }
   /** Names of the users who ask to edit, by the id of the toast about their request. */
   const asking = new Map<number, string>()
   /** Closes the toasts about requests that have been answered, here or by another editor. */
-  const dropAnswered = async () => {
-    const requests = asking.size > 0 && (await lookForRequests(fileKey))
+  const closeAnsweredRequests = async () => {
+    const requests = asking.size > 0 && (await loadEditRequests(fileKey))
     if (!requests) return
     for (const [toast, who] of asking) {
       if (requests.some(({ name }) => name === who)) continue
@@ -90,8 +90,8 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
     }
   }
   let toldOver: number | undefined
-  const tellOver = ({ wroteOverAt }: Together) => {
-    if (!wroteOverAt || wroteOverAt === toldOver || Date.now() - wroteOverAt > RECENT) return
+  const showOverwrittenNotice = ({ wroteOverAt }: Together) => {
+    if (!wroteOverAt || wroteOverAt === toldOver || Date.now() - wroteOverAt > OVERWRITE_NOTICE_MS) return
     toldOver = wroteOverAt
     showToast({
       message: t(
@@ -109,30 +109,31 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
     .multiplayer.fileState(fileKey)
     .then(
       (state) => {
-        tellFull(state)
-        tellJoined(state)
-        tellOver(state)
+        updateLimitNotice(state)
+        closeNoticeOnceJoined(state)
+        showOverwrittenNotice(state)
       },
       () => {},
     )
   const unwatch = watchFile(fileKey, ({ state, message }) => {
-    tellFull(state)
-    tellJoined(state)
-    tellOver(state)
-    if (message?.t === 'mp-signal') say(message.name, state)
-    else if (message?.t === 'error' && message.code === 'bad-frame') say('message-decode-failure', state)
-    else if (message?.t === 'cursor') say(`cursor-visible-${message.why}`, state)
-    else if (message?.t === 'requests') void dropAnswered()
+    updateLimitNotice(state)
+    closeNoticeOnceJoined(state)
+    showOverwrittenNotice(state)
+    if (message?.t === 'mp-signal') showSignal(message.name, state)
+    else if (message?.t === 'error' && message.code === 'bad-frame')
+      showSignal('message-decode-failure', state)
+    else if (message?.t === 'cursor') showSignal(`cursor-visible-${message.why}`, state)
+    else if (message?.t === 'requests') void closeAnsweredRequests()
     else if (message?.t === 'notice') {
       const { kind, name } = message
       if (kind === 'access-request') {
-        void lookForRequests(fileKey)
+        void loadEditRequests(fileKey)
         const toast = showToast({
           message: t('{name} asked to edit this file', { name: name || t('Someone') }),
           action: { label: t('Review'), onAction: () => ed.ui.set({ shareOpen: true }) },
         })
         asking.set(toast, name)
-      } else if (kind === 'access-granted') void tellGranted(fileKey)
+      } else if (kind === 'access-granted') void showEditGranted(fileKey)
       else showToast({ message: t('Your request to edit wasn’t approved') })
     }
   })
@@ -142,7 +143,7 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
     const { policy, audio, connection, role } = presence.get()
     const canAnswer = connection === 'live' && role !== null && role !== 'viewer'
     // users may have sent requests while no editor was in the file
-    if (canAnswer && !couldAnswer) void lookForRequests(fileKey)
+    if (canAnswer && !couldAnswer) void loadEditRequests(fileKey)
     couldAnswer = canAnswer
     if (policy?.cursorChat === false && ed.ui.get().cursorChat) ed.ui.set({ cursorChat: null })
     if (policy?.audio === false && wasInCall && !audio.inCall)

@@ -3,7 +3,7 @@ import { followSource, type PresentationSource } from '../../../present/source.t
 import type { EditorController } from '../../controller/controller.ts'
 import { perFile } from '../../per-file.ts'
 
-interface Parked {
+interface ParkedEngine {
   page: string
   engine: Engine
   stop: () => void
@@ -13,8 +13,8 @@ interface Parked {
  * Passes the engine of a closing player to the next player of the same page, so that the prototype continues where it
  * was. At most one engine is kept.
  */
-class Handover {
-  parked: Parked | null = null
+class EngineHandover {
+  parked: ParkedEngine | null = null
   /** The page whose player keeps its engine when it closes. Engines of other pages are destroyed. */
   handing: string | null = null
 
@@ -26,13 +26,13 @@ class Handover {
   }
   dispose = () => this.drop()
 }
-const handoverOf = perFile((_: EditorController) => new Handover())
+const engineHandoverOf = perFile((_: EditorController) => new EngineHandover())
 
 /** Lets the next player of a page continue its prototype. Call this before the current player closes. */
 export const handOverPresentation = (ed: EditorController, page: string) => {
-  handoverOf(ed).handing = page
+  engineHandoverOf(ed).handing = page
 }
-export const dropParked = (ed: EditorController) => handoverOf(ed).drop()
+export const dropParked = (ed: EditorController) => engineHandoverOf(ed).drop()
 
 /**
  * Provides a player with a page of the open file. The player has an engine of its own, which copies the layers directly
@@ -58,7 +58,7 @@ export function editorPresentationSource(ed: EditorController, page: string): Pr
     images: document.images && ((hash) => document.images!.get(hash)),
     partial: { has: (id) => !ed.engine.destroyed && ed.engine.readNode(id, { fields: ['type'] }) !== null },
     takeEngine() {
-      const handover = handoverOf(ed)
+      const handover = engineHandoverOf(ed)
       const { parked } = handover
       if (!parked || parked.page !== page || parked.engine.destroyed) return null
       handover.parked = null
@@ -66,7 +66,7 @@ export function editorPresentationSource(ed: EditorController, page: string): Pr
       return parked.engine
     },
     keepEngine(engine, back) {
-      const handover = handoverOf(ed)
+      const handover = engineHandoverOf(ed)
       if (!back && handover.handing !== page) return false
       handover.handing = null
       handover.drop()

@@ -10,7 +10,10 @@ const MOST_ANCESTORS = 256
 /**
  * Returns a layer and its ancestors below the page, from the inside out. Null if the layer isn't on the current page.
  */
-function chainOf(ed: EditorController, from: string | undefined): { id: string; section: boolean }[] | null {
+function ancestorsOnPage(
+  ed: EditorController,
+  from: string | undefined,
+): { id: string; section: boolean }[] | null {
   const chain: { id: string; section: boolean }[] = []
   for (let id = from; id !== undefined && chain.length < MOST_ANCESTORS; ) {
     if (id === ed.store.page) return chain
@@ -27,22 +30,22 @@ function chainOf(ed: EditorController, from: string | undefined): { id: string; 
  * sections.
  */
 export const presentStart = (ed: EditorController, from = ed.selection[0]): string | undefined =>
-  chainOf(ed, from)?.findLast(({ section }) => !section)?.id
+  ancestorsOnPage(ed, from)?.findLast(({ section }) => !section)?.id
 
 /**
  * Returns the layer with which a presentation starts: the screen that contains the selected layer, or else the
  * innermost section.
  */
 export const presentNode = (ed: EditorController, from = ed.selection[0]): string | undefined =>
-  presentStart(ed, from) ?? chainOf(ed, from)?.find(({ section }) => section)?.id
+  presentStart(ed, from) ?? ancestorsOnPage(ed, from)?.find(({ section }) => section)?.id
 
-/** Plays the prototype of the current page in a new tab or window, or over the editor if `here` is true. */
-export async function present(ed: EditorController, { node = presentNode(ed), here = false } = {}) {
+/** Plays the prototype of the current page in a new tab or window, or over the editor if `inEditor` is true. */
+export async function present(ed: EditorController, { node = presentNode(ed), here: inEditor = false } = {}) {
   const { page } = ed.store
   const { fileKey, fileName } = ed.source
   const bridge = window.quorix
   const inShell = bridge?.role === 'editor'
-  if (!here && fileKey && (inShell || !bridge)) {
+  if (!inEditor && fileKey && (inShell || !bridge)) {
     try {
       if (inShell) {
         await ed.source.flush()

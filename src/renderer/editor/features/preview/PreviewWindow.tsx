@@ -46,7 +46,7 @@ const EDGES: readonly Edge[] = [
 const MARGIN = 24
 
 /** Returns the size of the previewed screen: that of the device chosen for the page, or else of the frame. */
-function screenSize(ed: EditorController, node: string | null): Vector {
+function previewedScreenSize(ed: EditorController, node: string | null): Vector {
   const device = deviceSize(
     ed.engine.readNode(ed.store.page, { fields: ['prototypeDevice'] })?.prototypeDevice,
   )
@@ -54,9 +54,9 @@ function screenSize(ed: EditorController, node: string | null): Vector {
   return size && size.x > 0 && size.y > 0 ? size : { x: 375, y: 812 }
 }
 
-function firstBox(ed: EditorController, node: string | null): PreviewBox {
+function initialPreviewBox(ed: EditorController, node: string | null): PreviewBox {
   const room = { x: innerWidth / 3, y: innerHeight - HEADER - 4 * MARGIN }
-  const { x, y } = shrinkInto(screenSize(ed, node), room, MIN_VIEWER)
+  const { x, y } = shrinkInto(previewedScreenSize(ed, node), room, MIN_VIEWER)
   // not higher than the screen at this width, because the background would show as a line below it
   const w = Math.round(x)
   const h = Math.floor(Math.min((w * y) / x, room.y)) + HEADER
@@ -71,7 +71,7 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
   const ed = useEditor()
   const t = useT()
   const source = useMemo(() => editorPresentationSource(ed, page), [ed, page])
-  const [box, setBox] = useState(() => firstBox(ed, node))
+  const [box, setBox] = useState(() => initialPreviewBox(ed, node))
   const [popout, setPopout] = useState<{ win: Window; root: HTMLElement } | null>(null)
   const [state, setState] = useState<PresentState | null>(null)
   const engine = useRef<Engine | null>(null)
@@ -121,7 +121,7 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
    * shown.
    */
   const wholeSize = (): Vector => {
-    const size = screenSize(ed, node)
+    const size = previewedScreenSize(ed, node)
     const art = state?.bareDevice ? frameOf(state.devicePreset) : null
     if (!art) return size
     const turned = art.hole.w > art.hole.h !== size.x > size.y

@@ -3,7 +3,7 @@ import { capture, release } from '../../../../shared/design/interaction.ts'
 import { isOwnPress } from '../../../design/index.ts'
 import { HEADER, type PreviewBox } from './sizing.ts'
 
-interface Drag {
+interface HeaderDrag {
   box: PreviewBox
   /**
    * The element that receives the pointer events during the drag. It must stay in the document when the header moves to
@@ -17,11 +17,11 @@ interface Drag {
 /**
  * Width in px of the part of the header that always stays on the screen, so that the user can drag the preview back.
  */
-const GRASP = 80
+const MIN_VISIBLE_HEADER_PX = 80
 
 const keepHeaderOnScreen = (box: PreviewBox, view: { innerWidth: number; innerHeight: number }) => ({
   ...box,
-  x: Math.min(Math.max(box.x, GRASP - box.w), view.innerWidth - GRASP),
+  x: Math.min(Math.max(box.x, MIN_VISIBLE_HEADER_PX - box.w), view.innerWidth - MIN_VISIBLE_HEADER_PX),
   y: Math.min(Math.max(box.y, 0), view.innerHeight - HEADER),
 })
 
@@ -29,7 +29,10 @@ const keepHeaderOnScreen = (box: PreviewBox, view: { innerWidth: number; innerHe
  * Moves the preview while the user drags its header. If the pointer leaves the editor, the preview continues in a
  * separate window, which follows the pointer.
  */
-export function dragHeader(event: ReactPointerEvent<HTMLElement>, { box, surface, place, popOut }: Drag) {
+export function dragHeader(
+  event: ReactPointerEvent<HTMLElement>,
+  { box, surface, place, popOut }: HeaderDrag,
+) {
   if (event.button !== 0 || isOwnPress(event.target as Element, event.currentTarget)) return
   event.preventDefault()
   const { clientX, clientY, pointerId } = event

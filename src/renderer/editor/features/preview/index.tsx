@@ -21,7 +21,7 @@ function InlinePreview() {
   return shown && <PreviewWindow key={shown.page} {...shown} open={!!preview} />
 }
 
-const open = ({ store }: { store: { page: string } }, node: string | null): Preview => ({
+const previewOfPage = ({ store }: { store: { page: string } }, node: string | null): Preview => ({
   page: store.page,
   node,
 })
@@ -33,7 +33,8 @@ export const feature: Feature = {
       id: 'view.preview',
       label: 'Preview',
       checked: (ed) => ed.ui.get().preview !== null,
-      run: (ed) => ed.ui.set({ preview: ed.ui.get().preview ? null : open(ed, presentNode(ed) ?? null) }),
+      run: (ed) =>
+        ed.ui.set({ preview: ed.ui.get().preview ? null : previewOfPage(ed, presentNode(ed) ?? null) }),
     },
   ],
 }

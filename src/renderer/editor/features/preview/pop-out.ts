@@ -27,24 +27,24 @@ export async function openPopout({
   // relative URLs must lead to the same files as in the editor
   own.head.replaceChildren(Object.assign(own.createElement('base'), { href: document.baseURI }))
   own.title = t('Preview')
-  const dress = (node: Node) => {
+  const copyStyleSheet = (node: Node) => {
     if (node instanceof HTMLLinkElement && node.rel === 'stylesheet')
       own.head.append(Object.assign(own.createElement('link'), { rel: 'stylesheet', href: node.href }))
     else if (node instanceof HTMLStyleElement) own.head.append(own.importNode(node, true))
   }
   // search the whole document, because the first style sheets are at the end of the page
-  for (const node of document.querySelectorAll('style, link[rel="stylesheet"]')) dress(node)
-  const theme = () => {
+  for (const node of document.querySelectorAll('style, link[rel="stylesheet"]')) copyStyleSheet(node)
+  const copyRootAttributes = () => {
     for (const { name } of [...own.documentElement.attributes]) own.documentElement.removeAttribute(name)
     for (const { name, value } of document.documentElement.attributes)
       own.documentElement.setAttribute(name, value)
   }
-  theme()
+  copyRootAttributes()
   // parts of the editor that are loaded later add further style sheets
   const watch = new MutationObserver((changes) => {
     for (const { target, addedNodes } of changes)
-      if (target === document.head) for (const node of addedNodes) dress(node)
-    theme()
+      if (target === document.head) for (const node of addedNodes) copyStyleSheet(node)
+    copyRootAttributes()
   })
   watch.observe(document.head, { childList: true })
   watch.observe(document.documentElement, { attributes: true })

@@ -22,7 +22,7 @@ export function shrinkInto(size: Vector, max: Vector, min: Vector): Vector {
   const byHeight = max.y / size.y
   const by = Math.min(byHeight, max.x / size.x)
   if (by >= 1) return size
-  return scaled(
+  return scaleWithinLimits(
     size,
     by,
     by === byHeight,
@@ -39,7 +39,7 @@ export function growTo(size: Vector, max: Vector, min: Vector): Vector {
   const byHeight = min.y / size.y
   const by = Math.max(byHeight, min.x / size.x)
   if (by <= 1) return size
-  return scaled(
+  return scaleWithinLimits(
     size,
     by,
     by === byHeight,
@@ -50,7 +50,13 @@ export function growTo(size: Vector, max: Vector, min: Vector): Vector {
 
 type Limit = (side: number) => number | false
 
-function scaled(size: Vector, by: number, heightDecides: boolean, widthEnd: Limit, heightEnd: Limit): Vector {
+function scaleWithinLimits(
+  size: Vector,
+  by: number,
+  heightDecides: boolean,
+  widthEnd: Limit,
+  heightEnd: Limit,
+): Vector {
   const [x, y] = [size.x * by, size.y * by]
   const ratio = size.y / size.x
   if (heightDecides) {

@@ -29,21 +29,21 @@ export function themeOf(
   return null
 }
 
-const themeCollection = ({ collections, library }: LocalAssets): ThemeCollection | null =>
+const themeCollectionIn = ({ collections, library }: LocalAssets): ThemeCollection | null =>
   themeOf([...collections, ...library.collections])
 
 /** Returns the mode that a screen currently uses. If the screen no longer exists, this is the page's mode. */
-const themeModeOf = (ed: EditorController, theme: ThemeCollection, node: string | null) =>
+const currentThemeMode = (ed: EditorController, theme: ThemeCollection, node: string | null) =>
   modesAt(ed, ed.engine.readNode(node ?? '', { fields: [] }) ? node! : ed.store.page).get(theme.id)?.mode
 
 /** A button that switches the previewed design between light and dark, if its variables have modes for both. */
 export function ThemeSwitch({ node }: { node: string | null }) {
   const ed = useEditor()
   const t = useT()
-  const theme = themeCollection(useAssets())
+  const theme = themeCollectionIn(useAssets())
   useDocumentVersion(BUT_PLACES)
   if (!theme) return null
-  const isDark = themeModeOf(ed, theme, node) === theme.dark
+  const isDark = currentThemeMode(ed, theme, node) === theme.dark
   return (
     <IconButton
       icon={isDark ? '24.sun' : '24.moon'}

@@ -32,7 +32,7 @@ export function InteractionsSection({ layers, frames, open, onOpen }: Props) {
   const nameOf = (id: string) =>
     frames.find(({ guid }) => guid === id)?.name ?? ed.engine.readNode(id, { fields: ['name'] })?.name ?? null
 
-  const add = (anchor: Element) => {
+  const addInteraction = (anchor: Element) => {
     let made = ''
     ed.batch('Add interaction', () => {
       for (const { guid, prototypeInteractions: stored } of layers) {
@@ -43,7 +43,7 @@ export function InteractionsSection({ layers, frames, open, onOpen }: Props) {
     })
     if (only) onOpen({ node: only.guid, id: made, index: live.length, anchor })
   }
-  const remove = (index: number) => {
+  const removeInteraction = (index: number) => {
     if (!only) return
     const list = withLiveInteractions(only.prototypeInteractions, live.toSpliced(index, 1))
     ed.setProps([only.guid], { prototypeInteractions: list }, 'Remove interaction')
@@ -57,7 +57,7 @@ export function InteractionsSection({ layers, frames, open, onOpen }: Props) {
         <IconButton
           icon="24.plus.small"
           label={t('Add interaction')}
-          onClick={({ currentTarget }) => add(currentTarget.closest('section') ?? currentTarget)}
+          onClick={({ currentTarget }) => addInteraction(currentTarget.closest('section') ?? currentTarget)}
         />
       }
     >
@@ -92,7 +92,7 @@ export function InteractionsSection({ layers, frames, open, onOpen }: Props) {
                     <IconButton
                       icon="24.minus.small"
                       label={t('Remove interaction')}
-                      onClick={() => remove(index)}
+                      onClick={() => removeInteraction(index)}
                     />
                   </span>
                 </div>

@@ -25,7 +25,7 @@ interface Props {
  * Returns a function that changes all layers as one undo step. Its parameter `fields` returns the new values for each
  * layer.
  */
-function useEach({ layers }: Props) {
+function useWriteToEachLayer({ layers }: Props) {
   const ed = useEditor()
   return (label: string, fields: (node: NodeRecord) => Fields) =>
     ed.batch(label, () => {
@@ -35,7 +35,7 @@ function useEach({ layers }: Props) {
 
 export function VideoSection({ layers }: Props) {
   const t = useT()
-  const each = useEach({ layers })
+  const each = useWriteToEachLayer({ layers })
   const value = (name: 'autoplay' | 'mediaLoop' | 'muted') =>
     common(layers, ({ videoPlayback }) => videoPlayback?.[name] === true) ?? false
   const write = (change: VideoPlayback, label: string) =>
@@ -73,7 +73,7 @@ export function VideoSection({ layers }: Props) {
 export function TextInputSection({ layers }: Props) {
   const t = useT()
   const ed = useEditor()
-  const each = useEach({ layers })
+  const each = useWriteToEachLayer({ layers })
   const write = (change: PrototypeTextInput, label: string) =>
     each(label, ({ prototypeTextInput }) => ({
       prototypeTextInput: { type: 'TEXT', ...prototypeTextInput, ...change },

@@ -8,9 +8,9 @@ import type { PageFrame } from './layers.ts'
 import { Row, Rows } from './Row.tsx'
 
 /** The default colour behind a prototype. */
-const BACKGROUND = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }
-const OWN_SIZE = { x: 375, y: 812 }
-const LARGEST = 10_000
+const DEFAULT_BACKGROUND = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }
+const DEFAULT_CUSTOM_SIZE = { x: 375, y: 812 }
+const MAX_DEVICE_SIDE = 10_000
 
 /**
  * Prototype settings of the page, shown while no layer is selected: the device, the background colour, and the list of
@@ -37,21 +37,21 @@ export function PageSettings({ page, frames }: { page: string; frames: readonly 
   const choose = (value: string) => {
     if (value === 'NONE') write(null)
     else if (value === 'PRESENTATION') write({ type: 'PRESENTATION' })
-    else if (value === 'CUSTOM') write({ type: 'CUSTOM', size: device?.size ?? OWN_SIZE })
+    else if (value === 'CUSTOM') write({ type: 'CUSTOM', size: device?.size ?? DEFAULT_CUSTOM_SIZE })
     else write(preset(value))
   }
   const size = (axis: 'x' | 'y') => (
     <NumericInput
       label={axis === 'x' ? t('Device width') : t('Device height')}
       prefix={axis === 'x' ? 'W' : 'H'}
-      value={device?.size?.[axis] ?? OWN_SIZE[axis]}
+      value={device?.size?.[axis] ?? DEFAULT_CUSTOM_SIZE[axis]}
       min={1}
-      max={LARGEST}
+      max={MAX_DEVICE_SIDE}
       precision={0}
       onChange={(value, info) =>
         void ed.edit('Prototype device', info, () =>
           ed.engine.setProps([page], {
-            prototypeDevice: { ...device, size: { ...OWN_SIZE, ...device?.size, [axis]: value } },
+            prototypeDevice: { ...device, size: { ...DEFAULT_CUSTOM_SIZE, ...device?.size, [axis]: value } },
           }),
         )
       }
@@ -135,7 +135,7 @@ export function PageSettings({ page, frames }: { page: string; frames: readonly 
         <Rows>
           <ColorField
             label={t('Prototype background')}
-            color={{ ...BACKGROUND, ...node?.prototypeBackgroundColor }}
+            color={{ ...DEFAULT_BACKGROUND, ...node?.prototypeBackgroundColor }}
             onChange={(color, info) =>
               void ed.edit('Prototype background', info, () =>
                 ed.engine.setProps([page], { prototypeBackgroundColor: color }),

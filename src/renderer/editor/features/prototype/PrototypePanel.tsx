@@ -26,7 +26,7 @@ export function PrototypePanel() {
   const page = useCurrentPage(ed.store)
   const frames = usePageFrames(page)
   const layers = useNodes(refs).filter((node) => node !== null)
-  const [open, setOpen] = useOpenDetails()
+  const [open, setOpen] = useOpenInteraction()
 
   if (layers.length === 0)
     return (
@@ -70,7 +70,7 @@ export function PrototypePanel() {
  * Returns the interaction whose details are open, and a function that opens another one. Interactions also open if the
  * user selects them on the canvas, and close when their layer is deselected.
  */
-function useOpenDetails() {
+function useOpenInteraction() {
   const ed = useEditor()
   const { refs } = useEngineSelection(ed.store)
   const [open, setOpen] = useState<OpenInteraction | null>(null)

@@ -74,7 +74,7 @@ export function ScrollSection({ layers, topLevel, isFrame }: Props) {
   )
 }
 
-const COLOR_STEP = 'Scrollbar color'
+const COLOR_UNDO_LABEL = 'Scrollbar color'
 
 function ScrollbarSettings({ layers }: Pick<Props, 'layers'>) {
   const t = useT()
@@ -92,7 +92,9 @@ function ScrollbarSettings({ layers }: Pick<Props, 'layers'>) {
           color={shown}
           valueLabel={own ? undefined : isMixed(color) ? t('Mixed') : t('Auto')}
           onChange={(next, info) =>
-            void ed.edit(COLOR_STEP, info, () => ed.engine.setProps(refs, { prototypeScrollbarColor: next }))
+            void ed.edit(COLOR_UNDO_LABEL, info, () =>
+              ed.engine.setProps(refs, { prototypeScrollbarColor: next }),
+            )
           }
           onCancel={() => ed.cancelEdit()}
         />
@@ -101,7 +103,7 @@ function ScrollbarSettings({ layers }: Pick<Props, 'layers'>) {
             icon="24.minus.small"
             label={t('Use automatic color')}
             onClick={() =>
-              void ed.edit(COLOR_STEP, FINAL('pick'), () =>
+              void ed.edit(COLOR_UNDO_LABEL, FINAL('pick'), () =>
                 ed.engine.setProps(refs, { prototypeScrollbarColor: null }),
               )
             }

@@ -18,7 +18,7 @@ const TIPS: readonly { id: string; title: string; text: string; icon: IconName }
 ]
 const TIPS_KEY = 'mirelo.prototypeTips'
 
-function closedTips(): string[] {
+function readClosedTips(): string[] {
   try {
     const stored: unknown = JSON.parse(kept(TIPS_KEY) ?? '[]')
     return Array.isArray(stored) ? stored.map(String) : []
@@ -30,7 +30,7 @@ function closedTips(): string[] {
 /** Tips about prototypes. Each is shown until the user closes it. */
 export function PrototypeTips() {
   const t = useT()
-  const [closed, setClosed] = useState(closedTips)
+  const [closed, setClosed] = useState(readClosedTips)
   const close = (id: string) => {
     const next = [...closed, id]
     setClosed(next)

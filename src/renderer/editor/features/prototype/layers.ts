@@ -30,9 +30,9 @@ export interface Destination {
   label: string
 }
 
-const MOST_SECTIONS = 32
-const MOST_ANCESTORS = 256
-const MOST_LISTED = 300
+const MAX_SECTION_DEPTH = 32
+const MAX_ANCESTORS = 256
+const MAX_DESTINATIONS = 300
 
 const FRAME_FIELDS = ['name', 'type', 'prototypeStartingPoint', 'resizeToFit', 'isStateGroup']
 
@@ -44,7 +44,7 @@ export function pageFrames({ engine }: Pick<EditorController, 'engine'>, page: s
     const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
     for (const node of engine.readNodes(ids, { fields: FRAME_FIELDS })) {
       if (node.type === 'SECTION') {
-        if (depth < MOST_SECTIONS) enter(node.guid, depth + 1)
+        if (depth < MAX_SECTION_DEPTH) enter(node.guid, depth + 1)
       } else if (isFrame(node))
         found.push({
           guid: node.guid,
@@ -71,7 +71,7 @@ const ANCESTOR_FIELDS = ['name', 'type', 'parentIndex', 'isStateGroup', 'resizeT
 export function ancestorsOf({ engine }: Pick<EditorController, 'engine'>, layer: string): NodeRecord[] {
   const found: NodeRecord[] = []
   let id = engine.readNode(layer, { fields: ['parentIndex'] })?.parentIndex?.guid
-  while (id && found.length < MOST_ANCESTORS) {
+  while (id && found.length < MAX_ANCESTORS) {
     const node = engine.readNode(id, { fields: ANCESTOR_FIELDS })
     if (!node || !isLayer(node.type)) break
     found.push(node)
@@ -112,16 +112,16 @@ export function variantsFor(ed: EditorController, source: string): Destination[]
 export const hasVideoFill = ({ fillPaints }: Pick<NodeRecord, 'fillPaints'>): boolean =>
   fillPaints?.some(({ type }) => type === 'VIDEO') === true
 
-function inScreen(ed: EditorController, source: string, fields: string[]) {
+function readScreenLayers(ed: EditorController, source: string, fields: string[]) {
   const top = ancestorsOf(ed, source).at(-1)?.guid ?? source
   return { top, nodes: ed.engine.readNodes([top], { fields, subtree: true, glance: true }) }
 }
 
-const destination = ({ guid, name = '' }: NodeRecord): Destination => ({ value: guid, label: name })
+const toDestination = ({ guid, name = '' }: NodeRecord): Destination => ({ value: guid, label: name })
 
 export function videoLayersOf(ed: EditorController, source: string): Destination[] {
-  const { nodes } = inScreen(ed, source, ['name', 'fillPaints'])
-  return nodes.filter(hasVideoFill).slice(0, MOST_LISTED).map(destination)
+  const { nodes } = readScreenLayers(ed, source, ['name', 'fillPaints'])
+  return nodes.filter(hasVideoFill).slice(0, MAX_DESTINATIONS).map(toDestination)
 }
 
 /**
@@ -129,10 +129,10 @@ export function videoLayersOf(ed: EditorController, source: string): Destination
  * instances are left out.
  */
 export function scrollTargets(ed: EditorController, source: string): Destination[] {
-  const { top, nodes } = inScreen(ed, source, ['name'])
+  const { top, nodes } = readScreenLayers(ed, source, ['name'])
   const layers = nodes.filter(({ guid }) => guid !== top)
-  const own = layers.length > MOST_LISTED ? layers.filter(({ guid }) => !isInner(guid)) : layers
-  return own.slice(0, MOST_LISTED).map(destination)
+  const own = layers.length > MAX_DESTINATIONS ? layers.filter(({ guid }) => !isInner(guid)) : layers
+  return own.slice(0, MAX_DESTINATIONS).map(toDestination)
 }
 
 /** Returns the layers that an action of the given kind can lead to. */

@@ -1,44 +1,48 @@
 const BUBBLES = { bubbles: true, cancelable: true }
 /** A pointer id that no real pointer has, so that the simulated events don't interfere with the user's drags. */
-const NO_POINTER = 2 ** 31 - 1
+const UNUSED_POINTER_ID = 2 ** 31 - 1
 
 /** Dispatches a simulated event, or several that belong together. */
 export type Act = () => void
 
 /**
- * Simulates user input in the panel's fields, except for those in `had`. In each field it changes the value `values`
+ * Simulates user input in the panel's fields, except for those in `doneFields`. In each field it changes the value `valuesPerInput`
  * times by dragging, by arrow keys and by typing. Fields that show "Mixed" count as separate fields, because different
  * code handles them.
  */
-export function* actsOn(doc: Document, values: number, had: Set<string>): Generator<Act, void> {
+export function* actsOn(
+  doc: Document,
+  valuesPerInput: number,
+  doneFields: Set<string>,
+): Generator<Act, void> {
   for (const field of doc.querySelectorAll('[data-ds="NumericInput"]')) {
     const input = field.querySelector('input')
     if (!input) continue
     const name = `${input.ariaLabel} ${input.value === ''}`
-    if (had.has(name)) continue
-    had.add(name)
+    if (doneFields.has(name)) continue
+    doneFields.add(name)
     const handle = field.querySelector('[data-ds-scrub-handle]')
-    if (handle) yield* drag(handle, values)
-    yield* keys(input, values, ['7', '8'])
+    if (handle) yield* simulateDrag(handle, valuesPerInput)
+    yield* simulateKeys(input, valuesPerInput, ['7', '8'])
   }
   const color = doc.querySelector('[data-paints] [data-ds="ColorInput"]')
   const swatch = color?.querySelector('button')
   const text = color?.querySelector('input')
-  if (!swatch || !text || had.has('color')) return
-  had.add('color')
-  yield* keys(text, values, ['336699', '993366'])
+  if (!swatch || !text || doneFields.has('color')) return
+  doneFields.add('color')
+  yield* simulateKeys(text, valuesPerInput, ['336699', '993366'])
   yield () => swatch.click()
   const square = doc.querySelector('.ds-square')
-  if (square) yield* drag(square, values)
+  if (square) yield* simulateDrag(square, valuesPerInput)
   yield () => void doc.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', ...BUBBLES }))
 }
 
-function* drag(handle: Element, values: number): Generator<Act, void> {
+function* simulateDrag(handle: Element, values: number): Generator<Act, void> {
   const point =
     (clientX: number, ...types: string[]) =>
     () => {
       for (const type of types)
-        handle.dispatchEvent(new PointerEvent(type, { ...BUBBLES, clientX, pointerId: NO_POINTER }))
+        handle.dispatchEvent(new PointerEvent(type, { ...BUBBLES, clientX, pointerId: UNUSED_POINTER_ID }))
     }
   yield point(0, 'pointerover', 'pointerdown', 'mousedown')
   for (let i = 0; i < values; i++) yield point(10 + (i % 4) * 5, 'pointermove', 'mousemove')
@@ -48,7 +52,11 @@ function* drag(handle: Element, values: number): Generator<Act, void> {
 /** One value is typed for so many presses of an arrow key, which is the more frequent input. */
 const STEPS_PER_ENTRY = 4
 
-function* keys(input: HTMLInputElement, values: number, typed: readonly string[]): Generator<Act, void> {
+function* simulateKeys(
+  input: HTMLInputElement,
+  values: number,
+  typed: readonly string[],
+): Generator<Act, void> {
   const press = (key: string) => () => {
     for (const type of ['keydown', 'keyup']) input.dispatchEvent(new KeyboardEvent(type, { key, ...BUBBLES }))
   }

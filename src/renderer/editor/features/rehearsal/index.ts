@@ -16,17 +16,17 @@ const AFTER_OPEN_MS = 2500
  */
 const BUDGET_MS = 1500
 
-async function rehearse(rest: () => Promise<void>, signal: AbortSignal): Promise<void> {
-  for (const _ of rehearseEngine()) await rest()
+async function warmUp(whenIdle: () => Promise<void>, signal: AbortSignal): Promise<void> {
+  for (const _ of rehearseEngine()) await whenIdle()
   const formats = encodeClipboardKiwi(encodeMessage({ type: 'NODE_CHANGES' }), { fileKey: null })
-  await rest()
+  await whenIdle()
   readClipboard((type) => formats[type])
-  await rest()
-  await rehearseFields(rest, signal)
+  await whenIdle()
+  await rehearseFields(whenIdle, signal)
 }
 
 /** Compiles the code of the libraries in a worker, then calls `then`. Returns a function that ends the worker. */
-function rehearseAside(then: () => void): () => void {
+function compileInWorker(then: () => void): () => void {
   const worker = new Worker(new URL('../../../workers/rehearsal.ts', import.meta.url), {
     type: 'module',
     name: 'Rehearsal',
@@ -41,12 +41,12 @@ function rehearseAside(then: () => void): () => void {
  * Runs the code for drawing, pasting and editing fields in idle moments, so that the browser has compiled it before the
  * user needs it. This starts when the user looks at the file, and uses a limited amount of time.
  */
-function attach(ed: EditorController): () => void {
+function attachWarmUp(ed: EditorController): () => void {
   const ended = new AbortController()
   const { signal } = ended
   const start = () => {
-    const stop = rehearseAside(() => {
-      rehearse(
+    const stop = compileInWorker(() => {
+      warmUp(
         spareMoments(() => ed.handsBusy, BUDGET_MS, ended),
         signal,
       )
@@ -63,4 +63,4 @@ function attach(ed: EditorController): () => void {
   return () => ended.abort()
 }
 
-export const feature: Feature = { attach }
+export const feature: Feature = { attach: attachWarmUp }

@@ -2,9 +2,9 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 
 export const PAGE = '0:1'
 
-const key = (at: number) => String.fromCharCode(40 + Math.floor(at / 80), 40 + (at % 80))
-const place = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
-const fill = (r: number) => [
+const positionKeyAt = (at: number) => String.fromCharCode(40 + Math.floor(at / 80), 40 + (at % 80))
+const translation = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+const solidFill = (r: number) => [
   { type: 'SOLID' as const, color: { r, g: 0.3, b: 0.7, a: 1 }, opacity: 1, visible: true },
 ]
 
@@ -13,7 +13,7 @@ const fill = (r: number) => [
  * optimise code for the kinds of objects that it has processed. At the first layer of another kind they discard the
  * optimised code, which would delay the first step of a drag.
  */
-const MORE: readonly Partial<NodeRecord>[] = [
+const OPTIONAL_FIELDS: readonly Partial<NodeRecord>[] = [
   {},
   { visible: true },
   { locked: false },
@@ -23,15 +23,22 @@ const MORE: readonly Partial<NodeRecord>[] = [
   { visible: true, opacity: 1 },
 ]
 
-const shape = (guid: string, parent: string, position: string, x: number, y: number, at = 0): NodeRecord => ({
+const createRectangle = (
+  guid: string,
+  parent: string,
+  position: string,
+  x: number,
+  y: number,
+  at = 0,
+): NodeRecord => ({
   guid,
   type: 'ROUNDED_RECTANGLE',
   name: 'Longer than the layer',
   parentIndex: { guid: parent, position },
   size: { x: 16, y: 16 },
-  transform: place(x, y),
-  fillPaints: fill(0),
-  ...MORE[at % MORE.length],
+  transform: translation(x, y),
+  fillPaints: solidFill(0),
+  ...OPTIONAL_FIELDS[at % OPTIONAL_FIELDS.length],
 })
 
 /**
@@ -42,24 +49,24 @@ export const KINDS: ((at: number) => NodeRecord[])[] = [
   // rectangles with different sizes, radii and colours, not all in whole pixels
   (at) => [
     {
-      ...shape(
+      ...createRectangle(
         `2:${at + 1}`,
         PAGE,
-        `a${key(at)}`,
+        `a${positionKeyAt(at)}`,
         (at % 20) * 20 + (at % 4) / 4,
         Math.floor(at / 20) * 20,
         at,
       ),
       size: { x: 16 + (at % 7) / 2, y: 16 },
-      fillPaints: fill((at % 9) / 9),
+      fillPaints: solidFill((at % 9) / 9),
       cornerRadius: at % 5,
     },
   ],
   // identical rectangles with equal distances
   (at) => [
     {
-      ...shape(`3:${at + 1}`, PAGE, `b${key(at)}`, at * 20, 200, at),
-      strokePaints: fill(1),
+      ...createRectangle(`3:${at + 1}`, PAGE, `b${positionKeyAt(at)}`, at * 20, 200, at),
+      strokePaints: solidFill(1),
       strokeWeight: 1,
     },
   ],
@@ -68,14 +75,21 @@ export const KINDS: ((at: number) => NodeRecord[])[] = [
     const guid = `4:${at + 1}`
     return [
       {
-        ...shape(guid, PAGE, `c${key(at)}`, (at % 20) * 45, 220 + Math.floor(at / 20) * 20, at),
+        ...createRectangle(
+          guid,
+          PAGE,
+          `c${positionKeyAt(at)}`,
+          (at % 20) * 45,
+          220 + Math.floor(at / 20) * 20,
+          at,
+        ),
         type: 'FRAME',
         stackMode: 'HORIZONTAL',
         stackSpacing: at % 5,
         stackHorizontalPadding: at % 3,
       },
-      shape(`5:${at + 1}`, guid, 'a', 0, 0, at),
-      shape(`6:${at + 1}`, guid, 'b', 0, 0, at + 1),
+      createRectangle(`5:${at + 1}`, guid, 'a', 0, 0, at),
+      createRectangle(`6:${at + 1}`, guid, 'b', 0, 0, at + 1),
     ]
   },
 ]

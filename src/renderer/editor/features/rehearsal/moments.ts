@@ -7,15 +7,15 @@ const SLICE_MS = 6
  */
 const SLICE_DEADLINE_MS = 10
 const FIELD_PAUSE_MS = 1000
-const HAND_PAUSE_MS = 300
-const HANDS = ['keydown', 'pointerdown', 'pointermove', 'wheel']
+const INPUT_PAUSE_MS = 300
+const INPUT_EVENTS = ['keydown', 'pointerdown', 'pointermove', 'wheel']
 
 /**
  * Divides background work into short steps that don't disturb the user. Call the returned function before each step:
  * its promise resolves when the page is idle and there is no user input. The promise rejects once `ended` is aborted,
- * which happens when the work has used `budget` ms of the main thread.
+ * which happens when the work has used `budgetMs` ms of the main thread.
  */
-export function spareMoments(isBusy: () => boolean, budget: number, ended: AbortController) {
+export function spareMoments(isBusy: () => boolean, budgetMs: number, ended: AbortController) {
   const { signal } = ended
   let until = 0
   let restsFrom = 0
@@ -25,21 +25,21 @@ export function spareMoments(isBusy: () => boolean, budget: number, ended: Abort
   const onHand = ({ type, target }: Event) => {
     // users who change a field's value with the arrow keys look at each result, so pause for longer
     const steps = type === 'keydown' && target instanceof HTMLInputElement
-    restsFrom = performance.now() + (steps ? FIELD_PAUSE_MS : HAND_PAUSE_MS)
+    restsFrom = performance.now() + (steps ? FIELD_PAUSE_MS : INPUT_PAUSE_MS)
   }
-  for (const type of HANDS) addEventListener(type, onHand, { capture: true, passive: true, signal })
+  for (const type of INPUT_EVENTS) addEventListener(type, onHand, { capture: true, passive: true, signal })
 
   return () =>
     new Promise<void>((done, fail) => {
       const now = performance.now()
       if (began !== null) spent += now - began
       began = null
-      if (spent > budget) ended.abort()
+      if (spent > budgetMs) ended.abort()
       if (signal.aborted) return fail(signal.reason)
       const go = () => {
         if (signal.aborted) return fail(signal.reason)
         if (!isShown()) return whenShown(go, signal)
-        const pause = isBusy() ? HAND_PAUSE_MS : restsFrom - performance.now()
+        const pause = isBusy() ? INPUT_PAUSE_MS : restsFrom - performance.now()
         if (pause > 0) return void setTimeout(go, pause)
         began = performance.now()
         until = began + SLICE_MS

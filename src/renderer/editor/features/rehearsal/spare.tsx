@@ -9,16 +9,16 @@ import { memoryDocumentSource } from '../../source/memory-source.ts'
 import { type Act, actsOn } from './hands.ts'
 import { KINDS, PAGE } from './layers.ts'
 
-const SIDE = 200
-const FEW = 5
-const MANY = 150
+const CANVAS_SIDE = 200
+const FEW_LAYERS = 5
+const MANY_LAYERS = 150
 /**
  * How often each kind of input changes a field. The browser only optimises code after it has run for many layers and
  * values.
  */
-const VALUES = 24
+const VALUES_PER_INPUT = 24
 /** Number of microtasks in which React processes the changes after an event. */
-const FOLLOW_UPS = 8
+const MICROTASKS_PER_EVENT = 8
 
 /**
  * Simulates user input in the design panel of an invisible editor, so that the browser compiles and optimises the code.
@@ -43,12 +43,12 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
   })
   // these properties are computed when they are read, as the store does in a real file
   engine.on('DOCUMENT_CHANGED', (event) => void (event.bytes && event.message))
-  engine.setViewport(SIDE, SIDE, 1, SIDE, SIDE)
-  load(engine, FEW)
+  engine.setViewport(CANVAS_SIDE, CANVAS_SIDE, 1, CANVAS_SIDE, CANVAS_SIDE)
+  loadTestLayers(engine, FEW_LAYERS)
   await rest()
   root.render(
     <EditorContext value={ed}>
-      <OverlayWindow window={windowOf(doc)}>
+      <OverlayWindow window={createFakeWindow(doc)}>
         <DesignPanel />
       </OverlayWindow>
     </EditorContext>,
@@ -67,7 +67,7 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
       await ed.frameQueue.done()
       await rest()
       for (const act of actsOn(doc, values, had)) {
-        await follow(act)
+        await runAndSettle(act)
         await rest()
       }
       uncounted(() => engine.prepareUndoHistory(0))
@@ -76,15 +76,15 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
   }
   // The first run, with few layers, compiles all code. The second one, with many layers, makes the browser optimise it,
   // as far as there is time.
-  await work(FEW, 1)
-  load(engine, MANY)
-  await work(MANY, VALUES)
+  await work(FEW_LAYERS, 1)
+  loadTestLayers(engine, MANY_LAYERS)
+  await work(MANY_LAYERS, VALUES_PER_INPUT)
 }
 
 /** Runs a simulated event, and waits until React has processed its changes. */
-async function follow(act: Act) {
+async function runAndSettle(act: Act) {
   uncounted(act)
-  for (let i = 0; i < FOLLOW_UPS; i++) await null
+  for (let i = 0; i < MICROTASKS_PER_EVENT; i++) await null
 }
 
 /**
@@ -92,7 +92,7 @@ async function follow(act: Act) {
  * these as different kinds of objects. Each layer must have exactly the fields of a real one, as an additional or
  * missing field makes another kind.
  */
-function load(engine: Engine, count: number) {
+function loadTestLayers(engine: Engine, count: number) {
   const layers = KINDS.flatMap((layersOf) => Array.from({ length: count }, (_, at) => layersOf(at)))
   const half = (which: number) => layers.filter((_, at) => at % 2 === which).flat()
   const nodeChanges = [
@@ -106,12 +106,12 @@ function load(engine: Engine, count: number) {
 }
 
 /** Creates a substitute for a window, with the properties that popovers and menus use. */
-const windowOf = (doc: Document) =>
+const createFakeWindow = (doc: Document) =>
   ({
     document: doc,
     Node,
-    innerWidth: SIDE,
-    innerHeight: SIDE,
+    innerWidth: CANVAS_SIDE,
+    innerHeight: CANVAS_SIDE,
     addEventListener() {},
     removeEventListener() {},
   }) as unknown as Window

@@ -17,16 +17,16 @@ import { inPanelOrder } from '../../controller/layer-rows.ts'
 import { renameAll, TOKENS } from './rename.ts'
 import './rename-layers.css'
 
-const ROW = 24
-const MOST_ROWS = 8
+const ROW_HEIGHT = 24
+const MAX_ROWS = 8
 /**
  * URL of an article that explains the placeholders. If it isn't set when the app is built, the dialog has no link to
  * it.
  */
-const HELP: string = import.meta.env.VITE_RENAME_HELP ?? ''
+const HELP_URL: string = import.meta.env.VITE_RENAME_HELP ?? ''
 
 /** Returns the names of layers, including layers that the layers panel doesn't list at the moment. */
-function namesOf(ed: EditorController, refs: readonly string[]): string[] {
+function layerNamesOf(ed: EditorController, refs: readonly string[]): string[] {
   return ed
     .getTree()
     .details.names(refs)
@@ -35,17 +35,17 @@ function namesOf(ed: EditorController, refs: readonly string[]): string[] {
 
 export function RenameDialog() {
   const refs = useUi((ui) => ui.renameLayers?.refs)
-  return refs && <RenameLayers key={refs.join()} refs={refs} />
+  return refs && <RenameLayersDialog key={refs.join()} refs={refs} />
 }
 
-function RenameLayers({ refs }: { refs: readonly string[] }) {
+function RenameLayersDialog({ refs }: { refs: readonly string[] }) {
   const t = useT()
   const ed = useEditor()
   const [match, setMatch] = useState('')
   const [renameTo, setRenameTo] = useState('')
   const [start, setStart] = useState(1)
   const layers = useMemo(() => inPanelOrder(ed.getTree(), refs), [ed, refs])
-  const names = useMemo(() => namesOf(ed, layers), [ed, layers])
+  const names = useMemo(() => layerNamesOf(ed, layers), [ed, layers])
   const renamed = useMemo(() => renameAll(names, { match, renameTo, start }), [names, match, renameTo, start])
   const field = useRef<HTMLInputElement | null>(null)
 
@@ -78,8 +78,8 @@ function RenameLayers({ refs }: { refs: readonly string[] }) {
   }
   const footer = (
     <>
-      {HELP && (
-        <a className="rename-help" href={HELP} target="_blank" rel="noreferrer">
+      {HELP_URL && (
+        <a className="rename-help" href={HELP_URL} target="_blank" rel="noreferrer">
           {t('Learn more')}
         </a>
       )}
@@ -110,11 +110,14 @@ function RenameLayers({ refs }: { refs: readonly string[] }) {
       <div className="rename">
         <section aria-label={t('Preview')}>
           <h3>{t('Preview')}</h3>
-          <div className="rename-preview" style={{ height: Math.min(names.length, MOST_ROWS) * ROW + 16 }}>
-            <VirtualList count={renamed.length} rowHeight={ROW} renderRow={row} label={t('Preview')} />
+          <div
+            className="rename-preview"
+            style={{ height: Math.min(names.length, MAX_ROWS) * ROW_HEIGHT + 16 }}
+          >
+            <VirtualList count={renamed.length} rowHeight={ROW_HEIGHT} renderRow={row} label={t('Preview')} />
           </div>
         </section>
-        <Labelled label={t('Match (optional)')}>
+        <LabelledField label={t('Match (optional)')}>
           <TextInput
             label={t('Match (optional)')}
             placeholder={t('Match (optional)')}
@@ -122,8 +125,8 @@ function RenameLayers({ refs }: { refs: readonly string[] }) {
             onChange={setMatch}
             onExit={leave}
           />
-        </Labelled>
-        <Labelled label={t('Rename to')}>
+        </LabelledField>
+        <LabelledField label={t('Rename to')}>
           <div ref={(element) => void (field.current = element?.querySelector('input') ?? null)}>
             <TextInput
               label={t('Rename to')}
@@ -139,8 +142,8 @@ function RenameLayers({ refs }: { refs: readonly string[] }) {
             <Button onClick={() => insert(TOKENS.up)}>{t('Number ↑')}</Button>
             <Button onClick={() => insert(TOKENS.down)}>{t('Number ↓')}</Button>
           </div>
-        </Labelled>
-        <Labelled label={t('Start ascending from')}>
+        </LabelledField>
+        <LabelledField label={t('Start ascending from')}>
           <NumericInput
             label={t('Start ascending from')}
             value={start}
@@ -149,13 +152,13 @@ function RenameLayers({ refs }: { refs: readonly string[] }) {
             precision={0}
             onChange={(value) => setStart(Math.max(0, Math.round(value) || 0))}
           />
-        </Labelled>
+        </LabelledField>
       </div>
     </Dialog>
   )
 }
 
-const Labelled = ({ label, children }: { label: string; children: React.ReactNode }) => (
+const LabelledField = ({ label, children }: { label: string; children: React.ReactNode }) => (
   <div className="rename-field">
     <span aria-hidden>{label}</span>
     <div>{children}</div>

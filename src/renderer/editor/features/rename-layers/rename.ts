@@ -13,15 +13,15 @@ export interface RenameRule {
  */
 export const TOKENS = { current: '$&', up: '$nn', down: '$NN' } as const
 
-const TOKEN = /\$(?:&|nn|NN)/g
+const PLACEHOLDER_PATTERN = /\$(?:&|nn|NN)/g
 
-function expandRename(pattern: string, current: string, up: number, down: number): string {
+function fillPlaceholders(pattern: string, current: string, up: number, down: number): string {
   const values: Readonly<Record<string, string>> = {
     [TOKENS.current]: current,
     [TOKENS.up]: `${up}`,
     [TOKENS.down]: `${down}`,
   }
-  return pattern.replace(TOKEN, (token) => values[token]!)
+  return pattern.replace(PLACEHOLDER_PATTERN, (token) => values[token]!)
 }
 
 /**
@@ -30,7 +30,7 @@ function expandRename(pattern: string, current: string, up: number, down: number
 export function renameAll(names: readonly string[], { match, renameTo, start }: RenameRule): string[] {
   return names.map((name, i) => {
     const expanded = (current: string) =>
-      expandRename(renameTo, current, start + names.length - 1 - i, start + i)
+      fillPlaceholders(renameTo, current, start + names.length - 1 - i, start + i)
     if (match) return name.includes(match) ? name.replaceAll(match, () => expanded(match)) : name
     return renameTo ? expanded(name) : name
   })

@@ -9,22 +9,22 @@ import { modifiersOf } from '../../input/keys.ts'
 import { drawLeft, drawRuler, palette, prepare, RULER } from './draw.ts'
 import './rulers.css'
 
-const PAGE = { x: 0, y: 0 }
+const PAGE_ORIGIN = { x: 0, y: 0 }
 
 /**
  * Returns the point at which the rulers show 0. This is the corner of a top-level frame if all selected layers are in
  * it, otherwise the origin of the page.
  */
-function originOf(ed: EditorController, refs: readonly string[]): { x: number; y: number } {
+function rulerOriginOf(ed: EditorController, refs: readonly string[]): { x: number; y: number } {
   const [first, ...others] = refs
   const top = first === undefined ? null : topLevelOf(ed, first)
-  if (!top || !isPlainFrame(top)) return PAGE
-  if (others.some((ref) => topLevelOf(ed, ref)?.guid !== top.guid)) return PAGE
+  if (!top || !isPlainFrame(top)) return PAGE_ORIGIN
+  if (others.some((ref) => topLevelOf(ed, ref)?.guid !== top.guid)) return PAGE_ORIGIN
   const { m02, m12 } = worldTransform(ed, top)
   return { x: m02, y: m12 }
 }
 
-function draw(
+function drawRulers(
   ed: EditorController,
   top: HTMLCanvasElement,
   left: HTMLCanvasElement,
@@ -38,7 +38,7 @@ function draw(
   const colors = palette(theme, area, ed.ui.get().mode === 'dev')
   const { refs } = ed.store.selection
   const box = refs.length > 0 ? pageBounds(ed, refs) : null
-  const origin = originOf(ed, refs)
+  const origin = rulerOriginOf(ed, refs)
   const { x, y, zoom } = ed.store.camera
   const [dx, dy] = [own.left - canvas.left, own.top - canvas.top]
   const across = prepare(top, width, RULER)
@@ -58,7 +58,7 @@ function draw(
 }
 
 /** Starts to drag a new guide from a ruler. The engine receives the pointer events and places the guide. */
-function guideDrag(ed: EditorController, axis: 'X' | 'Y', press: ReactPointerEvent<HTMLElement>) {
+function startGuideDrag(ed: EditorController, axis: 'X' | 'Y', press: ReactPointerEvent<HTMLElement>) {
   const { canvas, engine } = ed
   const ruler = press.currentTarget
   if (!canvas || press.button !== 0) return
@@ -105,7 +105,7 @@ function ShownRulers() {
     let frame = 0
     const now = () => {
       frame = 0
-      draw(ed, topSurface, leftSurface, theme)
+      drawRulers(ed, topSurface, leftSurface, theme)
     }
     const soon = () => {
       frame ||= requestAnimationFrame(now)
@@ -135,7 +135,7 @@ function ShownRulers() {
   }, [ed, theme])
 
   const strip = (axis: 'X' | 'Y') => ({
-    onPointerDown: (event: ReactPointerEvent<HTMLElement>) => guideDrag(ed, axis, event),
+    onPointerDown: (event: ReactPointerEvent<HTMLElement>) => startGuideDrag(ed, axis, event),
     onContextMenu: (event: React.MouseEvent) => {
       event.preventDefault()
       const { clientX: x, clientY: y } = event

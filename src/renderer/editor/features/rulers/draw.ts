@@ -3,14 +3,14 @@ import { fontFamily, text } from '../../../../shared/design/tokens.ts'
 import { type Axis, labelAlpha, rulerLabel, rulerTicks, toScreen } from './ticks.ts'
 
 export const RULER = canvasChromeMetrics.ruler.thickness
-const TICK = canvasChromeMetrics.ruler.tick
+const TICK_LENGTH = canvasChromeMetrics.ruler.tick
 /** Distance from the ruler's outer edge to the baseline of its labels, in px. */
 const BASELINE = 11
 /**
  * Minimum space in px between the labels for the two edges of the selection. If the selection is small, they are moved
  * apart.
  */
-const BETWEEN = 6
+const EDGE_LABEL_GAP = 6
 const STYLE = text['body-ruler']
 const FONT = `${STYLE.weight} ${STYLE.size}px ${fontFamily.sans}`
 
@@ -73,7 +73,7 @@ interface Strip {
 type Context = CanvasRenderingContext2D
 
 /** Draws a ruler. The left ruler is drawn like the top one, but rotated, so that its labels read from bottom to top. */
-function drawStrip(context: Context, strip: Strip, left: boolean) {
+function drawRulerStrip(context: Context, strip: Strip, left: boolean) {
   const { length, axis, span, colors, start, edgeStart } = strip
   /**
    * Fills a rectangle. `along` is its position in the direction of the ruler, and `across` its distance from the
@@ -105,7 +105,7 @@ function drawStrip(context: Context, strip: Strip, left: boolean) {
     const [a, b] = [Math.round(toScreen(axis, from)), Math.round(toScreen(axis, to))]
     fill(colors.band, a, 0, Math.max(1, b - a), RULER)
     const [first, last] = [rulerLabel(from), rulerLabel(to)]
-    const apart = (context.measureText(first).width + context.measureText(last).width) / 2 + BETWEEN
+    const apart = (context.measureText(first).width + context.measureText(last).width) / 2 + EDGE_LABEL_GAP
     const aside = first === last ? 0 : Math.max(0, (apart - (b - a)) / 2)
     edges.push({ at: a, label: first, labelAt: a - aside }, { at: b, label: last, labelAt: b + aside })
   }
@@ -113,7 +113,7 @@ function drawStrip(context: Context, strip: Strip, left: boolean) {
   for (const value of rulerTicks(axis, length)) {
     const at = Math.round(toScreen(axis, value)) + 0.5
     if (at < start) continue
-    fill(colors.tick, at - 0.5, RULER - TICK, 1, TICK)
+    fill(colors.tick, at - 0.5, RULER - TICK_LENGTH, 1, TICK_LENGTH)
     const alpha = labelAlpha(at, places)
     if (alpha === 0) continue
     context.globalAlpha = alpha
@@ -123,7 +123,7 @@ function drawStrip(context: Context, strip: Strip, left: boolean) {
   }
   for (const { at, label, labelAt } of edges) {
     if (at < edgeStart) continue
-    fill(colors.edge, at, RULER - TICK, 1, TICK)
+    fill(colors.edge, at, RULER - TICK_LENGTH, 1, TICK_LENGTH)
     context.fillStyle = colors.edge
     write(label, labelAt + 0.5)
   }
@@ -137,7 +137,7 @@ export const drawRuler = (
   span: Span | null,
   colors: Palette,
   start: number,
-): void => drawStrip(context, { length, axis, span, colors, start, edgeStart: start - 20 }, false)
+): void => drawRulerStrip(context, { length, axis, span, colors, start, edgeStart: start - 20 }, false)
 
 export const drawLeft = (
   context: Context,
@@ -145,4 +145,4 @@ export const drawLeft = (
   axis: Axis,
   span: Span | null,
   colors: Palette,
-): void => drawStrip(context, { length, axis, span, colors, start: RULER, edgeStart: 0 }, true)
+): void => drawRulerStrip(context, { length, axis, span, colors, start: RULER, edgeStart: 0 }, true)

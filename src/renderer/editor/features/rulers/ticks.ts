@@ -11,9 +11,9 @@ export const toScreen = ({ offset, zoom, origin }: Axis, value: number): number 
   offset + (value + origin) * zoom
 export const toValue = ({ offset, zoom, origin }: Axis, px: number): number => (px - offset) / zoom - origin
 
-const MOST_TICKS = 2000
+const MAX_TICKS = 2000
 /** Minimum distance between two labels, in px. */
-const ROOM = 50
+const MIN_LABEL_DISTANCE = 50
 const STEPS = [1, 2, 5, 10, 25, 50]
 
 /**
@@ -21,7 +21,7 @@ const STEPS = [1, 2, 5, 10, 25, 50]
  * labels.
  */
 export function rulerStep(zoom: number): number {
-  const wanted = ROOM / zoom
+  const wanted = MIN_LABEL_DISTANCE / zoom
   const small = STEPS.find((step) => step >= wanted)
   if (small) return small
   const power = 10 ** Math.floor(Math.log10(wanted))
@@ -38,7 +38,7 @@ export function rulerTicks(axis: Axis, length: number, step = rulerStep(axis.zoo
   const first = Math.floor(toValue(axis, -step * axis.zoom) / step) * step
   const last = toValue(axis, length + step * axis.zoom)
   const ticks: number[] = []
-  for (let i = 0; i < MOST_TICKS; i++) {
+  for (let i = 0; i < MAX_TICKS; i++) {
     const value = first + i * step
     if (value > last) break
     ticks.push(Math.round(value * 1e6) / 1e6)
@@ -46,14 +46,14 @@ export function rulerTicks(axis: Axis, length: number, step = rulerStep(axis.zoo
   return ticks
 }
 
-const HIDDEN = 26
-const WHOLE = 42
+const HIDDEN_BELOW_PX = 26
+const OPAQUE_FROM_PX = 42
 
 /**
  * Returns the opacity of a label at the position `px`. It decreases near the labels of the selection's edges, so that
  * they don't overlap.
  */
 export function labelAlpha(px: number, edges: readonly number[]): number {
-  const near = Math.min(...edges.map((edge) => Math.abs(edge - px)), WHOLE)
-  return Math.max(0, (near - HIDDEN) / (WHOLE - HIDDEN))
+  const near = Math.min(...edges.map((edge) => Math.abs(edge - px)), OPAQUE_FROM_PX)
+  return Math.max(0, (near - HIDDEN_BELOW_PX) / (OPAQUE_FROM_PX - HIDDEN_BELOW_PX))
 }

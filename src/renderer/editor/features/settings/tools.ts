@@ -25,49 +25,58 @@ import { setViewOption } from '../basic-commands/view-options.ts'
 
 type Editor = ToolEnv['ed']
 
-const KEYS: readonly PreferenceKey[] = [...PREFERENCES, ...ACCESSIBILITY_PREFERENCES].map(({ key }) => key)
-const VIEW = { rulers: false, pixelGrid: true, layoutGuides: true, outlines: false, showSlices: true }
-type ViewKey = keyof typeof VIEW
-const isView = (name: string): name is ViewKey => Object.hasOwn(VIEW, name)
+const PREFERENCE_KEYS: readonly PreferenceKey[] = [...PREFERENCES, ...ACCESSIBILITY_PREFERENCES].map(
+  ({ key }) => key,
+)
+const VIEW_DEFAULTS = {
+  rulers: false,
+  pixelGrid: true,
+  layoutGuides: true,
+  outlines: false,
+  showSlices: true,
+}
+type ViewKey = keyof typeof VIEW_DEFAULTS
+const isViewOption = (name: string): name is ViewKey => Object.hasOwn(VIEW_DEFAULTS, name)
 
 /** Matches settings that protect the user's accounts and data. Agents can't change them, only the user. */
-const PERSONS =
+const PROTECTED_SETTINGS =
   /^(?:(?:access|reach|agents?|providers?|connectors?|keys?|tokens?|sessions?|operator)|account\.(?:password|email|delete))/i
 
-const truth = (key: string, value: unknown): boolean =>
+const booleanArg = (key: string, value: unknown): boolean =>
   typeof value === 'boolean' ? value : refuse(`${key}: true or false.`)
 
-const isStep = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= 1000
+const isNudgeDistance = (value: unknown): value is number =>
+  typeof value === 'number' && value > 0 && value <= 1000
 
 /**
  * Changes a setting whose name starts with its group, such as "view.rulers" or "preferences.smartQuotes". Returns false
  * if the setting doesn't exist.
  */
-function setInGroup(ed: Editor, key: string, value: unknown): boolean {
+function setGroupedSetting(ed: Editor, key: string, value: unknown): boolean {
   const dot = key.indexOf('.')
   const [group, name] = [key.slice(0, dot), key.slice(dot + 1)]
   switch (group) {
     case 'preferences': {
-      const known = KEYS.find((each) => each === name)
+      const known = PREFERENCE_KEYS.find((each) => each === name)
       if (!known) return refuse(`No preference ${name} (get_app_settings lists them).`)
-      setPreference(ed, known, truth(key, value))
+      setPreference(ed, known, booleanArg(key, value))
       return true
     }
     case 'view':
-      if (name === 'multiplayerCursors') ed.ui.set({ multiplayerCursors: truth(key, value) })
-      else if (name === 'comments') ed.ui.set({ commentsHidden: !truth(key, value) })
-      else if (isView(name)) setViewOption(ed, { [name]: truth(key, value) })
+      if (name === 'multiplayerCursors') ed.ui.set({ multiplayerCursors: booleanArg(key, value) })
+      else if (name === 'comments') ed.ui.set({ commentsHidden: !booleanArg(key, value) })
+      else if (isViewOption(name)) setViewOption(ed, { [name]: booleanArg(key, value) })
       else return false
       return true
     case 'present':
       if (name !== 'websiteBehaviours' && name !== 'keepState') return false
-      writeWebOptions({ [name]: truth(key, value) })
+      writeWebOptions({ [name]: booleanArg(key, value) })
       return true
   }
   return false
 }
 
-async function setSetting({ ed }: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
+async function setSettingTool({ ed }: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
   const key = textArg(args.key, 'key', 100).trim()
   const { value } = args
   switch (key) {
@@ -87,29 +96,33 @@ async function setSetting({ ed }: ToolEnv, args: Record<string, unknown>): Promi
     }
     case 'nudge': {
       const { small, big }: Record<string, unknown> = isObject(value) ? value : {}
-      if (!isStep(small) || !isStep(big)) return refuse('nudge: {small, big} in px (0 < n ≤ 1000).')
+      if (!isNudgeDistance(small) || !isNudgeDistance(big))
+        return refuse('nudge: {small, big} in px (0 < n ≤ 1000).')
       setNudge(ed, { small, big })
       break
     }
     default:
-      if (PERSONS.test(key))
+      if (PROTECTED_SETTINGS.test(key))
         refuse(
           `${key} isn't a setting an agent can change: the person changes it themselves (Settings / Agent settings).`,
         )
-      if (!setInGroup(ed, key, value)) refuse(`No setting ${key} (get_app_settings lists the keys).`)
+      if (!setGroupedSetting(ed, key, value)) refuse(`No setting ${key} (get_app_settings lists the keys).`)
   }
   return textResult({ set: key, value })
 }
 
-function getSettings({ ed }: ToolEnv): ToolResult {
+function getSettingsTool({ ed }: ToolEnv): ToolResult {
   const ui: Partial<EditorUiState> = ed.ui.get()
-  const view = Object.entries(VIEW).map(([name, usual]) => [`view.${name}`, ui[name as ViewKey] ?? usual])
+  const view = Object.entries(VIEW_DEFAULTS).map(([name, usual]) => [
+    `view.${name}`,
+    ui[name as ViewKey] ?? usual,
+  ])
   const { websiteBehaviours, keepState } = readWebOptions()
   return textResult({
     language: getLocale(),
     theme: currentTheme().preference,
     mode: modeOf(ed),
-    preferences: Object.fromEntries(KEYS.map((key) => [`preferences.${key}`, pref(ui, key)])),
+    preferences: Object.fromEntries(PREFERENCE_KEYS.map((key) => [`preferences.${key}`, pref(ui, key)])),
     nudge: ui.nudge ?? DEFAULT_NUDGE,
     view: {
       ...Object.fromEntries(view),
@@ -122,4 +135,4 @@ function getSettings({ ed }: ToolEnv): ToolResult {
   })
 }
 
-export const tools: AgentRuns = { get_app_settings: getSettings, set_app_setting: setSetting }
+export const tools: AgentRuns = { get_app_settings: getSettingsTool, set_app_setting: setSettingTool }

@@ -10,12 +10,12 @@ interface ViewProps {
   onClose: () => void
 }
 
-const FRAME = 'style="border: 1px solid rgba(0, 0, 0, 0.1);" width="800" height="450"'
+const FRAME_ATTRIBUTES = 'style="border: 1px solid rgba(0, 0, 0, 0.1);" width="800" height="450"'
 
 function embedCode(link: string, key: string): string {
   const node = /[?&]node-id=([\d-]+)/.exec(link)?.[1] ?? ''
   const address = `${new URL(link).origin}/embed/${key}?node-id=${node}&embed-host=share`
-  return `<iframe ${FRAME} src="${address}" allowfullscreen></iframe>`
+  return `<iframe ${FRAME_ATTRIBUTES} src="${address}" allowfullscreen></iframe>`
 }
 
 export function EmbedView({ people, onBack, onClose }: ViewProps) {

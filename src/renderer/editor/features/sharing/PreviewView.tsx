@@ -14,9 +14,9 @@ interface ViewProps {
   onClose: () => void
 }
 
-type Kind = 'publish' | 'stop' | 'export'
+type PreviewAction = 'publish' | 'stop' | 'export'
 
-const FAILED = {
+const ERROR_MESSAGES = {
   publish: "Couldn't publish the preview: {error}",
   stop: "Couldn't unpublish the preview: {error}",
   export: "Couldn't export the preview: {error}",
@@ -33,7 +33,7 @@ export function PreviewView({ onBack, onClose }: ViewProps) {
   const [status, setStatus] = useState<{ publish: boolean; reason: string | null } | null>(null)
   const [record, setRecord] = useState<PreviewRecord | null>(null)
   const [options, setOptions] = useState<PreviewOptions>(validPreviewOptions({}))
-  const [busy, setBusy] = useState<Kind | null>(null)
+  const [busy, setBusy] = useState<PreviewAction | null>(null)
   useEffect(() => {
     access.status().then(setStatus, (error: Error) => setStatus({ publish: false, reason: error.message }))
     access.current().then(
@@ -54,7 +54,7 @@ export function PreviewView({ onBack, onClose }: ViewProps) {
     if (chosen.length > 0) change({ pageIds: chosen.length === pages.length ? 'all' : chosen })
   }
 
-  async function run(kind: Kind) {
+  async function run(kind: PreviewAction) {
     setBusy(kind)
     try {
       if (kind === 'publish') {
@@ -77,7 +77,7 @@ export function PreviewView({ onBack, onClose }: ViewProps) {
           tellDone(t('Preview exported ({size} MB)', { size: (saved.bytes / 1e6).toFixed(1) }), saved.lacking)
       }
     } catch (error) {
-      showToast({ message: t(FAILED[kind], { error: (error as Error).message }) })
+      showToast({ message: t(ERROR_MESSAGES[kind], { error: (error as Error).message }) })
     }
     setBusy(null)
   }

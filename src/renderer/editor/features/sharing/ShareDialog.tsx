@@ -12,11 +12,11 @@ import { PreviewView } from './PreviewView.tsx'
 
 export function ShareDialog() {
   const isOpen = useUi((ui) => ui.shareOpen)
-  return isOpen ? <OpenDialog /> : null
+  return isOpen ? <ShareDialogContent /> : null
 }
 
 /** Time in ms for which a button says that something was copied. */
-const COPIED = 1500
+const COPIED_MS = 1500
 
 /** Returns whether something was copied a moment ago, and a function to call after copying. */
 export function useCopied(): [isCopied: boolean, note: () => void] {
@@ -25,13 +25,13 @@ export function useCopied(): [isCopied: boolean, note: () => void] {
   useEffect(() => {
     if (times === 0) return
     setCopied(true)
-    const timer = setTimeout(() => setCopied(false), COPIED)
+    const timer = setTimeout(() => setCopied(false), COPIED_MS)
     return () => clearTimeout(timer)
   }, [times])
   return [isCopied, () => setTimes((old) => old + 1)]
 }
 
-function OpenDialog() {
+function ShareDialogContent() {
   const t = useT()
   const ed = useEditor()
   const [view, setView] = useState<'people' | 'settings' | 'embed' | 'preview'>('people')

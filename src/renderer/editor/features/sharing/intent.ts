@@ -10,7 +10,7 @@ import { followsAddress, noteFollowed } from '../../route/shared-address.ts'
 import { branchingOf } from '../branching/state.ts'
 import { showThread } from '../comments/service.ts'
 
-const AT_WORK = ['pointerdown', 'wheel', 'keydown']
+const WORK_EVENTS = ['pointerdown', 'wheel', 'keydown']
 
 /**
  * Shows what the link that opened this file refers to, for example a comment, Dev Mode or the prototype. In the desktop
@@ -23,7 +23,7 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
   const own = editorBridge() || !followsAddress() ? null : intentFromLink(location.href)
   const intent = taken ?? own
   if (!intent || ed.engine.destroyed) return
-  if (own?.nodeId) landOnceHere(ed, own.nodeId, noteFollowed)
+  if (own?.nodeId) showLayerOnArrival(ed, own.nodeId, noteFollowed)
   else if (own) noteFollowed()
   const ready = intent.devMode === 'ready'
   if (ready || intent.mode === 'dev') {
@@ -42,7 +42,7 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
  * Shows the layer that a link refers to. If another user has only just created the layer, it may arrive a moment later.
  * Then it's shown on arrival, unless the user has started to work in the meantime.
  */
-function landOnceHere(ed: EditorController, nodeId: string, landed = () => {}) {
+function showLayerOnArrival(ed: EditorController, nodeId: string, landed = () => {}) {
   const { engine } = ed
   const go = () => {
     if (!engine.readNode(nodeId)) return false
@@ -55,9 +55,9 @@ function landOnceHere(ed: EditorController, nodeId: string, landed = () => {}) {
   const offs = arrivals.map((type) => engine.on(type, () => go() && stop()))
   const stop = () => {
     for (const off of offs) off()
-    for (const type of AT_WORK) window.removeEventListener(type, stop, { capture: true })
+    for (const type of WORK_EVENTS) window.removeEventListener(type, stop, { capture: true })
   }
-  for (const type of AT_WORK) window.addEventListener(type, stop, { capture: true })
+  for (const type of WORK_EVENTS) window.addEventListener(type, stop, { capture: true })
 }
 
 /** Shows the layer, version and comment that a link refers to. */
@@ -65,7 +65,7 @@ export async function showPlace(
   ed: EditorController,
   { nodeId, commentId, versionId }: LinkedPlace,
 ): Promise<void> {
-  if (nodeId) landOnceHere(ed, nodeId)
+  if (nodeId) showLayerOnArrival(ed, nodeId)
   if (versionId && ed.source.openVersion)
     ed.ui.set({ versionDialog: 'history', historyVersion: versionId, uiHidden: false, uiMinimized: false })
   if (commentId) await showThread(ed, commentId)

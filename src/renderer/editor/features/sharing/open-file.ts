@@ -8,9 +8,9 @@ import { captureSnapshot } from '../../session/snapshot.ts'
  * Maximum number of attempts to read the document. An attempt fails while the user is changing something, which usually
  * doesn't take long.
  */
-const TRIES = 40
+const MAX_ATTEMPTS = 40
 /** Time between two attempts, in ms. */
-const TRY_AGAIN = 50
+const RETRY_MS = 50
 
 /** Provides the share dialog with the content of the file that is open in the editor. */
 export const openFileOf = (ed: EditorController): SharedFile => ({
@@ -18,11 +18,11 @@ export const openFileOf = (ed: EditorController): SharedFile => ({
   /** Returns the whole document at a moment when the file's journal contains all of its changes. */
   async content() {
     const { source } = ed
-    for (let left = TRIES; left > 0; left--) {
+    for (let left = MAX_ATTEMPTS; left > 0; left--) {
       await source.flush()
       const snapshot = source.saveState?.().pendingSince == null ? captureSnapshot(ed) : null
       if (snapshot) return { snapshot, headSeq: source.knownHeadSeq ?? 0 }
-      await new Promise((done) => setTimeout(done, TRY_AGAIN))
+      await new Promise((done) => setTimeout(done, RETRY_MS))
     }
     throw new Error(t('The file is busy. Try again in a moment.'))
   },

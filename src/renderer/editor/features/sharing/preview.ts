@@ -10,7 +10,7 @@ import { fonts } from '../../fonts/index.ts'
 const FONT_WAIT_MS = 5000
 
 /** Encodes the document, including the outlines of its texts, because viewers of the preview don't have the fonts. */
-async function previewSnapshot(
+async function encodePreview(
   { engine }: Pick<EditorController, 'engine'>,
   pageIds: PreviewOptions['pageIds'],
 ): Promise<Uint8Array> {
@@ -34,25 +34,25 @@ export function shareAccess(ed: EditorController) {
     current: async () => (await previews?.list())?.[0] ?? null,
     async publish(options: PreviewOptions): Promise<PreviewRecord> {
       if (!previews) throw new Error(reason)
-      const snapshot = await previewSnapshot(ed, options.pageIds)
+      const snapshot = await encodePreview(ed, options.pageIds)
       return previews.publish(snapshot, options)
     },
     stop: (previewId: string) => previews?.stop(previewId),
     /** Undefined in browsers, where files can't be written to the disk. */
-    exportHtml: files() &&
+    exportHtml: desktopFiles() &&
       previews && {
         run: async (options: PreviewOptions) =>
           mayExport(ed) &&
-          files()!.exportPreview({
+          desktopFiles()!.exportPreview({
             fileKey: previews.fileKey,
-            snapshot: await previewSnapshot(ed, options.pageIds),
+            snapshot: await encodePreview(ed, options.pageIds),
             options,
           }),
       },
   }
 }
 
-function files() {
+function desktopFiles() {
   const bridge = window.quorix
   return bridge?.role === 'editor' ? bridge.files : undefined
 }

@@ -13,7 +13,7 @@ import { perFile } from '../../per-file.ts'
  * Adapts the open file to the user's rights, for example when they may only view it from now on. Also tells the user if
  * the file was deleted, or replaced by a newer version.
  */
-class Together {
+class AccessChanges {
   isViewer: boolean
   #stop = () => {}
 
@@ -26,7 +26,7 @@ class Together {
       const { state, replacedBy, replacedWhy, isOver } = event
       if (event.fileKey !== fileKey) return
       this.#take(state)
-      if (replacedBy) tellReplaced(replacedBy, replacedWhy)
+      if (replacedBy) showReplacedNotice(replacedBy, replacedWhy)
       if (isOver)
         showToast({
           message: t('This file was deleted, or isn’t shared with you any more. You keep this copy.'),
@@ -54,10 +54,10 @@ class Together {
   }
 }
 
-export const togetherOf = perFile((ed: EditorController) => new Together(ed))
+export const togetherOf = perFile((ed: EditorController) => new AccessChanges(ed))
 answerForModes({ viewOnly: (ed) => togetherOf(ed).isViewer })
 
-function tellReplaced(fileKey: string, why: MultiplayerEvent['replacedWhy']): void {
+function showReplacedNotice(fileKey: string, why: MultiplayerEvent['replacedWhy']): void {
   const message =
     why === 'read-only'
       ? t(

@@ -9,8 +9,8 @@ type Sharing = Pick<MultiplayerRepository, 'invite' | 'setLinkAccess' | 'fileInf
 type LinkAccess = Parameters<Sharing['setLinkAccess']>[1]
 
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
-const LONGEST_EMAIL = 320
-const ACCESS: readonly unknown[] = ['none', 'viewer', 'editor'] satisfies LinkAccess[]
+const MAX_EMAIL_LENGTH = 320
+const LINK_ACCESS_LEVELS: readonly unknown[] = ['none', 'viewer', 'editor'] satisfies LinkAccess[]
 
 export const shareTool =
   (sharing: () => Sharing) =>
@@ -18,9 +18,10 @@ export const shareTool =
     const fileKey = mustFileKey(env)
     const { email, role }: Record<string, unknown> = isObject(invite) ? invite : {}
     const address = typeof email === 'string' ? email.trim() : ''
-    if (invite != null && (address.length > LONGEST_EMAIL || !EMAIL.test(address)))
+    if (invite != null && (address.length > MAX_EMAIL_LENGTH || !EMAIL.test(address)))
       refuse('invite.email: an email address.')
-    if (linkAccess != null && !ACCESS.includes(linkAccess)) refuse('linkAccess: none, viewer or editor.')
+    if (linkAccess != null && !LINK_ACCESS_LEVELS.includes(linkAccess))
+      refuse('linkAccess: none, viewer or editor.')
     const files = sharing()
     const invited = address
       ? await files.invite(fileKey, address, role === 'editor' ? 'editor' : 'viewer')

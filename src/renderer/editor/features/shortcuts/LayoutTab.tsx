@@ -3,7 +3,7 @@ import { KEYBOARD_LAYOUTS } from '../../../../shared/shortcuts/settings.ts'
 import { Select, type SelectOption, useT } from '../../../design/index.ts'
 import { shortcutPrefs, useShortcutSettings } from '../../commands/index.ts'
 
-const NAMES: Readonly<Record<string, string>> = {
+const LAYOUT_NAMES: Readonly<Record<string, string>> = {
   generic: 'Other',
   us: 'English (US)',
   zh: 'Chinese',
@@ -32,7 +32,7 @@ export function layoutOptions(
   detected: string | undefined,
   t: (text: string) => string,
 ): SelectOption<string>[] {
-  const option = (id: string) => ({ value: id, label: t(NAMES[id] ?? id) })
+  const option = (id: string) => ({ value: id, label: t(LAYOUT_NAMES[id] ?? id) })
   const [first = 'generic', ...others] = KEYBOARD_LAYOUTS
   const rest = [...others, first].filter((id) => id !== detected).map(option)
   return detected
@@ -44,7 +44,7 @@ export function layoutOptions(
 export function LayoutTab() {
   const t = useT()
   const { layout, layoutPicked } = useShortcutSettings()
-  const name = t(NAMES[layout] ?? layout)
+  const name = t(LAYOUT_NAMES[layout] ?? layout)
   return (
     <div className="shortcuts-layout">
       <div className="shortcuts-layout-choice">
@@ -71,7 +71,7 @@ export function LayoutTab() {
                 <span key={key.code} style={{ width: key.width }} />
               ) : (
                 <kbd key={key.code} data-tall={key.tall ? '' : undefined} style={{ width: key.width }}>
-                  {key.tall && <TallKey top={key.width} lower={key.tall.width} />}
+                  {key.tall && <IsoEnterKey top={key.width} lower={key.tall.width} />}
                   <span>{key.legend}</span>
                 </kbd>
               ),
@@ -87,7 +87,7 @@ const KEY_HEIGHT = 26
 const GAP = 5
 
 /** Draws the Enter key of an ISO keyboard, which is two rows high and wider at the top. */
-function TallKey({ top, lower }: { top: number; lower: number }) {
+function IsoEnterKey({ top, lower }: { top: number; lower: number }) {
   const [r, height, at] = [4, KEY_HEIGHT * 2 + GAP, top - lower]
   const right = top - 0.5
   const bottom = height - 0.5

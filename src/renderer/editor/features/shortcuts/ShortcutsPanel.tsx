@@ -14,18 +14,18 @@ import { completedTab, type Row, SHORTCUT_TABS, usageIds } from './tabs.ts'
  * Duration in ms of the celebration after the user has used all shortcuts of a tab, in which its rows light up one
  * after the other.
  */
-const CELEBRATE_END_MS = 6000
+const CELEBRATION_MS = 6000
 /**
  * Returns the delay in ms before a row lights up. It grows with the distance from the row at which the celebration
  * starts.
  */
-const celebrateDelay = (position: number, from: number) => 110 * Math.abs(position - from) + 100
+const celebrationDelay = (position: number, from: number) => 110 * Math.abs(position - from) + 100
 
 export function ShortcutsPanel() {
-  return useUi((ui) => ui.shortcutsOpen) ? <Panel /> : null
+  return useUi((ui) => ui.shortcutsOpen) ? <ShortcutsPanelContent /> : null
 }
 
-function Panel() {
+function ShortcutsPanelContent() {
   const t = useT()
   const ed = useEditor()
   const [tab, setTab] = useState('essential')
@@ -50,7 +50,7 @@ function Panel() {
       </header>
       <ScrollArea className="shortcuts-body">
         {shown ? (
-          <Columns
+          <ShortcutColumns
             columns={shown.columns}
             recorder={recorder}
             from={celebrated?.tab === tab ? celebrated.from : null}
@@ -77,7 +77,7 @@ function useCelebration() {
     before.current = used
     if (!done) return
     setCelebrated({ tab: done.tab.id, from: done.from })
-    const timer = setTimeout(() => setCelebrated(null), CELEBRATE_END_MS)
+    const timer = setTimeout(() => setCelebrated(null), CELEBRATION_MS)
     return () => clearTimeout(timer)
   }, [used])
   return celebrated
@@ -90,21 +90,21 @@ interface ColumnsProps {
   from: number | null
 }
 
-const exists = (row: Row) => row.kind !== 'keys' || row.commands.some((id) => COMMAND_BY_ID.has(id))
+const hasCommands = (row: Row) => row.kind !== 'keys' || row.commands.some((id) => COMMAND_BY_ID.has(id))
 
-function Columns({ columns, recorder, from }: ColumnsProps) {
+function ShortcutColumns({ columns, recorder, from }: ColumnsProps) {
   const order = columns.flat()
   return (
     <div className="shortcuts-columns">
       {columns.map((rows, i) => (
         <div key={i}>
-          {rows.filter(exists).map((row) => (
-            <RowLine
+          {rows.filter(hasCommands).map((row) => (
+            <ShortcutRow
               key={row.kind === 'heading' ? row.text : row.id}
               row={row}
               number={order.indexOf(row) + 1}
               recorder={recorder}
-              delay={from === null ? null : celebrateDelay(order.indexOf(row), from)}
+              delay={from === null ? null : celebrationDelay(order.indexOf(row), from)}
             />
           ))}
         </div>
@@ -121,7 +121,7 @@ interface RowLineProps {
   delay: number | null
 }
 
-function RowLine({ row, number, recorder, delay }: RowLineProps) {
+function ShortcutRow({ row, number, recorder, delay }: RowLineProps) {
   const t = useT()
   const { used, bindings } = useShortcutSettings()
   if (row.kind === 'heading') return <h3>{t(row.text)}</h3>
@@ -141,7 +141,7 @@ function RowLine({ row, number, recorder, delay }: RowLineProps) {
       {description && <span className="shortcuts-number">{number}</span>}
       <span className="shortcuts-label">{label}</span>
       {row.kind === 'fixed' ? (
-        <Caps caps={fixedCaps(row.caps).map((cap) => ({ ...cap, text: t(cap.text) }))} lit={lit} />
+        <KeyCaps caps={fixedCaps(row.caps).map((cap) => ({ ...cap, text: t(cap.text) }))} lit={lit} />
       ) : (
         <>
           {row.commands.some((id) => isCustomBinding(id, bindings)) && (
@@ -159,7 +159,7 @@ function RowLine({ row, number, recorder, delay }: RowLineProps) {
           {rowCaps(row.commands, bindings, undefined, keyLegend).map(({ command, caps }, i) => (
             <Fragment key={command}>
               {i > 0 && <span className="shortcuts-and">{t('and')}</span>}
-              <CapsButton
+              <RecordShortcutButton
                 slot={`${row.id}:${i}`}
                 command={command}
                 name={row.commands.length > 1 ? commandName(command) : label}
@@ -176,7 +176,7 @@ function RowLine({ row, number, recorder, delay }: RowLineProps) {
   )
 }
 
-const Caps = ({ caps, lit }: { caps: readonly Cap[]; lit: boolean }) => (
+const KeyCaps = ({ caps, lit }: { caps: readonly Cap[]; lit: boolean }) => (
   <span className="shortcuts-caps">
     {caps.map(({ text, icon }, i) => (
       <KeyCap key={i} size="small" icon={icon} lit={lit}>
@@ -195,7 +195,7 @@ interface CapsButtonProps {
   recorder: Recorder
 }
 
-function CapsButton({ slot, command, name, caps, lit, recorder }: CapsButtonProps) {
+function RecordShortcutButton({ slot, command, name, caps, lit, recorder }: CapsButtonProps) {
   const t = useT()
   const recording = recorder.recording === slot
   return (
@@ -209,13 +209,13 @@ function CapsButton({ slot, command, name, caps, lit, recorder }: CapsButtonProp
     >
       {recording ? (
         <>
-          <Caps caps={recorder.held} lit={false} />
+          <KeyCaps caps={recorder.held} lit={false} />
           <KeyCap size="small" recording>
             {t('Press keys…')}
           </KeyCap>
         </>
       ) : caps.length > 0 ? (
-        <Caps caps={caps} lit={lit} />
+        <KeyCaps caps={caps} lit={lit} />
       ) : (
         <span className="shortcuts-none">{t('None')}</span>
       )}

@@ -14,7 +14,7 @@ type Legend = (code: string) => string | undefined
 const MODIFIERS = ['ctrl', 'alt', 'shift', 'mod'] as const
 const OTHER_MODIFIERS = ['mod', 'alt', 'shift'] as const
 
-function keyCaps(code: string, mac = IS_MAC, legend?: Legend): Cap[] {
+function capsOfKey(code: string, mac = IS_MAC, legend?: Legend): Cap[] {
   if (mac && (code === 'PageUp' || code === 'PageDown'))
     return [{ text: '', icon: '24.globe' }, { text: code === 'PageUp' ? '↑' : '↓' }]
   const printed = legend?.(code)?.toUpperCase()
@@ -28,15 +28,15 @@ export const modifierCaps = (combo: Omit<KeyCombo, 'code'>, mac = IS_MAC): Cap[]
     .filter((name) => combo[name])
     .map((name) => ({ text: keys([name], mac) }))
 
-const ownCaps = ({ code, shown }: KeyCombo, mac: boolean, legend?: Legend): Cap[] =>
-  shown ? [{ text: shown.key }] : keyCaps(code, mac, legend)
+const capsWithoutModifiers = ({ code, shown }: KeyCombo, mac: boolean, legend?: Legend): Cap[] =>
+  shown ? [{ text: shown.key }] : capsOfKey(code, mac, legend)
 
-const comboCaps = (combo: KeyCombo, mac = IS_MAC, legend?: Legend): Cap[] => [
+const capsOfCombo = (combo: KeyCombo, mac = IS_MAC, legend?: Legend): Cap[] => [
   ...modifierCaps(combo.shown ?? combo, mac),
-  ...ownCaps(combo, mac, legend),
+  ...capsWithoutModifiers(combo, mac, legend),
 ]
 
-const held = (combo: KeyCombo) => JSON.stringify({ ...plain(combo), code: '' })
+const modifiersKey = (combo: KeyCombo) => JSON.stringify({ ...plain(combo), code: '' })
 
 /**
  * Returns the keys of the first shortcut of each command, for one row of the panel. If two commands have the same
@@ -50,13 +50,13 @@ export function rowCaps(
 ): { command: string; caps: Cap[] }[] {
   const combos = commands.map((command) => keysOf(command, bindings)[0])
   const [first, second] = combos
-  const alike = combos.length === 2 && first && second && held(first) === held(second)
+  const alike = combos.length === 2 && first && second && modifiersKey(first) === modifiersKey(second)
   return commands.map((command, i) => {
     const combo = combos[i]
     if (!combo) return { command, caps: [] }
     return {
       command,
-      caps: alike && i === 1 ? ownCaps(combo, mac, legend) : comboCaps(combo, mac, legend),
+      caps: alike && i === 1 ? capsWithoutModifiers(combo, mac, legend) : capsOfCombo(combo, mac, legend),
     }
   })
 }

@@ -6,7 +6,7 @@ import { shortcutPrefs } from '../../commands/shortcut-prefs.ts'
 import { type Cap, modifierCaps } from './caps.ts'
 
 /** A button that records a shortcut: the command that the shortcut is for, and the button's key in the panel. */
-interface Slot {
+interface RecorderButton {
   command: string
   key: string
 }
@@ -20,31 +20,33 @@ export interface PendingConflict {
 
 const MODIFIER = /^(Meta|Control|Alt|Shift)(Left|Right)$/
 
-export function bind(command: string, combo: KeyCombo | null, replace = false): void {
-  shortcutPrefs.update({ bindings: withKeyBinding(shortcutPrefs.get().bindings, command, combo, replace) })
+export function bind(command: string, combo: KeyCombo | null, replaceConflicts = false): void {
+  shortcutPrefs.update({
+    bindings: withKeyBinding(shortcutPrefs.get().bindings, command, combo, replaceConflicts),
+  })
 }
 
-let listening = false
+let isListening = false
 /** Whether a shortcut is being recorded, so that key presses must not count as commands. */
-export const recording = (): boolean => listening
+export const recording = (): boolean => isListening
 
 /** Records the next shortcut that the user presses. Until then, no other part of the editor receives key presses. */
 export function useRecorder() {
-  const [slot, setSlot] = useState<Slot | null>(null)
+  const [slot, setSlot] = useState<RecorderButton | null>(null)
   const [held, setHeld] = useState<Cap[]>([])
   const [conflict, setConflict] = useState<PendingConflict | null>(null)
   const anchors = useRef(new Map<string, Element>())
 
   useEffect(() => {
     if (!slot) return
-    listening = true
+    isListening = true
     const stop = () => setSlot(null)
     const swallow = (event: KeyboardEvent) => {
       event.preventDefault()
       event.stopImmediatePropagation()
     }
     const showHeld = (event: KeyboardEvent) => {
-      const press = comboOfPress({ ...modifiers(event), code: 'KeyA' })
+      const press = comboOfPress({ ...modifiersOf(event), code: 'KeyA' })
       setHeld(press ? modifierCaps(press) : [])
     }
     const down = (event: KeyboardEvent) => {
@@ -75,7 +77,7 @@ export function useRecorder() {
     window.addEventListener('keyup', up, true)
     window.addEventListener('pointerdown', press, true)
     return () => {
-      listening = false
+      isListening = false
       window.removeEventListener('keydown', down, true)
       window.removeEventListener('keyup', up, true)
       window.removeEventListener('pointerdown', press, true)
@@ -97,7 +99,7 @@ export function useRecorder() {
 }
 export type Recorder = ReturnType<typeof useRecorder>
 
-const modifiers = ({ metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent) => ({
+const modifiersOf = ({ metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent) => ({
   metaKey,
   ctrlKey,
   altKey,

@@ -7,7 +7,7 @@ import { inOverlay, isEditable } from '../../input/targets.ts'
 import { recording } from './recorder.ts'
 
 /** Distance in px from which on a press counts as a drag. */
-const DRAG = 3
+const DRAG_PX = 3
 
 interface Modifiers {
   metaKey: boolean
@@ -15,7 +15,7 @@ interface Modifiers {
   altKey: boolean
   shiftKey: boolean
 }
-const hasMod = (event: Modifiers) => (IS_MAC ? event.metaKey : event.ctrlKey)
+const hasMainModifier = (event: Modifiers) => (IS_MAC ? event.metaKey : event.ctrlKey)
 
 /**
  * Returns the id of the shortcut that a key press triggers on the canvas. This is only for keys that aren't assigned to
@@ -50,7 +50,7 @@ interface Press {
   held: Set<'alt' | 'shift' | 'mod'>
 }
 
-function pressUsage(press: Press, vector: boolean): string[] {
+function shortcutsOfPress(press: Press, vector: boolean): string[] {
   const { held } = press
   if (!press.drag) return press.mod && !vector ? ['deep-select'] : []
   if (press.space) return ['pan']
@@ -113,15 +113,24 @@ export function attachUsageTracking(ed: EditorController): () => void {
     if (event.button !== 0 || event.target !== ed.canvas) return
     const pan = space || ed.store.tool === 'HAND'
     const { clientX: x, clientY: y } = event
-    press = { x, y, cursor, space: pan, mod: hasMod(event), changed: false, drag: false, held: new Set() }
+    press = {
+      x,
+      y,
+      cursor,
+      space: pan,
+      mod: hasMainModifier(event),
+      changed: false,
+      drag: false,
+      held: new Set(),
+    }
   }
   const pointerMove = (event: PointerEvent) => {
     if (!press) return
-    press.drag ||= Math.hypot(event.clientX - press.x, event.clientY - press.y) > DRAG
+    press.drag ||= Math.hypot(event.clientX - press.x, event.clientY - press.y) > DRAG_PX
     if (!press.drag) return
     if (event.altKey) press.held.add('alt')
     if (event.shiftKey) press.held.add('shift')
-    if (hasMod(event)) press.held.add('mod')
+    if (hasMainModifier(event)) press.held.add('mod')
   }
   const pointerUp = () => {
     const ended = press
@@ -129,7 +138,7 @@ export function attachUsageTracking(ed: EditorController): () => void {
     // wait for the changes that the canvas makes when the press ends
     setTimeout(() => {
       if (press === ended) press = null
-      pressUsage(ended, ed.vector.state.get().active).forEach(mark)
+      shortcutsOfPress(ended, ed.vector.state.get().active).forEach(mark)
     })
   }
   const offs = [

@@ -36,7 +36,7 @@ export function ConvertDialog() {
 }
 
 const UNCHECKED: ConvertChoice = { checked: false, formatId: null }
-const SKIP = ''
+const NO_FORMAT = ''
 
 function ConvertForm() {
   const t = useT()
@@ -117,7 +117,7 @@ function ConvertForm() {
               {brand && <span className="convert-quiet">{t('→ brand: {brand}', { brand: brand.name })}</span>}
             </h4>
             {rows.map((row) => (
-              <RowView
+              <ConvertRowView
                 key={row.id}
                 row={row}
                 choice={choices.get(row.id) ?? UNCHECKED}
@@ -142,15 +142,15 @@ interface RowProps {
   onChange: (choice: ConvertChoice) => void
 }
 
-function RowView({ row, choice, onChange }: RowProps) {
+function ConvertRowView({ row, choice, onChange }: RowProps) {
   const t = useT()
   const { name, kind, count, width, height, suggested } = row
   const formats = formatsFitting(width, height)
-  const value = (choice.checked && choice.formatId) || SKIP
+  const value = (choice.checked && choice.formatId) || NO_FORMAT
   const title =
     kind === 'container' ? t('“{name}” holds {n} designs', { name, n: count }) : t('“{name}”', { name })
   const options: SelectOption<string>[] = [
-    { value: SKIP, label: t('Skip (no format)') },
+    { value: NO_FORMAT, label: t('Skip (no format)') },
     ...(formats.length ? (['-'] as const) : []),
     ...formats.map((format) => ({
       value: format.id,
@@ -163,7 +163,7 @@ function RowView({ row, choice, onChange }: RowProps) {
       <Checkbox
         hideLabel
         label={title}
-        checked={value !== SKIP}
+        checked={value !== NO_FORMAT}
         disabled={!formats.length}
         onChange={(checked) =>
           onChange(
@@ -186,7 +186,7 @@ function RowView({ row, choice, onChange }: RowProps) {
         value={value}
         options={options}
         onChange={(id) =>
-          onChange(id === SKIP ? { ...choice, checked: false } : { checked: true, formatId: id })
+          onChange(id === NO_FORMAT ? { ...choice, checked: false } : { checked: true, formatId: id })
         }
       />
     </div>

@@ -30,7 +30,7 @@ import { useTemplates } from '../social-templates/TemplatesPanel.tsx'
 
 const NONE = ''
 /** Maximum number of rows that the warning about too long texts lists. */
-const MOST_NAMED = 8
+const MAX_LISTED_ROWS = 8
 
 /** A dialog that creates posts from the rows of a CSV file. */
 export function ImportCsv({ onClose }: { onClose: () => void }) {
@@ -198,7 +198,11 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
                   long.length,
                   'Row {rows} has more text than the template has room for.',
                   'Rows {rows} have more text than the template has room for.',
-                  { rows: long.slice(0, MOST_NAMED).join(', ') + (long.length > MOST_NAMED ? ', …' : '') },
+                  {
+                    rows:
+                      long.slice(0, MAX_LISTED_ROWS).join(', ') +
+                      (long.length > MAX_LISTED_ROWS ? ', …' : ''),
+                  },
                 ),
               lost.brands > 0 &&
                 tp(

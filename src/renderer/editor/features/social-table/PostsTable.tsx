@@ -30,14 +30,14 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-const ROW = 40
+const ROW_HEIGHT = 40
 const [LOWEST, USUAL] = [160, 320]
 
 export function PostsTable() {
-  return useUi((ui) => ui.socialTable === true) ? <Table /> : null
+  return useUi((ui) => ui.socialTable === true) ? <PostsTableContent /> : null
 }
 
-function Table() {
+function PostsTableContent() {
   const t = useT()
   const ed = useEditor()
   const board = useSocialBoard()
@@ -50,7 +50,7 @@ function Table() {
   const renderRow = useCallback(
     (index: number) => {
       const post = posts.get(ids[index]!)
-      return post ? <Row key={post.id} post={post} ids={ids} disabled={viewOnly} /> : null
+      return post ? <PostRow key={post.id} post={post} ids={ids} disabled={viewOnly} /> : null
     },
     [board, order, viewOnly],
   )
@@ -88,7 +88,7 @@ function Table() {
           ))}
         </div>
         {ids.length ? (
-          <VirtualList count={ids.length} rowHeight={ROW} renderRow={renderRow} label={t('Posts')} />
+          <VirtualList count={ids.length} rowHeight={ROW_HEIGHT} renderRow={renderRow} label={t('Posts')} />
         ) : (
           <p>{t('No designs yet.')}</p>
         )}
@@ -98,13 +98,13 @@ function Table() {
   )
 }
 
-const FIELD: Partial<Record<CellColumn, (data: PostData) => string>> = {
+const CELL_TEXTS: Partial<Record<CellColumn, (data: PostData) => string>> = {
   caption: (data) => data.caption,
   hashtags: (data) => data.hashtags.map((tag) => `#${tag}`).join(' '),
   alt: (data) => data.altText,
 }
 
-function Row({ post, ids, disabled }: { post: BoardPost; ids: readonly string[]; disabled: boolean }) {
+function PostRow({ post, ids, disabled }: { post: BoardPost; ids: readonly string[]; disabled: boolean }) {
   const t = useT()
   const ed = useEditor()
   useDocumentVersion()
@@ -128,10 +128,10 @@ function Row({ post, ids, disabled }: { post: BoardPost; ids: readonly string[];
         const own = isTextRole(column) ? slots.find(({ data }) => data.role === column) : undefined
         const isOff = disabled || (isTextRole(column) && (!own || own.data.locked))
         return (
-          <Cell
+          <PostCell
             key={column}
             label={t(COLUMN_LABEL[column])}
-            value={own?.characters ?? FIELD[column]?.(post.data) ?? ''}
+            value={own?.characters ?? CELL_TEXTS[column]?.(post.data) ?? ''}
             disabled={isOff}
             onCommit={(value) => commit(column, value)}
             onGrid={(text) => pasteGrid(ed, ids, post.id, column, text)}
@@ -147,7 +147,7 @@ function Row({ post, ids, disabled }: { post: BoardPost; ids: readonly string[];
  * because without a focused field the next key presses would apply to the posts on the canvas. The text is committed in
  * both cases.
  */
-function goDown(event: KeyboardEvent<HTMLElement>) {
+function focusCellBelow(event: KeyboardEvent<HTMLElement>) {
   const { target, key, shiftKey, ctrlKey, metaKey, nativeEvent } = event
   if (key !== 'Enter' || shiftKey || ctrlKey || metaKey || nativeEvent.isComposing) return
   if (!(target instanceof HTMLTextAreaElement)) return
@@ -170,7 +170,7 @@ interface CellProps {
   onGrid: (text: string) => void
 }
 
-function Cell({ label, value, disabled, onCommit, onGrid }: CellProps) {
+function PostCell({ label, value, disabled, onCommit, onGrid }: CellProps) {
   const onPaste = (event: ClipboardEvent) => {
     const text = event.clipboardData.getData('text/plain')
     const cell = pastedCell(text)
@@ -190,7 +190,7 @@ function Cell({ label, value, disabled, onCommit, onGrid }: CellProps) {
     <label
       className="posts-cell"
       onPasteCapture={onPaste}
-      onKeyDownCapture={goDown}
+      onKeyDownCapture={focusCellBelow}
       onClick={(event) => event.stopPropagation()}
     >
       {/* users can insert a line break with Shift+Enter */}

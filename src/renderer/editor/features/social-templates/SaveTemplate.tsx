@@ -32,12 +32,12 @@ import { countPictures, inferSlots, otherTexts } from '../../social/templates/sl
 /** A dialog for saving a post as a template. It asks for a name, the purpose of each layer, and further formats. */
 export function SaveTemplate() {
   const post = useUi((ui) => ui.socialSaveTemplate)
-  return post ? <Form key={post} post={post} /> : null
+  return post ? <SaveTemplateForm key={post} post={post} /> : null
 }
 
 const NONE = ''
 
-function Form({ post }: { post: string }) {
+function SaveTemplateForm({ post }: { post: string }) {
   const t = useT()
   const ed = useEditor()
   const own = readPost(ed, post)?.formatId

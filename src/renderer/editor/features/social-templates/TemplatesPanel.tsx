@@ -26,14 +26,14 @@ import { type Dragged, dragTemplate, placeTemplate } from './place.ts'
 import './templates.css'
 
 /** Mask of the groups of fields that templates depend on, such as plugin data. */
-const TOLD = 255
+const TEMPLATE_FIELD_GROUPS = 255
 
 /** Returns the templates of this file, followed by those of its libraries. */
 export function useTemplates(): TemplateEntry[] {
   const ed = useEditor()
   const libraries = librariesOf(ed)
   const state = useSyncExternalStore(libraries.subscribe, libraries.get)
-  const version = useDocumentVersion(TOLD)
+  const version = useDocumentVersion(TEMPLATE_FIELD_GROUPS)
   return useMemo(() => allTemplates(ed), [ed, state, version])
 }
 
@@ -46,12 +46,12 @@ export function TemplatesPanel() {
       <header className="assets-header">
         <h2>{t('Templates')}</h2>
       </header>
-      <Gallery />
+      <TemplateGallery />
     </section>
   )
 }
 
-function Gallery() {
+function TemplateGallery() {
   const t = useT()
   const ed = useEditor()
   const brand = useBoardBrand()
@@ -82,7 +82,7 @@ function Gallery() {
                     {...tooltipProps(entry.name)}
                   >
                     <span className="template-picture">
-                      <Picture entry={entry} formatId={formatId} />
+                      <TemplateImage entry={entry} formatId={formatId} />
                       {entry.data.animated && (
                         <Badge>
                           <Icon name="16.play" />
@@ -144,7 +144,7 @@ function Gallery() {
 
 const PICTURE = 96
 
-function Picture({ entry, formatId }: { entry: TemplateEntry; formatId: string | null }) {
+function TemplateImage({ entry, formatId }: { entry: TemplateEntry; formatId: string | null }) {
   const ed = useEditor()
   const { node, asset, data } = entry
   const variant = node && pickVariant(templateVariants(ed, node, data), data, formatId)

@@ -12,12 +12,12 @@ import { filterTemplates, type TemplateEntry } from '../../social/templates/list
 
 const ALL = ''
 /** Prefix for the options that select all formats of a platform. */
-const PLATFORM = 'platform:'
+const PLATFORM_PREFIX = 'platform:'
 
 /** Returns the format in which a template is shown and inserted while the given filter option is selected. */
-function formatFor(template: SocialTemplate, chosen: string): string | null {
-  if (!chosen.startsWith(PLATFORM)) return chosen || null
-  return formatOn(template, chosen.slice(PLATFORM.length))
+function shownFormatOf(template: SocialTemplate, chosen: string): string | null {
+  if (!chosen.startsWith(PLATFORM_PREFIX)) return chosen || null
+  return formatOn(template, chosen.slice(PLATFORM_PREFIX.length))
 }
 
 interface Shown {
@@ -47,14 +47,14 @@ export function useGalleryFilter(templates: readonly TemplateEntry[]): {
     const own = known.filter((each) => each.platform === platform)
     if (!own.length) continue
     const name = PLATFORM_NAMES[platform]
-    const whole = { value: PLATFORM + platform, label: t('All of {name}', { name }) }
+    const whole = { value: PLATFORM_PREFIX + platform, label: t('All of {name}', { name }) }
     const each = own.map(({ id, name: label }) => ({ value: id, label: t(label) }))
     const values = own.length > 1 ? [whole, ...each] : each
     options.push({ header: name }, ...values)
     for (const { value } of values) offered.add(value)
   }
   const chosen = offered.has(format) ? format : ALL
-  const platform = chosen.startsWith(PLATFORM) ? chosen.slice(PLATFORM.length) : null
+  const platform = chosen.startsWith(PLATFORM_PREFIX) ? chosen.slice(PLATFORM_PREFIX.length) : null
 
   const brandLibraries = new Set(brands?.flatMap(({ libraryFileKey }) => libraryFileKey ?? []))
   const differ = (test: (entry: TemplateEntry) => boolean) => templates.some(test) && !templates.every(test)
@@ -82,7 +82,7 @@ export function useGalleryFilter(templates: readonly TemplateEntry[]): {
   return {
     shown: filterTemplates(templates, filter).map((entry) => ({
       entry,
-      formatId: formatFor(entry.data, chosen),
+      formatId: shownFormatOf(entry.data, chosen),
     })),
     controls: (known.length > 1 || entries.length > 0) && (
       <div>

@@ -26,7 +26,7 @@ interface Placing {
  * Returns the product of the selected post, because a new post is usually about the same one. Null if the brand doesn't
  * have this product.
  */
-function productFor(ed: EditorController, brand: Brand | null): string | null {
+function productOfSelectedPost(ed: EditorController, brand: Brand | null): string | null {
   for (const id of selectedPosts(ed)) {
     const [product] = readPost(ed, id)?.productIds ?? []
     if (product) return brand?.products.some((each) => each.id === product) ? product : null
@@ -52,7 +52,7 @@ export async function placeTemplate(
 ): Promise<string | null> {
   if (!canWritePosts(ed)) return null
   try {
-    const productId = productFor(ed, brand)
+    const productId = productOfSelectedPost(ed, brand)
     const slide = at ? null : selectedSlide(ed, formatId)
     const adding = insertTemplate(ed, editorWriter(ed), {
       key,
@@ -87,18 +87,18 @@ export interface Dragged extends Point {
 }
 
 /** Whether a point on the screen is in the part of the canvas that isn't covered by panels. */
-const viewAt = (x: number, y: number): boolean => {
+const isOverCanvas = (x: number, y: number): boolean => {
   const box = document.querySelector('[data-canvas-view]')?.getBoundingClientRect()
   return !!box && x >= box.left && x <= box.right && y >= box.top && y <= box.bottom
 }
 
-function dropPreview(
+function dropAreaAt(
   { engine }: Pick<EditorController, 'engine'>,
   format: SocialFormat | null,
   x: number,
   y: number,
 ): DropBox | null {
-  if (!format || !viewAt(x, y)) return null
+  if (!format || !isOverCanvas(x, y)) return null
   const { zoom } = engine.getCamera()
   const [width, height] = [format.width * zoom, format.height * zoom]
   const label = `${t(format.name)} · ${format.width} × ${format.height}`
@@ -128,13 +128,13 @@ export function dragTemplate(
     cancel: () => show(null),
     move({ clientX: x, clientY: y }) {
       dragging ||= Math.hypot(x - start.x, y - start.y) >= DRAG_PX
-      if (dragging) show({ name: entry.name, x, y, box: dropPreview(ed, format, x, y) })
+      if (dragging) show({ name: entry.name, x, y, box: dropAreaAt(ed, format, x, y) })
     },
     release({ clientX: x, clientY: y }) {
       show(null)
       if (!dragging) return void placeTemplate(ed, entry, options)
       const canvas = ed.canvas?.getBoundingClientRect()
-      if (!canvas || !viewAt(x, y)) return
+      if (!canvas || !isOverCanvas(x, y)) return
       const point = toPage(ed, x - canvas.left, y - canvas.top)
       const at = {
         x: Math.round(point.x - (format?.width ?? 0) / 2),

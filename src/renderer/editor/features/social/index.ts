@@ -19,7 +19,7 @@ import { SocialToolbarSlot } from './toolbar/SocialToolbarSlot.tsx'
 import { keepSafeAreaLook } from './toolbar/safe-area-look.ts'
 
 /** Shows the file's layers instead of the Agents tab if there are no agents, because the tab would be empty. */
-function attachLeftPanel({ ui }: EditorController): () => void {
+function leaveEmptyAgentsTab({ ui }: EditorController): () => void {
   const follow = () => {
     const { mode, railTab } = ui.get()
     if (mode === 'social' && railTab === 'agents' && !componentIn('tab.agents')) ui.set({ railTab: 'file' })
@@ -53,7 +53,7 @@ export const feature: Feature = {
   tools: async () => (await import('./tools/index.ts')).tools,
   attach: (ed) => {
     const offs = [
-      attachLeftPanel(ed),
+      leaveEmptyAgentsTab(ed),
       attachArranger(ed),
       attachAutoCheck(ed),
       attachPostNames(ed),

@@ -9,7 +9,7 @@ const LEARN = 'learn'
 const TOGGLE = 'text.spell-check'
 
 /** Distance in px between the pointer and the menu, so that releasing the mouse button doesn't select an entry. */
-const BESIDE = 4
+const POINTER_DISTANCE_PX = 4
 
 interface Misspelled {
   word: string
@@ -51,7 +51,7 @@ export function SpellingMenu() {
     <ContextMenu
       context
       label={t('Spelling')}
-      at={{ x: x + BESIDE, y, flipX: x - BESIDE }}
+      at={{ x: x + POINTER_DISTANCE_PX, y, flipX: x - POINTER_DISTANCE_PX }}
       entries={entries}
       onSelect={(id) => {
         if (id === LEARN) spellingOf(ed).learn(word)

@@ -7,12 +7,12 @@ import { editorBridge } from '../../route/adoption.ts'
 import { wordsOf } from './words.ts'
 
 /** Time in ms to wait after the last change, so that words aren't checked while the user is typing them. */
-const DELAY = 400
-const KEPT = 'mirelo-spelling'
+const CHECK_DELAY_MS = 400
+const STORAGE_KEY = 'mirelo-spelling'
 
 /** Returns the words that the user has added to the dictionary on this device. */
-function learnt(): Set<string> {
-  const { words } = keptRecord(KEPT)
+function readLearntWords(): Set<string> {
+  const { words } = keptRecord(STORAGE_KEY)
   return new Set(Array.isArray(words) ? words.filter((word) => typeof word === 'string') : [])
 }
 
@@ -20,7 +20,7 @@ function learnt(): Set<string> {
 export const spellChecker = (): EditorBridge['spelling'] | undefined => editorBridge()?.spelling
 
 /** Marks misspelt words in the text that the user is editing. */
-class Spelling {
+class SpellingMarks {
   #due: ReturnType<typeof setTimeout> | undefined
   /** Id of the text layer that is being edited, or null. */
   #ref: string | null = null
@@ -29,7 +29,7 @@ class Spelling {
   readonly #offs: (() => void)[]
 
   constructor(private readonly ed: EditorController) {
-    this.#on = this.#wanted
+    this.#on = this.#isEnabled
     this.#offs = [
       ed.engine.on('TEXT_EDIT', ({ active, ref }) => {
         const begins = active && ref !== this.#ref
@@ -40,8 +40,8 @@ class Spelling {
         if (this.#ref && (type === 'DOCUMENT_CHANGED' || type === 'PEER_CHANGED')) this.check()
       }),
       ed.ui.subscribe(() => {
-        if (this.#on === this.#wanted) return
-        this.#on = this.#wanted
+        if (this.#on === this.#isEnabled) return
+        this.#on = this.#isEnabled
         this.check(0)
       }),
     ]
@@ -52,18 +52,18 @@ class Spelling {
     for (const off of this.#offs) off()
   }
 
-  get #wanted(): boolean {
+  get #isEnabled(): boolean {
     return pref(this.ed.ui.get(), 'spellCheck')
   }
 
   /** Checks the text after a delay, which starts again with each call. */
-  check(delay = DELAY): void {
+  check(delay = CHECK_DELAY_MS): void {
     clearTimeout(this.#due)
     this.#due = setTimeout(() => void this.#mark(), delay)
   }
 
   learn(word: string): void {
-    keepRecord(KEPT, { words: [...learnt().add(word)] })
+    keepRecord(STORAGE_KEY, { words: [...readLearntWords().add(word)] })
     this.check(0)
   }
 
@@ -79,21 +79,21 @@ class Spelling {
     // text that is still being composed with an input method isn't a word yet
     if (text === undefined || this.ed.engine.textEdit?.composing) return
     const checker = spellChecker()
-    const ranges = checker && this.#wanted ? await misspelledRanges(text, checker) : []
+    const ranges = checker && this.#isEnabled ? await findMisspelledRanges(text, checker) : []
     // if the text has changed in the meantime, another check is already scheduled
     if (ref === this.#ref && text === this.#text()) this.ed.engine.command('SET_SPELLING_MARKS', { ranges })
   }
 }
 
-async function misspelledRanges(
+async function findMisspelledRanges(
   text: string,
   checker: EditorBridge['spelling'],
 ): Promise<[from: number, to: number][]> {
-  const known = learnt()
+  const known = readLearntWords()
   const words = wordsOf(text).filter(({ word }) => !known.has(word))
   // also call this without any words, so that the checker loads its dictionaries before they are needed
   const wrong = await checker.misspelled(words.map(({ word }) => word))
   return words.filter((_, i) => wrong[i]).map(({ from, to }) => [from, to])
 }
 
-export const spellingOf = perFile((ed: EditorController) => new Spelling(ed))
+export const spellingOf = perFile((ed: EditorController) => new SpellingMarks(ed))

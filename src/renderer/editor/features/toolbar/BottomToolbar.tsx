@@ -29,20 +29,20 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-const missingTools = () => TOOL_IDS.filter((id) => !COMMAND_BY_ID.has(`tool.${id}`)).join(' ')
+const unavailableToolIds = () => TOOL_IDS.filter((id) => !COMMAND_BY_ID.has(`tool.${id}`)).join(' ')
 
 /**
  * If the canvas is narrower than this, the toolbars hide the labels on their buttons and may need several rows. In px.
  */
-const WIDE = 680
+const LABELS_MIN_WIDTH = 680
 /** If the canvas is narrower than this, no toolbar is shown. In px. */
-const NO_ROOM = 80
+const TOOLBAR_MIN_WIDTH = 80
 
 /**
  * Measures the canvas area between the panels, where the toolbars are centred. `offset` is the distance of its centre
  * from the centre of the window. In px.
  */
-function useRoom(): { offset: number; width: number } {
+function useCanvasArea(): { offset: number; width: number } {
   const [room, setRoom] = useState({ offset: 0, width: innerWidth })
   useEffect(() => {
     const view = document.querySelector('[data-canvas-view]')
@@ -67,13 +67,13 @@ function useRoom(): { offset: number; width: number } {
  * Whenever the toolbars change height, moves toasts above them and tells the engine how much of the canvas they cover.
  * Returns a function that ends this.
  */
-function follow(bars: HTMLElement, { engine }: EditorController): () => void {
+function reportToolbarHeight(toolbars: HTMLElement, { engine }: EditorController): () => void {
   const observer = new ResizeObserver(() => {
-    const height = bars.offsetHeight + size['toolbar-bottom']
+    const height = toolbars.offsetHeight + size['toolbar-bottom']
     document.body.style.setProperty('--toast-bottom', `${height + 8}px`)
     if (!engine.destroyed) engine.setBottomBar(height)
   })
-  observer.observe(bars)
+  observer.observe(toolbars)
   return () => {
     observer.disconnect()
     document.body.style.removeProperty('--toast-bottom')
@@ -82,7 +82,7 @@ function follow(bars: HTMLElement, { engine }: EditorController): () => void {
 }
 
 /** Returns the shortcuts of tools that the user has changed. The toolbar already knows the default ones. */
-function useOwnShortcuts(): Partial<Record<ToolId | 'actions', string | null>> {
+function useCustomShortcuts(): Partial<Record<ToolId | 'actions', string | null>> {
   const { bindings } = useShortcutSettings()
   const own = ([...TOOL_IDS, 'actions'] as const).filter(
     (id) => isCustomBinding(`tool.${id}`, bindings) && COMMAND_BY_ID.has(`tool.${id}`),
@@ -90,7 +90,7 @@ function useOwnShortcuts(): Partial<Record<ToolId | 'actions', string | null>> {
   return Object.fromEntries(own.map((id) => [id, shortcutOf(command(`tool.${id}`)) ?? null]))
 }
 
-function useSettingsBar() {
+function useSettingsToolbar() {
   const name = useUi(
     (ui) =>
       TOOL_SETTINGS.find((slot) => (!('when' in slot) || slot.when(ui)) && componentIn(slot.name))?.name,
@@ -106,17 +106,20 @@ export function BottomToolbar() {
   const ed = useEditor()
   const path = usePathTool(ed.engine)
   const editing = useStoreSlice(ed.vector.state, (state) => state.active)
-  const Settings = useSettingsBar()
-  const { offset, width } = useRoom()
-  const raised = useUi((ui) => ui.shortcutsOpen === true)
-  const follows = useCallback((bars: HTMLElement | null) => (bars ? follow(bars, ed) : undefined), [ed])
-  if (width < NO_ROOM) return null
+  const Settings = useSettingsToolbar()
+  const { offset, width } = useCanvasArea()
+  const isAboveShortcuts = useUi((ui) => ui.shortcutsOpen === true)
+  const toolbarRef = useCallback(
+    (bars: HTMLElement | null) => (bars ? reportToolbarHeight(bars, ed) : undefined),
+    [ed],
+  )
+  if (width < TOOLBAR_MIN_WIDTH) return null
   return (
     <div
-      ref={follows}
+      ref={toolbarRef}
       className="editor-toolbars"
-      data-raised={raised ? '' : undefined}
-      data-narrow={width < WIDE ? '' : undefined}
+      data-raised={isAboveShortcuts ? '' : undefined}
+      data-narrow={width < LABELS_MIN_WIDTH ? '' : undefined}
       style={{ translate: `calc(-50% + ${offset}px) 0`, maxWidth: width }}
     >
       {path ? <PathToolbar tool={path} /> : editing ? <VectorToolbar /> : Settings && <Settings />}
@@ -132,8 +135,8 @@ function Tools() {
   const actionsOpen = useUi((ui) => ui.actionsOpen === true)
   const viewOnly = useUi((ui) => ui.viewOnly === true)
   const engineTool = useTopic(ed.store, 'tool', (store) => store.tool)
-  const missing = useSyncExternalStore(onCommandsChanged, missingTools).split(' ') as ToolId[]
-  const shortcuts = useOwnShortcuts()
+  const missing = useSyncExternalStore(onCommandsChanged, unavailableToolIds).split(' ') as ToolId[]
+  const shortcuts = useCustomShortcuts()
   const [groupTools, setGroupTools] = useState<Record<string, ToolId>>({})
 
   const tool = placing ? 'image' : toolIdOf(engineTool)
@@ -142,13 +145,13 @@ function Tools() {
 
   const choose = (id: ToolId) => {
     if (!allowedTool(id, mode, viewOnly)) return
-    const of = groupOf(id, mode)
-    if (of) setGroupTools({ ...groupTools, [of]: id })
+    const chosenGroup = groupOf(id, mode)
+    if (chosenGroup) setGroupTools({ ...groupTools, [chosenGroup]: id })
     runEditorCommand(ed, `tool.${id}`)
   }
   const switchTo = (next: EditorModeId) => {
-    const own = next === 'draw' || next === 'motion'
-    if (own) runEditorCommand(ed, `view.switch-to-${next}`)
+    const hasCommand = next === 'draw' || next === 'motion'
+    if (hasCommand) runEditorCommand(ed, `view.switch-to-${next}`)
     else setMode(ed, next)
   }
   const modes = offeredModes(ed)

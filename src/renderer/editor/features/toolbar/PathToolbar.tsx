@@ -23,22 +23,24 @@ export interface PathTool {
   join: 'MITER' | 'ROUND'
 }
 
-const stateOf = (raw: Partial<EngineEvent<'PATH_TOOL'>> | null): PathTool | null =>
+const parsePathToolEvent = (raw: Partial<EngineEvent<'PATH_TOOL'>> | null): PathTool | null =>
   raw?.active ? ({ ...raw } as unknown as PathTool) : null
 
 export function usePathTool(engine: Engine): PathTool | null {
   const [tool, setTool] = useState(() =>
-    engine.destroyed ? null : stateOf(engine.pathTool({ op: 'state' }) as Partial<EngineEvent<'PATH_TOOL'>>),
+    engine.destroyed
+      ? null
+      : parsePathToolEvent(engine.pathTool({ op: 'state' }) as Partial<EngineEvent<'PATH_TOOL'>>),
   )
-  useEffect(() => engine.on('PATH_TOOL', (event) => setTool(stateOf(event))), [engine])
+  useEffect(() => engine.on('PATH_TOOL', (event) => setTool(parsePathToolEvent(event))), [engine])
   return tool
 }
 
 export function PathToolbar({ tool }: { tool: PathTool }) {
   const t = useT()
   const ed = useEditor()
-  const set = (values: Partial<PathTool>) => void ed.engine.pathTool({ op: 'set', ...values })
-  const end = (op: 'apply' | 'cancel') => {
+  const changeSettings = (values: Partial<PathTool>) => void ed.engine.pathTool({ op: 'set', ...values })
+  const endTool = (op: 'apply' | 'cancel') => {
     ed.engine.pathTool({ op })
     ed.focusCanvas()
   }
@@ -53,7 +55,7 @@ export function PathToolbar({ tool }: { tool: PathTool }) {
         // Leaving the field applies the number that was typed into it.
         if (event.key === 'Enter' && document.activeElement instanceof HTMLInputElement)
           document.activeElement.blur()
-        end(event.key === 'Enter' ? 'apply' : 'cancel')
+        endTool(event.key === 'Enter' ? 'apply' : 'cancel')
       }}
       // Keys typed here must not run the editor's shortcuts, which select tools.
       onKeyDown={(event) => event.nativeEvent.stopPropagation()}
@@ -69,7 +71,7 @@ export function PathToolbar({ tool }: { tool: PathTool }) {
             min={-2}
             max={3}
             step={0.01}
-            onChange={(threshold) => set({ threshold })}
+            onChange={(threshold) => changeSettings({ threshold })}
           />
           <Icon name="24.simplify.more" label={t('More detailed')} />
         </>
@@ -81,7 +83,7 @@ export function PathToolbar({ tool }: { tool: PathTool }) {
             value={tool.offset}
             min={tool.minOffset}
             max={tool.maxOffset}
-            onChange={(offset) => set({ offset })}
+            onChange={(offset) => changeSettings({ offset })}
           />
           <NumericInput
             label={t('Offset')}
@@ -91,7 +93,7 @@ export function PathToolbar({ tool }: { tool: PathTool }) {
             max={tool.maxOffset}
             precision={0}
             bigStep={5}
-            onChange={(offset) => set({ offset })}
+            onChange={(offset) => changeSettings({ offset })}
           />
           <ToolbarDivider />
           <SegmentedControl
@@ -102,15 +104,15 @@ export function PathToolbar({ tool }: { tool: PathTool }) {
               { value: 'MITER', icon: '24.join.miter', tooltip: t('Square') },
               { value: 'ROUND', icon: '24.join.round', tooltip: t('Round') },
             ]}
-            onChange={(join) => set({ join })}
+            onChange={(join) => changeSettings({ join })}
           />
         </>
       )}
       <ToolbarDivider />
-      <Button variant="secondary" onClick={() => end('cancel')}>
+      <Button variant="secondary" onClick={() => endTool('cancel')}>
         {t('Cancel')}
       </Button>
-      <IconButton icon="24.check" label={t('Apply')} onClick={() => end('apply')} />
+      <IconButton icon="24.check" label={t('Apply')} onClick={() => endTool('apply')} />
     </Toolbar>
   )
 }

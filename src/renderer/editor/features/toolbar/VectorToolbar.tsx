@@ -51,7 +51,7 @@ const VECTOR_TOOL_WIDTH: Readonly<Record<string, number>> = {
 }
 const MORE_TOOLS: readonly VectorTool[] = ['SHAPE_BUILDER', 'VARIABLE_WIDTH']
 
-function vectorMoreTools(tool: VectorTool, variableWidth: boolean): MenuEntry[] {
+function moreVectorToolsMenu(tool: VectorTool, variableWidth: boolean): MenuEntry[] {
   return [
     {
       id: 'SHAPE_BUILDER',
@@ -80,15 +80,15 @@ export function VectorToolbar() {
   const english = useLocale() === 'en'
   const tool = useStoreSlice(ed.vector.state, (state) => state.tool)
   const variableWidth = useStoreSlice(ed.vector.state, (state) => state.variableWidth)
-  const more = useRef<HTMLButtonElement>(null)
-  const [at, setAt] = useState<{ x: number; y: number } | null>(null)
+  const moreButton = useRef<HTMLButtonElement>(null)
+  const [menuPosition, setAt] = useState<{ x: number; y: number } | null>(null)
   const choose = (id: VectorTool) => {
     ed.vector.setTool(id)
     ed.focusCanvas()
   }
   const toggle = () => {
-    const box = more.current?.getBoundingClientRect()
-    setAt(at || !box ? null : { x: box.left - 11, y: box.top - 16 })
+    const box = moreButton.current?.getBoundingClientRect()
+    setAt(menuPosition || !box ? null : { x: box.left - 11, y: box.top - 16 })
   }
   return (
     <Toolbar secondary label={t('Vector edit tools')}>
@@ -109,25 +109,25 @@ export function VectorToolbar() {
       ])}
       <ToolbarDivider />
       <ToolTextButton
-        ref={more}
+        ref={moreButton}
         icon="24.more"
         label={t('More')}
         chevron
         active={MORE_TOOLS.includes(tool)}
         width={english ? VECTOR_TOOL_WIDTH.More : undefined}
         aria-haspopup="menu"
-        aria-expanded={at !== null}
+        aria-expanded={menuPosition !== null}
         onSelect={toggle}
       />
-      {at && (
+      {menuPosition && (
         <ContextMenu
-          at={at}
+          at={menuPosition}
           above
           flush
           label={t('Vector editing tools')}
           minWidth={189}
-          ignore={more}
-          entries={vectorMoreTools(tool, variableWidth && ed.vector.hasTool('VARIABLE_WIDTH'))}
+          ignore={moreButton}
+          entries={moreVectorToolsMenu(tool, variableWidth && ed.vector.hasTool('VARIABLE_WIDTH'))}
           onSelect={(id) => choose(id as VectorTool)}
           onClose={() => setAt(null)}
         />

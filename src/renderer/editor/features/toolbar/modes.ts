@@ -31,7 +31,7 @@ export function offeredModes(ed: EditorController): readonly EditorMode[] {
 }
 
 /** Creates a command that switches to a mode, or back to the Design mode if that mode is already active. */
-const toggle = (id: string, label: string, mode: EditorMode): EditorCommand => ({
+const modeToggleCommand = (id: string, label: string, mode: EditorMode): EditorCommand => ({
   id,
   label,
   enabled: (ed) => offeredModes(ed).includes(mode),
@@ -40,7 +40,7 @@ const toggle = (id: string, label: string, mode: EditorMode): EditorCommand => (
 })
 
 export const modeCommands: readonly EditorCommand[] = [
-  toggle('view.switch-to-draw', 'Switch to Draw', 'draw'),
-  toggle('view.switch-to-motion', 'Switch to Motion', 'motion'),
-  toggle('view.dev-mode', 'Dev Mode', 'dev'),
+  modeToggleCommand('view.switch-to-draw', 'Switch to Draw', 'draw'),
+  modeToggleCommand('view.switch-to-motion', 'Switch to Motion', 'motion'),
+  modeToggleCommand('view.dev-mode', 'Dev Mode', 'dev'),
 ]

@@ -7,7 +7,7 @@ import { useAssets } from '../../panel/variables/pills.tsx'
 import { inGroup, renameVariable, splitName, updateVariable, updateVariables } from '../../variables/index.ts'
 import { ScopeChecklist } from './ScopeChecklist.tsx'
 
-interface Place {
+interface PopoverPosition {
   anchor: DOMRect
   onClose: () => void
 }
@@ -26,7 +26,7 @@ const PLATFORMS = [
 ]
 
 /** Edits a variable's name, description, scopes, code syntax and publishing. Its values are edited in the table. */
-export function EditVariablePopover({ id, ...place }: Place & { id: string }) {
+export function EditVariablePopover({ id, ...place }: PopoverPosition & { id: string }) {
   const t = useT()
   const ed = useEditor()
   const variable = useAssets().lookup.variable(id)
@@ -87,7 +87,7 @@ export function EditVariablePopover({ id, ...place }: Place & { id: string }) {
 }
 
 /** Edits several variables at once: whether they are published and, if all have the same type, their scopes. */
-export function EditVariablesPopover({ ids, ...place }: Place & { ids: readonly string[] }) {
+export function EditVariablesPopover({ ids, ...place }: PopoverPosition & { ids: readonly string[] }) {
   const t = useT()
   const ed = useEditor()
   const { lookup } = useAssets()

@@ -34,7 +34,7 @@ import { VariableTable } from './VariableTable.tsx'
 import { useWindow, useWindowModel, WindowProvider } from './window-model.ts'
 import './variables-window.css'
 
-const viewOf = () => ({ w: window.innerWidth, h: window.innerHeight })
+const pageSize = () => ({ w: window.innerWidth, h: window.innerHeight })
 
 /** The window that lists the file's variables. It stays open while the user works on the canvas. */
 export function LocalVariables() {
@@ -102,8 +102,8 @@ export function LocalVariables() {
           <div className="variables-body">
             <Sidebar />
             <main>
-              <Content />
-              <Actions />
+              <CollectionContent />
+              <TableActions />
             </main>
           </div>
           {EDGES.map((edge) => (
@@ -147,15 +147,15 @@ export function LocalVariables() {
  * but always inside the page.
  */
 function useWindowRect() {
-  const [view, setView] = useState(viewOf)
-  const [kept, setKept] = useState(modalSession.rect)
+  const [view, setView] = useState(pageSize)
+  const [savedRect, setKept] = useState(modalSession.rect)
   useEffect(() => {
-    const follow = () => setView(viewOf())
+    const follow = () => setView(pageSize())
     window.addEventListener('resize', follow)
     return () => window.removeEventListener('resize', follow)
   }, [])
-  const rect = kept ? fitRect(kept, view) : defaultRect(view)
-  const place = (next: WindowRect) => {
+  const rect = savedRect ? fitRect(savedRect, view) : defaultRect(view)
+  const moveTo = (next: WindowRect) => {
     modalSession.rect = next
     setKept(next)
   }
@@ -168,16 +168,16 @@ function useWindowRect() {
     const { signal } = stop
     window.addEventListener(
       'pointermove',
-      (move) => place(resizeRect(rect, edge, move.clientX - press.x, move.clientY - press.y, viewOf())),
+      (move) => moveTo(resizeRect(rect, edge, move.clientX - press.x, move.clientY - press.y, pageSize())),
       { signal },
     )
     for (const end of ['pointerup', 'pointercancel'])
       window.addEventListener(end, () => stop.abort(), { signal })
   }
-  return { rect, place, startResize }
+  return { rect, place: moveTo, startResize }
 }
 
-function Content() {
+function CollectionContent() {
   const t = useT()
   const model = useWindow()
   const { collection, variables, table, query, locked, viewing } = model
@@ -206,7 +206,7 @@ function Content() {
 }
 
 /** The buttons below the table, which create variables and import modes. */
-function Actions() {
+function TableActions() {
   const t = useT()
   const { ed, collection, group, locked, choose, set } = useWindow()
   if (!collection || locked) return null

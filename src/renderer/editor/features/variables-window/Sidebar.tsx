@@ -77,13 +77,13 @@ export function Sidebar() {
   )
 }
 
-interface EntryProps {
+interface SidebarEntryProps {
   shown: boolean
   renaming: boolean
   latest: RefObject<WindowModel>
 }
 
-interface NameProps extends EntryProps {
+interface NameProps extends SidebarEntryProps {
   name: string
   onShow: () => void
   /** Called when the user wants to edit the name. Without it, the name can't be changed. */
@@ -120,7 +120,7 @@ function EntryName({ name, shown, renaming, latest, onShow, onEdit, onRename, be
   )
 }
 
-const CollectionEntry = memo((props: EntryProps & { collection: EditorCollection }) => {
+const CollectionEntry = memo((props: SidebarEntryProps & { collection: EditorCollection }) => {
   const { collection, latest, shown } = props
   const { id, name, parent, node } = collection
   const library = !!node.sourceLibraryKey
@@ -157,7 +157,7 @@ interface GroupDrop {
   where: 'before' | 'after' | 'into'
 }
 
-interface GroupEntryProps extends EntryProps {
+interface GroupEntryProps extends SidebarEntryProps {
   /** The group's path, such as "Brand/Light". Empty for the entry "All". */
   path: string
   label: string
@@ -198,7 +198,7 @@ const GroupEntry = memo((props: GroupEntryProps) => {
         after={<Count n={count} />}
         onShow={() => latest.current.show(latest.current.collection?.id ?? null, path)}
         onEdit={changeable ? () => latest.current.set({ renaming: { kind: 'group', id: path } }) : undefined}
-        onRename={(text) => commitGroupName(latest.current, path, text)}
+        onRename={(text) => renameShownGroup(latest.current, path, text)}
       />
     </div>
   )
@@ -208,7 +208,7 @@ const GroupEntry = memo((props: GroupEntryProps) => {
  * Renames a group within its parent; slashes in the new name become spaces. If the table shows this group or one inside
  * it, it continues to do so under the new name.
  */
-function commitGroupName({ ed, collection, group, set }: WindowModel, path: string, text: string) {
+function renameShownGroup({ ed, collection, group, set }: WindowModel, path: string, text: string) {
   const to = path.slice(0, path.lastIndexOf('/') + 1) + text.replaceAll('/', ' ').trim()
   const isShown = group === path || group.startsWith(`${path}/`)
   if (collection && renameGroup(ed, collection.id, path, to) && isShown)
@@ -219,7 +219,7 @@ function commitGroupName({ ed, collection, group, set }: WindowModel, path: stri
  * Returns where a dragged group would be dropped: before the entry in its top quarter, after it in its bottom quarter,
  * and into it in between.
  */
-function placeIn(entry: Element, y: number): GroupDrop['where'] {
+function dropPositionIn(entry: Element, y: number): GroupDrop['where'] {
   const { top, height } = entry.getBoundingClientRect()
   const at = (y - top) / height
   return at < 0.25 ? 'before' : at > 0.75 ? 'after' : 'into'
@@ -228,8 +228,8 @@ function placeIn(entry: Element, y: number): GroupDrop['where'] {
 function startGroupDrag(
   event: PointerEvent,
   path: string,
-  show: (drop: GroupDrop | null) => void,
-  done: (drop: GroupDrop) => void,
+  showDrop: (drop: GroupDrop | null) => void,
+  onDropped: (drop: GroupDrop) => void,
 ) {
   if (event.button !== 0) return
   let drop: GroupDrop | null = null
@@ -240,13 +240,13 @@ function startGroupDrag(
       const next: GroupDrop | null =
         !entry || typeof target !== 'string' || target === path || target.startsWith(`${path}/`)
           ? null
-          : { path: target, where: target === '' ? 'into' : placeIn(entry, y) }
-      if (next?.path !== drop?.path || next?.where !== drop?.where) show(next)
+          : { path: target, where: target === '' ? 'into' : dropPositionIn(entry, y) }
+      if (next?.path !== drop?.path || next?.where !== drop?.where) showDrop(next)
       drop = next
     },
     end(dropped) {
-      show(null)
-      if (dropped && drop) done(drop)
+      showDrop(null)
+      if (dropped && drop) onDropped(drop)
     },
   })
 }

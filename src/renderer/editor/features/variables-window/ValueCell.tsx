@@ -50,7 +50,7 @@ export function ValueCell(props: ValueCellProps) {
       data-changed={changed ? '' : undefined}
     >
       {value.kind === 'alias' ? (
-        <Alias {...props} target={value.id} />
+        <AliasValue {...props} target={value.id} />
       ) : (
         <LiteralValue {...props} value={value.value} />
       )}
@@ -58,7 +58,7 @@ export function ValueCell(props: ValueCellProps) {
   )
 }
 
-function Alias({ variable, mode, disabled, latest, target }: ValueCellProps & { target: string }) {
+function AliasValue({ variable, mode, disabled, latest, target }: ValueCellProps & { target: string }) {
   const t = useT()
   const { lookup } = latest.current.assets
   const found = lookup.variable(target)

@@ -113,7 +113,7 @@ interface EasingPopoverProps {
   onChange: (value: Easing) => void
 }
 
-const started = (type: EasingName): Easing =>
+const defaultEasingOf = (type: EasingName): Easing =>
   type === 'CUSTOM_CUBIC_BEZIER'
     ? DEFAULT_KEYFRAME_EASING
     : type === 'CUSTOM_SPRING'
@@ -124,7 +124,7 @@ const started = (type: EasingName): Easing =>
  * Parses the numbers that the user typed for a custom easing: one for the bounce of a spring, four for a Bézier curve.
  * Returns null if they are invalid.
  */
-function withNumbers({ type }: Easing, text: string): Easing | null {
+function parseEasingNumbers({ type }: Easing, text: string): Easing | null {
   const numbers = text.split(',').map((part) => (part.trim() ? Number(part) : Number.NaN))
   if (!numbers.every(Number.isFinite)) return null
   const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = numbers
@@ -146,14 +146,14 @@ function EasingPopover({ anchor, onClose, value, onChange }: EasingPopoverProps)
           label={t('Easing')}
           value={value.type}
           options={MOTION_EASING_TYPES.map((type) => ({ value: type, label: t(EASING_LABELS[type]) }))}
-          onChange={(type) => onChange(started(type))}
+          onChange={(type) => onChange(defaultEasingOf(type))}
         />
         {numbers !== null && (
           <TextInput
             label={value.type === 'CUSTOM_SPRING' ? t('Bounce') : t('Curve')}
             value={numbers}
             onCommit={(text) => {
-              const next = withNumbers(value, text)
+              const next = parseEasingNumbers(value, text)
               if (next) onChange(next)
             }}
           />

@@ -20,7 +20,7 @@ import { useWindow, type WindowModel } from './window-model.ts'
 const ROW_HEIGHT = 32
 const NAME_WIDTH = 200
 const MODE_WIDTH = 180
-const END_WIDTH = 40
+const ADD_MODE_WIDTH = 40
 
 interface VariableDrop {
   id: string
@@ -38,9 +38,9 @@ export function VariableTable() {
   const latest = useRef(model)
   latest.current = model
   const modes = collection?.modes ?? []
-  const width = NAME_WIDTH + modes.length * MODE_WIDTH + END_WIDTH
+  const width = NAME_WIDTH + modes.length * MODE_WIDTH + ADD_MODE_WIDTH
   const columns = {
-    '--columns': `minmax(${NAME_WIDTH}px, 1fr) repeat(${modes.length}, minmax(${MODE_WIDTH}px, 1fr)) ${END_WIDTH}px`,
+    '--columns': `minmax(${NAME_WIDTH}px, 1fr) repeat(${modes.length}, minmax(${MODE_WIDTH}px, 1fr)) ${ADD_MODE_WIDTH}px`,
   } as CSSProperties
 
   const { lines } = table
@@ -58,7 +58,7 @@ export function VariableTable() {
         )
       const { variable } = line
       return (
-        <Row
+        <VariableRow
           variable={variable}
           latest={latest}
           selected={isSelected(variable.id)}
@@ -109,7 +109,7 @@ export function VariableTable() {
             {t('Name')}
           </span>
           {modes.map((mode) => (
-            <ModeHead key={mode.id} id={mode.id} name={mode.name} />
+            <ModeHeader key={mode.id} id={mode.id} name={mode.name} />
           ))}
           <span role="columnheader" aria-label={t('New mode')}>
             {!model.locked && collection && (
@@ -146,7 +146,7 @@ export function VariableTable() {
   )
 }
 
-function ModeHead({ id, name }: { id: string; name: string }) {
+function ModeHeader({ id, name }: { id: string; name: string }) {
   const t = useT()
   const model = useWindow()
   const { ed, collection, renaming, locked, set } = model
@@ -200,7 +200,7 @@ interface RowProps {
   latest: React.RefObject<WindowModel>
 }
 
-function Row({ variable, selected, renaming, drop, onDrop, values, latest }: RowProps) {
+function VariableRow({ variable, selected, renaming, drop, onDrop, values, latest }: RowProps) {
   const t = useT()
   const { id, name, type } = variable
   const { group, leaf } = splitName(name)
@@ -212,7 +212,7 @@ function Row({ variable, selected, renaming, drop, onDrop, values, latest }: Row
       data-variable-row={id}
       data-drop={drop ?? undefined}
       onClick={(event) => latest.current.pick(id, event)}
-      onPointerDown={(event) => startDrag(event, variable, latest.current, onDrop)}
+      onPointerDown={(event) => startVariableDrag(event, variable, latest.current, onDrop)}
       onContextMenu={(event) => {
         event.preventDefault()
         openRowMenu(event, variable, latest.current)
@@ -275,15 +275,15 @@ function openRowMenu(event: React.MouseEvent, variable: EditorVariable, model: W
 }
 
 /** Elements in a row that handle presses themselves. Pressing one of them doesn't drag the row. */
-const OWN_PRESS = 'input, textarea, button, [role=switch], [contenteditable]'
+const NOT_DRAGGABLE = 'input, textarea, button, [role=switch], [contenteditable]'
 
-function startDrag(
+function startVariableDrag(
   event: PointerEvent<HTMLElement>,
   variable: EditorVariable,
   { ed, selection, locked, variables }: WindowModel,
-  show: (drop: VariableDrop | null) => void,
+  showDrop: (drop: VariableDrop | null) => void,
 ) {
-  if (event.button !== 0 || locked || (event.target as Element).closest(OWN_PRESS)) return
+  if (event.button !== 0 || locked || (event.target as Element).closest(NOT_DRAGGABLE)) return
   const moving = selection.isSelected(variable.id) ? selection.selected : [variable.id]
   let drop: VariableDrop | null = null
   followDrag(event, {
@@ -295,11 +295,11 @@ function startDrag(
         id && name && !moving.includes(id)
           ? { id, side: y < (name.top + name.bottom) / 2 ? 'before' : 'after' }
           : null
-      if (next?.id !== drop?.id || next?.side !== drop?.side) show(next)
+      if (next?.id !== drop?.id || next?.side !== drop?.side) showDrop(next)
       drop = next
     },
     end(dropped) {
-      show(null)
+      showDrop(null)
       const target = dropped && drop && variables.find(({ id }) => id === drop?.id)
       if (!target || !drop) return
       const before = drop.side === 'before' ? target.id : follower(variables, moving, target.id)

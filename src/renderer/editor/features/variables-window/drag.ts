@@ -1,13 +1,13 @@
 import { type EdgeScroll, edgeScrollAround } from '../../layers/edge-scroll.ts'
 
 /** The distance that the pointer must move before a press becomes a drag. In px. */
-const THRESHOLD = 4
+const DRAG_THRESHOLD = 4
 /**
  * The height of a row in px. While the user drags near the edge of a list, each frame scrolls it by up to half of this.
  */
-const PITCH = 32
+const ROW_HEIGHT = 32
 
-interface DragSteps {
+interface DragHandlers {
   move: (x: number, y: number, under: Element | null) => void
   /** Called when the drag ends. `dropped` is false if the user cancelled it. */
   end: (dropped: boolean) => void
@@ -23,7 +23,7 @@ interface Press {
  * Tracks the pointer after a press. Once it has moved far enough, the press is reported as a drag; otherwise it stays a
  * click.
  */
-export function followDrag(press: Press, { move, end }: DragSteps): void {
+export function followDrag(press: Press, { move, end }: DragHandlers): void {
   let dragging = false
   let scroll: EdgeScroll | null = null
   let at = { x: press.clientX, y: press.clientY }
@@ -46,9 +46,9 @@ export function followDrag(press: Press, { move, end }: DragSteps): void {
       if (buttons === 0) return finish(false)
       at = { x, y }
       if (!dragging) {
-        if (Math.hypot(x - press.clientX, y - press.clientY) < THRESHOLD) return
+        if (Math.hypot(x - press.clientX, y - press.clientY) < DRAG_THRESHOLD) return
         dragging = true
-        scroll = edgeScrollAround(press.target as Element, PITCH, show)
+        scroll = edgeScrollAround(press.target as Element, ROW_HEIGHT, show)
       }
       scroll?.follow(y)
       show()

@@ -6,36 +6,36 @@ export interface WindowRect {
   w: number
   h: number
 }
-interface View {
+interface PageSize {
   w: number
   h: number
 }
 
 /** The smallest distance between the window and the edges of the page. In px. */
-const MODAL_MARGIN = 16
+const WINDOW_MARGIN = 16
 export const MODAL_MIN = { w: 560, h: 320 }
-const USUAL = { w: 880, h: 560 }
+const DEFAULT_SIZE = { w: 880, h: 560 }
 
-const hold = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most))
+const clampTo = (value: number, min: number, max: number) => Math.max(min, Math.min(value, max))
 
 /**
  * Moves and resizes a rectangle so that it fits into the page, with margins on all sides. It keeps its minimum size
  * unless the page is smaller.
  */
-export function fitRect({ x, y, w, h }: WindowRect, view: View, minH = MODAL_MIN.h): WindowRect {
-  const room = { w: view.w - 2 * MODAL_MARGIN, h: view.h - 2 * MODAL_MARGIN }
+export function fitRect({ x, y, w, h }: WindowRect, pageSize: PageSize, minHeight = MODAL_MIN.h): WindowRect {
+  const room = { w: pageSize.w - 2 * WINDOW_MARGIN, h: pageSize.h - 2 * WINDOW_MARGIN }
   const width = Math.max(Math.min(MODAL_MIN.w, room.w), Math.min(w, room.w))
-  const height = Math.max(Math.min(minH, room.h), Math.min(h, room.h))
+  const height = Math.max(Math.min(minHeight, room.h), Math.min(h, room.h))
   return {
-    x: Math.round(hold(x, MODAL_MARGIN, view.w - MODAL_MARGIN - width)),
-    y: Math.round(hold(y, MODAL_MARGIN, view.h - MODAL_MARGIN - height)),
+    x: Math.round(clampTo(x, WINDOW_MARGIN, pageSize.w - WINDOW_MARGIN - width)),
+    y: Math.round(clampTo(y, WINDOW_MARGIN, pageSize.h - WINDOW_MARGIN - height)),
     w: Math.round(width),
     h: Math.round(height),
   }
 }
 
-export const defaultRect = (view: View, minH = MODAL_MIN.h): WindowRect =>
-  fitRect({ ...USUAL, x: (view.w - USUAL.w) / 2, y: (view.h - USUAL.h) / 3 }, view, minH)
+export const defaultRect = (view: PageSize, minH = MODAL_MIN.h): WindowRect =>
+  fitRect({ ...DEFAULT_SIZE, x: (view.w - DEFAULT_SIZE.w) / 2, y: (view.h - DEFAULT_SIZE.h) / 3 }, view, minH)
 
 export const EDGES = ['n', 'e', 's', 'w', 'ne', 'se', 'sw', 'nw'] as const
 export type Edge = (typeof EDGES)[number]
@@ -48,15 +48,15 @@ export function resizeRect(
   edge: Edge,
   dx: number,
   dy: number,
-  view: View,
+  view: PageSize,
   minH = MODAL_MIN.h,
 ): WindowRect {
   let { x, y, w, h } = start
   const [right, bottom] = [x + w, y + h]
-  if (edge.includes('e')) w = Math.min(right + dx, view.w - MODAL_MARGIN) - x
-  if (edge.includes('s')) h = Math.min(bottom + dy, view.h - MODAL_MARGIN) - y
-  if (edge.includes('w')) w = right - Math.max(x + dx, MODAL_MARGIN)
-  if (edge.includes('n')) h = bottom - Math.max(y + dy, MODAL_MARGIN)
+  if (edge.includes('e')) w = Math.min(right + dx, view.w - WINDOW_MARGIN) - x
+  if (edge.includes('s')) h = Math.min(bottom + dy, view.h - WINDOW_MARGIN) - y
+  if (edge.includes('w')) w = right - Math.max(x + dx, WINDOW_MARGIN)
+  if (edge.includes('n')) h = bottom - Math.max(y + dy, WINDOW_MARGIN)
   w = Math.max(w, MODAL_MIN.w)
   h = Math.max(h, minH)
   if (edge.includes('w')) x = right - w

@@ -43,7 +43,7 @@ export function variableChoices(
   const { ed, collection, variables, readOnly, extended } = model
   const copy: Choice = { label: t('Copy'), shortcut: SHORTCUTS.copy, run: () => model.copy(ids) }
   if (!collection || readOnly) return [copy]
-  const value = mode === null ? [] : [valueChoice(model, variable, mode, anchor), '-' as const]
+  const value = mode === null ? [] : [aliasMenuItem(model, variable, mode, anchor), '-' as const]
   const several = ids.length > 1
   if (extended)
     return [
@@ -109,7 +109,7 @@ export function variableChoices(
   ]
 }
 
-function valueChoice(
+function aliasMenuItem(
   { ed, assets, collection, set }: WindowModel,
   variable: EditorVariable,
   mode: string,
@@ -132,8 +132,8 @@ export function clearAlias(
   mode: string,
   target: string,
 ): void {
-  const worth = resolveVariable(target, lookup)
-  if (worth !== null) setVariableValue(ed, variable, mode, { kind: 'literal', value: worth })
+  const resolvedValue = resolveVariable(target, lookup)
+  if (resolvedValue !== null) setVariableValue(ed, variable, mode, { kind: 'literal', value: resolvedValue })
 }
 
 export function modeChoices(model: WindowModel, collection: EditorCollection, mode: string): Choices {

@@ -16,10 +16,10 @@ export interface TableLines {
 }
 
 /** The row of each variable. If one of thousands is renamed, only its own row is created again. */
-const rows = new WeakMap<EditorVariable, TableRow>()
+const rowByVariable = new WeakMap<EditorVariable, TableRow>()
 function rowOf(variable: EditorVariable): TableRow {
-  let row = rows.get(variable)
-  if (!row) rows.set(variable, (row = { variable, group: listedGroup(variable.name) }))
+  let row = rowByVariable.get(variable)
+  if (!row) rowByVariable.set(variable, (row = { variable, group: listedGroup(variable.name) }))
   return row
 }
 
@@ -32,28 +32,28 @@ export const inTable = (variables: readonly EditorVariable[]): TableRow[] =>
 
 /** Returns the tree of groups in these rows, with the number of variables in each group. */
 export function groupsIn(all: readonly TableRow[]): NameGroup[] {
-  const held = new Map<string, number>()
-  for (const { group } of all) held.set(group, (held.get(group) ?? 0) + 1)
+  const countByPath = new Map<string, number>()
+  for (const { group } of all) countByPath.set(group, (countByPath.get(group) ?? 0) + 1)
   const counted = (group: NameGroup): NameGroup => {
     const children = group.children.map(counted)
-    const count = children.reduce((sum, child) => sum + child.count, held.get(group.path) ?? 0)
+    const count = children.reduce((sum, child) => sum + child.count, countByPath.get(group.path) ?? 0)
     return { ...group, children, count }
   }
-  return groupTree([...held.keys()].filter(Boolean).map((path) => `${path}/`)).map(counted)
+  return groupTree([...countByPath.keys()].filter(Boolean).map((path) => `${path}/`)).map(counted)
 }
 
 /**
  * Returns the lines that the table shows: the variables that match the search, below the headings of their groups.
- * `shown` limits them to one group; if it is empty, all groups are included.
+ * `shownGroup` limits them to one group; if it is empty, all groups are included.
  */
-export function tableLines(all: readonly TableRow[], shown: string, query: string): TableLines {
+export function tableLines(all: readonly TableRow[], shownGroup: string, query: string): TableLines {
   const matches = query.trim() ? matcherOf(query) : () => true
   const lines: TableLine[] = []
   const order: string[] = []
   let heading = ''
   for (const row of all) {
     const { variable, group } = row
-    if (shown && group !== shown && !group.startsWith(`${shown}/`)) continue
+    if (shownGroup && group !== shownGroup && !group.startsWith(`${shownGroup}/`)) continue
     if (!matches(variable.name)) continue
     if (group !== heading) lines.push({ heading: group })
     heading = group

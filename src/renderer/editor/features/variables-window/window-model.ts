@@ -60,7 +60,7 @@ interface WindowState {
   popover: OpenPopover | null
 }
 
-const CLOSED: WindowState = {
+const INITIAL_STATE: WindowState = {
   collection: null,
   group: '',
   query: '',
@@ -127,7 +127,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
   const ed = useEditor()
   const assets = useAssets()
   const isDev = useUi((ui) => ui.mode === 'dev')
-  const [state, setState] = useState(() => ({ ...CLOSED, collection: modalSession.collection }))
+  const [state, setState] = useState(() => ({ ...INITIAL_STATE, collection: modalSession.collection }))
   const set = (patch: Partial<WindowState>) => setState((now) => ({ ...now, ...patch }))
 
   const listed = [...assets.collections, ...assets.library.collections]

@@ -20,7 +20,7 @@ export function VersionPreview() {
  * Displays versions of the file. One engine shows them all, so that the camera stays in place when the user selects
  * another version.
  */
-class Viewer {
+class VersionViewer {
   #engine: Promise<Engine> | null = null
   #controller: CanvasController | null = null
   #forgetInsets = () => {}
@@ -89,7 +89,7 @@ function Preview({ id }: { id: string }) {
   const t = useT()
   const ed = useEditor()
   const place = useRef<HTMLDivElement>(null)
-  const viewer = useRef<Viewer | null>(null)
+  const viewer = useRef<VersionViewer | null>(null)
   const [state, setState] = useState<'loading' | 'shown' | 'failed'>('loading')
   useEffect(() => {
     // Create a new canvas each time, because a canvas can't be drawn on again after its engine was destroyed.
@@ -97,7 +97,7 @@ function Preview({ id }: { id: string }) {
     canvas.id = 'version-preview-canvas'
     canvas.setAttribute('aria-label', t('Version preview'))
     place.current!.prepend(canvas)
-    const made = new Viewer(ed, canvas)
+    const made = new VersionViewer(ed, canvas)
     viewer.current = made
     return () => {
       made.end()

@@ -199,9 +199,13 @@ export function VersionHistoryPanel() {
             each.type === 'version' ? (
               row(each.version)
             ) : (
-              <Group key={each.id} group={each} onToggle={() => setOpened(toggled(opened, each.id))}>
+              <AutosaveGroup
+                key={each.id}
+                group={each}
+                onToggle={() => setOpened(toggleInSet(opened, each.id))}
+              >
                 {each.versions.map(row)}
-              </Group>
+              </AutosaveGroup>
             ),
           )}
           {versions.length > shown && (
@@ -246,7 +250,7 @@ export function VersionHistoryPanel() {
   )
 }
 
-function toggled(set: ReadonlySet<string>, id: string): ReadonlySet<string> {
+function toggleInSet(set: ReadonlySet<string>, id: string): ReadonlySet<string> {
   const next = new Set(set)
   if (!next.delete(id)) next.add(id)
   return next
@@ -258,7 +262,7 @@ interface GroupProps {
   children: React.ReactNode
 }
 
-function Group({ group: { versions, open }, onToggle, children }: GroupProps) {
+function AutosaveGroup({ group: { versions, open }, onToggle, children }: GroupProps) {
   const t = useT()
   const [newest, oldest] = [versions[0]!, versions.at(-1)!]
   return (

@@ -5,7 +5,7 @@ import type { VersionInfo } from '../../source/contract.ts'
 import { versionTitle } from './rows.ts'
 
 /** Descriptions with more characters than this are shortened until the user expands them. */
-const LONGEST = 120
+const MAX_SHORT_DESCRIPTION = 120
 
 interface VersionRowProps {
   version: VersionInfo
@@ -20,7 +20,7 @@ export function VersionRow({ version, selected, onClick, onDoubleClick, onMenu }
   const t = useT()
   const [whole, setWhole] = useState(false)
   const { description, kind, createdAt } = version
-  const isLong = (description?.length ?? 0) > LONGEST
+  const isLong = (description?.length ?? 0) > MAX_SHORT_DESCRIPTION
   return (
     <div
       role="option"
@@ -41,7 +41,7 @@ export function VersionRow({ version, selected, onClick, onDoubleClick, onMenu }
         <time>{versionTime(createdAt)}</time>
         {description && (
           <p>
-            {isLong && !whole ? `${description.slice(0, LONGEST).trimEnd()}… ` : description}
+            {isLong && !whole ? `${description.slice(0, MAX_SHORT_DESCRIPTION).trimEnd()}… ` : description}
             {isLong && (
               <button
                 type="button"

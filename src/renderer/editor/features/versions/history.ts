@@ -8,10 +8,10 @@ import { librariesOf } from '../../libraries/library-index.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 import { Listeners } from '../../source/listeners.ts'
 
-const changes = new Listeners()
+const versionListeners = new Listeners()
 
 /** Makes open lists of versions reload. */
-export const versionsChanged = (): void => changes.emit()
+export const versionsChanged = (): void => versionListeners.emit()
 
 /** Returns the file's versions: undefined while they are loading, null if they couldn't be loaded. */
 export function useVersions({ source }: EditorController): readonly VersionInfo[] | null | undefined {
@@ -28,7 +28,7 @@ export function useVersions({ source }: EditorController): readonly VersionInfo[
     }
     read()
     const stops = [
-      changes.add(read),
+      versionListeners.add(read),
       // Merging a branch, or updating it from the main file, also creates versions.
       getStoreClient().branches.watch(({ type }) => type !== 'branch.main-changed' && read()),
     ]

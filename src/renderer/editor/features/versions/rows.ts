@@ -21,12 +21,12 @@ export type HistoryRow =
 export function historyRows(
   versions: readonly VersionInfo[],
   { showAutosaves, onlyYours }: VersionFilter,
-  opened: ReadonlySet<string>,
+  openedGroups: ReadonlySet<string>,
   selected: string | null,
-  shown = VERSIONS_PAGE,
+  limit = VERSIONS_PAGE,
 ): HistoryRow[] {
   const kept = versions
-    .slice(0, shown)
+    .slice(0, limit)
     // Old versions don't say who edited them, so they are always included.
     .filter(({ editors }) => !onlyYours || !editors || editors.includes(onlyYours))
   const onlyAutosaves = kept.every(({ kind }) => kind === 'autosave')
@@ -37,7 +37,7 @@ export function historyRows(
     if (first && run.length === 1) rows.push({ type: 'version', version: first })
     else if (first) {
       const id = `group-${first.id}`
-      const open = onlyAutosaves || opened.has(id) || run.some((version) => version.id === selected)
+      const open = onlyAutosaves || openedGroups.has(id) || run.some((version) => version.id === selected)
       rows.push({ type: 'group', id, versions: run, open })
     }
     run = []
@@ -65,7 +65,7 @@ export const shownVersions = (rows: readonly HistoryRow[]): VersionInfo[] =>
 export const isBranching = ({ kind }: VersionInfo) =>
   kind === 'branch' || kind === 'merge' || kind === 'update'
 
-const UNTITLED: Readonly<Record<VersionInfo['kind'], string>> = {
+const DEFAULT_TITLES: Readonly<Record<VersionInfo['kind'], string>> = {
   autosave: 'Autosaved',
   named: 'Saved version',
   restore: 'Version restored',
@@ -77,7 +77,7 @@ const UNTITLED: Readonly<Record<VersionInfo['kind'], string>> = {
 }
 
 export function versionTitle({ kind, title }: VersionInfo): string {
-  if (!title) return t(UNTITLED[kind])
+  if (!title) return t(DEFAULT_TITLES[kind])
   if (kind === 'branch') return t('Branch “{name}” created', { name: title })
   return kind === 'merge' ? t('Merged “{name}”', { name: title }) : title
 }

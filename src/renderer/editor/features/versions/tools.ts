@@ -6,7 +6,7 @@ import { restoreVersion, versionsChanged } from './history.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-const viewOf = ({ id, kind, title, description, createdAt }: VersionInfo) => ({
+const toolOutputOf = ({ id, kind, title, description, createdAt }: VersionInfo) => ({
   id,
   kind,
   title,
@@ -14,21 +14,21 @@ const viewOf = ({ id, kind, title, description, createdAt }: VersionInfo) => ({
   at: new Date(createdAt).toISOString(),
 })
 
-function versionsOf({ ed }: ToolEnv): Promise<VersionInfo[]> {
+function loadVersions({ ed }: ToolEnv): Promise<VersionInfo[]> {
   const { source } = ed
   return source.listVersions?.() ?? refuse('This file has no version history (a playground or a preview).')
 }
 
 async function listVersions(env: ToolEnv, { limit, named }: Args): Promise<ToolResult> {
-  const versions = await versionsOf(env)
+  const versions = await loadVersions(env)
   const shown = versions.filter(({ kind }) => named !== true || kind !== 'autosave')
-  return textResult({ versions: shown.slice(0, Math.round(limited(limit, 1, 200, 50))).map(viewOf) })
+  return textResult({ versions: shown.slice(0, Math.round(limited(limit, 1, 200, 50))).map(toolOutputOf) })
 }
 
 async function saveVersion(env: ToolEnv, { id, title, description }: Args): Promise<ToolResult> {
   const { ed } = env
   const { source } = ed
-  await versionsOf(env)
+  await loadVersions(env)
   const input: VersionInput = {
     ...(typeof title === 'string' && { title: title.slice(0, 200) }),
     ...(typeof description === 'string' && { description: description.slice(0, 5000) }),
@@ -37,20 +37,20 @@ async function saveVersion(env: ToolEnv, { id, title, description }: Args): Prom
     if (!source.updateVersion) return refuse("Versions can't be renamed here.")
     const updated = await source.updateVersion(textArg(id, 'id', 200), input)
     versionsChanged()
-    return textResult({ updated: viewOf(updated) })
+    return textResult({ updated: toolOutputOf(updated) })
   }
   if (!source.saveVersion) return refuse("Versions can't be saved here.")
   // Save all pending edits first, so that the version includes them.
   await ed.flush()
   const saved = await source.saveVersion(input)
   versionsChanged()
-  return textResult({ saved: viewOf(saved) })
+  return textResult({ saved: toolOutputOf(saved) })
 }
 
-async function restore(env: ToolEnv, args: Args): Promise<ToolResult> {
+async function restoreVersionTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
   const id = textArg(args.id, 'id', 200)
-  const version = (await versionsOf(env)).find((each) => each.id === id)
+  const version = (await loadVersions(env)).find((each) => each.id === id)
   if (!version) return refuse(`No version ${id} (list_versions lists them).`)
   if (args.duplicate === true) {
     if (!exportAllowed(ed)) refuse(NO_EXPORT)
@@ -62,7 +62,7 @@ async function restore(env: ToolEnv, args: Args): Promise<ToolResult> {
   if (!(await restoreVersion(ed, version, version.title ?? undefined)))
     return refuse("The version couldn't be restored.")
   return textResult({
-    restored: viewOf(version),
+    restored: toolOutputOf(version),
     note: "A step of the user's own history: their undo takes it back.",
   })
 }
@@ -70,5 +70,5 @@ async function restore(env: ToolEnv, args: Args): Promise<ToolResult> {
 export const tools: AgentRuns = {
   list_versions: listVersions,
   save_version: saveVersion,
-  restore_version: restore,
+  restore_version: restoreVersionTool,
 }

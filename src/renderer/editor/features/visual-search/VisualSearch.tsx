@@ -52,10 +52,10 @@ const TOP = 96
 
 export function VisualSearchHost() {
   const request = useUi((ui) => ui.visualSearch)
-  return request ? <Window key={request.count} layer={request.layer} /> : null
+  return request ? <SearchWindow key={request.count} layer={request.layer} /> : null
 }
 
-const searchFor = (ed: EditorController) =>
+const createSearch = (ed: EditorController) =>
   new VisualSearch({
     repo: getStoreClient().search,
     embedder: readyEmbedder,
@@ -65,10 +65,10 @@ const searchFor = (ed: EditorController) =>
     indexNow,
   })
 
-function Window({ layer }: { layer?: { nodeId: string; name: string } | null }) {
+function SearchWindow({ layer }: { layer?: { nodeId: string; name: string } | null }) {
   const t = useT()
   const ed = useEditor()
-  const [search] = useState(() => searchFor(ed))
+  const [search] = useState(() => createSearch(ed))
   const [anchor] = useState(() => new DOMRect(window.innerWidth / 2 - WIDTH / 2, TOP))
   const state = useSyncExternalStore(search.state.subscribe, search.state.get)
   const { hits, image, error, models } = state
@@ -129,20 +129,20 @@ function Window({ layer }: { layer?: { nodeId: string; name: string } | null }) 
         />
         {image && (
           <div className="visual-search-image">
-            <Pixels image={image.pixels} />
+            <PixelCanvas image={image.pixels} />
             <span>{image.label}</span>
             <IconButton icon="24.close" label={t('Remove image')} onClick={removeImage} />
           </div>
         )}
-        {models && <Models models={models} onDownload={download} />}
-        <Filters search={search} />
+        {models && <ModelsBanner models={models} onDownload={download} />}
+        <SearchFilters search={search} />
         <div className="visual-search-results" aria-busy={state.busy}>
           {error ? (
             <EmptyState icon="24.search" title={error} />
           ) : hits?.length ? (
             <ul className="visual-search-grid">
               {hits.map((hit) => (
-                <Tile key={`${hit.doc.fileKey}/${hit.doc.nodeId}`} ed={ed} hit={hit} />
+                <ResultTile key={`${hit.doc.fileKey}/${hit.doc.nodeId}`} ed={ed} hit={hit} />
               ))}
             </ul>
           ) : hits ? (
@@ -172,7 +172,7 @@ function Window({ layer }: { layer?: { nodeId: string; name: string } | null }) 
   )
 }
 
-function Filters({ search }: { search: VisualSearch }) {
+function SearchFilters({ search }: { search: VisualSearch }) {
   const t = useT()
   const { sort, library } = useSyncExternalStore(search.state.subscribe, search.state.get)
   const { enabled, names } = useLibraries()
@@ -205,7 +205,7 @@ function Filters({ search }: { search: VisualSearch }) {
 }
 
 /** A banner that offers to download the models for searching by appearance, and shows the download's progress. */
-function Models({ models, onDownload }: { models: SearchModelsState; onDownload: () => void }) {
+function ModelsBanner({ models, onDownload }: { models: SearchModelsState; onDownload: () => void }) {
   const t = useT()
   const { state, bytes, received = 0, error } = models
   if (state === 'ready' || state === 'unavailable') return null
@@ -229,7 +229,7 @@ function Models({ models, onDownload }: { models: SearchModelsState; onDownload:
   )
 }
 
-function Pixels({ image: { width, height, pixels } }: { image: EnginePixels }) {
+function PixelCanvas({ image: { width, height, pixels } }: { image: EnginePixels }) {
   const canvas = useRef<HTMLCanvasElement>(null)
   useEffect(() => {
     canvas.current?.getContext('2d')?.putImageData(new ImageData(pixels, width, height), 0, 0)
@@ -237,7 +237,7 @@ function Pixels({ image: { width, height, pixels } }: { image: EnginePixels }) {
   return <canvas ref={canvas} width={width} height={height} />
 }
 
-async function placeHit(ed: EditorController, hit: SearchHit) {
+async function insertResult(ed: EditorController, hit: SearchHit) {
   try {
     if (await insertHit(ed, hit)) return ed.focusCanvas()
     showToast({ message: text("The design couldn't be inserted") })
@@ -246,14 +246,14 @@ async function placeHit(ed: EditorController, hit: SearchHit) {
   }
 }
 
-function Tile({ ed, hit }: { ed: EditorController; hit: SearchHit }) {
+function ResultTile({ ed, hit }: { ed: EditorController; hit: SearchHit }) {
   const t = useT()
   const viewOnly = useUi((ui) => ui.viewOnly === true)
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null)
   const { name, fileName, pageName } = hit.doc
   const show = () =>
     void openHitFile(hit).catch((error: Error) => showToast({ kind: 'error', message: error.message }))
-  const place = () => void placeHit(ed, hit)
+  const place = () => void insertResult(ed, hit)
   const openMenu = (event: MouseEvent) => {
     event.preventDefault()
     setMenu({ x: event.clientX, y: event.clientY })

@@ -4,16 +4,16 @@ import { editorBridge } from '../../route/adoption.ts'
 import { attachSearchIndexer } from '../../search/attach.ts'
 import { VisualSearchHost } from './VisualSearch.tsx'
 
-function open(ed: EditorController, layer?: { nodeId: string; name: string } | null) {
+function openVisualSearch(ed: EditorController, layer?: { nodeId: string; name: string } | null) {
   const count = (ed.ui.get().visualSearch?.count ?? 0) + 1
   ed.ui.set({ visualSearch: { count, ...(layer !== undefined && { layer }) } })
 }
 
 /** Whether the page belongs to the desktop application. Only that has the search index and its models. */
-const isHere = typeof window !== 'undefined' && editorBridge() !== null
+const isDesktopApp = typeof window !== 'undefined' && editorBridge() !== null
 
 /** Visual search, which finds designs in all files by their appearance. */
-export const feature: Feature = !isHere
+export const feature: Feature = !isDesktopApp
   ? {}
   : {
       places: { 'over.visual-search': VisualSearchHost },
@@ -24,10 +24,10 @@ export const feature: Feature = !isHere
           enabled: (ed) => ed.selection.length > 0,
           run(ed) {
             const [nodeId] = ed.selection
-            open(ed, nodeId ? { nodeId, name: ed.store.readNode(nodeId)?.name ?? '' } : null)
+            openVisualSearch(ed, nodeId ? { nodeId, name: ed.store.readNode(nodeId)?.name ?? '' } : null)
           },
         },
-        { id: 'view.visual-search', label: 'Visual search', run: (ed) => open(ed) },
+        { id: 'view.visual-search', label: 'Visual search', run: (ed) => openVisualSearch(ed) },
       ],
       attach: attachSearchIndexer,
     }

@@ -46,8 +46,8 @@ export interface VisualSearchParts {
   indexNow(): Promise<boolean>
 }
 
-const MOST_HITS = 120
-const TYPING_MS = 250
+const MAX_RESULTS = 120
+const TYPING_PAUSE_MS = 250
 
 /** Runs the searches of one search window, and contains what the window shows. */
 export class VisualSearch {
@@ -65,7 +65,7 @@ export class VisualSearch {
   readonly #parts: VisualSearchParts
   /** The number of the latest search. Results of earlier ones are ignored. */
   #latest = 0
-  #typing: ReturnType<typeof setTimeout> | undefined
+  #typingTimer: ReturnType<typeof setTimeout> | undefined
   #closed = false
 
   constructor(parts: VisualSearchParts) {
@@ -94,8 +94,8 @@ export class VisualSearch {
     // Ignore a pasted image that is still being decoded.
     this.#latest++
     this.state.set({ text, image: null, error: null })
-    clearTimeout(this.#typing)
-    this.#typing = setTimeout(() => void this.search(), TYPING_MS)
+    clearTimeout(this.#typingTimer)
+    this.#typingTimer = setTimeout(() => void this.search(), TYPING_PAUSE_MS)
   }
 
   narrow(to: Partial<Pick<VisualSearchState, 'sort' | 'library'>>): void {
@@ -104,7 +104,7 @@ export class VisualSearch {
   }
 
   async search(): Promise<void> {
-    clearTimeout(this.#typing)
+    clearTimeout(this.#typingTimer)
     const own = ++this.#latest
     const { text, image, sort, library } = this.state.get()
     if (!image && !text.trim()) return this.state.set({ hits: null, busy: false, error: null })
@@ -113,7 +113,7 @@ export class VisualSearch {
       ...(image ? { image: image.pixels, exclude: image.origin } : { text }),
       ...(library && { libraryKey: library }),
       sort,
-      limit: MOST_HITS,
+      limit: MAX_RESULTS,
     }
     try {
       const answer = await runSearch(this.#parts.repo, input, await this.#parts.embedder())
@@ -159,30 +159,30 @@ export class VisualSearch {
     const { models, indexNow } = this.#parts
     const known = this.state.get().models
     if (!models || !known || known.state === 'downloading') return
-    const tell = (state: SearchModelsState) => this.state.set({ models: state })
-    tell({ ...known, state: 'downloading', received: 0 })
+    const setModels = (state: SearchModelsState) => this.state.set({ models: state })
+    setModels({ ...known, state: 'downloading', received: 0 })
     try {
-      await downloadSearchModels(models, tell)
+      await downloadSearchModels(models, setModels)
       await this.readModels()
     } catch (error) {
-      return tell({ ...known, state: 'error', error: (error as Error).message })
+      return setModels({ ...known, state: 'error', error: (error as Error).message })
     }
     // Repeat the search with the new models, then add the open file to the index piece by piece.
     void this.search()
-    const goOn = () =>
+    const indexMore = () =>
       indexNow().catch((error) => {
         console.warn('visual search: indexing failed', error)
         return false
       })
     for (let more = true; more && !this.#closed; ) {
-      more = await goOn()
+      more = await indexMore()
       if (!this.#closed) void this.search()
     }
   }
 
   dispose(): void {
     this.#closed = true
-    clearTimeout(this.#typing)
+    clearTimeout(this.#typingTimer)
     this.#latest++
   }
 }

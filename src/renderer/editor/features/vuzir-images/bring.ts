@@ -21,7 +21,7 @@ export interface ConnectPrompt {
   reason?: VuzirErrorCode
 }
 
-const BRINGING_MS = 60_000
+const PROGRESS_TOAST_MS = 60_000
 /** Errors that the user may be able to fix by entering another access token. */
 const TOKEN_ERRORS: ReadonlySet<VuzirErrorCode> = new Set([
   'no-token',
@@ -71,7 +71,7 @@ export async function bringPastedVuzirImages(
         .images(fileKey, missing, onProgress)
         .catch((): VuzirFailure => ({ ok: false, error: 'failed' }))
       if (!answer.ok) return answer
-      const stored = await ingestVuzirImages(ed, answer.value.images)
+      const stored = await storeDownloadedImages(ed, answer.value.images)
       return { ok: true, brought: stored, missing: missing.length - stored }
     },
   }
@@ -80,7 +80,7 @@ export async function bringPastedVuzirImages(
   if (!status?.connected) return ed.ui.set({ vuzirConnect: { client, pending } })
   const toast = showToast({
     message: tp(missing.length, 'Bringing {n} image from Vuzir…', 'Bringing {n} images from Vuzir…'),
-    duration: BRINGING_MS,
+    duration: PROGRESS_TOAST_MS,
     spinner: true,
   })
   const outcome = await pending.run((done, total) => updateToast(toast, { progress: done / total }))
@@ -88,10 +88,10 @@ export async function bringPastedVuzirImages(
   if (ed.engine.destroyed) return
   if (!outcome.ok && TOKEN_ERRORS.has(outcome.error))
     ed.ui.set({ vuzirConnect: { client, pending, reason: outcome.error } })
-  else outcomeToast(outcome, client.kind === 'web')
+  else showOutcome(outcome, client.kind === 'web')
 }
 
-function outcomeToast(outcome: BringOutcome, web: boolean): void {
+function showOutcome(outcome: BringOutcome, web: boolean): void {
   if (outcome.ok) showToast({ message: outcomeText(outcome), kind: outcome.missing ? 'default' : 'success' })
   else showToast({ message: vuzirErrorText(outcome.error, web), kind: 'error' })
 }
@@ -100,7 +100,7 @@ function outcomeToast(outcome: BringOutcome, web: boolean): void {
  * Stores the downloaded images and returns how many could be stored. An image that gets another hash here also gets it
  * in the layers that use it.
  */
-async function ingestVuzirImages(ed: EditorController, images: VuzirImages['images']): Promise<number> {
+async function storeDownloadedImages(ed: EditorController, images: VuzirImages['images']): Promise<number> {
   const { store } = ed.images
   const renames = new Map<string, string>()
   const stored: string[] = []
@@ -111,7 +111,7 @@ async function ingestVuzirImages(ed: EditorController, images: VuzirImages['imag
     stored.push(kept)
     if (kept !== hash) renames.set(hash, kept)
   }
-  if (renames.size > 0 && (await ed.whenFree())) repointPaints(ed, renames)
+  if (renames.size > 0 && (await ed.whenFree())) replaceImageHashes(ed, renames)
   ed.images.arrived([...stored, ...renames.keys()])
   return stored.length
 }
@@ -120,11 +120,11 @@ const IMAGES: ReadonlySet<string> = new Set(['Image'])
 const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
 
 /** Replaces image hashes throughout the document, including those in styled text and in overrides of instances. */
-function repointPaints(ed: EditorController, renames: ReadonlyMap<string, string>): void {
+function replaceImageHashes(ed: EditorController, newHashes: ReadonlyMap<string, string>): void {
   const { nodeChanges = [], blobs } = decodeMessage(ed.engine.encodeDocumentKiwi())
   const changes = nodeChanges.flatMap((node): NodeChange[] => {
     const next = mapValue(MODEL, 'NodeChange', node, IMAGES, (_, image) => {
-      const name = image.hash instanceof Uint8Array && renames.get(hex(image.hash))
+      const name = image.hash instanceof Uint8Array && newHashes.get(hex(image.hash))
       return name
         ? { ...image, hash: Uint8Array.from(name.match(/../g)!, (byte) => Number.parseInt(byte, 16)) }
         : image

@@ -15,7 +15,7 @@ import { resize } from './resize.ts'
 
 const BLUR_BLOCK = 4
 /** How far the edge of a blurred area is softened, in px. */
-const EDGE = 1
+const EDGE_RADIUS = 1
 
 /** Multiplies colours by their alpha, so that transparent pixels don't affect the average of their neighbours. */
 function premultiply({ data }: PixelImage): Float32Array {
@@ -103,13 +103,13 @@ const blurSigma = ({ width, height }: Rect) => Math.max(2, 0.12 * Math.min(width
  * Blurs with a larger standard deviation than this, in px, are calculated on a reduced image. That looks the same and
  * takes far less time.
  */
-const WIDE = 8
+const MAX_DIRECT_SIGMA = 8
 
-function wideBlur(image: PixelImage, sigma: number): PixelImage {
-  if (sigma <= WIDE) return gaussianBlur(image, sigma)
-  const k = WIDE / 2 / sigma
+function blurReduced(image: PixelImage, sigma: number): PixelImage {
+  if (sigma <= MAX_DIRECT_SIGMA) return gaussianBlur(image, sigma)
+  const k = MAX_DIRECT_SIGMA / 2 / sigma
   const small = resize(image, image.width * k, image.height * k)
-  return resize(gaussianBlur(small, WIDE / 2), image.width, image.height)
+  return resize(gaussianBlur(small, MAX_DIRECT_SIGMA / 2), image.width, image.height)
 }
 
 /**
@@ -122,12 +122,12 @@ export function blurArea(image: PixelImage, mask: Mask): PixelImage {
   if (!bounds) return copy(image)
   const sigma = blurSigma(bounds)
   const region = grow(bounds, Math.ceil(3 * sigma) + BLUR_BLOCK, width, height)
-  const blurred = wideBlur(crop(image, region), sigma)
+  const blurred = blurReduced(crop(image, region), sigma)
   const blocky = pixelate(blurred, BLUR_BLOCK)
   for (const i of blurred.data.keys()) blurred.data[i] = round((blurred.data[i]! + blocky.data[i]!) / 2)
   const inside = cropMask(mask, width, region)
   // Fade only along the outermost pixels, so that everything further inside is fully blurred.
-  const soft = feather(inside, region.width, region.height, EDGE)
+  const soft = feather(inside, region.width, region.height, EDGE_RADIUS)
   const share = soft.map((value, i) => (inside[i] ? Math.max(1, Math.min(value, inside[i]!)) : 0))
   return blendMasked(image, blurred, share, region.x, region.y)
 }

@@ -31,17 +31,17 @@ export function insetsForAspect(width: number, height: number, aspect: number): 
 
 /** Puts the original image into the larger, generated one. All pixels of the original stay exactly the same. */
 export function recomposite(
-  answer: PixelImage,
+  generated: PixelImage,
   source: PixelImage,
   canvasWidth: number,
   canvasHeight: number,
   at: { x: number; y: number },
 ): PixelImage {
-  const made = resize(answer, canvasWidth, canvasHeight)
-  for (let i = 3; i < made.data.length; i += 4) made.data[i] = 255
-  seamBand(made, source, at)
-  paste(made, source, at.x, at.y)
-  return made
+  const result = resize(generated, canvasWidth, canvasHeight)
+  for (let i = 3; i < result.data.length; i += 4) result.data[i] = 255
+  hideSeam(result, source, at)
+  paste(result, source, at.x, at.y)
+  return result
 }
 
 /** Width in px of the band around the original image where generated colours are adjusted to it. */
@@ -53,13 +53,13 @@ const SEAM_SMOOTHING = 4
  * Hides the seam around the original image. The colours that a model generates never match it exactly. The difference
  * along the border is therefore added to the generated pixels, and fades out with the distance.
  */
-function seamBand(made: PixelImage, source: PixelImage, at: { x: number; y: number }): void {
+function hideSeam(result: PixelImage, source: PixelImage, at: { x: number; y: number }): void {
   const { width, height } = source
-  const border = borderOf(width, height)
+  const border = borderPixels(width, height)
   const missed = border.map(([x, y]) => {
     const from = (y * width + x) * 4
-    const to = ((at.y + y) * made.width + at.x + x) * 4
-    return [0, 1, 2].map((k) => source.data[from + k]! - made.data[to + k]!)
+    const to = ((at.y + y) * result.width + at.x + x) * 4
+    return [0, 1, 2].map((k) => source.data[from + k]! - result.data[to + k]!)
   })
   const smooth = missed.map((_, i) =>
     [0, 1, 2].map((k) => {
@@ -70,8 +70,8 @@ function seamBand(made: PixelImage, source: PixelImage, at: { x: number; y: numb
     }),
   )
   const places = new Map(border.map(([x, y], i) => [y * width + x, i]))
-  for (let y = Math.max(-at.y, -SEAM_WIDTH); y < Math.min(made.height - at.y, height + SEAM_WIDTH); y++) {
-    for (let x = Math.max(-at.x, -SEAM_WIDTH); x < Math.min(made.width - at.x, width + SEAM_WIDTH); x++) {
+  for (let y = Math.max(-at.y, -SEAM_WIDTH); y < Math.min(result.height - at.y, height + SEAM_WIDTH); y++) {
+    for (let x = Math.max(-at.x, -SEAM_WIDTH); x < Math.min(result.width - at.x, width + SEAM_WIDTH); x++) {
       if (x >= 0 && y >= 0 && x < width && y < height) {
         // Skip the original image, which will cover these pixels.
         x = width - 1
@@ -81,15 +81,15 @@ function seamBand(made: PixelImage, source: PixelImage, at: { x: number; y: numb
       const share = 1 - Math.hypot(x - nx, y - ny) / SEAM_WIDTH
       if (share <= 0) continue
       const difference = smooth[places.get(ny * width + nx)!]!
-      const to = ((at.y + y) * made.width + at.x + x) * 4
+      const to = ((at.y + y) * result.width + at.x + x) * 4
       for (let k = 0; k < 3; k++)
-        made.data[to + k] = clamp(round(made.data[to + k]! + difference[k]! * share), 0, 255)
+        result.data[to + k] = clamp(round(result.data[to + k]! + difference[k]! * share), 0, 255)
     }
   }
 }
 
 /** Returns the pixels along the border of a rectangle, clockwise from the top left corner. */
-function borderOf(width: number, height: number): [x: number, y: number][] {
+function borderPixels(width: number, height: number): [x: number, y: number][] {
   const border: [number, number][] = []
   for (let x = 0; x < width; x++) border.push([x, 0])
   for (let y = 1; y < height; y++) border.push([width - 1, y])

@@ -37,7 +37,7 @@ export function rasterizePolygon(points: readonly Point[], width: number, height
  * Calls `line` for each row of an image, then for each column. `at` is the index of the line's first pixel, and `step`
  * the distance to the next one.
  */
-function alongBothAxes(
+function forEachRowAndColumn(
   width: number,
   height: number,
   line: (pass: 0 | 1, at: number, step: number, length: number) => void,
@@ -46,11 +46,11 @@ function alongBothAxes(
   for (let x = 0; x < width; x++) line(1, x, width, height)
 }
 
-/** Grows a mask by `r` pixels in every direction, corners included. */
-export function dilate(mask: Mask, width: number, height: number, r: number): Mask {
-  if (r <= 0) return mask.slice()
+/** Grows a mask by `radius` pixels in every direction, corners included. */
+export function dilate(mask: Mask, width: number, height: number, radius: number): Mask {
+  if (radius <= 0) return mask.slice()
   const steps = [mask, new Uint8Array(mask.length), new Uint8Array(mask.length)] as const
-  alongBothAxes(width, height, (pass, at, step, length) => {
+  forEachRowAndColumn(width, height, (pass, at, step, length) => {
     const [from, to] = [steps[pass], steps[(pass + 1) as 1 | 2]]
     /**
      * Index of the first masked pixel that can still be within reach. It only moves forward, so no pixel is checked
@@ -58,29 +58,29 @@ export function dilate(mask: Mask, width: number, height: number, r: number): Ma
      */
     let next = 0
     for (let i = 0; i < length; i++) {
-      next = Math.max(next, i - r)
-      while (next < length && next <= i + r && from[at + next * step] === 0) next++
-      if (next < length && next <= i + r) to[at + i * step] = from[at + next * step]!
+      next = Math.max(next, i - radius)
+      while (next < length && next <= i + radius && from[at + next * step] === 0) next++
+      if (next < length && next <= i + radius) to[at + i * step] = from[at + next * step]!
     }
   })
   return steps[2]
 }
 
-/** Softens the edge of a mask, which then fades over 2 `r` pixels to both sides. */
-export function feather(mask: Mask, width: number, height: number, r: number): Mask {
-  if (r <= 0) return mask.slice()
-  const size = 2 * r + 1
+/** Softens the edge of a mask, which then fades over 2 `radius` pixels to both sides. */
+export function feather(mask: Mask, width: number, height: number, radius: number): Mask {
+  if (radius <= 0) return mask.slice()
+  const size = 2 * radius + 1
   let values = Float32Array.from(mask)
   for (let round = 0; round < 2; round++) {
     const steps = [values, new Float32Array(mask.length), new Float32Array(mask.length)] as const
-    alongBothAxes(width, height, (pass, at, step, length) => {
+    forEachRowAndColumn(width, height, (pass, at, step, length) => {
       const [from, to] = [steps[pass], steps[(pass + 1) as 1 | 2]]
       const value = (i: number) => from[at + Math.min(length - 1, Math.max(0, i)) * step]!
       let sum = 0
-      for (let i = -r; i <= r; i++) sum += value(i)
+      for (let i = -radius; i <= radius; i++) sum += value(i)
       for (let i = 0; i < length; i++) {
         to[at + i * step] = sum / size
-        sum += value(i + r + 1) - value(i - r)
+        sum += value(i + radius + 1) - value(i - radius)
       }
     })
     values = steps[2]

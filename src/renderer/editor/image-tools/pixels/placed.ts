@@ -19,9 +19,9 @@ export interface Placement {
 }
 
 /** The longest side of a layer's drawing, in px. Stored images aren't larger either. */
-const MOST_SIDE = 4096
+const MAX_DRAWN_SIDE = 4096
 
-const mapOf = ({ paint, size }: Placement, image: Size) => {
+const imageMapOf = ({ paint, size }: Placement, image: Size) => {
   const map = imageMap(paint, size.width, size.height, image)
   // The image may be a smaller version of the one for which the paint was created.
   return { ...map, density: (map.density * image.width) / (paint.originalImageWidth || image.width) }
@@ -37,7 +37,7 @@ export function drawPaint(
   width: number,
   height: number,
 ): PixelImage {
-  const { toPicture, tiled } = mapOf(placement, image)
+  const { toPicture, tiled } = imageMapOf(placement, image)
   const out = blank(width, height)
   const [sx, sy] = [placement.size.width / width, placement.size.height / height]
   const { data } = image
@@ -82,7 +82,7 @@ export function drawPaint(
  */
 export function layerPicture(image: PixelImage, placement: Placement): { image: PixelImage; k: number } {
   const { width, height } = placement.size
-  const k = Math.min(mapOf(placement, image).density, MOST_SIDE / Math.max(width, height))
+  const k = Math.min(imageMapOf(placement, image).density, MAX_DRAWN_SIDE / Math.max(width, height))
   const drawn = drawPaint(image, placement, Math.max(1, round(width * k)), Math.max(1, round(height * k)))
   return { image: drawn, k }
 }
@@ -98,7 +98,7 @@ export function lassoMask(area: readonly Point[], { size }: Placement, { width, 
  * The area is in the layer's units.
  */
 export function pictureMask(area: readonly Point[], placement: Placement, image: Size): Mask {
-  const { toPicture } = mapOf(placement, image)
+  const { toPicture } = imageMapOf(placement, image)
   const points = area.map((point) => {
     const { x, y } = apply(toPicture, point.x, point.y)
     return { x: x * image.width, y: y * image.height }

@@ -10,7 +10,7 @@ import { resize } from './resize.ts'
  * The longest side of an image that is sent to a provider, in px. Providers ignore further detail, and it would take
  * long to send.
  */
-const MOST_SIDE = 2048
+const MAX_PROVIDER_SIDE = 2048
 
 export interface Framing {
   /** The size of the canvas that is sent to the provider. */
@@ -25,7 +25,7 @@ export interface Framing {
 /** Returns the smallest canvas with an aspect ratio (width divided by height) that contains the whole image. */
 export function framing({ width, height }: Size, ratio: number): Framing {
   const whole = width / height < ratio ? { width: height * ratio, height } : { width, height: width / ratio }
-  const k = Math.min(1, MOST_SIDE / Math.max(whole.width, whole.height))
+  const k = Math.min(1, MAX_PROVIDER_SIDE / Math.max(whole.width, whole.height))
   const size = { width: Math.max(1, round(width * k)), height: Math.max(1, round(height * k)) }
   const canvas = {
     width: Math.max(size.width, round(whole.width * k)),
@@ -40,12 +40,12 @@ export function framing({ width, height }: Size, ratio: number): Framing {
 }
 
 /**
- * Draws an image on its canvas for the provider. The pixels around it are transparent; in a mask, `beside` sets their
+ * Draws an image on its canvas for the provider. The pixels around it are transparent; in a mask, `surroundingAlpha` sets their
  * alpha.
  */
-export function framed(image: PixelImage, frame: Framing, beside = 0): PixelImage {
+export function framed(image: PixelImage, frame: Framing, surroundingAlpha = 0): PixelImage {
   const out = blank(frame.canvas.width, frame.canvas.height)
-  if (beside) for (let i = 3; i < out.data.length; i += 4) out.data[i] = beside
+  if (surroundingAlpha) for (let i = 3; i < out.data.length; i += 4) out.data[i] = surroundingAlpha
   paste(out, resize(image, frame.width, frame.height), frame.x, frame.y)
   return out
 }
@@ -54,18 +54,18 @@ export function framed(image: PixelImage, frame: Framing, beside = 0): PixelImag
  * Cuts the original image's part out of a provider's result, and scales it to `size`. If the result doesn't have the
  * requested aspect ratio, its edges are cropped.
  */
-export function unframed(answer: PixelImage, frame: Framing, size: Size): PixelImage {
+export function unframed(result: PixelImage, frame: Framing, size: Size): PixelImage {
   const { canvas } = frame
-  const k = Math.min(answer.width / canvas.width, answer.height / canvas.height)
-  const left = (answer.width - canvas.width * k) / 2
-  const top = (answer.height - canvas.height * k) / 2
-  const x = Math.min(answer.width - 1, round(left + frame.x * k))
-  const y = Math.min(answer.height - 1, round(top + frame.y * k))
-  const part = crop(answer, {
+  const k = Math.min(result.width / canvas.width, result.height / canvas.height)
+  const left = (result.width - canvas.width * k) / 2
+  const top = (result.height - canvas.height * k) / 2
+  const x = Math.min(result.width - 1, round(left + frame.x * k))
+  const y = Math.min(result.height - 1, round(top + frame.y * k))
+  const part = crop(result, {
     x,
     y,
-    width: Math.max(1, Math.min(answer.width - x, round(frame.width * k))),
-    height: Math.max(1, Math.min(answer.height - y, round(frame.height * k))),
+    width: Math.max(1, Math.min(result.width - x, round(frame.width * k))),
+    height: Math.max(1, Math.min(result.height - y, round(frame.height * k))),
   })
   return resize(part, size.width, size.height)
 }

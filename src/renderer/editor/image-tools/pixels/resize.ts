@@ -5,10 +5,12 @@ export function resize(image: PixelImage, width: number, height: number): PixelI
   const w = Math.max(1, round(width))
   const h = Math.max(1, round(height))
   if (w === image.width && h === image.height) return copy(image)
-  return image.width / w >= 2 || image.height / h >= 2 ? averaged(image, w, h) : sampled(image, w, h)
+  return image.width / w >= 2 || image.height / h >= 2
+    ? resizeByAveraging(image, w, h)
+    : resizeBySampling(image, w, h)
 }
 
-function averaged({ data, ...from }: PixelImage, width: number, height: number): PixelImage {
+function resizeByAveraging({ data, ...from }: PixelImage, width: number, height: number): PixelImage {
   const out = blank(width, height)
   const [sx, sy] = [from.width / width, from.height / height]
   for (let y = 0, at = 0; y < height; y++) {
@@ -55,7 +57,7 @@ export function samples(from: number, to: number) {
   return { low, high, part }
 }
 
-function sampled({ data, ...from }: PixelImage, width: number, height: number): PixelImage {
+function resizeBySampling({ data, ...from }: PixelImage, width: number, height: number): PixelImage {
   const out = blank(width, height)
   const across = samples(from.width, width)
   const down = samples(from.height, height)

@@ -2,23 +2,23 @@ import { blank, copy, crop, type PixelImage, type Rect } from '../pixels/picture
 import { resize, samples } from '../pixels/resize.ts'
 import { fromChw, type RunModel, toChw } from './tensors.ts'
 
-const SCALE = 4
-const TILE = 128
-const OVERLAP = 16
+const BOOST_SCALE = 4
+const TILE_SIZE = 128
+const TILE_OVERLAP = 16
 const MAX_OUTPUT = 4096
 /** The sides of images that the models accept are multiples of this. In px. */
-const STEP = 8
+const INPUT_MULTIPLE = 8
 
 /** Returns where the tiles along one side of the image begin. The last tile ends with the image. */
-function starts(length: number, tile: number, overlap: number): number[] {
+function tileStarts(length: number, tile: number, overlap: number): number[] {
   const list = [0]
   while (list.at(-1)! + tile < length) list.push(Math.min(list.at(-1)! + tile - overlap, length - tile))
   return list
 }
 
-export const tilePlan = (width: number, height: number, tile = TILE, overlap = OVERLAP): Rect[] =>
-  starts(height, tile, overlap).flatMap((y) =>
-    starts(width, tile, overlap).map((x) => ({
+export const tilePlan = (width: number, height: number, tile = TILE_SIZE, overlap = TILE_OVERLAP): Rect[] =>
+  tileStarts(height, tile, overlap).flatMap((y) =>
+    tileStarts(width, tile, overlap).map((x) => ({
       x,
       y,
       width: Math.min(tile, width),
@@ -29,7 +29,7 @@ export const tilePlan = (width: number, height: number, tile = TILE, overlap = O
 /**
  * Returns the size to which an image must be reduced, so that the longest side of the boosted result isn't above `cap`.
  */
-export function boostInputSize(width: number, height: number, scale = SCALE, cap = MAX_OUTPUT) {
+export function boostInputSize(width: number, height: number, scale = BOOST_SCALE, cap = MAX_OUTPUT) {
   const long = Math.max(width, height) * scale
   if (long <= cap) return { width, height }
   const k = cap / long
@@ -40,13 +40,13 @@ export function boostInputSize(width: number, height: number, scale = SCALE, cap
  * Returns the share of a tile in a pixel at position `x`. It falls towards sides where a neighbouring tile overlaps, so
  * that the tiles blend into each other.
  */
-const weight = (x: number, w: number, ramp: number, lo: boolean, hi: boolean): number =>
+const tileWeight = (x: number, w: number, ramp: number, lo: boolean, hi: boolean): number =>
   Math.min(1, lo && x < ramp ? (x + 0.5) / ramp : 1, hi && x >= w - ramp ? (w - x - 0.5) / ramp : 1)
 
 /** Extends a tile to a size that the models accept, by mirroring its last columns and rows. */
-function extended(tile: PixelImage): PixelImage {
-  const width = Math.ceil(tile.width / STEP) * STEP
-  const height = Math.ceil(tile.height / STEP) * STEP
+function extendByMirroring(tile: PixelImage): PixelImage {
+  const width = Math.ceil(tile.width / INPUT_MULTIPLE) * INPUT_MULTIPLE
+  const height = Math.ceil(tile.height / INPUT_MULTIPLE) * INPUT_MULTIPLE
   if (width === tile.width && height === tile.height) return tile
   const out = blank(width, height)
   const back = (at: number, length: number) => (at < length ? at : Math.max(0, 2 * length - 1 - at))
@@ -64,29 +64,29 @@ function extended(tile: PixelImage): PixelImage {
  * inputs and outputs.
  */
 async function upscaleTile(tile: PixelImage, model: string, run: RunModel): Promise<PixelImage> {
-  const whole = extended(tile)
+  const whole = extendByMirroring(tile)
   const [output] = await run(model, [{ data: toChw(whole), dims: [1, 3, whole.height, whole.width] }])
-  const [width, height] = [whole.width * SCALE, whole.height * SCALE]
+  const [width, height] = [whole.width * BOOST_SCALE, whole.height * BOOST_SCALE]
   if (output?.dims.at(-1) !== width || output.dims.at(-2) !== height)
     throw new Error('The resolution model answered an unexpected shape.')
   const large = fromChw(output.data, width, height, 255)
-  return crop(large, { x: 0, y: 0, width: tile.width * SCALE, height: tile.height * SCALE })
+  return crop(large, { x: 0, y: 0, width: tile.width * BOOST_SCALE, height: tile.height * BOOST_SCALE })
 }
 
 /**
- * How many pixels `bled` spreads colours outwards, one at a time. That is enough to keep other colours out of the edge.
+ * How many pixels `fillTransparentEdges` spreads colours outwards, one at a time. That is enough to keep other colours out of the edge.
  */
-const CREEP = 4
+const EDGE_SPREAD = 4
 
 /**
  * Gives transparent pixels the colours of their visible neighbours. The model ignores alpha, so the hidden colours
  * would otherwise show along edges.
  */
-function bled(image: PixelImage): PixelImage {
+function fillTransparentEdges(image: PixelImage): PixelImage {
   const { width, height } = image
-  const out = spread(image)
+  const out = fillTransparentPixels(image)
   const known = Uint8Array.from({ length: width * height }, (_, i) => (image.data[i * 4 + 3] ? 1 : 0))
-  for (let round = 0; round < CREEP; round++) {
+  for (let round = 0; round < EDGE_SPREAD; round++) {
     const reached: number[] = []
     for (let y = 0, i = 0; y < height; y++) {
       for (let x = 0; x < width; x++, i++) {
@@ -113,10 +113,10 @@ function bled(image: PixelImage): PixelImage {
 }
 
 /** Gives each transparent pixel the average colour of its surroundings, however far the next visible pixel is. */
-function spread(image: PixelImage): PixelImage {
+function fillTransparentPixels(image: PixelImage): PixelImage {
   const { width, height, data } = image
   if (width === 1 && height === 1) return copy(image)
-  const small = spread(resize(image, Math.ceil(width / 2), Math.ceil(height / 2)))
+  const small = fillTransparentPixels(resize(image, Math.ceil(width / 2), Math.ceil(height / 2)))
   const around = { x: samples(small.width, width), y: samples(small.height, height) }
   const out = copy(image)
   for (let y = 0; y < height; y++) {
@@ -134,27 +134,27 @@ function spread(image: PixelImage): PixelImage {
  * Returns an image's alpha channel as shades of grey. The model can then enlarge it too, which makes its edges as sharp
  * as those of the colours.
  */
-function alphaOf({ width, height, data }: PixelImage): PixelImage {
+function alphaAsGrey({ width, height, data }: PixelImage): PixelImage {
   const grey = blank(width, height)
   for (let i = 0; i < data.length; i += 4) grey.data.set([data[i + 3]!, data[i + 3]!, data[i + 3]!, 255], i)
   return grey
 }
 
 /** Enlarges a tile's alpha channel. If alpha is the same everywhere, returns just this value. */
-async function largeAlpha(tile: PixelImage, model: string, run: RunModel): Promise<PixelImage | number> {
+async function upscaleAlpha(tile: PixelImage, model: string, run: RunModel): Promise<PixelImage | number> {
   const first = tile.data[3]!
   const plain = tile.data.every((value, i) => i % 4 !== 3 || value === first)
-  return plain ? first : upscaleTile(alphaOf(tile), model, run)
+  return plain ? first : upscaleTile(alphaAsGrey(tile), model, run)
 }
 
 /** Colour values that differ by no more than this look the same. */
-const SAME = 2
+const INVISIBLE_DIFFERENCE = 2
 
 /**
  * Whether a tile has a single colour or is completely transparent, such as a plain background or the surroundings of a
  * cut-out subject.
  */
-function isPlain({ data }: PixelImage): boolean {
+function isPlainTile({ data }: PixelImage): boolean {
   const least = [255, 255, 255, 255]
   const most = [0, 0, 0, 0]
   for (const [i, value] of data.entries()) {
@@ -162,11 +162,11 @@ function isPlain({ data }: PixelImage): boolean {
     if (value < least[k]!) least[k] = value
     if (value > most[k]!) most[k] = value
   }
-  return most[3] === 0 || most.every((value, k) => value - least[k]! <= SAME)
+  return most[3] === 0 || most.every((value, k) => value - least[k]! <= INVISIBLE_DIFFERENCE)
 }
 
 /** Makes all pixels opaque, as in the results of the model. The real alpha values are added later. */
-function opaque(image: PixelImage): PixelImage {
+function makeOpaque(image: PixelImage): PixelImage {
   const out = copy(image)
   for (let i = 3; i < out.data.length; i += 4) out.data[i] = 255
   return out
@@ -190,13 +190,13 @@ export async function boost(
 ): Promise<PixelImage> {
   const { width, height } = image
   const clear = image.data.some((value, i) => i % 4 === 3 && value < 255)
-  const seen = clear ? bled(image) : image
+  const seen = clear ? fillTransparentEdges(image) : image
   const tiles = tilePlan(width, height)
-  const [W, H] = [Math.min(size.width, width * SCALE), Math.min(size.height, height * SCALE)]
-  const columns = shrunk(width * SCALE, W)
-  const rows = shrunk(height * SCALE, H)
-  const across = shares(width)
-  const down = shares(height)
+  const [W, H] = [Math.min(size.width, width * BOOST_SCALE), Math.min(size.height, height * BOOST_SCALE)]
+  const columns = reductionShares(width * BOOST_SCALE, W)
+  const rows = reductionShares(height * BOOST_SCALE, H)
+  const across = tileShares(width)
+  const down = tileShares(height)
   const channels = clear ? 4 : 3
   /** The sum of all tiles' shares in each colour value, in 1/256 of a colour step. */
   const sums = new Uint16Array(W * H * channels)
@@ -204,21 +204,23 @@ export async function boost(
     options.signal.throwIfAborted()
     const [tile, own] = [crop(seen, rect), crop(image, rect)]
     // On a plain tile, the model would take seconds without adding any detail.
-    const large = isPlain(own)
-      ? resize(opaque(tile), tile.width * SCALE, tile.height * SCALE)
+    const large = isPlainTile(own)
+      ? resize(makeOpaque(tile), tile.width * BOOST_SCALE, tile.height * BOOST_SCALE)
       : await upscaleTile(tile, options.model, options.run)
-    const alpha = clear ? await largeAlpha(own, options.model, options.run) : 255
+    const alpha = clear ? await upscaleAlpha(own, options.model, options.run) : 255
     const [wx, wy] = [across.get(rect.x)!, down.get(rect.y)!]
     const add = (from: number, to: number, share: number) => {
       for (let k = 0; k < 3; k++) sums[to + k]! += large.data[from + k]! * share + 0.5
       if (clear) sums[to + 3]! += (typeof alpha === 'number' ? alpha : alpha.data[from]!) * share + 0.5
     }
     for (let y = 0; y < large.height; y++) {
-      const [row, above, below] = [rows.at, rows.first, rows.next].map((list) => list[rect.y * SCALE + y]!)
+      const [row, above, below] = [rows.at, rows.first, rows.next].map(
+        (list) => list[rect.y * BOOST_SCALE + y]!,
+      )
       for (let x = 0; x < large.width; x++) {
         const share = wx[x]! * wy[y]! * 256
         const from = (y * large.width + x) * 4
-        const column = rect.x * SCALE + x
+        const column = rect.x * BOOST_SCALE + x
         const [left, right] = [columns.first[column]! * share, columns.next[column]! * share]
         const to = (row! * W + columns.at[column]!) * channels
         add(from, to, left * above!)
@@ -243,7 +245,7 @@ export async function boost(
  * Prepares to reduce a row or column of `from` pixels to `to` pixels. For each original pixel, `at` is the new pixel
  * that it falls into. This one gets the share `first`, and the new pixel after it gets the share `next`.
  */
-function shrunk(from: number, to: number) {
+function reductionShares(from: number, to: number) {
   const at = new Int32Array(from)
   const first = new Float32Array(from)
   const next = new Float32Array(from)
@@ -261,18 +263,18 @@ function shrunk(from: number, to: number) {
  * Returns the share that each tile has in its enlarged pixels along one side, by the tile's start. Where tiles overlap,
  * their shares add up to 1.
  */
-function shares(length: number): Map<number, Float32Array> {
-  const list = starts(length, TILE, OVERLAP)
-  const size = Math.min(TILE, length) * SCALE
-  const sums = new Float32Array(length * SCALE)
+function tileShares(length: number): Map<number, Float32Array> {
+  const list = tileStarts(length, TILE_SIZE, TILE_OVERLAP)
+  const size = Math.min(TILE_SIZE, length) * BOOST_SCALE
+  const sums = new Float32Array(length * BOOST_SCALE)
   const weights = list.map((start, i) => {
     const own = Float32Array.from({ length: size }, (_, x) =>
-      weight(x, size, OVERLAP * SCALE, i > 0, i < list.length - 1),
+      tileWeight(x, size, TILE_OVERLAP * BOOST_SCALE, i > 0, i < list.length - 1),
     )
-    for (const [x, value] of own.entries()) sums[start * SCALE + x]! += value
+    for (const [x, value] of own.entries()) sums[start * BOOST_SCALE + x]! += value
     return own
   })
   return new Map(
-    list.map((start, i) => [start, weights[i]!.map((value, x) => value / sums[start * SCALE + x]!)]),
+    list.map((start, i) => [start, weights[i]!.map((value, x) => value / sums[start * BOOST_SCALE + x]!)]),
   )
 }

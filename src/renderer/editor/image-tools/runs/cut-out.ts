@@ -9,7 +9,7 @@ const ISNET_MEAN = 0.5
 const ISNET_DEVIATION = 1
 
 /** Returns a mask of the image's main subject, with soft edges. */
-async function foregroundMatte(image: PixelImage, run: RunModel): Promise<Mask> {
+async function findSubject(image: PixelImage, run: RunModel): Promise<Mask> {
   const size = ISNET_SIZE
   const data = toChw(resize(image, size, size), ISNET_MEAN, ISNET_DEVIATION)
   const outputs = await run('isnet', [{ data, dims: [1, 3, size, size] }])
@@ -19,18 +19,18 @@ async function foregroundMatte(image: PixelImage, run: RunModel): Promise<Mask> 
 }
 
 /** The least mask value at which the model is sure that a pixel belongs to the subject. */
-const SURE = 128
+const SUBJECT_THRESHOLD = 128
 /** If the model is sure of a smaller share of the pixels than this, the image has no subject. */
-const LEAST_SHARE = 0.01
+const MIN_SUBJECT_SHARE = 0.01
 
-function isSubject(matte: Mask, within?: Mask): boolean {
+function hasSubject(matte: Mask, within?: Mask): boolean {
   let [sure, all] = [0, 0]
   for (const [i, value] of matte.entries()) {
     if (within?.[i] === 0) continue
     all++
-    if (value >= SURE) sure++
+    if (value >= SUBJECT_THRESHOLD) sure++
   }
-  return sure > all * LEAST_SHARE
+  return sure > all * MIN_SUBJECT_SHARE
 }
 
 /**
@@ -38,8 +38,8 @@ function isSubject(matte: Mask, within?: Mask): boolean {
  * remain.
  */
 export async function removeBackground(image: PixelImage, run: RunModel): Promise<PixelImage | null> {
-  const matte = await foregroundMatte(image, run)
-  return isSubject(matte) ? applyMatte(image, matte) : null
+  const matte = await findSubject(image, run)
+  return hasSubject(matte) ? applyMatte(image, matte) : null
 }
 
 /** Cuts out the subject within a lasso. Returns it with its position in the image, or null if the lasso is empty. */
@@ -53,11 +53,11 @@ export async function isolate(
   if (!bounds) return null
   const rect = grow(bounds, 2, width, height)
   const part = crop(image, rect)
-  const matte = await foregroundMatte(part, run)
+  const matte = await findSubject(part, run)
   const drawn = cropMask(mask, width, rect)
   const lasso = feather(drawn, rect.width, rect.height, 1)
   // If the lasso closely follows an object, the model sees no background from which to tell it apart, and finds no
   // subject. Use everything within the lasso then.
-  const shape = isSubject(matte, drawn) ? matte.map((value, i) => Math.min(value, lasso[i]!)) : lasso
+  const shape = hasSubject(matte, drawn) ? matte.map((value, i) => Math.min(value, lasso[i]!)) : lasso
   return { image: applyMatte(part, shape), rect }
 }

@@ -12,7 +12,7 @@ import type { Changed } from '../worker/tasks.ts'
 import { fillPicture, insertAbove, isBound, mustTake, type Repaint, setFill, withPicture } from '../writes.ts'
 
 /** Stores a changed image, and returns a function that puts it into the layer's fill. */
-async function repainted(
+async function storeChangedImage(
   { io }: Pick<ToolEnv, 'io'>,
   target: ImageTarget,
   { picture, covers }: Changed,
@@ -21,7 +21,7 @@ async function repainted(
   return (paint) => (covers ? fillPicture(paint, made) : withPicture(paint, made))
 }
 
-const nothingSelected = () => new AiRunError('unsupported', t('Select an area on the image first.'))
+const noAreaError = () => new AiRunError('unsupported', t('Select an area on the image first.'))
 
 export async function eraseArea(
   env: ToolEnv,
@@ -34,7 +34,7 @@ export async function eraseArea(
   await mustTake(ed, target)
   const placed = await placedFile(env, target)
   const covers = await pictures('covers', { ...placed, area }, { signal })
-  if (!covers) throw nothingSelected()
+  if (!covers) throw noAreaError()
   await hooks.checkCredits('erase-object')
 
   const routes = (await hooks.api?.imageRoutes().catch(() => [])) ?? []
@@ -48,13 +48,13 @@ export async function eraseArea(
     erased = await recorded(hooks, step, () => pictures('erase', { ...placed, area }, { signal }))
   } else {
     const asked = await pictures('askErase', { ...placed, area, ratios }, { signal })
-    if (!asked) throw nothingSelected()
+    if (!asked) throw noAreaError()
     erased = await apiImage(hooks, { action: 'erase-object', route, ...asked }, signal, (answer) =>
       pictures('takeErase', { ...placed, area, ratios, answer }, { signal }),
     )
   }
-  if (!erased) throw nothingSelected()
-  const repaint = await repainted(env, target, erased)
+  if (!erased) throw noAreaError()
+  const repaint = await storeChangedImage(env, target, erased)
   await writeStep(env, 'Erase', run, () => setFill(ed, target, repaint))
 }
 
@@ -76,14 +76,14 @@ export async function isolateArea(
   await mustTake(ed, target)
   const placed = await placedFile(env, target)
   const covers = await pictures('covers', { ...placed, area }, { signal })
-  if (!covers) throw nothingSelected()
+  if (!covers) throw noAreaError()
   const step = { action: 'isolate-object', model: 'isnet', megapixels: covers.megapixels } as const
   const found = await local(hooks, step, signal, async () =>
     pictures('isolate', { ...placed, area, fill: await isReady(hooks, 'lama') }, { signal }),
   )
-  if (!found) throw nothingSelected()
+  if (!found) throw noAreaError()
   const name = targetName(target)
-  const background = found.background && (await repainted(env, target, found.background))
+  const background = found.background && (await storeChangedImage(env, target, found.background))
   const subject = await io.put(found.subject, t('{name} (isolated)', { name }))
   const layer = await writeStep(env, 'Isolate', run, () => {
     setFill(ed, target, background ?? ((paint) => paint), {
@@ -114,7 +114,7 @@ export async function blurAreas(
     { ...(await placedFile(env, target)), areas },
     { signal: run.signal },
   )
-  if (!blurred) throw nothingSelected()
-  const repaint = await repainted(env, target, blurred)
+  if (!blurred) throw noAreaError()
+  const repaint = await storeChangedImage(env, target, blurred)
   await writeStep(env, 'Blur', run, () => setFill(ed, target, repaint))
 }

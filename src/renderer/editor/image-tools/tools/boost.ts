@@ -12,9 +12,9 @@ const MIN_SIDE = 16
 const MAX_OUTPUT = 4096
 
 /** The model that ships with the application. */
-const BUILT_IN = 'upscaler'
+const BUILT_IN_MODEL = 'upscaler'
 /** The model that is used instead if the user has downloaded it. */
-const MODEL = 'swin2sr-x4'
+const DOWNLOADABLE_MODEL = 'swin2sr-x4'
 
 export class BoostAlreadyMaxError extends Error {
   constructor() {
@@ -23,13 +23,13 @@ export class BoostAlreadyMaxError extends Error {
 }
 
 /**
- * Returns the size of a boosted image, which depends on the size of its layer. With `anyway`, the image is doubled even
+ * Returns the size of a boosted image, which depends on the size of its layer. With `force`, the image is doubled even
  * if the layer can't show more detail.
  */
 export function boostSize(
   { paint, node }: Pick<ImageTarget, 'paint' | 'node'>,
   { width: w, height: h }: Size,
-  anyway = false,
+  force = false,
 ): Size {
   if (Math.max(w, h) > MAX_SIDE)
     throw new AiRunError(
@@ -42,7 +42,7 @@ export function boostSize(
       t('This image is too small to boost. Its sides need to be at least {n} px.', { n: MIN_SIDE }),
     )
   let scale = 2
-  if (!anyway && paint.imageScaleMode !== 'TILE') {
+  if (!force && paint.imageScaleMode !== 'TILE') {
     const turned = Math.abs(Math.round((paint.rotation ?? 0) / 90)) % 2 === 1
     const size = node.size ?? { x: w, y: h }
     const [W, H] = turned ? [size.y, size.x] : [size.x, size.y]
@@ -57,7 +57,7 @@ export function boostSize(
   }
 }
 
-interface Planned {
+interface PlannedBoost {
   target: ImageTarget
   file: Awaited<ReturnType<ToolEnv['io']['read']>>
   to: Size
@@ -74,7 +74,7 @@ export async function boostResolution(
 ): Promise<number> {
   const { hooks, io, pictures } = env
   if (!hooks.api) throw new AiRunError('unsupported', t('Local AI models run in the desktop app.'))
-  const planned: Planned[] = []
+  const planned: PlannedBoost[] = []
   let refusal: unknown
   for (const target of targets) {
     await mustTake(env.ed, target)
@@ -88,7 +88,7 @@ export async function boostResolution(
     }
   }
   if (planned.length === 0 && refusal) throw refusal
-  const model = (await isReady(hooks, MODEL)) ? MODEL : BUILT_IN
+  const model = (await isReady(hooks, DOWNLOADABLE_MODEL)) ? DOWNLOADABLE_MODEL : BUILT_IN_MODEL
   // Show the progress at once, because the first step takes seconds.
   run.onProgress(0)
   return repaintEach(env, 'Boost resolution', run, planned, async ({ target, file, to }, i) => {

@@ -31,14 +31,14 @@ export interface PromptOptions extends Run {
   route?: AiRoute
 }
 
-const referenceOf = async ({ pictures }: ToolEnv, { reference, signal }: PromptOptions) =>
+const readReference = async ({ pictures }: ToolEnv, { reference, signal }: PromptOptions) =>
   reference ? { reference: await pictures('reference', { file: reference.slice() }, { signal }) } : {}
 
 /**
  * Returns the padding of an expanded auto-layout frame. The padding grows by the new margins, so that the children stay
  * in place.
  */
-const grownPaddings = (node: ImageTarget['node'], { left, top, right, bottom }: Insets) => ({
+const expandedPadding = (node: ImageTarget['node'], { left, top, right, bottom }: Insets) => ({
   stackHorizontalPadding: effective(node, 'stackHorizontalPadding') + left,
   stackVerticalPadding: effective(node, 'stackVerticalPadding') + top,
   stackPaddingRight: effective(node, 'stackPaddingRight') + right,
@@ -80,7 +80,7 @@ export async function expandImage(
         size: { x: size.x + left + right, y: size.y + top + bottom },
         // Move the layer back by the new margins, so that the original part of the image stays in place.
         transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(-left, -top)),
-        ...(isFlow(node.stackMode) && grownPaddings(node, insets)),
+        ...(isFlow(node.stackMode) && expandedPadding(node, insets)),
         ...(left + right > 0 && ownSize(node, parent, 'x')),
         ...(top + bottom > 0 && ownSize(node, parent, 'y')),
       },
@@ -108,7 +108,7 @@ export async function editWithPrompt(
     route,
     prompt,
     ...asked,
-    ...(await referenceOf(env, run)),
+    ...(await readReference(env, run)),
   } as const
   const picture = await apiImage(hooks, question, signal, (answer) =>
     pictures('takeEdit', { file, ratios, answer }, { signal }),
@@ -117,7 +117,7 @@ export async function editWithPrompt(
   await writeStep(env, 'Edit image', run, () => appendFill(ed, target, (paint) => withPicture(paint, made)))
 }
 
-const DEFAULT_SIDE = 1024
+const DEFAULT_IMAGE_SIDE = 1024
 const NAME_LENGTH = 60
 
 /**
@@ -138,9 +138,9 @@ export async function makeImage(
   await mustTake(ed, layer && { id: layer.guid, node: layer })
   await hooks.checkCredits('make-image')
   const { route } = await routeFor(hooks, 'make-image', run.route)
-  const side = (length: number | undefined) => Math.max(1, Math.round(length ?? DEFAULT_SIDE))
+  const side = (length: number | undefined) => Math.max(1, Math.round(length ?? DEFAULT_IMAGE_SIDE))
   const size = { width: side(layer?.size?.x), height: side(layer?.size?.y) }
-  const question = { action: 'make-image', route, prompt, size, ...(await referenceOf(env, run)) } as const
+  const question = { action: 'make-image', route, prompt, size, ...(await readReference(env, run)) } as const
   const picture = await apiImage(hooks, question, signal, (answer) =>
     pictures('takeMade', { answer }, { signal }),
   )

@@ -56,13 +56,13 @@ export async function writePicture(drawn: PixelImage, profile: Profile = 'SRGB')
   const hashed = fitted(tier.width, tier.height, THUMBHASH_MAX_INPUT)
   const tiny = resize(reduced, hashed.width, hashed.height)
   return {
-    ...(await encoded(image, 'image/png', profile)),
-    small: tier.width < width ? await encoded(reduced, 'image/webp', profile, TIER_QUALITY) : null,
+    ...(await encodeImageFile(image, 'image/png', profile)),
+    small: tier.width < width ? await encodeImageFile(reduced, 'image/webp', profile, TIER_QUALITY) : null,
     thumbHash: rgbaToThumbHash(tiny.width, tiny.height, tiny.data),
   }
 }
 
-async function encoded(
+async function encodeImageFile(
   { width, height, data }: PixelImage,
   mime: string,
   profile: Profile,
@@ -73,7 +73,7 @@ async function encoded(
 }
 
 export async function writeText(image: PixelImage): Promise<PictureText> {
-  const { bytes, width, height } = await encoded(image, 'image/png', 'SRGB')
+  const { bytes, width, height } = await encodeImageFile(image, 'image/png', 'SRGB')
   return { data: bytesToBase64(bytes), width, height }
 }
 

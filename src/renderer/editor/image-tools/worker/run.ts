@@ -25,9 +25,9 @@ type Does = {
 const REFERENCE_SIDE = 1024
 const ERASED = 0
 /** The longest side that an image from a provider may have, in px. */
-const LONGEST_ANSWER = 8192
+const MAX_RESULT_SIDE = 8192
 
-async function layerOf({ file, placement }: PlacedFile) {
+async function drawLayerImage({ file, placement }: PlacedFile) {
   const { image, profile } = await readPicture(file)
   return { ...layerPicture(image, placement), profile }
 }
@@ -36,7 +36,7 @@ async function layerOf({ file, placement }: PlacedFile) {
  * Reads the image in which an area will be changed. This is the stored image, so that everything outside the area keeps
  * its exact bytes. Single tiles can't be changed, so a tiled image is first drawn as one image that covers the layer.
  */
-async function changeable({ file, placement }: PlacedFile) {
+async function readChangeableImage({ file, placement }: PlacedFile) {
   const { image, profile } = await readPicture(file)
   const covers = placement.paint.imageScaleMode === 'TILE'
   const picture = covers ? layerPicture(image, placement).image : image
@@ -47,25 +47,25 @@ async function changeable({ file, placement }: PlacedFile) {
 const isEmpty = (mask: Mask, { width, height }: PixelImage) => maskBounds(mask, width, height) === null
 
 /** Returns the aspect ratio closest to that of an image, among those that a provider supports. */
-const nearest = ({ width, height }: { width: number; height: number }, ratios: readonly number[]) => {
+const nearestRatio = ({ width, height }: { width: number; height: number }, ratios: readonly number[]) => {
   const far = (ratio: number) => Math.abs(Math.log(width / height / ratio))
   return ratios.reduce((best, ratio) => (far(ratio) < far(best) ? ratio : best))
 }
 
 /** Decodes a provider's image, and converts it to the colour space of the image that it will be inserted into. */
-async function answerIn(answer: string, profile: 'SRGB' | 'DISPLAY_P3') {
+async function decodeResult(answer: string, profile: 'SRGB' | 'DISPLAY_P3') {
   const bytes = base64Bytes(answer)
   if (!bytes) throw new Error('The answer is no picture.')
   const size = imageInfo(bytes)
   // Check the size before decoding: a file can claim dimensions that would take gigabytes of memory.
-  if (size && Math.max(size.width, size.height) > LONGEST_ANSWER)
+  if (size && Math.max(size.width, size.height) > MAX_RESULT_SIDE)
     throw new Error(`The answer is too large: ${size.width} × ${size.height} px.`)
   const read = await readPicture(bytes)
   return inProfile(read.image, read.profile, profile)
 }
 
 /** Converts margins from the layer's units to pixels. `k` is the number of pixels per unit. */
-const scaled = (insets: { left: number; top: number; right: number; bottom: number }, k: number) => ({
+const scaleInsets = (insets: { left: number; top: number; right: number; bottom: number }, k: number) => ({
   left: round(insets.left * k),
   top: round(insets.top * k),
   right: round(insets.right * k),
@@ -103,20 +103,20 @@ export const tasks: Does = {
   },
 
   async covers(task) {
-    const { image } = await layerOf(task)
+    const { image } = await drawLayerImage(task)
     const mask = lassoMask(task.area, task.placement, image)
     return isEmpty(mask, image) ? null : { megapixels: (image.width * image.height) / 1e6 }
   },
 
   async erase(task, { run }) {
-    const { image, profile, covers, maskOf } = await changeable(task)
+    const { image, profile, covers, maskOf } = await readChangeableImage(task)
     const mask = maskOf(task.area)
     if (isEmpty(mask, image)) return null
     return { picture: await writePicture(await erase(image, mask, run), profile), covers }
   },
 
   async isolate(task, { run }) {
-    const { image, profile } = await layerOf(task)
+    const { image, profile } = await drawLayerImage(task)
     const { size } = task.placement
     const found = await isolate(image, lassoMask(task.area, task.placement, image), run)
     if (!found) return null
@@ -130,7 +130,7 @@ export const tasks: Does = {
   },
 
   async blur(task) {
-    const { image, profile, covers, maskOf } = await changeable(task)
+    const { image, profile, covers, maskOf } = await readChangeableImage(task)
     const masks = task.areas.map(maskOf).filter((mask) => !isEmpty(mask, image))
     if (masks.length === 0) return null
     const picture = masks.reduce(blurArea, image)
@@ -138,12 +138,12 @@ export const tasks: Does = {
   },
 
   async askErase(task) {
-    const { image, profile, maskOf } = await changeable(task)
+    const { image, profile, maskOf } = await readChangeableImage(task)
     const area = maskOf(task.area)
     if (isEmpty(area, image)) return null
     const mask = blank(image.width, image.height)
     for (const [i, inside] of area.entries()) mask.data[i * 4 + 3] = inside ? ERASED : 255
-    const frame = framing(image, nearest(image, task.ratios))
+    const frame = framing(image, nearestRatio(image, task.ratios))
     return {
       image: await writeText(framed(inProfile(image, profile, 'SRGB'), frame)),
       mask: await writeText(framed(mask, frame, 255)),
@@ -151,20 +151,20 @@ export const tasks: Does = {
   },
 
   async takeErase(task) {
-    const { image, profile, covers, maskOf } = await changeable(task)
+    const { image, profile, covers, maskOf } = await readChangeableImage(task)
     const area = maskOf(task.area)
-    const frame = framing(image, nearest(image, task.ratios))
-    const made = unframed(await answerIn(task.answer, profile), frame, image)
+    const frame = framing(image, nearestRatio(image, task.ratios))
+    const made = unframed(await decodeResult(task.answer, profile), frame, image)
     for (const [i, inside] of area.entries())
       if (!inside) made.data.set(image.data.subarray(i * 4, i * 4 + 4), i * 4)
     return { picture: await writePicture(made, profile), covers }
   },
 
   async askExpand(task) {
-    const { image, k, profile } = await layerOf(task)
+    const { image, k, profile } = await drawLayerImage(task)
     if (image.data.some((value, i) => i % 4 === 3 && value < 255)) return null
-    const { canvas, mask } = expandCanvas(inProfile(image, profile, 'SRGB'), scaled(task.insets, k))
-    const frame = framing(canvas, nearest(canvas, task.ratios))
+    const { canvas, mask } = expandCanvas(inProfile(image, profile, 'SRGB'), scaleInsets(task.insets, k))
+    const frame = framing(canvas, nearestRatio(canvas, task.ratios))
     return {
       image: await writeText(framed(canvas, frame)),
       mask: await writeText(framed(mask, frame)),
@@ -172,32 +172,32 @@ export const tasks: Does = {
   },
 
   async takeExpand(task) {
-    const { image, k, profile } = await layerOf(task)
-    const insets = scaled(task.insets, k)
+    const { image, k, profile } = await drawLayerImage(task)
+    const insets = scaleInsets(task.insets, k)
     const canvas = {
       width: image.width + insets.left + insets.right,
       height: image.height + insets.top + insets.bottom,
     }
-    const frame = framing(canvas, nearest(canvas, task.ratios))
-    const made = unframed(await answerIn(task.answer, profile), frame, canvas)
+    const frame = framing(canvas, nearestRatio(canvas, task.ratios))
+    const made = unframed(await decodeResult(task.answer, profile), frame, canvas)
     const at = { x: insets.left, y: insets.top }
     return writePicture(recomposite(made, image, canvas.width, canvas.height, at), profile)
   },
 
   async askEdit({ file, ratios }) {
     const { image, profile } = await readPicture(file)
-    const frame = framing(image, nearest(image, ratios))
+    const frame = framing(image, nearestRatio(image, ratios))
     return { image: await writeText(framed(inProfile(image, profile, 'SRGB'), frame)) }
   },
 
   async takeEdit({ file, ratios, answer }) {
     const { image, profile } = await readPicture(file)
-    const frame = framing(image, nearest(image, ratios))
-    return writePicture(unframed(await answerIn(answer, profile), frame, image), profile)
+    const frame = framing(image, nearestRatio(image, ratios))
+    return writePicture(unframed(await decodeResult(answer, profile), frame, image), profile)
   },
 
   async takeMade({ answer }) {
-    return writePicture(await answerIn(answer, 'SRGB'))
+    return writePicture(await decodeResult(answer, 'SRGB'))
   },
 
   async reference({ file }) {

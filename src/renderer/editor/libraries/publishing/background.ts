@@ -6,17 +6,17 @@ import type { EditorController } from '../../controller/controller.ts'
 import type { PublishDraft } from './draft.ts'
 import { type PublishChoices, type Published, publishLibrary } from './publish.ts'
 
-const TOAST_EVERY_MS = 100
+const TOAST_UPDATE_MS = 100
 
-interface Run {
+interface PublishProgress {
   done: number
   total: number
   /** For an organisation's library, the share of its data that has been uploaded, from 0 to 1. */
   uploaded?: number
 }
-const runs = new Map<EditorController, Run>()
+const progressByEditor = new Map<EditorController, PublishProgress>()
 
-const codesOf = (error: unknown) => {
+const errorCodesOf = (error: unknown) => {
   const { code, detail } = (isStoreError(error) ? error : {}) as { code?: string; detail?: { code?: string } }
   return [code, detail?.code]
 }
@@ -31,17 +31,17 @@ const REASONS: readonly [codes: string[], text: string][] = [
 ]
 
 export function publishErrorText(error: unknown): string {
-  const codes = codesOf(error)
+  const codes = errorCodesOf(error)
   const reason = REASONS.find(([known]) => codes.some((code) => code && known.includes(code)))
   return t(reason?.[1] ?? "The library couldn't be published")
 }
 
-const FINAL = new Set([
+const FINAL_ERROR_CODES = new Set([
   ...['draft_cannot_publish', 'branch_cannot_publish', 'seat_required', 'draft-cannot-publish'],
   ...['branch-cannot-publish', 'conflict', 'too-large', 'forbidden', 'read-only'],
 ])
-const publishRetryable = (error: unknown): boolean =>
-  !codesOf(error).some((code) => code !== undefined && FINAL.has(code))
+const canRetryPublishing = (error: unknown): boolean =>
+  !errorCodesOf(error).some((code) => code !== undefined && FINAL_ERROR_CODES.has(code))
 
 /**
  * Publishes the file as a library while the user continues to work. Does nothing if the file is already being
@@ -53,32 +53,32 @@ export function publishInBackground(
   choices: PublishChoices,
   { name }: { name: string },
 ): { started: boolean; done: Promise<Published | null> } {
-  if (runs.has(ed)) return { started: false, done: Promise.resolve(null) }
-  const text = ({ done, total, uploaded }: Run) =>
+  if (progressByEditor.has(ed)) return { started: false, done: Promise.resolve(null) }
+  const text = ({ done, total, uploaded }: PublishProgress) =>
     uploaded === undefined
       ? t('Publishing {name}… {done}/{total}', { name, done, total })
       : t('Uploading {name}… {percent}%', { name, percent: Math.floor(uploaded * 100) })
   const start = { done: 0, total: draft.items.length }
-  runs.set(ed, start)
+  progressByEditor.set(ed, start)
   const toast = showToast({ message: text(start), spinner: true, progress: 0, duration: 0 })
   let drawn = 0
-  const redraw = (run: Run, progress: number, isForced: boolean) => {
+  const redraw = (run: PublishProgress, progress: number, isForced: boolean) => {
     const now = performance.now()
-    if (!isForced && now - drawn < TOAST_EVERY_MS) return
+    if (!isForced && now - drawn < TOAST_UPDATE_MS) return
     drawn = now
-    runs.set(ed, run)
+    progressByEditor.set(ed, run)
     updateToast(toast, { message: text(run), progress })
   }
   const onProgress = (done: number, total: number) =>
     redraw({ done, total }, total ? done / total : 1, done >= total)
   const onUpload = (sent: number, total: number) => {
-    const run = runs.get(ed)
+    const run = progressByEditor.get(ed)
     if (!run) return
     const uploaded = total ? Math.min(1, sent / total) : 1
     redraw({ ...run, uploaded }, uploaded, run.uploaded === undefined || sent >= total)
   }
   const end = () => {
-    runs.delete(ed)
+    progressByEditor.delete(ed)
     dismissToast(toast)
   }
   const done = publishLibrary(ed, draft, choices, onProgress, onUpload).then(
@@ -93,9 +93,9 @@ export function publishInBackground(
     (error) => {
       end()
       const again = () => void publishInBackground(ed, draft, choices, { name })
-      const action = codesOf(error).includes('conflict')
+      const action = errorCodesOf(error).includes('conflict')
         ? { label: t('Review'), onAction: () => ed.ui.set({ publishOpen: true }) }
-        : publishRetryable(error)
+        : canRetryPublishing(error)
           ? { label: t('Retry'), onAction: again }
           : undefined
       showToast({ kind: 'error', message: publishErrorText(error), ...(action && { action }) })

@@ -33,9 +33,9 @@ export async function checksOf(ed: EditorController, draft: PublishDraft): Promi
   return { limits: publishLimitErrors(ed, draft), errors }
 }
 
-const LINES: Partial<Record<PropertyError, string>> = {
+const ERROR_TEXTS: Partial<Record<PropertyError, string>> = {
   UNUSED_DEF_ERROR: 'Unused property: {name}',
   CONFLICTING_NAMES_WITH_VARIANT_ERROR: 'Property has the name of a variant property: {name}',
 }
 export const publishErrorLine = ({ kind, property: name }: ComponentError): string =>
-  t(LINES[kind] ?? 'Conflicting property names: {name}', { name })
+  t(ERROR_TEXTS[kind] ?? 'Conflicting property names: {name}', { name })

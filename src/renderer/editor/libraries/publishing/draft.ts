@@ -15,7 +15,7 @@ import { isMainKind, type OwnAsset, ownAssets } from '../held.ts'
 import { type MoveInfo, moveInfoOf, writeSystem } from '../reconcile.ts'
 
 /** The number of assets that are encoded without a pause. */
-const ENCODE_CHUNK = 40
+const ASSETS_PER_CHUNK = 40
 
 export interface DraftItem extends AssetDescription {
   payload: Uint8Array
@@ -44,24 +44,24 @@ export interface PublishDraft {
 
 export const unavailable = () => new Error(t("Libraries aren't available here"))
 
-type Encoded = Omit<DraftItem, 'payload' | 'status' | 'guid'> & { id: string; bytes: Uint8Array }
+type EncodedAsset = Omit<DraftItem, 'payload' | 'status' | 'guid'> & { id: string; bytes: Uint8Array }
 
 /**
  * Encodes assets by their keys, followed by everything that they need. Pauses in between, so that the page stays
  * responsive.
  */
-async function encodeInChunks(
+async function encodeAssets(
   { engine }: Pick<EditorController, 'engine'>,
   keys: readonly string[],
-): Promise<Encoded[]> {
+): Promise<EncodedAsset[]> {
   const asked = new Set(keys)
-  const listed: Encoded[] = []
-  const needed = new Map<string, Encoded>()
-  for (let at = 0; at < keys.length; at += ENCODE_CHUNK) {
+  const listed: EncodedAsset[] = []
+  const needed = new Map<string, EncodedAsset>()
+  for (let at = 0; at < keys.length; at += ASSETS_PER_CHUNK) {
     if (at > 0) await nextTask()
     if (engine.destroyed) throw unavailable()
-    const { assets } = engine.encodeAssetsKiwi(keys.slice(at, at + ENCODE_CHUNK))
-    for (const asset of assets as unknown as Encoded[]) {
+    const { assets } = engine.encodeAssetsKiwi(keys.slice(at, at + ASSETS_PER_CHUNK))
+    for (const asset of assets as unknown as EncodedAsset[]) {
       if (!asset.dependencyOnly) listed.push(asset)
       else if (!asked.has(asset.key) && !needed.has(asset.key)) needed.set(asset.key, asset)
     }
@@ -70,7 +70,7 @@ async function encodeInChunks(
 }
 
 /** Returns the data of a template for social media posts. Other files find the template in the library by it. */
-function socialOf({ engine }: EditorController, id: string): Pick<AssetDescription, 'social'> {
+function socialTemplateOf({ engine }: EditorController, id: string): Pick<AssetDescription, 'social'> {
   const data = engine.readNode(id, { fields: ['pluginData'] })?.pluginData
   const template = readSocial(data, 'template')
   if (!templateIn(template)) return {}
@@ -78,7 +78,7 @@ function socialOf({ engine }: EditorController, id: string): Pick<AssetDescripti
   return { social: { template, slots: templateSlotsIn(layers) } }
 }
 
-async function draftItems(ed: EditorController): Promise<{ items: DraftItem[]; hidden: OwnAsset[] }> {
+async function createDraftItems(ed: EditorController): Promise<{ items: DraftItem[]; hidden: OwnAsset[] }> {
   const { engine } = ed
   // Assigning keys changes the document, so wait until the user has finished the current edit.
   if (!(await ed.whenFree())) throw unavailable()
@@ -90,7 +90,7 @@ async function draftItems(ed: EditorController): Promise<{ items: DraftItem[]; h
   for (const { componentSetId: set, key, name } of own)
     if (set) variants.set(set, [...(variants.get(set) ?? []), { key, name }])
   const listed = top.filter(({ hiddenFromPublishing, key }) => !hiddenFromPublishing && key)
-  const encoded = await encodeInChunks(
+  const encoded = await encodeAssets(
     ed,
     listed.map(({ key }) => key),
   )
@@ -113,7 +113,7 @@ async function draftItems(ed: EditorController): Promise<{ items: DraftItem[]; h
       ...(asset.kind === 'COMPONENT_SET' && {
         variants: variants.get(guid) ?? [],
       }),
-      ...(isMainKind(asset.kind) && !asset.componentSetKey && socialOf(ed, guid)),
+      ...(isMainKind(asset.kind) && !asset.componentSetKey && socialTemplateOf(ed, guid)),
       payload,
       status: 'unchanged',
     }
@@ -158,7 +158,7 @@ const nullIfMissing = (error: unknown): null => {
 export async function draftPublish(ed: EditorController): Promise<PublishDraft> {
   const access = ed.source.libraries
   if (!access) throw unavailable()
-  const { items, hidden } = await draftItems(ed)
+  const { items, hidden } = await createDraftItems(ed)
   const record = await access.record(access.libraryKey)
   const live = record && record.status !== 'deleted' && record.latestVersion > 0
   // A lost version must not prevent the next one from being published.

@@ -16,9 +16,9 @@ import { type DraftItem, type PublishDraft, unavailable, withoutPayload } from '
 import { isChange, publishPlan } from './plan.ts'
 
 /** The longer side of a published thumbnail, in px. */
-const THUMB = 256
+const THUMBNAIL_SIDE = 256
 /** The number of thumbnails that are encoded at the same time. */
-const THUMB_ENCODES = 4
+const PARALLEL_ENCODES = 4
 
 export interface PublishChoices {
   /** The keys of the changes to publish, including those of removed assets. */
@@ -46,7 +46,7 @@ export async function publishLibrary(
   const { chosen } = publishPlan(draft, selected)
   const before = new Map(previous?.assets.map((asset) => [asset.key, asset]))
   const gone = new Set(removed.map(({ key }) => key))
-  const looksNew = changedLooks(items, chosen)
+  const looksNew = keysWithNewAppearance(items, chosen)
   const shipped = new Set<string>()
   const assets: PublishAsset[] = []
   const pictures = new Set<Promise<void>>()
@@ -66,9 +66,9 @@ export async function publishLibrary(
     assets.push(asset)
     shipped.add(item.key)
     if (!isMainKind(item.kind) || !looksNew.has(item.key)) continue
-    const pixels = thumbnailPixels(ed, item.guid)
+    const pixels = drawThumbnail(ed, item.guid)
     if (!pixels) continue
-    if (pictures.size >= THUMB_ENCODES) await Promise.race(pictures)
+    if (pictures.size >= PARALLEL_ENCODES) await Promise.race(pictures)
     const picture: Promise<void> = encodePng(pixels).then((png) => {
       if (png) asset.thumbnailPng = png
       pictures.delete(picture)
@@ -100,7 +100,7 @@ export async function publishLibrary(
   const version = await access
     .publish(request)
     .catch((error) => {
-      if (!lacksPayload(error)) throw error
+      if (!isPayloadMissing(error)) throw error
       // The library has lost some contents. The file still has them, so send all of them again.
       const payloads = new Map(items.map(({ key, payload }) => [key, payload]))
       const whole = assets.map((asset) =>
@@ -122,14 +122,17 @@ export async function publishLibrary(
   return { ...version, recorded }
 }
 
-const lacksPayload = (error: unknown) =>
+const isPayloadMissing = (error: unknown) =>
   isStoreError(error) && (error.detail as { code?: string } | undefined)?.code === PAYLOAD_MISSING
 
 /**
  * Returns the keys of assets whose appearance has changed. A new colour, for example, also changes every button that
  * uses it.
  */
-function changedLooks(items: readonly DraftItem[], written: ReadonlySet<string>): ReadonlySet<string> {
+function keysWithNewAppearance(
+  items: readonly DraftItem[],
+  written: ReadonlySet<string>,
+): ReadonlySet<string> {
   const users = new Map<string, string[]>()
   for (const { key, dependencies } of items)
     for (const needed of dependencies) users.set(needed, [...(users.get(needed) ?? []), key])
@@ -139,14 +142,14 @@ function changedLooks(items: readonly DraftItem[], written: ReadonlySet<string>)
 }
 
 /** Draws a component's thumbnail. A component set is represented by its first variant. */
-function thumbnailPixels(ed: EditorController, id: string): Pixels | null {
+function drawThumbnail(ed: EditorController, id: string): Pixels | null {
   if (ed.engine.destroyed) return null
   const node =
     componentsOf(ed)
       .assets()
       .find((asset) => asset.id === id)?.target ?? id
   try {
-    const image = ed.engine.renderNodeThumbnailPixels({ node, maxSize: THUMB })
+    const image = ed.engine.renderNodeThumbnailPixels({ node, maxSize: THUMBNAIL_SIDE })
     return image?.width && image.height ? image : null
   } catch (error) {
     console.error('editor: no picture of a component', error)

@@ -20,13 +20,13 @@ const FIELDS = [
   ...Object.values(VARIABLE_FIELDS),
 ]
 
-const PLACE = ['parentIndex', 'sourceLibraryKey']
+const PARENT_FIELDS = ['parentIndex', 'sourceLibraryKey']
 /** The largest number of a layer's ancestors that are checked. */
-const DEEPEST = 4096
+const MAX_ANCESTORS = 4096
 
 type File = Pick<EditorController, 'engine' | 'source' | 'beforeFlush'>
 
-function copiesOf(engine: Engine): Map<string, UsageCopy> {
+function readCopies(engine: Engine): Map<string, UsageCopy> {
   const copies = new Map<string, UsageCopy>()
   if (engine.destroyed) return copies
   for (const entry of engine.libraryUsage()) {
@@ -38,7 +38,7 @@ function copiesOf(engine: Engine): Map<string, UsageCopy> {
   return copies
 }
 
-function engineUsageWorld({ engine }: Pick<File, 'engine'>): UsageWorld {
+function createUsageSource({ engine }: Pick<File, 'engine'>): UsageWorld {
   let copies: Map<string, UsageCopy> | null = null
   /** Whether the copies have been read again after an id wasn't found. If it is still missing, it isn't a copy. */
   let reread = false
@@ -49,12 +49,12 @@ function engineUsageWorld({ engine }: Pick<File, 'engine'>): UsageWorld {
   const inCopy = new Map<string, boolean>()
   const find = (look: (copies: ReadonlyMap<string, UsageCopy>) => UsageCopy | undefined) => {
     const isFresh = copies === null
-    copies ??= copiesOf(engine)
+    copies ??= readCopies(engine)
     const found = look(copies)
     if (found || reread) return found ?? null
     reread = true
     if (isFresh) return null
-    copies = copiesOf(engine)
+    copies = readCopies(engine)
     return look(copies) ?? null
   }
   return {
@@ -64,9 +64,10 @@ function engineUsageWorld({ engine }: Pick<File, 'engine'>): UsageWorld {
     isInCopy(id) {
       const path: string[] = []
       let answer = false
-      for (let at: string | undefined = id; at && path.length < DEEPEST; ) {
+      for (let at: string | undefined = id; at && path.length < MAX_ANCESTORS; ) {
         const known = inCopy.get(at)
-        const node: NodeRecord | null = known === undefined ? engine.readNode(at, { fields: PLACE }) : null
+        const node: NodeRecord | null =
+          known === undefined ? engine.readNode(at, { fields: PARENT_FIELDS }) : null
         answer = known ?? Boolean(node?.sourceLibraryKey)
         if (known !== undefined || answer) break
         path.push(at)
@@ -107,7 +108,7 @@ export function attachLibraryUsage(
   const { fileKey } = source
   if (!analytics || !fileKey || !source.onOwnChanges) return () => {}
   let told: Promise<unknown> = Promise.resolve()
-  const recorder = new LibraryUsageRecorder(engineUsageWorld({ engine }), (rows) => {
+  const recorder = new LibraryUsageRecorder(createUsageSource({ engine }), (rows) => {
     const at = now()
     const events = rows.map(({ library, asset, type, action, count }) => ({
       fileKey,

@@ -45,10 +45,10 @@ interface Changed {
   before: NodeRefs | undefined
 }
 
-type Tell = (copy: UsageCopy, action: UsageAction) => void
+type CountAsset = (copy: UsageCopy, action: UsageAction) => void
 
 /** The largest number of a layer's ancestors that are checked, because damaged documents can contain cycles. */
-const DEEPEST = 4096
+const MAX_ANCESTORS = 4096
 
 export const countKey = ({ library, asset, type, action }: Omit<UsageCount, 'count'>): string =>
   [library, asset, type, action].join('|')
@@ -67,14 +67,14 @@ export function countUsage(
 ): UsageCount[] {
   const byId = new Map<string, NodeChange>()
   for (const change of changes) if (change.guid) byId.set(guidKey(change.guid), change)
-  const isInserted = insertedIn(byId, copies)
+  const isInserted = findInserted(byId, copies)
   const counts = new Map<string, UsageCount>()
 
   for (const [id, change] of byId) {
     if (change.phase === 'REMOVED' || change.sourceLibraryKey) continue
     // Counts each asset only once per layer, even if the layer uses it in several places.
     const told = new Set<string>()
-    const tell: Tell = (copy, action) => {
+    const tell: CountAsset = (copy, action) => {
       const row = { library: copy.library, asset: copy.key, type: copy.type, action }
       const key = countKey(row)
       if (told.has(key) || copies.isInCopy(id)) return
@@ -111,7 +111,7 @@ function copyOf(copies: Copies, id: string | null | undefined, type: AssetType):
  * Returns a function that says whether a layer is a newly inserted instance, was created inside something else, or
  * neither.
  */
-function insertedIn(byId: ReadonlyMap<string, NodeChange>, copies: Copies) {
+function findInserted(byId: ReadonlyMap<string, NodeChange>, copies: Copies) {
   const isInstance = (change: NodeChange) =>
     isNew(change) &&
     change.type === 'INSTANCE' &&
@@ -121,7 +121,7 @@ function insertedIn(byId: ReadonlyMap<string, NodeChange>, copies: Copies) {
     const change = byId.get(id)!
     if (!isNew(change)) return null
     let parent = idText(change.parentIndex?.guid)
-    for (let steps = 0; parent !== null && steps < DEEPEST; steps++) {
+    for (let steps = 0; parent !== null && steps < MAX_ANCESTORS; steps++) {
       const above = byId.get(parent)
       if (!above) break
       // Detaching an instance turns its contents into layers. Users haven't inserted these.
@@ -139,7 +139,7 @@ const isDetached = (change: NodeChange) =>
   change.type !== undefined &&
   change.type !== 'INSTANCE'
 
-function countSwap({ refs, before }: Changed, label: string, copies: Copies, tell: Tell) {
+function countSwap({ refs, before }: Changed, label: string, copies: Copies, tell: CountAsset) {
   const main = copyOf(copies, refs.symbol, 'component')
   if (!main || refs.symbol === before?.symbol) return
   if (before?.symbol === undefined) {
@@ -152,7 +152,7 @@ function countSwap({ refs, before }: Changed, label: string, copies: Copies, tel
   if (!isSame && !isVariant) tell(main, 'insert')
 }
 
-function countDetach({ change, before }: Changed, copies: Copies, tell: Tell) {
+function countDetach({ change, before }: Changed, copies: Copies, tell: CountAsset) {
   if (!isDetached(change)) return
   const { guid, assetRef } = change.detachedSymbolId!
   const main =
@@ -171,7 +171,7 @@ function countStyles(
   { change, refs, isNew, before }: Changed,
   label: string,
   copies: Copies,
-  tell: Tell,
+  tell: CountAsset,
 ): ReadonlySet<string> {
   const styled = new Set<string>()
   const written = new Set<string>(fieldsOfChange(change))
@@ -195,18 +195,18 @@ function countStyles(
 }
 
 /** Changes to these fields don't show that a plain value has replaced a variable. */
-const NO_VALUE: ReadonlySet<string> = new Set([VARIABLE_FIELDS.params])
+const FIELDS_WITHOUT_VALUE: ReadonlySet<string> = new Set([VARIABLE_FIELDS.params])
 
 function countVariables(
   { change, refs, isNew, before }: Changed,
   styled: ReadonlySet<string>,
   label: string,
   copies: Copies,
-  tell: Tell,
+  tell: CountAsset,
 ) {
   const isFreed = (source: VariableSource) =>
     label === 'Detach variable' ||
-    (source === 'params' && fieldsOfChange(change).some((field) => !NO_VALUE.has(field)))
+    (source === 'params' && fieldsOfChange(change).some((field) => !FIELDS_WITHOUT_VALUE.has(field)))
   for (const source of VARIABLE_SOURCES) {
     const bound = refs.vars[source]
     if (!bound) continue

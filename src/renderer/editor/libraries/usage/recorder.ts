@@ -10,8 +10,8 @@ export interface UsageWorld extends Copies {
 }
 
 const DEBOUNCE_MS = 2000
-const MOST_PRIMED = 500
-const MOST_KNOWN = 50_000
+const MAX_PRIMED_LAYERS = 500
+const MAX_KNOWN_LAYERS = 50_000
 
 /** Counts which library assets the user inserts and detaches, and passes the figures on after a short delay. */
 export class LibraryUsageRecorder {
@@ -28,7 +28,7 @@ export class LibraryUsageRecorder {
 
   /** Notes what the selected layers refer to, because they are likely to be changed next. */
   prime(ids: readonly string[]): void {
-    const own = ids.filter((id) => !id.startsWith('I')).slice(0, MOST_PRIMED)
+    const own = ids.filter((id) => !id.startsWith('I')).slice(0, MAX_PRIMED_LAYERS)
     if (own.length > 0) for (const { id, refs } of this.world.read(own)) this.#known.set(id, refs)
   }
 
@@ -64,7 +64,7 @@ export class LibraryUsageRecorder {
         vars: { ...old?.vars, ...refs.vars },
       })
     }
-    if (this.#known.size > MOST_KNOWN) this.#known.clear()
+    if (this.#known.size > MAX_KNOWN_LAYERS) this.#known.clear()
   }
 
   flush(): void {

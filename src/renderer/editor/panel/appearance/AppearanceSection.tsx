@@ -59,7 +59,7 @@ interface Props {
 }
 
 const percentOf = (node: NodeRecord) => Math.round((node.opacity ?? 1) * 10000) / 100
-const hold = (value: number) => Math.min(100, Math.max(0, value))
+const clampPercent = (value: number) => Math.min(100, Math.max(0, value))
 
 const VISIBILITY = { field: 'VISIBLE', type: 'BOOL' } as const
 
@@ -127,8 +127,8 @@ export function AppearanceSection({ nodes }: Props) {
                   'Opacity',
                   refs,
                   percentOf,
-                  (_, value) => ({ opacity: hold(value) / 100 }),
-                  hold,
+                  (_, value) => ({ opacity: clampPercent(value) / 100 }),
+                  clampPercent,
                 )}
               />
             </VariableField>
@@ -145,7 +145,7 @@ export function AppearanceSection({ nodes }: Props) {
     </PanelSection>
   )
 }
-const RADII: readonly Look[] = [
+const RADIUS_VALUES: readonly Look[] = [
   commonRadius,
   cornersDiffer,
   ...CORNERS.map((corner) => numberLook((node) => cornerOf(node, corner))),
@@ -153,7 +153,7 @@ const RADII: readonly Look[] = [
 AppearanceSection.shows = {
   visible: EACH_CHANGE,
   opacity: [numberLook(percentOf)],
-  ...(Object.fromEntries(RADIUS_FIELDS.map((field) => [field, RADII])) as Shows),
+  ...(Object.fromEntries(RADIUS_FIELDS.map((field) => [field, RADIUS_VALUES])) as Shows),
 } satisfies Shows
 
 /**
@@ -256,14 +256,14 @@ function CornerRows({ nodes }: Props) {
 }
 
 type BlendMode = NonNullable<NodeRecord['blendMode']>
-const STEP = 'Blend mode'
-const blendOf = (node: NodeRecord): BlendMode => node.blendMode ?? 'PASS_THROUGH'
+const UNDO_LABEL = 'Blend mode'
+const blendModeOf = (node: NodeRecord): BlendMode => node.blendMode ?? 'PASS_THROUGH'
 
 function BlendModeButton({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)
-  const value = common(nodes, blendOf)
+  const value = common(nodes, blendModeOf)
   const plain = value === 'NORMAL' || value === 'PASS_THROUGH'
   const fields = (mode: string) => ({ blendMode: mode as BlendMode })
   const [opened, setOpened] = useState<typeof value | undefined>()
@@ -286,9 +286,11 @@ function BlendModeButton({ nodes }: Props) {
       }
       onHighlight={(id) => {
         setOpened(id === null ? undefined : (opened ?? value))
-        previewProps(ed, refs, STEP, fields)(id)
+        previewProps(ed, refs, UNDO_LABEL, fields)(id)
       }}
-      onSelect={(id) => (id === (opened ?? value) ? ed.cancelEdit() : pickProps(ed, refs, STEP, fields(id)))}
+      onSelect={(id) =>
+        id === (opened ?? value) ? ed.cancelEdit() : pickProps(ed, refs, UNDO_LABEL, fields(id))
+      }
     >
       <Icon name={plain ? '24.blendmode.small' : '24.blendmode.active.small'} />
     </MenuButton>

@@ -21,19 +21,19 @@ import { type Arc, arcFields, arcFromFields } from './arc.ts'
 interface Props {
   nodes: readonly NodeRecord[]
 }
-const hold = (min: number, max: number) => (value: number) => Math.min(max, Math.max(min, value))
-const tenths = (value: number) => Math.round(value * 10) / 10
+const clampBetween = (min: number, max: number) => (value: number) => Math.min(max, Math.max(min, value))
+const roundToTenths = (value: number) => Math.round(value * 10) / 10
 
 const countOf = (node: NodeRecord) => effective(node, 'count')
-const ratioOf = (node: NodeRecord) => tenths(effective(node, 'starInnerScale') * 100)
+const ratioOf = (node: NodeRecord) => roundToTenths(effective(node, 'starInnerScale') * 100)
 
 /** The number of points of polygons and stars, and how far a star's inner points are from its centre. */
 export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)
-  const points = hold(3, 60)
-  const percent = hold(0.1, 100)
+  const points = clampBetween(3, 60)
+  const percent = clampBetween(0.1, 100)
   return (
     <PropertyRow labels={stars ? [t('Count'), t('Ratio')] : [t('Count')]}>
       <VariableField nodes={nodes} fields={['POLYGON_COUNT']}>
@@ -143,9 +143,9 @@ export function ArcRow({ nodes }: Props) {
               refs,
               (node) => arcFields(node)[part],
               (node, value) => ({
-                arcData: arcFromFields({ ...arcFields(node), [part]: hold(min, max)(value) }),
+                arcData: arcFromFields({ ...arcFields(node), [part]: clampBetween(min, max)(value) }),
               }),
-              hold(min, max),
+              clampBetween(min, max),
             )}
           />
         </MotionField>
@@ -156,8 +156,8 @@ export function ArcRow({ nodes }: Props) {
 
 const smoothingOf = (node: NodeRecord) => Math.round((node.cornerSmoothing ?? 0) * 100)
 /** The corner smoothing that is common for icons on phones, in percent. The slider has a mark there. */
-const PHONE = 60
-const BIG_STEPS: Readonly<Record<string, 1 | -1>> = {
+const PHONE_ICON_SMOOTHING = 60
+const DIRECTION_BY_KEY: Readonly<Record<string, 1 | -1>> = {
   ArrowRight: 1,
   ArrowUp: 1,
   ArrowLeft: -1,
@@ -168,7 +168,7 @@ export function CornerSmoothingButton({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const [anchor, setAnchor] = useState<Element | null>(null)
-  const percent = hold(0, 100)
+  const percent = clampBetween(0, 100)
   const value = common(nodes, smoothingOf)
   const handlers = perLayer(
     ed,
@@ -201,7 +201,7 @@ export function CornerSmoothingButton({ nodes }: Props) {
             <span
               className="smoothing-slider"
               onKeyDownCapture={(event) => {
-                const direction = event.shiftKey && BIG_STEPS[event.key]
+                const direction = event.shiftKey && DIRECTION_BY_KEY[event.key]
                 if (!direction) return
                 event.preventDefault()
                 event.stopPropagation()
@@ -220,8 +220,8 @@ export function CornerSmoothingButton({ nodes }: Props) {
                 type="button"
                 className="smoothing-mark"
                 aria-label={t('iOS corner smoothing (60%)')}
-                aria-pressed={value === PHONE}
-                onClick={() => handlers.onChange(PHONE, FINAL('pick'))}
+                aria-pressed={value === PHONE_ICON_SMOOTHING}
+                onClick={() => handlers.onChange(PHONE_ICON_SMOOTHING, FINAL('pick'))}
                 {...tooltipProps(t('iOS corner smoothing (60%)'))}
               >
                 iOS

@@ -27,9 +27,9 @@ export const RADIUS_FIELDS = [
   'invertedCornerMask',
 ] as const
 
-const ROUNDED = new Set(['STAR', 'REGULAR_POLYGON', 'VECTOR', 'BOOLEAN_OPERATION'])
+const TYPES_WITH_RADIUS = new Set(['STAR', 'REGULAR_POLYGON', 'VECTOR', 'BOOLEAN_OPERATION'])
 
-export const hasRadius = (node: NodeRecord): boolean => hasCorners(node) || ROUNDED.has(node.type)
+export const hasRadius = (node: NodeRecord): boolean => hasCorners(node) || TYPES_WITH_RADIUS.has(node.type)
 
 const invertedMask = (node: NodeRecord): number => node.invertedCornerMask ?? 0
 
@@ -51,7 +51,7 @@ export const commonRadius = (nodes: readonly NodeRecord[]): number | Mixed | nul
       : effective(node, 'cornerRadius'),
   )
 
-function radiusFields(node: NodeRecord, value: number): Fields {
+function fieldsForAllCorners(node: NodeRecord, value: number): Fields {
   if (!hasCorners(node)) return { cornerRadius: Math.max(0, value) }
   const radius = Math.abs(value)
   return {
@@ -81,7 +81,7 @@ export function sameSide(value: number, start: number, info?: Pick<ChangeInfo, '
 export function eachCorner(node: NodeRecord, start: NodeRecord, next: (radius: number) => number): Fields {
   const radii = radiiOf(start).map(next)
   const [first = 0] = radii
-  if (radii.every((radius) => radius === first)) return radiusFields(node, first)
+  if (radii.every((radius) => radius === first)) return fieldsForAllCorners(node, first)
   return {
     ...Object.fromEntries(CORNERS.map((corner, at) => [corner, Math.abs(radii[at] ?? 0)])),
     rectangleCornerRadiiIndependent: true,

@@ -17,11 +17,11 @@ import type { Shows } from '../looks.ts'
 
 export function ButtonSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const [node, more] = nodes
-  return node && !more ? <Links key={node.guid} id={node.guid} /> : null
+  return node && !more ? <ButtonLinks key={node.guid} id={node.guid} /> : null
 }
 ButtonSection.shows = {} satisfies Shows
 
-function Links({ id }: { id: string }) {
+function ButtonLinks({ id }: { id: string }) {
   const t = useT()
   const ed = useEditor()
   const [node] = useNodes([id])

@@ -33,13 +33,13 @@ declare module '../places.ts' {
 
 const SELECTION_COLORS_PEEK = 3
 /** Up to this many colours are always listed. If there are more, the list can be collapsed. */
-const FEW = 8
+const MAX_ALWAYS_LISTED = 8
 /** The number of colours that are listed until the user wants to see all of them. */
-const MANY = 16
+const MAX_LISTED_AT_FIRST = 16
 
 function selectionColorsLayout(count: number, open: boolean, all: boolean) {
-  const collapsible = count > FEW
-  const rows = !collapsible ? count : !open ? 0 : all ? count : Math.min(count, MANY)
+  const collapsible = count > MAX_ALWAYS_LISTED
+  const rows = !collapsible ? count : !open ? 0 : all ? count : Math.min(count, MAX_LISTED_AT_FIRST)
   return { rows, collapsible, peek: collapsible && !open, seeAll: collapsible && open && rows < count }
 }
 
@@ -57,9 +57,9 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
   // This counts changes inside the selected layers. Changes to the selected layers themselves render the section
   // anyway.
   const inside = useSelectionColorsVersion(nodes.some(mayShowLayers))
-  const found = useColors(nodes, inside, max, key)
+  const found = useSelectionColors(nodes, inside, max, key)
   useEffect(() => () => dropPendingColor(ed), [ed, key])
-  const rowOf = useRows(key)
+  const rowOf = useStableRows(key)
 
   if (!found) return null
   const { show, colors, overLimit } = found
@@ -136,7 +136,7 @@ SelectionColorsSection.shows = {
  * Returns the colours of the selected layers. After a new selection, this takes several frames, and the result is null
  * until all layers have been read. Changes to the selected layers are shown at once.
  */
-function useColors(
+function useSelectionColors(
   nodes: readonly NodeRecord[],
   inside: number,
   max: number,
@@ -177,7 +177,7 @@ function useColors(
  * Returns a function that gives each colour a number for its row. While the user changes a colour, it keeps its row
  * even if its position in the list changes. A new selection uses the same rows again.
  */
-function useRows(selection: string): (color: SelectionColor) => number {
+function useStableRows(selection: string): (color: SelectionColor) => number {
   const rows = useMemo(() => ({ selection, known: new Map<string, number>() }), [selection])
   return ({ uses: [first] }) => {
     const use = first ? [first.guid, first.field, first.index, first.run].join() : ''

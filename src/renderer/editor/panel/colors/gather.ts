@@ -73,7 +73,7 @@ const gradientKey = ({ type, stops }: Paint): string =>
  * Returns the visible layers inside each of the given layers, from back to front, and how many were read. Returns null
  * if there are more than `max`.
  */
-function readInsideGroups(
+function readVisibleDescendants(
   engine: Engine,
   refs: readonly string[],
   max: number,
@@ -105,13 +105,14 @@ type PaintColor = Omit<SelectionColor, 'uses' | 'style'>
 // The colour of each paint. Layers that were painted together share their paint objects.
 const colorsOfPaints = new WeakMap<Paint, PaintColor | null>()
 
-function colorOf(paint: Paint): PaintColor | null {
+function cachedColorOf(paint: Paint): PaintColor | null {
   let found = colorsOfPaints.get(paint)
-  if (found === undefined) colorsOfPaints.set(paint, (found = paint.visible === false ? null : listed(paint)))
+  if (found === undefined)
+    colorsOfPaints.set(paint, (found = paint.visible === false ? null : readColorOf(paint)))
   return found
 }
 
-function listed(paint: Paint): PaintColor | null {
+function readColorOf(paint: Paint): PaintColor | null {
   const { color, opacity = 1 } = paint
   if (isGradientType(paint.type)) {
     const first = paint.stops?.[0]?.color
@@ -124,7 +125,7 @@ function listed(paint: Paint): PaintColor | null {
     : { key: colorKey(color, opacity), color: { ...color, a: 1 }, opacity }
 }
 
-type Gathered = SelectionColor & {
+type CollectedColor = SelectionColor & {
   /** Determines the order of the list: first colours from variables, then those from styles, then all others. */
   rank: number
 }
@@ -134,7 +135,7 @@ interface PaintList extends Pick<ColorUse, 'field' | 'run'> {
 }
 
 /** Returns the style numbers of a text's characters or of a shape's areas. 0 stands for the layer's own style. */
-function stylesOfParts(engine: Engine, { textData, vectorData }: NodeRecord): readonly number[] {
+function styleNumbersIn(engine: Engine, { textData, vectorData }: NodeRecord): readonly number[] {
   if (textData) {
     const { characters = '', characterStyleIDs: ids = [] } = textData
     return ids.length < characters.length ? [0] : ids
@@ -151,7 +152,7 @@ function paintLists(engine: Engine, node: NodeRecord): PaintList[] {
   const colored =
     isInner(node.guid) && node.vectorData ? [] : partStyles(node).filter((run) => run.fillPaints)
   const own = new Set(colored.map(({ styleID }) => styleID))
-  const covered = own.size > 0 && stylesOfParts(engine, node).every((id) => own.has(id))
+  const covered = own.size > 0 && styleNumbersIn(engine, node).every((id) => own.has(id))
   if (fillPaints && !covered)
     lists.push({ field: 'fillPaints', paints: fillPaints, style: node.styleIdForFill?.guid })
   for (const { styleID: run, fillPaints: paints = [], styleIdForFill } of colored)
@@ -162,7 +163,7 @@ function paintLists(engine: Engine, node: NodeRecord): PaintList[] {
 }
 
 /** Whether two layers share their paint lists, as layers do that were painted together. */
-const paintedAlike = (a: NodeRecord, b: NodeRecord) =>
+const sharePaints = (a: NodeRecord, b: NodeRecord) =>
   a.fillPaints === b.fillPaints &&
   a.strokePaints === b.strokePaints &&
   a.mask === b.mask &&
@@ -172,23 +173,24 @@ const paintedAlike = (a: NodeRecord, b: NodeRecord) =>
   !partStyles(b).length
 
 /** Collects the colours of layers and where they are used. */
-class Known {
+class ColorCollector {
   constructor(private readonly engine: Engine) {}
-  readonly #byKey = new Map<string, Gathered>()
-  #last: { node: NodeRecord; places: { color: Gathered; field: PaintField; index: number }[] } | null = null
+  readonly #byKey = new Map<string, CollectedColor>()
+  #last: { node: NodeRecord; places: { color: CollectedColor; field: PaintField; index: number }[] } | null =
+    null
 
   /**
    * Adds the colours of some layers. Returns the colours that weren't there before, in the order in which they were
    * found.
    */
-  add(nodes: readonly NodeRecord[], fresh: Gathered[] = []): Gathered[] {
+  add(nodes: readonly NodeRecord[], fresh: CollectedColor[] = []): CollectedColor[] {
     for (const node of nodes) this.addLayer(node, fresh)
     return fresh
   }
 
-  addLayer(node: NodeRecord, fresh: Gathered[]): void {
+  addLayer(node: NodeRecord, fresh: CollectedColor[]): void {
     const { guid } = node
-    if (this.#last && paintedAlike(this.#last.node, node)) {
+    if (this.#last && sharePaints(this.#last.node, node)) {
       for (const { color, field, index } of this.#last.places) color.uses.push({ guid, field, index })
       return
     }
@@ -198,7 +200,7 @@ class Known {
       // If a style consists of several paints, none of them represents it alone.
       const alone = paints.length === 1 ? style : undefined
       for (const [index, paint] of paints.entries()) {
-        const color = colorOf(paint)
+        const color = cachedColorOf(paint)
         if (!color) continue
         let entry = this.#byKey.get(color.key)
         if (!entry) {
@@ -228,9 +230,9 @@ const showSelectionColors = (visible: number, inside: number): boolean => visibl
 export const mayShowLayers = ({ type }: NodeRecord): boolean => !isShape(type) && !isText(type)
 
 /** The number of selected layers whose contents are read without a pause. */
-const LAYERS_A_TURN = 100
+const LAYERS_PER_TURN = 100
 
-const TOO_MANY: SelectionColors = { show: false, colors: [], overLimit: true }
+const OVER_LIMIT: SelectionColors = { show: false, colors: [], overLimit: true }
 
 /**
  * Collects the colours of a selection, and pauses in between if it is large. No layer is counted twice, because no
@@ -243,16 +245,16 @@ export function* selectionColorsInTurns(
 ): Generator<void, SelectionColors> {
   const visible = nodes.filter((node) => node.visible !== false)
   let room = max - visible.length
-  if (room < 0) return TOO_MANY
-  const known = new Known(engine)
-  const colors: Gathered[] = []
+  if (room < 0) return OVER_LIMIT
+  const known = new ColorCollector(engine)
+  const colors: CollectedColor[] = []
   let inside = 0
-  for (let from = 0; from < visible.length; from += LAYERS_A_TURN) {
+  for (let from = 0; from < visible.length; from += LAYERS_PER_TURN) {
     if (from > 0) yield
-    const some = visible.slice(from, from + LAYERS_A_TURN)
+    const some = visible.slice(from, from + LAYERS_PER_TURN)
     const holders = some.filter(mayShowLayers).map(({ guid }) => guid)
-    const read = holders.length > 0 ? readInsideGroups(engine, holders, room + holders.length) : null
-    if (holders.length > 0 && !read) return TOO_MANY
+    const read = holders.length > 0 ? readVisibleDescendants(engine, holders, room + holders.length) : null
+    if (holders.length > 0 && !read) return OVER_LIMIT
     room -= (read?.count ?? 0) - holders.length
     let next = 0
     for (const node of some) {
@@ -282,8 +284,8 @@ export function selectionColorsOf(
 
 /** Returns the colours of the current page as CSS values, the most used first. */
 export function pageColors(ed: EditorController, max = 48): string[] {
-  const read = readInsideGroups(ed.engine, [ed.store.page], SELECTION_COLORS_MAX_NODES)
-  const colors = new Known(ed.engine)
+  const read = readVisibleDescendants(ed.engine, [ed.store.page], SELECTION_COLORS_MAX_NODES)
+  const colors = new ColorCollector(ed.engine)
     .add(read?.groups.flat() ?? [])
     .filter(({ gradient }) => !gradient)
     .sort((a, b) => b.uses.length - a.uses.length)

@@ -31,7 +31,7 @@ const runOf = (node: Painted, run: number | undefined) =>
 type Table = Pick<NonNullable<NodeRecord['textData']>, 'styleOverrideTable'>
 
 /** Returns the changed fields of a layer in which only a part of the text or an area of the shape gets a new style. */
-function withPart(
+function withChangedPart(
   own: Painted,
   node: NodeRecord,
   { run }: ColorUse,
@@ -47,12 +47,12 @@ function withPart(
 
 const NONE: readonly Paint[] = []
 
-const listOf = (node: Painted | null | undefined, { field, run }: ColorUse): readonly Paint[] =>
+const paintListOf = (node: Painted | null | undefined, { field, run }: ColorUse): readonly Paint[] =>
   (run === undefined ? node?.[field] : node && runOf(node, run)?.fillPaints) ?? NONE
 
 /** Returns the paint to which a use refers, if it still exists. */
 export const paintOf = (node: Painted | null | undefined, use: ColorUse): Paint | undefined =>
-  listOf(node, use)[use.index]
+  paintListOf(node, use)[use.index]
 
 /** Returns the id of the style from which this paint comes, if there is one. */
 export const styleAt = (node: NodeRecord, { field, run }: ColorUse): string | undefined =>
@@ -84,7 +84,7 @@ export class FollowedUses {
       const key = `${use.guid} ${use.field} ${use.run}`
       let to = moves.get(key)
       if (to === undefined) {
-        const [before, after] = [this.#lists.get(key), listOf(nodes.get(use.guid), use)]
+        const [before, after] = [this.#lists.get(key), paintListOf(nodes.get(use.guid), use)]
         moves.set(key, (to = before && before !== after ? wentTo(before, after) : null))
         this.#lists.set(key, after)
       }
@@ -117,9 +117,9 @@ export function changed(
       // Also write the fills of the text's parts. A new fill for the whole layer would otherwise replace them.
       if (field === 'fillPaints' && node.textData?.styleOverrideTable?.length) own.textData ??= node.textData
     } else
-      own = withPart(own, node, use, ({ styleIdForFill: _, ...entry }) => ({
+      own = withChangedPart(own, node, use, ({ styleIdForFill: _, ...entry }) => ({
         ...entry,
-        fillPaints: entry.fillPaints?.with(index, plain(paint, next(paint))),
+        fillPaints: entry.fillPaints?.with(index, removeOverriddenVariables(paint, next(paint))),
       }))
     lists.set(guid, own)
   }
@@ -127,7 +127,7 @@ export function changed(
 }
 
 /** Removes the variable from a value that the user has changed. For whole layers, the engine does this itself. */
-function plain(before: Paint, paint: Paint): Paint {
+function removeOverriddenVariables(before: Paint, paint: Paint): Paint {
   const next = { ...paint }
   if (next.colorVar === before.colorVar && !sameData(next.color, before.color)) delete next.colorVar
   if (next.opacityVar === before.opacityVar && next.opacity !== before.opacity) delete next.opacityVar
@@ -171,7 +171,7 @@ export function styled(
         // The colour can be transparent itself if it comes from a variable, so multiply both values.
         (paint) => {
           const opacity = (only?.opacity ?? 1) * color.a
-          return plain(paint, { ...paint, color: { ...color, a: 1 }, opacity })
+          return removeOverriddenVariables(paint, { ...paint, color: { ...color, a: 1 }, opacity })
         },
       )
     : new Map<string, Painted>()
@@ -184,15 +184,19 @@ export function styled(
       Object.assign(own, { [field]: paints, [STYLE_FIELD[field]]: id })
       if (field === 'fillPaints' && data?.styleOverrideTable?.length) own.textData = data
     } else
-      own = withPart(own, node, use, (entry) => ({ ...entry, fillPaints: [...paints], styleIdForFill: id }))
+      own = withChangedPart(own, node, use, (entry) => ({
+        ...entry,
+        fillPaints: [...paints],
+        styleIdForFill: id,
+      }))
     lists.set(guid, own)
   }
   return lists
 }
 
-const STEP = 'Selection colors'
+const UNDO_LABEL = 'Selection colors'
 
-function write(ed: EditorController, uses: readonly ColorUse[], next: (paint: Paint) => Paint): void {
+function writePaints(ed: EditorController, uses: readonly ColorUse[], next: (paint: Paint) => Paint): void {
   writeLists(ed, uses, (nodes) => changed(nodes, uses, next))
 }
 
@@ -237,7 +241,7 @@ export function writeSelectionColor(
   info: Pick<ChangeInfo, 'final'>,
 ): void {
   dropPendingColor(ed)
-  const run = () => void ed.edit(STEP, info, () => write(ed, uses, recolored(change)))
+  const run = () => void ed.edit(UNDO_LABEL, info, () => writePaints(ed, uses, recolored(change)))
   if (info.final || uses.length <= SELECTION_COLORS_DEBOUNCE_USES) return run()
   pending.set(
     ed,
@@ -255,7 +259,9 @@ export const writeGradientUses = (
   info: Pick<ChangeInfo, 'final'>,
 ): void =>
   // Each gradient keeps its own position in its layer.
-  void ed.edit(STEP, info, () => write(ed, uses, (old) => editedPaint(old, { ...toPicker(old), ...paint })))
+  void ed.edit(UNDO_LABEL, info, () =>
+    writePaints(ed, uses, (old) => editedPaint(old, { ...toPicker(old), ...paint })),
+  )
 
 export const bindSelectionColor = (ed: EditorController, uses: readonly ColorUse[], variable: string): void =>
   void ed.batch('Apply variable', () => {
@@ -264,7 +270,11 @@ export const bindSelectionColor = (ed: EditorController, uses: readonly ColorUse
     const words = uses.filter(({ run }) => run !== undefined)
     const color = resolveAt(ed, variable)
     if (words.length > 0 && isColor(color))
-      write(ed, words, (paint) => ({ ...paint, color, colorVar: aliasData('COLOR', variable) as never }))
+      writePaints(ed, words, (paint) => ({
+        ...paint,
+        color,
+        colorVar: aliasData('COLOR', variable) as never,
+      }))
   })
 
 export const styleSelectionColor = (

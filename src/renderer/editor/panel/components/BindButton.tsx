@@ -24,14 +24,14 @@ interface ButtonProps extends BindTarget {
   inline?: boolean
 }
 
-const APPLY = '24.property.apply.small'
+const APPLY_ICON = '24.property.apply.small'
 const DETACH = 'detach'
 const CREATE = 'create'
 
 /**
  * Manages the two popovers for binding a field: the picker of existing properties, and the editor for a new property.
  */
-function useBinding(target: BindTarget, data: BindData | null) {
+function useBindingPopovers(target: BindTarget, data: BindData | null) {
   const ed = useEditor()
   const [picking, setPicking] = useState<Element | null>(null)
   const [creating, setCreating] = useState<Element | DOMRect | null>(null)
@@ -74,14 +74,14 @@ function useBinding(target: BindTarget, data: BindData | null) {
 export function BindButton({ inline = true, ...target }: ButtonProps) {
   const t = useT()
   const data = useBindData(target)
-  const { bind, popovers, picking, setPicking, setCreating } = useBinding(target, data)
+  const { bind, popovers, picking, setPicking, setCreating } = useBindingPopovers(target, data)
   const wrapper = useRef<HTMLSpanElement>(null)
   const { type } = target
   if (!data) return null
   const { bound, defs, instance } = data
   if (instance)
     return bound && type !== 'TEXT' ? (
-      <IconButton icon={APPLY} label={t('Apply variable/property')} disabled />
+      <IconButton icon={APPLY_ICON} label={t('Apply variable/property')} disabled />
     ) : null
   const values = { type: typeWord(t, type) }
   const label = defs.length > 0 ? t('Apply {type} property', values) : t('Create {type} property', values)
@@ -89,7 +89,7 @@ export function BindButton({ inline = true, ...target }: ButtonProps) {
     return (
       <>
         <ToggleIconButton
-          icon={APPLY}
+          icon={APPLY_ICON}
           label={label}
           pressed={picking !== null}
           onClick={(event) => setPicking(picking ? null : event.currentTarget)}
@@ -99,7 +99,7 @@ export function BindButton({ inline = true, ...target }: ButtonProps) {
     )
   return (
     <span ref={wrapper} className="bind-button" data-bound={bound ? '' : undefined}>
-      {bound && <Pill def={bound} />}
+      {bound && <PropertyPill def={bound} />}
       <MenuButton
         className="ds-icon-button"
         label={label}
@@ -140,7 +140,7 @@ export function BindOffer(target: BindTarget) {
   return isOffered ? <BindButton inline={false} {...target} /> : null
 }
 
-function Pill({ def }: { def: PropertyDef }) {
+function PropertyPill({ def }: { def: PropertyDef }) {
   const t = useT()
   const type = def.type ?? 'TEXT'
   return (
@@ -163,7 +163,7 @@ export function BoundPropertyRow(target: BindTarget) {
   const t = useT()
   const ed = useEditor()
   const data = useBindData(target)
-  const { bind, popovers, picking, setPicking } = useBinding(target, data)
+  const { bind, popovers, picking, setPicking } = useBindingPopovers(target, data)
   if (!data?.bound) return null
   const { bound, instance, definer } = data
   return (
@@ -171,7 +171,7 @@ export function BoundPropertyRow(target: BindTarget) {
       <span className="bound-property" data-locked={instance ? '' : undefined}>
         {instance ? (
           <span className="bound-property-pill" aria-disabled>
-            <Pill def={bound} />
+            <PropertyPill def={bound} />
           </span>
         ) : (
           <button
@@ -180,7 +180,7 @@ export function BoundPropertyRow(target: BindTarget) {
             aria-expanded={picking !== null}
             onClick={(event) => setPicking(picking ? null : event.currentTarget)}
           >
-            <Pill def={bound} />
+            <PropertyPill def={bound} />
           </button>
         )}
         <IconButton

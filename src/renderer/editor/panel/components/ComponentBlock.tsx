@@ -49,10 +49,10 @@ export function ComponentBlock({ nodes }: SectionProps) {
   return (
     <div className="component-head" data-component={kind}>
       <header className="design-header">
-        <NameField node={owner} />
+        <ComponentNameField node={owner} />
         <span className="design-actions">
           {COMPONENT_HEADER_ACTIONS[kind].map((action) => (
-            <Action key={action} action={action} owner={owner} set={set} />
+            <HeaderActionButton key={action} action={action} owner={owner} set={set} />
           ))}
         </span>
       </header>
@@ -66,7 +66,15 @@ export function ComponentBlock({ nodes }: SectionProps) {
   )
 }
 
-function Action({ action, owner, set }: { action: HeaderAction; owner: NodeRecord; set: NodeRecord | null }) {
+function HeaderActionButton({
+  action,
+  owner,
+  set,
+}: {
+  action: HeaderAction
+  owner: NodeRecord
+  set: NodeRecord | null
+}) {
   switch (action) {
     case 'multi-edit':
       return set && <MultiEditToggle set={set.guid} />
@@ -77,7 +85,7 @@ function Action({ action, owner, set }: { action: HeaderAction; owner: NodeRecor
     case 'configuration':
       return <ConfigurationButton owner={owner} />
     case 'more':
-      return <ComponentMore />
+      return <ComponentMoreButton />
   }
 }
 
@@ -97,7 +105,7 @@ function ConfigurationButton({ owner }: { owner: NodeRecord }) {
   )
 }
 
-function NameField({ node }: { node: NodeRecord }) {
+function ComponentNameField({ node }: { node: NodeRecord }) {
   const t = useT()
   const ed = useEditor()
   return (
@@ -117,18 +125,19 @@ function NameField({ node }: { node: NodeRecord }) {
 }
 
 function componentMoreMenu(ed: EditorController, t: (text: string) => string): MenuEntry[] {
-  const line = (id: string, label?: string) => (COMMAND_BY_ID.has(id) ? [commandItem(ed, id, label)] : [])
+  const commandEntries = (id: string, label?: string) =>
+    COMMAND_BY_ID.has(id) ? [commandItem(ed, id, label)] : []
   const groups: MenuEntry[][] = [
-    line('object.mark-ready-for-dev', 'Toggle ready for dev status'),
-    line('object.use-as-mask'),
+    commandEntries('object.mark-ready-for-dev', 'Toggle ready for dev status'),
+    commandEntries('object.use-as-mask'),
     booleanMenu(ed, false, t),
   ]
-  const works = (entry: MenuEntry) => typeof entry !== 'object' || !('id' in entry) || !entry.disabled
-  const entries = tidy(groups.flatMap((group): MenuEntry[] => ['-', ...group.filter(works)]))
+  const isUsable = (entry: MenuEntry) => typeof entry !== 'object' || !('id' in entry) || !entry.disabled
+  const entries = tidy(groups.flatMap((group): MenuEntry[] => ['-', ...group.filter(isUsable)]))
   return entries.length > 0 ? entries : [{ id: 'none', label: t('No actions'), disabled: true }]
 }
 
-function ComponentMore() {
+function ComponentMoreButton() {
   const t = useT()
   const ed = useEditor()
   return (

@@ -51,9 +51,9 @@ export interface ComponentPickerProps {
 
 const PREFERRED = 'preferred'
 const THIS_FILE = 'file'
-const LIST_KEY = 'mirelo.componentList'
+const LIST_VIEW_KEY = 'mirelo.componentList'
 /** Number of components in a block. A block is rendered only once it comes near the visible area. */
-const BLOCK = 40
+const BLOCK_SIZE = 40
 const COLUMNS = 3
 
 /** Returns where to show a popover: below its button, with its right edge 40 px inside the right panel. */
@@ -65,7 +65,7 @@ export function placeOf(anchor: Element | DOMRect): PopoverProps['anchor'] {
 }
 
 /** Returns the library and key of a component that was copied from a library, or null for any other component. */
-function copied(ed: EditorController, component: string | null) {
+function librarySourceOf(ed: EditorController, component: string | null) {
   const main = component ? readC(ed, component) : null
   const { sourceLibraryKey: library, key } = (main && definer(ed, main)) ?? {}
   return library ? { library, key } : null
@@ -88,7 +88,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
   const [place] = useState(() => placeOf(anchor))
   const [query, setQuery] = useState('')
   const [chosen, setSource] = useState<string | null>(null)
-  const [grid, setGrid] = useState(() => kept(LIST_KEY) !== '1')
+  const [grid, setGrid] = useState(() => kept(LIST_VIEW_KEY) !== '1')
   /** The folder that is open in each source (this file, or one of the libraries). */
   const [levels, setLevels] = useState<Readonly<Record<string, Level>>>(() => ({
     [THIS_FILE]: firstLevel(
@@ -96,7 +96,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
       assets.find(({ id, target }) => id === current || target === current),
     ),
   }))
-  const [coming, setComing] = useState<string | null>(null)
+  const [copyingId, setComing] = useState<string | null>(null)
   const open = useRef(true)
   const close = () => {
     open.current = false
@@ -110,20 +110,22 @@ export function ComponentPicker(props: ComponentPickerProps) {
   })
   const everything = [...own, ...offered.flatMap(({ items }) => items)]
   // include the libraries, because a component from a library can prefer components that only the library has
-  const favoured = everything.filter(({ asset }) => preferred.some((key) => isPreferred(asset, { key })))
-  const used = copied(ed, current)
+  const preferredItems = everything.filter(({ asset }) =>
+    preferred.some((key) => isPreferred(asset, { key })),
+  )
+  const used = librarySourceOf(ed, current)
   /**
    * Returns the source to show until the user chooses one: the preferred components, the library of the component in
    * use, or this file.
    */
-  const usual = (): string => {
-    if (favoured.length > 0 && !selection) return PREFERRED
+  const defaultSource = (): string => {
+    if (preferredItems.length > 0 && !selection) return PREFERRED
     const around = offered.find(({ library, items }) =>
       used ? library === used.library : own.length === 0 && items.length > 0,
     )
     return around?.library ?? THIS_FILE
   }
-  const source = chosen ?? usual()
+  const source = chosen ?? defaultSource()
   const around = offered.find(({ library }) => library === source)?.items ?? own
   const among = around.map(({ asset }) => asset)
   const places = source === THIS_FILE ? pages : pagesOf(among)
@@ -142,7 +144,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
       return listed.map((asset) => offers.get(asset)!)
     }
     if (wanted) {
-      const searched = source === PREFERRED ? favoured : everything
+      const searched = source === PREFERRED ? preferredItems : everything
       const found = searchAssets(
         searched.map(({ asset }) => asset),
         wanted,
@@ -152,21 +154,21 @@ export function ComponentPicker(props: ComponentPickerProps) {
     if (source === PREFERRED) {
       const byLabel = (a: Offered, b: Offered) =>
         compareNames(assetLabel(a.asset.name), assetLabel(b.asset.name))
-      return { items: [...favoured].sort(byLabel), folders: [] }
+      return { items: [...preferredItems].sort(byLabel), folders: [] }
     }
     const { items, folders } = levelContents(among, level, places)
     return { items: offersOf(around, items), folders }
   }
   const { items, folders } = shown()
 
-  const hand = (asset: ComponentAsset, chosen: boolean) => {
+  const passOn = (asset: ComponentAsset, chosen: boolean) => {
     if (selection) return selection.onChange(chosen ? [] : [asset], chosen ? [asset] : [])
     props.onPick?.(asset)
     close()
   }
   const pick = async (item: Offered) => {
     const chosen = selection?.isSelected(item.asset) ?? false
-    if (!item.library || chosen) return hand(item.asset, chosen)
+    if (!item.library || chosen) return passOn(item.asset, chosen)
     setComing(item.id)
     const copy = await ensureCopy(ed, item.library, item.asset.key ?? '').catch(() => {
       showToast({ kind: 'error', message: t("This couldn't be brought from the library") })
@@ -176,7 +178,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
     setComing(null)
     if (!copy) return
     const target = item.asset.kind === 'set' ? (childIds(ed, copy)[0] ?? copy) : copy
-    hand({ ...item.asset, id: copy, target }, false)
+    passOn({ ...item.asset, id: copy, target }, false)
   }
 
   const isCurrent = ({ asset, library }: Offered) => {
@@ -193,7 +195,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
         type="button"
         role={selection ? 'menuitemcheckbox' : 'menuitemradio'}
         aria-checked={isCurrent(each)}
-        aria-busy={coming === each.id || undefined}
+        aria-busy={copyingId === each.id || undefined}
         aria-label={grid ? label : undefined}
         className="picker-item"
         onClick={() => void pick(each)}
@@ -205,12 +207,12 @@ export function ComponentPicker(props: ComponentPickerProps) {
           <Thumb asset={each.asset} size={size} />
         )}
         <span className="picker-item-name">{label}</span>
-        {coming === each.id ? <Spinner /> : selection && isCurrent(each) && <Icon name="24.check" />}
+        {copyingId === each.id ? <Spinner /> : selection && isCurrent(each) && <Icon name="24.check" />}
       </button>
     )
   }
-  const blocks = Array.from({ length: Math.ceil(items.length / BLOCK) }, (_, at) =>
-    items.slice(at * BLOCK, (at + 1) * BLOCK),
+  const blocks = Array.from({ length: Math.ceil(items.length / BLOCK_SIZE) }, (_, at) =>
+    items.slice(at * BLOCK_SIZE, (at + 1) * BLOCK_SIZE),
   )
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     if (event.nativeEvent.isComposing) return
@@ -225,7 +227,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
   }
 
   const sources = [
-    ...(favoured.length > 0 ? [{ value: PREFERRED, label: t('Preferred') }] : []),
+    ...(preferredItems.length > 0 ? [{ value: PREFERRED, label: t('Preferred') }] : []),
     { value: THIS_FILE, label: t('This file') },
     ...offered.map(({ library, name }) => ({ value: library, label: name })),
   ]
@@ -251,7 +253,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
             label={grid ? t('Show as list') : t('Show as grid')}
             pressed={false}
             onClick={() => {
-              keep(LIST_KEY, grid ? '1' : null)
+              keep(LIST_VIEW_KEY, grid ? '1' : null)
               setGrid(!grid)
             }}
           />

@@ -30,7 +30,7 @@ export function CurrentVariantSection({ variant, set }: Props) {
     >
       <div className="component-rows">
         {variantProperties(set, variantsOf(ed, set)).map((property) => (
-          <VariantRow
+          <VariantValueRow
             key={`${variant.guid} ${property.name}`}
             variant={variant}
             set={set}
@@ -50,7 +50,7 @@ interface RowProps extends Props {
 
 const ADD = 'add'
 
-function VariantRow({ variant, set, property, current }: RowProps) {
+function VariantValueRow({ variant, set, property, current }: RowProps) {
   const t = useT()
   const ed = useEditor()
   const { name, def, values } = property

@@ -18,7 +18,7 @@ import { InstanceProperties } from './InstanceProperties.tsx'
 import { usePopoverToggle } from './popover-toggle.ts'
 import './components.css'
 
-const GO_TO_MAIN = 'object.go-to-main-component'
+const GO_TO_MAIN_COMMAND = 'object.go-to-main-component'
 
 /**
  * Header of the panel while one instance is selected: its main component, and the values of its component properties.
@@ -63,7 +63,7 @@ export function InstanceHeader({ nodes }: SectionProps) {
           <MoreActions nodes={nodes} />
         </span>
       </header>
-      <SourceRow ed={ed} main={main} />
+      <ComponentSourceButton ed={ed} main={main} />
       <InstanceProperties node={node} />
       {anchor && (
         <ComponentPicker
@@ -78,22 +78,28 @@ export function InstanceHeader({ nodes }: SectionProps) {
   )
 }
 
-const SOURCES = {
+const SOURCE_LABELS = {
   here: 'From this file',
   elsewhere: 'From another file',
   deleted: 'Deleted component',
 } as const
 
-function SourceRow({ ed, main }: { ed: EditorController; main: { ref: string; set?: string } | null }) {
+function ComponentSourceButton({
+  ed,
+  main,
+}: {
+  ed: EditorController
+  main: { ref: string; set?: string } | null
+}) {
   const t = useT()
   const { names } = useLibraries()
-  const command = COMMAND_BY_ID.get(GO_TO_MAIN)
+  const command = COMMAND_BY_ID.get(GO_TO_MAIN_COMMAND)
   const library = main && readC(ed, main.set ?? main.ref)?.sourceLibraryKey
   const source = !main
     ? t('Missing component')
     : library
       ? (names.get(library) ?? t('Library'))
-      : t(SOURCES[whereaboutsOf(ed, main.ref)])
+      : t(SOURCE_LABELS[whereaboutsOf(ed, main.ref)])
   const label = t(command?.label ?? 'Go to main component')
   return (
     <button
@@ -101,7 +107,7 @@ function SourceRow({ ed, main }: { ed: EditorController; main: { ref: string; se
       className="component-source"
       aria-label={label}
       disabled={!command || !isEnabled(ed, command)}
-      onClick={() => void runEditorCommand(ed, GO_TO_MAIN)}
+      onClick={() => void runEditorCommand(ed, GO_TO_MAIN_COMMAND)}
       {...tooltipProps(label)}
     >
       <span>{source}</span>

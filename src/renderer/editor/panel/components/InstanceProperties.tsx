@@ -53,11 +53,11 @@ export function InstanceProperties({ node }: { node: NodeRecord }) {
   )
 }
 
-const rowKey = ({ def }: PropertyRow) => `${def.type} ${def.id} ${def.name}`
+const propertyRowKey = ({ def }: PropertyRow) => `${def.type} ${def.id} ${def.name}`
 
 const PropertyRows = ({ info, fold }: { info: InstanceInfo; fold?: boolean }) => (
   <Folded items={info.rows} of={info.instance.guid} fold={fold}>
-    {(row) => <InstancePropertyRow key={rowKey(row)} instance={info.instance.guid} row={row} />}
+    {(row) => <InstancePropertyRow key={propertyRowKey(row)} instance={info.instance.guid} row={row} />}
   </Folded>
 )
 
@@ -86,7 +86,7 @@ function DeletedMainPanel({ instance, state }: { instance: string; state: Delete
 }
 
 /** The types of variables that can set a component property, by the property's type. */
-const APPLY_TYPES: Readonly<Partial<Record<ComponentPropType, readonly VarType[]>>> = {
+const VARIABLE_TYPES_BY_PROPERTY: Readonly<Partial<Record<ComponentPropType, readonly VarType[]>>> = {
   BOOL: ['BOOLEAN'],
   TEXT: ['STRING', 'FLOAT'],
   NUMBER: ['FLOAT'],
@@ -101,8 +101,8 @@ interface RowProps {
 function InstancePropertyRow({ instance, row }: RowProps) {
   const ed = useEditor()
   const { name = '', type = 'TEXT' } = row.def
-  const types = APPLY_TYPES[type]
-  const control = <ValueControl instance={instance} row={row} />
+  const types = VARIABLE_TYPES_BY_PROPERTY[type]
+  const control = <PropertyValueControl instance={instance} row={row} />
   return (
     <div className="component-row" data-property={name}>
       <span className="component-row-name" {...tooltipProps(name)}>
@@ -127,7 +127,7 @@ function InstancePropertyRow({ instance, row }: RowProps) {
   )
 }
 
-function ValueControl({ instance, row }: RowProps) {
+function PropertyValueControl({ instance, row }: RowProps) {
   const ed = useEditor()
   const { def, value } = row
   const { name = '', type } = def

@@ -33,7 +33,7 @@ import { formatPropertyNumber } from './value-fields.tsx'
 
 /** Types in the menu "Create property", in the order of the menu. */
 const ADD_TYPES: readonly ComponentPropType[] = ['VARIANT', 'TEXT', 'BOOL', 'INSTANCE_SWAP', 'NUMBER', 'SLOT']
-const EXPOSE = 'expose:'
+const EXPOSE_PREFIX = 'expose:'
 
 function createPropertyMenu(
   ed: EditorController,
@@ -58,7 +58,7 @@ function createPropertyMenu(
       icon: '16.instance',
       disabled: nested.length === 0,
       items: nested.map(({ guid, name = '', propsAreBubbled }) => ({
-        id: EXPOSE + guid,
+        id: EXPOSE_PREFIX + guid,
         label: assetLabel(name),
         checked: propsAreBubbled === true,
         disabled: !canExpose(ed, guid),
@@ -92,7 +92,7 @@ function propertySummary(
   }
 }
 
-interface Menu {
+interface OpenContextMenu {
   at: { x: number; y: number }
   of: { def: PropertyDef } | { exposed: string }
 }
@@ -104,7 +104,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
   const createButton = useRef<HTMLSpanElement>(null)
   const [editor, setEditor] = useState<{ target: PropertyTarget; anchor: Element } | null>(null)
   const [renaming, setRenaming] = useState<string | null>(null)
-  const [menu, setMenu] = useState<Menu | null>(null)
+  const [menu, setMenu] = useState<OpenContextMenu | null>(null)
 
   const highlight = (refs: readonly string[]) => {
     if (!ed.engine.destroyed) ed.engine.setHover(refs)
@@ -132,14 +132,14 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
     leaveLayers(ed)
   }
   const editing = editor?.target.mode === 'edit' ? editor.target.def.id : null
-  const openMenu = (event: MouseEvent, of: Menu['of']) => {
+  const openMenu = (event: MouseEvent, of: OpenContextMenu['of']) => {
     event.preventDefault()
     event.stopPropagation()
     setMenu({ at: { x: event.clientX, y: event.clientY }, of })
   }
   const choose = (id: string) => {
-    if (id.startsWith(EXPOSE)) {
-      const ref = id.slice(EXPOSE.length)
+    if (id.startsWith(EXPOSE_PREFIX)) {
+      const ref = id.slice(EXPOSE_PREFIX.length)
       setExposed(ed, ref, !exposed.some(({ guid }) => guid === ref))
     } else if (createButton.current)
       setEditor({ target: { mode: 'create', type: id as ComponentPropType }, anchor: createButton.current })
@@ -159,7 +159,9 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
             entries={() => createPropertyMenu(ed, owner, nested, t)}
             onSelect={choose}
             // nested instances can have equal names, so the highlighted one is outlined on the canvas
-            onHighlight={(id) => ed.engine.setHover(id?.startsWith(EXPOSE) ? [id.slice(EXPOSE.length)] : [])}
+            onHighlight={(id) =>
+              ed.engine.setHover(id?.startsWith(EXPOSE_PREFIX) ? [id.slice(EXPOSE_PREFIX.length)] : [])
+            }
           >
             <Icon name="24.plus.small" />
           </MenuButton>

@@ -38,11 +38,11 @@ export interface PropertyEditorProps {
   onClose: () => void
 }
 
-const typeOf = (target: PropertyTarget): ComponentPropType =>
+const propertyTypeOf = (target: PropertyTarget): ComponentPropType =>
   target.mode === 'create' ? target.type : (target.def.type ?? 'TEXT')
 
 export const PropertyEditor = (props: PropertyEditorProps) =>
-  typeOf(props.target) === 'SLOT' ? <SlotEditor {...props} /> : <GenericPropertyEditor {...props} />
+  propertyTypeOf(props.target) === 'SLOT' ? <SlotEditor {...props} /> : <GenericPropertyEditor {...props} />
 
 /**
  * Popover for the name and default value of a component property. A new property is stored only when the user confirms
@@ -52,7 +52,7 @@ function GenericPropertyEditor({ owner, target, anchor, onClose }: PropertyEdito
   const t = useT()
   const ed = useEditor()
   useDocumentVersion(-4)
-  const type = typeOf(target)
+  const type = propertyTypeOf(target)
   const holder = readC(ed, owner.guid) ?? owner
   const def =
     target.mode === 'edit'
@@ -94,10 +94,15 @@ function GenericPropertyEditor({ owner, target, anchor, onClose }: PropertyEdito
         />
       </FormRow>
       {type === 'VARIANT' && def ? (
-        <VariantValues set={holder} property={def.name ?? ''} />
+        <VariantValueList set={holder} property={def.name ?? ''} />
       ) : (
         <FormRow label={type === 'VARIANT' ? t('Value') : t('Default')}>
-          <DefaultValue type={type} value={value} onChange={setValue} onEnter={def ? undefined : create} />
+          <DefaultValueField
+            type={type}
+            value={value}
+            onChange={setValue}
+            onEnter={def ? undefined : create}
+          />
         </FormRow>
       )}
       {type === 'INSTANCE_SWAP' && def && (
@@ -127,7 +132,7 @@ interface DefaultProps {
   onEnter?: (value: PropertyValue) => void
 }
 
-function DefaultValue({ type, value, onChange, onEnter }: DefaultProps) {
+function DefaultValueField({ type, value, onChange, onEnter }: DefaultProps) {
   const t = useT()
   const label = t('Default')
   switch (type) {
@@ -169,7 +174,7 @@ function DefaultValue({ type, value, onChange, onEnter }: DefaultProps) {
 }
 
 /** Lists the values of a variant property. They can be renamed in place and reordered by dragging. */
-function VariantValues({ set, property }: { set: NodeRecord; property: string }) {
+function VariantValueList({ set, property }: { set: NodeRecord; property: string }) {
   const t = useT()
   const ed = useEditor()
   const values = isComponentSet(set)

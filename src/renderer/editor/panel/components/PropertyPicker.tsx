@@ -37,7 +37,7 @@ interface Props extends Pick<PopoverProps, 'anchor' | 'ignore'> {
 export const typeWord = (t: (text: string) => string, type: ComponentPropType): string =>
   t(PROPERTY_TYPE_LABEL[type]).toLocaleLowerCase(intlLocale())
 
-function summary(t: (text: string) => string, { type, initialValue }: PropertyDef): string {
+function defaultValueSummary(t: (text: string) => string, { type, initialValue }: PropertyDef): string {
   if (type === 'BOOL') return initialValue?.boolValue === false ? t('False') : t('True')
   return type === 'TEXT' ? (initialValue?.textValue?.characters ?? '') : ''
 }
@@ -106,7 +106,7 @@ export function PropertyPicker({ definer, type, defs, current, onPick, onCreate,
               </span>
               <Icon name={PROPERTY_ICON[def.type ?? type]} />
               <span>{def.name}</span>
-              <small>{summary(t, def)}</small>
+              <small>{defaultValueSummary(t, def)}</small>
             </button>
           ))}
           {found.length === 0 && (

@@ -29,7 +29,7 @@ interface Props {
   onCommit: (markdown: string) => void
 }
 
-const TOOLS: readonly { mark: Mark; icon: IconName; label: string }[] = [
+const FORMAT_BUTTONS: readonly { mark: Mark; icon: IconName; label: string }[] = [
   { mark: 'bold', icon: '24.bold', label: 'Bold' },
   { mark: 'italic', icon: '24.italic', label: 'Italic' },
   { mark: 'strike', icon: '24.strikethrough', label: 'Strikethrough' },
@@ -41,23 +41,23 @@ const TOOLS: readonly { mark: Mark; icon: IconName; label: string }[] = [
 
 const MARK_KEYS: Readonly<Record<string, Mark>> = { b: 'bold', i: 'italic', k: 'link' }
 
-const run = (command: string, value?: string) => document.execCommand(command, false, value)
+const runEditingCommand = (command: string, value?: string) => document.execCommand(command, false, value)
 
-function toggle(field: Element, mark: Mark, on: boolean) {
+function toggleFormat(field: Element, mark: Mark, on: boolean) {
   switch (mark) {
     case 'bold':
     case 'italic':
-      return run(mark)
+      return runEditingCommand(mark)
     case 'strike':
-      return run('strikeThrough')
+      return runEditingCommand('strikeThrough')
     case 'h1':
-      return run('formatBlock', on ? 'div' : 'h1')
+      return runEditingCommand('formatBlock', on ? 'div' : 'h1')
     case 'ul':
       return toggleList(field, 'insertUnorderedList')
     case 'link':
-      return run('unlink')
+      return runEditingCommand('unlink')
     case 'code':
-      return run('insertHTML', `<code>${escapeHtml(String(document.getSelection()))}</code>`)
+      return runEditingCommand('insertHTML', `<code>${escapeHtml(String(document.getSelection()))}</code>`)
     default:
       return false
   }
@@ -103,7 +103,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
     }
   }, [flushRef])
 
-  const edited = () => {
+  const markEdited = () => {
     const element = content.current
     if (!element) return
     element.dataset.edited = 'true'
@@ -118,7 +118,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
       ? htmlToMarkdown(new DOMParser().parseFromString(html, 'text/html').body)
       : event.clipboardData.getData('text/plain').trimEnd()
     const isLine = !markdown.includes('\n') && !/^\s*([-*#]|\d+\.)\s/.test(markdown)
-    run('insertHTML', isLine ? inline(markdown) : markdownToHtml(markdown))
+    runEditingCommand('insertHTML', isLine ? inline(markdown) : markdownToHtml(markdown))
   }
   const onKeyDown = (event: KeyboardEvent) => {
     // let Escape close the popover that contains the field
@@ -127,9 +127,9 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
     const mark = (IS_MAC ? event.metaKey : event.ctrlKey) && MARK_KEYS[event.key.toLowerCase()]
     if (!mark || event.altKey || event.shiftKey) return
     event.preventDefault()
-    press(mark)
+    applyFormat(mark)
   }
-  const press = (mark: Mark) => {
+  const applyFormat = (mark: Mark) => {
     const selection = document.getSelection()
     if (mark === 'link' && !marks.has('link')) {
       if (selection?.rangeCount && content.current?.contains(selection.anchorNode))
@@ -137,17 +137,18 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
       return
     }
     content.current?.focus()
-    if (content.current) toggle(content.current, mark, marks.has(mark))
+    if (content.current) toggleFormat(content.current, mark, marks.has(mark))
   }
-  const link = (text: string) => {
+  const insertLink = (text: string) => {
     const target = safeLink(text)
     const selection = document.getSelection()
     if (!target || !linking || !selection) return
     content.current?.focus()
     selection.removeAllRanges()
     selection.addRange(linking)
-    if (linking.collapsed) run('insertHTML', `<a href="${escapeHtml(target)}">${escapeHtml(text.trim())}</a>`)
-    else run('createLink', target)
+    if (linking.collapsed)
+      runEditingCommand('insertHTML', `<a href="${escapeHtml(target)}">${escapeHtml(text.trim())}</a>`)
+    else runEditingCommand('createLink', target)
   }
   return (
     <div className="rich-text">
@@ -162,8 +163,8 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
         spellCheck={false}
         className="rich-text-content"
         data-placeholder={empty ? placeholder : undefined}
-        onFocus={() => run('defaultParagraphSeparator', 'div')}
-        onInput={edited}
+        onFocus={() => runEditingCommand('defaultParagraphSeparator', 'div')}
+        onInput={markEdited}
         onPaste={paste}
         onDrop={(event) => event.preventDefault()}
         onKeyDown={onKeyDown}
@@ -176,7 +177,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
           label={t('Link address')}
           placeholder={t('Link address')}
           value=""
-          onCommit={link}
+          onCommit={insertLink}
           onExit={() => setLinking(null)}
         />
       ) : (
@@ -188,13 +189,13 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
           onPointerDown={(event) => event.preventDefault()}
           onMouseDown={(event) => event.preventDefault()}
         >
-          {TOOLS.map(({ mark, icon, label: name }) => (
+          {FORMAT_BUTTONS.map(({ mark, icon, label: name }) => (
             <ToggleIconButton
               key={mark}
               icon={icon}
               label={t(name)}
               pressed={marks.has(mark)}
-              onClick={() => press(mark)}
+              onClick={() => applyFormat(mark)}
             />
           ))}
         </div>

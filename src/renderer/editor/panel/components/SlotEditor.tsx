@@ -18,7 +18,7 @@ import { PreferredInstances } from './PreferredInstances.tsx'
 import type { PropertyEditorProps } from './PropertyEditor.tsx'
 import { PropertyForm } from './PropertyForm.tsx'
 
-const SETTINGS = [
+const SLOT_SETTINGS = [
   'minChildren',
   'maxChildren',
   'allowPreferredValuesOnly',
@@ -26,7 +26,7 @@ const SETTINGS = [
   'stretchChildOnInsert',
 ] as const
 
-const formOf = ({ name = '', description, preferredValues, slotPropConfig }: PropertyDef): SlotForm => ({
+const slotFormOf = ({ name = '', description, preferredValues, slotPropConfig }: PropertyDef): SlotForm => ({
   ...slotPropConfig,
   name,
   description: description ?? '',
@@ -34,7 +34,7 @@ const formOf = ({ name = '', description, preferredValues, slotPropConfig }: Pro
 })
 
 /** Parses a limit for the number of layers. Returns undefined, which means no limit, unless it is at least 1. */
-const countOf = (text: string): number | undefined => {
+const parseLayerLimit = (text: string): number | undefined => {
   const count = Math.floor(Number(text))
   return count > 0 ? count : undefined
 }
@@ -52,7 +52,7 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
     name: newPropertyName((owner.componentPropDefs ?? []) as DefLike[], 'Slot'),
   }))
   const read = () => readC(ed, owner.guid)?.componentPropDefs?.find(({ id }) => id === def?.id)
-  const form = def ? formOf(read() ?? def) : typed
+  const form = def ? slotFormOf(read() ?? def) : typed
   const change = (part: Partial<SlotForm>) => {
     if (!def) return setTyped({ ...typed, ...part })
     const now = read()
@@ -66,7 +66,9 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
       const instanceSwapValues = [...part.preferred] as InstanceSwapPreferredValue[]
       write({ preferredValues: { ...now.preferredValues, instanceSwapValues } }, 'Edit preferred values')
     }
-    const settings = Object.fromEntries(SETTINGS.flatMap((key) => (key in part ? [[key, part[key]]] : [])))
+    const settings = Object.fromEntries(
+      SLOT_SETTINGS.flatMap((key) => (key in part ? [[key, part[key]]] : [])),
+    )
     if (Object.keys(settings).length > 0) updateSlotSettings(ed, owner.guid, now, settings)
   }
   const create = () => {
@@ -84,7 +86,7 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
       label={label}
       placeholder={label}
       value={form[key] ? String(form[key]) : ''}
-      onCommit={(text) => change({ [key]: countOf(text) })}
+      onCommit={(text) => change({ [key]: parseLayerLimit(text) })}
     />
   )
   return (

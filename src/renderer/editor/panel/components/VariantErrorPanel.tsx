@@ -12,7 +12,7 @@ interface Props {
   count: number
 }
 
-const FORMAT = 'Property=Value, Property=Value'
+const NAME_FORMAT = 'Property=Value, Property=Value'
 
 /** Warns about invalid names or conflicting property values among the variants of a component set. */
 export function VariantErrorPanel({ isSet, error, variants, count }: Props) {
@@ -23,8 +23,8 @@ export function VariantErrorPanel({ isSet, error, variants, count }: Props) {
       {label}
     </Button>
   )
-  const format = <strong>{t(FORMAT)}</strong>
-  const told = (): ReactNode => {
+  const format = <strong>{t(NAME_FORMAT)}</strong>
+  const errorMessage = (): ReactNode => {
     switch (error) {
       case 'PARSE_ERROR':
         return isSet ? (
@@ -67,7 +67,7 @@ export function VariantErrorPanel({ isSet, error, variants, count }: Props) {
         return null
     }
   }
-  const text = told()
+  const text = errorMessage()
   return (
     text && (
       <div role="status" className="variant-error">

@@ -30,7 +30,7 @@ export interface BindData {
 }
 
 /** Largest number of layers that can be bound together. A larger selection can hardly be the variants of one layer. */
-const MOST_TOGETHER = 200
+const MAX_BOUND_LAYERS = 200
 
 /**
  * Returns the selected layers as a target for binding. Returns null if there are too many, or if one of several is
@@ -38,11 +38,11 @@ const MOST_TOGETHER = 200
  */
 export function layersTogether(refs: readonly string[]): Pick<BindTarget, 'layer' | 'also'> | null {
   const [layer, ...also] = refs
-  if (!layer || also.length >= MOST_TOGETHER) return null
+  if (!layer || also.length >= MAX_BOUND_LAYERS) return null
   return also.length > 0 && refs.some(isInner) ? null : { layer, also }
 }
 
-function bindData(ed: EditorController, target: BindTarget): BindData | null {
+function propertyBindingOf(ed: EditorController, target: BindTarget): BindData | null {
   const { layer, also = [], field, type } = target
   const inner = parseDerivedId(layer)
   const source = inner ? (engineInfo(ed, layer)?.source ?? inner.path.at(-1) ?? '') : layer
@@ -71,5 +71,5 @@ function bindData(ed: EditorController, target: BindTarget): BindData | null {
 export function useBindData(target: BindTarget): BindData | null {
   const ed = useEditor()
   useDocumentVersion(-4)
-  return bindData(ed, target)
+  return propertyBindingOf(ed, target)
 }

@@ -20,7 +20,7 @@ export function safeLink(target: string): string | null {
 type Rule = readonly [pattern: RegExp, html: (...parts: string[]) => string | null]
 
 /** Inline syntax and the HTML for it. At each position of a text, the first rule that matches is applied. */
-const INLINE: readonly Rule[] = [
+const INLINE_RULES: readonly Rule[] = [
   [/^\\([\\`*_~[\]#.-])/, (_, sign = '') => escapeHtml(sign)],
   [/^`([^`]+)`/, (_, code = '') => `<code>${escapeHtml(code)}</code>`],
   [/^\*\*((?:\\.|[^*\\])(?:\\.|(?!\*\*)[^\\])*)\*\*/, (_, inner = '') => `<b>${inline(inner)}</b>`],
@@ -39,7 +39,7 @@ export function inline(line: string): string {
   let html = ''
   for (let rest = line; rest; ) {
     let taken = 0
-    for (const [pattern, write] of INLINE) {
+    for (const [pattern, write] of INLINE_RULES) {
       const found = pattern.exec(rest)
       const written = found && write(...found)
       if (!found || written === null) continue
@@ -57,7 +57,7 @@ export function inline(line: string): string {
   return html
 }
 
-const ITEM = /^\s*([-*]|\d+\.)\s+(.*)$/
+const LIST_ITEM = /^\s*([-*]|\d+\.)\s+(.*)$/
 
 export function markdownToHtml(markdown: string): string {
   if (!markdown) return ''
@@ -70,7 +70,7 @@ export function markdownToHtml(markdown: string): string {
   }
   for (let at = 0; at < lines.length; at++) {
     const line = lines[at] ?? ''
-    const [, marker, text = ''] = ITEM.exec(line) ?? []
+    const [, marker, text = ''] = LIST_ITEM.exec(line) ?? []
     if (marker) {
       const kind = /\d/.test(marker) ? 'ol' : 'ul'
       if (kind !== list) {
@@ -102,7 +102,7 @@ const BLOCKS = new Set(
     ' ',
   ),
 )
-const MARKS: Readonly<Record<string, string>> = {
+const MARK_BY_TAG: Readonly<Record<string, string>> = {
   B: '**',
   STRONG: '**',
   I: '*',
@@ -111,12 +111,12 @@ const MARKS: Readonly<Record<string, string>> = {
   STRIKE: '~~',
   DEL: '~~',
 }
-const SILENT = new Set(['STYLE', 'SCRIPT', 'TITLE', 'HEAD', 'TEMPLATE'])
+const IGNORED_TAGS = new Set(['STYLE', 'SCRIPT', 'TITLE', 'HEAD', 'TEMPLATE'])
 
 const isBlock = (node: Node) => BLOCKS.has(node.nodeName)
-const wrap = (mark: string, inner: string) => (inner.trim() ? mark + inner + mark : inner)
+const wrapInMark = (mark: string, inner: string) => (inner.trim() ? mark + inner + mark : inner)
 
-function spanMarks({ style }: HTMLElement): string[] {
+function marksOfSpan({ style }: HTMLElement): string[] {
   const { fontWeight = '', fontStyle = '', textDecoration = '', textDecorationLine = '' } = style ?? {}
   return [
     ...(fontWeight === 'bold' || Number(fontWeight) >= 600 ? ['**'] : []),
@@ -125,17 +125,17 @@ function spanMarks({ style }: HTMLElement): string[] {
   ]
 }
 
-/** Converts an inline DOM node to Markdown. If `literal`, special characters in its text are escaped. */
-function inlineOf(node: Node, literal: boolean): string {
+/** Converts an inline DOM node to Markdown. If `shouldEscape`, special characters in its text are escaped. */
+function inlineNodeToMarkdown(node: Node, shouldEscape: boolean): string {
   if (node.nodeType === 3) {
     const text = (node.textContent ?? '').replaceAll('\u00a0', ' ')
-    return literal ? text.replace(/[\\`*_~[\]]/g, '\\$&') : text
+    return shouldEscape ? text.replace(/[\\`*_~[\]]/g, '\\$&') : text
   }
-  if (node.nodeType !== 1 || SILENT.has(node.nodeName)) return ''
+  if (node.nodeType !== 1 || IGNORED_TAGS.has(node.nodeName)) return ''
   const element = node as HTMLElement
-  const inner = [...element.childNodes].map((child) => inlineOf(child, literal)).join('')
-  const mark = MARKS[element.nodeName]
-  if (mark) return wrap(mark, inner)
+  const inner = [...element.childNodes].map((child) => inlineNodeToMarkdown(child, shouldEscape)).join('')
+  const mark = MARK_BY_TAG[element.nodeName]
+  if (mark) return wrapInMark(mark, inner)
   switch (element.nodeName) {
     case 'BR':
       return '\n'
@@ -150,14 +150,14 @@ function inlineOf(node: Node, literal: boolean): string {
       return target ? `[${inner}](${target})` : inner
     }
     case 'SPAN':
-      return spanMarks(element).reduce((text, each) => wrap(each, text), inner)
+      return marksOfSpan(element).reduce((text, each) => wrapInMark(each, text), inner)
     default:
       return inner
   }
 }
 
 /** Escapes the start of a plain line that Markdown would read as a list item or a heading. */
-const literalStart = (line: string) =>
+const escapeLineStart = (line: string) =>
   line
     .replace(/^(\s*)(-)(?=\s)/, '$1\\$2')
     .replace(/^(\s*\d+)\.(?=\s)/, '$1\\.')
@@ -167,46 +167,48 @@ const literalStart = (line: string) =>
  * Converts inline DOM nodes to lines of Markdown. Special characters are escaped only in lines that would otherwise be
  * read as formatting.
  */
-function linesOf(
+function inlineNodesToLines(
   nodes: readonly Node[],
-  read: (line: string) => string,
-  start = (line: string) => line,
+  toHtml: (line: string) => string,
+  escapeStart = (line: string) => line,
 ): string[] {
   const lines = (literal: boolean) =>
     nodes
-      .map((node) => inlineOf(node, literal))
+      .map((node) => inlineNodeToMarkdown(node, literal))
       .join('')
       .replace(/\n$/, '')
       .split('\n')
-  const marked = lines(true).map(start)
-  return lines(false).map((line, i) => (read(line) === read(marked[i] ?? line) ? line : (marked[i] ?? line)))
+  const marked = lines(true).map(escapeStart)
+  return lines(false).map((line, i) =>
+    toHtml(line) === toHtml(marked[i] ?? line) ? line : (marked[i] ?? line),
+  )
 }
 
-const plainLines = (nodes: readonly Node[]) => linesOf(nodes, markdownToHtml, literalStart)
+const paragraphLines = (nodes: readonly Node[]) => inlineNodesToLines(nodes, markdownToHtml, escapeLineStart)
 
-function itemsOf(list: Node, numbered: boolean): string[] {
+function listToLines(list: Node, numbered: boolean): string[] {
   const lines: string[] = []
   let count = 0
   for (const item of list.childNodes) {
     if (item.nodeType !== 1) continue
     const inner = [...item.childNodes]
-    const [first = '', ...more] = linesOf(
+    const [first = '', ...more] = inlineNodesToLines(
       inner.filter((node) => !/^[UO]L$/.test(node.nodeName)),
       inline,
     )
     lines.push(`${numbered ? `${++count}.` : '-'} ${first}`, ...more)
     for (const node of inner)
-      if (/^[UO]L$/.test(node.nodeName)) lines.push(...itemsOf(node, node.nodeName === 'OL'))
+      if (/^[UO]L$/.test(node.nodeName)) lines.push(...listToLines(node, node.nodeName === 'OL'))
   }
   return lines
 }
 
-function blockLines(block: Node): string[] {
+function blockToLines(block: Node): string[] {
   const inner = [...block.childNodes]
   switch (block.nodeName) {
     case 'UL':
     case 'OL':
-      return itemsOf(block, block.nodeName === 'OL')
+      return listToLines(block, block.nodeName === 'OL')
     case 'PRE':
       return ['```', ...(block.textContent ?? '').replace(/\n$/, '').split('\n'), '```']
     case 'H1':
@@ -215,28 +217,28 @@ function blockLines(block: Node): string[] {
     case 'H4':
     case 'H5':
     case 'H6':
-      return [`# ${linesOf(inner, inline).join(' ').trim()}`]
+      return [`# ${inlineNodesToLines(inner, inline).join(' ').trim()}`]
     default:
       // pasted pages and the browser's own editing put blocks inside other blocks
-      return inner.some(isBlock) ? linesIn(block) : plainLines(inner)
+      return inner.some(isBlock) ? childrenToLines(block) : paragraphLines(inner)
   }
 }
 
-const isWritten = (node: Node) =>
-  node.nodeType === 3 ? !!node.textContent?.trim() : node.nodeType === 1 && !SILENT.has(node.nodeName)
+const hasVisibleContent = (node: Node) =>
+  node.nodeType === 3 ? !!node.textContent?.trim() : node.nodeType === 1 && !IGNORED_TAGS.has(node.nodeName)
 
-function linesIn(root: Node): string[] {
+function childrenToLines(root: Node): string[] {
   const lines: string[] = []
   let run: Node[] = []
   const flush = () => {
     // whitespace between two blocks of a page isn't a line of text
-    if (run.some(isWritten)) lines.push(...plainLines(run))
+    if (run.some(hasVisibleContent)) lines.push(...paragraphLines(run))
     run = []
   }
   for (const node of root.childNodes) {
     if (isBlock(node)) {
       flush()
-      lines.push(...blockLines(node))
+      lines.push(...blockToLines(node))
     } else run.push(node)
   }
   flush()
@@ -244,7 +246,7 @@ function linesIn(root: Node): string[] {
 }
 
 export function htmlToMarkdown(root: Node): string {
-  const lines = linesIn(root)
+  const lines = childrenToLines(root)
   while (lines.length && !lines.at(-1)?.trim()) lines.pop()
   return lines.join('\n')
 }

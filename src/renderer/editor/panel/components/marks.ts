@@ -1,7 +1,7 @@
 /** A kind of text formatting in a component's description, such as bold or a list. */
 export type Mark = 'bold' | 'italic' | 'strike' | 'h1' | 'ul' | 'ol' | 'link' | 'code' | 'pre'
 
-const AROUND: Readonly<Record<Mark, { selector: string; command?: string }>> = {
+const FORMAT_ELEMENTS: Readonly<Record<Mark, { selector: string; command?: string }>> = {
   bold: { selector: 'b, strong', command: 'bold' },
   italic: { selector: 'i, em', command: 'italic' },
   strike: { selector: 's, strike, del', command: 'strikeThrough' },
@@ -13,7 +13,7 @@ const AROUND: Readonly<Record<Mark, { selector: string; command?: string }>> = {
   pre: { selector: 'pre' },
 }
 
-function isOn(command: string | undefined): boolean {
+function isCommandActive(command: string | undefined): boolean {
   try {
     return command !== undefined && document.queryCommandState(command)
   } catch {
@@ -26,9 +26,10 @@ export function marksAt(content: Element): Set<Mark> {
   const anchor = document.getSelection()?.anchorNode
   if (!anchor || !content.contains(anchor)) return marks
   const element = anchor instanceof Element ? anchor : anchor.parentElement
-  for (const [mark, { selector, command }] of Object.entries(AROUND)) {
+  for (const [mark, { selector, command }] of Object.entries(FORMAT_ELEMENTS)) {
     const found = element?.closest(selector)
-    if (isOn(command) || (found && found !== content && content.contains(found))) marks.add(mark as Mark)
+    if (isCommandActive(command) || (found && found !== content && content.contains(found)))
+      marks.add(mark as Mark)
   }
   return marks
 }

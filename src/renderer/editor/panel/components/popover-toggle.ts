@@ -4,7 +4,7 @@ import { useCallback, useRef, useState } from 'react'
  * How long the button is ignored after the popover has closed, in ms. Pressing the button already closes the popover,
  * so the click that follows would reopen it.
  */
-const GUARD_MS = 300
+const REOPEN_GUARD_MS = 300
 
 /**
  * State of a popover that one button opens and closes. `anchor` is the element that the popover is attached to, or null
@@ -23,7 +23,7 @@ export function usePopoverToggle(): [
   }, [])
   const toggle = (next: Element) => {
     if (anchor) close()
-    else if (performance.now() - closed.current >= GUARD_MS) setAnchor(next)
+    else if (performance.now() - closed.current >= REOPEN_GUARD_MS) setAnchor(next)
   }
   return [anchor, toggle, close]
 }

@@ -3,9 +3,9 @@ import type { PropertyDef } from '../../components/instance-model.ts'
 import { type EdgeScroll, edgeScrollAround } from '../../layers/edge-scroll.ts'
 
 /** How far the pointer must move before a press becomes a drag, in px. */
-const START = 3
+const DRAG_THRESHOLD = 3
 /** A row's height in px. */
-const PITCH = 32
+const ROW_HEIGHT = 32
 
 interface Drag {
   id: string
@@ -37,7 +37,7 @@ export function usePropertyDrag(
     const stop = new AbortController()
     const { signal } = stop
 
-    const look = (y: number) => {
+    const findDropTarget = (y: number) => {
       over = null
       for (const row of list?.querySelectorAll<HTMLElement>('[data-definition]') ?? []) {
         const { top, bottom } = row.getBoundingClientRect()
@@ -49,13 +49,13 @@ export function usePropertyDrag(
     }
     const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
       if (!started) {
-        if (Math.hypot(clientX - from.x, clientY - from.y) < START) return
+        if (Math.hypot(clientX - from.x, clientY - from.y) < DRAG_THRESHOLD) return
         started = true
-        scroll = edgeScrollAround(event.target as Element, PITCH, look)
+        scroll = edgeScrollAround(event.target as Element, ROW_HEIGHT, findDropTarget)
         onStart()
       }
       scroll?.follow(clientY)
-      look(clientY)
+      findDropTarget(clientY)
     }
     const end = () => {
       stop.abort()
@@ -63,8 +63,8 @@ export function usePropertyDrag(
       setDrag(null)
       if (!started) return
       // ignore the click that the browser sends after a drag, which would open the row's settings
-      addEventListener('click', swallow, { capture: true, once: true })
-      setTimeout(() => removeEventListener('click', swallow, { capture: true }))
+      addEventListener('click', cancelEvent, { capture: true, once: true })
+      setTimeout(() => removeEventListener('click', cancelEvent, { capture: true }))
       if (!over) return
       const at = group.findIndex(({ id }) => id === over?.id) + (over.after ? 1 : 0)
       const before = group[at] ?? null
@@ -79,7 +79,7 @@ export function usePropertyDrag(
   return { drag, press }
 }
 
-const swallow = (event: Event) => {
+const cancelEvent = (event: Event) => {
   event.stopPropagation()
   event.preventDefault()
 }

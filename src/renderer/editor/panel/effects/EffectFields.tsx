@@ -24,7 +24,7 @@ import { EffectColorField, EffectColorVariables, EffectVariableField } from '../
 import { DrawSlider } from './DrawSlider.tsx'
 import { lightAngle, SLIDER_RANGE, SPREAD_REASON } from './model.ts'
 
-const PICK: ChangeInfo = { final: true, source: 'pick' }
+const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
 export interface EffectFieldsProps {
   effect: Effect
@@ -64,7 +64,7 @@ export function EffectFields(props: EffectFieldsProps) {
   const t = useT()
   const set = (fields: Effect, info: ChangeInfo) => onChange({ ...effect, ...fields }, info)
 
-  const amount = (member: keyof Effect, label: string, options: AmountOptions = {}) => {
+  const numberRow = (member: keyof Effect, label: string, options: AmountOptions = {}) => {
     const { min = 0, max, scale = 1, unit, range, curve, bind, absent = 0, precision = 2 } = options
     const value = ((effect[member] as number | undefined) ?? absent) * scale
     const write = (next: number, info: ChangeInfo) => set({ [member]: next / scale }, info)
@@ -110,7 +110,7 @@ export function EffectFields(props: EffectFieldsProps) {
     )
   }
 
-  const color = (member: 'color' | 'secondaryColor', label: string) => {
+  const colorRow = (member: 'color' | 'secondaryColor', label: string) => {
     const value = { r: 0, g: 0, b: 0, a: 1, ...effect[member] }
     const field = (
       <ColorField
@@ -138,7 +138,7 @@ export function EffectFields(props: EffectFieldsProps) {
     )
   }
 
-  const choice = (
+  const choiceRow = (
     label: string,
     value: string,
     options: readonly [string, string][],
@@ -155,24 +155,24 @@ export function EffectFields(props: EffectFieldsProps) {
     </FormRow>
   )
 
-  const check = (member: keyof Effect, label: string) => (
+  const checkboxRow = (member: keyof Effect, label: string) => (
     <FormRow key={member}>
       <Checkbox
         checked={effect[member] === true}
         label={t(label)}
-        onChange={(on: boolean) => set({ [member]: on }, PICK)}
+        onChange={(on: boolean) => set({ [member]: on }, PICKED_CHANGE)}
       />
     </FormRow>
   )
 
-  const size = <SizeRows key="size" effect={effect} set={set} onCancel={onCancel} />
+  const size = <GrainSizeRows key="size" effect={effect} set={set} onCancel={onCancel} />
 
   switch (effect.type) {
     case 'DROP_SHADOW':
     case 'INNER_SHADOW': {
       const blocked = spreadBlocker(nodes)
       const offset = { x: 0, y: 0, ...effect.offset }
-      const place = (axis: 'x' | 'y') => (
+      const offsetField = (axis: 'x' | 'y') => (
         <EffectVariableField
           nodes={nodes}
           index={index}
@@ -191,27 +191,27 @@ export function EffectFields(props: EffectFieldsProps) {
       )
       return [
         <FormRow key="place" label={t('Position')} className="form-pair">
-          {place('x')}
-          {place('y')}
+          {offsetField('x')}
+          {offsetField('y')}
         </FormRow>,
-        amount('radius', 'Blur', { range: SLIDER_RANGE.radius, bind: 'radius' }),
+        numberRow('radius', 'Blur', { range: SLIDER_RANGE.radius, bind: 'radius' }),
         <span key="spread" className="form-tip" {...(blocked && tooltipProps(t(SPREAD_REASON[blocked])))}>
-          {amount('spread', 'Spread', {
+          {numberRow('spread', 'Spread', {
             min: Number.NEGATIVE_INFINITY,
             range: SLIDER_RANGE.spread,
             bind: 'spread',
             disabled: blocked !== null,
           })}
         </span>,
-        color('color', 'Color'),
-        effect.type === 'DROP_SHADOW' && check('showShadowBehindNode', 'Show behind transparent areas'),
+        colorRow('color', 'Color'),
+        effect.type === 'DROP_SHADOW' && checkboxRow('showShadowBehindNode', 'Show behind transparent areas'),
       ]
     }
     case 'FOREGROUND_BLUR':
     case 'BACKGROUND_BLUR': {
       const progressive = isProgressive(effect)
       return [
-        choice(
+        choiceRow(
           'Blur kind',
           progressive ? 'PROGRESSIVE' : 'NORMAL',
           [
@@ -220,12 +220,12 @@ export function EffectFields(props: EffectFieldsProps) {
           ],
           (kind) => {
             const next = { ...effect, blurOpType: kind as Effect['blurOpType'] }
-            onChange({ ...next, ...fillIns(next, effect.type as EffectType, lineOnly) }, PICK)
+            onChange({ ...next, ...fillIns(next, effect.type as EffectType, lineOnly) }, PICKED_CHANGE)
           },
         ),
         progressive &&
-          amount('startRadius', 'Start', { max: PROGRESSIVE_MAX, onFocus: () => onHandle?.('START') }),
-        amount('radius', progressive ? 'End' : 'Blur', {
+          numberRow('startRadius', 'Start', { max: PROGRESSIVE_MAX, onFocus: () => onHandle?.('START') }),
+        numberRow('radius', progressive ? 'End' : 'Blur', {
           max: progressive ? PROGRESSIVE_MAX : undefined,
           range: SLIDER_RANGE.radius,
           bind: 'radius',
@@ -235,7 +235,7 @@ export function EffectFields(props: EffectFieldsProps) {
     }
     case 'NOISE':
       return [
-        choice(
+        choiceRow(
           'Noise kind',
           effect.noiseType ?? 'MONOTONE',
           [
@@ -243,31 +243,31 @@ export function EffectFields(props: EffectFieldsProps) {
             ['DUOTONE', 'Duo'],
             ['MULTITONE', 'Multi'],
           ],
-          (noiseType) => set({ noiseType: noiseType as Effect['noiseType'] }, PICK),
+          (noiseType) => set({ noiseType: noiseType as Effect['noiseType'] }, PICKED_CHANGE),
         ),
         size,
-        amount('density', 'Density', { max: 100, scale: 100, unit: '%', absent: 1, precision: 0 }),
-        effect.noiseType !== 'MULTITONE' && color('color', 'Color'),
-        effect.noiseType === 'DUOTONE' && color('secondaryColor', 'Color 2'),
+        numberRow('density', 'Density', { max: 100, scale: 100, unit: '%', absent: 1, precision: 0 }),
+        effect.noiseType !== 'MULTITONE' && colorRow('color', 'Color'),
+        effect.noiseType === 'DUOTONE' && colorRow('secondaryColor', 'Color 2'),
         effect.noiseType === 'MULTITONE' &&
-          amount('opacity', 'Opacity', { max: 100, scale: 100, unit: '%', absent: 1, precision: 0 }),
+          numberRow('opacity', 'Opacity', { max: 100, scale: 100, unit: '%', absent: 1, precision: 0 }),
       ]
     case 'GRAIN':
       return [
         size,
-        amount('radius', 'Radius', { max: 100, range: SLIDER_RANGE.radius }),
-        check('clipToShape', 'Clip to shape'),
+        numberRow('radius', 'Radius', { max: 100, range: SLIDER_RANGE.radius }),
+        checkboxRow('clipToShape', 'Clip to shape'),
       ]
     case 'GLASS': {
       const percent = { max: 100, scale: 100, unit: '%', precision: 0 }
       return [
-        <LightRow key="light" effect={effect} set={set} onCancel={onCancel} />,
-        amount('specularIntensity', 'Intensity', percent),
-        amount('refractionIntensity', 'Refraction', percent),
-        amount('refractionRadius', 'Depth', { min: 1, max: 100, absent: 20, precision: 0 }),
-        amount('chromaticAberration', 'Dispersion', percent),
-        amount('radius', 'Frost', { max: 100, range: SLIDER_RANGE.radius }),
-        amount('reflectionDistance', 'Splay', percent),
+        <LightAngleRow key="light" effect={effect} set={set} onCancel={onCancel} />,
+        numberRow('specularIntensity', 'Intensity', percent),
+        numberRow('refractionIntensity', 'Refraction', percent),
+        numberRow('refractionRadius', 'Depth', { min: 1, max: 100, absent: 20, precision: 0 }),
+        numberRow('chromaticAberration', 'Dispersion', percent),
+        numberRow('radius', 'Frost', { max: 100, range: SLIDER_RANGE.radius }),
+        numberRow('reflectionDistance', 'Splay', percent),
       ]
     }
   }
@@ -284,7 +284,7 @@ interface PartProps {
  * Fields for the width and height of the grain of a noise or texture effect. While both are equal, changing the width
  * also changes the height.
  */
-function SizeRows({ effect, set, onCancel }: PartProps) {
+function GrainSizeRows({ effect, set, onCancel }: PartProps) {
   const t = useT()
   const size = effect.noiseSize ?? { x: 0.5, y: 0.5 }
   const linked = size.x === size.y
@@ -314,7 +314,7 @@ function SizeRows({ effect, set, onCancel }: PartProps) {
           max={NOISE_SIZE_MAX}
           value={linked ? null : size.y}
           placeholder={String(Math.round(size.x * 100) / 100)}
-          onClear={() => setY(size.x, PICK)}
+          onClear={() => setY(size.x, PICKED_CHANGE)}
           onChange={setY}
           onCancel={onCancel}
         />
@@ -325,7 +325,7 @@ function SizeRows({ effect, set, onCancel }: PartProps) {
 }
 
 /** Number field and dial for the direction from which light falls on a glass effect. */
-function LightRow({ effect, set, onCancel }: PartProps) {
+function LightAngleRow({ effect, set, onCancel }: PartProps) {
   const t = useT()
   const angle = lightAngle(effect)
   const write = (value: number, info: ChangeInfo) => set({ specularAngle: value % 360 }, info)

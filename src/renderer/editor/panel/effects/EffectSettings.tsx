@@ -16,7 +16,7 @@ import { EffectFields, type EffectFieldsProps } from './EffectFields.tsx'
 import { EFFECT_TYPES, typeInfo } from './model.ts'
 import { ShaderParams } from './Shaders.tsx'
 
-const PICK: ChangeInfo = { final: true, source: 'pick' }
+const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
 interface EffectSettingsProps
   extends Pick<PopoverProps, 'ignore'>,
@@ -29,7 +29,7 @@ interface EffectSettingsProps
   onChooseShader?: (button: Element) => void
 }
 
-function EffectBlend({ value, onChange }: { value: string; onChange: (mode: string) => void }) {
+function EffectBlendMenu({ value, onChange }: { value: string; onChange: (mode: string) => void }) {
   const t = useT()
   const plain = value === 'NORMAL' || value === 'PASS_THROUGH'
   return (
@@ -56,15 +56,18 @@ export function EffectSettings(props: EffectSettingsProps) {
   const lineOnly = nodes.length > 0 && nodes.every(({ type }) => type === 'LINE')
   // The effect before the user began to preview types in the menu. Each preview is derived from it, not from the
   // previous preview.
-  const before = useRef<Effect | null>(null)
+  const effectBeforePreview = useRef<Effect | null>(null)
   const onPreview = (type: string | null) => {
     if (type && type !== 'CUSTOM') {
-      before.current ??= effect
-      onChange(withEffectType(before.current, type as EffectType, lineOnly), { final: false, source: 'pick' })
-    } else if (before.current) {
+      effectBeforePreview.current ??= effect
+      onChange(withEffectType(effectBeforePreview.current, type as EffectType, lineOnly), {
+        final: false,
+        source: 'pick',
+      })
+    } else if (effectBeforePreview.current) {
       onCancel()
       queueMicrotask(() => {
-        before.current = null
+        effectBeforePreview.current = null
       })
     }
   }
@@ -93,9 +96,9 @@ export function EffectSettings(props: EffectSettingsProps) {
               }))}
               onPreview={onPreview}
               onChange={(type) => {
-                const from = before.current ?? effect
-                before.current = null
-                onChange(withEffectType(from, type as EffectType, lineOnly), PICK)
+                const from = effectBeforePreview.current ?? effect
+                effectBeforePreview.current = null
+                onChange(withEffectType(from, type as EffectType, lineOnly), PICKED_CHANGE)
               }}
             />
           )}
@@ -103,10 +106,10 @@ export function EffectSettings(props: EffectSettingsProps) {
       }
       headerActions={
         (isShadow(effect.type) || effect.type === 'NOISE') && (
-          <EffectBlend
+          <EffectBlendMenu
             value={effect.blendMode ?? 'NORMAL'}
             onChange={(blendMode) =>
-              onChange({ ...effect, blendMode: blendMode as Effect['blendMode'] }, PICK)
+              onChange({ ...effect, blendMode: blendMode as Effect['blendMode'] }, PICKED_CHANGE)
             }
           />
         )

@@ -93,9 +93,9 @@ export function EffectsSection({ nodes }: SectionProps) {
     open?.index ?? null,
     !!opened && isProgressive(opened),
   )
-  const replaced = (index: number, effect: Effect) =>
+  const withReplaced = (index: number, effect: Effect) =>
     effects.map((each, at) => (at === index ? effect : each))
-  const row = (effect: Effect, index: number) => {
+  const effectRow = (effect: Effect, index: number) => {
     const { label, icon } = typeInfo(effect.type)
     const custom = effect.type === 'CUSTOM'
     const preset = custom && shaderPresetOf(effect as never)
@@ -133,25 +133,28 @@ export function EffectsSection({ nodes }: SectionProps) {
       },
     ]
   }
-  const typed = (before: readonly Effect[], type: string) => [...before, defaultEffect(type as EffectType)]
+  const withNewEffect = (before: readonly Effect[], type: string) => [
+    ...before,
+    defaultEffect(type as EffectType),
+  ]
   // Whether the layers' last effect is only a preview of the type that is highlighted in the menu.
-  const trying = useRef(false)
-  const stored = (): readonly Effect[] => {
-    if (trying.current) ed.cancelEdit()
-    trying.current = false
+  const isPreviewing = useRef(false)
+  const endPreview = (): readonly Effect[] => {
+    if (isPreviewing.current) ed.cancelEdit()
+    isPreviewing.current = false
     // read the layers again: during the preview they all had the same effects, even if their own effects differ
     const own = common(readLayers(ed, refs), (node) => node.effects ?? NONE, sameBound)
     return isMixed(own) || !own ? NONE : own
   }
   const onHighlight = (type: string | null) => {
-    const before = stored()
+    const before = endPreview()
     if (type === null || type === 'CUSTOM') return
-    trying.current = true
-    writeEffects(ed, refs, typed(before, type), 'Effect', { final: false })
+    isPreviewing.current = true
+    writeEffects(ed, refs, withNewEffect(before, type), 'Effect', { final: false })
   }
   const onSelect = (type: string) => {
-    const before = stored()
-    if (type !== 'CUSTOM') return writeEffects(ed, refs, typed(before, type), 'Effect')
+    const before = endPreview()
+    if (type !== 'CUSTOM') return writeEffects(ed, refs, withNewEffect(before, type), 'Effect')
     const anchor = add.current
     if (anchor) setShaders({ anchor, onboarding: !onboardingDone(), replace: null })
   }
@@ -172,7 +175,7 @@ export function EffectsSection({ nodes }: SectionProps) {
                   flip
                   tooltip
                   align="end"
-                  entries={() => typeEntries(trying.current ? effects.slice(0, -1) : effects)}
+                  entries={() => typeEntries(isPreviewing.current ? effects.slice(0, -1) : effects)}
                   onHighlight={onHighlight}
                   onSelect={onSelect}
                 >
@@ -190,7 +193,7 @@ export function EffectsSection({ nodes }: SectionProps) {
             <ItemList
               items={differ ? null : effects}
               names={names}
-              main={row}
+              main={effectRow}
               noun="effect"
               section="effect"
               onWrite={(next, label) => writeEffects(ed, refs, next, label)}
@@ -207,7 +210,9 @@ export function EffectsSection({ nodes }: SectionProps) {
           // the user drags the handles of a progressive blur on the canvas, which mustn't close the popover
           ignore={refs.length === 1 && isProgressive(opened) ? ed.canvas : undefined}
           full={fullTypes(effects, open.index)}
-          onChange={(effect, info) => writeEffects(ed, refs, replaced(open.index, effect), 'Effect', info)}
+          onChange={(effect, info) =>
+            writeEffects(ed, refs, withReplaced(open.index, effect), 'Effect', info)
+          }
           onCancel={() => ed.cancelEdit()}
           onClose={() => setOpen(null)}
           onHandle={showHandle}

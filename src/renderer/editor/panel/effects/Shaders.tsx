@@ -22,7 +22,7 @@ import { FormRow, FormRows } from '../Form.tsx'
 import { type ShaderTarget, shaderPresetOf, shaderText } from './shader.ts'
 import './effects.css'
 
-const PICK: ChangeInfo = { final: true, source: 'pick' }
+const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
 export interface ShaderParamsProps {
   target: ShaderTarget
@@ -52,7 +52,7 @@ export function ShaderParams({ target, onChange, onCancel, onChoose }: ShaderPar
         </button>
       </FormRow>
       {preset?.params.map((param) => (
-        <ParamRow
+        <ShaderParamRow
           key={param.id}
           param={param}
           value={shaderValue(target as Paint, param)}
@@ -71,14 +71,14 @@ interface ParamRowProps {
   onCancel: () => void
 }
 
-function ParamRow({ param, value, onChange, onCancel }: ParamRowProps) {
+function ShaderParamRow({ param, value, onChange, onCancel }: ParamRowProps) {
   const t = useT()
   const { type, options, min, max, step = 0.01, unit } = param
   const name = shaderText(param.name)
   if (type === 'toggle')
     return (
       <FormRow label={name}>
-        <Switch label={name} checked={value === true} onChange={(on) => onChange(on, PICK)} />
+        <Switch label={name} checked={value === true} onChange={(on) => onChange(on, PICKED_CHANGE)} />
       </FormRow>
     )
   if (type === 'color')
@@ -99,7 +99,7 @@ function ParamRow({ param, value, onChange, onCancel }: ParamRowProps) {
           label={name}
           value={Number(value)}
           options={(options ?? []).map((option, at) => ({ value: at, label: shaderText(option) }))}
-          onChange={(at) => onChange(at, PICK)}
+          onChange={(at) => onChange(at, PICKED_CHANGE)}
         />
       </FormRow>
     )

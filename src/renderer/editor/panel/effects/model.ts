@@ -33,33 +33,35 @@ export const SPREAD_REASON = {
 /** Returns the direction from which light falls on a glass effect, in degrees from 0 to below 360. */
 export const lightAngle = ({ specularAngle = -45 }: Effect): number => ((specularAngle % 360) + 360) % 360
 
-const short = (value: number | undefined) => String(Math.round((value ?? 0) * 100) / 100)
-const percent = (value: number) => `${Math.round(value * 100)}%`
+const formatShort = (value: number | undefined) => String(Math.round((value ?? 0) * 100) / 100)
+const formatPercent = (value: number) => `${Math.round(value * 100)}%`
 
 /** Summarises an effect's settings in one line, for example "X 0 Y 4 B 4 S 0" for a shadow. */
 export function effectSummary(effect: Effect): string {
   const size = () => {
     const { x, y } = effect.noiseSize ?? {}
-    return x === y ? `${t('Size')} ${short(x)}` : `${t('Size X')} ${short(x)} ${t('Size Y')} ${short(y)}`
+    return x === y
+      ? `${t('Size')} ${formatShort(x)}`
+      : `${t('Size X')} ${formatShort(x)} ${t('Size Y')} ${formatShort(y)}`
   }
   switch (effect.type) {
     case 'DROP_SHADOW':
     case 'INNER_SHADOW':
-      return `X ${short(effect.offset?.x)} Y ${short(effect.offset?.y)} B ${short(effect.radius)} S ${short(effect.spread)}`
+      return `X ${formatShort(effect.offset?.x)} Y ${formatShort(effect.offset?.y)} B ${formatShort(effect.radius)} S ${formatShort(effect.spread)}`
     case 'FOREGROUND_BLUR':
     case 'BACKGROUND_BLUR':
       return isProgressive(effect)
-        ? `${t('Progressive')} ${short(effect.startRadius)} → ${short(effect.radius)}`
-        : `${t('Uniform')} ${short(effect.radius)}`
+        ? `${t('Progressive')} ${formatShort(effect.startRadius)} → ${formatShort(effect.radius)}`
+        : `${t('Uniform')} ${formatShort(effect.radius)}`
     case 'GRAIN':
-      return `${size()} R ${short(effect.radius)}`
+      return `${size()} R ${formatShort(effect.radius)}`
     case 'NOISE': {
       const kind =
         effect.noiseType === 'DUOTONE' ? t('Duo') : effect.noiseType === 'MULTITONE' ? t('Multi') : t('Mono')
-      return `${kind} ${size()} D ${percent(effect.density ?? 1)}`
+      return `${kind} ${size()} D ${formatPercent(effect.density ?? 1)}`
     }
     case 'GLASS':
-      return `A ${short(lightAngle(effect))}° I ${percent(effect.specularIntensity ?? 0.8)}`
+      return `A ${formatShort(lightAngle(effect))}° I ${formatPercent(effect.specularIntensity ?? 0.8)}`
   }
   return ''
 }

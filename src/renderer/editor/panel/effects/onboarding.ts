@@ -1,12 +1,12 @@
 import { keep, kept } from '../../../kept.ts'
 
-const KEY = 'mirelo.shadersExplained'
-let done = false
+const SETTING_KEY = 'mirelo.shadersExplained'
+let isDoneThisSession = false
 
 /** Whether the user has already closed the card that introduces shaders, now or in an earlier session. */
-export const onboardingDone = (): boolean => done || kept(KEY) === '1'
+export const onboardingDone = (): boolean => isDoneThisSession || kept(SETTING_KEY) === '1'
 
 export function finishOnboarding(): void {
-  done = true
-  keep(KEY, '1')
+  isDoneThisSession = true
+  keep(SETTING_KEY, '1')
 }

@@ -10,7 +10,7 @@ export type ShaderTarget = Pick<Paint, 'customEffectId' | 'componentPropAssignme
 /** Translates the name of a shader or of one of its settings. */
 export const shaderText = (name: string): string => tx('shader', name)
 
-const idOf = (preset: ShaderPreset) =>
+const shaderReferenceOf = (preset: ShaderPreset) =>
   ({ assetRef: { key: preset.key, version: '' } }) as Paint['customEffectId']
 
 export const shaderPresetOf = (target: ShaderTarget): ShaderPreset | undefined =>
@@ -21,7 +21,7 @@ export const shaderPresetOf = (target: ShaderTarget): ShaderPreset | undefined =
  */
 export function shaderEffect(preset: ShaderPreset, effect: Effect = { visible: true }): Effect {
   const { componentPropAssignments: _, ...rest } = effect
-  const next = { ...rest, type: 'CUSTOM', customEffectId: idOf(preset) } as Effect
+  const next = { ...rest, type: 'CUSTOM', customEffectId: shaderReferenceOf(preset) } as Effect
   return { ...next, ...fillIns(next, 'CUSTOM') }
 }
 
@@ -30,5 +30,5 @@ export const shaderPaint = (preset: ShaderPreset, paint: Paint): Paint => ({
   opacity: paint.opacity ?? 1,
   visible: paint.visible ?? true,
   ...(paint.blendMode && { blendMode: paint.blendMode }),
-  customEffectId: idOf(preset),
+  customEffectId: shaderReferenceOf(preset),
 })

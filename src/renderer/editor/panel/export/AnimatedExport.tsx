@@ -29,7 +29,7 @@ import { refsOf } from '../mixed.ts'
 import { animatedSettingOf, writeAnimated } from './settings.ts'
 
 /** Returns the ids of the frames whose timelines animate the given layers. */
-function designsOf(ed: EditorController, refs: readonly string[]): string[] {
+function timelineRootsOf(ed: EditorController, refs: readonly string[]): string[] {
   const found = refs.map((ref) => ed.engine.motionTimeline(ref)?.root)
   return [...new Set(found.filter((root) => root !== undefined))]
 }
@@ -39,7 +39,7 @@ export function AnimatedExport({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)
-  const designs = useMemo(() => (ed.engine.destroyed ? [] : designsOf(ed, refs)), [ed, refs])
+  const designs = useMemo(() => (ed.engine.destroyed ? [] : timelineRootsOf(ed, refs)), [ed, refs])
   const roots = useNodes(designs).filter((node) => node !== null)
   const [busy, setBusy] = useState(false)
   const first = roots[0]

@@ -6,7 +6,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 import { renderExport } from '../../export/render.ts'
 
-const QUIET_MS = 150
+const DEBOUNCE_MS = 150
 /** Length of the preview's longer side, in pixels. The panel can't show a larger image. */
 const LARGEST_SIDE = 960
 
@@ -14,7 +14,7 @@ const LARGEST_SIDE = 960
  * Returns the export settings for the preview: a PDF is shown as a PNG image, and large images are scaled down to
  * `LARGEST_SIDE`.
  */
-function previewed(ed: EditorController, refs: readonly string[], setting: Setting): Setting {
+function previewSettingOf(ed: EditorController, refs: readonly string[], setting: Setting): Setting {
   const shown: Setting =
     formatOf(setting) === 'PDF'
       ? { ...setting, imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value: 1 } }
@@ -36,12 +36,12 @@ export function ExportPreview({ refs, setting }: { refs: readonly string[]; sett
     let current = version >= 0
     const timer = setTimeout(async () => {
       if (ed.engine.destroyed) return
-      const shown = previewed(ed, refs, setting)
+      const shown = previewSettingOf(ed, refs, setting)
       const { bytes } = await renderExport(ed, refs, shown)
       if (!current || !bytes) return
       const type = exportMime(exportFileName('preview', shown))
       setAddress(URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type })))
-    }, QUIET_MS)
+    }, DEBOUNCE_MS)
     return () => {
       current = false
       clearTimeout(timer)

@@ -42,21 +42,21 @@ declare module '../../controller/ui-state.ts' {
 }
 
 const NONE: readonly Setting[] = []
-const SIZES = ['0.5x', '0.75x', '1x', '1.5x', '2x', '3x', '4x', '512w', '512h']
+const SIZE_PRESETS = ['0.5x', '0.75x', '1x', '1.5x', '2x', '3x', '4x', '512w', '512h']
 
 export const ExportSection = ({ nodes, mode }: SectionProps) => (
   <>
     {mode === 'motion' && <AnimatedExport nodes={nodes} />}
-    <Settings nodes={nodes} />
+    <ExportSettingsList nodes={nodes} />
   </>
 )
 ExportSection.shows = {} satisfies Shows
 
 export const PageExportSection = ({ node }: PageSectionProps) =>
-  node && <Settings key={node.guid} nodes={[node]} page />
+  node && <ExportSettingsList key={node.guid} nodes={[node]} page />
 
 /** Export settings of the selected layers or of the page, with a button to export them and a preview. */
-function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?: boolean }) {
+function ExportSettingsList({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?: boolean }) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)
@@ -93,7 +93,7 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
               label={t('Add export settings')}
               onClick={({ currentTarget: button }) => {
                 write([...list, nextExportSetting(list)], 'Add export settings')
-                showAdded(button, list.length > 0)
+                scrollToNewRow(button, list.length > 0)
               }}
             />
           </ForEditors>
@@ -104,7 +104,7 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
           <ForEditors>
             <div className="panel-list" data-export-settings="">
               {list.map((setting, index) => (
-                <Row
+                <ExportSettingRow
                   key={names[index]}
                   setting={setting}
                   open={open?.index === index}
@@ -120,7 +120,7 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
           <div className="export-run">
             <Button fullWidth loading={busy} onClick={() => void run()}>
               <span className="export-name">
-                {only ? <ExportOne layer={only} /> : t('Export {n} layers', { n: nodes.length })}
+                {only ? <ExportLayerLabel layer={only} /> : t('Export {n} layers', { n: nodes.length })}
               </span>
             </Button>
           </div>
@@ -156,7 +156,7 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
  * Scrolls a new row into view, because it may be below the edge of the window. While the pointer is over the "+"
  * button, this waits until it leaves: if the list moved under it, the next click could remove a row.
  */
-function showAdded(button: Element, asRow: boolean) {
+function scrollToNewRow(button: Element, asRow: boolean) {
   const shown = asRow ? '[data-export-settings] > :last-child' : ':scope > :last-child'
   const show = () => button.closest('.ds-section')?.querySelector(shown)?.scrollIntoView({ block: 'nearest' })
   if (button.matches(':hover')) button.addEventListener('pointerleave', show, { once: true })
@@ -169,7 +169,7 @@ const NO_REFS: readonly string[] = []
  * Label of the export button for a single layer. It reads the layer's name itself, because the section isn't rendered
  * again when a layer is renamed.
  */
-function ExportOne({ layer }: { layer: string }) {
+function ExportLayerLabel({ layer }: { layer: string }) {
   const t = useT()
   const [node] = useNodes([layer])
   return t('Export {name}', { name: node?.name ?? '' })
@@ -183,7 +183,7 @@ interface RowProps {
   onToggle: (anchor: Element) => void
 }
 
-function Row({ setting, open, onChange, onRemove, onToggle }: RowProps) {
+function ExportSettingRow({ setting, open, onChange, onRemove, onToggle }: RowProps) {
   const t = useT()
   const ed = useEditor()
   const size = sizeText(setting)
@@ -207,7 +207,7 @@ function Row({ setting, open, onChange, onRemove, onToggle }: RowProps) {
             <MenuButton
               label={t('Export sizes')}
               overField=".menu-field"
-              entries={SIZES.map((id) => ({ id, label: id, checked: id === size }))}
+              entries={SIZE_PRESETS.map((id) => ({ id, label: id, checked: id === size }))}
               onSelect={resize}
             >
               <Icon name="16.chevron.down.small" />

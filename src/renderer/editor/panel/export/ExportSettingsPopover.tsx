@@ -34,7 +34,7 @@ export function ExportSettingsPopover({
   const format = formatOf(setting)
   const { quality, isResampled, takesOthers } = STILLS[format]
   const set = (fields: Setting) => onChange({ ...setting, ...fields })
-  const check = (label: string, checked: boolean, fields: (on: boolean) => Setting) => (
+  const checkboxRow = (label: string, checked: boolean, fields: (on: boolean) => Setting) => (
     <FormRow>
       <Checkbox tone="panel" label={t(label)} checked={checked} onChange={(on) => set(fields(on))} />
     </FormRow>
@@ -99,24 +99,24 @@ export function ExportSettingsPopover({
           </FormRow>
         )}
         {takesOthers &&
-          check('Ignore overlapping layers', setting.contentsOnly !== false, (contentsOnly) => ({
+          checkboxRow('Ignore overlapping layers', setting.contentsOnly !== false, (contentsOnly) => ({
             contentsOnly,
           }))}
         {content.text &&
-          check('Include bounding box', setting.useAbsoluteBounds === true, (useAbsoluteBounds) => ({
+          checkboxRow('Include bounding box', setting.useAbsoluteBounds === true, (useAbsoluteBounds) => ({
             useAbsoluteBounds,
           }))}
         {format === 'SVG' && (
           <>
-            {check('Include "id" attribute', setting.svgIDMode === 'ALWAYS', (on) => ({
+            {checkboxRow('Include "id" attribute', setting.svgIDMode === 'ALWAYS', (on) => ({
               svgIDMode: on ? 'ALWAYS' : 'IF_NEEDED',
             }))}
             {content.text &&
-              check('Outline text', setting.svgOutlineText !== false, (svgOutlineText) => ({
+              checkboxRow('Outline text', setting.svgOutlineText !== false, (svgOutlineText) => ({
                 svgOutlineText,
               }))}
             {content.maskableStroke &&
-              check('Simplify stroke', setting.svgForceStrokeMasks !== true, (on) => ({
+              checkboxRow('Simplify stroke', setting.svgForceStrokeMasks !== true, (on) => ({
                 svgForceStrokeMasks: !on,
               }))}
           </>

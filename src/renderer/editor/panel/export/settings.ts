@@ -10,19 +10,23 @@ import { writeEach } from '../handlers.ts'
 
 const NONE: readonly Setting[] = []
 
-const listOf = (node: Pick<NodeRecord, 'exportSettings'>): readonly Setting[] => node.exportSettings ?? NONE
+const exportSettingsOf = (node: Pick<NodeRecord, 'exportSettings'>): readonly Setting[] =>
+  node.exportSettings ?? NONE
 
-const stills = new WeakMap<readonly Setting[], readonly Setting[]>()
+const stillsByList = new WeakMap<readonly Setting[], readonly Setting[]>()
 
 /**
  * Returns a layer's export settings for still images. The result is cached, so an unchanged record always gives the
  * identical list.
  */
 export function stillsOf(node: Pick<NodeRecord, 'exportSettings'>): readonly Setting[] {
-  const all = listOf(node)
-  let list = stills.get(all)
+  const all = exportSettingsOf(node)
+  let list = stillsByList.get(all)
   if (!list)
-    stills.set(all, (list = all.some(isAnimatedSetting) ? all.filter((s) => !isAnimatedSetting(s)) : all))
+    stillsByList.set(
+      all,
+      (list = all.some(isAnimatedSetting) ? all.filter((s) => !isAnimatedSetting(s)) : all),
+    )
   return list
 }
 
@@ -36,7 +40,7 @@ export function writeKeepingAnimated(
   label: string,
 ): void {
   const write = (node: NodeRecord) => {
-    const animated = listOf(node).filter(isAnimatedSetting)
+    const animated = exportSettingsOf(node).filter(isAnimatedSetting)
     return { exportSettings: animated.length > 0 ? [...list, ...animated] : list }
   }
   ed.batch(label, () => writeEach(ed, refs, write))
@@ -44,7 +48,7 @@ export function writeKeepingAnimated(
 
 /** Returns the setting for exporting a layer's animation. A layer has at most one. */
 export const animatedSettingOf = (node: Pick<NodeRecord, 'exportSettings'>): Setting | undefined =>
-  listOf(node).find(isAnimatedSetting)
+  exportSettingsOf(node).find(isAnimatedSetting)
 
 export function writeAnimated(ed: EditorController, refs: readonly string[], setting: Setting): void {
   const write = (node: NodeRecord) => ({ exportSettings: [...stillsOf(node), setting] })
@@ -55,7 +59,7 @@ export function writeAnimated(ed: EditorController, refs: readonly string[], set
  * How many layers are searched for text and strokes. Larger trees, such as a poster with plots, are assumed to contain
  * both.
  */
-const MOST_ROWS = 5000
+const MAX_EXAMINED_LAYERS = 5000
 
 export interface ExportContent {
   text: boolean
@@ -63,7 +67,7 @@ export interface ExportContent {
   maskableStroke: boolean
 }
 
-const ANYTHING: ExportContent = { text: true, maskableStroke: true }
+const ALL_CONTENT: ExportContent = { text: true, maskableStroke: true }
 
 /**
  * Returns whether layers contain text or strokes, which have export settings of their own. The panel hides settings
@@ -73,11 +77,11 @@ export function useExportContent(refs: readonly string[]): ExportContent {
   const ed = useEditor()
   const version = useDocumentVersion()
   return useMemo(() => {
-    if (refs.length === 0 || ed.engine.destroyed || version < 0) return ANYTHING
+    if (refs.length === 0 || ed.engine.destroyed || version < 0) return ALL_CONTENT
     const fields = ['strokePaints', 'strokeWeight', 'strokeAlign']
-    const options = { fields, subtree: true, visibleOnly: true, limit: MOST_ROWS }
+    const options = { fields, subtree: true, visibleOnly: true, limit: MAX_EXAMINED_LAYERS }
     const nodes = ed.engine.readNodes(refs, options).filter((node) => node !== null)
-    if (nodes.length >= MOST_ROWS) return ANYTHING
+    if (nodes.length >= MAX_EXAMINED_LAYERS) return ALL_CONTENT
     return {
       text: nodes.some((node) => isText(node.type)),
       maskableStroke: nodes.some(

@@ -17,7 +17,7 @@ import { Bindable } from '../variables/Bindable.tsx'
 import { GUIDE_KINDS } from './model.ts'
 
 type Change = (guide: Guide, info: ChangeInfo) => void
-const PICK: ChangeInfo = { final: true, source: 'pick' }
+const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
 interface GuideSettingsProps {
   guide: Guide
@@ -37,7 +37,7 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
   const color = { r: 1, g: 0, b: 0, a: 0.1, ...guide.color }
   const set = (fields: Guide, info: ChangeInfo) => onChange({ ...guide, ...fields }, info)
 
-  const number = (field: GuideNumber, label: string, least: number, precision = 2) => (
+  const numberRow = (field: GuideNumber, label: string, least: number, precision = 2) => (
     <FormRow label={t(label)}>
       <GuideNumberField
         guide={guide}
@@ -64,15 +64,15 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
             label={t('Layout guide type')}
             value={kind}
             options={GUIDE_KINDS.map(({ value, label }) => ({ value, label: t(label) }))}
-            onChange={(next) => onChange(withGuideKind(guide, next), PICK)}
+            onChange={(next) => onChange(withGuideKind(guide, next), PICKED_CHANGE)}
           />
         </div>
       }
       onClose={onClose}
     >
       <FormRows>
-        {stripes && number('numSections', 'Count', 1, 0)}
-        {!stripes && number('sectionSize', 'Size', 1)}
+        {stripes && numberRow('numSections', 'Count', 1, 0)}
+        {!stripes && numberRow('sectionSize', 'Size', 1)}
         <FormRow label={t('Color')}>
           <ColorField
             label={t('Color')}
@@ -93,7 +93,7 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
                   { value: 'MAX', label: kind === 'ROWS' ? t('Bottom') : t('Right') },
                   { value: 'STRETCH', label: tx('guide', 'Stretch') },
                 ]}
-                onChange={(next) => set({ type: next as Guide['type'] }, PICK)}
+                onChange={(next) => set({ type: next as Guide['type'] }, PICKED_CHANGE)}
               />
             </FormRow>
             {stretch ? (
@@ -101,11 +101,11 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
                 <span className="form-value">{t('Auto')}</span>
               </FormRow>
             ) : (
-              number('sectionSize', kind === 'ROWS' ? 'Height' : 'Width', 1)
+              numberRow('sectionSize', kind === 'ROWS' ? 'Height' : 'Width', 1)
             )}
             {type !== 'CENTER' &&
-              number('offset', stretch ? 'Margin' : 'Offset', stretch ? 0 : Number.NEGATIVE_INFINITY)}
-            {number('gutterSize', 'Gutter', 0)}
+              numberRow('offset', stretch ? 'Margin' : 'Offset', stretch ? 0 : Number.NEGATIVE_INFINITY)}
+            {numberRow('gutterSize', 'Gutter', 0)}
           </>
         )}
       </FormRows>
@@ -133,7 +133,9 @@ function GuideNumberField({ guide, field, label, least, precision, onChange, onC
       label={label}
       bound={guideVariable(guide, field)}
       types={['FLOAT']}
-      onBind={(id) => onChange(withGuideVariable(guide, field, id, id ? resolveAt(ed, id) : undefined), PICK)}
+      onBind={(id) =>
+        onChange(withGuideVariable(guide, field, id, id ? resolveAt(ed, id) : undefined), PICKED_CHANGE)
+      }
     >
       <NumericInput
         label={t(label)}

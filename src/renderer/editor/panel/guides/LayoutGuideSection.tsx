@@ -16,7 +16,7 @@ import { GuideSettings } from './GuideSettings.tsx'
 import { guideInfo, guideLabel } from './model.ts'
 
 const NONE: readonly Guide[] = []
-const PICK: ChangeInfo = { final: true, source: 'pick' }
+const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
 /** Section for layout guides: the grids, columns and rows that a frame shows on top of its content. */
 export function LayoutGuideSection({ nodes }: SectionProps) {
@@ -29,7 +29,7 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
   const [open, setOpen, names] = useOpenItem(refs, guides)
   const style = sharedStyle(nodes, 'grid')
   const styled = style !== null && !isMixed(style)
-  const write = (layoutGrids: readonly Guide[], label: string, info = PICK) =>
+  const write = (layoutGrids: readonly Guide[], label: string, info = PICKED_CHANGE) =>
     ed.edit(label, info, () => ed.engine.setProps(refs, { layoutGrids }))
   const row = (guide: Guide, index: number) => (
     <SettingsItem

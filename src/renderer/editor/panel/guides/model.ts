@@ -11,13 +11,13 @@ export const GUIDE_KINDS = [
 export const guideInfo = (guide: Guide) =>
   GUIDE_KINDS.find(({ value }) => value === guideKind(guide)) ?? GUIDE_KINDS[0]
 
-const short = (value: number | undefined) => String(Math.round((value ?? 0) * 100) / 100)
+const formatShort = (value: number | undefined) => String(Math.round((value ?? 0) * 100) / 100)
 
 /** Describes a layout guide in a few words, for example "Grid 10", "5 columns (auto)" or "3 rows (48)". */
 export function guideLabel(guide: Guide): string {
   const kind = guideKind(guide)
-  if (kind === 'GRID') return t('Grid {size}', { size: short(guide.sectionSize) })
+  if (kind === 'GRID') return t('Grid {size}', { size: formatShort(guide.sectionSize) })
   const n = guide.numSections ?? 5
-  const size = (guide.type ?? 'STRETCH') === 'STRETCH' ? t('auto') : short(guide.sectionSize)
+  const size = (guide.type ?? 'STRETCH') === 'STRETCH' ? t('auto') : formatShort(guide.sectionSize)
   return kind === 'ROWS' ? t('{n} rows ({size})', { n, size }) : t('{n} columns ({size})', { n, size })
 }

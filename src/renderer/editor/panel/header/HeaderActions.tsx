@@ -38,17 +38,17 @@ interface Props {
  * Fields that decide which buttons are shown and enabled. Other changes, for example of a layer's position, don't
  * render the buttons again.
  */
-const SHOWN = ['type', 'mask', 'hyperlink', 'booleanOperation', 'isSlot', 'isStateGroup'] as const
+const BUTTON_FIELDS = ['type', 'mask', 'hyperlink', 'booleanOperation', 'isSlot', 'isStateGroup'] as const
 
-const sameButtons = (a: Props, b: Props) =>
+const haveEqualButtons = (a: Props, b: Props) =>
   a.version === b.version &&
   a.kind === b.kind &&
   a.set === b.set &&
   a.nodes.length === b.nodes.length &&
-  a.nodes.every((node, at) => SHOWN.every((field) => node[field] === b.nodes[at]?.[field]))
+  a.nodes.every((node, at) => BUTTON_FIELDS.every((field) => node[field] === b.nodes[at]?.[field]))
 
 /** Commands that have their own button in the header, by button. The menu "More actions" leaves them out. */
-const IN_ROW: Partial<Record<HeaderAction, readonly string[]>> = {
+const COMMANDS_OF_BUTTONS: Partial<Record<HeaderAction, readonly string[]>> = {
   create: ['object.create-component'],
   mask: ['object.use-as-mask'],
   boolean: ['vector.union', 'vector.subtract', 'vector.intersect', 'vector.exclude', 'vector.flatten'],
@@ -112,11 +112,17 @@ export const HeaderActions = memo(({ nodes, kind, row, set }: Props) => {
       case 'variable':
         return part('header.text-variable')
       case 'more':
-        return <MoreActions key={action} nodes={nodes} omit={row.flatMap((other) => IN_ROW[other] ?? [])} />
+        return (
+          <MoreActions
+            key={action}
+            nodes={nodes}
+            omit={row.flatMap((other) => COMMANDS_OF_BUTTONS[other] ?? [])}
+          />
+        )
     }
   }
   return <span className="design-actions">{row.map(draw)}</span>
-}, sameButtons)
+}, haveEqualButtons)
 
 /**
  * Button that runs an editor command. It isn't shown if no feature provides the command, or, with `hide`, while the
@@ -161,7 +167,7 @@ export function MultiEditToggle({ set }: { set: string }) {
 
 // ---------------------------------------------------------------- menu "More actions"
 
-const GROUPS: readonly (readonly string[])[] = [
+const MORE_ACTIONS: readonly (readonly string[])[] = [
   ['object.create-component', 'object.create-multiple-components'],
   ['object.use-as-mask'],
   ['vector.union', 'vector.subtract', 'vector.intersect', 'vector.exclude', 'vector.flatten'],
@@ -176,7 +182,7 @@ function moreActionsMenu(
 ): MenuEntry[] {
   const [node, more] = nodes
   const edit = node && !more && isEditable(node.type) && !omit.includes('edit-object')
-  const entries = GROUPS.flatMap((ids): MenuEntry[] => [
+  const entries = MORE_ACTIONS.flatMap((ids): MenuEntry[] => [
     '-',
     ...build(
       ed,

@@ -11,7 +11,7 @@ import { frameMenu, offeredKinds, pickPreset } from './frame-kind.ts'
 import { HeaderActions } from './HeaderActions.tsx'
 import { headerKind, headerRow, headerTitle } from './kinds.ts'
 
-const SIZED = new Set(['frame', 'group', 'section'])
+const KINDS_WITH_FRAME_MENU = new Set(['frame', 'group', 'section'])
 
 /**
  * Header of the panel: the type of the selected layer or the number of layers, and buttons for the most common actions.
@@ -20,7 +20,7 @@ export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const version = useTopics(ed.store, 'selection', 'structure')
-  const editing = useEditedText()
+  const editing = useEditedTextId()
   const context = useComponentContext(nodes)
   const [node] = nodes
   if (!node) return null
@@ -31,7 +31,7 @@ export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
   const shown = nodes.length > 1 ? t('{n} selected', { n: nodes.length }) : tx('layer', title)
   return (
     <header className="design-header">
-      {SIZED.has(kind) ? (
+      {KINDS_WITH_FRAME_MENU.has(kind) ? (
         <MenuButton
           className="design-kind"
           label={t('{type}, Frame Dimension Presets', { type: shown })}
@@ -76,7 +76,7 @@ function useComponentContext(nodes: readonly NodeRecord[]): ComponentContext {
 }
 
 /** Returns the id of the text layer that is being edited on the canvas, or null. */
-function useEditedText(): string | null {
+function useEditedTextId(): string | null {
   const { engine } = useEditor()
   return useSyncExternalStore(
     (listener) => engine.on('TEXT_EDIT', listener),

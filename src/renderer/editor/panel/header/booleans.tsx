@@ -17,13 +17,13 @@ import { common } from '../mixed.ts'
 
 type Operation = NonNullable<NodeRecord['booleanOperation']>
 /** The boolean operations, which combine shapes, with their commands and icons. */
-const BOOLEAN_ITEMS: readonly { id: string; operation: Operation; icon: IconName }[] = [
+const BOOLEAN_OPERATIONS: readonly { id: string; operation: Operation; icon: IconName }[] = [
   { id: 'vector.union', operation: 'UNION', icon: '16.boolean.union' },
   { id: 'vector.subtract', operation: 'SUBTRACT', icon: '16.boolean.subtract' },
   { id: 'vector.intersect', operation: 'INTERSECT', icon: '16.boolean.intersect' },
   { id: 'vector.exclude', operation: 'XOR', icon: '16.boolean.exclude' },
 ]
-const PATHFINDER = ['divide', 'trim', 'merge', 'crop', 'outline', 'minus-back'].map(
+const PATHFINDER_COMMANDS = ['divide', 'trim', 'merge', 'crop', 'outline', 'minus-back'].map(
   (name) => `vector.pathfinder-${name}`,
 )
 
@@ -31,21 +31,21 @@ export const enabledOf = (ed: EditorController, id: string): boolean => {
   const command = COMMAND_BY_ID.get(id)
   return command !== undefined && isEnabled(ed, command)
 }
-const labelOf = (id: string): string => (COMMAND_BY_ID.get(id)?.label ?? id).replace(' selection', '')
+const operationLabel = (id: string): string => (COMMAND_BY_ID.get(id)?.label ?? id).replace(' selection', '')
 
 export function booleanMenu(
   ed: EditorController,
-  booleans: boolean,
+  areBooleanGroups: boolean,
   t: (text: string) => string,
 ): MenuEntry[] {
   return tidy([
-    ...BOOLEAN_ITEMS.map(({ id, icon }) => {
+    ...BOOLEAN_OPERATIONS.map(({ id, icon }) => {
       const command = COMMAND_BY_ID.get(id)
       const shortcut = command && shortcutOf(command)
-      const disabled = !booleans && !enabledOf(ed, id)
-      return { id, icon, label: t(labelOf(id)), disabled, ...(shortcut ? { shortcut } : {}) }
+      const disabled = !areBooleanGroups && !enabledOf(ed, id)
+      return { id, icon, label: t(operationLabel(id)), disabled, ...(shortcut ? { shortcut } : {}) }
     }),
-    ...build(ed, ['vector.flatten', '-', { label: 'Pathfinder', items: PATHFINDER }], 'boolean.'),
+    ...build(ed, ['vector.flatten', '-', { label: 'Pathfinder', items: PATHFINDER_COMMANDS }], 'boolean.'),
   ])
 }
 
@@ -53,11 +53,11 @@ export function booleanMenu(
  * Runs a boolean command. Selected boolean groups change their operation, and any other layers are combined into a new
  * group.
  */
-function pickBoolean(ed: EditorController, id: string): void {
-  const item = BOOLEAN_ITEMS.find((one) => one.id === id)
+function runBooleanCommand(ed: EditorController, id: string): void {
+  const item = BOOLEAN_OPERATIONS.find((one) => one.id === id)
   // the command may rename boolean groups, which isn't possible inside an instance
   if (item && ed.selection.some(isInner))
-    ed.setProps(ed.selection, { booleanOperation: item.operation }, labelOf(id))
+    ed.setProps(ed.selection, { booleanOperation: item.operation }, operationLabel(id))
   else runEditorCommand(ed, id)
   ed.focusCanvas()
 }
@@ -67,7 +67,7 @@ export function BooleanGroup({ nodes }: { nodes: readonly NodeRecord[] }) {
   const ed = useEditor()
   const booleans = nodes.length > 0 && nodes.every(({ type }) => type === 'BOOLEAN_OPERATION')
   const operation = booleans ? common(nodes, (node) => node.booleanOperation ?? 'UNION') : null
-  const item = BOOLEAN_ITEMS.find((one) => one.operation === operation) ?? BOOLEAN_ITEMS[0]
+  const item = BOOLEAN_OPERATIONS.find((one) => one.operation === operation) ?? BOOLEAN_OPERATIONS[0]
   if (!item) return null
   const command = COMMAND_BY_ID.get(item.id)
   const entries = booleanMenu(ed, booleans, t)
@@ -76,17 +76,17 @@ export function BooleanGroup({ nodes }: { nodes: readonly NodeRecord[] }) {
     <span className="design-split" role="group" aria-label={t('Boolean operations')}>
       <IconButton
         icon={item.icon}
-        label={t(labelOf(item.id))}
+        label={t(operationLabel(item.id))}
         shortcut={command && shortcutOf(command)}
         disabled={!booleans && !enabledOf(ed, item.id)}
-        onClick={() => pickBoolean(ed, item.id)}
+        onClick={() => runBooleanCommand(ed, item.id)}
       />
       <MenuButton
         label={t('Boolean operations')}
         align="end"
         entries={() => booleanMenu(ed, booleans, t)}
         disabled={nothing}
-        onSelect={(id) => pickBoolean(ed, id)}
+        onSelect={(id) => runBooleanCommand(ed, id)}
       >
         <Icon name="16.chevron.down.small" />
       </MenuButton>

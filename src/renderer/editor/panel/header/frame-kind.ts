@@ -9,10 +9,10 @@ import { refsOf } from '../mixed.ts'
 import { FRAME_PRESETS } from './frame-presets.ts'
 import { type FrameKind, frameKindOf } from './kinds.ts'
 
-const KINDS: readonly FrameKind[] = ['Section', 'Frame', 'Group']
+const FRAME_KINDS: readonly FrameKind[] = ['Section', 'Frame', 'Group']
 
 /** Whether frames or groups can become sections. A section can only be on a page or inside another section. */
-const canBecomeSection = (ed: EditorController, nodes: readonly NodeRecord[]): boolean =>
+const canAllBecomeSections = (ed: EditorController, nodes: readonly NodeRecord[]): boolean =>
   nodes.length > 0 &&
   nodes.every((node) => {
     const kind = frameKindOf(node)
@@ -22,7 +22,7 @@ const canBecomeSection = (ed: EditorController, nodes: readonly NodeRecord[]): b
 
 export const offeredKinds = (ed: EditorController, nodes: readonly NodeRecord[]): FrameKind[] =>
   nodes.every((node) => node.type === 'FRAME' && !node.isStateGroup)
-    ? KINDS.filter((kind) => kind !== 'Section' || canBecomeSection(ed, nodes))
+    ? FRAME_KINDS.filter((kind) => kind !== 'Section' || canAllBecomeSections(ed, nodes))
     : []
 
 /** Converts frames and groups to groups, frames or sections. Returns whether any layer was converted. */
@@ -33,7 +33,7 @@ function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to
   const refs = refsOf(others)
   const from = frameKindOf(first)
   if (to === 'Section') {
-    if (!canBecomeSection(ed, others)) return false
+    if (!canAllBecomeSections(ed, others)) return false
     ed.batch('Convert to section', () => ed.engine.command('CONVERT_TO_SECTION', { refs }))
     return true
   }
@@ -54,13 +54,13 @@ function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to
   return false
 }
 
-const KIND = 'kind:'
+const KIND_PREFIX = 'kind:'
 
-export function frameMenu(title: string, offered: readonly FrameKind[] = KINDS): MenuEntry[] {
+export function frameMenu(title: string, offered: readonly FrameKind[] = FRAME_KINDS): MenuEntry[] {
   return [
     { header: t('Frame Layout Options') },
-    ...KINDS.map((kind) => ({
-      id: `${KIND}${kind}`,
+    ...FRAME_KINDS.map((kind) => ({
+      id: `${KIND_PREFIX}${kind}`,
       label: t(kind),
       checked: kind === title,
       disabled: kind !== title && !offered.includes(kind),
@@ -80,12 +80,12 @@ export function frameMenu(title: string, offered: readonly FrameKind[] = KINDS):
 /**
  * Applies an entry of the frame menu: converts the layers to a frame, group or section, or gives them a preset size.
  */
-export function pickPreset(ed: EditorController, nodes: readonly NodeRecord[], id: string): void {
-  if (id.startsWith(KIND)) {
-    convertFrameKind(ed, nodes, id.slice(KIND.length) as FrameKind)
+export function pickPreset(ed: EditorController, nodes: readonly NodeRecord[], entryId: string): void {
+  if (entryId.startsWith(KIND_PREFIX)) {
+    convertFrameKind(ed, nodes, entryId.slice(KIND_PREFIX.length) as FrameKind)
     return
   }
-  const [, width, height] = /^(\d+)x(\d+):/.exec(id) ?? []
+  const [, width, height] = /^(\d+)x(\d+):/.exec(entryId) ?? []
   if (!width || !height) return
   ed.batch('Frame preset', () => {
     for (const [axis, value] of [

@@ -14,38 +14,41 @@ const RESET_NAME = 'reset-name'
  * Returns the default name of an instance: that of its main component, or of the component set if the main component is
  * a variant. Returns null if the main component is missing.
  */
-function givenName(ed: EditorController, instance: NodeRecord): string | null {
+function defaultInstanceName(ed: EditorController, instance: NodeRecord): string | null {
   const main = mainOf(ed, instance)
   return main && ((setOf(ed, main) ?? main).name ?? '')
 }
 
-function renamedInstance(ed: EditorController, instance: NodeRecord): boolean {
-  const given = givenName(ed, instance)
+function isRenamedInstance(ed: EditorController, instance: NodeRecord): boolean {
+  const given = defaultInstanceName(ed, instance)
   return given !== null && (instance.name ?? '') !== given
 }
 
-function resetName(ed: EditorController, instance: NodeRecord): void {
+function resetInstanceName(ed: EditorController, instance: NodeRecord): void {
   const change = instanceChanges(ed, instance.guid).find(({ fields }) => fields.includes('name'))
   if (change) return void resetChanges(ed, instance.guid, change.kind)
-  const name = givenName(ed, instance)
+  const name = defaultInstanceName(ed, instance)
   if (name !== null) ed.setProps([instance.guid], { name }, 'Reset name')
 }
 
 /** Returns the entries of the menu "More actions" while an instance is selected. */
 export function instanceMoreMenu(ed: EditorController, instance: NodeRecord): MenuEntry[] {
-  const renamed = renamedInstance(ed, instance)
-  const line = (id: string, label?: string): MenuItem[] =>
+  const renamed = isRenamedInstance(ed, instance)
+  const commandEntries = (id: string, label?: string): MenuItem[] =>
     COMMAND_BY_ID.has(id) ? [commandItem(ed, id, label)] : []
   const groups: MenuEntry[][] = [
-    line('object.mark-ready-for-dev', 'Toggle ready for dev status'),
+    commandEntries('object.mark-ready-for-dev', 'Toggle ready for dev status'),
     [
-      ...line('object.create-component'),
-      ...line('object.detach-instance'),
-      ...line(RESET_ALL, 'Reset instance').map((item) => ({ ...item, disabled: item.disabled && !renamed })),
+      ...commandEntries('object.create-component'),
+      ...commandEntries('object.detach-instance'),
+      ...commandEntries(RESET_ALL, 'Reset instance').map((item) => ({
+        ...item,
+        disabled: item.disabled && !renamed,
+      })),
       ...(renamed ? [{ id: RESET_NAME, label: t('Reset name') }] : []),
-      ...line('object.push-changes'),
+      ...commandEntries('object.push-changes'),
     ],
-    line('object.use-as-mask'),
+    commandEntries('object.use-as-mask'),
     booleanMenu(ed, false, t),
   ]
   const enabled = (entry: MenuEntry) => typeof entry !== 'object' || !('id' in entry) || !entry.disabled
@@ -53,12 +56,12 @@ export function instanceMoreMenu(ed: EditorController, instance: NodeRecord): Me
 }
 
 export function runInstanceMore(ed: EditorController, instance: NodeRecord, id: string): void {
-  if (id === RESET_NAME) return resetName(ed, instance)
+  if (id === RESET_NAME) return resetInstanceName(ed, instance)
   if (id !== RESET_ALL) return void runEditorCommand(ed, id)
   ed.batch('Reset instance', () => {
     runEditorCommand(ed, id)
     // the command leaves a changed name if it isn't recorded as an override
     const now = readC(ed, instance.guid)
-    if (now && renamedInstance(ed, now)) resetName(ed, now)
+    if (now && isRenamedInstance(ed, now)) resetInstanceName(ed, now)
   })
 }

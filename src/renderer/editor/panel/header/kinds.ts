@@ -42,17 +42,17 @@ export function frameKindOf(node: NodeRecord): FrameKind | null {
 export const isEditable = (type: string): boolean => isShape(type) || type === 'BOOLEAN_OPERATION'
 
 /**
- * Returns the kind of the selection. `inFrame` says whether the layers' parents are frames, and `editing` is the id of
+ * Returns the kind of the selection. `inFrame` says whether the layers' parents are frames, and `editedTextId` is the id of
  * the text that is being edited on the canvas.
  */
 export function headerKind(
   nodes: readonly NodeRecord[],
   inFrame: boolean,
-  editing: string | null,
+  editedTextId: string | null,
 ): HeaderKind {
   const [node, more] = nodes
   if (!node || more) return nodes.every(isDesign) ? 'designs' : 'multi'
-  if (node.type === 'TEXT' && node.guid === editing) return 'textEdit'
+  if (node.type === 'TEXT' && node.guid === editedTextId) return 'textEdit'
   const frame = frameKindOf(node)
   if (frame) return frame.toLowerCase() as 'frame' | 'group' | 'section'
   if (node.type === 'TEXT') return 'text'
@@ -61,7 +61,7 @@ export function headerKind(
   return isRectangle(node.type) || node.type === 'ELLIPSE' ? 'rect' : 'shape'
 }
 
-const HEADER_ACTIONS: Record<HeaderKind, readonly HeaderAction[]> = {
+const ACTIONS_BY_KIND: Record<HeaderKind, readonly HeaderAction[]> = {
   // no 'matching', which is also in the main menu: 'more' can create a component from each layer
   multi: ['create', 'mask', 'boolean', 'more'],
   // a fifth button would leave no room for the number of selected layers
@@ -82,7 +82,7 @@ export function headerRow(
   inFrame: boolean,
   { set, inMain }: ComponentContext,
 ): readonly HeaderAction[] {
-  if (kind === 'textEdit' || kind === 'section') return HEADER_ACTIONS[kind]
+  if (kind === 'textEdit' || kind === 'section') return ACTIONS_BY_KIND[kind]
   const several = kind === 'multi' || kind === 'designs'
   if (set) {
     if (kind === 'frame') return ['slot', 'multiedit', 'matching', 'more']
@@ -92,11 +92,11 @@ export function headerRow(
   }
   if (kind === 'frame') {
     if (inMain) return ['slot', 'matching', 'mask', 'more']
-    return inFrame ? ['matching', 'create', 'mask', 'boolean'] : HEADER_ACTIONS.frame
+    return inFrame ? ['matching', 'create', 'mask', 'boolean'] : ACTIONS_BY_KIND.frame
   }
   if (kind === 'text')
-    return inMain || inFrame ? ['matching', 'link', 'variable', 'more'] : HEADER_ACTIONS.text
-  return inMain && !several ? ['matching', 'mask', 'boolean', 'more'] : HEADER_ACTIONS[kind]
+    return inMain || inFrame ? ['matching', 'link', 'variable', 'more'] : ACTIONS_BY_KIND.text
+  return inMain && !several ? ['matching', 'mask', 'boolean', 'more'] : ACTIONS_BY_KIND[kind]
 }
 
 const BOOLEAN_LABEL: Record<string, string> = {
@@ -105,7 +105,7 @@ const BOOLEAN_LABEL: Record<string, string> = {
   INTERSECT: 'Intersect',
   XOR: 'Exclude',
 }
-const LABELS: Record<string, string> = {
+const TYPE_LABELS: Record<string, string> = {
   SYMBOL: 'Component',
   INSTANCE: 'Instance',
   ELLIPSE: 'Ellipse',
@@ -122,7 +122,7 @@ const LABELS: Record<string, string> = {
 
 function nodeTypeLabel(node: NodeRecord): string {
   if (node.type === 'BOOLEAN_OPERATION') return BOOLEAN_LABEL[node.booleanOperation ?? 'UNION'] ?? 'Boolean'
-  return LABELS[node.type] ?? frameKindOf(node) ?? 'Layer'
+  return TYPE_LABELS[node.type] ?? frameKindOf(node) ?? 'Layer'
 }
 
 /** Returns the name of a layer's type in English. A rectangle with an image or a video is called "Image". */

@@ -10,18 +10,18 @@ import { childIds } from '../hooks.ts'
  * The component sets in which variants are edited together, by editor. Selecting a layer in one of their variants also
  * selects the matching layers in the other variants.
  */
-const switched = new WeakMap<EditorController, Set<string>>()
+const setsEditedTogether = new WeakMap<EditorController, Set<string>>()
 const listeners = new Set<() => void>()
 
-const setsOf = (ed: EditorController): ReadonlySet<string> => switched.get(ed) ?? new Set()
+const multiEditedSets = (ed: EditorController): ReadonlySet<string> => setsEditedTogether.get(ed) ?? new Set()
 export const multiEdits = (ed: EditorController, set: string | null): boolean =>
-  set !== null && setsOf(ed).has(set)
+  set !== null && multiEditedSets(ed).has(set)
 
 export function setMultiEdit(ed: EditorController, set: string, on: boolean): void {
-  const sets = new Set(setsOf(ed))
+  const sets = new Set(multiEditedSets(ed))
   if (on) sets.add(set)
   else sets.delete(set)
-  switched.set(ed, sets)
+  setsEditedTogether.set(ed, sets)
   for (const listener of [...listeners]) listener()
 }
 
@@ -34,8 +34,8 @@ export function useMultiEdit(set: string | null): boolean {
   return useSyncExternalStore(subscribe, () => multiEdits(ed, set))
 }
 
-const HIGHEST = 256
-const named = (ed: EditorController, parent: string, name: string | undefined): NodeRecord[] =>
+const MAX_DEPTH = 256
+const childrenWithName = (ed: EditorController, parent: string, name: string | undefined): NodeRecord[] =>
   ed.engine.readNodes(childIds(ed, parent), { fields: ['name'] }).filter((child) => child.name === name)
 
 /**
@@ -46,7 +46,7 @@ const named = (ed: EditorController, parent: string, name: string | undefined): 
 function matchingInVariants(ed: EditorController, layer: string): string[] | null {
   const path: { name: string | undefined; at: number }[] = []
   let node = readC(ed, layer)
-  for (let level = 0; node && level < HIGHEST; level++) {
+  for (let level = 0; node && level < MAX_DEPTH; level++) {
     const parent: NodeRecord | null = node.parentIndex?.guid ? readC(ed, node.parentIndex.guid) : null
     if (!parent) return null
     if (isComponent(node) && isComponentSet(parent)) {
@@ -57,7 +57,7 @@ function matchingInVariants(ed: EditorController, layer: string): string[] | nul
         .filter((child) => isComponent(child) && child.guid !== variant)
       const likes = others.flatMap(({ guid }) => {
         let at: string | undefined = guid
-        for (const step of path) at = at && named(ed, at, step.name)[step.at]?.guid
+        for (const step of path) at = at && childrenWithName(ed, at, step.name)[step.at]?.guid
         return at ?? []
       })
       return [layer, ...likes]
@@ -67,7 +67,7 @@ function matchingInVariants(ed: EditorController, layer: string): string[] | nul
       name,
       at: Math.max(
         0,
-        named(ed, parent.guid, name).findIndex((like) => like.guid === guid),
+        childrenWithName(ed, parent.guid, name).findIndex((like) => like.guid === guid),
       ),
     })
     node = parent
@@ -84,7 +84,7 @@ export function useMultiEditVariants(): void {
   const { refs } = useEngineSelection(ed.store)
   const only = refs.length === 1 ? refs[0] : undefined
   useEffect(() => {
-    if (!only || setsOf(ed).size === 0) return
+    if (!only || multiEditedSets(ed).size === 0) return
     const all = matchingInVariants(ed, only)
     if (all && all.length > 1) ed.engine.setSelection(all)
   }, [ed, only])

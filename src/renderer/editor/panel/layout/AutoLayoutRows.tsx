@@ -24,12 +24,12 @@ import { AutoLayoutSettings } from './AutoLayoutSettings.tsx'
 import type { Highlight } from './use-highlight.ts'
 
 type Justify = NonNullable<NodeRecord['stackPrimaryAlignItems']>
-type Packed = Exclude<Alignment['primary'], 'SPACE_BETWEEN'>
-const PACKED: readonly string[] = ['MIN', 'CENTER', 'MAX'] satisfies Packed[]
+type FixedAlignment = Exclude<Alignment['primary'], 'SPACE_BETWEEN'>
+const FIXED_ALIGNMENTS: readonly string[] = ['MIN', 'CENTER', 'MAX'] satisfies FixedAlignment[]
 
-const justifyOf = (node: NodeRecord): Justify => node.stackPrimaryAlignItems ?? 'MIN'
-const hasAutoGap = (node: NodeRecord): boolean => !PACKED.includes(justifyOf(node))
-const counterOf = (node: NodeRecord): Alignment['counter'] => {
+const primaryAlignmentOf = (node: NodeRecord): Justify => node.stackPrimaryAlignItems ?? 'MIN'
+const hasAutoGap = (node: NodeRecord): boolean => !FIXED_ALIGNMENTS.includes(primaryAlignmentOf(node))
+const counterAlignmentOf = (node: NodeRecord): Alignment['counter'] => {
   const counter = node.stackCounterAlignItems ?? 'MIN'
   return counter === 'BASELINE' ? 'MIN' : counter
 }
@@ -38,9 +38,10 @@ const counterOf = (node: NodeRecord): Alignment['counter'] => {
  * Returns how a frame aligns its children if the gap is automatic: as before if it already is, otherwise with equal
  * gaps.
  */
-const autoMode = (node: NodeRecord): Justify => (hasAutoGap(node) ? justifyOf(node) : 'SPACE_BETWEEN')
+const alignmentWithAutoGap = (node: NodeRecord): Justify =>
+  hasAutoGap(node) ? primaryAlignmentOf(node) : 'SPACE_BETWEEN'
 
-const STEP = 'Alignment'
+const UNDO_LABEL = 'Alignment'
 
 /**
  * Switches between an automatic gap, which spreads the children over the frame, and a fixed gap. When the gap is fixed
@@ -50,13 +51,14 @@ function useAutoGap(ed: EditorController, nodes: readonly NodeRecord[]) {
   const packed = useRef(new Map<string, Justify>())
   const on = nodes.length > 0 && nodes.every(hasAutoGap)
   const set = (next: boolean) => {
-    if (next) for (const node of nodes) if (!hasAutoGap(node)) packed.current.set(node.guid, justifyOf(node))
+    if (next)
+      for (const node of nodes) if (!hasAutoGap(node)) packed.current.set(node.guid, primaryAlignmentOf(node))
     const refs = refsOf(nodes)
-    ed.batch(STEP, () => {
+    ed.batch(UNDO_LABEL, () => {
       // a variable bound to the gap would make the gap fixed again
       if (next) bindFields(ed, refs, ['STACK_SPACING'], null)
       writeEach(ed, refs, (node) => ({
-        stackPrimaryAlignItems: next ? autoMode(node) : (packed.current.get(node.guid) ?? 'MIN'),
+        stackPrimaryAlignItems: next ? alignmentWithAutoGap(node) : (packed.current.get(node.guid) ?? 'MIN'),
       }))
     })
   }
@@ -70,13 +72,13 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
   const refs = refsOf(nodes)
   const autoGap = useAutoGap(ed, nodes)
   const vertical = common(nodes, (node) => node.stackMode === 'VERTICAL') === true
-  const primary = common(nodes, (node) => (hasAutoGap(node) ? 'SPACE_BETWEEN' : justifyOf(node)))
-  const counter = common(nodes, counterOf)
+  const primary = common(nodes, (node) => (hasAutoGap(node) ? 'SPACE_BETWEEN' : primaryAlignmentOf(node)))
+  const counter = common(nodes, counterAlignmentOf)
   const value = { primary, counter } as Alignment
   const wraps = nodes.every((node) => node.stackWrap === 'WRAP')
 
   const toggleBaseline = () =>
-    editEach(ed, STEP, FINAL('pick'), refs, (node) => ({
+    editEach(ed, UNDO_LABEL, FINAL('pick'), refs, (node) => ({
       stackCounterAlignItems: node.stackCounterAlignItems === 'BASELINE' ? 'MIN' : 'BASELINE',
     }))
   const gap = highlight(SPACING_HIGHLIGHT.gap)
@@ -92,7 +94,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
         value={value}
         data-mixed={isMixed(primary) || isMixed(counter) ? '' : undefined}
         onChange={(next) =>
-          editEach(ed, STEP, FINAL('pick'), refs, (node) => ({
+          editEach(ed, UNDO_LABEL, FINAL('pick'), refs, (node) => ({
             stackCounterAlignItems: next.counter,
             ...(!hasAutoGap(node) && { stackPrimaryAlignItems: next.primary }),
           }))
@@ -155,10 +157,10 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
     </PropertyRow>
   )
 }
-const lineGapLook = numberLook((node) => lineGapOf(node))
+const lineGapShown = numberLook((node) => lineGapOf(node))
 AutoLayoutRows.shows = {
-  stackSpacing: [numberLook((node) => effective(node, 'stackSpacing')), lineGapLook],
-  stackCounterSpacing: [lineGapLook],
+  stackSpacing: [numberLook((node) => effective(node, 'stackSpacing')), lineGapShown],
+  stackCounterSpacing: [lineGapShown],
 } satisfies Shows
 
 export const lineGapOf = (node: NodeRecord) => effective(node, 'stackCounterSpacing')

@@ -26,7 +26,8 @@ export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
       <Select label={label} value={value} options={options} onChange={onChange} />
     </FormRow>
   )
-  const yes = (test: (node: NodeRecord) => boolean) => common(nodes, (node) => (test(node) ? 'yes' : 'no'))
+  const commonYesNo = (test: (node: NodeRecord) => boolean) =>
+    common(nodes, (node) => (test(node) ? 'yes' : 'no'))
   const baseline = common(nodes, (node) => node.stackCounterAlignItems === 'BASELINE') ?? false
   const flows = nodes.every(({ stackMode }) => stackMode === 'HORIZONTAL')
   return (
@@ -40,7 +41,7 @@ export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
       <FormRows data-labels="long">
         {row(
           t('Strokes'),
-          yes((node) => node.bordersTakeSpace === true),
+          commonYesNo((node) => node.bordersTakeSpace === true),
           [
             { value: 'no', label: t('Excluded') },
             { value: 'yes', label: t('Included') },
@@ -49,7 +50,7 @@ export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
         )}
         {row(
           t('Canvas stacking'),
-          yes((node) => node.stackReverseZIndex === true),
+          commonYesNo((node) => node.stackReverseZIndex === true),
           [
             { value: 'no', label: t('Last on top') },
             { value: 'yes', label: t('First on top') },

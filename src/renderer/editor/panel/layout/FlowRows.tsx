@@ -21,7 +21,7 @@ import { type Gap, spacingAxes, spacingItems, spacingOf, spacingText, writeSpaci
 export type Flow = 'NONE' | Direction
 export const flowOf = (node: NodeRecord): Flow => node.stackMode ?? 'NONE'
 
-const FLOWS: readonly Segment<Flow>[] = [
+const FLOW_OPTIONS: readonly Segment<Flow>[] = [
   { value: 'NONE', icon: '24.layout.freeform', tooltip: 'Freeform' },
   { value: 'VERTICAL', icon: '24.layout.vertical', tooltip: 'Vertical' },
   { value: 'HORIZONTAL', icon: '24.layout.horizontal', tooltip: 'Horizontal' },
@@ -56,13 +56,13 @@ export function FlowRow({ nodes, disabled = false, onAdd, onRemove }: FlowRowPro
     <PropertyRow
       label={t('Flow')}
       span={2}
-      action={laid && <FlowToggle nodes={nodes} grid={flow === 'GRID'} disabled={disabled} />}
+      action={laid && <WrapToggle nodes={nodes} grid={flow === 'GRID'} disabled={disabled} />}
     >
       <SegmentedControl
         fullWidth
         label={t('Layout')}
         value={flow}
-        options={FLOWS.map((one) => ({ ...one, tooltip: t(one.tooltip ?? '') }))}
+        options={FLOW_OPTIONS.map((one) => ({ ...one, tooltip: t(one.tooltip ?? '') }))}
         disabled={disabled}
         onChange={pick}
       />
@@ -70,7 +70,7 @@ export function FlowRow({ nodes, disabled = false, onAdd, onRemove }: FlowRowPro
   )
 }
 
-function FlowToggle({
+function WrapToggle({
   nodes,
   grid,
   disabled,
@@ -180,5 +180,5 @@ export function SpacingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
     </PropertyRow>
   )
 }
-const spacing: readonly Look[] = [(layers, ed) => spacingText(ed, layers) ?? UNKNOWN]
-SpacingRow.shows = { visible: spacing, transform: spacing, size: spacing } satisfies Shows
+const spacingShown: readonly Look[] = [(layers, ed) => spacingText(ed, layers) ?? UNKNOWN]
+SpacingRow.shows = { visible: spacingShown, transform: spacingShown, size: spacingShown } satisfies Shows

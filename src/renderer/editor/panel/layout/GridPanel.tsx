@@ -33,15 +33,15 @@ export function GridPanel({ frame }: { frame: string }) {
         <IconButton icon="24.chevron.left" label={t('Back')} onClick={close} />
         <h2 className="design-kind">{t('Grid settings')}</h2>
       </header>
-      <Tracks grid={grid} axis="columns" />
-      <Tracks grid={grid} axis="rows" />
+      <GridTracksSection grid={grid} axis="columns" />
+      <GridTracksSection grid={grid} axis="rows" />
     </>
   )
 }
 
 const ENGINE_AXIS = { columns: 'COLUMNS', rows: 'ROWS' } as const
 
-function Tracks({ grid, axis }: { grid: NodeRecord; axis: GridAxis }) {
+function GridTracksSection({ grid, axis }: { grid: NodeRecord; axis: GridAxis }) {
   const t = useT()
   const ed = useEditor()
   const chosen = useUi((ui) => ui.gridTracks)
@@ -80,7 +80,7 @@ function Tracks({ grid, axis }: { grid: NodeRecord; axis: GridAxis }) {
           <GapField nodes={[grid]} axis={axis} />
         </div>
         {tracks.map((track, index) => (
-          <TrackRow
+          <GridTrackRow
             key={track.id}
             grid={grid}
             axis={axis}
@@ -107,11 +107,11 @@ interface TrackRowProps {
   onRemove?: () => void
 }
 
-function TrackRow({ grid, axis, track, index, selected, onSelect, onRemove }: TrackRowProps) {
+function GridTrackRow({ grid, axis, track, index, selected, onSelect, onRemove }: TrackRowProps) {
   const t = useT()
   const ed = useEditor()
   const isSelected = selected.includes(index)
-  const meant = isSelected ? selected : [index]
+  const editedTracks = isSelected ? selected : [index]
   const name = axis === 'columns' ? t('Column {n}', { n: index + 1 }) : t('Row {n}', { n: index + 1 })
   return (
     <div className="grid-track" data-selected={isSelected ? '' : undefined}>
@@ -129,7 +129,7 @@ function TrackRow({ grid, axis, track, index, selected, onSelect, onRemove }: Tr
           value={trackLabel(track)}
           onCommit={(text) => {
             const sizing = parseTrackLabel(text)
-            if (sizing) writeTrackSizing(ed, grid.guid, axis, meant, sizing)
+            if (sizing) writeTrackSizing(ed, grid.guid, axis, editedTracks, sizing)
           }}
         />
         <MenuButton
@@ -141,7 +141,7 @@ function TrackRow({ grid, axis, track, index, selected, onSelect, onRemove }: Tr
               ed,
               grid.guid,
               axis,
-              meant,
+              editedTracks,
               pickedSizing(grid, axis, index, id as Track['sizing']['type']),
             )
           }

@@ -75,7 +75,7 @@ export function GridPicker({ anchor, grids, onClose }: Props) {
       onClose={onClose}
     >
       <div ref={picker} className="grid-picker">
-        <CountFields refs={refs} grids={grids} />
+        <GridCountFields refs={refs} grids={grids} />
         <div
           className="grid-cells"
           role="radiogroup"
@@ -128,7 +128,7 @@ export function GridPicker({ anchor, grids, onClose }: Props) {
   )
 }
 
-function CountFields({ refs, grids }: { refs: readonly string[]; grids: readonly NodeRecord[] }) {
+function GridCountFields({ refs, grids }: { refs: readonly string[]; grids: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const rows = mixed(grids.map(rowCountLabel)) ?? ''

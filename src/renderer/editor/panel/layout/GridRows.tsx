@@ -21,7 +21,7 @@ import { GridPicker } from './GridPicker.tsx'
 import { spanFields, spanOf } from './grid.ts'
 
 /** Largest number of columns and rows that the small preview of a grid shows. */
-const MOST_SHOWN = { columns: 6, rows: 4 }
+const MAX_PREVIEW_TRACKS = { columns: 6, rows: 4 }
 
 /** Shows the number of columns and rows of a grid, and fields for the gaps between them. */
 export function GridDimensionsRow({ nodes }: { nodes: readonly NodeRecord[] }) {
@@ -31,7 +31,10 @@ export function GridDimensionsRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const columns = Math.max(1, grid ? tracksOf(grid, 'columns').length : 1)
   const rows = Math.max(1, grid ? tracksOf(grid, 'rows').length : 1)
   const auto = grid !== undefined && isAutoRows(grid)
-  const [across, down] = [Math.min(columns, MOST_SHOWN.columns), Math.min(rows, MOST_SHOWN.rows)]
+  const [across, down] = [
+    Math.min(columns, MAX_PREVIEW_TRACKS.columns),
+    Math.min(rows, MAX_PREVIEW_TRACKS.rows),
+  ]
   return (
     <PropertyRow
       labels={[t('Grid'), t('Gap')]}
@@ -76,7 +79,7 @@ export function GapField({ nodes, axis }: { nodes: readonly NodeRecord[]; axis: 
   const field = axis === 'columns' ? 'gridColumnGap' : 'gridRowGap'
   const prefix = axis === 'columns' ? '24.al.spacing-horizontal' : '24.al.spacing-vertical'
   const get = (node: NodeRecord) => node[field] ?? 0
-  const hold = (value: number) => Math.max(0, value)
+  const atLeastZero = (value: number) => Math.max(0, value)
   return (
     <MotionField field={axis === 'columns' ? 'GRID_COLUMN_GAP' : 'GRID_ROW_GAP'}>
       <VariableField
@@ -89,7 +92,14 @@ export function GapField({ nodes, axis }: { nodes: readonly NodeRecord[]; axis: 
           prefix={prefix}
           min={0}
           value={commonNumber(nodes, get)}
-          {...perLayer(ed, 'Gap', refsOf(nodes), get, (_, value) => ({ [field]: hold(value) }), hold)}
+          {...perLayer(
+            ed,
+            'Gap',
+            refsOf(nodes),
+            get,
+            (_, value) => ({ [field]: atLeastZero(value) }),
+            atLeastZero,
+          )}
         />
       </VariableField>
     </MotionField>

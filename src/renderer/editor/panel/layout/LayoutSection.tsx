@@ -18,12 +18,12 @@ import { DimensionsRow, LimitRow, useLimitAxes } from './SizeRows.tsx'
 import { useSpacingHighlight } from './use-highlight.ts'
 
 /** Whether a layer can have auto layout. */
-const canFlow = (node: NodeRecord) => isFrame(node) && !node.isStateGroup
+const canHaveAutoLayout = (node: NodeRecord) => isFrame(node) && !node.isStateGroup
 /** Whether all layers are frames with auto layout. */
-const allFlow = (nodes: readonly NodeRecord[]): boolean =>
-  nodes.every((node) => canFlow(node) && flowOf(node) !== 'NONE')
+const haveAllAutoLayout = (nodes: readonly NodeRecord[]): boolean =>
+  nodes.every((node) => canHaveAutoLayout(node) && flowOf(node) !== 'NONE')
 
-const contentOf = (layer: string) => ({ layer, field: 'SLOT_CONTENT_ID', type: 'SLOT' }) as const
+const slotContentField = (layer: string) => ({ layer, field: 'SLOT_CONTENT_ID', type: 'SLOT' }) as const
 
 /** Section for the size of layers and for the arrangement of a frame's children. */
 export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
@@ -34,11 +34,11 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const highlight = useSpacingHighlight()
   const limits = useLimitAxes(nodes)
 
-  const frames = nodes.every(canFlow)
+  const frames = nodes.every(canHaveAutoLayout)
   const only = nodes.length === 1 && nodes[0]?.type === 'FRAME' ? nodes[0].guid : undefined
   const flow = common(nodes, flowOf)
   const grid = flow === 'GRID'
-  const laid = allFlow(nodes)
+  const laid = haveAllAutoLayout(nodes)
   const inGrid = parents.every((parent) => parent?.stackMode === 'GRID')
   // whether an auto layout positions any of the layers, and therefore decides about their spacing
   const placed = nodes.some(
@@ -46,7 +46,11 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
       flowOf(parents[at] ?? node) !== 'NONE' && parents[at] && node.stackPositioning !== 'ABSOLUTE',
   )
   return (
-    <PanelSection title={t('Layout')} actions={only && <BindOffer {...contentOf(only)} />} {...NUMBERS}>
+    <PanelSection
+      title={t('Layout')}
+      actions={only && <BindOffer {...slotContentField(only)} />}
+      {...NUMBERS}
+    >
       <PropertyGrid labels={labels}>
         {frames && (
           <FlowRow
@@ -81,7 +85,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
           <Rows shows={SpacingRow.shows}>{(nodes) => <SpacingRow nodes={nodes} />}</Rows>
         )}
         {frames && <ClipRow nodes={nodes} />}
-        {only && <BoundPropertyRow {...contentOf(only)} />}
+        {only && <BoundPropertyRow {...slotContentField(only)} />}
       </PropertyGrid>
     </PanelSection>
   )

@@ -33,7 +33,7 @@ interface FieldSpec {
   bound: readonly FieldName[]
 }
 
-const PAIRS: readonly FieldSpec[] = [
+const PAIR_FIELDS: readonly FieldSpec[] = [
   {
     sides: ['left', 'right'],
     icon: '24.al.padding-horizontal',
@@ -47,7 +47,7 @@ const PAIRS: readonly FieldSpec[] = [
     bound: ['STACK_PADDING_TOP', 'STACK_PADDING_BOTTOM'],
   },
 ]
-const SINGLES: readonly FieldSpec[] = [
+const SINGLE_FIELDS: readonly FieldSpec[] = [
   { sides: ['left'], icon: '24.al.padding-left', label: 'Left padding', bound: ['STACK_PADDING_LEFT'] },
   { sides: ['top'], icon: '24.al.padding-top', label: 'Top padding', bound: ['STACK_PADDING_TOP'] },
   { sides: ['right'], icon: '24.al.padding-right', label: 'Right padding', bound: ['STACK_PADDING_RIGHT'] },
@@ -58,7 +58,7 @@ const SINGLES: readonly FieldSpec[] = [
     bound: ['STACK_PADDING_BOTTOM'],
   },
 ]
-const ALL: FieldSpec = {
+const ALL_SIDES_FIELD: FieldSpec = {
   sides: ['top', 'right', 'bottom', 'left'],
   icon: '24.al.padding-sides',
   label: 'Padding',
@@ -100,7 +100,7 @@ export function PaddingRows({ nodes, highlight }: { nodes: readonly NodeRecord[]
         >
           <PaddingField
             nodes={nodes}
-            spec={ALL}
+            spec={ALL_SIDES_FIELD}
             highlight={highlight}
             picking={picking}
             onPicking={(open) => {
@@ -125,23 +125,23 @@ export function PaddingRows({ nodes, highlight }: { nodes: readonly NodeRecord[]
   if (!individual)
     return (
       <PropertyRow label={t('Padding')} action={toggle}>
-        {PAIRS.map(cell)}
+        {PAIR_FIELDS.map(cell)}
       </PropertyRow>
     )
   return (
     <>
       <PropertyRow label={t('Padding')} action={toggle}>
-        {SINGLES.slice(0, 2).map(cell)}
+        {SINGLE_FIELDS.slice(0, 2).map(cell)}
       </PropertyRow>
-      <PropertyRow>{SINGLES.slice(2).map(cell)}</PropertyRow>
+      <PropertyRow>{SINGLE_FIELDS.slice(2).map(cell)}</PropertyRow>
     </>
   )
 }
-const sideLook = (side: PaddingSide) => numberLook((node) => paddingAt(node, side))
-const [rightLook, bottomLook] = [sideLook('right'), sideLook('bottom')]
+const paddingShown = (side: PaddingSide) => numberLook((node) => paddingAt(node, side))
+const [rightLook, bottomLook] = [paddingShown('right'), paddingShown('bottom')]
 PaddingRows.shows = {
-  stackHorizontalPadding: [sideLook('left'), rightLook],
-  stackVerticalPadding: [sideLook('top'), bottomLook],
+  stackHorizontalPadding: [paddingShown('left'), rightLook],
+  stackVerticalPadding: [paddingShown('top'), bottomLook],
   stackPaddingRight: [rightLook],
   stackPaddingBottom: [bottomLook],
 } satisfies Shows

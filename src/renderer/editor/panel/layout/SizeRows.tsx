@@ -43,9 +43,9 @@ interface RowProps {
   parents: readonly (NodeRecord | null)[]
 }
 
-const WORD = { x: 'width', y: 'height' } as const
-const icon = (axis: Axis, kind: 'fixed' | 'hug' | 'fill' | 'min' | 'max') =>
-  `24.al.${WORD[axis]}-${kind}` as IconName
+const ICON_WORD = { x: 'width', y: 'height' } as const
+const sizingIcon = (axis: Axis, kind: 'fixed' | 'hug' | 'fill' | 'min' | 'max') =>
+  `24.al.${ICON_WORD[axis]}-${kind}` as IconName
 
 const commonSize = (nodes: readonly NodeRecord[], axis: Axis): number | Mixed | null =>
   commonNumber(nodes, (node) => roundPanel(node.size?.[axis] ?? 0))
@@ -56,7 +56,7 @@ const commonSizing = ({ nodes, parents }: RowProps, axis: Axis): Sizing | Mixed 
  * Returns the menu entries for how layers are sized on an axis: fixed, hug contents or fill container. Sizings that no
  * layer supports are left out.
  */
-function sizingEntries(props: RowProps, axis: Axis, t: ReturnType<typeof useT>): MenuEntry[] {
+function sizingMenuEntries(props: RowProps, axis: Axis, t: ReturnType<typeof useT>): MenuEntry[] {
   const { nodes, parents } = props
   const size = commonSize(nodes, axis)
   const sizing = commonSizing(props, axis)
@@ -75,7 +75,7 @@ function sizingEntries(props: RowProps, axis: Axis, t: ReturnType<typeof useT>):
   ): MenuEntry => ({
     id: mode,
     label,
-    icon: icon(axis, kind),
+    icon: sizingIcon(axis, kind),
     checked: sizing === mode,
     disabled,
   })
@@ -104,17 +104,17 @@ function sizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], axis: 
   )
   // Groups and the Scale tool also resize the layers inside. Each value of a drag therefore starts again from the
   // original layers.
-  const startAnew = () => {
+  const restoreOriginalLayers = () => {
     if (ed.store.tool === 'SCALE' || nodes.some(isSizedByContent)) ed.cancelEdit()
   }
   return {
     ...handlers,
     onChange(value, info) {
-      startAnew()
+      restoreOriginalLayers()
       handlers.onChange(value, info)
     },
     onScrubBy(offset, info) {
-      startAnew()
+      restoreOriginalLayers()
       handlers.onScrubBy(offset, info)
     },
   }
@@ -124,7 +124,7 @@ function sizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], axis: 
  * Number of characters that fit into the field for the size and a word, for example "120 Hug". If they are longer, an
  * icon replaces the word.
  */
-const ROOM = 6
+const MAX_LABEL_LENGTH = 6
 
 /**
  * Fields for the width and height, each with a menu for how the size is determined: fixed, hug contents or fill
@@ -169,8 +169,9 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
             axis={axis}
             face={
               word &&
-              (typeof size === 'number' ? formatNumber(size) : t('Mixed')).length + word.length > ROOM ? (
-                <Icon name={icon(axis, sizing === 'HUG' ? 'hug' : 'fill')} label={word} />
+              (typeof size === 'number' ? formatNumber(size) : t('Mixed')).length + word.length >
+                MAX_LABEL_LENGTH ? (
+                <Icon name={sizingIcon(axis, sizing === 'HUG' ? 'hug' : 'fill')} label={word} />
               ) : (
                 <>
                   {word && <span>{word}</span>}
@@ -179,14 +180,14 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
               )
             }
             entries={() => [
-              ...sizingEntries({ nodes, parents }, axis, t),
+              ...sizingMenuEntries({ nodes, parents }, axis, t),
               ...(takesVariable || resizable() ? (['-'] as const) : []),
               ...(resizable()
                 ? [
                     {
                       id: 'limits',
                       label: axis === 'x' ? t('Min and max width') : t('Min and max height'),
-                      icon: icon(axis, 'min'),
+                      icon: sizingIcon(axis, 'min'),
                     },
                   ]
                 : []),
@@ -279,7 +280,7 @@ interface LimitSpec {
   placeholder: string
   bound: FieldName
 }
-const LIMITS: Record<Axis, readonly LimitSpec[]> = {
+const LIMIT_FIELDS: Record<Axis, readonly LimitSpec[]> = {
   x: [
     { which: 'min', label: 'Min width', placeholder: 'Min W', bound: 'MIN_WIDTH' },
     { which: 'max', label: 'Max width', placeholder: 'Max W', bound: 'MAX_WIDTH' },
@@ -309,7 +310,7 @@ export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeReco
         />
       }
     >
-      {LIMITS[axis].map(({ which, label, placeholder, bound }) => {
+      {LIMIT_FIELDS[axis].map(({ which, label, placeholder, bound }) => {
         const limits = nodes.map((node) => limitOf(node, which, axis))
         const none = limits.every((limit) => limit === null)
         const set = (node: NodeRecord, value: number | null, start = node): Fields => {
@@ -320,11 +321,11 @@ export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeReco
           return shrunk ? { size: start.size, ...fields } : { ...fields }
         }
         return (
-          <VariableField key={which} nodes={nodes} fields={[bound]} prefix={icon(axis, which)}>
+          <VariableField key={which} nodes={nodes} fields={[bound]} prefix={sizingIcon(axis, which)}>
             <NumericInput
               label={t(label)}
               placeholder={t(placeholder)}
-              prefix={icon(axis, which)}
+              prefix={sizingIcon(axis, which)}
               min={0}
               value={none ? null : mixedNumber(limits.map((limit) => limit ?? 0))}
               {...perLayer(

@@ -13,17 +13,21 @@ export type Direction = 'HORIZONTAL' | 'VERTICAL' | 'GRID'
 export function setDirection(
   ed: EditorController,
   refs: readonly string[],
-  to: Direction,
-  more: WrittenFields = {},
+  newDirection: Direction,
+  moreFields: WrittenFields = {},
 ): void {
   for (const frame of readLayers(ed, refs)) {
     const children = ed.engine.readNode(frame.guid, { fields: [], childIds: true })?.childIds ?? []
-    writeEach(ed, children, (child) => turnedFill(child, frame, to))
+    writeEach(ed, children, (child) => turnedFill(child, frame, newDirection))
   }
-  writeEach(ed, refs, (frame) => ({ ...fieldsOf(frame, to), ...turnedSizing(frame, to), ...more }))
+  writeEach(ed, refs, (frame) => ({
+    ...directionFields(frame, newDirection),
+    ...turnedSizing(frame, newDirection),
+    ...moreFields,
+  }))
 }
 
-function fieldsOf(frame: NodeRecord, to: Direction): WrittenFields {
+function directionFields(frame: NodeRecord, to: Direction): WrittenFields {
   if (to === 'GRID') return { ...gridDefaults(frame, sessionOf(frame.guid)), stackWrap: 'NO_WRAP' }
   return to === 'VERTICAL' ? { stackMode: to, stackWrap: 'NO_WRAP' } : { stackMode: to }
 }

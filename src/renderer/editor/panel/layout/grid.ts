@@ -20,8 +20,8 @@ import { childIds, parentOf } from '../hooks.ts'
 import { isAbsolute } from '../position/constraints.ts'
 import { paddingOf } from './padding.ts'
 
-const SPAN = { columns: 'gridColumnSpan', rows: 'gridRowSpan' } as const
-export const spanOf = (child: NodeRecord, axis: GridAxis): number => Math.max(1, child[SPAN[axis]] ?? 1)
+const SPAN_FIELD = { columns: 'gridColumnSpan', rows: 'gridRowSpan' } as const
+export const spanOf = (child: NodeRecord, axis: GridAxis): number => Math.max(1, child[SPAN_FIELD[axis]] ?? 1)
 
 export interface GridCounts {
   /** The number of columns for all grids, or a function that returns it from a grid's current number. */
@@ -38,25 +38,25 @@ export interface GridCounts {
 export function setCounts(
   ed: EditorController,
   refs: readonly string[],
-  label: string,
+  undoLabel: string,
   info: Pick<ChangeInfo, 'final'>,
-  want: GridCounts,
+  counts: GridCounts,
 ): void {
-  ed.edit(label, info, () => {
+  ed.edit(undoLabel, info, () => {
     for (const grid of readLayers(ed, refs)) {
       const children = readLayers(ed, childIds(ed, grid.guid))
       const items = children.map((node) => ({ guid: node.guid, node }))
       const moved = new Map<string, Partial<NodeRecord>>()
       let fields: Partial<NodeRecord> = {}
       for (const axis of ['columns', 'rows'] as const) {
-        const asked = want[axis]
+        const asked = counts[axis]
         if (asked === undefined) continue
         const count = typeof asked === 'function' ? asked(tracksOf(grid, axis).length) : asked
         const change = setTrackCount({ ...grid, ...fields }, axis, count, sessionOf(grid.guid), items)
         fields = { ...fields, ...change.frame }
         for (const item of change.items) moved.set(item.guid, { ...moved.get(item.guid), ...item.fields })
       }
-      const emptied = want.rows === undefined ? rowsEmptied(grid, { ...grid, ...fields }, children) : 0
+      const emptied = counts.rows === undefined ? countEmptiedRows(grid, { ...grid, ...fields }, children) : 0
       if (emptied > 0) {
         const left = tracksOf(grid, 'rows').length - emptied
         fields = {
@@ -64,14 +64,14 @@ export function setCounts(
           ...setTrackCount({ ...grid, ...fields }, 'rows', left, sessionOf(grid.guid)).frame,
         }
       }
-      if (want.auto !== undefined) fields.gridAutoTracks = want.auto ? 'ROWS' : 'NONE'
-      else if (want.rows !== undefined) fields.gridAutoTracks = 'NONE'
+      if (counts.auto !== undefined) fields.gridAutoTracks = counts.auto ? 'ROWS' : 'NONE'
+      else if (counts.rows !== undefined) fields.gridAutoTracks = 'NONE'
       const next: NodeRecord = { ...grid, ...fields }
       for (const child of children) {
         const now = { ...child, ...moved.get(child.guid) }
         for (const axis of ['columns', 'rows'] as const)
-          if (want[axis] !== undefined && spanOf(child, axis) > spanMax(next, now, axis))
-            moved.set(child.guid, { ...moved.get(child.guid), [SPAN[axis]]: spanMax(next, now, axis) })
+          if (counts[axis] !== undefined && spanOf(child, axis) > spanMax(next, now, axis))
+            moved.set(child.guid, { ...moved.get(child.guid), [SPAN_FIELD[axis]]: spanMax(next, now, axis) })
       }
       ed.engine.setProps([grid.guid], fields)
       for (const [guid, change] of moved) ed.engine.setProps([guid], change)
@@ -80,7 +80,7 @@ export function setCounts(
 }
 
 /** Returns how many automatic rows become empty because the grid got more columns. */
-function rowsEmptied(before: NodeRecord, after: NodeRecord, children: readonly NodeRecord[]): number {
+function countEmptiedRows(before: NodeRecord, after: NodeRecord, children: readonly NodeRecord[]): number {
   const standing = children.filter((child) => child.visible !== false && !isAbsolute(child))
   const isPlain = standing.every((child) => spanOf(child, 'columns') === 1 && spanOf(child, 'rows') === 1)
   if (!isAutoRows(before) || !before.gridReflowEnabled || !isPlain) return 0
@@ -104,15 +104,15 @@ export interface GridEntry {
   fields: Fields
 }
 
-const pick = (node: NodeRecord, names: readonly (keyof NodeRecord)[]): GridEntry => ({
+const pickFields = (node: NodeRecord, names: readonly (keyof NodeRecord)[]): GridEntry => ({
   guid: node.guid,
   fields: Object.fromEntries(names.map((name) => [name, node[name] ?? null])),
 })
 
 export const gridSnapshot = (ed: EditorController, refs: readonly string[]): GridEntry[] =>
   readLayers(ed, refs).flatMap((grid) => [
-    pick(grid, GRID_FIELDS),
-    ...readLayers(ed, childIds(ed, grid.guid)).map((child) => pick(child, ITEM_FIELDS)),
+    pickFields(grid, GRID_FIELDS),
+    ...readLayers(ed, childIds(ed, grid.guid)).map((child) => pickFields(child, ITEM_FIELDS)),
   ])
 
 /** Restores grids to a snapshot. Returns false if nothing had changed since. */
@@ -121,7 +121,7 @@ export function restoreGrids(ed: EditorController, snapshot: readonly GridEntry[
     const [node] = readLayers(ed, [guid])
     return (
       node &&
-      JSON.stringify(pick(node, Object.keys(fields) as (keyof NodeRecord)[]).fields) !==
+      JSON.stringify(pickFields(node, Object.keys(fields) as (keyof NodeRecord)[]).fields) !==
         JSON.stringify(fields)
     )
   })
@@ -221,12 +221,12 @@ export function pickedSizing(
 
 export function writeTrackSizing(
   ed: EditorController,
-  guid: string,
+  gridId: string,
   axis: GridAxis,
   indices: readonly number[],
   sizing: Track['sizing'],
 ): void {
-  const [frame] = readLayers(ed, [guid])
+  const [frame] = readLayers(ed, [gridId])
   if (!frame) return
   const columns = axis === 'columns'
   // a flexible column or row shares the remaining space, so the frame can't hug its contents on this axis
@@ -236,7 +236,7 @@ export function writeTrackSizing(
   const own = sizing.type === 'FLEX' && hugs
   const many = indices.length > 1
   ed.setProps(
-    [guid],
+    [gridId],
     {
       ...setTrackSizing(frame, axis, indices, sizing),
       ...(own && { [columns ? 'stackPrimarySizing' : 'stackCounterSizing']: 'FIXED' }),
@@ -249,5 +249,5 @@ export function writeTrackSizing(
 export function spanFields(ed: EditorController, child: NodeRecord, axis: GridAxis, value: number): Fields {
   const grid = parentOf(ed, child)
   const most = grid ? spanMax(grid, child, axis) : MAX_GRID_TRACKS
-  return { [SPAN[axis]]: Math.min(most, Math.max(1, Math.round(value))) }
+  return { [SPAN_FIELD[axis]]: Math.min(most, Math.max(1, Math.round(value))) }
 }

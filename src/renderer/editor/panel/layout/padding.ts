@@ -11,7 +11,7 @@ import { cancelScrub, editEach, exitToCanvas, FINAL, type FieldHandlers } from '
 export type PaddingSide = 'left' | 'top' | 'right' | 'bottom'
 export type Padding = Record<PaddingSide, number>
 
-const FIELD = {
+const FIELD_OF_SIDE = {
   left: 'stackHorizontalPadding',
   top: 'stackVerticalPadding',
   right: 'stackPaddingRight',
@@ -19,7 +19,7 @@ const FIELD = {
 } as const
 
 /** Returns the padding of one side. It is faster than `paddingOf` when thousands of layers are read during a drag. */
-export const paddingAt = (node: NodeRecord, side: PaddingSide): number => effective(node, FIELD[side])
+export const paddingAt = (node: NodeRecord, side: PaddingSide): number => effective(node, FIELD_OF_SIDE[side])
 
 export const paddingOf = (node: NodeRecord): Padding => ({
   left: paddingAt(node, 'left'),
@@ -30,12 +30,12 @@ export const paddingOf = (node: NodeRecord): Padding => ({
 
 export function paddingFields(padding: Partial<Padding>): Partial<NodeRecord> {
   const fields: Partial<NodeRecord> = {}
-  for (const side in padding) fields[FIELD[side as PaddingSide]] = padding[side as PaddingSide]
+  for (const side in padding) fields[FIELD_OF_SIDE[side as PaddingSide]] = padding[side as PaddingSide]
   return fields
 }
 
-const NEAR = 0.005
-const near = (a: number, b: number) => Math.abs(a - b) <= NEAR
+const TOLERANCE = 0.005
+const areNearlyEqual = (a: number, b: number) => Math.abs(a - b) <= TOLERANCE
 
 export type PaddingShown = { value: number } | { text: string } | { mixed: true }
 
@@ -48,10 +48,10 @@ export function paddingDisplay(nodes: readonly NodeRecord[], sides: readonly Pad
   if (!first) return { mixed: true }
   const values = sides.map((side) => paddingAt(first, side))
   const alike = (node: NodeRecord) =>
-    sides.every((side, at) => near(paddingAt(node, side), values[at] as number))
+    sides.every((side, at) => areNearlyEqual(paddingAt(node, side), values[at] as number))
   if (!nodes.every(alike)) return { mixed: true }
   const [value = 0] = values
-  if (values.every((other) => near(other, value))) return { value }
+  if (values.every((other) => areNearlyEqual(other, value))) return { value }
   return { text: values.map((other) => formatNumber(other)).join(', ') }
 }
 
@@ -83,7 +83,7 @@ export function unstored(node: NodeRecord): Partial<Padding> {
   return padding
 }
 
-const STEP = 'Padding'
+const UNDO_LABEL = 'Padding'
 
 export function paddingHandlers(
   ed: EditorController,
@@ -96,13 +96,13 @@ export function paddingHandlers(
     return paddingFields(padding)
   }
   const each = (info: ChangeInfo, next: (value: number) => number) =>
-    void editEach(ed, STEP, info, refs, (node) => write(node, (side) => next(paddingAt(node, side))))
+    void editEach(ed, UNDO_LABEL, info, refs, (node) => write(node, (side) => next(paddingAt(node, side))))
   return {
-    onChange: (value, info) => void editEach(ed, STEP, info, refs, (node) => write(node, () => value)),
+    onChange: (value, info) => void editEach(ed, UNDO_LABEL, info, refs, (node) => write(node, () => value)),
     onStep: (delta) => each(FINAL('step'), (value) => value + delta),
     onExpression: (rule, info) => each(info, rule),
     onScrubBy: (offset, info) =>
-      void editEach(ed, STEP, info, refs, (node, start) =>
+      void editEach(ed, UNDO_LABEL, info, refs, (node, start) =>
         write(node, (side) => scrubFrom(paddingAt(start, side), offset)),
       ),
     onCancel: () => cancelScrub(ed),

@@ -12,7 +12,7 @@ import type { Fields } from '../handlers.ts'
 import { isInstanceLayer } from '../sections.ts'
 
 /** Smallest width, height or scale factor that can be applied, because 0 couldn't be scaled up again. */
-const SMALLEST = 0.01
+const MIN_SIZE = 0.01
 
 export const canHug = (node: NodeRecord): boolean => node.type === 'TEXT' || isFlow(node.stackMode)
 export const canFill = (node: NodeRecord, parent: NodeRecord | null): boolean => isInFlow(node, parent)
@@ -47,7 +47,7 @@ export function sizeLabels(
     : { row: 'Dimensions', x: 'Width', y: 'Height' }
 }
 
-const STEP: Record<Sizing, Record<Axis, string>> = {
+const UNDO_LABELS: Record<Sizing, Record<Axis, string>> = {
   FIXED: { x: 'Fixed width', y: 'Fixed height' },
   HUG: { x: 'Hug contents', y: 'Hug contents' },
   FILL: { x: 'Fill container', y: 'Fill container' },
@@ -58,12 +58,12 @@ export function applySizing(
   nodes: readonly NodeRecord[],
   parents: readonly (NodeRecord | null)[],
   axis: Axis,
-  mode: Sizing,
+  newSizing: Sizing,
 ): void {
-  ed.batch(STEP[mode][axis], () => {
+  ed.batch(UNDO_LABELS[newSizing][axis], () => {
     for (const [at, node] of nodes.entries()) {
       const parent = parents[at] ?? null
-      const changes = sizingChanges(node, parent, axis, mode)
+      const changes = sizingChanges(node, parent, axis, newSizing)
       if (parent && changes.parent) ed.engine.setProps([parent.guid], changes.parent)
       if (Object.keys(changes.node).length > 0) ed.engine.setProps([node.guid], changes.node)
     }
@@ -72,12 +72,12 @@ export function applySizing(
 
 type Size = { x: number; y: number }
 
-function resized(node: NodeRecord, axis: Axis, value: number, start: NodeRecord): Size {
+function sizeAfterChange(node: NodeRecord, axis: Axis, value: number, start: NodeRecord): Size {
   const now = node.size ?? { x: 0, y: 0 }
   const from = start.size ?? now
   const other = axis === 'x' ? 'y' : 'x'
   const locked = node.proportionsConstrained === true && from.x > 0 && from.y > 0
-  const atLeast = (side: number) => Math.max(SMALLEST, side)
+  const atLeast = (side: number) => Math.max(MIN_SIZE, side)
   return {
     ...now,
     [axis]: atLeast(value),
@@ -101,7 +101,7 @@ export function sizeFields(
 ): Fields | null {
   // a line has a length but no height
   if (node.type === 'LINE' && axis === 'y') return null
-  const size = resized(node, axis, value, start)
+  const size = sizeAfterChange(node, axis, value, start)
   const isLocked = node.proportionsConstrained === true
   if (isSizedByContent(node)) {
     const sides = { x: { width: size.x }, y: { height: size.y } }
@@ -127,7 +127,7 @@ export function sizeFields(
  */
 export function scaleTo(ed: EditorController, node: NodeRecord, axis: Axis, value: number): null {
   const now = node.size?.[axis]
-  if (now) ed.engine.command('SCALE_LAYERS', { refs: [node.guid], factor: Math.max(SMALLEST, value) / now })
+  if (now) ed.engine.command('SCALE_LAYERS', { refs: [node.guid], factor: Math.max(MIN_SIZE, value) / now })
   return null
 }
 

@@ -28,7 +28,7 @@ export interface SpacingItem {
 }
 
 /** Largest difference between gaps that count as equal, in px. */
-const EPS = 0.01
+const GAP_TOLERANCE = 0.01
 const NO_SIZE = { x: 0, y: 0 }
 
 /**
@@ -42,9 +42,9 @@ function spacedLayers(ed: EditorController, nodes: readonly NodeRecord[]): NodeR
   return layers.filter((node) => node.visible !== false)
 }
 
-type SpaceOf = ReturnType<typeof spaces>
+type TransformOf = ReturnType<typeof parentTransforms>
 
-function itemOf(node: NodeRecord, spaceOf: SpaceOf): SpacingItem {
+function toSpacingItem(node: NodeRecord, spaceOf: TransformOf): SpacingItem {
   const [space, own] = [spaceOf(node), node.transform ?? IDENTITY]
   return {
     id: node.guid,
@@ -60,19 +60,19 @@ export function spacingText(ed: EditorController, nodes: readonly NodeRecord[]):
   const [first] = nodes
   const parent = first?.parentIndex?.guid
   if (!first || nodes.some((node) => node.parentIndex?.guid !== parent)) return null
-  const { m00, m01, m10, m11 } = spaces(ed)(first)
+  const { m00, m01, m10, m11 } = parentTransforms(ed)(first)
   if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return null
   const items = spacingItems(ed, nodes)
   return [spacingAxes(items).join(''), spacingOf(items, 'x'), spacingOf(items, 'y')].join()
 }
 
 export function spacingItems(ed: EditorController, nodes: readonly NodeRecord[]): SpacingItem[] {
-  const spaceOf = spaces(ed)
-  return spacedLayers(ed, nodes).map((node) => itemOf(node, spaceOf))
+  const spaceOf = parentTransforms(ed)
+  return spacedLayers(ed, nodes).map((node) => toSpacingItem(node, spaceOf))
 }
 
 /** Returns a function that returns the transform from a layer's parent to the page. Siblings share one computation. */
-function spaces(ed: EditorController): (node: NodeRecord) => Matrix {
+function parentTransforms(ed: EditorController): (node: NodeRecord) => Matrix {
   const known = new Map<string | undefined, Matrix>()
   return (node) => {
     let space = known.get(node.parentIndex?.guid)
@@ -93,16 +93,16 @@ const AXES = ['x', 'y'] as const
  * Whether each layer starts and ends after the one before, like overlapping cards in a row. False if one layer covers
  * another.
  */
-function inSteps(items: readonly SpacingItem[], axis: Axis): boolean {
+function areStaggered(items: readonly SpacingItem[], axis: Axis): boolean {
   return inOrder(items, axis).every((item, at, all) => {
     const before = all[at - 1]
     if (!before) return true
     const start = startOf(item, axis) - startOf(before, axis)
-    return start > EPS && start + extentOf(item, axis) - extentOf(before, axis) > EPS
+    return start > GAP_TOLERANCE && start + extentOf(item, axis) - extentOf(before, axis) > GAP_TOLERANCE
   })
 }
 
-function spread(items: readonly SpacingItem[], axis: Axis): number {
+function distanceOfStarts(items: readonly SpacingItem[], axis: Axis): number {
   const ordered = inOrder(items, axis)
   return startOf(ordered.at(-1) as SpacingItem, axis) - startOf(ordered[0] as SpacingItem, axis)
 }
@@ -116,25 +116,25 @@ export function spacingAxes(items: readonly SpacingItem[]): Axis[] {
   const apart = AXES.filter((axis) => {
     let [first] = items as [SpacingItem]
     for (const item of items) if (startOf(item, axis) < startOf(first, axis)) first = item
-    const end = startOf(first, axis) + extentOf(first, axis) - EPS
+    const end = startOf(first, axis) + extentOf(first, axis) - GAP_TOLERANCE
     return items.some((item) => item !== first && startOf(item, axis) >= end)
   })
   if (apart.length > 0) return apart
-  const along = spread(items, 'x') >= spread(items, 'y') ? 'x' : 'y'
-  return inSteps(items, along) ? [along] : []
+  const along = distanceOfStarts(items, 'x') >= distanceOfStarts(items, 'y') ? 'x' : 'y'
+  return areStaggered(items, along) ? [along] : []
 }
 
 /**
  * With more layers, unequal gaps are first looked for without sorting the layers into columns or rows, which would be
  * slow.
  */
-const MOST_IN_GRID = 1000
+const MAX_SORTED_LAYERS = 1000
 
 /**
  * Whether the first gap differs from the average gap, which proves that the gaps are unequal. This needs no sorting, so
  * it is fast even for thousands of layers.
  */
-function plainlyUneven(items: readonly SpacingItem[], axis: Axis): boolean {
+function hasUnequalGaps(items: readonly SpacingItem[], axis: Axis): boolean {
   let [first, second, last]: (SpacingItem | undefined)[] = []
   let room = 0
   for (const item of items) {
@@ -147,18 +147,18 @@ function plainlyUneven(items: readonly SpacingItem[], axis: Axis): boolean {
   if (!first || !second || !last) return false
   const gap = startOf(second, axis) - startOf(first, axis) - extentOf(first, axis)
   room += startOf(last, axis) + extentOf(last, axis) - startOf(first, axis)
-  return Math.abs(room / (items.length - 1) - gap) > 2 * EPS
+  return Math.abs(room / (items.length - 1) - gap) > 2 * GAP_TOLERANCE
 }
 
 export function spacingOf(items: readonly SpacingItem[], axis: Axis): number | 'mixed' {
-  if (items.length > MOST_IN_GRID && plainlyUneven(items, axis)) return 'mixed'
+  if (items.length > MAX_SORTED_LAYERS && hasUnequalGaps(items, axis)) return 'mixed'
   let first: number | undefined
   let last: Lane<SpacingItem> | undefined
   for (const lane of lanesOf(items, axis)) {
     if (last) {
       const gap = lane.start - last.end
       first ??= gap
-      if (Math.abs(gap - first) > EPS) return 'mixed'
+      if (Math.abs(gap - first) > GAP_TOLERANCE) return 'mixed'
     }
     last = lane
   }
@@ -196,11 +196,11 @@ export function writeSpacing(
   const ids = layers.map(({ guid }) => guid)
   const starts = startsOf(ed, label, info, ids)
   const began = layers.map((node) => starts?.get(node.guid) ?? node)
-  const spaceThen = starts ? spacesAtStart(ed, starts) : spaces(ed)
+  const spaceThen = starts ? parentTransformsAtStart(ed, starts) : parentTransforms(ed)
   ed.edit(label, info, () => {
-    const spaceNow = spaces(ed)
+    const spaceNow = parentTransforms(ed)
     const moves = respace(
-      began.map((node) => itemOf(node, spaceThen)),
+      began.map((node) => toSpacingItem(node, spaceThen)),
       axis,
       gap,
     )
@@ -217,18 +217,18 @@ export function writeSpacing(
   })
 }
 
-const spacesThen = new WeakMap<ReadonlyMap<string, NodeRecord>, SpaceOf>()
+const transformsAtStart = new WeakMap<ReadonlyMap<string, NodeRecord>, TransformOf>()
 
 /**
  * Returns the transforms that the layers' parents had when the drag began. A group moves when the spacing of its
  * children changes.
  */
-function spacesAtStart(ed: EditorController, starts: ReadonlyMap<string, NodeRecord>): SpaceOf {
-  let spaceOf = spacesThen.get(starts)
+function parentTransformsAtStart(ed: EditorController, starts: ReadonlyMap<string, NodeRecord>): TransformOf {
+  let spaceOf = transformsAtStart.get(starts)
   if (!spaceOf) {
-    spaceOf = spaces(ed)
+    spaceOf = parentTransforms(ed)
     for (const start of starts.values()) spaceOf(start)
-    spacesThen.set(starts, spaceOf)
+    transformsAtStart.set(starts, spaceOf)
   }
   return spaceOf
 }

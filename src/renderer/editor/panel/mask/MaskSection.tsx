@@ -12,8 +12,8 @@ const MASK_TYPES: readonly { value: MaskType; label: string }[] = [
   { value: 'OUTLINE', label: 'Vector' },
   { value: 'LUMINANCE', label: 'Luminance' },
 ]
-const fields = (maskType: MaskType) => ({ maskType })
-const STEP = 'Mask type'
+const maskTypeFields = (maskType: MaskType) => ({ maskType })
+const UNDO_LABEL = 'Mask type'
 
 export function MaskSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
@@ -33,8 +33,8 @@ export function MaskSection({ nodes }: { nodes: readonly NodeRecord[] }) {
             options={
               isMixed(value) ? [{ value: '', label: t('Mixed'), disabled: true }, ...options] : options
             }
-            onPreview={previewProps(ed, refs, STEP, (type) => fields(type as MaskType))}
-            onChange={(type) => pickProps(ed, refs, STEP, fields(type as MaskType))}
+            onPreview={previewProps(ed, refs, UNDO_LABEL, (type) => maskTypeFields(type as MaskType))}
+            onChange={(type) => pickProps(ed, refs, UNDO_LABEL, maskTypeFields(type as MaskType))}
           />
         </PropertyRow>
       </PropertyGrid>

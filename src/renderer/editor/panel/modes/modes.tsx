@@ -13,7 +13,7 @@ interface Props {
   refs: readonly string[]
 }
 
-function useModes(refs: readonly string[]): ReadonlyMap<string, ModeAt>[] {
+function useVariableModes(refs: readonly string[]): ReadonlyMap<string, ModeAt>[] {
   const ed = useEditor()
   const assets = useAssets()
   const version = useDocumentVersion(BUT_PLACES)
@@ -24,10 +24,10 @@ function useModes(refs: readonly string[]): ReadonlyMap<string, ModeAt>[] {
   )
 }
 
-const inheritedName = ({ modes }: EditorCollection, state: ModeAt | undefined): string =>
+const inheritedModeName = ({ modes }: EditorCollection, state: ModeAt | undefined): string =>
   (modes.find(({ id }) => id === state?.inherited) ?? modes[0])?.name ?? ''
 
-const SUBMENU = 'submenu:'
+const SUBMENU_PREFIX = 'submenu:'
 
 /** Menu for choosing the variable modes of layers or of a page. They apply to everything inside. */
 export function ApplyModeButton({ refs }: Props) {
@@ -48,12 +48,12 @@ export function ApplyModeButton({ refs }: Props) {
           const { id, name, modes } = collection
           const state = modesAt(ed, refs[0] as string).get(id)
           return {
-            id: SUBMENU + id,
+            id: SUBMENU_PREFIX + id,
             label: name,
             items: [
               {
                 id: `${id}|auto`,
-                label: t('Auto ({mode})', { mode: inheritedName(collection, state) }),
+                label: t('Auto ({mode})', { mode: inheritedModeName(collection, state) }),
                 checked: !state?.explicit,
               },
               '-' as const,
@@ -81,7 +81,7 @@ export function ModeRows({ refs }: Props) {
   const t = useT()
   const ed = useEditor()
   const { collections, library } = useAssets()
-  const states = useModes(refs)
+  const states = useVariableModes(refs)
   if (states.length === 0) return null
   return [...collections, ...library.collections]
     .filter(({ id }) => states.every((state) => state.get(id)?.explicit))
@@ -110,7 +110,7 @@ export function ModeRows({ refs }: Props) {
             options={[
               {
                 value: 'auto',
-                label: t('Auto ({mode})', { mode: inheritedName(collection, states[0]?.get(id)) }),
+                label: t('Auto ({mode})', { mode: inheritedModeName(collection, states[0]?.get(id)) }),
               },
               '-',
               ...modes.map((mode) => ({ value: mode.id, label: mode.name })),

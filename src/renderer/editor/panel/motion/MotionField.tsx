@@ -17,9 +17,9 @@ export interface MotionStates {
   auto: boolean
 }
 
-const States = createContext<MotionStates | null>(null)
+const MotionStatesContext = createContext<MotionStates | null>(null)
 /** Returns the keyframe states of the selected layers. Returns null outside the motion mode. */
-export const useMotionStates = (): MotionStates | null => useContext(States)
+export const useMotionStates = (): MotionStates | null => useContext(MotionStatesContext)
 
 function useMotionFieldStates(nodes: readonly NodeRecord[]): MotionStates {
   const ed = useEditor()
@@ -49,7 +49,7 @@ export function MotionFieldStates({
     () => nodes.every(({ guid }) => engine.motionTimeline(guid)?.root === guid),
     [engine, nodes],
   )
-  return <States value={areDesigns ? null : states}>{children}</States>
+  return <MotionStatesContext value={areDesigns ? null : states}>{children}</MotionStatesContext>
 }
 
 interface MotionFieldProps {
@@ -62,7 +62,7 @@ interface MotionFieldProps {
   children: ReactNode
 }
 
-const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
+const propertyField = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 
 /** Adds a keyframe button to a field while the motion mode is on. */
 export function MotionField({ field, axis, disabled = false, className, children }: MotionFieldProps) {
@@ -71,7 +71,7 @@ export function MotionField({ field, axis, disabled = false, className, children
   if (!motion) return <>{children}</>
   const { refs, states, timeUs, auto } = motion
   const alone = axis !== undefined && combinedState(states, refs, axis).state !== 'none'
-  const shown = alone ? property(axis) : typeof field === 'string' ? property(field) : field
+  const shown = alone ? propertyField(axis) : typeof field === 'string' ? propertyField(field) : field
   const key = fieldKey(shown)
   const { state, keyframes } = combinedState(states, refs, key)
   return (

@@ -18,7 +18,7 @@ export function readFieldStates(ed: EditorController, refs: readonly string[]): 
   }
 }
 
-const run = (ed: EditorController, name: CommandName, args: Record<string, unknown>) =>
+const runEngineMotionCommand = (ed: EditorController, name: CommandName, args: Record<string, unknown>) =>
   ed.engine.runMotionCommand(name, args)
 
 /** Adds a keyframe at the playhead, or deletes `keyframes` if every layer already has one. */
@@ -30,6 +30,7 @@ export function toggleKeyframe(
   keyframes: readonly Keyframe[],
   timeUs: number,
 ): void {
-  if (state === 'keyframe') run(ed, 'MOTION_DELETE_KEYFRAMES', { ids: keyframes.map(({ id }) => id) })
-  else run(ed, 'MOTION_ADD_KEYFRAME', { nodes: [...refs], field, timeUs })
+  if (state === 'keyframe')
+    runEngineMotionCommand(ed, 'MOTION_DELETE_KEYFRAMES', { ids: keyframes.map(({ id }) => id) })
+  else runEngineMotionCommand(ed, 'MOTION_ADD_KEYFRAME', { nodes: [...refs], field, timeUs })
 }

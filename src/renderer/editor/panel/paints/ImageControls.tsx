@@ -55,8 +55,8 @@ function AdjustmentSlider({ label, value, onChange, onCancel }: AdjustmentProps)
   )
 }
 
-const MOST_ZOOM = 10
-const NUDGE = 0.01
+const MAX_ZOOM = 10
+const ARROW_KEY_STEP = 0.01
 
 interface CropPadProps extends ImageControlsProps {
   url: string | null
@@ -99,7 +99,7 @@ export function CropPad({ paint, url, layer, onChange, onCancel }: CropPadProps)
     if (!way) return
     event.preventDefault()
     event.stopPropagation()
-    const by = NUDGE * (event.shiftKey ? 10 : 1)
+    const by = ARROW_KEY_STEP * (event.shiftKey ? 10 : 1)
     const [dx = 0, dy = 0] = way
     onChange(withCrop(paint, held({ ...crop, x: crop.x + dx * by, y: crop.y + dy * by })), {
       final: true,
@@ -130,9 +130,9 @@ export function CropPad({ paint, url, layer, onChange, onCancel }: CropPadProps)
         <Slider
           label={t('Zoom')}
           min={1}
-          max={MOST_ZOOM}
+          max={MAX_ZOOM}
           step={0.05}
-          value={Math.min(MOST_ZOOM, Math.max(1, zoomOf(crop)))}
+          value={Math.min(MAX_ZOOM, Math.max(1, zoomOf(crop)))}
           onChange={(zoom, info) => onChange(withCrop(paint, zoomed(crop, zoom)), info)}
           onCancel={onCancel}
         />

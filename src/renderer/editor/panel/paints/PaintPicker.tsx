@@ -70,7 +70,7 @@ interface Props<Kind extends PickTarget['kind']> extends Omit<PickerProps, 'targ
 export function PaintPicker({ target, ...props }: PickerProps) {
   const key = target.kind === 'paint' ? target.field : target.kind
   if (target.kind === 'page') return <PageColorPicker key={key} target={target} {...props} />
-  if (target.kind === 'colors') return <UsesPicker key={key} target={target} {...props} />
+  if (target.kind === 'colors') return <SelectionColorPicker key={key} target={target} {...props} />
   return <LayerPaintPicker key={key} target={target} {...props} />
 }
 
@@ -78,7 +78,7 @@ export function PaintPicker({ target, ...props }: PickerProps) {
  * Returns the properties that all colour pickers of the panel have in common: the document's colours, and the position
  * next to the panel.
  */
-function usePickerBase(ed: EditorController, anchor: DOMRect, onClose: () => void) {
+function useCommonPickerProps(ed: EditorController, anchor: DOMRect, onClose: () => void) {
   const { sets, set, onSet } = useSwatchSets()
   // read the colours only when the picker opens, so that swatches don't move away while the user changes a colour
   const [documentColors] = useState(() => pageColors(ed))
@@ -96,7 +96,7 @@ function usePickerBase(ed: EditorController, anchor: DOMRect, onClose: () => voi
 function PageColorPicker({ target, canvasColor, onClose }: Props<'page'>) {
   const ed = useEditor()
   const theme = useTheme().resolved
-  const base = usePickerBase(ed, target.anchor, onClose)
+  const base = useCommonPickerProps(ed, target.anchor, onClose)
   const { a, ...color } = canvasColor
   return (
     <ColorPicker
@@ -115,10 +115,10 @@ function PageColorPicker({ target, canvasColor, onClose }: Props<'page'>) {
   )
 }
 
-function UsesPicker({ target, onClose }: Props<'colors'>) {
+function SelectionColorPicker({ target, onClose }: Props<'colors'>) {
   const t = useT()
   const ed = useEditor()
-  const base = usePickerBase(ed, target.anchor, onClose)
+  const base = useCommonPickerProps(ed, target.anchor, onClose)
   const followed = useMemo(() => new FollowedUses(ed, target.uses), [ed, target.uses])
   const [seen, setSeen] = useState({ followed, uses: target.uses })
   const { uses } = seen.followed === followed ? seen : target
@@ -130,14 +130,14 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
     if (isGone) onClose()
   }, [isGone, onClose])
   // Whether the user is dragging. Finding out which layers still use the colour takes too long for each step of a drag.
-  const isHeld = useRef(false)
+  const isDragging = useRef(false)
   useEffect(() => {
-    if (node && !isHeld.current) setSeen({ followed, uses: followed.now() })
+    if (node && !isDragging.current) setSeen({ followed, uses: followed.now() })
   }, [followed, node])
   if (!paint) return null
-  const meant = (info: ChangeInfo = FINAL_PICK) => {
-    const now = isHeld.current ? uses : followed.now()
-    isHeld.current = !info.final
+  const currentUses = (info: ChangeInfo = FINAL_PICK) => {
+    const now = isDragging.current ? uses : followed.now()
+    isDragging.current = !info.final
     return now
   }
   const value = toPicker(paint)
@@ -145,11 +145,11 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
   const style = node && styleAt(node, first)
   const onChange = (next: PickerPaint, info: ChangeInfo) => {
     if (isGradientType(paint.type) || next.type !== 'SOLID')
-      return writeGradientUses(ed, meant(info), next, info)
+      return writeGradientUses(ed, currentUses(info), next, info)
     const { color, opacity } = next
     writeSelectionColor(
       ed,
-      meant(info),
+      currentUses(info),
       { color, ...(opacity !== (paint.opacity ?? 1) && { opacity }) },
       info,
     )
@@ -169,16 +169,16 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
           currentStyle={style}
           styleKind="FILL"
           label={t('Libraries')}
-          onPick={({ id }) => bindSelectionColor(ed, meant(), id)}
+          onPick={({ id }) => bindSelectionColor(ed, currentUses(), id)}
           onPickStyle={(style) => {
-            styleSelectionColor(ed, meant(), style)
+            styleSelectionColor(ed, currentUses(), style)
             onClose()
           }}
         />
       }
       onChange={onChange}
       onCancel={() => {
-        isHeld.current = false
+        isDragging.current = false
         cancelSelectionColor(ed)
       }}
     />
@@ -198,7 +198,7 @@ function LayerPaintPicker({ target, nodes: layers, canvasColor, onClose }: Props
     if (isGone) onClose()
   }, [isGone, onClose])
   return entry && first ? (
-    <OpenPaint
+    <SinglePaintPicker
       key={entry.name}
       target={target}
       nodes={nodes}
@@ -217,39 +217,39 @@ interface OpenPaintProps extends Props<'paint'> {
   entry: NonNullable<ReturnType<typeof useEntry>>
 }
 
-function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }: OpenPaintProps) {
+function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry, first }: OpenPaintProps) {
   const t = useT()
   const ed = useEditor()
   const { field } = target
   const { index } = entry
   const paint = paints[index]!
   const refs = refsOf(nodes)
-  const base = usePickerBase(ed, target.anchor, onClose)
+  const base = useCommonPickerProps(ed, target.anchor, onClose)
   const label = field === 'fillPaints' ? 'Fill' : 'Stroke'
   // Returns the current paints and the edited paint's index. A chosen image may arrive after the picker has closed and
   // other users have changed the list.
-  const stored = () => {
+  const readCurrentPaints = () => {
     const node = ed.store.readNode(first.guid)
     const list = node ? paintsOf(selectedWords(ed, node).node, field) : NONE
     return { list, at: entry.placeIn(list) }
   }
-  const setEach = (paintFor: (layer: NodeRecord) => Paint, info: ChangeInfo) => {
-    const { list, at } = stored()
+  const writePaintPerLayer = (paintFor: (layer: NodeRecord) => Paint, info: ChangeInfo) => {
+    const { list, at } = readCurrentPaints()
     if (at < 0) return
     ed.edit(label, info, () => {
       for (const layer of readLayers(ed, refs))
         setBoundList(ed, [layer.guid], field, list.with(at, paintFor(layer)))
     })
   }
-  const set = (next: Paint, info: ChangeInfo = FINAL_PICK) => {
-    const { list, at } = stored()
+  const writePaint = (next: Paint, info: ChangeInfo = FINAL_PICK) => {
+    const { list, at } = readCurrentPaints()
     const now = list[at]
     if (!now) return
     const isLeft = isSameCrop(now, next)
     if (!isImageLike(next) || next.imageScaleMode !== 'STRETCH' || (isLeft && refs.length === 1))
       return writePaints(ed, refs, field, list.with(at, next), label, info)
     // layers with different proportions show different parts of an image
-    setEach((layer) => {
+    writePaintPerLayer((layer) => {
       const own = paintsOf(layer, field)[at]
       return isLeft && own?.imageScaleMode === 'STRETCH'
         ? { ...next, transform: own.transform }
@@ -257,11 +257,11 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
     }, info)
   }
   /** Starts cropping an image. Each layer first keeps showing the part that it already shows. */
-  const crop = (picture: Paint, info: ChangeInfo) =>
-    setEach(({ size }) => cropped(picture, size ?? { x: 1, y: 1 }), info)
+  const startCropping = (picture: Paint, info: ChangeInfo) =>
+    writePaintPerLayer(({ size }) => cropped(picture, size ?? { x: 1, y: 1 }), info)
   const latest = {
     get current() {
-      const { list, at } = stored()
+      const { list, at } = readCurrentPaints()
       return list[at] ?? paint
     },
   }
@@ -275,7 +275,7 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
     paint,
     layer: first.size,
     latest,
-    set,
+    set: writePaint,
     cancel,
     onMakeImage:
       onMakeImage &&
@@ -284,7 +284,7 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
         onMakeImage(ed)
       }),
   })
-  const pattern = usePatternInputs({ refs, field, index, paints, paint })
+  const pattern = usePatternControls({ refs, field, index, paints, paint })
   const [shaders, setShaders] = useState<Element | null>(null)
   const custom = paint.type === 'CUSTOM'
   const background = useMemo(
@@ -295,10 +295,10 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
   const onChange = (next: PickerPaint, info: ChangeInfo) => {
     const now = latest.current
     if (next.imageScaleMode === 'CROP' && now.imageScaleMode !== 'STRETCH' && isImageLike(now))
-      crop(now, info)
-    else set(editedPaint(now, next), info)
+      startCropping(now, info)
+    else writePaint(editedPaint(now, next), info)
   }
-  const newVariable = () => {
+  const createVariableFromPaint = () => {
     const { color, opacity = 1 } = paint
     if (paint.type !== 'SOLID' || !color) return
     ed.batch('Create variable', () => {
@@ -325,12 +325,12 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
         contrastBackground={field === 'fillPaints' && !custom ? background : undefined}
         contrastCategory={contrastCategoryOfNodes(nodes)}
         pattern={pattern}
-        onRotateGradient={() => set(gradientRotated90(latest.current))}
+        onRotateGradient={() => writePaint(gradientRotated90(latest.current))}
         shader={
           custom ? (
             <ShaderParams
               target={paint}
-              onChange={(next, info) => set(next as Paint, info)}
+              onChange={(next, info) => writePaint(next as Paint, info)}
               onCancel={cancel}
               onChoose={setShaders}
             />
@@ -340,7 +340,11 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
         headerActions={
           paint.type === 'SOLID' &&
           !paintVariable(paint) && (
-            <IconButton icon="24.plus.small" label={t('Create color variable')} onClick={newVariable} />
+            <IconButton
+              icon="24.plus.small"
+              label={t('Create color variable')}
+              onClick={createVariableFromPaint}
+            />
           )
         }
         startInLibraries={paintVariable(paint) !== null}
@@ -368,7 +372,7 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
           title="Shader fills"
           list={SHADER_FILLS}
           onPick={(preset) => {
-            set(shaderPaint(preset, latest.current))
+            writePaint(shaderPaint(preset, latest.current))
             setShaders(null)
           }}
           onClose={() => setShaders(null)}
@@ -460,7 +464,13 @@ interface PatternTarget {
   paint: Paint
 }
 
-function usePatternInputs({ refs, field, index, paints, paint }: PatternTarget): ColorPickerProps['pattern'] {
+function usePatternControls({
+  refs,
+  field,
+  index,
+  paints,
+  paint,
+}: PatternTarget): ColorPickerProps['pattern'] {
   const ed = useEditor()
   const on = paint.type === 'PATTERN'
   const source = (on && paint.sourceNodeId) || null

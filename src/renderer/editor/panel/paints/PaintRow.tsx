@@ -7,7 +7,7 @@ import { type Paint, paintImageHash, paintSwatch, toPicker } from '../../images/
 import { normalizeHash } from '../../images/thumb-hash.ts'
 import { editedPaint } from './edit.ts'
 
-const LABELS: Readonly<Record<string, string>> = {
+const PAINT_TYPE_LABELS: Readonly<Record<string, string>> = {
   GRADIENT_LINEAR: 'Linear',
   GRADIENT_RADIAL: 'Radial',
   GRADIENT_ANGULAR: 'Angular',
@@ -20,7 +20,7 @@ const LABELS: Readonly<Record<string, string>> = {
 }
 /** Returns the name of a paint's type in English. */
 export const paintLabel = (paint: Paint): string =>
-  paint.animatedImage?.hash ? 'GIF' : (LABELS[paint.type ?? ''] ?? 'Solid')
+  paint.animatedImage?.hash ? 'GIF' : (PAINT_TYPE_LABELS[paint.type ?? ''] ?? 'Solid')
 
 export const toPercent = (opacity: number | undefined): number => Math.round((opacity ?? 1) * 100)
 

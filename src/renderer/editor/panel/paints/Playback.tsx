@@ -16,7 +16,7 @@ export const formatMediaTime = (seconds: number): string =>
  * Loads a video or GIF. Returns its bytes and a blob URL, which is valid until the component unmounts or shows another
  * file.
  */
-function useMedium(hash: string, typeOf: (bytes: Uint8Array) => string) {
+function useMediaFile(hash: string, typeOf: (bytes: Uint8Array) => string) {
   const { images } = useEditor()
   const [medium, setMedium] = useState<{ url: string; bytes: Uint8Array } | null>(null)
   const type = useRef(typeOf)
@@ -40,7 +40,7 @@ function useMedium(hash: string, typeOf: (bytes: Uint8Array) => string) {
 
 export function VideoPreview({ hash }: { hash: string }) {
   const t = useT()
-  const medium = useMedium(hash, (bytes) => sniffVideo(bytes) ?? VIDEO_MP4)
+  const medium = useMediaFile(hash, (bytes) => sniffVideo(bytes) ?? VIDEO_MP4)
   const video = useRef<HTMLVideoElement>(null)
   const [playing, setPlaying] = useState(false)
   const [time, setTime] = useState(0)
@@ -91,7 +91,7 @@ export function VideoPreview({ hash }: { hash: string }) {
 }
 
 const GIF_HINT_KEY = 'mirelo.gifHintSeen'
-const hintSeen = (): boolean => kept(GIF_HINT_KEY) !== null
+const isGifHintSeen = (): boolean => kept(GIF_HINT_KEY) !== null
 
 interface GifPreviewProps {
   hash: string
@@ -102,11 +102,11 @@ interface GifPreviewProps {
 
 export function GifPreview({ hash, frame, onCover }: GifPreviewProps) {
   const t = useT()
-  const medium = useMedium(hash, () => 'image/gif')
+  const medium = useMediaFile(hash, () => 'image/gif')
   const [frames, setFrames] = useState<GifFrames | null>(null)
   const [shown, setShown] = useState(frame)
   const [playing, setPlaying] = useState(false)
-  const [hint, setHint] = useState(() => !hintSeen())
+  const [hint, setHint] = useState(() => !isGifHintSeen())
   const canvas = useRef<HTMLCanvasElement>(null)
   useEffect(() => {
     if (!medium) return
@@ -140,7 +140,7 @@ export function GifPreview({ hash, frame, onCover }: GifPreviewProps) {
       alive = false
     }
   }, [frames, playing, shown])
-  const cover = async (at: number) => {
+  const chooseCoverFrame = async (at: number) => {
     const decoded = await frames?.frame(at)
     if (!decoded) return
     const { width, height } = decoded.bitmap
@@ -168,7 +168,7 @@ export function GifPreview({ hash, frame, onCover }: GifPreviewProps) {
           disabled={playing || !frames}
           onChange={(at, info) => {
             setShown(at)
-            if (info.final && at !== frame) void cover(at)
+            if (info.final && at !== frame) void chooseCoverFrame(at)
           }}
         />
       </div>

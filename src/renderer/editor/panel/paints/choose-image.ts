@@ -5,19 +5,23 @@ import type { Paint } from '../../images/paints.ts'
 import { pickImageFiles } from '../../images/pick-files.ts'
 import { hashBytes, progressivePaintFields } from '../../images/thumb-hash.ts'
 
-type Apply = (patch: Paint, drop: readonly (keyof Paint)[]) => void
+type ApplyImage = (patch: Paint, drop: readonly (keyof Paint)[]) => void
 
 /**
  * Lets the user choose an image, video or GIF for a paint. `apply` receives the fields to write and the names of the
  * fields to remove.
  */
-export async function chooseImageFor(ed: EditorController, apply: Apply): Promise<void> {
+export async function chooseImageFor(ed: EditorController, apply: ApplyImage): Promise<void> {
   if (!ed.images.store) return void showToast({ message: t("Images can't be added to this file") })
   const files = await pickImageFiles(false)
-  if (files.length > 0 && !ed.engine.destroyed) await ed.arriving(takeImage(ed, files, apply))
+  if (files.length > 0 && !ed.engine.destroyed) await ed.arriving(importImageFile(ed, files, apply))
 }
 
-async function takeImage(ed: EditorController, files: readonly File[], apply: Apply): Promise<void> {
+async function importImageFile(
+  ed: EditorController,
+  files: readonly File[],
+  apply: ApplyImage,
+): Promise<void> {
   const { images, failed } = await ed.images.import(files)
   if (!(await ed.whenFree())) return
   const [image] = images

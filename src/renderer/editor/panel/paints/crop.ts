@@ -10,10 +10,10 @@ export interface Crop {
 }
 
 type Matrix = NonNullable<Paint['transform']>
-const WHOLE: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
+const WHOLE_IMAGE: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
 
 export function cropOf(paint: Paint): Crop {
-  const { m00, m02, m11, m12 } = { ...WHOLE, ...paint.transform }
+  const { m00, m02, m11, m12 } = { ...WHOLE_IMAGE, ...paint.transform }
   return { x: m02, y: m12, w: m00, h: m11 }
 }
 
@@ -22,11 +22,11 @@ export const isUpright = ({ transform }: Paint): boolean => !transform?.m01 && !
 
 export const withCrop = (paint: Paint, { x, y, w, h }: Crop): Paint => ({
   ...paint,
-  transform: { ...WHOLE, m00: w, m02: x, m11: h, m12: y },
+  transform: { ...WHOLE_IMAGE, m00: w, m02: x, m11: h, m12: y },
 })
 
 /** Relative difference up to which two proportions count as equal, because the stored values are rounded. */
-const SAME = 0.005
+const RATIO_TOLERANCE = 0.005
 
 /**
  * Returns a crop of the same area that shows the image without distortion. An image is distorted if its layer was
@@ -35,7 +35,7 @@ const SAME = 0.005
 export function unstretched(crop: Crop, paint: Paint, layer?: { x: number; y: number }): Crop {
   const { originalImageWidth: width = 0, originalImageHeight: height = 0 } = paint
   const by = layer ? (layer.x * crop.h * height) / (layer.y * crop.w * width) : 1
-  if (!(by > 0 && by < Number.POSITIVE_INFINITY) || Math.abs(by - 1) < SAME) return crop
+  if (!(by > 0 && by < Number.POSITIVE_INFINITY) || Math.abs(by - 1) < RATIO_TOLERANCE) return crop
   const [w, h] = [crop.w * Math.sqrt(by), crop.h / Math.sqrt(by)]
   // a crop that was inside the image must not become larger than the image
   const scale = Math.max(crop.w, crop.h) <= 1 ? Math.min(1, 1 / Math.max(w, h)) : 1
@@ -50,12 +50,12 @@ export const isSameCrop = (a: Paint, b: Paint): boolean =>
   a.originalImageHeight === b.originalImageHeight
 
 /** Smallest fraction of an image that a layer can show. */
-const LEAST = 0.02
+const MIN_SHARE = 0.02
 
 /** Enlarges or reduces a crop around its centre. At a `zoom` of 1 it is as large as the image allows. */
 export function zoomed(crop: Crop, zoom: number): Crop {
   const most = 1 / Math.max(crop.w, crop.h)
-  const scale = Math.max(LEAST / Math.min(crop.w, crop.h), most / zoom)
+  const scale = Math.max(MIN_SHARE / Math.min(crop.w, crop.h), most / zoom)
   const [w, h] = [crop.w * scale, crop.h * scale]
   return held({ x: crop.x + (crop.w - w) / 2, y: crop.y + (crop.h - h) / 2, w, h })
 }

@@ -13,8 +13,8 @@ import { common } from '../mixed.ts'
 import type { PaintField } from '../variables/bind.ts'
 
 /** Returns the paint that the "+" button adds to a list of fills or strokes. */
-export function newPaint(field: PaintField, nodes: readonly NodeRecord[], existing: number): Paint {
-  if (existing > 0) return { ...BLACK, opacity: 0.2 }
+export function newPaint(field: PaintField, nodes: readonly NodeRecord[], paintCount: number): Paint {
+  if (paintCount > 0) return { ...BLACK, opacity: 0.2 }
   if (field === 'strokePaints') return BLACK
   return nodes.length > 0 && nodes.every(isFrame) ? WHITE : GREY
 }
@@ -31,11 +31,12 @@ export const isSameRgb = (a: Paint['color'], b: Paint['color']): boolean =>
  * changed a value that came from a variable, the variable is detached.
  */
 export function editedPaint(base: Paint, next: PickerPaint): Paint {
-  const told = toPicker(base)
+  const shownBefore = toPicker(base)
   const paint = fromPicker(base, next)
-  const isColorLeft = next.type === 'SOLID' && told.type === 'SOLID' && isSameRgb(paint.color, told.color)
+  const isColorLeft =
+    next.type === 'SOLID' && shownBefore.type === 'SOLID' && isSameRgb(paint.color, shownBefore.color)
   // the picker shows a shader as a solid colour, which replaces the shader only if the user chooses that colour
-  if (base.type === 'CUSTOM' && isColorLeft && !sameData(next, told))
+  if (base.type === 'CUSTOM' && isColorLeft && !sameData(next, shownBefore))
     return { ...base, opacity: paint.opacity, blendMode: paint.blendMode }
   // keep the original colour: if it comes from a variable, it may have an alpha that the picker dropped
   if (isColorLeft && base.type === 'SOLID' && base.color) paint.color = base.color
@@ -63,14 +64,14 @@ export function writePaints(
 const NONE: readonly Paint[] = []
 export const paintsOf = (node: NodeRecord, field: PaintField): readonly Paint[] => node[field] ?? NONE
 
-const whole = (paint: Paint): Paint => ({ ...DEFAULTS.Paint, ...paint })
+const withPaintDefaults = (paint: Paint): Paint => ({ ...DEFAULTS.Paint, ...paint })
 
 /** Whether two lists of paints are equal. A missing field counts as its default value. */
-const samePaints = (a: readonly Paint[], b: readonly Paint[]): boolean =>
-  sameData(a, b) || sameBound(a.map(whole), b.map(whole))
+const arePaintsEqual = (a: readonly Paint[], b: readonly Paint[]): boolean =>
+  sameData(a, b) || sameBound(a.map(withPaintDefaults), b.map(withPaintDefaults))
 
 /** Returns the paints that all layers have in common. Returns null if the layers' paints differ. */
 export function sharedPaints(nodes: readonly NodeRecord[], field: PaintField): readonly Paint[] | null {
-  const shared = common(nodes, (node) => paintsOf(node, field), samePaints)
+  const shared = common(nodes, (node) => paintsOf(node, field), arePaintsEqual)
   return isMixed(shared) ? null : (shared ?? [])
 }

@@ -29,10 +29,15 @@ export function useNodePreview(ed: EditorController, guid: string | null): strin
 
 /**
  * Returns the top-level layer at a point of the canvas, for use as a pattern. Returns null if it contains one of the
- * layers in `not`, because a layer can't be painted with itself.
+ * layers in `paintedLayers`, because a layer can't be painted with itself.
  */
-function topLevelAt(ed: EditorController, x: number, y: number, not: readonly string[]): string | null {
-  const refused = new Set(not.map((ref) => topLevelOf(ed, ref)?.guid))
+function patternSourceAt(
+  ed: EditorController,
+  x: number,
+  y: number,
+  paintedLayers: readonly string[],
+): string | null {
+  const refused = new Set(paintedLayers.map((ref) => topLevelOf(ed, ref)?.guid))
   for (const hit of ed.engine.hitTest(x, y)) {
     const top = topLevelOf(ed, hit)?.guid
     if (top) return refused.has(top) ? null : top
@@ -68,7 +73,7 @@ export function usePatternSourcePick(
         setPicking(false)
         const box = canvas.getBoundingClientRect()
         const { refs, field, index, paints } = latest.current
-        const source = topLevelAt(ed, event.clientX - box.left, event.clientY - box.top, refs)
+        const source = patternSourceAt(ed, event.clientX - box.left, event.clientY - box.top, refs)
         if (!source || !field || !paints[index]) return
         const next = paints.map((paint, at) => (at === index ? { ...paint, sourceNodeId: source } : paint))
         writePaints(ed, refs, field, next, 'Pattern source')

@@ -51,7 +51,7 @@ export interface SwatchSet {
 }
 
 const SWATCH_SET_KEY = 'mirelo.swatchSet'
-const keptSet = (): string => kept(SWATCH_SET_KEY) ?? 'page'
+const savedSwatchSet = (): string => kept(SWATCH_SET_KEY) ?? 'page'
 
 /**
  * Returns the colour swatches that the picker offers in addition to the page's colours: those of the file's own
@@ -76,7 +76,7 @@ export function useSwatchSets() {
     const local: SwatchSet = { id: 'local', label: t('Local assets'), colors }
     return colors.length > 0 ? [local, ...libraries] : libraries
   }, [assets, remote, t])
-  const [set, setSet] = useState(keptSet)
+  const [set, setSet] = useState(savedSwatchSet)
   const onSet = (id: string) => {
     setSet(id)
     keep(SWATCH_SET_KEY, id)

@@ -18,7 +18,7 @@ import { childIds } from '../hooks.ts'
  * Engine commands that the alignment buttons run while Shift is held: they align to the parent instead of the
  * selection.
  */
-const ALIGN_COMMANDS: Readonly<Record<string, CommandName>> = {
+const ALIGN_TO_PARENT_COMMANDS: Readonly<Record<string, CommandName>> = {
   'arrange.align-left': 'ALIGN_LEFT',
   'arrange.align-horizontal-centers': 'ALIGN_HORIZONTAL_CENTER',
   'arrange.align-right': 'ALIGN_RIGHT',
@@ -27,7 +27,7 @@ const ALIGN_COMMANDS: Readonly<Record<string, CommandName>> = {
   'arrange.align-bottom': 'ALIGN_BOTTOM',
 }
 
-const BUTTONS: readonly (readonly [id: string, icon: IconName][])[] = [
+const ALIGNMENT_BUTTONS: readonly (readonly [id: string, icon: IconName][])[] = [
   [
     ['arrange.align-left', '24.align.left'],
     ['arrange.align-horizontal-centers', '24.align.center'],
@@ -49,15 +49,15 @@ export const AlignmentRow = memo(({ single }: { single: boolean }) => {
   useTopics(ed.store, 'selection', 'structure')
   return (
     <div className="align-row">
-      {BUTTONS.map((group) => (
+      {ALIGNMENT_BUTTONS.map((group) => (
         <span key={group[0]?.[0]} className="align-group">
           {group.map(([id, icon]) => {
             const command = COMMAND_BY_ID.get(id)
-            return command && <GroupButton key={id} command={command} icon={icon} />
+            return command && <CommandIconButton key={id} command={command} icon={icon} />
           })}
         </span>
       ))}
-      <AlignmentMore single={single} />
+      <MoreAlignmentButton single={single} />
     </div>
   )
 })
@@ -79,14 +79,16 @@ export const FlipButtons = memo(() => {
       {(['horizontal', 'vertical'] as const).map((direction) => {
         const command = COMMAND_BY_ID.get(`object.flip-${direction}`)
         return (
-          command && <GroupButton key={direction} command={command} icon={`24.flip.${direction}.small`} />
+          command && (
+            <CommandIconButton key={direction} command={command} icon={`24.flip.${direction}.small`} />
+          )
         )
       })}
     </span>
   )
 })
 
-function GroupButton({ command, icon, disabled, run }: GroupButtonProps) {
+function CommandIconButton({ command, icon, disabled, run }: GroupButtonProps) {
   const t = useT()
   const ed = useEditor()
   return (
@@ -96,7 +98,7 @@ function GroupButton({ command, icon, disabled, run }: GroupButtonProps) {
       shortcut={shortcutOf(command)}
       disabled={disabled ?? !isEnabled(ed, command)}
       onClick={(event) => {
-        const engine = ALIGN_COMMANDS[command.id]
+        const engine = ALIGN_TO_PARENT_COMMANDS[command.id]
         if (run && !isEnabled(ed, command)) run()
         else if (event.shiftKey && engine) runEngine(ed, engine, { toParent: true })
         else runEditorCommand(ed, command.id)
@@ -105,10 +107,10 @@ function GroupButton({ command, icon, disabled, run }: GroupButtonProps) {
   )
 }
 
-const MORE = ['arrange.distribute-horizontal', 'arrange.distribute-vertical', 'arrange.tidy-up']
+const MORE_COMMANDS = ['arrange.distribute-horizontal', 'arrange.distribute-vertical', 'arrange.tidy-up']
 
 /** Runs a command on the children of the only selected layer, then selects the layer again. */
-function runInside(ed: EditorController, id: string): void {
+function runOnChildren(ed: EditorController, id: string): void {
   const [ref] = ed.selection
   const inside = ref ? childIds(ed, ref) : []
   if (!ref || inside.length < 2) return
@@ -120,7 +122,7 @@ function runInside(ed: EditorController, id: string): void {
   }
 }
 
-function AlignmentMore({ single }: { single: boolean }) {
+function MoreAlignmentButton({ single }: { single: boolean }) {
   const t = useT()
   const ed = useEditor()
   return (
@@ -130,12 +132,12 @@ function AlignmentMore({ single }: { single: boolean }) {
       tooltip
       align="end"
       entries={() =>
-        MORE.filter((id) => COMMAND_BY_ID.has(id)).map((id) => ({
+        MORE_COMMANDS.filter((id) => COMMAND_BY_ID.has(id)).map((id) => ({
           ...commandItem(ed, id),
           ...(single ? { disabled: false } : {}),
         }))
       }
-      onSelect={(id) => (single ? runInside(ed, id) : runEditorCommand(ed, id))}
+      onSelect={(id) => (single ? runOnChildren(ed, id) : runEditorCommand(ed, id))}
     >
       <Icon name="24.more" />
     </MenuButton>

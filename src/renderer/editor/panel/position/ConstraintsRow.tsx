@@ -19,7 +19,7 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-const FIELD = { x: 'horizontalConstraint', y: 'verticalConstraint' } as const
+const CONSTRAINT_FIELD = { x: 'horizontalConstraint', y: 'verticalConstraint' } as const
 
 const NONE: readonly string[] = []
 
@@ -31,9 +31,11 @@ export function ConstraintsRow({ nodes: chosen }: { nodes: readonly NodeRecord[]
   const inside = useNodes(leaves ?? NONE)
   const nodes = leaves ? inside.filter((node) => node !== null) : chosen
   const valueOf = (axis: 'x' | 'y') =>
-    (common(nodes, (node) => normalizeConstraint(node[FIELD[axis]])) ?? 'MIN') as Constraint | Mixed
+    (common(nodes, (node) => normalizeConstraint(node[CONSTRAINT_FIELD[axis]])) ?? 'MIN') as
+      | Constraint
+      | Mixed
   const write = (axis: 'x' | 'y', value: Constraint) =>
-    ed.setProps(refsOf(nodes), { [FIELD[axis]]: value }, 'Constraints')
+    ed.setProps(refsOf(nodes), { [CONSTRAINT_FIELD[axis]]: value }, 'Constraints')
   const select = (axis: 'x' | 'y', label: string, menuWidth: number) => {
     const now = valueOf(axis)
     return (

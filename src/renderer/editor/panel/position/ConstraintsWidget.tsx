@@ -9,7 +9,7 @@ type Area = readonly [x: number, y: number, width: number, height: number]
  * The lines of the constraints diagram, with the area that can be clicked for each. Where areas overlap, the later one
  * gets the click.
  */
-const LINES: readonly { axis: Axis; side: Side; line: Line; area: Area; label: string }[] = [
+const CONSTRAINT_LINES: readonly { axis: Axis; side: Side; line: Line; area: Area; label: string }[] = [
   { axis: 'vertical', side: 'min', line: [44, 4.5, 44, 12.5], area: [34, 0, 20, 17], label: 'Top' },
   { axis: 'vertical', side: 'max', line: [44, 44.5, 44, 52.5], area: [34, 40, 20, 17], label: 'Bottom' },
   { axis: 'horizontal', side: 'min', line: [4.5, 28.5, 12.5, 28.5], area: [0, 18, 22, 21], label: 'Left' },
@@ -49,7 +49,7 @@ export function ConstraintsWidget({ horizontal, vertical, onClick }: Props) {
       <svg width={88} height={57} viewBox="0 0 88 57" aria-hidden>
         <rect className="constraint-frame" x={0.5} y={0.5} width={87} height={56} rx={5} />
         <rect className="constraint-layer" x={20.5} y={16.5} width={47} height={24} rx={2} />
-        {LINES.map(({ axis, side, line: [x1, y1, x2, y2] }) => (
+        {CONSTRAINT_LINES.map(({ axis, side, line: [x1, y1, x2, y2] }) => (
           <line
             key={`${axis} ${side}`}
             x1={x1}
@@ -60,7 +60,7 @@ export function ConstraintsWidget({ horizontal, vertical, onClick }: Props) {
           />
         ))}
       </svg>
-      {LINES.map(({ axis, side, area: [left, top, width, height], label }) => (
+      {CONSTRAINT_LINES.map(({ axis, side, area: [left, top, width, height], label }) => (
         <button
           key={`${axis} ${side}`}
           type="button"

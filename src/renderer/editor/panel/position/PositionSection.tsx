@@ -65,7 +65,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         <AlignmentRow single={nodes.length === 1} />
         <PropertyRow
           label={t('Position')}
-          action={inLayout ? <AbsoluteToggle nodes={nodes} /> : constrained && <ConstraintsToggle />}
+          action={inLayout ? <IgnoreAutoLayoutToggle nodes={nodes} /> : constrained && <ConstraintsToggle />}
         >
           {place('x')}
           {place('y')}
@@ -101,9 +101,9 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
 }
 PositionSection.shows = {
   transform: [
-    placeLook(({ transform }) => transform?.m02 ?? 0),
-    placeLook(({ transform }) => transform?.m12 ?? 0),
-    placeLook(({ transform }) => (transform ? degreesOf(transform) : 0)),
+    positionShown(({ transform }) => transform?.m02 ?? 0),
+    positionShown(({ transform }) => transform?.m12 ?? 0),
+    positionShown(({ transform }) => (transform ? degreesOf(transform) : 0)),
   ],
   // the left edge of a mirrored layer depends on its width
   size: [numberLook(({ transform, size }) => (transform && isMirrored(transform) ? (size?.x ?? 0) : 0))],
@@ -113,7 +113,7 @@ PositionSection.shows = {
  * Detects changes of a position or rotation that the panel shows. The result is unknown for layers in a group, because
  * moving the group changes their position too.
  */
-function placeLook(read: (node: NodeRecord) => number): Look {
+function positionShown(read: (node: NodeRecord) => number): Look {
   const look = numberLook((node) => roundPanel(read(node)))
   return (layers, ed) => {
     let parent: string | undefined
@@ -128,7 +128,7 @@ function placeLook(read: (node: NodeRecord) => number): Look {
 }
 
 /** Button that takes layers out of their frame's auto layout, so that the user can position them freely. */
-function AbsoluteToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
+function IgnoreAutoLayoutToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   return (

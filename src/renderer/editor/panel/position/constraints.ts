@@ -50,14 +50,14 @@ export const CONSTRAINT_ICONS: Record<'x' | 'y', Readonly<Record<Constraint, Ico
   },
 }
 
-const PINS: Record<Constraint, readonly Side[]> = {
+const PINNED_SIDES: Record<Constraint, readonly Side[]> = {
   MIN: ['min'],
   MAX: ['max'],
   STRETCH: ['min', 'max'],
   CENTER: ['center'],
   SCALE: [],
 }
-export const selectedSides = (constraint: Constraint): readonly Side[] => PINS[constraint]
+export const selectedSides = (constraint: Constraint): readonly Side[] => PINNED_SIDES[constraint]
 
 /**
  * Returns the constraint after a click on a side in the constraints diagram. If `toggle` is set, the click adds or
@@ -66,7 +66,7 @@ export const selectedSides = (constraint: Constraint): readonly Side[] => PINS[c
 export function clickConstraint(current: Constraint, side: Side, toggle: boolean): Constraint {
   if (side === 'center') return current === 'CENTER' ? 'SCALE' : 'CENTER'
   if (!toggle) return side === 'min' ? 'MIN' : 'MAX'
-  const pins = new Set(PINS[current])
+  const pins = new Set(PINNED_SIDES[current])
   pins.delete('center')
   if (!pins.delete(side)) pins.add(side)
   if (pins.size === 2) return 'STRETCH'
@@ -91,7 +91,7 @@ function hasConstraints(chain: readonly Holder[], absolute: boolean): boolean {
   return holder !== undefined && isLayer(holder.type)
 }
 
-const DEEPEST = 64
+const MAX_DEPTH = 64
 
 export const isAbsolute = (node: NodeRecord): boolean => node.stackPositioning === 'ABSOLUTE'
 
@@ -101,15 +101,15 @@ export function allConstrained(ed: Pick<EditorController, 'store'>, nodes: reado
   return nodes.every((node) => {
     const parent = node.parentIndex?.guid
     let chain = holders.get(parent)
-    if (!chain) holders.set(parent, (chain = holdersOf(ed, node)))
+    if (!chain) holders.set(parent, (chain = groupsAndFrameAround(ed, node)))
     return hasConstraints(chain, isAbsolute(node))
   })
 }
 
-function holdersOf({ store }: Pick<EditorController, 'store'>, node: NodeRecord): Holder[] {
+function groupsAndFrameAround({ store }: Pick<EditorController, 'store'>, node: NodeRecord): Holder[] {
   const chain: Holder[] = []
   let up = node.parentIndex?.guid ? store.readNode(node.parentIndex.guid) : null
-  while (up && chain.length < DEEPEST) {
+  while (up && chain.length < MAX_DEPTH) {
     const group = isGroup(up)
     chain.push({ type: up.type, stackMode: up.stackMode, group })
     if (!group) break

@@ -19,7 +19,7 @@ type Reader = Pick<EditorController, 'store'>
  * Returns a layer's transform relative to the frame that contains it. Groups in between are ignored, as everywhere in
  * the panel.
  */
-function placed(ed: Reader, node: NodeRecord): Matrix {
+function transformInFrame(ed: Reader, node: NodeRecord): Matrix {
   const chain = groupChain(ed, node)
   const transform = node.transform ?? IDENTITY
   return chain === IDENTITY ? transform : multiply(chain, transform)
@@ -30,7 +30,7 @@ function placed(ed: Reader, node: NodeRecord): Matrix {
  * now, not at the one that was before mirroring.
  */
 export function positionOf(ed: Reader, node: NodeRecord, axis: Axis): number {
-  const m = placed(ed, node)
+  const m = transformInFrame(ed, node)
   const size = node.size ?? { x: 0, y: 0 }
   const isUpright = Math.abs(m.m01) < 1e-6 && Math.abs(m.m10) < 1e-6
   const corner = isUpright ? placedBox(m, size) : apply(m, size.x, 0)
@@ -49,7 +49,7 @@ export function degreesOf(m: Matrix): number {
   return normalDegrees((turn * 180) / Math.PI) + 0
 }
 
-export const rotationOf = (ed: Reader, node: NodeRecord): number => degreesOf(placed(ed, node))
+export const rotationOf = (ed: Reader, node: NodeRecord): number => degreesOf(transformInFrame(ed, node))
 
 /**
  * Converts an angle to the range above -180° and up to 180°. Half a turn is always 180°, even with a rounding error.

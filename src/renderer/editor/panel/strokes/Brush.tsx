@@ -33,7 +33,7 @@ export function BrushPreview({ entry, className }: { entry: BrushEntry | null; c
   )
 }
 
-const same = (a: BrushEntry | null, b: BrushEntry) =>
+const isSameBrush = (a: BrushEntry | null, b: BrushEntry) =>
   a !== null && (a.guid !== null || b.guid !== null ? a.guid === b.guid : a.builtin === b.builtin)
 
 interface BrushMenuProps extends Pick<PopoverProps, 'anchor' | 'placement' | 'ignore'> {
@@ -64,11 +64,11 @@ export function BrushMenu({
   const [active, setActive] = useState(() =>
     Math.max(
       0,
-      all.findIndex((entry) => same(current, entry)),
+      all.findIndex((entry) => isSameBrush(current, entry)),
     ),
   )
   const list = useRef<HTMLDivElement>(null)
-  const go = (to: number) => {
+  const focusOption = (to: number) => {
     const next = Math.min(all.length - 1, Math.max(0, to))
     setActive(next)
     const option = list.current?.querySelectorAll<HTMLElement>('[role="option"]')[next]
@@ -77,10 +77,10 @@ export function BrushMenu({
   }
   const onKeyDown = (event: KeyboardEvent) => {
     const entry = all[active]
-    if (event.key === 'ArrowDown') go(active + 1)
-    else if (event.key === 'ArrowUp') go(active - 1)
-    else if (event.key === 'Home') go(0)
-    else if (event.key === 'End') go(all.length - 1)
+    if (event.key === 'ArrowDown') focusOption(active + 1)
+    else if (event.key === 'ArrowUp') focusOption(active - 1)
+    else if (event.key === 'Home') focusOption(0)
+    else if (event.key === 'End') focusOption(all.length - 1)
     else if ((event.key === 'Enter' || event.key === ' ') && entry) onPick(entry)
     else return
     event.preventDefault()
@@ -107,7 +107,7 @@ export function BrushMenu({
             <h3>{label}</h3>
             {entries.map((entry) => {
               const at = all.indexOf(entry)
-              const on = same(current, entry)
+              const on = isSameBrush(current, entry)
               return (
                 <div
                   key={entry.guid ?? entry.builtin}

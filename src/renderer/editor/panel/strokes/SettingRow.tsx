@@ -7,7 +7,7 @@ import { FormRow } from '../Form.tsx'
 import { perLayer } from '../handlers.ts'
 import { mixedNumber, refsOf } from '../mixed.ts'
 
-const useDrawMode = (): boolean => useUi((ui) => ui.mode === 'draw')
+const useIsDrawMode = (): boolean => useUi((ui) => ui.mode === 'draw')
 
 const FieldWithSlider = ({ field, slider }: { field: ReactNode; slider: SliderSpec | null }) =>
   slider ? (
@@ -49,7 +49,7 @@ export function SettingRow(props: SettingRowProps) {
   } = props
   const t = useT()
   const ed = useEditor()
-  const draw = useDrawMode()
+  const draw = useIsDrawMode()
   const refs = refsOf(nodes)
   const each = perLayer(ed, undoLabel, refs, read, (node, next) => void write([node.guid], next))
   const shared: Omit<SliderSpec, 'label' | 'max'> & { value: number | Mixed | null } = {

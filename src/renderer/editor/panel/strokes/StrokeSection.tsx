@@ -46,7 +46,7 @@ export const StrokeSection = ({ paintNodes, onPick }: SectionProps) => (
 StrokeSection.shows = {
   strokePaints: EACH_CHANGE,
   strokeWeight: [
-    numberLook(weightOf),
+    numberLook(strokeWeightOf),
     ...SIDE_KEYS.map((side) => numberLook((node) => sideWeight(node, side))),
   ],
 } satisfies Shows
@@ -55,12 +55,12 @@ interface Props {
   nodes: readonly NodeRecord[]
 }
 
-const PLACES = [
+const STROKE_POSITIONS = [
   { value: 'CENTER', label: 'Center' },
   { value: 'INSIDE', label: 'Inside' },
   { value: 'OUTSIDE', label: 'Outside' },
 ] as const
-type Place = (typeof PLACES)[number]['value']
+type StrokePosition = (typeof STROKE_POSITIONS)[number]['value']
 
 const SIDES = [
   { value: 'ALL', label: 'All', icon: '24.side.all' },
@@ -71,7 +71,7 @@ const SIDES = [
   { value: 'CUSTOM', label: 'Custom', icon: '24.side.custom' },
 ] as const satisfies readonly { value: StrokeSide; label: string; icon: IconName }[]
 
-function weightOf(node: NodeRecord): number {
+function strokeWeightOf(node: NodeRecord): number {
   const side = strokeSideOf(node)
   return side === 'ALL' || side === 'CUSTOM' ? effective(node, 'strokeWeight') : sideWeight(node, side)
 }
@@ -80,10 +80,10 @@ function weightOf(node: NodeRecord): number {
  * Returns the fields that change the stroke weight of every side that has a stroke. `next` returns the new weight for a
  * current one.
  */
-function weightFields(_: NodeRecord, start: NodeRecord, next: (weight: number) => number): Fields {
+function strokeWeightFields(_: NodeRecord, start: NodeRecord, next: (weight: number) => number): Fields {
   const by = (weight: number) => Math.max(0, next(weight))
   const side = strokeSideOf(start)
-  const strokeWeight = by(weightOf(start))
+  const strokeWeight = by(strokeWeightOf(start))
   if (side === 'ALL') return { strokeWeight }
   if (side !== 'CUSTOM') return { strokeWeight, [SIDE_FIELD[side]]: strokeWeight }
   return {
@@ -101,19 +101,19 @@ function StrokeRows({ nodes }: Props) {
   const sided = nodes.every(hasCorners)
   const custom = side === 'CUSTOM'
   const settings = <StrokeSettingsButton nodes={nodes} />
-  const fieldsOf = (strokeAlign: Place) => ({ strokeAlign })
+  const fieldsOf = (strokeAlign: StrokePosition) => ({ strokeAlign })
   return (
     <PropertyGrid labels={labels} className="stroke-rows">
       <PropertyRow
         labels={[t('Position'), t('Weight')]}
         {...(sided
-          ? { action2: settings, action: <SidesButton nodes={nodes} side={side} /> }
+          ? { action2: settings, action: <StrokeSidesButton nodes={nodes} side={side} /> }
           : { action: settings })}
       >
-        <Select<Place>
+        <Select<StrokePosition>
           label={t('Stroke position')}
-          value={common(nodes, (node) => effective(node, 'strokeAlign') as Place)}
-          options={PLACES.map((place) => ({ ...place, label: t(place.label) }))}
+          value={common(nodes, (node) => effective(node, 'strokeAlign') as StrokePosition)}
+          options={STROKE_POSITIONS.map((place) => ({ ...place, label: t(place.label) }))}
           onPreview={previewProps(ed, refs, 'Stroke position', fieldsOf)}
           onChange={(place) => pickProps(ed, refs, 'Stroke position', fieldsOf(place))}
         />
@@ -125,21 +125,21 @@ function StrokeRows({ nodes }: Props) {
             value={
               custom
                 ? mixedNumber(nodes.flatMap((node) => SIDE_KEYS.map((key) => sideWeight(node, key))))
-                : commonNumber(nodes, weightOf)
+                : commonNumber(nodes, strokeWeightOf)
             }
-            {...perNumber(ed, 'Stroke weight', refs, weightFields)}
+            {...perNumber(ed, 'Stroke weight', refs, strokeWeightFields)}
           />
         </VariableField>
       </PropertyRow>
       {custom && (
         <>
           <PropertyRow>
-            <SideField nodes={nodes} side="LEFT" />
-            <SideField nodes={nodes} side="TOP" />
+            <SideWeightField nodes={nodes} side="LEFT" />
+            <SideWeightField nodes={nodes} side="TOP" />
           </PropertyRow>
           <PropertyRow>
-            <SideField nodes={nodes} side="RIGHT" />
-            <SideField nodes={nodes} side="BOTTOM" />
+            <SideWeightField nodes={nodes} side="RIGHT" />
+            <SideWeightField nodes={nodes} side="BOTTOM" />
           </PropertyRow>
         </>
       )}
@@ -161,7 +161,7 @@ const SIDE_LABEL = {
   LEFT: 'Left stroke weight',
 } as const
 
-function SideField({ nodes, side }: Props & { side: keyof typeof SIDE_FIELD }) {
+function SideWeightField({ nodes, side }: Props & { side: keyof typeof SIDE_FIELD }) {
   const t = useT()
   const ed = useEditor()
   const label = SIDE_LABEL[side]
@@ -187,7 +187,7 @@ function SideField({ nodes, side }: Props & { side: keyof typeof SIDE_FIELD }) {
   )
 }
 
-function SidesButton({ nodes, side }: Props & { side: StrokeSide | Mixed | null }) {
+function StrokeSidesButton({ nodes, side }: Props & { side: StrokeSide | Mixed | null }) {
   const t = useT()
   const ed = useEditor()
   const shown = SIDES.find(({ value }) => value === side) ?? SIDES[0]

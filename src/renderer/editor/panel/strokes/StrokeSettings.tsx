@@ -124,29 +124,29 @@ function DynamicRows({ nodes }: Props) {
 }
 
 type DashKind = 'SOLID' | 'DASH' | 'CUSTOM'
-const dashesOf = (node: NodeRecord) => node.dashPattern ?? []
-const dashKind = (node: NodeRecord): DashKind =>
-  !isDashed(node) ? 'SOLID' : dashesOf(node).length > 2 ? 'CUSTOM' : 'DASH'
-const DASH = 4
-const MOST_DASHES = 32
+const dashPatternOf = (node: NodeRecord) => node.dashPattern ?? []
+const dashKindOf = (node: NodeRecord): DashKind =>
+  !isDashed(node) ? 'SOLID' : dashPatternOf(node).length > 2 ? 'CUSTOM' : 'DASH'
+const DEFAULT_DASH_LENGTH = 4
+const MAX_DASHES = 32
 
 function DashRows({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)
-  const found = mixed(nodes.map(dashKind))
+  const found = mixed(nodes.map(dashKindOf))
   // whether the user chose custom dashes, because a list of one or two numbers looks like a plain dash
   const [own, setOwn] = useState(false)
   const kind = own && found === 'DASH' ? 'CUSTOM' : found
   const pick = (next: DashKind) => {
     setOwn(next === 'CUSTOM')
-    const dashes = dashesOf(nodes[0] as NodeRecord)
+    const dashes = dashPatternOf(nodes[0] as NodeRecord)
     const dashPattern =
       next === 'SOLID'
         ? []
         : dashes.length > 0
           ? dashes.slice(0, next === 'DASH' ? 2 : undefined)
-          : [DASH, DASH]
+          : [DEFAULT_DASH_LENGTH, DEFAULT_DASH_LENGTH]
     ed.setProps(refs, { dashPattern }, 'Dashes')
   }
   const part = (at: 0 | 1, label: string) => (
@@ -155,14 +155,16 @@ function DashRows({ nodes }: Props) {
         label={t(label)}
         scrubHandle="previous"
         min={0}
-        value={mixedNumber(nodes.map((node) => dashesOf(node)[at] ?? dashesOf(node)[0] ?? DASH))}
+        value={mixedNumber(
+          nodes.map((node) => dashPatternOf(node)[at] ?? dashPatternOf(node)[0] ?? DEFAULT_DASH_LENGTH),
+        )}
         {...perLayer(
           ed,
           label,
           refs,
-          (node) => dashesOf(node)[at] ?? dashesOf(node)[0] ?? DASH,
+          (node) => dashPatternOf(node)[at] ?? dashPatternOf(node)[0] ?? DEFAULT_DASH_LENGTH,
           (node, value) => {
-            const [dash = DASH, gap = dash] = dashesOf(node)
+            const [dash = DEFAULT_DASH_LENGTH, gap = dash] = dashPatternOf(node)
             return { dashPattern: at === 0 ? [value, gap] : [dash, value] }
           },
           (value) => Math.max(0, value),
@@ -170,7 +172,7 @@ function DashRows({ nodes }: Props) {
       />
     </FormRow>
   )
-  const list = mixed(nodes.map((node) => dashesOf(node).join(', ')))
+  const list = mixed(nodes.map((node) => dashPatternOf(node).join(', ')))
   return (
     <>
       <FormRow label={t('Line')}>
@@ -198,7 +200,7 @@ function DashRows({ nodes }: Props) {
                 .map(Number)
               const good = numbers.length > 0 && numbers.every((each) => Number.isFinite(each) && each >= 0)
               if (good && numbers.some((each) => each > 0))
-                ed.setProps(refs, { dashPattern: numbers.slice(0, MOST_DASHES) }, 'Dashes')
+                ed.setProps(refs, { dashPattern: numbers.slice(0, MAX_DASHES) }, 'Dashes')
             }}
           />
         </FormRow>

@@ -53,15 +53,16 @@ export const brushEntryOf = (sections: BrushSections, guid: string | null): Brus
       .find((entry) => entry.guid === guid)) ||
   null
 
-const latest = new WeakMap<EditorController, BrushEntry>()
-export const rememberBrush = (ed: EditorController, entry: BrushEntry): void => void latest.set(ed, entry)
+const lastChosenBrush = new WeakMap<EditorController, BrushEntry>()
+export const rememberBrush = (ed: EditorController, entry: BrushEntry): void =>
+  void lastChosenBrush.set(ed, entry)
 
 /**
  * Returns the brush that the user chose last since opening the file. If there is none, returns any brush that the file
  * contains.
  */
 export function lastBrush(ed: EditorController): BrushEntry | null {
-  const kept = latest.get(ed)
+  const kept = lastChosenBrush.get(ed)
   if (kept) return kept
   const sections = brushSections(ed)
   return [...sections.custom, ...sections.stretch, ...sections.scatter].find(({ guid }) => guid) ?? null
@@ -85,7 +86,7 @@ const PREVIEW_WEIGHT = 6
  * Preview images as data URLs, by brush and size. Every file has its own map, because ids are only unique within a
  * file.
  */
-const pictures = new WeakMap<Engine, Map<string, string>>()
+const previewUrls = new WeakMap<Engine, Map<string, string>>()
 
 /** Renders a sample stroke of a brush, as a data URL for a CSS mask. The image is cached while the file is open. */
 export function brushPreviewUrl(
@@ -94,8 +95,8 @@ export function brushPreviewUrl(
   width: number,
   height: number,
 ): string | null {
-  let kept = pictures.get(engine)
-  if (!kept) pictures.set(engine, (kept = new Map()))
+  let kept = previewUrls.get(engine)
+  if (!kept) previewUrls.set(engine, (kept = new Map()))
   const ratio = Math.max(1, Math.round(globalThis.devicePixelRatio || 1))
   const key = [entry.guid ?? `builtin ${entry.builtin}`, width, height, ratio].join()
   const known = kept.get(key)
@@ -105,12 +106,12 @@ export function brushPreviewUrl(
     ? { brush: entry.guid }
     : builtin && { artwork: builtin.artwork(), type: builtin.type, settings: builtin.settings }
   const drawn = source && engine.brushPreview(source, width * ratio, height * ratio, PREVIEW_WEIGHT * ratio)
-  const url = drawn ? pixelsToUrl(drawn) : null
+  const url = drawn ? pixelsToDataUrl(drawn) : null
   if (url) kept.set(key, url)
   return url
 }
 
-function pixelsToUrl({ width, height, pixels }: EnginePixels): string | null {
+function pixelsToDataUrl({ width, height, pixels }: EnginePixels): string | null {
   const canvas = Object.assign(document.createElement('canvas'), { width, height })
   const context = canvas.getContext('2d')
   context?.putImageData(new ImageData(pixels, width, height), 0, 0)

@@ -35,44 +35,46 @@ export const stretchOf = (node: NodeRecord): 'FORWARD' | 'BACKWARD' =>
   node.stretchStrokeSettings?.orientation === 'REVERSE' ? 'BACKWARD' : 'FORWARD'
 
 /** Runs a command on layers. Inside an open edit, the command becomes part of that edit's undo step. */
-const run = (ed: EditorController, ...args: Parameters<typeof ed.engine.runCommand>): CommandResult =>
-  ed.engine.runCommand(...args)
+const runEngineCommand = (
+  ed: EditorController,
+  ...args: Parameters<typeof ed.engine.runCommand>
+): CommandResult => ed.engine.runCommand(...args)
 
 export function setStrokeKind(ed: EditorController, refs: readonly string[], kind: StrokeKind): Status {
   if (kind === 'BRUSH') {
     const brush = lastBrush(ed)
     return brush
-      ? run(ed, 'SET_STROKE_BRUSH', { refs, brush: brush.guid ?? brush.builtin }).status
+      ? runEngineCommand(ed, 'SET_STROKE_BRUSH', { refs, brush: brush.guid ?? brush.builtin }).status
       : E_UNSUPPORTED
   }
   const dynamic = kind === 'DYNAMIC' ? { dynamic: { ...DYNAMIC_DEFAULTS } } : {}
-  return run(ed, 'SET_STROKE_KIND', { refs, kind, ...dynamic }).status
+  return runEngineCommand(ed, 'SET_STROKE_KIND', { refs, kind, ...dynamic }).status
 }
 
 export function pickStrokeBrush(ed: EditorController, refs: readonly string[], entry: BrushEntry): void {
   rememberBrush(ed, entry)
-  run(ed, 'SET_STROKE_BRUSH', { refs, brush: entry.guid ?? entry.builtin })
+  runEngineCommand(ed, 'SET_STROKE_BRUSH', { refs, brush: entry.guid ?? entry.builtin })
 }
 
 export const setStretch = (
   ed: EditorController,
   refs: readonly string[],
   direction: 'FORWARD' | 'BACKWARD',
-): void => void run(ed, 'SET_BRUSH_SETTINGS', { refs, stretch: { direction } })
+): void => void runEngineCommand(ed, 'SET_BRUSH_SETTINGS', { refs, stretch: { direction } })
 
 export const setScatter = (
   ed: EditorController,
   refs: readonly string[],
   id: keyof ScatterStroke,
   value: number,
-): void => void run(ed, 'SET_BRUSH_SETTINGS', { refs, scatter: { [id]: value } })
+): void => void runEngineCommand(ed, 'SET_BRUSH_SETTINGS', { refs, scatter: { [id]: value } })
 
 export const setDynamic = (
   ed: EditorController,
   refs: readonly string[],
   id: keyof DynamicStroke,
   value: number,
-): void => void run(ed, 'SET_STROKE_KIND', { refs, kind: 'DYNAMIC', dynamic: { [id]: value } })
+): void => void runEngineCommand(ed, 'SET_STROKE_KIND', { refs, kind: 'DYNAMIC', dynamic: { [id]: value } })
 
 // ---------------------------------------------------------------- stroke per side
 

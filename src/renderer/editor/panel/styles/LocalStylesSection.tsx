@@ -24,24 +24,27 @@ import { EditStylePopover } from './StylePopovers.tsx'
 import './styles.css'
 
 /** Headings of the list of styles, in English. */
-const KIND_LIST: Readonly<Record<StyleKind, string>> = {
+const KIND_HEADINGS: Readonly<Record<StyleKind, string>> = {
   TEXT: 'Text styles',
   FILL: 'Color styles',
   EFFECT: 'Effect styles',
   GRID: 'Layout guide styles',
 }
 /** Text styles come first, because users look for them most often. */
-const ORDER: readonly StyleKind[] = ['TEXT', ...STYLE_KINDS.filter((kind) => kind !== 'TEXT')]
+const KIND_ORDER: readonly StyleKind[] = ['TEXT', ...STYLE_KINDS.filter((kind) => kind !== 'TEXT')]
 
 /** A row of the list: a style, or a folder that contains the styles after it. */
-type Line = { folder: string; depth: number } | { style: StyleRecord; depth: number }
+type StyleListRow = { folder: string; depth: number } | { style: StyleRecord; depth: number }
 
 /**
  * Returns the rows for the styles of one kind, with a row for each folder. The styles keep the order that the user gave
  * them, so a folder can occur more than once. The contents of closed folders are left out.
  */
-export function styleLines(styles: readonly StyleRecord[], isClosed: (folder: string) => boolean): Line[] {
-  const lines: Line[] = []
+export function styleLines(
+  styles: readonly StyleRecord[],
+  isClosed: (folder: string) => boolean,
+): StyleListRow[] {
+  const lines: StyleListRow[] = []
   let open: string[] = []
   for (const style of styles) {
     const { group } = splitName(style.name)
@@ -81,7 +84,7 @@ export function LocalStylesSection() {
     // wait until the new style's row has been rendered
     if (id) requestAnimationFrame(() => requestAnimationFrame(() => edit(id)))
   }
-  const kinds = ORDER.filter((kind) => styles.some((style) => style.kind === kind))
+  const kinds = KIND_ORDER.filter((kind) => styles.some((style) => style.kind === kind))
   return (
     <PanelSection
       title={t('Styles')}
@@ -92,7 +95,7 @@ export function LocalStylesSection() {
           label={t('Create style')}
           tooltip
           align="end"
-          entries={ORDER.map((kind) => ({ id: kind, label: t(STYLE_KIND_SINGULAR[kind]) }))}
+          entries={KIND_ORDER.map((kind) => ({ id: kind, label: t(STYLE_KIND_SINGULAR[kind]) }))}
           onSelect={(kind) => create(kind as StyleKind)}
         >
           <Icon name="24.plus.small" />
@@ -105,8 +108,13 @@ export function LocalStylesSection() {
             const shut = closed.has(kind)
             const own = styles.filter((style) => style.kind === kind)
             return (
-              <section key={kind} aria-label={t(KIND_LIST[kind])}>
-                <FolderRow label={t(KIND_LIST[kind])} depth={0} open={!shut} onToggle={() => toggle(kind)} />
+              <section key={kind} aria-label={t(KIND_HEADINGS[kind])}>
+                <FolderRow
+                  label={t(KIND_HEADINGS[kind])}
+                  depth={0}
+                  open={!shut}
+                  onToggle={() => toggle(kind)}
+                />
                 {!shut &&
                   styleLines(own, (folder) => closed.has(`${kind}:${folder}`)).map((line, at) =>
                     'folder' in line ? (
@@ -157,7 +165,7 @@ export function LocalStylesSection() {
   )
 }
 
-const indent = (depth: number) => ({ paddingInlineStart: depth * 12 })
+const indentStyle = (depth: number) => ({ paddingInlineStart: depth * 12 })
 
 interface FolderRowProps {
   label: string
@@ -172,7 +180,7 @@ const FolderRow = ({ label, depth, open, onToggle }: FolderRowProps) => (
     className="local-style-folder"
     aria-expanded={open}
     data-top={depth === 0 ? '' : undefined}
-    style={indent(depth)}
+    style={indentStyle(depth)}
     onClick={onToggle}
   >
     <Icon name={open ? '16.chevron.down' : '16.chevron.right'} />
@@ -193,7 +201,7 @@ function StyleRow({ style, depth, onEdit, onMenu }: StyleRowProps) {
     <div
       className="local-style"
       data-local-style={style.id}
-      style={indent(depth)}
+      style={indentStyle(depth)}
       onContextMenu={(event) => {
         event.preventDefault()
         onMenu(event.clientX, event.clientY)

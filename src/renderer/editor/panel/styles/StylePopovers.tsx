@@ -9,9 +9,9 @@ import { useAssets } from '../variables/pills.tsx'
 import { StyleValues } from './StyleValues.tsx'
 import './styles.css'
 
-type Place = Pick<PopoverProps, 'anchor' | 'placement'> & { onClose: () => void }
+type PopoverPlacement = Pick<PopoverProps, 'anchor' | 'placement'> & { onClose: () => void }
 
-export interface CreateStyleProps extends Place {
+export interface CreateStyleProps extends PopoverPlacement {
   kind: StyleKind
   /** Id of the layer whose appearance the new style takes over. */
   from: string | null
@@ -21,7 +21,7 @@ export interface CreateStyleProps extends Place {
 }
 
 const FINAL = { final: true }
-const DESCRIBE = 'Edit style description'
+const DESCRIPTION_UNDO_LABEL = 'Edit style description'
 
 export function CreateStylePopover(props: CreateStyleProps) {
   const { kind, from, slot, applyTo, anchor, placement = 'left-of-panel', onClose, onCreated } = props
@@ -37,7 +37,8 @@ export function CreateStylePopover(props: CreateStyleProps) {
   const create = () => {
     const id = createStyle(ed, kind, name, from, slot, applyTo)
     if (id) {
-      if (description.trim()) updateStyle(ed, id, { description: description.trim() }, DESCRIBE, FINAL)
+      if (description.trim())
+        updateStyle(ed, id, { description: description.trim() }, DESCRIPTION_UNDO_LABEL, FINAL)
       onCreated?.(id)
     }
     onClose()
@@ -91,7 +92,7 @@ export function EditStylePopover({
   anchor,
   placement = 'left-of-panel',
   onClose,
-}: Place & { id: string }) {
+}: PopoverPlacement & { id: string }) {
   const t = useT()
   const ed = useEditor()
   const style = useAssets().style(id)
@@ -127,7 +128,7 @@ export function EditStylePopover({
             placeholder={t('Description')}
             minRows={2}
             value={style.description}
-            onCommit={(description) => updateStyle(ed, id, { description }, DESCRIBE, FINAL)}
+            onCommit={(description) => updateStyle(ed, id, { description }, DESCRIPTION_UNDO_LABEL, FINAL)}
           />
         </div>
         <h3 className="style-heading">{t('Properties')}</h3>

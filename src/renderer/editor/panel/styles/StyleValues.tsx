@@ -43,19 +43,19 @@ import { OpenVariablesButton } from '../variables/VariablePicker.tsx'
 interface Props {
   style: StyleRecord
 }
-const PICK: ChangeInfo = { final: true, source: 'pick' }
+const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
 /** Fields for the values of a style. Every change applies at once to all layers that use the style. */
 export function StyleValues({ style }: Props) {
   switch (style.kind) {
     case 'FILL':
-      return <PaintValues style={style} />
+      return <PaintStyleFields style={style} />
     case 'TEXT':
-      return <TextValues style={style} />
+      return <TextStyleFields style={style} />
     case 'EFFECT':
-      return <EffectValues style={style} />
+      return <EffectStyleFields style={style} />
     case 'GRID':
-      return <GridValues style={style} />
+      return <LayoutGuideStyleFields style={style} />
   }
 }
 
@@ -63,10 +63,10 @@ export function StyleValues({ style }: Props) {
  * Returns functions that write fields of a style and that cancel a drag. All changes during one drag are a single undo
  * step.
  */
-function useStyleWrite({ style }: Props) {
+function useStyleWriter({ style }: Props) {
   const ed = useEditor()
   return {
-    write: (fields: Record<string, unknown>, info: ChangeInfo = PICK) =>
+    write: (fields: Record<string, unknown>, info: ChangeInfo = PICKED_CHANGE) =>
       void updateStyle(ed, style.id, fields, 'Edit style', info),
     cancel: () => ed.cancelEdit(),
   }
@@ -77,7 +77,7 @@ interface ListProps {
   onAdd: () => void
   children: ReactNode
 }
-const List = ({ add, onAdd, children }: ListProps) => (
+const ValueList = ({ add, onAdd, children }: ListProps) => (
   <div className="style-values">
     {children}
     <IconButton icon="24.plus.small" label={add} onClick={onAdd} />
@@ -93,9 +93,9 @@ const NEW_PAINT: Paint = {
 
 const NO_PAINTS: readonly Paint[] = []
 
-function PaintValues({ style }: Props) {
+function PaintStyleFields({ style }: Props) {
   const t = useT()
-  const { write, cancel } = useStyleWrite({ style })
+  const { write, cancel } = useStyleWriter({ style })
   const paints: readonly Paint[] = style.node.fillPaints ?? NO_PAINTS
   const [open, setOpen, names] = useOpenItem<DOMRect>([style.id], paints)
   const row = (paint: Paint, index: number) => {
@@ -113,7 +113,7 @@ function PaintValues({ style }: Props) {
     )
   }
   return (
-    <List add={t('Add fill')} onAdd={() => write({ fillPaints: [...paints, NEW_PAINT] })}>
+    <ValueList add={t('Add fill')} onAdd={() => write({ fillPaints: [...paints, NEW_PAINT] })}>
       {paints
         .map((paint, index) => (
           <div key={names[index]} className="style-value">
@@ -136,7 +136,7 @@ function PaintValues({ style }: Props) {
           onClose={() => setOpen(null)}
         />
       )}
-    </List>
+    </ValueList>
   )
 }
 
@@ -150,25 +150,25 @@ interface PaintPickerProps extends Props {
 function StylePaintPicker({ style, paint, index, anchor, onClose }: PaintPickerProps) {
   const t = useT()
   const ed = useEditor()
-  const { write, cancel } = useStyleWrite({ style })
+  const { write, cancel } = useStyleWriter({ style })
   const entry = useEntry(anchor, index, style.node.fillPaints ?? NO_PAINTS)
   // Returns the style's current paints and the edited paint's index. A chosen image may arrive after the picker has
   // closed and other users have changed the list.
-  const stored = () => {
+  const readCurrentPaints = () => {
     const list: readonly Paint[] = ed.engine.readNode(style.id)?.fillPaints ?? NO_PAINTS
     return { list, at: entry?.placeIn(list) ?? -1 }
   }
   const latest = {
     get current() {
-      const { list, at } = stored()
+      const { list, at } = readCurrentPaints()
       return list[at] ?? paint
     },
   }
-  const set = (next: Paint, info?: ChangeInfo) => {
-    const { list, at } = stored()
+  const writePaint = (next: Paint, info?: ChangeInfo) => {
+    const { list, at } = readCurrentPaints()
     if (at >= 0) write({ fillPaints: list.with(at, next) }, info)
   }
-  const image = useImageInputs({ paint, latest, set, cancel, onMakeImage: null })
+  const image = useImageInputs({ paint, latest, set: writePaint, cancel, onMakeImage: null })
   const media: readonly PaintType[] = isImageLike(paint) ? ['IMAGE', 'VIDEO'] : []
   const bound = paintVariable(paint)
   return (
@@ -179,7 +179,7 @@ function StylePaintPicker({ style, paint, index, anchor, onClose }: PaintPickerP
       placement="bottom-start"
       value={toPicker(paint)}
       paintTypes={['SOLID', ...GRADIENT_TYPES, ...media]}
-      onChange={(next, info) => set(editedPaint(latest.current, next), info)}
+      onChange={(next, info) => writePaint(editedPaint(latest.current, next), info)}
       onCancel={cancel}
       onClose={onClose}
       startInLibraries={bound !== null}
@@ -196,9 +196,9 @@ function StylePaintPicker({ style, paint, index, anchor, onClose }: PaintPickerP
   )
 }
 
-function TextValues({ style }: Props) {
+function TextStyleFields({ style }: Props) {
   const t = useT()
-  const { write, cancel } = useStyleWrite({ style })
+  const { write, cancel } = useStyleWriter({ style })
   const list = useFontFamilies()
   const fileFamilies = useFileFamilies()
   const { node } = style
@@ -287,16 +287,16 @@ function TextValues({ style }: Props) {
   )
 }
 
-function EffectValues({ style }: Props) {
+function EffectStyleFields({ style }: Props) {
   const t = useT()
-  const { write, cancel } = useStyleWrite({ style })
+  const { write, cancel } = useStyleWriter({ style })
   const effects: readonly Effect[] = style.node.effects ?? []
   const [open, setOpen, names] = useOpenItem([style.id], effects)
   const set = (index: number, effect: Effect, info?: ChangeInfo) =>
     write({ effects: effects.map((each, at) => (at === index ? effect : each)) }, info)
   const opened = open && effects[open.index]
   return (
-    <List add={t('Add effect')} onAdd={() => write({ effects: [...effects, defaultEffect()] })}>
+    <ValueList add={t('Add effect')} onAdd={() => write({ effects: [...effects, defaultEffect()] })}>
       {effects
         .map((effect, index) => (
           <div key={names[index]} className="style-value">
@@ -338,18 +338,18 @@ function EffectValues({ style }: Props) {
           onClose={() => setOpen(null)}
         />
       )}
-    </List>
+    </ValueList>
   )
 }
 
-function GridValues({ style }: Props) {
+function LayoutGuideStyleFields({ style }: Props) {
   const t = useT()
-  const { write, cancel } = useStyleWrite({ style })
+  const { write, cancel } = useStyleWriter({ style })
   const guides: readonly Guide[] = style.node.layoutGrids ?? []
   const [open, setOpen, names] = useOpenItem([style.id], guides)
   const opened = open && guides[open.index]
   return (
-    <List add={t('Add layout guide')} onAdd={() => write({ layoutGrids: [...guides, defaultGuide()] })}>
+    <ValueList add={t('Add layout guide')} onAdd={() => write({ layoutGrids: [...guides, defaultGuide()] })}>
       {guides
         .map((guide, index) => (
           <div key={names[index]} className="style-value">
@@ -382,6 +382,6 @@ function GridValues({ style }: Props) {
           onClose={() => setOpen(null)}
         />
       )}
-    </List>
+    </ValueList>
   )
 }

@@ -11,7 +11,7 @@ import { VariableField } from '../VariableField.tsx'
 import { type ListType, listOf, setList } from './lists.ts'
 import { type TypeTabProps, useWrite, valueOf } from './summary.ts'
 
-const isRtl = (node: NodeRecord) => directionOfText(node.textData) === 'RTL'
+const isRightToLeft = (node: NodeRecord) => directionOfText(node.textData) === 'RTL'
 
 export function Basics({ nodes, summary }: TypeTabProps) {
   const t = useT()
@@ -130,7 +130,7 @@ export function Basics({ nodes, summary }: TypeTabProps) {
               max={10_000}
               precision={0}
               placeholder={t('Max lines')}
-              value={emptyForNone(mixedNumber(nodes.map((node) => node.maxLines ?? 0)))}
+              value={nullIfZero(mixedNumber(nodes.map((node) => node.maxLines ?? 0)))}
               onClear={() => ed.setProps(refs, { maxLines: 0 }, 'Max lines')}
               {...perLayer(
                 ed,
@@ -145,10 +145,10 @@ export function Basics({ nodes, summary }: TypeTabProps) {
         </span>
       </FormRow>
       <FormRow label={t('Direction')}>
-        <SwitchDirectionButton refs={refs} rtl={nodes.length > 0 && nodes.every(isRtl)} />
+        <SwitchDirectionButton refs={refs} rtl={nodes.length > 0 && nodes.every(isRightToLeft)} />
       </FormRow>
     </FormRows>
   )
 }
 
-const emptyForNone = (lines: number | Mixed | null) => (isMixed(lines) ? lines : lines || null)
+const nullIfZero = (lines: number | Mixed | null) => (isMixed(lines) ? lines : lines || null)

@@ -10,14 +10,15 @@ import { editRuns, type Letters, perRun } from './runs.ts'
 import { type TypeTabProps, useWrite, valueOf } from './summary.ts'
 import { UnderlineMetric } from './UnderlineMetric.tsx'
 
-const known = <Value,>(value: Value | Mixed, otherwise: Value): Value => (isMixed(value) ? otherwise : value)
+const valueUnlessMixed = <Value,>(value: Value | Mixed, otherwise: Value): Value =>
+  isMixed(value) ? otherwise : value
 
 /** Tab of the type settings with the underline's settings and the font's OpenType features. */
 export function Details({ nodes, summary, info }: TypeTabProps) {
   const t = useT()
   const ed = useEditor()
   const write = useWrite(nodes)
-  const size = known(valueOf(summary, 'fontSize', 12), 12)
+  const size = valueUnlessMixed(valueOf(summary, 'fontSize', 12), 12)
   const underlined = valueOf<string>(summary, 'textDecoration', 'NONE') === 'UNDERLINE'
   const offered = new Set(info?.features)
   const toggle = (tag: string, value: boolean, byDefault: boolean, label: string) =>
@@ -108,13 +109,13 @@ export function Details({ nodes, summary, info }: TypeTabProps) {
   )
 }
 
-const ONE_LINE = 20
+const ONE_LINE_HEIGHT = 20
 
 function FeatureLabel({ label, applicable, why }: { label: string; applicable: boolean; why?: boolean }) {
   const t = useT()
   const text = useRef<HTMLSpanElement>(null)
   const [wrapped, setWrapped] = useState(false)
-  useLayoutEffect(() => setWrapped((text.current?.offsetHeight ?? 0) > ONE_LINE), [label])
+  useLayoutEffect(() => setWrapped((text.current?.offsetHeight ?? 0) > ONE_LINE_HEIGHT), [label])
   return (
     <span
       ref={text}

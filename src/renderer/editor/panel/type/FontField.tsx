@@ -23,7 +23,7 @@ export interface FontFieldProps {
   onPick: (font: FontName) => void
 }
 
-const known = (value: string | Mixed) => (isMixed(value) ? null : value)
+const valueOrNull = (value: string | Mixed) => (isMixed(value) ? null : value)
 
 export function FontField({
   family,
@@ -46,7 +46,7 @@ export function FontField({
     (!entry || !listedFamily(entry) || (!isMixed(style) && !hasStyle(entry, style)))
   const open = () => {
     retryPreviews()
-    setOpened({ family: known(family), style: known(style) })
+    setOpened({ family: valueOrNull(family), style: valueOrNull(style) })
   }
   const close = () => {
     setOpened(null)

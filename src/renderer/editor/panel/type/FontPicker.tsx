@@ -35,21 +35,21 @@ export interface FontPickerProps {
   onClose: () => void
 }
 
-const ROW = 32
-const MOST_ROWS = 11
+const ROW_HEIGHT = 32
+const MAX_VISIBLE_ROWS = 11
 /**
  * How long the pointer must stay on a font before it is previewed, so that moving down the list doesn't preview every
  * font.
  */
 const PREVIEW_DELAY_MS = 60
-let keptFilter: string = ALL_FONTS
+let lastFilter: string = ALL_FONTS
 
 /** Popover for choosing a font. It shows the name of each family in the family's own font. */
 export function FontPicker(props: FontPickerProps) {
   const { anchor, family, style, list, fileFamilies, onPreview, onPick, onClose } = props
   const t = useT()
   const [query, setQuery] = useState('')
-  const [filter, setFilter] = useState(keptFilter)
+  const [filter, setFilter] = useState(lastFilter)
   const [inFile] = useState(fileFamilies)
   const uploaded = useUploadedFamilies(list, filter === 'uploaded')
   const shown = useMemo(
@@ -138,7 +138,7 @@ export function FontPicker(props: FontPickerProps) {
               typeof entry === 'object' && 'id' in entry ? { ...entry, checked: entry.id === filter } : entry,
             )}
             onSelect={(id) => {
-              keptFilter = id
+              lastFilter = id
               setFilter(id)
             }}
           >
@@ -151,12 +151,12 @@ export function FontPicker(props: FontPickerProps) {
             role="listbox"
             aria-label={t('Fonts')}
             className="font-rows"
-            style={yieldingList(Math.min(MOST_ROWS, shown.length) * ROW + 8)}
+            style={yieldingList(Math.min(MAX_VISIBLE_ROWS, shown.length) * ROW_HEIGHT + 8)}
             onPointerLeave={() => preview(null)}
           >
             <VirtualList
               count={shown.length}
-              rowHeight={ROW}
+              rowHeight={ROW_HEIGHT}
               scrollToIndex={scrollTo}
               renderRow={(index) => {
                 const entry = shown[index]

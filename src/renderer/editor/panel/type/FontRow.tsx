@@ -3,7 +3,7 @@ import { Icon, IconButton, Portal, useT } from '../../../design/index.ts'
 import type { FontFamilyEntry } from './families.ts'
 import { useFontPreview } from './previews.ts'
 
-const OWN_FONT = 'var(--ds-font-family, inherit)'
+const INTERFACE_FONT = 'var(--ds-font-family, inherit)'
 
 interface FontRowProps {
   family: FontFamilyEntry
@@ -37,7 +37,7 @@ export function FontRow({ family, current, active, stylesOpen, onHover, onPick, 
       {css === undefined ? (
         <span className="font-loading" role="img" aria-label={family.family} />
       ) : (
-        <span className="font-name" style={css ? { fontFamily: `${css}, ${OWN_FONT}` } : undefined}>
+        <span className="font-name" style={css ? { fontFamily: `${css}, ${INTERFACE_FONT}` } : undefined}>
           {family.family}
         </span>
       )}
@@ -69,9 +69,9 @@ interface StylesMenuProps {
   onClose: () => void
 }
 
-const EDGE = 8
-const GAP = 4
-const UNMEASURED = 200
+const WINDOW_MARGIN = 8
+const MENU_GAP = 4
+const ESTIMATED_HEIGHT = 200
 
 /** Menu with the styles of one font family, next to the list of families. */
 export function StylesMenu({ family, anchor, current, onHover, onPick, onClose }: StylesMenuProps) {
@@ -86,9 +86,12 @@ export function StylesMenu({ family, anchor, current, onHover, onPick, onClose }
   useLayoutEffect(() => {
     const row = anchor.getBoundingClientRect()
     const picker = anchor.closest('[data-ds="Popover"]')?.getBoundingClientRect()
-    const height = menu.current?.offsetHeight || UNMEASURED
-    const lowest = window.innerHeight - EDGE - height
-    setAt({ left: (picker ?? row).right + GAP, top: Math.max(EDGE, Math.min(row.top - EDGE, lowest)) })
+    const height = menu.current?.offsetHeight || ESTIMATED_HEIGHT
+    const lowest = window.innerHeight - WINDOW_MARGIN - height
+    setAt({
+      left: (picker ?? row).right + MENU_GAP,
+      top: Math.max(WINDOW_MARGIN, Math.min(row.top - WINDOW_MARGIN, lowest)),
+    })
   }, [anchor])
   const close = useRef(onClose)
   close.current = onClose
@@ -140,7 +143,7 @@ export function StylesMenu({ family, anchor, current, onHover, onPick, onClose }
               style={
                 inFace
                   ? {
-                      fontFamily: `${preview}, ${OWN_FONT}`,
+                      fontFamily: `${preview}, ${INTERFACE_FONT}`,
                       fontWeight: face.weight,
                       fontStyle: face.italic ? 'italic' : undefined,
                     }

@@ -57,8 +57,8 @@ export function TypeSettings({ nodes, summary, anchor, onClose }: TypeSettingsPr
   )
 }
 
-const CASE = { UPPER: 'uppercase', LOWER: 'lowercase', TITLE: 'capitalize' } as const
-const LINE = { UNDERLINE: 'underline', STRIKETHROUGH: 'line-through' } as const
+const CSS_TEXT_TRANSFORM = { UPPER: 'uppercase', LOWER: 'lowercase', TITLE: 'capitalize' } as const
+const CSS_TEXT_DECORATION = { UNDERLINE: 'underline', STRIKETHROUGH: 'line-through' } as const
 
 function TypePreview({ nodes, summary }: Pick<TypeTabProps, 'nodes' | 'summary'>) {
   const t = useT()
@@ -79,8 +79,12 @@ function TypePreview({ nodes, summary }: Pick<TypeTabProps, 'nodes' | 'summary'>
         fontFamily: css ? `${css}, var(--ds-font-family, inherit)` : undefined,
         fontWeight: look?.weight,
         fontStyle: look?.italic ? 'italic' : undefined,
-        textDecoration: isMixed(decoration) ? undefined : LINE[decoration as keyof typeof LINE],
-        textTransform: isMixed(letterCase) ? undefined : CASE[letterCase as keyof typeof CASE],
+        textDecoration: isMixed(decoration)
+          ? undefined
+          : CSS_TEXT_DECORATION[decoration as keyof typeof CSS_TEXT_DECORATION],
+        textTransform: isMixed(letterCase)
+          ? undefined
+          : CSS_TEXT_TRANSFORM[letterCase as keyof typeof CSS_TEXT_TRANSFORM],
         fontVariantCaps: letterCase === 'SMALL_CAPS' ? 'small-caps' : undefined,
       }}
     >

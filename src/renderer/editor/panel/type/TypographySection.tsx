@@ -37,23 +37,23 @@ import { TypeSettings } from './TypeSettings.tsx'
 import { FONT_SIZES, fontNameFor, fontStyles, useFileFamilies } from './use-font-choice.ts'
 import './type.css'
 
-const USUAL_SIZE = 12
+const DEFAULT_FONT_SIZE = 12
 /** Typical height of a line, as a multiple of the font size. */
-const USUAL_LINE = 1.2
+const TYPICAL_LINE_HEIGHT = 1.2
 
 /**
  * Returns the line height as a number. An automatic line height is estimated in pixels, so that the user can increase
  * and decrease it.
  */
-const lineHeightOf = ({ lineHeight, fontSize }: Letters): number =>
-  lineHeightView(lineHeight).value ?? Math.round((fontSize ?? USUAL_SIZE) * USUAL_LINE)
+const lineHeightAsNumber = ({ lineHeight, fontSize }: Letters): number =>
+  lineHeightView(lineHeight).value ?? Math.round((fontSize ?? DEFAULT_FONT_SIZE) * TYPICAL_LINE_HEIGHT)
 
-const lineHeightIn = (unit: string | undefined, typed: number): Letters['lineHeight'] => {
+const toLineHeight = (unit: string | undefined, typed: number): Letters['lineHeight'] => {
   const value = Math.max(0, typed)
   return unit ? { value: value / 100, units: 'RAW' } : { value, units: 'PIXELS' }
 }
 
-const WORDS = { field: 'TEXT_DATA', type: 'TEXT' } as const
+const TEXT_FIELD = { field: 'TEXT_DATA', type: 'TEXT' } as const
 
 /**
  * Section for the font, size, spacing and alignment of the selected texts, or of the selected characters while a text
@@ -73,7 +73,7 @@ export function TypographySection({ nodes }: SectionProps) {
       title={t('Typography')}
       actions={
         <>
-          {bound && <BindOffer {...bound} {...WORDS} />}
+          {bound && <BindOffer {...bound} {...TEXT_FIELD} />}
           <StylesButton nodes={words} slot="text" />
         </>
       }
@@ -82,12 +82,12 @@ export function TypographySection({ nodes }: SectionProps) {
       {styled && <AppliedStyle nodes={words} slot="text" />}
       {bound && (
         <PropertyGrid className="bound-words">
-          <BoundPropertyRow {...bound} {...WORDS} />
+          <BoundPropertyRow {...bound} {...TEXT_FIELD} />
         </PropertyGrid>
       )}
       <PropertyGrid labels={labels} className={styled ? 'after-style' : undefined}>
         {!styled && <FontRows nodes={nodes} summary={summary} />}
-        <AlignRow
+        <TextAlignmentRow
           nodes={nodes}
           action={
             <IconButton
@@ -122,7 +122,7 @@ function FontRows({ nodes, summary }: Props) {
   const fileFamilies = useFileFamilies()
   const family: string | Mixed = valueOf(summary, 'fontFamily', 'Inter')
   const style: string | Mixed = valueOf(summary, 'fontStyle', 'Regular')
-  const size: number | Mixed = valueOf(summary, 'fontSize', USUAL_SIZE)
+  const size: number | Mixed = valueOf(summary, 'fontSize', DEFAULT_FONT_SIZE)
   const styles = isMixed(family) ? [] : fontStyles(list, family, isMixed(style) ? undefined : style)
   // Sets the font. If the user chose only a family, every part of the text keeps its style, so bold words stay bold.
   const setFont = ({ family, style, nearest }: FontName, info: Pick<ChangeInfo, 'final'>) => {
@@ -132,15 +132,15 @@ function FontRows({ nodes, summary }: Props) {
     }))
   }
   // Whether a font is being previewed on the text. Each preview is undone before the next one.
-  const trying = useRef(false)
+  const isPreviewing = useRef(false)
   const onPreview = (font: FontName | null) => {
-    stop()
-    trying.current = font !== null
+    endPreview()
+    isPreviewing.current = font !== null
     if (font) setFont(font, { final: false })
   }
-  const stop = () => {
-    if (trying.current) cancelScrub(ed)
-    trying.current = false
+  const endPreview = () => {
+    if (isPreviewing.current) cancelScrub(ed)
+    isPreviewing.current = false
   }
   const onCancel = () => cancelScrub(ed)
   const onExit = exitToCanvas(ed)
@@ -174,7 +174,7 @@ function FontRows({ nodes, summary }: Props) {
             fileFamilies={fileFamilies}
             onPreview={onPreview}
             onPick={(font) => {
-              stop()
+              endPreview()
               setFont(font, { final: true })
             }}
           />
@@ -189,13 +189,13 @@ function FontRows({ nodes, summary }: Props) {
             options={styles.map((each) => ({ value: each, label: each }))}
             onPreview={(next) => {
               if (isMixed(family)) return
-              stop()
-              trying.current = next !== null
+              endPreview()
+              isPreviewing.current = next !== null
               if (next)
                 write({ fontName: { family, style: next, postscript: '' } }, 'Font style', { final: false })
             }}
             onChange={(next) => {
-              stop()
+              endPreview()
               if (!isMixed(family)) write({ fontName: { family, style: next, postscript: '' } }, 'Font style')
             }}
           />
@@ -211,7 +211,7 @@ function FontRows({ nodes, summary }: Props) {
               ed,
               'Font size',
               refs,
-              ({ fontSize = USUAL_SIZE }) => fontSize,
+              ({ fontSize = DEFAULT_FONT_SIZE }) => fontSize,
               (value) => ({ fontSize: Math.min(1000, Math.max(1, value)) }),
             )}
             onCancel={onCancel}
@@ -242,11 +242,11 @@ function FontRows({ nodes, summary }: Props) {
             onKeyword={() => write({ lineHeight: AUTO_LINE_HEIGHT }, 'Line height')}
             onClear={() => write({ lineHeight: AUTO_LINE_HEIGHT }, 'Line height')}
             onText={onLineText}
-            {...perRun(ed, 'Line height', refs, lineHeightOf, (value, { lineHeight: own }) => ({
-              lineHeight: lineHeightIn(lineHeightView(own).unit, value),
+            {...perRun(ed, 'Line height', refs, lineHeightAsNumber, (value, { lineHeight: own }) => ({
+              lineHeight: toLineHeight(lineHeightView(own).unit, value),
             }))}
             onChange={(value, info) =>
-              write({ lineHeight: lineHeightIn(line?.unit, value) }, 'Line height', info)
+              write({ lineHeight: toLineHeight(line?.unit, value) }, 'Line height', info)
             }
             onCancel={onCancel}
             onExit={onExit}
@@ -280,7 +280,7 @@ function FontRows({ nodes, summary }: Props) {
   )
 }
 
-function AlignRow({ nodes, action }: { nodes: readonly NodeRecord[]; action: React.ReactNode }) {
+function TextAlignmentRow({ nodes, action }: { nodes: readonly NodeRecord[]; action: React.ReactNode }) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)

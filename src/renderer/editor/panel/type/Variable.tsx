@@ -48,7 +48,7 @@ export function Variable({
  * Returns the value that a variable font's axis has if the text doesn't set one. For the optical size this is the font
  * size, for other axes the value of the named style or the font's default.
  */
-function restingValue(axis: Axis, info: FontInfo | null, size: number, style: string): number {
+function defaultAxisValue(axis: Axis, info: FontInfo | null, size: number, style: string): number {
   if (axis.tag === 'opsz') return Math.min(axis.max, Math.max(axis.min, size))
   const named = info?.instances.find(({ name }) => styleKey(String(name)) === styleKey(style))
   const at = info?.axes.findIndex(({ tag }) => tag === axis.tag) ?? -1
@@ -66,7 +66,7 @@ function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
     const value = valueOf(summary, key, otherwise)
     return isMixed(value) ? otherwise : value
   }
-  const usual = restingValue(axis, info, known('fontSize', axis.default), known('fontStyle', ''))
+  const usual = defaultAxisValue(axis, info, known('fontSize', axis.default), known('fontStyle', ''))
   const label = AXIS_LABELS[tag] ?? (axis.name || tag)
   const name = t(label)
   const value: number | Mixed = valueOf(summary, `axis:${tag}`, usual)
@@ -85,7 +85,7 @@ function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
     void editRuns(ed, label, info, refs, (letters) => withValue(letters, next))
   const own = ({ fontVariations, fontName, fontSize = axis.default }: Letters) =>
     fontVariations?.find(({ axisTag }) => axisTag === axisTagNumber(tag))?.value ??
-    restingValue(axis, info, fontSize, fontName?.style ?? '')
+    defaultAxisValue(axis, info, fontSize, fontName?.style ?? '')
   const span = max - min || 1
   return (
     <div className="axis-row" data-axis={tag}>

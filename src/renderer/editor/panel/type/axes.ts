@@ -19,25 +19,25 @@ export const AXIS_LABELS: Readonly<Record<string, string>> = {
   WONK: 'Wonky',
   ROND: 'Roundness',
 }
-const ORDER = Object.keys(AXIS_LABELS)
-const placeOf = (tag: string) => {
-  const at = ORDER.indexOf(tag)
-  return at < 0 ? ORDER.length : at
+const AXIS_ORDER = Object.keys(AXIS_LABELS)
+const orderIndexOf = (tag: string) => {
+  const at = AXIS_ORDER.indexOf(tag)
+  return at < 0 ? AXIS_ORDER.length : at
 }
 export const axisOrder = (a: Axis, b: Axis): number =>
-  placeOf(a.tag) - placeOf(b.tag) || (a.tag < b.tag ? -1 : 1)
+  orderIndexOf(a.tag) - orderIndexOf(b.tag) || (a.tag < b.tag ? -1 : 1)
 
 /**
  * Tags of axes that change single details of letter shapes. A font can have many of them and few users need them, so
  * they are listed separately.
  */
-const PARAMETRIC = /^[XY][A-Z]{3}$|^(HVSB|PARA)$/
+const PARAMETRIC_AXIS = /^[XY][A-Z]{3}$|^(HVSB|PARA)$/
 
 export function variableAxes(axes: readonly Axis[]): { shown: Axis[]; more: Axis[] } {
   const sorted = axes.filter(({ min, max }) => max > min).sort(axisOrder)
   return {
-    shown: sorted.filter(({ tag }) => !PARAMETRIC.test(tag)),
-    more: sorted.filter(({ tag }) => PARAMETRIC.test(tag)),
+    shown: sorted.filter(({ tag }) => !PARAMETRIC_AXIS.test(tag)),
+    more: sorted.filter(({ tag }) => PARAMETRIC_AXIS.test(tag)),
   }
 }
 
@@ -53,17 +53,17 @@ export function axisSteps({ min, max }: Pick<Axis, 'min' | 'max'>): { step: numb
   return { step, big: step * 10 }
 }
 
-const MOST_STOPS = 15
+const MAX_MARKS = 15
 
 /** Returns the values to mark on an axis: its default, and the values of named styles that are far enough apart. */
 export function axisStops(axis: Axis): number[] {
   const { min, max, default: usual } = axis
-  const apart = MOST_STOPS * axisSteps(axis).step
+  const apart = MAX_MARKS * axisSteps(axis).step
   const stops = [usual]
   for (const value of [...new Set(axis.instances ?? [])].sort((a, b) => a - b))
     if (value >= min && value <= max && stops.every((kept) => Math.abs(kept - value) >= apart))
       stops.push(value)
-  return stops.length > MOST_STOPS ? [usual] : stops.sort((a, b) => a - b)
+  return stops.length > MAX_MARKS ? [usual] : stops.sort((a, b) => a - b)
 }
 
 export function withAxis(variations: Variations, axis: Axis, value: number | null): Variations {

@@ -17,17 +17,17 @@ export interface FontName {
 /** Names of the font families in a file, in lower case. A map also says how often each family is used. */
 export type FileFamilies = ReadonlySet<string> | ReadonlyMap<string, number>
 
-let latest: FontFamilyEntry[] | null = null
+let lastFamilies: FontFamilyEntry[] | null = null
 
 /** Returns all available font families, or null until they have been loaded. */
 export function useFontFamilies(): FontFamilyEntry[] | null {
-  const [list, setList] = useState(latest)
+  const [list, setList] = useState(lastFamilies)
   useEffect(() => {
     let alive = true
     const load = () => {
       fonts.families().then(
         (families) => {
-          latest = families
+          lastFamilies = families
           if (alive) setList(families)
         },
         () => {},
@@ -78,7 +78,7 @@ export function fontFilterMenu(orgName: string | null = null, opts: { local?: bo
 }
 
 /** Families that contain icons, placeholders or other symbols instead of letters. */
-const HIDDEN_GOOGLE: ReadonlySet<string> = new Set([
+const HIDDEN_CATALOGUE_FONTS: ReadonlySet<string> = new Set([
   'adobe blank',
   'flow block',
   'flow circular',
@@ -92,7 +92,7 @@ const HIDDEN_GOOGLE: ReadonlySet<string> = new Set([
   'redacted script',
 ])
 /** Families that the online catalogue contains, but that users know as system fonts. */
-const NOT_GOOGLE_SET: ReadonlySet<string> = new Set([
+const KNOWN_SYSTEM_FONTS: ReadonlySet<string> = new Set([
   'arial',
   'courier new',
   'georgia',
@@ -105,27 +105,27 @@ export function listedFamily({ family, styles, source }: FontFamilyEntry): boole
   if (styles.length === 0) return false
   if (source !== 'google') return true
   const name = family.toLowerCase()
-  if (HIDDEN_GOOGLE.has(name) || name.endsWith('charted')) return false
+  if (HIDDEN_CATALOGUE_FONTS.has(name) || name.endsWith('charted')) return false
   return !name.startsWith('playwrite ') || SHOWN_PLAYWRITE.has(name)
 }
 
-const POPULAR = 100
+const POPULAR_COUNT = 100
 
 /** Returns the lower-case names of the most popular families and of those that come with the application. */
 function popularFamilies(list: readonly FontFamilyEntry[]): ReadonlySet<string> {
   const ranked = list
     .filter(({ popularity }) => popularity !== undefined)
     .sort((a, b) => (a.popularity ?? 0) - (b.popularity ?? 0))
-    .slice(0, POPULAR)
+    .slice(0, POPULAR_COUNT)
   const own = list.filter(({ source }) => source === 'bundled')
   return new Set([...own, ...ranked].map(({ family }) => family.toLowerCase()))
 }
 
-const fold = (text: string): string =>
+const normalizeForSearch = (text: string): string =>
   searchKey(text)
     .replace(/[^\p{L}\p{N}.]+/gu, ' ')
     .trim()
-const searchTokens = (query: string): string[] => fold(query).split(' ').filter(Boolean)
+const searchTokens = (query: string): string[] => normalizeForSearch(query).split(' ').filter(Boolean)
 
 export function filterFamilies(
   list: readonly FontFamilyEntry[],
@@ -141,7 +141,7 @@ export function filterFamilies(
   if (!first) return [...filtered]
   const found = filtered
     .filter(({ family }) => !family.startsWith('.'))
-    .map((entry) => ({ entry, folded: fold(entry.family) }))
+    .map((entry) => ({ entry, folded: normalizeForSearch(entry.family) }))
     .filter(({ folded }) => words.every((word) => folded.includes(word)))
   const begins = found.filter(({ folded }) => folded.startsWith(first))
   const others = found.filter(({ folded }) => !folded.startsWith(first))
@@ -161,7 +161,7 @@ export function filterFamilies(
       case 'installed':
         return listed.filter(({ source }) => source === 'local')
       case 'google':
-        return listed.filter((entry) => entry.source === 'google' && !NOT_GOOGLE_SET.has(name(entry)))
+        return listed.filter((entry) => entry.source === 'google' && !KNOWN_SYSTEM_FONTS.has(name(entry)))
       case 'variable':
         return listed.filter(({ faces }) => faces.length > 0 && faces.every((face) => face.variable))
       case 'org':

@@ -22,22 +22,22 @@ export const FEATURES: readonly { tag: string; label: string; group: 'letters' |
 ]
 
 /** Features that are on unless a text turns them off. */
-const USUALLY_ON: ReadonlySet<string> = new Set(['liga', 'calt', 'kern'])
-export const onByDefault = (tag: string): boolean => USUALLY_ON.has(tag)
+const DEFAULT_FEATURES: ReadonlySet<string> = new Set(['liga', 'calt', 'kern'])
+export const onByDefault = (tag: string): boolean => DEFAULT_FEATURES.has(tag)
 
 /** Returns the stylistic sets and character variants among a font's features. They have numbers instead of names. */
 export const numberedFeatures = (tags: readonly string[]): string[] =>
   [...new Set(tags)].filter((tag) => /^(ss|cv)\d\d$/.test(tag)).sort()
 
 /** Returns the name of a feature as documents store it. */
-const featureName = (tag: string): string => tag.toUpperCase()
+const storedFeatureName = (tag: string): string => tag.toUpperCase()
 
 export interface FeatureLists {
   toggledOnOTFeatures: string[]
   toggledOffOTFeatures: string[]
 }
 
-type Toggled = Partial<Record<keyof FeatureLists, readonly string[]>>
+type FeatureToggles = Partial<Record<keyof FeatureLists, readonly string[]>>
 
 /**
  * Returns a separate key for each feature that is turned on or off in a part of a text. This allows comparing features
@@ -46,13 +46,13 @@ type Toggled = Partial<Record<keyof FeatureLists, readonly string[]>>
 export const featureKeys = ({
   toggledOnOTFeatures,
   toggledOffOTFeatures,
-}: Toggled): Record<string, boolean> =>
+}: FeatureToggles): Record<string, boolean> =>
   Object.fromEntries([
     ...(toggledOffOTFeatures ?? []).map((name) => [`feature:${name}`, false]),
     ...(toggledOnOTFeatures ?? []).map((name) => [`feature:${name}`, true]),
   ])
 
-export const featureKey = (tag: string): string => `feature:${featureName(tag)}`
+export const featureKey = (tag: string): string => `feature:${storedFeatureName(tag)}`
 
 /**
  * Returns the lists of enabled and disabled features after one of them was switched. A feature that is in its default
@@ -65,7 +65,7 @@ export function switched(
   on: readonly string[],
   off: readonly string[],
 ): FeatureLists {
-  const name = featureName(tag)
+  const name = storedFeatureName(tag)
   const without = (list: readonly string[]) => list.filter((each) => each !== name)
   const lists = { on: without(on), off: without(off) }
   if (value !== byDefault) lists[value ? 'on' : 'off'].push(name)

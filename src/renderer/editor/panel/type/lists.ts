@@ -11,7 +11,10 @@ export type ListType = 'PLAIN' | 'UNORDERED_LIST' | 'ORDERED_LIST'
  * Returns the first and last paragraph that a list style applies to: the selected ones while the text is being edited,
  * otherwise all.
  */
-function paragraphsOf({ textEdit }: Engine, { guid, textData }: NodeRecord): [first: number, last: number] {
+function selectedParagraphs(
+  { textEdit }: Engine,
+  { guid, textData }: NodeRecord,
+): [first: number, last: number] {
   const text = textData?.characters ?? ''
   const ends = textEdit?.ref === guid ? [textEdit.selStart ?? 0, textEdit.selEnd ?? 0] : [0, text.length]
   const at = (index: number) => countParagraphs(text.slice(0, index)) - 1
@@ -19,7 +22,7 @@ function paragraphsOf({ textEdit }: Engine, { guid, textData }: NodeRecord): [fi
 }
 
 export function listOf(engine: Engine, node: NodeRecord): ListType | Mixed | null {
-  const [first, last] = paragraphsOf(engine, node)
+  const [first, last] = selectedParagraphs(engine, node)
   const lines = node.textData?.lines?.slice(first, last + 1) ?? []
   return common(lines, (line) => (line.lineType ?? 'PLAIN') as ListType) ?? 'PLAIN'
 }
@@ -29,7 +32,7 @@ export const setList = (ed: EditorController, refs: readonly string[], lineType:
   ed.batch('List style', () =>
     writeEach(ed, refs, (node) => {
       const { textData = {} } = node
-      const [first, last] = paragraphsOf(ed.engine, node)
+      const [first, last] = selectedParagraphs(ed.engine, node)
       const lines = Array.from({ length: countParagraphs(textData.characters ?? '') }, (_, at) => {
         const line = textData.lines?.[at] ?? { lineType: 'PLAIN', indentationLevel: 0 }
         const indentationLevel = lineType === 'PLAIN' ? 0 : Math.max(1, line.indentationLevel ?? 1)

@@ -14,14 +14,14 @@ export interface MetricLimits {
 export const OFFSET_LIMITS: MetricLimits = { minPx: -1000, maxPxPerSize: 2, minPct: -200, maxPct: 200 }
 export const THICKNESS_LIMITS: MetricLimits = { minPx: 0, maxPxPerSize: 1, minPct: 0, maxPct: 100 }
 
-const hold = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
+const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 const round = (value: number) => Math.round(value * 100) / 100
 
 export function clampMetric(metric: NonNullable<Metric>, limits: MetricLimits, fontSize: number): Metric {
   const { value, units } = metric
   return units === 'PIXELS'
-    ? { units, value: hold(value, limits.minPx, limits.maxPxPerSize * fontSize) }
-    : { units, value: hold(value, limits.minPct, limits.maxPct) }
+    ? { units, value: clamp(value, limits.minPx, limits.maxPxPerSize * fontSize) }
+    : { units, value: clamp(value, limits.minPct, limits.maxPct) }
 }
 
 /**
@@ -97,7 +97,7 @@ export function lineHeightView(height: LineHeight): { value: number | null; unit
 export const AUTO_LINE_HEIGHT = { value: 100, units: 'PERCENT' } as const
 
 /** Parses a number with a unit, for example "150%" or "1,5px". */
-function typedAmount(raw: string): { value: number; percent: boolean } | null {
+function parseAmountWithUnit(raw: string): { value: number; percent: boolean } | null {
   const text = raw.trim().replace(/^%(.+)/, '$1%')
   const [, amount = '', unit] = /^(.+?)(%|px)$/i.exec(text) ?? []
   const value = evaluate(amount)
@@ -105,12 +105,12 @@ function typedAmount(raw: string): { value: number; percent: boolean } | null {
 }
 
 export function typedLineHeight(raw: string): NonNullable<LineHeight> | null {
-  const typed = typedAmount(raw)
+  const typed = parseAmountWithUnit(raw)
   if (!typed || typed.value < 0) return null
   return typed.percent ? { value: typed.value / 100, units: 'RAW' } : { value: typed.value, units: 'PIXELS' }
 }
 
 export function typedSpacing(raw: string): NonNullable<NodeRecord['letterSpacing']> | null {
-  const typed = typedAmount(raw)
+  const typed = parseAmountWithUnit(raw)
   return typed && { value: typed.value, units: typed.percent ? 'PERCENT' : 'PIXELS' }
 }

@@ -11,25 +11,25 @@ export type PreviewState = { css: string; face?: FontFace } | { failed: true }
 const FAILED: PreviewState = { failed: true }
 
 /** Finished previews by family, oldest first. */
-const states = new Map<string, PreviewState>()
-const waiting = new Map<string, Set<() => void>>()
+const previewStates = new Map<string, PreviewState>()
+const listenersByFamily = new Map<string, Set<() => void>>()
 /** Number of visible rows that show each family. */
-const users = new Map<string, number>()
+const visibleRowsByFamily = new Map<string, number>()
 const queue: (() => Promise<void>)[] = []
 /**
  * Number of previews that load at the same time. It is low so that rows can leave the queue when the user scrolls past
  * them.
  */
-const AT_ONCE = 4
+const MAX_PARALLEL_LOADS = 4
 /** Number of loaded fonts that the page keeps. If there are more, fonts that no row shows are removed. */
-const MOST_FACES = 300
+const MAX_LOADED_FACES = 300
 /**
  * Age from which an installed font counts as finished. A font that was changed more recently may still be under
  * development.
  */
-const FINISHED_MS = 60 * 24 * 60 * 60_000
+const FINISHED_AGE_MS = 60 * 24 * 60 * 60_000
 let running = 0
-let serial = 0
+let lastFaceNumber = 0
 
 /**
  * Allows a variable font to be shown in all its weights. Without this the browser uses one weight and imitates bold.
@@ -40,19 +40,19 @@ const ALL_WEIGHTS = { weight: '1 1000' }
  * Returns the key of a family's preview. It contains the time when the font was changed, so that a new version gets its
  * own preview.
  */
-const keyOf = (family: FontFamilyEntry) =>
-  `${family.source}\n${family.family}\n${plainFace(family)?.written ?? ''}`
+const previewKey = (family: FontFamilyEntry) =>
+  `${family.source}\n${family.family}\n${regularFaceOf(family)?.written ?? ''}`
 /** Returns a font's name as a CSS string. Special characters are escaped, because the name can contain anything. */
 export const quoted = (name: string): string =>
   `"${name.replace(/["\\\p{Cc}]/gu, (sign) => `\\${sign.codePointAt(0)?.toString(16)} `)}"`
 
-async function loadFace(family: FontFamilyEntry): Promise<PreviewState> {
+async function loadPreviewFace(family: FontFamilyEntry): Promise<PreviewState> {
   // the name would be unreadable in a font that contains only symbols
   if (family.faces[0]?.symbols) return FAILED
-  if (family.source === 'local' && (await isInstalled(family))) return { css: quoted(family.family) }
+  if (family.source === 'local' && (await isUsableByName(family))) return { css: quoted(family.family) }
   if (typeof FontFace === 'undefined' || !document.fonts) return FAILED
-  const name = `__fontPreview${++serial}`
-  const source = await sourceOf(family)
+  const name = `__fontPreview${++lastFaceNumber}`
+  const source = await previewSourceOf(family)
   if (!source) return FAILED
   const face = await new FontFace(name, source, family.variable ? ALL_WEIGHTS : {}).load()
   document.fonts.add(face)
@@ -66,9 +66,9 @@ async function loadFace(family: FontFamilyEntry): Promise<PreviewState> {
  * Recently changed fonts count as not installed: the browser reads installed fonts directly from their files, and the
  * page would crash if a file was overwritten meanwhile.
  */
-async function isInstalled(family: FontFamilyEntry): Promise<boolean> {
-  const { source, postscriptName, written = 0 } = plainFace(family) ?? {}
-  if (source === 'user' && Date.now() - written < FINISHED_MS) return false
+async function isUsableByName(family: FontFamilyEntry): Promise<boolean> {
+  const { source, postscriptName, written = 0 } = regularFaceOf(family) ?? {}
+  if (source === 'user' && Date.now() - written < FINISHED_AGE_MS) return false
   if (source !== 'user' || !postscriptName || typeof FontFace === 'undefined') return true
   const known = new FontFace('installed', `local(${quoted(postscriptName)})`)
   return known.load().then(
@@ -78,7 +78,7 @@ async function isInstalled(family: FontFamilyEntry): Promise<boolean> {
 }
 
 /** Returns the family's face that is closest to upright and regular. */
-const plainFace = ({ faces }: FontFamilyEntry) =>
+const regularFaceOf = ({ faces }: FontFamilyEntry) =>
   [...faces].sort(
     (a, b) =>
       Number(a.italic) - Number(b.italic) ||
@@ -86,24 +86,26 @@ const plainFace = ({ faces }: FontFamilyEntry) =>
       byWeight(a, b),
   )[0]
 
-/** Removes the oldest loaded fonts that no row shows, until `MOST_FACES` are left. */
-function dropFaces(): void {
-  let spare = [...states.values()].filter((state) => 'face' in state && state.face).length - MOST_FACES
-  for (const [key, state] of states) {
+/** Removes the oldest loaded fonts that no row shows, until `MAX_LOADED_FACES` are left. */
+function removeUnusedFaces(): void {
+  let spare =
+    [...previewStates.values()].filter((state) => 'face' in state && state.face).length - MAX_LOADED_FACES
+  for (const [key, state] of previewStates) {
     if (spare <= 0) return
-    if (!('face' in state) || !state.face || users.has(key)) continue
+    if (!('face' in state) || !state.face || visibleRowsByFamily.has(key)) continue
     document.fonts.delete(state.face)
-    states.delete(key)
+    previewStates.delete(key)
     spare--
   }
 }
 
 /** Lets failed previews load again, for example because the network is back. Called when a list of fonts opens. */
 export function retryPreviews(): void {
-  for (const [key, state] of states) if ('failed' in state && !users.has(key)) states.delete(key)
+  for (const [key, state] of previewStates)
+    if ('failed' in state && !visibleRowsByFamily.has(key)) previewStates.delete(key)
 }
 
-async function sourceOf(family: FontFamilyEntry): Promise<string | ArrayBuffer | null> {
+async function previewSourceOf(family: FontFamilyEntry): Promise<string | ArrayBuffer | null> {
   if (family.source === 'bundled') {
     const url = BUNDLED_URLS[family.faces[0]?.id ?? '']
     return url ? `url(${JSON.stringify(url)})` : null
@@ -112,18 +114,18 @@ async function sourceOf(family: FontFamilyEntry): Promise<string | ArrayBuffer |
   if (!bridge) return null
   if (family.source === 'google')
     return new Uint8Array(await bridge.preview({ family: family.family, text: family.family })).buffer
-  const face = plainFace(family)
+  const face = regularFaceOf(family)
   return face ? new Uint8Array(await bridge.read({ id: face.id })).buffer : null
 }
 
-function next() {
-  while (running < AT_ONCE && queue.length > 0) {
+function startQueuedLoads() {
+  while (running < MAX_PARALLEL_LOADS && queue.length > 0) {
     running++
     void queue
       .shift()?.()
       .finally(() => {
         running--
-        next()
+        startQueuedLoads()
       })
   }
 }
@@ -131,31 +133,31 @@ function next() {
 /** Adds a preview to the loading queue. It is skipped if no row needs the preview any more when its turn comes. */
 export function request(family: () => FontFamilyEntry, key: string): void {
   queue.push(async () => {
-    if (!waiting.get(key)?.size) return void waiting.delete(key)
-    const state = await loadFace(family()).catch(() => FAILED)
-    states.set(key, state)
-    const told = waiting.get(key) ?? []
-    waiting.delete(key)
+    if (!listenersByFamily.get(key)?.size) return void listenersByFamily.delete(key)
+    const state = await loadPreviewFace(family()).catch(() => FAILED)
+    previewStates.set(key, state)
+    const told = listenersByFamily.get(key) ?? []
+    listenersByFamily.delete(key)
     for (const tell of told) tell()
-    dropFaces()
+    removeUnusedFaces()
   })
-  next()
+  startQueuedLoads()
 }
 
-function watch(key: string, family: () => FontFamilyEntry, tell: () => void): () => void {
-  users.set(key, (users.get(key) ?? 0) + 1)
-  const queued = waiting.has(key)
-  const callbacks = waiting.get(key) ?? new Set()
-  if (!states.has(key)) {
+function watchPreview(key: string, family: () => FontFamilyEntry, tell: () => void): () => void {
+  visibleRowsByFamily.set(key, (visibleRowsByFamily.get(key) ?? 0) + 1)
+  const queued = listenersByFamily.has(key)
+  const callbacks = listenersByFamily.get(key) ?? new Set()
+  if (!previewStates.has(key)) {
     callbacks.add(tell)
-    waiting.set(key, callbacks)
+    listenersByFamily.set(key, callbacks)
     if (!queued) request(family, key)
   }
   return () => {
     callbacks.delete(tell)
-    const left = (users.get(key) ?? 1) - 1
-    if (left > 0) users.set(key, left)
-    else users.delete(key)
+    const left = (visibleRowsByFamily.get(key) ?? 1) - 1
+    if (left > 0) visibleRowsByFamily.set(key, left)
+    else visibleRowsByFamily.delete(key)
   }
 }
 
@@ -164,14 +166,14 @@ function watch(key: string, family: () => FontFamilyEntry, tell: () => void): ()
  * there is no preview.
  */
 export function useFontPreview(family: FontFamilyEntry | null): string | null | undefined {
-  const key = family && keyOf(family)
+  const key = family && previewKey(family)
   const newest = useRef(family)
   newest.current = family
   const subscribe = useCallback(
-    (tell: () => void) => (key ? watch(key, () => newest.current as FontFamilyEntry, tell) : () => {}),
+    (tell: () => void) => (key ? watchPreview(key, () => newest.current as FontFamilyEntry, tell) : () => {}),
     [key],
   )
-  const state = useSyncExternalStore(subscribe, () => (key ? states.get(key) : undefined))
+  const state = useSyncExternalStore(subscribe, () => (key ? previewStates.get(key) : undefined))
   if (!family) return null
   if (!state) return undefined
   return 'css' in state ? state.css : null

@@ -10,7 +10,7 @@ import { editEach, FINAL, type Fields } from '../handlers.ts'
 const { fontName, fontSize, lineHeight, letterSpacing } = DEFAULTS.NodeChange
 
 /** The formatting of characters if neither they nor their text define any. */
-const UNSET = {
+const DEFAULT_FORMATTING = {
   fontName,
   fontSize,
   fontVariations: [],
@@ -24,15 +24,15 @@ const UNSET = {
   toggledOnOTFeatures: [],
   toggledOffOTFeatures: [],
 } as const satisfies Partial<NodeRecord>
-type LetterField = keyof typeof UNSET
-const LETTER_FIELDS = Object.keys(UNSET) as LetterField[]
+type FormattingField = keyof typeof DEFAULT_FORMATTING
+const FORMATTING_FIELDS = Object.keys(DEFAULT_FORMATTING) as FormattingField[]
 
 /** The formatting of characters. Every field that has a default is set. */
-export type Letters = Pick<NodeRecord, LetterField>
+export type Letters = Pick<NodeRecord, FormattingField>
 
-const over = (base: Letters, own: Partial<NodeRecord>): Letters => {
+const mergeFormatting = (base: Letters, own: Partial<NodeRecord>): Letters => {
   const letters: Record<string, unknown> = { ...base }
-  for (const field of LETTER_FIELDS) if (own[field] != null) letters[field] = own[field]
+  for (const field of FORMATTING_FIELDS) if (own[field] != null) letters[field] = own[field]
   return letters
 }
 
@@ -54,9 +54,15 @@ export function runsOf(engine: Engine, node: NodeRecord): Run[] {
   const [from, to] = edit
     ? ([edit.selStart ?? 0, edit.selEnd ?? 0].sort((a, b) => a - b) as [number, number])
     : [0, characters.length]
-  const whole = over(UNSET as unknown as Letters, node)
+  const whole = mergeFormatting(DEFAULT_FORMATTING as unknown as Letters, node)
   if (edit && from === to)
-    return [{ from, to, letters: over(whole, engine.textRangeStyle(node.guid, { from, to })?.values ?? {}) }]
+    return [
+      {
+        from,
+        to,
+        letters: mergeFormatting(whole, engine.textRangeStyle(node.guid, { from, to })?.values ?? {}),
+      },
+    ]
   if (!ids?.length || !table?.length) return [{ from, to, letters: whole }]
   const known = new Map<number, Letters>([[0, whole]])
   const runs: Run[] = []
@@ -65,7 +71,8 @@ export function runsOf(engine: Engine, node: NodeRecord): Run[] {
     const id = ids[at] ?? 0
     if (id === last) continue
     let letters = known.get(id)
-    if (!letters) known.set(id, (letters = over(whole, table.find(({ styleID }) => styleID === id) ?? {})))
+    if (!letters)
+      known.set(id, (letters = mergeFormatting(whole, table.find(({ styleID }) => styleID === id) ?? {})))
     const before = runs.at(-1)
     if (before) before.to = at
     runs.push({ from: at, to, letters })

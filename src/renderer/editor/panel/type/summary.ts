@@ -17,7 +17,7 @@ export interface TypeTabProps {
   info: FontInfo | null
 }
 
-const tagText = (tag: number) =>
+const axisTagName = (tag: number) =>
   String.fromCharCode(tag >>> 24, (tag >>> 16) & 255, (tag >>> 8) & 255, tag & 255)
 /** Converts the four-letter tag of a font's axis to the number that documents store. */
 export const axisTagNumber = (tag: string): number =>
@@ -27,7 +27,7 @@ export const axisTagNumber = (tag: string): number =>
  * Converts formatting to separate values by name. The font's family, style, axes and features get their own names, so
  * that each of them can be compared alone.
  */
-function summaryOf(letters: Letters): StyleSummary {
+function summarizeFormatting(letters: Letters): StyleSummary {
   const { family, style } = letters.fontName ?? {}
   const values: Record<string, unknown> = {
     ...letters,
@@ -37,7 +37,7 @@ function summaryOf(letters: Letters): StyleSummary {
     ...featureKeys(letters),
   }
   for (const { axisTag, value } of letters.fontVariations ?? [])
-    values[`axis:${tagText(axisTag ?? 0)}`] = value
+    values[`axis:${axisTagName(axisTag ?? 0)}`] = value
   return { values, mixed: new Set() }
 }
 
@@ -53,7 +53,7 @@ export function useTextSummary(nodes: readonly NodeRecord[]): TextSummary | null
     () =>
       nodes.length === 0 || edits < 0
         ? null
-        : mergeRangeStyles([...lettersOf(ed.engine, nodes)].map(summaryOf)),
+        : mergeRangeStyles([...lettersOf(ed.engine, nodes)].map(summarizeFormatting)),
     [ed, nodes, edits],
   )
 }
@@ -63,17 +63,17 @@ export function valueOf<Value>(summary: TextSummary | null, key: string, fallbac
   return (summary?.values[key] as Value | undefined) ?? fallback
 }
 
-let changes = 0
-const followFonts = (tell: () => void) =>
+let fontChangeCount = 0
+const subscribeToFonts = (tell: () => void) =>
   fonts.onChange(() => {
-    changes++
+    fontChangeCount++
     tell()
   })
 
 /** Returns the features and axes of the texts' font. Null until the engine has loaded the font. */
 export function useFontInfo(summary: TextSummary | null): FontInfo | null {
   const { engine } = useEditor()
-  const version = useSyncExternalStore(followFonts, () => changes)
+  const version = useSyncExternalStore(subscribeToFonts, () => fontChangeCount)
   const { family = '', style = '' } = (summary?.values.fontName ?? {}) as { family?: string; style?: string }
   return useMemo(
     () => (family && version >= 0 ? engine.fontInfo(family, style) : null),

@@ -34,10 +34,10 @@ export function useUploadedFamilies(list: FontFamilyEntry[] | null, wanted: bool
 /** Returns a function that lets the user upload font files. Returns null if fonts can't be uploaded here. */
 export const uploadFonts = () => {
   const fonts = bridgeFonts()
-  return fonts && (() => void upload(fonts).catch(() => {}))
+  return fonts && (() => void uploadFontFiles(fonts).catch(() => {}))
 }
 
-async function upload(fonts: NonNullable<ReturnType<typeof bridgeFonts>>): Promise<void> {
+async function uploadFontFiles(fonts: NonNullable<ReturnType<typeof bridgeFonts>>): Promise<void> {
   const result = await fonts.upload()
   if ('cancelled' in result || result.failed.length === 0) return
   const files = result.failed.join(', ')

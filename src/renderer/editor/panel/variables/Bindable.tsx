@@ -54,7 +54,7 @@ export function Bindable(props: BindableProps) {
   return (
     <span ref={root} className={cx('variable-field', className)} data-bind-field={target}>
       {variable ? (
-        <ValuePill
+        <BoundValuePill
           id={variable}
           label={props.label}
           prefix={props.prefix}
@@ -95,7 +95,7 @@ export function Bindable(props: BindableProps) {
   )
 }
 
-function ValuePill({
+function BoundValuePill({
   consumer,
   warningOf,
   ...pill

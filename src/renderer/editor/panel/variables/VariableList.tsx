@@ -38,12 +38,12 @@ export interface VariableListProps extends Offer {
   onDone?: () => void
 }
 
-const ROW = 28
-const MOST_HEIGHT = 364
+const ROW_HEIGHT = 28
+const MAX_LIST_HEIGHT = 364
 const GRID_KEY = 'mirelo.variableGrid'
 
-const keptGrid = (): boolean => kept(GRID_KEY) === '1'
-const keepGrid = (on: boolean) => keep(GRID_KEY, on ? '1' : '0')
+const isGridPreferred = (): boolean => kept(GRID_KEY) === '1'
+const saveGridPreference = (on: boolean) => keep(GRID_KEY, on ? '1' : '0')
 
 /**
  * List of variables and styles to choose from. The user can type to search, and choose with the arrow keys and Enter.
@@ -53,7 +53,7 @@ export function VariableList(props: VariableListProps) {
   const t = useT()
   const { sources, valueOf } = useAssetSources(props.consumer)
   const [query, setQuery] = useState('')
-  const [grid, setGrid] = useState(keptGrid)
+  const [grid, setGrid] = useState(isGridPreferred)
   const colors = types.includes('COLOR') || styleKind === 'FILL'
   const lines = useMemo(
     () => listLines(sources, { types, scope, styleKind, literals, except }, query, grid && colors),
@@ -102,7 +102,7 @@ export function VariableList(props: VariableListProps) {
             label={grid ? t('Show as list') : t('Show as grid')}
             pressed={false}
             onClick={() => {
-              keepGrid(!grid)
+              saveGridPreference(!grid)
               setGrid(!grid)
             }}
           />
@@ -113,11 +113,11 @@ export function VariableList(props: VariableListProps) {
           role="menu"
           aria-label={props.label}
           className="variable-rows"
-          style={yieldingList(Math.min(MOST_HEIGHT, lines.length * ROW + 8))}
+          style={yieldingList(Math.min(MAX_LIST_HEIGHT, lines.length * ROW_HEIGHT + 8))}
         >
           <VirtualList
             count={lines.length}
-            rowHeight={ROW}
+            rowHeight={ROW_HEIGHT}
             scrollToIndex={places[activeAt < 0 ? start : activeAt]?.line}
             renderRow={(at) => {
               const line = lines[at]
@@ -140,11 +140,11 @@ export function VariableList(props: VariableListProps) {
               return line.tiles ? (
                 <div className="variable-tiles">
                   {line.items.map((item) => (
-                    <Tile key={item.id} item={item} {...shown} />
+                    <VariableListTile key={item.id} item={item} {...shown} />
                   ))}
                 </div>
               ) : (
-                line.items.map((item) => <Row key={item.id} item={item} {...shown} />)
+                line.items.map((item) => <VariableListRow key={item.id} item={item} {...shown} />)
               )
             }}
           />
@@ -176,12 +176,12 @@ interface ItemProps {
   pick: (item: ListItem) => void
 }
 
-const nameOf = (item: ListItem): string =>
+const itemName = (item: ListItem): string =>
   item.kind === 'literal' ? item.choice.label : item.kind === 'style' ? item.style.name : item.variable.name
 
 /** Returns the button properties that rows and tiles have in common. */
-function itemProps({ item, active, coming, checked, pick }: ItemProps) {
-  const full = nameOf(item)
+function itemButtonProps({ item, active, coming, checked, pick }: ItemProps) {
+  const full = itemName(item)
   const remote =
     item.kind === 'literal' ? undefined : (item.kind === 'style' ? item.style : item.variable).remote
   return {
@@ -198,17 +198,17 @@ function itemProps({ item, active, coming, checked, pick }: ItemProps) {
   }
 }
 
-function Row(props: ItemProps) {
+function VariableListRow(props: ItemProps) {
   const { item, coming, checked, valueOf } = props
   const value = item.kind === 'variable' ? valueOf(item.variable) : null
   return (
-    <button className="variable-row" {...itemProps(props)}>
+    <button className="variable-row" {...itemButtonProps(props)}>
       <span className="variable-check">
         {coming === item.id ? <Spinner /> : checked(item) && <Icon name="16.check" />}
       </span>
       {item.kind === 'variable' && <VariableGlyph type={item.variable.type} value={value} />}
       {item.kind === 'style' && <StyleGlyph style={item.style} />}
-      <span className="variable-name">{splitName(nameOf(item)).leaf}</span>
+      <span className="variable-name">{splitName(itemName(item)).leaf}</span>
       {item.kind === 'variable' && item.variable.type !== 'COLOR' && (
         <span className="variable-value">{formatLiteral(item.variable.type, value)}</span>
       )}
@@ -219,15 +219,15 @@ function Row(props: ItemProps) {
   )
 }
 
-function Tile(props: ItemProps) {
+function VariableListTile(props: ItemProps) {
   const { item, valueOf } = props
   const value = item.kind === 'variable' ? valueOf(item.variable) : null
-  const full = nameOf(item)
+  const full = itemName(item)
   return (
     <button
       className="variable-tile"
       aria-label={full}
-      {...itemProps(props)}
+      {...itemButtonProps(props)}
       {...tooltipProps(splitName(full).leaf)}
     >
       {item.kind === 'style' ? (

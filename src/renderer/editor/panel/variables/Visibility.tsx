@@ -20,9 +20,9 @@ import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
 interface Props {
   nodes: readonly NodeRecord[]
 }
-const ICON: IconName = '24.variable.small'
+const VARIABLE_ICON: IconName = '24.variable.small'
 const BOOLEAN_ICON: IconName = '24.variable.boolean'
-const bindingOf = (nodes: readonly NodeRecord[]) => sharedBinding(nodes, ['VISIBLE'])
+const visibilityBinding = (nodes: readonly NodeRecord[]) => sharedBinding(nodes, ['VISIBLE'])
 
 interface PickerProps extends Props {
   anchor: Element
@@ -37,7 +37,7 @@ function VisibilityPicker({ nodes, anchor, current, onClose }: PickerProps) {
   const refs = refsOf(nodes)
   const set = (visible: boolean) =>
     ed.batch(visible ? 'Show' : 'Hide', () => {
-      if (bindingOf(readLayers(ed, refs)) !== null) bindVariable(ed, refs, 'VISIBLE', null)
+      if (visibilityBinding(readLayers(ed, refs)) !== null) bindVariable(ed, refs, 'VISIBLE', null)
       ed.engine.setProps(refs, { visible })
     })
   const all = (visible: boolean) =>
@@ -64,7 +64,7 @@ export function VisibilityVariableRow({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const [anchor, setAnchor] = useState<Element | null>(null)
-  const bound: string | Mixed | null = bindingOf(nodes)
+  const bound: string | Mixed | null = visibilityBinding(nodes)
   if (bound === null) return null
   const detach = () => bindVariable(ed, refsOf(nodes), 'VISIBLE', null)
   const current = isMixed(bound) ? null : bound
@@ -114,11 +114,11 @@ export function VisibilityVariableButton({ nodes }: Props) {
   const t = useT()
   const [anchor, setAnchor] = useState<Element | null>(null)
   const some = useAssets().variables.some(({ type }) => type === 'BOOLEAN')
-  if (nodes.length === 0 || !some || bindingOf(nodes) !== null) return null
+  if (nodes.length === 0 || !some || visibilityBinding(nodes) !== null) return null
   return (
     <>
       <IconButton
-        icon={ICON}
+        icon={VARIABLE_ICON}
         tone="secondary"
         label={t('Apply variable')}
         data-apply-variable="VISIBLE"

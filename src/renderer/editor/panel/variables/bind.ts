@@ -9,27 +9,27 @@ import { readLayers } from '../handlers.ts'
 import { common } from '../mixed.ts'
 import { isTextNode } from '../sections.ts'
 
-const CORNERS: readonly FieldName[] = [
+const CORNER_FIELDS: readonly FieldName[] = [
   'RECTANGLE_TOP_LEFT_CORNER_RADIUS',
   'RECTANGLE_TOP_RIGHT_CORNER_RADIUS',
   'RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS',
   'RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS',
 ]
-export const isCorner = (field: FieldName): boolean => CORNERS.includes(field)
+export const isCorner = (field: FieldName): boolean => CORNER_FIELDS.includes(field)
 
 type Bindings = ReadonlyMap<string, string>
 const NONE: Bindings = new Map()
 // cached, because every field of the panel reads the bindings of all selected layers, which can be thousands
-const known = new WeakMap<NodeRecord, Bindings>()
+const bindingsCache = new WeakMap<NodeRecord, Bindings>()
 
 function bindingsOf(node: NodeRecord): Bindings {
   if (!node.parameterConsumptionMap) return NONE
-  let found = known.get(node)
-  if (!found) known.set(node, (found = variableBindings(node)))
+  let found = bindingsCache.get(node)
+  if (!found) bindingsCache.set(node, (found = variableBindings(node)))
   return found
 }
 
-const boundAt = (node: NodeRecord, field: FieldName): string | null => {
+const variableBoundTo = (node: NodeRecord, field: FieldName): string | null => {
   const bindings = bindingsOf(node)
   return bindings.get(field) ?? (isCorner(field) ? bindings.get('CORNER_RADIUS') : undefined) ?? null
 }
@@ -44,9 +44,9 @@ export function sharedBinding(
 ): string | Mixed | null {
   if (!nodes.some((node) => node.parameterConsumptionMap)) return null
   const [first] = fields
-  const found = first ? common(nodes, (node) => boundAt(node, first)) : null
+  const found = first ? common(nodes, (node) => variableBoundTo(node, first)) : null
   for (const field of fields)
-    if (field !== first && common(nodes, (node) => boundAt(node, field)) !== found) return MIXED
+    if (field !== first && common(nodes, (node) => variableBoundTo(node, field)) !== found) return MIXED
   return found
 }
 
@@ -68,7 +68,7 @@ export function bindFields(
     for (const node of whole) {
       const bindings = bindingsOf(node)
       const held = bindings.get('CORNER_RADIUS') as string
-      const others = CORNERS.filter((corner) => !bindings.has(corner) && !fields.includes(corner))
+      const others = CORNER_FIELDS.filter((corner) => !bindings.has(corner) && !fields.includes(corner))
       bindVariable(ed, [node.guid], 'CORNER_RADIUS', null)
       if (others.length > 0) bindVariable(ed, [node.guid], others, held)
     }
@@ -87,7 +87,7 @@ export function paintScope(nodes: readonly NodeRecord[], field: PaintField): Var
 }
 
 type Effect = NonNullable<NodeRecord['effects']>[number]
-const MEMBER_DATA: Readonly<Record<string, keyof Effect>> = {
+const EFFECT_VARIABLE_FIELD: Readonly<Record<string, keyof Effect>> = {
   color: 'colorVar',
   radius: 'radiusVar',
   spread: 'spreadVar',
@@ -105,5 +105,5 @@ export const effectBinding = (
   member: string,
 ): string | Mixed | null =>
   common(nodes, (node) =>
-    paintVariable({ colorVar: node.effects?.[index]?.[MEMBER_DATA[member] ?? 'colorVar'] }),
+    paintVariable({ colorVar: node.effects?.[index]?.[EFFECT_VARIABLE_FIELD[member] ?? 'colorVar'] }),
   )

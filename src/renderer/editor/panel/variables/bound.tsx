@@ -52,7 +52,7 @@ export function EffectColorField({ nodes, index, color, children }: EffectColorP
   const bound = effectBinding(nodes, index, 'color')
   if (!bound || isMixed(bound)) return <>{children}</>
   return (
-    <BoundColor
+    <BoundColorPill
       className="design-fill"
       target={`effects[${index}].color`}
       id={bound}
@@ -91,7 +91,7 @@ export function BoundPaintRow({ nodes, field, index, paint, ...rest }: BoundPain
   const bound = paintVariable(paint)
   if (!bound) return null
   return (
-    <BoundColor
+    <BoundColorPill
       {...rest}
       target={`${field}[${index}].color`}
       id={bound}
@@ -114,7 +114,7 @@ interface BoundColorProps extends Omit<ColorVariablePillProps, 'onOpen' | 'onDet
   onPick?: (anchor: DOMRect) => void
 }
 
-function BoundColor({ target, scope, consumer, onBind, onPick, className, ...pill }: BoundColorProps) {
+function BoundColorPill({ target, scope, consumer, onBind, onPick, className, ...pill }: BoundColorProps) {
   const [anchor, setAnchor] = useState<Element | null>(null)
   return (
     <span className={className} data-bind-field={target}>

@@ -42,14 +42,14 @@ export interface StyleLook {
  * can change it.
  */
 export function StyleGlyph({ style, shown }: { style: StyleLook; shown?: Paint }) {
-  if (style.kind === 'TEXT') return <TextGlyph font={style.node.fontName?.style} />
+  if (style.kind === 'TEXT') return <TextStyleIcon font={style.node.fontName?.style} />
   if (style.kind === 'EFFECT') return <Icon name="16.design" />
   if (style.kind === 'GRID') return <Icon name="16.frame" />
-  return <PaintGlyph paint={shown ?? (style.node.fillPaints?.[0] as Paint | undefined) ?? WHITE} />
+  return <PaintStyleIcon paint={shown ?? (style.node.fillPaints?.[0] as Paint | undefined) ?? WHITE} />
 }
 
 /** Shows "Ag" in the weight of a text style, which distinguishes headings from body text. */
-function TextGlyph({ font = 'Medium' }: { font?: string }) {
+function TextStyleIcon({ font = 'Medium' }: { font?: string }) {
   const { weight, italic } = styleWeight(font)
   return (
     <span
@@ -63,7 +63,7 @@ function TextGlyph({ font = 'Medium' }: { font?: string }) {
 
 const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 } }
 
-function PaintGlyph({ paint }: { paint: Paint }) {
+function PaintStyleIcon({ paint }: { paint: Paint }) {
   const url = useImageUrl(paintImageHash(paint), normalizeHash(paint.imageThumbnail?.hash))
   return (
     <Swatch

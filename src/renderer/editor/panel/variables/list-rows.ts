@@ -73,7 +73,12 @@ export function listLines(
   return lines
 }
 
-function block(head: string, group: string, items: readonly ListItem[], tiles: boolean): ListLine[] {
+function linesWithHeading(
+  head: string,
+  group: string,
+  items: readonly ListItem[],
+  tiles: boolean,
+): ListLine[] {
   if (items.length === 0) return []
   const lines: ListLine[] = head || group ? [{ head, group }] : []
   const step = tiles ? TILES_IN_LINE : 1
@@ -91,7 +96,9 @@ function styleLines(source: AssetSource, offer: Offer, matches: Matches, grid: b
     let end = at + 1
     while (end < styles.length && splitName(styles[end]?.name ?? '').group === group) end++
     const items = styles.slice(at, end).map((style): ListItem => ({ kind: 'style', id: style.id, style }))
-    lines.push(...block(types.length > 0 ? t('Styles') : '', group, items, grid && styleKind === 'FILL'))
+    lines.push(
+      ...linesWithHeading(types.length > 0 ? t('Styles') : '', group, items, grid && styleKind === 'FILL'),
+    )
     at = end
   }
   return lines
@@ -122,9 +129,11 @@ function variableLines(source: AssetSource, offer: Offer, matches: Matches, grid
       const tiles = items.filter(isTile)
       const rows = items.filter((item, at) => !isTile(item, at))
       return [
-        ...block(collection.name, group, tiles, true),
+        ...linesWithHeading(collection.name, group, tiles, true),
         // the tiles and the rows of a group have one heading in common
-        ...(tiles.length > 0 ? block('', '', rows, false) : block(collection.name, group, rows, false)),
+        ...(tiles.length > 0
+          ? linesWithHeading('', '', rows, false)
+          : linesWithHeading(collection.name, group, rows, false)),
       ]
     })
   })

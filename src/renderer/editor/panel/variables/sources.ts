@@ -25,7 +25,7 @@ export function useAssetSources(consumer?: string) {
     return [
       assets,
       ...remote.map((source) => ({ ...source, libraryName: source.name })),
-      ...copiesBeside(offered, assets, (library) => names.get(library) ?? t('Library')),
+      ...copiesFromOtherLibraries(offered, assets, (library) => names.get(library) ?? t('Library')),
     ]
   }, [assets, remote, names, t])
   const valueOf = (variable: EditorVariable & ListedRemote) => {
@@ -41,7 +41,7 @@ type ListedRemote = Extract<ListItem, { kind: 'variable' }>['variable']
  * Returns copies that the file has of variables and styles from other libraries: from removed ones, or from libraries
  * that aren't loaded yet.
  */
-function copiesBeside(
+function copiesFromOtherLibraries(
   offered: ReadonlySet<string>,
   { library: { collections, variables, styles } }: LocalAssets,
   nameOf: (library: string) => string,
@@ -84,14 +84,14 @@ export function useBringing() {
     // another item was chosen meanwhile, or the list was closed
     if (latest.current !== item || ed.engine.destroyed) return
     setComing(null)
-    const copy = id && copyOf(item, id, fresh(ed))
+    const copy = id && importedItem(item, id, fresh(ed))
     if (copy) use(copy)
     else showToast({ kind: 'error', message: t("This couldn't be brought from the library") })
   }
   return { coming, bring }
 }
 
-function copyOf(item: ListItem, id: string, { lookup, style: styleOf }: LocalAssets): ListItem | null {
+function importedItem(item: ListItem, id: string, { lookup, style: styleOf }: LocalAssets): ListItem | null {
   const variable = item.kind === 'variable' && lookup.variable(id)
   const style = item.kind === 'style' && styleOf(id)
   return variable ? { kind: 'variable', id, variable } : style ? { kind: 'style', id, style } : null

@@ -12,7 +12,7 @@ interface RepeatSettingsProps {
   /** Whether to show the settings in place instead of in a popover. */
   static?: boolean
 }
-const PICK: ChangeInfo = { final: true, source: 'pick' }
+const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
 export function RepeatSettings({
   modifier,
@@ -69,7 +69,7 @@ export function RepeatSettings({
               { value: 'RELATIVE', label: '%', tooltip: t("Percent of the content's size") },
             ]}
             onChange={(unitType) =>
-              onChange({ unitType: unitType as Modifier['unitType'], offset: offset(gap) }, PICK)
+              onChange({ unitType: unitType as Modifier['unitType'], offset: offset(gap) }, PICKED_CHANGE)
             }
           />
         </FormRow>
@@ -83,7 +83,7 @@ export function RepeatSettings({
                 { value: 'X', label: t('Horizontal') },
                 { value: 'Y', label: t('Vertical') },
               ]}
-              onChange={(axis) => onChange({ axis: axis as Modifier['axis'] }, PICK)}
+              onChange={(axis) => onChange({ axis: axis as Modifier['axis'] }, PICKED_CHANGE)}
             />
           </FormRow>
         )}
@@ -96,7 +96,7 @@ export function RepeatSettings({
               { value: 'FORWARD', label: t('Forward') },
               { value: 'REVERSE', label: t('Reverse') },
             ]}
-            onChange={(order) => onChange({ order: order as Modifier['order'] }, PICK)}
+            onChange={(order) => onChange({ order: order as Modifier['order'] }, PICKED_CHANGE)}
           />
         </FormRow>
       </FormRows>

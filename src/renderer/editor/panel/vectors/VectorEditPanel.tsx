@@ -23,7 +23,7 @@ import { mixed, roundPanel } from '../mixed.ts'
  * Buttons for aligning the selected points of a path. They use the labels and shortcuts of the commands that align
  * layers.
  */
-const ALIGN: readonly (readonly { id: string; icon: IconName; align: string }[])[] = [
+const ALIGN_BUTTONS: readonly (readonly { id: string; icon: IconName; align: string }[])[] = [
   [
     { id: 'arrange.align-left', icon: '24.align.left', align: 'LEFT' },
     { id: 'arrange.align-horizontal-centers', icon: '24.align.center', align: 'HORIZONTAL_CENTER' },
@@ -35,7 +35,7 @@ const ALIGN: readonly (readonly { id: string; icon: IconName; align: string }[])
     { id: 'arrange.align-bottom', icon: '24.align.bottom', align: 'BOTTOM' },
   ],
 ]
-const MORE = ['arrange.distribute-horizontal', 'arrange.distribute-vertical', 'arrange.tidy-up']
+const MORE_COMMANDS = ['arrange.distribute-horizontal', 'arrange.distribute-vertical', 'arrange.tidy-up']
 
 const MIRRORING_OPTIONS = [
   { value: 'NONE', label: 'No mirroring', icon: '24.handle.free' },
@@ -47,7 +47,7 @@ const MIRRORING_OPTIONS = [
  * Returns the top left corner of the selected points' bounding box, and their common corner radius. Returns null if no
  * points are selected.
  */
-function pointsSummary(
+function summarizePoints(
   points: readonly VectorPoint[],
 ): { x: number; y: number; radius: number | Mixed | null } | null {
   if (points.length === 0) return null
@@ -66,7 +66,7 @@ export function VectorEditPanel() {
   const { selectedVertices, points, mirroring } = useStoreSlice(ed.vector.state, (state) => state)
   const some = selectedVertices.length > 0
   const chosen = points.filter(({ index }) => selectedVertices.includes(index))
-  const summary = pointsSummary(chosen)
+  const summary = summarizePoints(chosen)
   const place = (axis: 'x' | 'y') => (
     <NumericInput
       label={axis === 'x' ? t('X-position') : t('Y-position')}
@@ -91,14 +91,14 @@ export function VectorEditPanel() {
               label={t('More actions')}
               tooltip
               align="end"
-              entries={MORE.map((id) => ({ ...commandItem(ed, id), disabled: true }))}
+              entries={MORE_COMMANDS.map((id) => ({ ...commandItem(ed, id), disabled: true }))}
               onSelect={() => {}}
             >
               <Icon name="24.more" />
             </MenuButton>
           }
         >
-          {ALIGN.map((group) => (
+          {ALIGN_BUTTONS.map((group) => (
             <span key={group[0]?.id} className="align-group">
               {group.map(({ id, icon, align }) => {
                 const command = COMMAND_BY_ID.get(id)

@@ -23,9 +23,9 @@ export const TRANSFORM_MENU = [
   { id: 'LINEAR', label: 'Linear repeat', icon: '24.repeat' },
   { id: 'RADIAL', label: 'Radial repeat', icon: '24.refresh' },
 ] as const satisfies readonly { id: string; label: string; icon: IconName }[]
-const kindOf = ({ repeatType }: Modifier) => TRANSFORM_MENU[repeatType === 'RADIAL' ? 1 : 0]
-export const repeatLabel = (modifier: Modifier): string => kindOf(modifier).label
-export const repeatIcon = (modifier: Modifier): IconName => kindOf(modifier).icon
+const repeatTypeOf = ({ repeatType }: Modifier) => TRANSFORM_MENU[repeatType === 'RADIAL' ? 1 : 0]
+export const repeatLabel = (modifier: Modifier): string => repeatTypeOf(modifier).label
+export const repeatIcon = (modifier: Modifier): IconName => repeatTypeOf(modifier).icon
 
 const RADIAL_COUNT = 8
 

@@ -42,7 +42,7 @@ export interface Accessor {
   set?(it: PluginContext, node: NodeRecord, value: unknown): void
 }
 
-const numberFor = (name: string, value: unknown, ...range: [min?: number, max?: number]) =>
+const needNumber = (name: string, value: unknown, ...range: [min?: number, max?: number]) =>
   checked(name, () => needNum(value, ...range))
 
 // ---------------------------------------------------------------- properties with their own definition
@@ -68,10 +68,10 @@ export const paddingPair = (name: string, first: string, second: string): Access
     const [a, b] = [first, second].map((each) => PROPERTIES[each].read(node, null) ?? 0)
     return a === b ? a : MIXED
   },
-  set(it, node, value) {
+  set(context, node, value) {
     const { fields, rejected } = fieldsOf({ [first]: value, [second]: value }, node, null)
     if (rejected.length > 0) refuse(`in set_${name}: ${rejected.map(({ reason }) => reason).join('; ')}`)
-    writeFields(it, node.guid, fields as WrittenFields, name)
+    writeFields(context, node.guid, fields as WrittenFields, name)
   },
 })
 
@@ -83,32 +83,32 @@ const CORNERS = {
   bottomRightRadius: 'rectangleBottomRightCornerRadius',
   bottomLeftRadius: 'rectangleBottomLeftCornerRadius',
 } as const
-const OF_CORNERS = ['cornerRadius', 'rectangleCornerRadiiIndependent', ...CORNER_FIELDS] as const
+const ALL_CORNER_FIELDS = ['cornerRadius', 'rectangleCornerRadiiIndependent', ...CORNER_FIELDS] as const
 const allCorners = (radius: number) => Object.fromEntries(CORNER_FIELDS.map((field) => [field, radius]))
 
 export const cornerRadius: Accessor = {
-  fields: OF_CORNERS,
+  fields: ALL_CORNER_FIELDS,
   get(_it, node) {
     const radii = CORNER_FIELDS.map((field) => saidCornerOf(node, field))
     return radii.every((radius) => radius === radii[0]) ? radii[0] : MIXED
   },
-  set(it, node, value) {
-    const radius = numberFor('cornerRadius', value, 0)
+  set(context, node, value) {
+    const radius = needNumber('cornerRadius', value, 0)
     const fields = { cornerRadius: radius, ...allCorners(radius), rectangleCornerRadiiIndependent: false }
-    writeFields(it, node.guid, fields, 'cornerRadius')
+    writeFields(context, node.guid, fields, 'cornerRadius')
   },
 }
 
 export const corner = (name: keyof typeof CORNERS): Accessor => ({
-  fields: OF_CORNERS,
+  fields: ALL_CORNER_FIELDS,
   get: (_it, node) => saidCornerOf(node, CORNERS[name]),
-  set(it, node, value) {
-    const radius = numberFor(name, value, 0)
+  set(context, node, value) {
+    const radius = needNumber(name, value, 0)
     // don't separate the corners if the radius is unchanged, because this would detach a variable bound to all corners
     if (radius === saidCornerOf(node, CORNERS[name])) return
     const others = node.rectangleCornerRadiiIndependent ? {} : allCorners(effective(node, 'cornerRadius'))
     const fields = { ...others, [CORNERS[name]]: radius, rectangleCornerRadiiIndependent: true }
-    writeFields(it, node.guid, fields, name)
+    writeFields(context, node.guid, fields, name)
   },
 })
 
@@ -117,11 +117,11 @@ export const corner = (name: keyof typeof CORNERS): Accessor => ({
 export const styleRef = (name: string, field: Field, target: string): Accessor => ({
   fields: [field],
   get: (_it, node) => (node[field] as { guid?: string } | undefined)?.guid ?? '',
-  set(it, node, value) {
+  set(context, node, value) {
     if (typeof value !== 'string') return refuse(`in set_${name}: Expected a string`)
-    it.write()
+    context.write()
     const refs = [node.guid]
-    const { engine } = it.ed
+    const { engine } = context.ed
     const side = target === 'FILL' || target === 'STROKE' ? { target } : {}
     const had = (node[field] as { guid?: string } | undefined)?.guid
     if (!value && !had) return
@@ -134,11 +134,11 @@ export const styleRef = (name: string, field: Field, target: string): Accessor =
 
 // ---------------------------------------------------------------- positions on the page
 
-export function absoluteMatrix(it: PluginContext, node: NodeRecord): Matrix {
+export function absoluteMatrix(context: PluginContext, node: NodeRecord): Matrix {
   let matrix = node.transform ?? IDENTITY
-  for (let at = parentOf(it, node, ['transform', 'parentIndex']); at && !isPage(at); ) {
+  for (let at = parentOf(context, node, ['transform', 'parentIndex']); at && !isPage(at); ) {
     matrix = multiply(at.transform ?? IDENTITY, matrix)
-    at = parentOf(it, at, ['transform', 'parentIndex'])
+    at = parentOf(context, at, ['transform', 'parentIndex'])
   }
   return matrix
 }
@@ -146,10 +146,10 @@ export const PLACED = ['transform', 'parentIndex'] as const
 
 export const absoluteBounds: Accessor = {
   fields: [...PLACED, 'size'],
-  get(it, node) {
+  get(context, node) {
     if (isPage(node) || node.type === 'DOCUMENT') return null
     const { x = 0, y = 0 } = node.size ?? {}
-    return boundsOf(absoluteMatrix(it, node), 0, 0, x, y)
+    return boundsOf(absoluteMatrix(context, node), 0, 0, x, y)
   },
 }
 
@@ -157,8 +157,12 @@ export const absoluteBounds: Accessor = {
 
 const PROPERTY_TYPES: Readonly<Record<string, string>> = { BOOL: 'BOOLEAN' }
 
-export function componentProperties(it: PluginContext, { guid }: NodeRecord, of: 'value' | 'defaultValue') {
-  const { properties = [] } = it.ed.engine.componentInfo(guid) ?? {}
+export function componentProperties(
+  context: PluginContext,
+  { guid }: NodeRecord,
+  of: 'value' | 'defaultValue',
+) {
+  const { properties = [] } = context.ed.engine.componentInfo(guid) ?? {}
   return Object.fromEntries(
     properties.map((each) => {
       const type = PROPERTY_TYPES[each.type] ?? each.type
@@ -169,20 +173,20 @@ export function componentProperties(it: PluginContext, { guid }: NodeRecord, of:
   )
 }
 
-const MOST_LEVELS = 64
+const MAX_LEVELS = 64
 
 /** Returns the main component that a detached instance was created from. Returns null for all other nodes. */
-export function detachedInfo(it: PluginContext, node: NodeRecord): unknown {
+export function detachedInfo(context: PluginContext, node: NodeRecord): unknown {
   const from = node.detachedSymbolId
   if (node.type === 'INSTANCE' || node.type === 'SYMBOL' || node.isStateGroup || !from) return null
   if (from.assetRef?.key) return { type: 'library', componentKey: from.assetRef.key }
-  const main = from.guid ? readNode(it, from.guid, ['key', 'sourceLibraryKey', 'parentIndex']) : null
+  const main = from.guid ? readNode(context, from.guid, ['key', 'sourceLibraryKey', 'parentIndex']) : null
   const local = { type: 'local', componentId: from.guid ?? null }
   let key: string | undefined
-  for (let at = main, level = 0; at && level < MOST_LEVELS; level++) {
+  for (let at = main, level = 0; at && level < MAX_LEVELS; level++) {
     key ??= at.key || undefined
     if (at.sourceLibraryKey) return key ? { type: 'library', componentKey: key } : local
-    at = parentOf(it, at, ['key', 'sourceLibraryKey', 'parentIndex'])
+    at = parentOf(context, at, ['key', 'sourceLibraryKey', 'parentIndex'])
   }
   return local
 }
@@ -198,10 +202,12 @@ export const fontField = (name: string): Accessor => ({
 
 /** The fills of a node. In a text, they can differ between characters. */
 export const fills: Accessor = {
-  get: (it, node) => (isText(node.type) ? wholeText(it, node, 'fills') : paintsToApi(node.fillPaints)),
-  set(it, node, value) {
-    if (isText(node.type)) setWholeText(it, node, 'fills', value)
-    else writeFields(it, node.guid, { fillPaints: paintsFromApi(value, 'fills', node.fillPaints) }, 'fills')
+  get: (context, node) =>
+    isText(node.type) ? wholeText(context, node, 'fills') : paintsToApi(node.fillPaints),
+  set(context, node, value) {
+    if (isText(node.type)) setWholeText(context, node, 'fills', value)
+    else
+      writeFields(context, node.guid, { fillPaints: paintsFromApi(value, 'fills', node.fillPaints) }, 'fills')
   },
 }
 
@@ -211,11 +217,11 @@ export const strokeWeight: Accessor = {
     const [first, ...others] = BORDER_FIELDS.map((side) => borderOf(node, side))
     return others.every((weight) => weight === first) ? first : MIXED
   },
-  set: (it, node, value) =>
+  set: (context, node, value) =>
     writeFields(
-      it,
+      context,
       node.guid,
-      { strokeWeight: numberFor('strokeWeight', value, 0), borderStrokeWeightsIndependent: false },
+      { strokeWeight: needNumber('strokeWeight', value, 0), borderStrokeWeightsIndependent: false },
       'strokeWeight',
     ),
 }
@@ -225,23 +231,27 @@ const CAPS = ['NONE', 'ROUND', 'SQUARE', 'ARROW', 'TRIANGLE', 'CIRCLE', 'DIAMOND
 /** The shape of a stroke's ends. It is mixed if the start and the end of a line differ. */
 export const strokeCap: Accessor = {
   fields: ['strokeCap'],
-  get(it, node) {
-    const ends = it.ed.engine.endCaps(node.guid)
+  get(context, node) {
+    const ends = context.ed.engine.endCaps(node.guid)
     if (!ends) return node.strokeCap ?? 'NONE'
     return ends.start === ends.end ? ends.start : MIXED
   },
-  set(it, node, value) {
+  set(context, node, value) {
     const cap = checked('strokeCap', () => needEnum(value, CAPS))
-    if (!it.ed.engine.endCaps(node.guid)) return writeFields(it, node.guid, { strokeCap: cap }, 'strokeCap')
-    it.write()
-    checkWrite(it.ed.engine.command('SET_END_CAPS', { refs: [node.guid], start: cap, end: cap }), 'strokeCap')
+    if (!context.ed.engine.endCaps(node.guid))
+      return writeFields(context, node.guid, { strokeCap: cap }, 'strokeCap')
+    context.write()
+    checkWrite(
+      context.ed.engine.command('SET_END_CAPS', { refs: [node.guid], start: cap, end: cap }),
+      'strokeCap',
+    )
   },
 }
 
 export const children: Accessor = {
-  get(it, node) {
-    const { engine } = it.ed
-    const ids = readNode(it, node.guid, [], true)?.childIds ?? []
+  get(context, node) {
+    const { engine } = context.ed
+    const ids = readNode(context, node.guid, [], true)?.childIds ?? []
     const listed = node.guid === DOCUMENT ? engine.pages().map(({ guid }) => guid) : ids
     return engine.readNodes(listed, { fields: [...TYPE_FIELDS], rough: true }).map(handleOf)
   },
@@ -250,19 +260,19 @@ export const children: Accessor = {
 
 export const selection: Accessor = {
   fields: [],
-  get(it, { guid }) {
-    const { pageId, refs } = it.ed.engine.getSelection()
-    return pageId === guid ? refs.map((id) => handleAt(it, id)).filter((node) => node !== null) : []
+  get(context, { guid }) {
+    const { pageId, refs } = context.ed.engine.getSelection()
+    return pageId === guid ? refs.map((id) => handleAt(context, id)).filter((node) => node !== null) : []
   },
-  set(it, page, value) {
+  set(context, page, value) {
     if (!Array.isArray(value)) return refuse('in set_selection: Expected an array of nodes')
     const ids = value.filter((id): id is string => typeof id === 'string')
     for (const id of ids) {
-      const node = mustNode(it, id, ['parentIndex'])
-      const [top] = [node, ...ancestors(it, node)].reverse()
+      const node = mustNode(context, id, ['parentIndex'])
+      const [top] = [node, ...ancestors(context, node)].reverse()
       if (top?.guid !== page.guid) refuse(`in set_selection: Node ${id} is not on page ${page.name ?? ''}`)
     }
-    if (it.ed.engine.getSelection().pageId === page.guid) it.ed.engine.setSelection(ids)
+    if (context.ed.engine.getSelection().pageId === page.guid) context.ed.engine.setSelection(ids)
   },
 }
 
@@ -278,7 +288,7 @@ export const backgrounds: Accessor = {
       boundVariables: {},
     },
   ],
-  set(it, node, value) {
+  set(context, node, value) {
     const [paint, ...more] = Array.isArray(value) ? (value as unknown[]) : []
     if (!isObject(paint) || paint.type !== 'SOLID' || more.length > 0)
       return refuse('in set_backgrounds: Page backgrounds must be a single solid paint')
@@ -288,7 +298,7 @@ export const backgrounds: Accessor = {
     const isLeft = old && color && sameValue(rgb(old), rgb(color))
     const backgroundColor = isLeft ? old : color
     const fields = { backgroundColor, backgroundOpacity: opacity, backgroundEnabled: visible }
-    writeFields(it, node.guid, fields, 'backgrounds')
+    writeFields(context, node.guid, fields, 'backgrounds')
   },
 }
 
@@ -300,7 +310,7 @@ export const devStatus: Accessor = {
     const type = STATUS_NAMES[devStatusOf(info?.status) ?? '']
     return type ? { type, ...(info?.description && { description: info.description }) } : null
   },
-  set(it, node, value) {
+  set(context, node, value) {
     const asked = isObject(value) ? value.type : null
     const status = Object.keys(STATUS_NAMES).find((each) => STATUS_NAMES[each] === asked)
     if (value != null && !status)
@@ -314,7 +324,7 @@ export const devStatus: Accessor = {
       { description },
       Date.now(),
     )
-    for (const { id, fields } of writes) writeFields(it, id, fields, 'devStatus')
+    for (const { id, fields } of writes) writeFields(context, id, fields, 'devStatus')
   },
 }
 
@@ -326,7 +336,7 @@ export const annotations: Accessor = {
       properties: properties.map(({ type }) => ({ type })),
       ...(categoryId && { categoryId }),
     })),
-  set(it, node, value) {
+  set(context, node, value) {
     if (!Array.isArray(value)) return refuse('in set_annotations: Expected an array of annotations')
     const notes = value.map((given: unknown, i): Note => {
       if (!isObject(given))
@@ -341,7 +351,7 @@ export const annotations: Accessor = {
         categoryId: typeof categoryId === 'string' ? categoryId : null,
       }
     })
-    writeFields(it, node.guid, { annotations: encodeNotes(notes) }, 'annotations')
+    writeFields(context, node.guid, { annotations: encodeNotes(notes) }, 'annotations')
   },
 }
 
@@ -351,12 +361,12 @@ export const only = (get: Accessor['get'], ...fields: Field[]): Accessor => ({
 })
 export const gridCount = (axis: 'rows' | 'columns', name: string): Accessor => ({
   get: (_it, node) => (node.stackMode === 'GRID' ? tracksOf(node, axis).length : 0),
-  set: (it, node, value) => setGridCount(it, node, axis, name, value),
+  set: (context, node, value) => setGridCount(context, node, axis, name, value),
 })
 export const gridSizes = (axis: 'rows' | 'columns', name: string): Accessor => ({
   get: (_it, node) =>
     tracksOf(node, axis).map(({ sizing: { type, value } }) => (type === 'HUG' ? { type } : { type, value })),
-  set: (it, node, value) => setGridSizes(it, node, axis, name, value),
+  set: (context, node, value) => setGridSizes(context, node, axis, name, value),
 })
 export const anchor = (axis: 'rows' | 'columns', name: string): Accessor => ({
   get: (it, node) => gridAnchor(node, parentOf(it, node), axis),

@@ -33,9 +33,9 @@ import { insertChild } from './tree.ts'
 type Modifier = NonNullable<NodeRecord['transformModifiers']>[number]
 
 /** Runs a drawing command and returns the ids of the layers that it created. */
-function draw(it: PluginContext, what: string, command: CommandName, args: Fields): string[] {
-  it.write()
-  const { status, created } = it.ed.engine.runCommand(command, args)
+function runDrawCommand(context: PluginContext, what: string, command: CommandName, args: Fields): string[] {
+  context.write()
+  const { status, created } = context.ed.engine.runCommand(command, args)
   if (status !== OK) refuse(`in ${what}: the engine refused the change (status ${status})`)
   return created
 }
@@ -59,7 +59,7 @@ export const modifiersOf = (_it: PluginContext, node: NodeRecord): unknown[] =>
     }
   })
 
-function countFrom(value: unknown, path: string): number {
+function parseRepeatCount(value: unknown, path: string): number {
   const at = `${path.slice(path.lastIndexOf('['))}.count`
   const [low, high] = REPEAT_COUNT_RANGE
   if (!isNumber(value)) {
@@ -72,7 +72,7 @@ function countFrom(value: unknown, path: string): number {
   return value
 }
 
-function modifierFrom(value: unknown, path: string): Modifier {
+function parseModifier(value: unknown, path: string): Modifier {
   if (!isObject(value)) return refuse(`${path}: expected a TransformModifier`)
   const wrong = (name: string, more = '') =>
     refuse(`${path}.${name}: invalid enum value '${String(value[name])}'${more}`)
@@ -80,7 +80,7 @@ function modifierFrom(value: unknown, path: string): Modifier {
   if (value.type !== 'REPEAT') wrong('type', " (only 'REPEAT' is supported)")
   if (repeatType !== 'LINEAR' && repeatType !== 'RADIAL') return wrong('repeatType')
   if (unitType !== 'RELATIVE' && unitType !== 'PIXELS') return wrong('unitType')
-  const count = countFrom(value.count, path)
+  const count = parseRepeatCount(value.count, path)
   if (!isNumber(value.offset)) return refuse(`${path}.offset: expected a number`)
   if (Math.abs(value.offset) > LARGEST) refuse(`${path}.offset: must be between ${-LARGEST} and ${LARGEST}`)
   if (repeatType === 'LINEAR' && axis !== 'HORIZONTAL' && axis !== 'VERTICAL') wrong('axis')
@@ -99,69 +99,72 @@ function modifierFrom(value: unknown, path: string): Modifier {
 /**
  * Replaces the repeats of a transform group. Modifiers of other types, which plugins can't see, are kept at the end.
  */
-function writeModifiers(it: PluginContext, node: NodeRecord, modifiers: readonly Modifier[]): void {
+function writeModifiers(context: PluginContext, node: NodeRecord, modifiers: readonly Modifier[]): void {
   const others = (node.transformModifiers ?? []).filter((each) => !isRepeat(each))
-  writeFields(it, node.guid, { transformModifiers: [...modifiers, ...others] }, 'transformModifiers')
+  writeFields(context, node.guid, { transformModifiers: [...modifiers, ...others] }, 'transformModifiers')
 }
 
-export function setModifiers(it: PluginContext, node: NodeRecord, value: unknown): void {
+export function setModifiers(context: PluginContext, node: NodeRecord, value: unknown): void {
   if (!Array.isArray(value))
     return refuse('in set_transformModifiers: Expected an array of TransformModifier')
-  const given = value.map((each: unknown, i) => modifierFrom(each, `transformModifiers[${i}]`))
-  const untouched = modifiersOf(it, node).map((each) => unlessRefused(() => modifierFrom(each, '')))
-  writeModifiers(it, node, writtenBack('TransformModifier', repeatsOf(node), untouched, given))
+  const given = value.map((each: unknown, i) => parseModifier(each, `transformModifiers[${i}]`))
+  const untouched = modifiersOf(context, node).map((each) => unlessRefused(() => parseModifier(each, '')))
+  writeModifiers(context, node, writtenBack('TransformModifier', repeatsOf(node), untouched, given))
 }
 
 export function transformGroup(
-  it: PluginContext,
+  context: PluginContext,
   nodes: unknown,
   parent: unknown,
   index: unknown,
   modifiers: unknown,
 ): NodeHandle | null {
-  const refs = nodeList(it, nodes, 'transformGroup')
+  const refs = nodeList(context, nodes, 'transformGroup')
   if (typeof parent !== 'string') return refuse('in transformGroup: Second argument must be a parent node')
-  const lies = [parent, ...[...ancestors(it, mustNode(it, parent, ['parentIndex']))].map(({ guid }) => guid)]
+  const lies = [
+    parent,
+    ...[...ancestors(context, mustNode(context, parent, ['parentIndex']))].map(({ guid }) => guid),
+  ]
   if (lies.some((id) => refs.includes(id))) refuse('Cannot move a node into itself or its descendants')
   if (!Array.isArray(modifiers))
     return refuse('in transformGroup: Fourth argument must be an array of TransformModifier')
-  const list = modifiers.map((each, i) => modifierFrom(each, `modifiers[${i}]`))
+  const list = modifiers.map((each, i) => parseModifier(each, `modifiers[${i}]`))
   const first = list[0] ?? { count: REPEAT_COUNT_RANGE[0], repeatType: 'LINEAR', offset: { x: 0, y: 0 } }
-  draw(it, 'transformGroup', 'ADD_TRANSFORM_MODIFIER', { refs, modifier: first })
-  const around = parentIdOf(mustNode(it, refs[0], ['parentIndex']))
-  const group = around ? mustNode(it, around) : null
+  runDrawCommand(context, 'transformGroup', 'ADD_TRANSFORM_MODIFIER', { refs, modifier: first })
+  const around = parentIdOf(mustNode(context, refs[0], ['parentIndex']))
+  const group = around ? mustNode(context, around) : null
   if (group?.type !== 'TRANSFORM') return refuse("Couldn't make a transform group of these nodes")
   try {
-    writeModifiers(it, group, list)
+    writeModifiers(context, group, list)
     if (parentIdOf(group) !== parent || num(index, -1) >= 0)
-      insertChild(it, parent, group.guid, num(index, -1))
+      insertChild(context, parent, group.guid, num(index, -1))
   } catch (error) {
     // ungroup the nodes again, so that a failed call changes nothing
-    aside(it, [group.guid], () => it.ed.engine.command('UNGROUP'))
+    aside(context, [group.guid], () => context.ed.engine.command('UNGROUP'))
     throw error
   }
-  return handleAt(it, group.guid)
+  return handleAt(context, group.guid)
 }
 
 // ---------------------------------------------------------------- strokes
 
 /** Converts the name of a brush to the form that plugins use, for example "Dry brush" to "DRY_BRUSH". */
-const keyOf = (name: string) => name.toUpperCase().replace(/[^A-Z0-9]+/g, '_')
+const brushApiName = (name: string) => name.toUpperCase().replace(/[^A-Z0-9]+/g, '_')
 /** Returns the application's own brushes of one type: STRETCH or SCATTER. */
-const brushesOf = (type: unknown) => BUILTIN_BRUSHES.filter((brush) => brush.type === type)
+const builtinBrushes = (type: unknown) => BUILTIN_BRUSHES.filter((brush) => brush.type === type)
 
-export function complexStrokeOf(it: PluginContext, node: NodeRecord): unknown {
+export function complexStrokeOf(context: PluginContext, node: NodeRecord): unknown {
   if (!node.strokeBrush) {
     const { dynamicStrokeSettings: dynamic } = node
     return dynamic ? { type: 'DYNAMIC', ...DYNAMIC_DEFAULTS, ...dynamic } : { type: 'BASIC' }
   }
-  const brush = it.ed.engine.readNode(node.strokeBrush, {
+  const brush = context.ed.engine.readNode(node.strokeBrush, {
     fields: ['name', 'brushType', 'scatterStrokeSettings'],
   })
   const scatters = brush?.brushType ? brush.brushType === 'SCATTER' : Boolean(node.scatterStrokeSettings)
   const brushType = scatters ? 'SCATTER' : 'STRETCH'
-  const builtin = brushesOf(brushType).find(({ name }) => name === brush?.name)
-  const common = { type: 'BRUSH', brushType, brushName: builtin ? keyOf(builtin.name) : 'CUSTOM' }
+  const builtin = builtinBrushes(brushType).find(({ name }) => name === brush?.name)
+  const common = { type: 'BRUSH', brushType, brushName: builtin ? brushApiName(builtin.name) : 'CUSTOM' }
   if (scatters)
     return { ...common, ...SCATTER_DEFAULTS, ...brush?.scatterStrokeSettings, ...node.scatterStrokeSettings }
   const direction = node.stretchStrokeSettings?.orientation === 'REVERSE' ? 'BACKWARD' : 'FORWARD'
@@ -174,67 +177,77 @@ const STROKE = 'complexStrokeProperties'
  * Returns a number from a plugin's settings, or fails if it is outside the range. If `ours` is true, a value above the
  * range is lowered instead, because that limit isn't part of the plugin interface.
  */
-function within(value: Fields, key: string, [low, high]: readonly [number, number], ours = false): number {
+function numberInRange(
+  value: Fields,
+  key: string,
+  [low, high]: readonly [number, number],
+  ours = false,
+): number {
   const given = value[key]
   if (!isNumber(given)) return refuse(`${STROKE}.${key}: expected a number`)
   if (given < low || (given > high && !ours)) refuse(`${STROKE}.${key}: must be between ${low} and ${high}`)
   return clamp(given, low, high)
 }
 
-const installedBrush = (it: PluginContext, name: string, type: string) =>
-  (it.ed.engine.listBrushes() as { guid: string; name: string; type: string }[]).find(
+const installedBrush = (context: PluginContext, name: string, type: string) =>
+  (context.ed.engine.listBrushes() as { guid: string; name: string; type: string }[]).find(
     (brush) => brush.name === name && brush.type === type,
   )
 
-export function setComplexStroke(it: PluginContext, { guid }: NodeRecord, value: unknown): void {
+export function setComplexStroke(context: PluginContext, { guid }: NodeRecord, value: unknown): void {
   if (!isObject(value)) return refuse(`in set_${STROKE}: expected a ComplexStrokeProperties object`)
   const refs = [guid]
   const { type, brushType } = value
-  if (type === 'BASIC') return void draw(it, STROKE, 'SET_STROKE_KIND', { refs, kind: type })
+  if (type === 'BASIC') return void runDrawCommand(context, STROKE, 'SET_STROKE_KIND', { refs, kind: type })
   if (type === 'DYNAMIC') {
     const dynamic = {
-      frequency: within(value, 'frequency', DYNAMIC_RANGE.frequency),
-      wiggle: within(value, 'wiggle', DYNAMIC_RANGE.wiggle),
-      smoothen: within(value, 'smoothen', DYNAMIC_RANGE.smoothen),
+      frequency: numberInRange(value, 'frequency', DYNAMIC_RANGE.frequency),
+      wiggle: numberInRange(value, 'wiggle', DYNAMIC_RANGE.wiggle),
+      smoothen: numberInRange(value, 'smoothen', DYNAMIC_RANGE.smoothen),
     }
-    return void draw(it, STROKE, 'SET_STROKE_KIND', { refs, kind: type, dynamic })
+    return void runDrawCommand(context, STROKE, 'SET_STROKE_KIND', { refs, kind: type, dynamic })
   }
   if (type !== 'BRUSH') return refuse(`${STROKE}.type: invalid enum value '${String(type)}'`)
   if (brushType !== 'STRETCH' && brushType !== 'SCATTER')
     return refuse(`${STROKE}.brushType: invalid enum value '${String(brushType)}'`)
   const asked = String(value.brushName ?? '')
   if (asked === 'CUSTOM') refuse('Setting a custom brush is not supported yet')
-  const builtin = brushesOf(brushType).find(({ name }) => keyOf(name) === asked)
+  const builtin = builtinBrushes(brushType).find(({ name }) => brushApiName(name) === asked)
   const kind = brushType.toLowerCase()
   if (!builtin) return refuse(`${STROKE}.brushName: invalid enum value '${asked}' for a ${kind} brush`)
-  const settings = brushType === 'STRETCH' ? { stretch: directionOf(value) } : { scatter: scatterOf(value) }
-  const brush = installedBrush(it, builtin.name, brushType)
+  const settings =
+    brushType === 'STRETCH'
+      ? { stretch: parseStretchDirection(value) }
+      : { scatter: parseScatterSettings(value) }
+  const brush = installedBrush(context, builtin.name, brushType)
   if (!brush)
     return refuse(`The brush ${asked} isn't loaded: call vuzir.loadBrushesAsync('${brushType}') first`)
-  draw(it, STROKE, 'SET_STROKE_BRUSH', { refs, brush: brush.guid, ...settings })
+  runDrawCommand(context, STROKE, 'SET_STROKE_BRUSH', { refs, brush: brush.guid, ...settings })
 }
 
-function directionOf({ direction = 'FORWARD' }: Fields) {
+function parseStretchDirection({ direction = 'FORWARD' }: Fields) {
   if (direction !== 'FORWARD' && direction !== 'BACKWARD')
     return refuse(`${STROKE}.direction: invalid enum value '${String(direction)}'`)
   return { direction }
 }
 
-const scatterOf = (value: Fields) =>
+const parseScatterSettings = (value: Fields) =>
   Object.fromEntries(
     Object.entries(SCATTER_RANGE).flatMap(([key, range]) =>
-      value[key] === undefined ? [] : [[key, within(value, key, range, key === 'gap' || key === 'wiggle')]],
+      value[key] === undefined
+        ? []
+        : [[key, numberInRange(value, key, range, key === 'gap' || key === 'wiggle')]],
     ),
   )
 
-export function loadBrushes(it: PluginContext, type: unknown): void {
+export function loadBrushes(context: PluginContext, type: unknown): void {
   if (type !== 'STRETCH' && type !== 'SCATTER')
     refuse(`in loadBrushesAsync: invalid brush type '${String(type)}' (expected 'STRETCH' or 'SCATTER')`)
-  it.write()
-  for (const { name, type: kind, artwork, settings } of brushesOf(type)) {
-    if (installedBrush(it, name, kind)) continue
-    if (!it.ed.engine.installBrush({ name, type: kind, artwork: artwork(), settings }))
-      refuse(`loadBrushesAsync: the brush ${keyOf(name)} couldn't be installed`)
+  context.write()
+  for (const { name, type: kind, artwork, settings } of builtinBrushes(type)) {
+    if (installedBrush(context, name, kind)) continue
+    if (!context.ed.engine.installBrush({ name, type: kind, artwork: artwork(), settings }))
+      refuse(`loadBrushesAsync: the brush ${brushApiName(name)} couldn't be installed`)
   }
 }
 
@@ -250,7 +263,7 @@ export function widthProfileOf(_it: PluginContext, node: NodeRecord): unknown {
 const pointsToApi = (points: readonly WidthPoint[]) =>
   points.map(({ position, ascent, descent }) => ({ position, width: (ascent + descent) / 2 }))
 
-function pointsFrom(value: unknown) {
+function parseWidthPoints(value: unknown) {
   const list = `${PROFILE}.variableWidthPoints`
   if (!Array.isArray(value)) return refuse(`${list}: expected an array`)
   if (value.length === 0) refuse(`${list}: a CUSTOM profile needs at least one point`)
@@ -269,21 +282,24 @@ function pointsFrom(value: unknown) {
  * Parses the width points that a plugin sets. Plugins see one width for each point, although its two sides can differ.
  * The sides are kept unless the plugin changes the width.
  */
-function pointsOver(node: NodeRecord, value: unknown): WidthPoint[] {
-  const given = pointsFrom(value)
+function widthPointsKeepingSides(node: NodeRecord, value: unknown): WidthPoint[] {
+  const given = parseWidthPoints(value)
   const old = readWidthPoints(node.variableWidthPoints)
-  return old.length > 0 ? writtenBack('VariableWidthPoint', old, pointsFrom(pointsToApi(old)), given) : given
+  return old.length > 0
+    ? writtenBack('VariableWidthPoint', old, parseWidthPoints(pointsToApi(old)), given)
+    : given
 }
 
-export function setWidthProfile(it: PluginContext, node: NodeRecord, value: unknown): void {
+export function setWidthProfile(context: PluginContext, node: NodeRecord, value: unknown): void {
   const { guid } = node
   const given = value === null ? { widthProfile: 'UNIFORM' } : isObject(value) ? value : {}
   const profile = String(given.widthProfile ?? '')
-  const points = profile === 'CUSTOM' ? { points: pointsOver(node, given.variableWidthPoints) } : {}
+  const points =
+    profile === 'CUSTOM' ? { points: widthPointsKeepingSides(node, given.variableWidthPoints) } : {}
   if (profile !== 'CUSTOM' && !WIDTH_PROFILES.some((each) => each.value === profile))
     refuse(`${PROFILE}.widthProfile: invalid enum value '${profile}'`)
-  it.write()
-  const { status } = it.ed.engine.runCommand('SET_WIDTH_PROFILE', { refs: [guid], profile, ...points })
+  context.write()
+  const { status } = context.ed.engine.runCommand('SET_WIDTH_PROFILE', { refs: [guid], profile, ...points })
   if (status === E_INVALID) refuse(`Cannot set ${PROFILE} on complex vector nodes`)
   if (status === E_READONLY) refuse(`in set_${PROFILE}: Cannot write to a read-only node (a library copy)`)
   if (status !== OK) refuse(`in set_${PROFILE}: the engine refused the change (status ${status})`)
@@ -291,22 +307,27 @@ export function setWidthProfile(it: PluginContext, node: NodeRecord, value: unkn
 
 // ---------------------------------------------------------------- text on a path
 
-export function createTextPath(it: PluginContext, id: string, segment: unknown, position: unknown) {
-  const node = mustNode(it, id, [])
+export function createTextPath(context: PluginContext, id: string, segment: unknown, position: unknown) {
+  const node = mustNode(context, id, [])
   if (!isShape(node.type))
     refuse('in createTextPath: the node must be a vector, rectangle, ellipse, polygon, star or line')
   if (!Number.isInteger(segment) || (segment as number) < 0)
     refuse('in createTextPath: segment must be a non-negative integer')
   if (!isNumber(position) || position < 0 || position > 1)
     refuse('in createTextPath: position must be a number between 0 and 1')
-  it.write()
-  const { engine } = it.ed
+  context.write()
+  const { engine } = context.ed
   engine.beginAside({ refs: [id] })
   let made: string | undefined
   try {
-    made = draw(it, 'createTextPath', 'CREATE_TEXT_PATH', { ref: id, segment, position, replace: true })[0]
+    made = runDrawCommand(context, 'createTextPath', 'CREATE_TEXT_PATH', {
+      ref: id,
+      segment,
+      position,
+      replace: true,
+    })[0]
   } finally {
     engine.endAside()
   }
-  return handleAt(it, made) ?? refuse("Couldn't create a text path from this node")
+  return handleAt(context, made) ?? refuse("Couldn't create a text path from this node")
 }

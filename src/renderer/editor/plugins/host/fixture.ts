@@ -9,7 +9,7 @@ import type { PluginContext } from './context.ts'
 import { documentOps } from './ops.ts'
 
 /** Returns the links of a test file's layers: a single link, on the layer for which links are first requested. */
-const links = () => {
+const testLinks = () => {
   const link = { id: '1', nodeId: '', name: 'Link', url: 'https://example.com/1' }
   return {
     async links(_file: string, layers: readonly string[]) {
@@ -21,7 +21,7 @@ const links = () => {
 }
 
 /** Image store that takes 50 ms to save an image, as a disk would. */
-const slowStore = () => {
+const slowImageStore = () => {
   const { get, put } = memoryImageStore()
   const pause = () => new Promise((resolve) => setTimeout(resolve, 50))
   return { get, put: (bytes: Uint8Array, type: string) => pause().then(() => put(bytes, type)) }
@@ -36,8 +36,8 @@ export async function runOn(
   const ed = {
     engine: Object.assign(engine, { destroyed: false, addImageBytes: async () => OK }),
     canvas: null,
-    source: { sessionID: 1, fileKey: 'file', devMode: links() },
-    images: new ImageService(engine as unknown as Engine, slowStore()),
+    source: { sessionID: 1, fileKey: 'file', devMode: testLinks() },
+    images: new ImageService(engine as unknown as Engine, slowImageStore()),
   } as unknown as EditorController
   const manifest = { id: 'tester', name: 'Tester', api: '1.0.0', main: 'code.js' }
   const logged: unknown[] = []

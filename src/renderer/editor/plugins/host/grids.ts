@@ -15,42 +15,42 @@ import { insertChild } from './tree.ts'
 const ANCHOR = { rows: 'gridRowAnchor', columns: 'gridColumnAnchor' } as const
 const isCount = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 1
 
-function needGrid(node: NodeRecord, name: string): void {
+function requireGrid(node: NodeRecord, name: string): void {
   if (node.stackMode !== 'GRID') refuse(`in set_${name}: Can only set ${name} on a node with layoutMode GRID`)
 }
 
 export function setGridCount(
-  it: PluginContext,
+  context: PluginContext,
   node: NodeRecord,
   axis: GridAxis,
   name: string,
   value: unknown,
 ) {
-  needGrid(node, name)
+  requireGrid(node, name)
   if (!isCount(value)) return refuse(`in set_${name}: Expected an integer greater than or equal to 1`)
   if (axis === 'rows' && isAutoRows(node))
     refuse(
       `in set_${name}: Cannot set gridRowCount while the number of rows is automatic (gridAutoTracks ROWS)`,
     )
-  const ids = mustNode(it, node.guid, [], true).childIds ?? []
-  const children = it.ed.engine.readNodes(ids).map((child) => ({ guid: child.guid, node: child }))
+  const ids = mustNode(context, node.guid, [], true).childIds ?? []
+  const children = context.ed.engine.readNodes(ids).map((child) => ({ guid: child.guid, node: child }))
   // use the session id of this editor, so that two users who add a column or row at the same time create different ids
-  const session = it.ed.source.sessionID ?? 1
+  const session = context.ed.source.sessionID ?? 1
   const { frame, items } = setTrackCount(node, axis, value, session, children)
-  writeFields(it, node.guid, frame, name)
-  for (const { guid, fields } of items) writeFields(it, guid, fields, name)
+  writeFields(context, node.guid, frame, name)
+  for (const { guid, fields } of items) writeFields(context, guid, fields, name)
 }
 
 const SIZINGS: readonly unknown[] = ['FIXED', 'FLEX', 'HUG']
 
 export function setGridSizes(
-  it: PluginContext,
+  context: PluginContext,
   node: NodeRecord,
   axis: GridAxis,
   name: string,
   value: unknown,
 ) {
-  needGrid(node, name)
+  requireGrid(node, name)
   const tracks = tracksOf(node, axis)
   if (!Array.isArray(value) || value.length !== tracks.length)
     return refuse(
@@ -65,7 +65,7 @@ export function setGridSizes(
       refuse(`in set_${name}: Grid track size value must be non-negative for FIXED tracks`)
     return { ...track, sizing: { type: given.type as Track['sizing']['type'], value: size } }
   })
-  writeFields(it, node.guid, trackFields(axis, sized), name)
+  writeFields(context, node.guid, trackFields(axis, sized), name)
 }
 
 export function gridAnchor(node: NodeRecord, parent: NodeRecord | null, axis: GridAxis): number {
@@ -78,12 +78,12 @@ export function gridAnchor(node: NodeRecord, parent: NodeRecord | null, axis: Gr
 }
 
 export function placeInGrid(
-  it: PluginContext,
+  context: PluginContext,
   node: NodeRecord,
   at: Partial<Record<GridAxis, unknown>>,
   what: string,
 ): void {
-  const grid = parentOf(it, node)
+  const grid = parentOf(context, node)
   if (grid?.stackMode !== 'GRID')
     return refuse(`in ${what}: The node's parent isn't a grid (layoutMode GRID)`)
   if (grid.gridReflowEnabled)
@@ -102,21 +102,33 @@ export function placeInGrid(
       )
     fields[ANCHOR[axis]] = track.id
   }
-  writeFields(it, node.guid, fields, what)
+  writeFields(context, node.guid, fields, what)
 }
 
-export function appendChildAt(it: PluginContext, grid: string, child: string, row: unknown, column: unknown) {
-  if (mustNode(it, grid, ['stackMode']).stackMode !== 'GRID')
+export function appendChildAt(
+  context: PluginContext,
+  grid: string,
+  child: string,
+  row: unknown,
+  column: unknown,
+) {
+  if (mustNode(context, grid, ['stackMode']).stackMode !== 'GRID')
     refuse('in appendChildAt: Can only call appendChildAt on a node with layoutMode GRID')
-  insertChild(it, grid, child)
-  placeInGrid(it, mustNode(it, child), { rows: row, columns: column }, 'appendChildAt')
+  insertChild(context, grid, child)
+  placeInGrid(context, mustNode(context, child), { rows: row, columns: column }, 'appendChildAt')
 }
 
-export function reorderGrid(it: PluginContext, id: string, axis: GridAxis, from: unknown, to: unknown): void {
+export function reorderGrid(
+  context: PluginContext,
+  id: string,
+  axis: GridAxis,
+  from: unknown,
+  to: unknown,
+): void {
   const what = axis === 'rows' ? 'reorderRows' : 'reorderColumns'
-  const node = mustNode(it, id)
+  const node = mustNode(context, id)
   if (node.stackMode !== 'GRID') refuse(`in ${what}: Can only reorder tracks on a node with layoutMode GRID`)
   const indices = (Array.isArray(from) ? from : [from]).map(Number)
   if (!indices.every(Number.isInteger) || !isNumber(to)) return refuse(`in ${what}: Expected track indices`)
-  writeFields(it, id, reorderTracks(node, axis, indices, to), what)
+  writeFields(context, id, reorderTracks(node, axis, indices, to), what)
 }

@@ -30,8 +30,8 @@ function imageSize(bytes: Uint8Array): { width: number; height: number } | null 
 const TYPES: Readonly<Record<number, string>> = { 0x89: 'image/png', 0x47: 'image/gif' }
 
 /** Returns the original size of an image in pixels. */
-export async function sizeOfImage(it: PluginContext, hash: string) {
-  const bytes = await imageBytes(it, hash)
+export async function sizeOfImage(context: PluginContext, hash: string) {
+  const bytes = await imageBytes(context, hash)
   return imageSize(bytes) ?? refuse('Image type is unsupported')
 }
 
@@ -39,32 +39,32 @@ export async function sizeOfImage(it: PluginContext, hash: string) {
  * Returns the bytes of an image. This is refused if the file can't be exported, because it hands out the original
  * image.
  */
-export async function originalOf(it: Pick<PluginContext, 'ed'>, hash: string): Promise<Uint8Array> {
-  if (!exportAllowed(it.ed)) refuse('in getBytesAsync: export is not allowed in this file')
-  return imageBytes(it, hash)
+export async function originalOf(context: Pick<PluginContext, 'ed'>, hash: string): Promise<Uint8Array> {
+  if (!exportAllowed(context.ed)) refuse('in getBytesAsync: export is not allowed in this file')
+  return imageBytes(context, hash)
 }
 
-const imageBytes = async (it: Pick<PluginContext, 'ed'>, hash: string): Promise<Uint8Array> =>
-  (await it.ed.images.bytes(hash)) ?? refuse(`The image ${hash} does not exist`)
+const imageBytes = async (context: Pick<PluginContext, 'ed'>, hash: string): Promise<Uint8Array> =>
+  (await context.ed.images.bytes(hash)) ?? refuse(`The image ${hash} does not exist`)
 
-export function createImage(it: PluginContext, bytes: unknown): { hash: string } {
+export function createImage(context: PluginContext, bytes: unknown): { hash: string } {
   if (!(bytes instanceof Uint8Array)) return refuse('createImage: expected a Uint8Array')
   if (!imageSize(bytes)) refuse('Image type is unsupported')
   const hash = sha1(bytes)
-  void it.ed.images.keep(hash, bytes, TYPES[bytes[0]] ?? 'image/jpeg')
-  void it.ed.engine.addImageBytes(hash, bytes)
+  void context.ed.images.keep(hash, bytes, TYPES[bytes[0]] ?? 'image/jpeg')
+  void context.ed.engine.addImageBytes(hash, bytes)
   return { hash }
 }
 
 export async function exportNode(
-  it: PluginContext,
+  context: PluginContext,
   id: string,
   given: unknown,
 ): Promise<Uint8Array | string> {
-  const ed = it.ed as EditorController
-  const node = mustNode(it, id, [], true)
+  const ed = context.ed as EditorController
+  const node = mustNode(context, id, [], true)
   // a page is exported without its hidden layers, but a hidden layer can be exported by itself
-  const visible = (ref: string) => mustNode(it, ref, ['visible']).visible !== false
+  const visible = (ref: string) => mustNode(context, ref, ['visible']).visible !== false
   const refs = isPage(node) ? (node.childIds ?? []).filter(visible) : [id]
   if (refs.length === 0) refuse('in exportAsync: the page is empty')
   if (!exportAllowed(ed)) refuse('in exportAsync: export is not allowed in this file')

@@ -6,22 +6,22 @@ const OPPOSITE = { TOP: 'BOTTOM', BOTTOM: 'TOP', LEFT: 'RIGHT', RIGHT: 'LEFT' } 
 type Side = keyof typeof OPPOSITE
 type Measurement = NonNullable<NodeRecord['annotationMeasurements']>[number]
 
-function toApi(it: PluginContext, measurement: Measurement) {
+function measurementToApi(context: PluginContext, measurement: Measurement) {
   const { id, fromNode, toNode, fromNodeSide, toSameSide } = measurement
   const { innerOffsetRelative: inner, outerOffsetFixed: outer, freeText = '' } = measurement
   const side = (fromNodeSide ?? 'LEFT') as Side
   return {
     id,
-    start: { node: handleAt(it, fromNode), side },
-    end: { node: handleAt(it, toNode), side: toSameSide ? side : OPPOSITE[side] },
+    start: { node: handleAt(context, fromNode), side },
+    end: { node: handleAt(context, toNode), side: toSameSide ? side : OPPOSITE[side] },
     offset: outer ? { type: 'OUTER', fixed: outer } : { type: 'INNER', relative: inner ?? 0 },
     freeText,
   }
 }
-export const measurementsOf = (it: PluginContext, node: NodeRecord): unknown[] =>
-  (node.annotationMeasurements ?? []).map((each) => toApi(it, each))
+export const measurementsOf = (context: PluginContext, node: NodeRecord): unknown[] =>
+  (node.annotationMeasurements ?? []).map((each) => measurementToApi(context, each))
 
-function end(value: unknown, name: 'start' | 'end'): { node: string; side: Side } {
+function parseEnd(value: unknown, name: 'start' | 'end'): { node: string; side: Side } {
   const { node, side } = isObject(value) ? value : {}
   const id = isObject(node) ? node.id : node
   if (typeof id !== 'string' || !id) return refuse(`in addMeasurement: Expected ${name}.node to be a node`)
@@ -30,7 +30,7 @@ function end(value: unknown, name: 'start' | 'end'): { node: string; side: Side 
   return { node: id, side: side as Side }
 }
 
-function options(value: unknown, operation: string): Record<string, unknown> {
+function parseOptions(value: unknown, operation: string): Record<string, unknown> {
   const { offset, freeText } = isObject(value) ? value : {}
   const text = freeText === undefined ? {} : { freeText: String(freeText ?? '') }
   if (offset == null) return text
@@ -40,21 +40,27 @@ function options(value: unknown, operation: string): Record<string, unknown> {
   return refuse(`in ${operation}: Expected offset to be {type: "INNER", relative} or {type: "OUTER", fixed}`)
 }
 
-const stored = (it: PluginContext, page: string, id: unknown) =>
-  mustNode(it, page, ['annotationMeasurements']).annotationMeasurements?.find((each) => each.id === id)
+const findMeasurement = (context: PluginContext, page: string, id: unknown) =>
+  mustNode(context, page, ['annotationMeasurements']).annotationMeasurements?.find((each) => each.id === id)
 
-export function addMeasurement(it: PluginContext, page: string, from: unknown, to: unknown, more: unknown) {
-  const [start, finish] = [end(from, 'start'), end(to, 'end')]
+export function addMeasurement(
+  context: PluginContext,
+  page: string,
+  from: unknown,
+  to: unknown,
+  more: unknown,
+) {
+  const [start, finish] = [parseEnd(from, 'start'), parseEnd(to, 'end')]
   if (start.node === finish.node && start.side === finish.side)
     refuse("in addMeasurement: Measurement can't point to itself")
   if (finish.side !== start.side && finish.side !== OPPOSITE[start.side])
     refuse(
       `in addMeasurement: Measurement start side ${start.side} and end side ${finish.side} must be on the same axis`,
     )
-  for (const { node } of [start, finish]) mustNode(it, node, [])
-  const given = options(more, 'addMeasurement')
-  it.write()
-  const { status, created } = it.ed.engine.runCommand('MEASUREMENT_ADD', {
+  for (const { node } of [start, finish]) mustNode(context, node, [])
+  const given = parseOptions(more, 'addMeasurement')
+  context.write()
+  const { status, created } = context.ed.engine.runCommand('MEASUREMENT_ADD', {
     from: start.node,
     to: finish.node,
     side: start.side,
@@ -62,18 +68,18 @@ export function addMeasurement(it: PluginContext, page: string, from: unknown, t
     page,
     ...given,
   })
-  const made = stored(it, page, created[0])
+  const made = findMeasurement(context, page, created[0])
   if (status !== OK || !made)
     return refuse(`in addMeasurement: the measurement was refused (status ${status})`)
-  return toApi(it, made)
+  return measurementToApi(context, made)
 }
 
-export function editMeasurement(it: PluginContext, page: string, id: unknown, changes: unknown) {
-  if (!stored(it, page, id)) refuse(`in editMeasurement: No measurement with id ${String(id)}`)
-  const given = options(changes, 'editMeasurement')
-  it.write()
-  const status = it.ed.engine.command('MEASUREMENT_UPDATE', { id, page, ...given })
-  const now = stored(it, page, id)
+export function editMeasurement(context: PluginContext, page: string, id: unknown, changes: unknown) {
+  if (!findMeasurement(context, page, id)) refuse(`in editMeasurement: No measurement with id ${String(id)}`)
+  const given = parseOptions(changes, 'editMeasurement')
+  context.write()
+  const status = context.ed.engine.command('MEASUREMENT_UPDATE', { id, page, ...given })
+  const now = findMeasurement(context, page, id)
   if (status !== OK || !now) return refuse(`in editMeasurement: the change was refused (status ${status})`)
-  return toApi(it, now)
+  return measurementToApi(context, now)
 }

@@ -14,13 +14,13 @@ import { within } from './motion.ts'
 
 const configOf = (value: unknown): Config => (isObject(value) ? value : {})
 
-export const stylesOf = (it: PluginContext, { guid }: NodeRecord) => stylesOn(it, guid)
+export const stylesOf = (context: PluginContext, { guid }: NodeRecord) => stylesOn(context, guid)
 
 /**
  * Replaces the animation styles of a layer. Entries with the id of an existing style change this style. Existing styles
  * that aren't in the list are removed.
  */
-export const setStyles = (it: PluginContext, { guid: id }: NodeRecord, value: unknown) =>
+export const setStyles = (context: PluginContext, { guid: id }: NodeRecord, value: unknown) =>
   within('set_animationStyles', () => {
     if (!Array.isArray(value))
       return refuseInput(
@@ -28,8 +28,8 @@ export const setStyles = (it: PluginContext, { guid: id }: NodeRecord, value: un
       )
     if (!value.every(isObject)) refuseInput('animationStyles: each entry an object')
     const wanted = value as (Config & { id?: unknown })[]
-    layerOf(it, id)
-    const current = new Map(stylesOn(it, id).map((entry) => [entry.id, entry]))
+    layerOf(context, id)
+    const current = new Map(stylesOn(context, id).map((entry) => [entry.id, entry]))
     const keptBy = (entry: (typeof wanted)[number]) => current.get(String(entry.id))
     for (const entry of wanted) {
       const kept = keptBy(entry)
@@ -40,7 +40,7 @@ export const setStyles = (it: PluginContext, { guid: id }: NodeRecord, value: un
     }
     const kept = new Set(wanted.map(keptBy))
     const gone = [...current.values()].filter((entry) => !kept.has(entry)).map((entry) => entry.id)
-    if (gone.length > 0) removeStyles(it, id, gone)
+    if (gone.length > 0) removeStyles(context, id, gone)
     for (const entry of wanted) {
       const old = keptBy(entry)
       const { type, duration, timelineOffset, props, visible, styleId } = entry
@@ -49,9 +49,9 @@ export const setStyles = (it: PluginContext, { guid: id }: NodeRecord, value: un
         const offset = timelineOffset ?? old?.timelineOffset ?? 0
         const binding = old && 'type' in old ? old : null
         if (binding && binding.styleId === style && binding.timelineOffset === offset) continue
-        addOwnStyle(it, id, style, { timelineOffset: offset }, binding?.id)
-      } else if (old) editStyle(it, id, old.id, { duration, timelineOffset, props, visible, styleId })
-      else addStyle(it, id, styleId, { type, duration, timelineOffset, props, visible })
+        addOwnStyle(context, id, style, { timelineOffset: offset }, binding?.id)
+      } else if (old) editStyle(context, id, old.id, { duration, timelineOffset, props, visible, styleId })
+      else addStyle(context, id, styleId, { type, duration, timelineOffset, props, visible })
     }
   })
 

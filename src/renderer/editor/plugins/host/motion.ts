@@ -33,33 +33,34 @@ export function within<Answer>(method: string, run: () => Answer): Answer {
 
 // ---------------------------------------------------------------- keyframes and timelines
 
-export const keyframesOf = (it: PluginContext, { guid }: NodeRecord) =>
-  interfaceTrackSet(lineOf(it, guid)?.tracks ?? [])
+export const keyframesOf = (context: PluginContext, { guid }: NodeRecord) =>
+  interfaceTrackSet(lineOf(context, guid)?.tracks ?? [])
 
-export const setKeyframes = (it: PluginContext, { guid }: NodeRecord, value: unknown) =>
-  within('set_manualKeyframeTracks', () => setTracks(it, guid, value))
+export const setKeyframes = (context: PluginContext, { guid }: NodeRecord, value: unknown) =>
+  within('set_manualKeyframeTracks', () => setTracks(context, guid, value))
 
-export function timelinesOf(it: PluginContext, { guid }: NodeRecord) {
-  const model = modelOf(it, guid)
+export function timelinesOf(context: PluginContext, { guid }: NodeRecord) {
+  const model = modelOf(context, guid)
   return model ? [{ id: model.timelineId, duration: model.durationUs / 1_000_000 }] : []
 }
 
-function setDuration(it: PluginContext, id: string, timeline: unknown, seconds: unknown) {
+function setDuration(context: PluginContext, id: string, timeline: unknown, seconds: unknown) {
   within('setTimelineDuration', () => {
     if (!Number.isFinite(seconds)) refuseInput('Expected a number of seconds')
-    const { timelineId } = modelOf(it, id) ?? refuseInput(`${id} has no timeline`)
+    const { timelineId } = modelOf(context, id) ?? refuseInput(`${id} has no timeline`)
     if (timeline !== timelineId)
       refuseInput(`Timeline ${String(timeline)} isn't this node's (${timelineId}): use node.timelines`)
-    setTimeline(it, id, { duration: seconds })
+    setTimeline(context, id, { duration: seconds })
   })
 }
 
 // ---------------------------------------------------------------- custom animation styles
 
-const own = (it: PluginContext) => customStyles(it.ed)
+const customStylesOf = (context: PluginContext) => customStyles(context.ed)
 
-const styleOf = (it: PluginContext, id: string): CustomAnimationStyle =>
-  own(it).find((style) => style.id === id) ?? refuse(`The custom animation style ${id} does not exist`)
+const requireCustomStyle = (context: PluginContext, id: string): CustomAnimationStyle =>
+  customStylesOf(context).find((style) => style.id === id) ??
+  refuse(`The custom animation style ${id} does not exist`)
 
 const publicEntry = ({ id, preset, name, props, offsetUs, durationUs }: StyleTemplate) => ({
   id,
@@ -70,58 +71,58 @@ const publicEntry = ({ id, preset, name, props, offsetUs, durationUs }: StyleTem
   props,
 })
 
-function apply(it: PluginContext, ...nodeChanges: object[]) {
-  it.write()
-  const change = { type: 'NODE_CHANGES', sessionID: it.ed.source.sessionID ?? 1, nodeChanges }
-  checkWrite(it.ed.engine.applyChanges(change as never, 'user'), 'animationEntries')
+function applyNodeChanges(context: PluginContext, ...nodeChanges: object[]) {
+  context.write()
+  const change = { type: 'NODE_CHANGES', sessionID: context.ed.source.sessionID ?? 1, nodeChanges }
+  checkWrite(context.ed.engine.applyChanges(change as never, 'user'), 'animationEntries')
 }
 
-function createStyle(it: PluginContext) {
-  const record = styleRecord(it.ed)
-  apply(it, record)
+function createStyle(context: PluginContext) {
+  const record = styleRecord(context.ed)
+  applyNodeChanges(context, record)
   return { id: record.guid }
 }
 
-function styleGet(it: PluginContext, id: string, name: string) {
-  const { templates, ...style } = styleOf(it, id)
+function getStyleProperty(context: PluginContext, id: string, name: string) {
+  const { templates, ...style } = requireCustomStyle(context, id)
   if (name === 'animationEntries') return templates.map(publicEntry)
   return name === 'name' ? style.name : null
 }
 
-function styleSet(it: PluginContext, id: string, name: string, value: unknown) {
+function setStyleProperty(context: PluginContext, id: string, name: string, value: unknown) {
   if (name !== 'name')
     refuse(
       `in set_${name}: a custom animation style's ${name} is read-only (addAnimationEntryAsync / removeAnimationEntry change its entries)`,
     )
-  styleOf(it, id)
+  requireCustomStyle(context, id)
   if (typeof value !== 'string' || !value.trim()) refuse('in set_name: name: a non-empty string')
-  apply(it, { guid: id, name: value })
+  applyNodeChanges(context, { guid: id, name: value })
 }
 
-function addEntry(it: PluginContext, id: string, definition: unknown, props: unknown) {
+function addEntry(context: PluginContext, id: string, definition: unknown, props: unknown) {
   return within('addAnimationEntryAsync', () => {
-    const { templates } = styleOf(it, id)
-    const isOwn = (each: string) => own(it).some((style) => style.id === each)
+    const { templates } = requireCustomStyle(context, id)
+    const isOwn = (each: string) => customStylesOf(context).some((style) => style.id === each)
     const styleId = isObject(definition) ? definition.styleId : definition
-    const template = entryTemplate(variablesIn(it), isOwn, styleId, props)
+    const template = entryTemplate(variablesIn(context), isOwn, styleId, props)
     const last = templates.at(-1)?.id
-    const after = (last && mustNode(it, last).parentIndex?.position) || ''
-    const record = entryRecord(it.ed, id, keysBetween(after, null, 1)[0]!, template)
-    apply(it, record)
+    const after = (last && mustNode(context, last).parentIndex?.position) || ''
+    const record = entryRecord(context.ed, id, keysBetween(after, null, 1)[0]!, template)
+    applyNodeChanges(context, record)
     return publicEntry({ ...template, id: record.guid })
   })
 }
 
-function removeEntry(it: PluginContext, id: string, entry: unknown) {
-  const found = styleOf(it, id).templates.find((each) => each.id === entry)
+function removeEntry(context: PluginContext, id: string, entry: unknown) {
+  const found = requireCustomStyle(context, id).templates.find((each) => each.id === entry)
   if (!found) return refuse(`in removeAnimationEntry: no entry ${String(entry)}`)
-  apply(it, { guid: found.id, phase: 'REMOVED' })
+  applyNodeChanges(context, { guid: found.id, phase: 'REMOVED' })
 }
 
-function removeCustom(it: PluginContext, id: string) {
-  styleOf(it, id)
+function removeCustomStyle(context: PluginContext, id: string) {
+  requireCustomStyle(context, id)
   // layers keep the animations that this style added to them
-  apply(it, { guid: id, isSoftDeleted: true })
+  applyNodeChanges(context, { guid: id, isSoftDeleted: true })
 }
 
 export const motionOperations = {
@@ -134,11 +135,11 @@ export const motionOperations = {
   'motion.setDuration': setDuration,
   'motion.styles': () => vuzirAnimationStyles(),
   'motion.playhead': ({ ed }: PluginContext) => (ed.ui.get().motion?.timeUs ?? 0) / 1_000_000,
-  'motion.localStyles': (it: PluginContext) => own(it).map(({ id }) => ({ id })),
+  'motion.localStyles': (it: PluginContext) => customStylesOf(it).map(({ id }) => ({ id })),
   'motion.createStyle': createStyle,
-  'motion.style.get': styleGet,
-  'motion.style.set': styleSet,
+  'motion.style.get': getStyleProperty,
+  'motion.style.set': setStyleProperty,
   'motion.style.addEntry': addEntry,
   'motion.style.removeEntry': removeEntry,
-  'motion.style.remove': removeCustom,
+  'motion.style.remove': removeCustomStyle,
 }

@@ -13,7 +13,7 @@ import { type PluginContext, refuse } from './context.ts'
 
 export const DOCUMENT = '0:0'
 
-const NAMES: Readonly<Record<string, NodeType>> = {
+const API_TYPE_NAMES: Readonly<Record<string, NodeType>> = {
   CANVAS: 'PAGE',
   SYMBOL: 'COMPONENT',
   RECTANGLE: 'RECTANGLE',
@@ -28,12 +28,12 @@ export const TYPE_FIELDS = ['isStateGroup', 'resizeToFit']
 
 export function apiType(node: Pick<NodeRecord, 'type' | 'isStateGroup' | 'resizeToFit'>): NodeType {
   if (node.type === 'FRAME') return node.isStateGroup ? 'COMPONENT_SET' : isGroup(node) ? 'GROUP' : 'FRAME'
-  return NAMES[node.type] ?? (node.type as NodeType)
+  return API_TYPE_NAMES[node.type] ?? (node.type as NodeType)
 }
 
 export const handleOf = (node: NodeRecord): NodeHandle => new NodeHandle(node.guid, apiType(node))
 
-const root = (name?: string): NodeRecord => ({ guid: DOCUMENT, type: 'DOCUMENT', name })
+const documentNode = (name?: string): NodeRecord => ({ guid: DOCUMENT, type: 'DOCUMENT', name })
 
 /** Reads a node with the given fields, or with all fields if none are given. Returns null if the node doesn't exist. */
 export function readNode(
@@ -49,38 +49,42 @@ export function readNode(
   // Plugins can't access the internal page, which contains styles and components from libraries. The user doesn't see
   // it, so layers on it would be lost.
   if (node && isPage(node) && engine.readNode(id, { fields: ['internalOnly'] })?.internalOnly) return null
-  return node ?? (id === DOCUMENT ? root() : null)
+  return node ?? (id === DOCUMENT ? documentNode() : null)
 }
 
 export const mustNode = (
-  it: PluginContext,
+  context: PluginContext,
   id: string,
   fields?: readonly string[],
   childIds = false,
-): NodeRecord => readNode(it, id, fields, childIds) ?? refuse(`The node with id "${id}" does not exist`)
+): NodeRecord => readNode(context, id, fields, childIds) ?? refuse(`The node with id "${id}" does not exist`)
 
-export const handleAt = (it: PluginContext, id: string | null | undefined): NodeHandle | null => {
-  const node = id ? readNode(it, id, []) : null
+export const handleAt = (context: PluginContext, id: string | null | undefined): NodeHandle | null => {
+  const node = id ? readNode(context, id, []) : null
   return node && handleOf(node)
 }
 
 export const parentIdOf = (node: NodeRecord): string | null => node.parentIndex?.guid ?? null
 
-export function parentOf(it: PluginContext, node: NodeRecord, fields?: readonly string[]): NodeRecord | null {
+export function parentOf(
+  context: PluginContext,
+  node: NodeRecord,
+  fields?: readonly string[],
+): NodeRecord | null {
   const id = parentIdOf(node)
-  return id ? readNode(it, id, fields) : null
+  return id ? readNode(context, id, fields) : null
 }
 
 export const isPage = ({ type }: Pick<NodeRecord, 'type'>): boolean => type === 'CANVAS'
 
 /** Maximum number of ancestors to go through. Real documents have fewer levels. */
-const MOST_LEVELS = 400
+const MAX_LEVELS = 400
 
 /** Yields the ancestors of a node, from its parent up to the page. */
-export function* ancestors(it: PluginContext, node: NodeRecord): Generator<NodeRecord> {
+export function* ancestors(context: PluginContext, node: NodeRecord): Generator<NodeRecord> {
   let at: NodeRecord | null = node
-  for (let level = 0; level < MOST_LEVELS; level++) {
-    at = parentOf(it, at, ['parentIndex', 'name'])
+  for (let level = 0; level < MAX_LEVELS; level++) {
+    at = parentOf(context, at, ['parentIndex', 'name'])
     if (!at || at.type === 'DOCUMENT') return
     yield at
   }
@@ -97,20 +101,20 @@ export function checkWrite(status: Status, what: string): void {
 }
 
 /** Whether a value contains a number, at any depth, that is too large for documents. */
-const holdsTooMuch = (value: unknown): boolean =>
+const containsTooLargeNumber = (value: unknown): boolean =>
   typeof value === 'number'
     ? Math.abs(value) > LARGEST
     : typeof value === 'object' &&
       value !== null &&
       !ArrayBuffer.isView(value) &&
-      Object.values(value).some(holdsTooMuch)
+      Object.values(value).some(containsTooLargeNumber)
 
 /**
  * Writes fields of a node. Plugins never write fields in any other way. `what` is the name of the property for error
  * messages.
  */
 export function writeFields(
-  it: PluginContext,
+  context: PluginContext,
   id: string,
   fields: WrittenFields,
   what: string,
@@ -118,17 +122,17 @@ export function writeFields(
 ): void {
   if (Object.keys(fields).length === 0) return
   // a status contains the time when it was set, whose number of ms is larger than this limit
-  if (what !== 'devStatus' && holdsTooMuch(fields))
+  if (what !== 'devStatus' && containsTooLargeNumber(fields))
     refuse(`in set_${what}: Numbers must be between ${-LARGEST} and ${LARGEST}`)
-  it.write()
-  checkWrite(it.ed.engine.setProps([id], fields, options), what)
+  context.write()
+  checkWrite(context.ed.engine.setProps([id], fields, options), what)
 }
 
 /** Returns the ids in a list of nodes, and fails if one of them doesn't exist. */
-export function nodeList(it: PluginContext, nodes: unknown, operation: string): string[] {
+export function nodeList(context: PluginContext, nodes: unknown, operation: string): string[] {
   if (!Array.isArray(nodes) || nodes.length === 0 || !nodes.every((id) => typeof id === 'string'))
     refuse(`in ${operation}: First argument must be an array of at least one node`)
-  for (const id of nodes as string[]) mustNode(it, id, [])
+  for (const id of nodes as string[]) mustNode(context, id, [])
   return nodes as string[]
 }
 
@@ -136,9 +140,14 @@ export function nodeList(it: PluginContext, nodes: unknown, operation: string): 
  * Runs a command that needs or changes the selection, without affecting the user's own selection. Returns the ids of
  * the layers that the command selected.
  */
-export function aside(it: PluginContext, refs: readonly string[], run: () => void, page?: string): string[] {
-  const { engine } = it.ed
-  it.write()
+export function aside(
+  context: PluginContext,
+  refs: readonly string[],
+  run: () => void,
+  page?: string,
+): string[] {
+  const { engine } = context.ed
+  context.write()
   checkWrite(engine.beginAside({ refs, page }), 'selection')
   try {
     run()

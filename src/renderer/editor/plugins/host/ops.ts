@@ -68,7 +68,7 @@ import {
   variableSetValue,
 } from './variables.ts'
 
-type Operation = (it: PluginContext, ...args: never[]) => unknown
+type Operation = (context: PluginContext, ...args: never[]) => unknown
 
 /** All operations on the document that plugins can call. `../interface/members.ts` refers to them by these names. */
 const OPERATIONS: Readonly<Record<string, Operation>> = {
@@ -189,18 +189,18 @@ const DEV_OPERATIONS: readonly string[] = ['page.addMeasurement', 'page.editMeas
 /** Properties of nodes that plugins can write in Dev Mode. */
 const DEV_PROPERTIES: readonly unknown[] = ['devStatus', 'annotations']
 
-export function documentOps(it: PluginContext): Ops {
-  if (it.editorType !== 'dev')
+export function documentOps(context: PluginContext): Ops {
+  if (context.editorType !== 'dev')
     return Object.fromEntries(
-      Object.entries(OPERATIONS).map(([name, run]) => [name, (...args: never[]) => run(it, ...args)]),
+      Object.entries(OPERATIONS).map(([name, run]) => [name, (...args: never[]) => run(context, ...args)]),
     )
-  const inspecting = { ...it, write: () => refuse('Cannot write to the document in Dev Mode') }
+  const inspecting = { ...context, write: () => refuse('Cannot write to the document in Dev Mode') }
   const run =
     (name: string, operation: Operation) =>
     (...args: never[]) => {
       const allowed =
         DEV_OPERATIONS.includes(name) || (name === 'node.set' && DEV_PROPERTIES.includes(args[1]))
-      return operation(allowed ? it : inspecting, ...args)
+      return operation(allowed ? context : inspecting, ...args)
     }
   return Object.fromEntries(Object.entries(OPERATIONS).map(([name, each]) => [name, run(name, each)]))
 }

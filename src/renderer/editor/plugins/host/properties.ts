@@ -51,19 +51,20 @@ import { fromTransform, paintsFromApi, paintsToApi, toTransform } from './values
 import { fieldName } from './variables.ts'
 
 /** Maximum length of a node's name. Lists of layers would need seconds to show longer names. */
-const MOST_NAME = 100_000
+const MAX_NAME_LENGTH = 100_000
 
-const PROPS: Readonly<Record<string, Accessor>> = {
+const ACCESSORS: Readonly<Record<string, Accessor>> = {
   type: only((_it, node) => apiType(node), 'isStateGroup'),
-  parent: only((it, node) => handleAt(it, parentIdOf(node)), 'parentIndex'),
+  parent: only((context, node) => handleAt(context, parentIdOf(node)), 'parentIndex'),
   children,
   name: {
     fields: ['name'],
     get: (_it, node) => node.name ?? '',
-    set(it, node, value) {
+    set(context, node, value) {
       if (typeof value !== 'string') return refuse('in set_name: Expected a string')
-      if (value.length > MOST_NAME) refuse(`in set_name: A name holds at most ${MOST_NAME} characters`)
-      writeFields(it, node.guid, { name: value, autoRename: false }, 'name')
+      if (value.length > MAX_NAME_LENGTH)
+        refuse(`in set_name: A name holds at most ${MAX_NAME_LENGTH} characters`)
+      writeFields(context, node.guid, { name: value, autoRename: false }, 'name')
     },
   },
   width: only((_it, { size }) => size?.x ?? 0, 'size'),
@@ -71,24 +72,24 @@ const PROPS: Readonly<Record<string, Accessor>> = {
   relativeTransform: {
     fields: ['transform'],
     get: (_it, { transform }) => toTransform(transform),
-    set(it, node, value) {
+    set(context, node, value) {
       const transform = settleTurn(fromTransform(value, 'in set_relativeTransform'))
       // the user couldn't select a layer without an area, or rotate it back
       if (Math.abs(transform.m00 * transform.m11 - transform.m01 * transform.m10) < 1e-9)
         refuse('in set_relativeTransform: Expected a Transform that leaves the layer an area')
-      writeFields(it, node.guid, { transform }, 'relativeTransform')
+      writeFields(context, node.guid, { transform }, 'relativeTransform')
     },
   },
-  absoluteTransform: only((it, node) => toTransform(absoluteMatrix(it, node)), ...PLACED),
+  absoluteTransform: only((context, node) => toTransform(absoluteMatrix(context, node)), ...PLACED),
   absoluteBoundingBox: absoluteBounds,
-  boundVariables: only((it, { guid }) => {
-    const bound = it.ed.engine.boundVariables(guid).filter(({ target }) => !/[.[]/.test(target))
+  boundVariables: only((context, { guid }) => {
+    const bound = context.ed.engine.boundVariables(guid).filter(({ target }) => !/[.[]/.test(target))
     return Object.fromEntries(
       bound.map(({ target, variable }) => [fieldName(target), { type: 'VARIABLE_ALIAS', id: variable }]),
     )
   }, 'name'),
-  explicitVariableModes: only((it, { guid }) => {
-    const chosen = it.ed.engine.variableModes(guid).filter(({ explicitModeId }) => explicitModeId)
+  explicitVariableModes: only((context, { guid }) => {
+    const chosen = context.ed.engine.variableModes(guid).filter(({ explicitModeId }) => explicitModeId)
     return Object.fromEntries(
       chosen.map(({ collectionId, explicitModeId }) => [collectionId, explicitModeId]),
     )
@@ -100,9 +101,9 @@ const PROPS: Readonly<Record<string, Accessor>> = {
   strokes: {
     fields: ['strokePaints'],
     get: (_it, { strokePaints }) => paintsToApi(strokePaints),
-    set: (it, node, value) =>
+    set: (context, node, value) =>
       writeFields(
-        it,
+        context,
         node.guid,
         { strokePaints: paintsFromApi(value, 'strokes', node.strokePaints) },
         'strokes',
@@ -111,13 +112,14 @@ const PROPS: Readonly<Record<string, Accessor>> = {
   effects: {
     fields: ['effects'],
     get: (_it, { effects = [] }) => effects.map(effectToApi),
-    set: (it, node, value) => writeFields(it, node.guid, { effects: effectsFromApi(value, node) }, 'effects'),
+    set: (context, node, value) =>
+      writeFields(context, node.guid, { effects: effectsFromApi(value, node) }, 'effects'),
   },
   layoutGrids: {
     fields: ['layoutGrids'],
     get: (_it, { layoutGrids = [] }) => layoutGrids.map(gridToApi),
-    set: (it, node, value) =>
-      writeFields(it, node.guid, { layoutGrids: gridsFromApi(value, node.layoutGrids) }, 'layoutGrids'),
+    set: (context, node, value) =>
+      writeFields(context, node.guid, { layoutGrids: gridsFromApi(value, node.layoutGrids) }, 'layoutGrids'),
   },
   fillStyleId: styleRef('fillStyleId', 'styleIdForFill', 'FILL'),
   strokeStyleId: styleRef('strokeStyleId', 'styleIdForStrokeFill', 'STROKE'),
@@ -148,12 +150,12 @@ const PROPS: Readonly<Record<string, Accessor>> = {
   gridAutoTracks: {
     fields: ['gridAutoTracks'],
     get: (_it, node) => (isAutoRows(node) ? 'ROWS' : 'NONE'),
-    set(it, node, value) {
+    set(context, node, value) {
       if (node.stackMode !== 'GRID')
         refuse("in set_gridAutoTracks: gridAutoTracks requires layoutMode === 'GRID'")
       if (value !== 'NONE' && value !== 'ROWS')
         return refuse(`in set_gridAutoTracks: invalid enum value '${String(value)}'`)
-      writeFields(it, node.guid, { gridAutoTracks: value }, 'gridAutoTracks')
+      writeFields(context, node.guid, { gridAutoTracks: value }, 'gridAutoTracks')
     },
   },
   detachedInfo: only(detachedInfo, 'detachedSymbolId', 'isStateGroup'),
@@ -161,9 +163,9 @@ const PROPS: Readonly<Record<string, Accessor>> = {
   characters: {
     fields: ['textData'],
     get: (_it, { textData }) => textData?.characters ?? '',
-    set: (it, node, value) =>
+    set: (context, node, value) =>
       writeFields(
-        it,
+        context,
         node.guid,
         { textData: setCharacters(node.textData ?? {}, needCharacters(value)) },
         'characters',
@@ -177,24 +179,28 @@ const PROPS: Readonly<Record<string, Accessor>> = {
   textWrapStyle: {
     fields: ['textWrapStyle'],
     get: (_it, { textWrapStyle = 'AUTO' }) => textWrapStyle,
-    set(it, node, value) {
+    set(context, node, value) {
       const textWrapStyle = checked('textWrapStyle', () => needEnum(value, WRAPS))
-      writeFields(it, node.guid, { textWrapStyle }, 'textWrapStyle')
+      writeFields(context, node.guid, { textWrapStyle }, 'textWrapStyle')
     },
   },
 
-  key: only((it, { guid }) => {
-    const known = it.ed.engine.readNode(guid, { fields: ['key'] })?.key
-    return known || it.ed.engine.ensureAssetKeys([guid])[0]?.key || ''
+  key: only((context, { guid }) => {
+    const known = context.ed.engine.readNode(guid, { fields: ['key'] })?.key
+    return known || context.ed.engine.ensureAssetKeys([guid])[0]?.key || ''
   }, 'key'),
   remote: only((_it, { sourceLibraryKey }) => Boolean(sourceLibraryKey), 'sourceLibraryKey'),
   description: {
     fields: ['description'],
     get: (_it, { description = '' }) => description,
-    set: (it, node, value) => writeFields(it, node.guid, { description: String(value ?? '') }, 'description'),
+    set: (context, node, value) =>
+      writeFields(context, node.guid, { description: String(value ?? '') }, 'description'),
   },
-  componentPropertyDefinitions: only((it, node) => componentProperties(it, node, 'defaultValue'), 'name'),
-  componentProperties: only((it, node) => componentProperties(it, node, 'value'), 'name'),
+  componentPropertyDefinitions: only(
+    (context, node) => componentProperties(context, node, 'defaultValue'),
+    'name',
+  ),
+  componentProperties: only((context, node) => componentProperties(context, node, 'value'), 'name'),
 
   manualKeyframeTracks: { fields: [], get: keyframesOf, set: setKeyframes },
   animationStyles: { fields: ['name'], get: stylesOf, set: setStyles },
@@ -207,23 +213,23 @@ const PROPS: Readonly<Record<string, Accessor>> = {
 
 const DEV_PROPERTIES: readonly string[] = ['devStatus', 'annotations']
 
-const known = new Map<string, Accessor | null>()
+const accessorCache = new Map<string, Accessor | null>()
 function accessorOf(name: string): Accessor | null {
-  let accessor = known.get(name)
+  let accessor = accessorCache.get(name)
   if (accessor === undefined)
-    known.set(name, (accessor = Object.hasOwn(PROPS, name) ? PROPS[name] : named(name)))
+    accessorCache.set(name, (accessor = Object.hasOwn(ACCESSORS, name) ? ACCESSORS[name] : named(name)))
   return accessor
 }
 
-export function getProp(it: PluginContext, id: string, name: string): unknown {
-  if (name === 'removed') return id !== DOCUMENT && readNode(it, id, []) === null
+export function getProp(context: PluginContext, id: string, name: string): unknown {
+  if (name === 'removed') return id !== DOCUMENT && readNode(context, id, []) === null
   const accessor = accessorOf(name)
-  const node = mustNode(it, id, accessor?.fields)
-  return accessor?.get(it, node)
+  const node = mustNode(context, id, accessor?.fields)
+  return accessor?.get(context, node)
 }
 
 let lastAsked: { names: string; accessors: [string, Accessor][]; fields?: Field[] } | null = null
-function together(names: string) {
+function accessorsFor(names: string) {
   if (lastAsked?.names === names) return lastAsked
   const accessors = names.split(',').flatMap((name): [string, Accessor][] => {
     const accessor = accessorOf(name)
@@ -240,14 +246,14 @@ function together(names: string) {
  * Returns several properties of a node at once. Properties that can't be read are left out: the plugin gets the error
  * when it reads them one by one.
  */
-export function getProps(it: PluginContext, id: string, names: string): Record<string, unknown> {
-  const { accessors, fields } = together(names)
-  const node = readNode(it, id, fields)
+export function getProps(context: PluginContext, id: string, names: string): Record<string, unknown> {
+  const { accessors, fields } = accessorsFor(names)
+  const node = readNode(context, id, fields)
   const values: Record<string, unknown> = {}
   if (!node) return values
   for (const [name, accessor] of accessors) {
     try {
-      values[name] = accessor.get(it, node) ?? null
+      values[name] = accessor.get(context, node) ?? null
     } catch {
       // the plugin gets this error when it reads the property by itself
     }
@@ -255,10 +261,10 @@ export function getProps(it: PluginContext, id: string, names: string): Record<s
   return values
 }
 
-export function setProp(it: PluginContext, id: string, name: string, value: unknown): void {
-  if (it.editorType === 'dev' && !DEV_PROPERTIES.includes(name))
+export function setProp(context: PluginContext, id: string, name: string, value: unknown): void {
+  if (context.editorType === 'dev' && !DEV_PROPERTIES.includes(name))
     refuse(`Cannot write to node ${id} in Dev Mode`)
-  const node = mustNode(it, id)
+  const node = mustNode(context, id)
   const accessor = accessorOf(name)
   if (!accessor) return refuse(`object is not extensible: cannot set '${name}'`)
   if (!accessor.set)
@@ -267,6 +273,6 @@ export function setProp(it: PluginContext, id: string, name: string, value: unkn
   const names = name === 'name' && node.autoRename
   // Ignore unchanged values. Plugins that process many layers often write them back, even to properties that are
   // read-only here.
-  if (!names && sameValue(accessor.get(it, node), value)) return
-  accessor.set(it, node, value)
+  if (!names && sameValue(accessor.get(context, node), value)) return
+  accessor.set(context, node, value)
 }

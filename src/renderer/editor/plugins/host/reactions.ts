@@ -18,18 +18,18 @@ export const reactionsOf = (node: NodeRecord): unknown[] =>
     action: actions[0],
   }))
 
-export function setReactions(it: PluginContext, id: string, value: unknown): void {
+export function setReactions(context: PluginContext, id: string, value: unknown): void {
   if (!Array.isArray(value)) return refuse('in setReactionsAsync: Expected an array of reactions')
-  const lookup = reactionLookup(it.ed.engine)
+  const lookup = reactionLookup(context.ed.engine)
   const source = lookup.node(id)
   if (!source) return refuse('in setReactionsAsync: the node is not in the document')
-  const old = readNode(it, id, ['prototypeInteractions'])?.prototypeInteractions ?? []
+  const old = readNode(context, id, ['prototypeInteractions'])?.prototypeInteractions ?? []
   const errors: string[] = []
   const overlays: OverlayWrite[] = []
   const interactions = isDocShape(value)
     ? docInteractions(value, lookup, 'reactions', errors)
     : reactionsToDoc(value, old, lookup, source, 'reactions', errors, overlays)
   if (errors.length > 0) refuse(`in setReactionsAsync: ${errors.join('; ')}`)
-  writeFields(it, id, { prototypeInteractions: withLiveInteractions(old, interactions) }, 'reactions')
-  for (const { frame, fields } of overlays) writeFields(it, frame, fields as WrittenFields, 'reactions')
+  writeFields(context, id, { prototypeInteractions: withLiveInteractions(old, interactions) }, 'reactions')
+  for (const { frame, fields } of overlays) writeFields(context, frame, fields as WrittenFields, 'reactions')
 }

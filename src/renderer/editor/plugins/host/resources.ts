@@ -10,17 +10,17 @@ import { descendants } from './tree.ts'
  * Returns the source of a file's dev resources: links to code, tickets and stories. They are stored separately from the
  * document.
  */
-function accessOf(it: PluginContext, call: string) {
-  const { devMode, fileKey } = it.ed.source
+function requireDevResources(context: PluginContext, call: string) {
+  const { devMode, fileKey } = context.ed.source
   return devMode && fileKey ? { devMode, fileKey } : refuse(`in ${call}: This file has no dev resources`)
 }
 
 /** Returns the links of a layer, optionally followed by those of all layers inside it. */
-export async function readResources(it: PluginContext, id: string, includeChildren: unknown) {
-  const { devMode, fileKey } = accessOf(it, 'getDevResourcesAsync')
-  mustNode(it, id, [])
+export async function readResources(context: PluginContext, id: string, includeChildren: unknown) {
+  const { devMode, fileKey } = requireDevResources(context, 'getDevResourcesAsync')
+  mustNode(context, id, [])
   const inside =
-    includeChildren === true ? (JSON.parse(descendants(it, id, null)) as { ids: string[] }).ids : []
+    includeChildren === true ? (JSON.parse(descendants(context, id, null)) as { ids: string[] }).ids : []
   const order = new Map([id, ...inside].map((layer, i) => [layer, i]))
   const links = await devMode.links(fileKey, [...order.keys()])
   return links
@@ -29,15 +29,15 @@ export async function readResources(it: PluginContext, id: string, includeChildr
 }
 
 export async function editResource(
-  it: PluginContext,
+  context: PluginContext,
   id: string,
   url: unknown,
   value: unknown,
 ): Promise<void> {
   const call = 'editDevResourceAsync'
-  const { devMode, fileKey } = accessOf(it, call)
-  if (isViewOnly(it.ed as EditorController)) refuse(`in ${call}: This file is view-only`)
-  mustNode(it, id, [])
+  const { devMode, fileKey } = requireDevResources(context, call)
+  if (isViewOnly(context.ed as EditorController)) refuse(`in ${call}: This file is view-only`)
+  mustNode(context, id, [])
   const found = (await devMode.links(fileKey, [id])).find((each: DevResourceRecord) => each.url === url)
   if (!found) return refuse(`in ${call}: The node has no dev resource ${String(url)}`)
   const given = isObject(value) ? value : {}

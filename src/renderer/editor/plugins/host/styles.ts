@@ -8,17 +8,17 @@ import { paintsFromApi, paintsToApi } from './values/paints.ts'
 const TYPES = { FILL: 'PAINT', TEXT: 'TEXT', EFFECT: 'EFFECT', GRID: 'GRID' } as const
 type Kind = keyof typeof TYPES
 
-const styleOf = (it: PluginContext, id: string): StyleInfo =>
-  it.ed.engine.styles(null, { includeRemote: true }).find((style) => style.id === id) ??
+const requireStyle = (context: PluginContext, id: string): StyleInfo =>
+  context.ed.engine.styles(null, { includeRemote: true }).find((style) => style.id === id) ??
   refuse(`The style ${id} does not exist`)
 
 /** Whether text styles have this property. They have all formatting of a text except its fills and links. */
 const isTextField = (name: string) =>
   Object.hasOwn(RANGE_FIELDS, name) && name !== 'fills' && name !== 'hyperlink'
 
-export function styleGet(it: PluginContext, id: string, name: string): unknown {
-  const style = styleOf(it, id)
-  const node = mustNode(it, id)
+export function styleGet(context: PluginContext, id: string, name: string): unknown {
+  const style = requireStyle(context, id)
+  const node = mustNode(context, id)
   switch (name) {
     case 'name':
     case 'description':
@@ -42,7 +42,7 @@ export function styleGet(it: PluginContext, id: string, name: string): unknown {
   return read(node[field] as never)
 }
 
-function fieldsFor(name: string, value: unknown, node: NodeRecord): WrittenFields {
+function styleFieldsFor(name: string, value: unknown, node: NodeRecord): WrittenFields {
   switch (name) {
     case 'name':
     case 'description':
@@ -59,29 +59,29 @@ function fieldsFor(name: string, value: unknown, node: NodeRecord): WrittenField
   return { [known.field]: rangeValue(known, value, node[known.field]) }
 }
 
-export function styleSet(it: PluginContext, id: string, name: string, value: unknown): void {
-  styleOf(it, id)
-  writeFields(it, id, fieldsFor(name, value, mustNode(it, id)), name)
+export function styleSet(context: PluginContext, id: string, name: string, value: unknown): void {
+  requireStyle(context, id)
+  writeFields(context, id, styleFieldsFor(name, value, mustNode(context, id)), name)
 }
 
-const kindOf = (type: unknown): Kind =>
+const styleKindOf = (type: unknown): Kind =>
   (Object.keys(TYPES) as Kind[]).find((kind) => TYPES[kind] === type) ??
   refuse(`Unknown kind of style: ${String(type)}`)
 
-export function createStyle(it: PluginContext, type: unknown): { id: string } {
-  const kind = kindOf(type)
-  it.write()
-  const { status, created } = it.ed.engine.runCommand('CREATE_STYLE', { type: kind })
+export function createStyle(context: PluginContext, type: unknown): { id: string } {
+  const kind = styleKindOf(type)
+  context.write()
+  const { status, created } = context.ed.engine.runCommand('CREATE_STYLE', { type: kind })
   return {
     id: status === OK && created[0] ? created[0] : refuse(`Couldn't create the style (status ${status})`),
   }
 }
 
-export function removeStyle(it: PluginContext, id: string): void {
-  styleOf(it, id)
-  it.write()
-  checkWrite(it.ed.engine.command('DELETE_STYLE', { style: id }), 'style')
+export function removeStyle(context: PluginContext, id: string): void {
+  requireStyle(context, id)
+  context.write()
+  checkWrite(context.ed.engine.command('DELETE_STYLE', { style: id }), 'style')
 }
 
-export const localStyles = (it: PluginContext, type: unknown): { id: string }[] =>
-  it.ed.engine.styles(kindOf(type)).map(({ id }) => ({ id }))
+export const localStyles = (context: PluginContext, type: unknown): { id: string }[] =>
+  context.ed.engine.styles(styleKindOf(type)).map(({ id }) => ({ id }))

@@ -31,51 +31,51 @@ interface RangeField {
   read(value: never): unknown
   write?(value: unknown, old: never): unknown
 }
-const row = <Name extends Field>(
+const rangeField = <Name extends Field>(
   field: Name,
   read: (value: NodeRecord[Name]) => unknown,
   write?: (value: unknown, old: NodeRecord[Name]) => unknown,
 ): RangeField => ({ field, read, write }) as RangeField
 
-const named =
+const enumParser =
   <Name extends string>(property: string, names: readonly Name[]) =>
   (value: unknown): Name =>
     checked(property, () => needEnum(value, names))
-const size = (value: unknown) => checked('fontSize', () => needNum(value, 1))
+const parseFontSize = (value: unknown) => checked('fontSize', () => needNum(value, 1))
 
 /** Formatting that can differ between parts of a text, by the names of the plugin interface. */
 export const RANGE_FIELDS: Readonly<Record<string, RangeField>> = {
-  fontName: row('fontName', fontNameToApi, (value) => fontNameFromApi(value)),
-  fontWeight: row('fontName', (font) => weightOf(font?.style)),
-  fontSize: row('fontSize', (value) => value ?? 12, size),
-  lineHeight: row('lineHeight', lineHeightToApi, lineHeightFromApi),
-  letterSpacing: row('letterSpacing', letterSpacingToApi, letterSpacingFromApi),
-  textCase: row(
+  fontName: rangeField('fontName', fontNameToApi, (value) => fontNameFromApi(value)),
+  fontWeight: rangeField('fontName', (font) => weightOf(font?.style)),
+  fontSize: rangeField('fontSize', (value) => value ?? 12, parseFontSize),
+  lineHeight: rangeField('lineHeight', lineHeightToApi, lineHeightFromApi),
+  letterSpacing: rangeField('letterSpacing', letterSpacingToApi, letterSpacingFromApi),
+  textCase: rangeField(
     'textCase',
     (value) => value ?? 'ORIGINAL',
-    named('textCase', ['ORIGINAL', 'UPPER', 'LOWER', 'TITLE', 'SMALL_CAPS', 'SMALL_CAPS_FORCED']),
+    enumParser('textCase', ['ORIGINAL', 'UPPER', 'LOWER', 'TITLE', 'SMALL_CAPS', 'SMALL_CAPS_FORCED']),
   ),
-  textDecoration: row(
+  textDecoration: rangeField(
     'textDecoration',
     (value) => value ?? 'NONE',
-    named('textDecoration', ['NONE', 'UNDERLINE', 'STRIKETHROUGH']),
+    enumParser('textDecoration', ['NONE', 'UNDERLINE', 'STRIKETHROUGH']),
   ),
-  textDecorationStyle: row(
+  textDecorationStyle: rangeField(
     'textDecorationStyle',
     (value) => value ?? 'SOLID',
-    named('textDecorationStyle', ['SOLID', 'DOTTED', 'WAVY']),
+    enumParser('textDecorationStyle', ['SOLID', 'DOTTED', 'WAVY']),
   ),
-  textDecorationOffset: row('textUnderlineOffset', metricToApi, (value) =>
+  textDecorationOffset: rangeField('textUnderlineOffset', metricToApi, (value) =>
     metricFromApi(value, 'textDecorationOffset'),
   ),
-  textDecorationThickness: row('textDecorationThickness', metricToApi, (value) =>
+  textDecorationThickness: rangeField('textDecorationThickness', metricToApi, (value) =>
     metricFromApi(value, 'textDecorationThickness'),
   ),
-  textDecorationColor: row('textDecorationFillPaints', decorationColorToApi, decorationColorFromApi),
-  textDecorationSkipInk: row('textDecorationSkipInk', (value) => value ?? false, Boolean),
-  textWrapStyle: row('textWrapStyle', (value) => value ?? 'AUTO'),
-  fills: row('fillPaints', paintsToApi, (value, old) => paintsFromApi(value, 'fills', old)),
-  hyperlink: row('hyperlink', hyperlinkToApi, hyperlinkFromApi),
+  textDecorationColor: rangeField('textDecorationFillPaints', decorationColorToApi, decorationColorFromApi),
+  textDecorationSkipInk: rangeField('textDecorationSkipInk', (value) => value ?? false, Boolean),
+  textWrapStyle: rangeField('textWrapStyle', (value) => value ?? 'AUTO'),
+  fills: rangeField('fillPaints', paintsToApi, (value, old) => paintsFromApi(value, 'fills', old)),
+  hyperlink: rangeField('hyperlink', hyperlinkToApi, hyperlinkFromApi),
 }
 
 /**
@@ -102,7 +102,7 @@ function checkRange(node: NodeRecord, start: unknown, end: unknown): { from: num
 }
 
 /** Properties that plugins can request for a part of a text, although they only exist for the whole text. */
-const WHOLE: Readonly<Record<string, (node: NodeRecord) => unknown>> = {
+const WHOLE_TEXT_PROPERTIES: Readonly<Record<string, (node: NodeRecord) => unknown>> = {
   textStyleId: () => '',
   fillStyleId: () => '',
   listOptions: () => ({ type: 'NONE' }),
@@ -114,96 +114,117 @@ const WHOLE: Readonly<Record<string, (node: NodeRecord) => unknown>> = {
 
 type RangeStyle = ReturnType<PluginContext['ed']['engine']['textRangeStyle']>
 
-function valueIn(node: NodeRecord, style: RangeStyle, { field, read }: RangeField): unknown {
+function rangeStyleValue(node: NodeRecord, style: RangeStyle, { field, read }: RangeField): unknown {
   if (!style || style.mixed.includes(field)) return MIXED
-  return read(storedIn(node, style, field) as never)
+  return read(storedRangeValue(node, style, field) as never)
 }
 
-const storedIn = (node: NodeRecord, style: RangeStyle, field: Field): unknown =>
+const storedRangeValue = (node: NodeRecord, style: RangeStyle, field: Field): unknown =>
   style?.mixed.includes(field)
     ? undefined
     : ((style?.values as NodeRecord | undefined)?.[field] ?? node[field])
 
-export function getRange(it: PluginContext, id: string, name: string, start: unknown, end: unknown): unknown {
-  const node = mustNode(it, id)
+export function getRange(
+  context: PluginContext,
+  id: string,
+  name: string,
+  start: unknown,
+  end: unknown,
+): unknown {
+  const node = mustNode(context, id)
   const range = checkRange(node, start, end)
   const known = Object.hasOwn(RANGE_FIELDS, name) ? RANGE_FIELDS[name] : undefined
-  if (known) return valueIn(node, it.ed.engine.textRangeStyle(id, range), known)
-  if (Object.hasOwn(WHOLE, name)) return WHOLE[name](node)
+  if (known) return rangeStyleValue(node, context.ed.engine.textRangeStyle(id, range), known)
+  if (Object.hasOwn(WHOLE_TEXT_PROPERTIES, name)) return WHOLE_TEXT_PROPERTIES[name](node)
   return name.startsWith('boundVariable:')
     ? null
     : refuse(`getRange${capital(name)} is not supported in Mirelo yet`)
 }
 
 export function setRange(
-  it: PluginContext,
+  context: PluginContext,
   id: string,
   name: string,
   start: unknown,
   end: unknown,
   value: unknown,
 ): void {
-  const { engine } = it.ed
-  const node = mustNode(it, id)
+  const { engine } = context.ed
+  const node = mustNode(context, id)
   const range = checkRange(node, start, end)
   const known = Object.hasOwn(RANGE_FIELDS, name) ? RANGE_FIELDS[name] : undefined
   if (!known?.write) return refuse(`setRange${capital(name)} is not supported in Mirelo yet`)
-  const old = storedIn(node, engine.textRangeStyle(id, range), known.field)
+  const old = storedRangeValue(node, engine.textRangeStyle(id, range), known.field)
   const fields = { [known.field]: rangeValue(known, value, old) }
-  it.write()
+  context.write()
   engine.setStyleRange(range)
   try {
-    writeFields(it, id, fields, name)
+    writeFields(context, id, fields, name)
   } finally {
     engine.setStyleRange(null)
   }
 }
 
 /** Returns a property of the whole text. It is mixed if parts of the text have different values. */
-export function wholeText(it: PluginContext, node: NodeRecord, name: string): unknown {
+export function wholeText(context: PluginContext, node: NodeRecord, name: string): unknown {
   const { length } = charactersOf(node)
   if (!length || !node.textData?.styleOverrideTable?.length)
     return RANGE_FIELDS[name].read(node[RANGE_FIELDS[name].field] as never)
-  return valueIn(node, it.ed.engine.textRangeStyle(node.guid, { from: 0, to: length }), RANGE_FIELDS[name])
+  return rangeStyleValue(
+    node,
+    context.ed.engine.textRangeStyle(node.guid, { from: 0, to: length }),
+    RANGE_FIELDS[name],
+  )
 }
 
 /** Sets a property for the whole text. Parts with their own value get the new value too. */
-export function setWholeText(it: PluginContext, node: NodeRecord, name: string, value: unknown): void {
+export function setWholeText(context: PluginContext, node: NodeRecord, name: string, value: unknown): void {
   const { length } = charactersOf(node)
   if (length && node.textData?.styleOverrideTable?.length)
-    return setRange(it, node.guid, name, 0, length, value)
+    return setRange(context, node.guid, name, 0, length, value)
   const known = RANGE_FIELDS[name]
-  writeFields(it, node.guid, { [known.field]: rangeValue(known, value, node[known.field]) }, name)
+  writeFields(context, node.guid, { [known.field]: rangeValue(known, value, node[known.field]) }, name)
 }
 
 /** Maximum length of a text that plugins can write. Laying out a longer text would take too long. */
-const MOST_CHARACTERS = 1_000_000
+const MAX_TEXT_LENGTH = 1_000_000
 
 export function needCharacters(value: unknown, others = 0): string {
   const characters = String(value ?? '')
-  return characters.length + others <= MOST_CHARACTERS
+  return characters.length + others <= MAX_TEXT_LENGTH
     ? characters
-    : refuse(`in set_characters: A text holds at most ${MOST_CHARACTERS} characters`)
+    : refuse(`in set_characters: A text holds at most ${MAX_TEXT_LENGTH} characters`)
 }
 
-function replace(it: PluginContext, node: NodeRecord, from: number, to: number, characters: string): void {
+function replaceCharacters(
+  context: PluginContext,
+  node: NodeRecord,
+  from: number,
+  to: number,
+  characters: string,
+): void {
   const textData = replaceText(node.textData ?? {}, from, to, characters)
-  writeFields(it, node.guid, { textData }, 'characters')
+  writeFields(context, node.guid, { textData }, 'characters')
 }
 
-export function insertCharacters(it: PluginContext, id: string, start: unknown, characters: unknown): void {
-  const node = mustNode(it, id)
+export function insertCharacters(
+  context: PluginContext,
+  id: string,
+  start: unknown,
+  characters: unknown,
+): void {
+  const node = mustNode(context, id)
   if (!isText(node.type)) refuse('Expected a text node')
   const { length } = charactersOf(node)
   if (!Number.isInteger(start) || (start as number) < 0 || (start as number) > length)
     refuse(`Expected 0 <= start <= ${length}`)
-  replace(it, node, start as number, start as number, needCharacters(characters, length))
+  replaceCharacters(context, node, start as number, start as number, needCharacters(characters, length))
 }
 
-export function deleteCharacters(it: PluginContext, id: string, start: unknown, end: unknown): void {
-  const node = mustNode(it, id)
+export function deleteCharacters(context: PluginContext, id: string, start: unknown, end: unknown): void {
+  const node = mustNode(context, id)
   const { from, to } = checkRange(node, start, end)
-  replace(it, node, from, to, '')
+  replaceCharacters(context, node, from, to, '')
 }
 
 /** Returns the start and end of each run of characters with a common style. */
@@ -226,13 +247,13 @@ interface Segment extends Record<string, unknown> {
 }
 
 export function styledSegments(
-  it: PluginContext,
+  context: PluginContext,
   id: string,
   names: unknown,
   start = 0,
   end = -1,
 ): Segment[] {
-  const node = mustNode(it, id)
+  const node = mustNode(context, id)
   if (!Array.isArray(names)) return refuse('getStyledTextSegments: expected a list of fields')
   const characters = charactersOf(node)
   const last = end < 0 ? characters.length : end
@@ -241,8 +262,10 @@ export function styledSegments(
   const fields = (names as string[]).filter((name) => Object.hasOwn(RANGE_FIELDS, name))
   const segments: { from: number; to: number; values: Record<string, unknown>; key: string }[] = []
   for (const [from, to] of runsOf(node, start, last)) {
-    const style = fields.length > 0 ? it.ed.engine.textRangeStyle(id, { from, to }) : null
-    const values = Object.fromEntries(fields.map((name) => [name, valueIn(node, style, RANGE_FIELDS[name])]))
+    const style = fields.length > 0 ? context.ed.engine.textRangeStyle(id, { from, to }) : null
+    const values = Object.fromEntries(
+      fields.map((name) => [name, rangeStyleValue(node, style, RANGE_FIELDS[name])]),
+    )
     const key = JSON.stringify(values)
     const before = segments.at(-1)
     if (before?.key === key) before.to = to
@@ -257,20 +280,20 @@ export function styledSegments(
 }
 
 type Font = ReturnType<typeof fontNameToApi>
-const distinct = (fonts: readonly Font[]): Font[] => [
+const uniqueFonts = (fonts: readonly Font[]): Font[] => [
   ...new Map(fonts.map((font) => [`${font.family}/${font.style}`, font])).values(),
 ]
 
-export function allFontNames(it: PluginContext, id: string): Font[] {
-  const { fontName, textData } = mustNode(it, id, ['fontName', 'textData'])
+export function allFontNames(context: PluginContext, id: string): Font[] {
+  const { fontName, textData } = mustNode(context, id, ['fontName', 'textData'])
   const own = (textData?.styleOverrideTable ?? []).flatMap((entry) =>
     entry.fontName ? [fontNameToApi(entry.fontName)] : [],
   )
-  return distinct([fontNameToApi(fontName), ...own])
+  return uniqueFonts([fontNameToApi(fontName), ...own])
 }
 
 /** Styles of the font Inter, which comes with the application. */
-const INTER = [
+const INTER_STYLES = [
   'Thin',
   'Light',
   'Regular',
@@ -283,13 +306,13 @@ const INTER = [
   'Bold Italic',
 ]
 
-export async function availableFonts(it: PluginContext): Promise<{ fontName: Font }[]> {
+export async function availableFonts(context: PluginContext): Promise<{ fontName: Font }[]> {
   const { fonts } = await import('../../fonts/index.ts')
   const installed = await fonts.families().catch(() => [])
   const all = [
-    ...it.ed.engine.documentFonts(),
-    ...INTER.map((style) => ({ family: 'Inter', style })),
+    ...context.ed.engine.documentFonts(),
+    ...INTER_STYLES.map((style) => ({ family: 'Inter', style })),
     ...installed.flatMap(({ family, styles }) => styles.map((style) => ({ family, style }))),
   ]
-  return distinct(all.map(({ family, style }) => ({ family, style }))).map((fontName) => ({ fontName }))
+  return uniqueFonts(all.map(({ family, style }) => ({ family, style }))).map((fontName) => ({ fontName }))
 }

@@ -25,31 +25,31 @@ import {
  * Moves a node into a parent. An `index` of -1, or one beyond the end, puts the node in front of the parent's other
  * children.
  */
-export function insertChild(it: PluginContext, parentId: string, childId: string, index = -1): void {
-  const parent = mustNode(it, parentId, ['parentIndex'], true)
-  const child = mustNode(it, childId, [])
+export function insertChild(context: PluginContext, parentId: string, childId: string, index = -1): void {
+  const parent = mustNode(context, parentId, ['parentIndex'], true)
+  const child = mustNode(context, childId, [])
   if (isPage(child)) refuse('Cannot move a page into a node')
-  if (parentId === childId || [...ancestors(it, parent)].some(({ guid }) => guid === childId))
+  if (parentId === childId || [...ancestors(context, parent)].some(({ guid }) => guid === childId))
     refuse('Cannot move a node into itself or its descendants')
   const others = (parent.childIds ?? []).filter((id) => id !== childId).length
   const at = index < 0 || index > others ? others : Math.floor(index)
-  it.write()
-  if (it.ed.engine.moveNodes([childId], parentId, at, { keepLocal: true }) === 0)
+  context.write()
+  if (context.ed.engine.moveNodes([childId], parentId, at, { keepLocal: true }) === 0)
     refuse(`Cannot move node ${childId} into ${apiType(parent)} ${parentId}`)
 }
 
-export function removeNode(it: PluginContext, id: string): void {
-  const { engine } = it.ed
-  const node = mustNode(it, id, [])
+export function removeNode(context: PluginContext, id: string): void {
+  const { engine } = context.ed
+  const node = mustNode(context, id, [])
   if (id === DOCUMENT) refuse('Cannot remove the document')
   if (isPage(node) && engine.pages().length <= 1) refuse('Cannot remove the last page of a document')
-  it.write()
+  context.write()
   const status = isPage(node)
     ? engine.command('DELETE_PAGE', { page: id })
     : engine.applyChanges(
         {
           type: 'NODE_CHANGES',
-          sessionID: it.ed.source.sessionID ?? 1,
+          sessionID: context.ed.source.sessionID ?? 1,
           nodeChanges: [{ guid: id, phase: 'REMOVED' }],
         },
         'user',
@@ -66,8 +66,8 @@ interface Criteria {
 /** Ids under which the application stores its own data in documents. Plugins with these ids find nothing. */
 const RESERVED_PLUGIN_IDS: readonly string[] = [BUTTON_PLUGIN, SOCIAL_PLUGIN_ID, WORKFLOW_PLUGIN_ID]
 
-function dataTest(
-  it: PluginContext,
+function createDataFilter(
+  context: PluginContext,
   { pluginData, sharedPluginData }: Criteria,
 ): (node: NodeRecord) => boolean {
   const has = (owner: string, keys: unknown) => (node: NodeRecord) =>
@@ -77,7 +77,9 @@ function dataTest(
     ) ?? false
   const tests: ((node: NodeRecord) => boolean)[] = []
   if (isObject(pluginData))
-    tests.push(RESERVED_PLUGIN_IDS.includes(it.pluginId) ? () => false : has(it.pluginId, pluginData.keys))
+    tests.push(
+      RESERVED_PLUGIN_IDS.includes(context.pluginId) ? () => false : has(context.pluginId, pluginData.keys),
+    )
   if (isObject(sharedPluginData) && sharedPluginData.namespace)
     tests.push(has(`shared:${sharedPluginData.namespace}`, sharedPluginData.keys))
   return (node) => tests.every((test) => test(node))
@@ -87,14 +89,17 @@ function dataTest(
  * Returns all nodes inside a node as JSON, from back to front and with parents before their children. Because there can
  * be tens of thousands, they are read at once and returned as lists of ids, types and names instead of node objects.
  */
-export function descendants(it: PluginContext, id: string, criteria: Criteria | null): string {
-  const { engine } = it.ed
+export function descendants(context: PluginContext, id: string, criteria: Criteria | null): string {
+  const { engine } = context.ed
   const pages = id === DOCUMENT ? engine.pages().map(({ guid }) => guid) : null
-  if (!pages) mustNode(it, id, [])
+  if (!pages) mustNode(context, id, [])
   const { types } = criteria ?? {}
   const wanted = Array.isArray(types) ? new Set<string>(types) : null
-  const fits = criteria && (criteria.pluginData || criteria.sharedPluginData) ? dataTest(it, criteria) : null
-  const skips = it.flags.skipInvisibleInstanceChildren === true
+  const fits =
+    criteria && (criteria.pluginData || criteria.sharedPluginData)
+      ? createDataFilter(context, criteria)
+      : null
+  const skips = context.flags.skipInvisibleInstanceChildren === true
   const fields = [
     ...TYPE_FIELDS,
     'name',
@@ -130,13 +135,13 @@ export function descendants(it: PluginContext, id: string, criteria: Criteria | 
 // ---------------------------------------------------------------- sizes
 
 export function resize(
-  it: PluginContext,
+  context: PluginContext,
   id: string,
   width: unknown,
   height: unknown,
   withConstraints = true,
 ): void {
-  const node = mustNode(it, id)
+  const node = mustNode(context, id)
   const line = node.type === 'LINE'
   const valid =
     isNumber(width) &&
@@ -147,40 +152,40 @@ export function resize(
   const old = node.size ?? { x: 0, y: 0 }
   const changes = { x: width !== old.x, y: height !== old.y }
   if (isSizedByContent(node))
-    return resizeGroup(it, id, { ...(changes.x && { width }), ...(changes.y && { height }) })
-  const parent = parentOf(it, node)
+    return resizeGroup(context, id, { ...(changes.x && { width }), ...(changes.y && { height }) })
+  const parent = parentOf(context, node)
   const fields: Record<string, unknown> = { size: { x: width, y: height } }
   for (const axis of ['x', 'y'] as const)
     if (changes[axis] && sizingOf(node, parent, axis) !== 'FIXED')
       Object.assign(fields, sizingChanges(node, parent, axis, 'FIXED').node)
-  writeFields(it, id, fields, 'resize', { keepChildren: !withConstraints })
+  writeFields(context, id, fields, 'resize', { keepChildren: !withConstraints })
 }
 
 /** Resizes a group by scaling its children, because a group is always as large as its contents. */
-function resizeGroup(it: PluginContext, id: string, asked: { width?: number; height?: number }): void {
+function resizeGroup(context: PluginContext, id: string, asked: { width?: number; height?: number }): void {
   if (Object.keys(asked).length === 0) return
-  it.write()
-  checkWrite(it.ed.engine.command('RESIZE_GROUPS', { refs: [id], ...asked }), 'resize')
+  context.write()
+  checkWrite(context.ed.engine.command('RESIZE_GROUPS', { refs: [id], ...asked }), 'resize')
 }
 
-export function rescale(it: PluginContext, id: string, scale: unknown): void {
+export function rescale(context: PluginContext, id: string, scale: unknown): void {
   if (!isNumber(scale) || scale < 0.01) return refuse('in rescale: Expected scale ≥ 0.01')
-  mustNode(it, id, [])
-  it.write()
-  checkWrite(it.ed.engine.command('SCALE_LAYERS', { refs: [id], factor: scale }), 'rescale')
+  mustNode(context, id, [])
+  context.write()
+  checkWrite(context.ed.engine.command('SCALE_LAYERS', { refs: [id], factor: scale }), 'rescale')
 }
 
-export function topLevelFrame(it: PluginContext, id: string): NodeHandle | null {
-  const node = mustNode(it, id, ['parentIndex'])
+export function topLevelFrame(context: PluginContext, id: string): NodeHandle | null {
+  const node = mustNode(context, id, ['parentIndex'])
   if (isPage(node)) return null
-  const [page, top] = [node, ...ancestors(it, node)].reverse()
+  const [page, top] = [node, ...ancestors(context, node)].reverse()
   if (!page || !isPage(page) || !top) return null
   return ['FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'].includes(top.type) ? handleOf(top) : null
 }
 
-export function nodeCss(it: PluginContext, id: string): Record<string, string> {
-  const node = mustNode(it, id)
-  const parent = parentOf(it, node, ['stackMode'])
+export function nodeCss(context: PluginContext, id: string): Record<string, string> {
+  const node = mustNode(context, id)
+  const parent = parentOf(context, node, ['stackMode'])
   const css = cssOf(node as never, parent as never).replace(/\/\*[\s\S]*?\*\//g, '')
   const declarations = css.split(/;\s*/).flatMap((line): [string, string][] => {
     const colon = line.indexOf(':')
@@ -191,7 +196,7 @@ export function nodeCss(it: PluginContext, id: string): Record<string, string> {
 
 // ---------------------------------------------------------------- plugin data
 
-const MOST_DATA_BYTES = 100 * 1024
+const MAX_DATA_BYTES = 100 * 1024
 
 function checkNamespace(namespace: string): void {
   if (namespace.length < 3) refuse('The namespace must be at least 3 characters')
@@ -200,67 +205,75 @@ function checkNamespace(namespace: string): void {
     refuse('The namespace can only consist of alphanumeric characters, _ or .')
 }
 
-function ownerOf(it: PluginContext, namespace: string | null): string {
-  if (namespace === null) return it.pluginId
+function pluginDataOwner(context: PluginContext, namespace: string | null): string {
+  if (namespace === null) return context.pluginId
   checkNamespace(namespace)
   return `shared:${namespace}`
 }
 
-const dataOf = (it: PluginContext, id: string) => mustNode(it, id, ['pluginData']).pluginData ?? []
+const pluginDataOf = (context: PluginContext, id: string) =>
+  mustNode(context, id, ['pluginData']).pluginData ?? []
 
-export function pluginData(it: PluginContext, id: string, namespace: string | null, key: string): string {
-  const owner = ownerOf(it, namespace)
-  return dataOf(it, id).find((each) => each.pluginID === owner && each.key === String(key))?.value ?? ''
+export function pluginData(
+  context: PluginContext,
+  id: string,
+  namespace: string | null,
+  key: string,
+): string {
+  const owner = pluginDataOwner(context, namespace)
+  return (
+    pluginDataOf(context, id).find((each) => each.pluginID === owner && each.key === String(key))?.value ?? ''
+  )
 }
 
-export function pluginDataKeys(it: PluginContext, id: string, namespace: string | null): string[] {
-  const owner = ownerOf(it, namespace)
-  return dataOf(it, id).flatMap(({ pluginID, key, value }) =>
+export function pluginDataKeys(context: PluginContext, id: string, namespace: string | null): string[] {
+  const owner = pluginDataOwner(context, namespace)
+  return pluginDataOf(context, id).flatMap(({ pluginID, key, value }) =>
     pluginID === owner && key && value ? [key] : [],
   )
 }
 
 export function setPluginData(
-  it: PluginContext,
+  context: PluginContext,
   id: string,
   namespace: string | null,
   keyGiven: unknown,
   valueGiven: unknown,
 ): void {
-  const owner = ownerOf(it, namespace)
+  const owner = pluginDataOwner(context, namespace)
   const key = String(keyGiven)
   const value = String(valueGiven ?? '')
   const bytes = new TextEncoder().encode(key + value + (namespace ?? '')).length
-  if (bytes > MOST_DATA_BYTES) refuse('This pluginData entry exceeds 100 kB per entry limit.')
-  const old = dataOf(it, id)
+  if (bytes > MAX_DATA_BYTES) refuse('This pluginData entry exceeds 100 kB per entry limit.')
+  const old = pluginDataOf(context, id)
   const others = old.filter((each) => each.pluginID !== owner || each.key !== key)
   if (!value && others.length === old.length) return
   const next = value ? [...others, { pluginID: owner, key, value }] : others
-  writeFields(it, id, { pluginData: next }, 'pluginData')
+  writeFields(context, id, { pluginData: next }, 'pluginData')
 }
 
-export function relaunchData(it: PluginContext, id: string): Record<string, string> {
-  const entries = mustNode(it, id, ['pluginRelaunchData']).pluginRelaunchData ?? []
+export function relaunchData(context: PluginContext, id: string): Record<string, string> {
+  const entries = mustNode(context, id, ['pluginRelaunchData']).pluginRelaunchData ?? []
   return Object.fromEntries(
     entries
-      .filter(({ pluginID, isDeleted }) => pluginID === it.pluginId && !isDeleted)
+      .filter(({ pluginID, isDeleted }) => pluginID === context.pluginId && !isDeleted)
       .map(({ command, message }) => [command ?? '', message ?? '']),
   )
 }
 
-export function setRelaunchData(it: PluginContext, id: string, data: unknown): void {
+export function setRelaunchData(context: PluginContext, id: string, data: unknown): void {
   if (!isObject(data)) return refuse('in setRelaunchData: Expected an object {command: description}')
-  const known = new Set(it.manifest.relaunchButtons?.map(({ command }) => command))
+  const known = new Set(context.manifest.relaunchButtons?.map(({ command }) => command))
   for (const command of Object.keys(data))
     if (!known.has(command))
       refuse(`in setRelaunchData: The command "${command}" isn't in the manifest's relaunchButtons`)
-  const old = mustNode(it, id, ['pluginRelaunchData']).pluginRelaunchData ?? []
+  const old = mustNode(context, id, ['pluginRelaunchData']).pluginRelaunchData ?? []
   const own = Object.entries(data).map(([command, message]) => ({
-    pluginID: it.pluginId,
+    pluginID: context.pluginId,
     command,
     message: String(message ?? ''),
     isDeleted: false,
   }))
-  const next = [...old.filter(({ pluginID }) => pluginID !== it.pluginId), ...own]
-  writeFields(it, id, { pluginRelaunchData: next }, 'relaunchData')
+  const next = [...old.filter(({ pluginID }) => pluginID !== context.pluginId), ...own]
+  writeFields(context, id, { pluginRelaunchData: next }, 'relaunchData')
 }

@@ -64,12 +64,12 @@ const PROPERTIES: Readonly<Record<string, string | readonly string[]>> = {
   pluginRelaunchData: 'relaunchData',
   annotationMeasurements: 'measurements',
 }
-const UNNAMED: readonly string[] = ['guid', 'phase', 'clearedFields', 'type', 'editInfo']
+const HIDDEN_FIELDS: readonly string[] = ['guid', 'phase', 'clearedFields', 'type', 'editInfo']
 
-const propertiesOf = (change: EngineNodeChange): string[] => [
+const changedPropertiesOf = (change: EngineNodeChange): string[] => [
   ...new Set(
     Object.keys(change)
-      .filter((field) => !UNNAMED.includes(field))
+      .filter((field) => !HIDDEN_FIELDS.includes(field))
       .flatMap((field) => (Object.hasOwn(PROPERTIES, field) ? PROPERTIES[field] : field)),
   ),
 ]
@@ -136,7 +136,7 @@ export function followDocument(
             type: 'PROPERTY_CHANGE',
             ...common,
             node: handleAt(id),
-            properties: propertiesOf(change),
+            properties: changedPropertiesOf(change),
           })
       }
       timer ??= setTimeout(deliver)

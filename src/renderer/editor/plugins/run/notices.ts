@@ -2,7 +2,7 @@ import { currentToast, dismissToast, onToasts, showToast } from '../../../design
 import type { Ops, PluginRun } from './run.ts'
 
 type Reason = 'timeout' | 'dismiss' | 'action_button_click'
-interface Asked {
+interface NoticeRequest {
   /** In ms. Infinity is passed as a text, because a plugin can only pass finite numbers to the host. */
   timeout?: number | 'Infinity' | null
   error?: boolean | null
@@ -12,10 +12,10 @@ interface Asked {
 const TIMEOUT_MS = 3000
 const LEAST_TIMEOUT_MS = 100
 /** Maximum number of notices that a plugin can show at a time. For a new one, the oldest is removed. */
-const MOST_NOTICES = 10
+const MAX_NOTICES = 10
 const MOST_CHARACTERS = 1000
 
-function timeOf({ timeout, error }: Asked): number {
+function noticeDuration({ timeout, error }: NoticeRequest): number {
   if (timeout === 'Infinity') return Number.POSITIVE_INFINITY
   if (typeof timeout === 'number') return Math.max(timeout, LEAST_TIMEOUT_MS)
   return error ? Number.POSITIVE_INFINITY : TIMEOUT_MS
@@ -56,14 +56,14 @@ export function runNotices(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(): vo
   const off = onToasts(time)
 
   const ops: Ops = {
-    'notice.show': (message: string, asked: Asked) => {
+    'notice.show': (message: string, asked: NoticeRequest) => {
       const id = ++lastId
-      if (notices.size >= MOST_NOTICES) {
+      if (notices.size >= MAX_NOTICES) {
         // remove a notice that isn't visible, if there is one
         const [oldest] = [...notices].find(([, { toast }]) => toast !== currentToast()?.id) ?? notices.keys()
         dequeue(oldest as number, 'dismiss')
       }
-      const duration = timeOf(asked)
+      const duration = noticeDuration(asked)
       const press = async () => {
         if ((await run.enter('__noticeAction', id)) !== 'keep') dequeue(id, 'action_button_click')
       }

@@ -80,7 +80,7 @@ const LEAST_INTERVAL_MS = 4
 /** Work of a plugin without a break after which the page gets a turn. */
 const BREAK_AFTER_MS = 50
 /** Work of a plugin without a break after which it pauses for `REST_MS`, so that the page can still be used. */
-const LONG_MS = 300
+const LONG_WORK_MS = 300
 const REST_MS = 150
 
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
@@ -89,7 +89,7 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 let lastRun = 0
 
 /** Returns a script that provides the plugin's code with the HTML pages for its window. */
-const filesOf = ({ ui }: RunSpec): string => {
+const windowPagesScript = ({ ui }: RunSpec): string => {
   const { '': html, ...named } = ui
   return `var __html__ = ${JSON.stringify(html ?? '')}, __uiFiles__ = ${JSON.stringify(named)}`
 }
@@ -158,7 +158,7 @@ export class PluginRun {
       this.vm = vm
       await vm.evaluate(bridge, 'bridge.js')
       await vm.evaluate(interfaceScript, 'interface.js')
-      await vm.evaluate(filesOf(spec), 'files.js')
+      await vm.evaluate(windowPagesScript(spec), 'files.js')
     } catch (error) {
       this.report(error)
       this.end()
@@ -221,7 +221,7 @@ export class PluginRun {
   /** Pauses after long work. Otherwise the user couldn't stop a plugin that keeps the page busy. */
   private async rest() {
     if (this.worked < BREAK_AFTER_MS) return
-    const ms = this.worked < LONG_MS ? 0 : REST_MS
+    const ms = this.worked < LONG_WORK_MS ? 0 : REST_MS
     this.worked = 0
     await pause(ms)
   }

@@ -3,11 +3,11 @@ import type { Ops } from './run.ts'
 /**
  * Data that plugins store while the page has no access to a disk, by plugin id. It is lost when the page is reloaded.
  */
-const kept = new Map<string, Map<string, unknown>>()
+const storesByPlugin = new Map<string, Map<string, unknown>>()
 
 export function memoryStorage(pluginId: string): Ops {
-  let store = kept.get(pluginId)
-  if (!store) kept.set(pluginId, (store = new Map()))
+  let store = storesByPlugin.get(pluginId)
+  if (!store) storesByPlugin.set(pluginId, (store = new Map()))
   const values = store
   return {
     // values don't have to be copied here, because everything that plugins pass and receive is a copy

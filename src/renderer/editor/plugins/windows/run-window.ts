@@ -37,15 +37,15 @@ export const TITLE_BAR = 40
 /** Smallest distance between a plugin's window and the edge of the editor, in px. */
 const MARGIN = 8
 /** Maximum number of messages to keep until the plugin's page has loaded. */
-const MOST_WAITING = 10_000
-const FORGOTTEN = 'Did you forget to create a UI by calling showUI?'
+const MAX_QUEUED_MESSAGES = 10_000
+const MISSING_UI_HINT = 'Did you forget to create a UI by calling showUI?'
 
 const isPoint = (value: unknown): value is Point => {
   const { x, y } = (value ?? {}) as Partial<Point>
   return Number.isFinite(x) && Number.isFinite(y)
 }
 const rounded = ({ x, y }: Point): Point => ({ x: Math.round(x), y: Math.round(y) })
-const within = (value: number, most: number) => Math.max(MARGIN, Math.min(value, most - MARGIN))
+const clampToWindow = (value: number, most: number) => Math.max(MARGIN, Math.min(value, most - MARGIN))
 
 /** Returns the operations for the window that a plugin can open. `end` closes the window when the run is over. */
 export function runWindow(
@@ -81,7 +81,7 @@ export function runWindow(
     const whole = height + TITLE_BAR
     const left = ui.positions.get(pluginId)
     if (!left) return rounded({ x: (view.width - width) / 2, y: (view.height - whole) / 2 })
-    return { x: within(left.x, view.width - width), y: within(left.y, view.height - whole) }
+    return { x: clampToWindow(left.x, view.width - width), y: clampToWindow(left.y, view.height - whole) }
   }
 
   const end = () => {
@@ -134,7 +134,7 @@ export function runWindow(
     'ui.postMessage': (message: unknown) => {
       if (loaded) ui.frames.get(runId)?.post({ pluginMessage: message })
       else if (ui.window(runId)) {
-        if (queue.length >= MOST_WAITING) throw new Error('in postMessage: The UI has not loaded yet')
+        if (queue.length >= MAX_QUEUED_MESSAGES) throw new Error('in postMessage: The UI has not loaded yet')
         queue.push({ pluginMessage: message })
       }
     },
@@ -143,7 +143,7 @@ export function runWindow(
     'ui.close': end,
     'ui.resize': (width: number, height: number) => ui.patchWindow(runId, sizeFor('resize', width, height)),
     'ui.reposition': (x: number, y: number) => {
-      if (!ui.window(runId)) throw new Error(`No UI to reposition. ${FORGOTTEN}`)
+      if (!ui.window(runId)) throw new Error(`No UI to reposition. ${MISSING_UI_HINT}`)
       if (!isPoint({ x, y })) throw new Error('in reposition: Expected x and y to be finite numbers')
       const position = rounded(around.toView({ x, y }))
       ui.positions.set(pluginId, position)
@@ -151,7 +151,7 @@ export function runWindow(
     },
     'ui.getPosition': () => {
       const window = ui.window(runId)
-      if (!window) throw new Error(`Cannot get the UI position. ${FORGOTTEN}`)
+      if (!window) throw new Error(`Cannot get the UI position. ${MISSING_UI_HINT}`)
       const windowSpace = window.position ?? { x: 0, y: 0 }
       return { windowSpace, canvasSpace: around.toCanvas(windowSpace) }
     },

@@ -42,7 +42,7 @@ export const RUNNING_DELAY_MS = 500
 /** How long the toast shows that the plugin has finished, in ms. */
 export const RUNNING_DONE_MS = 1500
 
-const without = <Of extends { runId: string }>(list: readonly Of[], runId: string) =>
+const withoutRun = <Of extends { runId: string }>(list: readonly Of[], runId: string) =>
   list.filter((each) => each.runId !== runId)
 
 /**
@@ -76,7 +76,7 @@ export class PluginUiStore {
   }
   /** Adds or replaces a window and brings it to the front. */
   putWindow(window: PluginWindow): void {
-    this.set({ windows: [...without(this.snapshot.windows, window.runId), window] })
+    this.set({ windows: [...withoutRun(this.snapshot.windows, window.runId), window] })
     // a visible window already shows that its plugin is running
     if (window.visible) this.setRunning(window.runId, window.name, false)
   }
@@ -86,7 +86,7 @@ export class PluginUiStore {
   }
   removeWindow(runId: string): void {
     this.frames.delete(runId)
-    if (this.window(runId)) this.set({ windows: without(this.snapshot.windows, runId) })
+    if (this.window(runId)) this.set({ windows: withoutRun(this.snapshot.windows, runId) })
   }
 
   /**
@@ -96,7 +96,7 @@ export class PluginUiStore {
   setRunning(runId: string, name: string, on: boolean, ended = false): void {
     const shown = this.snapshot.running.find((each) => each.runId === runId)
     const put = (state: RunningToast['state']) =>
-      this.set({ running: [...without(this.snapshot.running, runId), { runId, name, state }] })
+      this.set({ running: [...withoutRun(this.snapshot.running, runId), { runId, name, state }] })
     if (on) {
       if (this.window(runId)?.visible) return
       if (shown?.state === 'running' || this.pending.has(runId)) return
@@ -110,7 +110,7 @@ export class PluginUiStore {
     clearTimeout(this.pending.get(runId))
     this.pending.delete(runId)
     if (shown?.state !== 'running') return
-    const remove = () => this.set({ running: without(this.snapshot.running, runId) })
+    const remove = () => this.set({ running: withoutRun(this.snapshot.running, runId) })
     if (!ended) return remove()
     put('done')
     setTimeout(remove, RUNNING_DONE_MS)

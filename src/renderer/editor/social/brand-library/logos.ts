@@ -63,7 +63,7 @@ interface Variant {
   value: string | null
 }
 
-function variantsOf({ engine }: EditorController, set: string): Variant[] {
+function logoVariantsOf({ engine }: EditorController, set: string): Variant[] {
   const ids = engine.readNode(set, { fields: [], childIds: true })?.childIds ?? []
   return engine.readNodes(ids, { fields: ['name'] }).map(({ guid, name }) => ({
     id: guid,
@@ -71,13 +71,13 @@ function variantsOf({ engine }: EditorController, set: string): Variant[] {
   }))
 }
 
-function findSet({ engine }: EditorController, page: string): string | null {
+function findLogoSet({ engine }: EditorController, page: string): string | null {
   const ids = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
   const rows = engine.readNodes(ids, { fields: ['name', 'isStateGroup'] })
   return rows.find(({ name, isStateGroup }) => name === LOGO_SET && isStateGroup)?.guid ?? null
 }
 
-function makeSet(ed: EditorController, page: string, brands: readonly Brand[]): string {
+function createLogoSet(ed: EditorController, page: string, brands: readonly Brand[]): string {
   const { engine } = ed
   const frames = brands.map((brand, at) =>
     createNode(ed, page, {
@@ -111,18 +111,18 @@ export function ensureLogoSet(
   const page = ensurePage(ed, LOGO_PAGE)
   try {
     engine.setCurrentPage(page)
-    const found = findSet(ed, page)
+    const found = findLogoSet(ed, page)
     const names = new Set(brands.map(modeName))
     const leaves = ({ value }: Variant) => value !== null && gone.has(value) && !names.has(value)
-    if (!brands.length && (!found || variantsOf(ed, found).every(leaves))) {
+    if (!brands.length && (!found || logoVariantsOf(ed, found).every(leaves))) {
       if (found) mustRun(ed, 'DELETE', { refs: [found] })
       return null
     }
-    const set = found ?? makeSet(ed, page, brands)
-    const before = variantsOf(ed, set)
+    const set = found ?? createLogoSet(ed, page, brands)
+    const before = logoVariantsOf(ed, set)
     const edit = (oldValue: string, newValue: string) =>
       mustRun(ed, 'EDIT_COMPONENT_PROPERTY', { refs: [set], prop: BRAND_PROPERTY, oldValue, newValue })
-    const has = (value: string) => variantsOf(ed, set).some((variant) => variant.value === value)
+    const has = (value: string) => logoVariantsOf(ed, set).some((variant) => variant.value === value)
     // rename the variants to the brands' ids first, because two brands may have swapped their names
     const moving = brands.filter(({ id }) => {
       const old = renamed.get(id)
@@ -135,13 +135,13 @@ export function ensureLogoSet(
     for (const brand of brands) {
       const name = modeName(brand)
       if (has(name)) continue
-      const last = variantsOf(ed, set).at(-1)!
+      const last = logoVariantsOf(ed, set).at(-1)!
       const [made] = mustRun(ed, 'ADD_VARIANT', { refs: [last.id] })
       mustRun(ed, 'SET_VARIANT_PROPERTIES', { refs: [made!], values: { [BRAND_PROPERTY]: name } })
     }
-    const left = variantsOf(ed, set).filter(leaves)
+    const left = logoVariantsOf(ed, set).filter(leaves)
     if (left.length) mustRun(ed, 'DELETE', { refs: left.map(({ id }) => id) })
-    layOut(ed, set, brands, logos, new Set(found && before.map(({ id }) => id)))
+    arrangeLogos(ed, set, brands, logos, new Set(found && before.map(({ id }) => id)))
     return set
   } finally {
     if (engine.readNode(pageId, { fields: [] })) engine.setCurrentPage(pageId)
@@ -153,7 +153,7 @@ export function ensureLogoSet(
  * Updates the logos and puts all variants into one row. They are in the order of the brands, or stay in their present
  * order if some belong to other devices.
  */
-function layOut(
+function arrangeLogos(
   ed: EditorController,
   set: string,
   brands: readonly Brand[],
@@ -161,7 +161,7 @@ function layOut(
   known: ReadonlySet<string>,
 ): void {
   const { engine } = ed
-  const variants = variantsOf(ed, set).map((variant) => ({
+  const variants = logoVariantsOf(ed, set).map((variant) => ({
     ...variant,
     ...engine.readNode(variant.id, { fields: ['transform', 'size'] }),
     at: brands.findIndex((brand) => modeName(brand) === variant.value),

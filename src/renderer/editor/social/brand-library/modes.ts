@@ -7,17 +7,17 @@ import { mustRun } from './run.ts'
 
 export const BRAND_COLLECTION = 'Brand'
 
-const collectionIn = (ed: EditorController) =>
+const brandCollectionIn = (ed: EditorController) =>
   fresh(ed).collections.find(({ name }) => name === BRAND_COLLECTION)
 
 /**
  * Whether the collection's only mode belongs to no brand. A collection needs at least one mode, so the last one stays
  * until there is another brand.
  */
-const isSpare = (marker: BrandLibraryMarker | null, modes: readonly unknown[]): boolean =>
+const isOnlyModeUnused = (marker: BrandLibraryMarker | null, modes: readonly unknown[]): boolean =>
   modes.length === 1 && marker !== null && Object.keys(marker.names).length === 0
 
-function formerMode({ id }: Brand, renamed: ReadonlyMap<string, string>): string | null {
+function oldModeName({ id }: Brand, renamed: ReadonlyMap<string, string>): string | null {
   const name = renamed.get(id)
   return name === undefined ? null : modeName({ id, name })
 }
@@ -25,16 +25,16 @@ function formerMode({ id }: Brand, renamed: ReadonlyMap<string, string>): string
 /** Returns the names of brands that are in the library, but not on this device. */
 export function brandsOfOthers(ed: EditorController, brands: readonly Brand[]): string[] {
   const marker = readMarker(ed)
-  const modes = collectionIn(ed)?.modes ?? []
-  if (isSpare(marker, modes)) return []
+  const modes = brandCollectionIn(ed)?.modes ?? []
+  if (isOnlyModeUnused(marker, modes)) return []
   const own = writableBrands(marker, brands)
   const renamed = renamedSince(marker, own)
-  const known = new Set(own.flatMap((brand) => [modeName(brand), formerMode(brand, renamed)]))
+  const known = new Set(own.flatMap((brand) => [modeName(brand), oldModeName(brand, renamed)]))
   const unknown = modes.flatMap(({ name }) => (known.has(name) ? [] : [name]))
   return [...new Set([...unknown, ...modesOfOthers(marker, brands)])]
 }
 
-interface Modes {
+interface BrandModes {
   collection: string
   /** The ids of the modes, by brand id. */
   modes: ReadonlyMap<string, string>
@@ -51,33 +51,33 @@ export function ensureModes(
   brands: readonly Brand[],
   renamed: ReadonlyMap<string, string>,
   gone: ReadonlySet<string> = new Set(),
-): Modes {
-  const known = collectionIn(ed)
+): BrandModes {
+  const known = brandCollectionIn(ed)
   const collection = known?.id ?? mustRun(ed, 'CREATE_VARIABLE_COLLECTION', { name: BRAND_COLLECTION })[0]!
-  const read = () => collectionIn(ed)!.modes
+  const read = () => brandCollectionIn(ed)!.modes
   const before = read()
   const modes = new Map<string, string>()
   const added = new Set<string>()
   const isLeft = ({ id }: { id: string }) => ![...modes.values()].includes(id)
-  const wear = (brand: Brand, mode: { id: string; name: string }) => {
+  const assignMode = (brand: Brand, mode: { id: string; name: string }) => {
     const name = modeName(brand)
     if (mode.name !== name) mustRun(ed, 'RENAME_VARIABLE_MODE', { collection, mode: mode.id, name })
     modes.set(brand.id, mode.id)
   }
   // look for the old names first, because two brands may have swapped their names
-  for (const nameOf of [(brand: Brand) => formerMode(brand, renamed), modeName])
+  for (const nameOf of [(brand: Brand) => oldModeName(brand, renamed), modeName])
     for (const brand of brands) {
       const own = before.find((mode) => mode.name === nameOf(brand) && isLeft(mode))
-      if (own && !modes.has(brand.id)) wear(brand, own)
+      if (own && !modes.has(brand.id)) assignMode(brand, own)
     }
-  const isNobodys = !known || isSpare(readMarker(ed), before)
+  const isNobodys = !known || isOnlyModeUnused(readMarker(ed), before)
   const free = before.filter((mode) => isLeft(mode) && (isNobodys || gone.has(mode.name)))
   while (free.length && read().length > 1)
     mustRun(ed, 'DELETE_VARIABLE_MODE', { collection, mode: free.pop()!.id })
   for (const brand of brands) {
     if (modes.has(brand.id)) continue
     const spare = free.pop()
-    if (spare) wear(brand, spare)
+    if (spare) assignMode(brand, spare)
     else modes.set(brand.id, mustRun(ed, 'ADD_VARIABLE_MODE', { collection, name: modeName(brand) })[0]!)
     added.add(modes.get(brand.id)!)
   }

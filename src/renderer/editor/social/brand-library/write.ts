@@ -24,7 +24,7 @@ const TEXT_STYLES = [
 ] as const
 
 /** Replaces characters that names of variables can't contain. */
-const variableName = (name: string) => name.replace(/[.{}]/g, ' ').replace(/\s+/g, ' ').trim()
+const cleanVariableName = (name: string) => name.replace(/[.{}]/g, ' ').replace(/\s+/g, ' ').trim()
 
 function ensureVariable(ed: EditorController, collection: string, name: string, type: VarType): string {
   const known = fresh(ed).variables.find(
@@ -69,14 +69,19 @@ function writeBrandLibrary(
     ...[...colors.values()].flatMap((own) => [...own.keys()]),
   ])
   for (const name of names) {
-    const variable = ensureVariable(ed, collection, COLOR_GROUP + (variableName(name) || 'Color'), 'COLOR')
+    const variable = ensureVariable(
+      ed,
+      collection,
+      COLOR_GROUP + (cleanVariableName(name) || 'Color'),
+      'COLOR',
+    )
     for (const brand of brands) {
       const own = colors.get(brand.id)!
       const color = hexToRgba(own.get(name) ?? own.get('Primary')!)
       if (color) set(variable, brand, color)
     }
   }
-  fillColors(
+  fillMissingColors(
     ed,
     collection,
     (variable, mode) => (!known.has(variable) || added.has(mode)) && !written.has(`${variable} ${mode}`),
@@ -92,7 +97,7 @@ function writeBrandLibrary(
   }
   const styles = TEXT_STYLES.map(({ name, font, size, lineHeight, style }) => {
     const id = ensureTextStyle(ed, name)
-    const family = firstValue(ed, fonts[font]) || brandFonts({ fonts: [] }).body
+    const family = textInFirstMode(ed, fonts[font]) || brandFonts({ fonts: [] }).body
     engine.setProps([id], {
       fontSize: size,
       lineHeight: { value: lineHeight, units: 'PERCENT' },
@@ -108,7 +113,7 @@ function writeBrandLibrary(
 }
 
 /** Sets colours that a brand doesn't define to its primary colour. */
-function fillColors(
+function fillMissingColors(
   ed: EditorController,
   collection: string,
   isUnset: (variable: string, mode: string) => boolean,
@@ -127,7 +132,7 @@ function fillColors(
 }
 
 /** Returns the value of a text variable in the first mode of its collection. */
-function firstValue(ed: EditorController, variable: string): string {
+function textInFirstMode(ed: EditorController, variable: string): string {
   const { collections, variables } = fresh(ed)
   const found = variables.find(({ id }) => id === variable)
   const mode = collections.find(({ id }) => id === found?.collection)?.modes[0]

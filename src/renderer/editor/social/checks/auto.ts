@@ -11,11 +11,11 @@ import { checkPost, writeFindings } from './check.ts'
 const QUIET_MS = 800
 const IDLE_MS = 300
 /** Maximum number of ancestors to follow. Only damaged or artificial files have deeper layers. */
-const DEEPEST = 64
+const MAX_ANCESTORS = 64
 
 /** Number of attempts after which an image that is still loading counts as missing. */
-const MOST_LOOKS = 20
-const TINY = { imageType: 'PNG', constraint: { type: 'CONTENT_WIDTH', value: 8 } } as const
+const MAX_IMAGE_ATTEMPTS = 20
+const TINY_EXPORT = { imageType: 'PNG', constraint: { type: 'CONTENT_WIDTH', value: 8 } } as const
 
 const PLACE = ['transform', 'editInfo']
 
@@ -46,9 +46,9 @@ export function attachAutoCheck(ed: EditorController): () => void {
       due = []
       return
     }
-    const hit = new Set([...due, ...unread.keys(), ...(postsOf(ed, touched) ?? allPosts(ed))])
+    const hit = new Set([...due, ...unread.keys(), ...(postsAffectedBy(ed, touched) ?? allPosts(ed))])
     touched.clear()
-    const shown = inViewFirst(
+    const shown = sortByDistanceToView(
       ed,
       socialOf(ed)
         .get()
@@ -67,7 +67,8 @@ export function attachAutoCheck(ed: EditorController): () => void {
       const [id] = due
       if (!id) return
       const looks = unread.get(id) ?? 0
-      if (looks < MOST_LOOKS && engine.exportNodes([id], TINY).status === 'busy') unread.set(id, looks + 1)
+      if (looks < MAX_IMAGE_ATTEMPTS && engine.exportNodes([id], TINY_EXPORT).status === 'busy')
+        unread.set(id, looks + 1)
       else if (writeFindings(ed, id, checkPost(ed, id))) unread.delete(id)
       else return schedule()
       due.shift()
@@ -113,14 +114,14 @@ const FIELDS = ['parentIndex', 'styleType', ...POST_FIELDS]
  * Returns the ids of the posts that contain the changed layers, on any page. Null means all posts: a component, style
  * or variable was changed, which any post may use.
  */
-function postsOf({ engine }: EditorController, touched: Iterable<string>): string[] | null {
+function postsAffectedBy({ engine }: EditorController, touched: Iterable<string>): string[] | null {
   const parents = new Map<string, string | undefined>()
   const posts: string[] = []
   for (const id of touched) {
     let at: string | undefined = id
-    for (let level = 0; at && level < DEEPEST && !parents.has(at); level++) {
+    for (let level = 0; at && level < MAX_ANCESTORS && !parents.has(at); level++) {
       const node = engine.readNode(at, { fields: FIELDS })
-      if (node && isShared(node)) return null
+      if (node && mayAffectAllPosts(node)) return null
       if (node && postText(node)) posts.push(at)
       parents.set(at, node?.parentIndex?.guid)
       at = parents.get(at)
@@ -141,10 +142,10 @@ const allPosts = (ed: EditorController): string[] =>
  * Whether several posts may use the node: a component such as a template, a style, or a variable such as a brand's
  * colour.
  */
-const isShared = (node: NodeRecord) =>
+const mayAffectAllPosts = (node: NodeRecord) =>
   isComponent(node) || !!node.styleType || /^VARIABLE/.test(node.type ?? '')
 
-function inViewFirst({ engine }: EditorController, posts: readonly BoardPost[]): string[] {
+function sortByDistanceToView({ engine }: EditorController, posts: readonly BoardPost[]): string[] {
   const { x, y } = engine.viewCenter()
   const far = (post: BoardPost) =>
     Math.max(

@@ -18,16 +18,16 @@ export const FINE_SAMPLE_SIZE = 2048
  * Font size from which text counts as large, in units of the post. It corresponds to 24 px on a phone that shows 1080
  * units as 390 px.
  */
-const LARGE_TEXT = 66
+const LARGE_TEXT_SIZE = 66
 /**
  * A pixel belongs to the characters if its difference to their colour is smaller than this. The difference is the sum
  * of all three channels, from 0 to 3.
  */
-const OWN_COLOR = 0.25
+const TEXT_COLOR_TOLERANCE = 0.25
 
 /** Returns the minimum contrast ratio for a text, which depends on its font size. */
 export const leastContrast = ({ fontSize = 0 }: Pick<NodeRecord, 'fontSize'>): number =>
-  fontSize >= LARGE_TEXT ? 3 : 4.5
+  fontSize >= LARGE_TEXT_SIZE ? 3 : 4.5
 
 /** Returns the colour of a text's first visible solid fill, or null if it has none. */
 export function textColour({ fillPaints = [] }: Pick<NodeRecord, 'fillPaints'>): Rgba | null {
@@ -70,7 +70,7 @@ export function backdropOf(
   { pixels, width, height }: EnginePixels,
   scale: number,
   box: Box,
-  own: Rgba,
+  textColor: Rgba,
 ): Rgba | null {
   const left = Math.max(0, Math.floor(box.x * scale))
   const top = Math.max(0, Math.floor(box.y * scale))
@@ -84,7 +84,11 @@ export function backdropOf(
       const alpha = pixels[at + 3]! / 255
       const onWhite = (channel: number) => (pixels[at + channel]! / 255) * alpha + 1 - alpha
       const [r, g, b] = [onWhite(0), onWhite(1), onWhite(2)]
-      if (Math.abs(r - own.r) + Math.abs(g - own.g) + Math.abs(b - own.b) < OWN_COLOR) continue
+      if (
+        Math.abs(r - textColor.r) + Math.abs(g - textColor.g) + Math.abs(b - textColor.b) <
+        TEXT_COLOR_TOLERANCE
+      )
+        continue
       total++
       for (const [i, value] of [r, g, b].entries()) channels[i]![Math.round(value * 255)]!++
     }

@@ -28,10 +28,10 @@ export function planFix(ed: EditorController, id: string, problemId: string): Fi
   if (!post || !size || !found) return null
   const { kind, about } = found
   const box = { width: size.x, height: size.y }
-  if (kind === 'safe-area') return safeAreaFix(ed, id, post.formatId, box, about)
+  if (kind === 'safe-area') return planSafeAreaFix(ed, id, post.formatId, box, about)
   if (kind === 'contrast') {
     const colors = knownBrand(post.brandId)?.colors ?? []
-    return colorFix(
+    return planColorFix(
       ed,
       id,
       box.width,
@@ -39,7 +39,7 @@ export function planFix(ed: EditorController, id: string, problemId: string): Fi
       colors.map(({ hex }) => hex),
     )
   }
-  if (kind === 'logo') return logoFix(ed, id, about)
+  if (kind === 'logo') return planLogoFix(ed, id, about)
   const most = formatById(post.formatId)?.caption.hashtags
   if (kind !== 'caption' || about !== 'hashtags' || !most || post.hashtags.length <= most) return null
   const hashtags = post.hashtags.slice(0, most)
@@ -49,18 +49,18 @@ export function planFix(ed: EditorController, id: string, problemId: string): Fi
   }
 }
 
-const shiftBy = ({ transform = IDENTITY }: NodeRecord, dx: number, dy: number) => moved(transform, dx, dy)
+const translated = ({ transform = IDENTITY }: NodeRecord, dx: number, dy: number) => moved(transform, dx, dy)
 
-function safeAreaFix(
+function planSafeAreaFix(
   ed: EditorController,
   id: string,
   formatId: string,
   size: { width: number; height: number },
-  about: string,
+  layerId: string,
 ): Fix | null {
   const { insets } = safeAreaOf(formatId, size.width, size.height)
   const layers = new Map(layersOf(ed, id).map((layer) => [layer.node.guid, layer]))
-  const layer = layers.get(about)
+  const layer = layers.get(layerId)
   if (!layer) return null
   const write = (ref: string, fields: WrittenFields) => () => {
     ed.engine.setProps([ref], fields)
@@ -70,30 +70,30 @@ function safeAreaFix(
   while (carrier && !movable(ed, carrier)) carrier = layers.get(carrier.parent)
   const move = carrier && intoSafeArea(layer.box, insets, size)
   if (carrier && move && (move.dx || move.dy))
-    return write(carrier.node.guid, { transform: shiftBy(carrier.node, move.dx, move.dy) })
+    return write(carrier.node.guid, { transform: translated(carrier.node, move.dx, move.dy) })
   // the text is too wide for the free area, so make its lines shorter
   if (layer.node.type !== 'TEXT' || carrier !== layer) return null
   const { box, node } = layer
   const width = size.width - insets.left - insets.right
   const down = intoSafeArea({ ...box, x: insets.left, width }, insets, size)?.dy ?? 0
   return () => {
-    ed.engine.setProps([about], { textAutoResize: 'HEIGHT' })
-    ed.engine.setProps([about], {
+    ed.engine.setProps([layerId], { textAutoResize: 'HEIGHT' })
+    ed.engine.setProps([layerId], {
       size: { x: width, y: node.size?.y ?? box.height },
-      transform: shiftBy(node, insets.left - box.x, down),
+      transform: translated(node, insets.left - box.x, down),
     })
     return id
   }
 }
 
-function colorFix(
+function planColorFix(
   ed: EditorController,
   id: string,
   width: number,
-  about: string,
+  layerId: string,
   brandHexes: readonly string[],
 ): Fix | null {
-  const layer = layersOf(ed, id).find(({ node }) => node.guid === about && node.type === 'TEXT')
+  const layer = layersOf(ed, id).find(({ node }) => node.guid === layerId && node.type === 'TEXT')
   const own = layer && textColour(layer.node)
   const picture = own && sampleOf(ed, id, FINE_SAMPLE_SIZE)
   const backdrop = picture && backdropOf(picture, picture.width / Math.max(1, width), layer.box, own)
@@ -104,11 +104,11 @@ function colorFix(
   const at = paints.findIndex(({ type = 'SOLID', visible }) => type === 'SOLID' && visible !== false)
   const plain = { color, opacity: 1, colorVar: undefined, opacityVar: undefined }
   const fillPaints = at < 0 ? [{ ...solid(0), color }] : paints.with(at, { ...paints[at]!, ...plain })
-  const variable = brandVariable(ed, about, color)
+  const variable = brandVariableWithColor(ed, layerId, color)
   return () => {
-    ed.engine.setProps([about], { fillPaints })
+    ed.engine.setProps([layerId], { fillPaints })
     const target = `fillPaints[${Math.max(0, at)}].color`
-    if (variable) mustRun(ed, 'BIND_VARIABLE', { refs: [about], target, variable })
+    if (variable) mustRun(ed, 'BIND_VARIABLE', { refs: [layerId], target, variable })
     return id
   }
 }
@@ -117,7 +117,7 @@ function colorFix(
  * Returns the brand variable that has this colour on a layer. If the fix uses the variable, the colour changes with the
  * post's brand.
  */
-function brandVariable(ed: EditorController, layer: string, color: Rgba): string | null {
+function brandVariableWithColor(ed: EditorController, layer: string, color: Rgba): string | null {
   const { variables, library, lookup } = assets(ed)
   const own = [...variables, ...library.variables].find(
     ({ id, type, collection }) =>
@@ -131,7 +131,7 @@ function brandVariable(ed: EditorController, layer: string, color: Rgba): string
 const isSameColor = (value: unknown, color: Rgba): boolean =>
   !!value && typeof value === 'object' && rgbToHex(value as Rgba) === rgbToHex(color)
 
-function logoFix(ed: EditorController, id: string, about: string): Fix | null {
+function planLogoFix(ed: EditorController, id: string, about: string): Fix | null {
   const show = (refs: readonly string[], visible: boolean) => () => {
     ed.engine.setProps(refs, { visible })
     return id

@@ -16,7 +16,7 @@ import type { EditorController } from '../../controller/controller.ts'
 
 type Reading = Pick<EditorController, 'engine'>
 /** Tolerance in units of the post. A layer that reaches less than this into a covered band isn't reported. */
-const HAIR = 0.5
+const BAND_TOLERANCE = 0.5
 
 export interface PostLayer {
   node: NodeRecord
@@ -76,10 +76,10 @@ interface Size {
 /** Returns the sides of the post on which a box reaches into the covered band. */
 export function bandsHit(box: Box, insets: Insets, { width, height }: Size): Side[] {
   const sides: Side[] = []
-  if (insets.top > 0 && box.y < insets.top - HAIR) sides.push('top')
-  if (insets.bottom > 0 && box.y + box.height > height - insets.bottom + HAIR) sides.push('bottom')
-  if (insets.left > 0 && box.x < insets.left - HAIR) sides.push('left')
-  if (insets.right > 0 && box.x + box.width > width - insets.right + HAIR) sides.push('right')
+  if (insets.top > 0 && box.y < insets.top - BAND_TOLERANCE) sides.push('top')
+  if (insets.bottom > 0 && box.y + box.height > height - insets.bottom + BAND_TOLERANCE) sides.push('bottom')
+  if (insets.left > 0 && box.x < insets.left - BAND_TOLERANCE) sides.push('left')
+  if (insets.right > 0 && box.x + box.width > width - insets.right + BAND_TOLERANCE) sides.push('right')
   return sides
 }
 
@@ -92,7 +92,8 @@ export function intoSafeArea(
   const move = (at: number, size: number, low: number, high: number) =>
     at < low ? low - at : at + size > high ? high - at - size : 0
   const [right, bottom] = [width - insets.right, height - insets.bottom]
-  if (box.width > right - insets.left + HAIR || box.height > bottom - insets.top + HAIR) return null
+  if (box.width > right - insets.left + BAND_TOLERANCE || box.height > bottom - insets.top + BAND_TOLERANCE)
+    return null
   return {
     dx: move(box.x, box.width, insets.left, right),
     dy: move(box.y, box.height, insets.top, bottom),

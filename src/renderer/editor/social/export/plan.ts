@@ -72,8 +72,8 @@ const CODECS: Partial<Record<VideoCodec, { label: string; codec: string }>> = {
 }
 const CONTAINER = { MP4: 'mp4', WEBM: 'webm' } as const
 /** The codecs that nearly every device supports. `learnCodecs` finds out which ones this device really uses. */
-const USUAL: Record<keyof typeof CONTAINER, VideoCodec> = { MP4: 'avc', WEBM: 'vp9' }
-const known = new Map<string, VideoCodec | null>()
+const USUAL_CODECS: Record<keyof typeof CONTAINER, VideoCodec> = { MP4: 'avc', WEBM: 'vp9' }
+const detectedCodecs = new Map<string, VideoCodec | null>()
 
 const codecKey = ({ format, quality, fps }: AnimatedSettings, width: number, height: number) =>
   [format, quality, fps, width, height].join()
@@ -87,10 +87,10 @@ export async function learnCodecs(plans: readonly PostExportPlan[]): Promise<boo
   let isNews = false
   for (const { animated, width, height } of plans) {
     const key = animated && codecKey(animated, width, height)
-    if (!key || known.has(key)) continue
+    if (!key || detectedCodecs.has(key)) continue
     const codec = await videoCodec(animated.format, { ...animated, width, height })
-    known.set(key, codec)
-    if (codec !== USUAL[animated.format as keyof typeof CONTAINER]) isNews = true
+    detectedCodecs.set(key, codec)
+    if (codec !== USUAL_CODECS[animated.format as keyof typeof CONTAINER]) isNews = true
   }
   return isNews
 }
@@ -114,7 +114,7 @@ export function groupSlides(ed: EditorController, id: string, post: PostData): s
   return slides.includes(id) ? slides : [id]
 }
 
-const outsideItems = (count: number, format: SocialFormat | null) =>
+const exceededSlideLimits = (count: number, format: SocialFormat | null) =>
   format?.items && (count < format.items.min || count > format.items.max) ? format.items : null
 
 /** Plans the file for one post. Returns null if the layer isn't a post. */
@@ -157,10 +157,10 @@ function planPostExport(
     : planVideo(ed, plan, preset, over, fileFor)
 }
 
-type Started = Omit<PostExportPlan, 'file'>
+type UnnamedPlan = Omit<PostExportPlan, 'file'>
 
 function planStill(
-  plan: Started,
+  plan: UnnamedPlan,
   { still }: StillPreset,
   { jpegQuality }: Overrides,
   fileFor: (extension: string) => string,
@@ -168,7 +168,7 @@ function planStill(
 ): PostExportPlan {
   const { format: imageType, scale, quality } = still
   const slides = imageType === 'PDF' ? slidesOf() : plan.slides
-  const items = imageType === 'PDF' ? outsideItems(slides.length, plan.format) : null
+  const items = imageType === 'PDF' ? exceededSlideLimits(slides.length, plan.format) : null
   const warnings = items
     ? [
         tp(slides.length, '{n} page: {format} takes {min}–{max}', '{n} pages: {format} takes {min}–{max}', {
@@ -201,7 +201,7 @@ function planStill(
 
 function planVideo(
   ed: EditorController,
-  plan: Started,
+  plan: UnnamedPlan,
   preset: AnimatedPreset,
   over: Overrides,
   fileFor: (extension: string) => string,
@@ -217,7 +217,7 @@ function planVideo(
   const timeline = ed.engine.motionTimeline(plan.post)
   const frames = timeline && planFrames(timeline.durationUs, timeline.playback, fps)
   const durationSec = frames ? frames.rangeUs / 1_000_000 : undefined
-  const used = known.get(codecKey(animated, width, height)) ?? USUAL[container]
+  const used = detectedCodecs.get(codecKey(animated, width, height)) ?? USUAL_CODECS[container]
   const codec = CODECS[used]!
   const warnings: string[] = []
   if (!isAnimated(ed, plan.post))
@@ -274,8 +274,8 @@ function planVideo(
   }
 }
 
-type PresetOf = (post: string) => string
-type OverOf = (post: string) => Overrides | undefined
+type PresetOfPost = (post: string) => string
+type OverridesOfPost = (post: string) => Overrides | undefined
 
 /**
  * Plans one file for each slide of a carousel, in a folder of their own if there are several. Returns null if the post
@@ -284,8 +284,8 @@ type OverOf = (post: string) => Overrides | undefined
 function planCarousel(
   ed: EditorController,
   id: string,
-  presetOf: PresetOf,
-  overOf: OverOf,
+  presetOf: PresetOfPost,
+  overOf: OverridesOfPost,
 ): PostExportPlan[] | null {
   const post = readPost(ed, id)
   const format = post && formatById(post.formatId)
@@ -295,7 +295,7 @@ function planCarousel(
   )
   const [first] = plans
   if (!first) return null
-  const items = outsideItems(plans.length, format)
+  const items = exceededSlideLimits(plans.length, format)
   if (items)
     first.warnings.push(
       tp(plans.length, '{n} slide: {format} takes {min}–{max}', '{n} slides: {format} takes {min}–{max}', {
@@ -320,7 +320,7 @@ function planCarousel(
 }
 
 /** Renames the folder of a carousel if another one already uses its name. Otherwise their slides would get mixed up. */
-function inOwnFolder(slides: readonly PostExportPlan[], taken: Set<string>): readonly PostExportPlan[] {
+function withUniqueFolder(slides: readonly PostExportPlan[], taken: Set<string>): readonly PostExportPlan[] {
   const [first] = slides
   const end = first?.file.lastIndexOf('/') ?? -1
   if (!first || end < 0) return slides
@@ -341,8 +341,8 @@ export function planExports(
   preset: PresetChoice = AUTO_PRESET,
   overrides: Readonly<Record<string, Overrides>> = {},
 ): PostExportPlan[] {
-  const presetOf: PresetOf = (id) => (typeof preset === 'string' ? preset : (preset[id] ?? AUTO_PRESET))
-  const overOf: OverOf = (id) => overrides[id]
+  const presetOf: PresetOfPost = (id) => (typeof preset === 'string' ? preset : (preset[id] ?? AUTO_PRESET))
+  const overOf: OverridesOfPost = (id) => overrides[id]
   const covered = new Set<string>()
   const folders = new Set<string>()
   const plans: PostExportPlan[] = []
@@ -353,7 +353,7 @@ export function planExports(
     const isPdf = slides?.every(({ still }) => still?.imageType === 'PDF') ?? false
     if (slides && !isPdf) {
       for (const { post } of slides) covered.add(post)
-      plans.push(...inOwnFolder(slides, folders))
+      plans.push(...withUniqueFolder(slides, folders))
       continue
     }
     let plan = planPostExport(ed, id, presetOf(id), overOf(id))

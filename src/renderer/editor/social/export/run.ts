@@ -38,10 +38,10 @@ export interface PostRenderers {
     signal?: AbortSignal,
   ): Promise<ExportFile & { notes?: readonly string[] }>
 }
-const animated: PostRenderers['animated'] = (ed, job, onFrame, signal) =>
+const renderVideo: PostRenderers['animated'] = (ed, job, onFrame, signal) =>
   renderAnimated(ed, job, { onFrame, ...(signal && { signal }) }) as ReturnType<PostRenderers['animated']>
 
-interface Fitted {
+interface FittedImage {
   bytes: Uint8Array
   settings: Setting
   over: boolean
@@ -56,8 +56,8 @@ export async function fitStill(
   settings: Setting,
   maxBytes: number | null,
   jpegAllowed: boolean,
-): Promise<Fitted | { error: string }> {
-  const made = async (next: Setting): Promise<Fitted | { error: string }> => {
+): Promise<FittedImage | { error: string }> {
+  const made = async (next: Setting): Promise<FittedImage | { error: string }> => {
     const { bytes, error, lacking } = await render(next)
     if (!bytes) return { error: error ?? '' }
     const over = maxBytes !== null && bytes.length > maxBytes
@@ -76,19 +76,19 @@ export async function fitStill(
   return last
 }
 
-interface Made {
+interface RenderedFile {
   file: ExportedFile
   warnings: string[]
   lacking?: Lacking
 }
 
-async function renderPlan(
+async function renderPlannedFile(
   ed: EditorController,
   plan: PostExportPlan,
   renderers: PostRenderers,
   onFrame: (frame: number, frames: number) => void,
   signal?: AbortSignal,
-): Promise<Made | { error: string }> {
+): Promise<RenderedFile | { error: string }> {
   const { maxBytes, still, animated, file: name } = plan
   const warnings = [...plan.warnings]
   const max = maxBytes ? numberLabel(maxBytes / MB) : ''
@@ -149,23 +149,23 @@ export interface ExportOptions {
  * Draws the planned files. All images show the posts in their present state, even if somebody changes them during the
  * export.
  */
-async function renderPlans(
+async function renderPlannedFiles(
   ed: EditorController,
   plans: readonly PostExportPlan[],
   options: ExportOptions,
 ): Promise<PostExportResult> {
-  if (options.renderers) return renderWith(ed, plans, options.renderers, options)
+  if (options.renderers) return renderFilesWith(ed, plans, options.renderers, options)
   const drawings = plans.reduce((sum, { slides }) => sum + slides.length, 0)
   const moment = momentOf(ed, drawings, options)
   const still: PostRenderers['still'] = (_, ids, settings) => moment.draw(ids, settings)
   try {
-    return await renderWith(ed, plans, { still, animated }, options)
+    return await renderFilesWith(ed, plans, { still, animated: renderVideo }, options)
   } finally {
     moment.end()
   }
 }
 
-async function renderWith(
+async function renderFilesWith(
   ed: EditorController,
   plans: readonly PostExportPlan[],
   renderers: PostRenderers,
@@ -181,7 +181,7 @@ async function renderWith(
     // drawing a large post blocks the page, so first show the progress and let the user cancel
     await nextFrame()
     if (signal?.aborted || ed.engine.destroyed) break
-    const made = await renderPlan(ed, plan, renderers, tell, signal)
+    const made = await renderPlannedFile(ed, plan, renderers, tell, signal)
     const row = { post, name, preset: preset.id }
     if ('error' in made) {
       result.posts.push({ ...row, file: null, bytes: 0, warnings: plan.warnings, error: made.error })
@@ -226,7 +226,7 @@ export async function exportPosts(
 ): Promise<PostExportResult> {
   const plan = () => planExports(ed, ids, options.preset, options.overrides)
   let plans = plan()
-  if (!plans.some(({ animated }) => animated)) return renderPlans(ed, plans, options)
+  if (!plans.some(({ animated }) => animated)) return renderPlannedFiles(ed, plans, options)
   if (await learnCodecs(plans)) plans = plan()
   const done = takeAnimatedExport(ed)
   if (!done) {
@@ -243,7 +243,7 @@ export async function exportPosts(
     return { files: [], posts, exported: [] }
   }
   try {
-    return await renderPlans(ed, plans, options)
+    return await renderPlannedFiles(ed, plans, options)
   } finally {
     done()
   }
@@ -269,10 +269,10 @@ export async function exportAndSavePosts(
   options: ExportOptions = {},
 ): Promise<{ saved: boolean; result: PostExportResult }> {
   if (!exportAllowed(ed)) return { saved: false, result: { files: [], posts: [], exported: [] } }
-  return ed.exporting(drawAndSave(ed, ids, options))
+  return ed.exporting(renderAndSave(ed, ids, options))
 }
 
-async function drawAndSave(
+async function renderAndSave(
   ed: EditorController,
   ids: readonly string[],
   options: ExportOptions,

@@ -49,7 +49,7 @@ interface NewTemplatePost {
  * Returns the format that the template names for a variant, or else the one closest to its size. Every post needs a
  * format.
  */
-function formatOf(
+function formatOfTemplateVariant(
   { engine }: EditorController,
   data: SocialTemplate,
   { id, value }: TemplateVariant,
@@ -65,7 +65,10 @@ export function newTemplatePostNow(ed: EditorController, page: string, options: 
   if (!variant) throw new Error(`The template "${data.name}" has no variants`)
   const id = insertNow(ed, variant.id, page, at)
   const given =
-    formatId || formatOfVariant(data, variant.value) || record.formatId || formatOf(ed, data, variant)
+    formatId ||
+    formatOfVariant(data, variant.value) ||
+    record.formatId ||
+    formatOfTemplateVariant(ed, data, variant)
   const post: PostData = {
     ...record,
     formatId: given,
@@ -78,7 +81,7 @@ export function newTemplatePostNow(ed: EditorController, page: string, options: 
 }
 
 /** Returns the texts of a post by their roles, such as "headline". */
-function textsOf(ed: EditorController, id: string): SlotValues {
+function textsByRole(ed: EditorController, id: string): SlotValues {
   const tagged = slotsOf(ed, id).map(({ nodeId, data }) => ({ nodeId, role: data.role }))
   const texts: SlotValues = {}
   for (const { nodeId, role } of tagged.length ? tagged : inferSlots(ed, id))
@@ -87,7 +90,7 @@ function textsOf(ed: EditorController, id: string): SlotValues {
   return texts
 }
 
-interface ApplyNow {
+interface TemplateValues {
   key: string
   variant?: string | null
   productId?: string | null
@@ -101,7 +104,7 @@ export function applyTemplateNow(
   ids: readonly string[],
   main: string,
   template: SocialTemplate,
-  { key, variant: value, productId, brand, picture }: ApplyNow,
+  { key, variant: value, productId, brand, picture }: TemplateValues,
 ): string[] {
   const { engine } = ed
   const variants = templateVariants(ed, main, template)
@@ -112,7 +115,7 @@ export function applyTemplateNow(
     const parent = node?.parentIndex?.guid
     if (!variant || !node || !parent) return []
     const isNew = post?.template?.key !== key
-    const texts = isNew ? textsOf(ed, id) : {}
+    const texts = isNew ? textsByRole(ed, id) : {}
     let made = id
     if (node.type === 'INSTANCE') mustRun(ed, 'SWAP_INSTANCE', { refs: [id], main: variant.id })
     else
@@ -127,7 +130,7 @@ export function applyTemplateNow(
         mustRun(ed, 'DELETE', { refs: [id] })
       })
     fillSlotsNow(ed, made, texts)
-    const record = post ?? postRecord(formatOf(ed, template, variant))
+    const record = post ?? postRecord(formatOfTemplateVariant(ed, template, variant))
     writePost(ed, made, {
       ...record,
       template: { key, variant: variant.value },
@@ -184,7 +187,7 @@ export function placeTemplatePostNow(ed: EditorController, options: PlaceOptions
   return keepingSelection(ed, () => {
     const { page } = ed.store
     const variant = pickVariant(templateVariants(ed, node, data), data, formatId, options.variant)
-    const given = formatId || (variant && formatOf(ed, data, variant)) || ''
+    const given = formatId || (variant && formatOfTemplateVariant(ed, data, variant)) || ''
     const size = variant && ed.engine.readNode(variant.id, { fields: ['size'] })?.size
     const format = formatById(given)
     const { width, height } = format ?? { width: size?.x ?? 1080, height: size?.y ?? 1080 }

@@ -25,7 +25,7 @@ import { type FoundSlot, hasPicture, isBrandLogo, logosIn, slotsOf } from './slo
 /** Gives posts a brand: they show its colours, its fonts and its logo, if it has one. */
 export function applyBrandNow(ed: EditorController, postIds: readonly string[], brand: Brand): void {
   if (!postIds.length) return
-  wearNow(ed, postIds, modeName(brand))
+  showBrandInStep(ed, postIds, modeName(brand))
   for (const id of postIds) {
     const post = readPost(ed, id)
     if (post && post.brandId !== brand.id) writePost(ed, id, { ...post, brandId: brand.id, productIds: [] })
@@ -44,16 +44,16 @@ export function wearLikeOthersNow(ed: EditorController, postIds: readonly string
       const collection = explicitModeId === null ? undefined : lookup.collection(collectionId)
       const mode =
         collection?.name === BRAND_COLLECTION && collection.modes.find((each) => each.id === explicitModeId)
-      if (mode) return wearNow(ed, postIds, mode.name)
+      if (mode) return showBrandInStep(ed, postIds, mode.name)
     }
   }
 }
 
-/** Switches posts to a brand's colours, fonts and logo. `name` is the brand's name in the brand library. */
-function wearNow(ed: EditorController, postIds: readonly string[], name: string): void {
+/** Switches posts to a brand's colours, fonts and logo. `brandName` is the brand's name in the brand library. */
+function showBrandInStep(ed: EditorController, postIds: readonly string[], brandName: string): void {
   const { collections, library } = assets(ed)
   for (const { id, name: collection, modes } of [...collections, ...library.collections]) {
-    const mode = collection === BRAND_COLLECTION && modes.find((each) => each.name === name)
+    const mode = collection === BRAND_COLLECTION && modes.find((each) => each.name === brandName)
     if (mode) mustRun(ed, 'SET_VARIABLE_MODE', { refs: [...postIds], collection: id, mode: mode.id })
   }
   const logos = postIds.flatMap((id) => logosIn(ed, id))
@@ -61,12 +61,12 @@ function wearNow(ed: EditorController, postIds: readonly string[], name: string)
     ed.engine
       .componentInfo(id)
       ?.properties.some(
-        (property) => property.name === BRAND_PROPERTY && property.variantOptions?.includes(name),
+        (property) => property.name === BRAND_PROPERTY && property.variantOptions?.includes(brandName),
       ),
   )
   if (wearing.length) {
     const before = ed.engine.readNodes(wearing, { fields: ['size', 'transform'] })
-    mustRun(ed, 'SET_COMPONENT_PROPERTY', { refs: wearing, prop: BRAND_PROPERTY, value: name })
+    mustRun(ed, 'SET_COMPONENT_PROPERTY', { refs: wearing, prop: BRAND_PROPERTY, value: brandName })
     for (const logo of before) fitLogo(ed, logo, sizeOf(ed, ed.engine.componentInfo(logo.guid)?.source))
   }
 }
@@ -75,7 +75,7 @@ type Size = NodeRecord['size']
 const sizeOf = ({ engine }: EditorController, id: string | undefined): Size =>
   id ? engine.readNode(id, { fields: ['size'] })?.size : undefined
 
-const scaleInto = (room: Point, size: Point): number => Math.min(room.x / size.x, room.y / size.y)
+const scaleToFit = (space: Point, size: Point): number => Math.min(space.x / size.x, space.y / size.y)
 
 /**
  * Runs a function that may change the shape of a brand's logo, and then adjusts the logo's size in templates and posts.
@@ -95,7 +95,7 @@ export function keepLogosFitted(ed: EditorController, write: () => void): void {
       const natural = sizeOf(ed, main?.ref)
       const room = sizeOf(ed, source)
       // the user may have made the logo smaller than it is in the template
-      const part = natural && room && logo.size ? logo.size.x / (natural.x * scaleInto(room, natural)) : 1
+      const part = natural && room && logo.size ? logo.size.x / (natural.x * scaleToFit(room, natural)) : 1
       return { logo, source, natural, room, part }
     })
   write()
@@ -112,7 +112,7 @@ export function keepLogosFitted(ed: EditorController, write: () => void): void {
 
 /**
  * Adjusts the size of a logo to its new shape, because one brand's logo may be wide and another's square. In a post
- * from a template, the logo stays within the space that it has there (`room`). Elsewhere it covers the same area as
+ * from a template, the logo stays within the space that it has there (`space`). Elsewhere it covers the same area as
  * before, with the same centre. In both cases, switching back restores the original size.
  */
 function fitLogo(ed: EditorController, { guid, size, transform }: NodeRecord, room: Size, part = 1): void {
@@ -120,7 +120,7 @@ function fitLogo(ed: EditorController, { guid, size, transform }: NodeRecord, ro
   const natural = sizeOf(ed, engine.componentInfo(guid)?.main?.ref)
   if (!size || !natural?.x || !natural.y) return
   const scale = room
-    ? part * scaleInto(room, natural)
+    ? part * scaleToFit(room, natural)
     : Math.sqrt((size.x * size.y) / (natural.x * natural.y))
   const next = { x: Math.round(natural.x * scale), y: Math.round(natural.y * scale) }
   const now = sizeOf(ed, guid)
@@ -142,7 +142,7 @@ export interface FillReport {
 }
 export type SlotValues = Partial<Record<TextRole, string>>
 
-const showPictureNow = ({ engine }: EditorController, layer: string, picture: ImportedImage) =>
+const setImageInStep = ({ engine }: EditorController, layer: string, picture: ImportedImage) =>
   engine.setProps([layer], { fillPaints: [imagePaint(picture.hash, picture, picture.name)] })
 
 /** Writes texts and an image into the layers of a post that have the matching roles. */
@@ -172,7 +172,7 @@ export function fillSlotsNow(
     else if (own.some(({ data }) => data.locked)) report.locked.push(role)
     else {
       for (const slot of own)
-        if (role === 'picture') showPictureNow(ed, slot.nodeId, picture!)
+        if (role === 'picture') setImageInStep(ed, slot.nodeId, picture!)
         else if (role === 'headline') keepNamed(ed, [postId], () => write(slot, values[role]!))
         else write(slot, values[role]!)
       report.filled.push(role)
@@ -186,7 +186,7 @@ export function fillSlotsNow(
  * photo, the foremost first. The result is the image that one of them is or belongs to, or else the first image of the
  * post that isn't locked. Null if the image must stay, undefined if the layers aren't in such a post.
  */
-function meantPicture(ed: EditorController, layers: readonly string[]): string | null | undefined {
+function imageToReplace(ed: EditorController, layers: readonly string[]): string | null | undefined {
   const post = layers[0] && postOf(ed, layers[0])
   if (!post || ed.engine.readNode(post.id, { fields: [] })?.type !== 'INSTANCE') return undefined
   const slots = new Map(slotsOf(ed, post.id).map(({ nodeId, data }) => [nodeId, data]))
@@ -208,32 +208,36 @@ function meantPicture(ed: EditorController, layers: readonly string[]): string |
     if (!photo) continue
     const slot = slots.get(photo.guid)
     // an image that fills the whole background is rarely the one that the user means
-    const isGround = inside.length > 1 && pictures.length > 0 && !slot && covers(photo, post.size)
+    const isGround = inside.length > 1 && pictures.length > 0 && !slot && coversPost(photo, post.size)
     if (!isGround) return slot?.locked ? null : photo.guid
   }
   const free = pictures.find(([, { locked }]) => !locked)
   return free ? free[0] : pictures.length > 0 || isLogo ? null : undefined
 }
 
-const covers = ({ size }: NodeRecord, whole: Point) =>
+const coversPost = ({ size }: NodeRecord, whole: Point) =>
   !!size && size.x >= COVER * whole.x && size.y >= COVER * whole.y
 
 /** Whether a photo put on this layer must not replace anything, because the image is locked or is the brand's logo. */
 export const keepsPicture = (ed: EditorController, layer: string): boolean =>
-  meantPicture(ed, [layer]) === null
+  imageToReplace(ed, [layer]) === null
 
 /** Whether a photo put on this layer replaces an image of its post. */
 export const hasPictureFor = (ed: EditorController, layer: string): boolean =>
-  typeof meantPicture(ed, [layer]) === 'string'
+  typeof imageToReplace(ed, [layer]) === 'string'
 
 /**
  * Replaces an image of a post with a photo, as an undo step. Returns the id of its layer, or null if no image can be
  * replaced.
  */
-function putPicture(ed: EditorController, layers: readonly string[], picture: ImportedImage): string | null {
-  const photo = picture.video ? null : meantPicture(ed, layers)
+function replaceImage(
+  ed: EditorController,
+  layers: readonly string[],
+  picture: ImportedImage,
+): string | null {
+  const photo = picture.video ? null : imageToReplace(ed, layers)
   if (!photo) return null
-  editorWriter(ed)('Place image', () => showPictureNow(ed, photo, picture))
+  editorWriter(ed)('Place image', () => setImageInStep(ed, photo, picture))
   return photo
 }
 
@@ -246,14 +250,14 @@ export const fillPicture = (
   ed: EditorController,
   layers: readonly string[],
   picture: ImportedImage,
-): boolean => putPicture(ed, layers, picture) !== null
+): boolean => replaceImage(ed, layers, picture) !== null
 
 /**
  * Puts a photo into the post from a template at a point of the canvas. Returns the id of the layer that shows it, or
  * null if no image can be replaced.
  */
 export const fillPictureAt = (ed: EditorController, at: Point, picture: ImportedImage): string | null =>
-  putPicture(ed, ed.engine.hitTest(at.x, at.y), picture)
+  replaceImage(ed, ed.engine.hitTest(at.x, at.y), picture)
 
 /**
  * Assigns a product to posts, or none if `productId` is null. The product's photo replaces all images that aren't

@@ -11,7 +11,7 @@ import { perFile } from '../../per-file.ts'
 const LONGEST_NAME = 120
 const WRONG_DATA = 'picture: give `data` (a PNG, JPEG, WebP or GIF as base64)'
 
-function bytesOf(data: string): Uint8Array<ArrayBuffer> {
+function decodeImageData(data: string): Uint8Array<ArrayBuffer> {
   const text = data
     .replace(/^\s*data:[^,]{0,200},/i, '')
     .replace(/\s+/g, '')
@@ -30,7 +30,7 @@ export async function importPicture(
   { data, name = 'Picture' }: { data: string; name?: string },
 ): Promise<ImportedImage> {
   if (!images.store) throw new Error("Images can't be added to this file.")
-  const bytes = bytesOf(data)
+  const bytes = decodeImageData(data)
   const type = sniffImage(bytes)
   if (!type) throw new Error(WRONG_DATA)
   const file = new File([bytes], `${name.slice(0, LONGEST_NAME)}.${type.split('/')[1]}`, { type })
@@ -40,7 +40,7 @@ export async function importPicture(
 }
 
 /** Product photos that were already added to the file, by the ids of the product and the photo. */
-const packshotsOf = perFile((_: EditorController) => ({ known: new Map<string, ImportedImage>() }))
+const importedPhotosOf = perFile((_: EditorController) => ({ known: new Map<string, ImportedImage>() }))
 
 interface Photo {
   image: ImportedImage | null
@@ -48,8 +48,8 @@ interface Photo {
   problem: string | null
 }
 
-async function photoOf(ed: EditorController, brandId: string, productId: string): Promise<Photo> {
-  const { known } = packshotsOf(ed)
+async function importProductPhoto(ed: EditorController, brandId: string, productId: string): Promise<Photo> {
+  const { known } = importedPhotosOf(ed)
   let name = productId
   try {
     const product = (await brandOf(brandId))?.products.find(({ id }) => id === productId)
@@ -85,7 +85,7 @@ export async function productPhotos(
 ): Promise<ProductPhotos> {
   const asked = new Map<string, Photo>()
   for (const { brandId, productId } of products)
-    if (!asked.has(productId)) asked.set(productId, await photoOf(ed, brandId, productId))
+    if (!asked.has(productId)) asked.set(productId, await importProductPhoto(ed, brandId, productId))
   return {
     photos: new Map([...asked].flatMap(([id, { image }]) => (image ? [[id, image] as const] : []))),
     problems: [...asked.values()].flatMap(({ problem }) => problem ?? []),
@@ -93,17 +93,17 @@ export async function productPhotos(
 }
 
 /** Maximum number of products to name in the error message. */
-const MOST_NAMED = 5
+const MAX_LISTED_PROBLEMS = 5
 
 /** Tells the user which product photos are missing in the new posts. */
 export function tellPhotos({ problems }: ProductPhotos): void {
   if (problems.length === 0) return
-  const named = problems.slice(0, MOST_NAMED).join('; ')
+  const named = problems.slice(0, MAX_LISTED_PROBLEMS).join('; ')
   const message = tp(
     problems.length,
     "A product's photo couldn't be read. {problems}",
     "The photos of {n} products couldn't be read. {problems}",
-    { problems: problems.length > MOST_NAMED ? `${named}; …` : named },
+    { problems: problems.length > MAX_LISTED_PROBLEMS ? `${named}; …` : named },
   )
   showToast({ kind: 'error', message })
 }
@@ -114,6 +114,6 @@ export function knownPicture(
   productId: string | null | undefined,
 ): ImportedImage | null {
   // take the last one, because the product may have got another photo since
-  const own = [...packshotsOf(ed).known].findLast(([key]) => key.startsWith(`${productId} `))
+  const own = [...importedPhotosOf(ed).known].findLast(([key]) => key.startsWith(`${productId} `))
   return own?.[1] ?? null
 }

@@ -4,7 +4,7 @@ import { keepingSelection } from '../../controller/select.ts'
 import { mustRun } from '../brand-library/run.ts'
 import { templateOf, templateVariants } from './list.ts'
 
-interface InFormat {
+interface PostInFormat {
   id: string
   template: PostData['template']
   /** Whether the post already has the size and layout of the format. */
@@ -21,7 +21,7 @@ export function inFormat(
   id: string,
   template: PostData['template'],
   formatId: string,
-): InFormat {
+): PostInFormat {
   const { engine } = ed
   if (engine.readNode(id, { fields: [] })?.type !== 'INSTANCE') return { id, template, isDone: false }
   const main = engine.componentInfo(id)?.main

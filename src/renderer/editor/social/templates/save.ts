@@ -51,7 +51,7 @@ export type Saved = { key: string; set: string; post: string | null } | { error:
 const PAD = 20
 const GAP = 40
 /** Distance between a board and the templates to the left of it, in page units. */
-const BESIDE = 320
+const TEMPLATE_DISTANCE = 320
 
 export function saveTemplateError(
   ed: EditorController,
@@ -92,7 +92,7 @@ function layoutVariants({ engine }: EditorController, set: string): void {
 /**
  * Moves a template to the left of the board, below the templates that are already there. Posts never cover that area.
  */
-function putBeside(ed: EditorController, set: string): void {
+function moveBesideBoard(ed: EditorController, set: string): void {
   if (!onBoard(ed)) return
   const { engine, store } = ed
   const { size, transform = IDENTITY } = engine.readNode(set, { fields: ['size', 'transform'] }) ?? {}
@@ -101,7 +101,7 @@ function putBeside(ed: EditorController, set: string): void {
   const bottoms = others.flatMap((node) =>
     node.isStateGroup && node.guid !== set ? [(node.transform?.m12 ?? 0) + (node.size?.y ?? 0) + GAP] : [],
   )
-  const place = { m02: -BESIDE - (size?.x ?? 0), m12: Math.max(0, ...bottoms) }
+  const place = { m02: -TEMPLATE_DISTANCE - (size?.x ?? 0), m12: Math.max(0, ...bottoms) }
   engine.setProps([set], { transform: { ...transform, ...place } })
 }
 
@@ -139,7 +139,7 @@ export function saveAsTemplateNow(ed: EditorController, nodeId: string, options:
   const slots = options.slots ?? inferSlots(ed, nodeId)
   const error = saveTemplateError(ed, nodeId, slots)
   if (error) return { error }
-  const saved = keepingSelection(ed, () => saveNow(ed, nodeId, slots, options))
+  const saved = keepingSelection(ed, () => createTemplate(ed, nodeId, slots, options))
   const { refs } = ed.engine.getSelection()
   // select the new post, because the frame that was selected is now part of the template
   if (!('error' in saved) && refs.includes(nodeId))
@@ -147,7 +147,7 @@ export function saveAsTemplateNow(ed: EditorController, nodeId: string, options:
   return saved
 }
 
-function saveNow(
+function createTemplate(
   ed: EditorController,
   frame: string,
   slots: readonly SlotChoice[],
@@ -198,7 +198,7 @@ function saveNow(
     formats.set(next.name, id)
   }
   layoutVariants(ed, set)
-  putBeside(ed, set)
+  moveBesideBoard(ed, set)
   const known = new Set([...formats.values()].map((id) => formatById(id)?.platform))
   const template: SocialTemplate = {
     v: 1,

@@ -27,7 +27,7 @@ const FIELDS = ['name', 'pluginData', 'fillPaints', 'fontSize', 'transform', 'si
  * Calls a function for all layers of a post, from back to front. Instances inside the post are included, but not their
  * layers.
  */
-function walk({ engine }: EditorController, root: string, visit: (node: NodeRecord) => void): void {
+function visitLayers({ engine }: EditorController, root: string, visit: (node: NodeRecord) => void): void {
   const enter = (node: NodeRecord | null) => {
     if (!node) return
     visit(node)
@@ -47,22 +47,22 @@ export interface FoundSlot {
 /** Returns the layers of a post that have a role, with their texts. */
 export function slotsOf(ed: EditorController, root: string): FoundSlot[] {
   const found: FoundSlot[] = []
-  walk(ed, root, ({ guid, pluginData, textData }) => {
+  visitLayers(ed, root, ({ guid, pluginData, textData }) => {
     const data = slotIn(readSocial(pluginData, 'slot'))
     if (data) found.push({ nodeId: guid, data, characters: textData?.characters ?? '' })
   })
   return found
 }
 
-const isShown = ({ visible }: { visible?: boolean }) => visible !== false
+const isPaintVisible = ({ visible }: { visible?: boolean }) => visible !== false
 export const hasPicture = ({ fillPaints }: NodeRecord): boolean =>
-  fillPaints?.some((paint) => isShown(paint) && isImageLike(paint)) === true
+  fillPaints?.some((paint) => isPaintVisible(paint) && isImageLike(paint)) === true
 
 /** Whether a layer's fill uses a colour variable of the brand library. */
 function hasBrandFill(ed: EditorController, { fillPaints }: NodeRecord): boolean {
   const { lookup } = assets(ed)
   return (fillPaints ?? []).some((paint) => {
-    const variable = isShown(paint) && lookup.variable(paintVariable(paint) ?? '')
+    const variable = isPaintVisible(paint) && lookup.variable(paintVariable(paint) ?? '')
     return (
       variable &&
       variable.type === 'COLOR' &&
@@ -89,7 +89,7 @@ export function logosIn(ed: EditorController, root: string): string[] {
   const tagged = slotsOf(ed, root).flatMap(({ nodeId, data }) => (data.role === 'logo' ? [nodeId] : []))
   if (tagged.length) return tagged
   const found: string[] = []
-  walk(ed, root, (node) => {
+  visitLayers(ed, root, (node) => {
     if (node.guid !== root && isBrandLogo(ed, node)) found.push(node.guid)
   })
   return found
@@ -109,7 +109,7 @@ export function inferSlots(ed: EditorController, root: string): ProposedSlot[] {
   const texts: { nodeId: string; size: number; top: number; name: string }[] = []
   const has = (role: SlotRole) => found.some((slot) => slot.role === role)
   let whole: NodeRecord['size']
-  walk(ed, root, (node) => {
+  visitLayers(ed, root, (node) => {
     const { guid: nodeId, type, name = '', size } = node
     const isRoot = nodeId === root
     if (isRoot) whole = size
@@ -139,7 +139,7 @@ export function inferSlots(ed: EditorController, root: string): ProposedSlot[] {
 export function otherTexts(ed: EditorController, root: string, slots: readonly ProposedSlot[]): string[] {
   const taken = new Set(slots.map(({ nodeId }) => nodeId))
   const others: string[] = []
-  walk(ed, root, ({ guid, type }) => {
+  visitLayers(ed, root, ({ guid, type }) => {
     if (type === 'TEXT' && !taken.has(guid)) others.push(guid)
   })
   return others
@@ -147,7 +147,7 @@ export function otherTexts(ed: EditorController, root: string, slots: readonly P
 
 export function countPictures(ed: EditorController, root: string): number {
   let count = 0
-  walk(ed, root, (node) => {
+  visitLayers(ed, root, (node) => {
     if (node.guid !== root && node.type !== 'INSTANCE' && hasPicture(node)) count++
   })
   return count

@@ -18,7 +18,7 @@ export class AudioLibrary {
   readonly #buffers = new Map<string, AudioBuffer>()
   readonly #peaks = new Map<string, Float32Array>()
   /** Samples of the sounds that were generated in this editor. */
-  readonly #made = new Map<string, Pcm>()
+  readonly #generated = new Map<string, Pcm>()
   readonly #loading = new Map<string, Promise<AudioBuffer | null>>()
   readonly #listeners = new Set<() => void>()
   #output: AudioContext | null = null
@@ -49,7 +49,7 @@ export class AudioLibrary {
 
   /** Returns the samples of a sound in at least two channels. A sound with only one is played on both sides. */
   samplesOf(id: string): Pcm | null {
-    const made = this.#made.get(id)
+    const made = this.#generated.get(id)
     if (made) return made
     const buffer = this.buffer(id)
     if (!buffer) return null
@@ -62,7 +62,7 @@ export class AudioLibrary {
 
   /** Adds a sound that was generated in this editor, which therefore needn't be decoded. */
   adopt(id: string, pcm: Pcm): void {
-    this.#made.set(id, pcm)
+    this.#generated.set(id, pcm)
     const { channels, sampleRate } = pcm
     try {
       const length = channels[0]?.length ?? 0
@@ -76,7 +76,7 @@ export class AudioLibrary {
     } catch {
       // some outputs refuse certain sample rates, but the samples themselves are stored above
     }
-    this.#arrived(id, channels, sampleRate)
+    this.#noteLoaded(id, channels, sampleRate)
   }
 
   /** Decodes a sound file. Returns null if it can't be decoded here. */
@@ -89,7 +89,7 @@ export class AudioLibrary {
       const buffer = await output.decodeAudioData(new Uint8Array(bytes).buffer)
       this.#buffers.set(id, buffer)
       const channels = Array.from({ length: buffer.numberOfChannels }, (_, i) => buffer.getChannelData(i))
-      this.#arrived(id, channels, buffer.sampleRate)
+      this.#noteLoaded(id, channels, buffer.sampleRate)
       return buffer
     } catch {
       return null
@@ -127,7 +127,7 @@ export class AudioLibrary {
     this.#output = null
   }
 
-  #arrived(id: string, channels: readonly Float32Array[], sampleRate: number): void {
+  #noteLoaded(id: string, channels: readonly Float32Array[], sampleRate: number): void {
     this.#peaks.set(id, peaksOf(channels, sampleRate))
     this.#version++
     for (const listener of [...this.#listeners]) listener()

@@ -18,7 +18,7 @@ export interface PlacedSound {
   clips: readonly ClipPlan[]
 }
 
-const us = (seconds: number) => Math.round(seconds * 1_000_000)
+const toMicroseconds = (seconds: number) => Math.round(seconds * 1_000_000)
 
 /**
  * Adds generated sounds to a timeline, as one undo step. If one can't be added, none is. Returns the ids of the clips.
@@ -39,8 +39,8 @@ export async function placeSounds(
     ready.push(...clips.map((plan) => ({ mediaHash, plan })))
   }
   const place = () => {
-    const rows = rowsOf(timelineOf(ed, root))
-    return ready.map(({ mediaHash, plan }) => placeClip(ed, root, rows, mediaHash, plan))
+    const rows = audioRowsOf(requireTimeline(ed, root))
+    return ready.map(({ mediaHash, plan }) => addClip(ed, root, rows, mediaHash, plan))
   }
   if (write) return write(place)
   // wait until the user has finished a drag that may have started in the meantime
@@ -48,13 +48,13 @@ export async function placeSounds(
   return ed.batch('Generate sound', place)
 }
 
-function timelineOf({ engine }: EditorController, root: string): TimelineModel {
+function requireTimeline({ engine }: EditorController, root: string): TimelineModel {
   const model = engine.motionTimeline(root)
   if (!model) throw new Error(`${root} has no timeline`)
   return model
 }
 
-const rowsOf = ({ audio, audioTracks }: TimelineModel): AudioRow[] =>
+const audioRowsOf = ({ audio, audioTracks }: TimelineModel): AudioRow[] =>
   audioTracks.map(({ id, name }) => ({
     id,
     name,
@@ -63,7 +63,7 @@ const rowsOf = ({ audio, audioTracks }: TimelineModel): AudioRow[] =>
       .map(({ offsetUs, durationUs }) => [offsetUs / 1e6, (offsetUs + durationUs) / 1e6] as const),
   }))
 
-function placeClip(ed: EditorController, root: string, rows: AudioRow[], mediaHash: string, plan: ClipPlan) {
+function addClip(ed: EditorController, root: string, rows: AudioRow[], mediaHash: string, plan: ClipPlan) {
   const { engine } = ed
   const { name, offset, length, trim, volume } = plan
   const free = freeRow(rows, plan)
@@ -71,20 +71,22 @@ function placeClip(ed: EditorController, root: string, rows: AudioRow[], mediaHa
     root,
     mediaHash,
     name,
-    offsetUs: us(offset),
-    durationUs: us(length),
+    offsetUs: toMicroseconds(offset),
+    durationUs: toMicroseconds(length),
     ...(free && { trackId: free.id }),
   })
   const [id] = created
   if (status !== OK || !id) throw new WriteRefused(status)
   const row = free ?? {
-    id: timelineOf(ed, root).audio.find((clip) => clip.id === id)!.trackId,
+    id: requireTimeline(ed, root).audio.find((clip) => clip.id === id)!.trackId,
     name: newRowName(rows, plan.row),
     spans: [],
   }
   const edited = engine.runMotionCommand('MOTION_SET_AUDIO', {
     root,
-    edits: [{ id, volume, ...(trim > 0 && { startUs: us(trim), durationUs: us(length) }) }],
+    edits: [
+      { id, volume, ...(trim > 0 && { startUs: toMicroseconds(trim), durationUs: toMicroseconds(length) }) },
+    ],
     ...(!free && { tracks: [{ id: row.id, name: row.name }] }),
   })
   if (edited !== OK) throw new WriteRefused(edited)

@@ -2,7 +2,7 @@ import type { AudioLibrary } from './library.ts'
 import { clipSpans, isAudible, type Sounds, scheduleSpans } from './spans.ts'
 
 /** Time that the audio output gets to prepare before a sound starts, in seconds. */
-const LEAD = 0.02
+const START_DELAY_SECONDS = 0.02
 /**
  * If the sound and the animation are further apart than this, the sound starts again at the animation's position. In
  * microseconds.
@@ -41,7 +41,7 @@ export class AudioPlayer {
   }
 
   start(timeUs: number): void {
-    this.#silence()
+    this.#stopSources()
     this.#playing = true
     this.#startUs = timeUs
     const model = this.#model
@@ -50,7 +50,7 @@ export class AudioPlayer {
     // browsers refuse to play sound before the first click in a page, but playing is started by a click
     void output.resume().catch(() => {})
     this.#running = true
-    this.#startOutput = output.currentTime + LEAD
+    this.#startOutput = output.currentTime + START_DELAY_SECONDS
     const spans = clipSpans(model, timeUs, model.durationUs)
     this.#missing = spans.map(({ clip }) => clip.mediaHash).filter((sound) => !this.#library.buffer(sound))
     this.#sources = scheduleSpans(
@@ -87,10 +87,10 @@ export class AudioPlayer {
 
   stop(): void {
     this.#playing = false
-    this.#silence()
+    this.#stopSources()
   }
 
-  #silence(): void {
+  #stopSources(): void {
     for (const source of this.#sources) {
       try {
         source.stop()

@@ -21,7 +21,7 @@ export function scoreTimeline(
   const resolved = engine.motionResolved(root)
   if (!resolved) return null
   const { x: width = 1, y: height = 1 } = engine.readNode(resolved.root)?.size ?? {}
-  const sampled = samplesOf(engine, resolved, fps)
+  const sampled = sampleMotion(engine, resolved, fps)
   const moving = new Set(sampled?.layers.map(({ node }) => node.replace(/\/\d+$/, '')))
   // hidden layers can have keyframes too, but should have no sounds
   const isSeen = ({ node }: { node: string }) => !sampled || moving.has(node)
@@ -38,7 +38,7 @@ export function scoreTimeline(
       })),
     },
     rootSize: { width, height },
-    samples: sampled && heardSamples(sampled),
+    samples: sampled && toScoreSamples(sampled),
   })
 }
 
@@ -46,7 +46,7 @@ export function scoreTimeline(
  * Returns how the layers move over time. If the engine can't calculate that, the result is null, and movements are
  * judged by their easing.
  */
-function samplesOf(
+function sampleMotion(
   engine: EditorController['engine'],
   { root, durationUs }: ResolvedMotion,
   fps: number | undefined,
@@ -58,7 +58,7 @@ function samplesOf(
   }
 }
 
-const heardSamples = ({ times, layers }: LayerSamples): MotionSamples => ({
+const toScoreSamples = ({ times, layers }: LayerSamples): MotionSamples => ({
   timesUs: times,
   layers: new Map(
     layers.map(({ node, samples }) => [

@@ -42,7 +42,7 @@ export function clipSpans(model: Sounds, fromUs: number, toUs: number): Span[] {
 }
 
 /**
- * Starts all sounds that are already loaded. `when` is the time at which the range begins, on the output's clock and in
+ * Starts all sounds that are already loaded. `startSeconds` is the time at which the range begins, on the output's clock and in
  * seconds.
  */
 export function scheduleSpans(
@@ -51,7 +51,7 @@ export function scheduleSpans(
   spans: readonly Span[],
   model: Sounds,
   bufferOf: (mediaHash: string) => AudioBuffer | null,
-  when: number,
+  startSeconds: number,
 ): AudioBufferSourceNode[] {
   return spans.flatMap(({ clip, delayUs, offsetUs, durationUs }) => {
     const buffer = bufferOf(clip.mediaHash)
@@ -63,7 +63,11 @@ export function scheduleSpans(
     gain.gain.value = clipGain(clip, model)
     source.connect(gain)
     gain.connect(destination)
-    source.start(when + delayUs / 1_000_000, from, Math.min(durationUs / 1_000_000, buffer.duration - from))
+    source.start(
+      startSeconds + delayUs / 1_000_000,
+      from,
+      Math.min(durationUs / 1_000_000, buffer.duration - from),
+    )
     return source
   })
 }

@@ -14,7 +14,7 @@ interface DestinationDialogProps {
 }
 
 /** Returns the destinations whose names match the search text, without headers and without indentation. */
-function foundSections(sections: readonly DestinationSection[], text: string): DestinationSection[] {
+function filterDestinations(sections: readonly DestinationSection[], text: string): DestinationSection[] {
   const needle = searchKey(text.trim())
   if (!needle) return [...sections]
   return sections
@@ -27,22 +27,22 @@ function foundSections(sections: readonly DestinationSection[], text: string): D
     .filter(({ rows }) => rows.length > 0)
 }
 
-const canTake = (row: DestinationRow | undefined): row is DestinationRow =>
+const isSelectable = (row: DestinationRow | undefined): row is DestinationRow =>
   row !== undefined && !row.disabled && row.kind !== 'header'
 
 export function DestinationDialog({ title, sections, confirm, onMove, onClose }: DestinationDialogProps) {
   const t = useT()
   const [text, setText] = useState('')
   const [picked, setPicked] = useState<{ section: string; id: string } | null>(null)
-  const shown = foundSections(sections ?? [], text)
+  const shown = filterDestinations(sections ?? [], text)
   const rows = shown.flatMap(({ title: section, rows }) => rows.map((row) => ({ section, row })))
   const isPicked = (section: string, row: DestinationRow) =>
     picked?.section === section && picked.id === row.id
   const chosen = rows.find(({ section, row }) => isPicked(section, row))?.row
-  const move = () => canTake(chosen) && onMove(chosen)
+  const move = () => isSelectable(chosen) && onMove(chosen)
 
   /** Selects the previous or next destination with the arrow keys, even while the search field has the focus. */
-  const walk = (event: KeyboardEvent) => {
+  const handleArrowKey = (event: KeyboardEvent) => {
     if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
     event.preventDefault()
     event.stopPropagation()
@@ -63,13 +63,13 @@ export function DestinationDialog({ title, sections, confirm, onMove, onClose }:
           <Button size="large" onClick={onClose}>
             {t('Cancel')}
           </Button>
-          <Button size="large" variant="primary" disabled={!canTake(chosen)} onClick={move}>
+          <Button size="large" variant="primary" disabled={!isSelectable(chosen)} onClick={move}>
             {confirm ?? t('Move')}
           </Button>
         </>
       }
     >
-      <div className="home-move" onKeyDownCapture={walk}>
+      <div className="home-move" onKeyDownCapture={handleArrowKey}>
         <SearchField
           size="large"
           autoFocus
@@ -91,7 +91,7 @@ export function DestinationDialog({ title, sections, confirm, onMove, onClose }:
                   role="option"
                   tabIndex={-1}
                   aria-selected={isPicked(section.title, row)}
-                  aria-disabled={!canTake(row) || undefined}
+                  aria-disabled={!isSelectable(row) || undefined}
                   data-header={row.kind === 'header' ? '' : undefined}
                   className="home-destination"
                   style={{ paddingLeft: 8 + (row.depth - 1) * 16 }}
@@ -99,7 +99,7 @@ export function DestinationDialog({ title, sections, confirm, onMove, onClose }:
                     if (isPicked(section.title, row)) element?.scrollIntoView({ block: 'nearest' })
                   }}
                   onClick={() => row.kind !== 'header' && setPicked({ section: section.title, id: row.id })}
-                  onDoubleClick={() => canTake(row) && onMove(row)}
+                  onDoubleClick={() => isSelectable(row) && onMove(row)}
                 >
                   <span className="home-icon">
                     {row.kind === 'drafts' ? (

@@ -7,7 +7,7 @@ import { TeamIcon } from '../TeamIcon.tsx'
 import { Ask } from './ask.tsx'
 
 /** Returns the centred square of an image as a small PNG. Throws an error if the browser can't decode the image. */
-async function cropIcon(file: File): Promise<Uint8Array> {
+async function cropToIcon(file: File): Promise<Uint8Array> {
   const image = await createImageBitmap(file)
   try {
     const side = Math.min(image.width, image.height)
@@ -44,7 +44,7 @@ export function IconDialog({ title, name, iconUrl, onSave, onRemove, onClose }: 
     setUnreadable(false)
     try {
       // refuse images that can't be decoded here, because they would be a broken icon for everyone
-      const bytes = await cropIcon(file)
+      const bytes = await cropToIcon(file)
       const mime = sniffImage(bytes)
       if (!mime || bytes.length > ICON_MAX_BYTES) throw new Error('no icon')
       setPicked({ bytes, src: bytesToDataUrl(bytes, mime) })

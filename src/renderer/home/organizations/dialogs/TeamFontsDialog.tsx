@@ -22,7 +22,7 @@ import {
 } from '../../../design/index.ts'
 import { orgErrorText } from '../errors.ts'
 
-const styles = (n: number) => tp(n, '{n} style', '{n} styles')
+const styleCountText = (n: number) => tp(n, '{n} style', '{n} styles')
 
 interface TeamFontsProps {
   fonts: SharedFonts
@@ -54,7 +54,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
   }, [fonts, orgId, team.id])
 
   /** Runs an action, unless another one is running. `what` identifies the button that shows a spinner meanwhile. */
-  const step = async (what: string, run: () => Promise<void>) => {
+  const runAction = async (what: string, run: () => Promise<void>) => {
     if (busy !== null) return
     setBusy(what)
     try {
@@ -65,7 +65,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
     setBusy(null)
   }
   const pick = () =>
-    step('pick', async () => {
+    runAction('pick', async () => {
       const answer = await fonts.sharedPick({ scope })
       if ('cancelled' in answer) return
       if (answer.candidates.length > 0) return setPicked(answer)
@@ -73,7 +73,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
       toast({ kind: 'error', message })
     })
   const upload = (choices: FontChoices) =>
-    step('upload', async () => {
+    runAction('upload', async () => {
       const tokens = picked?.candidates.map(({ token }) => token) ?? []
       const answer = await fonts.sharedUpload({ scope, tokens, choices, licenceConfirmed: true })
       setFaces((await fonts.sharedList({ scope })).faces)
@@ -81,7 +81,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
       toast(uploadOutcome(answer))
     })
   const remove = (family: string) =>
-    step(family, async () => {
+    runAction(family, async () => {
       setFaces((await fonts.sharedRemove({ scope, family })).faces)
       toast({ message: t('Removed {name}', { name: family }) })
     })
@@ -116,7 +116,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
             <li key={name}>
               <span className="org-font">
                 <strong>{name}</strong>
-                <small>{styles(faces.length)}</small>
+                <small>{styleCountText(faces.length)}</small>
               </span>
               {canManage && (
                 <IconButton
@@ -202,7 +202,7 @@ function UploadFontsDialog({ picked, busy, onUpload, onClose }: UploadFontsProps
         {conflicts.map(({ family, existing }) => (
           <div key={family} className="org-setting">
             <span>
-              {t('{name} is already uploaded ({styles})', { name: family, styles: styles(existing) })}
+              {t('{name} is already uploaded ({styles})', { name: family, styles: styleCountText(existing) })}
             </span>
             <Select
               label={t('{name}: Skip or Replace', { name: family })}

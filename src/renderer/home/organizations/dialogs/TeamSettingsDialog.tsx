@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { OrgTeam } from '../../../../shared/cloud/orgs/records.ts'
 import { Button, Dialog, TextArea, useT } from '../../../design/index.ts'
 
-const LONGEST_DESCRIPTION = 1000
+const MAX_DESCRIPTION_LENGTH = 1000
 
 interface TeamSettingsProps {
   team: OrgTeam
@@ -28,7 +28,7 @@ export function TeamSettingsDialog(props: TeamSettingsProps) {
       <div className="org-settings">
         <section>
           <h3>{t('About')}</h3>
-          <About description={team.description} onSave={onDescription} />
+          <EditableDescription description={team.description} onSave={onDescription} />
         </section>
         {(libraries || fonts) && (
           <section>
@@ -55,7 +55,7 @@ interface AboutProps {
   onSave?: (text: string) => Promise<unknown>
 }
 
-function About({ description, onSave }: AboutProps) {
+function EditableDescription({ description, onSave }: AboutProps) {
   const t = useT()
   const [text, setText] = useState<string | null>(null)
   const [isBusy, setBusy] = useState(false)
@@ -90,7 +90,7 @@ function About({ description, onSave }: AboutProps) {
         label={t('Description')}
         placeholder={t('Description')}
         value={text}
-        maxLength={LONGEST_DESCRIPTION}
+        maxLength={MAX_DESCRIPTION_LENGTH}
         maxRows={6}
         onChange={setText}
       />

@@ -9,7 +9,7 @@ import { teamAccessOptions, teamAccessPatch } from '../access.ts'
 import { Ask } from './ask.tsx'
 
 type Done = Promise<boolean> | boolean
-const LONGEST_NAME = 100
+const MAX_NAME_LENGTH = 100
 
 interface CreateOrgProps {
   onCreate: (input: { name: string; importSharedFiles: boolean }) => Done
@@ -55,7 +55,7 @@ const NameField = ({ label, value, placeholder = label, onChange, onClose }: Nam
     label={label}
     placeholder={placeholder}
     value={value}
-    maxLength={LONGEST_NAME}
+    maxLength={MAX_NAME_LENGTH}
     onChange={onChange}
     onExit={(reason) => reason === 'escape' && onClose()}
   />

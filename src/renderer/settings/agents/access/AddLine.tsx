@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button, TextInput, useT } from '../../../design/index.ts'
 
-interface AddLineProps {
+interface AddEntryFieldProps {
   label: string
   placeholder: string
   /** Parses the typed text into the entry to add. Returns null if it is invalid. */
@@ -10,7 +10,7 @@ interface AddLineProps {
 }
 
 /** A text field with a button that adds one entry to a list. */
-export function AddLine({ label, placeholder, read, onAdd }: AddLineProps) {
+export function AddLine({ label, placeholder, read, onAdd }: AddEntryFieldProps) {
   const t = useT()
   const [text, setText] = useState('')
   const entry = read(text)

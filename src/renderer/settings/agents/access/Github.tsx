@@ -7,7 +7,7 @@ import { Field, Part } from '../rows.tsx'
 import { changeReach, reachCalls, refreshReach } from './box.ts'
 
 const POLL_MS = 3000
-const NEW_TOKEN = 'https://github.com/settings/personal-access-tokens/new'
+const NEW_TOKEN_URL = 'https://github.com/settings/personal-access-tokens/new'
 
 interface DeviceCode {
   userCode: string
@@ -44,7 +44,7 @@ export function Connection({ view }: { view: AccessView }) {
       <Field label={t('Status')}>
         {lost ? t('Connect again: your system’s key store no longer opens the token') : t('Not connected')}
       </Field>
-      {deviceFlow && <DeviceSignIn />}
+      {deviceFlow && <GithubDeviceSignIn />}
       <p>
         {deviceFlow
           ? t(
@@ -67,7 +67,7 @@ export function Connection({ view }: { view: AccessView }) {
         </Button>
       </form>
       <div className="settings-actions">
-        <Button variant="link" onClick={() => openOutside(NEW_TOKEN)}>
+        <Button variant="link" onClick={() => openOutside(NEW_TOKEN_URL)}>
           {t('Create a token on GitHub')}
         </Button>
       </div>
@@ -79,7 +79,7 @@ export function Connection({ view }: { view: AccessView }) {
  * Signs in by GitHub's device flow: the user enters a code on GitHub, and this component polls until that is
  * done.
  */
-function DeviceSignIn() {
+function GithubDeviceSignIn() {
   const t = useT()
   const [code, setCode] = useState<DeviceCode | null>(null)
   useEffect(() => {

@@ -7,10 +7,10 @@ import { ListLine, Part } from '../rows.tsx'
 import { AddLine } from './AddLine.tsx'
 import { changeReach, reachCalls } from './box.ts'
 
-const same = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
+const isSameRepo = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
 /** Extracts "owner/name" from a typed name or a pasted GitHub URL. */
-const repoIn = (text: string): string =>
+const parseRepoName = (text: string): string =>
   text
     .trim()
     .replace(/^https?:\/\/github\.com\//i, '')
@@ -30,7 +30,7 @@ export function Repositories({ view }: { view: AccessView }) {
   const own = data ?? []
   const change = (to: (repos: string[]) => string[]) =>
     void changeReach((calls, { settings }) => calls.set({ repos: to(settings.github.repos) }))
-  const remove = (name: string) => change((list) => list.filter((each) => !same(each, name)))
+  const remove = (name: string) => change((list) => list.filter((each) => !isSameRepo(each, name)))
   return (
     <Part title={t('Repositories agents can read')}>
       {repos.length === 0 && <p>{t("No repositories yet: agents can't read any.")}</p>}
@@ -39,13 +39,13 @@ export function Repositories({ view }: { view: AccessView }) {
         <Checkbox
           key={fullName}
           label={isPrivate ? `${fullName} · ${t('Private')}` : fullName}
-          checked={repos.some((each) => same(each, fullName))}
+          checked={repos.some((each) => isSameRepo(each, fullName))}
           onChange={(on) => (on ? change((list) => [...list, fullName]) : remove(fullName))}
         />
       ))}
       <ul className="agents-lines">
         {repos
-          .filter((name) => !own.some(({ fullName }) => same(fullName, name)))
+          .filter((name) => !own.some(({ fullName }) => isSameRepo(fullName, name)))
           .map((name) => (
             <ListLine
               key={name}
@@ -59,8 +59,8 @@ export function Repositories({ view }: { view: AccessView }) {
         label={t('Repository')}
         placeholder="owner/name"
         read={(text) => {
-          const name = repoIn(text)
-          return isRepoName(name) && !repos.some((each) => same(each, name)) ? name : null
+          const name = parseRepoName(text)
+          return isRepoName(name) && !repos.some((each) => isSameRepo(each, name)) ? name : null
         }}
         onAdd={(name) => change((list) => [...list, name])}
       />

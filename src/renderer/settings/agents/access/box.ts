@@ -5,22 +5,22 @@ import { Emitter } from '../../../../shared/store/index.ts'
 import { attempt, messageOf } from '../../../reads.ts'
 import { setupApi } from '../service.ts'
 
-interface ReachValue {
+interface AccessSettings {
   view: AccessView | null
   error: string | null
 }
 
-let value: ReachValue = { view: null, error: null }
+let value: AccessSettings = { view: null, error: null }
 const changed = new Emitter<void>()
 /**
  * Settles when all pending reads and changes of the agents' access settings are done. They run one after another, so
  * that each change starts from the latest settings.
  */
-let changes: Promise<unknown> = Promise.resolve()
+let pendingChanges: Promise<unknown> = Promise.resolve()
 
 export const reachCalls = (): ReachCalls | undefined => setupApi()?.reach
 
-function set(next: ReachValue) {
+function updateValue(next: AccessSettings) {
   value = next
   changed.emit()
 }
@@ -29,21 +29,21 @@ export function refreshReach(): Promise<void> {
   const read = async () => {
     try {
       const view = await reachCalls()?.view()
-      if (view) set({ view, error: null })
+      if (view) updateValue({ view, error: null })
     } catch (error) {
-      set({ ...value, error: messageOf(error) })
+      updateValue({ ...value, error: messageOf(error) })
     }
   }
   // queued like a change, so that a slow response can't overwrite a newer state
-  const mine = changes.then(read)
-  changes = mine
+  const mine = pendingChanges.then(read)
+  pendingChanges = mine
   return mine
 }
 
 /**
  * Returns what agents may access outside the open file, and updates when another tab or a chat changes it.
  */
-export function useReach(): ReachValue {
+export function useReach(): AccessSettings {
   useEffect(() => {
     void refreshReach()
     return reachCalls()?.onChange(() => void refreshReach())
@@ -62,10 +62,10 @@ export function changeReach(
     const calls = reachCalls()
     if (!calls) return false
     const done = await attempt(async () => step(calls, value.view ?? (await calls.view())))
-    if (done) set({ view: done.value, error: null })
+    if (done) updateValue({ view: done.value, error: null })
     return Boolean(done)
   }
-  const mine = changes.then(change)
-  changes = mine
+  const mine = pendingChanges.then(change)
+  pendingChanges = mine
   return mine
 }

@@ -15,13 +15,19 @@ export function ConnectorPage({ service, id }: ConnectorPageProps) {
   const { list, loading } = useConnectors()
   const connector = list.find((each) => each.id === id)
   if (!connector) return loading ? <Spinner /> : <p>{t('This connector isn’t listed any more.')}</p>
-  return <Connector service={service} connector={connector} />
+  return <ConnectorDetails service={service} connector={connector} />
 }
 
-const addressOf = ({ transport }: ConnectorView): string =>
+const connectorTarget = ({ transport }: ConnectorView): string =>
   transport.kind === 'http' ? transport.url : [transport.command, ...transport.args].join(' ')
 
-function Connector({ service, connector }: { service: AgentSettingsService; connector: ConnectorView }) {
+function ConnectorDetails({
+  service,
+  connector,
+}: {
+  service: AgentSettingsService
+  connector: ConnectorView
+}) {
   const t = useT()
   const [busy, setBusy] = useState<string | null>(null)
   const { id, name, enabled, state, error, tools, transport } = connector
@@ -31,7 +37,7 @@ function Connector({ service, connector }: { service: AgentSettingsService; conn
     await step()
     setBusy(null)
   }
-  const button = (what: string, label: string, step: () => Promise<boolean>, primary = false) => (
+  const actionButton = (what: string, label: string, step: () => Promise<boolean>, primary = false) => (
     <Button
       variant={primary ? 'primary' : 'secondary'}
       loading={busy === what}
@@ -56,7 +62,7 @@ function Connector({ service, connector }: { service: AgentSettingsService; conn
         {connectorStatus(connector)}
       </Field>
       <Field label={transport.kind === 'http' ? t('Address') : t('Command')}>
-        <code className="agents-code">{addressOf(connector)}</code>
+        <code className="agents-code">{connectorTarget(connector)}</code>
       </Field>
       <Field label={t('Chats may use it')}>
         <Switch
@@ -68,11 +74,16 @@ function Connector({ service, connector }: { service: AgentSettingsService; conn
       {error && <p className="settings-failure">{error}</p>}
       <div className="settings-actions">
         {state === 'sign-in' &&
-          button('sign-in', t('Sign in'), () => updateConnector(() => api.signInConnector({ id })), true)}
-        {button('test', t('Test'), () => testConnector(id))}
+          actionButton(
+            'sign-in',
+            t('Sign in'),
+            () => updateConnector(() => api.signInConnector({ id })),
+            true,
+          )}
+        {actionButton('test', t('Test'), () => testConnector(id))}
         {isSignedIn &&
-          button('sign-out', t('Sign out'), () => changeConnectors(() => api.signOutConnector({ id })))}
-        {button('remove', t('Remove'), remove)}
+          actionButton('sign-out', t('Sign out'), () => changeConnectors(() => api.signOutConnector({ id })))}
+        {actionButton('remove', t('Remove'), remove)}
       </div>
       {tools.length > 0 && (
         <Part

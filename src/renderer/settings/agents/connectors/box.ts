@@ -4,12 +4,12 @@ import { attempt } from '../../../reads.ts'
 import { Box, type BoxValue, useBox } from '../box.ts'
 import { setupApi } from '../service.ts'
 
-const connectorsBox = new Box<ConnectorView>(
+const connectorsList = new Box<ConnectorView>(
   async () => (await setupApi()?.connectors()) ?? [],
   (changed) => setupApi()?.onConnectors(changed),
 )
 
-export const useConnectors = (): BoxValue<ConnectorView> => useBox(connectorsBox)
+export const useConnectors = (): BoxValue<ConnectorView> => useBox(connectorsList)
 
 /**
  * Runs `step`, which changes connectors, and shows the list that it returns. Returns false if it failed; the user has
@@ -17,7 +17,7 @@ export const useConnectors = (): BoxValue<ConnectorView> => useBox(connectorsBox
  */
 export async function changeConnectors(step: () => Promise<ConnectorView[]>): Promise<boolean> {
   const done = await attempt(step)
-  if (done) connectorsBox.set({ list: done.value, loading: false, error: null })
+  if (done) connectorsList.set({ list: done.value, loading: false, error: null })
   return done !== null
 }
 
@@ -25,7 +25,7 @@ export async function changeConnectors(step: () => Promise<ConnectorView[]>): Pr
 export const updateConnector = (step: () => Promise<ConnectorView>): Promise<boolean> =>
   changeConnectors(async () => {
     const view = await step()
-    return connectorsBox.get().list.map((each) => (each.id === view.id ? view : each))
+    return connectorsList.get().list.map((each) => (each.id === view.id ? view : each))
   })
 
 export const testConnector = (id: string): Promise<boolean> =>

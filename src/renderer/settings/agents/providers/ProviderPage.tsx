@@ -11,7 +11,7 @@ import { useSetup } from '../use-setup.ts'
 import { ProviderModel } from './ProviderModel.tsx'
 import { isCustom, isServer, stateText } from './status.ts'
 
-const SIGN_IN_EVERY_MS = 2000
+const SIGN_IN_POLL_MS = 2000
 
 interface ProviderPageProps {
   service: AgentSettingsService
@@ -28,7 +28,7 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
   const status = stateText(provider)
   const isSigningIn = auth?.state === 'signing-in'
 
-  useAskAgain(isSigningIn, SIGN_IN_EVERY_MS, () => service.refreshProviders())
+  useAskAgain(isSigningIn, SIGN_IN_POLL_MS, () => service.refreshProviders())
 
   const run = async (what: string, step: () => Promise<unknown>) => {
     setBusy(what)
@@ -36,7 +36,7 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
     await service.refreshProviders().catch(() => {})
     setBusy(null)
   }
-  const button = (what: string, label: string, step: () => Promise<unknown>, primary = false) => (
+  const actionButton = (what: string, label: string, step: () => Promise<unknown>, primary = false) => (
     <Button
       variant={primary ? 'primary' : 'secondary'}
       loading={busy === what}
@@ -47,7 +47,7 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
       {label}
     </Button>
   )
-  const sign = (call: 'signIn' | 'signOut') => async () => {
+  const signInOrOut = (call: 'signIn' | 'signOut') => async () => {
     const done = await attempt(() => api[call]({ providerId: id }))
     const told = done?.value.state !== 'signing-in' && done?.value.detail
     if (told) showToast({ message: told })
@@ -83,8 +83,8 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
       {available && <ProviderModel service={service} provider={provider} />}
       {auth?.detail && auth.state !== 'connected' && <p className="agents-note">{auth.detail}</p>}
       <div className="settings-actions">
-        {status === 'Not installed' && <Install service={service} provider={provider} />}
-        {auth?.state === 'signed-out' && button('sign-in', t('Sign in'), sign('signIn'), true)}
+        {status === 'Not installed' && <InstallButton service={service} provider={provider} />}
+        {auth?.state === 'signed-out' && actionButton('sign-in', t('Sign in'), signInOrOut('signIn'), true)}
         {isSigningIn && auth.url && (
           <Button onClick={() => openOutside(auth.url!)}>{t('Open the sign-in page')}</Button>
         )}
@@ -94,13 +94,13 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
         {available && settings.providerId !== id && (
           <Button onClick={() => void attempt(() => service.choose(id))}>{t('Use in new chats')}</Button>
         )}
-        {status !== 'Not installed' && button('test', t('Test'), test)}
-        {auth?.state === 'connected' && button('sign-out', t('Sign out'), sign('signOut'))}
-        {isCustom(provider) && button('remove', t('Remove'), remove)}
+        {status !== 'Not installed' && actionButton('test', t('Test'), test)}
+        {auth?.state === 'connected' && actionButton('sign-out', t('Sign out'), signInOrOut('signOut'))}
+        {isCustom(provider) && actionButton('remove', t('Remove'), remove)}
       </div>
       {tested && (
         <p role="status" className={tested.ok ? undefined : 'settings-failure'} data-agents-test={tested.ok}>
-          {testText(provider, tested, t)}
+          {testResultText(provider, tested, t)}
         </p>
       )}
       {available && settings.providerId === id && (
@@ -118,7 +118,7 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
   )
 }
 
-function testText(
+function testResultText(
   provider: ProviderInfo,
   { ok, error, version, models }: ProviderTest,
   t: (text: string) => string,
@@ -132,7 +132,7 @@ function testText(
  * A button that installs an agent with its vendor's own installer. The user first sees the command and has to confirm
  * it.
  */
-function Install({ service, provider }: ProviderPageProps) {
+function InstallButton({ service, provider }: ProviderPageProps) {
   const t = useT()
   const [asking, setAsking] = useState(false)
   const [busy, setBusy] = useState(false)

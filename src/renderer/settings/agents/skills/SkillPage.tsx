@@ -64,7 +64,7 @@ function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?
     // saving a built-in skill creates the user's own version of it
     void run(() => ai.saveSkill({ ...clean, ...own, ...(skill && { enabled: skill.enabled }) }))
   }
-  const turn = (enabled: boolean) =>
+  const setEnabled = (enabled: boolean) =>
     void run(
       () => (isBuiltIn ? ai.setDefaultSkillOn(skill.name, enabled) : ai.saveSkill({ ...skill!, enabled })),
       false,
@@ -79,7 +79,7 @@ function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?
     >
       {skill && (
         <Field label={t('Agents may use it')}>
-          <Switch label={t('Agents may use it')} checked={skill.enabled} onChange={turn} />
+          <Switch label={t('Agents may use it')} checked={skill.enabled} onChange={setEnabled} />
         </Field>
       )}
       <Field label={t('Name')}>

@@ -19,7 +19,7 @@ import { useSetup } from '../use-setup.ts'
 import { ImageField } from './ImageField.tsx'
 import { RouteFields } from './RouteFields.tsx'
 
-const NEW: TeamMember = {
+const EMPTY_MEMBER: TeamMember = {
   id: '',
   name: '',
   role: '',
@@ -33,7 +33,7 @@ const NEW: TeamMember = {
 
 /** The fields of the form. Members are enabled in the list of members, not here. */
 type MemberFields = Omit<TeamMember, 'id' | 'enabled'>
-const fieldsOf = ({ id: _, enabled: __, ...member }: TeamMember): MemberFields => ({
+const formFieldsOf = ({ id: _, enabled: __, ...member }: TeamMember): MemberFields => ({
   ...member,
   name: memberName(member),
   role: memberRole(member),
@@ -43,7 +43,7 @@ const fieldsOf = ({ id: _, enabled: __, ...member }: TeamMember): MemberFields =
  * Returns an unused id for a new member, derived from its name. Users write it to address the member in a message, as
  * in "@copywriter".
  */
-function freeId(name: string, team: readonly TeamMember[]): string {
+function unusedMemberId(name: string, team: readonly TeamMember[]): string {
   const own = skillNameOf(name).slice(0, TEAM_LIMITS.name).replace(/-$/, '') || 'member'
   const isTaken = (id: string) => team.some((member) => member.id === id)
   for (let n = 1; ; n++) {
@@ -61,7 +61,7 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
     edit,
     over,
     forget,
-  } = useFormDraft<MemberFields>(`member:${member?.id}`, fieldsOf(member ?? NEW))
+  } = useFormDraft<MemberFields>(`member:${member?.id}`, formFieldsOf(member ?? EMPTY_MEMBER))
   const { name, role, instructions, route, tools } = draft
   const team = service.team()
   const isFull = !member && team.length >= TEAM_LIMITS.members
@@ -74,8 +74,9 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
     void run(() =>
       service.changeTeam((team) => {
         const now = teamOf(team)
-        const stored = now.find(({ id }) => id === member?.id) ?? member ?? { ...NEW, id: freeId(name, now) }
-        const fields = over(fieldsOf(stored))
+        const stored = now.find(({ id }) => id === member?.id) ??
+          member ?? { ...EMPTY_MEMBER, id: unusedMemberId(name, now) }
+        const fields = over(formFieldsOf(stored))
         return saveMember(team, withOwnWords({ ...stored, ...fields, name: fields.name.trim() }))
       }),
     )

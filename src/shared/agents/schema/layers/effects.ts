@@ -6,17 +6,17 @@ import { fromTool } from '../values.ts'
 
 const ONE_GLASS = 'a layer has one GLASS effect at most'
 
-const within = (low: number, value: number | undefined, high: number) =>
+const clampOrUndefined = (low: number, value: number | undefined, high: number) =>
   value === undefined ? undefined : Math.min(high, Math.max(low, value))
 
 /** Limits the values of a glass effect to the ranges that the design panel allows. */
-function settled(effect: Effect): Effect {
+function limitGlassValues(effect: Effect): Effect {
   if (effect.type !== 'GLASS') return effect
   const glass = vuzirGlass(effect)
   return {
     ...glass,
-    refractionRadius: within(1, glass.refractionRadius, 100),
-    reflectionDistance: within(0, glass.reflectionDistance, 1),
+    refractionRadius: clampOrUndefined(1, glass.refractionRadius, 100),
+    reflectionDistance: clampOrUndefined(0, glass.reflectionDistance, 1),
     bevelSize: 1,
   }
 }
@@ -35,7 +35,7 @@ function parseEffect(value: unknown, at: string, errors: string[]): Effect | nul
     ...(whole.blurOpType === 'PROGRESSIVE' && fillIns(given, given.type!)),
     ...given,
   }
-  if (effect.type !== 'CUSTOM' || effect.customEffectId) return settled(effect)
+  if (effect.type !== 'CUSTOM' || effect.customEffectId) return limitGlassValues(effect)
   errors.push(`${at}.customEffectId: a shader effect needs its shader`)
   return null
 }

@@ -21,13 +21,13 @@ const NAMES = {
   rows: { count: 'gridRowCount', fields: ['gridRows', 'gridRowSizes', 'gridAutoTracks'] },
 } as const
 
-const on = ({ stackMode }: Layer) => (stackMode === 'GRID' ? null : 'only for grid layout frames')
+const requireGrid = ({ stackMode }: Layer) => (stackMode === 'GRID' ? null : 'only for grid layout frames')
 
 /**
  * Returns the fields that give a grid a number of columns or rows. With a fixed number, rows are no longer added
  * automatically.
  */
-const counted = (node: Layer, axis: GridAxis, count: number): LayerFields => ({
+const fieldsForTrackCount = (node: Layer, axis: GridAxis, count: number): LayerFields => ({
   ...setTrackCount(node, axis, count, sessionOf(node.guid)).frame,
   ...(axis === 'rows' && { gridAutoTracks: 'NONE' }),
 })
@@ -36,15 +36,15 @@ const counted = (node: Layer, axis: GridAxis, count: number): LayerFields => ({
  * Whether the grid adds rows automatically. Agents then don't see the number of rows, because writing it back would fix
  * it.
  */
-const comes = (node: Layer, axis: GridAxis) => axis === 'rows' && isAutoRows(node)
+const hasAutomaticRows = (node: Layer, axis: GridAxis) => axis === 'rows' && isAutoRows(node)
 
-const count = (axis: GridAxis): Property => ({
+const trackCountProperty = (axis: GridAxis): Property => ({
   fields: NAMES[axis].fields,
-  on,
-  read: (node) => (comes(node, axis) ? undefined : tracksOf(node, axis).length),
+  on: requireGrid,
+  read: (node) => (hasAutomaticRows(node, axis) ? undefined : tracksOf(node, axis).length),
   write(value, { node }) {
     const wanted = needNum(value, 1, MAX_GRID_TRACKS)
-    return counted(node, axis, Number.isInteger(wanted) ? wanted : reject('a whole number'))
+    return fieldsForTrackCount(node, axis, Number.isInteger(wanted) ? wanted : reject('a whole number'))
   },
   schema: { type: 'integer' },
 })
@@ -52,12 +52,12 @@ const count = (axis: GridAxis): Property => ({
 const sizeText = ({ sizing: { type, value } }: Track) =>
   type === 'HUG' ? 'hug' : type === 'FLEX' ? `${value}fr` : value
 
-const sizes = (axis: GridAxis): Property => ({
+const trackSizesProperty = (axis: GridAxis): Property => ({
   fields: NAMES[axis].fields,
-  on,
+  on: requireGrid,
   read(node) {
     const tracks = tracksOf(node, axis)
-    const isUsual = comes(node, axis) && tracks.every(({ sizing }) => sizing.type === 'HUG')
+    const isUsual = hasAutomaticRows(node, axis) && tracks.every(({ sizing }) => sizing.type === 'HUG')
     return isUsual ? undefined : tracks.map(sizeText)
   },
   write(value, { node, spec }) {
@@ -66,7 +66,7 @@ const sizes = (axis: GridAxis): Property => ({
     const asked = spec[NAMES[axis].count]
     if (asked !== undefined && asked !== value.length) reject(`${wanted} of the ${String(asked)}`)
     const sized = value.map((size) => parseTrackInput(String(size)) ?? reject(wanted))
-    const fields = counted(node, axis, sized.length)
+    const fields = fieldsForTrackCount(node, axis, sized.length)
     const tracks = tracksOf({ ...node, ...fields }, axis)
     return {
       ...fields,
@@ -80,8 +80,8 @@ const sizes = (axis: GridAxis): Property => ({
 })
 
 export const GRIDS = {
-  gridColumnCount: count('columns'),
-  gridRowCount: count('rows'),
-  gridColumnSizes: sizes('columns'),
-  gridRowSizes: sizes('rows'),
+  gridColumnCount: trackCountProperty('columns'),
+  gridRowCount: trackCountProperty('rows'),
+  gridColumnSizes: trackSizesProperty('columns'),
+  gridRowSizes: trackSizesProperty('rows'),
 } satisfies Record<string, Property>

@@ -54,10 +54,10 @@ export const PROP_NAMES: readonly string[] = Object.keys(LAYER_PROPERTIES)
 /** Whether a property is a document field that agents write under the field's own name. */
 export const isRaw = (name: string): boolean => Object.hasOwn(RAW, name)
 
-type Told = Readonly<Record<string, unknown>>
+type ShownValues = Readonly<Record<string, unknown>>
 
 /** Keys in a layer's description that aren't properties. */
-const STRUCTURAL: ReadonlySet<string> = new Set(['type', 'children', 'nodeId'])
+const NON_PROPERTY_KEYS: ReadonlySet<string> = new Set(['type', 'children', 'nodeId'])
 
 export function fieldsOf(
   spec: Readonly<Record<string, unknown>>,
@@ -69,12 +69,12 @@ export function fieldsOf(
     skip = [],
   }: { creating?: boolean; knowsText?: boolean; skip?: Iterable<string> } = {},
 ): Converted {
-  const left = new Set([...STRUCTURAL, ...skip])
+  const left = new Set([...NON_PROPERTY_KEYS, ...skip])
   const placed = Object.keys(PLACES).filter((name) => spec[name] !== undefined && !left.has(name))
   const wrong = node.type === 'CANVAS' ? placed : []
   const shown = inOneStyle(node)
-  const kept = creating || shown === node ? [] : ofItsLetters(spec, node, parent)
-  const converted = convert(creating ? spec : unrounded(spec, shown, parent), shown, parent, {
+  const kept = creating || shown === node ? [] : findUnchangedCharacterStyles(spec, node, parent)
+  const converted = convert(creating ? spec : restoreExactNumbers(spec, shown, parent), shown, parent, {
     creating,
     knowsText,
     skip: new Set([...left, ...wrong, ...kept]),
@@ -92,42 +92,42 @@ export function fieldsOf(
  * Returns the properties that `spec` leaves unchanged and that come from the common style of all characters. They must
  * not be written, because that would set them on the text itself.
  */
-function ofItsLetters(spec: Told, node: Layer, parent: Layer | null): string[] {
+function findUnchangedCharacterStyles(spec: ShownValues, node: Layer, parent: Layer | null): string[] {
   const names = Object.keys(spec)
   const [told, own] = [
     readProps(node, parent, names),
-    short(read(node, parent, names, LAYER_PROPERTIES)) as Told,
+    roundNumbers(read(node, parent, names, LAYER_PROPERTIES)) as ShownValues,
   ]
   return names.filter(
-    (name) => name in told && isSame(spec[name], told[name]) && !isSame(own[name], told[name]),
+    (name) => name in told && isSameJson(spec[name], told[name]) && !isSameJson(own[name], told[name]),
   )
 }
 
 /**
  * Rounds numbers to four decimals. Files store some numbers with a low precision, so that 0.8 is read as 0.800000012.
  */
-function short(value: unknown): unknown {
+function roundNumbers(value: unknown): unknown {
   if (typeof value === 'number') return Math.round(value * 10_000) / 10_000
-  if (Array.isArray(value)) return value.map(short)
+  if (Array.isArray(value)) return value.map(roundNumbers)
   if (typeof value !== 'object' || value === null) return value
-  return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, short(each)]))
+  return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, roundNumbers(each)]))
 }
 
 /**
  * Replaces rounded numbers with the layer's exact ones if they are equal after rounding. An agent that writes back what
  * it has read then changes nothing.
  */
-const unrounded = (spec: Readonly<Record<string, unknown>>, node: Layer, parent: Layer | null) =>
+const restoreExactNumbers = (spec: Readonly<Record<string, unknown>>, node: Layer, parent: Layer | null) =>
   Object.fromEntries(
     Object.entries(spec).map(([name, value]) => {
       const isNumber = typeof value === 'number' && Object.hasOwn(LAYER_PROPERTIES, name)
       const now = isNumber && LAYER_PROPERTIES[name]!.read(node, parent)
-      return [name, typeof now === 'number' && short(now) === value ? now : value]
+      return [name, typeof now === 'number' && roundNumbers(now) === value ? now : value]
     }),
   )
 
-export const readProps = (node: Layer, parent: Layer | null, names: readonly string[]): Told =>
-  short(read(inOneStyle(node), parent, names, LAYER_PROPERTIES)) as Told
+export const readProps = (node: Layer, parent: Layer | null, names: readonly string[]): ShownValues =>
+  roundNumbers(read(inOneStyle(node), parent, names, LAYER_PROPERTIES)) as ShownValues
 
 /** Returns the property that writes a document field, if its name differs from the field's. */
 export const namedFor = (field: string): string | undefined => {
@@ -147,11 +147,11 @@ export function newLook(kind: string): Layer | null {
 }
 
 /** Default values by type of layer, computed once for each type. */
-const usual = new Map<string, Record<string, unknown>[]>()
+const defaultValuesByType = new Map<string, Record<string, unknown>[]>()
 /** Returns two sets of default values: those of a layer that stores nothing, and those of a new layer. */
-function usualOf(node: Layer): Record<string, unknown>[] {
+function defaultValuesOf(node: Layer): Record<string, unknown>[] {
   const kind = toolType(node)
-  const known = usual.get(kind)
+  const known = defaultValuesByType.get(kind)
   if (known) return known
   const { type, resizeToFit } = node
   const bare = { type, resizeToFit }
@@ -159,15 +159,15 @@ function usualOf(node: Layer): Record<string, unknown>[] {
   // includes properties that only apply in auto layout, so that its children aren't described with their default values
   const found = [bare, made].map((layer) =>
     Object.fromEntries(
-      PROP_NAMES.map((name) => [name, short(LAYER_PROPERTIES[name]!.read(layer as Layer, null))]),
+      PROP_NAMES.map((name) => [name, roundNumbers(LAYER_PROPERTIES[name]!.read(layer as Layer, null))]),
     ),
   )
-  usual.set(kind, found)
+  defaultValuesByType.set(kind, found)
   return found
 }
 
 /** Properties that descriptions leave out, because other properties say the same, for example one for all sides. */
-const SAID: ReadonlySet<string> = new Set([
+const REDUNDANT_PROPERTIES: ReadonlySet<string> = new Set([
   // a long text may have thousands of ranges; `mixedStyles` says that it has some
   'styledRanges',
   ...['name', 'primaryAxisSizingMode', 'counterAxisSizingMode', 'layoutGrow'],
@@ -177,20 +177,24 @@ const SAID: ReadonlySet<string> = new Set([
 /**
  * Whether a group only stores a property, such as a fill, which becomes visible if the group is turned into a frame.
  */
-const isHeld = (node: Layer, name: string) =>
+const isStoredInvisibly = (node: Layer, name: string) =>
   isGroup(node) && NOT_OF_GROUPS.includes(LAYER_PROPERTIES[name]!.fields[0] as never)
 
-const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+const isSameJson = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /**
  * Describes a layer by all properties that differ from the defaults. A new layer with the same properties looks the
  * same.
  */
 export function describeNode(node: Layer, parent: Layer | null): Record<string, unknown> {
-  const known = usualOf(node)
+  const known = defaultValuesOf(node)
   const described: Record<string, unknown> = { id: node.guid, name: node.name ?? '', type: toolType(node) }
   for (const [name, value] of Object.entries(readProps(node, parent, PROP_NAMES)))
-    if (!SAID.has(name) && !isHeld(node, name) && known.some((each) => !isSame(value, each[name])))
+    if (
+      !REDUNDANT_PROPERTIES.has(name) &&
+      !isStoredInvisibly(node, name) &&
+      known.some((each) => !isSameJson(value, each[name]))
+    )
       described[name] = value
   // the layer's sizing already says that it fills its parent
   if (described.layoutAlign === 'STRETCH') delete described.layoutAlign
@@ -211,7 +215,7 @@ export interface NotTaken {
 
 const SIDES = { width: ['x', 'Horizontal'], height: ['y', 'Vertical'] } as const
 
-function whyNot(name: string, node: Layer, parent: Layer | null): string {
+function explainUnappliedProperty(name: string, node: Layer, parent: Layer | null): string {
   if ((name === 'x' || name === 'y') && isFlow(parent?.stackMode) && node.stackPositioning !== 'ABSOLUTE')
     return 'its auto layout parent places it (set layoutPositioning ABSOLUTE to place it yourself)'
   if (name === 'width' || name === 'height') {
@@ -236,7 +240,7 @@ export function notTaken(
   actual: Layer,
   actualParent: Layer | null,
 ): NotTaken[] {
-  const asked = short(read(expected, expectedParent, applied, LAYER_PROPERTIES)) as Told
+  const asked = roundNumbers(read(expected, expectedParent, applied, LAYER_PROPERTIES)) as ShownValues
   // a value that comes from the common style of all characters counts as applied, too
   const kept = readProps(expected, expectedParent, applied)
   const now = readProps(actual, actualParent, applied)
@@ -244,7 +248,14 @@ export function notTaken(
     const [requested, value] = [asked[property], now[property]]
     return sameValue(requested, value, true) || sameValue(kept[property], value, true)
       ? []
-      : [{ property, requested, actual: value, reason: whyNot(property, actual, actualParent) }]
+      : [
+          {
+            property,
+            requested,
+            actual: value,
+            reason: explainUnappliedProperty(property, actual, actualParent),
+          },
+        ]
   })
 }
 

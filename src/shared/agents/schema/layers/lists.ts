@@ -4,7 +4,7 @@ import { toTool } from '../values.ts'
 import { parseEffects, parseGrids } from './effects.ts'
 import { describePaints, parsePaints } from './paints.ts'
 
-const records = (type: string) => (values: readonly unknown[]) =>
+const describeRecords = (type: string) => (values: readonly unknown[]) =>
   values.map((each) => toTool(type, false, each))
 
 const PAINTS = { type: 'Paint', tell: describePaints, parse: parsePaints }
@@ -13,8 +13,8 @@ const PAINTS = { type: 'Paint', tell: describePaints, parse: parsePaints }
 const LISTS = {
   fillPaints: PAINTS,
   strokePaints: PAINTS,
-  effects: { type: 'Effect', tell: records('Effect'), parse: parseEffects },
-  layoutGrids: { type: 'LayoutGrid', tell: records('LayoutGrid'), parse: parseGrids },
+  effects: { type: 'Effect', tell: describeRecords('Effect'), parse: parseEffects },
+  layoutGrids: { type: 'LayoutGrid', tell: describeRecords('LayoutGrid'), parse: parseGrids },
 }
 export type ListField = keyof typeof LISTS
 export const isList = (field: string): field is ListField => Object.hasOwn(LISTS, field)

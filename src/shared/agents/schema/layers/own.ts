@@ -11,11 +11,11 @@ import { type ListField, parseList, tellList } from './lists.ts'
 
 const NUMBERS = { type: 'array', items: { type: 'number' } }
 
-const isNumbers = (value: unknown, ...lengths: number[]): value is number[] =>
+const isNumberList = (value: unknown, ...lengths: number[]): value is number[] =>
   Array.isArray(value) && lengths.includes(value.length) && value.every(Number.isFinite)
 
 /** Rejects lengths of sides or corners that are negative or too large. */
-function needLengths(values: readonly number[]): void {
+function checkLengths(values: readonly number[]): void {
   if (values.some((value) => value < 0)) reject('0 or more')
   for (const value of values) needNum(value)
 }
@@ -35,9 +35,9 @@ export const padding: Property = {
   },
   write(value) {
     const given = typeof value === 'number' && Number.isFinite(value) ? [value, value] : value
-    if (!isNumbers(given, 2, 4))
+    if (!isNumberList(given, 2, 4))
       return reject('a number, [vertical, horizontal] or [top, right, bottom, left]')
-    needLengths(given)
+    checkLengths(given)
     const [top, right, bottom, left] = given as [number, number, number?, number?]
     return {
       stackVerticalPadding: top,
@@ -52,21 +52,22 @@ export const padding: Property = {
   },
 }
 
-function radiiOf(node: Layer): number | number[] {
+function cornerRadiiOf(node: Layer): number | number[] {
   const each = CORNER_FIELDS.map((corner) => cornerOf(node, corner))
   return each.every((radius) => radius === each[0]) ? each[0]! : each
 }
 
 const cornerRadius: Property = {
   fields: ['cornerRadius', 'rectangleCornerRadiiIndependent', ...CORNER_FIELDS],
-  read: radiiOf,
+  read: cornerRadiiOf,
   write(value, { node }) {
     // don't write unchanged radii: a component would then store one for each corner, which would override the common
     // radius of its instances
-    if (sameValue(value, radiiOf(node))) return {}
+    if (sameValue(value, cornerRadiiOf(node))) return {}
     const given = typeof value === 'number' ? [value, value, value, value] : value
-    if (!isNumbers(given, 4)) return reject('a number, or [top-left, top-right, bottom-right, bottom-left]')
-    needLengths(given)
+    if (!isNumberList(given, 4))
+      return reject('a number, or [top-left, top-right, bottom-right, bottom-left]')
+    checkLengths(given)
     return {
       cornerRadius: given[0],
       rectangleCornerRadiiIndependent: given.some((radius) => radius !== given[0]),
@@ -95,7 +96,7 @@ const trim: Property = {
 }
 
 /** Creates a property for a list. If one entry is invalid, the whole list is rejected. */
-const list = (field: ListField, name: string, schema: object): Property => ({
+const listProperty = (field: ListField, name: string, schema: object): Property => ({
   fields: [field],
   read: (node) => tellList(field, node[field]),
   write(value, { node }) {
@@ -137,7 +138,7 @@ export const paintList = (what: string) => ({
   ],
 })
 
-const each = (type: string) => ({ type: 'array', items: structSchema(type, 0) })
+const listSchema = (type: string) => ({ type: 'array', items: structSchema(type, 0) })
 
 /** Name of a layer. A text with a name given by an agent no longer takes its name from its characters. */
 const name: Property = {
@@ -170,10 +171,10 @@ export const SHAPES = { cornerRadius, trim } satisfies Record<string, Property>
 export const OWN_LOOKS = { strokeWeight, name, ...BORDERS }
 
 export const PAINTED = {
-  fills: list('fillPaints', 'fills', paintList('Fills')),
+  fills: listProperty('fillPaints', 'fills', paintList('Fills')),
   // refers to `fills`, because a second copy of the long schema would cost tokens in every conversation
-  strokes: list('strokePaints', 'strokes', { description: 'As fills' }),
-  effects: list('effects', 'effects', each('Effect')),
-  layoutGrids: list('layoutGrids', 'layoutGrids', each('LayoutGrid')),
+  strokes: listProperty('strokePaints', 'strokes', { description: 'As fills' }),
+  effects: listProperty('effects', 'effects', listSchema('Effect')),
+  layoutGrids: listProperty('layoutGrids', 'layoutGrids', listSchema('LayoutGrid')),
   componentProperties,
 } satisfies Record<string, Property>

@@ -41,7 +41,7 @@ function paintDefaults(type: string): Paint {
 }
 
 /** Makes a solid paint's colour opaque, and moves the transparency to the paint's opacity. */
-function solid(paint: Paint): Paint {
+function moveAlphaToOpacity(paint: Paint): Paint {
   const { a = 1, ...color } = paint.color ?? OPAQUE_BLACK
   return { ...paint, color: { ...color, a: 1 }, opacity: (paint.opacity ?? 1) * a }
 }
@@ -50,7 +50,7 @@ function solid(paint: Paint): Paint {
  * Returns what a paint lacks to be drawn, as the end of an error message that starts with its path. Returns null if it
  * is complete.
  */
-function lack(paint: Paint): string | null {
+function findMissingPart(paint: Paint): string | null {
   const { type } = paint
   if (isGradient(type) && (paint.stops?.length ?? 0) < 2)
     return '.stops: a gradient needs at least two stops [{color, position}]'
@@ -66,7 +66,7 @@ function lack(paint: Paint): string | null {
 function parsePaint(value: unknown, at: string, errors: string[]): Paint | null {
   if (typeof value === 'string') {
     const color = parseColorValue(value)
-    if (color) return solid({ ...paintDefaults('SOLID'), color })
+    if (color) return moveAlphaToOpacity({ ...paintDefaults('SOLID'), color })
     errors.push(`${at}: ${JSON.stringify(value)} is not a colour`)
     return null
   }
@@ -80,8 +80,8 @@ function parsePaint(value: unknown, at: string, errors: string[]): Paint | null 
   const given = fromTool('Paint', false, { ...value, type }, at, errors) as Paint
   if (errors.length > before) return null
   const whole = { ...paintDefaults(type), ...given }
-  const paint = type === 'SOLID' ? solid(whole) : whole
-  const problem = lack(paint)
+  const paint = type === 'SOLID' ? moveAlphaToOpacity(whole) : whole
+  const problem = findMissingPart(paint)
   if (problem) errors.push(`${at}${problem}`)
   return problem ? null : paint
 }
@@ -90,33 +90,33 @@ function parsePaint(value: unknown, at: string, errors: string[]): Paint | null 
  * Keeps a translucent colour that comes from a variable. Agents see the product of the colour's and the paint's
  * opacity. If they didn't change the colour, only the paint's opacity is adapted.
  */
-function followed(paint: Paint, old: readonly Paint[]): Paint {
+function keepVariableAlpha(paint: Paint, currentPaints: readonly Paint[]): Paint {
   const isIt = ({ type, color }: Paint) =>
-    type === 'SOLID' && color && color.a > 0 && color.a < 1 && sameRgb(color, paint.color!)
-  const color = paint.type === 'SOLID' && old.find(isIt)?.color
+    type === 'SOLID' && color && color.a > 0 && color.a < 1 && hasSameRgb(color, paint.color!)
+  const color = paint.type === 'SOLID' && currentPaints.find(isIt)?.color
   const { opacity = 1 } = paint
   // agents write the opacity with two hexadecimal digits, so it may be wrong by 1/255
   if (!color || opacity > color.a + 1 / 255) return paint
   return { ...paint, color, opacity: Math.min(1, opacity / color.a) }
 }
 
-const sameRgb = (a: Color, b: Color) => colorToHex({ ...a, a: 1 }) === colorToHex({ ...b, a: 1 })
+const hasSameRgb = (a: Color, b: Color) => colorToHex({ ...a, a: 1 }) === colorToHex({ ...b, a: 1 })
 
 /**
  * Parses the paints that an agent wrote, the bottom one first. Invalid paints are reported in `errors` and left out.
- * Returns undefined if the value isn't a list. `old` contains the layer's current paints.
+ * Returns undefined if the value isn't a list. `currentPaints` contains the layer's current paints.
  */
 export function parsePaints(
   value: unknown,
   path: string,
   errors: string[],
-  old: readonly Paint[] = [],
+  currentPaints: readonly Paint[] = [],
 ): Paint[] | undefined {
   if (value === null) return []
   const list = typeof value === 'string' ? [value] : value
   return listOf('Paint', list, path, errors, '"#RRGGBB" or a list of paints')?.flatMap((each, i) => {
     const paint = parsePaint(each, `${path}[${i}]`, errors)
-    return paint ? followed(paint, old) : []
+    return paint ? keepVariableAlpha(paint, currentPaints) : []
   })
 }
 

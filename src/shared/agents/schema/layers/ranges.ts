@@ -5,7 +5,7 @@ import { PAINTED } from './own.ts'
 import { TEXTS } from './texts.ts'
 
 /** Properties that a range of a text can have. */
-const LOOKS: Readonly<Record<string, Property>> = {
+const RANGE_PROPERTIES: Readonly<Record<string, Property>> = {
   fontFamily: TEXTS.fontFamily,
   fontStyle: TEXTS.fontStyle,
   fontSize: TEXTS.fontSize,
@@ -15,20 +15,22 @@ const LOOKS: Readonly<Record<string, Property>> = {
   textDecoration: TEXTS.textDecoration,
   fills: PAINTED.fills,
 }
-const WANTED = `[{start, end, ${Object.keys(LOOKS).join(', ')}}]`
+const WANTED = `[{start, end, ${Object.keys(RANGE_PROPERTIES).join(', ')}}]`
 
 type TextData = NonNullable<Layer['textData']>
 type Entry = NonNullable<TextData['styleOverrideTable']>[number]
 
-const entryAt = ({ characterStyleIDs: ids, styleOverrideTable: table }: TextData, at: number) =>
+const styleEntryAt = ({ characterStyleIDs: ids, styleOverrideTable: table }: TextData, at: number) =>
   table?.find(({ styleID }) => styleID && styleID === ids?.[at])
 
-const withEntry = (node: Layer, entry: Entry | undefined): Layer => ({ ...node, ...entry }) as Layer
+const applyStyleEntry = (node: Layer, entry: Entry | undefined): Layer => ({ ...node, ...entry }) as Layer
 
 /** Returns the properties in which a range differs from the rest of its text. */
-function looksOf(node: Layer, entry: Entry): Record<string, unknown> {
-  const shown = Object.entries(LOOKS).filter(([, { fields }]) => fields.some((field) => field in entry))
-  return Object.fromEntries(shown.map(([name, { read }]) => [name, read(withEntry(node, entry), null)]))
+function describeStyleEntry(node: Layer, entry: Entry): Record<string, unknown> {
+  const shown = Object.entries(RANGE_PROPERTIES).filter(([, { fields }]) =>
+    fields.some((field) => field in entry),
+  )
+  return Object.fromEntries(shown.map(([name, { read }]) => [name, read(applyStyleEntry(node, entry), null)]))
 }
 
 /** Ranges of a text that have another style than the rest. */
@@ -41,8 +43,8 @@ export const styledRanges: Property = {
     const found: Record<string, unknown>[] = []
     for (let start = 0, end = 1; start < characters.length; start = end++) {
       while (end < characters.length && (ids[end] ?? 0) === (ids[start] ?? 0)) end++
-      const entry = entryAt(textData, start)
-      if (entry) found.push({ start, end, ...looksOf(node, entry) })
+      const entry = styleEntryAt(textData, start)
+      if (entry) found.push({ start, end, ...describeStyleEntry(node, entry) })
     }
     return found
   },
@@ -57,8 +59,10 @@ export const styledRanges: Property = {
       const spec = looks as Record<string, unknown>
       let fields = {}
       for (const [name, look] of Object.entries(spec)) {
-        const property = Object.hasOwn(LOOKS, name) ? LOOKS[name]! : reject(`${name}: ${WANTED}`)
-        const now = { ...withEntry(node, entryAt(textData, from)), ...fields } as Layer
+        const property = Object.hasOwn(RANGE_PROPERTIES, name)
+          ? RANGE_PROPERTIES[name]!
+          : reject(`${name}: ${WANTED}`)
+        const now = { ...applyStyleEntry(node, styleEntryAt(textData, from)), ...fields } as Layer
         fields = { ...fields, ...property.write(look, { node: now, parent: null, spec }) }
       }
       textData = styleRange(textData, node as unknown as Record<string, unknown>, from, to, fields)

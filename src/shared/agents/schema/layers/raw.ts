@@ -35,7 +35,7 @@ const GUARDS = {
     isGrid(node) || isGrid(parent) || isFrame(node) ? null : 'only for grid layout frames and their children',
 }
 
-function raw(name: string): Property | null {
+function documentFieldProperty(name: string): Property | null {
   const field = nodeFieldType(name)
   if (!field) return null
   const { type = '', isArray } = field
@@ -60,7 +60,7 @@ function raw(name: string): Property | null {
 
 export const RAW: Readonly<Record<string, Property>> = Object.fromEntries(
   Object.keys(FIELDS).flatMap((name) => {
-    const property = raw(name)
+    const property = documentFieldProperty(name)
     return property ? [[name, property]] : []
   }),
 )

@@ -50,91 +50,95 @@ export function parseLetterSpacing(value: unknown): Measure {
   return { value: needNum(Number(`${sign}${digits}`)), units: unit === '%' ? 'PERCENT' : 'PIXELS' }
 }
 
-const short = (value: number) => Math.round(value * 10_000) / 10_000
+const roundToFourDecimals = (value: number) => Math.round(value * 10_000) / 10_000
 
-function lineHeightText({ value = 100, units }: Partial<Measure> = {}): unknown {
-  if (units === 'PIXELS') return short(value)
-  if (units === 'RAW') return `${short(value * 100)}%`
+function describeLineHeight({ value = 100, units }: Partial<Measure> = {}): unknown {
+  if (units === 'PIXELS') return roundToFourDecimals(value)
+  if (units === 'RAW') return `${roundToFourDecimals(value * 100)}%`
   // a percentage of the font's own line height, which only other programs write
-  return value === 100 ? 'auto' : `${short(value)}%`
+  return value === 100 ? 'auto' : `${roundToFourDecimals(value)}%`
 }
 
-const letterSpacingText = ({ value = 0, units }: Partial<Measure> = {}): unknown =>
-  units === 'PIXELS' || value === 0 ? short(value) : `${short(value)}%`
+const describeLetterSpacing = ({ value = 0, units }: Partial<Measure> = {}): unknown =>
+  units === 'PIXELS' || value === 0 ? roundToFourDecimals(value) : `${roundToFourDecimals(value)}%`
 
-const on = ({ type }: Layer) => (isText(type) ? null : 'only for text layers')
-const names = (definition: string) => [...MODEL.def(definition).byName.keys()]
+const requireText = ({ type }: Layer) => (isText(type) ? null : 'only for text layers')
+const enumNames = (definition: string) => [...MODEL.def(definition).byName.keys()]
 const STRING = { type: 'string' }
 
 /**
  * Number of characters that identify a passage. Only an agent that has read the passage can write so many of them
  * again.
  */
-const KNOWN = 100
+const PASSAGE_LENGTH = 100
 /**
  * Length of the pieces by which a changed text is recognised, in characters. They are short enough to find some even if
  * a word was changed in each line.
  */
-const PIECE = 20
+const PIECE_LENGTH = 20
 /** A text that is longer than the visible part by this factor was written by an agent that knows the rest, too. */
 const MUCH_LONGER = 1.2
 
-/** Whether a text is a changed or shortened version of `told`, the part of the old text that agents see. */
-function isMadeOf(told: string, characters: string): boolean {
-  if (characters.endsWith(told.slice(-KNOWN))) return true
-  if (characters.length > told.length * MUCH_LONGER) return false
-  if (characters.startsWith(told.slice(0, KNOWN))) return true
-  const pieces = told.match(new RegExp(`[^]{${PIECE}}`, 'g')) ?? []
+/** Whether a text is a changed or shortened version of `visiblePart`, the part of the old text that agents see. */
+function isEditOfVisiblePart(visiblePart: string, characters: string): boolean {
+  if (characters.endsWith(visiblePart.slice(-PASSAGE_LENGTH))) return true
+  if (characters.length > visiblePart.length * MUCH_LONGER) return false
+  if (characters.startsWith(visiblePart.slice(0, PASSAGE_LENGTH))) return true
+  const pieces = visiblePart.match(new RegExp(`[^]{${PIECE_LENGTH}}`, 'g')) ?? []
   return pieces.filter((piece) => characters.includes(piece)).length > pieces.length / 2
 }
 
-/** Whether a new text shows that the agent knows more of the old text than `told`, the part that agents usually see. */
-function knowsRest(old: string, told: string, characters: string): boolean {
+/** Whether a new text shows that the agent knows more of the old text than `visiblePart`, the part that agents usually see. */
+function provesFullKnowledge(oldText: string, visiblePart: string, characters: string): boolean {
   // an agent that writes the passage around the cut has read or written the whole text
-  const seam = old.slice(told.length - KNOWN / 2, told.length + KNOWN / 2)
-  if (characters.includes(seam) && !told.includes(seam)) return true
-  return characters.length >= old.length && characters.endsWith(old.slice(-KNOWN))
+  const seam = oldText.slice(visiblePart.length - PASSAGE_LENGTH / 2, visiblePart.length + PASSAGE_LENGTH / 2)
+  if (characters.includes(seam) && !visiblePart.includes(seam)) return true
+  return characters.length >= oldText.length && characters.endsWith(oldText.slice(-PASSAGE_LENGTH))
 }
 
 /**
  * Returns how many characters of an old text an agent may replace without having seen them. For example, the new text
  * may be a translation of only the visible beginning. Returns 0 if nothing can be lost.
  */
-export function untoldUnder(old: string, characters: string): number {
-  const told = clip(old, LONGEST_TOLD)
+export function untoldUnder(oldText: string, newText: string): number {
+  const told = clip(oldText, LONGEST_TOLD)
   const isSafe =
-    told.length === old.length ||
-    characters === '' ||
-    knowsRest(old, told, characters) ||
-    isMadeOf(told, characters)
-  return isSafe ? 0 : old.length - told.length
+    told.length === oldText.length ||
+    newText === '' ||
+    provesFullKnowledge(oldText, told, newText) ||
+    isEditOfVisiblePart(told, newText)
+  return isSafe ? 0 : oldText.length - told.length
 }
 
 /**
  * Returns the end of an old text that has to follow the new one, because the agent saw and changed only the beginning.
  * Returns "" if the new text replaces the whole.
  */
-export function untoldBehind(old: string, characters: string): string {
-  const told = clip(old, LONGEST_TOLD)
-  if (told.length === old.length) return ''
-  if (knowsRest(old, told, characters) || !isMadeOf(told, characters)) return ''
+export function untoldBehind(oldText: string, newText: string): string {
+  const told = clip(oldText, LONGEST_TOLD)
+  if (told.length === oldText.length) return ''
+  if (provesFullKnowledge(oldText, told, newText) || !isEditOfVisiblePart(told, newText)) return ''
   // agents often omit the space at the end, and two words would be joined
-  const blank = /\s$/.test(characters) ? '' : /\s*$/.exec(told)![0]
-  return blank + old.slice(told.length)
+  const blank = /\s$/.test(newText) ? '' : /\s*$/.exec(told)![0]
+  return blank + oldText.slice(told.length)
 }
 
-const oneOf = (field: 'textCase' | 'textDecoration', definition: string, otherwise: string): Property => ({
+const textEnumProperty = (
+  field: 'textCase' | 'textDecoration',
+  definition: string,
+  otherwise: string,
+): Property => ({
   fields: [field],
-  on,
+  on: requireText,
   read: (node) => node[field] ?? otherwise,
-  write: (value) => ({ [field]: needEnum(value, names(definition)) }),
-  schema: { enum: names(definition) },
+  write: (value) => ({ [field]: needEnum(value, enumNames(definition)) }),
+  schema: { enum: enumNames(definition) },
 })
 
 export const TEXTS = {
   characters: {
     fields: ['textData'],
-    on,
+    on: requireText,
     read: ({ textData }: Layer) => textData?.characters ?? '',
     write(value: unknown, { node, knowsText }: { node: Layer; knowsText?: boolean }) {
       const characters = needShort(value).replace(/\r\n?/g, '\n')
@@ -146,7 +150,7 @@ export const TEXTS = {
   },
   fontFamily: {
     fields: ['fontName'],
-    on,
+    on: requireText,
     read: ({ fontName }: Layer) => fontName?.family ?? USUAL_FONT.family,
     write: (value: unknown, { node }: { node: Layer }) => ({
       fontName: { ...USUAL_FONT, ...node.fontName, family: needShort(value, true).trim(), postscript: '' },
@@ -155,7 +159,7 @@ export const TEXTS = {
   },
   fontStyle: {
     fields: ['fontName'],
-    on,
+    on: requireText,
     read: ({ fontName }: Layer) => fontName?.style ?? USUAL_FONT.style,
     write: (value: unknown, { node }: { node: Layer }) => ({
       fontName: { ...USUAL_FONT, ...node.fontName, style: needShort(value, true).trim(), postscript: '' },
@@ -164,31 +168,33 @@ export const TEXTS = {
   },
   fontSize: {
     fields: ['fontSize'],
-    on,
+    on: requireText,
     read: ({ fontSize }: Layer) => fontSize ?? USUAL_SIZE,
     write: (value: unknown) => ({ fontSize: needNum(value, 1) }),
   },
   lineHeight: {
     fields: ['lineHeight'],
-    on,
-    read: ({ lineHeight }: Layer) => lineHeightText(lineHeight as Measure),
+    on: requireText,
+    read: ({ lineHeight }: Layer) => describeLineHeight(lineHeight as Measure),
     write(value: unknown, { node: { lineHeight } }: { node: Layer }) {
       // a percentage from another program is relative to the font's own line height, so parsing it again would change
       // it
-      if (lineHeight && lineHeightText(lineHeight as Measure) === value) return { lineHeight }
+      if (lineHeight && describeLineHeight(lineHeight as Measure) === value) return { lineHeight }
       if (typeof value === 'number' && value < LEAST_FRACTION && value % 1 > 0)
-        reject(`${value} would be pixels: "${short(value * 100)}%" is a share of the font's size`)
+        reject(
+          `${value} would be pixels: "${roundToFourDecimals(value * 100)}%" is a share of the font's size`,
+        )
       return { lineHeight: parseLineHeight(value) }
     },
     schema: { type: ['number', 'string'], description: 'px, "150%" or "auto"' },
   },
   letterSpacing: {
     fields: ['letterSpacing'],
-    on,
-    read: ({ letterSpacing }: Layer) => letterSpacingText(letterSpacing as Measure),
+    on: requireText,
+    read: ({ letterSpacing }: Layer) => describeLetterSpacing(letterSpacing as Measure),
     write: (value: unknown) => ({ letterSpacing: parseLetterSpacing(value) }),
     schema: { type: ['number', 'string'], description: 'px or "2%"' },
   },
-  textCase: oneOf('textCase', 'TextCase', 'ORIGINAL'),
-  textDecoration: oneOf('textDecoration', 'TextDecoration', 'NONE'),
+  textCase: textEnumProperty('textCase', 'TextCase', 'ORIGINAL'),
+  textDecoration: textEnumProperty('textDecoration', 'TextDecoration', 'NONE'),
 } satisfies Record<string, Property>

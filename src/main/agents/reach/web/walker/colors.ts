@@ -9,10 +9,10 @@ let canvas: OffscreenCanvasRenderingContext2D | undefined
 export const brush = () =>
   (canvas ??= new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!)
 
-const known = new Map<string, string>()
+const hexByColor = new Map<string, string>()
 
 export const hex = (color: string): string => {
-  const before = known.get(color)
+  const before = hexByColor.get(color)
   if (before !== undefined) return before
   const pixel = brush()
   pixel.clearRect(0, 0, 1, 1)
@@ -22,7 +22,7 @@ export const hex = (color: string): string => {
   const [r = 0, g = 0, b = 0, a = 0] = pixel.getImageData(0, 0, 1, 1).data
   const digits = [r, g, b, ...(a < 255 ? [a] : [])].map((byte) => byte.toString(16).padStart(2, '0'))
   const found = `#${digits.join('')}`.toUpperCase()
-  known.set(color, found)
+  hexByColor.set(color, found)
   return found
 }
 

@@ -9,14 +9,16 @@ export function fieldTexts(element: Element, style: CSSStyleDeclaration, rect: D
   if (isHidden(style)) return []
   if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
     const words = element.value || element.placeholder
-    return words && !/^(?:hidden|image)$/.test(element.type) ? [fieldText(element, words, style, rect)] : []
+    return words && !/^(?:hidden|image)$/.test(element.type)
+      ? [createFieldText(element, words, style, rect)]
+      : []
   }
   if (!(element instanceof HTMLSelectElement) || element.multiple || element.size > 1) return []
   const [chosen] = element.selectedOptions
-  return chosen ? [fieldText(element, chosen.label, style, rect)] : []
+  return chosen ? [createFieldText(element, chosen.label, style, rect)] : []
 }
 
-function fieldText(
+function createFieldText(
   field: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement,
   words: string,
   style: CSSStyleDeclaration,

@@ -24,7 +24,7 @@ export interface Walked {
  * Returns null if it matches nothing.
  */
 export function walkPage(selector: string, mostBoxes: number): Walked | null {
-  const root = find(selector)
+  const root = findElement(selector)
   if (!root) return null
   Object.assign(reading, { root, mostBoxes })
   // A form field hides the property of its form or of the document that has the same name. For example, a search form
@@ -52,7 +52,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
   }
 }
 
-function find(selector: string): Element | null {
+function findElement(selector: string): Element | null {
   try {
     return document.querySelector(selector)
   } catch {

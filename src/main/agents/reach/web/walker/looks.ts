@@ -16,16 +16,16 @@ export const PICTURES: Record<string, CaptureBox['kind']> = {
   audio: 'raster',
 }
 
-const DRAWN = /^(?:checkbox|radio|range|color|file|date|datetime-local|month|week|time)$/
+const BROWSER_DRAWN_INPUTS = /^(?:checkbox|radio|range|color|file|date|datetime-local|month|week|time)$/
 
 /**
  * Whether the browser draws an element itself, as it does with checkboxes. Such an element can only be captured as an
  * image.
  */
 export const isDrawn = (element: Element, style: CSSStyleDeclaration): boolean =>
-  isCutOut(element, style) ||
+  isShapeOnly(element, style) ||
   (element instanceof HTMLInputElement
-    ? DRAWN.test(element.type)
+    ? BROWSER_DRAWN_INPUTS.test(element.type)
     : element instanceof HTMLSelectElement
       ? style.appearance !== 'none' && !style.backgroundImage.includes('url(')
       : /^(?:progress|meter|audio)$/.test(element.localName))
@@ -34,7 +34,10 @@ export const isDrawn = (element: Element, style: CSSStyleDeclaration): boolean =
  * Whether an empty element is only visible as a shape: an icon made of a mask or clip path, or an arrow made of
  * borders.
  */
-const isCutOut = (element: Element, { clipPath, maskImage, width, height }: CSSStyleDeclaration): boolean =>
+const isShapeOnly = (
+  element: Element,
+  { clipPath, maskImage, width, height }: CSSStyleDeclaration,
+): boolean =>
   (maskImage !== 'none' || clipPath !== 'none' || (width === '0px' && height === '0px')) &&
   element.localName !== 'svg' &&
   element.childElementCount === 0 &&
@@ -57,7 +60,7 @@ export const isBehindLetters = (style: CSSStyleDeclaration): boolean =>
   /^text(?:, text)*$/.test(style.backgroundClip)
 
 /** Returns an element's appearance and how it lays out its children. */
-export function look(style: CSSStyleDeclaration, of: DOMRect): Partial<CaptureBox> {
+export function look(style: CSSStyleDeclaration, bounds: DOMRect): Partial<CaptureBox> {
   const four = (name: (side: string) => string) =>
     ['top', 'right', 'bottom', 'left'].map((side) => px(style.getPropertyValue(name(side)))) as Sides
   // buttons and fields with the browser's own border have a thin grey line, whatever their style says
@@ -69,8 +72,8 @@ export function look(style: CSSStyleDeclaration, of: DOMRect): Partial<CaptureBo
   const [blur] = /(?<=\bblur\()[\d.]+/.exec(style.filter) ?? []
   const corner = (name: string) => {
     const [radius = '0'] = style.getPropertyValue(`border-${name}-radius`).split(' ')
-    const value = radius.endsWith('%') ? (px(radius) / 100) * of.width : px(radius)
-    return rounded(Math.min(value, of.width / 2, of.height / 2))
+    const value = radius.endsWith('%') ? (px(radius) / 100) * bounds.width : px(radius)
+    return rounded(Math.min(value, bounds.width / 2, bounds.height / 2))
   }
   const colors = {
     bg: isBehindLetters(style) ? undefined : seen(style.backgroundColor),

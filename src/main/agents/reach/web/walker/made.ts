@@ -1,18 +1,18 @@
 import { reading } from './reading.ts'
 
-const MOST_MADE = 300
+const MAX_REPLACED = 300
 
-const MOST_LOOKED = 20_000
+const MAX_CHECKED_ELEMENTS = 20_000
 
 /**
  * Replaces a `::before` or `::after` element, which scripts can't measure, by a real element with the same style. That
  * is harmless, because the page is only opened to be captured.
  */
-function makeReal(element: Element, which: 'before' | 'after'): void {
+function replacePseudoElement(element: Element, which: 'before' | 'after'): void {
   const style = getComputedStyle(element, `::${which}`)
   const { content, display, position } = style
   if (display === 'none' || !/^(?:"|url\()/.test(content)) return
-  if (reading.made >= MOST_MADE) return void reading.unmade++
+  if (reading.made >= MAX_REPLACED) return void reading.unmade++
   const real = document.createElement('span')
   const isMoving = (name: string) => /^(?:animation|transition|content$)/.test(name)
   for (const name of style) if (!isMoving(name)) real.style.setProperty(name, style.getPropertyValue(name))
@@ -46,11 +46,11 @@ export function makeAllReal(within: Document | ShadowRoot): void {
   within.adoptedStyleSheets.push(sheet)
   for (const element of [...within.querySelectorAll(within === document ? 'body, body *' : '*')].slice(
     0,
-    MOST_LOOKED,
+    MAX_CHECKED_ELEMENTS,
   )) {
     if (!element.matches('input, textarea, select, svg, svg *, img, br')) {
-      makeReal(element, 'before')
-      makeReal(element, 'after')
+      replacePseudoElement(element, 'before')
+      replacePseudoElement(element, 'after')
     }
     if (element.shadowRoot) makeAllReal(element.shadowRoot)
   }

@@ -5,7 +5,7 @@ import { inside } from './reading.ts'
 import { alignOf, inked, lineBox, textStyle } from './texts.ts'
 
 /** A piece of text with one style. */
-interface Piece {
+interface TextPiece {
   node: Text
   style: CSSStyleDeclaration
   /** Underline or strikethrough. It also applies to nested elements, although they don't inherit the CSS property. */
@@ -14,10 +14,10 @@ interface Piece {
   shift: '' | 'super' | 'sub'
 }
 /** A part of a paragraph: text, a line break, or the width of an empty space in px. */
-type Step = Piece | 'break' | number
+type ParagraphPart = TextPiece | 'break' | number
 
-interface Flow {
-  steps: Step[]
+interface ParagraphParts {
+  steps: ParagraphPart[]
   /** Backgrounds of highlighted words, which are behind the text. */
   marks: CaptureBox[]
   /** Elements inside the paragraph that are positioned elsewhere on the page. */
@@ -28,17 +28,17 @@ interface Flow {
  * How much padding and border a highlighted word may have above and below together, in px. With more it counts as a
  * button.
  */
-const MOST_MARK = 10
+const MAX_HIGHLIGHT_PADDING = 10
 
 /** How far a line may start from the edge of its box, in px. A highlighted first word moves it a little. */
-const MOST_INDENT = 8
+const MAX_INDENT = 8
 
-const SMALL = {
+const SMALL_CHARACTERS = {
   super: new Map([...'0123456789+-=()n'].map((sign, i) => [sign, [...'⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ'][i]!])),
   sub: new Map([...'0123456789+-=()n'].map((sign, i) => [sign, [...'₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ'][i]!])),
 }
 
-const isPiece = (step: Step): step is Piece => typeof step === 'object'
+const isPiece = (step: ParagraphPart): step is TextPiece => typeof step === 'object'
 
 /** Whether a node continues the line of the previous node. */
 export function isInLine(node: Node): boolean {
@@ -52,11 +52,11 @@ export function isInLine(node: Node): boolean {
 }
 
 /** Whether an element has only one line of text. */
-const isLineHigh = (element: Element, { fontSize }: CSSStyleDeclaration): boolean =>
-  element.getBoundingClientRect().height < px(fontSize) * 2 + MOST_MARK
+const hasSingleLine = (element: Element, { fontSize }: CSSStyleDeclaration): boolean =>
+  element.getBoundingClientRect().height < px(fontSize) * 2 + MAX_HIGHLIGHT_PADDING
 
 /** Returns the space before and after the text in a box that has its own width, in px. */
-function roomIn(box: Element): [before: number, behind: number] {
+function spaceAroundText(box: Element): [before: number, behind: number] {
   const range = document.createRange()
   range.selectNodeContents(box)
   const [around, words] = [box.getBoundingClientRect(), range.getBoundingClientRect()]
@@ -64,18 +64,22 @@ function roomIn(box: Element): [before: number, behind: number] {
 }
 
 /** Adds a node to a paragraph. Returns false if it is more than text. */
-function collect(node: Node, { style, td, shift }: Omit<Piece, 'node'>, to: Flow): boolean {
+function addToParagraph(
+  node: Node,
+  { style, td, shift }: Omit<TextPiece, 'node'>,
+  paragraphParts: ParagraphParts,
+): boolean {
   if (node instanceof Text) {
-    to.steps.push({ node, style, td, shift })
+    paragraphParts.steps.push({ node, style, td, shift })
     return true
   }
   if (!(node instanceof Element)) return true
-  if (node.localName === 'br') return to.steps.push('break') > 0
+  if (node.localName === 'br') return paragraphParts.steps.push('break') > 0
   const own = getComputedStyle(node)
   if (own.display === 'none') return true
-  if (/absolute|fixed/.test(own.position)) return to.apart.push(node) > 0
+  if (/absolute|fixed/.test(own.position)) return paragraphParts.apart.push(node) > 0
   const isWords =
-    (own.display === 'inline' || (own.display === 'inline-block' && isLineHigh(node, own))) &&
+    (own.display === 'inline' || (own.display === 'inline-block' && hasSingleLine(node, own))) &&
     !(node.localName in PICTURES) &&
     !node.matches('button, input, select, textarea') &&
     !isDrawn(node, own) &&
@@ -91,10 +95,10 @@ function collect(node: Node, { style, td, shift }: Omit<Piece, 'node'>, to: Flow
   const looks = look(own, node.getBoundingClientRect())
   const { bg, bt, br, bb, bl } = looks.c!
   if (bg ?? bt ?? br ?? bb ?? bl ?? looks.bgi) {
-    if (sides('Top') + sides('Bottom') > MOST_MARK || looks.bgi) return false
+    if (sides('Top') + sides('Bottom') > MAX_HIGHLIGHT_PADDING || looks.bgi) return false
     for (const part of node.getClientRects())
       if (part.width >= 1)
-        to.marks.push({
+        paragraphParts.marks.push({
           kind: 'box',
           tag: node.localName,
           ...place(part),
@@ -108,12 +112,12 @@ function collect(node: Node, { style, td, shift }: Omit<Piece, 'node'>, to: Flow
     td: own.textDecorationLine === 'none' ? td : own.textDecorationLine,
     shift: own.verticalAlign === 'super' || own.verticalAlign === 'sub' ? own.verticalAlign : shift,
   } as const
-  const [before, behind] = own.display === 'inline' ? [sides('Left'), sides('Right')] : roomIn(node)
+  const [before, behind] = own.display === 'inline' ? [sides('Left'), sides('Right')] : spaceAroundText(node)
   // a text layer can't start with an empty space
-  if (before > MOST_INDENT && !to.steps.some(isPiece)) return false
-  to.steps.push(px(own.marginLeft) + before)
-  const isWhole = [...node.childNodes].every((child) => collect(child, inner, to))
-  to.steps.push(px(own.marginRight) + behind)
+  if (before > MAX_INDENT && !paragraphParts.steps.some(isPiece)) return false
+  paragraphParts.steps.push(px(own.marginLeft) + before)
+  const isWhole = [...node.childNodes].every((child) => addToParagraph(child, inner, paragraphParts))
+  paragraphParts.steps.push(px(own.marginRight) + behind)
   return isWhole
 }
 
@@ -130,7 +134,7 @@ interface Line {
   after: number
 }
 
-function linesOf(steps: readonly Step[]): Line[] {
+function measureLines(steps: readonly ParagraphPart[]): Line[] {
   const lines: Line[] = []
   const range = document.createRange()
   /** Number of line breaks since the last word. */
@@ -170,7 +174,7 @@ function linesOf(steps: readonly Step[]): Line[] {
 }
 
 /** Returns the left and right edge between which the lines of an element are laid out. */
-function roomOf(element: Element): { left: number; right: number } {
+function lineEdgesOf(element: Element): { left: number; right: number } {
   let block = element
   while (/^(?:inline|contents)$/.test(getComputedStyle(block).display) && block.parentElement)
     block = block.parentElement
@@ -183,7 +187,7 @@ function roomOf(element: Element): { left: number; right: number } {
 }
 
 /** Minimum width of the space between two words, relative to the font size. */
-const LEAST_SPACE = 0.35
+const MIN_WORD_SPACE = 0.35
 
 interface Edges {
   left: number
@@ -195,35 +199,35 @@ interface Edges {
  * Returns the left and right edge between which a text layer wraps its lines as the page does: those of its box, or
  * narrower ones next to an image. Null if there are none.
  */
-function edgesOf(lines: readonly Line[], element: Element, style: CSSStyleDeclaration): Edges | null {
+function findTextEdges(lines: readonly Line[], element: Element, style: CSSStyleDeclaration): Edges | null {
   if (lines.length === 1) return lines[0]!
-  const room = roomOf(element)
+  const room = lineEdgesOf(element)
   const isFromLeft = /^(?:start|left|justify)$/.test(alignOf(style))
   // the spaces at the start of a line of code are part of the text
   const isCode = style.whiteSpace.startsWith('pre')
   let most = Number.POSITIVE_INFINITY
   for (const [i, line] of lines.entries()) {
     const next = lines[i + 1]
-    if (isFromLeft && !isCode && Math.abs(line.left - room.left) > MOST_INDENT) return null
+    if (isFromLeft && !isCode && Math.abs(line.left - room.left) > MAX_INDENT) return null
     if (!next) break
     // the next line is in another column
     if (next.top <= line.top) return null
-    if (!next.isOwn) most = Math.min(most, line.right + px(style.fontSize) * LEAST_SPACE + next.first)
+    if (!next.isOwn) most = Math.min(most, line.right + px(style.fontSize) * MIN_WORD_SPACE + next.first)
   }
   const least = Math.max(...lines.map((line) => line.right))
   // lines of code may be wider than their box
-  if (room.right <= most + 1 || wrapOf(style)) return { ...room, right: Math.max(room.right, least + 1) }
+  if (room.right <= most + 1 || textWrapOf(style)) return { ...room, right: Math.max(room.right, least + 1) }
   return isFromLeft && least + 1 < most ? { ...room, right: least + 1, isNarrow: true } : null
 }
 
-const wrapOf = (style: CSSStyleDeclaration) =>
+const textWrapOf = (style: CSSStyleDeclaration) =>
   /\b(?:balance|pretty)\b/.exec(
     style.getPropertyValue('text-wrap-style') || style.getPropertyValue('text-wrap'),
   )?.[0] as 'balance' | 'pretty' | undefined
 
 interface Run {
   chars: string
-  piece: Piece
+  piece: TextPiece
   /** Additional letter spacing in px. */
   room: number
   /** Whether the text consists of small characters such as "²", which have the normal font size. */
@@ -234,7 +238,7 @@ interface Run {
  * Converts the parts of a paragraph to text with styles. A text layer can't contain an empty space, so the character
  * before one gets additional letter spacing.
  */
-function runsOf(steps: readonly Step[]): Run[] {
+function toStyledRuns(steps: readonly ParagraphPart[]): Run[] {
   const runs: Run[] = []
   const end = () => runs.at(-1)?.chars.at(-1) ?? '\n'
   for (const step of steps) {
@@ -248,7 +252,7 @@ function runsOf(steps: readonly Step[]): Run[] {
       // drop the space at the start of the text and after another space
       const begin = !isKept ? /^ / : runs.length === 0 ? /^\s*\n/ : /$^/
       const given = isKept || /[ \n]/.test(end()) ? plain.replace(begin, '') : plain
-      const small = shift && [...given].map((letter) => SMALL[shift].get(letter))
+      const small = shift && [...given].map((letter) => SMALL_CHARACTERS[shift].get(letter))
       const isSmall = small !== '' && small.every((letter) => letter !== undefined)
       if (given) runs.push({ chars: isSmall ? small.join('') : given, piece: step, room: 0, isSmall })
     } else if (step !== 0 && last && end() !== '\n') {
@@ -263,8 +267,8 @@ function runsOf(steps: readonly Step[]): Run[] {
 }
 
 /** Whether the words form a continuous text, and aren't separate items such as the links of a menu. */
-function isRunning(words: readonly Piece[]): boolean {
-  const isProse = ({ node }: Piece) =>
+function isContinuousText(words: readonly TextPiece[]): boolean {
+  const isProse = ({ node }: TextPiece) =>
     node.parentElement?.closest('p, h1, h2, h3, h4, h5, h6, pre, figcaption') &&
     !node.parentElement.closest('a')
   return words.some(
@@ -285,16 +289,16 @@ export function paragraph(
   style: CSSStyleDeclaration,
 ): { boxes: CaptureBox[]; apart: Element[] } | null {
   if (style.direction === 'rtl' || /flex|grid/.test(style.display)) return null
-  const flow: Flow = { steps: [], marks: [], apart: [] }
+  const flow: ParagraphParts = { steps: [], marks: [], apart: [] }
   const whole = { style, td: style.textDecorationLine, shift: '' } as const
-  if (inside.shut || isHidden(style) || !nodes.every((node) => collect(node, whole, flow))) return null
+  if (inside.shut || isHidden(style) || !nodes.every((node) => addToParagraph(node, whole, flow))) return null
   const pieces = flow.steps.filter(isPiece).filter(({ node }) => node.data.trim())
-  if (!isRunning(pieces)) return null
-  const lines = linesOf(flow.steps)
+  if (!isContinuousText(pieces)) return null
+  const lines = measureLines(flow.steps)
   const [first] = lines
   // a text with a single style doesn't need this
   if (pieces.length === 1 && (lines.length === 1 || pieces[0]!.style !== style)) return null
-  const edges = first && edgesOf(lines, element, style)
+  const edges = first && findTextEdges(lines, element, style)
   if (!edges) return null
   const shown = lines.filter(({ top }) => top < inside.lastLine)
   const last = shown.at(-1)
@@ -305,10 +309,10 @@ export function paragraph(
     (last ?? first).bottom - first.top,
   )
   if (!last || isOff(rect)) return { boxes: [], apart: flow.apart }
-  const runs = runsOf(flow.steps)
+  const runs = toStyledRuns(flow.steps)
   const count = shown.reduce((sum, { after }) => sum + 1 + after, 0)
   const text = lineBox(runs.map(({ chars }) => chars).join(''), rect, count, style)
-  const wrap = wrapOf(style)
+  const wrap = textWrapOf(style)
   let from = 0
   const parts = runs.map(({ chars, piece, room, isSmall }) => {
     const own = textStyle(isSmall ? style : piece.style)!

@@ -19,7 +19,7 @@ export const reading = {
 }
 
 /** How the ancestors of the current element affect what is visible of it. */
-interface Surroundings {
+interface AncestorEffects {
   /** A background that is visible only through the text, and a colour to use if layers can't show that. */
   behind: (Required<CaptureBox>['through'] & { color: string }) | null
   /**
@@ -33,9 +33,9 @@ interface Surroundings {
    */
   shut: Element | null
 }
-export const NOWHERE: Readonly<Surroundings> = {
+export const NOWHERE: Readonly<AncestorEffects> = {
   behind: null,
   lastLine: Number.POSITIVE_INFINITY,
   shut: null,
 }
-export const inside: Surroundings = { ...NOWHERE }
+export const inside: AncestorEffects = { ...NOWHERE }

@@ -6,15 +6,22 @@ export const isShut = (element: Element, rect: DOMRect, style: CSSStyleDeclarati
   element !== document.body &&
   element !== document.documentElement
 
-const holds = (outer: Element, inner: Element | null | undefined): boolean =>
-  !!inner && (outer.contains(inner) || holds(outer, (inner.getRootNode() as ShadowRoot).host))
+const containsAcrossShadowRoots = (outer: Element, inner: Element | null | undefined): boolean =>
+  !!inner &&
+  (outer.contains(inner) || containsAcrossShadowRoots(outer, (inner.getRootNode() as ShadowRoot).host))
 
 /**
- * Whether an element is positioned relative to a box outside of `of`, as a fixed header is. Then `of` doesn't cut it
+ * Whether an element is positioned relative to a box outside of `ancestor`, as a fixed header is. Then `ancestor` doesn't cut it
  * off.
  */
-export const isPlacedOutside = (element: Element, { position }: CSSStyleDeclaration, of: Element): boolean =>
-  /absolute|fixed/.test(position) && element instanceof HTMLElement && !holds(of, element.offsetParent)
+export const isPlacedOutside = (
+  element: Element,
+  { position }: CSSStyleDeclaration,
+  ancestor: Element,
+): boolean =>
+  /absolute|fixed/.test(position) &&
+  element instanceof HTMLElement &&
+  !containsAcrossShadowRoots(ancestor, element.offsetParent)
 
 export const fitsInto = (element: Element, outer: Element): boolean => {
   const [a, b] = [element.getBoundingClientRect(), outer.getBoundingClientRect()]

@@ -62,7 +62,7 @@ export function textBoxes(node: Text, style: CSSStyleDeclaration): CaptureBox[] 
   if (all.length === 1) return [lineBox(chars, rect, 1, style)]
   const element = node.parentElement
   const isAlone = element?.textContent?.trim() === node.data.trim() && !style.display.startsWith('inline')
-  if (!element || !isAlone) return linesOf(node, range, style)
+  if (!element || !isAlone) return captureLines(node, range, style)
   // use the full width that the lines can have, so that they wrap at the same places
   const room = element.getBoundingClientRect()
   const left = room.left + px(style.borderLeftWidth) + px(style.paddingLeft)
@@ -72,7 +72,7 @@ export function textBoxes(node: Text, style: CSSStyleDeclaration): CaptureBox[] 
   return [lines < all.length ? { ...box, multi: true, ts: { ...box.ts!, most: lines } } : box]
 }
 
-function linesOf(node: Text, range: Range, style: CSSStyleDeclaration): CaptureBox[] {
+function captureLines(node: Text, range: Range, style: CSSStyleDeclaration): CaptureBox[] {
   const found: { top: number; from: number; to: number }[] = []
   const add = (from: number, to: number) => {
     range.setStart(node, from)
@@ -137,12 +137,12 @@ export function signBox(item: Element, style: CSSStyleDeclaration, rect: DOMRect
     style.direction === 'rtl'
       ? rect.right - px(style.borderRightWidth) - px(style.paddingRight) + before - width
       : rect.left + px(style.borderLeftWidth) + px(style.paddingLeft) - before
-  const { y, height } = firstLine(item) ?? new DOMRect(x, rect.y, width, px(style.lineHeight) || size)
+  const { y, height } = firstLineRect(item) ?? new DOMRect(x, rect.y, width, px(style.lineHeight) || size)
   const at = new DOMRect(x, y, width, height)
   return isOff(at) ? [] : [lineBox(sign, at, 1, marker)]
 }
 
-function firstLine(within: Element): DOMRect | undefined {
+function firstLineRect(within: Element): DOMRect | undefined {
   const range = document.createRange()
   const texts = document.createTreeWalker(within, NodeFilter.SHOW_TEXT)
   for (let node = texts.nextNode(); node; node = texts.nextNode()) {

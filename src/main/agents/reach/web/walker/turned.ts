@@ -21,7 +21,7 @@ export function uprightBoxes(
   element: Element,
   style: CSSStyleDeclaration,
   { by, whole }: { by: number; whole: DOMMatrix },
-  read: () => CaptureBox[],
+  captureUpright: () => CaptureBox[],
 ): CaptureBox[] {
   reading.turned++
   const { style: own } = element as HTMLElement
@@ -34,7 +34,7 @@ export function uprightBoxes(
   const [across = 0, down = 0] = style.transformOrigin.split(' ').map(px)
   const upright = `${new DOMMatrix().rotate(-by).multiply(whole)}`
   set('transform', upright)
-  const found = read()
+  const found = captureUpright()
   own.cssText = before
   set('transition', 'none')
   // images of the element are also captured without the rotation

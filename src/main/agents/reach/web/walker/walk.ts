@@ -9,7 +9,7 @@ import { fitsInto, isPlacedOutside, isShut } from './shut.ts'
 import { lettersOver, signBox, textBoxes, textStyle } from './texts.ts'
 import { turnOf, uprightBoxes } from './turned.ts'
 
-const SKIPPED = new Set([
+const SKIPPED_ELEMENTS = new Set([
   'script',
   'style',
   'noscript',
@@ -22,10 +22,10 @@ const SKIPPED = new Set([
   'source',
 ])
 
-const MOST_TURNED = 300
+const MAX_ROTATED = 300
 
 /** Returns an element's place in the stacking order. Higher values are in front. */
-const order = (style: CSSStyleDeclaration, parent: CSSStyleDeclaration): number => {
+const stackingOrder = (style: CSSStyleDeclaration, parent: CSSStyleDeclaration): number => {
   const isFlex = /flex|grid/.test(parent.display)
   const isStatic = style.position === 'static'
   const z = isStatic && !isFlex ? 0 : Number(style.zIndex)
@@ -34,7 +34,7 @@ const order = (style: CSSStyleDeclaration, parent: CSSStyleDeclaration): number 
   return isStatic || (isFlex && /relative|sticky/.test(style.position)) ? 0 : 0.5
 }
 
-function within(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
+function captureChildren(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
   const isClosed = element instanceof HTMLDetailsElement && !element.open
   const shown = isClosed ? element.querySelectorAll(':scope > summary') : element.childNodes
   const nodes = [...(element.shadowRoot?.childNodes ?? shown)].flatMap((node) =>
@@ -49,7 +49,7 @@ function within(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
     if (node instanceof Text) found.push(...textBoxes(node, style).map((box) => ({ box, z: 0 })))
     if (!(node instanceof Element)) return
     const own = getComputedStyle(node)
-    found.push(...walk(node, own).map((box) => ({ box, z: order(own, style) })))
+    found.push(...walk(node, own).map((box) => ({ box, z: stackingOrder(own, style) })))
   }
   for (let at = 0; at < nodes.length; at++) {
     const from = at
@@ -63,34 +63,39 @@ function within(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
   return found.sort((a, b) => a.z - b.z).map(({ box }) => box)
 }
 
-const numbered = (element: Element): number => {
+const numberImage = (element: Element): number => {
   element.setAttribute('data-mirelo-picture', `${++reading.pictures}`)
   return reading.pictures
 }
 
 export function walk(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
   const tag = element.localName
-  if (SKIPPED.has(tag) || style.display === 'none' || Number(style.opacity) === 0) return []
+  if (SKIPPED_ELEMENTS.has(tag) || style.display === 'none' || Number(style.opacity) === 0) return []
   if (reading.boxes >= reading.mostBoxes) {
     reading.isCut = true
     return []
   }
-  if (style.display === 'contents') return within(element, style)
+  if (style.display === 'contents') return captureChildren(element, style)
   if (element !== reading.root && isOnTop(element)) {
-    reading.above.push(...shadeBehind(element), ...alone(() => standing(element, style)))
+    reading.above.push(
+      ...shadeBehind(element),
+      ...captureUnrestricted(() => captureUprightElement(element, style)),
+    )
     return []
   }
-  if (inside.shut && isPlacedOutside(element, style, inside.shut)) return alone(() => walk(element, style))
-  if (inside.shut && !fitsInto(element, inside.shut)) return tag in PICTURES ? [] : within(element, style)
+  if (inside.shut && isPlacedOutside(element, style, inside.shut))
+    return captureUnrestricted(() => walk(element, style))
+  if (inside.shut && !fitsInto(element, inside.shut))
+    return tag in PICTURES ? [] : captureChildren(element, style)
   const canTurn = 'style' in element && (style.display !== 'inline' || element.localName in PICTURES)
   const turn = canTurn && turnOf(style)
-  return turn && reading.turned < MOST_TURNED
-    ? uprightBoxes(element, style, turn, () => standing(element, style))
-    : standing(element, style)
+  return turn && reading.turned < MAX_ROTATED
+    ? uprightBoxes(element, style, turn, () => captureUprightElement(element, style))
+    : captureUprightElement(element, style)
 }
 
 /** Captures an element as if its ancestors didn't restrict it, for example by cutting it off. */
-function alone(read: () => CaptureBox[]): CaptureBox[] {
+function captureUnrestricted(read: () => CaptureBox[]): CaptureBox[] {
   const outside = { ...inside }
   Object.assign(inside, NOWHERE)
   const found = read()
@@ -98,7 +103,7 @@ function alone(read: () => CaptureBox[]): CaptureBox[] {
   return found
 }
 
-function standing(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
+function captureUprightElement(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
   const tag = element.localName
   const rect = element.getBoundingClientRect()
   const drawn = isDrawn(element, style)
@@ -108,7 +113,9 @@ function standing(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
   if (kind !== 'box') {
     if (isHidden(style) || rect.width < 1 || rect.height < 1 || isOff(rect)) return []
     reading.boxes++
-    return [{ kind, tag, ...place(rect), ...look(style, rect), ...(drawn && BARE), pic: numbered(element) }]
+    return [
+      { kind, tag, ...place(rect), ...look(style, rect), ...(drawn && BARE), pic: numberImage(element) },
+    ]
   }
   const outside = { ...inside }
   const isClosed = isShut(element, rect, style)
@@ -119,7 +126,7 @@ function standing(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
       inside.lastLine,
       rect.bottom - px(style.borderBottomWidth) - px(style.paddingBottom) - 1,
     )
-  const children = [...signBox(element, style, rect), ...within(element, style)]
+  const children = [...signBox(element, style, rect), ...captureChildren(element, style)]
   Object.assign(inside, outside)
   children.push(...fieldTexts(element, style, rect))
   // a box without a size can have children that stick out of it
@@ -153,7 +160,7 @@ function standing(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
       // the browser's window scrolls the body, which doesn't cut off its content
       ...((isClosed || element === document.body) && { clip: false }),
       ...(drawn && BARE),
-      ...((drawn || isPainted(style)) && { pic: numbered(element) }),
+      ...((drawn || isPainted(style)) && { pic: numberImage(element) }),
       children: isClosed ? [] : children,
     },
     ...(isClosed ? children : []),

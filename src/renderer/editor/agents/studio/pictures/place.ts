@@ -13,12 +13,15 @@ import type { BuiltPrompt, Reference } from './prompts.ts'
 /** Name of the layer that agents leave empty for a post's image. */
 export const PICTURE_LAYER = 'Picture'
 /** Longest side of reference images, in px. Models don't use more detail. */
-const REFERENCE_SIDE = 1568
+const MAX_REFERENCE_SIDE = 1568
 
 /** Returns a tool's result as an object. If the tool has failed, throws its message. */
-export async function answerOf<Answer>(result: Promise<ToolResult>, otherwise: string): Promise<Answer> {
+export async function answerOf<Answer>(
+  result: Promise<ToolResult>,
+  fallbackMessage: string,
+): Promise<Answer> {
   const given = await result
-  if (given.isError) throw new Error(resultText(given) || otherwise)
+  if (given.isError) throw new Error(resultText(given) || fallbackMessage)
   return JSON.parse(resultText(given)) as Answer
 }
 
@@ -36,7 +39,7 @@ export function referenceReader({ brands }: Pick<ManagerEnv, 'brands'>) {
     if (!data) {
       data = brands
         .image(brandId, imageId)
-        .then((picture) => shrinkPicture(picture, REFERENCE_SIDE, 'image/webp'))
+        .then((picture) => shrinkPicture(picture, MAX_REFERENCE_SIDE, 'image/webp'))
         .then((picture) => picture.data)
       known.set(key, data)
       // Forget a failed attempt, so that the next image tries again.

@@ -24,23 +24,23 @@ export interface BuiltPrompt {
 /**
  * Maximum length of a name in a prompt. It is also part of an image's role, for which providers accept 200 characters.
  */
-const LONGEST_NAME = 100
-const LONGEST_LINE = 400
+const MAX_NAME_LENGTH = 100
+const MAX_LINE_LENGTH = 400
 /** Maximum number of characters for all label texts, so that the rules after them still fit into the prompt. */
-const MOST_OF_LABELS = 2400
+const MAX_LABEL_CHARS = 2400
 /** Maximum number of characters for the descriptions of all products. */
-const MOST_OF_SHAPES = 1600
+const MAX_SHAPE_CHARS = 1600
 
-const nameOf = ({ name }: { name: string }) => oneLine(name, LONGEST_NAME)
+const shortNameOf = ({ name }: { name: string }) => oneLine(name, MAX_NAME_LENGTH)
 
 /**
- * Returns at most `cap` reference images. First photos of the products are preferred, then close-ups of labels, further
+ * Returns at most `maxCount` reference images. First photos of the products are preferred, then close-ups of labels, further
  * photos, and style images.
  */
 export function referencesFor(
   { id: brandId, logos }: Brand,
   products: readonly Product[],
-  cap = MAX_REFERENCES,
+  maxCount = MAX_REFERENCES,
 ): Reference[] {
   const found: { rank: number; reference: Reference }[] = []
   const add = (rank: number, imageId: string, role: string) =>
@@ -49,40 +49,44 @@ export function referencesFor(
     const of = (role: string, most: number) =>
       product.images.filter((image) => image.role === role).slice(0, most)
     for (const [i, { id }] of of('packshot', PACKSHOTS_PER_PRODUCT).entries())
-      add(i === 0 ? 0 : 2, id, `Product reference ${i + 1}: ${nameOf(product)}`)
-    for (const { id } of of('label', LABELS_PER_PRODUCT)) add(1, id, `Label close-up: ${nameOf(product)}`)
+      add(i === 0 ? 0 : 2, id, `Product reference ${i + 1}: ${shortNameOf(product)}`)
+    for (const { id } of of('label', LABELS_PER_PRODUCT))
+      add(1, id, `Label close-up: ${shortNameOf(product)}`)
   }
   for (const image of logos.filter(({ role }) => role === 'style'))
-    add(3, image.id, `Style reference: ${nameOf(image)}`)
-  const kept = new Set([...found].sort((a, b) => a.rank - b.rank).slice(0, cap))
+    add(3, image.id, `Style reference: ${shortNameOf(image)}`)
+  const kept = new Set([...found].sort((a, b) => a.rank - b.rank).slice(0, maxCount))
   return found.filter((each) => kept.has(each)).map(({ reference }) => reference)
 }
 
-/** Returns the first lines that fit into `most` characters. */
-function within(lines: readonly string[], most: number): string[] {
+/** Returns the first lines that fit into `maxChars` characters. */
+function linesThatFit(lines: readonly string[], maxChars: number): string[] {
   let length = 0
-  return lines.filter((line) => (length += line.length + 1) <= most)
+  return lines.filter((line) => (length += line.length + 1) <= maxChars)
 }
 
 /** Returns a section of a prompt with its title, or nothing if it has no lines. */
-const part = (title: string, lines: readonly string[]) => (lines.length > 0 ? ['', title, ...lines] : [])
+const promptSection = (title: string, lines: readonly string[]) =>
+  lines.length > 0 ? ['', title, ...lines] : []
 
-const sharpTexts = (products: readonly Product[]) =>
-  within(
+const labelTextLines = (products: readonly Product[]) =>
+  linesThatFit(
     products.flatMap((product) => {
       const texts = product.labels.filter(({ tier }) => tier === 'sharp').map(({ text }) => quoted(text))
-      return texts.length > 0 ? [`- ${nameOf(product)}: ${texts.join(', ')}`.slice(0, MOST_OF_LABELS)] : []
+      return texts.length > 0
+        ? [`- ${shortNameOf(product)}: ${texts.join(', ')}`.slice(0, MAX_LABEL_CHARS)]
+        : []
     }),
-    MOST_OF_LABELS,
+    MAX_LABEL_CHARS,
   )
 
-const descriptions = (products: readonly Product[]) =>
-  within(
+const productLines = (products: readonly Product[]) =>
+  linesThatFit(
     products.flatMap((product) => {
-      const shape = oneLine(product.shape, LONGEST_LINE)
-      return shape ? [`- ${nameOf(product)}: ${shape}`] : []
+      const shape = oneLine(product.shape, MAX_LINE_LENGTH)
+      return shape ? [`- ${shortNameOf(product)}: ${shape}`] : []
     }),
-    MOST_OF_SHAPES,
+    MAX_SHAPE_CHARS,
   )
 
 const SMALL_PRINT =
@@ -97,9 +101,9 @@ const VARIATIONS = [
   'From slightly above, on a surface that shows its texture.',
 ]
 
-function rules(products: readonly Product[]): string[] {
+function fidelityRules(products: readonly Product[]): string[] {
   const several = products.length > 1
-  const names = products.map(nameOf).join(', ')
+  const names = products.map(shortNameOf).join(', ')
   return [
     `PRODUCT FIDELITY (the most important rule). The reference images show the real product${several ? 's' : ''} (${names}). Draw ${several ? 'each of them' : 'it'} exactly as in ${several ? 'its' : 'the'} reference: the same shape, proportions, colours, cap, label layout and logo. Do not redraw, restyle, simplify or invent any part of the product, and do not redraw the logo: copy it as it is on the reference. Never change the number of products or add another product.`,
     `Show ${several ? 'every product' : 'the product'} whole: uncropped, in front, not hidden behind anything, not transparent, not cut by the edge of the picture.`,
@@ -109,17 +113,19 @@ function rules(products: readonly Product[]): string[] {
   ]
 }
 
-const colorsOf = ({ colors }: Brand) =>
+const describeColors = ({ colors }: Brand) =>
   colors.map(({ name, hex }) => `${oneLine(name, 40)} ${hex}`.trim()).join(', ')
 
 export function sceneLines({ scene }: Pick<StudioBrief, 'scene'>, brand: Brand, variation: number): string[] {
   const number = Math.max(1, Math.round(variation))
-  const tone = oneLine(brand.tone, LONGEST_LINE)
+  const tone = oneLine(brand.tone, MAX_LINE_LENGTH)
   const wanted = oneLine(scene, 1000) || 'A clean, natural setting that suits the brand'
   return [
     `Scene: ${wanted}.`,
     ...(tone ? [`The brand's look and voice: ${tone}`] : []),
-    ...(brand.colors.length > 0 ? [`Brand colours, for the mood of the scene: ${colorsOf(brand)}.`] : []),
+    ...(brand.colors.length > 0
+      ? [`Brand colours, for the mood of the scene: ${describeColors(brand)}.`]
+      : []),
     `Variation ${number}. ${VARIATIONS[(number - 1) % VARIATIONS.length]}`,
   ]
 }
@@ -134,17 +140,17 @@ export function buildImagePrompt(
   const references = referencesFor(brand, products)
   const aspectRatio = aspectOf(format) ?? '1:1'
   const lines = [
-    `Make one photorealistic advertising picture for ${nameOf(brand)}, in the aspect ratio ${aspectRatio} (the ${nameOf(format)} format).`,
-    ...part(
+    `Make one photorealistic advertising picture for ${shortNameOf(brand)}, in the aspect ratio ${aspectRatio} (the ${shortNameOf(format)} format).`,
+    ...promptSection(
       'REFERENCE IMAGES (in this order):',
       references.map(({ role }, i) => `Image ${i + 1}: ${role}`),
     ),
     '',
-    ...rules(products),
-    ...part('THE PRODUCTS:', descriptions(products)),
-    ...part('LABEL TEXTS (sharp):', sharpTexts(products)),
-    ...part('SMALL PRINT:', [SMALL_PRINT]),
-    ...part('THE SCENE:', sceneLines(brief, brand, variation)),
+    ...fidelityRules(products),
+    ...promptSection('THE PRODUCTS:', productLines(products)),
+    ...promptSection('LABEL TEXTS (sharp):', labelTextLines(products)),
+    ...promptSection('SMALL PRINT:', [SMALL_PRINT]),
+    ...promptSection('THE SCENE:', sceneLines(brief, brand, variation)),
     '',
     'NO EXTRA TEXT: add no captions, titles, watermarks, borders, price tags or extra logos anywhere in the picture. The layout adds the text and the brand logo later. Leave calm space for it.',
   ]
@@ -165,7 +171,7 @@ export function buildFixLabelPrompt(
   const references = [...that('Label close-up'), ...that('Product reference')].slice(0, MAX_REFERENCES - 1)
   const lines = [
     'Edit the picture. Keep it exactly as it is, except for the text corrections below.',
-    ...part(
+    ...promptSection(
       'REFERENCE IMAGES (the real labels):',
       references.map(({ role }, i) => `Image ${i + 1}: ${role}`),
     ),
@@ -173,11 +179,11 @@ export function buildFixLabelPrompt(
     "KEEP UNCHANGED: the scene, the light, the composition, the camera, the colours, the products' shapes and everything else in the picture. Change nothing outside the text named below, and do not move, resize or redraw the products or their logos.",
     '',
     'CORRECT ONLY THESE TEXTS on the product labels, so that they read exactly as written:',
-    ...within(
-      problems.map(({ detail }) => `- ${oneLine(detail, LONGEST_LINE)}`),
-      MOST_OF_LABELS,
+    ...linesThatFit(
+      problems.map(({ detail }) => `- ${oneLine(detail, MAX_LINE_LENGTH)}`),
+      MAX_LABEL_CHARS,
     ),
-    ...part('The exact label texts:', sharpTexts(products)),
+    ...promptSection('The exact label texts:', labelTextLines(products)),
     '',
     'Copy the letters, their font, weight, size, colour and position from the label close-up. Leave all the other small print as it is in the picture: softly blurred, written with no real letters. Add no new text, caption or watermark.',
   ]

@@ -47,7 +47,7 @@ export async function boardPosts(
         setCampaign(ed, withinWrite, page, made)
       }
       const made = posts.map(({ name, formatId, format }) => {
-        const own = from && formatOfSize(from.data, formatId, format)
+        const own = from && matchTemplateFormat(from.data, formatId, format)
         const id = newPost(ed, withinWrite, {
           name,
           format,
@@ -75,7 +75,7 @@ export async function boardPosts(
  * Returns the template's format with this id or size. Templates don't contain a brand's own formats, so those are
  * matched by size.
  */
-const formatOfSize = ({ formats }: SocialTemplate, formatId: string, { width, height }: Size) =>
+const matchTemplateFormat = ({ formats }: SocialTemplate, formatId: string, { width, height }: Size) =>
   Object.values(formats).find((id) => {
     const known = formatById(id)
     return id === formatId || (known?.width === width && known.height === height)

@@ -16,40 +16,42 @@ export interface Request {
   products: Product[]
 }
 
-const USUAL_VARIATIONS = 2
+const DEFAULT_VARIATIONS = 2
 /** Maximum number of images for each format. Every image costs money. */
 export const MOST_VARIATIONS = 8
 /** Maximum number of posts for one request. */
 export const MOST_POSTS = 24
 
-const refuse = (message: string): never => {
+const rejectRequest = (message: string): never => {
   throw new Error(`make_posts: ${message}`)
 }
 
 /** Returns the item with this id or name. Throws if there is none, or if several have the name. */
-function named<Item extends { id: string; name: string }>(
+function findByIdOrName<Item extends { id: string; name: string }>(
   items: readonly Item[],
   wanted: string,
   kind: string,
-  where: string,
+  placeDescription: string,
 ): Item {
   const known = items.find(({ id }) => id === wanted)
   if (known) return known
   const fitting = items.filter(({ name }) => searchKey(name) === searchKey(wanted))
   const [only, another] = fitting
   if (another)
-    return refuse(
+    return rejectRequest(
       `several ${kind}s are called “${wanted}”: pass the id (${fitting.map(({ id, name }) => `${id}: ${name}`).join(', ')}).`,
     )
-  return only ?? refuse(`no ${kind} “${wanted}” ${where}.`)
+  return only ?? rejectRequest(`no ${kind} “${wanted}” ${placeDescription}.`)
 }
 
-function variationsIn(value: unknown, otherwise: number): number {
-  const given = typeof value === 'number' && Number.isFinite(value) ? value : otherwise
+function readVariations(value: unknown, fallback: number): number {
+  const given = typeof value === 'number' && Number.isFinite(value) ? value : fallback
   const variations = Math.max(1, Math.round(given))
   return variations <= MOST_VARIATIONS
     ? variations
-    : refuse(`${variations} variations are too many (at most ${MOST_VARIATIONS}): each is a paid picture.`)
+    : rejectRequest(
+        `${variations} variations are too many (at most ${MOST_VARIATIONS}): each is a paid picture.`,
+      )
 }
 
 /**
@@ -60,11 +62,11 @@ export async function requestIn(env: ManagerEnv, args: Record<string, unknown>):
   const { briefs = [], imageRoute: chosen } = env.data()
   const again = textIn(args.briefId)
   const old = again ? briefs.find(({ id }) => id === again) : undefined
-  if (again && !old) refuse(`no brief ${again} in this chat. Leave briefId out for a new request.`)
+  if (again && !old) rejectRequest(`no brief ${again} in this chat. Leave briefId out for a new request.`)
 
   const wantedBrand =
-    textIn(args.brand) || old?.brandId || refuse('brand is missing (library_find finds it).')
-  const brand = named(
+    textIn(args.brand) || old?.brandId || rejectRequest('brand is missing (library_find finds it).')
+  const brand = findByIdOrName(
     await env.brands.list(),
     wantedBrand,
     'brand',
@@ -74,19 +76,21 @@ export async function requestIn(env: ManagerEnv, args: Record<string, unknown>):
   const listed = textsIn(given)
   const isSame = brand.id === old?.brandId
   const wanted = listed.length > 0 ? listed : isSame ? (old?.productIds ?? []) : []
-  if (wanted.length === 0) refuse("products is missing (library_get lists the brand's).")
+  if (wanted.length === 0) rejectRequest("products is missing (library_get lists the brand's).")
   const products = [
     ...new Set(
-      wanted.map((id) => named(brand.products, id, 'product', `of ${brand.name} (library_get lists them)`)),
+      wanted.map((id) =>
+        findByIdOrName(brand.products, id, 'product', `of ${brand.name} (library_get lists them)`),
+      ),
     ),
   ]
 
   const formatIds = textsIn(typeof args.formats === 'string' ? [args.formats] : args.formats)
   const formats = formatIds.length === 0 && old ? old.formats : formatsFor(brand, formatIds, env.social())
-  const variations = variationsIn(args.variations, old?.variations ?? USUAL_VARIATIONS)
+  const variations = readVariations(args.variations, old?.variations ?? DEFAULT_VARIATIONS)
   const count = formats.length * variations
   if (count > MOST_POSTS)
-    refuse(
+    rejectRequest(
       `${count} posts are too many for one call (at most ${MOST_POSTS}): each has a paid picture. Name fewer formats or variations.`,
     )
 
@@ -114,12 +118,12 @@ export interface PlannedPost {
 }
 
 /** Maximum length of the product names in the name of a post or campaign. */
-const LONGEST_PRODUCTS = 60
+const MAX_PRODUCTS_LABEL = 60
 
 export function productsLabel(products: readonly Product[]): string {
-  const names = products.map(({ name }) => oneLine(name, LONGEST_PRODUCTS))
+  const names = products.map(({ name }) => oneLine(name, MAX_PRODUCTS_LABEL))
   const all = names.join(' + ')
-  return all.length <= LONGEST_PRODUCTS || names.length === 1 ? all : `${names[0]} + ${names.length - 1}`
+  return all.length <= MAX_PRODUCTS_LABEL || names.length === 1 ? all : `${names[0]} + ${names.length - 1}`
 }
 
 /**

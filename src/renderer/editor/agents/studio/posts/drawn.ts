@@ -58,10 +58,10 @@ export function findFrame(
   env: Pick<ManagerEnv, 'read'>,
   pageId: string,
   { name, x, y, width, height }: FrameWanted,
-  before: ReadonlySet<string>,
+  earlierIds: ReadonlySet<string>,
 ): string | null {
   const drawn = (env.read(pageId)?.childIds ?? [])
-    .filter((id) => !before.has(id))
+    .filter((id) => !earlierIds.has(id))
     .flatMap((id) => ({ id, ...env.read(id) }))
   const there = drawn.filter((frame) => frame.x === x && frame.y === y)
   const isNamed = (frame: { name?: string }) => frame.name === name

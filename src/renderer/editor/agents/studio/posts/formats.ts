@@ -9,13 +9,13 @@ import {
 
 type Format = StudioBrief['formats'][number]
 
-const USUAL = ['post', 'story']
+const DEFAULT_FORMAT_IDS = ['post', 'story']
 
 /**
  * Returns the requested formats, found by id or name, in the requested order. Unknown ones are left out. If none is
  * known, returns the default formats of the board or of the brand.
  */
-export function formatsFor(brand: Brand, ids: readonly string[], social: boolean): Format[] {
+export function formatsFor(brand: Brand, ids: readonly string[], isSocialFile: boolean): Format[] {
   const usual = defaultFormats()
   const own = brand.formats.length > 0 ? brand.formats : usual
   const asked = ids.flatMap((id): Format[] => {
@@ -28,8 +28,8 @@ export function formatsFor(brand: Brand, ids: readonly string[], social: boolean
     return found ? [found] : []
   })
   if (asked.length > 0) return asked
-  if (social) return SOCIAL_DEFAULT_FORMATS.flatMap((id) => formatById(id) ?? [])
-  const named = USUAL.flatMap((id) => own.find((format) => format.id === id) ?? [])
+  if (isSocialFile) return SOCIAL_DEFAULT_FORMATS.flatMap((id) => formatById(id) ?? [])
+  const named = DEFAULT_FORMAT_IDS.flatMap((id) => own.find((format) => format.id === id) ?? [])
   return named.length > 0 ? named : own.slice(0, 2)
 }
 

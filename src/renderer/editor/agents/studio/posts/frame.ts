@@ -23,7 +23,7 @@ export class PostFrame {
     this.#before = new Set(before)
   }
 
-  #note(patch: Partial<StudioPost>) {
+  #updatePost(patch: Partial<StudioPost>) {
     const isOurs = ({ imageTaskId }: StudioPost) => imageTaskId === this.#post.imageTaskId
     this.#env.setData(({ posts = [] }) => ({
       posts: posts.map((each) => (isOurs(each) ? { ...each, ...patch } : each)),
@@ -32,17 +32,17 @@ export class PostFrame {
 
   /** Returns the frame's id, or null if it isn't drawn yet or the user has deleted it. */
   find(): string | null {
-    const id = this.#known()
+    const id = this.#knownFrameId()
     return id && this.#env.read(id) ? id : null
   }
 
-  #known(): string | undefined {
+  #knownFrameId(): string | undefined {
     const { data } = this.#env
     const { pageId, place, frameName: name, imageTaskId } = this.#post
     const now = data().posts?.find((post) => post.imageTaskId === imageTaskId) ?? this.#post
     if (now.frameNodeId || !place) return now.frameNodeId
     const found = findFrame(this.#env, pageId, { name, ...place }, this.#before)
-    if (found) this.#note({ frameNodeId: found })
+    if (found) this.#updatePost({ frameNodeId: found })
     return found ?? undefined
   }
 
@@ -52,7 +52,7 @@ export class PostFrame {
    */
   async keep({ data, mime }: Picture): Promise<void> {
     const waitingBlob = await this.#env.ed.images.store?.put(data, mime)
-    if (waitingBlob) this.#note({ waitingBlob })
+    if (waitingBlob) this.#updatePost({ waitingBlob })
   }
 
   /**
@@ -62,17 +62,17 @@ export class PostFrame {
   async fill(picture: Pick<Picture, 'data'>, { mayDraw }: { mayDraw: boolean }) {
     const env = this.#env
     const { pageId, place, frameName: name } = this.#post
-    if (place && mayDraw && !this.#known()) {
+    if (place && mayDraw && !this.#knownFrameId()) {
       const frameNodeId = await drawFrame(env, pageId, { name, ...place })
-      if (frameNodeId) this.#note({ frameNodeId })
+      if (frameNodeId) this.#updatePost({ frameNodeId })
     }
     const nodeId = this.find()
     if (nodeId && env.pictureSlot(nodeId)) {
       const filling = { data: bytesToBase64(picture.data), scaleMode: 'FILL' }
       await answerOf(env.tool('fill_slots', { nodeId, picture: filling }), "The slot wasn't filled.")
-    } else if (nodeId) this.#note({ pictureNodeId: await placePicture(env, nodeId, picture) })
+    } else if (nodeId) this.#updatePost({ pictureNodeId: await placePicture(env, nodeId, picture) })
     // If the frame couldn't be drawn now, keep the stored image for another attempt.
-    if (this.#known() || !mayDraw) this.#note({ waitingBlob: undefined })
+    if (this.#knownFrameId() || !mayDraw) this.#updatePost({ waitingBlob: undefined })
   }
 }
 

@@ -88,12 +88,12 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
     tasks: tasks.map(({ id, title, kind }) => ({ taskId: id, title, kind })),
     reviewTaskId,
     ...(missing.length > 0 && { missing }),
-    next: nextSteps(reviewTaskId, brief.id, { isOnBoard, captions: args.captions !== false }),
+    next: describeNextSteps(reviewTaskId, brief.id, { isOnBoard, captions: args.captions !== false }),
     limits: { agentsAtOnce: env.settings().parallel, imagesAtOnce: IMAGE_TASKS_AT_ONCE },
   })
 }
 
-function nextSteps(
+function describeNextSteps(
   reviewTaskId: string,
   briefId: string,
   { isOnBoard, captions }: { isOnBoard: boolean; captions: boolean },

@@ -23,7 +23,7 @@ const SOCIAL_NOTE =
 export const workerPrompt = (task: string, { social = false } = {}): string =>
   [PREFACE, ...(social ? [SOCIAL_NOTE] : []), task].join('\n\n')
 
-interface Wanted {
+interface PostPromptData {
   request: string
   brand: Brand
   products: readonly Product[]
@@ -34,22 +34,25 @@ interface Wanted {
   logo: TurnAttachment | null
 }
 
-const asked = (request: string) => {
+const quoteRequest = (request: string) => {
   const words = oneLine(request, 1000)
   return words ? ` (the owner asked: “${words}”)` : ''
 }
 
-const wordsFor = (products: readonly Product[]) =>
+const describeTexts = (products: readonly Product[]) =>
   `a short headline with ${products.map(({ name }) => quoted(name)).join(' and ')} (and a line in the brand's tone if it fits)`
 
-function look({ colors, fonts, tone }: Brand): string {
+function describeBrandStyle({ colors, fonts, tone }: Brand): string {
   const named = colors.map(({ name, hex }) => (name.trim() ? `${quoted(name, 40)} ${hex}` : hex)).join(', ')
   const faces = fonts.map((font) => quoted(font, 80)).join(', ')
   const voice = tone.trim() ? ` Tone: ${quoted(tone, 400)}.` : ''
   return `Colours: ${named || 'none given: pick from the logo'}. Fonts: ${faces || 'Inter'}.${voice}`
 }
 
-function logoSentence({ library, logo }: Pick<Wanted, 'library' | 'logo'>, isOnBoard: boolean): string {
+function describeLogo(
+  { library, logo }: Pick<PostPromptData, 'library' | 'logo'>,
+  isOnBoard: boolean,
+): string {
   const layer = isOnBoard ? ' named “Logo”' : ''
   if (library) {
     const other = logo
@@ -62,7 +65,7 @@ function logoSentence({ library, logo }: Pick<Wanted, 'library' | 'logo'>, isOnB
   return `There is no logo picture: write the brand name as a wordmark in the brand's font${isOnBoard ? ', in a layer named “Logo”' : ''}.`
 }
 
-const pictureRectangle = ({ width, height }: Size) =>
+const describeImageLayer = ({ width, height }: Size) =>
   `a RECTANGLE named exactly “${PICTURE_LAYER}”, x 0, y 0, ${width} × ${height}, fill #D9D9D9 — the product picture goes there later.`
 
 /** Writes the prompt for a post that is already on the board. */
@@ -70,25 +73,25 @@ export function postPrompt({
   nodeId,
   isTemplate,
   ...post
-}: Wanted & { nodeId: string; isTemplate: boolean }): string {
+}: PostPromptData & { nodeId: string; isTemplate: boolean }): string {
   const { request, brand, products, name, format } = post
   const { id, width, height } = format
   const { top, right, bottom, left } = safeAreaOf(id, width, height).insets
   const safe = `keep text and logo inside the safe area: ${Math.round(top)} px from the top, ${Math.round(bottom)} px from the bottom, ${Math.round(left)} px from the left, ${Math.round(right)} px from the right`
   return [
-    `Finish one social post for ${quoted(brand.name)}${asked(request)}: the post frame ${quoted(name)} (${nodeId}), ${width} × ${height}, ${quoted(format.name)}, is on the board already — work inside it, don't make another frame and don't move or resize it.`,
+    `Finish one social post for ${quoted(brand.name)}${quoteRequest(request)}: the post frame ${quoted(name)} (${nodeId}), ${width} × ${height}, ${quoted(format.name)}, is on the board already — work inside it, don't make another frame and don't move or resize it.`,
     isTemplate
-      ? `1. It is made from a template: write its words with fill_slots {nodeId: "${nodeId}", values: {headline, body, cta, label}} — ${wordsFor(products)}; leave locked slots and the picture slot alone.`
-      : `1. Its bottom layer (the first child): ${pictureRectangle(format)} Over it, ${wordsFor(products)}, ${safe}. Leave the middle free for the product. ${look(brand)}`,
-    `2. ${isTemplate ? "The logo is the template's." : logoSentence(post, true)}`,
+      ? `1. It is made from a template: write its words with fill_slots {nodeId: "${nodeId}", values: {headline, body, cta, label}} — ${describeTexts(products)}; leave locked slots and the picture slot alone.`
+      : `1. Its bottom layer (the first child): ${describeImageLayer(format)} Over it, ${describeTexts(products)}, ${safe}. Leave the middle free for the product. ${describeBrandStyle(brand)}`,
+    `2. ${isTemplate ? "The logo is the template's." : describeLogo(post, true)}`,
     "Don't write the caption (the manager does), don't add any other picture, product or logo, and don't change other layers of the file.",
   ].join('\n')
 }
 
 /** From this ratio of height to width, a format counts as a story. */
-const STORY_FROM = 1.6
-const safeRule = ({ width, height }: Size) =>
-  height > STORY_FROM * width
+const STORY_ASPECT = 1.6
+const describeSafeArea = ({ width, height }: Size) =>
+  height > STORY_ASPECT * width
     ? "keep text and logo 250 px from the top and bottom and 64 px from the sides (the story's safe area)"
     : 'keep text and logo 64 px inside every edge'
 
@@ -98,14 +101,14 @@ export function framePrompt({
   y,
   page,
   ...post
-}: Wanted & { x: number; y: number; page: string }): string {
+}: PostPromptData & { x: number; y: number; page: string }): string {
   const { request, brand, products, name, format } = post
   return [
-    `Make one social post frame for ${quoted(brand.name)}${asked(request)}.`,
+    `Make one social post frame for ${quoted(brand.name)}${quoteRequest(request)}.`,
     `1. A top-level FRAME named exactly ${quoted(name)}, ${format.width} × ${format.height}, at x ${x}, y ${y}${page && ` on the page ${page}`}, clipping its content.`,
-    `2. Its bottom layer (the first child): ${pictureRectangle(format)} Don't put anything else at the bottom.`,
-    `3. Over it, the brand's text and logo: ${wordsFor(products)}, ${safeRule(format)}. Leave the middle of the frame free for the product. ${look(brand)}`,
-    `4. ${logoSentence(post, false)}`,
+    `2. Its bottom layer (the first child): ${describeImageLayer(format)} Don't put anything else at the bottom.`,
+    `3. Over it, the brand's text and logo: ${describeTexts(products)}, ${describeSafeArea(format)}. Leave the middle of the frame free for the product. ${describeBrandStyle(brand)}`,
+    `4. ${describeLogo(post, false)}`,
     "Don't add any other picture, product or logo. Don't change other layers of the file.",
   ].join('\n')
 }

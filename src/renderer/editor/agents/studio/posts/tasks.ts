@@ -35,7 +35,7 @@ export interface Batch extends Request {
   animate: { seconds: number | null; style: string }
 }
 
-const sizeOf = ({ width, height }: Size): Size => ({ width, height })
+const pickSize = ({ width, height }: Size): Size => ({ width, height })
 
 /**
  * Records the posts in the chat, and starts their tasks. The last task waits for the others, and then reports which
@@ -53,7 +53,7 @@ export function startTasks(batch: Batch, begun: readonly Begun[]): StudioTask[] 
       frameTaskId: newId(),
       imageTaskId: newId(),
       ...(nodeId && { frameNodeId: nodeId }),
-      ...(at && { place: { ...at, ...sizeOf(plan.format) } }),
+      ...(at && { place: { ...at, ...pickSize(plan.format) } }),
       prompt: built.prompt,
     }),
   )
@@ -62,7 +62,7 @@ export function startTasks(batch: Batch, begun: readonly Begun[]): StudioTask[] 
     posts: [...(chat.posts ?? []), ...posts],
   }))
   const read = referenceReader(env)
-  const started = begun.map((each, i) => startPost(batch, each, posts[i]!, read))
+  const started = begun.map((each, i) => startTasksOfPost(batch, each, posts[i]!, read))
   const tasks = started.flatMap((each) => each.tasks)
   const review = env.queue.add(
     taskOf(env, {
@@ -70,12 +70,12 @@ export function startTasks(batch: Batch, begun: readonly Begun[]): StudioTask[] 
       title: t('Review: {name}', { name: productsLabel(products) }),
       route: env.settings().manager,
     }),
-    () => readyForReview(env, started),
+    () => waitForPosts(env, started),
   )
   return [...tasks, review]
 }
 
-interface Started {
+interface StartedPost {
   name: string
   frame: PostFrame
   tasks: StudioTask[]
@@ -83,12 +83,12 @@ interface Started {
   placed: Promise<void>
 }
 
-function startPost(
+function startTasksOfPost(
   batch: Batch,
   { plan, built, prompt, nodeId, isTemplate }: Begun,
   post: StudioPost,
   read: ReturnType<typeof referenceReader>,
-): Started {
+): StartedPost {
   const { env, brief, logo } = batch
   const { name, format } = plan
   const social = nodeId !== undefined
@@ -153,7 +153,12 @@ function startPost(
       again: { kind: 'picture', briefId: brief.id, frameName: name, ...(nodeId && { nodeId }) },
     }),
     async (signal) => {
-      picture = await runPicture(env, { route: brief.imageRoute, built, size: sizeOf(format) }, signal, read)
+      picture = await runPicture(
+        env,
+        { route: brief.imageRoute, built, size: pickSize(format) },
+        signal,
+        read,
+      )
       beforeFlush.add(leaving)
       await drawn.keep(picture).catch((error) => console.error('agents: a picture isn’t kept', error))
       const { width, height, credits } = picture
@@ -168,14 +173,14 @@ function startPost(
     if (picture) await fill(picture, laidOut?.worker?.state !== 'done')
   }
   const placed = place()
-  // `readyForReview` handles errors. This only keeps the browser from reporting an unhandled rejection.
+  // `waitForPosts` handles errors. This only keeps the browser from reporting an unhandled rejection.
   placed.catch(() => {})
   const animation = nodeId ? startAnimation(batch, plan, nodeId, [frame.id, image.id], placed) : null
   return { name, frame: drawn, placed, tasks: [frame, image, ...(animation ? [animation] : [])] }
 }
 
 /** Length of an animation in seconds, if the request doesn't name one. */
-const USUAL_SECONDS = 6
+const DEFAULT_SECONDS = 6
 
 /**
  * Starts a task that animates the post. Video formats always need one; other formats that can move get one only if the
@@ -190,7 +195,7 @@ function startAnimation(
 ): StudioTask | null {
   const { video, kind } = format
   if (!video || !(animate.seconds || kind === 'video')) return null
-  const seconds = Math.min(video.maxSec, Math.max(video.minSec, animate.seconds ?? USUAL_SECONDS))
+  const seconds = Math.min(video.maxSec, Math.max(video.minSec, animate.seconds ?? DEFAULT_SECONDS))
   const maker = memberOf(env, REELS_MAKER)
   const prompt = animatePrompt({ name, nodeId, seconds, style: animate.style })
   return env.queue.add(
@@ -213,9 +218,9 @@ function startAnimation(
 }
 
 /** Waits until all tasks have ended. Returns the posts that can be reviewed, and lists what is missing. */
-async function readyForReview(
+async function waitForPosts(
   { queue }: Pick<ManagerEnv, 'queue'>,
-  posts: readonly Started[],
+  posts: readonly StartedPost[],
 ): Promise<TaskOutcome> {
   const ended = await Promise.all(posts.flatMap(({ tasks }) => tasks.map(({ id }) => queue.ended(id))))
   const lacking = ended.flatMap(({ title, state, error }) => {

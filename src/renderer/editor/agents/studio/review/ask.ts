@@ -8,7 +8,7 @@ import { cleanReport, type Fix, fixOf } from './report.ts'
 
 /** Pins the problems that the manager has found to the posts, and asks the user which of them to fix. */
 
-async function pin({ posts }: Pick<ManagerEnv, 'posts'>, { items }: ReviewReport) {
+async function pinProblems({ posts }: Pick<ManagerEnv, 'posts'>, { items }: ReviewReport) {
   for (const { nodeId, problems } of items) {
     if (problems.length === 0) continue
     const ids = new Set(problems.map(({ id }) => id))
@@ -19,7 +19,11 @@ async function pin({ posts }: Pick<ManagerEnv, 'posts'>, { items }: ReviewReport
   }
 }
 
-async function unpin({ posts }: Pick<ManagerEnv, 'posts'>, { items }: ReviewReport, ids: readonly string[]) {
+async function unpinProblems(
+  { posts }: Pick<ManagerEnv, 'posts'>,
+  { items }: ReviewReport,
+  ids: readonly string[],
+) {
   for (const { nodeId } of items) {
     if (posts.problems(nodeId).some(({ id }) => ids.includes(id)))
       await posts.setProblems(nodeId, (now) => now.filter(({ id }) => !ids.includes(id)))
@@ -38,14 +42,14 @@ export async function reportReview(env: ManagerEnv, args: Record<string, unknown
     env.suggest({ ...card, answer: { fix: [] } })
     return textResult({ answer: 'Nothing to fix' })
   }
-  await pin(env, report)
+  await pinProblems(env, report)
   const { fix: picked, cancelled } = await env.ask(card)
   if (cancelled || !picked) {
-    await unpin(env, report, all)
+    await unpinProblems(env, report, all)
     const note = 'The owner left the frames as they are: the loop ends.'
     return textResult({ answer: 'Leave as is', note })
   }
-  await unpin(
+  await unpinProblems(
     env,
     report,
     all.filter((id) => !picked.includes(id)),
@@ -55,27 +59,36 @@ export async function reportReview(env: ManagerEnv, args: Record<string, unknown
   const { tasks, solves, blurred, solved, changed, yours } = fixing
   // Text without a known position can't be blurred, so its problem stays pinned.
   const taken = yours.filter(({ fix }) => fix !== 'blur').map(({ id }) => id)
-  await unpin(env, report, [...solved, ...taken])
+  await unpinProblems(env, report, [...solved, ...taken])
   for (const { taskId } of tasks)
     env.queue
       .ended(taskId)
-      .then(({ state }) => (state === 'done' ? unpin(env, report, solves.get(taskId) ?? []) : undefined))
+      .then(({ state }) =>
+        state === 'done' ? unpinProblems(env, report, solves.get(taskId) ?? []) : undefined,
+      )
       .catch((error) => console.warn('agents: a mended problem keeps its pin', error))
-  return textResult({ answer: 'Fix selected', tasks, blurred, changed, yours, next: nextSteps(fixing) })
+  return textResult({
+    answer: 'Fix selected',
+    tasks,
+    blurred,
+    changed,
+    yours,
+    next: describeNextSteps(fixing),
+  })
 }
 
-const HOW: Partial<Record<Fix, string>> = {
+const FIX_HINTS: Partial<Record<Fix, string>> = {
   rewrite: 'set_post',
   retime: 'set_timeline',
   blur: 'it has no box: report_review again with one',
 }
 
-function nextSteps({ tasks, changed, yours }: Fixing): string {
+function describeNextSteps({ tasks, changed, yours }: Fixing): string {
   const frames = changed.join(', ')
   const look =
     tasks.length > 0
       ? `wait_tasks on these, then review the changed frames again: ${frames}.`
       : `Review the changed frames again: ${frames}.`
-  const own = yours.map(({ name, detail, fix }) => `${name} — ${detail} (${HOW[fix]})`).join('; ')
+  const own = yours.map(({ name, detail, fix }) => `${name} — ${detail} (${FIX_HINTS[fix]})`).join('; ')
   return own ? `${look} Do these yourself now: ${own}.` : look
 }

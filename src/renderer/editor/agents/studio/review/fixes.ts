@@ -24,7 +24,7 @@ import { type Fix, fixOf } from './report.ts'
 type Format = StudioBrief['formats'][number]
 type Pinned = Pick<PostProblem, 'detail' | 'box'>
 
-const place = ({ box }: Pinned) =>
+const describePosition = ({ box }: Pinned) =>
   box
     ? ` (around x ${Math.round(box.x)}, y ${Math.round(box.y)}, ${Math.round(box.width)} × ${Math.round(box.height)})`
     : ''
@@ -37,7 +37,7 @@ export function relayoutTask(
   brand: Brand | null,
 ): StudioTask {
   const designer = memberOf(env, POST_DESIGNER)
-  const wrong = problems.map((problem) => quoted(problem.detail, 500) + place(problem)).join('; ')
+  const wrong = problems.map((problem) => quoted(problem.detail, 500) + describePosition(problem)).join('; ')
   const listed = (values: readonly string[]) => values.join(', ') || 'as on the frame'
   const look =
     brand &&
@@ -147,22 +147,22 @@ export interface Fixing {
   yours: { id: string; nodeId: string; name: string; detail: string; fix: Fix }[]
 }
 
-const GONE_BRIEF = 'The brief of these frames isn’t in this chat: make_posts again.'
+const BRIEF_MISSING = 'The brief of these frames isn’t in this chat: make_posts again.'
 
 export async function dispatchFixes(
   env: ManagerEnv,
   report: ReviewReport,
-  picked: readonly string[],
+  selectedIds: readonly string[],
 ): Promise<Fixing> {
   const { brief, brand, products } = await briefFacts(env, report.briefId)
   const items = report.items.flatMap((item) => {
-    const problems = item.problems.filter(({ id }) => picked.includes(id))
+    const problems = item.problems.filter(({ id }) => selectedIds.includes(id))
     return problems.length > 0 ? [{ ...item, problems }] : []
   })
   const needsBrief = (problem: ReviewProblem) => ['regenerate', 'fix-label'].includes(fixOf(problem))
   // Check this before starting any fix, so that the work isn't left half done.
   if (!(brief && brand) && items.some(({ problems }) => problems.some(needsBrief)))
-    throw new Error(GONE_BRIEF)
+    throw new Error(BRIEF_MISSING)
 
   const fixing: Fixing = { tasks: [], solves: new Map(), blurred: [], solved: [], changed: [], yours: [] }
   for (const { nodeId, problems, name: given } of items) {

@@ -8,8 +8,8 @@ import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 import type { ManagerEnv } from '../env.ts'
 import { textIn, textsIn } from '../tools/arguments.ts'
 
-const MOST_FRAMES = 12
-const MOST_PIXELS = 2048
+const MAX_FRAMES = 12
+const MAX_IMAGE_SIDE = 2048
 
 const CHECK =
   "Every sharp text reads exactly; shapes and colours as the references (library_image); nothing extra (another product, another logo, added text); nothing missing or cropped; soft small print illegible, not readable wrong words; the frame's text and logo inside the safe area. Then report_review (boxes in each frame's own coordinates)."
@@ -22,8 +22,8 @@ export async function briefFacts({ data, brands }: Pick<ManagerEnv, 'data' | 'br
   return { brief, brand, products }
 }
 
-const brandFact = ({ id, name, colors, fonts }: Brand) => ({ id, name, colors, fonts })
-const productFact = ({ id, name, shape, labels, images }: Product) => {
+const describeBrand = ({ id, name, colors, fonts }: Brand) => ({ id, name, colors, fonts })
+const describeProduct = ({ id, name, shape, labels, images }: Product) => {
   const texts = (tier: string) => labels.filter((label) => label.tier === tier).map(({ text }) => text)
   return {
     id,
@@ -37,7 +37,7 @@ const productFact = ({ id, name, shape, labels, images }: Product) => {
 
 /** Shows frames to the manager as images, with the data that they have to match. */
 export async function review(env: ManagerEnv, args: Record<string, unknown>): Promise<ToolResult> {
-  const ids = textsIn(args.nodeIds).slice(0, MOST_FRAMES)
+  const ids = textsIn(args.nodeIds).slice(0, MAX_FRAMES)
   if (ids.length === 0) return errorResult('review needs nodeIds (the frames).')
   const { brief, brand, products } = await briefFacts(env, textIn(args.briefId))
   const frames: object[] = []
@@ -50,7 +50,7 @@ export async function review(env: ManagerEnv, args: Record<string, unknown>): Pr
     }
     const { name, width, height } = frame
     frames.push({ nodeId, name, width, height })
-    const maxSize = Math.min(MOST_PIXELS, 2 * Math.max(width, height))
+    const maxSize = Math.min(MAX_IMAGE_SIDE, 2 * Math.max(width, height))
     const shot = await env.tool('get_screenshot', { nodeId, maxSize })
     const images = shot.content.filter(({ type }) => type === 'image')
     pictures.push({ type: 'text', text: `Frame “${name}” (${nodeId}), ${width} × ${height}:` }, ...images)
@@ -58,8 +58,8 @@ export async function review(env: ManagerEnv, args: Record<string, unknown>): Pr
   const facts = textResult({
     briefId: brief?.id ?? null,
     ...(brief && { request: brief.request }),
-    brand: brand && brandFact(brand),
-    products: products.map(productFact),
+    brand: brand && describeBrand(brand),
+    products: products.map(describeProduct),
     frames,
     check: CHECK,
   })

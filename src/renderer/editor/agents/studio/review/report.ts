@@ -10,7 +10,7 @@ import { textIn } from '../tools/arguments.ts'
  */
 export type Fix = 'fix-label' | 'blur' | 'regenerate' | 'relayout' | 'rewrite' | 'retime'
 
-const FIXES: Readonly<Record<string, Fix>> = {
+const FIX_BY_KIND: Readonly<Record<string, Fix>> = {
   'sharp-text': 'fix-label',
   'soft-text': 'blur',
   shape: 'regenerate',
@@ -24,14 +24,14 @@ const FIXES: Readonly<Record<string, Fix>> = {
   caption: 'rewrite',
   video: 'retime',
 }
-export const PROBLEM_KINDS: readonly string[] = Object.keys(FIXES)
-export const fixOf = ({ kind }: Pick<ReviewProblem, 'kind'>): Fix => FIXES[kind]!
+export const PROBLEM_KINDS: readonly string[] = Object.keys(FIX_BY_KIND)
+export const fixOf = ({ kind }: Pick<ReviewProblem, 'kind'>): Fix => FIX_BY_KIND[kind]!
 
-const MOST_ITEMS = 24
-const MOST_PROBLEMS = 20
-const LONGEST_DETAIL = 500
+const MAX_ITEMS = 24
+const MAX_PROBLEMS = 20
+const MAX_DETAIL_LENGTH = 500
 
-function boxIn(value: unknown): ReviewProblem['box'] {
+function parseBox(value: unknown): ReviewProblem['box'] {
   if (!isObject(value)) return undefined
   const { x, y, width, height } = value
   const numbers = [x, y, width, height].filter(Number.isFinite) as number[]
@@ -50,20 +50,20 @@ export function cleanReport(value: unknown, fallbackBriefId = ''): ReviewReport 
     used.add(free)
     return free
   }
-  const items = (Array.isArray(given.items) ? given.items : []).slice(0, MOST_ITEMS).filter(isObject)
+  const items = (Array.isArray(given.items) ? given.items : []).slice(0, MAX_ITEMS).filter(isObject)
   return {
     briefId: textIn(given.briefId) || fallbackBriefId,
     items: items.flatMap(({ nodeId, name, ok, problems }) => {
       const id = textIn(nodeId)
       if (!id) return []
       const found = (Array.isArray(problems) ? problems : [])
-        .slice(0, MOST_PROBLEMS)
+        .slice(0, MAX_PROBLEMS)
         .filter(isObject)
         .flatMap((problem): ReviewProblem[] => {
           const kind = textIn(problem.kind)
-          if (!Object.hasOwn(FIXES, kind)) return []
-          const box = boxIn(problem.box)
-          const detail = textIn(problem.detail).slice(0, LONGEST_DETAIL) || kind
+          if (!Object.hasOwn(FIX_BY_KIND, kind)) return []
+          const box = parseBox(problem.box)
+          const detail = textIn(problem.detail).slice(0, MAX_DETAIL_LENGTH) || kind
           return [{ id: own(textIn(problem.id)), kind, detail, ...(box && { box }) }]
         })
       return [{ nodeId: id, name: textIn(name), ok: found.length === 0 && ok !== false, problems: found }]

@@ -11,8 +11,8 @@ import { memberOf, mustBeUsable, taskOf } from './routes.ts'
 /**
  * Runs an ended task again, with the prompt as the user has edited it. Throws with the reason if that isn't possible.
  */
-export async function runAgain(env: ManagerEnv, task: StudioTask, given: string): Promise<StudioTask> {
-  const prompt = given.trim()
+export async function runAgain(env: ManagerEnv, task: StudioTask, editedPrompt: string): Promise<StudioTask> {
+  const prompt = editedPrompt.trim()
   if (!prompt) throw new Error(t('The prompt is empty.'))
   const { again, title, route } = task
   if (!again) throw new Error(t("This task can't run again."))

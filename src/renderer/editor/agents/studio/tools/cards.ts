@@ -12,13 +12,13 @@ import { newId } from './routes.ts'
 
 type Args = Record<string, unknown>
 
-const MOST_OPTIONS = 12
-const MOST_SUGGESTIONS = 3
+const MAX_OPTIONS = 12
+const MAX_SUGGESTIONS = 3
 const CANCELLED = textResult('cancelled')
 
 export const cardId = (): string => `card-${newId()}`
 
-const optionsIn = (value: unknown): ChoiceCard['options'] =>
+const parseOptions = (value: unknown): ChoiceCard['options'] =>
   (Array.isArray(value) ? value : []).filter(isObject).flatMap((option) => {
     const label = textIn(option.label)
     const detail = textIn(option.detail)
@@ -55,12 +55,12 @@ export async function askChoice(env: ManagerEnv, args: Args): Promise<ToolResult
     return imageRoute ? textResult({ imageRoute, keptForChat: !!env.data().imageRoute }) : CANCELLED
   }
   const question = textIn(args.question)
-  const options = optionsIn(args.options).slice(0, MOST_OPTIONS)
+  const options = parseOptions(args.options).slice(0, MAX_OPTIONS)
   if (!question || options.length === 0)
     return errorResult('ask_choice needs a question and options [{id, label}].')
   const card: ChoiceCard = { id: cardId(), kind: 'choice', question, options }
   if (args.suggestions === true) {
-    const shown = options.slice(0, MOST_SUGGESTIONS)
+    const shown = options.slice(0, MAX_SUGGESTIONS)
     env.suggest({ ...card, options: shown, suggestions: true })
     return textResult({
       shown: shown.map(({ label }) => label),

@@ -4,24 +4,38 @@ import type { GivenTool } from '../../../../../shared/agents/turns.ts'
 import { MOST_POSTS, MOST_VARIATIONS } from '../posts/brief.ts'
 import { PROBLEM_KINDS } from '../review/report.ts'
 
-const object = (properties: Record<string, object>, ...required: string[]) => ({
+const objectSchema = (properties: Record<string, object>, ...required: string[]) => ({
   type: 'object',
   properties,
   ...(required.length > 0 && { required }),
 })
-const listOf = (items: object) => ({ type: 'array', items })
+const listSchema = (items: object) => ({ type: 'array', items })
 
-const box = object({ x: num(), y: num(), width: num(), height: num() }, 'x', 'y', 'width', 'height')
-const problem = object({ id: str(), kind: en(PROBLEM_KINDS), detail: str(), box }, 'kind', 'detail')
-const reviewed = object({ nodeId: str(), name: str(), ok: bool(), problems: listOf(problem) }, 'nodeId', 'ok')
+const boxSchema = objectSchema(
+  { x: num(), y: num(), width: num(), height: num() },
+  'x',
+  'y',
+  'width',
+  'height',
+)
+const problemSchema = objectSchema(
+  { id: str(), kind: en(PROBLEM_KINDS), detail: str(), box: boxSchema },
+  'kind',
+  'detail',
+)
+const reviewedFrameSchema = objectSchema(
+  { nodeId: str(), name: str(), ok: bool(), problems: listSchema(problemSchema) },
+  'nodeId',
+  'ok',
+)
 
-const OWN: readonly GivenTool[] = [
+const OWN_TOOLS: readonly GivenTool[] = [
   {
     name: 'delegate_task',
     title: 'Hand out a task',
     description:
       "Has another agent do a task in this file, and answers at once with its id. The worker doesn't see this chat: the prompt holds all that it needs. wait_tasks tells what came of it.",
-    inputSchema: object(
+    inputSchema: objectSchema(
       {
         title: str('A few words for the owner'),
         prompt: str(),
@@ -37,23 +51,26 @@ const OWN: readonly GivenTool[] = [
     name: 'wait_tasks',
     title: 'Wait for tasks',
     description: 'Waits until the tasks have ended, and answers how each did and which layers it made.',
-    inputSchema: object({ taskIds: strs, timeoutSec: num('600 unless given, at most 1700') }, 'taskIds'),
+    inputSchema: objectSchema(
+      { taskIds: strs, timeoutSec: num('600 unless given, at most 1700') },
+      'taskIds',
+    ),
     takesLong: true,
   },
   {
     name: 'stop_task',
     title: 'Stop a task',
     description: 'Stops a task that waits or runs. What it has done stays.',
-    inputSchema: object({ taskId: str() }, 'taskId'),
+    inputSchema: objectSchema({ taskId: str() }, 'taskId'),
   },
   {
     name: 'ask_choice',
     title: 'Ask the owner',
     description:
       "Asks the owner with a card and waits for the answer, which may be in his own words. imageRoute: asks which image model makes the pictures. suggestions: shows up to three next steps and doesn't wait.",
-    inputSchema: object({
+    inputSchema: objectSchema({
       question: str(),
-      options: listOf(object({ id: str(), label: str(), detail: str() }, 'id', 'label')),
+      options: listSchema(objectSchema({ id: str(), label: str(), detail: str() }, 'id', 'label')),
       remember: bool('Offers to keep the answer for this chat'),
       suggestions: bool(),
       imageRoute: bool(),
@@ -64,7 +81,7 @@ const OWN: readonly GivenTool[] = [
     name: 'show_form',
     title: 'Show a form',
     description: 'Has the owner fill in a brand or a product of the library, and answers its id.',
-    inputSchema: object(
+    inputSchema: objectSchema(
       {
         form: en(['brand', 'product']),
         brandId: str(),
@@ -79,7 +96,7 @@ const OWN: readonly GivenTool[] = [
     name: 'make_posts',
     title: 'Make posts',
     description: `Makes the posts of a request and starts their layouts and pictures; answers at once with the tasks. A format named twice gets its next variation there: "two posts and a story" is formats ["post", "post", "story"] with variations 1. At most ${MOST_POSTS} posts a call: each picture is paid for.`,
-    inputSchema: object({
+    inputSchema: objectSchema({
       brand: str('Id or name'),
       products: { ...strs, description: 'Ids or names' },
       formats: { ...strs, description: "Ids or names; the catalogue's from list_formats" },
@@ -90,7 +107,7 @@ const OWN: readonly GivenTool[] = [
       campaign: str('On a board of posts: a name'),
       template: str('On a board of posts: a key from list_templates'),
       captions: bool('false: nobody writes captions'),
-      animate: object({ seconds: num(), style: str('An animation style') }),
+      animate: objectSchema({ seconds: num(), style: str('An animation style') }),
     }),
     takesLong: true,
   },
@@ -99,14 +116,17 @@ const OWN: readonly GivenTool[] = [
     title: 'Look at frames',
     description:
       'Shows up to 12 frames, with the brief, the brand and the label texts that they are measured by.',
-    inputSchema: object({ nodeIds: strs, briefId: str() }, 'nodeIds'),
+    inputSchema: objectSchema({ nodeIds: strs, briefId: str() }, 'nodeIds'),
   },
   {
     name: 'report_review',
     title: 'Report a review',
     description:
       "Pins problems on the frames, has the owner pick what is fixed, and starts those fixes. Boxes are in the frame's own coordinates.",
-    inputSchema: object({ report: object({ briefId: str(), items: listOf(reviewed) }, 'items') }, 'report'),
+    inputSchema: objectSchema(
+      { report: objectSchema({ briefId: str(), items: listSchema(reviewedFrameSchema) }, 'items') },
+      'report',
+    ),
     takesLong: true,
   },
   {
@@ -114,14 +134,14 @@ const OWN: readonly GivenTool[] = [
     title: 'Make the brand library',
     description:
       "Opens the Brands file, which lends the library's brands to designs as variables, styles and logos; makes it if there is none. When this file is it, brings it up to date.",
-    inputSchema: object({}),
+    inputSchema: objectSchema({}),
     takesLong: true,
   },
 ]
 
 /** The tools that only the manager receives, with each of its requests. */
 export const MANAGER_TOOLS: readonly GivenTool[] = [
-  ...OWN,
+  ...OWN_TOOLS,
   ...LIBRARY_TOOLS.map(({ name, title, description, inputSchema }) => ({
     name,
     title,

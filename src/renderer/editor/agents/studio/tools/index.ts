@@ -11,9 +11,9 @@ export { runAgain } from './again.ts'
 export { MANAGER_TOOLS } from './definitions.ts'
 
 type Args = Record<string, unknown>
-type Run = (env: ManagerEnv, args: Args) => ToolResult | Promise<ToolResult>
+type ManagerTool = (env: ManagerEnv, args: Args) => ToolResult | Promise<ToolResult>
 
-const RUNS: ReadonlyMap<string, Run> = new Map<string, Run>([
+const TOOL_FUNCTIONS: ReadonlyMap<string, ManagerTool> = new Map<string, ManagerTool>([
   ['delegate_task', delegateTask],
   ['wait_tasks', waitTasks],
   ['stop_task', stopTask],
@@ -36,7 +36,7 @@ const RUNS: ReadonlyMap<string, Run> = new Map<string, Run>([
 export async function runManagerTool(env: ManagerEnv, name: string, args: Args = {}): Promise<ToolResult> {
   try {
     if (LIBRARY_TOOL_NAMES.has(name)) return await env.library(name, args)
-    const run = RUNS.get(name)
+    const run = TOOL_FUNCTIONS.get(name)
     return run ? await run(env, args) : errorResult(`Unknown tool ${name}`)
   } catch (error) {
     return errorResult(error)

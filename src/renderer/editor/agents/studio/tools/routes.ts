@@ -50,5 +50,5 @@ export const newId = (): string => crypto.randomUUID()
 /** Returns a new task that belongs to the manager's current response. */
 export const taskOf = (
   { chatId, messageId }: Pick<ManagerEnv, 'chatId' | 'messageId'>,
-  task: Pick<StudioTask, 'kind' | 'title' | 'route'> & Partial<StudioTask>,
-): Omit<StudioTask, 'state'> => ({ id: newId(), chatId, messageId, ...task })
+  fields: Pick<StudioTask, 'kind' | 'title' | 'route'> & Partial<StudioTask>,
+): Omit<StudioTask, 'state'> => ({ id: newId(), chatId, messageId, ...fields })

@@ -8,7 +8,7 @@ import { memberOf, mustBeUsable, routeOf, taskOf } from './routes.ts'
 
 type Args = Record<string, unknown>
 
-const routeLabel = (label: string, { model }: AiRoute) => [label, model].filter(Boolean).join(' · ')
+const formatRouteLabel = (label: string, { model }: AiRoute) => [label, model].filter(Boolean).join(' · ')
 
 export function delegateTask(env: ManagerEnv, args: Args): ToolResult {
   const { kind, dependsOn } = args
@@ -51,16 +51,16 @@ export function delegateTask(env: ManagerEnv, args: Args): ToolResult {
   return textResult({
     taskId,
     state,
-    agent: routeLabel(label, route),
+    agent: formatRouteLabel(label, route),
     ...(member && { member: member.name }),
   })
 }
 
-const USUAL_WAIT_SEC = 600
+const DEFAULT_WAIT_SEC = 600
 /** How long a tool call may wait for tasks. The main process ends calls after half an hour. */
-const LONGEST_WAIT_SEC = 1700
+const MAX_WAIT_SEC = 1700
 
-const reportOf = ({ id, kind, title, state, summary, error, nodeIds, credits }: StudioTask) => ({
+const describeTask = ({ id, kind, title, state, summary, error, nodeIds, credits }: StudioTask) => ({
   taskId: id,
   kind,
   title,
@@ -75,13 +75,13 @@ export async function waitTasks({ queue, signal }: ManagerEnv, args: Args): Prom
   const ids = textsIn(args.taskIds)
   if (ids.length === 0) return errorResult('wait_tasks needs taskIds.')
   const { timeoutSec } = args
-  const asked = typeof timeoutSec === 'number' && timeoutSec > 0 ? timeoutSec : USUAL_WAIT_SEC
-  const seconds = Math.min(LONGEST_WAIT_SEC, asked)
+  const asked = typeof timeoutSec === 'number' && timeoutSec > 0 ? timeoutSec : DEFAULT_WAIT_SEC
+  const seconds = Math.min(MAX_WAIT_SEC, asked)
   const tasks = await queue.wait(ids, seconds * 1000, signal)
   const unknown = ids.filter((id) => !queue.get(id))
   const left = tasks.filter(({ state }) => state === 'queued' || state === 'running').length
   return textResult({
-    tasks: tasks.map(reportOf),
+    tasks: tasks.map(describeTask),
     ...(unknown.length > 0 && { unknown }),
     ...(left > 0 && { note: `${left} still running after ${seconds} s: wait_tasks again.` }),
   })

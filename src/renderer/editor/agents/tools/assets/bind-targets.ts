@@ -1,6 +1,6 @@
 import { BINDABLE } from '../../../../../shared/variables/bindable.ts'
 
-const plain = (name: string) => name.toLowerCase().replaceAll(/[\s_-]/g, '')
+const normalizeFieldName = (name: string) => name.toLowerCase().replaceAll(/[\s_-]/g, '')
 
 const SIDES = {
   horizontal: ['STACK_PADDING_LEFT', 'STACK_PADDING_RIGHT'],
@@ -11,7 +11,7 @@ const SIDES = {
  * The names that agents may use for fields, in lower case without separators, and the engine's names for these fields.
  */
 const BIND_FIELDS: ReadonlyMap<string, readonly string[]> = new Map([
-  ...Object.entries(BINDABLE).map(([name, field]): [string, string[]] => [plain(name), [field]]),
+  ...Object.entries(BINDABLE).map(([name, field]): [string, string[]] => [normalizeFieldName(name), [field]]),
   ...Object.entries<string[]>({
     fill: ['fillPaints[0].color'],
     fills: ['fillPaints[0].color'],
@@ -46,7 +46,7 @@ export const BIND_HELP =
 const PAINT = /^(fill|stroke)(?:s|Paints)\[(\d+)\](?:\.stops\[(\d+)\])?(?:\.(color|opacity))?$/
 const EFFECT = /^(effects\[\d+\]\.)(color|radius|spread|x|y|offsetX|offsetY)$/
 const GRID = /^(layoutGrids\[\d+\]\.)(numSections|offset|sectionSize|gutterSize|count|gutter)$/
-const SHORT: Readonly<Record<string, string>> = {
+const ENGINE_MEMBER_NAMES: Readonly<Record<string, string>> = {
   offsetX: 'x',
   offsetY: 'y',
   count: 'numSections',
@@ -62,7 +62,7 @@ export function bindTargets(field: string): readonly string[] | null {
   const [, list, index, stop, member = 'color'] = PAINT.exec(name) ?? []
   if (list) return [`${list}Paints[${index}]${stop === undefined ? '' : `.stops[${stop}]`}.${member}`]
   const [, item, part] = EFFECT.exec(name) ?? GRID.exec(name) ?? []
-  if (item && part) return [item + (SHORT[part] ?? part)]
+  if (item && part) return [item + (ENGINE_MEMBER_NAMES[part] ?? part)]
   if (/^componentProperties\../.test(name)) return [name]
-  return BIND_FIELDS.get(plain(name)) ?? (/^[A-Z][A-Z_]*$/.test(name) ? [name] : null)
+  return BIND_FIELDS.get(normalizeFieldName(name)) ?? (/^[A-Z][A-Z_]*$/.test(name) ? [name] : null)
 }

@@ -10,11 +10,11 @@ import { NEEDS, unfitFor } from './styles.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
-const MOST_PAINTS = 32
+const WHITE_PAINT: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
+const MAX_PAINTS = 32
 
 /** Returns whether a target belongs to the fills or to the strokes, if either. */
-const paintsOf = (target: string) =>
+const paintKindOf = (target: string) =>
   /^(fill|stroke)Paints\[/.exec(target)?.[1] as 'fill' | 'stroke' | undefined
 
 /** Thrown if nothing could be bound. This also removes the paints that were added for it. */
@@ -24,7 +24,7 @@ class NothingBound extends Error {}
  * Adds white paints to the layers, up to the one to which a variable will be bound. Missing stops of a gradient can't
  * be added.
  */
-function addPaints({ ed: { engine } }: ToolEnv, refs: readonly string[], target: string) {
+function addMissingPaints({ ed: { engine } }: ToolEnv, refs: readonly string[], target: string) {
   const [, list, at] = /^(fillPaints|strokePaints)\[(\d+)\]\.(?:color|opacity)$/.exec(target) ?? []
   if (!list) return
   const field = list as 'fillPaints' | 'strokePaints'
@@ -33,7 +33,7 @@ function addPaints({ ed: { engine } }: ToolEnv, refs: readonly string[], target:
     const paints = node[field] ?? []
     if (paints.length < count)
       engine.setProps([node.guid], {
-        [field]: [...paints, ...Array.from({ length: count - paints.length }, () => WHITE)],
+        [field]: [...paints, ...Array.from({ length: count - paints.length }, () => WHITE_PAINT)],
       })
   }
 }
@@ -43,21 +43,21 @@ export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
   const given = [...new Set(writeTargets(env, args, 'bind_variable'))]
   const field = String(args.field ?? '')
   const targets = bindTargets(field) ?? refuse(`Unknown field "${field}". ${BIND_HELP}.`)
-  const past = targets.find((target) => Number(/Paints\[(\d+)\]/.exec(target)?.[1] ?? 0) >= MOST_PAINTS)
-  if (past) refuse(`field: at most ${MOST_PAINTS} paints, so [0] to [${MOST_PAINTS - 1}]`)
+  const past = targets.find((target) => Number(/Paints\[(\d+)\]/.exec(target)?.[1] ?? 0) >= MAX_PAINTS)
+  if (past) refuse(`field: at most ${MAX_PAINTS} paints, so [0] to [${MAX_PAINTS - 1}]`)
   const id = args.variableId == null ? null : normId(args.variableId)
   const variable =
     id === null
       ? null
       : (engine.variable(id) ?? refuse(`No variable ${id} (get_variable_defs with all: true lists them).`))
-  const paints = paintsOf(targets[0]!)
+  const paints = paintKindOf(targets[0]!)
   const unfit = variable && paints ? unfitFor(env, given, paints) : []
   const refs = given.filter((ref) => !unfit.includes(ref))
   if (refs.length === 0) refuse(`${variable?.name} doesn't fit these layers: ${NEEDS[paints!]}.`)
   const failures: string[] = []
   const bind = () => {
     for (const target of targets) {
-      if (variable) addPaints(env, refs, target)
+      if (variable) addMissingPaints(env, refs, target)
       const status = variable
         ? engine.command('BIND_VARIABLE', { refs, target, variable: variable.id })
         : engine.command('DETACH_VARIABLE', { refs, target })

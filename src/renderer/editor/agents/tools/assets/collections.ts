@@ -24,7 +24,7 @@ export function modeOf({ name, modes }: VariableCollectionInfo, mode: unknown): 
   )
 }
 
-const viewOf = ({ id, name, modes, parentCollectionId }: VariableCollectionInfo) => ({
+const describeCollection = ({ id, name, modes, parentCollectionId }: VariableCollectionInfo) => ({
   id,
   name,
   modes: modes.map((mode) => ({ id: mode.modeId, name: mode.name })),
@@ -44,7 +44,7 @@ export function createCollectionTool(env: ToolEnv, args: Args): ToolResult {
     for (const each of others) runOrRefuse(env, 'ADD_VARIABLE_MODE', { collection, name: each })
     return collection
   })
-  return textResult({ collection: viewOf(collectionOf(env, id)) })
+  return textResult({ collection: describeCollection(collectionOf(env, id)) })
 }
 
 /** For each action on a collection: the engine's command, whether it needs a mode, and whether it takes a name. */
@@ -77,7 +77,7 @@ export function editCollectionTool(env: ToolEnv, args: Args): ToolResult {
   env.write('Edit collection', () => runOrRefuse(env, action.run, given))
   const now = findCollection(env, collection.id)
   return textResult({
-    collection: now ? viewOf(now) : 'deleted',
+    collection: now ? describeCollection(now) : 'deleted',
     collections: env.ed.engine.variableCollections().map(({ id, name }) => ({ id, name })),
   })
 }

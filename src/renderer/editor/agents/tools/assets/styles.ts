@@ -11,7 +11,7 @@ type Args = Readonly<Record<string, unknown>>
 
 export type StyleTool = keyof typeof STYLE_PROPERTIES
 
-const OTHERS: ReadonlySet<string> = new Set(['name', 'fromNodeId', 'description', 'applyTo'])
+const NON_STYLE_ARGS: ReadonlySet<string> = new Set(['name', 'fromNodeId', 'description', 'applyTo'])
 
 export const NEEDS: Readonly<Record<StyleSlot, string>> = {
   fill: 'groups and repeats show no fill of their own: apply it to the layers in them',
@@ -27,7 +27,7 @@ export const unfitFor = ({ ed }: ToolEnv, nodes: readonly string[], slot: StyleS
     .readNodes(nodes, { fields: ['resizeToFit'] })
     .flatMap((node) => (takesStyle(node, slot) ? [] : [node.guid]))
 
-const styleOf = ({ ed }: ToolEnv, id: string) =>
+const findStyle = ({ ed }: ToolEnv, id: string) =>
   ed.engine.styles(null, { includeRemote: true }).find((each) => each.id === id)
 
 export async function createStyleTool(env: ToolEnv, tool: StyleTool, args: Args): Promise<ToolResult> {
@@ -41,7 +41,7 @@ export async function createStyleTool(env: ToolEnv, tool: StyleTool, args: Args)
   const slot = STYLE_SLOTS.find((each) => STYLE_SLOT[each].kind === kind)!
   const unfit = unfitFor(env, applyTo, slot)
   const fit = applyTo.filter((node) => !unfit.includes(node))
-  const asked = Object.keys(args).filter((key) => !OTHERS.has(key))
+  const asked = Object.keys(args).filter((key) => !NON_STYLE_ARGS.has(key))
   const own = asked.filter((key) => properties.includes(key))
   const others = asked.filter((key) => !properties.includes(key))
   const spec = Object.fromEntries(own.map((key) => [key, args[key]]))
@@ -59,7 +59,7 @@ export async function createStyleTool(env: ToolEnv, tool: StyleTool, args: Args)
     if (fit.length > 0) runOrRefuse(env, 'APPLY_STYLE', { refs: fit, style })
     return { id: style, result: written }
   })
-  const { name: called = '', styleType: type } = styleOf(env, id) ?? {}
+  const { name: called = '', styleType: type } = findStyle(env, id) ?? {}
   const style = { id, name: called, type }
   const note = unfit.length > 0 && `Not applied to ${unfit.join(', ')}: ${NEEDS[slot]}.`
   const more = { style, ...(note && { note }) }
@@ -77,7 +77,7 @@ export function applyStyleTool(env: ToolEnv, args: Args): ToolResult {
   const slot = String(args.slot ?? '') as StyleSlot
   if (!STYLE_SLOTS.includes(slot)) refuse('slot: fill, stroke, text, effect or grid')
   const id = args.styleId == null ? null : normId(args.styleId)
-  const style = id === null ? null : styleOf(env, id)
+  const style = id === null ? null : findStyle(env, id)
   if (style === undefined) return refuse(`No style ${id} (get_variable_defs with all: true lists them).`)
   if (style && style.styleType !== STYLE_SLOT[slot].kind)
     refuse(`slot: ${style.name} is a style of type ${style.styleType}, which ${slot} doesn't take.`)

@@ -15,16 +15,16 @@ type Args = Readonly<Record<string, unknown>>
 /** Types of variables that agents can create. Those for durations and easing curves belong to animations. */
 export const VAR_TYPES: readonly string[] = ['COLOR', 'FLOAT', 'STRING', 'BOOLEAN']
 
-const variableOf = ({ ed }: ToolEnv, id: unknown): VariableInfo =>
+const requireVariable = ({ ed }: ToolEnv, id: unknown): VariableInfo =>
   ed.engine.variable(normId(id)) ?? refuse(`No variable ${normId(id) || '(none given)'}.`)
 
-function variableView(env: ToolEnv, id: string, through?: VariableCollectionInfo) {
+function describeVariable(env: ToolEnv, id: string, collectionToShow?: VariableCollectionInfo) {
   const { engine } = env.ed
-  const variable = through
-    ? engine.variables(through.id, { includeRemote: true }).find((each) => each.id === id)
+  const variable = collectionToShow
+    ? engine.variables(collectionToShow.id, { includeRemote: true }).find((each) => each.id === id)
     : engine.variable(id)
   if (!variable) return null
-  const collection = through ?? collectionOf(env, variable.variableCollectionId)
+  const collection = collectionToShow ?? collectionOf(env, variable.variableCollectionId)
   const values = variable.valuesByMode as Record<string, unknown>
   return {
     id,
@@ -42,7 +42,7 @@ const isAlias = (type: unknown, value: unknown): value is Record<string, unknown
   ('alias' in value || value.type === 'VARIABLE_ALIAS' || ('type' in value && type !== 'EASING'))
 
 /** Converts an agent's value into the form that the document stores. Throws if it doesn't suit the variable's type. */
-function varValue({ ed }: ToolEnv, type: unknown, value: unknown): unknown {
+function parseVariableValue({ ed }: ToolEnv, type: unknown, value: unknown): unknown {
   if (isAlias(type, value)) {
     const id = normId(value.alias ?? value.id)
     if (!ed.engine.variable(id)) refuse(`alias: no variable ${id}`)
@@ -68,8 +68,8 @@ function varValue({ ed }: ToolEnv, type: unknown, value: unknown): unknown {
  * Returns the exact name of an enumeration's value, ignoring upper and lower case. Throws for unknown names, with which
  * the file couldn't be saved.
  */
-function nameIn(definition: string, path: string, value: unknown): string {
-  const names = [...MODEL.def(definition).byName.keys()]
+function requireEnumName(enumName: string, path: string, value: unknown): string {
+  const names = [...MODEL.def(enumName).byName.keys()]
   const asked = String(value).toUpperCase()
   return (
     names.find((name) => name.toUpperCase() === asked) ??
@@ -83,13 +83,13 @@ function editVariableFields(env: ToolEnv, variable: string, args: Args) {
   if (Array.isArray(scopes))
     runOrRefuse(env, 'SET_VARIABLE_SCOPES', {
       variables: [variable],
-      scopes: scopes.map((scope) => nameIn('VariableScope', 'scopes', scope)),
+      scopes: scopes.map((scope) => requireEnumName('VariableScope', 'scopes', scope)),
     })
   if (typeof hiddenFromPublishing === 'boolean')
     runOrRefuse(env, 'SET_VARIABLE_HIDDEN', { variables: [variable], hidden: hiddenFromPublishing })
   if (isObject(codeSyntax))
     for (const [key, value] of Object.entries(codeSyntax)) {
-      const platform = nameIn('CodeSyntaxPlatform', 'codeSyntax', key)
+      const platform = requireEnumName('CodeSyntaxPlatform', 'codeSyntax', key)
       runOrRefuse(env, 'SET_VARIABLE_CODE_SYNTAX', { variable, platform, value: String(value ?? '') })
     }
 }
@@ -112,30 +112,30 @@ export function createVariableTool(env: ToolEnv, args: Args): ToolResult {
     const [variable] = runOrRefuse(env, 'CREATE_VARIABLE', given)
     if (!variable) return refuse("The variable wasn't created.")
     for (const [mode, value] of values)
-      runOrRefuse(env, 'SET_VARIABLE_VALUE', { variable, mode, value: varValue(env, type, value) })
+      runOrRefuse(env, 'SET_VARIABLE_VALUE', { variable, mode, value: parseVariableValue(env, type, value) })
     editVariableFields(env, variable, args)
     return variable
   })
-  return textResult({ variable: variableView(env, id) })
+  return textResult({ variable: describeVariable(env, id) })
 }
 
 /**
  * Returns the collection in which to set a variable's values: the requested one if it extends the variable's own
  * collection, or else the own collection.
  */
-function holderOf(env: ToolEnv, { id, variableCollectionId }: VariableInfo, asked: unknown) {
+function findValueCollection(env: ToolEnv, { id, variableCollectionId }: VariableInfo, requestedId: unknown) {
   const collections = env.ed.engine.variableCollections({ includeRemote: true })
   const holds = ({ variableIds }: VariableCollectionInfo) => (variableIds as string[]).includes(id)
   return (
-    collections.find((each) => each.id === normId(asked) && holds(each)) ??
+    collections.find((each) => each.id === normId(requestedId) && holds(each)) ??
     collections.find((each) => each.id === variableCollectionId) ??
     refuse(`No collection for ${id}.`)
   )
 }
 
 export function setVariableValueTool(env: ToolEnv, args: Args): ToolResult {
-  const variable = variableOf(env, args.variableId)
-  const collection = holderOf(env, variable, args.collectionId)
+  const variable = requireVariable(env, args.variableId)
+  const collection = findValueCollection(env, variable, args.collectionId)
   const single = args.mode == null ? null : { [String(args.mode)]: args.value }
   const values = isObject(args.values) ? args.values : single
   if (!values) return refuse('Give values: {modeName: value} (or mode + value).')
@@ -144,14 +144,14 @@ export function setVariableValueTool(env: ToolEnv, args: Args): ToolResult {
       runOrRefuse(env, 'SET_VARIABLE_VALUE', {
         variable: variable.id,
         mode: modeOf(collection, name),
-        value: varValue(env, variable.resolvedType, value),
+        value: parseVariableValue(env, variable.resolvedType, value),
       })
   })
-  return textResult({ variable: variableView(env, variable.id, collection) })
+  return textResult({ variable: describeVariable(env, variable.id, collection) })
 }
 
 export function editVariableTool(env: ToolEnv, args: Args): ToolResult {
-  const { id } = variableOf(env, args.variableId)
+  const { id } = requireVariable(env, args.variableId)
   if (args.delete === true) {
     env.write('Delete variable', () => runOrRefuse(env, 'DELETE_VARIABLES', { variables: [id] }))
     return textResult({ deleted: id })
@@ -160,5 +160,5 @@ export function editVariableTool(env: ToolEnv, args: Args): ToolResult {
     if (typeof args.name === 'string') runOrRefuse(env, 'RENAME_VARIABLE', { variable: id, name: args.name })
     editVariableFields(env, id, args)
   })
-  return textResult({ variable: variableView(env, id) })
+  return textResult({ variable: describeVariable(env, id) })
 }

@@ -6,7 +6,7 @@ import { readTargets, type ToolEnv } from '../../calls/env.ts'
 /** Maximum number of layers for which code is looked up in one tool call. */
 const MAX_CONNECTED = 50
 
-const entry = ({
+const describeSnippet = ({
   label,
   language,
   source,
@@ -50,7 +50,7 @@ export async function connectedSnippets(
   for (const id of wanted) {
     const snippets = await codeConnectSnippets(engine, id, { fileKey, mappings, templates }).catch(() => [])
     const snippet = snippets.find((each) => each.label === label) ?? snippets[0]
-    if (snippet) found.set(id, entry(snippet))
+    if (snippet) found.set(id, describeSnippet(snippet))
   }
   return found
 }

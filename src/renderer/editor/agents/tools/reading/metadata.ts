@@ -23,30 +23,30 @@ const escapeXml = (text: string): string =>
     .replace(/[&<>"]/g, (letter) => ESCAPED[letter]!)
     .replace(/[\p{Cc}\p{Cf}\u2028\u2029]/gu, (letter) => `&#${letter.codePointAt(0)};`)
 
-const attribute = (name: string, value: string | number) => `${name}="${escapeXml(String(value))}"`
+const formatAttribute = (name: string, value: string | number) => `${name}="${escapeXml(String(value))}"`
 
-function toXml({ node, children }: LayerTree, level = 0): string {
+function formatLayerXml({ node, children }: LayerTree, level = 0): string {
   const indent = '  '.repeat(level)
   const tag = toolType(node).toLowerCase().replaceAll('_', '-')
   const { transform, size, prototypeStartingPoint: flow } = node
   const interactions = liveInteractions(node.prototypeInteractions).length
   const attributes = [
-    attribute('id', node.guid),
-    attribute('name', nameOf(node)),
+    formatAttribute('id', node.guid),
+    formatAttribute('name', nameOf(node)),
     ...(node.type === 'CANVAS'
       ? []
       : [
-          attribute('x', Math.round(transform?.m02 ?? 0)),
-          attribute('y', Math.round(transform?.m12 ?? 0)),
-          attribute('width', Math.round(size?.x ?? 0)),
-          attribute('height', Math.round(size?.y ?? 0)),
+          formatAttribute('x', Math.round(transform?.m02 ?? 0)),
+          formatAttribute('y', Math.round(transform?.m12 ?? 0)),
+          formatAttribute('width', Math.round(size?.x ?? 0)),
+          formatAttribute('height', Math.round(size?.y ?? 0)),
         ]),
-    ...(node.visible === false ? [attribute('hidden', 'true')] : []),
-    ...(interactions > 0 ? [attribute('interactions', interactions)] : []),
-    ...(flow ? [attribute('flow', flow.name ?? '')] : []),
+    ...(node.visible === false ? [formatAttribute('hidden', 'true')] : []),
+    ...(interactions > 0 ? [formatAttribute('interactions', interactions)] : []),
+    ...(flow ? [formatAttribute('flow', flow.name ?? '')] : []),
   ].join(' ')
   if (children.length === 0) return `${indent}<${tag} ${attributes} />`
-  const inside = children.map((child) => toXml(child, level + 1)).join('\n')
+  const inside = children.map((child) => formatLayerXml(child, level + 1)).join('\n')
   return `${indent}<${tag} ${attributes}>\n${inside}\n${indent}</${tag}>`
 }
 
@@ -63,25 +63,25 @@ export function getMetadata(env: ToolEnv, args: Record<string, unknown>): ToolRe
   if (named.length === 0) {
     const refs = engine.pages().map(({ guid, name }) => {
       const current = guid === page ? ' current="true"' : ''
-      return `<page-ref ${attribute('id', guid)} ${attribute('name', name)}${current} />`
+      return `<page-ref ${formatAttribute('id', guid)} ${formatAttribute('name', name)}${current} />`
     })
     parts.push('<pages>', ...refs, '</pages>')
   }
-  parts.push(...roots.map((root) => toXml(root)))
+  parts.push(...roots.map((root) => formatLayerXml(root)))
   if (truncated) parts.push('<!-- deeper layers left out: call get_metadata on a child id -->')
   const interactions = interactionsOf(flat(roots).map(({ node }) => node))
   const around = targets[0] && pageOfLayer(engine, targets[0])
-  const flows = around ? flowsIn(env, around) : []
+  const flows = around ? describeFlowsOfPage(env, around) : []
   if (flows.length > 0 || interactions.length > 0)
-    parts.push(`<prototype>${escapeMarkup({ flows, interactions })}</prototype>`)
+    parts.push(`<prototype>${toJsonForXml({ flows, interactions })}</prototype>`)
   return textResult(parts.join('\n'))
 }
 
 /** Converts a value to JSON that can't end the XML element around it. */
-const escapeMarkup = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c')
+const toJsonForXml = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c')
 
 /** Returns the prototype flows of a page. They start at frames directly on the page or in its sections. */
-function flowsIn({ ed: { engine } }: ToolEnv, page: string) {
+function describeFlowsOfPage({ ed: { engine } }: ToolEnv, page: string) {
   const options = { fields: ['name', 'prototypeStartingPoint'], childIds: true }
   const top = engine.readNodes(engine.readNode(page, { fields: [], childIds: true })?.childIds ?? [], options)
   const designs = [...top]

@@ -9,7 +9,7 @@ import { limited, pageOf, readTargets, type ToolEnv } from '../../calls/env.ts'
 import { encodePng } from '../../png.ts'
 
 /** Small layers are enlarged by at most this factor. */
-const MOST_ZOOM = 2
+const MAX_ZOOM = 2
 
 type Engine = ToolEnv['ed']['engine']
 
@@ -18,12 +18,16 @@ interface Drawn {
   lacking?: Lacking
 }
 
-const setting = (value: number) =>
+const createExportSetting = (value: number) =>
   ({ imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value } }) as Setting
 
 /** Draws layers as soon as their fonts and images have loaded. Those that aren't available are listed in the result. */
-async function draw(engine: Engine, refs: readonly string[], how: Setting): Promise<Drawn | string> {
-  const answer = await exportWhenReady(engine, refs, how)
+async function drawWhenReady(
+  engine: Engine,
+  refs: readonly string[],
+  exportSetting: Setting,
+): Promise<Drawn | string> {
+  const answer = await exportWhenReady(engine, refs, exportSetting)
   if (answer.status === 'ok' && 'pixels' in answer)
     return { pixels: answer.pixels as EnginePixels, lacking: answer.lacking }
   return `Couldn't draw the screenshot${answer.status === 'error' && answer.message ? `: ${answer.message}` : ''}.`
@@ -31,8 +35,8 @@ async function draw(engine: Engine, refs: readonly string[], how: Setting): Prom
 
 async function drawLayer(engine: Engine, ref: string, maxSize: number): Promise<Drawn | string> {
   const { x = 0, y = 0 } = engine.readNode(ref, { fields: ['size'] })?.size ?? {}
-  const scale = x && y ? Math.min(MOST_ZOOM, maxSize / Math.max(x, y)) : 1
-  return draw(engine, [ref], setting(scale))
+  const scale = x && y ? Math.min(MAX_ZOOM, maxSize / Math.max(x, y)) : 1
+  return drawWhenReady(engine, [ref], createExportSetting(scale))
 }
 
 /** Draws all visible layers of a page on the page's colour, scaled to fit into `maxSize` px. */
@@ -41,14 +45,14 @@ async function drawPage(engine: Engine, page: string, maxSize: number): Promise<
   const shown = engine.readNodes(inside, { fields: ['visible'] }).filter(({ visible }) => visible !== false)
   const refs = shown.map(({ guid }) => guid)
   // Without any layers, the engine would export the page that is open on the canvas.
-  const [size] = refs.length ? (engine.exportInfo(refs, { ...setting(1) })?.targets ?? []) : []
+  const [size] = refs.length ? (engine.exportInfo(refs, { ...createExportSetting(1) })?.targets ?? []) : []
   if (!size) return 'The page is empty.'
-  const scale = Math.min(MOST_ZOOM, maxSize / Math.max(size.width, size.height))
-  return draw(engine, refs, { ...setting(scale), contentsOnly: false })
+  const scale = Math.min(MAX_ZOOM, maxSize / Math.max(size.width, size.height))
+  return drawWhenReady(engine, refs, { ...createExportSetting(scale), contentsOnly: false })
 }
 
 /** Reduces an image that is larger than requested because of strokes or shadows around the layer. */
-function shrink({ pixels, width, height }: EnginePixels, factor: number): EnginePixels {
+function shrinkPixels({ pixels, width, height }: EnginePixels, factor: number): EnginePixels {
   const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * factor))) as [number, number]
   const small = new Uint8ClampedArray(w * h * 4)
   const [from, to] = [
@@ -72,7 +76,8 @@ export async function getScreenshot(env: ToolEnv, args: Record<string, unknown>)
   const drawn = await (isPage ? drawPage : drawLayer)(engine, target, maxSize)
   if (typeof drawn === 'string') return errorResult(drawn)
   const longest = Math.max(drawn.pixels.width, drawn.pixels.height)
-  const { pixels, width, height } = longest > maxSize ? shrink(drawn.pixels, maxSize / longest) : drawn.pixels
+  const { pixels, width, height } =
+    longest > maxSize ? shrinkPixels(drawn.pixels, maxSize / longest) : drawn.pixels
   const png = await encodePng(width, height, convertPixels(pixels, engine.colorProfile, 'SRGB'))
   const what = isPage
     ? `the page ${engine.pages().find(({ guid }) => guid === target)?.name ?? target}`

@@ -5,15 +5,15 @@ import { isObject } from '../../../../../shared/json.ts'
 import { readTargets, type ToolEnv } from '../../calls/env.ts'
 
 type Engine = ToolEnv['ed']['engine']
-const ALL = { includeRemote: true }
+const INCLUDE_LIBRARIES = { includeRemote: true }
 /** Maximum number of layers whose variables are read in one tool call. */
-const MOST_LAYERS = 2000
+const MAX_LAYERS = 2000
 
 export const variableNames = (engine: Engine): Map<string, VariableInfo> =>
-  new Map(engine.variables(null, ALL).map((variable) => [variable.id, variable]))
+  new Map(engine.variables(null, INCLUDE_LIBRARIES).map((variable) => [variable.id, variable]))
 
 export const stylesById = (engine: Engine): Map<string, StyleInfo> =>
-  new Map(engine.styles(null, ALL).map((style) => [style.id, style]))
+  new Map(engine.styles(null, INCLUDE_LIBRARIES).map((style) => [style.id, style]))
 
 export function boundVariables(engine: Engine, ref: string) {
   try {
@@ -36,12 +36,12 @@ export function valueText(value: unknown): unknown {
  */
 export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): ToolResult {
   const { engine } = env.ed
-  if (args.all === true) return textResult(allOf(engine))
+  if (args.all === true) return textResult(describeAllVariables(engine))
   const targets = readTargets(env, args)
   const names = variableNames(engine)
-  const collections = new Map(engine.variableCollections(ALL).map(({ id, name }) => [id, name]))
-  const read = engine.readNodes(targets, { fields: [], subtree: true, limit: MOST_LAYERS + 1 })
-  const layers = read.slice(0, MOST_LAYERS)
+  const collections = new Map(engine.variableCollections(INCLUDE_LIBRARIES).map(({ id, name }) => [id, name]))
+  const read = engine.readNodes(targets, { fields: [], subtree: true, limit: MAX_LAYERS + 1 })
+  const layers = read.slice(0, MAX_LAYERS)
   const found = new Map<string, { id: string; value: unknown }>()
   const keys = new Map<string, string>()
   for (const { guid } of layers)
@@ -63,18 +63,18 @@ export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): To
       ? Object.fromEntries(found)
       : "No variables are used here. Call with all: true for the file's variables and styles.",
   )
-  if (read.length <= MOST_LAYERS) return answer
-  const note = `Only the first ${MOST_LAYERS} layers were read: there may be more. Ask for the layers inside one by one.`
+  if (read.length <= MAX_LAYERS) return answer
+  const note = `Only the first ${MAX_LAYERS} layers were read: there may be more. Ask for the layers inside one by one.`
   return { content: [...answer.content, { type: 'text', text: note }] }
 }
 
-function allOf(engine: Engine) {
+function describeAllVariables(engine: Engine) {
   const names = variableNames(engine)
-  const collections = engine.variableCollections(ALL).map(({ id, name, modes }) => ({
+  const collections = engine.variableCollections(INCLUDE_LIBRARIES).map(({ id, name, modes }) => ({
     id,
     name,
     modes: modes.map((mode) => ({ id: mode.modeId, name: mode.name })),
-    variables: engine.variables(id, ALL).map((variable) => {
+    variables: engine.variables(id, INCLUDE_LIBRARIES).map((variable) => {
       const raw = (variable.valuesByMode ?? {}) as Record<string, unknown>
       const resolved = (variable.resolvedValuesByMode ?? {}) as Record<string, unknown>
       const values: Record<string, unknown> = {}
@@ -95,6 +95,8 @@ function allOf(engine: Engine) {
       }
     }),
   }))
-  const styles = engine.styles(null, ALL).map(({ id, name, styleType }) => ({ id, name, type: styleType }))
+  const styles = engine
+    .styles(null, INCLUDE_LIBRARIES)
+    .map(({ id, name, styleType }) => ({ id, name, type: styleType }))
   return { collections, styles }
 }

@@ -4,20 +4,20 @@ import type { LayerTree } from '../reading/trees.ts'
 import { boxOf } from './reading-order.ts'
 
 /** Largest size of a small drawing, such as an icon, a badge or a small chart, in px. */
-const SMALL = 240
+const MAX_SMALL_DRAWING = 240
 /** A box narrower than this, in px, is part of a drawing, such as a chart's bar. */
-const BAR = 64
+const MAX_BAR_WIDTH = 64
 
 const isShown = ({ node }: LayerTree) => node.visible !== false
 export const isBox = ({ node: { type } }: LayerTree) => type === 'RECTANGLE' || type === 'ROUNDED_RECTANGLE'
 
-function* leavesOf(tree: LayerTree): Generator<LayerTree> {
+function* leafLayersOf(tree: LayerTree): Generator<LayerTree> {
   if (tree.children.length === 0) yield tree
-  else for (const each of tree.children) if (isShown(each)) yield* leavesOf(each)
+  else for (const each of tree.children) if (isShown(each)) yield* leafLayersOf(each)
 }
 
 /** Whether some of the layers overlap or are next to each other, and not all below one another. */
-function isArranged(children: readonly LayerTree[]): boolean {
+function hasLayersSideBySide(children: readonly LayerTree[]): boolean {
   const boxes = children
     .filter(isShown)
     .map(({ node }) => boxOf(node))
@@ -38,11 +38,13 @@ export function isDrawing({ node, children }: LayerTree): boolean {
   const { type, stackMode } = node
   if (type !== 'FRAME' || isFlow(stackMode) || !children.some(isShown)) return false
   const { width, height } = boxOf(node)
-  if (width <= SMALL && height <= SMALL && isArranged(children)) return true
+  if (width <= MAX_SMALL_DRAWING && height <= MAX_SMALL_DRAWING && hasLayersSideBySide(children)) return true
   const isRound = children.some(
     (each) => isShown(each) && isShape(each) && !isBox(each) && boxOf(each.node).width >= width * 0.9,
   )
   if (isRound) return true
-  const leaves = children.filter(isShown).flatMap((each) => [...leavesOf(each)])
-  return leaves.every(isShape) && leaves.some((leaf) => !isBox(leaf) || boxOf(leaf.node).width <= BAR)
+  const leaves = children.filter(isShown).flatMap((each) => [...leafLayersOf(each)])
+  return (
+    leaves.every(isShape) && leaves.some((leaf) => !isBox(leaf) || boxOf(leaf.node).width <= MAX_BAR_WIDTH)
+  )
 }

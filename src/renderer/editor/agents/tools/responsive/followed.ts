@@ -4,20 +4,20 @@ import { boundVariables, variableNames } from '../reading/variables.ts'
 type Engine = ToolEnv['ed']['engine']
 
 /** A property of a layer that uses a variable. */
-interface Followed {
+interface VariableUse {
   layer: string
   target: string
   variable: string
 }
 
-export const followedBy = (engine: Engine, layers: readonly string[]): Followed[] =>
+export const followedBy = (engine: Engine, layers: readonly string[]): VariableUse[] =>
   layers.flatMap((layer) =>
     boundVariables(engine, layer).map(({ target, variable }) => ({ layer, target, variable })),
   )
 
 /** Returns notes for the agent about variables that layers used before and don't use anymore. */
-export function leftNotes(engine: Engine, before: readonly Followed[]): string[] {
-  const key = ({ layer, target, variable }: Followed) => [layer, target, variable].join(' ')
+export function leftNotes(engine: Engine, before: readonly VariableUse[]): string[] {
+  const key = ({ layer, target, variable }: VariableUse) => [layer, target, variable].join(' ')
   const now = new Set(followedBy(engine, [...new Set(before.map(({ layer }) => layer))]).map(key))
   const left = new Map<string, Set<string>>()
   for (const each of before)

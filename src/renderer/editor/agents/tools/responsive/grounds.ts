@@ -4,17 +4,17 @@ import type { LayerTree } from '../reading/trees.ts'
 import { boxOf } from './reading-order.ts'
 
 /** How far a layer may extend beyond the shape that it is on, in px. */
-const SLACK = 1
+const TOLERANCE = 1
 /** A shape that covers at least this share of its container is the container's background. */
-const WHOLE = 0.9
+const BACKGROUND_SHARE = 0.9
 
 type Box = ReturnType<typeof boxOf>
 
-const holds = (outer: Box, inner: Box) =>
-  inner.x >= outer.x - SLACK &&
-  inner.y >= outer.y - SLACK &&
-  inner.x + inner.width <= outer.x + outer.width + SLACK &&
-  inner.y + inner.height <= outer.y + outer.height + SLACK
+const containsBox = (outer: Box, inner: Box) =>
+  inner.x >= outer.x - TOLERANCE &&
+  inner.y >= outer.y - TOLERANCE &&
+  inner.x + inner.width <= outer.x + outer.width + TOLERANCE &&
+  inner.y + inner.height <= outer.y + outer.height + TOLERANCE
 const areaOf = ({ width, height }: Box) => width * height
 
 const isHandPlaced = ({ stackMode }: NodeRecord) => stackMode !== 'HORIZONTAL' && stackMode !== 'VERTICAL'
@@ -34,7 +34,7 @@ export interface Ground {
  */
 export function groundsIn({ node, children }: LayerTree): Ground[] {
   if (children.length < 2 || !isHandPlaced(node)) return []
-  const whole = areaOf(boxOf(node)) * WHOLE
+  const whole = areaOf(boxOf(node)) * BACKGROUND_SHARE
   const layers = children
     .filter((each) => each.node.visible !== false)
     .map((each, at) => ({ ...each, at, box: boxOf(each.node) }))
@@ -45,7 +45,7 @@ export function groundsIn({ node, children }: LayerTree): Ground[] {
   const on = new Map<(typeof layers)[number], typeof layers>()
   for (const layer of layers) {
     const under = shapes
-      .filter((shape) => shape.at < layer.at && holds(shape.box, layer.box))
+      .filter((shape) => shape.at < layer.at && containsBox(shape.box, layer.box))
       .sort((a, b) => areaOf(a.box) - areaOf(b.box))[0]
     if (under) on.set(under, [...(on.get(under) ?? []), layer])
   }

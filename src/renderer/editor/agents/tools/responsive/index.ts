@@ -18,16 +18,16 @@ import { boxOf } from './reading-order.ts'
 
 type Engine = ToolEnv['ed']['engine']
 
-const BESIDE = 120
-const MOST_DETACHED = 6
+const COPY_DISTANCE = 120
+const MAX_DETACH_ROUNDS = 6
 
-const labelFor = (width: number) => (width <= 480 ? 'Mobile' : width <= 1024 ? 'Tablet' : String(width))
+const deviceLabel = (width: number) => (width <= 480 ? 'Mobile' : width <= 1024 ? 'Tablet' : String(width))
 
-/** Reads a frame with everything inside it. The layers inside instances are included only if `withDerived` is set. */
-function treeOf(engine: Engine, id: string, withDerived = false): LayerTree {
+/** Reads a frame with everything inside it. The layers inside instances are included only if `withInstanceLayers` is set. */
+function readTree(engine: Engine, id: string, withInstanceLayers = false): LayerTree {
   const known = new Map<string, LayerTree>()
   for (const node of engine.readNodes([id], { subtree: true })) {
-    if (node.derived && !withDerived) continue
+    if (node.derived && !withInstanceLayers) continue
     const tree: LayerTree = { node: asSeen(node), children: [] }
     known.set(node.guid, tree)
     if (node.guid !== id) known.get(node.parentIndex?.guid ?? '')?.children.push(tree)
@@ -41,38 +41,40 @@ function* wideInstances(tree: LayerTree, width: number): Generator<string> {
 }
 
 /** Space to the left and right of a design on a phone, both together, in px. */
-const SIDES = 2 * 24
+const SIDE_PADDING = 2 * 24
 
 /**
  * Checks whether an instance can stay connected to its component at a smaller width. It can if it is a column with
  * enough space; the texts that then have to fill the column are returned. Null means that it must be detached.
  */
-function textsOfColumn(engine: Engine, id: string, width: number): LayerTree[] | null {
-  const tree = treeOf(engine, id, true)
-  return tree.node.stackMode === 'VERTICAL' ? textsToFill(tree, width - SIDES) : null
+function textsThatMustFill(engine: Engine, id: string, width: number): LayerTree[] | null {
+  const tree = readTree(engine, id, true)
+  return tree.node.stackMode === 'VERTICAL' ? textsToFill(tree, width - SIDE_PADDING) : null
 }
 
 /**
  * Detaches instances that are too wide. Their layers are defined by the component, which was designed for the old
  * width, so they couldn't be rearranged.
  */
-function detachWide(env: ToolEnv, id: string, width: number, notes: string[]): LayerTree {
+function detachWideInstances(env: ToolEnv, id: string, width: number, notes: string[]): LayerTree {
   const { engine } = env.ed
-  let tree = treeOf(engine, id)
-  for (let round = 0; round < MOST_DETACHED; round++) {
-    const refs = [...wideInstances(tree, width)].filter((each) => !textsOfColumn(engine, each, width))
+  let tree = readTree(engine, id)
+  for (let round = 0; round < MAX_DETACH_ROUNDS; round++) {
+    const refs = [...wideInstances(tree, width)].filter((each) => !textsThatMustFill(engine, each, width))
     if (refs.length === 0) break
     runOrRefuse(env, 'DETACH_INSTANCE', { refs })
     notes.push(`detached ${refs.length} instance${refs.length === 1 ? '' : 's'} wider than ${width}`)
-    tree = treeOf(engine, id)
+    tree = readTree(engine, id)
   }
-  const texts = [...wideInstances(tree, width)].flatMap((each) => textsOfColumn(engine, each, width) ?? [])
+  const texts = [...wideInstances(tree, width)].flatMap(
+    (each) => textsThatMustFill(engine, each, width) ?? [],
+  )
   if (texts.length === 0) return tree
-  fillColumns(engine, texts)
-  return treeOf(engine, id)
+  fillColumnWidth(engine, texts)
+  return readTree(engine, id)
 }
 
-function fillColumns(engine: Engine, texts: readonly LayerTree[]) {
+function fillColumnWidth(engine: Engine, texts: readonly LayerTree[]) {
   const columns = new Map(
     engine
       .readNodes([...new Set(texts.map(({ node }) => node.parentIndex!.guid!))])
@@ -98,18 +100,18 @@ function* wideGroups(tree: LayerTree, width: number): Generator<string> {
 }
 
 /** Converts wide groups into frames. A group is always as large as its contents, so it couldn't become narrower. */
-function frameGroups(env: ToolEnv, tree: LayerTree, width: number): LayerTree {
+function convertWideGroups(env: ToolEnv, tree: LayerTree, width: number): LayerTree {
   const refs = [...wideGroups(tree, width)]
   if (refs.length === 0) return tree
   runOrRefuse(env, 'CONVERT_TO_FRAME', { refs })
-  return treeOf(env.ed.engine, tree.node.guid)
+  return readTree(env.ed.engine, tree.node.guid)
 }
 
 /**
  * Puts shapes and the layers on them into new frames, wherever layers were placed by hand. Returns the ids of these
  * frames.
  */
-function frameGrounds(env: ToolEnv, tree: LayerTree): Set<string> {
+function frameShapeGroups(env: ToolEnv, tree: LayerTree): Set<string> {
   const made = new Set<string>()
   const visit = (each: LayerTree) => {
     if (isInstance(each.node) || (each !== tree && isDrawing(each))) return
@@ -132,7 +134,7 @@ function frameGrounds(env: ToolEnv, tree: LayerTree): Set<string> {
  * Returns the outermost layer that contains a design, with its parent, which is the page or a section. A copy next to
  * this layer doesn't affect any layout.
  */
-function outermost(engine: Engine, node: NodeRecord): { top: NodeRecord; home: string } {
+function findOutermost(engine: Engine, node: NodeRecord): { top: NodeRecord; home: string } {
   let top = node
   for (;;) {
     const home = top.parentIndex?.guid ?? ''
@@ -142,7 +144,7 @@ function outermost(engine: Engine, node: NodeRecord): { top: NodeRecord; home: s
   }
 }
 
-function copyOf(env: ToolEnv, source: NodeRecord, notes: string[]): string {
+function copyDesign(env: ToolEnv, source: NodeRecord, notes: string[]): string {
   const { engine } = env.ed
   engine.setSelection([source.guid])
   runOrRefuse(env, 'DUPLICATE', { refs: [source.guid] })
@@ -156,7 +158,7 @@ function copyOf(env: ToolEnv, source: NodeRecord, notes: string[]): string {
   return engine.getSelection().refs[0] ?? copy
 }
 
-function apply(env: ToolEnv, { writes, orders, backs, scales }: Plan) {
+function applyPlan(env: ToolEnv, { writes, orders, backs, scales }: Plan) {
   const { engine } = env.ed
   for (const { id, factor } of scales) runOrRefuse(env, 'SCALE_LAYERS', { refs: [id], factor })
   for (const { parent, before, after } of orders) putInOrder(engine, parent, before, after)
@@ -186,7 +188,7 @@ function apply(env: ToolEnv, { writes, orders, backs, scales }: Plan) {
  * Moves the copy to the right of the original and of any other layers there. Copies for several widths therefore don't
  * overlap.
  */
-function placeBeside(engine: Engine, id: string, home: string, top: NodeRecord) {
+function placeNextToOriginal(engine: Engine, id: string, home: string, top: NodeRecord) {
   const copy = engine.readNode(id, { fields: ['size', 'transform'] })!
   const ids = engine.readNode(home, { fields: [], childIds: true })?.childIds ?? []
   const others = engine
@@ -196,13 +198,13 @@ function placeBeside(engine: Engine, id: string, home: string, top: NodeRecord) 
     )
     .map(boxOf)
   const { y, width, height } = boxOf(copy)
-  let x = boxOf(top).x + boxOf(top).width + BESIDE
+  let x = boxOf(top).x + boxOf(top).width + COPY_DISTANCE
   for (;;) {
     const covered = others.filter(
       (box) => box.x < x + width && box.x + box.width > x && box.y < y + height && box.y + box.height > y,
     )
     if (covered.length === 0) break
-    x = Math.max(...covered.map((box) => box.x + box.width)) + BESIDE
+    x = Math.max(...covered.map((box) => box.x + box.width)) + COPY_DISTANCE
   }
   engine.setProps([id], { transform: { ...copy.transform!, m02: x } })
 }
@@ -221,17 +223,17 @@ export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unkno
   const width = Math.round(limited(args.width, 200, 4000, 390))
   const called = source.name || 'Frame'
   const name =
-    typeof args.name === 'string' && args.name.trim() ? args.name.trim() : `${called} — ${labelFor(width)}`
+    typeof args.name === 'string' && args.name.trim() ? args.name.trim() : `${called} — ${deviceLabel(width)}`
   const notes: string[] = []
   const copy = env.write('Responsive variant', () => {
-    const id = copyOf(env, source, notes)
-    const { top, home } = outermost(engine, source)
+    const id = copyDesign(env, source, notes)
+    const { top, home } = findOutermost(engine, source)
     if (engine.readNode(id, { fields: ['parentIndex'] })?.parentIndex?.guid !== home)
       engine.moveNodes([id], home, Number.MAX_SAFE_INTEGER)
     engine.setProps([id], { name })
-    const tree = frameGroups(env, detachWide(env, id, width, notes), width)
-    const grounds = frameGrounds(env, tree)
-    const plan = planVariant(grounds.size > 0 ? treeOf(engine, id) : tree, width, grounds)
+    const tree = convertWideGroups(env, detachWideInstances(env, id, width, notes), width)
+    const grounds = frameShapeGroups(env, tree)
+    const plan = planVariant(grounds.size > 0 ? readTree(engine, id) : tree, width, grounds)
     const transform = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: boxOf(top).y }
     const root = plan.writes[0]!
     Object.assign(root.fields, { transform, stackPositioning: 'AUTO' })
@@ -239,9 +241,9 @@ export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unkno
       engine,
       plan.writes.map((each) => each.id),
     )
-    apply(env, plan)
+    applyPlan(env, plan)
     plan.notes.push(...leftNotes(engine, followed))
-    placeBeside(engine, id, home, top)
+    placeNextToOriginal(engine, id, home, top)
     notes.push(`copied "${called}" to the right, ${width} wide`, ...plan.notes)
     return id
   }, [guid])

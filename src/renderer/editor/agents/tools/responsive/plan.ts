@@ -38,11 +38,11 @@ export interface Plan {
 }
 
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
-const DEEPEST = 6
+const MAX_DEPTH = 6
 /** A shape up to this height is a button or badge, in px, and keeps its width. */
-const BUTTON_HEIGHT = 80
+const MAX_BUTTON_HEIGHT = 80
 /** Largest size of an icon, in px. */
-const ICON = 32
+const MAX_ICON_SIZE = 32
 
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
 
@@ -70,7 +70,7 @@ export const isFree = ({ node }: LayerTree) => node.stackPositioning === 'ABSOLU
 export function planVariant(root: LayerTree, width: number, grounds: ReadonlySet<string> = new Set()): Plan {
   const plan: Plan = { writes: [], orders: [], backs: [], scales: [], notes: [], grounds }
   const ratio = width / Math.max(1, root.node.size?.x ?? width)
-  const fields = container(plan, root, width, width, ratio, 0, true)
+  const fields = planContainer(plan, root, width, width, ratio, 0, true)
   plan.writes.push({ id: root.node.guid, fields })
   plan.writes.reverse()
   return plan
@@ -82,7 +82,7 @@ export const paddingOf = (node: Fields) => {
   return { left, top, right: node.stackPaddingRight ?? left, bottom: node.stackPaddingBottom ?? top }
 }
 
-const padded = (left: number, right: number, top: number, bottom: number): Fields => ({
+const paddingFields = (left: number, right: number, top: number, bottom: number): Fields => ({
   stackHorizontalPadding: left,
   stackPaddingRight: right,
   stackVerticalPadding: top,
@@ -90,43 +90,45 @@ const padded = (left: number, right: number, top: number, bottom: number): Field
 })
 
 /** The original situation of a child: its container, and whether the row that it was in has become a column. */
-interface Before {
+interface OriginalContainer {
   parent: NodeRecord
   turned: boolean
 }
 
 /**
- * Plans the layout of a container's children and returns the container's own new fields. `target` is its maximum width,
- * `actual` the width that it will have, and `fixed` tells whether this width is independent of its contents.
+ * Plans the layout of a container's children and returns the container's own new fields. `maxWidth` is its maximum width,
+ * `actualWidth` the width that it will have, and `hasFixedWidth` tells whether this width is independent of its contents.
  */
-function container(
+function planContainer(
   plan: Plan,
   tree: LayerTree,
-  target: number,
-  actual: number,
+  maxWidth: number,
+  actualWidth: number,
   ratio: number,
   depth: number,
-  fixed: boolean,
-  turned = false,
+  hasFixedWidth: boolean,
+  isInTurnedRow = false,
 ): Fields {
   const { node } = tree
   const layout = hasLayout(node)
-  const fields = layout ? reflow(plan, tree, target, ratio, depth) : stack(plan, tree, target, depth)
+  const fields = layout
+    ? adaptAutoLayout(plan, tree, maxWidth, ratio, depth)
+    : stackChildren(plan, tree, maxWidth, depth)
   const now = { ...node, ...fields }
-  if (fixed) {
+  if (hasFixedWidth) {
     const own = now.stackMode === 'VERTICAL' ? 'stackCounterSizing' : 'stackPrimarySizing'
     fields[own] = now[own] = 'FIXED'
   }
   const { left, right } = paddingOf(now)
-  const inner = Math.max(1, actual - left - right)
+  const inner = Math.max(1, actualWidth - left - right)
   const isTurned = isFlow(node.stackMode) && node.stackMode !== now.stackMode
   // A cell that contains only one text is treated like a text in the row itself.
-  const before = { parent: node, turned: isTurned || (turned && tree.children.length === 1) }
+  const before = { parent: node, turned: isTurned || (isInTurnedRow && tree.children.length === 1) }
   const share = now.stackMode === 'HORIZONTAL' && now.stackWrap !== 'WRAP' ? shareOf(tree, now, inner) : inner
-  const backs = new Set(layout ? [] : backgrounds(tree).map((each) => each.node.guid))
+  const backs = new Set(layout ? [] : findBackgrounds(tree).map((each) => each.node.guid))
   for (const each of tree.children)
     if (isShown(each) && !backs.has(each.node.guid) && (!layout || !isFree(each)))
-      child(plan, each, now, fillsWidth(each, node) ? share : inner, ratio, depth + 1, before)
+      planChild(plan, each, now, fillsWidth(each, node) ? share : inner, ratio, depth + 1, before)
   return fields
 }
 
@@ -134,18 +136,18 @@ export const fillsWidth = ({ node }: LayerTree, parent: Fields) =>
   sizingOf(node as SizingNode, parent as SizingNode, 'x') === 'FILL'
 
 /** Returns the width that remains in a row for each layer that fills it. */
-export function shareOf({ children }: LayerTree, row: Fields, inner: number): number {
+export function shareOf({ children }: LayerTree, row: Fields, innerWidth: number): number {
   const items = children.filter((each) => isShown(each) && !isFree(each))
   const fillers = items.filter((each) => fillsWidth(each, row))
-  if (fillers.length === 0) return inner
+  if (fillers.length === 0) return innerWidth
   const others = items.filter((each) => !fillers.includes(each))
   const taken = others.reduce((sum, { node }) => sum + (node.size?.x ?? 0), 0)
   const between = (row.stackSpacing ?? 0) * (items.length - 1)
-  return Math.max(1, (inner - taken - between) / fillers.length)
+  return Math.max(1, (innerWidth - taken - between) / fillers.length)
 }
 
 /** Returns the children that are nearly as large as their container. */
-function backgrounds({ node, children }: LayerTree): LayerTree[] {
+function findBackgrounds({ node, children }: LayerTree): LayerTree[] {
   if (children.length < 2) return []
   const { width, height } = boxOf(node)
   return children.filter(
@@ -154,10 +156,10 @@ function backgrounds({ node, children }: LayerTree): LayerTree[] {
 }
 
 /** Arranges layers that were placed by hand below each other, in reading order. */
-function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fields {
+function stackChildren(plan: Plan, tree: LayerTree, maxWidth: number, depth: number): Fields {
   const { node, children } = tree
   const isRoot = depth === 0
-  const backs = backgrounds(tree)
+  const backs = findBackgrounds(tree)
   const flow = readingOrder(
     children.filter((each) => isShown(each) && !backs.includes(each)).map((each) => each.node),
   )
@@ -183,9 +185,11 @@ function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fiel
     }
     plan.writes.push({ id: back.guid, fields })
   }
-  const room = isRoot ? padded(side, side, ends, ends) : roomIn(plan, node, backs, boxes, target)
-  if (!isRoot && isBar(node, boxes, target, room))
-    return { ...BAR, ...room, stackSpacing: LEAST_GAP, size: { x: target, y: node.size?.y ?? 100 } }
+  const room = isRoot
+    ? paddingFields(side, side, ends, ends)
+    : paddingForStack(plan, node, backs, boxes, maxWidth)
+  if (!isRoot && staysInOneLine(node, boxes, maxWidth, room))
+    return { ...BAR_FIELDS, ...room, stackSpacing: MIN_GAP, size: { x: maxWidth, y: node.size?.y ?? 100 } }
   if (isRoot) plan.notes.push(`stacked ${flow.length} layers vertically in reading order`)
   return {
     stackMode: 'VERTICAL',
@@ -195,12 +199,14 @@ function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fiel
     stackCounterSizing: 'FIXED',
     stackPrimaryAlignItems: 'MIN',
     stackCounterAlignItems: 'MIN',
-    ...((isRoot || (node.size?.x ?? target) > target) && { size: { x: target, y: node.size?.y ?? 100 } }),
+    ...((isRoot || (node.size?.x ?? maxWidth) > maxWidth) && {
+      size: { x: maxWidth, y: node.size?.y ?? 100 },
+    }),
   }
 }
 
-const LEAST_GAP = 12
-const BAR: Fields = {
+const MIN_GAP = 12
+const BAR_FIELDS: Fields = {
   stackMode: 'HORIZONTAL',
   stackPrimarySizing: 'FIXED',
   stackCounterSizing: HUG,
@@ -209,19 +215,19 @@ const BAR: Fields = {
 }
 
 /** Whether layers form a line of links or buttons, such as a navigation bar, that still fits next to each other. */
-function isBar(node: NodeRecord, boxes: readonly Box[], target: number, room: Fields): boolean {
+function staysInOneLine(node: NodeRecord, boxes: readonly Box[], target: number, room: Fields): boolean {
   const { width, height } = boxOf(node)
   const { left, right } = paddingOf(room)
-  const taken = boxes.reduce((sum, box) => sum + box.width + LEAST_GAP, left + right - LEAST_GAP)
+  const taken = boxes.reduce((sum, box) => sum + box.width + MIN_GAP, left + right - MIN_GAP)
   const middle = Math.min(...boxes.map((box) => box.y + box.height))
   const isLine = boxes.length > 1 && boxes.every((box) => box.y < middle)
-  return isLine && height <= BUTTON_HEIGHT && width > target && taken <= target
+  return isLine && height <= MAX_BUTTON_HEIGHT && width > target && taken <= target
 }
 
 /**
  * Returns the padding of a container. Its layers need distance from the edges only if something is visible behind them.
  */
-function roomIn(
+function paddingForStack(
   plan: Plan,
   node: NodeRecord,
   backs: readonly LayerTree[],
@@ -230,34 +236,35 @@ function roomIn(
 ): Fields {
   const isSeen = backs.length > 0 || isPainted(node)
   if (node.stackMode !== 'GRID' && boxes.length > 0 && (isSeen || plan.grounds.has(node.guid)))
-    return roomOn(node, boxes, target)
+    return paddingAround(node, boxes, target)
   const { left, right, top, bottom } = paddingOf(node.stackMode === 'GRID' ? node : {})
-  return padded(Math.min(left, 24), Math.min(right, 24), Math.min(top, 32), Math.min(bottom, 32))
+  return paddingFields(Math.min(left, 24), Math.min(right, 24), Math.min(top, 32), Math.min(bottom, 32))
 }
 
 /**
  * Returns padding that keeps layers as far from the container's edges as before, within limits. Larger distances are
  * often only there because a card was as high as its neighbours.
  */
-function roomOn({ size }: NodeRecord, boxes: readonly Box[], target: number): Fields {
+function paddingAround({ size }: NodeRecord, boxes: readonly Box[], target: number): Fields {
   const { x: width = 0, y: height = 0 } = size ?? {}
   const most =
-    height <= BUTTON_HEIGHT && width <= target ? Number.POSITIVE_INFINITY : width > target ? 24 : 32
+    height <= MAX_BUTTON_HEIGHT && width <= target ? Number.POSITIVE_INFINITY : width > target ? 24 : 32
   const room = (value: number) => Math.round(clamp(value, 0, most))
   const left = room(Math.min(...boxes.map(({ x }) => x)))
   const right = room(width - Math.max(...boxes.map((box) => box.x + box.width)))
   const top = Math.min(...boxes.map(({ y }) => y))
   const bottom = height - Math.max(...boxes.map((box) => box.y + box.height))
-  return padded(left, Math.min(left, right), room(top), room(bottom))
+  return paddingFields(left, Math.min(left, right), room(top), room(bottom))
 }
 
 /**
  * Whether a section itself keeps its contents away from the edges of the screen, so that it can be as wide as the
  * screen.
  */
-function hasOwnSides({ node, children }: LayerTree): boolean {
+function hasOwnPadding({ node, children }: LayerTree): boolean {
   const { left, right } = paddingOf(node)
-  if (hasLayout(node)) return (left > 0 && right > 0) || (children.length > 0 && children.every(hasOwnSides))
+  if (hasLayout(node))
+    return (left > 0 && right > 0) || (children.length > 0 && children.every(hasOwnPadding))
   return isFrameLike(node) ? isPainted(node) : hasPicture(node)
 }
 
@@ -265,12 +272,12 @@ function hasOwnSides({ node, children }: LayerTree): boolean {
  * Whether a container is a button with one text, with or without icons. The text of a button stays centred when the
  * button becomes wider.
  */
-const isLabelled = ({ node, children }: LayerTree) => {
+const isButton = ({ node, children }: LayerTree) => {
   const icons = children.filter((each) => !isText(each.node.type))
   return (
     hugs(node as SizingNode, 'x') &&
     children.length - icons.length === 1 &&
-    icons.every(({ node: { size } }) => Math.max(size?.x ?? 0, size?.y ?? 0) <= ICON)
+    icons.every(({ node: { size } }) => Math.max(size?.x ?? 0, size?.y ?? 0) <= MAX_ICON_SIZE)
   )
 }
 
@@ -278,20 +285,20 @@ const isLabelled = ({ node, children }: LayerTree) => {
  * Returns the alignment for a container that now fills its column. It was as wide as its contents and aligned by the
  * column, so its contents now get this alignment.
  */
-function heldBy(parent: Fields, node: NodeRecord, now: Fields): Fields {
+function keepAlignment(parent: Fields, node: NodeRecord, now: Fields): Fields {
   const side = parent.stackMode === 'VERTICAL' ? parent.stackCounterAlignItems : undefined
   if ((side !== 'CENTER' && side !== 'MAX') || !hasLayout(node) || !hugs(node as SizingNode, 'x')) return {}
   const isRow = (now.stackMode ?? node.stackMode) === 'HORIZONTAL'
   return isRow ? { stackPrimaryAlignItems: side } : { stackCounterAlignItems: side }
 }
 
-const endsOf = (node: NodeRecord): Fields => {
+const verticalPaddingOf = (node: NodeRecord): Fields => {
   const { top, bottom } = paddingOf(node)
   return { stackVerticalPadding: top, stackPaddingBottom: bottom }
 }
 
 /** The smallest share of a row in which a text remains readable. */
-const LEAST_SHARE = 0.3
+const MIN_SHARE = 0.3
 /** The smallest widths, in px, of a table cell and of a card, if several of them fill a row. */
 const [LEAST_CELL, LEAST_CARD] = [120, 200]
 
@@ -300,25 +307,25 @@ export function isElastic(tree: LayerTree, items: readonly LayerTree[], row: Fie
   const fillers = items.filter((each) => fillsWidth(each, tree.node)).length
   if (fillers === 0) return false
   const share = shareOf(tree, row, room)
-  const isLow = (tree.node.size?.y ?? 0) <= BUTTON_HEIGHT
+  const isLow = (tree.node.size?.y ?? 0) <= MAX_BUTTON_HEIGHT
   if (!isLow) return share >= LEAST_CARD
-  return fillers > 1 ? share >= LEAST_CELL : share >= room * LEAST_SHARE
+  return fillers > 1 ? share >= LEAST_CELL : share >= room * MIN_SHARE
 }
 
 /** Reduces the spacing of a row or column. A row that no longer fits wraps or becomes a column. */
-function reflow(plan: Plan, tree: LayerTree, target: number, ratio: number, depth: number): Fields {
+function adaptAutoLayout(plan: Plan, tree: LayerTree, target: number, ratio: number, depth: number): Fields {
   const { node, children } = tree
   const isRoot = depth === 0
   const k = clamp(ratio, 0.5, 1)
   const scaled = (value: number, most: number) => Math.min(most, Math.round(value * k))
   const old = paddingOf(node)
-  const reachesEdges = children.length > 0 && children.every(hasOwnSides)
+  const reachesEdges = children.length > 0 && children.every(hasOwnPadding)
   const least = isRoot && !reachesEdges ? 16 : 0
   const side = (value: number) => scaled(value, 24) || least
   const [left, right] = [side(old.left), side(old.right)]
   const gap = scaled(node.stackSpacing ?? 0, 32)
   const fields: Fields = {
-    ...padded(left, right, scaled(old.top, 32), scaled(old.bottom, 32)),
+    ...paddingFields(left, right, scaled(old.top, 32), scaled(old.bottom, 32)),
     stackSpacing: gap,
     ...(isRoot && { size: { x: target, y: node.size?.y ?? 100 } }),
   }
@@ -358,66 +365,75 @@ function reflow(plan: Plan, tree: LayerTree, target: number, ratio: number, dept
   }
 }
 
-const sized = (node: Fields, parent: Fields, axis: 'x' | 'y', mode: 'FILL' | 'HUG') =>
+const sizingFields = (node: Fields, parent: Fields, axis: 'x' | 'y', mode: 'FILL' | 'HUG') =>
   sizingChanges(node as SizingNode, parent as SizingNode, axis, mode).node as Fields
 
-function child(
+function planChild(
   plan: Plan,
   tree: LayerTree,
   parent: Fields,
-  inner: number,
+  innerWidth: number,
   ratio: number,
   depth: number,
-  before: Before,
+  before: OriginalContainer,
 ) {
   const { node, children } = tree
   const { width: w, height: h } = boxOf(node)
   const isColumn = parent.stackMode === 'VERTICAL'
   // Layers only fill the width of a column that has a width of its own. Buttons and badges never do.
-  const isSmall = plan.grounds.has(node.guid) && h <= BUTTON_HEIGHT
-  const fills = w > inner || (isColumn && !hugs(parent as SizingNode, 'x') && !isSmall)
+  const isSmall = plan.grounds.has(node.guid) && h <= MAX_BUTTON_HEIGHT
+  const fills = w > innerWidth || (isColumn && !hugs(parent as SizingNode, 'x') && !isSmall)
   const fields: Fields = {}
   // This field makes a layer fill a row's width, but in a column it would fill the height.
   if (before.parent.stackMode !== parent.stackMode && node.stackChildPrimaryGrow)
     fields.stackChildPrimaryGrow = 0
   const filled = fillsWidth(tree, before.parent)
   if (isText(node.type)) {
-    Object.assign(fields, text(plan, node, parent, ratio, fills))
+    Object.assign(fields, planText(plan, node, parent, ratio, fills))
     // A number at the end of a row was aligned to the right. It is now on a line of its own, which starts at the left.
     if (before.turned && node.textAlignHorizontal === 'RIGHT') fields.textAlignHorizontal = 'LEFT'
-  } else if (isSizedByContent(node) || (!isMadeBox(plan, tree) && isDrawing(tree))) {
-    if (w > inner) plan.scales.push({ id: node.guid, factor: inner / w })
-  } else if (isFrameLike(node) && children.length > 0 && depth < DEEPEST) {
-    const most = Math.min(w, inner)
-    const inside = container(plan, tree, most, fills ? inner : most, ratio, depth, fills, before.turned)
+  } else if (isSizedByContent(node) || (!isFramedBox(plan, tree) && isDrawing(tree))) {
+    if (w > innerWidth) plan.scales.push({ id: node.guid, factor: innerWidth / w })
+  } else if (isFrameLike(node) && children.length > 0 && depth < MAX_DEPTH) {
+    const most = Math.min(w, innerWidth)
+    const inside = planContainer(
+      plan,
+      tree,
+      most,
+      fills ? innerWidth : most,
+      ratio,
+      depth,
+      fills,
+      before.turned,
+    )
     const { size: _, ...layout } = inside
     Object.assign(fields, layout)
     // Keep a button high enough to tap it with a finger.
-    if (h <= BUTTON_HEIGHT && isLabelled(tree)) Object.assign(fields, endsOf(node))
+    if (h <= MAX_BUTTON_HEIGHT && isButton(tree)) Object.assign(fields, verticalPaddingOf(node))
     if (fills) {
-      Object.assign(fields, sized({ ...node, ...fields }, parent, 'x', 'FILL'))
-      if (node.stackMode === 'HORIZONTAL' && isLabelled(tree) && isPainted(node))
+      Object.assign(fields, sizingFields({ ...node, ...fields }, parent, 'x', 'FILL'))
+      if (node.stackMode === 'HORIZONTAL' && isButton(tree) && isPainted(node))
         fields.stackPrimaryAlignItems = 'CENTER'
-      else Object.assign(fields, heldBy(parent, node, fields))
+      else Object.assign(fields, keepAlignment(parent, node, fields))
     }
-    if (w > inner) fields.size = { x: inner, y: h }
+    if (w > innerWidth) fields.size = { x: innerWidth, y: h }
     // In a row, layers that fill its height continue to do so.
     if (isColumn || sizingOf(node as SizingNode, parent as SizingNode, 'y') !== 'FILL')
-      Object.assign(fields, sized({ ...node, ...fields }, parent, 'y', 'HUG'))
+      Object.assign(fields, sizingFields({ ...node, ...fields }, parent, 'y', 'HUG'))
   } else if (isColumn && isSpacer(tree)) fields.size = { x: w, y: 1 }
   else {
-    Object.assign(fields, scaled(plan, node, parent, inner))
+    Object.assign(fields, scaleToWidth(plan, node, parent, innerWidth))
     // Instances that shared the width of a row now fill the width of the column.
-    if (isColumn && filled && isInstance(node)) Object.assign(fields, sized(node, parent, 'x', 'FILL'))
+    if (isColumn && filled && isInstance(node)) Object.assign(fields, sizingFields(node, parent, 'x', 'FILL'))
     // The instance's texts break into more lines, so its height has to follow them.
-    if (w > inner && isInstance(node) && node.stackMode === 'VERTICAL')
-      Object.assign(fields, sized({ ...node, ...fields }, parent, 'y', 'HUG'))
+    if (w > innerWidth && isInstance(node) && node.stackMode === 'VERTICAL')
+      Object.assign(fields, sizingFields({ ...node, ...fields }, parent, 'y', 'HUG'))
   }
   if (Object.keys(fields).length > 0) plan.writes.push({ id: node.guid, fields })
 }
 
 /** Whether a frame was created from a box and the layers on it, such as a button or card. */
-const isMadeBox = ({ grounds }: Plan, { node, children: [ground] }: LayerTree) =>
+const isFramedBox = ({ grounds }: Plan, { node, children: [ground] }: LayerTree) =>
   grounds.has(node.guid) && ground !== undefined && isBox(ground)
 
 const isPainted = ({ fillPaints, strokePaints }: NodeRecord) =>
@@ -427,7 +443,7 @@ const isPainted = ({ fillPaints, strokePaints }: NodeRecord) =>
 const isSpacer = ({ node, children }: LayerTree) =>
   isFrameLike(node) && children.length === 0 && !isPainted(node) && (node.stackChildPrimaryGrow ?? 0) > 0
 
-function text(plan: Plan, node: NodeRecord, parent: Fields, ratio: number, fills: boolean): Fields {
+function planText(plan: Plan, node: NodeRecord, parent: Fields, ratio: number, fillsParent: boolean): Fields {
   const { fontSize: size = 12, lineHeight } = node
   const fields: Fields = {}
   const next = mobileFontSize(size, ratio)
@@ -438,12 +454,12 @@ function text(plan: Plan, node: NodeRecord, parent: Fields, ratio: number, fills
     if (size >= 32)
       plan.notes.push(`heading "${(node.textData?.characters ?? '').slice(0, 24)}" ${size} → ${next}`)
   }
-  return fills ? { ...fields, ...filling(node, parent) } : fields
+  return fillsParent ? { ...fields, ...filling(node, parent) } : fields
 }
 
 /** Returns fields that make a text fill the available width, with as many lines as it needs. */
 export function filling(node: NodeRecord, parent: Fields): Fields {
-  const fields: Fields = { ...sized(node, parent, 'x', 'FILL'), textAutoResize: 'HEIGHT' }
+  const fields: Fields = { ...sizingFields(node, parent, 'x', 'FILL'), textAutoResize: 'HEIGHT' }
   // Before, the text was as wide as its characters, and the column aligned it. Now align its characters in the same
   // way.
   const side = parent.stackMode === 'VERTICAL' ? TEXT_SIDES[parent.stackCounterAlignItems ?? ''] : undefined
@@ -452,7 +468,7 @@ export function filling(node: NodeRecord, parent: Fields): Fields {
 }
 
 /** Returns a smaller size for images, shapes, instances and deeply nested layers. They keep their proportions. */
-function scaled(plan: Plan, node: NodeRecord, parent: Fields, inner: number): Fields {
+function scaleToWidth(plan: Plan, node: NodeRecord, parent: Fields, inner: number): Fields {
   const { width: w, height: h } = boxOf(node)
   const picture = hasPicture(node)
   const isWide = picture && parent.stackMode === 'VERTICAL' && w >= inner * 0.6 && w !== inner

@@ -3,9 +3,9 @@ import { isText } from '../../../../../shared/document/kinds.ts'
 
 type Placed = Pick<NodeRecord, 'transform' | 'size'> & Partial<Pick<NodeRecord, 'type' | 'fontSize'>>
 /** A text further below an image than this, in px, isn't its caption. */
-const CAPTION_ROOM = 60
+const MAX_CAPTION_DISTANCE = 60
 /** How far a caption may start to the left of the layer that it describes, in px. */
-const SLACK = 8
+const TOLERANCE = 8
 
 export const boxOf = ({ transform, size }: Placed) => ({
   x: transform?.m02 ?? 0,
@@ -21,12 +21,12 @@ interface Row<T> {
 }
 
 /** Whether each text in a row is a caption of one layer in the row above. */
-function isCaption(row: Row<Placed>, above: Row<Placed>): boolean {
+function isCaptionRow(row: Row<Placed>, above: Row<Placed>): boolean {
   if (row.items.length < 2 || row.items.length !== above.items.length) return false
-  if (row.top - above.bottom > CAPTION_ROOM) return false
+  if (row.top - above.bottom > MAX_CAPTION_DISTANCE) return false
   return row.items.every(({ layer, x }, i) => {
     const over = above.items[i]!
-    if (!isText(layer.type) || x < over.x - SLACK || x >= over.x + over.width) return false
+    if (!isText(layer.type) || x < over.x - TOLERANCE || x >= over.x + over.width) return false
     return !isText(over.layer.type) || (layer.fontSize ?? 0) < (over.layer.fontSize ?? 0)
   })
 }
@@ -56,7 +56,7 @@ export function readingOrder<T extends Placed>(layers: readonly T[]): T[] {
   for (const { items } of rows) items.sort((a, b) => a.x - b.x)
   const cards: Row<T>[][] = []
   for (const [i, row] of rows.entries())
-    if (i > 0 && isCaption(row, rows[i - 1]!)) cards.at(-1)!.push(row)
+    if (i > 0 && isCaptionRow(row, rows[i - 1]!)) cards.at(-1)!.push(row)
     else cards.push([row])
   return cards.flatMap((card) =>
     card[0]!.items.flatMap((_, column) => card.map(({ items }) => items[column]!.layer)),

@@ -10,21 +10,21 @@ import './cards.css'
  * How long a new card ignores clicks, in ms. The card may appear under the pointer just when the user is about to click
  * something else.
  */
-const DEAF_MS = 500
-const DETAILS_CHARS = 2000
-const TARGET_CHARS = 160
+const IGNORE_CLICKS_MS = 500
+const MAX_DETAILS_LENGTH = 2000
+const MAX_TARGET_LENGTH = 160
 
 /**
  * Returns whether cards should ignore clicks for now. Cards that appear or disappear move all others, so the time
- * starts again whenever the list `cards` changes.
+ * starts again whenever the list `cardIds` changes.
  */
-export function useDeaf(cards: string): boolean {
+export function useDeaf(cardIds: string): boolean {
   const [heard, setHeard] = useState('')
   useEffect(() => {
-    const timer = setTimeout(() => setHeard(cards), DEAF_MS)
+    const timer = setTimeout(() => setHeard(cardIds), IGNORE_CLICKS_MS)
     return () => clearTimeout(timer)
-  }, [cards])
-  return heard !== cards
+  }, [cardIds])
+  return heard !== cardIds
 }
 
 export type AnswerCard = (allow: boolean, remember?: boolean, windowId?: string) => void
@@ -43,10 +43,15 @@ export function QuestionCard(props: CardProps) {
   return 'access' in request ? <AccessCard {...props} /> : <ConsentCard {...props} />
 }
 
-function Frame({ request, who, deaf, children }: Omit<CardProps, 'answer'> & { children: ReactNode }) {
+function QuestionFrame({
+  request,
+  who,
+  deaf,
+  children,
+}: Omit<CardProps, 'answer'> & { children: ReactNode }) {
   const t = useT()
   const { what, target, details } = askOf(request)
-  const isLong = target.length > TARGET_CHARS
+  const isLong = target.length > MAX_TARGET_LENGTH
   const label = t('{who} wants to {action}', { who: who.name, action: what })
   return (
     <section className="agent-card" role="alertdialog" aria-label={label} data-deaf={deaf ? '' : undefined}>
@@ -57,13 +62,13 @@ function Frame({ request, who, deaf, children }: Omit<CardProps, 'answer'> & { c
           {target && (
             <>
               {' · '}
-              <bdi>{isLong ? `${target.slice(0, TARGET_CHARS)}…` : target}</bdi>
+              <bdi>{isLong ? `${target.slice(0, MAX_TARGET_LENGTH)}…` : target}</bdi>
             </>
           )}
         </p>
       </div>
       {(details || isLong) && (
-        <AskDetails
+        <QuestionDetails
           text={isLong ? `${target}\n\n${details}`.trim() : details}
           // details that the user has to read before confirming are open from the start
           isOpen={'confirm' in request}
@@ -75,17 +80,17 @@ function Frame({ request, who, deaf, children }: Omit<CardProps, 'answer'> & { c
 }
 
 /** The details of a question. A long text is cut off, with a button that shows the rest. */
-function AskDetails({ text, isOpen }: { text: string; isOpen: boolean }) {
+function QuestionDetails({ text, isOpen }: { text: string; isOpen: boolean }) {
   const t = useT()
   const [isWhole, setWhole] = useState(false)
-  const missing = isWhole ? 0 : text.length - DETAILS_CHARS
+  const missing = isWhole ? 0 : text.length - MAX_DETAILS_LENGTH
   return (
     <details className="agent-details" open={isOpen}>
       <summary>
         <Icon name="16.chevron.right" />
         {t('Details')}
       </summary>
-      <pre>{missing > 0 ? text.slice(0, DETAILS_CHARS) : text}</pre>
+      <pre>{missing > 0 ? text.slice(0, MAX_DETAILS_LENGTH) : text}</pre>
       {missing > 0 && (
         <Button variant="link" onClick={() => setWhole(true)}>
           {tp(missing, 'Show {n} more character', 'Show {n} more characters')}
@@ -99,7 +104,7 @@ function AskDetails({ text, isOpen }: { text: string; isOpen: boolean }) {
  * Buttons to answer an agent's question. "Always allow" comes last and isn't highlighted, because it is the least safe
  * answer.
  */
-function Answers({ answer, deaf, forever }: Pick<CardProps, 'answer' | 'deaf'> & { forever: boolean }) {
+function AnswerButtons({ answer, deaf, forever }: Pick<CardProps, 'answer' | 'deaf'> & { forever: boolean }) {
   const t = useT()
   const say =
     (allow: boolean, remember = false) =>
@@ -124,21 +129,21 @@ function Answers({ answer, deaf, forever }: Pick<CardProps, 'answer' | 'deaf'> &
 }
 
 const ConsentCard = (props: CardProps) => (
-  <Frame {...props}>
-    <Answers {...props} forever />
-  </Frame>
+  <QuestionFrame {...props}>
+    <AnswerButtons {...props} forever />
+  </QuestionFrame>
 )
 const ConfirmCard = (props: CardProps) => (
-  <Frame {...props}>
-    <Answers {...props} forever={false} />
-  </Frame>
+  <QuestionFrame {...props}>
+    <AnswerButtons {...props} forever={false} />
+  </QuestionFrame>
 )
 
 /**
  * Explanations of what "Always allow" permits. It covers more than the web page, repository or folder that is named in
  * the question.
  */
-const ALWAYS: Readonly<Record<string, string>> = {
+const ALWAYS_ALLOW_NOTES: Readonly<Record<string, string>> = {
   web: '“Always allow” is for every page of the web, until you change it in Agent settings › Access.',
   github:
     '“Always allow” is for all repositories you picked, until you change it in Agent settings › Access.',
@@ -155,13 +160,13 @@ function AccessCard(props: CardProps) {
   const { capability = '', windows } = 'access' in request ? request.access : {}
   if (!windows)
     return (
-      <Frame {...props}>
-        <Answers {...props} forever />
-        {ALWAYS[capability] && <p className="agent-note">{t(ALWAYS[capability])}</p>}
-      </Frame>
+      <QuestionFrame {...props}>
+        <AnswerButtons {...props} forever />
+        {ALWAYS_ALLOW_NOTES[capability] && <p className="agent-note">{t(ALWAYS_ALLOW_NOTES[capability])}</p>}
+      </QuestionFrame>
     )
   return (
-    <Frame {...props}>
+    <QuestionFrame {...props}>
       {windows.length === 0 && (
         <p className="agent-note">{t('No windows to pick: open the app and ask again.')}</p>
       )}
@@ -185,7 +190,7 @@ function AccessCard(props: CardProps) {
           {t('Deny')}
         </Button>
       </div>
-    </Frame>
+    </QuestionFrame>
   )
 }
 

@@ -62,7 +62,7 @@ function ChoiceCard({ card, open }: { card: Choice; open: boolean }) {
   const [isKept, setKept] = useState(true)
   const [own, setOwn, forget] = useDraft(`answer:${card.id}`, '')
   const section = useWaitingCard(open)
-  if (card.suggestions) return <FollowUps card={card} />
+  if (card.suggestions) return <SuggestedMessages card={card} />
   const { question, options, answer, disabled = [] } = card
   const remember = card.remember === true && isKept
   const send = () => {
@@ -121,7 +121,7 @@ function ChoiceCard({ card, open }: { card: Choice; open: boolean }) {
 }
 
 /** Suggested next messages to the manager, as buttons. */
-function FollowUps({ card }: { card: Choice }) {
+function SuggestedMessages({ card }: { card: Choice }) {
   const { studio } = useAgents()
   const isBusy = useAgentsState(({ running, current }) => running[current ?? ''] !== undefined)
   const picked = card.answer?.optionId

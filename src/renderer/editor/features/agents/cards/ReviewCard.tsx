@@ -7,7 +7,7 @@ import { EditorContext } from '../../../controller/controller.ts'
 import { useAgents } from '../agents-context.ts'
 import { useWaitingCard } from './shown.ts'
 
-const LABELS: Readonly<Record<string, string>> = {
+const PROBLEM_LABELS: Readonly<Record<string, string>> = {
   ...CHECK_TITLE,
   'sharp-text': 'Text',
   'soft-text': 'Blurred text',
@@ -17,12 +17,12 @@ const LABELS: Readonly<Record<string, string>> = {
   layout: 'Layout',
   brand: 'Brand',
 }
-const never = () => () => {}
+const neverSubscribe = () => () => {}
 
 /** Returns the problem whose marker the user clicked on the canvas, or null. */
-function usePinned(): { post: string; problem: string } | null {
+function useProblemClickedOnCanvas(): { post: string; problem: string } | null {
   const ui = useContext(EditorContext)?.ui
-  return useSyncExternalStore(ui?.subscribe ?? never, () => ui?.get().socialProblem ?? null)
+  return useSyncExternalStore(ui?.subscribe ?? neverSubscribe, () => ui?.get().socialProblem ?? null)
 }
 
 /**
@@ -35,7 +35,7 @@ export function ReviewCard({ card, open }: { card: Review; open: boolean }) {
   const all = items.flatMap(({ problems }) => problems.map(({ id }) => id))
   const [left, setLeft] = useState<readonly string[]>([])
   const fix = all.filter((id) => !left.includes(id))
-  const pinned = usePinned()
+  const pinned = useProblemClickedOnCanvas()
   const section = useWaitingCard(open)
   const marked = useRef<HTMLLIElement>(null)
   useEffect(() => marked.current?.scrollIntoView({ block: 'nearest' }), [pinned])
@@ -49,7 +49,7 @@ export function ReviewCard({ card, open }: { card: Review; open: boolean }) {
 
   const isPinned = (nodeId: string, { id }: ReviewProblem) => pinned?.post === nodeId && pinned.problem === id
   const lineOf = ({ kind, detail }: ReviewProblem) =>
-    `${Object.hasOwn(LABELS, kind) ? t(LABELS[kind]!) : kind}: ${detail}`
+    `${Object.hasOwn(PROBLEM_LABELS, kind) ? t(PROBLEM_LABELS[kind]!) : kind}: ${detail}`
   const fixing = answer?.fix?.length ?? 0
   return (
     <section ref={section} className="agent-card" aria-label={t('Review')}>

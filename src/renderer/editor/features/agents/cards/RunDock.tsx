@@ -13,7 +13,7 @@ import { useImageRoutes } from './image-routes.ts'
 import { routeText } from './route-text.ts'
 import './dock.css'
 
-const MOST_MARKS = 4
+const MAX_AGENT_ICONS = 4
 
 export interface RunDockProps {
   chat: AgentChat
@@ -40,16 +40,16 @@ export function RunDock({ chat, running, onReveal }: RunDockProps) {
   if (JSON.stringify(kept.current) !== JSON.stringify(progress)) kept.current = progress
   const reveal = useRef(onReveal)
   reveal.current = onReveal
-  return kept.current ? <Dock tasks={chat.tasks} progress={kept.current} reveal={reveal} /> : null
+  return kept.current ? <SummaryView tasks={chat.tasks} progress={kept.current} reveal={reveal} /> : null
 }
 
-interface DockProps {
+interface SummaryViewProps {
   tasks: AgentChat['tasks']
   progress: RunProgress
   reveal: RefObject<RunDockProps['onReveal']>
 }
 
-const Dock = memo(function Dock({ tasks, progress, reveal }: DockProps) {
+const SummaryView = memo(function Dock({ tasks, progress, reveal }: SummaryViewProps) {
   useLocale()
   const agents = useAgents()
   const providers = useAgentsState((state) => state.providers)
@@ -77,8 +77,8 @@ const Dock = memo(function Dock({ tasks, progress, reveal }: DockProps) {
         onClick={() => setToggled({ key, open: !isOpen })}
       >
         <span className="agent-dock-marks">
-          {marksOf(progress, providerId).map((mark) => (
-            <RowMark key={mark} mark={mark} />
+          {agentIconKeys(progress, providerId).map((mark) => (
+            <TaskIcon key={mark} mark={mark} />
           ))}
         </span>
         <span className="agent-dock-line">
@@ -97,9 +97,9 @@ const Dock = memo(function Dock({ tasks, progress, reveal }: DockProps) {
               </li>
             ))}
           </ol>
-          <Count progress={progress} />
+          <ProgressCount progress={progress} />
           {rows.map((row) => (
-            <DockRow
+            <TaskRow
               key={row.taskId}
               r={row}
               agent={agentOf(row)}
@@ -116,16 +116,17 @@ const Dock = memo(function Dock({ tasks, progress, reveal }: DockProps) {
 
 const IMAGE = 'image'
 const MANAGER = 'manager'
-const markOf = ({ kind, providerId }: ProgressRow) => (kind === 'image' ? IMAGE : (providerId ?? MANAGER))
-const RowMark = ({ mark }: { mark: string }) =>
+const agentIconKey = ({ kind, providerId }: ProgressRow) =>
+  kind === 'image' ? IMAGE : (providerId ?? MANAGER)
+const TaskIcon = ({ mark }: { mark: string }) =>
   mark === IMAGE ? <Icon name="16.image" /> : <AgentMark providerId={mark} manager={mark === MANAGER} />
 
-function marksOf({ manager, rows }: RunProgress, providerId: string | undefined): string[] {
-  const marks = manager ? rows.map(markOf) : providerId ? [providerId] : ['agent']
-  return marks.length > 0 ? [...new Set(marks)].slice(0, MOST_MARKS) : [MANAGER]
+function agentIconKeys({ manager, rows }: RunProgress, providerId: string | undefined): string[] {
+  const marks = manager ? rows.map(agentIconKey) : providerId ? [providerId] : ['agent']
+  return marks.length > 0 ? [...new Set(marks)].slice(0, MAX_AGENT_ICONS) : [MANAGER]
 }
 
-function Count({ progress }: { progress: RunProgress }) {
+function ProgressCount({ progress }: { progress: RunProgress }) {
   const t = useT()
   const { done, total, unit, pct } = progress
   return (
@@ -149,7 +150,7 @@ function Count({ progress }: { progress: RunProgress }) {
   )
 }
 
-interface DockRowProps {
+interface TaskRowProps {
   r: ProgressRow
   agent: string
   now: number
@@ -160,7 +161,7 @@ interface DockRowProps {
 const STATE_ICON = { done: '16.check', failed: '16.warning', stopped: '16.close' } as const
 
 /** A task that the manager gave to an agent. Clicking the row shows the task's card. */
-function DockRow({ r, agent, now, onStop, onReveal }: DockRowProps) {
+function TaskRow({ r, agent, now, onStop, onReveal }: TaskRowProps) {
   const t = useT()
   const { state, startedAt, endedAt } = r
   const time = state === 'queued' ? '' : spanLabel(startedAt, state === 'running' ? now : (endedAt ?? now))
@@ -178,7 +179,7 @@ function DockRow({ r, agent, now, onStop, onReveal }: DockRowProps) {
         }}
       >
         <div>
-          <RowMark mark={markOf(r)} />
+          <TaskIcon mark={agentIconKey(r)} />
           <span className="agent-chip-name">{r.title}</span>
           {time && <time>{time}</time>}
           {r.waiting ? (

@@ -6,7 +6,8 @@ import type { BrandFormCard, CardAnswer, ProductFormCard } from '../../../../../
 type FormCard = BrandFormCard | ProductFormCard
 export type CardForm = ComponentType<{ card: FormCard; onAnswer: (answer: CardAnswer) => void }>
 
-const forms = new Map<FormCard['kind'], CardForm>()
+const formsByKind = new Map<FormCard['kind'], CardForm>()
 
-export const provideCardForm = (kind: FormCard['kind'], form: CardForm): void => void forms.set(kind, form)
-export const cardForm = (kind: FormCard['kind']): CardForm | undefined => forms.get(kind)
+export const provideCardForm = (kind: FormCard['kind'], form: CardForm): void =>
+  void formsByKind.set(kind, form)
+export const cardForm = (kind: FormCard['kind']): CardForm | undefined => formsByKind.get(kind)

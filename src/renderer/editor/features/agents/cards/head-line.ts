@@ -7,13 +7,13 @@ export const spanLabel = (from: number | undefined, to: number | undefined): str
   from !== undefined && to !== undefined && to >= from ? durationLabel(Math.floor((to - from) / 1000)) : ''
 
 /**
- * Returns the heading of the summary: which agents are working or have finished, and how long it took. `oneAgent` is
+ * Returns the heading of the summary: which agents are working or have finished, and how long it took. `onlyAgentName` is
  * the name of the agent that has the only running task.
  */
 export function headLine(
   progress: RunProgress,
   name: string,
-  oneAgent: string,
+  onlyAgentName: string,
 ): { title: string; rest: string } {
   const { live, manager, rows, outcome, waiting, startedAt, endedAt } = progress
   const isAlone = !manager || rows.length === 0
@@ -21,7 +21,7 @@ export function headLine(
     const rest = waiting > 0 ? t('{n} waiting for approval', { n: waiting }) : ''
     const count = rows.filter((row) => row.live).length
     if (isAlone || count === 0) return { title: t('{name} is working', { name }), rest }
-    if (count === 1) return { title: t('{name} is working', { name: oneAgent || name }), rest }
+    if (count === 1) return { title: t('{name} is working', { name: onlyAgentName || name }), rest }
     return { title: tp(count, '{n} agent working', '{n} agents working'), rest }
   }
   const rest = spanLabel(startedAt, endedAt)

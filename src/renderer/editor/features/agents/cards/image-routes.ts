@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { ImageRouteEntry } from '../../../../../shared/ai/images.ts'
 import { aiClient } from '../../../../settings/ai/client.ts'
 
-let asked: Promise<ImageRouteEntry[]> | null = null
+let loadingRoutes: Promise<ImageRouteEntry[]> | null = null
 const NONE: readonly ImageRouteEntry[] = []
 
 /**
@@ -12,9 +12,9 @@ const NONE: readonly ImageRouteEntry[] = []
 export function useImageRoutes(): readonly ImageRouteEntry[] {
   const [routes, setRoutes] = useState(NONE)
   useEffect(() => {
-    asked ??= aiClient()?.imageRoutes() ?? null
-    asked?.then(setRoutes, () => {
-      asked = null
+    loadingRoutes ??= aiClient()?.imageRoutes() ?? null
+    loadingRoutes?.then(setRoutes, () => {
+      loadingRoutes = null
     })
   }, [])
   return routes

@@ -66,20 +66,20 @@ export function whoAsks(
 }
 
 /** Characters that are invisible or change the writing direction, with which an agent could disguise a text. */
-const HIDDEN = /[\p{Cc}\p{Cf}\u2028\u2029]/gu
+const HIDDEN_CHARACTERS = /[\p{Cc}\p{Cf}\u2028\u2029]/gu
 
 /**
  * Returns a text of an agent on one line, without hidden characters. The text may come from a design, and so from
  * somebody else.
  */
-const plainLine = (text: string): string => text.replace(HIDDEN, ' ').replace(/\s+/g, ' ').trim()
+const toSafeLine = (text: string): string => text.replace(HIDDEN_CHARACTERS, ' ').replace(/\s+/g, ' ').trim()
 
 /**
  * Returns a text of an agent with its line breaks. Hidden characters are replaced by their codes, so that the user can
  * see them.
  */
-const plainText = (text: string): string =>
-  text.replace(HIDDEN, (sign) =>
+const toSafeText = (text: string): string =>
+  text.replace(HIDDEN_CHARACTERS, (sign) =>
     sign === '\n' || sign === '\t' ? sign : `\\u${sign.codePointAt(0)!.toString(16).padStart(4, '0')}`,
   )
 
@@ -93,16 +93,16 @@ export interface Ask {
 export function askOf(request: ConsentRequest): Ask {
   if ('confirm' in request) {
     const { action, target, preview = '' } = request.confirm
-    return { what: t(action), target: plainLine(target), details: plainText(preview) }
+    return { what: t(action), target: toSafeLine(target), details: toSafeText(preview) }
   }
-  const details = plainText(JSON.stringify(request.args ?? {}, null, 1) ?? '{}')
+  const details = toSafeText(JSON.stringify(request.args ?? {}, null, 1) ?? '{}')
   const given = details === '{}' ? '' : details
   if ('access' in request) {
     const { action, target } = request.access
-    return { what: t(action), target: plainLine(placeText(target)), details: given }
+    return { what: t(action), target: toSafeLine(placeText(target)), details: given }
   }
   const { tool, connector } = request
-  return { what: t('use {tool}', { tool: plainLine(tool) }), target: plainLine(connector), details: given }
+  return { what: t('use {tool}', { tool: toSafeLine(tool) }), target: toSafeLine(connector), details: given }
 }
 
 /** Returns the short text that is shown in place of a question after the user has answered it. */

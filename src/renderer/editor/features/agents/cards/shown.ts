@@ -12,15 +12,15 @@ export const CARD_CLOSED = 'mirelo:card-closed'
  * Notifies the chat when a card starts and stops waiting for an answer. Returns a ref for the card's element. A card
  * whose content is loaded later can raise `CARD_SHOWN` again.
  */
-export function useWaitingCard(open: boolean): RefObject<HTMLElement | null> {
+export function useWaitingCard(isWaiting: boolean): RefObject<HTMLElement | null> {
   const card = useRef<HTMLElement>(null)
   const waited = useRef(false)
   useLayoutEffect(() => {
-    if (waited.current && !open) card.current?.dispatchEvent(new Event(CARD_CLOSED, { bubbles: true }))
-    waited.current = open
-  }, [open])
+    if (waited.current && !isWaiting) card.current?.dispatchEvent(new Event(CARD_CLOSED, { bubbles: true }))
+    waited.current = isWaiting
+  }, [isWaiting])
   useEffect(() => {
-    if (open) card.current?.dispatchEvent(new Event(CARD_SHOWN, { bubbles: true }))
-  }, [open])
+    if (isWaiting) card.current?.dispatchEvent(new Event(CARD_SHOWN, { bubbles: true }))
+  }, [isWaiting])
   return card
 }

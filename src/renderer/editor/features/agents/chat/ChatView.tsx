@@ -15,31 +15,31 @@ import { AgentMessage, UserMessage } from './Messages.tsx'
 import { useScroll } from './scroll.ts'
 import './chat.css'
 
-const FLASH_MS = 1200
+const HIGHLIGHT_MS = 1200
 /**
  * Limits how much of a long chat is rendered at once; scrolling up renders as much again. Each step of an answer counts
  * 1.
  */
-const DRAWN = 60
-/** How much a message counts towards `DRAWN`, in addition to its steps. */
+const RENDERED_AT_ONCE = 60
+/** How much a message counts towards `RENDERED_AT_ONCE`, in addition to its steps. */
 const MESSAGE_COST = 3
 
-function firstDrawn(messages: readonly ChatMessage[], before: number): number {
+function firstMessageToRender(messages: readonly ChatMessage[], before: number): number {
   let first = before
-  for (let cost = 0; first > 0 && cost < DRAWN; ) {
+  for (let cost = 0; first > 0 && cost < RENDERED_AT_ONCE; ) {
     const message = messages[--first]!
     cost += MESSAGE_COST + (message.role === 'assistant' ? message.parts.length : 0)
   }
   return first
 }
 
-const chatOf = ({ chats }: Pick<AgentsState, 'chats'>, chatId: string | null) =>
+const findChat = ({ chats }: Pick<AgentsState, 'chats'>, chatId: string | null) =>
   chats.find(({ id }) => id === chatId)
 
 /** A chat with its messages, the questions of its agents, and the text field for the next message. */
 export function ChatView({ chatId }: { chatId: string | null }) {
   const running = useAgentsState((state) => chatId !== null && state.running[chatId] !== undefined)
-  const hasMessages = useAgentsState((state) => !!chatOf(state, chatId)?.messages.length)
+  const hasMessages = useAgentsState((state) => !!findChat(state, chatId)?.messages.length)
   const why = useAiOff()
   const list = useRef<HTMLDivElement | null>(null)
   const setList = useCallback((element: HTMLDivElement | null) => {
@@ -51,7 +51,7 @@ export function ChatView({ chatId }: { chatId: string | null }) {
     card.dispatchEvent(new Event(REVEAL_TASK))
     card.scrollIntoView({ block: 'nearest', behavior: prefersReducedMotion() ? 'auto' : 'smooth' })
     card.setAttribute('data-flash', '')
-    setTimeout(() => card.removeAttribute('data-flash'), FLASH_MS)
+    setTimeout(() => card.removeAttribute('data-flash'), HIGHLIGHT_MS)
   }
   return (
     <div className="agent-chat" data-holds-focus="">
@@ -61,10 +61,10 @@ export function ChatView({ chatId }: { chatId: string | null }) {
         ) : why ? (
           <AiOff why={why} alone />
         ) : (
-          <Introduction />
+          <EmptyChat />
         )}
       </ScrollArea>
-      {chatId !== null && hasMessages && <LiveDock chatId={chatId} running={running} onReveal={reveal} />}
+      {chatId !== null && hasMessages && <LiveSummary chatId={chatId} running={running} onReveal={reveal} />}
       {why ? (
         hasMessages && <AiOff why={why} />
       ) : (
@@ -86,7 +86,7 @@ const SUGGESTIONS = {
   },
 }
 
-function Introduction() {
+function EmptyChat() {
   const t = useT()
   const agents = useAgents()
   const isReady = useAgentsState(({ providers }) => providers.some(({ available }) => available))
@@ -131,18 +131,18 @@ function Introduction() {
  * Passes the chat on to the summary below the messages. It has its own component, because it renders again with each
  * word that arrives.
  */
-function LiveDock({ chatId, ...rest }: { chatId: string } & Omit<RunDockProps, 'chat'>) {
-  const chat = useAgentsState((state) => chatOf(state, chatId))
+function LiveSummary({ chatId, ...rest }: { chatId: string } & Omit<RunDockProps, 'chat'>) {
+  const chat = useAgentsState((state) => findChat(state, chatId))
   return chat && <RunDock chat={chat} {...rest} />
 }
 
 function Messages({ chatId }: { chatId: string }) {
-  const chat = useAgentsState((state) => chatOf(state, chatId))
+  const chat = useAgentsState((state) => findChat(state, chatId))
   const messages = chat?.messages ?? []
   const known = useRef(messages)
   known.current = messages
-  const [first, setFirst] = useState(() => firstDrawn(messages, messages.length))
-  const more = useCallback(() => setFirst((now) => firstDrawn(known.current, now)), [])
+  const [first, setFirst] = useState(() => firstMessageToRender(messages, messages.length))
+  const more = useCallback(() => setFirst((now) => firstMessageToRender(known.current, now)), [])
   const content = useScroll(first, more, messages.findLast(({ role }) => role === 'user')?.id)
   return (
     <div ref={content} className="agent-messages">
@@ -155,7 +155,7 @@ function Messages({ chatId }: { chatId: string }) {
             <AgentMessage key={message.id} answer={message} />
           ),
         )}
-      {chat && <Questions chat={chat} />}
+      {chat && <ChatQuestions chat={chat} />}
     </div>
   )
 }
@@ -164,7 +164,7 @@ function Messages({ chatId }: { chatId: string }) {
  * The questions that wait for the user's answer, and the ones already answered since the last answer of the agent
  * began.
  */
-function Questions({ chat }: { chat: AgentChat }) {
+function ChatQuestions({ chat }: { chat: AgentChat }) {
   const agents = useAgents()
   const running = useAgentsState((state) => state.running)
   const consents = useAgentsState((state) => state.consents)

@@ -34,7 +34,7 @@ const TYPE_ICON: Readonly<Record<string, IconName>> = {
   INSTANCE: '16.instance',
 }
 
-const CONTEXT_SHOWN = 3
+const MAX_CONTEXT_CHIPS = 3
 
 interface ContextChipsProps {
   context: readonly ContextItem[]
@@ -45,10 +45,10 @@ interface ContextChipsProps {
 export const ContextChips = ({ context, onRemove }: ContextChipsProps) =>
   context.length > 0 && (
     <div className="agent-chips">
-      {context.slice(0, CONTEXT_SHOWN).map((item) => (
+      {context.slice(0, MAX_CONTEXT_CHIPS).map((item) => (
         <ContextChip key={item.id} item={item} onRemove={onRemove && (() => onRemove(item.id))} />
       ))}
-      {context.length > CONTEXT_SHOWN && <small>+{context.length - CONTEXT_SHOWN}</small>}
+      {context.length > MAX_CONTEXT_CHIPS && <small>+{context.length - MAX_CONTEXT_CHIPS}</small>}
     </div>
   )
 
@@ -68,7 +68,7 @@ function ContextChip({ item, onRemove }: { item: ContextItem; onRemove?: () => v
   )
 }
 
-const isPicture = ({ mime }: Pick<ChatAttachment, 'mime'>) => mime.startsWith('image/')
+const isImage = ({ mime }: Pick<ChatAttachment, 'mime'>) => mime.startsWith('image/')
 
 /** Returns the common name of a file's type, such as "PDF" or "JPG". */
 export function kindOf({ mime }: Pick<ChatAttachment, 'mime'>): string {
@@ -85,7 +85,7 @@ export function AttachmentChip({ file, onRemove }: { file: ChatAttachment; onRem
   const remove = onRemove && (
     <IconButton icon="16.close" label={t('Remove {name}', { name })} tooltip={false} onClick={onRemove} />
   )
-  if (!isPicture(file))
+  if (!isImage(file))
     return (
       <span className="agent-chip" {...about}>
         <Icon name="16.document" />

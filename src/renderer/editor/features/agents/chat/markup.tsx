@@ -5,7 +5,7 @@ import { Fragment, memo, type ReactNode } from 'react'
  * text.
  */
 
-const MARKER = /^\s*(?:[-*•]|\d+\.)\s+/
+const LIST_MARKER = /^\s*(?:[-*•]|\d+\.)\s+/
 
 /** Renders bold text and code within a line. */
 export function inline(line: string): ReactNode[] {
@@ -18,13 +18,13 @@ export function inline(line: string): ReactNode[] {
 }
 
 /** A paragraph or a list. It is memoised, so that a new word renders only the last paragraph of a long answer again. */
-const Block = memo(function Block({ text }: { text: string }) {
+const ParagraphOrList = memo(function Block({ text }: { text: string }) {
   const lines = text.split('\n')
-  if (lines.every((line) => MARKER.test(line)))
+  if (lines.every((line) => LIST_MARKER.test(line)))
     return (
       <ul>
         {lines.map((line, i) => (
-          <li key={i}>{inline(line.replace(MARKER, ''))}</li>
+          <li key={i}>{inline(line.replace(LIST_MARKER, ''))}</li>
         ))}
       </ul>
     )
@@ -45,7 +45,7 @@ export const renderText = (text: string): ReactNode[] =>
     .trim()
     .split(/\n{2,}/)
     .filter(Boolean)
-    .map((block, i) => <Block key={i} text={block} />)
+    .map((block, i) => <ParagraphOrList key={i} text={block} />)
 
 export const AnswerText = memo(function AnswerText({ text }: { text: string }) {
   return <div className="agent-text">{renderText(text)}</div>

@@ -2,22 +2,22 @@ import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { CARD_CLOSED, CARD_SHOWN } from '../cards/shown.ts'
 
 /** The distance from the end of the chat at which the user still counts as being at the end, in px. */
-const NEAR_END = 24
+const NEAR_END_PX = 24
 /** The distance from the top at which earlier messages are rendered, in px. */
-const NEAR_TOP = 400
+const NEAR_TOP_PX = 400
 /** How much of the text above a card stays visible when the chat scrolls to the card, in px. */
-const ABOVE_CARD = 32
+const SPACE_ABOVE_CARD_PX = 32
 
 /**
  * Controls the scroll position of a chat. A user at the end stays there while an answer gets longer, and a user who
  * reads further up stays at the same text. A new message of the user scrolls to the end.
- * `first` is the index of the first rendered message, and `more` renders earlier ones. Returns a ref for the element
+ * `firstRendered` is the index of the first rendered message, and `renderEarlier` renders earlier ones. Returns a ref for the element
  * that contains the messages.
  */
 export function useScroll(
-  first: number,
-  more: () => void,
-  ownMessage: string | undefined,
+  firstRendered: number,
+  renderEarlier: () => void,
+  lastUserMessageId: string | undefined,
 ): RefObject<HTMLDivElement | null> {
   const content = useRef<HTMLDivElement>(null)
   const isAtEnd = useRef(true)
@@ -39,13 +39,13 @@ export function useScroll(
         view.scrollTop = view.scrollHeight
         end = view.scrollTop
       }
-      if (view.scrollTop < NEAR_TOP) more()
+      if (view.scrollTop < NEAR_TOP_PX) renderEarlier()
     }
     const look = () => {
       fromEnd.current = view.scrollHeight - view.scrollTop
       isAtEnd.current =
-        fromEnd.current - view.clientHeight < NEAR_END || (isAtEnd.current && view.scrollTop >= end)
-      if (view.scrollTop < NEAR_TOP) more()
+        fromEnd.current - view.clientHeight < NEAR_END_PX || (isAtEnd.current && view.scrollTop >= end)
+      if (view.scrollTop < NEAR_TOP_PX) renderEarlier()
     }
     // the card whose beginning is shown, because it is taller than the chat and scrolling to the end would show only
     // its last buttons
@@ -53,10 +53,11 @@ export function useScroll(
     const showCard = ({ target }: Event) => {
       const card = (target as Element).closest<HTMLElement>('.agent-card')
       // users who are reading further up stay there
-      if (!card || !isAtEnd.current || card.offsetHeight + ABOVE_CARD <= view.clientHeight) return
+      if (!card || !isAtEnd.current || card.offsetHeight + SPACE_ABOVE_CARD_PX <= view.clientHeight) return
       isAtEnd.current = false
       begun = card
-      view.scrollTop += card.getBoundingClientRect().top - view.getBoundingClientRect().top - ABOVE_CARD
+      view.scrollTop +=
+        card.getBoundingClientRect().top - view.getBoundingClientRect().top - SPACE_ABOVE_CARD_PX
     }
     // an answered card gets shorter, so scroll to the new end
     const goOn = ({ target }: Event) => {
@@ -77,20 +78,20 @@ export function useScroll(
       view.removeEventListener(CARD_SHOWN, showCard)
       view.removeEventListener(CARD_CLOSED, goOn)
     }
-  }, [more])
+  }, [renderEarlier])
 
-  const known = useRef(first)
+  const known = useRef(firstRendered)
   useLayoutEffect(() => {
     const view = content.current?.parentElement
-    if (!view || known.current === first) return
-    known.current = first
+    if (!view || known.current === firstRendered) return
+    known.current = firstRendered
     if (!isAtEnd.current) view.scrollTop = view.scrollHeight - fromEnd.current
-  }, [first])
+  }, [firstRendered])
 
   useLayoutEffect(() => {
     isAtEnd.current = true
     const view = content.current?.parentElement
     if (view) view.scrollTop = view.scrollHeight
-  }, [ownMessage])
+  }, [lastUserMessageId])
   return content
 }

@@ -15,7 +15,7 @@ export function useAiOff(): AiState['unavailable'] {
   return useSyncExternalStore(subscribe, () => actions?.get().unavailable ?? null)
 }
 
-interface AiOffProps {
+interface AiUnavailableNoticeProps {
   why: NonNullable<AiState['unavailable']>
   /** Whether the notice fills the whole chat, because there are no messages. */
   alone?: boolean
@@ -25,7 +25,7 @@ interface AiOffProps {
  * Replaces the text field while AI is turned off. If the user has turned it off, a button opens the settings; if the
  * organisation has, there is none.
  */
-export function AiOff({ why, alone = false }: AiOffProps) {
+export function AiOff({ why, alone = false }: AiUnavailableNoticeProps) {
   const t = useT()
   const { title, body } = offWords(why)
   const action =

@@ -35,8 +35,8 @@ import { UsagePie } from './UsagePie.tsx'
 import { matching, typedWord, withName } from './words.ts'
 import './composer.css'
 
-const MOST_MATCHES = 8
-const LIST = 'agent-picks'
+const MAX_SUGGESTIONS = 8
+const SUGGESTIONS_ID = 'agent-picks'
 
 interface ComposerProps {
   /** Id of the chat, or null if the next message starts a new one. */
@@ -80,7 +80,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     setCaret(edited.caret)
     change({ text: edited.text })
   }
-  useDraftOfOthers(text, write)
+  useProvidedText(text, write)
   useEffect(() => {
     if (drafts.writesOn) writeOn()
     drafts.writesOn = false
@@ -97,7 +97,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     agentSettingsOf(ed)
       .team()
       .filter(({ enabled }) => enabled)
-  const found: Pick[] = slash
+  const found: Suggestion[] = slash
     ? matching(skills, slash.query, ({ name }) => name).map(({ name, description }) => ({
         name,
         about: description,
@@ -110,8 +110,8 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
           take: () => write(withName(text, mention, '@', member.id)),
         }))
       : []
-  const picks = found.slice(0, MOST_MATCHES)
-  const take = (pick: Pick | undefined) => {
+  const picks = found.slice(0, MAX_SUGGESTIONS)
+  const take = (pick: Suggestion | undefined) => {
     pick?.take()
     setAt(0)
   }
@@ -229,7 +229,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
         add(agents.attachFiles(Array.from(event.dataTransfer.files)))
       }}
     >
-      {picks.length > 0 && <Picks picks={picks} at={Math.min(at, picks.length - 1)} onTake={take} />}
+      {picks.length > 0 && <SuggestionList picks={picks} at={Math.min(at, picks.length - 1)} onTake={take} />}
       <ContextChips context={context} onRemove={remove} />
       {files.length + adding > 0 && (
         <div className="agent-chips">
@@ -253,8 +253,10 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
         aria-label={t('Message')}
         placeholder={isBegun ? t('Ask for changes…') : t('What should we design?')}
         aria-expanded={picks.length > 0}
-        aria-controls={picks.length > 0 ? LIST : undefined}
-        aria-activedescendant={picks.length > 0 ? `${LIST}-${Math.min(at, picks.length - 1)}` : undefined}
+        aria-controls={picks.length > 0 ? SUGGESTIONS_ID : undefined}
+        aria-activedescendant={
+          picks.length > 0 ? `${SUGGESTIONS_ID}-${Math.min(at, picks.length - 1)}` : undefined
+        }
         value={text}
         onChange={(event) => {
           setCaret(event.target.selectionStart)
@@ -312,21 +314,29 @@ const SendButton = ({ label, why, disabled = false, onClick, children }: SendBut
   </button>
 )
 
-interface Pick {
+interface Suggestion {
   name: string
   about: string
   take: () => void
 }
 
 /** The list of suggestions for the word that is being typed. The focus stays in the text field. */
-function Picks({ picks, at, onTake }: { picks: readonly Pick[]; at: number; onTake: (pick: Pick) => void }) {
+function SuggestionList({
+  picks,
+  at,
+  onTake,
+}: {
+  picks: readonly Suggestion[]
+  at: number
+  onTake: (pick: Suggestion) => void
+}) {
   const t = useT()
   return (
-    <ul id={LIST} className="agent-picks" role="listbox" aria-label={t('Suggestions')}>
+    <ul id={SUGGESTIONS_ID} className="agent-picks" role="listbox" aria-label={t('Suggestions')}>
       {picks.map((pick, i) => (
         <li
           key={pick.name}
-          id={`${LIST}-${i}`}
+          id={`${SUGGESTIONS_ID}-${i}`}
           role="option"
           aria-selected={i === at}
           onPointerDown={(event) => {
@@ -364,7 +374,7 @@ function useContextItems() {
 }
 
 /** Inserts text that other features provide for a message, below what the user has already written. */
-function useDraftOfOthers(text: string, write: (edited: { text: string; caret: number }) => void) {
+function useProvidedText(text: string, write: (edited: { text: string; caret: number }) => void) {
   const { ui } = useEditor()
   const given = useUi((now) => now.socialDraft)
   useEffect(() => {

@@ -10,14 +10,14 @@ import { AgentMark } from '../steps/AgentMark.tsx'
 import { effortMenu, MANAGER_VALUE, modelMenu, modelValue, splitModelValue } from './models.ts'
 
 /** Longer names are shortened in the middle, from this number of characters on. */
-const SHORT = 12
+const MIN_LENGTH_TO_SHORTEN = 12
 
 /**
  * Shows a name that is shortened in the middle if there isn't enough space, because the end often contains the version
  * of a model.
  */
-function MiddleText({ text }: { text: string }) {
-  const tail = text.length > SHORT ? 6 : 0
+function TextShortenedInMiddle({ text }: { text: string }) {
+  const tail = text.length > MIN_LENGTH_TO_SHORTEN ? 6 : 0
   return (
     <span className="agent-middle" aria-label={text}>
       <span>{text.slice(0, text.length - tail)}</span>
@@ -26,10 +26,10 @@ function MiddleText({ text }: { text: string }) {
   )
 }
 
-const face = (mark: ReactElement, label: string) => (
+const modelButtonContent = (mark: ReactElement, label: string) => (
   <span className="agent-model">
     {mark}
-    <MiddleText text={label} />
+    <TextShortenedInMiddle text={label} />
   </span>
 )
 
@@ -39,12 +39,12 @@ export function modelEntries(agents: AgentsService): SelectOption[] {
   const entries = modelMenu(providers, resolved).map((entry): SelectOption => {
     if (entry === '-') return entry
     const mark = <AgentMark providerId={splitModelValue(entry.value).providerId} />
-    return { ...entry, mark, image: face(mark, entry.label) }
+    return { ...entry, mark, image: modelButtonContent(mark, entry.label) }
   })
   if (!agents.studio.provider) return entries
   const label = managerName(agents.managerSettings())
   const mark = <AgentMark manager />
-  return [{ value: MANAGER_VALUE, label, mark, image: face(mark, label) }, '-', ...entries]
+  return [{ value: MANAGER_VALUE, label, mark, image: modelButtonContent(mark, label) }, '-', ...entries]
 }
 
 interface PickerProps extends Pick<SelectProps<string>, 'variant' | 'width' | 'className'> {

@@ -3,7 +3,7 @@ import { Icon, MenuButton, type MenuEntry, useT } from '../../../../design/index
 import { useConnectors } from '../../../../settings/agents/connectors/box.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 
-interface PlusMenuProps {
+interface AttachMenuProps {
   chatId: string | null
   skills: readonly SkillRecord[]
   /**
@@ -13,7 +13,7 @@ interface PlusMenuProps {
 }
 
 /** The menu that adds files, skills and connectors to a message. */
-export function PlusMenu({ chatId, skills, onPick }: PlusMenuProps) {
+export function PlusMenu({ chatId, skills, onPick }: AttachMenuProps) {
   const t = useT()
   const { api } = useAgents()
   const on = useAgentsState(({ chats, draftConnectors }) =>
@@ -32,7 +32,7 @@ export function PlusMenu({ chatId, skills, onPick }: PlusMenuProps) {
         ...skills.map(({ name, description }) => ({
           id: `skill:${name}`,
           label: `/${name}`,
-          hint: short(description),
+          hint: shortenHint(description),
         })),
         '-',
         { id: 'add-skill', label: t('Add skill') },
@@ -76,5 +76,5 @@ export function PlusMenu({ chatId, skills, onPick }: PlusMenuProps) {
 }
 
 const HINT_CHARS = 40
-const short = (text: string) =>
+const shortenHint = (text: string) =>
   text.length > HINT_CHARS ? `${text.slice(0, HINT_CHARS - 1).trimEnd()}…` : text

@@ -81,7 +81,7 @@ export class Drafts {
  * The key for the draft of a new chat. The id of a new chat can't be used, because it changes whenever the file is
  * opened.
  */
-const NEW = 'new'
+const NEW_CHAT_KEY = 'new'
 
 /**
  * The drafts of an open file. Their text is saved in the browser, so that it survives a crash or reload of the page.
@@ -94,9 +94,9 @@ export const draftsOf = perFile((ed: EditorController) => {
   const key = `quorix.agents.drafts.${fileKey}`
   if (!fileKey) return drafts
   for (const [id, text] of Object.entries(keptRecord(key)))
-    if (typeof text === 'string') drafts.change(id === NEW ? agents.nextChatId : id, { text })
+    if (typeof text === 'string') drafts.change(id === NEW_CHAT_KEY ? agents.nextChatId : id, { text })
   drafts.subscribe(() => {
-    const texts = drafts.texts().map(([id, text]) => [id === agents.nextChatId ? NEW : id, text])
+    const texts = drafts.texts().map(([id, text]) => [id === agents.nextChatId ? NEW_CHAT_KEY : id, text])
     keep(key, texts.length > 0 ? JSON.stringify(Object.fromEntries(texts)) : null)
   })
   ed.atWork.add(() => drafts.hasFiles)

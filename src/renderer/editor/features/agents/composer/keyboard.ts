@@ -4,9 +4,9 @@ import { type RefObject, useEffect } from 'react'
  * Keeps the keyboard focus in the message field or on the canvas when the user clicks in the chat. Many buttons there
  * disappear after a click, and the focus would be lost with them.
  */
-export function useKeyboard(message: RefObject<HTMLTextAreaElement | null>): void {
+export function useKeyboard(messageField: RefObject<HTMLTextAreaElement | null>): void {
   useEffect(() => {
-    const chat = message.current?.closest<HTMLElement>('.agent-chat')
+    const chat = messageField.current?.closest<HTMLElement>('.agent-chat')
     if (!chat) return undefined
     let writes = false
     /** Whether an element contains the chat. Such an element gets the focus when the user clicks on text. */
@@ -14,7 +14,7 @@ export function useKeyboard(message: RefObject<HTMLTextAreaElement | null>): voi
     const onPress = (event: MouseEvent) => {
       const { activeElement } = document
       const target = event.target as Element
-      writes = activeElement === message.current || (writes && isAround(activeElement))
+      writes = activeElement === messageField.current || (writes && isAround(activeElement))
       if (target.closest('.agent-composer')) return
       const draws = activeElement?.matches('canvas, [data-canvas-text]')
       if (target.closest('button, summary, a') && (writes || draws)) event.preventDefault()
@@ -23,7 +23,7 @@ export function useKeyboard(message: RefObject<HTMLTextAreaElement | null>): voi
     const onClick = () => {
       const isReading = getSelection()?.isCollapsed === false
       if (writes && !isReading && isAround(document.activeElement))
-        message.current?.focus({ preventScroll: true })
+        messageField.current?.focus({ preventScroll: true })
     }
     chat.addEventListener('mousedown', onPress)
     chat.addEventListener('click', onClick)
@@ -31,5 +31,5 @@ export function useKeyboard(message: RefObject<HTMLTextAreaElement | null>): voi
       chat.removeEventListener('mousedown', onPress)
       chat.removeEventListener('click', onClick)
     }
-  }, [message])
+  }, [messageField])
 }

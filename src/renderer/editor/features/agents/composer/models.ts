@@ -9,17 +9,17 @@ import {
 /** The entries of the menu that lists the models of all agents. */
 
 /** Separates the agent's id from the model in the value of a menu entry. Neither of them contains a line break. */
-const MODEL_SEP = '\n'
+const MODEL_SEPARATOR = '\n'
 /** The menu value of the manager, which gives tasks to other agents. */
 export const MANAGER_VALUE = '\nmanager'
 
 export type ModelEntry = '-' | { value: string; label: string }
 
-export const modelValue = (providerId: string, key = ''): string => `${providerId}${MODEL_SEP}${key}`
+export const modelValue = (providerId: string, key = ''): string => `${providerId}${MODEL_SEPARATOR}${key}`
 
 export function splitModelValue(value: string): { providerId: string; key: string } {
-  const at = value.indexOf(MODEL_SEP)
-  return { providerId: value.slice(0, at), key: value.slice(at + MODEL_SEP.length) }
+  const at = value.indexOf(MODEL_SEPARATOR)
+  return { providerId: value.slice(0, at), key: value.slice(at + MODEL_SEPARATOR.length) }
 }
 
 /** Returns the models of all available agents, with a separator between the agents. */

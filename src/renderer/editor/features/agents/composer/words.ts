@@ -14,21 +14,21 @@ export interface Edited {
   caret: number
 }
 
-const BEFORE = {
+const WORD_BEFORE_CARET = {
   '/': /(?:^|\s)\/([\p{L}\d-]*)$/u,
   '@': /(?:^|\s)@([\p{L}\d-]*)$/u,
 }
 
-export function typedWord(text: string, caret: number, sign: '/' | '@'): Typed | null {
-  const [, query] = BEFORE[sign].exec(text.slice(0, caret)) ?? []
+export function typedWord(text: string, caret: number, prefix: '/' | '@'): Typed | null {
+  const [, query] = WORD_BEFORE_CARET[prefix].exec(text.slice(0, caret)) ?? []
   if (query === undefined) return null
   const [rest = ''] = /^[\p{L}\d-]*/u.exec(text.slice(caret)) ?? []
   return { start: caret - query.length - 1, end: caret + rest.length, query }
 }
 
 /** Replaces the word that is being typed with a name. If `word` is null, adds the name at the start of the text. */
-export function withName(text: string, word: Typed | null, sign: '/' | '@', name: string): Edited {
-  const before = `${text.slice(0, word?.start ?? 0)}${sign}${name} `
+export function withName(text: string, word: Typed | null, prefix: '/' | '@', name: string): Edited {
+  const before = `${text.slice(0, word?.start ?? 0)}${prefix}${name} `
   return { text: before + text.slice(word?.end ?? 0).replace(/^ +/, ''), caret: before.length }
 }
 

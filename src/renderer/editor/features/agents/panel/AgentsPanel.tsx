@@ -26,7 +26,7 @@ import './panel.css'
  * Loads the agent settings and the available agents again, after they may have been changed in the settings or in
  * another tab.
  */
-async function catchUp(service: AgentsService): Promise<void> {
+async function reloadAgents(service: AgentsService): Promise<void> {
   const settings = await service.api?.settings().catch(() => null)
   if (settings) service.state.set({ settings })
   await service.refreshProviders({ quietly: service.get().providers.length > 0 })
@@ -48,13 +48,13 @@ export function AgentsPanel() {
     // find out which agents are available
     if (service.get().providers.length === 0) void service.refreshProviders()
     return desktopAs.editor()?.tab.onVisibility(({ visible }) => {
-      if (visible) void catchUp(service)
+      if (visible) void reloadAgents(service)
     })
   }, [service])
   const { open: isSettingsOpen } = useSettingsState()
   const wasOpen = useRef(isSettingsOpen)
   useEffect(() => {
-    if (wasOpen.current && !isSettingsOpen) void catchUp(service)
+    if (wasOpen.current && !isSettingsOpen) void reloadAgents(service)
     wasOpen.current = isSettingsOpen
   }, [service, isSettingsOpen])
   const panel = useRef<HTMLElement>(null)
@@ -85,7 +85,7 @@ export function AgentsPanel() {
         {isSetting ? (
           <PanelSettings />
         ) : view === 'list' ? (
-          <Chats service={service} />
+          <ChatsView service={service} />
         ) : (
           <OpenChat service={service} />
         )}
@@ -94,7 +94,7 @@ export function AgentsPanel() {
   )
 }
 
-const Buttons = ({ service, isNew = false }: { service: AgentsService; isNew?: boolean }) => {
+const HeaderButtons = ({ service, isNew = false }: { service: AgentsService; isNew?: boolean }) => {
   const t = useT()
   const drafts = draftsOf(useEditor())
   const begin = () => {
@@ -109,7 +109,7 @@ const Buttons = ({ service, isNew = false }: { service: AgentsService; isNew?: b
   )
 }
 
-function Chats({ service }: { service: AgentsService }) {
+function ChatsView({ service }: { service: AgentsService }) {
   const t = useT()
   const chats = useStoreSlice(service.state, (state) => state.chats)
   const providers = useStoreSlice(service.state, (state) => state.providers)
@@ -142,7 +142,7 @@ function Chats({ service }: { service: AgentsService }) {
   return (
     <>
       <Header title={t('Agents')}>
-        <Buttons service={service} />
+        <HeaderButtons service={service} />
       </Header>
       <div className="agent-search">
         <SearchField
@@ -198,7 +198,7 @@ function OpenChat({ service }: { service: AgentsService }) {
           )
         }
       >
-        <Buttons service={service} isNew={id === null} />
+        <HeaderButtons service={service} isNew={id === null} />
       </Header>
       <ChatView chatId={id} />
     </>

@@ -11,9 +11,9 @@ import { Composer } from '../composer/Composer.tsx'
 import { draftsOf, EMPTY_DRAFT } from '../composer/drafts.ts'
 import { type ChatFilter, filterChats, matchSnippet, splitMatches } from './search.ts'
 
-const ROW = 52
+const ROW_HEIGHT = 52
 /** The status of a chat whose last answer ended without any text. */
-const OUTCOMES: Readonly<Record<string, string>> = { error: 'Failed', stopped: 'Stopped' }
+const STATUS_WITHOUT_TEXT: Readonly<Record<string, string>> = { error: 'Failed', stopped: 'Stopped' }
 
 interface ChatListProps {
   service: AgentsService
@@ -44,12 +44,12 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
         if (isAsking({ consents: questions, running, chats: [chat] }, service.studio.cardOpen))
           return t('Waiting for approval')
         if (isAtWork(chat, running)) return t('Working on it…')
-        return chat.status || t(OUTCOMES[lastAnswer(chat)?.state ?? ''] ?? '')
+        return chat.status || t(STATUS_WITHOUT_TEXT[lastAnswer(chat)?.state ?? ''] ?? '')
       }
       const status = found ?? state()
       const about = (
         <small>
-          <Highlighted text={status} query={query} />
+          <HighlightedText text={status} query={query} />
         </small>
       )
       if (renaming === id)
@@ -83,7 +83,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
         >
           <span>
             <strong>
-              <Highlighted text={title || t('New chat')} query={query} />
+              <HighlightedText text={title || t('New chat')} query={query} />
             </strong>
             <time>{timeAgo(updatedAt, now)}</time>
           </span>
@@ -105,7 +105,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
     <div className="agent-chat" data-holds-focus="">
       <div className="agent-chats">
         {shown.length > 0 ? (
-          <VirtualList label={t('Chats')} count={shown.length} rowHeight={ROW} renderRow={renderRow} />
+          <VirtualList label={t('Chats')} count={shown.length} rowHeight={ROW_HEIGHT} renderRow={renderRow} />
         ) : (
           <p className="agent-note">{t('No chats found')}</p>
         )}
@@ -125,7 +125,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
 }
 
 /** Shows a text in which the matches of a search are highlighted. */
-function Highlighted({ text, query }: { text: string; query: string }) {
+function HighlightedText({ text, query }: { text: string; query: string }) {
   const pieces = splitMatches(text, query)
   if (pieces.length < 2) return text
   return pieces.map((piece, i) => (i % 2 === 0 ? piece : <mark key={i}>{piece}</mark>))

@@ -15,7 +15,7 @@ import {
 import { useAgents } from '../agents-context.ts'
 import { SettingsGroup, SettingsRow } from './rows.tsx'
 
-const LOG_SHOWN = 10
+const MAX_LOG_ROWS = 10
 
 /** Settings for what agents may access outside of the file, with a log of past accesses. */
 export function AccessSection() {
@@ -32,15 +32,21 @@ export function AccessSection() {
       >
         {error && <p className="agent-note">{error}</p>}
         {view
-          ? capabilitiesIn(view).map((one) => <Capability key={one.id} view={view} {...one} />)
+          ? capabilitiesIn(view).map((one) => <CapabilityRow key={one.id} view={view} {...one} />)
           : !error && <Spinner />}
       </SettingsGroup>
-      <Log />
+      <AccessLog />
     </>
   )
 }
 
-function Capability({ view, id, label, icon, about }: { view: AccessView } & (typeof CAPABILITIES)[number]) {
+function CapabilityRow({
+  view,
+  id,
+  label,
+  icon,
+  about,
+}: { view: AccessView } & (typeof CAPABILITIES)[number]) {
   const t = useT()
   const agents = useAgents()
   const isForced = view.forcedOff.includes(id)
@@ -67,7 +73,7 @@ function Capability({ view, id, label, icon, about }: { view: AccessView } & (ty
   )
 }
 
-function Log() {
+function AccessLog() {
   const t = useT()
   const agents = useAgents()
   const [log, setLog] = useState<readonly AccessLogEntry[] | null>(null)
@@ -85,7 +91,7 @@ function Log() {
     if (await attempt(async () => reachCalls()?.clearLog())) setLog([])
   }
   const time = new Intl.DateTimeFormat(intlLocale(), { dateStyle: 'short', timeStyle: 'short' })
-  const more = (log?.length ?? 0) - LOG_SHOWN
+  const more = (log?.length ?? 0) - MAX_LOG_ROWS
   return (
     <SettingsGroup
       title={t('Access log')}
@@ -103,7 +109,7 @@ function Log() {
           {t('Nothing yet. Each time an agent reaches outside the file, it is listed here.')}
         </p>
       )}
-      {log?.slice(0, LOG_SHOWN).map(({ at, capability, target, agent, tool, outcome }) => (
+      {log?.slice(0, MAX_LOG_ROWS).map(({ at, capability, target, agent, tool, outcome }) => (
         <SettingsRow
           key={`${at} ${tool} ${target}`}
           icon={CAPABILITIES.find(({ id }) => id === capability)?.icon}

@@ -13,7 +13,7 @@ export function AgentsSection() {
   const agents = useAgents()
   const providers = useAgentsState((state) => state.providers)
   const isLooking = useAgentsState((state) => state.providersLoading)
-  useNewcomers()
+  useSearchForAgents()
   const programs = providers.filter((one) => !isServer(one))
   const servers = providers.filter(isServer)
   return (
@@ -53,22 +53,25 @@ export function AgentsSection() {
   )
 }
 
-const LOOK_EVERY_MS = 3000
+const SEARCH_INTERVAL_MS = 3000
 
 /**
  * Searches for agents every few seconds as long as none is available. The user may be starting a local server, which
  * then appears without reloading.
  */
-function useNewcomers() {
+function useSearchForAgents() {
   const agents = agentsOf(useEditor())
   const hasNobody = useAgentsState(({ providers }) => !providers.some(({ available }) => available))
-  useAskAgain(hasNobody, LOOK_EVERY_MS, async () => {
+  useAskAgain(hasNobody, SEARCH_INTERVAL_MS, async () => {
     const isSeen = document.visibilityState === 'visible' && !agents.get().providersLoading
     if (isSeen) await agents.refreshProviders({ fresh: true, quietly: true })
   })
 }
 
-const ACTION: Readonly<Record<string, string>> = { 'Not installed': 'Install', 'Sign in needed': 'Sign in' }
+const ACTION_BY_STATUS: Readonly<Record<string, string>> = {
+  'Not installed': 'Install',
+  'Sign in needed': 'Sign in',
+}
 
 function ProviderRow({ p }: { p: ProviderInfo }) {
   const t = useT()
@@ -77,7 +80,7 @@ function ProviderRow({ p }: { p: ProviderInfo }) {
   const isOn = status === 'Connected'
   const plan = isOn && p.auth?.state === 'connected' ? p.auth.plan : undefined
   const place = isServer(p) || isCustom(p) ? p.detail : undefined
-  const action = ACTION[status]
+  const action = ACTION_BY_STATUS[status]
   const open = () => agents.openSetting(`provider:${p.id}`)
   return (
     <SettingsRow

@@ -16,13 +16,13 @@ export function ConnectorsSection() {
   const { api } = useAgents()
   return (
     <>
-      {api && <OutsideServers />}
+      {api && <McpServers />}
       <OtherApps />
     </>
   )
 }
 
-function OutsideServers() {
+function McpServers() {
   const t = useT()
   const agents = useAgents()
   const { list, error, loading } = useConnectors()

@@ -50,7 +50,7 @@ export function PanelSettings() {
       }}
     >
       <Header title={title} back={back}>
-        {section && <PageAction section={section} />}
+        {section && <SectionAction section={section} />}
       </Header>
       <ScrollArea className="agent-page" key={item}>
         <div className="agent-page-body">
@@ -68,7 +68,7 @@ export function PanelSettings() {
 }
 
 /** Returns the sections whose settings are available here. */
-function useSections(): SectionId[] {
+function useAvailableSections(): SectionId[] {
   const { studio } = useAgents()
   const isThere: Partial<Record<SectionId, boolean>> = {
     manager: studio?.canManage === true,
@@ -84,7 +84,7 @@ function SettingsHome() {
   return (
     <>
       <SettingsGroup>
-        {useSections().map((id) => (
+        {useAvailableSections().map((id) => (
           <SettingsRow
             key={id}
             icon={SECTIONS[id].icon}
@@ -98,7 +98,7 @@ function SettingsHome() {
   )
 }
 
-function PageAction({ section }: { section: SectionId }): ReactNode {
+function SectionAction({ section }: { section: SectionId }): ReactNode {
   const t = useT()
   const agents = useAgents()
   const settings = agentSettingsOf(useEditor())

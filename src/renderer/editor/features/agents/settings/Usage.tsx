@@ -31,7 +31,7 @@ function useUsage() {
   return { agents, usage, able, windowsOf }
 }
 
-const Bar = ({ level, share }: { level: UsageLevel; share: number }) => (
+const UsageBar = ({ level, share }: { level: UsageLevel; share: number }) => (
   <span className="agent-bar" data-level={level}>
     <i style={{ width: `${share}%` }} />
   </span>
@@ -70,7 +70,7 @@ export function UsageCards() {
             <AgentMark providerId={p.id} />
             {p.label}
           </h4>
-          <Bar level={level} share={share} />
+          <UsageBar level={level} share={share} />
           <p>
             <span>{amount}</span>
             <small>{caption}</small>
@@ -103,7 +103,7 @@ export function UsageSection() {
               <span>{[window.group, window.label].filter(Boolean).join(' · ')}</span>
               <span>{usedLabel(window)}</span>
             </p>
-            <Bar level={ringOf(window)} share={usedShare(window)} />
+            <UsageBar level={ringOf(window)} share={usedShare(window)} />
             <small>{resetLabel(window, now)}</small>
           </div>
         ))}

@@ -21,10 +21,10 @@ export const usedShare = ({ usedPct }: Pick<UsageWindow, 'usedPct'>): number =>
   Math.min(100, Math.max(0, usedPct))
 
 export type UsageLevel = 'none' | 'fine' | 'high' | 'full'
-const HIGH = 75
-const FULL = 95
+const HIGH_PERCENT = 75
+const FULL_PERCENT = 95
 export const ringOf = ({ usedPct }: Pick<UsageWindow, 'usedPct'>): UsageLevel =>
-  usedPct >= FULL ? 'full' : usedPct >= HIGH ? 'high' : 'fine'
+  usedPct >= FULL_PERCENT ? 'full' : usedPct >= HIGH_PERCENT ? 'high' : 'fine'
 
 export const usedLabel = ({ usedPct }: Pick<UsageWindow, 'usedPct'>): string =>
   t('{pct}% used', { pct: Math.round(usedPct) })

@@ -5,12 +5,12 @@ import { EditorContext } from '../../../controller/controller.ts'
 import { useBlobUrl } from '../../../images/blob-url.ts'
 
 /** How long a placed image may take to load before it is shown without its fade-in, in ms. */
-const REVEAL_WAIT_MS = 4000
+const MAX_LOADING_MS = 4000
 /** The duration of the fade-in, in ms. It has to match `--ds-duration-reveal`, which is used on the canvas. */
-const REVEAL_MS = 700
+const FADE_IN_MS = 700
 
 /** Returns the ratio of width to height for an image's card, limited so that extreme formats remain visible. */
-const cardAspect = (aspect: number): number => Math.min(4, Math.max(0.25, aspect || 1))
+const limitAspectRatio = (aspect: number): number => Math.min(4, Math.max(0.25, aspect || 1))
 
 /** An image that is part of an answer, from the start of its generation until it has been placed in the file. */
 export function ImageCard({ image }: { image: Picture }) {
@@ -27,7 +27,7 @@ export function ImageCard({ image }: { image: Picture }) {
   }, [state])
   useEffect(() => {
     if (reveal === 'none') return
-    const timer = setTimeout(() => setReveal('none'), reveal === 'waiting' ? REVEAL_WAIT_MS : REVEAL_MS)
+    const timer = setTimeout(() => setReveal('none'), reveal === 'waiting' ? MAX_LOADING_MS : FADE_IN_MS)
     return () => clearTimeout(timer)
   }, [reveal])
 
@@ -39,7 +39,7 @@ export function ImageCard({ image }: { image: Picture }) {
         ? t('Placing the image…')
         : state === 'failed' && t('Image not placed')
   return (
-    <figure className="agent-image" data-state={state} style={{ aspectRatio: cardAspect(aspect) }}>
+    <figure className="agent-image" data-state={state} style={{ aspectRatio: limitAspectRatio(aspect) }}>
       {url && (
         <img
           src={url}

@@ -10,7 +10,7 @@ import { ToolRow } from './ToolRow.tsx'
 import './steps.css'
 
 /** How long each label stays visible while steps follow each other quickly, in ms. */
-const HOLD_MS = 700
+const MIN_LABEL_MS = 700
 
 interface StepGroupProps {
   segment: StepsSegment
@@ -23,7 +23,7 @@ interface StepGroupProps {
  * Whether two groups of steps look the same. Group objects are created again with every word that arrives, and this
  * comparison saves rendering them.
  */
-const isSame = (a: StepGroupProps, b: StepGroupProps) => {
+const looksSame = (a: StepGroupProps, b: StepGroupProps) => {
   const [old, now] = [a.segment, b.segment]
   return (
     a.since === b.since &&
@@ -49,9 +49,9 @@ export const StepGroup = memo(function StepGroup({ segment, since, who }: StepGr
   const head = (
     <>
       {who ? <AgentMark providerId={who} /> : <Icon name="24.agents" size={16} />}
-      <HeldLabel label={label} hold={active} />
+      <ReadableLabel label={label} hold={active} />
       {!active && steps.length > 1 && <small>{tp(steps.length, '· {n} step', '· {n} steps')}</small>}
-      {active && <Elapsed since={since} />}
+      {active && <ElapsedTime since={since} />}
       {hidesFailure && <Icon name="16.warning" label={t('Failed')} />}
       {hasSteps && <Icon name={isOpen ? '16.chevron.down' : '16.chevron.right'} />}
     </>
@@ -83,13 +83,13 @@ export const StepGroup = memo(function StepGroup({ segment, since, who }: StepGr
       )}
     </div>
   )
-}, isSame)
+}, looksSame)
 
 /**
  * Shows the label of the current step. While `hold` is true, each label stays long enough to be read, and labels that
  * were replaced in the meantime are skipped.
  */
-function HeldLabel({ label, hold }: { label: string; hold: boolean }) {
+function ReadableLabel({ label, hold }: { label: string; hold: boolean }) {
   const [shown, setShown] = useState(label)
   const changed = useRef(performance.now())
   useEffect(() => {
@@ -98,7 +98,7 @@ function HeldLabel({ label, hold }: { label: string; hold: boolean }) {
       changed.current = performance.now()
       setShown(label)
     }
-    const wait = hold ? changed.current + HOLD_MS - performance.now() : 0
+    const wait = hold ? changed.current + MIN_LABEL_MS - performance.now() : 0
     if (wait <= 0) return show()
     const timer = setTimeout(show, wait)
     return () => clearTimeout(timer)
@@ -111,7 +111,7 @@ function HeldLabel({ label, hold }: { label: string; hold: boolean }) {
 }
 
 /** The time since the answer began. It updates every second, but only while the page is visible. */
-function Elapsed({ since }: { since: number }) {
+function ElapsedTime({ since }: { since: number }) {
   const text = elapsedLabel(since, useSeconds(true))
   return text && <time className="agent-elapsed">{text}</time>
 }

@@ -4,7 +4,7 @@ import { Icon, Spinner, tooltipProps } from '../../../../design/index.ts'
 import { stepDetail, toolActiveLabel, toolLabel } from './labels.ts'
 import type { ToolPart } from './segments.ts'
 
-const TOOLTIP_CHARS = 300
+const MAX_TOOLTIP_LENGTH = 300
 
 /** A step of an answer, which is one use of a tool. If it failed, clicking it shows the error. */
 export function ToolRow({ step }: { step: ToolPart }) {
@@ -23,7 +23,7 @@ export function ToolRow({ step }: { step: ToolPart }) {
     )
   const detail = state === 'running' ? '' : stepDetail(name, summary)
   return (
-    <div className="agent-step" {...tooltipProps(summary?.slice(0, TOOLTIP_CHARS))}>
+    <div className="agent-step" {...tooltipProps(summary?.slice(0, MAX_TOOLTIP_LENGTH))}>
       {state === 'running' ? <Spinner /> : <Icon name={state === 'error' ? '16.warning' : '16.check'} />}
       <span>{state === 'running' ? toolActiveLabel(name) : toolLabel(name)}</span>
       {detail && <small>{detail}</small>}

@@ -2,19 +2,19 @@ import { t } from '../../../../../shared/i18n/index.ts'
 
 /** Texts that describe each tool of the agents to the user, while the tool is running and after it has finished. */
 
-type Texts = readonly [running: string | null, over: string]
+type ToolTexts = readonly [running: string | null, over: string]
 
-const VARIABLES: Texts = ['Editing variables…', 'Edited variables']
-const STYLE: Texts = ['Making a style…', 'Made a style']
-const LINKS: Texts = ['Linking screens…', 'Linked screens']
-const FLOWS: Texts = ['Setting up the prototype…', 'Set up the prototype']
-const COMMENTS: Texts = ['Changing comments…', 'Changed comments']
-const LIBRARIES: Texts = ['Working with libraries…', 'Worked with libraries']
-const MOTION: Texts = ['Animating…', 'Animated layers']
-const AUDIO: Texts = ['Working on the sound…', 'Worked on the sound']
-const ATTACHED: Texts = ['Looking at the attached file…', 'Looked at the attached file']
+const VARIABLES: ToolTexts = ['Editing variables…', 'Edited variables']
+const STYLE: ToolTexts = ['Making a style…', 'Made a style']
+const LINKS: ToolTexts = ['Linking screens…', 'Linked screens']
+const FLOWS: ToolTexts = ['Setting up the prototype…', 'Set up the prototype']
+const COMMENTS: ToolTexts = ['Changing comments…', 'Changed comments']
+const LIBRARIES: ToolTexts = ['Working with libraries…', 'Worked with libraries']
+const MOTION: ToolTexts = ['Animating…', 'Animated layers']
+const AUDIO: ToolTexts = ['Working on the sound…', 'Worked on the sound']
+const ATTACHED: ToolTexts = ['Looking at the attached file…', 'Looked at the attached file']
 
-export const TOOL_TEXTS: Readonly<Record<string, Texts>> = {
+export const TOOL_TEXTS: Readonly<Record<string, ToolTexts>> = {
   get_selection: ['Looking at the selection…', 'Looked at the selection'],
   // tools that the agents bring themselves, to read attached files
   view_file: ATTACHED,
@@ -151,14 +151,14 @@ export const TOOL_TEXTS: Readonly<Record<string, Texts>> = {
   library_image: ['Looking at a library picture…', 'Looked at a library picture'],
 }
 
-const textsOf = (name: string): Texts | undefined =>
+const textsOf = (name: string): ToolTexts | undefined =>
   Object.hasOwn(TOOL_TEXTS, name) ? TOOL_TEXTS[name] : undefined
 
 /**
  * Converts a tool's name to readable text. Names of tools from connectors start with the connector's name and "__",
  * which is removed.
  */
-function plainName(name: string): string {
+function readableToolName(name: string): string {
   const own = name.slice(name.lastIndexOf('__') + 2)
   const words = (name.includes('__') && own ? own : name).replaceAll('_', ' ').trim()
   return words.charAt(0).toUpperCase() + words.slice(1)
@@ -167,13 +167,13 @@ function plainName(name: string): string {
 export function toolActiveLabel(name: string): string {
   const running = textsOf(name)?.[0]
   if (running) return t(running)
-  const plain = plainName(name)
+  const plain = readableToolName(name)
   return plain ? `${plain}…` : t('Working…')
 }
 
 export function toolLabel(name: string): string {
   const over = textsOf(name)?.[1]
-  return over ? t(over) : plainName(name) || t('Worked')
+  return over ? t(over) : readableToolName(name) || t('Worked')
 }
 
 export const thinking = (): string => t('Thinking…')
@@ -183,12 +183,12 @@ export const stepsSummary = (steps: readonly { name: string }[]): string => {
   return last ? toolLabel(last.name) : t('Thinking')
 }
 
-const QUIET_S = 5
+const MIN_ELAPSED_SECONDS = 5
 
 /** Returns how long an answer has been running, or an empty text during its first seconds. */
 export function elapsedLabel(startedAt: number | undefined, now: number): string {
   const seconds = startedAt ? Math.floor((now - startedAt) / 1000) : 0
-  return seconds < QUIET_S ? '' : durationLabel(seconds)
+  return seconds < MIN_ELAPSED_SECONDS ? '' : durationLabel(seconds)
 }
 
 export function durationLabel(seconds: number): string {
@@ -196,7 +196,7 @@ export function durationLabel(seconds: number): string {
   return t('{m}m {s}s', { m: Math.floor(seconds / 60), s: String(seconds % 60).padStart(2, '0') })
 }
 
-const DETAIL_CHARS = 60
+const MAX_DETAIL_LENGTH = 60
 
 /**
  * Returns what a tool reported after it finished, if the user can understand it. Returns an empty text for data, for
@@ -205,5 +205,5 @@ const DETAIL_CHARS = 60
 export function stepDetail(name: string, summary: string | undefined): string {
   const text = summary?.trim().replace(`${name}: `, '') ?? ''
   const isForAgents = /^[{[<]/.test(text) || text.includes('\n') || text.startsWith('everything applied')
-  return isForAgents || text.length > DETAIL_CHARS ? '' : text
+  return isForAgents || text.length > MAX_DETAIL_LENGTH ? '' : text
 }

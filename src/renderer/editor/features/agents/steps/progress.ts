@@ -54,8 +54,13 @@ const WAITING = 2
 const ANSWERING = 3
 const FINISHED = 4
 
-const LOOKS: ReadonlySet<string> = new Set(['get_screenshot', 'get_motion_frames', 'get_sound_mix', 'review'])
-const READS =
+const CHECKING_TOOLS: ReadonlySet<string> = new Set([
+  'get_screenshot',
+  'get_motion_frames',
+  'get_sound_mix',
+  'review',
+])
+const READING_TOOLS =
   /^(?:get|list|find|read|describe)_|^(?:Read|view_file|review|library_(?:find|get|missing|image))$/
 
 export const stepsOf = (parts: readonly MessagePart[]) =>
@@ -70,8 +75,8 @@ export function agentPhase(parts: readonly MessagePart[]): 0 | 1 | 3 {
   const last = parts.at(-1)
   if (last?.kind === 'text' && last.text.trim()) return ANSWERING
   const running = steps.findLast((step) => !hasEnded(step))
-  const hasChanged = steps.some((step) => step !== running && !READS.test(step.name))
-  return running && hasChanged && LOOKS.has(running.name) ? ANSWERING : WORKING
+  const hasChanged = steps.some((step) => step !== running && !READING_TOOLS.test(step.name))
+  return running && hasChanged && CHECKING_TOOLS.has(running.name) ? ANSWERING : WORKING
 }
 
 export function taskStep(task: StudioTask, waiting: boolean): string {
@@ -95,7 +100,7 @@ export function taskStep(task: StudioTask, waiting: boolean): string {
   }
 }
 
-function phaseList(labels: readonly string[], at: number, outcome: Outcome): ProgressPhase[] {
+function toPhases(labels: readonly string[], at: number, outcome: Outcome): ProgressPhase[] {
   const here = outcome === 'running' ? 'now' : outcome === 'done' ? 'done' : 'ended'
   return labels.map((label, i) => ({
     label: tx('phase', label),
@@ -136,7 +141,7 @@ export function runProgress(chat: AgentChat | undefined, options: ProgressOption
     return {
       ...shared,
       manager: false,
-      phases: phaseList(AGENT_PHASES, phase, outcome),
+      phases: toPhases(AGENT_PHASES, phase, outcome),
       rows: [],
       waiting,
       done,
@@ -150,7 +155,7 @@ export function runProgress(chat: AgentChat | undefined, options: ProgressOption
   }
 
   const rows = tasks.map((task) =>
-    rowOf(task, live && questions.some(({ turnId }) => turnId === task.worker?.turnId)),
+    toProgressRow(task, live && questions.some(({ turnId }) => turnId === task.worker?.turnId)),
   )
   const working = rows.filter((row) => row.live).length
   const cards = answer.cards?.some(({ id }) => options.cardOpen?.(id)) ? 1 : 0
@@ -162,7 +167,7 @@ export function runProgress(chat: AgentChat | undefined, options: ProgressOption
   return {
     ...shared,
     manager: true,
-    phases: phaseList(MANAGER_PHASES, phase, outcome),
+    phases: toPhases(MANAGER_PHASES, phase, outcome),
     working,
     waiting,
     done,
@@ -174,7 +179,7 @@ export function runProgress(chat: AgentChat | undefined, options: ProgressOption
   }
 }
 
-function rowOf(task: StudioTask, waiting: boolean): ProgressRow {
+function toProgressRow(task: StudioTask, waiting: boolean): ProgressRow {
   const { id, kind, title, state, route, startedAt, endedAt, worker } = task
   return {
     taskId: id,

@@ -24,27 +24,27 @@ export interface StepsSegment {
 }
 export type Segment = TextSegment | StepsSegment
 
-const MAKES = 'generate_image'
-const PLACES = 'place_image'
-const isTool = (part: MessagePart | undefined, name?: string): part is ToolPart =>
+const GENERATE_IMAGE_TOOL = 'generate_image'
+const PLACE_IMAGE_TOOL = 'place_image'
+const isToolStep = (part: MessagePart | undefined, name?: string): part is ToolPart =>
   part?.kind === 'tool' && (!name || part.name === name)
 
 export function segmentsOf(answer: Pick<AnswerMessage, 'parts' | 'state'>): Segment[] {
   const { parts, state } = answer
-  const segments = new Folding(parts).segments
+  const segments = new SegmentBuilder(parts).segments
   for (const segment of segments)
     if (segment.kind === 'steps') segment.label = stepsSummary(segment.steps)
     else if (
       segment.kind === 'image' &&
       !segment.image?.asked &&
-      !segment.steps.some((step) => isTool(step, MAKES))
+      !segment.steps.some((step) => isToolStep(step, GENERATE_IMAGE_TOOL))
     )
       segment.label = t('Place image')
   if (state !== 'running') return segments
-  const active = activeOf(segments) ?? emptySteps(parts.length)
+  const active = findActiveGroup(segments) ?? emptySteps(parts.length)
   if (!segments.includes(active)) segments.push(active)
   active.active = true
-  active.label = activityOf(answer) ?? active.label
+  active.label = activityLabel(answer) ?? active.label
   return segments
 }
 
@@ -57,7 +57,7 @@ const emptySteps = (at: number): StepsSegment => ({
 })
 
 /** Returns the group of steps that the agent is working on, so that the chat highlights it. */
-function activeOf(segments: readonly Segment[]): StepsSegment | undefined {
+function findActiveGroup(segments: readonly Segment[]): StepsSegment | undefined {
   const groups = segments.filter((segment): segment is StepsSegment => segment.kind !== 'text')
   const last = segments.at(-1)
   return (
@@ -68,25 +68,26 @@ function activeOf(segments: readonly Segment[]): StepsSegment | undefined {
 }
 
 /** Returns the text for what the agent is doing now, or undefined if the answer has ended. */
-function activityOf({ parts, state }: Pick<AnswerMessage, 'parts' | 'state'>): string | undefined {
+function activityLabel({ parts, state }: Pick<AnswerMessage, 'parts' | 'state'>): string | undefined {
   if (state !== 'running') return undefined
-  const running = parts.findLast((part): part is ToolPart => isTool(part) && part.state === 'running')
+  const running = parts.findLast((part): part is ToolPart => isToolStep(part) && part.state === 'running')
   if (running) return toolActiveLabel(running.name)
-  if (parts.some((part) => part.kind === 'image' && part.state === 'ready')) return toolActiveLabel(PLACES)
+  if (parts.some((part) => part.kind === 'image' && part.state === 'ready'))
+    return toolActiveLabel(PLACE_IMAGE_TOOL)
   const status = parts.find((part) => part.kind === 'status')
   if (status && parts.every(({ kind }) => kind === 'status' || kind === 'image')) return status.text
   const last = parts.at(-1)
-  return isTool(last) ? toolLabel(last.name) : thinking()
+  return isToolStep(last) ? toolLabel(last.name) : thinking()
 }
 
 /** Collects the parts of an answer into segments, in the order in which they arrived. */
-class Folding {
+class SegmentBuilder {
   readonly segments: Segment[] = []
   #open: StepsSegment | null = null
   /** The segment of each generated image, by the id of the step that generates it. */
-  readonly #made = new Map<string, StepsSegment>()
+  readonly #groupByGeneratingStep = new Map<string, StepsSegment>()
   /** Segments of images that the agent hasn't placed in the file yet. */
-  readonly #waiting: StepsSegment[] = []
+  readonly #imagesToPlace: StepsSegment[] = []
 
   constructor(private readonly parts: readonly MessagePart[]) {
     parts.forEach((part, at) => {
@@ -94,13 +95,13 @@ class Folding {
         if (!part.text.trim()) return
         this.segments.push({ kind: 'text', key: `text:${at}`, text: part.text })
         this.#open = null
-      } else if (part.kind === 'status') this.#steps(at)
+      } else if (part.kind === 'status') this.#currentGroup(at)
       else if (part.kind === 'image') this.#image(part, at)
       else this.#tool(part, at)
     })
   }
 
-  #steps(at: number): StepsSegment {
+  #currentGroup(at: number): StepsSegment {
     if (this.#open) return this.#open
     this.#open = emptySteps(at)
     this.segments.push(this.#open)
@@ -115,34 +116,35 @@ class Folding {
   }
 
   #tool(step: ToolPart, at: number) {
-    if (step.name === MAKES) {
-      let group = this.#made.get(step.id)
+    if (step.name === GENERATE_IMAGE_TOOL) {
+      let group = this.#groupByGeneratingStep.get(step.id)
       if (!group) {
         group = this.#picture(`image:${step.id}`)
-        this.#made.set(step.id, group)
-        this.#waiting.push(group)
+        this.#groupByGeneratingStep.set(step.id, group)
+        this.#imagesToPlace.push(group)
       }
       group.steps.unshift(step)
       return
     }
     const isMade = ({ steps }: StepsSegment) =>
-      steps.some((each) => isTool(each, MAKES) && each.state !== 'error')
-    const waits = step.name === PLACES ? this.#waiting.findIndex(isMade) : -1
-    if (waits >= 0) this.#waiting.splice(waits, 1)[0]!.steps.push(step)
-    else this.#steps(at).steps.push(step)
+      steps.some((each) => isToolStep(each, GENERATE_IMAGE_TOOL) && each.state !== 'error')
+    const waits = step.name === PLACE_IMAGE_TOOL ? this.#imagesToPlace.findIndex(isMade) : -1
+    if (waits >= 0) this.#imagesToPlace.splice(waits, 1)[0]!.steps.push(step)
+    else this.#currentGroup(at).steps.push(step)
   }
 
   #image(image: ImageCard, at: number) {
-    const isMaker = (part: MessagePart) => isTool(part, MAKES) && image.id === `image:${part.id}`
+    const isMaker = (part: MessagePart) =>
+      isToolStep(part, GENERATE_IMAGE_TOOL) && image.id === `image:${part.id}`
     const maker = this.parts.find(isMaker)
-    const step = image.tool ?? (isTool(maker) ? maker.id : undefined)
-    let group = step === undefined ? undefined : this.#made.get(step)
+    const step = image.tool ?? (isToolStep(maker) ? maker.id : undefined)
+    let group = step === undefined ? undefined : this.#groupByGeneratingStep.get(step)
     if (!group) {
-      const placing = step === undefined && !image.asked ? this.#takePlacing(at) : undefined
+      const placing = step === undefined && !image.asked ? this.#removePlacingStep(at) : undefined
       group = this.#picture(image.id)
       if (placing) group.steps.push(placing)
-      else if (image.asked || step !== undefined) this.#waiting.push(group)
-      if (step !== undefined) this.#made.set(step, group)
+      else if (image.asked || step !== undefined) this.#imagesToPlace.push(group)
+      if (step !== undefined) this.#groupByGeneratingStep.set(step, group)
     }
     group.image = image
   }
@@ -151,9 +153,9 @@ class Folding {
    * Returns the step before an image if that step has placed the image from a file, and removes it from its group. The
    * step then belongs to the image's segment.
    */
-  #takePlacing(at: number): ToolPart | undefined {
+  #removePlacingStep(at: number): ToolPart | undefined {
     const before = this.parts[at - 1]
-    if (!isTool(before, PLACES)) return undefined
+    if (!isToolStep(before, PLACE_IMAGE_TOOL)) return undefined
     const open = this.#open
     if (open?.steps.at(-1) === before) {
       open.steps.pop()

@@ -15,9 +15,9 @@ import { failureOf } from '../failures.ts'
 import type { AiRunner } from '../runner.ts'
 import { showBeside } from './show-beside.ts'
 
-const LABEL = 'First Draft'
+const UNDO_LABEL = 'First Draft'
 
-async function planOf(
+async function requestPlan(
   ai: AiRunner,
   prompt: string,
   kit: BlockKit,
@@ -44,12 +44,12 @@ export const firstDraft = (ai: AiRunner, prompt: string, library: string): Promi
     const { ed } = ai
     const kit = kitFor(library, prompt)
     const theme = kit.themes[0]!
-    const plan = await planOf(ai, prompt, kit, signal)
+    const plan = await requestPlan(ai, prompt, kit, signal)
     const spec = buildDraft(plan, kit, theme, DEFAULT_STYLE)
     await fontsReady([spec])
     await ed.whenFree()
     signal.throwIfAborted()
-    const frame = ai.apply(LABEL, (env) => created(createNodes(env, { nodes: [spec] })))
+    const frame = ai.apply(UNDO_LABEL, (env) => created(createNodes(env, { nodes: [spec] })))
     applySelection(ed, [frame])
     const session = { prompt, plan, kit: kit.id, theme: theme.id, style: DEFAULT_STYLE, frame }
     ai.state.set({ draft: { ...session, before: [] } })
@@ -62,10 +62,10 @@ export async function changeDraft(ai: AiRunner, prompt: string): Promise<string 
   const session = ai.get().draft
   if (!session) return null
   return ai.execute('first-draft', true, async (signal) => {
-    const plan = await planOf(ai, prompt, kitById(session.kit), signal, session.plan)
+    const plan = await requestPlan(ai, prompt, kitById(session.kit), signal, session.plan)
     await ai.ed.whenFree()
     signal.throwIfAborted()
-    const draft = rebuild(ai, { ...session, plan })
+    const draft = rebuildDraft(ai, { ...session, plan })
     ai.typed.delete('change')
     ai.state.set({ draft })
     return draft.frame
@@ -81,7 +81,7 @@ export function restyleDraft(ai: AiRunner, { theme, style }: DraftRestyle): stri
   if (!draft || run) return null
   const next = { ...draft, theme: theme ?? draft.theme, style: { ...draft.style, ...style } }
   try {
-    const rebuilt = rebuild(ai, next)
+    const rebuilt = rebuildDraft(ai, next)
     ai.state.set({ draft: rebuilt, error: null })
     return rebuilt.frame
   } catch (error) {
@@ -94,7 +94,7 @@ export function restyleDraft(ai: AiRunner, { theme, style }: DraftRestyle): stri
  * Replaces the old frame of a draft with a new one at the same position, as one undo step. If the old frame no longer
  * exists, a free position is used.
  */
-function rebuild(ai: AiRunner, session: DraftSession): DraftSession {
+function rebuildDraft(ai: AiRunner, session: DraftSession): DraftSession {
   const { ed } = ai
   const { plan, theme, style } = session
   const kit = kitById(session.kit)
@@ -104,7 +104,7 @@ function rebuild(ai: AiRunner, session: DraftSession): DraftSession {
   const at = old && { x: Math.round(m02), y: Math.round(m12) }
   const spec = buildDraft(plan, kit, kit.themes.find(({ id }) => id === theme) ?? kit.themes[0]!, style, at)
   const frame = ai.apply(
-    LABEL,
+    UNDO_LABEL,
     (env) => {
       if (old) ed.engine.command('DELETE', { refs: [old.guid] })
       return created(createNodes(env, { nodes: [spec], parentId: old?.parentIndex?.guid }))

@@ -41,18 +41,18 @@ const BUTTON_WORDS = new RegExp(
   ].join('|')})(?!\\p{L})`,
   'iu',
 )
-const LONGEST_LABEL = 24
-const HIGHEST_BUTTON = 64
+const MAX_BUTTON_TEXT_LENGTH = 24
+const MAX_BUTTON_HEIGHT = 64
 
-function likelyButton({ name, type, height, text, children }: LayerInfo): boolean {
+function isLikelyButton({ name, type, height, text, children }: LayerInfo): boolean {
   if (BUTTON_WORDS.test(name)) return true
-  if (type === 'TEXT') return (text ?? '').length <= LONGEST_LABEL && BUTTON_WORDS.test(text ?? '')
+  if (type === 'TEXT') return (text ?? '').length <= MAX_BUTTON_TEXT_LENGTH && BUTTON_WORDS.test(text ?? '')
   const isBox = type === 'FRAME' || type === 'INSTANCE' || type === 'GROUP'
-  const isLow = height > 0 && height <= HIGHEST_BUTTON
+  const isLow = height > 0 && height <= MAX_BUTTON_HEIGHT
   return isBox && isLow && children.length <= 3 && children.some((child) => child.type === 'TEXT')
 }
 
-const leadsSomewhere = ({ event, actions = [] }: EnginePrototypeInteraction): boolean =>
+const isClickWithTarget = ({ event, actions = [] }: EnginePrototypeInteraction): boolean =>
   (event?.interactionType ?? 'ON_CLICK') === 'ON_CLICK' &&
   actions.some(
     ({ connectionType = 'NONE', transitionNodeID }) =>
@@ -60,9 +60,9 @@ const leadsSomewhere = ({ event, actions = [] }: EnginePrototypeInteraction): bo
   )
 
 /** Whether a click on the layer already has an effect in the prototype. */
-const hasClick = ({ engine }: Pick<EditorController, 'engine'>, id: string): boolean =>
+const hasClickInteraction = ({ engine }: Pick<EditorController, 'engine'>, id: string): boolean =>
   liveInteractions(engine.readNode(id, { fields: ['prototypeInteractions'] })?.prototypeInteractions).some(
-    leadsSomewhere,
+    isClickWithTarget,
   )
 
 const isAction = (value: unknown): value is InteractionAction => INTERACTION_ACTIONS.includes(value as never)
@@ -102,7 +102,7 @@ const INSTANT = { type: 'INSTANT' }
  * Converts a link to the form in which it is added to the prototype. A link from an overlay to another overlay replaces
  * the first one instead of covering it.
  */
-function writtenAction({ action, destinationId }: FoundInteraction, isOnOverlay: boolean): object {
+function toPrototypeAction({ action, destinationId }: FoundInteraction, isOnOverlay: boolean): object {
   if (action === 'CLOSE' || action === 'BACK') return { type: action }
   const type = action === 'NAVIGATE' ? 'NAVIGATE' : isOnOverlay ? 'SWAP_OVERLAY' : 'OPEN_OVERLAY'
   return { type, destinationId, transition: INSTANT }
@@ -114,18 +114,20 @@ const STAGES: readonly { label: string; actions: readonly InteractionAction[] }[
   { label: 'Adding back interactions…', actions: ['BACK'] },
 ]
 
-const allIn = (layers: readonly LayerInfo[]): LayerInfo[] =>
-  layers.flatMap((layer) => [layer, ...allIn(layer.children)])
+const flattenLayers = (layers: readonly LayerInfo[]): LayerInfo[] =>
+  layers.flatMap((layer) => [layer, ...flattenLayers(layer.children)])
 
 async function findInteractions(ai: AiRunner, refs: readonly string[], signal: AbortSignal) {
   const { ed } = ai
   const roots = readLayers(ed, refs)
   const frames = new Set(refs)
-  const frameOf = new Map(roots.flatMap((root) => allIn([root]).map(({ id }) => [id, root.id] as const)))
-  const candidates = allIn(roots).filter(({ id, hidden }) => !frames.has(id) && !hidden)
-  const linked = new Set(candidates.flatMap(({ id }) => (hasClick(ed, id) ? id : [])))
+  const frameOf = new Map(
+    roots.flatMap((root) => flattenLayers([root]).map(({ id }) => [id, root.id] as const)),
+  )
+  const candidates = flattenLayers(roots).filter(({ id, hidden }) => !frames.has(id) && !hidden)
+  const linked = new Set(candidates.flatMap(({ id }) => (hasClickInteraction(ed, id) ? id : [])))
   const sources = new Set(candidates.flatMap(({ id }) => (linked.has(id) ? [] : id)))
-  const buttons = new Set(candidates.flatMap((layer) => (likelyButton(layer) ? layer.id : [])))
+  const buttons = new Set(candidates.flatMap((layer) => (isLikelyButton(layer) ? layer.id : [])))
   const mark = ({ id }: LayerInfo) =>
     frames.has(id) ? 'screen' : linked.has(id) ? 'has interaction' : buttons.has(id) ? 'button?' : undefined
   const screens = roots.map(({ id, name }) => ({ id, name }))
@@ -150,7 +152,7 @@ async function findInteractions(ai: AiRunner, refs: readonly string[], signal: A
   )
   return [...found.values()].map((each) => ({
     ...each,
-    written: writtenAction(each, overlays.has(frameOf.get(each.sourceId)!)),
+    written: toPrototypeAction(each, overlays.has(frameOf.get(each.sourceId)!)),
   }))
 }
 

@@ -14,7 +14,7 @@ import { unfinishedNames } from '../writing/unfinished.ts'
 import { wholeOrNothing } from '../writing/whole.ts'
 
 const RENAME_MAX_LAYERS = 500
-const MOST_PICTURES = 8
+const MAX_IMAGES = 8
 
 /**
  * Lets a model name the layers that still have default names. Returns how many were renamed, or null if the action was
@@ -48,7 +48,7 @@ export async function renameLayers(
 
   return ai.execute('rename-layers', fromPanel, async (signal) => {
     const groups = new Map(matchGroups(candidates).map((group) => [group[0]!.id, group]))
-    const images = await layerImages(ed, roots.slice(0, MOST_PICTURES))
+    const images = await layerImages(ed, roots.slice(0, MAX_IMAGES))
     const steps = ai.stepsOf(AI_ACTION_LABEL['rename-layers'])
     const stream = new NameStream(ed, steps, groups, unfinishedNames(ed.source))
     return wholeOrNothing(ai, stream, signal, async () => {

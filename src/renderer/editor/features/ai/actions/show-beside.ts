@@ -1,16 +1,16 @@
 import type { EditorController } from '../../../controller/controller.ts'
 
 /** The width that the open menu takes at the left edge of the canvas, in px. */
-const MENU = 304
+const MENU_WIDTH = 304
 /** The space to leave around the screen, in px. */
 const MARGIN = 40
 /** The height of the toolbar at the bottom, in px. */
-const TOOLBAR = 48
+const TOOLBAR_HEIGHT = 48
 /**
  * A long page isn't reduced to fit the height completely, because it would be unreadable. It is shown from its top, at
  * this share of the zoom at which its width fits, or larger.
  */
-const SMALLEST = 0.6
+const MIN_SHARE_OF_WIDTH_ZOOM = 0.6
 
 /**
  * Moves the view so that a new screen is visible next to the open menu, in which the user can change the screen's
@@ -21,11 +21,14 @@ export function showBeside({ engine, canvas }: EditorController, frame: string):
   const view = document.querySelector('[data-canvas-view]')?.getBoundingClientRect()
   if (!box || !view || !canvas) return
   const { left, top } = canvas.getBoundingClientRect()
-  const room = { width: view.width - MENU - 2 * MARGIN, height: view.height - 2 * MARGIN - TOOLBAR }
+  const room = {
+    width: view.width - MENU_WIDTH - 2 * MARGIN,
+    height: view.height - 2 * MARGIN - TOOLBAR_HEIGHT,
+  }
   const across = Math.max(0.02, room.width / box.width)
-  const zoom = Math.min(1, across, Math.max(room.height / box.height, across * SMALLEST))
+  const zoom = Math.min(1, across, Math.max(room.height / box.height, across * MIN_SHARE_OF_WIDTH_ZOOM))
   const [width, height] = [box.width * zoom, box.height * zoom]
-  const x = view.left - left + MENU + MARGIN + (room.width - width) / 2
+  const x = view.left - left + MENU_WIDTH + MARGIN + (room.width - width) / 2
   const y = view.top - top + MARGIN + Math.max(0, (room.height - height) / 2)
   engine.setCamera({ x: x - box.x * zoom, y: y - box.y * zoom, zoom })
 }

@@ -24,16 +24,16 @@ import { wholeOrNothing } from '../writing/whole.ts'
 const TEXT_TOOLS_MAX_LAYERS = 100
 const TEXT_TOOLS_MAX_CHARACTERS = 40_000
 
-interface Targets {
+interface TextTargets {
   roots: LayerInfo[]
   targets: TextTarget[]
 }
 
-const textsIn = (layers: readonly LayerInfo[]): LayerInfo[] =>
+const findTexts = (layers: readonly LayerInfo[]): LayerInfo[] =>
   layers.flatMap((layer) =>
     layer.hidden || layer.locked
       ? []
-      : [...(layer.type === 'TEXT' ? [layer] : []), ...textsIn(layer.children)],
+      : [...(layer.type === 'TEXT' ? [layer] : []), ...findTexts(layer.children)],
   )
 
 const fontKey = ({ family, style }: { family: string; style: string }) => `${family}\n${style}`.toLowerCase()
@@ -42,10 +42,10 @@ const fontKey = ({ family, style }: { family: string; style: string }) => `${fam
  * Returns the selected texts, or throws an error for the user if they can't be changed. With `range`, only the selected
  * characters of a text that is being edited are returned. With `single`, only one text may be selected.
  */
-function textTargets(
+function selectedTextTargets(
   { engine, selection }: Pick<EditorController, 'engine' | 'selection'>,
   { range = false, single = false } = {},
-): Targets {
+): TextTargets {
   const { textEdit } = engine
   const [from, to] = [textEdit?.selStart ?? 0, textEdit?.selEnd ?? 0]
   const part =
@@ -53,7 +53,7 @@ function textTargets(
       ? { id: textEdit.ref, from: Math.min(from, to), to: Math.max(from, to) }
       : null
   const roots = readLayers({ engine }, part ? [part.id] : selection)
-  const layers = textsIn(roots)
+  const layers = findTexts(roots)
   const nothing = (message: string) => new AiActionError('nothing-selected', message)
   if (layers.length === 0) throw nothing(t('Select text layers, or frames with text in them.'))
   if (single && layers.length > 1) throw nothing(t('Select a single text layer.'))
@@ -95,7 +95,7 @@ interface TextRun {
  */
 async function streamTexts(
   ai: AiRunner,
-  { roots, targets }: Targets,
+  { roots, targets }: TextTargets,
   { action, signal, pairOf, read = readTexts }: TextRun,
 ): Promise<number> {
   const byId = new Map(targets.map((target) => [target.layer.id, target]))
@@ -132,7 +132,7 @@ export const editTexts = (
   { fromPanel = false }: Started,
 ): Promise<number | null> =>
   ai.execute(task.kind, fromPanel, async (signal) =>
-    streamTexts(ai, textTargets(ai.ed, { range: true, single: task.kind === 'shorten' }), {
+    streamTexts(ai, selectedTextTargets(ai.ed, { range: true, single: task.kind === 'shorten' }), {
       action: task.kind,
       signal,
       pairOf: (texts, context) => textPrompt(task, texts, context),
@@ -143,11 +143,11 @@ export const editTexts = (
  * Makes sure that repeated layers, such as the titles of cards, get different texts. Remembers the texts of earlier
  * batches.
  */
-class Differing {
+class DistinctTexts {
   readonly #groups: string[][]
-  readonly #given = new Map<string, string>()
+  readonly #usedTexts = new Map<string, string>()
 
-  constructor({ roots, targets }: Targets) {
+  constructor({ roots, targets }: TextTargets) {
     const ids = new Set(targets.map(({ layer }) => layer.id))
     this.#groups = repeatGroups(roots)
       .map((group) => group.filter((id) => ids.has(id)))
@@ -163,7 +163,7 @@ class Differing {
     return this.#groups
       .map((group) => ({
         ids: group.filter((id) => asked.has(id)),
-        values: group.flatMap((id) => this.#given.get(id) ?? []),
+        values: group.flatMap((id) => this.#usedTexts.get(id) ?? []),
       }))
       .filter((part) => part.ids.length > (part.values.length > 0 ? 0 : 1))
   }
@@ -172,7 +172,7 @@ class Differing {
     const parts = this.of(ids)
     const groups = parts.map((part) => part.ids)
     const texts = readTexts(json, ids, groups, (group) => parts[group]!.values)
-    for (const [id, text] of texts) this.#given.set(id, text)
+    for (const [id, text] of texts) this.#usedTexts.set(id, text)
     return texts
   }
 }
@@ -185,8 +185,8 @@ export const replaceContent = (
 ): Promise<number | null> =>
   ai.execute('replace-content', fromPanel, async (signal) => {
     if (refs) applySelection(ai.ed, refs)
-    const found = textTargets(ai.ed)
-    const differing = new Differing(found)
+    const found = selectedTextTargets(ai.ed)
+    const differing = new DistinctTexts(found)
     return streamTexts(ai, found, {
       action: 'replace-content',
       signal,

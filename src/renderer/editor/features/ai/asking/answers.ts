@@ -10,7 +10,7 @@ const cleanText = (characters: string) => characters.replace(/\r\n?/g, '\n')
 
 // ---------------------------------------------------------------- reading complete answers
 
-function entries(json: unknown, name: string): unknown[] {
+function listEntries(json: unknown, name: string): unknown[] {
   const list = isObject(json) ? json[name] : undefined
   return Array.isArray(list) ? list : []
 }
@@ -19,7 +19,7 @@ function entries(json: unknown, name: string): unknown[] {
 export function readRename(json: unknown, ids: readonly string[]): Map<string, string> {
   const asked = new Set(ids)
   const names = new Map<string, string>()
-  for (const entry of entries(json, 'names')) {
+  for (const entry of listEntries(json, 'names')) {
     if (!isObject(entry) || typeof entry.id !== 'string' || typeof entry.name !== 'string')
       throw new AnswerError('Each name needs an id and a name.')
     const name = cleanName(entry.name)
@@ -31,24 +31,24 @@ export function readRename(json: unknown, ids: readonly string[]): Map<string, s
 
 /**
  * Reads the new texts from a model's answer, by the ids of their layers. Throws if the answer isn't usable, or if texts
- * in one of the `groups` are equal. `taken` returns the texts that other layers of a group already have.
+ * in one of the `groups` are equal. `usedTexts` returns the texts that other layers of a group already have.
  */
 export function readTexts(
   json: unknown,
   ids: readonly string[],
   groups: readonly (readonly string[])[] = [],
-  taken: (group: number) => readonly string[] = () => [],
+  usedTexts: (group: number) => readonly string[] = () => [],
 ): Map<string, string> {
   const asked = new Set(ids)
   const texts = new Map<string, string>()
-  for (const entry of entries(json, 'texts')) {
+  for (const entry of listEntries(json, 'texts')) {
     if (!isObject(entry) || typeof entry.id !== 'string' || typeof entry.characters !== 'string')
       throw new AnswerError('Each text needs an id and its characters.')
     if (asked.has(entry.id)) texts.set(entry.id, cleanText(entry.characters))
   }
   if (texts.size === 0 && ids.length > 0) throw new AnswerError('The answer changed none of the texts.')
   for (const [i, group] of groups.entries()) {
-    const values = [...taken(i), ...group.flatMap((id) => texts.get(id) ?? [])]
+    const values = [...usedTexts(i), ...group.flatMap((id) => texts.get(id) ?? [])]
     if (new Set(values).size < values.length) throw new AnswerError('Repeated layers got the same text.')
   }
   return texts
@@ -56,11 +56,14 @@ export function readTexts(
 
 // ---------------------------------------------------------------- reading answers while they are arriving
 
-const STRING = String.raw`"(?:[^"\\]|\\.)*"`
-const NAMED = new RegExp(String.raw`\{\s*"id"\s*:\s*(${STRING})\s*,\s*"name"\s*:\s*(${STRING})\s*\}`, 'gs')
-const TEXT_BEGUN = new RegExp(String.raw`\{\s*"id"\s*:\s*(${STRING})\s*,\s*"characters"\s*:\s*"`, 'gs')
+const JSON_STRING = String.raw`"(?:[^"\\]|\\.)*"`
+const COMPLETE_NAME = new RegExp(
+  String.raw`\{\s*"id"\s*:\s*(${JSON_STRING})\s*,\s*"name"\s*:\s*(${JSON_STRING})\s*\}`,
+  'gs',
+)
+const TEXT_START = new RegExp(String.raw`\{\s*"id"\s*:\s*(${JSON_STRING})\s*,\s*"characters"\s*:\s*"`, 'gs')
 
-function decoded(literal: string): string | null {
+function parseStringOrNull(literal: string): string | null {
   try {
     return JSON.parse(literal) as string
   } catch {
@@ -72,8 +75,8 @@ function decoded(literal: string): string | null {
 export function readNamesSoFar(raw: string, ids: readonly string[]): Map<string, string> {
   const asked = new Set(ids)
   const names = new Map<string, string>()
-  for (const [, id, name] of raw.matchAll(NAMED)) {
-    const [layer, called] = [decoded(id!), cleanName(decoded(name!) ?? '')]
+  for (const [, id, name] of raw.matchAll(COMPLETE_NAME)) {
+    const [layer, called] = [parseStringOrNull(id!), cleanName(parseStringOrNull(name!) ?? '')]
     if (layer !== null && asked.has(layer) && called) names.set(layer, called)
   }
   return names
@@ -83,25 +86,25 @@ export function readNamesSoFar(raw: string, ids: readonly string[]): Map<string,
  * How many characters at the end of a partial text may have to be dropped, because they are an incomplete escape
  * sequence such as "\u00e7".
  */
-const LONGEST_CUT = 5
+const MAX_DROPPED_CHARACTERS = 5
 
 /** Reads all texts, including the incomplete last one, from the part of an answer that has arrived. */
 export function readTextsSoFar(raw: string, ids: readonly string[]): Map<string, string> {
   const asked = new Set(ids)
   const texts = new Map<string, string>()
-  for (const match of raw.matchAll(TEXT_BEGUN)) {
-    const id = decoded(match[1]!)
+  for (const match of raw.matchAll(TEXT_START)) {
+    const id = parseStringOrNull(match[1]!)
     if (id === null || !asked.has(id)) continue
     const from = match.index + match[0].length
     let end = from
     while (end < raw.length && raw[end] !== '"') end += raw[end] === '\\' ? 2 : 1
     if (end < raw.length) {
-      const text = decoded(`"${raw.slice(from, end)}"`)
+      const text = parseStringOrNull(`"${raw.slice(from, end)}"`)
       if (text !== null) texts.set(id, cleanText(text))
       continue
     }
-    for (let dropped = 0; dropped <= LONGEST_CUT && from + dropped <= raw.length; dropped++) {
-      const text = decoded(`"${raw.slice(from, raw.length - dropped)}"`)
+    for (let dropped = 0; dropped <= MAX_DROPPED_CHARACTERS && from + dropped <= raw.length; dropped++) {
+      const text = parseStringOrNull(`"${raw.slice(from, raw.length - dropped)}"`)
       if (text === null) continue
       // drop a character of which only the first half has arrived, and a "\r" whose "\n" may still follow
       const begun = cleanText(wholeEnd(text).replace(/\r$/, ''))

@@ -19,13 +19,13 @@ export interface AskedText {
   characters: string
 }
 
-const LEAD =
+const INTRODUCTION =
   'You help in a design tool. Answer with one JSON object and nothing else. Write in the language of the request, else of the texts around.'
-export const system = (...rules: string[]): string => [LEAD, ...rules].join('\n\n')
+export const system = (...rules: string[]): string => [INTRODUCTION, ...rules].join('\n\n')
 
-const json = JSON.stringify
+const quote = JSON.stringify
 const textLines = (texts: readonly AskedText[]) =>
-  texts.map(({ id, characters }) => `${id}: ${json(characters)}`).join('\n')
+  texts.map(({ id, characters }) => `${id}: ${quote(characters)}`).join('\n')
 
 export const renamePrompt = (outline: string): PromptPair => ({
   system: system(
@@ -38,7 +38,7 @@ export const renamePrompt = (outline: string): PromptPair => ({
 
 function taskSentence(task: TextTask): string {
   if (task.kind === 'rewrite')
-    return `Rewrite each text as asked: ${json(task.prompt)}. Keep its meaning unless asked otherwise.`
+    return `Rewrite each text as asked: ${quote(task.prompt)}. Keep its meaning unless asked otherwise.`
   if (task.kind === 'shorten')
     return 'Shorten each text: keep its meaning and tone, use fewer words. A text that is already one or two words stays as it is.'
   return `Translate each text to ${task.language}. Keep names of products and people, numbers, and line breaks.`
@@ -54,7 +54,7 @@ export const textPrompt = (task: TextTask, texts: readonly AskedText[], context:
 })
 
 /**
- * Returns the instructions for replacing placeholder texts. Texts in one of the `groups` have to differ. `taken`
+ * Returns the instructions for replacing placeholder texts. Texts in one of the `groups` have to differ. `usedTexts`
  * contains texts that earlier requests have already used for such a group.
  */
 export function replaceContentPrompt(
@@ -62,12 +62,12 @@ export function replaceContentPrompt(
   groups: readonly (readonly string[])[],
   context: string,
   about: string,
-  taken: readonly { ids: readonly string[]; values: readonly string[] }[] = [],
+  usedTexts: readonly { ids: readonly string[]; values: readonly string[] }[] = [],
 ): PromptPair {
   const lines = (heading: string, all: readonly string[]) =>
     all.length > 0 ? [heading, ...all].join('\n') : ''
   const paragraphs = [
-    about.trim() && `What the content is about: ${json(about.trim())}`,
+    about.trim() && `What the content is about: ${quote(about.trim())}`,
     `Texts:\n${textLines(texts)}`,
     lines(
       'Groups (must differ):',
@@ -75,7 +75,9 @@ export function replaceContentPrompt(
     ),
     lines(
       'Taken already (use none of them again):',
-      taken.map(({ ids, values }) => `${ids.join(', ')}: ${values.map((value) => json(value)).join(', ')}`),
+      usedTexts.map(
+        ({ ids, values }) => `${ids.join(', ')}: ${values.map((value) => quote(value)).join(', ')}`,
+      ),
     ),
     `Where they are:\n${context}`,
   ]
@@ -98,5 +100,5 @@ export const interactionsPrompt = (
     "Only use the listed screens as destinations; never navigate a screen to itself. Layers marked [button?] are likely buttons; leave out layers marked [has interaction] (they are connected already) and layers that don't lead anywhere.",
     'Answer {"interactions": [{"sourceId", "trigger": "ON_CLICK", "action": "NAVIGATE" | "OVERLAY" | "CLOSE" | "BACK", "destinationId"}]} (destinationId for NAVIGATE and OVERLAY).',
   ),
-  prompt: `Screens: ${screens.map(({ id, name }) => `${id} ${json(name)}`).join(', ')}\n\nLayers:\n${outline}`,
+  prompt: `Screens: ${screens.map(({ id, name }) => `${id} ${quote(name)}`).join(', ')}\n\nLayers:\n${outline}`,
 })

@@ -17,26 +17,26 @@ import {
 import type { DraftLook } from './look.ts'
 import type { BlockBuilder } from './web-blocks.ts'
 
-const YES = /^(yes|true|1|evet)$/i
+const YES_VALUES = /^(yes|true|1|evet)$/i
 /** The values that a plan gives for a setting with a switch. */
-const SWITCH = /^(on|off)$/i
+const SWITCH_VALUES = /^(on|off)$/i
 
-const capitals = (L: DraftLook, words: string) => words.toLocaleUpperCase(L.language)
+const toCapitals = (L: DraftLook, words: string) => words.toLocaleUpperCase(L.language)
 const title = (L: DraftLook, words: string): Spec[] =>
   words ? [text(L, 'heading', words, { name: 'Title', fill: true })] : []
 
-function switchOf(L: DraftLook, isOn: boolean): Spec {
+function createSwitch(L: DraftLook, isOn: boolean): Spec {
   const knob = rect('Knob', '#FFFFFF', 22, { width: 22, radius: 11 })
   const fill = isOn ? L.p.primary : L.p.border
   return row('Switch', [knob], { pad: 3, radius: 14, width: 50, fill, justify: isOn ? 'MAX' : 'MIN' })
 }
 
 /** Longer titles, in characters, are set in a smaller size. */
-const WIDE_TITLE = 18
+const MAX_LARGE_TITLE_LENGTH = 18
 /** The width of a message bubble with a long text, in px. A bubble with a short text is as wide as the text. */
-const WIDE_BUBBLE = 272
+const LONG_MESSAGE_WIDTH = 272
 /** The number of characters from which a message counts as long. */
-const WIDE_LETTERS = 30
+const LONG_MESSAGE_LENGTH = 30
 
 export const APP: Readonly<Record<string, BlockBuilder>> = {
   'status-bar'(L, props) {
@@ -64,9 +64,9 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
 
   'top-bar'(L, props) {
     const action = said(props, 'action')
-    const hasBack = YES.test(said(props, 'back', 'no'))
+    const hasBack = YES_VALUES.test(said(props, 'back', 'no'))
     const words = said(props, 'title', 'Title')
-    const isShort = words.length <= WIDE_TITLE && action.length <= WIDE_TITLE
+    const isShort = words.length <= MAX_LARGE_TITLE_LENGTH && action.length <= MAX_LARGE_TITLE_LENGTH
     const leading = [
       ...(hasBack ? [text(L, 'heading', '‹', { name: 'Back' })] : []),
       text(L, isShort ? 'title' : 'heading', words, { name: 'Title', fill: true }),
@@ -218,8 +218,8 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
         'Row',
         [
           text(L, 'body', item, { name: 'Title', fill: true }),
-          SWITCH.test(value)
-            ? switchOf(L, /^on$/i.test(value))
+          SWITCH_VALUES.test(value)
+            ? createSwitch(L, /^on$/i.test(value))
             : trailing(L, 'body', value || '›', { name: 'Value', color: L.p.muted }),
         ],
         { pad: [1.5 * L.s, 2 * L.s], gap: L.s, justify: 'SPACE_BETWEEN', align: 'CENTER' },
@@ -228,7 +228,7 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
       L,
       'Settings',
       [
-        ...(heading ? [text(L, 'small', capitals(L, heading), { name: 'Title', fill: true })] : []),
+        ...(heading ? [text(L, 'small', toCapitals(L, heading), { name: 'Title', fill: true })] : []),
         column(
           'Group',
           items.map((item, i) => line(item, nth(values, i))),
@@ -292,7 +292,7 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
       listed(props, 'messages', ['Hi! Are you coming?', 'On my way.', 'Great, see you soon.'], /;/).map(
         (message, i) => {
           const isMine = i % 2 === 1
-          const isWide = message.length > WIDE_LETTERS
+          const isWide = message.length > LONG_MESSAGE_LENGTH
           const words = text(L, 'body', message, {
             name: 'Message',
             color: isMine ? L.p.onPrimary : L.p.text,
@@ -302,7 +302,7 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
             pad: [10, 14],
             radius: Math.max(L.r, 8),
             fill: isMine ? L.p.primary : L.p.surface,
-            width: isWide ? WIDE_BUBBLE : 'HUG',
+            width: isWide ? LONG_MESSAGE_WIDTH : 'HUG',
           })
           return row(isMine ? 'Me' : 'Them', [bubble], { justify: isMine ? 'MAX' : 'MIN' })
         },

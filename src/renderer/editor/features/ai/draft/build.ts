@@ -8,13 +8,13 @@ import { type DraftLook, lookOf } from './look.ts'
 import type { DraftPlan } from './plan.ts'
 import { type BlockBuilder, WEB } from './web-blocks.ts'
 
-const BLOCKS: Readonly<Record<string, BlockBuilder>> = { ...WEB, ...APP }
+const BLOCK_BUILDERS: Readonly<Record<string, BlockBuilder>> = { ...WEB, ...APP }
 
 /**
  * Returns the language of a plan's texts. Turkish is recognised by its letters. If the texts could be either, the
  * language of the user interface decides.
  */
-function languageOf({ blocks }: DraftPlan): DraftLook['language'] {
+function planLanguage({ blocks }: DraftPlan): DraftLook['language'] {
   const words = blocks.flatMap(({ props }) => Object.values(props)).join(' ')
   if (/[ğışĞİŞ]/.test(words)) return 'tr'
   return getLocale() === 'tr' && !/[qwx]/i.test(words) ? 'tr' : 'en'
@@ -28,10 +28,10 @@ export function buildDraft(
   style: DraftStyle = DEFAULT_STYLE,
   at?: { x: number; y: number },
 ): Spec {
-  const look = lookOf(kit, theme, style, languageOf(plan))
+  const look = lookOf(kit, theme, style, planLanguage(plan))
   const known = new Set(kit.blocks.map(({ id }) => id))
   const children = plan.blocks.flatMap(({ block, props }) =>
-    known.has(block) ? (BLOCKS[block]?.(look, props) ?? []) : [],
+    known.has(block) ? (BLOCK_BUILDERS[block]?.(look, props) ?? []) : [],
   )
   return {
     type: 'FRAME',

@@ -6,19 +6,19 @@ export interface KitBlock {
   props: Readonly<Record<string, string>>
 }
 
-const block = (id: string, description: string, props: Record<string, string>): KitBlock => ({
+const describeBlock = (id: string, description: string, props: Record<string, string>): KitBlock => ({
   id,
   description,
   props,
 })
 
 export const WEB_BLOCKS: readonly KitBlock[] = [
-  block('nav', 'Top navigation bar: brand, links, a call to action button', {
+  describeBlock('nav', 'Top navigation bar: brand, links, a call to action button', {
     brand: 'brand name',
     links: 'list of 3–5 link labels',
     cta: 'button label',
   }),
-  block('hero', 'Hero: headline, supporting text, buttons, an image', {
+  describeBlock('hero', 'Hero: headline, supporting text, buttons, an image', {
     eyebrow: 'short label above the title',
     title: 'headline',
     body: 'one or two sentences',
@@ -26,53 +26,53 @@ export const WEB_BLOCKS: readonly KitBlock[] = [
     secondary: 'secondary button label',
     image: 'what the image shows',
   }),
-  block('logo-row', 'A row of customer or partner logos', {
+  describeBlock('logo-row', 'A row of customer or partner logos', {
     title: 'short heading',
     logos: 'list of 4–6 company names',
   }),
-  block('feature-grid', 'A grid of features, each with a title and text', {
+  describeBlock('feature-grid', 'A grid of features, each with a title and text', {
     title: 'section heading',
     body: 'section intro',
     features: 'list of 3–6 feature titles',
     details: 'list of one-sentence descriptions, same order',
   }),
-  block('stats', 'A row of key numbers', {
+  describeBlock('stats', 'A row of key numbers', {
     values: 'list of 3–4 numbers like 98%',
     labels: 'list of labels, same order',
   }),
-  block('pricing', 'Pricing plans side by side', {
+  describeBlock('pricing', 'Pricing plans side by side', {
     title: 'section heading',
     plans: 'list of 2–3 plan names',
     prices: 'list of prices like $12/mo, same order',
     features: 'list of 3–5 features every plan lists',
     cta: 'button label',
   }),
-  block('testimonial', 'A customer quote with its author', {
+  describeBlock('testimonial', 'A customer quote with its author', {
     quote: 'the quote',
     author: 'name',
     role: 'role and company',
   }),
-  block('faq', 'Frequently asked questions', {
+  describeBlock('faq', 'Frequently asked questions', {
     title: 'section heading',
     questions: 'list of 3–6 questions',
     answers: 'list of short answers, same order',
   }),
-  block('cta', 'A closing call to action band', {
+  describeBlock('cta', 'A closing call to action band', {
     title: 'headline',
     body: 'one sentence',
     cta: 'button label',
   }),
-  block('form', 'A form: fields and a submit button', {
+  describeBlock('form', 'A form: fields and a submit button', {
     title: 'heading',
     fields: 'list of field labels',
     submit: 'button label',
   }),
-  block('table', 'A data table', {
+  describeBlock('table', 'A data table', {
     title: 'heading',
     columns: 'list of 3–5 column names',
     rows: 'list of rows, each a comma-separated line of cells',
   }),
-  block('footer', 'Footer: brand, link columns, legal line', {
+  describeBlock('footer', 'Footer: brand, link columns, legal line', {
     brand: 'brand name',
     links: 'list of 4–8 link labels',
     legal: 'copyright line',
@@ -80,63 +80,63 @@ export const WEB_BLOCKS: readonly KitBlock[] = [
 ]
 
 export const APP_BLOCKS: readonly KitBlock[] = [
-  block('status-bar', "The phone's status bar (time, signal, battery)", { time: 'like 9:41' }),
-  block('top-bar', 'Screen title bar with optional back and action', {
+  describeBlock('status-bar', "The phone's status bar (time, signal, battery)", { time: 'like 9:41' }),
+  describeBlock('top-bar', 'Screen title bar with optional back and action', {
     title: 'screen title',
     back: '"yes" to show a back arrow',
     action: 'action label at the right',
   }),
-  block('search', 'A search field', { placeholder: 'placeholder text' }),
-  block('chips', 'A row of filter chips', {
+  describeBlock('search', 'A search field', { placeholder: 'placeholder text' }),
+  describeBlock('chips', 'A row of filter chips', {
     chips: 'list of 3–6 chip labels',
     selected: "the selected chip's label",
   }),
-  block('list-rows', 'A list of rows with title, subtitle and trailing value', {
+  describeBlock('list-rows', 'A list of rows with title, subtitle and trailing value', {
     title: 'section heading',
     items: 'list of row titles',
     subtitles: 'list of subtitles, same order',
     values: 'list of trailing values, same order',
   }),
-  block('card', 'A card with an image, title, text and button', {
+  describeBlock('card', 'A card with an image, title, text and button', {
     image: 'what the image shows',
     title: 'card title',
     body: 'one or two sentences',
     cta: 'button label',
   }),
-  block('profile-header', 'A profile header: avatar, name, details, stats', {
+  describeBlock('profile-header', 'A profile header: avatar, name, details, stats', {
     name: "person's name",
     detail: 'handle or role',
     stats: 'list of 2–3 stats like 120 Posts',
   }),
-  block('settings-list', 'Grouped settings rows with switches or values', {
+  describeBlock('settings-list', 'Grouped settings rows with switches or values', {
     title: 'group heading',
     items: 'list of setting names',
     values: 'list of values or On / Off, same order',
   }),
-  block('form-fields', 'Labelled input fields', {
+  describeBlock('form-fields', 'Labelled input fields', {
     title: 'heading',
     fields: 'list of field labels',
     placeholders: 'list of placeholders, same order',
   }),
-  block('buttons', 'Primary and secondary buttons stacked', {
+  describeBlock('buttons', 'Primary and secondary buttons stacked', {
     primary: 'primary label',
     secondary: 'secondary label',
   }),
-  block('empty-state', 'An empty state: illustration, title, text, button', {
+  describeBlock('empty-state', 'An empty state: illustration, title, text, button', {
     title: 'title',
     body: 'one sentence',
     cta: 'button label',
   }),
-  block('chat', 'A conversation of message bubbles', {
+  describeBlock('chat', 'A conversation of message bubbles', {
     messages: 'list of 3–6 messages, alternating them and me, starting with them',
   }),
-  block('checkout-summary', 'An order summary with line items and a total', {
+  describeBlock('checkout-summary', 'An order summary with line items and a total', {
     items: 'list of item names',
     prices: 'list of prices, same order',
     total: 'the total',
     cta: 'button label',
   }),
-  block('tab-bar', 'The bottom tab bar', {
+  describeBlock('tab-bar', 'The bottom tab bar', {
     tabs: 'list of 3–5 tab labels',
     selected: "the selected tab's label",
   }),

@@ -9,11 +9,11 @@ export type Spec = Record<string, unknown>
 export type TextRole = 'display' | 'title' | 'heading' | 'body' | 'label' | 'small'
 type Sizing = number | 'FILL' | 'HUG'
 
-const SIZES: Readonly<Record<'web' | 'app', Readonly<Record<TextRole, number>>>> = {
+const FONT_SIZES: Readonly<Record<'web' | 'app', Readonly<Record<TextRole, number>>>> = {
   web: { display: 64, title: 40, heading: 22, body: 16, label: 16, small: 13 },
   app: { display: 34, title: 28, heading: 17, body: 15, label: 15, small: 12 },
 }
-const FONTS: Readonly<Record<TextRole, FontRole>> = {
+const FONT_ROLES: Readonly<Record<TextRole, FontRole>> = {
   display: 'title',
   title: 'title',
   heading: 'title',
@@ -21,15 +21,15 @@ const FONTS: Readonly<Record<TextRole, FontRole>> = {
   label: 'label',
   small: 'body',
 }
-const LARGE: readonly TextRole[] = ['display', 'title']
+const LARGE_ROLES: readonly TextRole[] = ['display', 'title']
 /** The padding of a section in px: [vertical, horizontal]. */
-const SECTION_PAD = { web: [80, 120], app: [16, 16] } as const
-const LONGEST_NAME = 60
+const SECTION_PADDING = { web: [80, 120], app: [16, 16] } as const
+const MAX_NAME_LENGTH = 60
 
-export const sizeOf = (L: DraftLook, role: TextRole): number => SIZES[L.web ? 'web' : 'app'][role]
+export const sizeOf = (L: DraftLook, role: TextRole): number => FONT_SIZES[L.web ? 'web' : 'app'][role]
 /** Returns the width of a section's content, without its padding. */
-export const innerWidth = (L: DraftLook): number => L.width - 2 * SECTION_PAD[L.web ? 'web' : 'app'][1]
-export const named = (words: string): string => clip(words, LONGEST_NAME)
+export const innerWidth = (L: DraftLook): number => L.width - 2 * SECTION_PADDING[L.web ? 'web' : 'app'][1]
+export const named = (words: string): string => clip(words, MAX_NAME_LENGTH)
 
 export interface TextOptions {
   name?: string
@@ -45,8 +45,8 @@ export function text(
   characters: string,
   { name, color, align, fill }: TextOptions = {},
 ): Spec {
-  const { family, style } = L.f[FONTS[role]]
-  const isLarge = LARGE.includes(role)
+  const { family, style } = L.f[FONT_ROLES[role]]
+  const isLarge = LARGE_ROLES.includes(role)
   return {
     type: 'TEXT',
     name: name ?? (clip(characters, 40) || 'Text'),
@@ -83,7 +83,7 @@ export interface BoxOptions {
   clip?: boolean
 }
 
-const sized = (side: 'width' | 'height', sizing: Sizing): Spec => {
+const sizingFields = (side: 'width' | 'height', sizing: Sizing): Spec => {
   const name = side === 'width' ? 'layoutSizingHorizontal' : 'layoutSizingVertical'
   return typeof sizing === 'number' ? { [side]: sizing, [name]: 'FIXED' } : { [name]: sizing }
 }
@@ -109,8 +109,8 @@ export function box(
     ...(align && { counterAxisAlignItems: align }),
     ...(justify && { primaryAxisAlignItems: justify }),
     ...(wrap && { layoutWrap: 'WRAP', counterAxisSpacing: gap }),
-    ...sized('width', width),
-    ...sized('height', height),
+    ...sizingFields('width', width),
+    ...sizingFields('height', height),
   }
 }
 
@@ -140,7 +140,7 @@ export const rect = (
 })
 
 /** Mixes two hexadecimal colours. `share` is the part of the second colour, from 0 to 1. */
-function mixed(from: string, to: string, share: number): string {
+function mixHexColors(from: string, to: string, share: number): string {
   const channels = [1, 3, 5].map((at) => {
     const [a, b] = [from, to].map((hex) => Number.parseInt(hex.slice(at, at + 2), 16)) as [number, number]
     return Math.round(a + (b - a) * share)
@@ -163,7 +163,7 @@ export function picture(
   if (!L.wire) {
     const stops = [
       { color: L.p.placeholder, position: 0 },
-      { color: mixed(L.p.placeholder, L.p.primary, 0.3), position: 1 },
+      { color: mixHexColors(L.p.placeholder, L.p.primary, 0.3), position: 1 },
     ]
     return {
       ...rect(called, L.p.placeholder, height, { radius, width }),
@@ -196,7 +196,7 @@ export function button(
 }
 
 export function section(L: DraftLook, name: string, children: Spec[], options: BoxOptions = {}): Spec {
-  const pad = SECTION_PAD[L.web ? 'web' : 'app']
+  const pad = SECTION_PADDING[L.web ? 'web' : 'app']
   return column(name, children, { pad, gap: L.web ? 4 * L.s : 2 * L.s, ...options })
 }
 
@@ -206,8 +206,8 @@ export const trailing = (L: DraftLook, role: TextRole, words: string, options: T
 
 // ---------------------------------------------------------------- reading the properties of a planned block
 
-const LINES = /\r?\n/
-const SIGNS = /;|,(?!\d)/
+const LINE_BREAK = /\r?\n/
+const LIST_SEPARATOR = /;|,(?!\d)/
 
 /** Returns a property of a block as text, or `fallback` if the plan doesn't contain it. */
 export function said(props: BlockProps, name: string, fallback = ''): string {
@@ -223,11 +223,13 @@ export function listed(
   props: BlockProps,
   name: string,
   fallback: readonly string[] = [],
-  split: RegExp = SIGNS,
+  split: RegExp = LIST_SEPARATOR,
 ): readonly string[] {
   const value = props[name]
   const words = String(value ?? '')
-  const all = Array.isArray(value) ? (value as string[]) : words.split(LINES.test(words) ? LINES : split)
+  const all = Array.isArray(value)
+    ? (value as string[])
+    : words.split(LINE_BREAK.test(words) ? LINE_BREAK : split)
   const items = all.map((item) => item.trim())
   return items.some(Boolean) ? items : fallback
 }

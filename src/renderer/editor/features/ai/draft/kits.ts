@@ -50,7 +50,7 @@ export interface DraftStyle {
 }
 export const DEFAULT_STYLE: DraftStyle = {}
 
-const inter = (title: string): KitTheme['fonts'] => ({
+const interFonts = (title: string): KitTheme['fonts'] => ({
   title: { family: 'Inter', style: title },
   body: { family: 'Inter', style: 'Regular' },
   label: { family: 'Inter', style: 'Medium' },
@@ -61,7 +61,7 @@ const CLEAN: KitTheme = {
   label: 'Clean',
   radius: 10,
   spacing: 8,
-  fonts: inter('Semi Bold'),
+  fonts: interFonts('Semi Bold'),
   light: {
     background: '#FFFFFF',
     surface: '#F4F6FA',
@@ -88,7 +88,7 @@ const WARM: KitTheme = {
   label: 'Warm',
   radius: 20,
   spacing: 10,
-  fonts: inter('Bold'),
+  fonts: interFonts('Bold'),
   light: {
     background: '#FFFBF5',
     surface: '#F8EEE0',
@@ -115,7 +115,7 @@ const CRISP: KitTheme = {
   label: 'Crisp',
   radius: 2,
   spacing: 6,
-  fonts: inter('Extra Bold'),
+  fonts: interFonts('Extra Bold'),
   light: {
     background: '#FFFFFF',
     surface: '#F2F2F0',
@@ -142,7 +142,7 @@ const WIREFRAME: KitTheme = {
   label: 'Wireframe',
   radius: 4,
   spacing: 8,
-  fonts: inter('Semi Bold'),
+  fonts: interFonts('Semi Bold'),
   light: {
     background: '#FFFFFF',
     surface: '#F3F3F3',
@@ -166,21 +166,34 @@ const WIREFRAME: KitTheme = {
 }
 
 const THEMES = [CLEAN, WARM, CRISP]
-const web = { platform: 'web', width: 1440, blocks: WEB_BLOCKS } as const
-const app = { platform: 'app', width: 390, blocks: APP_BLOCKS } as const
+const WEB_KIT = { platform: 'web', width: 1440, blocks: WEB_BLOCKS } as const
+const APP_KIT = { platform: 'app', width: 390, blocks: APP_BLOCKS } as const
 export const KITS: readonly BlockKit[] = [
-  { id: 'website', label: 'Website', style: 'standard', themes: THEMES, ...web },
-  { id: 'app', label: 'App', style: 'standard', themes: THEMES, ...app },
-  { id: 'website-wireframe', label: 'Website wireframe', style: 'wireframe', themes: [WIREFRAME], ...web },
-  { id: 'app-wireframe', label: 'App wireframe', style: 'wireframe', themes: [WIREFRAME], ...app },
+  { id: 'website', label: 'Website', style: 'standard', themes: THEMES, ...WEB_KIT },
+  { id: 'app', label: 'App', style: 'standard', themes: THEMES, ...APP_KIT },
+  {
+    id: 'website-wireframe',
+    label: 'Website wireframe',
+    style: 'wireframe',
+    themes: [WIREFRAME],
+    ...WEB_KIT,
+  },
+  { id: 'app-wireframe', label: 'App wireframe', style: 'wireframe', themes: [WIREFRAME], ...APP_KIT },
 ]
 
 export const kitById = (id: string): BlockKit => KITS.find((kit) => kit.id === id) ?? KITS[0]!
 
 /** Returns a pattern for words that start with one of these beginnings. */
-const words = (...beginnings: string[]) => new RegExp(`(?<!\\p{L})(${beginnings.join('|')})`, 'iu')
-const WIRE_WORDS = words('wireframe', 'wire frame', 'low[- ]fidelity', 'lo-?fi', 'tel kafes', 'tel çerçeve')
-const WEB_WORDS = words(
+const wordPattern = (...beginnings: string[]) => new RegExp(`(?<!\\p{L})(${beginnings.join('|')})`, 'iu')
+const WIREFRAME_WORDS = wordPattern(
+  'wireframe',
+  'wire frame',
+  'low[- ]fidelity',
+  'lo-?fi',
+  'tel kafes',
+  'tel çerçeve',
+)
+const WEB_WORDS = wordPattern(
   'web ?site',
   'web ?page',
   'web ',
@@ -190,7 +203,16 @@ const WEB_WORDS = words(
   'açılış sayfa',
   'tanıtım sayfa',
 )
-const APP_WORDS = words('apps?(?!\\p{L})', 'screen', 'mobile', 'ios', 'android', 'uygulama', 'ekran', 'mobil')
+const APP_WORDS = wordPattern(
+  'apps?(?!\\p{L})',
+  'screen',
+  'mobile',
+  'ios',
+  'android',
+  'uygulama',
+  'ekran',
+  'mobil',
+)
 
 /**
  * Returns the kit with this id. For "auto", the words of the prompt decide between website and app, and between
@@ -199,5 +221,5 @@ const APP_WORDS = words('apps?(?!\\p{L})', 'screen', 'mobile', 'ios', 'android',
 export function kitFor(library: string, prompt: string): BlockKit {
   if (library !== 'auto') return kitById(library)
   const isApp = APP_WORDS.test(prompt) && !WEB_WORDS.test(prompt)
-  return kitById(`${isApp ? 'app' : 'website'}${WIRE_WORDS.test(prompt) ? '-wireframe' : ''}`)
+  return kitById(`${isApp ? 'app' : 'website'}${WIREFRAME_WORDS.test(prompt) ? '-wireframe' : ''}`)
 }

@@ -28,7 +28,7 @@ export interface DraftLook {
   language: 'tr' | 'en'
 }
 
-const linear = (channel: number): number => {
+const srgbToLinear = (channel: number): number => {
   const v = channel / 255
   return v <= 0.03928 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4
 }
@@ -37,7 +37,7 @@ const linear = (channel: number): number => {
 export function onColor(hex: string): string {
   const digits = /^#?([0-9a-f]{6})/i.exec(hex)?.[1]
   if (!digits) return '#FFFFFF'
-  const [r, g, b] = [0, 2, 4].map((at) => linear(Number.parseInt(digits.slice(at, at + 2), 16)))
+  const [r, g, b] = [0, 2, 4].map((at) => srgbToLinear(Number.parseInt(digits.slice(at, at + 2), 16)))
   return 0.2126 * r! + 0.7152 * g! + 0.0722 * b! > 0.4 ? '#141414' : '#FFFFFF'
 }
 

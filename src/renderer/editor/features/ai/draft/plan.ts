@@ -36,10 +36,10 @@ export interface DraftRestyle {
   style?: DraftStyle
 }
 
-const MOST_BLOCKS = 24
-const MOST_ITEMS = 12
+const MAX_BLOCKS = 24
+const MAX_LIST_ITEMS = 12
 
-const blockCatalogue = ({ blocks }: BlockKit): string =>
+const describeBlocks = ({ blocks }: BlockKit): string =>
   blocks
     .map(({ id, description, props }) => {
       const members = Object.entries(props).map(([name, what]) => `${name}: ${what}`)
@@ -60,7 +60,7 @@ export function firstDraftPrompt(prompt: string, kit: BlockKit, previous?: Draft
       isApp
         ? 'An app screen usually starts with status-bar and top-bar and may end with tab-bar.'
         : 'A page usually starts with nav and ends with footer.',
-      `Blocks:\n${blockCatalogue(kit)}`,
+      `Blocks:\n${describeBlocks(kit)}`,
       `Answer {"name", "platform": "${kit.platform}", "blocks": [{"block", "props"}]}: name is the screen's name; use only the blocks above; lists are arrays of strings.`,
     ),
     prompt: previous ? `The current plan:\n${JSON.stringify(previous)}\n\nChange it: ${prompt}` : prompt,
@@ -77,7 +77,7 @@ export const draftSchema = (blockIds: readonly string[]): object => ({
     blocks: {
       type: 'array',
       minItems: 1,
-      maxItems: MOST_BLOCKS,
+      maxItems: MAX_BLOCKS,
       items: {
         type: 'object',
         additionalProperties: false,
@@ -101,7 +101,7 @@ const isText = (value: unknown): value is string => typeof value === 'string'
 function readProps(props: unknown): BlockProps {
   const read: Record<string, BlockProps[string]> = {}
   for (const [name, value] of Object.entries(isObject(props) ? props : {}))
-    if (Array.isArray(value)) read[name] = value.filter(isText).slice(0, MOST_ITEMS)
+    if (Array.isArray(value)) read[name] = value.filter(isText).slice(0, MAX_LIST_ITEMS)
     else if (isText(value) || Number.isFinite(value)) read[name] = value as string | number
   return read
 }
@@ -116,5 +116,5 @@ export function readDraft(json: unknown, blockIds: readonly string[]): DraftPlan
   })
   if (kept.length === 0) throw new AnswerError('The plan has no blocks this library has.')
   const called = isText(name) ? clip(name.trim(), MAX_LAYER_NAME) : ''
-  return { name: called || 'First Draft', platform, blocks: kept.slice(0, MOST_BLOCKS) }
+  return { name: called || 'First Draft', platform, blocks: kept.slice(0, MAX_BLOCKS) }
 }

@@ -21,26 +21,26 @@ import type { BlockProps } from './plan.ts'
 
 export type BlockBuilder = (L: DraftLook, props: BlockProps) => Spec
 
-const CARD = 380
-const PLAN = 360
+const FEATURE_WIDTH = 380
+const PRICING_PLAN_WIDTH = 360
 /** The maximum width of texts in px, because longer lines are hard to read. */
-const COLUMN = 880
+const MAX_TEXT_WIDTH = 880
 /** The average width of a character compared with the font size. */
-const LETTER = 0.6
+const CHARACTER_WIDTH = 0.6
 
-const grown = (name: string, children: Spec[], options = {}) =>
+const hugColumn = (name: string, children: Spec[], options = {}) =>
   column(name, children, { width: 'HUG', ...options })
 
 /** Returns the larger of two text sizes if the longest word fits into the column with it, otherwise the smaller one. */
-const fitting = (L: DraftLook, words: readonly string[], width: number): TextRole => {
+const largestFittingRole = (L: DraftLook, words: readonly string[], width: number): TextRole => {
   const longest = Math.max(...words.map((each) => each.length))
-  return longest * sizeOf(L, 'display') * LETTER <= width ? 'display' : 'title'
+  return longest * sizeOf(L, 'display') * CHARACTER_WIDTH <= width ? 'display' : 'title'
 }
 
-const centred = (L: DraftLook, role: TextRole, words: string, name: string, color?: string): Spec =>
+const centredText = (L: DraftLook, role: TextRole, words: string, name: string, color?: string): Spec =>
   text(L, role, words, { name, fill: true, align: 'CENTER', color })
 
-const rowOf = (line: string) => line.split(/[,|]/).map((cell) => cell.trim())
+const splitCells = (line: string) => line.split(/[,|]/).map((cell) => cell.trim())
 
 export const WEB: Readonly<Record<string, BlockBuilder>> = {
   nav: (L, props) =>
@@ -61,9 +61,9 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
   hero(L, props) {
     const [eyebrow, second] = [said(props, 'eyebrow'), said(props, 'secondary')]
     const words = [
-      ...(eyebrow ? [centred(L, 'label', eyebrow, 'Eyebrow', L.p.primary)] : []),
-      centred(L, 'display', said(props, 'title', 'A headline that says what this is'), 'Title'),
-      centred(L, 'body', said(props, 'body', 'One or two sentences about it.'), 'Body', L.p.muted),
+      ...(eyebrow ? [centredText(L, 'label', eyebrow, 'Eyebrow', L.p.primary)] : []),
+      centredText(L, 'display', said(props, 'title', 'A headline that says what this is'), 'Title'),
+      centredText(L, 'body', said(props, 'body', 'One or two sentences about it.'), 'Body', L.p.muted),
       row(
         'Buttons',
         [
@@ -77,7 +77,7 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
       L,
       'Hero',
       [
-        column('Words', words, { width: COLUMN, gap: 2 * L.s, align: 'CENTER' }),
+        column('Words', words, { width: MAX_TEXT_WIDTH, gap: 2 * L.s, align: 'CENTER' }),
         picture(L, said(props, 'image', 'Image'), innerWidth(L), 560, L.r),
       ],
       { gap: 7 * L.s, align: 'CENTER' },
@@ -89,7 +89,7 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
       L,
       'Logos',
       [
-        centred(L, 'small', said(props, 'title', 'Trusted by teams everywhere'), 'Title'),
+        centredText(L, 'small', said(props, 'title', 'Trusted by teams everywhere'), 'Title'),
         row(
           'Logo row',
           listed(props, 'logos', ['Acme', 'Northwind', 'Globex', 'Initech']).map((logo) =>
@@ -122,7 +122,13 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
                 color: L.p.muted,
               }),
             ],
-            { gap: 2 * L.s, pad: 3 * L.s, fill: L.p.surface, radius: L.r, width: L.web ? CARD : 'FILL' },
+            {
+              gap: 2 * L.s,
+              pad: 3 * L.s,
+              fill: L.p.surface,
+              radius: L.r,
+              width: L.web ? FEATURE_WIDTH : 'FILL',
+            },
           ),
         ),
         { gap: 3 * L.s, wrap: L.web },
@@ -135,14 +141,17 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
     const labels = listed(props, 'labels')
     const gap = 10 * L.s
     const width = (innerWidth(L) - gap * (values.length - 1)) / values.length
-    const role = fitting(L, values, width)
+    const role = largestFittingRole(L, values, width)
     return section(L, 'Stats', [
       row(
         'Stat row',
         values.map((value, i) =>
           column(
             nth(labels, i, 'Stat'),
-            [centred(L, role, value, 'Value'), centred(L, 'body', nth(labels, i), 'Label', L.p.muted)],
+            [
+              centredText(L, role, value, 'Value'),
+              centredText(L, 'body', nth(labels, i), 'Label', L.p.muted),
+            ],
             { gap: L.s },
           ),
         ),
@@ -156,9 +165,9 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
     const prices = plans.map((_, i) => nth(listed(props, 'prices'), i, '$0'))
     const features = listed(props, 'features', ['Unlimited projects', 'Email support'])
     const cta = said(props, 'cta', 'Choose plan')
-    const role = fitting(L, prices, PLAN - 8 * L.s)
+    const role = largestFittingRole(L, prices, PRICING_PLAN_WIDTH - 8 * L.s)
     return section(L, 'Pricing', [
-      centred(L, 'title', said(props, 'title', 'Pricing'), 'Title'),
+      centredText(L, 'title', said(props, 'title', 'Pricing'), 'Title'),
       row(
         'Plans',
         plans.map((plan, i) =>
@@ -172,7 +181,13 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
               ),
               button(L, cta, i === plans.length - 1 ? 'primary' : 'secondary', true),
             ],
-            { gap: 2 * L.s, pad: 4 * L.s, fill: L.p.surface, radius: L.r, width: L.web ? PLAN : 'FILL' },
+            {
+              gap: 2 * L.s,
+              pad: 4 * L.s,
+              fill: L.p.surface,
+              radius: L.r,
+              width: L.web ? PRICING_PLAN_WIDTH : 'FILL',
+            },
           ),
         ),
         { gap: 3 * L.s, justify: 'CENTER', wrap: L.web },
@@ -188,12 +203,12 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
         column(
           'Quote',
           [
-            centred(L, 'title', `“${said(props, 'quote', 'It changed how we work.')}”`, 'Words'),
+            centredText(L, 'title', `“${said(props, 'quote', 'It changed how we work.')}”`, 'Words'),
             row(
               'Author',
               [
                 rect('Avatar', L.p.placeholder, 48, { width: 48, radius: 24 }),
-                grown('Who', [
+                hugColumn('Who', [
                   text(L, 'label', said(props, 'author', 'Alex Morgan'), { name: 'Name' }),
                   text(L, 'small', said(props, 'role', 'Customer'), { name: 'Role' }),
                 ]),
@@ -201,7 +216,7 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
               { gap: 1.5 * L.s, justify: 'CENTER', align: 'CENTER' },
             ),
           ],
-          { width: COLUMN, gap: 4 * L.s },
+          { width: MAX_TEXT_WIDTH, gap: 4 * L.s },
         ),
       ],
       { align: 'CENTER', fill: L.p.surface },
@@ -268,7 +283,7 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
 
   table(L, props) {
     const columns = listed(props, 'columns', ['Name', 'Status', 'Date'])
-    const rows = listed(props, 'rows', [], /;/).map(rowOf)
+    const rows = listed(props, 'rows', [], /;/).map(splitCells)
     const cell = (words: string, isHead: boolean) =>
       row(
         'Cell',

@@ -58,13 +58,13 @@ const FIELDS = [
   ...['name', 'visible', 'opacity', 'locked', 'size', 'fillPaints', 'resizeToFit', 'isStateGroup'],
   ...['textData', 'autoRename', 'fontName', 'symbolData', 'overriddenSymbolID', 'parentIndex'],
 ]
-const DEEPEST = 200
+const MAX_DEPTH = 200
 
 /**
  * Returns a name for each child that also counts earlier children with the same name, such as "Icon#1". Copies of a
  * layer therefore get the same names for their children.
  */
-function pathSteps(names: readonly string[]): string[] {
+function numberEqualNames(names: readonly string[]): string[] {
   const counts = new Map<string, number>()
   return names.map((name) => {
     const before = counts.get(name) ?? 0
@@ -78,7 +78,7 @@ export function placeOf({ engine }: Editor, id: string): LayerPlace {
   const path: string[] = []
   let inInstance = false
   let current = engine.readNode(id, { fields: ['name', 'parentIndex'] })
-  for (let level = 0; current && level < DEEPEST; level++) {
+  for (let level = 0; current && level < MAX_DEPTH; level++) {
     const parent = engine.readNode(current.parentIndex?.guid ?? '', {
       fields: ['name', 'parentIndex'],
       childIds: true,
@@ -88,7 +88,7 @@ export function placeOf({ engine }: Editor, id: string): LayerPlace {
     inInstance ||= isInstance(parent)
     const ids = (parent.childIds ?? []).toReversed()
     const names = new Map(engine.readNodes(ids, { fields: ['name'] }).map((node) => [node.guid, node.name]))
-    path.unshift(pathSteps(ids.map((each) => names.get(each) ?? ''))[ids.indexOf(current.guid)] ?? '')
+    path.unshift(numberEqualNames(ids.map((each) => names.get(each) ?? ''))[ids.indexOf(current.guid)] ?? '')
     current = parent
   }
   return { top: null, path: [], inInstance }
@@ -120,7 +120,7 @@ export function readLayers({ engine }: Editor, refs: readonly string[]): LayerIn
   const infoOf = (node: NodeRecord, place: LayerPlace, isVariant: boolean): LayerInfo => {
     const { textData, fillPaints = [], size } = node
     const inside = (node.childIds ?? []).toReversed().flatMap((id) => nodes.get(id) ?? [])
-    const steps = pathSteps(inside.map(({ name = '' }) => name))
+    const steps = numberEqualNames(inside.map(({ name = '' }) => name))
     const font = fontOf(node.fontName)
     const runFonts = textData?.styleOverrideTable?.flatMap(({ fontName }) => fontOf(fontName) ?? []) ?? []
     return {

@@ -1,29 +1,29 @@
 import type { LayerInfo } from './layers.ts'
 
 /** Default names that tools, commands and imports give to layers. A number or "copy" may follow. */
-const GIVEN = [
+const DEFAULT_NAMES = [
   ...['Frame', 'Group', 'Section', 'Slice', 'Component', 'Component set', 'Instance', 'Slot', 'Layer'],
   ...['Rectangle', 'Ellipse', 'Polygon', 'Star', 'Line', 'Arrow', 'Vector', 'Vectorized', 'Text', 'Image'],
   ...['Union', 'Subtract', 'Intersect', 'Exclude', 'Mask group', 'Clip path group', 'Repeat', 'Görsel'],
 ]
-const GIVEN_NAME = new RegExp(`^(${GIVEN.join('|')})( ?\\d+)?( copy( \\d+)?)*$`, 'iu')
+const DEFAULT_NAME_PATTERN = new RegExp(`^(${DEFAULT_NAMES.join('|')})( ?\\d+)?( copy( \\d+)?)*$`, 'iu')
 
 /** Whether a layer still has its default name. An instance with the name of its component counts as named. */
 const hasDefaultName = ({ name, autoRename, mainName }: LayerInfo): boolean =>
-  autoRename === true || name.trim() === '' || (GIVEN_NAME.test(name.trim()) && name !== mainName)
+  autoRename === true || name.trim() === '' || (DEFAULT_NAME_PATTERN.test(name.trim()) && name !== mainName)
 
 /** Whether a layer can be renamed. Variants can't, because their names contain their property values. */
-const renamable = ({ isVariant }: LayerInfo): boolean => !isVariant
+const isRenamable = ({ isVariant }: LayerInfo): boolean => !isVariant
 
 /**
- * Returns the layers that should get a new name. With `anyway`, layers that already have a chosen name are included.
+ * Returns the layers that should get a new name. With `includeNamed`, layers that already have a chosen name are included.
  */
-export function renameCandidates(roots: readonly LayerInfo[], anyway = false): LayerInfo[] {
+export function renameCandidates(roots: readonly LayerInfo[], includeNamed = false): LayerInfo[] {
   return roots.flatMap((layer) => {
     const { hidden, transparent, locked, inInstance, type, children } = layer
     if (hidden || transparent || locked || inInstance) return []
-    const own = renamable(layer) && (anyway || hasDefaultName(layer)) ? [layer] : []
-    return type === 'INSTANCE' ? own : [...own, ...renameCandidates(children, anyway)]
+    const own = isRenamable(layer) && (includeNamed || hasDefaultName(layer)) ? [layer] : []
+    return type === 'INSTANCE' ? own : [...own, ...renameCandidates(children, includeNamed)]
   })
 }
 

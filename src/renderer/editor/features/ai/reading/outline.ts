@@ -40,10 +40,10 @@ export function formatOutline(nodes: readonly OutlineNode[], depth = 0): string 
 }
 
 /** Counts the layers and levels of a tree. */
-function extent({ children }: LayerInfo): { layers: number; levels: number } {
+function measureTree({ children }: LayerInfo): { layers: number; levels: number } {
   let [layers, levels] = [1, 1]
   for (const child of children) {
-    const inside = extent(child)
+    const inside = measureTree(child)
     layers += inside.layers
     levels = Math.max(levels, inside.levels + 1)
   }
@@ -52,7 +52,7 @@ function extent({ children }: LayerInfo): { layers: number; levels: number } {
 
 type Mark = (layer: LayerInfo) => string | undefined
 
-const nodeOf = (layer: LayerInfo, mark: Mark, whole: boolean): OutlineNode => {
+const toOutlineNode = (layer: LayerInfo, mark: Mark, whole: boolean): OutlineNode => {
   const { id, type, name, width, height, text, children } = layer
   const marked = mark(layer)
   return {
@@ -63,7 +63,8 @@ const nodeOf = (layer: LayerInfo, mark: Mark, whole: boolean): OutlineNode => {
     height,
     ...(text !== undefined && { text }),
     ...(marked && { mark: marked }),
-    ...(whole && children.length > 0 && { children: children.map((child) => nodeOf(child, mark, true)) }),
+    ...(whole &&
+      children.length > 0 && { children: children.map((child) => toOutlineNode(child, mark, true)) }),
   }
 }
 
@@ -71,13 +72,13 @@ const nodeOf = (layer: LayerInfo, mark: Mark, whole: boolean): OutlineNode => {
 export function outlineBatches(
   roots: readonly LayerInfo[],
   mark: Mark = () => undefined,
-  cap = OUTLINE_MAX_LAYERS,
+  maxLayers = OUTLINE_MAX_LAYERS,
 ): OutlineNode[][] {
   const pieces: { node: OutlineNode; layers: number }[] = []
   const split = (layer: LayerInfo) => {
-    const { layers, levels } = extent(layer)
-    const whole = layers <= cap && levels <= OUTLINE_MAX_DEPTH
-    pieces.push({ node: nodeOf(layer, mark, whole), layers: whole ? layers : 1 })
+    const { layers, levels } = measureTree(layer)
+    const whole = layers <= maxLayers && levels <= OUTLINE_MAX_DEPTH
+    pieces.push({ node: toOutlineNode(layer, mark, whole), layers: whole ? layers : 1 })
     if (!whole) for (const child of layer.children) split(child)
   }
   for (const root of roots) split(root)
@@ -89,7 +90,7 @@ export function outlineBatches(
     if (last && layers <= room) last.push(node)
     else {
       batches.push([node])
-      room = cap
+      room = maxLayers
     }
     room -= layers
   }

@@ -7,7 +7,7 @@ import type { EditorController } from '../../../controller/controller.ts'
 import type { LayerInfo } from './layers.ts'
 
 /** The maximum length of an image's longer side in px. */
-const LARGEST = 1024
+const MAX_SIDE_PX = 1024
 
 export interface Picture {
   name: string
@@ -22,7 +22,7 @@ export async function layerImages(
 ): Promise<Picture[]> {
   const pictures: Picture[] = []
   for (const { id, name, width, height } of layers) {
-    const value = Math.min(1, LARGEST / Math.max(1, width, height))
+    const value = Math.min(1, MAX_SIDE_PX / Math.max(1, width, height))
     const settings = { imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value } } as Setting
     try {
       const drawn = await exportWhenReady(engine, [id], settings)

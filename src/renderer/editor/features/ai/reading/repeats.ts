@@ -4,15 +4,15 @@ import type { LayerInfo } from './layers.ts'
  * Returns a text that is equal for layers with the same structure. Names of texts that follow their characters are
  * ignored, because each copy may contain another text.
  */
-const signature = ({ type, name, autoRename, children }: LayerInfo): string =>
-  `${type}:${autoRename ? '' : name}(${children.map(signature).join(',')})`
+const structureOf = ({ type, name, autoRename, children }: LayerInfo): string =>
+  `${type}:${autoRename ? '' : name}(${children.map(structureOf).join(',')})`
 
 const textPaths = ({ type, children }: LayerInfo, path: readonly number[] = []): (readonly number[])[] => [
   ...(type === 'TEXT' ? [path] : []),
   ...children.flatMap((child, i) => textPaths(child, [...path, i])),
 ]
 
-const at = (layer: LayerInfo | undefined, path: readonly number[]): LayerInfo | undefined =>
+const layerAtPath = (layer: LayerInfo | undefined, path: readonly number[]): LayerInfo | undefined =>
   path.reduce((found, i) => found?.children[i], layer)
 
 /**
@@ -23,13 +23,13 @@ export function repeatGroups(roots: readonly LayerInfo[]): string[][] {
   const visit = (layers: readonly LayerInfo[]) => {
     const kinds = new Map<string, LayerInfo[]>()
     for (const layer of layers) {
-      const kind = signature(layer)
+      const kind = structureOf(layer)
       kinds.set(kind, [...(kinds.get(kind) ?? []), layer])
     }
     for (const alike of kinds.values()) {
       if (alike.length < 2) continue
       for (const path of textPaths(alike[0]!)) {
-        const ids = alike.flatMap((layer) => at(layer, path)?.id ?? [])
+        const ids = alike.flatMap((layer) => layerAtPath(layer, path)?.id ?? [])
         if (ids.length > 1) groups.push(ids)
       }
     }

@@ -5,7 +5,7 @@ import { useEditor } from '../../../controller/hooks.ts'
 import { type AiActionsController, aiOf } from '../controller.ts'
 import { useAiState } from './AiPanel.tsx'
 
-function Pill({ children }: { children: ReactNode }) {
+function FloatingBar({ children }: { children: ReactNode }) {
   const ed = useEditor()
   return (
     <Portal anchor={ed.canvas}>
@@ -23,21 +23,21 @@ export function AiHost() {
   const { run, banner } = useAiState(ai)
   if (run)
     return run.fromPanel ? null : (
-      <Pill>
+      <FloatingBar>
         <Spinner label={t(run.label)} />
         <span>{t(run.label)}</span>
         <Button onClick={unlessDouble(() => ai.stop())}>{t('Stop')}</Button>
-      </Pill>
+      </FloatingBar>
     )
   if (banner?.kind === 'replace-content')
     return (
-      <Pill>
+      <FloatingBar>
         <span>{t('Replace placeholder content in the copies?')}</span>
         <Button variant="primary" onClick={() => void ai.replaceContent('', { refs: banner.refs })}>
           {t('Replace content')}
         </Button>
         <IconButton icon="24.close.small" label={t('Dismiss')} onClick={() => ai.closeBanner()} />
-      </Pill>
+      </FloatingBar>
     )
   return <AddInteractionsBanner ai={ai} />
 }
@@ -48,13 +48,13 @@ function AddInteractionsBanner({ ai }: { ai: AiActionsController }) {
   if (banner?.kind !== 'interactions') return null
   const { count, isNewest } = banner
   return (
-    <Pill>
+    <FloatingBar>
       <span>{tp(count, 'Added {n} interaction', 'Added {n} interactions')}</span>
       <Button onClick={() => ai.previewInteractions()}>{t('Preview')}</Button>
       <Button variant="primary" onClick={() => ai.closeBanner()}>
         {t('Keep it')}
       </Button>
       {isNewest && <IconButton icon="24.undo" label={t('Undo')} onClick={() => ai.closeBanner(true)} />}
-    </Pill>
+    </FloatingBar>
   )
 }

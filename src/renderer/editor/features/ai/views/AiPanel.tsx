@@ -63,12 +63,12 @@ function AiPanelView({ ai, onDone }: Props) {
         <h2>{action ? t(AI_ACTION_LABEL[action]) : ''}</h2>
         <Badge>{t('AI')}</Badge>
       </header>
-      <Body ai={ai} onDone={onDone} />
+      <AiPanelBody ai={ai} onDone={onDone} />
     </div>
   )
 }
 
-function Body({ ai, onDone }: Props) {
+function AiPanelBody({ ai, onDone }: Props) {
   const t = useT()
   const state = useAiState(ai)
   const { run, form, error, hasProvider } = state

@@ -14,7 +14,7 @@ import { PromptForm } from './Forms.tsx'
  * How long a value has to stay the same before the draft is built again, in ms. Otherwise dragging a slider would
  * create a hundred undo steps.
  */
-const REST_MS = 250
+const REBUILD_DELAY_MS = 250
 
 interface Props {
   ai: AiActionsController
@@ -31,7 +31,7 @@ export function FirstDraft({ ai, state: { draft } }: Props) {
   if (draft)
     return (
       <>
-        <Styling key={draft.prompt} ai={ai} draft={draft} />
+        <DraftStyling key={draft.prompt} ai={ai} draft={draft} />
         <PromptForm
           typed={ai.typed.get('change')}
           onType={(text) => void ai.typed.set('change', text)}
@@ -65,7 +65,7 @@ export function FirstDraft({ ai, state: { draft } }: Props) {
   )
 }
 
-function useFamilies(): FontFamilyGroup[] {
+function useFontFamilies(): FontFamilyGroup[] {
   const [families, setFamilies] = useState<FontFamilyGroup[]>([])
   useEffect(() => {
     let isHere = true
@@ -77,9 +77,9 @@ function useFamilies(): FontFamilyGroup[] {
   return families
 }
 
-function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }) {
+function DraftStyling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }) {
   const t = useT()
-  const families = useFamilies()
+  const families = useFontFamilies()
   // the style that the controls show; the draft follows a little later
   const [style, setStyle] = useState<DraftStyle>(draft.style)
   /**
@@ -105,7 +105,7 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
     latest.current = next
     setStyle(next)
   }
-  const change = (patch: DraftStyle, wait = REST_MS) => {
+  const change = (patch: DraftStyle, wait = REBUILD_DELAY_MS) => {
     const next = { ...latest.current, ...patch }
     show(next)
     clearTimeout(waiting.current?.timer)
@@ -124,7 +124,7 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
     const family = style.fonts?.[roles[0]!] ?? theme.fonts[roles[0]!].family
     const known = families.some((each) => each.family === family)
     return (
-      <Field label={label}>
+      <LabelledField label={label}>
         <Select
           label={label}
           value={family}
@@ -134,7 +134,7 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
           ]}
           onChange={(next) => void setFamily(roles, next)}
         />
-      </Field>
+      </LabelledField>
     )
   }
   return (
@@ -171,7 +171,7 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
         onChange={(mode) => change({ mode }, 0)}
       />
       <div className="ai-fields">
-        <Field label={t('Color')}>
+        <LabelledField label={t('Color')}>
           <ColorField
             opaque
             label={t('Color')}
@@ -179,8 +179,8 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
             onChange={(color) => change({ primary: rgbToHex(color) })}
             onCancel={() => change({ primary: draft.style.primary })}
           />
-        </Field>
-        <Field label={t('Corners')}>
+        </LabelledField>
+        <LabelledField label={t('Corners')}>
           <Slider
             label={t('Corners')}
             min={0}
@@ -188,8 +188,8 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
             value={style.radius ?? theme.radius}
             onChange={(radius) => change({ radius })}
           />
-        </Field>
-        <Field label={t('Spacing')}>
+        </LabelledField>
+        <LabelledField label={t('Spacing')}>
           <Slider
             label={t('Spacing')}
             min={6}
@@ -197,7 +197,7 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
             value={style.spacing ?? theme.spacing}
             onChange={(spacing) => change({ spacing })}
           />
-        </Field>
+        </LabelledField>
         {fontField(t('Title font'), ['title'])}
         {fontField(t('Text font'), ['body', 'label'])}
       </div>
@@ -205,7 +205,7 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
   )
 }
 
-const Field = ({ label, children }: { label: string; children: ReactNode }) => (
+const LabelledField = ({ label, children }: { label: string; children: ReactNode }) => (
   <div className="ai-field">
     <span aria-hidden>{label}</span>
     {children}

@@ -16,7 +16,7 @@ export interface Language {
   name: string
 }
 
-const namesIn = (locale: string) => {
+const languageNamesIn = (locale: string) => {
   const names = new Intl.DisplayNames([locale], { type: 'language' })
   return (code: string) => names.of(code) ?? code
 }
@@ -24,7 +24,7 @@ const namesIn = (locale: string) => {
 /** Returns the languages whose name contains the query, in English or in the language of the user interface. */
 export function findLanguages(query: string): Language[] {
   const locale = getLocale()
-  const [english, own] = [namesIn('en'), namesIn(locale)]
+  const [english, own] = [languageNamesIn('en'), languageNamesIn(locale)]
   const [plain, local] = [query.trim().toLowerCase(), query.trim().toLocaleLowerCase(locale)]
   return TRANSLATE_LANGUAGES.map((code) => ({ code, english: english(code), name: own(code) })).filter(
     (each) =>

@@ -5,7 +5,7 @@ import type { LayerInfo } from '../reading/layers.ts'
 import type { WriteStep } from './text-stream.ts'
 import type { UnfinishedNames } from './unfinished.ts'
 
-interface Original {
+interface OriginalName {
   name: string
   /** Whether the name of a text layer follows its characters. */
   autoRename?: boolean
@@ -19,12 +19,12 @@ export class NameStream {
    * The names written so far, by the id of the first layer in each group. The other layers of a group get the same
    * name.
    */
-  readonly #written = new Map<string, string>()
-  readonly #waiting = new Map<string, string>()
+  readonly #writtenNames = new Map<string, string>()
+  readonly #pendingNames = new Map<string, string>()
   /** The original names by layer id. */
-  readonly #originals = new Map<string, Original>()
+  readonly #originals = new Map<string, OriginalName>()
   /** The new names by layer id. */
-  readonly #given = new Map<string, string>()
+  readonly #newNames = new Map<string, string>()
 
   constructor(
     private readonly ed: Pick<EditorController, 'engine'>,
@@ -36,7 +36,7 @@ export class NameStream {
   update(names: ReadonlyMap<string, string>): void {
     if (this.#isOver) return
     for (const [leader, name] of names)
-      if (this.#written.get(leader) !== name) this.#waiting.set(leader, name)
+      if (this.#writtenNames.get(leader) !== name) this.#pendingNames.set(leader, name)
     // after a change of the user, nothing is written until the answer is complete, and then everything at once
     if (this.isCrossed) return
     try {
@@ -48,17 +48,17 @@ export class NameStream {
 
   end(): void {
     this.#isOver = true
-    this.#waiting.clear()
+    this.#pendingNames.clear()
   }
 
   #flush() {
-    if (this.#waiting.size === 0) return
+    if (this.#pendingNames.size === 0) return
     const renamed: { id: string; from: string; to: string }[] = []
     this.write(() => this.#rename(renamed))
-    for (const [leader, name] of this.#waiting) this.#written.set(leader, name)
-    this.#waiting.clear()
+    for (const [leader, name] of this.#pendingNames) this.#writtenNames.set(leader, name)
+    this.#pendingNames.clear()
     for (const { id, from, to } of renamed) {
-      this.#given.set(id, to)
+      this.#newNames.set(id, to)
       this.unfinished.note(id, { was: this.#originals.get(id)!, now: to })
       animateRename(id, from, to)
     }
@@ -66,22 +66,25 @@ export class NameStream {
   }
 
   finish(): number {
-    if (this.isCrossed && this.#given.size > 0) {
+    if (this.isCrossed && this.#newNames.size > 0) {
       // restore the old names first, so that one undo step takes back all new names
-      this.#putBack()
-      this.#given.clear()
-      for (const [leader, name] of this.#written)
-        if (!this.#waiting.has(leader)) this.#waiting.set(leader, name)
+      this.#restoreNames()
+      this.#newNames.clear()
+      for (const [leader, name] of this.#writtenNames)
+        if (!this.#pendingNames.has(leader)) this.#pendingNames.set(leader, name)
     }
     this.#flush()
     this.end()
     this.unfinished.over()
-    return [...this.#written.keys()].reduce((sum, leader) => sum + (this.groups.get(leader)?.length ?? 0), 0)
+    return [...this.#writtenNames.keys()].reduce(
+      (sum, leader) => sum + (this.groups.get(leader)?.length ?? 0),
+      0,
+    )
   }
 
   #rename(renamed: { id: string; from: string; to: string }[]) {
     const { engine } = this.ed
-    const asked = [...this.#waiting].flatMap(([leader, name]) =>
+    const asked = [...this.#pendingNames].flatMap(([leader, name]) =>
       (this.groups.get(leader) ?? []).map((layer) => ({ id: layer.id, known: layer.name, name })),
     )
     const nodes = new Map(
@@ -96,7 +99,7 @@ export class NameStream {
       const node = nodes.get(id)
       const from = node?.name ?? ''
       // don't overwrite a name that the user has chosen meanwhile
-      if (!node || from !== (this.#given.get(id) ?? known)) return []
+      if (!node || from !== (this.#newNames.get(id) ?? known)) return []
       const isText = node.type === 'TEXT'
       if (!this.#originals.has(id))
         this.#originals.set(id, { name: from, ...(isText && { autoRename: node.autoRename ?? true }) })
@@ -110,11 +113,11 @@ export class NameStream {
   }
 
   /** Gives the layers their original names back, except for layers that somebody else has renamed meanwhile. */
-  #putBack() {
+  #restoreNames() {
     const { engine } = this.ed
     const own = engine
-      .readNodes([...this.#given.keys()], { fields: ['name'] })
-      .filter(({ guid, name }) => name === this.#given.get(guid))
+      .readNodes([...this.#newNames.keys()], { fields: ['name'] })
+      .filter(({ guid, name }) => name === this.#newNames.get(guid))
     if (own.length > 0)
       this.write(() => {
         engine.setEach(
@@ -130,7 +133,7 @@ export class NameStream {
   restore(): void {
     clearRenameAnimations()
     try {
-      this.#putBack()
+      this.#restoreNames()
       this.unfinished.over()
     } catch (error) {
       console.warn('ai: names weren’t put back', error)

@@ -7,7 +7,7 @@ import type { LayerInfo } from '../reading/layers.ts'
 import { type OriginalText, originalText, putBackText, type UnfinishedTexts } from './unfinished.ts'
 
 /** How often texts are written to their layers while they are arriving, in ms. */
-const TEXT_STREAM_MS = 120
+const WRITE_INTERVAL_MS = 120
 
 export interface TextTarget {
   layer: LayerInfo
@@ -23,7 +23,7 @@ export interface TextTarget {
  */
 export type WriteStep = (write: () => void, aside?: boolean) => void
 
-const textDataFor = (old: TextData, characters: string, range?: TextTarget['range']): TextData =>
+const replaceCharacters = (old: TextData, characters: string, range?: TextTarget['range']): TextData =>
   range ? replaceText(old, range[0], range[1], characters) : renewText(old, characters)
 
 /** Writes texts to their layers while the model's answer is still arriving. */
@@ -36,7 +36,7 @@ export class TextStream {
   readonly #written = new Map<string, string>()
   readonly #originals = new Map<string, OriginalText>()
   /** The complete text of each layer after the last write. */
-  readonly #said = new Map<string, string>()
+  readonly #textsAfterWrite = new Map<string, string>()
   /** Layers that somebody else has changed meanwhile. Their texts aren't overwritten. */
   readonly #lost = new Set<string>()
 
@@ -75,7 +75,7 @@ export class TextStream {
         // the engine is busy, so try again later; `finish` reports all other errors
         if (error instanceof EngineBusy) this.#schedule()
       }
-    }, TEXT_STREAM_MS)
+    }, WRITE_INTERVAL_MS)
   }
 
   end(): void {
@@ -99,20 +99,20 @@ export class TextStream {
         const target = this.targets.get(id)
         const now = target && !this.#lost.has(id) && this.#read(id)
         if (!now) continue
-        if ((now.characters ?? '') !== (this.#said.get(id) ?? target.layer.text)) {
+        if ((now.characters ?? '') !== (this.#textsAfterWrite.get(id) ?? target.layer.text)) {
           this.#lost.add(id)
           continue
         }
         const original =
           this.#originals.get(id) ?? originalText(this.ed, id, now, target.layer.autoRename === true)
         this.#originals.set(id, original)
-        const textData = textDataFor(target.range ? original.was : now, value, target.range)
+        const textData = replaceCharacters(target.range ? original.was : now, value, target.range)
         this.ed.engine.setProps([id], { textData } as WrittenFields)
         said.set(id, textData.characters ?? '')
       }
     })
     for (const [id, now] of said) {
-      this.#said.set(id, now)
+      this.#textsAfterWrite.set(id, now)
       this.unfinished?.note(id, { ...this.#originals.get(id)!, now })
     }
     this.unfinished?.keep()
@@ -125,8 +125,8 @@ export class TextStream {
   finish(): number {
     if (this.isCrossed && this.#originals.size > 0) {
       // restore the old texts first, so that no undo step leads to an incomplete text
-      this.#putBack()
-      for (const [id, { was }] of this.#originals) this.#said.set(id, was.characters ?? '')
+      this.#restoreTexts()
+      for (const [id, { was }] of this.#originals) this.#textsAfterWrite.set(id, was.characters ?? '')
       for (const [id, value] of this.#final) this.#pending.set(id, value)
     }
     this.#flush()
@@ -134,13 +134,14 @@ export class TextStream {
     this.unfinished?.over()
     return [...this.#final].filter(([id, value]) => {
       const target = this.targets.get(id)
-      return target && this.#said.has(id) && !this.#lost.has(id) && value !== target.text
+      return target && this.#textsAfterWrite.has(id) && !this.#lost.has(id) && value !== target.text
     }).length
   }
 
   /** Gives the layers their original texts back, except for layers that somebody else has changed meanwhile. */
-  #putBack() {
-    for (const [id, said] of this.#said) if (this.#read(id)?.characters !== said) this.#lost.add(id)
+  #restoreTexts() {
+    for (const [id, said] of this.#textsAfterWrite)
+      if (this.#read(id)?.characters !== said) this.#lost.add(id)
     const own = [...this.#originals].filter(([id]) => !this.#lost.has(id))
     if (own.length > 0)
       this.write(() => {
@@ -154,7 +155,7 @@ export class TextStream {
    */
   restore(): void {
     try {
-      this.#putBack()
+      this.#restoreTexts()
       this.unfinished?.over()
     } catch (error) {
       console.warn('ai: texts weren’t put back', error)

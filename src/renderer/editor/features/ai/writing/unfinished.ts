@@ -28,18 +28,18 @@ interface ReplacedName {
   now: string
 }
 
-type Kept = Pick<EditorController['source'], 'setUiState'>
-type Writes = Pick<EditorController, 'engine'>
+type WithUiState = Pick<EditorController['source'], 'setUiState'>
+type WithEngine = Pick<EditorController, 'engine'>
 
-const textOf = ({ engine }: Writes, id: string) =>
+const textDataOf = ({ engine }: WithEngine, id: string) =>
   engine.readNode(id, { fields: ['textData'] })?.textData as TextData | undefined
 
-const bindingsOf = ({ engine }: Writes, id: string) =>
+const bindingsOf = ({ engine }: WithEngine, id: string) =>
   engine.readNode(id, { fields: ['parameterConsumptionMap'] })?.parameterConsumptionMap?.entries ?? []
-const isOfText = ({ variableField }: Binding) => variableField === 'TEXT_DATA'
+const isTextBinding = ({ variableField }: Binding) => variableField === 'TEXT_DATA'
 
-export const originalText = (ed: Writes, id: string, was: TextData, follows: boolean): OriginalText => {
-  const binding = bindingsOf(ed, id).find(isOfText)
+export const originalText = (ed: WithEngine, id: string, was: TextData, follows: boolean): OriginalText => {
+  const binding = bindingsOf(ed, id).find(isTextBinding)
   return { was, follows, ...(binding && { binding }) }
 }
 
@@ -47,9 +47,9 @@ export const originalText = (ed: Writes, id: string, was: TextData, follows: boo
  * Restores the original text of a layer. In an instance, the override is removed so that the text follows its component
  * again, unless the text already differed before.
  */
-export function putBackText(ed: Writes, id: string, { was, follows, binding }: OriginalText) {
+export function putBackText(ed: WithEngine, id: string, { was, follows, binding }: OriginalText) {
   const { engine } = ed
-  const entries = binding && [...bindingsOf(ed, id).filter((each) => !isOfText(each)), binding]
+  const entries = binding && [...bindingsOf(ed, id).filter((each) => !isTextBinding(each)), binding]
   if (isInner(id)) {
     engine.setProps([id], {
       textData: null,
@@ -57,7 +57,7 @@ export function putBackText(ed: Writes, id: string, { was, follows, binding }: O
       ...(binding && { parameterConsumptionMap: null }),
     })
     const isBound = !entries || sameData(bindingsOf(ed, id), entries)
-    if (isBound && sameData(textOf(ed, id) ?? {}, was)) return
+    if (isBound && sameData(textDataOf(ed, id) ?? {}, was)) return
   }
   engine.setProps([id], {
     textData: was,
@@ -71,11 +71,11 @@ type Entry = ReplacedText | ReplacedName
  * Saves the original values next to the document while an answer is arriving. If the application crashes, they can be
  * restored when the file is opened again.
  */
-class Unfinished<Replaced extends Entry> {
+class OriginalsStore<Replaced extends Entry> {
   readonly #replaced: Record<string, Replaced> = {}
 
   constructor(
-    private readonly source: Kept,
+    private readonly source: WithUiState,
     private readonly key: 'unfinishedTexts' | 'unfinishedNames',
   ) {}
 
@@ -93,10 +93,12 @@ class Unfinished<Replaced extends Entry> {
   }
 }
 
-export type UnfinishedTexts = Unfinished<ReplacedText>
-export type UnfinishedNames = Unfinished<ReplacedName>
-export const unfinishedTexts = (source: Kept): UnfinishedTexts => new Unfinished(source, 'unfinishedTexts')
-export const unfinishedNames = (source: Kept): UnfinishedNames => new Unfinished(source, 'unfinishedNames')
+export type UnfinishedTexts = OriginalsStore<ReplacedText>
+export type UnfinishedNames = OriginalsStore<ReplacedName>
+export const unfinishedTexts = (source: WithUiState): UnfinishedTexts =>
+  new OriginalsStore(source, 'unfinishedTexts')
+export const unfinishedNames = (source: WithUiState): UnfinishedNames =>
+  new OriginalsStore(source, 'unfinishedNames')
 
 /** Restores texts and names that were left incomplete when the application crashed during an AI action. */
 export function putBackUnfinished(ed: EditorController): void {
@@ -107,7 +109,7 @@ export function putBackUnfinished(ed: EditorController): void {
       ([id, replaced]) => isObject(replaced.was) && now(id) === replaced.now,
     )
   const nameOf = (id: string) => ed.engine.readNode(id, { fields: ['name'] })?.name
-  const texts = kept<ReplacedText>('unfinishedTexts', (id) => textOf(ed, id)?.characters)
+  const texts = kept<ReplacedText>('unfinishedTexts', (id) => textDataOf(ed, id)?.characters)
   const names = kept<ReplacedName>('unfinishedNames', nameOf)
   try {
     if (texts.length + names.length > 0)

@@ -2,7 +2,7 @@ import { onPersonsChange } from '../banners.ts'
 import type { AiRunner } from '../runner.ts'
 
 /** Writes texts or names to the document while a model's answer is still arriving. */
-interface Stream {
+interface AnswerStream {
   /**
    * Whether the user has changed the document since the first write. Later writes then can't join the first undo step,
    * because the user's step is in between.
@@ -26,9 +26,9 @@ interface Stream {
  */
 export async function wholeOrNothing(
   ai: AiRunner,
-  stream: Stream,
+  stream: AnswerStream,
   signal: AbortSignal,
-  ask: () => Promise<void>,
+  requestAnswer: () => Promise<void>,
 ): Promise<number> {
   const { ed } = ai
   let isWhole = false
@@ -37,7 +37,7 @@ export async function wholeOrNothing(
     if (!isWhole) ai.stop()
   })
   try {
-    await ask()
+    await requestAnswer()
     isWhole = true
     if (!(await ed.whenFree())) throw new Error('The file was closed')
     signal.throwIfAborted()

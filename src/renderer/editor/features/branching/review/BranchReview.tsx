@@ -26,7 +26,7 @@ import { usePreview } from './use-preview.ts'
 import '../branching.css'
 
 type Step = 'summary' | 'reviewers' | 'describe' | 'merge'
-const BEFORE: Readonly<Partial<Record<Step, Step>>> = {
+const PREVIOUS_STEP: Readonly<Partial<Record<Step, Step>>> = {
   reviewers: 'summary',
   describe: 'reviewers',
   merge: 'summary',
@@ -38,15 +38,15 @@ interface BranchReviewProps {
 }
 
 /** How often a merge is attempted if other people keep editing the main file in the meantime. */
-const MOST_TRIES = 8
+const MAX_MERGE_ATTEMPTS = 8
 
 const isStale = (error: unknown) => (error as { code?: string }).code === 'stale'
 
-const fail = (text: string, error: unknown) =>
+const showFailure = (text: string, error: unknown) =>
   showToast({ kind: 'error', message: say(text, { error: failureText(error) ?? '' }) })
 
 /** Returns why reviewers can no longer submit a review of this branch, or null while they can. */
-function overText({ status, review }: BranchRecord): string | null {
+function whyReviewIsOver({ status, review }: BranchRecord): string | null {
   if (status !== 'active') return say('This branch is merged or archived. You can only look at it.')
   return review?.state === 'closed' ? say('This review was closed.') : null
 }
@@ -96,7 +96,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
      * Merges what the user has seen in the preview. If the main file has changed since, but without affecting the
      * conflicts, tries again with a new preview.
      */
-    const mergeSeen = async (seen: MergePreview, tries = MOST_TRIES): Promise<unknown> => {
+    const mergeSeen = async (seen: MergePreview, tries = MAX_MERGE_ATTEMPTS): Promise<unknown> => {
       try {
         return await branches.merge(branchFileKey, { previewId: seen.previewId, ...words })
       } catch (error) {
@@ -113,7 +113,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       const now = await branches.get(branchFileKey).catch(() => null)
       if (now?.status !== 'merged') {
         if (!isStale(error)) {
-          fail('Couldn’t merge the branch: {error}', error)
+          showFailure('Couldn’t merge the branch: {error}', error)
           return false
         }
         showToast({ message: say('The files changed. Review the changes again.') })
@@ -140,7 +140,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       setDialog(null)
       return true
     } catch (error) {
-      fail(text, error)
+      showFailure(text, error)
       // The review may have been closed in the meantime, so show its current state.
       await branches.get(branchFileKey).then(setRecord, () => {})
       return false
@@ -205,7 +205,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       </>
     )
   }
-  const before = BEFORE[step]
+  const before = PREVIOUS_STEP[step]
   // Hide the conflicts of a merged or archived branch: there is nothing left to decide.
   const seen =
     preview && record && record.status !== 'active'
@@ -266,7 +266,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       {dialog === 'finish' && (
         <FinishReview
           branchFileKey={branchFileKey}
-          over={record && overText(record)}
+          over={record && whyReviewIsOver(record)}
           onClose={() => setDialog(null)}
           onSubmit={submit}
         />

@@ -31,17 +31,17 @@ interface ChunkCompareProps {
   modes?: boolean
 }
 
-const STEP = 1.5
-const FURTHEST = 0.25
-const NEAREST = 4
+const ZOOM_STEP = 1.5
+const MIN_ZOOM = 0.25
+const MAX_ZOOM = 4
 
 /**
  * The size of the largest image in px, and the zoom factor. All images use the same scale, so that a layer that grew
  * looks larger.
  */
-type Frame = { width: number; height: number; zoom: number }
+type ImageFrame = { width: number; height: number; zoom: number }
 
-const picturesOf = (shots: readonly Shot[]) =>
+const loadedImagesOf = (shots: readonly Shot[]) =>
   shots.flatMap((shot) => (shot.state === 'ready' && shot.picture ? [shot.picture] : []))
 
 /** Shows a changed layer in two versions, side by side or as an overlay. */
@@ -53,8 +53,8 @@ export function ChunkCompare({ docs, preview, chunk, sides, picks, modes = true 
   const first = useShot(docs, preview, sides[0].side, chunk.displayNode)
   const second = useShot(docs, preview, sides[1].side, chunk.displayNode)
   const outcome = useShot(docs, preview, 'merged', chunk.displayNode, picks ?? null)
-  const pictures = picturesOf([first, second, outcome])
-  const frame: Frame = {
+  const pictures = loadedImagesOf([first, second, outcome])
+  const frame: ImageFrame = {
     width: Math.max(1, ...pictures.map(({ width }) => width)),
     height: Math.max(1, ...pictures.map(({ height }) => height)),
     zoom,
@@ -80,7 +80,7 @@ export function ChunkCompare({ docs, preview, chunk, sides, picks, modes = true 
         <IconButton
           icon="24.minus.small"
           label={t('Zoom out')}
-          onClick={() => setZoom(Math.max(FURTHEST, zoom / STEP))}
+          onClick={() => setZoom(Math.max(MIN_ZOOM, zoom / ZOOM_STEP))}
         />
         <Button variant="ghost" onClick={() => setZoom(1)}>
           {t('Fit')}
@@ -88,7 +88,7 @@ export function ChunkCompare({ docs, preview, chunk, sides, picks, modes = true 
         <IconButton
           icon="24.plus"
           label={t('Zoom in')}
-          onClick={() => setZoom(Math.min(NEAREST, zoom * STEP))}
+          onClick={() => setZoom(Math.min(MAX_ZOOM, zoom * ZOOM_STEP))}
         />
       </div>
       {mode === 'side' ? (
@@ -110,12 +110,12 @@ export function ChunkCompare({ docs, preview, chunk, sides, picks, modes = true 
         <div className="branch-sides">
           <figure>
             <div className="branch-picture">
-              <Stage frame={frame}>
-                {picturesOf([first]).map((picture) => (
-                  <Shown key="first" picture={picture} frame={frame} alt={sides[0].caption} />
+              <ImageStage frame={frame}>
+                {loadedImagesOf([first]).map((picture) => (
+                  <ScaledImage key="first" picture={picture} frame={frame} alt={sides[0].caption} />
                 ))}
-                {picturesOf([second]).map((picture) => (
-                  <Shown
+                {loadedImagesOf([second]).map((picture) => (
+                  <ScaledImage
                     key="second"
                     picture={picture}
                     frame={frame}
@@ -123,7 +123,7 @@ export function ChunkCompare({ docs, preview, chunk, sides, picks, modes = true 
                     opacity={opacity / 100}
                   />
                 ))}
-              </Stage>
+              </ImageStage>
             </div>
           </figure>
         </div>
@@ -136,7 +136,7 @@ interface FigureProps {
   /** Null while there is nothing to show, for example because conflicts are undecided. */
   shot: Shot | null
   caption: string
-  frame: Frame
+  frame: ImageFrame
   /** The text to show if there is no image. */
   none?: string
 }
@@ -154,9 +154,9 @@ function Figure({ shot, caption, frame, none }: FigureProps) {
         ) : shot.state === 'error' ? (
           <p>{t('Preview unavailable')}</p>
         ) : shot.picture ? (
-          <Stage frame={frame}>
-            <Shown picture={shot.picture} frame={frame} alt={caption} />
-          </Stage>
+          <ImageStage frame={frame}>
+            <ScaledImage picture={shot.picture} frame={frame} alt={caption} />
+          </ImageStage>
         ) : (
           <p>{none ?? t('Not in this version')}</p>
         )}
@@ -165,7 +165,13 @@ function Figure({ shot, caption, frame, none }: FigureProps) {
   )
 }
 
-const Stage = ({ frame: { width, height, zoom }, children }: { frame: Frame; children: React.ReactNode }) => (
+const ImageStage = ({
+  frame: { width, height, zoom },
+  children,
+}: {
+  frame: ImageFrame
+  children: React.ReactNode
+}) => (
   <div
     className="branch-stage"
     style={{ '--width': `${width}px`, '--ratio': width / height, '--zoom': zoom } as CSSProperties}
@@ -176,12 +182,12 @@ const Stage = ({ frame: { width, height, zoom }, children }: { frame: Frame; chi
 
 interface ShownProps {
   picture: Picture
-  frame: Frame
+  frame: ImageFrame
   alt: string
   opacity?: number
 }
 
-const Shown = ({ picture, frame, alt, opacity }: ShownProps) => (
+const ScaledImage = ({ picture, frame, alt, opacity }: ShownProps) => (
   <img
     src={picture.url}
     alt={alt}

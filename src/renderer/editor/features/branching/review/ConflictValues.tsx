@@ -54,9 +54,9 @@ export function ConflictValues({ docs, preview, chunk }: ConflictValuesProps) {
   )
 }
 
-const VALUES = 'variableDataValues'
+const VARIABLE_VALUES_FIELD = 'variableDataValues'
 
-const nameIn = (engines: readonly Engine[], id: string): string | undefined =>
+const findNameOf = (engines: readonly Engine[], id: string): string | undefined =>
   engines
     .map((engine) => engine.readNode(id, { fields: ['name'] })?.name ?? engine.variable(id)?.name)
     .find(Boolean)
@@ -69,8 +69,8 @@ export function conflictName(
   engines: readonly Engine[],
   { guid, field, itemKey }: Pick<PreviewConflict, 'guid' | 'field' | 'itemKey'>,
 ): string {
-  const name = nameIn(engines, guid) ?? ''
-  if (field !== VALUES) return [name, field && fieldName(field)].filter(Boolean).join(', ')
+  const name = findNameOf(engines, guid) ?? ''
+  if (field !== VARIABLE_VALUES_FIELD) return [name, field && fieldName(field)].filter(Boolean).join(', ')
   const collections = engines.flatMap((engine) => engine.variableCollections())
   const modes = collections.find((each) => each.modes.some(({ modeId }) => modeId === itemKey))?.modes ?? []
   const mode = modes.length > 1 && modes.find(({ modeId }) => modeId === itemKey)?.name
@@ -82,10 +82,11 @@ export function sideText(
   { field }: Pick<PreviewConflict, 'field'>,
   stored: unknown,
 ): string {
-  const data = field === VALUES ? (stored as { variableData?: VariableData } | null)?.variableData : null
+  const data =
+    field === VARIABLE_VALUES_FIELD ? (stored as { variableData?: VariableData } | null)?.variableData : null
   const value = fromData(data)
   if (!value) return valueText(field ?? '', stored)
-  if (value.kind === 'alias') return nameIn(engines, value.id) ?? value.id
+  if (value.kind === 'alias') return findNameOf(engines, value.id) ?? value.id
   const type = data!.resolvedDataType
   return isVarType(type) ? formatLiteral(type, value.value) : valueText('', value.value)
 }

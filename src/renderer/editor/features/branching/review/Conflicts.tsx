@@ -17,7 +17,7 @@ interface ConflictsProps {
   onNext: () => void
 }
 
-const all = (ids: readonly string[], side: MergeSide): Picks =>
+const pickSideForAll = (ids: readonly string[], side: MergeSide): Picks =>
   Object.fromEntries(ids.map((id) => [id, side]))
 
 export const isDecided = (preview: MergePreview, picks: Picks) =>
@@ -33,7 +33,7 @@ export function Conflicts(props: ConflictsProps) {
     const sides = new Set(conflicts.map((id) => picks[id]))
     return sides.size === 1 ? [...sides][0] : undefined
   }
-  const keep = (side: MergeSide) => shown && onPicks({ ...picks, ...all(shown.conflicts, side) })
+  const keep = (side: MergeSide) => shown && onPicks({ ...picks, ...pickSideForAll(shown.conflicts, side) })
   const pick = shown && pickOf(shown)
   return (
     <div className="branch-body">
@@ -51,7 +51,7 @@ export function Conflicts(props: ConflictsProps) {
             ]}
             onSelect={(side) =>
               onPicks(
-                all(
+                pickSideForAll(
                   preview.conflicts.map(({ id }) => id),
                   side as MergeSide,
                 ),

@@ -25,7 +25,7 @@ interface RequestReviewProps {
   onSent: (record: BranchRecord) => void
 }
 
-const requestOf = ({ review }: BranchRecord) => ({
+const reviewRequestOf = ({ review }: BranchRecord) => ({
   chosen: review?.reviewers.map(({ userId }) => userId) ?? [],
   description: review?.description ?? '',
 })
@@ -41,7 +41,7 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
     edit,
     over,
     forget,
-  } = useFormDraft(`review-request:${record.branchFileKey}`, requestOf(now))
+  } = useFormDraft(`review-request:${record.branchFileKey}`, reviewRequestOf(now))
   const [busy, setBusy] = useState(false)
   useEffect(() => {
     let open = true
@@ -61,7 +61,7 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
     const { branches } = branching
     setBusy(true)
     try {
-      const asked = over(requestOf(await branches.get(record.branchFileKey)))
+      const asked = over(reviewRequestOf(await branches.get(record.branchFileKey)))
       const input = { reviewerIds: asked.chosen, description: asked.description.trim() }
       await branches.requestReview(record.branchFileKey, input)
       forget()

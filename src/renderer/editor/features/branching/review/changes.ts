@@ -10,7 +10,7 @@ export interface ChangeGroup {
   chunks: MergeChunk[]
 }
 
-const CHANGES = {
+const CHANGE_TEXTS = {
   added: '{property} added',
   removed: '{property} removed',
   changed: '{property} changed',
@@ -28,7 +28,7 @@ export function detailLines({ phase, fields }: ChangeDetail): string[] {
   const lines = new Map<string, string>()
   for (const { field, change } of fields) {
     const property = fieldName(field)
-    if (!lines.has(property)) lines.set(property, t(CHANGES[change], { property }))
+    if (!lines.has(property)) lines.set(property, t(CHANGE_TEXTS[change], { property }))
   }
   return [...lines.values()]
 }

@@ -4,7 +4,7 @@ import { documentSide, type Side, sizedPicture } from '../../../sides/side.ts'
 
 export type SideName = 'base' | 'main' | 'branch' | 'merged'
 
-interface Heads {
+interface PreviewVersions {
   previewId: string
   mainHeadSeq: number
   branchHeadSeq: number
@@ -24,7 +24,11 @@ export class SideDocs {
   ) {}
 
   /** Returns the document of one side. It is loaded once and reused until the main file or the branch changes. */
-  side({ previewId, mainHeadSeq, branchHeadSeq }: Heads, name: SideName, picks?: Picks): Promise<Side> {
+  side(
+    { previewId, mainHeadSeq, branchHeadSeq }: PreviewVersions,
+    name: SideName,
+    picks?: Picks,
+  ): Promise<Side> {
     const key = `${name} ${mainHeadSeq} ${branchHeadSeq}${picks ? ` ${JSON.stringify(picks)}` : ''}`
     const known = this.#sides.get(key)
     if (known) return known
@@ -51,9 +55,9 @@ export class SideDocs {
     this.#end(() => true)
   }
 
-  #end(isOne: (key: string) => boolean) {
+  #end(isIncluded: (key: string) => boolean) {
     for (const [key, side] of this.#sides) {
-      if (!isOne(key)) continue
+      if (!isIncluded(key)) continue
       this.#sides.delete(key)
       side.then(
         ({ end }) => end(),
@@ -74,9 +78,9 @@ export type Shot =
 
 const LOADING: Shot = { state: 'loading' }
 
-async function shoot(
+async function renderSideImage(
   docs: SideDocs,
-  heads: Heads,
+  heads: PreviewVersions,
   side: SideName,
   layer: string,
   picks?: Picks,
@@ -98,7 +102,7 @@ async function shoot(
  */
 export function useShot(
   docs: SideDocs,
-  heads: Heads,
+  heads: PreviewVersions,
   side: SideName,
   layer: string,
   picks?: Picks | null,
@@ -109,7 +113,7 @@ export function useShot(
     if (picks === null) return
     let wanted = true
     let url: string | undefined
-    shoot(docs, heads, side, layer, picks).then(
+    renderSideImage(docs, heads, side, layer, picks).then(
       (picture) => {
         // The component no longer needs the image: release its memory.
         if (!wanted) return picture && URL.revokeObjectURL(picture.url)

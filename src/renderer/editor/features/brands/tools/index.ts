@@ -10,11 +10,11 @@ import { readLabels } from './labels.ts'
 type Args = Readonly<Record<string, unknown>>
 
 /** The longer side of images that agents receive, in px. */
-const SHOWN_SIDE = 1568
-const PATH_ONLY =
+const MAX_IMAGE_SIDE = 1568
+const PATH_REFUSAL =
   "A file path can't be read here: only the desktop app's main process reads paths. Give the picture's bytes as `data` (base64), or ask the owner to drop the picture into the library."
 
-function needed(args: Args, name: string): string {
+function requiredText(args: Args, name: string): string {
   const value = args[name]
   return typeof value === 'string' && value.trim() ? value : refuse(`${name} is required`)
 }
@@ -26,9 +26,9 @@ const isFlag = (value: unknown) => typeof value === 'boolean'
 /**
  * Returns the arguments that have the right type. The others are omitted, so that the store keeps the current values.
  */
-const fitting = <T>(args: Args, kinds: Readonly<Record<string, (value: unknown) => boolean>>) =>
+const pickValidArgs = <T>(args: Args, checks: Readonly<Record<string, (value: unknown) => boolean>>) =>
   Object.fromEntries(
-    Object.entries(kinds).flatMap(([name, fits]) => (fits(args[name]) ? [[name, args[name]]] : [])),
+    Object.entries(checks).flatMap(([name, fits]) => (fits(args[name]) ? [[name, args[name]]] : [])),
   ) as Partial<T>
 
 const imageView = ({ id, role, name, width, height }: BrandImage) => ({ id, role, name, width, height })
@@ -51,9 +51,9 @@ const brandView = (brand: Brand) => {
   }
 }
 
-async function find(args: Args): Promise<ToolResult> {
+async function findInLibrary(args: Args): Promise<ToolResult> {
   const repo = brandsRepo()
-  const [{ brands, products }, all] = await Promise.all([repo.find(needed(args, 'query')), repo.list()])
+  const [{ brands, products }, all] = await Promise.all([repo.find(requiredText(args, 'query')), repo.list()])
   const named = ({ id, name }: { id: string; name: string }) => ({ id, name })
   return textResult({
     brands: brands.map((brand) => ({ ...named(brand), products: brand.products.map(named) })),
@@ -65,19 +65,19 @@ async function find(args: Args): Promise<ToolResult> {
   })
 }
 
-async function get(args: Args): Promise<ToolResult> {
-  const brand = await brandsRepo().get(needed(args, 'brandId'))
+async function getBrand(args: Args): Promise<ToolResult> {
+  const brand = await brandsRepo().get(requiredText(args, 'brandId'))
   return textResult(brandView(brand ?? refuse("That brand isn't in the library")))
 }
 
-async function missing(args: Args): Promise<ToolResult> {
-  const brand = await brandsRepo().get(needed(args, 'brandId'))
+async function listMissingFields(args: Args): Promise<ToolResult> {
+  const brand = await brandsRepo().get(requiredText(args, 'brandId'))
   const wanted: readonly unknown[] = Array.isArray(args.productIds) ? args.productIds : []
   return textResult(missingFor(brand, brand?.products.filter(({ id }) => wanted.includes(id)) ?? []))
 }
 
 async function saveBrand(args: Args): Promise<ToolResult> {
-  const input = fitting<BrandInput>(args, {
+  const input = pickValidArgs<BrandInput>(args, {
     id: isText,
     colors: Array.isArray,
     fonts: Array.isArray,
@@ -85,12 +85,12 @@ async function saveBrand(args: Args): Promise<ToolResult> {
     formats: Array.isArray,
     libraryFileKey: isTextOrNull,
   })
-  return textResult(brandView(await brandsRepo().saveBrand({ ...input, name: needed(args, 'name') })))
+  return textResult(brandView(await brandsRepo().saveBrand({ ...input, name: requiredText(args, 'name') })))
 }
 
 async function saveProduct(args: Args): Promise<ToolResult> {
-  const [brandId, name] = [needed(args, 'brandId'), needed(args, 'name')]
-  const input = fitting<ProductInput>(args, {
+  const [brandId, name] = [requiredText(args, 'brandId'), requiredText(args, 'name')]
+  const input = pickValidArgs<ProductInput>(args, {
     id: isText,
     series: isTextOrNull,
     shape: isText,
@@ -102,11 +102,13 @@ async function saveProduct(args: Args): Promise<ToolResult> {
 }
 
 async function addImage(args: Args): Promise<ToolResult> {
-  const brandId = needed(args, 'brandId')
+  const brandId = requiredText(args, 'brandId')
   const role = ROLES.find((each) => each === args.role) ?? refuse(`role is one of ${ROLES.join(', ')}`)
   const { data, path, productId, name } = args
   if (typeof data !== 'string' || !data)
-    return refuse(typeof path === 'string' && path ? PATH_ONLY : 'data (the picture as base64) is required')
+    return refuse(
+      typeof path === 'string' && path ? PATH_REFUSAL : 'data (the picture as base64) is required',
+    )
   const image = await brandsRepo().addImage({
     brandId,
     role,
@@ -117,9 +119,9 @@ async function addImage(args: Args): Promise<ToolResult> {
   return textResult(imageView(image))
 }
 
-async function image(args: Args): Promise<ToolResult> {
-  const stored = await brandsRepo().image(needed(args, 'brandId'), needed(args, 'imageId'))
-  const { data, mime } = await shrinkPicture(stored, SHOWN_SIDE)
+async function getImage(args: Args): Promise<ToolResult> {
+  const stored = await brandsRepo().image(requiredText(args, 'brandId'), requiredText(args, 'imageId'))
+  const { data, mime } = await shrinkPicture(stored, MAX_IMAGE_SIDE)
   return { content: [{ type: 'image', data, mimeType: mime }] }
 }
 
@@ -128,13 +130,13 @@ async function image(args: Args): Promise<ToolResult> {
  * file.
  */
 export const tools: AgentRuns = {
-  library_find: (_env, args) => find(args),
-  library_get: (_env, args) => get(args),
-  library_missing: (_env, args) => missing(args),
+  library_find: (_env, args) => findInLibrary(args),
+  library_get: (_env, args) => getBrand(args),
+  library_missing: (_env, args) => listMissingFields(args),
   library_save_brand: (_env, args) => saveBrand(args),
   library_save_product: (_env, args) => saveProduct(args),
   library_add_image: (_env, args) => addImage(args),
   library_read_labels: async (_env, args) =>
-    textResult(await readLabels(needed(args, 'brandId'), needed(args, 'productId'))),
-  library_image: (_env, args) => image(args),
+    textResult(await readLabels(requiredText(args, 'brandId'), requiredText(args, 'productId'))),
+  library_image: (_env, args) => getImage(args),
 }

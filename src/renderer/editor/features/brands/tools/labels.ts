@@ -12,9 +12,9 @@ import { shrinkPicture } from '../../../images/scale.ts'
 
 /** Reads the texts on a product's label from its photos, with a language model. */
 
-const MOST_PICTURES = 8
+const MAX_PHOTOS = 8
 /** The longer side of the photos that the model receives, in px. */
-const PICTURE_SIDE = 1024
+const MAX_PHOTO_SIDE = 1024
 
 const LABELS_SYSTEM =
   "You read product labels from photos. You write down the texts printed on the product's label exactly as they are printed: the same letters, capitals, accents and Turkish letters (İ ı Ş ş Ğ ğ Ü ü Ö ö Ç ç), numbers and units. Answer only with JSON."
@@ -45,9 +45,9 @@ export function labelsPrompt(brand: string, { name, shape }: Pick<Product, 'name
 
 type ReadLabel = Pick<ProductLabel, 'text' | 'tier'>
 
-export function readLabelAnswer(answer: unknown): ReadLabel[] {
-  if (!isObject(answer) || !Array.isArray(answer.texts)) throw new Error('The answer has no `texts`')
-  const found = answer.texts.flatMap((entry: unknown): ReadLabel[] => {
+export function readLabelAnswer(response: unknown): ReadLabel[] {
+  if (!isObject(response) || !Array.isArray(response.texts)) throw new Error('The answer has no `texts`')
+  const found = response.texts.flatMap((entry: unknown): ReadLabel[] => {
     const { text, tier } = isObject(entry) ? entry : {}
     const line = typeof text === 'string' ? text.trim() : ''
     return line ? [{ text: line, tier: tier === 'sharp' ? 'sharp' : 'soft' }] : []
@@ -56,29 +56,29 @@ export function readLabelAnswer(answer: unknown): ReadLabel[] {
   return found
 }
 
-const plain = (text: string) => searchKey(text).replace(/\s+/g, ' ').trim()
+const normalizeText = (text: string) => searchKey(text).replace(/\s+/g, ' ').trim()
 
 /**
  * Adds texts that were read from photos to a product's label texts. Existing texts stay unchanged, because the user may
  * have written or corrected them.
  */
 export function withReadLabels(known: readonly ProductLabel[], read: readonly ReadLabel[]) {
-  const seen = new Set(known.map(({ text }) => plain(text)))
+  const seen = new Set(known.map(({ text }) => normalizeText(text)))
   const added = read.filter(({ text }) => {
-    const key = plain(text)
+    const key = normalizeText(text)
     return !seen.has(key) && seen.add(key)
   })
   return { labels: [...known, ...added], isNew: added.length > 0 }
 }
 
-async function ask(api: AiRunApi, brand: Brand, product: Product): Promise<ReadLabel[]> {
+async function readLabelsWithModel(api: AiRunApi, brand: Brand, product: Product): Promise<ReadLabel[]> {
   const chosen = (['label', 'packshot'] as const)
     .flatMap((role) => product.images.filter((image) => image.role === role))
-    .slice(0, MOST_PICTURES)
+    .slice(0, MAX_PHOTOS)
   const images: { name: string; data: string }[] = []
   // Load one photo at a time, because camera photos need much memory.
   for (const [at, { id, role }] of chosen.entries()) {
-    const { data } = await shrinkPicture(await brandsRepo().image(brand.id, id), PICTURE_SIDE)
+    const { data } = await shrinkPicture(await brandsRepo().image(brand.id, id), MAX_PHOTO_SIDE)
     images.push({ name: `${role}-${at + 1}`, data })
   }
   let usage: AiRunUsage | undefined
@@ -136,7 +136,7 @@ export async function readLabels(brandId: string, productId: string) {
   const api = desktopAs.editor()?.ai as AiRunApi | undefined
   if (!api) return refuse("The text model isn't available here (reading labels needs the desktop app)")
   try {
-    const read = await ask(api, brand!, product)
+    const read = await readLabelsWithModel(api, brand!, product)
     // Read the product again: the user may have changed its label texts while the model was working.
     const now = productIn(await repo.get(brandId))
     const { labels, isNew } = withReadLabels(now.labels, read)

@@ -75,7 +75,7 @@ export function CodeMenu(settings: CodeSettings) {
         <Icon name="16.chevron.down" />
       </MenuButton>
       {scaling && (
-        <UnitScale
+        <UnitScaleDialog
           language={language}
           units={units}
           onUnits={settings.onUnits}
@@ -86,7 +86,7 @@ export function CodeMenu(settings: CodeSettings) {
   )
 }
 
-const PAUSE_MS = 250
+const SEND_DELAY_MS = 250
 const LANGUAGES = (Object.keys(UNITS) as CodeLanguage[]).map((value) => ({
   value,
   label: LANGUAGE_NAME[value],
@@ -97,7 +97,7 @@ interface UnitScaleProps extends Pick<CodeSettings, 'units' | 'onUnits'> {
   onClose: () => void
 }
 
-function UnitScale({ language: first, units, onUnits, onClose }: UnitScaleProps) {
+function UnitScaleDialog({ language: first, units, onUnits, onClose }: UnitScaleProps) {
   const t = useT()
   const [language, setLanguage] = useState(first)
   const [draft, setDraft] = useState(units)
@@ -108,7 +108,7 @@ function UnitScale({ language: first, units, onUnits, onClose }: UnitScaleProps)
     if (draft !== units) onUnits(draft)
   }
   useEffect(() => {
-    const timer = setTimeout(send, PAUSE_MS)
+    const timer = setTimeout(send, SEND_DELAY_MS)
     return () => clearTimeout(timer)
   }, [draft])
   // If the dialog closes before the delay is over, send the last change now.

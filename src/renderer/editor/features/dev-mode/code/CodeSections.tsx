@@ -5,7 +5,7 @@ import { hintText, SECTION_NAMES, shownCode, shownLines } from '../../../../../s
 import { Button, copyText, Icon, IconButton, tooltipProps, useT } from '../../../../design/index.ts'
 import './code.css'
 
-function useShift(): boolean {
+function useIsShiftPressed(): boolean {
   const [held, setHeld] = useState(false)
   useEffect(() => {
     const follow = (event: KeyboardEvent | PointerEvent) => setHeld(event.shiftKey)
@@ -29,7 +29,7 @@ function useShift(): boolean {
  * Shows a layer's code, divided into sections. While Shift is pressed, each section's copy button copies all of them.
  */
 export function CodeSections({ layer, sections }: { layer: string; sections: readonly CodeSection[] }) {
-  const shift = useShift()
+  const shift = useIsShiftPressed()
   const [pointed, setPointed] = useState(false)
   return (
     <div className="dev-code" data-all={shift && pointed ? '' : undefined}>

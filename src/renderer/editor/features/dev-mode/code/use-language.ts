@@ -7,7 +7,7 @@ import type { CodeSettings } from './CodeMenu.tsx'
 
 const LANGUAGE_KEY = 'dev-language'
 
-function storedLanguage(): CodeLanguage {
+function loadCodeLanguage(): CodeLanguage {
   const language = kept(LANGUAGE_KEY)
   return language !== null && Object.hasOwn(LANGUAGE_NAME, language) ? (language as CodeLanguage) : 'css'
 }
@@ -16,11 +16,11 @@ function storedLanguage(): CodeLanguage {
  * Returns the language and units in which the user reads code. They are stored on this device and apply to all tabs.
  */
 export function useLanguage(): Pick<CodeSettings, 'language' | 'units' | 'onLanguage' | 'onUnits'> {
-  const [language, setLanguage] = useState(storedLanguage)
+  const [language, setLanguage] = useState(loadCodeLanguage)
   const [units, setUnits] = useState(storedUnits)
   useEffect(() => {
     const offs = [
-      followKept(LANGUAGE_KEY, () => setLanguage(storedLanguage())),
+      followKept(LANGUAGE_KEY, () => setLanguage(loadCodeLanguage())),
       followUnits(() => setUnits(storedUnits())),
     ]
     return () => {

@@ -33,28 +33,31 @@ import './compare.css'
 /** Dialog that shows how a design has changed since it got its status. */
 export function CompareWindow() {
   const compared = useUi((ui) => ui.compare)
-  return compared ? <Window key={compared.ref} design={compared.ref} /> : null
+  return compared ? <CompareDialog key={compared.ref} design={compared.ref} /> : null
 }
 
-interface Sides {
+interface ComparedVersions {
   before: Side
   after: Side
   changes: LayerChange[]
 }
 
-async function compare(ed: EditorController, design: string): Promise<Sides | null> {
+async function compareWithMarkedVersion(
+  ed: EditorController,
+  design: string,
+): Promise<ComparedVersions | null> {
   const version = await markedVersion(ed, design)
   if (!version) return null
   const before = await versionSide(ed, version)
   const after = openSide(ed)
   const changes = diffDesign(design, layersOf(before, design), layersOf(after, design), {
-    before: readerOf(before),
-    after: readerOf(after),
+    before: createSideReader(before),
+    after: createSideReader(after),
   })
   return { before, after, changes }
 }
 
-function readerOf({ engine }: Side): SideReader {
+function createSideReader({ engine }: Side): SideReader {
   const componentName = (id: string) => {
     const name = engine.componentInfo(id)?.main?.name ?? engine.readNode(id, { fields: ['name'] })?.name
     return name ? assetLabel(name) : null
@@ -81,13 +84,13 @@ function readerOf({ engine }: Side): SideReader {
  * Loads the design's earlier and current state. Returns undefined while loading, and null if there is no earlier
  * version.
  */
-function useSides(design: string): Sides | null | undefined {
+function useComparedVersions(design: string): ComparedVersions | null | undefined {
   const ed = useEditor()
-  const [sides, setSides] = useState<Sides | null>()
+  const [sides, setSides] = useState<ComparedVersions | null>()
   useEffect(() => {
     let open = true
     let end = () => {}
-    compare(ed, design).then(
+    compareWithMarkedVersion(ed, design).then(
       (found) => {
         if (!open) return found?.before.end()
         end = () => found?.before.end()
@@ -106,10 +109,10 @@ function useSides(design: string): Sides | null | undefined {
   return sides
 }
 
-function Window({ design }: { design: string }) {
+function CompareDialog({ design }: { design: string }) {
   const t = useT()
   const ed = useEditor()
-  const sides = useSides(design)
+  const sides = useComparedVersions(design)
   const [chosen, choose] = useState(0)
   const close = () => ed.ui.set({ compare: null })
   const change = sides?.changes[chosen]
@@ -147,7 +150,7 @@ function Window({ design }: { design: string }) {
               </button>
             ))}
           </ScrollArea>
-          <Changed key={change.id} change={change} sides={sides} />
+          <ChangedLayer key={change.id} change={change} sides={sides} />
         </div>
       )}
     </Dialog>
@@ -194,7 +197,13 @@ function ReviewBar({ design, onDone }: { design: string; onDone: () => void }) {
   )
 }
 
-function Changed({ change, sides: { before, after } }: { change: LayerChange; sides: Sides }) {
+function ChangedLayer({
+  change,
+  sides: { before, after },
+}: {
+  change: LayerChange
+  sides: ComparedVersions
+}) {
   const t = useT()
   const { id, changes } = change
   const { units } = useLanguage()
@@ -215,7 +224,7 @@ function Changed({ change, sides: { before, after } }: { change: LayerChange; si
         {columns.map(({ title, side }) => (
           <figure key={title}>
             <figcaption>{title}</figcaption>
-            <Picture side={side} layer={id} />
+            <LayerImage side={side} layer={id} />
           </figure>
         ))}
       </div>
@@ -239,7 +248,7 @@ function Changed({ change, sides: { before, after } }: { change: LayerChange; si
           </tbody>
         </table>
       )}
-      <div className="dev-sides" ref={showChanged}>
+      <div className="dev-sides" ref={scrollToFirstChange}>
         {columns.map(({ title, text }) => (
           <pre key={title} aria-label={title}>
             {text.split('\n').map((line, i) => (
@@ -255,7 +264,7 @@ function Changed({ change, sides: { before, after } }: { change: LayerChange; si
 }
 
 /** Scrolls the code of both sides to the first changed line, with two lines before it. */
-function showChanged(sides: HTMLDivElement | null) {
+function scrollToFirstChange(sides: HTMLDivElement | null) {
   const line = sides?.querySelector<HTMLElement>('[data-sign]')
   if (!sides || !line) return
   const { top, height } = line.getBoundingClientRect()
@@ -263,7 +272,7 @@ function showChanged(sides: HTMLDivElement | null) {
   for (const code of sides.children) code.scrollTop = place
 }
 
-function Picture({ side, layer }: { side: Side; layer: string }) {
+function LayerImage({ side, layer }: { side: Side; layer: string }) {
   const t = useT()
   const [address, setAddress] = useState<string | null>()
   useEffect(() => {

@@ -5,28 +5,30 @@ import type { EditorController } from '../../../controller/controller.ts'
 import type { VersionInfo } from '../../../source/contract.ts'
 
 /** How long before a status was set its version may have been saved, in ms. It is normally saved right afterwards. */
-const BEFORE_MS = 5000
+const MAX_BEFORE_MS = 5000
 /** How long after a status was set its version may have been saved, in ms. */
-const AFTER_MS = 120_000
+const MAX_AFTER_MS = 120_000
 
 /**
  * Finds the version that was saved when a design got its status, for older designs that don't store its id. Versions
  * are recognised by their automatic title, because the clocks of two devices can differ by minutes. If the version was
  * renamed, its time decides.
  */
-function versionAt(
+function findVersionOfStatus(
   versions: readonly VersionInfo[],
   since: number,
-  isMarks: (title: string) => boolean,
+  isStatusTitle: (title: string) => boolean,
 ): VersionInfo | null {
   const marked = since * 1000
   const distance = ({ createdAt }: VersionInfo) => Math.abs(createdAt - marked)
   const nearest = (among: readonly VersionInfo[]) =>
     [...among].sort((a, b) => distance(a) - distance(b))[0] ?? null
   return (
-    nearest(versions.filter(({ title }) => title && isMarks(title))) ??
+    nearest(versions.filter(({ title }) => title && isStatusTitle(title))) ??
     nearest(
-      versions.filter(({ createdAt }) => createdAt >= marked - BEFORE_MS && createdAt <= marked + AFTER_MS),
+      versions.filter(
+        ({ createdAt }) => createdAt >= marked - MAX_BEFORE_MS && createdAt <= marked + MAX_AFTER_MS,
+      ),
     )
   )
 }
@@ -35,7 +37,7 @@ function versionAt(
  * Returns a function that checks whether a version has the automatic title for this status. The title either contains
  * the design's name or says how many designs got the status together.
  */
-function titlesOf(name: string, status: string | null): (title: string) => boolean {
+function createTitleCheck(name: string, status: string | null): (title: string) => boolean {
   const alone = versionTitle([{ name }], status, t)
   // The titles for 2 and for 3 designs. Comparing them shows where the number is in the translated text.
   const [some, more] = [2, 3].map((length) => versionTitle(Array(length).fill({ name }), status, t) ?? '')
@@ -58,5 +60,5 @@ export async function markedVersion(ed: EditorController, design: string): Promi
   const noted = versionIn(node.pluginData)
   if (versions.some(({ id }) => id === noted)) return noted
   const status = statusIn(node.pluginData, devStatusOf(node.sectionStatusInfo?.status))
-  return versionAt(versions, since, titlesOf(node.name ?? '', status))?.id ?? null
+  return findVersionOfStatus(versions, since, createTitleCheck(node.name ?? '', status))?.id ?? null
 }

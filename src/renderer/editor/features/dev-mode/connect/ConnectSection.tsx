@@ -13,7 +13,7 @@ import { mayHandOff } from '../state.ts'
 import './connect.css'
 
 const LABEL_KEY = 'dev-connect-label'
-const MAPPED = new Set<ComponentInfo['kind']>([
+const CONNECTABLE_KINDS = new Set<ComponentInfo['kind']>([
   'INSTANCE',
   'NESTED_INSTANCE',
   'COMPONENT',
@@ -25,7 +25,7 @@ const MAPPED = new Set<ComponentInfo['kind']>([
  * Loads the code snippets for a component from its connections to the developers' codebase. `snippets` is null while
  * loading.
  */
-function useSnippets(ed: EditorController, id: string, wanted: boolean) {
+function useCodeSnippets(ed: EditorController, id: string, wanted: boolean) {
   const doc = useDocument()
   const { devMode, fileKey = null } = ed.source
   const [snippets, setSnippets] = useState<readonly CodeConnectSnippet[] | null>(null)
@@ -64,8 +64,8 @@ function NotStarted() {
 export function ConnectSection({ id, info }: { id: string; info: ComponentInfo | null }) {
   const t = useT()
   const ed = useEditor()
-  const isMapped = !!info && MAPPED.has(info.kind)
-  const { snippets, failed, again } = useSnippets(ed, id, isMapped)
+  const isMapped = !!info && CONNECTABLE_KINDS.has(info.kind)
+  const { snippets, failed, again } = useCodeSnippets(ed, id, isMapped)
   const [label, setLabel] = useState(() => kept(LABEL_KEY))
   const mayKeep = useUi(() => mayHandOff(ed))
   if (!ed.source.devMode) return null

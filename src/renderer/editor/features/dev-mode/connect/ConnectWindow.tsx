@@ -40,7 +40,7 @@ const OTHER = 'Other'
 export function ConnectWindow() {
   const focus = useUi((ui) => ui.codeConnect?.focus)
   const { devMode } = useEditor().source
-  return focus && devMode ? <Window key={focus.join()} focus={focus} access={devMode} /> : null
+  return focus && devMode ? <ConnectDialog key={focus.join()} focus={focus} access={devMode} /> : null
 }
 
 interface Draft {
@@ -53,33 +53,33 @@ interface Draft {
   own: Partial<Connection>
 }
 type Connection = Record<'source' | 'component' | 'instructions', string>
-const NEW: Draft = { label: 'React', custom: '', from: null, own: {} }
+const NEW_DRAFT: Draft = { label: 'React', custom: '', from: null, own: {} }
 
-const labelOf = ({ label, custom }: Draft) => (label === OTHER ? custom : label).trim()
+const draftLabelOf = ({ label, custom }: Draft) => (label === OTHER ? custom : label).trim()
 
 /**
  * Returns the values that the form shows: what the user has typed, and otherwise the stored connection with this label.
  * A component has at most one connection per label.
  */
-function connectionOf(draft: Draft, mappings: readonly CodeConnectMapping[], name: string): Connection {
+function formValuesOf(draft: Draft, mappings: readonly CodeConnectMapping[], name: string): Connection {
   const stored =
-    mappings.find(({ label }) => label === labelOf(draft)) ??
+    mappings.find(({ label }) => label === draftLabelOf(draft)) ??
     mappings.find(({ label }) => label === draft.from)
   const { source, component, instructions = '' } = stored ?? { source: null, component: pascal(name) }
   return { source: source ?? '', component: component ?? '', instructions, ...draft.own }
 }
 
-const tell = (error: unknown) =>
+const showFailure = (error: unknown) =>
   showToast({ kind: 'error', message: failureText(error as Error) ?? String(error) })
 
-function Window({ focus, access }: { focus: readonly string[]; access: DevModeAccess }) {
+function ConnectDialog({ focus, access }: { focus: readonly string[]; access: DevModeAccess }) {
   const t = useT()
   const ed = useEditor()
   const fileKey = ed.source.fileKey!
   const [query, setQuery] = useState('')
   const [chosen, choose] = useState(focus[0] ?? null)
   const [mappings, setMappings] = useState<readonly CodeConnectMapping[] | null>(null)
-  const read = useCallback(() => access.mappings(fileKey).then(setMappings, tell), [access, fileKey])
+  const read = useCallback(() => access.mappings(fileKey).then(setMappings, showFailure), [access, fileKey])
   useEffect(() => {
     void read()
     return access.onChange((what) => what === 'codeConnect' && void read())
@@ -116,7 +116,7 @@ function Window({ focus, access }: { focus: readonly string[]; access: DevModeAc
       {!asset && <EmptyState title={t('Choose a component')} />}
       {/* Show the form only when the stored connections are known, because it could overwrite them otherwise. */}
       {asset && mappings && (
-        <Connections
+        <ComponentConnections
           key={asset.id}
           component={asset}
           mappings={mappings.filter(({ nodeId }) => nodeId === asset.id)}
@@ -135,12 +135,12 @@ interface ConnectionsProps {
   onChanged: () => Promise<unknown>
 }
 
-function Connections({ component, mappings, access, onChanged }: ConnectionsProps) {
+function ComponentConnections({ component, mappings, access, onChanged }: ConnectionsProps) {
   const t = useT()
   const fileKey = useEditor().source.fileKey!
   const [draft, setDraft, forget] = useDraft<Draft | null>(
     `connection:${fileKey}:${component.id}`,
-    mappings.length ? null : NEW,
+    mappings.length ? null : NEW_DRAFT,
   )
   const leave = () => {
     setDraft(null)
@@ -148,7 +148,7 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
   }
   const save = async () => {
     if (!draft) return
-    const label = labelOf(draft)
+    const label = draftLabelOf(draft)
     if (!label) return void showToast({ kind: 'error', message: t('Choose a label') })
     if (mappings.some((each) => each.label === label && each.origin === 'cli'))
       return void showToast({
@@ -158,7 +158,7 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
     try {
       // Somebody else may have changed the connection since the dialog was opened.
       const now = (await access.mappings(fileKey)).filter(({ nodeId }) => nodeId === component.id)
-      const { source, component: name, instructions } = connectionOf(draft, now, component.name)
+      const { source, component: name, instructions } = formValuesOf(draft, now, component.name)
       const { imports = [], nestable = true } = now.find((each) => each.label === label) ?? {}
       await access.setMapping({
         nodeId: component.id,
@@ -173,7 +173,7 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
       await onChanged()
       leave()
     } catch (error) {
-      tell(error)
+      showFailure(error)
     }
   }
   const edit = ({ label }: CodeConnectMapping) => {
@@ -182,7 +182,7 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
   }
   const change = (fields: Partial<Draft>) => draft && setDraft({ ...draft, ...fields })
   const type = (fields: Partial<Connection>) => draft && change({ own: { ...draft.own, ...fields } })
-  const shown = draft && connectionOf(draft, mappings, component.name)
+  const shown = draft && formValuesOf(draft, mappings, component.name)
   return (
     <ScrollArea className="dev-connections">
       <h3>{component.name}</h3>
@@ -200,7 +200,9 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
               <IconButton
                 icon="24.trash"
                 label={t('Delete {name}', { name: mapping.label })}
-                onClick={() => void access.removeMapping(component.id, mapping.label).then(onChanged, tell)}
+                onClick={() =>
+                  void access.removeMapping(component.id, mapping.label).then(onChanged, showFailure)
+                }
               />
             </>
           )}
@@ -265,7 +267,7 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
           </div>
         </form>
       ) : (
-        <Button icon="24.plus.small" onClick={() => setDraft(NEW)}>
+        <Button icon="24.plus.small" onClick={() => setDraft(NEW_DRAFT)}>
           {t('Add a connection')}
         </Button>
       )}

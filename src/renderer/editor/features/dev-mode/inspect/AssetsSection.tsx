@@ -11,7 +11,7 @@ import { exportItems, saveExported } from '../../../export/run.ts'
 import { type Asset, detectAssets } from '../../../inspect/assets.ts'
 import { useDocument } from '../document.ts'
 
-const THUMB = 48
+const THUMBNAIL_SIZE = 48
 const ICON_FORMATS: readonly StillFormat[] = ['SVG', ...STILL_FORMATS.filter((format) => format !== 'SVG')]
 
 /** Lists the icons and images in a layer, each with a button that downloads it. */
@@ -35,7 +35,7 @@ function AssetRow({ asset }: { asset: Asset }) {
   const image = asset.kind === 'image'
   const [format, setFormat] = useState<string>(image ? 'SOURCE' : 'SVG')
   const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
-  useAssetThumbnail(ed, canvas, asset.id, THUMB)
+  useAssetThumbnail(ed, canvas, asset.id, THUMBNAIL_SIZE)
   const name = asset.name || t('Image')
   const options = image
     ? [

@@ -7,7 +7,7 @@ const SIDES = ['top', 'right', 'bottom', 'left'] as const
 const CORNERS = ['top-left', 'top-right', 'bottom-right', 'bottom-left'] as const
 
 /** A number in the diagram, which is copied when the user clicks it. 0 is shown as a dash that can't be copied. */
-function Figure({ value, at, tip }: { value: number; at: string; tip: string }) {
+function BoxValue({ value, at, tip }: { value: number; at: string; tip: string }) {
   const { value: shown, copy } = figure(value)
   return (
     <span data-at={at}>
@@ -38,10 +38,10 @@ export function BoxModel({ model }: { model: Model }) {
       <div className="dev-box-border" role="group" aria-label={t('Border')}>
         <small aria-hidden>border-box</small>
         {radii.map((radius, i) => (
-          <Figure key={CORNERS[i]} at={CORNERS[i]!} value={radius} tip={t('Radius')} />
+          <BoxValue key={CORNERS[i]} at={CORNERS[i]!} value={radius} tip={t('Radius')} />
         ))}
         {SIDES.map((side) => (
-          <Figure key={side} at={side} value={border} tip={t('Border')} />
+          <BoxValue key={side} at={side} value={border} tip={t('Border')} />
         ))}
         <div
           className="dev-box-padding"
@@ -50,7 +50,7 @@ export function BoxModel({ model }: { model: Model }) {
           data-padded={padding.some((side) => side > 0) ? '' : undefined}
         >
           {padding.map((side, i) => (
-            <Figure key={SIDES[i]} at={SIDES[i]!} value={side} tip={t('Padding')} />
+            <BoxValue key={SIDES[i]} at={SIDES[i]!} value={side} tip={t('Padding')} />
           ))}
           <Copy text={sizeCopy(model)} className="dev-box-size">
             {num(width)} × {num(height)}

@@ -25,8 +25,8 @@ export function DevRightPanel() {
 }
 
 // Constant elements aren't rendered again when the selection changes.
-const ZOOM = <ZoomMenu />
-const PLUGINS = <PluginsTab />
+const ZOOM_MENU = <ZoomMenu />
+const PLUGINS_TAB = <PluginsTab />
 
 function InspectTabs() {
   const t = useT()
@@ -56,26 +56,26 @@ function InspectTabs() {
             ed.ui.set({ devTab: next === 'plugins' ? 'plugins' : 'inspect' })
           }}
         />
-        {ZOOM}
+        {ZOOM_MENU}
       </div>
       {tab !== 'plugins' && (
         <ScrollArea key={tab} className="dev-scroll">
           {tab === 'motion' ? (
             <MotionTab key={refs[0]} motion={motion!} units={settings.units} />
           ) : (
-            <Inspected refs={refs} settings={settings} />
+            <InspectedSelection refs={refs} settings={settings} />
           )}
         </ScrollArea>
       )}
       {/* Always rendered, because the pages of running plugins would be loaded again otherwise. */}
       <div className="dev-plugins-tab" hidden={tab !== 'plugins'}>
-        <ScrollArea className="dev-scroll">{PLUGINS}</ScrollArea>
+        <ScrollArea className="dev-scroll">{PLUGINS_TAB}</ScrollArea>
       </div>
     </>
   )
 }
 
-function Inspected({ refs, settings }: { refs: readonly string[]; settings: CodeSettings }) {
+function InspectedSelection({ refs, settings }: { refs: readonly string[]; settings: CodeSettings }) {
   const t = useT()
   const [only] = refs
   if (only === undefined) return <NothingSelected settings={settings} />

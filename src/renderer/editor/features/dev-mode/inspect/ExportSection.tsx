@@ -23,7 +23,7 @@ import { stillsOf } from '../../../panel/export/settings.ts'
 
 const SCALES = ['0.5x', '0.75x', '1x', '1.5x', '2x', '3x', '4x', '512w', '512h']
 
-const scaled = (setting: Setting, text: string): Setting => {
+const withScale = (setting: Setting, text: string): Setting => {
   const constraint = parseScale(text)
   if (!constraint) return setting
   const suffix = constraint.type === 'CONTENT_SCALE' ? autoSuffix(constraint.value) : ''
@@ -67,7 +67,7 @@ export function ExportSection({ input: { node } }: { input: InspectInput }) {
               value={size}
               disabled={!hasSize(row)}
               options={[...new Set([...SCALES, size])].map((value) => ({ value, label: value }))}
-              onChange={(text) => change(scaled(row, text))}
+              onChange={(text) => change(withScale(row, text))}
             />
             <Select
               label={t('Format')}

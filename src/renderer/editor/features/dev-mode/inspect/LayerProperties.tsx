@@ -72,9 +72,9 @@ export function LayerProperties({ input, settings }: { input: InspectInput; sett
           writer={settings.writer!}
         />
       ) : view === 'code' ? (
-        <Code input={input} settings={settings} />
+        <LayerCode input={input} settings={settings} />
       ) : (
-        <Listed input={input} settings={settings} />
+        <PropertyList input={input} settings={settings} />
       )}
     </PanelSection>
   )
@@ -85,7 +85,7 @@ interface CodeProps {
   settings: CodeSettings
 }
 
-function Code({ input, settings: { language, units } }: CodeProps) {
+function LayerCode({ input, settings: { language, units } }: CodeProps) {
   const svg = useVectorSvg(input, language === 'css')
   const sections = useMemo(
     () => codeSections(svg ? { ...input, svg } : input, language, units),
@@ -94,7 +94,7 @@ function Code({ input, settings: { language, units } }: CodeProps) {
   return <CodeSections layer={input.node.guid!} sections={sections} />
 }
 
-function Listed({ input, settings: { units } }: CodeProps) {
+function PropertyList({ input, settings: { units } }: CodeProps) {
   const t = useT()
   const snippet = useMemo(() => cssSnippet(input), [input])
   return GROUPS.map(
@@ -111,7 +111,7 @@ function Listed({ input, settings: { units } }: CodeProps) {
   )
 }
 
-const SVG: Setting = {
+const SVG_SETTING: Setting = {
   imageType: 'SVG',
   constraint: { type: 'CONTENT_SCALE', value: 1 },
   contentsOnly: true,
@@ -119,7 +119,7 @@ const SVG: Setting = {
 }
 
 /** Whether a layer or one of its ancestors is rotated or mirrored. */
-function isTurned(doc: ViewerDoc, id: string): boolean {
+function isRotatedOrMirrored(doc: ViewerDoc, id: string): boolean {
   for (let at: string | null = id; at !== null; at = doc.parentOf(at)) {
     const { rotate, mirror } = rotationAndMirror({ transform: doc.node(at)?.transform })
     if (rotate || mirror) return true
@@ -140,9 +140,12 @@ function useVectorSvg(input: InspectInput, wanted: boolean): InspectInput['svg']
     if (!draws) return
     let current = true
     const id = input.node.guid!
-    void renderExport(ed, [id], SVG).then(({ bytes }) => {
+    void renderExport(ed, [id], SVG_SETTING).then(({ bytes }) => {
       if (current && bytes)
-        setMade({ input, svg: { markup: new TextDecoder().decode(bytes), transformed: isTurned(doc, id) } })
+        setMade({
+          input,
+          svg: { markup: new TextDecoder().decode(bytes), transformed: isRotatedOrMirrored(doc, id) },
+        })
     })
     return () => {
       current = false

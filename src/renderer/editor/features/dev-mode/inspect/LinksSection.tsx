@@ -34,12 +34,12 @@ interface Links {
   /** Links of the instance's main component. */
   inherited: readonly DevResourceRecord[]
 }
-const NONE: Links = { own: [], inherited: [] }
+const NO_LINKS: Links = { own: [], inherited: [] }
 
-const tell = (error: unknown) =>
+const showFailure = (error: unknown) =>
   showToast({ kind: 'error', message: failureText(error as Error) ?? String(error) })
 
-const titleOf = async (url: string) => {
+const loadLinkTitle = async (url: string) => {
   const found = await editorBridge()
     ?.linkTitle(url)
     .catch(() => null)
@@ -56,11 +56,11 @@ interface LinksProps {
 /** Links from a layer to code, tickets and other resources. */
 export function LinksSection(props: LinksProps) {
   const { devMode } = useEditor().source
-  return devMode ? <Section {...props} access={devMode} /> : null
+  return devMode ? <LinksPanelSection {...props} access={devMode} /> : null
 }
 
 /** Loads a layer's links. If that fails, `failed` is the error and `again` tries once more. */
-function useLinks(access: DevModeAccess, id: string, info: ComponentInfo | null) {
+function useLayerLinks(access: DevModeAccess, id: string, info: ComponentInfo | null) {
   const { engine, source } = useEditor()
   const [links, setLinks] = useState<Links | null>(null)
   const [failed, setFailed] = useState<{ code?: string } | null>(null)
@@ -90,18 +90,18 @@ function useLinks(access: DevModeAccess, id: string, info: ComponentInfo | null)
     }
   }, [access, key, id, main?.fileKey, mainId, round])
   return {
-    links: links ?? NONE,
+    links: links ?? NO_LINKS,
     failed,
     again,
-    setOwn: (own: Links['own']) => setLinks({ ...(links ?? NONE), own }),
+    setOwn: (own: Links['own']) => setLinks({ ...(links ?? NO_LINKS), own }),
   }
 }
 
-function Section({ id, info, adding, onAdding, access }: LinksProps & { access: DevModeAccess }) {
+function LinksPanelSection({ id, info, adding, onAdding, access }: LinksProps & { access: DevModeAccess }) {
   const t = useT()
   const ed = useEditor()
   const mayKeep = useUi(() => mayHandOff(ed))
-  const { links, failed, again, setOwn } = useLinks(access, id, info)
+  const { links, failed, again, setOwn } = useLayerLinks(access, id, info)
   const [editing, setEditing] = useState<string | null>(null)
   const { own, inherited } = links
   // Links can't be stored for this file.
@@ -112,24 +112,24 @@ function Section({ id, info, adding, onAdding, access }: LinksProps & { access: 
 
   const add = async (url: string) => {
     try {
-      const added = await access.addLink(id, { name: await titleOf(url), url })
+      const added = await access.addLink(id, { name: await loadLinkTitle(url), url })
       setOwn([...own.filter((each) => each.id !== added.id), added])
       onAdding(false)
       return true
     } catch (error) {
-      tell(error)
+      showFailure(error)
       return false
     }
   }
   const remove = (link: DevResourceRecord) =>
-    access.removeLink(link.id).then(() => setOwn(own.filter((each) => each !== link)), tell)
+    access.removeLink(link.id).then(() => setOwn(own.filter((each) => each !== link)), showFailure)
   const change = async (link: DevResourceRecord, patch: { name?: string; url?: string } | null) => {
     try {
       const edited = patch && (await access.editLink(link.id, patch))
       if (edited) setOwn(own.map((each) => (each === link ? edited : each)))
       setEditing(null)
     } catch (error) {
-      tell(error)
+      showFailure(error)
     }
   }
   const open = ({ url }: DevResourceRecord) => {
@@ -159,9 +159,9 @@ function Section({ id, info, adding, onAdding, access }: LinksProps & { access: 
       )}
       {own.map((link) =>
         editing === link.id ? (
-          <Edited key={link.id} link={link} onDone={(patch) => void change(link, patch)} />
+          <LinkEditor key={link.id} link={link} onDone={(patch) => void change(link, patch)} />
         ) : (
-          <Row key={link.id} link={link} onOpen={() => open(link)}>
+          <LinkRow key={link.id} link={link} onOpen={() => open(link)}>
             {edits && (
               <MenuButton
                 label={t('More options')}
@@ -175,13 +175,13 @@ function Section({ id, info, adding, onAdding, access }: LinksProps & { access: 
                 <Icon name="16.more" />
               </MenuButton>
             )}
-          </Row>
+          </LinkRow>
         ),
       )}
       {inherited.map((link) => (
-        <Row key={link.id} link={link} onOpen={() => open(link)}>
+        <LinkRow key={link.id} link={link} onOpen={() => open(link)}>
           <small>{t('Main component')}</small>
-        </Row>
+        </LinkRow>
       ))}
       {adding && <NewLink own={own} onAdd={add} onClose={() => onAdding(false)} />}
     </PanelSection>
@@ -194,7 +194,7 @@ interface RowProps {
   children: React.ReactNode
 }
 
-function Row({ link: { name, url }, onOpen, children }: RowProps) {
+function LinkRow({ link: { name, url }, onOpen, children }: RowProps) {
   const site = siteOf(url)
   const glyph = SITE_GLYPHS[site]
   return (
@@ -252,7 +252,7 @@ interface EditedProps {
   onDone: (patch: { name?: string; url?: string } | null) => void
 }
 
-function Edited({ link, onDone }: EditedProps) {
+function LinkEditor({ link, onDone }: EditedProps) {
   const t = useT()
   const [name, setName] = useState(link.name)
   const [url, setUrl] = useState(link.url)

@@ -11,7 +11,7 @@ import { useDocument } from '../document.ts'
 import { VariablesTable } from './VariablesTable.tsx'
 
 /** Number of designs that are listed before the user clicks "Show more". */
-const LISTED = 50
+const MAX_LISTED_DESIGNS = 50
 
 /** Returns the designs on a page, which are its top-level frames, components and sections. Frontmost first. */
 function designsOn({ engine }: EditorController, page: string): NodeRecord[] {
@@ -31,7 +31,7 @@ export function NothingSelected({ settings }: { settings: CodeSettings }) {
   const [all, listAll] = useState(false)
   const designs = useMemo(() => designsOn(ed, page), [ed, page, doc])
   const variables = useMemo(() => ed.engine.variables(null, { includeRemote: true }).length > 0, [ed, doc])
-  const shown = all ? designs : designs.slice(0, LISTED)
+  const shown = all ? designs : designs.slice(0, MAX_LISTED_DESIGNS)
   return (
     <>
       <header className="dev-head">

@@ -53,7 +53,7 @@ export function VariablesTable({ onClose }: { onClose: () => void }) {
                 </td>
                 {collection.modes.map(({ modeId }) => (
                   <td key={modeId}>
-                    <Cell
+                    <VariableCell
                       type={variable.resolvedType as VarType}
                       value={(variable.resolvedValuesByMode as Record<string, unknown>)[modeId]}
                     />
@@ -68,7 +68,7 @@ export function VariablesTable({ onClose }: { onClose: () => void }) {
   )
 }
 
-function Cell({ type, value }: { type: VarType; value: unknown }) {
+function VariableCell({ type, value }: { type: VarType; value: unknown }) {
   const text = formatLiteral(type, value)
   const color = type === 'COLOR' && value ? (value as Color) : null
   return (

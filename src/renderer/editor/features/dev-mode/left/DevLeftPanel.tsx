@@ -27,8 +27,8 @@ export function DevLeftPanel() {
     <section className="left-panel" aria-label={t('Layers panel')}>
       {strip && <NavStrip />}
       <EditorFileHeader />
-      <Pages />
-      <Statuses />
+      <PagesSection />
+      <MarkedDesignsSection />
       <PanelSection title={t('Layers')} className="dev-layers">
         <EditorLayers />
       </PanelSection>
@@ -36,7 +36,7 @@ export function DevLeftPanel() {
   )
 }
 
-function Pages() {
+function PagesSection() {
   const t = useT()
   const { engine, store } = useEditor()
   const pages = usePages()
@@ -90,7 +90,7 @@ function Pages() {
 }
 
 /** Lists the designs on the current page that have a status. */
-function Statuses() {
+function MarkedDesignsSection() {
   const t = useT()
   const ed = useEditor()
   const doc = useDocument()

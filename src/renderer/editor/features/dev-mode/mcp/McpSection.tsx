@@ -8,16 +8,16 @@ import { openAgentSettings } from '../../agents/settings/open.ts'
 import { useDocument } from '../document.ts'
 import './mcp.css'
 
-const CHARACTERS_A_TOKEN = 4
+const CHARACTERS_PER_TOKEN = 4
 
 /** Estimates how many tokens an agent reads when it requests the design of a layer. */
-async function designTokens(ed: EditorController, id: string): Promise<number> {
+async function estimateDesignTokens(ed: EditorController, id: string): Promise<number> {
   const { runTool } = await import('../../../agents/calls/run-tool.ts')
   const env = { ed, write: <T,>(_label: string, run: () => T) => run() }
   const { content, isError } = await runTool(env, 'get_design_context', { nodeId: id })
   if (isError) throw new Error('the design can\u2019t be read')
   const text = content.map((item) => (item.type === 'text' ? item.text : '')).join('')
-  return Math.ceil(text.length / CHARACTERS_A_TOKEN)
+  return Math.ceil(text.length / CHARACTERS_PER_TOKEN)
 }
 
 /** Explains how a coding agent outside this application can implement the selected layer. */
@@ -31,7 +31,7 @@ export function McpSection({ id }: { id: string }) {
   useEffect(() => {
     if (!isOpen || !isThere) return
     let isWanted = true
-    designTokens(ed, id).then(
+    estimateDesignTokens(ed, id).then(
       (count) => isWanted && setFigure({ id, count }),
       () => isWanted && setFigure(null),
     )

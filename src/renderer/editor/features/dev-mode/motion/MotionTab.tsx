@@ -31,7 +31,7 @@ const FORMATS: readonly { value: MotionFormat; label: string; language: CodeSect
   { value: 'react', label: 'React', language: 'html' },
   { value: 'json', label: 'JSON', language: 'html' },
 ]
-const LINES = 40
+const MAX_VISIBLE_LINES = 40
 
 /** Shows the timing of animations, and their code. */
 export function MotionTab({ motion, units }: { motion: ResolvedMotion; units: UnitSettings }) {
@@ -44,7 +44,7 @@ export function MotionTab({ motion, units }: { motion: ResolvedMotion; units: Un
     return motionCode(format, { resolved: motion, texts: new Set(texts) }, units)
   }, [doc, motion, format, units])
   const { label, language } = FORMATS.find(({ value }) => value === format)!
-  const section = { name: label, language, lines: writtenLines(code), collapseAfterIndex: LINES }
+  const section = { name: label, language, lines: writtenLines(code), collapseAfterIndex: MAX_VISIBLE_LINES }
   const show = () => {
     ed.ui.set({ devTimeline: true })
     syncEngine(ed)

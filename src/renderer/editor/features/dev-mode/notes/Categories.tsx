@@ -21,10 +21,10 @@ const COLOR_NAMES: Readonly<Record<AnnotationCategoryColor, string>> = {
 
 /** Dialog that edits the file's categories for annotations. */
 export function Categories() {
-  return useUi((ui) => ui.categoriesOpen === true) ? <Editor /> : null
+  return useUi((ui) => ui.categoriesOpen === true) ? <CategoriesDialog /> : null
 }
 
-function Editor() {
+function CategoriesDialog() {
   const t = useT()
   const ed = useEditor()
   const [opened] = useState(() => readCategories(ed))

@@ -22,14 +22,14 @@ import './notes.css'
 /** Popover in which an annotation of a layer is written. */
 export function NoteEditor() {
   const asked = useUi((ui) => ui.annotationEditor)
-  return asked ? <Editor key={`${asked.ref} ${asked.x} ${asked.y}`} asked={asked} /> : null
+  return asked ? <AnnotationPopover key={`${asked.ref} ${asked.x} ${asked.y}`} asked={asked} /> : null
 }
 
 const NONE: readonly object[] = []
-const EMPTY: Note = { markdown: '', properties: [], categoryId: null }
+const EMPTY_NOTE: Note = { markdown: '', properties: [], categoryId: null }
 const EDIT_CATEGORIES = 'edit'
 
-function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor']> }) {
+function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annotationEditor']> }) {
   const t = useT()
   const ed = useEditor()
   const { ref, x, y, width, height } = asked
@@ -37,7 +37,7 @@ function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor'
   const entry = useEntry(asked, asked.index, node?.annotations ?? NONE)
   // Other users may change the annotation while it is open. Fields that this user hasn't edited follow those changes;
   // if the annotation is deleted, they keep their last values.
-  const known = useRef(EMPTY)
+  const known = useRef(EMPTY_NOTE)
   if (entry) known.current = noteOf(node!.annotations![entry.index]!)
   const [edited, setEdited] = useState<Partial<Note>>({})
   const note = { ...known.current, ...edited }

@@ -10,10 +10,12 @@ import type { EngineAnnotation } from '../../../../../shared/schema/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
 /** Id of the document node, which stores the categories of annotations. */
-const ROOT = '0:0'
+const DOCUMENT_ID = '0:0'
 
 export function readCategories({ engine }: EditorController): NoteCategory[] {
-  return categoriesOf(engine.readNode(ROOT, { fields: ['annotationCategories'] })?.annotationCategories)
+  return categoriesOf(
+    engine.readNode(DOCUMENT_ID, { fields: ['annotationCategories'] })?.annotationCategories,
+  )
 }
 
 /** Stores the categories of annotations, and returns them with their ids. */
@@ -23,7 +25,7 @@ export function writeCategories(ed: EditorController, list: readonly NoteCategor
     list.map(({ id }) => id),
   )
   const { list: stored, json } = encodeCategories(list, newId)
-  ed.setProps([ROOT], { annotationCategories: json }, 'Edit categories')
+  ed.setProps([DOCUMENT_ID], { annotationCategories: json }, 'Edit categories')
   return stored
 }
 

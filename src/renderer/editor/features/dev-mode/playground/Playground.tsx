@@ -11,10 +11,10 @@ import './playground.css'
 /** Dialog in which developers can try out the properties of a component. */
 export function Playground() {
   const layer = useUi((ui) => ui.playground)
-  return layer ? <Window key={layer} layer={layer} /> : null
+  return layer ? <PlaygroundDialog key={layer} layer={layer} /> : null
 }
 
-function Window({ layer }: { layer: string }) {
+function PlaygroundDialog({ layer }: { layer: string }) {
   const t = useT()
   const ed = useEditor()
   const canvas = useRef<HTMLCanvasElement>(null)
@@ -53,7 +53,7 @@ function Window({ layer }: { layer: string }) {
       {scratch && (
         <EditorContext value={scratch.ed}>
           <ScrollArea>
-            <Properties instance={scratch.instance} />
+            <PlaygroundProperties instance={scratch.instance} />
           </ScrollArea>
         </EditorContext>
       )}
@@ -61,7 +61,7 @@ function Window({ layer }: { layer: string }) {
   )
 }
 
-function Properties({ instance }: { instance: string }) {
+function PlaygroundProperties({ instance }: { instance: string }) {
   const t = useT()
   const ed = useEditor()
   const [node] = useNodes([instance])

@@ -17,7 +17,7 @@ export interface Scratch {
  * Returns the layer to copy into the temporary document. For a variant, this is the component set, so that all variants
  * are available.
  */
-function copied(ed: EditorController, layer: string): string | null {
+function layerToCopy(ed: EditorController, layer: string): string | null {
   const info = ed.engine.componentInfo(layer)
   if (!info || info.kind === 'NONE' || info.kind.endsWith('_SUBLAYER')) return null
   return info.kind === 'VARIANT' ? (info.main?.set ?? layer) : layer
@@ -33,7 +33,7 @@ export async function buildScratch(
   canvas: HTMLCanvasElement,
   theme: 'LIGHT' | 'DARK',
 ): Promise<Scratch | null> {
-  const root = copied(from, layer)
+  const root = layerToCopy(from, layer)
   const bytes = root && from.engine.encodeSelectionKiwi({ refs: [root] })
   if (!bytes) return null
   const { images } = from.source
@@ -51,7 +51,7 @@ export async function buildScratch(
     const ed = new EditorController(engine, store, source, { uiHidden: true })
     ends.push(() => ed.dispose(), ed.images.attach(), new CanvasController(canvas, engine).attach())
     ed.images.releaseUploads()
-    const instance = putInstance(ed, bytes, from.engine.readNode(layer, { fields: ['name'] })?.name)
+    const instance = pasteAsInstance(ed, bytes, from.engine.readNode(layer, { fields: ['name'] })?.name)
     if (!instance) throw new Error('nothing came of the copy')
     engine.setSelection([])
     // Show only the instance, not the component next to it. With the hand tool, users can move the view but not edit.
@@ -66,7 +66,7 @@ export async function buildScratch(
   }
 }
 
-function putInstance(ed: EditorController, bytes: Uint8Array, name: string | undefined): string | null {
+function pasteAsInstance(ed: EditorController, bytes: Uint8Array, name: string | undefined): string | null {
   const { engine } = ed
   if (engine.pasteKiwi(bytes, { inPlace: true }) <= 0) return null
   const [pasted] = engine.getSelection().refs

@@ -33,7 +33,7 @@ export function usePluginLanguages(): PluginSettings {
 
 const LANGUAGES: readonly string[] = ['css', 'html', 'swift', 'kotlin', 'xml']
 
-function sectionOf({ title, code, language }: CodeBlock): CodeSection {
+function codeSectionOf({ title, code, language }: CodeBlock): CodeSection {
   const known = language.toLowerCase()
   return {
     name: title,
@@ -70,5 +70,5 @@ export function PluginCode({ input, language, writer }: PluginCodeProps) {
       </div>
     )
   if (written.blocks.length === 0) return <p className="dev-hint">{t('No code for this layer.')}</p>
-  return <CodeSections layer={input.node.guid!} sections={written.blocks.map(sectionOf)} />
+  return <CodeSections layer={input.node.guid!} sections={written.blocks.map(codeSectionOf)} />
 }

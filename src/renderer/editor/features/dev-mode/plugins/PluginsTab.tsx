@@ -51,7 +51,7 @@ export function PluginsTab() {
   }
   return (
     <>
-      <Docked ui={service.ui} />
+      <DockedPlugins ui={service.ui} />
       {listed.length === 0 ? (
         <EmptyState
           title={t('No plugins for Dev Mode')}
@@ -64,7 +64,7 @@ export function PluginsTab() {
   )
 }
 
-function Docked({ ui }: { ui: PluginUiStore }) {
+function DockedPlugins({ ui }: { ui: PluginUiStore }) {
   const t = useT()
   const { windows } = useSyncExternalStore(ui.subscribe, ui.get)
   const close = (runId: string) => ui.handlers.get(runId)?.close()

@@ -22,7 +22,7 @@ export class CodeWriter {
   }
 
   async write({ pluginId, pluginName, value }: PluginLanguage, layer: string): Promise<Written> {
-    const run = await this.#runOf(pluginId)
+    const run = await this.#runningPlugin(pluginId)
     const node = this.#ed.engine.readNode(layer, { fields: TYPE_FIELDS })
     if (!run || !node) return { error: t('{name} couldn’t be started', { name: pluginName }) }
     const { result, error } = await run.generate(handleOf(node), value)
@@ -38,7 +38,7 @@ export class CodeWriter {
     }
   }
 
-  async #runOf(id: string) {
+  async #runningPlugin(id: string) {
     if (this.#id !== id) return this.#start(id)
     const asked = this.#run
     const run = await asked

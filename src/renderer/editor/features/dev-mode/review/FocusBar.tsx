@@ -13,15 +13,15 @@ import './review.css'
  * Space to leave between the bar and the design, in px. The engine adds a little more, so that the distance is the same
  * as at the other edges.
  */
-const AIR = 32
+const SPACE_BELOW = 32
 
 /** The bar above the design in the focus view, which shows a single design. */
 export function FocusBar() {
   const focus = useUi((ui) => ui.focus)
-  return focus ? <Bar key={focus} design={focus} /> : null
+  return focus ? <FocusToolbar key={focus} design={focus} /> : null
 }
 
-function Bar({ design }: { design: string }) {
+function FocusToolbar({ design }: { design: string }) {
   const t = useT()
   const ed = useEditor()
   const [node] = useNodes([design])
@@ -30,7 +30,7 @@ function Bar({ design }: { design: string }) {
   const bar = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     const { engine } = ed
-    engine.setBoardCard(bar.current!.offsetHeight + AIR)
+    engine.setBoardCard(bar.current!.offsetHeight + SPACE_BELOW)
     return () => {
       if (!engine.destroyed) engine.setBoardCard(0)
     }

@@ -19,14 +19,14 @@ import { openFocus } from '../state.ts'
 import { StatusTag } from './StatusTag.tsx'
 import './review.css'
 
-const THUMB = 280
+const THUMBNAIL_SIZE = 280
 
 /** Shows all designs in the file that have a status, as cards. */
 export function ReadyForDev() {
   return useUi((ui) => ui.readyOpen === true && ui.mode === 'dev') ? <ReadyView /> : null
 }
 
-const itemsOf = ({ engine }: EditorController, doc: ViewerDoc): ReadyItem[] =>
+const readyItemsOf = ({ engine }: EditorController, doc: ViewerDoc): ReadyItem[] =>
   readyItems({
     pages: () => engine.pages(),
     statuses: (page) => doc.statuses(page),
@@ -49,7 +49,7 @@ function ReadyView() {
   const doc = useDocument()
   const filter = useUi((ui) => ui.readyFilter ?? 'all')
   const sort = useUi((ui) => ui.readySort ?? 'recent')
-  const items = useMemo(() => itemsOf(ed, doc), [ed, doc])
+  const items = useMemo(() => readyItemsOf(ed, doc), [ed, doc])
   const shown = useMemo(() => shownReady(items, filter, sort), [items, filter, sort])
   const view = useRef<HTMLElement>(null)
   useEffect(() => view.current?.focus({ preventScroll: true }), [])
@@ -110,7 +110,7 @@ function Card({ item }: { item: ReadyItem }) {
   const t = useT()
   const ed = useEditor()
   const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
-  useAssetThumbnail(ed, canvas, item.id, THUMB)
+  useAssetThumbnail(ed, canvas, item.id, THUMBNAIL_SIZE)
   const { id, name, pageName, workflow, status, editedAt, statusAt } = item
   const edited = editedAgo(editedAt || statusAt)
   return (

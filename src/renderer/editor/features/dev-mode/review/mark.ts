@@ -12,9 +12,9 @@ import { t } from '../../../../../shared/i18n/index.ts'
 import { showToast } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
-type Marked = Parameters<typeof markWrites>[1]
+type StatusToSet = Parameters<typeof markWrites>[1]
 
-function targetsOf({ engine }: EditorController, ids: readonly string[]): MarkTarget[] {
+function readMarkTargets({ engine }: EditorController, ids: readonly string[]): MarkTarget[] {
   return engine
     .readNodes(ids, { fields: ['name', 'pluginData', 'sectionStatusInfo', 'editInfo'] })
     .map(({ guid: id, name = '', pluginData, sectionStatusInfo, editInfo }) => ({
@@ -28,10 +28,10 @@ function targetsOf({ engine }: EditorController, ids: readonly string[]): MarkTa
 
 /** Returns the status that all of these designs have, or "mixed" if they differ. */
 export const statusOfTargets = (ed: EditorController, ids: readonly string[]) =>
-  commonStatus(targetsOf(ed, ids))
+  commonStatus(readMarkTargets(ed, ids))
 
 /** Makes a change that belongs to the previous one, so that both are undone together. */
-type Join = (write: () => void) => void | Promise<void>
+type WriteJoiner = (write: () => void) => void | Promise<void>
 
 /**
  * Sets the status of designs as one undo step, and notifies people who follow the file. Also saves a version of the
@@ -40,11 +40,11 @@ type Join = (write: () => void) => void | Promise<void>
 export function markDesigns(
   ed: EditorController,
   ids: readonly string[],
-  status: Marked,
+  status: StatusToSet,
   options: MarkOptions = {},
-  join: Join = (write) => joinNewest(ed, write),
+  join: WriteJoiner = (write) => addToLatestUndoStep(ed, write),
 ): Promise<void> {
-  const targets = ed.engine.destroyed ? [] : targetsOf(ed, ids)
+  const targets = ed.engine.destroyed ? [] : readMarkTargets(ed, ids)
   if (!targets.length) return Promise.resolve()
   const { label, workflow, writes } = markWrites(targets, status, options, Date.now())
   const taken = new Set<string>()
@@ -57,18 +57,18 @@ export function markDesigns(
   const { source } = ed
   for (const report of statusReports(marked, status, options))
     source.devMode?.reportStatus(report).catch((error) => console.warn('editor: status not told', error))
-  return title ? keepVersion(ed, marked, title, join) : Promise.resolve()
+  return title ? saveVersionOfStatus(ed, marked, title, join) : Promise.resolve()
 }
 
-async function keepVersion(
+async function saveVersionOfStatus(
   ed: EditorController,
   marked: readonly MarkTarget[],
   title: string,
-  join: Join,
+  join: WriteJoiner,
 ): Promise<void> {
   try {
     const version = await ed.source.saveVersion?.({ title })
-    if (version && !ed.engine.destroyed) await join(() => noteVersion(ed, marked, version.id))
+    if (version && !ed.engine.destroyed) await join(() => storeVersionId(ed, marked, version.id))
   } catch (error) {
     console.warn('editor: no version kept', error)
   }
@@ -78,7 +78,7 @@ async function keepVersion(
  * Stores the version's id in the designs. The version can't be found by its time later, because the clocks of the
  * service and this device differ.
  */
-function noteVersion({ engine }: EditorController, marked: readonly MarkTarget[], version: string): void {
+function storeVersionId({ engine }: EditorController, marked: readonly MarkTarget[], version: string): void {
   const ids = marked.map(({ id }) => id)
   // Skip designs that have lost their status in the meantime.
   for (const { guid, pluginData } of engine.readNodes(ids, { fields: ['pluginData'] }))
@@ -86,7 +86,7 @@ function noteVersion({ engine }: EditorController, marked: readonly MarkTarget[]
 }
 
 /** Adds a change to the latest undo step, because undoing it separately would make no sense. */
-function joinNewest({ engine }: EditorController, write: () => void): void {
+function addToLatestUndoStep({ engine }: EditorController, write: () => void): void {
   if (engine.txnBeginAmend(engine.undoState().undoLabel) !== OK) return
   write()
   engine.txnCommit()

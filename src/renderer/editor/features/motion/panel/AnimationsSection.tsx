@@ -35,7 +35,11 @@ import './motion.css'
 type T = ReturnType<typeof useT>
 
 /** Returns the menu entries for the file's own animation styles: to apply, create, update and delete them. */
-function customStylesMenu(t: T, styles: readonly CustomAnimationStyle[], fromLayer: boolean): MenuEntry[] {
+function customStyleMenuEntries(
+  t: T,
+  styles: readonly CustomAnimationStyle[],
+  hasLayerAnimations: boolean,
+): MenuEntry[] {
   const own: MenuEntry[] = styles.length
     ? [
         { header: t('Custom styles') },
@@ -55,17 +59,22 @@ function customStylesMenu(t: T, styles: readonly CustomAnimationStyle[], fromLay
             id: `edit|${id}`,
             label: name,
             items: [
-              { id: `update|${id}`, label: t('Update from selection'), disabled: !fromLayer },
+              { id: `update|${id}`, label: t('Update from selection'), disabled: !hasLayerAnimations },
               { id: `delete|${id}`, label: t('Delete style') },
             ],
           })),
         },
       ]
     : []
-  return ['-', ...own, { id: 'create|', label: t('Create animation style'), disabled: !fromLayer }, ...edit]
+  return [
+    '-',
+    ...own,
+    { id: 'create|', label: t('Create animation style'), disabled: !hasLayerAnimations },
+    ...edit,
+  ]
 }
 
-function choose(
+function runStyleMenuItem(
   ed: EditorController,
   id: string,
   refs: readonly string[],
@@ -103,7 +112,7 @@ export function AnimationsSection({ nodes }: { nodes: readonly NodeRecord[] }) {
       id: key,
       label: t(name),
     })),
-    ...customStylesMenu(t, styles, own.length > 0),
+    ...customStyleMenuEntries(t, styles, own.length > 0),
   ]
   const add = (key: string) => {
     const made = addPreset(ed, key, refs)
@@ -126,7 +135,7 @@ export function AnimationsSection({ nodes }: { nodes: readonly NodeRecord[] }) {
               else if (id?.startsWith('style|')) preview.start(id.slice(6), refs, targets)
               else preview.stop()
             }}
-            onSelect={(id) => choose(ed, id, refs, targets, own)}
+            onSelect={(id) => runStyleMenuItem(ed, id, refs, targets, own)}
           >
             <Icon name="24.styles" />
           </MenuButton>

@@ -16,7 +16,7 @@ import { Bindable } from '../../../panel/variables/Bindable.tsx'
 import { motionHostOf } from '../../../timeline/host.ts'
 import { editPreset } from '../../../timeline/styles.ts'
 
-const LEAST_MS = 10
+const MIN_DURATION_MS = 10
 
 interface Props {
   clip: AnimationClip
@@ -25,7 +25,7 @@ interface Props {
 }
 
 /** Whether a setting is hidden because it has no effect in combination with the animation's other settings. */
-function isHidden({ key }: PropDef, props: Record<string, PropValue>): boolean {
+function isPropHidden({ key }: PropDef, props: Record<string, PropValue>): boolean {
   const custom = props.type === 'custom'
   if (['start', 'end', 'startX', 'startY', 'endX', 'endY'].includes(key)) return !custom
   if (['amount', 'distance', 'direction'].includes(key)) return custom
@@ -55,7 +55,7 @@ export function ClipSettings({ clip, layer, target }: Props) {
         onChange={(preset) => editPreset(ed, clip, { preset })}
       />
       {definition?.props
-        .filter((prop) => !TIMING_PROP_KEYS.includes(prop.key) && !isHidden(prop, props))
+        .filter((prop) => !TIMING_PROP_KEYS.includes(prop.key) && !isPropHidden(prop, props))
         .map((prop) => (
           <PropRow
             key={prop.key}
@@ -135,8 +135,8 @@ function TimingField({
   const isDelay = which === 'delay'
   const ms = Math.round((isDelay ? clip.startUs : clip.durationUs) / 1000)
   const label = isDelay ? 'Delay' : 'Duration'
-  const write = (value: number) =>
-    isDelay ? { startUs: value * 1000 } : { durationUs: Math.max(LEAST_MS, value) * 1000 }
+  const timingPatchOf = (value: number) =>
+    isDelay ? { startUs: value * 1000 } : { durationUs: Math.max(MIN_DURATION_MS, value) * 1000 }
   return (
     <Bindable
       target={which}
@@ -149,7 +149,7 @@ function TimingField({
         editPreset(
           ed,
           clip,
-          id ? { variables: { [which]: id } } : { ...write(ms), variables: { [which]: null } },
+          id ? { variables: { [which]: id } } : { ...timingPatchOf(ms), variables: { [which]: null } },
         )
       }
     >
@@ -157,9 +157,9 @@ function TimingField({
         label={t(label)}
         unit="ms"
         precision={0}
-        min={isDelay ? 0 : LEAST_MS}
+        min={isDelay ? 0 : MIN_DURATION_MS}
         value={ms}
-        onChange={(value, { final }) => final && editPreset(ed, clip, write(value))}
+        onChange={(value, { final }) => final && editPreset(ed, clip, timingPatchOf(value))}
       />
     </Bindable>
   )

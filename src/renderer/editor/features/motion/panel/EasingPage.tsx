@@ -36,8 +36,8 @@ import { AudioSection } from './AudioSection.tsx'
 import { useMotionModel, useMotionUi } from './model.ts'
 import './motion.css'
 
-type Ref = { variable: string }
-type Change = (easing: Easing | Ref, commit: boolean) => void
+type EasingVariableRef = { variable: string }
+type ChangeEasing = (easing: Easing | EasingVariableRef, commit: boolean) => void
 
 interface Segment {
   id: string
@@ -52,7 +52,7 @@ interface Segment {
  * Returns the segments that are selected in the timeline, from top to bottom. A segment is the part between two
  * keyframes; its easing is stored in the second one. Segments of layers that aren't selected are left out.
  */
-function segmentTargets(
+function selectedSegmentsOf(
   model: TimelineModel | null,
   ids: readonly string[],
   layers: readonly string[],
@@ -78,38 +78,38 @@ function segmentTargets(
     )
 }
 
-const progressIn = (timeUs: number, startUs: number, endUs: number) =>
+const progressAt = (timeUs: number, startUs: number, endUs: number) =>
   endUs > startUs && timeUs >= startUs && timeUs <= endUs ? (timeUs - startUs) / (endUs - startUs) : null
 
 /** Replaces the sections of the Design tab with a page for the selected easing, if there is one. */
 export function EasingTakeover({ nodes, children, ...rest }: SectionProps & { children?: ReactNode }) {
   const isTimeline = useUi(isTimelineShown)
   return isTimeline ? (
-    <Editing nodes={nodes} {...rest}>
+    <SelectedEasingOrSections nodes={nodes} {...rest}>
       {children}
-    </Editing>
+    </SelectedEasingOrSections>
   ) : (
     children
   )
 }
 
-function Editing({ nodes, children }: SectionProps & { children?: ReactNode }) {
+function SelectedEasingOrSections({ nodes, children }: SectionProps & { children?: ReactNode }) {
   const ed = useEditor()
   const host = motionHostOf(ed)
   const model = useMotionModel()
   const { selectedSegments = [], clipEasing, timeUs } = useMotionUi()
   const isMotion = useUi((ui) => ui.mode === 'motion')
   const refs = refsOf(nodes)
-  const segments = segmentTargets(model, selectedSegments, refs)
+  const segments = selectedSegmentsOf(model, selectedSegments, refs)
   // the easing of a whole animation can only be opened from the list of animations, which is part of motion mode
   const layer = isMotion && refs.length === 1 ? model?.layers.find(({ node }) => node === refs[0]) : undefined
   const clip = layer?.clips.find(({ id }) => id === clipEasing)
 
-  const write = useLiveEdit((easing) => {
+  const write = useEasingEdit((easing) => {
     if (segments.length) host.run('MOTION_SET_EASING', { ids: segments.map(({ id }) => id), easing })
     else if (clip) editClipEasing(clip, easing)
   })
-  const editClipEasing = (one: AnimationClip, easing: Easing | Ref) =>
+  const editClipEasing = (one: AnimationClip, easing: Easing | EasingVariableRef) =>
     'variable' in easing
       ? editPreset(ed, one, { variables: { easing: easing.variable } })
       : editPreset(ed, one, { easing })
@@ -130,7 +130,7 @@ function Editing({ nodes, children }: SectionProps & { children?: ReactNode }) {
         easing={shown.easing}
         variable={shown.variable}
         layer={shown.node}
-        progress={progressIn(timeUs, shown.startUs, shown.endUs)}
+        progress={progressAt(timeUs, shown.startUs, shown.endUs)}
         onChange={write}
         onBack={() => host.set(first ? { selectedSegments: [] } : { clipEasing: null })}
       />
@@ -143,7 +143,7 @@ function Editing({ nodes, children }: SectionProps & { children?: ReactNode }) {
  * Returns a function that changes the easing. All values during a drag become one undo step, even if the page closes
  * before the drag ends.
  */
-function useLiveEdit(write: (easing: Easing | Ref) => void): Change {
+function useEasingEdit(write: (easing: Easing | EasingVariableRef) => void): ChangeEasing {
   const ed = useEditor()
   const latest = useRef(write)
   latest.current = write
@@ -159,7 +159,7 @@ interface PageProps {
   variable: string | undefined
   layer: string
   progress: number | null
-  onChange: Change
+  onChange: ChangeEasing
   onBack: () => void
 }
 
@@ -192,7 +192,7 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
             fullWidth
             onClick={(event) => setPresets(presets ? null : event.currentTarget)}
           >
-            <PresetGlyph easing={shown} />
+            <EasingIcon easing={shown} />
             {t(EASING_LABELS[shown.type])}
           </Button>
         )}
@@ -249,7 +249,7 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
 const DOTS = [0, 1, 2, 3, 4]
 
 /** An icon that shows an easing's curve on a grid of dots. */
-function PresetGlyph({ easing }: { easing: Easing }) {
+function EasingIcon({ easing }: { easing: Easing }) {
   const [left, top] = [xOf(0), yOf(1)]
   const side = xOf(1) - left
   return (
@@ -360,7 +360,7 @@ function EasingPresets(props: PresetsProps) {
                   onPick(easingOfType(type, current))
                 }}
               >
-                <PresetGlyph easing={easingOfType(type, DEFAULT_KEYFRAME_EASING)} />
+                <EasingIcon easing={easingOfType(type, DEFAULT_KEYFRAME_EASING)} />
                 {t(EASING_LABELS[type])}
               </button>
             ))}

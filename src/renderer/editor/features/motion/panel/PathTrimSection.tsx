@@ -5,8 +5,8 @@ import { perLayer } from '../../../panel/handlers.ts'
 import { commonNumber, refsOf } from '../../../panel/mixed.ts'
 import { MotionField } from '../../../panel/motion/MotionField.tsx'
 
-const hold = (percent: number) => Math.min(100, Math.max(0, percent))
-const trimOf = ({ pathTrim }: NodeRecord) => pathTrim?.value ?? { x: 0, y: 1 }
+const clampPercent = (percent: number) => Math.min(100, Math.max(0, percent))
+const pathTrimOf = ({ pathTrim }: NodeRecord) => pathTrim?.value ?? { x: 0, y: 1 }
 
 /**
  * Settings for drawing only a part of a stroke. Start and end are percentages of the path's length, and can be
@@ -25,14 +25,16 @@ export function PathTrimSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         min={0}
         max={100}
         precision={2}
-        value={commonNumber(nodes, (node) => hold(trimOf(node)[axis] * 100))}
+        value={commonNumber(nodes, (node) => clampPercent(pathTrimOf(node)[axis] * 100))}
         {...perLayer(
           ed,
           'Path trim',
           refs,
-          (node) => hold(trimOf(node)[axis] * 100),
-          (node, value) => ({ pathTrim: { value: { ...trimOf(node), [axis]: hold(value) / 100 } } }),
-          hold,
+          (node) => clampPercent(pathTrimOf(node)[axis] * 100),
+          (node, value) => ({
+            pathTrim: { value: { ...pathTrimOf(node), [axis]: clampPercent(value) / 100 } },
+          }),
+          clampPercent,
         )}
       />
     </MotionField>

@@ -25,7 +25,7 @@ const ORDERS: readonly (readonly [TextElementDelayOrder, string])[] = [
   ['EDGES_IN', 'Edges in'],
   ['RANDOM', 'Random'],
 ]
-const USUAL_MS = 50
+const DEFAULT_DELAY_MS = 50
 
 /** Settings for animating the characters, words or lines of a text one after the other. */
 export function TextStaggerSection({ nodes }: { nodes: readonly NodeRecord[] }) {
@@ -58,7 +58,7 @@ export function TextStaggerSection({ nodes }: { nodes: readonly NodeRecord[] }) 
           <IconButton
             icon="24.plus.small"
             label={t('Add text stagger')}
-            onClick={() => set({ grouping, order, delayMs: delayMs ?? USUAL_MS })}
+            onClick={() => set({ grouping, order, delayMs: delayMs ?? DEFAULT_DELAY_MS })}
           />
         )
       }

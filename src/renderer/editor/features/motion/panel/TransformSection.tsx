@@ -41,17 +41,17 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const { timeUs } = motionHostOf(ed).ui
   const motion = useMotionStates()
   /** Whether to disable a field. A layer inside an instance can't be moved or rotated itself, only by keyframes. */
-  const isFixed = (...fields: string[]) =>
+  const isFieldDisabled = (...fields: string[]) =>
     inside &&
     !motion?.auto &&
     !fields.some((field) => combinedState(motion?.states ?? {}, refs, field).state !== 'none')
 
-  const place = (axis: 'x' | 'y') => (
+  const positionField = (axis: 'x' | 'y') => (
     <MotionField field="TRANSLATION_XY" axis={axis === 'x' ? 'TRANSLATION_X' : 'TRANSLATION_Y'}>
       <NumericInput
         label={axis === 'x' ? t('X-position') : t('Y-position')}
         prefix={axis.toUpperCase()}
-        disabled={isFixed('TRANSLATION_XY', 'TRANSLATION_X', 'TRANSLATION_Y')}
+        disabled={isFieldDisabled('TRANSLATION_XY', 'TRANSLATION_X', 'TRANSLATION_Y')}
         value={commonNumber(nodes, (node) => roundPanel(positionOf(ed, node, axis)))}
         {...perLayer(
           ed,
@@ -63,7 +63,7 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
       />
     </MotionField>
   )
-  const scale = (axis: 'x' | 'y') => (
+  const scaleField = (axis: 'x' | 'y') => (
     <MotionField field="SCALE_XY" axis={axis === 'x' ? 'SCALE_X' : 'SCALE_Y'}>
       <NumericInput
         label={axis === 'x' ? t('Scale X') : t('Scale Y')}
@@ -81,8 +81,8 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
       <PropertyGrid labels={labels}>
         {!held && <AlignmentRow single={nodes.length === 1} />}
         <PropertyRow label={t('Position')}>
-          {place('x')}
-          {place('y')}
+          {positionField('x')}
+          {positionField('y')}
         </PropertyRow>
         <PropertyRow label={t('Rotation')}>
           <MotionField field="ROTATION">
@@ -90,7 +90,7 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
               label={t('Rotation')}
               prefix="24.rotation"
               unit="°"
-              disabled={isFixed('ROTATION')}
+              disabled={isFieldDisabled('ROTATION')}
               value={commonNumber(nodes, (node) => roundPanel(turnOf(ed, node)))}
               onChange={(value, info) => turn(ed, refs, info, () => value)}
               onStep={(delta) => turn(ed, refs, FINAL('step'), (old) => old + delta)}
@@ -110,8 +110,8 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
             />
           }
         >
-          {scale('x')}
-          {scale('y')}
+          {scaleField('x')}
+          {scaleField('y')}
         </PropertyRow>
       </PropertyGrid>
     </PanelSection>

@@ -12,10 +12,10 @@ import type { TimelineContext } from './types.ts'
  */
 export function CommentMarks({ at }: { at: TimelineContext }) {
   const comments = commentsOf(useEditor())
-  return comments && <Marks comments={comments} at={at} />
+  return comments && <CommentMarkerButtons comments={comments} at={at} />
 }
 
-function Marks({ comments, at }: { comments: CommentsController; at: TimelineContext }) {
+function CommentMarkerButtons({ comments, at }: { comments: CommentsController; at: TimelineContext }) {
   const t = useT()
   const ed = useEditor()
   const page = useCurrentPage(ed.store)

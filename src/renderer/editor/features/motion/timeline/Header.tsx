@@ -22,7 +22,7 @@ import {
 } from '../../../timeline/times.ts'
 import type { TimelineContext, TimelineView } from './types.ts'
 
-const LOOK: Readonly<Record<Playback, '24.repeat' | '24.arrow.right' | '24.swap'>> = {
+const PLAYBACK_ICONS: Readonly<Record<Playback, '24.repeat' | '24.arrow.right' | '24.swap'>> = {
   LOOP: '24.repeat',
   ONCE: '24.arrow.right',
   PING_PONG: '24.swap',
@@ -38,7 +38,7 @@ export function Header({ at }: { at: TimelineContext }) {
   const isOutside = at.durationUs < minUs || at.durationUs > maxUs
   const [settings, setSettings] = useState(false)
   const button = useRef<HTMLButtonElement>(null)
-  const next = () => {
+  const selectNextPlayback = () => {
     const modes = PLAYBACK_CYCLE.filter((mode) => mode !== 'PING_PONG' || !model.audio.length)
     act.setTimeline({ playback: modes[(modes.indexOf(playback) + 1) % modes.length] }, true)
   }
@@ -70,10 +70,10 @@ export function Header({ at }: { at: TimelineContext }) {
         />
       )}
       <IconButton
-        icon={LOOK[playback]}
+        icon={PLAYBACK_ICONS[playback]}
         label={t(PLAYBACK_LABELS[playback])}
         disabled={readOnly}
-        onClick={next}
+        onClick={selectNextPlayback}
       />
       <ToggleIconButton
         ref={button}
@@ -111,8 +111,9 @@ interface SettingsProps {
   onClose: () => void
 }
 
-const keyOf = (rate: number) => rate.toFixed(3)
-const rounded = (value: number, digits: number) => String(Math.round(value * 10 ** digits) / 10 ** digits)
+const frameRateKey = (rate: number) => rate.toFixed(3)
+const formatRounded = (value: number, digits: number) =>
+  String(Math.round(value * 10 ** digits) / 10 ** digits)
 
 /**
  * A popover with the timeline's settings: the unit of time, the grid that keyframes snap to, and what happens at the
@@ -126,8 +127,8 @@ function TimelineSettings({ at, anchor, onClose }: SettingsProps) {
   const isMs = unit === 'ms'
   const isOff = isMs && rate >= GRID_OFF_FPS
   const label = (each: number) => {
-    if (!isMs) return t('{n} fps', { n: rounded(each, 2) })
-    return each >= GRID_OFF_FPS ? t('Off') : `${rounded(1000 / each, 2)} ms`
+    if (!isMs) return t('{n} fps', { n: formatRounded(each, 2) })
+    return each >= GRID_OFF_FPS ? t('Off') : `${formatRounded(1000 / each, 2)} ms`
   }
   const setRate = (next: number | null) => next !== null && act.setTimeline({ snappingFps: next }, true)
   return (
@@ -155,14 +156,16 @@ function TimelineSettings({ at, anchor, onClose }: SettingsProps) {
         <div className="timeline-settings-pair">
           <Select
             label={t('Snapping')}
-            value={keyOf(rate)}
+            value={frameRateKey(rate)}
             disabled={readOnly}
-            options={gridRates(unit, rate).map((each) => ({ value: keyOf(each), label: label(each) }))}
-            onChange={(key) => setRate(gridRates(unit, rate).find((each) => keyOf(each) === key) ?? null)}
+            options={gridRates(unit, rate).map((each) => ({ value: frameRateKey(each), label: label(each) }))}
+            onChange={(key) =>
+              setRate(gridRates(unit, rate).find((each) => frameRateKey(each) === key) ?? null)
+            }
           />
           <TextInput
             label={isMs ? t('Grid (ms)') : t('Frame rate')}
-            value={isOff ? '' : isMs ? rounded(1000 / rate, 2) : rounded(rate, 3)}
+            value={isOff ? '' : isMs ? formatRounded(1000 / rate, 2) : formatRounded(rate, 3)}
             placeholder={isMs ? t('Off') : '60'}
             disabled={readOnly}
             onCommit={(text) => {

@@ -20,18 +20,23 @@ import type { TimelineContext } from './types.ts'
  * Width of the diamond that represents a keyframe, in px. The bar between two keyframes fills the space between their
  * diamonds.
  */
-const DIAMOND_PX = 10
+const DIAMOND_WIDTH_PX = 10
 /** Minimum width in px of a bar between two keyframes at which it shows an icon for its easing. */
-const LEAST_GLYPH_PX = 20
+const MIN_ICON_BAR_PX = 20
 
-const keyTimes = (layers: readonly TimelineLayer[], leave: (id: string, layer: string) => boolean) =>
+const keyframeTimesOf = (
+  layers: readonly TimelineLayer[],
+  isExcluded: (id: string, layer: string) => boolean,
+) =>
   layers.flatMap(({ node, tracks }) =>
-    tracks.flatMap(({ keyframes }) => keyframes.flatMap(({ id, timeUs }) => (leave(id, node) ? [] : timeUs))),
+    tracks.flatMap(({ keyframes }) =>
+      keyframes.flatMap(({ id, timeUs }) => (isExcluded(id, node) ? [] : timeUs)),
+    ),
   )
 
-const all = () => false
+const excludeNone = () => false
 
-interface Bar {
+interface TimelineBarProps {
   className: string
   x: number
   width: number
@@ -45,7 +50,19 @@ interface Bar {
   children?: React.ReactNode
 }
 
-function BarView({ className, x, width, label, title, selected, dim, ends, onPress, onMenu, children }: Bar) {
+function TimelineBar({
+  className,
+  x,
+  width,
+  label,
+  title,
+  selected,
+  dim,
+  ends,
+  onPress,
+  onMenu,
+  children,
+}: TimelineBarProps) {
   const press = (part: Part) => (event: PointerEvent) => {
     if (event.button !== 0) return
     event.stopPropagation()
@@ -81,7 +98,7 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
   const { scale, view, act, snap } = at
   const { instance, node } = layer
   const { readOnly, model, timeUs } = view
-  const others = () => [timeUs, ...keyTimes(model.layers, (_, each) => each === node)]
+  const others = () => [timeUs, ...keyframeTimesOf(model.layers, (_, each) => each === node)]
   const minimum = frameUs(model.snappingFps)
   if (instance) {
     const onPress = (event: PointerEvent) => {
@@ -94,7 +111,7 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
       drag(event, { move: move(false), end: move(true), cancel: act.cancel })
     }
     return (
-      <BarView
+      <TimelineBar
         className="timeline-instance"
         x={scale.x(instance.offsetUs)}
         width={Math.max(4, instance.durationUs * scale.pxPerUs)}
@@ -125,7 +142,7 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
     drag(event, { move: move(false), end: move(true), cancel: act.cancel })
   }
   return (
-    <BarView
+    <TimelineBar
       className="timeline-extent"
       x={scale.x(extent.startUs)}
       width={Math.max(2, length * scale.pxPerUs)}
@@ -148,13 +165,13 @@ export function ClipLane({ clip, at }: { clip: AnimationClip; at: TimelineContex
     act.selectClip(clip.id)
     const move = (final: boolean) => (moved: globalThis.PointerEvent, dx: number) => {
       const near = (time: number) =>
-        snap(time, moved.shiftKey, () => [timeUs, ...keyTimes(model.layers, all)])
+        snap(time, moved.shiftKey, () => [timeUs, ...keyframeTimesOf(model.layers, excludeNone)])
       act.editClip(clip.id, editClip(clip, part, dx / scale.pxPerUs, near, frameUs(model.snappingFps)), final)
     }
     drag(event, { move: move(false), end: move(true), cancel: act.cancel })
   }
   return (
-    <BarView
+    <TimelineBar
       className="timeline-clip"
       x={scale.x(clip.startUs)}
       width={Math.max(6, clip.durationUs * scale.pxPerUs)}
@@ -195,7 +212,7 @@ function AudioBar({ track, clip, at }: { track: AudioTrack; clip: AudioClip; at:
     const move = (final: boolean) => (moved: globalThis.PointerEvent, dx: number) => {
       const time = snap(edge + dx / scale.pxPerUs, moved.shiftKey, () => [
         timeUs,
-        ...keyTimes(model.layers, all),
+        ...keyframeTimesOf(model.layers, excludeNone),
       ])
       const length = act.audioLength(clip.mediaHash)
       act.editAudio(clip.id, trimAudio(clip, part, time, length, frameUs(model.snappingFps)), final)
@@ -205,7 +222,7 @@ function AudioBar({ track, clip, at }: { track: AudioTrack; clip: AudioClip; at:
   const name = clip.name || t('Audio')
   return (
     <>
-      <BarView
+      <TimelineBar
         className="timeline-audio"
         x={scale.x(clip.offsetUs)}
         width={width}
@@ -226,7 +243,7 @@ function AudioBar({ track, clip, at }: { track: AudioTrack; clip: AudioClip; at:
             <path d={waveformPath(peaks, clip.startUs, clip.durationUs, columns, 16)} />
           </svg>
         )}
-      </BarView>
+      </TimelineBar>
       {menu && (
         <ContextMenu
           at={menu}
@@ -260,8 +277,8 @@ export function TrackLane({
   const { keyframes } = track
   return keyframes.map((keyframe, i) => (
     <span key={keyframe.id} className="timeline-key">
-      {i > 0 && <Segment layer={layer} at={at} keyframe={keyframe} from={keyframes[i - 1]!} />}
-      <Diamond layer={layer} at={at} keyframe={keyframe} />
+      {i > 0 && <EasingSegment layer={layer} at={at} keyframe={keyframe} from={keyframes[i - 1]!} />}
+      <KeyframeHandle layer={layer} at={at} keyframe={keyframe} />
     </span>
   ))
 }
@@ -275,11 +292,11 @@ interface KeyProps {
 const STEP = 'M4.5 11.5H11.5V4.5'
 const CURVE = 'M4.5 11.5C8 11.5 8 4.5 11.5 4.5'
 
-function Segment({ layer, keyframe, from, at }: KeyProps & { from: TimelineKeyframe }) {
+function EasingSegment({ layer, keyframe, from, at }: KeyProps & { from: TimelineKeyframe }) {
   const t = useT()
   const { scale, view, act } = at
-  const x = scale.x(from.timeUs) + DIAMOND_PX / 2
-  const width = scale.x(keyframe.timeUs) - DIAMOND_PX / 2 - x
+  const x = scale.x(from.timeUs) + DIAMOND_WIDTH_PX / 2
+  const width = scale.x(keyframe.timeUs) - DIAMOND_WIDTH_PX / 2 - x
   if (width <= 0) return null
   const { selectedSegments, selectedKeyframes, selectedNodes } = view
   const chosen = selectedSegments.has(keyframe.id)
@@ -309,7 +326,7 @@ function Segment({ layer, keyframe, from, at }: KeyProps & { from: TimelineKeyfr
         act.selectSegments(next, layer.node, event.shiftKey)
       }}
     >
-      {width >= LEAST_GLYPH_PX && (
+      {width >= MIN_ICON_BAR_PX && (
         <svg viewBox="0 0 16 16" width="16" height="16" aria-hidden>
           <path d={hold ? STEP : CURVE} />
         </svg>
@@ -318,7 +335,7 @@ function Segment({ layer, keyframe, from, at }: KeyProps & { from: TimelineKeyfr
   )
 }
 
-function Diamond({ layer, keyframe, at }: KeyProps) {
+function KeyframeHandle({ layer, keyframe, at }: KeyProps) {
   const t = useT()
   const [dragged, setDragged] = useState(false)
   const { scale, view, act, snap, durationUs } = at
@@ -340,7 +357,10 @@ function Diamond({ layer, keyframe, at }: KeyProps) {
         keyframes.filter(({ id }) => moving.has(id)).map(({ id, timeUs }) => ({ id, timeUs })),
       ),
     )
-    const others = () => [view.playhead.get().timeUs, ...keyTimes(model.layers, (id) => moving.has(id))]
+    const others = () => [
+      view.playhead.get().timeUs,
+      ...keyframeTimesOf(model.layers, (id) => moving.has(id)),
+    ]
     const move = (final: boolean) => (moved: globalThis.PointerEvent, dx: number) => {
       setDragged(!final)
       const near = (each: number) => snap(each, moved.shiftKey, others)

@@ -17,7 +17,7 @@ import { clipName } from './Lanes.tsx'
 import type { TimelineContext } from './types.ts'
 
 /** Indentation of a layer's name for each level of the layer tree, in px. */
-const STEP_PX = 12
+const INDENT_PX = 12
 
 export function LayerName({ layer, at }: { layer: TimelineLayer; at: TimelineContext }) {
   const t = useT()
@@ -44,7 +44,7 @@ export function LayerName({ layer, at }: { layer: TimelineLayer; at: TimelineCon
       className="timeline-name"
       data-kind={layer.instance ? 'instance' : 'layer'}
       data-selected={view.selectedNodes.has(layer.node) ? '' : undefined}
-      style={{ paddingInlineStart: 4 + layer.depth * STEP_PX }}
+      style={{ paddingInlineStart: 4 + layer.depth * INDENT_PX }}
       role="treeitem"
       aria-expanded={expandable ? open : undefined}
       tabIndex={0}
@@ -90,7 +90,7 @@ export function ClipName({
       data-kind="clip"
       data-selected={at.view.selectedClip === clip.id ? '' : undefined}
       data-dim={clip.disabled ? '' : undefined}
-      style={{ paddingInlineStart: 40 + layer.depth * STEP_PX }}
+      style={{ paddingInlineStart: 40 + layer.depth * INDENT_PX }}
       role="treeitem"
       onClick={() => {
         at.setSelectedTrack(null)
@@ -106,7 +106,7 @@ export function ClipName({
  * Returns whether a track animates position or scale, and whether it combines X and Y. Only these tracks can be split
  * into one for each axis, or combined again. Null for others.
  */
-function vectorKind({ field }: TimelineTrack) {
+function splittableTrackKind({ field }: TimelineTrack) {
   const match = field.type === 'PROPERTY' ? /^(TRANSLATION|SCALE)_(XY|X|Y)$/.exec(field.name) : null
   return (
     match && ({ kind: match[1] === 'SCALE' ? 'SCALE' : 'POSITION', combined: match[2] === 'XY' } as const)
@@ -117,13 +117,13 @@ function vectorKind({ field }: TimelineTrack) {
  * Returns a layer's position, which is shown as the value of its position track. The track itself stores the distance
  * that the layer has moved, but the Design tab shows positions too. Null for other tracks.
  */
-function positionOf(ed: EditorController, { node }: TimelineLayer, { field }: TimelineTrack) {
+function absolutePositionOf(ed: EditorController, { node }: TimelineLayer, { field }: TimelineTrack) {
   if (field.type !== 'PROPERTY' || field.name !== 'TRANSLATION_XY') return null
   const transform = ed.store.readNode(node)?.transform
   return transform ? ({ type: 'VECTOR', value: { x: transform.m02, y: transform.m12 } } as const) : null
 }
 
-const stop = (event: MouseEvent) => event.stopPropagation()
+const stopEvent = (event: MouseEvent) => event.stopPropagation()
 
 export function TrackName({
   layer,
@@ -141,13 +141,13 @@ export function TrackName({
   const { timeUs, readOnly, model } = view
   const here = keyframeNear(track, timeUs, model.snappingFps)
   const [before, after] = [adjacentKeyframe(track, timeUs, -1), adjacentKeyframe(track, timeUs, 1)]
-  const vector = vectorKind(track)
+  const vector = splittableTrackKind(track)
   return (
     <div
       className="timeline-name"
       data-kind="track"
       data-selected={at.selectedTrack === track.id ? '' : undefined}
-      style={{ paddingInlineStart: 40 + layer.depth * STEP_PX }}
+      style={{ paddingInlineStart: 40 + layer.depth * INDENT_PX }}
       role="treeitem"
       onClick={() => {
         act.selectKeyframes(track.keyframes.map(({ id }) => id))
@@ -164,11 +164,11 @@ export function TrackName({
         <span className="timeline-value">
           {formatTrackValue(
             track,
-            positionOf(ed, layer, track) ?? trackValue(track.keyframes, timeUs, track.loop),
+            absolutePositionOf(ed, layer, track) ?? trackValue(track.keyframes, timeUs, track.loop),
           )}
         </span>
       )}
-      <span className="timeline-steps" onClick={stop} onPointerDown={stop}>
+      <span className="timeline-steps" onClick={stopEvent} onPointerDown={stopEvent}>
         <IconButton
           icon="16.chevron.left"
           label={t('Previous keyframe')}

@@ -26,25 +26,25 @@ import { AudioName, ClipName, LayerName, TrackName } from './Names.tsx'
 import './timeline.css'
 import type { Scale, TimelineActions, TimelineContext, TimelineView } from './types.ts'
 
-const NAMES_PX = 296
-const HEAD_PX = 48
-const ROW_PX = 24
+const NAMES_WIDTH_PX = 296
+const HEADER_HEIGHT_PX = 48
+const ROW_HEIGHT_PX = 24
 /** Height of the line at the top of the panel, in px. */
-const EDGE_PX = 1
+const BORDER_PX = 1
 /** Space before time 0, in px, so that a keyframe at the start isn't cut off. */
-const START_PX = 16
+const START_PADDING_PX = 16
 /** The rows continue after the end of the timeline, for this share of its duration. */
-const BEHIND = 0.08
+const SHARE_AFTER_END = 0.08
 const SNAP_PX = 6
-const MOST_ZOOM = 40
-const SPARE_ROWS = 4
+const MAX_ZOOM = 40
+const OVERSCAN_ROWS = 4
 /**
  * If the user drags the end of the timeline to within this distance of the panel's right edge, in px, the duration
  * keeps growing without further movement.
  */
-const HOLD_PX = 12
+const EDGE_ZONE_PX = 12
 /** Time in ms in which the duration then doubles. */
-const DOUBLE_MS = 700
+const DOUBLING_MS = 700
 
 interface Props {
   view: TimelineView
@@ -53,7 +53,7 @@ interface Props {
   className?: string
 }
 
-const ofRow = (row: Row) => ('clip' in row ? row.clip.id : 'track' in row ? row.track.id : row.layer.node)
+const rowKey = (row: Row) => ('clip' in row ? row.clip.id : 'track' in row ? row.track.id : row.layer.node)
 
 /** The timeline of one design. It shows the keyframes, animations and audio clips of each layer over time. */
 export function Timeline({ view, act, height, className }: Props) {
@@ -87,14 +87,14 @@ export function Timeline({ view, act, height, className }: Props) {
     return () => observer.disconnect()
   }, [])
 
-  const room = Math.max(80, width - NAMES_PX - START_PX)
-  const scaleFor = (wholeUs: number) => (zoom * room) / (wholeUs * (1 + BEHIND))
+  const room = Math.max(80, width - NAMES_WIDTH_PX - START_PADDING_PX)
+  const scaleFor = (wholeUs: number) => (zoom * room) / (wholeUs * (1 + SHARE_AFTER_END))
   const pxPerUs = scaleFor(dragged?.wholeUs ?? model.durationUs)
   const scale = useMemo<Scale>(
     () => ({
       pxPerUs,
-      x: (time) => START_PX + time * pxPerUs,
-      time: (x) => (x - START_PX) / pxPerUs,
+      x: (time) => START_PADDING_PX + time * pxPerUs,
+      time: (x) => (x - START_PADDING_PX) / pxPerUs,
     }),
     [pxPerUs],
   )
@@ -103,7 +103,11 @@ export function Timeline({ view, act, height, className }: Props) {
     () => Math.max(0, most(model.layers.map((layer) => layerExtent(layer)?.endUs ?? 0))),
     [model],
   )
-  const lanes = Math.max(width - NAMES_PX, START_PX + zoom * room, scale.x(Math.max(durationUs, lastUs)) + 40)
+  const lanes = Math.max(
+    width - NAMES_WIDTH_PX,
+    START_PADDING_PX + zoom * room,
+    scale.x(Math.max(durationUs, lastUs)) + 40,
+  )
 
   // memoised, so that scrolling doesn't draw the rows again
   const at = useMemo<TimelineContext>(
@@ -128,8 +132,8 @@ export function Timeline({ view, act, height, className }: Props) {
   )
 
   const rows = useMemo(() => rowsOf(model, collapsed), [model, collapsed])
-  const first = Math.max(0, Math.floor(top / ROW_PX) - SPARE_ROWS)
-  const shown = rows.slice(first, first + Math.ceil(height / ROW_PX) + 2 * SPARE_ROWS)
+  const first = Math.max(0, Math.floor(top / ROW_HEIGHT_PX) - OVERSCAN_ROWS)
+  const shown = rows.slice(first, first + Math.ceil(height / ROW_HEIGHT_PX) + 2 * OVERSCAN_ROWS)
 
   // the row of the selected audio clip or layer, which is scrolled into view
   const chosen = rows.findIndex((row) =>
@@ -140,7 +144,7 @@ export function Timeline({ view, act, height, className }: Props) {
   useEffect(() => {
     const element = scroller.current
     if (!element || chosen < 0) return
-    const [start, room] = [chosen * ROW_PX, element.clientHeight - HEAD_PX - ROW_PX]
+    const [start, room] = [chosen * ROW_HEIGHT_PX, element.clientHeight - HEADER_HEIGHT_PX - ROW_HEIGHT_PX]
     // leave most of the space below the row, because it's followed by the layer's tracks
     if (start < element.scrollTop || start > element.scrollTop + room) element.scrollTop = start - room / 4
   }, [chosen])
@@ -148,9 +152,9 @@ export function Timeline({ view, act, height, className }: Props) {
   /** Returns the time at the pointer's position, in microseconds. */
   const timeAt = ({ clientX }: { clientX: number }) => {
     const element = scroller.current!
-    return scale.time(clientX - element.getBoundingClientRect().left - NAMES_PX + element.scrollLeft)
+    return scale.time(clientX - element.getBoundingClientRect().left - NAMES_WIDTH_PX + element.scrollLeft)
   }
-  const scrub = (event: PointerEvent) => {
+  const dragPlayhead = (event: PointerEvent) => {
     if (event.button !== 0) return
     event.preventDefault()
     focus()
@@ -169,7 +173,8 @@ export function Timeline({ view, act, height, className }: Props) {
     let wholeUs = model.durationUs
     let { clientX } = event
     const endUs = () => {
-      const time = (clientX - left - NAMES_PX + element.scrollLeft - START_PX) / scaleFor(wholeUs)
+      const time =
+        (clientX - left - NAMES_WIDTH_PX + element.scrollLeft - START_PADDING_PX) / scaleFor(wholeUs)
       return Math.min(MAX_DURATION_US, Math.max(frameUs(rate), snapToFrame(time, rate)))
     }
     const show = () => {
@@ -178,13 +183,13 @@ export function Timeline({ view, act, height, className }: Props) {
     }
     let frame = 0
     let last = 0
-    const goOn = (now: number) => {
+    const growWhileHeld = (now: number) => {
       frame = 0
-      if (clientX < right - HOLD_PX || clientX <= event.clientX || !element.isConnected) return
-      wholeUs = Math.min(MAX_DURATION_US, wholeUs * 2 ** (Math.max(0, now - last) / DOUBLE_MS))
+      if (clientX < right - EDGE_ZONE_PX || clientX <= event.clientX || !element.isConnected) return
+      wholeUs = Math.min(MAX_DURATION_US, wholeUs * 2 ** (Math.max(0, now - last) / DOUBLING_MS))
       last = now
       show()
-      frame = requestAnimationFrame(goOn)
+      frame = requestAnimationFrame(growWhileHeld)
     }
     const stop = () => {
       cancelAnimationFrame(frame)
@@ -197,7 +202,7 @@ export function Timeline({ view, act, height, className }: Props) {
         show()
         if (frame) return
         last = performance.now()
-        frame = requestAnimationFrame(goOn)
+        frame = requestAnimationFrame(growWhileHeld)
       },
       end: (moved) => {
         clientX = moved.clientX
@@ -246,7 +251,7 @@ export function Timeline({ view, act, height, className }: Props) {
     })
   }
 
-  const remove = () => {
+  const deleteSelectedTrack = () => {
     const [track] = model.layers.flatMap((layer) =>
       layer.tracks.filter(({ id }) => id === selectedTrack).map((each) => ({ layer, track: each })),
     )
@@ -277,7 +282,7 @@ export function Timeline({ view, act, height, className }: Props) {
       case 'Delete':
       case 'Backspace':
         // without a selected track, the editor handles the key and deletes other selected items
-        if (readOnly || !remove()) return
+        if (readOnly || !deleteSelectedTrack()) return
         break
       default:
         return
@@ -292,7 +297,7 @@ export function Timeline({ view, act, height, className }: Props) {
     event.preventDefault()
     event.stopPropagation()
     const { left } = scroller.current!.getBoundingClientRect()
-    const overLanes = event.clientX >= left + NAMES_PX
+    const overLanes = event.clientX >= left + NAMES_WIDTH_PX
     act.dropAudio(files, overLanes ? Math.max(0, snapToFrame(timeAt(event), rate)) : timeUs)
   }
 
@@ -300,14 +305,14 @@ export function Timeline({ view, act, height, className }: Props) {
   const zoomAt = useCallback(
     (next: number, clientX?: number) => {
       const element = scroller.current
-      const held = Math.min(MOST_ZOOM, Math.max(1, next))
+      const held = Math.min(MAX_ZOOM, Math.max(1, next))
       if (!element || held === zoom) return
       const x =
         (clientX ?? element.getBoundingClientRect().left + width / 2) - element.getBoundingClientRect().left
-      const time = scale.time(x - NAMES_PX + element.scrollLeft)
+      const time = scale.time(x - NAMES_WIDTH_PX + element.scrollLeft)
       setZoom(held)
       requestAnimationFrame(() => {
-        element.scrollLeft = START_PX + time * pxPerUs * (held / zoom) - x + NAMES_PX
+        element.scrollLeft = START_PADDING_PX + time * pxPerUs * (held / zoom) - x + NAMES_WIDTH_PX
       })
     },
     [zoom, scale, pxPerUs, width],
@@ -344,8 +349,8 @@ export function Timeline({ view, act, height, className }: Props) {
           label={t('Zoom')}
           min={0}
           max={100}
-          value={Math.round((Math.log(zoom) / Math.log(MOST_ZOOM)) * 100)}
-          onChange={(value) => zoomAt(MOST_ZOOM ** (value / 100))}
+          value={Math.round((Math.log(zoom) / Math.log(MAX_ZOOM)) * 100)}
+          onChange={(value) => zoomAt(MAX_ZOOM ** (value / 100))}
         />
       </div>
       <ScrollArea
@@ -356,17 +361,19 @@ export function Timeline({ view, act, height, className }: Props) {
         aria-label={t('Timeline')}
         tabIndex={0}
         onKeyDown={onKeyDown}
-        onScroll={(event) => setTop(Math.floor(event.currentTarget.scrollTop / ROW_PX) * ROW_PX)}
+        onScroll={(event) =>
+          setTop(Math.floor(event.currentTarget.scrollTop / ROW_HEIGHT_PX) * ROW_HEIGHT_PX)
+        }
       >
-        <div className="timeline-content" style={{ width: NAMES_PX + lanes }}>
+        <div className="timeline-content" style={{ width: NAMES_WIDTH_PX + lanes }}>
           <div className="timeline-head">
             <Header at={at} />
-            <div className="timeline-ruler" onPointerDown={scrub}>
+            <div className="timeline-ruler" onPointerDown={dragPlayhead}>
               {ticks.map(({ timeUs: time, x, label }) => (
                 <span
                   key={time}
                   data-major={label === null ? undefined : ''}
-                  style={{ insetInlineStart: x + START_PX }}
+                  style={{ insetInlineStart: x + START_PADDING_PX }}
                 >
                   {label}
                 </span>
@@ -384,20 +391,20 @@ export function Timeline({ view, act, height, className }: Props) {
           </div>
           <div
             className="timeline-rows"
-            style={{ height: Math.max(rows.length * ROW_PX, height - HEAD_PX - EDGE_PX) }}
+            style={{ height: Math.max(rows.length * ROW_HEIGHT_PX, height - HEADER_HEIGHT_PX - BORDER_PX) }}
             onPointerDown={startMarquee}
           >
             {shown.map((row, i) => (
-              <RowView key={ofRow(row)} row={row} top={(first + i) * ROW_PX} at={at} />
+              <RowView key={rowKey(row)} row={row} top={(first + i) * ROW_HEIGHT_PX} at={at} />
             ))}
-            <div className="timeline-rest" style={{ top: rows.length * ROW_PX }}>
+            <div className="timeline-rest" style={{ top: rows.length * ROW_HEIGHT_PX }}>
               <div className="timeline-rest-names" />
               {rows.length === 0 && (
                 <p>{t('Nothing moves here yet. Select a layer and add a keyframe or an animation.')}</p>
               )}
             </div>
           </div>
-          <div className="timeline-times" style={{ insetInlineStart: NAMES_PX }}>
+          <div className="timeline-times" style={{ insetInlineStart: NAMES_WIDTH_PX }}>
             <div className="timeline-behind" style={{ insetInlineStart: scale.x(durationUs) }} />
             <div className="timeline-end" style={{ insetInlineStart: scale.x(durationUs) }} />
             <Playhead view={view} scale={scale} className="timeline-playhead" />
@@ -414,7 +421,7 @@ export function Timeline({ view, act, height, className }: Props) {
   )
 }
 
-const isLit = (row: Row, { selectedNodes }: TimelineView) =>
+const isLayerSelected = (row: Row, { selectedNodes }: TimelineView) =>
   row.kind !== 'audio' && selectedNodes.has(row.layer.node)
 
 const RowView = memo(function RowView({ row, top, at }: { row: Row; top: number; at: TimelineContext }) {
@@ -425,7 +432,7 @@ const RowView = memo(function RowView({ row, top, at }: { row: Row; top: number;
       <div
         className="timeline-lane"
         data-kind={row.kind}
-        data-lit={isLit(row, at.view) ? '' : undefined}
+        data-lit={isLayerSelected(row, at.view) ? '' : undefined}
         data-selected={isSelected ? '' : undefined}
       >
         <Lane row={row} at={at} />

@@ -14,28 +14,33 @@ import { drag } from './drag.ts'
 import { Timeline } from './Timeline.tsx'
 import type { TimelineActions } from './types.ts'
 
-const USUAL_PX = 240
-const LEAST_PX = 120
-const COLLAPSED_PX = 32
-const KEPT = 'motion-timeline'
+const DEFAULT_HEIGHT_PX = 240
+const MIN_HEIGHT_PX = 120
+const COLLAPSED_HEIGHT_PX = 32
+const SETTINGS_KEY = 'motion-timeline'
 
-interface Kept {
+interface TimelinePanelSettings {
   height: number
   unit: TimeUnit
   closed: boolean
 }
-function readKept(): Kept {
-  const usual: Kept = { height: USUAL_PX, unit: 'ms', closed: false }
+function readPanelSettings(): TimelinePanelSettings {
+  const usual: TimelinePanelSettings = { height: DEFAULT_HEIGHT_PX, unit: 'ms', closed: false }
   try {
-    return { ...usual, ...JSON.parse(localStorage.getItem(KEPT) ?? '{}') }
+    return { ...usual, ...JSON.parse(localStorage.getItem(SETTINGS_KEY) ?? '{}') }
   } catch {
     return usual
   }
 }
 
-export async function addAudio(ed: EditorController, files: readonly File[], root: string, timeUs: number) {
+export async function addAudio(
+  ed: EditorController,
+  files: readonly File[],
+  frameId: string,
+  timeUs: number,
+) {
   try {
-    const { added, error, failed } = await ed.arriving(importAudioFiles(ed, files, root, timeUs))
+    const { added, error, failed } = await ed.arriving(importAudioFiles(ed, files, frameId, timeUs))
     // if there were several files, list those that failed
     const which = files.length > 1 && failed.length ? `: ${failed.join(', ')}` : ''
     if (error) showToast({ message: translated(error) + which, kind: 'error' })
@@ -47,10 +52,10 @@ export async function addAudio(ed: EditorController, files: readonly File[], roo
 }
 
 /** Returns the timeline's callbacks. They run engine commands and change the editor's UI state. */
-function actionsOf(
+function createTimelineActions(
   ed: EditorController,
   host: MotionHost,
-  keep: (patch: Partial<Kept>) => void,
+  saveSettings: (patch: Partial<TimelinePanelSettings>) => void,
 ): TimelineActions {
   const library = audioLibraryOf(ed)
   const root = () => host.getModel()?.root
@@ -59,11 +64,11 @@ function actionsOf(
     togglePlay: host.toggle,
     toggleAutoKeyframe: host.toggleAutoKeyframe,
     close() {
-      if (ed.ui.get().mode !== 'dev') return keep({ closed: true })
+      if (ed.ui.get().mode !== 'dev') return saveSettings({ closed: true })
       ed.ui.set({ devTimeline: false })
       syncEngine(ed)
     },
-    setUnit: (unit) => keep({ unit }),
+    setUnit: (unit) => saveSettings({ unit }),
     setTimeline: (patch, final) =>
       host.edit('durationUs' in patch ? 'Change duration' : 'Timeline settings', final, () =>
         host.run('MOTION_SET_TIMELINE', { root: root(), ...patch }),
@@ -136,23 +141,25 @@ const EMPTY: readonly string[] = []
 /** The timeline at the bottom of the window. In Dev Mode it is read-only. */
 export function TimelinePanel() {
   const shown = useUi(isTimelineShown)
-  return shown ? <Panel /> : null
+  return shown ? <TimelinePanelContent /> : null
 }
 
-function Panel() {
+function TimelinePanelContent() {
   const t = useT()
   const ed = useEditor()
   const host = motionHostOf(ed)
   const dev = useUi(({ mode }) => mode === 'dev')
-  const [kept, setKept] = useState(() => (dev ? { ...readKept(), closed: false } : readKept()))
+  const [kept, setKept] = useState(() =>
+    dev ? { ...readPanelSettings(), closed: false } : readPanelSettings(),
+  )
   const act = useMemo(() => {
-    const keep = (patch: Partial<Kept>) =>
+    const keep = (patch: Partial<TimelinePanelSettings>) =>
       setKept((now) => {
         const next = { ...now, ...patch }
-        localStorage.setItem(KEPT, JSON.stringify(next))
+        localStorage.setItem(SETTINGS_KEY, JSON.stringify(next))
         return next
       })
-    return { ...actionsOf(ed, host, keep), keep }
+    return { ...createTimelineActions(ed, host, keep), keep }
   }, [ed, host])
   const model = useSyncExternalStore(host.subscribe, host.getModel)
   const motion = useUi((ui) => ui.motion) ?? host.ui
@@ -160,8 +167,8 @@ function Panel() {
   const library = audioLibraryOf(ed)
   useSyncExternalStore(library.subscribe, library.getVersion)
 
-  const height = Math.max(LEAST_PX, Math.min(kept.height, innerHeight - 200))
-  const taken = kept.closed || !model ? COLLAPSED_PX : height
+  const height = Math.max(MIN_HEIGHT_PX, Math.min(kept.height, innerHeight - 200))
+  const taken = kept.closed || !model ? COLLAPSED_HEIGHT_PX : height
   useEffect(() => {
     const { documentElement, body } = document
     documentElement.style.setProperty('--timeline-height', `${taken}px`)

@@ -1,9 +1,9 @@
 import type { PointerEvent as ReactPointerEvent } from 'react'
 
 /** Distance in px that the pointer must move for a press to count as a drag. */
-const DRAG_PX = 3
+const DRAG_THRESHOLD_PX = 3
 
-interface Drag {
+interface DragHandlers {
   /** Called for each movement of the pointer. `dx` and `dy` are the distances in px from where it was pressed. */
   move(event: PointerEvent, dx: number, dy: number): void
   /** Called when the user releases the button after a drag. It isn't called after a click. */
@@ -15,7 +15,10 @@ interface Drag {
 }
 
 /** Follows a drag until the user releases the button, even if the pointer leaves the element. */
-export function drag(press: ReactPointerEvent, { move, end, cancel, threshold = DRAG_PX }: Drag): void {
+export function drag(
+  press: ReactPointerEvent,
+  { move, end, cancel, threshold = DRAG_THRESHOLD_PX }: DragHandlers,
+): void {
   const { clientX, clientY, pointerId } = press
   const over = new AbortController()
   let moving = threshold === 0

@@ -15,14 +15,14 @@ import { create, lineOf, modelOf, setTimeline } from '../../../timeline/layer-mo
 import { CHANNEL_FIELDS, combinedTrack, existingKeys, fieldOf, restOf, valueOf } from './channels.ts'
 import { type Args, extendTo, LONGEST_S, num, summaryOf, toUs, writerOf } from './timeline.ts'
 
-const round = (seconds: number) => Math.round(seconds * 1000) / 1000
-const ID = /^\d+[:-]\d+$/
+const roundToMilliseconds = (seconds: number) => Math.round(seconds * 1000) / 1000
+const LAYER_ID = /^\d+[:-]\d+$/
 
 /**
  * Returns the id of the top-level frame whose timeline the script changes. This is the requested frame, or else that of
  * the first layer that the script mentions or that is selected.
  */
-function rootFor(env: ToolEnv, { nodeId, frameId, tweens }: Args): string {
+function timelineRootFor(env: ToolEnv, { nodeId, frameId, tweens }: Args): string {
   const given = nodeId ?? frameId
   const rootOf = (id: string) => modelOf(env, id)?.root
   if (given != null)
@@ -36,7 +36,7 @@ function rootFor(env: ToolEnv, { nodeId, frameId, tweens }: Args): string {
     isObject(tween) ? [tween.targets].flat() : [],
   )
   const ids = named.flatMap((target) =>
-    typeof target === 'string' && ID.test(target) ? [normId(target)] : [],
+    typeof target === 'string' && LAYER_ID.test(target) ? [normId(target)] : [],
   )
   for (const id of [...ids, ...env.ed.selection.slice(0, 1)]) {
     const root = rootOf(id)
@@ -47,14 +47,14 @@ function rootFor(env: ToolEnv, { nodeId, frameId, tweens }: Args): string {
   )
 }
 
-function elementsOf({ type, textData }: NodeRecord, split: Split): number | null {
+function countTextElements({ type, textData }: NodeRecord, split: Split): number | null {
   if (type !== 'TEXT') return null
   const text = textData?.characters ?? ''
   if (split === 'CHARACTER') return [...text.replaceAll(/\s/g, '')].length
   return split === 'WORD' ? text.split(/\s+/).filter(Boolean).length : text.split(/[\n\u2028]/).length
 }
 
-function hostFor(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecord>): ScriptHost {
+function createScriptHost(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecord>): ScriptHost {
   const layers = [...nodes.values()].map(
     ({ guid: id, name = '', parentIndex }): ScriptLayer => ({ id, name, parent: parentIndex?.guid ?? null }),
   )
@@ -63,12 +63,12 @@ function hostFor(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecord>): ScriptHo
     resolve: (targets, at) => resolveTargets(layers, targets, at),
     rest: (id, channel) => restOf(nodeOf(id), channel),
     existing: (id, channel) => existingKeys(nodeOf(id), lineOf(env, id)?.tracks ?? [], channel),
-    elements: (id, split) => elementsOf(nodeOf(id), split),
+    elements: (id, split) => countTextElements(nodeOf(id), split),
   }
 }
 
 /** Writes a layer's keyframes from the script. They replace existing tracks of the same properties. */
-function writeLayer(env: ToolEnv, node: NodeRecord, { channels, origin, split }: CompiledLayer) {
+function writeLayerKeyframes(env: ToolEnv, node: NodeRecord, { channels, origin, split }: CompiledLayer) {
   const { guid } = node
   if (origin) create(env, 'MOTION_SET_ANCHOR', { nodes: [guid], ...origin })
   if (split) create(env, 'MOTION_SET_TEXT_STAGGER', { node: guid, ...split })
@@ -87,7 +87,7 @@ function writeLayer(env: ToolEnv, node: NodeRecord, { channels, origin, split }:
 }
 
 export function animateTool(env: ToolEnv, args: Args): ToolResult {
-  const root = rootFor(env, args)
+  const root = timelineRootFor(env, args)
   const { mode = 'replace', tweens, defaults } = args
   if (mode !== 'replace' && mode !== 'merge')
     refuse(
@@ -105,7 +105,10 @@ export function animateTool(env: ToolEnv, args: Args): ToolResult {
   )
   let script: Compiled
   try {
-    script = compileScript({ tweens, defaults }, hostFor(env, nodes), { offset, merge: mode === 'merge' })
+    script = compileScript({ tweens, defaults }, createScriptHost(env, nodes), {
+      offset,
+      merge: mode === 'merge',
+    })
   } catch (error) {
     if (error instanceof ScriptError) return refuse(`animate: ${error.message}`)
     throw error
@@ -114,7 +117,7 @@ export function animateTool(env: ToolEnv, args: Args): ToolResult {
   env.write(
     'Animate',
     () => {
-      for (const [id, layer] of script.layers) writeLayer(env, nodes.get(id)!, layer)
+      for (const [id, layer] of script.layers) writeLayerKeyframes(env, nodes.get(id)!, layer)
       if (duration !== undefined)
         setTimeline(writerOf(env), root, { duration: Math.max(duration, script.end) })
       else extendTo(env, root, script.end)
@@ -128,12 +131,14 @@ export function animateTool(env: ToolEnv, args: Args): ToolResult {
       tweens: script.tweens.map((tween) => ({
         index: tween.index,
         targets: tween.targets.map(named),
-        start: round(tween.start),
-        end: round(tween.end),
+        start: roundToMilliseconds(tween.start),
+        end: roundToMilliseconds(tween.end),
         ...(tween.label && { label: tween.label }),
       })),
-      labels: Object.fromEntries([...script.labels].map(([label, time]) => [label, round(time)])),
-      end: round(script.end),
+      labels: Object.fromEntries(
+        [...script.labels].map(([label, time]) => [label, roundToMilliseconds(time)]),
+      ),
+      end: roundToMilliseconds(script.end),
       layers: [...script.layers].map(([id, { channels }]) => ({
         ...named(id),
         keys: Object.fromEntries([...channels].map(([channel, keys]) => [channel, keys.length])),

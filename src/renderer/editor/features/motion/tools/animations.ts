@@ -17,7 +17,7 @@ import { customStyles, targetOf } from '../../../timeline/styles.ts'
 import { type Args, extendTo, layersFor, num, offsetOf, sec, summaryOf, toUs, writerOf } from './timeline.ts'
 
 /** Returns the time at which the last animation of the given layers ends, in seconds. */
-const animationsEnd = (env: ToolEnv, layers: readonly string[]): number =>
+const lastAnimationEnd = (env: ToolEnv, layers: readonly string[]): number =>
   Math.max(
     0,
     ...layers.flatMap((layer) =>
@@ -25,11 +25,11 @@ const animationsEnd = (env: ToolEnv, layers: readonly string[]): number =>
     ),
   )
 
-const grow = (env: ToolEnv, layers: readonly string[], { extendTimeline }: Args) => {
-  if (extendTimeline !== false) extendTo(env, layers[0]!, animationsEnd(env, layers))
+const extendToAnimations = (env: ToolEnv, layers: readonly string[], { extendTimeline }: Args) => {
+  if (extendTimeline !== false) extendTo(env, layers[0]!, lastAnimationEnd(env, layers))
 }
 
-const timingOf = ({ duration, timelineOffset }: Args) => ({
+const timingArgsOf = ({ duration, timelineOffset }: Args) => ({
   ...(duration != null && { duration: num(duration, 'duration') }),
   ...(timelineOffset != null && { timelineOffset: num(timelineOffset, 'timelineOffset') }),
 })
@@ -44,7 +44,7 @@ export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
       'add_animation: style — Opacity, Position, Rotation, Scale, Size, CornerRadius, Path, Text or TextStagger.',
     )
   const config = {
-    ...timingOf(args),
+    ...timingArgsOf(args),
     props: isObject(args.props) ? args.props : {},
     ...(args.visible === false && { visible: false }),
   }
@@ -52,7 +52,7 @@ export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
     'Add animation',
     () => {
       const ids = layers.map((layer) => addStyle(writerOf(env), layer, style, config))
-      grow(env, layers, args)
+      extendToAnimations(env, layers, args)
       return ids
     },
     layers,
@@ -67,7 +67,7 @@ export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
  * Returns the layer that has the given animation: `nodeId`, or without it the layer found in the timeline of the
  * selected layer.
  */
-function layerOfClip(env: ToolEnv, nodeId: unknown, animation: string): string {
+function layerOfAnimation(env: ToolEnv, nodeId: unknown, animation: string): string {
   if (nodeId != null) return normId(nodeId)
   const [selected] = env.ed.selection
   const found =
@@ -82,10 +82,10 @@ function layerOfClip(env: ToolEnv, nodeId: unknown, animation: string): string {
 export function editAnimationTool(env: ToolEnv, args: Args): ToolResult {
   const id = normId(args.animationId ?? args.id)
   if (!id) refuse("edit_animation: animationId (get_motion lists each layer's animations).")
-  const layer = layerOfClip(env, args.nodeId, id)
+  const layer = layerOfAnimation(env, args.nodeId, id)
   const style = args.style ?? args.styleId
   const change = {
-    ...timingOf(args),
+    ...timingArgsOf(args),
     ...(style != null && { styleId: String(style) }),
     ...(args.props !== undefined && { props: args.props }),
     ...(typeof args.visible === 'boolean' && { visible: args.visible }),
@@ -98,7 +98,7 @@ export function removeAnimationsTool(env: ToolEnv, args: Args): ToolResult {
   const listed: unknown[] = Array.isArray(args.animationIds) ? args.animationIds : [args.animationId]
   const ids = listed.map(normId).filter(Boolean)
   if (ids.length === 0) refuse("remove_animations: animationIds (get_motion lists each layer's animations).")
-  const owners = ids.map((id) => layerOfClip(env, args.nodeId, id))
+  const owners = ids.map((id) => layerOfAnimation(env, args.nodeId, id))
   const layers = [...new Set(owners)]
   env.write(
     'Remove animation',
@@ -126,7 +126,7 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
       'Apply animation style',
       () => {
         const made = layers.map((layer) => addOwnStyle(writerOf(env), layer, custom.id, { timelineOffset }))
-        grow(env, layers, args)
+        extendToAnimations(env, layers, args)
         return made
       },
       layers,
@@ -171,7 +171,7 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
         startUs: toUs(timelineOffset),
         presets: templateRuns(templates),
       })
-      grow(env, layers, args)
+      extendToAnimations(env, layers, args)
     },
     layers,
   )

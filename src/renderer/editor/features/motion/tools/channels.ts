@@ -10,7 +10,7 @@ import type { EnginePaint, NodeChange } from '../../../../../shared/schema/index
 /**
  * Describes how a property of an animation script, such as `x` or `fill`, is stored in a layer and in its keyframes.
  */
-interface Spec {
+interface ChannelSpec {
   /** Returns the property's value without animation, or null if the layer doesn't have this property. */
   rest(node: NodeRecord): Value | null
   field(node: NodeRecord): KeyframeField | null
@@ -24,101 +24,106 @@ interface Spec {
 }
 
 const DEGREES = 180 / Math.PI
-const property = (name: string) => () => ({ type: 'PROPERTY', name }) as const
-const always = (name: string, value: number, more: Partial<Spec> = {}): Spec => ({
+const propertyFieldReader = (name: string) => () => ({ type: 'PROPERTY', name }) as const
+const channelWithDefault = (name: string, value: number, more: Partial<ChannelSpec> = {}): ChannelSpec => ({
   rest: () => value,
-  field: property(name),
+  field: propertyFieldReader(name),
   ...more,
 })
-const own = (name: string, rest: Spec['rest']): Spec => ({ rest, field: property(name) })
-const numberIn = (field: keyof NodeChange) => (node: NodeRecord) =>
+const layerChannel = (name: string, rest: ChannelSpec['rest']): ChannelSpec => ({
+  rest,
+  field: propertyFieldReader(name),
+})
+const numberReader = (field: keyof NodeChange) => (node: NodeRecord) =>
   (effective(node as unknown as NodeChange, field) as number) ?? 0
 
-const solidAt = (paints: readonly EnginePaint[] | undefined) =>
+const solidPaintIndex = (paints: readonly EnginePaint[] | undefined) =>
   (paints ?? []).findIndex(({ type, visible }) => type === 'SOLID' && visible !== false)
 
-const paint = (collection: 'fills' | 'strokes', list: 'fillPaints' | 'strokePaints'): Spec => ({
+const paintChannel = (collection: 'fills' | 'strokes', list: 'fillPaints' | 'strokePaints'): ChannelSpec => ({
   rest(node) {
-    const solid = node[list]?.[solidAt(node[list])]
+    const solid = node[list]?.[solidPaintIndex(node[list])]
     return solid ? { r: 0, g: 0, b: 0, a: 1, ...solid.color } : null
   },
   field(node) {
-    const index = solidAt(node[list])
+    const index = solidPaintIndex(node[list])
     return index < 0 ? null : { type: 'INDEXED_ITEM', collection, index }
   },
 })
 
-const blurAt = ({ effects }: NodeRecord) =>
+const blurEffectIndex = ({ effects }: NodeRecord) =>
   (effects ?? []).findIndex(({ type }) => type === 'FOREGROUND_BLUR' || type === 'BACKGROUND_BLUR')
 
 const hasStroke = ({ strokePaints }: NodeRecord) => (strokePaints?.length ?? 0) > 0
-const isSized = (node: NodeRecord) =>
+const hasOwnSize = (node: NodeRecord) =>
   !isGroup(node) && node.type !== 'VECTOR' && node.type !== 'BOOLEAN_OPERATION'
-const inFlow = (rest: (node: NodeRecord) => number) => (node: NodeRecord) =>
+const ifAutoLayout = (rest: (node: NodeRecord) => number) => (node: NodeRecord) =>
   isFlow(node.stackMode) || node.stackMode === 'GRID' ? rest(node) : null
-const ellipse = (rest: (node: NodeRecord) => number) => (node: NodeRecord) =>
+const ifEllipse = (rest: (node: NodeRecord) => number) => (node: NodeRecord) =>
   node.type === 'ELLIPSE' ? rest(node) : null
 
-const SPECS: Readonly<Record<Channel, Spec>> = {
-  x: always('TRANSLATION_X', 0, { part: ['TRANSLATION_XY', 'x', 'POSITION'] }),
-  y: always('TRANSLATION_Y', 0, { part: ['TRANSLATION_XY', 'y', 'POSITION'] }),
-  rotate: always('ROTATION', 0, { turned: true }),
-  skewX: always('MOTION_SHEAR', 0, { turned: true }),
-  scaleX: always('SCALE_X', 1, { part: ['SCALE_XY', 'x', 'SCALE'] }),
-  scaleY: always('SCALE_Y', 1, { part: ['SCALE_XY', 'y', 'SCALE'] }),
-  opacity: own('OPACITY', ({ opacity = 1 }) => opacity),
-  width: own('WIDTH', (node) => (isSized(node) ? (node.size?.x ?? 0) : null)),
-  height: own('HEIGHT', (node) => (isSized(node) ? (node.size?.y ?? 0) : null)),
-  cornerRadius: own('CORNER_RADIUS', numberIn('cornerRadius')),
-  strokeWeight: own('STROKE_WEIGHT', numberIn('strokeWeight')),
-  fill: paint('fills', 'fillPaints'),
-  stroke: paint('strokes', 'strokePaints'),
+const SPECS: Readonly<Record<Channel, ChannelSpec>> = {
+  x: channelWithDefault('TRANSLATION_X', 0, { part: ['TRANSLATION_XY', 'x', 'POSITION'] }),
+  y: channelWithDefault('TRANSLATION_Y', 0, { part: ['TRANSLATION_XY', 'y', 'POSITION'] }),
+  rotate: channelWithDefault('ROTATION', 0, { turned: true }),
+  skewX: channelWithDefault('MOTION_SHEAR', 0, { turned: true }),
+  scaleX: channelWithDefault('SCALE_X', 1, { part: ['SCALE_XY', 'x', 'SCALE'] }),
+  scaleY: channelWithDefault('SCALE_Y', 1, { part: ['SCALE_XY', 'y', 'SCALE'] }),
+  opacity: layerChannel('OPACITY', ({ opacity = 1 }) => opacity),
+  width: layerChannel('WIDTH', (node) => (hasOwnSize(node) ? (node.size?.x ?? 0) : null)),
+  height: layerChannel('HEIGHT', (node) => (hasOwnSize(node) ? (node.size?.y ?? 0) : null)),
+  cornerRadius: layerChannel('CORNER_RADIUS', numberReader('cornerRadius')),
+  strokeWeight: layerChannel('STROKE_WEIGHT', numberReader('strokeWeight')),
+  fill: paintChannel('fills', 'fillPaints'),
+  stroke: paintChannel('strokes', 'strokePaints'),
   blur: {
-    rest: (node) => (blurAt(node) < 0 ? null : (node.effects![blurAt(node)]!.radius ?? 0)),
+    rest: (node) => (blurEffectIndex(node) < 0 ? null : (node.effects![blurEffectIndex(node)]!.radius ?? 0)),
     field: (node) =>
-      blurAt(node) < 0
+      blurEffectIndex(node) < 0
         ? null
-        : { type: 'INDEXED_ITEM', collection: 'effects', index: blurAt(node), field: 'RADIUS' },
+        : { type: 'INDEXED_ITEM', collection: 'effects', index: blurEffectIndex(node), field: 'RADIUS' },
   },
-  trimStart: own('PATH_TRIM_START', (node) => (hasStroke(node) ? (node.pathTrim?.value?.x ?? 0) : null)),
-  trimEnd: own('PATH_TRIM_END', (node) => (hasStroke(node) ? (node.pathTrim?.value?.y ?? 1) : null)),
-  arcStart: own(
+  trimStart: layerChannel('PATH_TRIM_START', (node) =>
+    hasStroke(node) ? (node.pathTrim?.value?.x ?? 0) : null,
+  ),
+  trimEnd: layerChannel('PATH_TRIM_END', (node) => (hasStroke(node) ? (node.pathTrim?.value?.y ?? 1) : null)),
+  arcStart: layerChannel(
     'ARC_DATA_STARTING_ANGLE',
-    ellipse(({ arcData }) => (arcData?.startingAngle ?? 0) * DEGREES),
+    ifEllipse(({ arcData }) => (arcData?.startingAngle ?? 0) * DEGREES),
   ),
-  arcEnd: own(
+  arcEnd: layerChannel(
     'ARC_DATA_ENDING_ANGLE',
-    ellipse(({ arcData }) => (arcData?.endingAngle ?? 2 * Math.PI) * DEGREES),
+    ifEllipse(({ arcData }) => (arcData?.endingAngle ?? 2 * Math.PI) * DEGREES),
   ),
-  arcInnerRadius: own(
+  arcInnerRadius: layerChannel(
     'ARC_DATA_INNER_RADIUS',
-    ellipse(({ arcData }) => arcData?.innerRadius ?? 0),
+    ifEllipse(({ arcData }) => arcData?.innerRadius ?? 0),
   ),
-  starInnerRadius: own('STAR_INNER_SCALE', (node) =>
-    node.type === 'STAR' ? numberIn('starInnerScale')(node) : null,
+  starInnerRadius: layerChannel('STAR_INNER_SCALE', (node) =>
+    node.type === 'STAR' ? numberReader('starInnerScale')(node) : null,
   ),
-  pointCount: own('POLYGON_COUNT', (node) =>
-    node.type === 'STAR' || node.type === 'REGULAR_POLYGON' ? numberIn('count')(node) : null,
+  pointCount: layerChannel('POLYGON_COUNT', (node) =>
+    node.type === 'STAR' || node.type === 'REGULAR_POLYGON' ? numberReader('count')(node) : null,
   ),
-  gap: own(
+  gap: layerChannel(
     'STACK_SPACING',
-    inFlow(({ stackSpacing = 0 }) => stackSpacing),
+    ifAutoLayout(({ stackSpacing = 0 }) => stackSpacing),
   ),
-  paddingLeft: own(
+  paddingLeft: layerChannel(
     'STACK_PADDING_LEFT',
-    inFlow(({ stackHorizontalPadding = 0 }) => stackHorizontalPadding),
+    ifAutoLayout(({ stackHorizontalPadding = 0 }) => stackHorizontalPadding),
   ),
-  paddingTop: own(
+  paddingTop: layerChannel(
     'STACK_PADDING_TOP',
-    inFlow(({ stackVerticalPadding = 0 }) => stackVerticalPadding),
+    ifAutoLayout(({ stackVerticalPadding = 0 }) => stackVerticalPadding),
   ),
-  paddingRight: own(
+  paddingRight: layerChannel(
     'STACK_PADDING_RIGHT',
-    inFlow((node) => node.stackPaddingRight ?? node.stackHorizontalPadding ?? 0),
+    ifAutoLayout((node) => node.stackPaddingRight ?? node.stackHorizontalPadding ?? 0),
   ),
-  paddingBottom: own(
+  paddingBottom: layerChannel(
     'STACK_PADDING_BOTTOM',
-    inFlow((node) => node.stackPaddingBottom ?? node.stackVerticalPadding ?? 0),
+    ifAutoLayout((node) => node.stackPaddingBottom ?? node.stackVerticalPadding ?? 0),
   ),
 }
 

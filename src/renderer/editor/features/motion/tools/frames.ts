@@ -11,9 +11,9 @@ import { contactSheet, onWhite, sheetLayout } from './sheet.ts'
 import { type Args, sec, shownTimeline, toUs } from './timeline.ts'
 
 const MAX_FRAMES = 16
-const PATIENCE_MS = 8000
-const AGAIN_MS = 60
-const GIF_SIDE = 480
+const MAX_WAIT_MS = 8000
+const RETRY_MS = 60
+const GIF_MAX_SIDE_PX = 480
 
 export function timesOf({ times, count }: Args, duration: number): number[] {
   if (Array.isArray(times) && times.length > 0) {
@@ -28,7 +28,7 @@ export function timesOf({ times, count }: Args, duration: number): number[] {
   return Array.from({ length: n }, (_, k) => (n === 1 ? 0 : (duration * k) / (n - 1)))
 }
 
-async function draw({ ed }: ToolEnv, root: string, times: readonly number[], scale: number) {
+async function drawFrames({ ed }: ToolEnv, root: string, times: readonly number[], scale: number) {
   const { engine } = ed
   const frames: (EnginePixels & { lacking?: Lacking })[] = []
   const began = performance.now()
@@ -40,9 +40,9 @@ async function draw({ ed }: ToolEnv, root: string, times: readonly number[], sca
       !frame &&
       frames.length === 0 &&
       engine.motionRenderBusy &&
-      performance.now() - began < PATIENCE_MS
+      performance.now() - began < MAX_WAIT_MS
     ) {
-      await new Promise((next) => setTimeout(next, AGAIN_MS))
+      await new Promise((next) => setTimeout(next, RETRY_MS))
       if (engine.destroyed) return refuse('The file is closing.')
       frame = engine.motionRenderFrame(root, at, scale)
     }
@@ -52,14 +52,14 @@ async function draw({ ed }: ToolEnv, root: string, times: readonly number[], sca
   return frames
 }
 
-async function preview(
+async function renderGifPreview(
   { ed }: ToolEnv,
   root: string,
   name: string,
   side: number,
 ): Promise<ToolFile | string> {
   if (!exportAllowed(ed)) return NO_EXPORT
-  const size = { type: 'CONTENT_SCALE', value: Math.min(1, GIF_SIDE / side) } as const
+  const size = { type: 'CONTENT_SCALE', value: Math.min(1, GIF_MAX_SIDE_PX / side) } as const
   const settings = { format: 'GIF', size, fps: 24, quality: 'MEDIUM', loop: true } as const
   const { bytes, error } = await renderAnimated(ed, { root, name, settings })
   if (!bytes) return error
@@ -81,14 +81,14 @@ export async function getMotionFramesTool(env: ToolEnv, args: Args): Promise<Too
     : { columns: 1, rows: 1, scale: Math.min(maxSize / side, 2) }
   if (layout.scale * Math.min(box.width, box.height) < 1)
     refuse('get_motion_frames: no room for so many pictures — take fewer times or a larger maxSize.')
-  const frames = await draw(env, root, times, layout.scale)
+  const frames = await drawFrames(env, root, times, layout.scale)
   const pictures = isSheet ? [contactSheet(frames, times, layout)] : frames.map(onWhite)
   const content: ToolItem[] = []
   for (const picture of pictures) {
     const data = bytesToBase64(await encodePng(picture.width, picture.height, picture.pixels))
     content.push({ type: 'image', data, mimeType: 'image/png' })
   }
-  const gif = args.gif === true ? await preview(env, root, rootName, side) : null
+  const gif = args.gif === true ? await renderGifPreview(env, root, rootName, side) : null
   const lacking = frames.find((frame) => frame.lacking)?.lacking
   const about = {
     frame: rootName,

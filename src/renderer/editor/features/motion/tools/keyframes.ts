@@ -32,14 +32,14 @@ const UNITS = 'seconds; opacity 0–1, rotation degrees (counter-clockwise +), s
  * Converts all times in a value from the engine to seconds. Properties such as `startUs` and `delayMs` become `start`
  * and `delay`.
  */
-function inSeconds(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(inSeconds)
+function convertTimesToSeconds(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(convertTimesToSeconds)
   if (!isObject(value)) return value
   const entries = Object.entries(value).map(([name, each]) => {
     const [, stem, unit] = /^(\w+)(Us|Ms)$/.exec(name) ?? []
     return stem && typeof each === 'number'
       ? [stem, each / (unit === 'Us' ? 1_000_000 : 1000)]
-      : [name, inSeconds(each)]
+      : [name, convertTimesToSeconds(each)]
   })
   return Object.fromEntries(entries)
 }
@@ -48,9 +48,9 @@ function inSeconds(value: unknown): unknown {
  * Returns the keyframes as they are played, with presets, styles and text staggers applied. Undefined if the engine
  * can't compute them.
  */
-function resolvedOf({ ed }: ToolEnv, root: string): unknown {
+function playedKeyframesOf({ ed }: ToolEnv, root: string): unknown {
   try {
-    return inSeconds(ed.engine.motionResolved(root)) ?? undefined
+    return convertTimesToSeconds(ed.engine.motionResolved(root)) ?? undefined
   } catch {
     return undefined
   }
@@ -104,11 +104,11 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
       entries: templates.map((entry) => ({ name: entry.name, props: entry.props })),
     })),
     units: UNITS,
-    ...(args.resolved === true && { resolved: resolvedOf(env, model.root) }),
+    ...(args.resolved === true && { resolved: playedKeyframesOf(env, model.root) }),
   })
 }
 
-const trackOf = (env: ToolEnv, layer: string, field: unknown) => {
+const trackOfField = (env: ToolEnv, layer: string, field: unknown) => {
   const key = fieldKey(fieldFrom(field))
   const track = lineOf(env, layer)?.tracks.find((each) => fieldKey(each.field) === key)
   return track ? interfaceTrack(track) : null
@@ -129,7 +129,7 @@ export function setKeyframesTool(env: ToolEnv, args: Args): ToolResult {
     },
     layers,
   )
-  const tracks = Object.fromEntries(layers.map((layer) => [layer, trackOf(env, layer, field)]))
+  const tracks = Object.fromEntries(layers.map((layer) => [layer, trackOfField(env, layer, field)]))
   return {
     ...textResult({ field: parsed, tracks, timeline: summaryOf(env, layers[0]!) }),
     touched: layers,
@@ -151,7 +151,7 @@ export function removeKeyframesTool(env: ToolEnv, args: Args): ToolResult {
       if (ids.length > 0) create(env, 'MOTION_DELETE_KEYFRAMES', { ids })
       for (const layer of layers)
         for (const field of fields) {
-          if (!trackOf(env, layer, field)) continue
+          if (!trackOfField(env, layer, field)) continue
           removeTrack(writerOf(env), layer, field)
           removedTracks.push(`${layer} ${typeof field === 'string' ? field : JSON.stringify(field)}`)
         }

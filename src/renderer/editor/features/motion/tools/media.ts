@@ -17,9 +17,9 @@ import { audioLibraryOf } from '../../../timeline/host.ts'
 import { create, modelOf } from '../../../timeline/layer-motion.ts'
 import { type Args, LONGEST_S, num, offsetOf, sec, summaryOf, timelineFor, toUs } from './timeline.ts'
 
-const NO_SOUND = "add_audio: the file couldn't be decoded (AAC, MP3, WAV or M4A)."
+const CANT_DECODE = "add_audio: the file couldn't be decoded (AAC, MP3, WAV or M4A)."
 
-function bytesOf({ data, path }: Args): Uint8Array {
+function audioBytesOf({ data, path }: Args): Uint8Array {
   if (typeof data !== 'string')
     return refuse(
       `add_audio: give \`path\` (an AAC, MP3, WAV or M4A file in your working folder) or \`data\` (base64 bytes)${typeof path === 'string' ? " — this path wasn't read by the app" : ''}`,
@@ -34,7 +34,7 @@ function bytesOf({ data, path }: Args): Uint8Array {
 }
 
 /** Returns the duration of an audio file in seconds. Refuses files that are too long or can't be decoded. */
-async function lengthIn({ ed }: ToolEnv, bytes: Uint8Array): Promise<number> {
+async function readAudioDuration({ ed }: ToolEnv, bytes: Uint8Array): Promise<number> {
   const file = new File([new Uint8Array(bytes)], 'audio')
   // check the duration first, because decoding hours of audio would use up the page's memory
   if (((await lengthOf(file)) ?? 0) > LONGEST_S) refuse('add_audio: audio files can be up to 10 minutes long')
@@ -42,16 +42,16 @@ async function lengthIn({ ed }: ToolEnv, bytes: Uint8Array): Promise<number> {
     .context()
     ?.decodeAudioData(new Uint8Array(bytes).buffer)
     .catch(() => null)
-  return decoded?.duration ?? refuse(NO_SOUND)
+  return decoded?.duration ?? refuse(CANT_DECODE)
 }
 
 export async function addAudioTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
   const { root, audio } = timelineFor(env, args, 'add_audio')
-  const bytes = bytesOf(args)
+  const bytes = audioBytesOf(args)
   const offset = offsetOf(args.offset, 'offset')
   const name = (typeof args.name === 'string' && args.name.trim().slice(0, 120)) || 'Audio'
-  const duration = await lengthIn(env, bytes)
+  const duration = await readAudioDuration(env, bytes)
   const mime = typeof args.mime === 'string' ? args.mime : 'audio/mpeg'
   const mediaHash = await ed.source.images?.put(bytes, mime)
   if (!mediaHash) return refuse("add_audio: audio can't be added to this file.")
@@ -77,7 +77,7 @@ export async function addAudioTool(env: ToolEnv, args: Args): Promise<ToolResult
   })
 }
 
-const viewOf = ({ id, name, offsetUs, startUs, durationUs, volume, mute }: AudioClip) => ({
+const describeAudioClip = ({ id, name, offsetUs, startUs, durationUs, volume, mute }: AudioClip) => ({
   id,
   name,
   offset: sec(offsetUs),
@@ -118,12 +118,12 @@ export function editAudioTool(env: ToolEnv, args: Args): ToolResult {
     return atUs === undefined ? [] : create(env, 'MOTION_SPLIT_AUDIO', { root, id, atUs })
   })
   return textResult({
-    audio: (modelOf(env, root)?.audio ?? []).map(viewOf),
+    audio: (modelOf(env, root)?.audio ?? []).map(describeAudioClip),
     ...(created.length > 0 && { created }),
   })
 }
 
-function settingsOf(args: Args): AnimatedSettings {
+function exportSettingsOf(args: Args): AnimatedSettings {
   const format = String(args.format ?? 'MP4').toUpperCase() as AnimatedSettings['format']
   if (!ANIMATED_FORMATS.includes(format)) refuse(`format: one of ${ANIMATED_FORMATS.join(', ')}`)
   const fps = num(args.fps, 'fps') ?? 30
@@ -146,7 +146,7 @@ export async function exportAnimationTool(env: ToolEnv, args: Args): Promise<Too
   const { ed } = env
   if (!exportAllowed(ed)) refuse(NO_EXPORT)
   const { root, rootName, durationUs, playback } = timelineFor(env, args, 'export_animation')
-  const settings = settingsOf(args)
+  const settings = exportSettingsOf(args)
   const name = (typeof args.name === 'string' && args.name.trim()) || rootName
   const { bytes, error, notes } = await renderAnimated(ed, { root, name, settings })
   if (!bytes) return refuse(`export_animation: ${error}`)

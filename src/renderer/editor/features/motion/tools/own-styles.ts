@@ -14,7 +14,7 @@ import {
 } from '../../../timeline/styles.ts'
 import { type Args, writerOf } from './timeline.ts'
 
-const viewOf = (env: ToolEnv, id: string) => {
+const describeStyle = (env: ToolEnv, id: string) => {
   const style = customStyles(env.ed).find((each) => each.id === id)
   return (
     style && { id, name: style.name, entries: style.templates.map(({ name, props }) => ({ name, props })) }
@@ -28,7 +28,7 @@ export function saveAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   const name = typeof args.name === 'string' ? args.name.trim() : ''
   const styleId = args.styleId == null ? null : normId(args.styleId)
   if (fromNodeId != null && entries != null) refuse('save_animation_style: fromNodeId or entries, not both.')
-  if (styleId && !viewOf(env, styleId))
+  if (styleId && !describeStyle(env, styleId))
     refuse(`No custom animation style ${styleId} (get_motion lists customAnimationStyles).`)
   if (args.delete === true) {
     if (!styleId) return refuse('save_animation_style: delete needs styleId.')
@@ -52,9 +52,9 @@ export function saveAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
     const style = styleId ?? createCustomStyle(ed, clips)
     if (styleId && layer) updateCustomStyle(ed, styleId, clips)
     if (entries != null) setStyleEntries(ed, style, templates)
-    if (!viewOf(env, style)) refuse("The style couldn't be made.")
+    if (!describeStyle(env, style)) refuse("The style couldn't be made.")
     if (name && ed.engine.setProps([style], { name }) !== OK) refuse("The style couldn't be renamed.")
     return style
   })
-  return textResult({ style: viewOf(env, id) })
+  return textResult({ style: describeStyle(env, id) })
 }

@@ -3,11 +3,11 @@ import type { EnginePixels } from '../../../../../../engine/index.ts'
 /** Space around each frame on the sheet, in px. */
 const PAD = 8
 /** Height of the label above each frame, in px. */
-const LABEL_H = 16
+const LABEL_HEIGHT = 16
 const BACKGROUND = [228, 228, 228, 255]
 const INK = [24, 24, 24, 255]
 /** Size in px of the squares that the labels' characters consist of. */
-const DOT = 2
+const DOT_SIZE = 2
 
 /** A bitmap font for the labels. Each character consists of five rows with three squares each. */
 const GLYPHS: Readonly<Record<string, string>> = {
@@ -25,7 +25,7 @@ const GLYPHS: Readonly<Record<string, string>> = {
   s: '011100010001110',
 }
 
-const label = (seconds: number): string => `${Math.round(seconds * 1000) / 1000}s`
+const timeLabel = (seconds: number): string => `${Math.round(seconds * 1000) / 1000}s`
 
 export interface Layout {
   columns: number
@@ -38,30 +38,30 @@ export function sheetLayout(
   count: number,
   { width, height }: { width: number; height: number },
   maxSize: number,
-  asked?: number,
+  requestedColumns?: number,
 ): Layout {
   const square = Math.max(1, Math.round(Math.sqrt((count * height) / width)))
-  const columns = Math.min(count, Math.max(1, Math.round(asked ?? square)))
+  const columns = Math.min(count, Math.max(1, Math.round(requestedColumns ?? square)))
   const rows = Math.ceil(count / columns)
   const across = (maxSize - PAD * (columns + 1)) / (columns * width)
-  const down = (maxSize - PAD * (rows + 1) - LABEL_H * rows) / (rows * height)
+  const down = (maxSize - PAD * (rows + 1) - LABEL_HEIGHT * rows) / (rows * height)
   return { columns, rows, scale: Math.min(across, down, 2) }
 }
 
 function drawText(sheet: EnginePixels, x: number, y: number, text: string) {
   const { pixels, width, height } = sheet
   const dot = (left: number, top: number) => {
-    for (let row = top; row < top + DOT; row++)
-      for (let column = left; column < left + DOT; column++)
+    for (let row = top; row < top + DOT_SIZE; row++)
+      for (let column = left; column < left + DOT_SIZE; column++)
         if (column < width && row < height) pixels.set(INK, (row * width + column) * 4)
   }
   for (const [i, letter] of [...text].entries())
     for (const [at, ink] of [...(GLYPHS[letter] ?? '')].entries())
-      if (ink === '1') dot(x + (i * 4 + (at % 3)) * DOT, y + Math.floor(at / 3) * DOT)
+      if (ink === '1') dot(x + (i * 4 + (at % 3)) * DOT_SIZE, y + Math.floor(at / 3) * DOT_SIZE)
 }
 
 /** Copies a frame to a position on the sheet. Transparent areas become white. */
-function blit(sheet: EnginePixels, { pixels, width, height }: EnginePixels, x: number, y: number) {
+function copyOntoWhite(sheet: EnginePixels, { pixels, width, height }: EnginePixels, x: number, y: number) {
   for (let row = 0; row < height; row++)
     for (let column = 0; column < width; column++) {
       const from = (row * width + column) * 4
@@ -73,15 +73,15 @@ function blit(sheet: EnginePixels, { pixels, width, height }: EnginePixels, x: n
     }
 }
 
-const blank = (width: number, height: number): EnginePixels => ({
+const blankImage = (width: number, height: number): EnginePixels => ({
   pixels: new Uint8ClampedArray(width * height * 4),
   width,
   height,
 })
 
 export function onWhite(frame: EnginePixels): EnginePixels {
-  const picture = blank(frame.width, frame.height)
-  blit(picture, frame, 0, 0)
+  const picture = blankImage(frame.width, frame.height)
+  copyOntoWhite(picture, frame, 0, 0)
   return picture
 }
 
@@ -96,13 +96,13 @@ export function contactSheet(
 ): EnginePixels {
   const width = Math.max(...frames.map((frame) => frame.width))
   const height = Math.max(...frames.map((frame) => frame.height))
-  const sheet = blank(PAD + columns * (width + PAD), PAD + rows * (height + LABEL_H + PAD))
+  const sheet = blankImage(PAD + columns * (width + PAD), PAD + rows * (height + LABEL_HEIGHT + PAD))
   for (let at = 0; at < sheet.pixels.length; at += 4) sheet.pixels.set(BACKGROUND, at)
   for (const [i, frame] of frames.entries()) {
     const x = PAD + (i % columns) * (width + PAD)
-    const y = PAD + Math.floor(i / columns) * (height + LABEL_H + PAD)
-    drawText(sheet, x + 1, y + 3, label(times[i]!))
-    blit(sheet, frame, x, y + LABEL_H)
+    const y = PAD + Math.floor(i / columns) * (height + LABEL_HEIGHT + PAD)
+    drawText(sheet, x + 1, y + 3, timeLabel(times[i]!))
+    copyOntoWhite(sheet, frame, x, y + LABEL_HEIGHT)
   }
   return sheet
 }

@@ -21,13 +21,13 @@ import { audioLibraryOf } from '../../../timeline/host.ts'
 import { modelOf } from '../../../timeline/layer-motion.ts'
 import { type Args, sec, shownTimeline, timelineFor } from './timeline.ts'
 
-const MOST_SOUNDS = 64
-const round = (seconds: number) => Math.round(seconds * 1000) / 1000
-const soundRow = ({ id, name, offsetUs, durationUs, volume }: AudioClip) => ({
+const MAX_SOUNDS = 64
+const roundToMilliseconds = (seconds: number) => Math.round(seconds * 1000) / 1000
+const describeSound = ({ id, name, offsetUs, durationUs, volume }: AudioClip) => ({
   id,
   name,
-  offset: round(sec(offsetUs)),
-  duration: round(sec(durationUs)),
+  offset: roundToMilliseconds(sec(offsetUs)),
+  duration: roundToMilliseconds(sec(durationUs)),
   volumeDb: levelDb(volume),
 })
 
@@ -38,15 +38,15 @@ export function scoreMotionTool(env: ToolEnv, args: Args): ToolResult {
   return textResult({
     frame: rootName,
     ...(score ?? refuse("score_motion: this timeline couldn't be read.")),
-    audio: audio.map((clip) => ({ ...soundRow(clip), mute: clip.mute })),
+    audio: audio.map((clip) => ({ ...describeSound(clip), mute: clip.mute })),
   })
 }
 
-type Wanted = { recipe: SoundRecipe; placement: Placement; times: number }
+type RequestedSound = { recipe: SoundRecipe; placement: Placement; times: number }
 
-function wantedIn(sounds: unknown, seconds: number, playback: string): Wanted[] {
-  if (!Array.isArray(sounds) || sounds.length === 0 || sounds.length > MOST_SOUNDS)
-    return refuse(`sounds: a list of 1 to ${MOST_SOUNDS} sounds {type, at …}`)
+function parseSounds(sounds: unknown, seconds: number, playback: string): RequestedSound[] {
+  if (!Array.isArray(sounds) || sounds.length === 0 || sounds.length > MAX_SOUNDS)
+    return refuse(`sounds: a list of 1 to ${MAX_SOUNDS} sounds {type, at …}`)
   return sounds.map((sound: unknown, i) => {
     if (!isObject(sound)) return refuse(`sounds[${i}]: {type, at …}`)
     const { at, align, volumeDb, name, ...recipe } = sound
@@ -63,14 +63,14 @@ function wantedIn(sounds: unknown, seconds: number, playback: string): Wanted[] 
 export async function generateSoundTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { root, durationUs, playback } = timelineFor(env, args, 'generate_sound')
   const ready: PlacedSound[] = []
-  for (const { recipe, placement, times } of wantedIn(args.sounds, sec(durationUs), playback)) {
+  for (const { recipe, placement, times } of parseSounds(args.sounds, sec(durationUs), playback)) {
     const made = await makeSound(recipe)
     ready.push({ pcm: made.pcm, wav: made.wav, clips: repeated(planClip(made, placement), times) })
   }
   const ids = await placeSounds(env.ed, root, ready, (place) => env.write('Generate sound', place))
   const clips = (modelOf(env, root)?.audio ?? []).filter(({ id }) => ids.includes(id))
   return textResult({
-    made: clips.map(soundRow),
+    made: clips.map(describeSound),
     next: 'Check it with get_sound_mix.',
   })
 }
@@ -97,8 +97,8 @@ export async function getSoundMixTool(env: ToolEnv, args: Args): Promise<ToolRes
     clips: clips.map(({ id, name, offset, duration, gain }) => ({
       id,
       name,
-      offset: round(offset),
-      duration: round(duration),
+      offset: roundToMilliseconds(offset),
+      duration: roundToMilliseconds(duration),
       volumeDb: levelDb(gain),
     })),
     ...analyzeMix(clips, sec(model.durationUs)),

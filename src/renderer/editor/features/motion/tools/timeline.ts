@@ -32,7 +32,7 @@ export const layersFor = (env: ToolEnv, args: Args, tool: string): string[] => [
   ...new Set(writeTargets(env, args, tool)),
 ]
 
-const modelFor = (env: ToolEnv, id: string, tool: string): TimelineModel =>
+const timelineOfLayer = (env: ToolEnv, id: string, tool: string): TimelineModel =>
   modelOf(env, id) ??
   refuse(`${tool}: ${id} isn't in a top-level frame (a page's direct child holds the timeline).`)
 
@@ -41,7 +41,7 @@ export function timelineFor(env: ToolEnv, { nodeId, nodeIds }: Args, tool: strin
   const id = normId(nodeId ?? (Array.isArray(nodeIds) ? nodeIds[0] : undefined))
   if (!id) return refuse(`${tool}: nodeId — the top-level frame (or any layer in it) whose timeline this is.`)
   mustAll(env, [id], [])
-  return modelFor(env, id, tool)
+  return timelineOfLayer(env, id, tool)
 }
 
 /** Like `timelineFor`, but for tools that only read. If the arguments name no layer, the selected one is used. */

@@ -36,7 +36,7 @@ interface Props {
   onChange: Write<EnginePrototypeAction>
 }
 
-const NOWHERE = ''
+const NO_DESTINATION = ''
 
 /** The settings of one action, such as its type, its destination and its animation. */
 export function ActionEditor({ source, action, trigger, conditional, onChange }: Props) {
@@ -71,7 +71,7 @@ export function ActionEditor({ source, action, trigger, conditional, onChange }:
       {isVideoAction(kind) && (
         <>
           <DestinationRow source={source} kind={kind} action={action} onChange={onChange} />
-          <VideoRows action={action} onChange={onChange} />
+          <VideoActionSettings action={action} onChange={onChange} />
         </>
       )}
       {kind === 'URL' && (
@@ -92,10 +92,10 @@ export function ActionEditor({ source, action, trigger, conditional, onChange }:
       {kind === 'SET_VARIABLE' && <SetVariable action={action} onChange={onChange} />}
       {kind === 'SET_VARIABLE_MODE' && <SetVariableMode action={action} onChange={onChange} />}
       {(kind === 'OVERLAY' || kind === 'SWAP') && action.transitionNodeID && (
-        <OverlayRows overlay={action.transitionNodeID} />
+        <OverlaySettings overlay={action.transitionNodeID} />
       )}
       {animated && <AnimationEditor action={action} trigger={trigger} onChange={onChange} />}
-      {(kind === 'NAVIGATE' || kind === 'CHANGE_TO') && <StateRows action={action} onChange={onChange} />}
+      {(kind === 'NAVIGATE' || kind === 'CHANGE_TO') && <StateOptions action={action} onChange={onChange} />}
     </>
   )
 }
@@ -118,9 +118,9 @@ function DestinationRow({
     <Row label={label}>
       <Select
         label={label}
-        value={known ? transitionNodeID! : NOWHERE}
+        value={known ? transitionNodeID! : NO_DESTINATION}
         options={[
-          { value: NOWHERE, label: elsewhere?.name || t('None') },
+          { value: NO_DESTINATION, label: elsewhere?.name || t('None') },
           ...(destinations.length > 0 ? (['-'] as const) : []),
           ...destinations.map(({ value, label: name }) => ({ value, label: name || t('Frame') })),
         ]}
@@ -133,7 +133,7 @@ function DestinationRow({
   )
 }
 
-function VideoRows({ action, onChange }: RowsProps) {
+function VideoActionSettings({ action, onChange }: RowsProps) {
   const t = useT()
   const ed = useEditor()
   const kind = actionKind(action)
@@ -183,7 +183,7 @@ function VideoRows({ action, onChange }: RowsProps) {
  * Settings for the position and background of an overlay. They are stored in the overlay's frame, so they apply to all
  * actions that open it.
  */
-function OverlayRows({ overlay }: { overlay: string }) {
+function OverlaySettings({ overlay }: { overlay: string }) {
   const t = useT()
   const ed = useEditor()
   const [node] = useNodes([overlay])
@@ -229,7 +229,7 @@ function OverlayRows({ overlay }: { overlay: string }) {
 }
 
 /** Settings for what the next screen keeps or resets, such as scroll positions. */
-function StateRows({ action, onChange }: RowsProps) {
+function StateOptions({ action, onChange }: RowsProps) {
   const t = useT()
   const flag = (name: StateFlag, label: string): ReactNode => (
     <Checkbox

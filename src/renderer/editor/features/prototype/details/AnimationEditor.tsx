@@ -58,15 +58,15 @@ const EASINGS: readonly (EasingType | '-')[] = [
   'CUSTOM_SPRING',
 ]
 
-const LONGEST_MS = 10_000
+const MAX_DURATION_MS = 10_000
 /** Default duration of transitions in seconds, except for springs, which have their own. */
-const PLAIN_SECONDS = 0.3
+const DEFAULT_SECONDS = 0.3
 
 /**
  * Returns the initial curve for a custom easing, which is similar to the action's current easing. Null if `type` isn't a
  * custom easing.
  */
-function easingFunctionFor(
+function initialCustomEasing(
   type: EasingType,
   { easingType = 'OUT_CUBIC', easingFunction }: EnginePrototypeAction,
 ) {
@@ -81,11 +81,11 @@ function easingFunctionFor(
  */
 function withEasing(action: EnginePrototypeAction, type: EasingType): EnginePrototypeAction {
   const { easingFunction: _, ...rest } = action
-  const numbers = easingFunctionFor(type, action)
+  const numbers = initialCustomEasing(type, action)
   const next = { ...rest, easingType: type, ...(numbers && { easingFunction: numbers }) }
   if (isSpringType(type))
     return { ...next, transitionDuration: springSettleTime(springOf(type, numbers ?? [])) }
-  return isSpringType(action.easingType) ? { ...next, transitionDuration: PLAIN_SECONDS } : next
+  return isSpringType(action.easingType) ? { ...next, transitionDuration: DEFAULT_SECONDS } : next
 }
 
 interface Props {
@@ -164,7 +164,7 @@ export function AnimationEditor({ action, trigger, onChange }: Props) {
               animation={animation}
               direction={direction}
               timing={easingCss(easingFromData({ easingType: easing }))}
-              duration={action.transitionDuration || PLAIN_SECONDS}
+              duration={action.transitionDuration || DEFAULT_SECONDS}
             />
           )}
           {curve && (
@@ -192,9 +192,9 @@ export function AnimationEditor({ action, trigger, onChange }: Props) {
               unit="ms"
               prefix="24.timer"
               min={1}
-              max={LONGEST_MS}
+              max={MAX_DURATION_MS}
               precision={0}
-              value={Math.round((action.transitionDuration || PLAIN_SECONDS) * 1000)}
+              value={Math.round((action.transitionDuration || DEFAULT_SECONDS) * 1000)}
               onChange={(value, info) => onChange(setDuration(value / 1000), 'Edit duration', info)}
               onCancel={() => ed.cancelEdit()}
             />

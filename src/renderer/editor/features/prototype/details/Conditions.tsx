@@ -9,7 +9,7 @@ interface Props {
   onChange: Write<EnginePrototypeAction>
 }
 
-const NONE: readonly EngineConditionalActions[] = []
+const NO_BRANCHES: readonly EngineConditionalActions[] = []
 
 /**
  * Fields for the conditions of a conditional action: one for `if` and one for each `else if`. The last branch is `else`
@@ -17,7 +17,7 @@ const NONE: readonly EngineConditionalActions[] = []
  */
 export function Conditions({ action, onChange }: Props) {
   const t = useT()
-  const branches = action.conditionalActions ?? NONE
+  const branches = action.conditionalActions ?? NO_BRANCHES
   const write = (conditionalActions: readonly EngineConditionalActions[], label = 'Edit conditional') =>
     onChange({ ...action, conditionalActions: [...conditionalActions] }, label)
   const asked = branches.slice(0, -1)

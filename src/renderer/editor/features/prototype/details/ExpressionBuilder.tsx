@@ -13,7 +13,7 @@ import { VAR_TYPE_ICON } from '../../../panel/variables/glyphs.tsx'
 import { ExpressionPieces } from './ExpressionPieces.tsx'
 import { finishedWords, suggested } from './typing.ts'
 
-const OPERATOR_WORDS: ReadonlySet<string> = new Set([
+const OPERATORS: ReadonlySet<string> = new Set([
   'and',
   'or',
   '==',
@@ -30,7 +30,7 @@ const OPERATOR_WORDS: ReadonlySet<string> = new Set([
   '(',
   ')',
 ])
-const MOST_LISTED = 200
+const MAX_LISTED = 200
 
 interface Props {
   anchor: DOMRect
@@ -52,33 +52,33 @@ export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClos
   const [error, setError] = useState('')
 
   const query = searchKey(typed.trim())
-  const listed = variables.filter(({ name }) => searchKey(name).includes(query)).slice(0, MOST_LISTED)
+  const listed = variables.filter(({ name }) => searchKey(name).includes(query)).slice(0, MAX_LISTED)
   // highlight no variable as long as nothing is typed, so that Enter completes the condition
   const matches = query ? listed : []
   const names = matches.map(({ name }) => name)
   const at = Math.min(cursor ?? suggested(typed, names), matches.length - 1)
   const active = matches[at]
 
-  const put = (next: readonly ExpressionSegment[], text = '') => {
+  const setExpression = (next: readonly ExpressionSegment[], text = '') => {
     setPieces(next)
     setTyped(text)
     setCursor(null)
     setError('')
   }
-  const pick = ({ id, name }: ExpressionVariable) => {
-    put([...pieces, { kind: 'var', text: name, id }])
+  const insertVariable = ({ id, name }: ExpressionVariable) => {
+    setExpression([...pieces, { kind: 'var', text: name, id }])
     input.current?.focus()
   }
   const pieceOf = (word: string): ExpressionSegment => {
     const named = variables.filter(({ name }) => name === word)
     // several variables can have this name; take the first one, as users can choose another from the list
     if (named.length > 0) return { kind: 'var', text: word, id: named[0]!.id }
-    return { kind: OPERATOR_WORDS.has(word.toLowerCase()) ? 'op' : 'text', text: word }
+    return { kind: OPERATORS.has(word.toLowerCase()) ? 'op' : 'text', text: word }
   }
   const type = (text: string) => {
     const words = finishedWords(text)
-    if (words.length > 0) put([...pieces, ...words.map(pieceOf)])
-    else put(pieces, text.trimStart())
+    if (words.length > 0) setExpression([...pieces, ...words.map(pieceOf)])
+    else setExpression(pieces, text.trimStart())
   }
   const commit = () => {
     const all = typed.trim() ? [...pieces, { kind: 'text' as const, text: typed.trim() }] : pieces
@@ -94,11 +94,11 @@ export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClos
       const step = event.key === 'ArrowDown' ? 1 : -1
       setCursor(Math.min(matches.length - 1, Math.max(0, at + step)))
     } else if (event.key === 'Enter') {
-      if (active) pick(active)
+      if (active) insertVariable(active)
       else commit()
     } else if (event.key === 'Backspace' && !typed && pieces.length > 0) {
       const last = pieces.at(-1)!
-      put(pieces.slice(0, -1), last.kind === 'var' ? '' : last.text.slice(0, -1))
+      setExpression(pieces.slice(0, -1), last.kind === 'var' ? '' : last.text.slice(0, -1))
     } else if (event.key === 'Escape') commit()
     else return
     event.preventDefault()
@@ -149,7 +149,7 @@ export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClos
             role="option"
             tabIndex={-1}
             aria-selected={variable === active}
-            onClick={() => pick(variable)}
+            onClick={() => insertVariable(variable)}
           >
             <Icon name={VAR_TYPE_ICON[variable.type as VarType] ?? '16.variable'} />
             <span>{variable.name}</span>

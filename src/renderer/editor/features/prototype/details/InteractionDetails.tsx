@@ -56,7 +56,10 @@ interface Props {
  * Returns a function that writes changes to an interaction. It reads the layer's interactions each time, because other
  * users may have changed them.
  */
-function writer(ed: EditorController, open: OpenInteraction): Write<EnginePrototypeInteraction> {
+function createInteractionWriter(
+  ed: EditorController,
+  open: OpenInteraction,
+): Write<EnginePrototypeInteraction> {
   return (next, label = 'Edit interaction', info) => {
     const stored = ed.store.readNode(open.node)?.prototypeInteractions
     const live = liveInteractions(stored)
@@ -69,7 +72,7 @@ function writer(ed: EditorController, open: OpenInteraction): Write<EngineProtot
 }
 
 /** Returns the interactions that an instance, or a layer inside one, inherits from its component. */
-function inheritedOf({ engine }: EditorController, layer: string): EnginePrototypeInteraction[] {
+function inheritedInteractionsOf({ engine }: EditorController, layer: string): EnginePrototypeInteraction[] {
   const { source, main } = engine.componentInfo(layer) ?? {}
   return [source, main?.ref].flatMap(
     (ref) => (ref && ref !== layer && engine.readNode(ref)?.prototypeInteractions) || [],
@@ -81,7 +84,7 @@ function inheritedOf({ engine }: EditorController, layer: string): EnginePrototy
  * action if other users move it, and becomes null if they remove it. `turn` increases each time the user selects an
  * action.
  */
-function useChosenAction(stored: readonly EnginePrototypeAction[] | undefined) {
+function useSelectedAction(stored: readonly EnginePrototypeAction[] | undefined) {
   const actions = useMemo(() => withElses(stored), [stored])
   const [chosen, setChosen] = useState<{ path: ActionPath | null; of: typeof actions; turn: number }>({
     path: { top: 0 },
@@ -92,8 +95,8 @@ function useChosenAction(stored: readonly EnginePrototypeAction[] | undefined) {
   const path = chosen.path && of !== actions ? followed(chosen.path, of, actions) : chosen.path
   if (of !== actions) setChosen({ path, of: actions, turn })
   /** Selects an action. After a change to the list, `next` must be the new list, to which the path refers. */
-  const setPath = (path: ActionPath, next = actions) => setChosen({ path, of: next, turn: turn + 1 })
-  return { actions, path, turn, setPath }
+  const selectAction = (path: ActionPath, next = actions) => setChosen({ path, of: next, turn: turn + 1 })
+  return { actions, path, turn, setPath: selectAction }
 }
 
 /** A popover for editing one interaction: its trigger and its actions. */
@@ -113,10 +116,10 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
   const entry = useEntry(asked, asked.index, live)
   const open = { ...asked, index: entry?.index ?? -1 }
   const interaction = live[placeOf(live, open)]
-  const { actions, path, turn, setPath } = useChosenAction(interaction?.actions)
+  const { actions, path, turn, setPath } = useSelectedAction(interaction?.actions)
   if (!node || !interaction) return null
 
-  const write = writer(ed, open)
+  const write = createInteractionWriter(ed, open)
   const listed = isListed(actions)
   const chosen = listed ? path : { top: 0 }
   const action = chosen && actionAt(actions, chosen)
@@ -160,7 +163,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
     >
       <FormRows data-labels="long">
         <TriggerRow interaction={interaction} live={live} video={hasVideoFill(node)} onChange={write} />
-        {replacesInherited(inheritedOf(ed, open.node), interaction) && (
+        {replacesInherited(inheritedInteractionsOf(ed, open.node), interaction) && (
           <p className="form-note">{t('Takes the place of what the component does on this trigger.')}</p>
         )}
         <Divider />

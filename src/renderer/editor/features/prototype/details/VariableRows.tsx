@@ -27,11 +27,11 @@ interface Props {
 }
 
 const BLACK = { r: 0, g: 0, b: 0, a: 1 }
-const NOTHING = ''
+const NO_CHOICE = ''
 
-const SETTABLE = new Set(['BOOLEAN', 'FLOAT', 'STRING', 'COLOR'])
+const SETTABLE_TYPES = new Set(['BOOLEAN', 'FLOAT', 'STRING', 'COLOR'])
 
-const FIRST: Readonly<Partial<Record<string, EngineVariableAnyValue>>> = {
+const DEFAULT_VALUES: Readonly<Partial<Record<string, EngineVariableAnyValue>>> = {
   BOOLEAN: { boolValue: true },
   FLOAT: { floatValue: 0 },
   COLOR: { colorValue: BLACK },
@@ -45,7 +45,7 @@ export function SetVariable({ action, onChange }: Props) {
     () =>
       ed.engine.destroyed
         ? []
-        : ed.engine.variables().filter(({ resolvedType }) => SETTABLE.has(String(resolvedType))),
+        : ed.engine.variables().filter(({ resolvedType }) => SETTABLE_TYPES.has(String(resolvedType))),
     [ed],
   )
   const id = action.targetVariable?.id?.guid
@@ -59,8 +59,8 @@ export function SetVariable({ action, onChange }: Props) {
   const data = (value: EngineVariableAnyValue, kind = type) => ({
     targetVariableData: {
       value,
-      dataType: (kind && FIRST[kind] ? kind : 'STRING') as VariableDataType,
-      resolvedDataType: (kind && FIRST[kind] ? kind : 'STRING') as VariableResolvedDataType,
+      dataType: (kind && DEFAULT_VALUES[kind] ? kind : 'STRING') as VariableDataType,
+      resolvedDataType: (kind && DEFAULT_VALUES[kind] ? kind : 'STRING') as VariableResolvedDataType,
     },
   })
   const set = (value: EngineVariableAnyValue, info?: Parameters<Props['onChange']>[2]) =>
@@ -70,9 +70,9 @@ export function SetVariable({ action, onChange }: Props) {
       <Row label={t('Variable')}>
         <Select
           label={t('Variable')}
-          value={chosen?.id ?? NOTHING}
+          value={chosen?.id ?? NO_CHOICE}
           options={[
-            { value: NOTHING, label: t('Choose variable') },
+            { value: NO_CHOICE, label: t('Choose variable') },
             ...(variables.length > 0 ? (['-'] as const) : []),
             ...variables.map((each) => ({
               value: each.id,
@@ -88,7 +88,7 @@ export function SetVariable({ action, onChange }: Props) {
               {
                 ...action,
                 targetVariable: { id: { guid: variable.id } },
-                ...data(FIRST[kind] ?? { textValue: '' }, kind),
+                ...data(DEFAULT_VALUES[kind] ?? { textValue: '' }, kind),
               },
               'Set variable',
             )
@@ -162,9 +162,9 @@ export function SetVariableMode({ action, onChange }: Props) {
       <Row label={t('Collection')}>
         <Select
           label={t('Collection')}
-          value={chosen?.id ?? NOTHING}
+          value={chosen?.id ?? NO_CHOICE}
           options={[
-            { value: NOTHING, label: t('Choose collection') },
+            { value: NO_CHOICE, label: t('Choose collection') },
             ...(collections.length > 0 ? (['-'] as const) : []),
             ...collections.map(({ id, name }) => ({ value: id, label: name })),
           ]}

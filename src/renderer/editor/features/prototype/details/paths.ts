@@ -40,7 +40,12 @@ export function followed(
   return place === null ? null : { top: at, branch: inside, index: place }
 }
 
-function withBranch(actions: Actions, top: number, branch: number, change: (list: Actions) => Action[]) {
+function changeBranchActions(
+  actions: Actions,
+  top: number,
+  branch: number,
+  change: (list: Actions) => Action[],
+) {
   const conditional = actions[top]
   const branches = conditional?.conditionalActions ?? []
   const next = branches.map((each, i) =>
@@ -53,17 +58,17 @@ export function withAction(actions: Actions, path: ActionPath, action: Action): 
   const { top, branch, index = 0 } = path
   if (!actionAt(actions, path)) return [...actions]
   if (branch === undefined) return actions.with(top, action)
-  return withBranch(actions, top, branch, (list) => list.with(index, action))
+  return changeBranchActions(actions, top, branch, (list) => list.with(index, action))
 }
 
-interface Changed {
+interface ActionsChange {
   actions: Action[]
   /** Path of the action to select after the change. */
   path: ActionPath
 }
 
 /** Adds an action after the one at `path`, in the same branch. */
-export function addAction(actions: Actions, path: ActionPath, kind: ActionKind): Changed {
+export function addAction(actions: Actions, path: ActionPath, kind: ActionKind): ActionsChange {
   const { top, branch, index } = path
   const added = actionOfKind(kind)
   if (branch === undefined || !actions[top]) {
@@ -72,14 +77,14 @@ export function addAction(actions: Actions, path: ActionPath, kind: ActionKind):
   }
   const at = index === undefined ? 0 : index + 1
   return {
-    actions: withBranch(actions, top, branch, (list) => list.toSpliced(at, 0, added)),
+    actions: changeBranchActions(actions, top, branch, (list) => list.toSpliced(at, 0, added)),
     path: { top, branch, index: at },
   }
 }
 
-export function removeAction(actions: Actions, { top, branch, index = 0 }: ActionPath): Changed {
+export function removeAction(actions: Actions, { top, branch, index = 0 }: ActionPath): ActionsChange {
   if (branch === undefined) return { actions: actions.toSpliced(top, 1), path: { top: Math.max(0, top - 1) } }
-  const next = withBranch(actions, top, branch, (list) => list.toSpliced(index, 1))
+  const next = changeBranchActions(actions, top, branch, (list) => list.toSpliced(index, 1))
   const left = next[top]?.conditionalActions?.[branch]?.actions?.length ?? 0
   return { actions: next, path: left > 0 ? { top, branch, index: Math.max(0, index - 1) } : { top } }
 }

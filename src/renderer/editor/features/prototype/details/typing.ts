@@ -4,14 +4,14 @@ import { tokenize } from '../../../../../shared/prototype/expressions/index.ts'
  * Matches one word of a condition. Text in quotes belongs to a single word, but an apostrophe inside a word doesn't
  * start a quoted text.
  */
-const WORD = /(?:(?<![\p{L}\p{N}_])(?:"[^"]*"|'[^']*')|[^\s"']|(?<=[\p{L}\p{N}_])["'])+/gu
+const EXPRESSION_WORD = /(?:(?<![\p{L}\p{N}_])(?:"[^"]*"|'[^']*')|[^\s"']|(?<=[\p{L}\p{N}_])["'])+/gu
 
 /**
  * Splits a text into words if it ends with a space. Otherwise, or while a quotation mark is still open, the user hasn't
  * finished the last word, and the result is empty.
  */
 export const finishedWords = (text: string): string[] =>
-  /\S\s+$/.test(text) && !text.replace(WORD, '').trim() ? text.match(WORD)! : []
+  /\S\s+$/.test(text) && !text.replace(EXPRESSION_WORD, '').trim() ? text.match(EXPRESSION_WORD)! : []
 
 /**
  * Returns the index of the variable name that Enter inserts for the typed text, or -1 for none. An exact match takes

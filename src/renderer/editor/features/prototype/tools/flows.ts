@@ -9,11 +9,11 @@ import { lookupOf, sourceInfo } from './interactions.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-const onPage = ({ ed }: ToolEnv, page: string): NodeRecord[] =>
+const readPageLayers = ({ ed }: ToolEnv, page: string): NodeRecord[] =>
   ed.engine.readNodes([page], { fields: ['name', 'prototypeStartingPoint'], subtree: true })
 
-const answer = (env: ToolEnv, page: string, id: string): ToolResult => ({
-  ...textResult({ flows: flowsOf(onPage(env, page)) }),
+const flowsResult = (env: ToolEnv, page: string, id: string): ToolResult => ({
+  ...textResult({ flows: flowsOf(readPageLayers(env, page)) }),
   touched: [id],
 })
 
@@ -28,7 +28,7 @@ export function setFlowTool(env: ToolEnv, args: Args): ToolResult {
   if (name !== undefined && (typeof name !== 'string' || !name.trim())) refuse('name: a non-empty string.')
   if (description !== undefined && typeof description !== 'string') refuse('description: a string.')
   const called = typeof name === 'string' ? { name: name.trim() } : {}
-  const nodes = onPage(env, page)
+  const nodes = readPageLayers(env, page)
   const known = nodes.find(({ guid }) => guid === frame.id)?.prototypeStartingPoint
   const last = nodes.reduce((position, { prototypeStartingPoint: flow }) => {
     const own = flow?.position ?? ''
@@ -47,7 +47,7 @@ export function setFlowTool(env: ToolEnv, args: Args): ToolResult {
     const status = env.ed.engine.setProps([frame.id], { prototypeStartingPoint: flow } as WrittenFields)
     if (status !== OK) refuse(`The engine refused the starting point (status ${status}).`)
   })
-  return answer(env, page, frame.id)
+  return flowsResult(env, page, frame.id)
 }
 
 export function removeFlowTool(env: ToolEnv, args: Args): ToolResult {
@@ -59,5 +59,5 @@ export function removeFlowTool(env: ToolEnv, args: Args): ToolResult {
     const status = engine.setProps([id], { prototypeStartingPoint: null } as unknown as WrittenFields)
     if (status !== OK) refuse(`The engine refused to remove the starting point (status ${status}).`)
   })
-  return answer(env, pageId, id)
+  return flowsResult(env, pageId, id)
 }

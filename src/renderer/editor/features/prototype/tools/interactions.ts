@@ -36,10 +36,10 @@ export function sourceInfo(lookup: Lookup, id: unknown): FoundLayer {
   return found
 }
 
-const storedOf = ({ ed }: ToolEnv, id: string): Interaction[] =>
+const storedInteractionsOf = ({ ed }: ToolEnv, id: string): Interaction[] =>
   ed.engine.readNode(id, { fields: ['prototypeInteractions'] })?.prototypeInteractions ?? []
 
-const why = (status: Status) =>
+const refusalReason = (status: Status) =>
   `status ${status}${status === E_READONLY ? ': read-only — a library copy' : ''}`
 
 /**
@@ -53,12 +53,13 @@ function writeInteractions(
   overlays: readonly OverlayWrite[] = [],
 ) {
   const { engine } = env.ed
-  const prototypeInteractions = withLiveInteractions(storedOf(env, id), live)
+  const prototypeInteractions = withLiveInteractions(storedInteractionsOf(env, id), live)
   const status = engine.setProps([id], { prototypeInteractions } as WrittenFields)
-  if (status !== OK) refuse(`The engine refused the interactions (${why(status)}).`)
+  if (status !== OK) refuse(`The engine refused the interactions (${refusalReason(status)}).`)
   for (const { frame, fields } of overlays) {
     const written = engine.setProps([frame], fields as WrittenFields)
-    if (written !== OK) refuse(`The engine refused the overlay settings on ${frame} (${why(written)}).`)
+    if (written !== OK)
+      refuse(`The engine refused the overlay settings on ${frame} (${refusalReason(written)}).`)
   }
 }
 
@@ -66,11 +67,11 @@ function writeInteractions(
  * Refuses the request if there are errors. Each error starts with the path to the wrong argument, whose leading dot is
  * removed.
  */
-const refuseFor = (errors: readonly string[]) => {
+const refuseIfErrors = (errors: readonly string[]) => {
   if (errors.length > 0) refuse(errors.map((error) => error.replace(/^\./, '')).join('; '))
 }
 
-function result(env: ToolEnv, ids: readonly string[]): ToolResult {
+function interactionsResult(env: ToolEnv, ids: readonly string[]): ToolResult {
   const nodes = env.ed.engine
     .readNodes(ids, { fields: ['name', 'prototypeInteractions'] })
     .map(({ guid, name = '', prototypeInteractions }) => ({
@@ -90,18 +91,18 @@ export function addInteractionTool(env: ToolEnv, args: Args): ToolResult {
   const errors: string[] = []
   const overlays: OverlayWrite[] = []
   const made = sources.map((source) => reactionToDoc(given, lookup, source, '', errors, overlays))
-  refuseFor([...new Set(errors)])
+  refuseIfErrors([...new Set(errors)])
   env.write('Add interaction', () => {
     for (const [i, { id }] of sources.entries()) {
-      const live = liveInteractions(storedOf(env, id))
+      const live = liveInteractions(storedInteractionsOf(env, id))
       writeInteractions(env, id, [...live, made[i]!], i === 0 ? overlays : [])
     }
   })
-  return result(env, ids)
+  return interactionsResult(env, ids)
 }
 
 /** Returns the index of the interaction that the arguments specify, either by its id or by its index. */
-function pickIndex(id: string, live: readonly Interaction[], { interactionId, index }: Args): number {
+function requestedIndex(id: string, live: readonly Interaction[], { interactionId, index }: Args): number {
   const count = live.length
   if (count === 0) refuse(`${id} has no interactions.`)
   if (interactionId != null) {
@@ -121,8 +122,8 @@ function pickIndex(id: string, live: readonly Interaction[], { interactionId, in
 export function updateInteractionTool(env: ToolEnv, args: Args): ToolResult {
   const lookup = lookupOf(env)
   const source = sourceInfo(lookup, args.nodeId)
-  const live = liveInteractions(storedOf(env, source.id))
-  const place = pickIndex(source.id, live, args)
+  const live = liveInteractions(storedInteractionsOf(env, source.id))
+  const place = requestedIndex(source.id, live, args)
   if (args.trigger === undefined && args.actions === undefined)
     refuse('trigger and / or actions: what to change.')
   const old = live[place]!
@@ -131,10 +132,10 @@ export function updateInteractionTool(env: ToolEnv, args: Args): ToolResult {
   const errors: string[] = []
   const overlays: OverlayWrite[] = []
   const written = reactionToDoc(given, lookup, source, '', errors, overlays, old.id)!
-  refuseFor(errors)
+  refuseIfErrors(errors)
   const changed = writtenBack('PrototypeInteraction', old, rereadInteraction(old, lookup, source), written)
   env.write('Edit interaction', () => writeInteractions(env, source.id, live.with(place, changed), overlays))
-  return result(env, [source.id])
+  return interactionsResult(env, [source.id])
 }
 
 export function removeInteractionTool(env: ToolEnv, args: Args): ToolResult {
@@ -147,11 +148,11 @@ export function removeInteractionTool(env: ToolEnv, args: Args): ToolResult {
     refuse('index / interactionId pick one interaction of one layer; for several layers pass all: true.')
   const kept = ids.map((id) => {
     if (isAll) return []
-    const live = liveInteractions(storedOf(env, id))
-    return live.toSpliced(pickIndex(id, live, args), 1)
+    const live = liveInteractions(storedInteractionsOf(env, id))
+    return live.toSpliced(requestedIndex(id, live, args), 1)
   })
   env.write('Remove interaction', () => {
     for (const [i, id] of ids.entries()) writeInteractions(env, id, kept[i]!)
   })
-  return result(env, ids)
+  return interactionsResult(env, ids)
 }

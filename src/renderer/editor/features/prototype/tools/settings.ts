@@ -16,7 +16,7 @@ import { lookupOf } from './interactions.ts'
 type Args = Readonly<Record<string, unknown>>
 
 /** Returns the id of the page that is specified by its id or name. Without either, that is the agent's current page. */
-function pageRef(env: ToolEnv, pageId: unknown): string {
+function requestedPageId(env: ToolEnv, pageId: unknown): string {
   if (pageId === undefined || pageId === null || pageId === '')
     return pageOf(env) || refuse('No current page.')
   const pages = env.ed.engine.pages()
@@ -28,9 +28,9 @@ function pageRef(env: ToolEnv, pageId: unknown): string {
   )
 }
 
-const FORMS =
+const DEVICE_FORMS =
   'device: null, "PRESENTATION", a preset id, or {type: PRESET | CUSTOM | PRESENTATION | NONE, presetIdentifier, size, rotation}'
-const PRESETS =
+const DEVICE_PRESET_NAMES =
   'IPHONE_16, IPHONE_16_PRO, IPHONE_16_PRO_MAX, IPHONE_SE, GOOGLE_PIXEL_8, SAMSUNG_GALAXY_S24, ANDROID_COMPACT, IPAD_MINI, IPAD_PRO_11, IPAD_PRO_13, MACBOOK_AIR, MACBOOK_PRO_14, MACBOOK_PRO_16, DESKTOP, APPLE_WATCH …'
 
 /**
@@ -58,7 +58,7 @@ export function deviceOfArg(value: unknown, errors: string[]): PrototypeDevice |
       const preset = deviceOf(String(presetIdentifier ?? ''))?.preset
       if (!preset)
         return problem(
-          `device.presetIdentifier: ${String(presetIdentifier)} is not a preset (${PRESETS})`,
+          `device.presetIdentifier: ${String(presetIdentifier)} is not a preset (${DEVICE_PRESET_NAMES})`,
         ) as undefined
       const [, , x, y] = preset
       return { type, presetIdentifier: String(presetIdentifier), size: { x, y }, rotation }
@@ -71,10 +71,10 @@ export function deviceOfArg(value: unknown, errors: string[]): PrototypeDevice |
       return { type, size: { x: sides[0], y: sides[1] }, rotation }
     }
   }
-  return problem(`${FORMS} (got ${JSON.stringify(value)})`) as undefined
+  return problem(`${DEVICE_FORMS} (got ${JSON.stringify(value)})`) as undefined
 }
 
-const PROTO_FIELDS = [
+const PROTOTYPE_FIELDS = [
   ...['name', 'prototypeInteractions', 'prototypeStartingPoint', 'scrollDirection', 'scrollBehavior'],
   ...['overlayPositionType', 'overlayBackgroundAppearance', 'overlayBackgroundInteraction'],
   ...['prototypeTextInput', 'prototypeCursor', 'overlayEdgeBehavior', 'overlayStack', 'overlayFitWindow'],
@@ -82,14 +82,14 @@ const PROTO_FIELDS = [
 ]
 
 /** Returns a page's whole prototype: its device, its flows, and the interactions and settings of its layers. */
-function prototypeOf({ ed: { engine } }: ToolEnv, page: string) {
+function describePrototype({ ed: { engine } }: ToolEnv, page: string) {
   const {
     name = '',
     prototypeDevice = null,
     prototypeBackgroundColor: background,
   } = engine.readNode(page, { fields: ['name', 'prototypeDevice', 'prototypeBackgroundColor'] }) ?? {}
   const nodes = engine
-    .readNodes([page], { fields: PROTO_FIELDS, subtree: true })
+    .readNodes([page], { fields: PROTOTYPE_FIELDS, subtree: true })
     .filter(({ guid }) => guid !== page)
   return {
     page: { id: page, name },
@@ -107,11 +107,15 @@ function prototypeOf({ ed: { engine } }: ToolEnv, page: string) {
 }
 
 export const getPrototypeTool = (env: ToolEnv, { pageId }: Args): ToolResult =>
-  textResult(prototypeOf(env, pageRef(env, pageId)))
+  textResult(describePrototype(env, requestedPageId(env, pageId)))
 
 type Fields = Record<string, unknown>
 
-function layerSettings(env: ToolEnv, nodes: unknown, errors: string[]): { id: string; fields: Fields }[] {
+function parseLayerSettings(
+  env: ToolEnv,
+  nodes: unknown,
+  errors: string[],
+): { id: string; fields: Fields }[] {
   if (nodes === undefined) return []
   if (!Array.isArray(nodes)) {
     errors.push('nodes: a list of {nodeId, …settings}')
@@ -136,7 +140,7 @@ function layerSettings(env: ToolEnv, nodes: unknown, errors: string[]): { id: st
 }
 
 export function setPrototypeSettingsTool(env: ToolEnv, args: Args): ToolResult {
-  const page = pageRef(env, args.pageId)
+  const page = requestedPageId(env, args.pageId)
   const errors: string[] = []
   const ofPage: Fields = {}
   const device = deviceOfArg(args.device, errors)
@@ -148,7 +152,7 @@ export function setPrototypeSettingsTool(env: ToolEnv, args: Args): ToolResult {
       errors.push(`backgroundColor: a colour "#RRGGBB" (got ${JSON.stringify(backgroundColor)})`)
     ofPage.prototypeBackgroundColor = color
   }
-  const layers = layerSettings(env, args.nodes, errors)
+  const layers = parseLayerSettings(env, args.nodes, errors)
   if (errors.length > 0) refuse(errors.join('; '))
   const isOfPage = Object.keys(ofPage).length > 0
   if (!isOfPage && layers.length === 0) refuse('Nothing to set: device, backgroundColor or nodes.')
@@ -161,5 +165,5 @@ export function setPrototypeSettingsTool(env: ToolEnv, args: Args): ToolResult {
       if (written !== OK) refuse(`The engine refused the settings of ${id} (status ${written}).`)
     }
   })
-  return { ...textResult(prototypeOf(env, page)), touched: layers.map(({ id }) => id) }
+  return { ...textResult(describePrototype(env, page)), touched: layers.map(({ id }) => id) }
 }

@@ -15,10 +15,10 @@ export function SocialFocus() {
   const focus = useFocusedPost()
   useFocusCamera(focus)
   const alone = useUi((ui) => ui.socialView === 'asset')
-  return alone && onBoard(ed) ? <Posts focus={focus} /> : null
+  return alone && onBoard(ed) ? <PostList focus={focus} /> : null
 }
 
-function Posts({ focus }: { focus: string | null }) {
+function PostList({ focus }: { focus: string | null }) {
   const t = useT()
   const ed = useEditor()
   const board = useSocialBoard()
@@ -37,7 +37,7 @@ function Posts({ focus }: { focus: string | null }) {
       <ScrollArea className="social-posts-list">
         <ul aria-label={t('Posts')}>
           {rows.map(({ id, name }) => (
-            <PostCell key={id} ed={ed} id={id} name={name} selected={id === focus} />
+            <PostListItem key={id} ed={ed} id={id} name={name} selected={id === focus} />
           ))}
         </ul>
       </ScrollArea>
@@ -53,7 +53,7 @@ interface PostCellProps {
 }
 
 /** A post in the list. It's memoised, so that only posts that have changed are rendered again. */
-const PostCell = memo(function PostCell({ ed, id, name, selected }: PostCellProps) {
+const PostListItem = memo(function PostCell({ ed, id, name, selected }: PostCellProps) {
   const cell = useRef<HTMLButtonElement>(null)
   useEffect(() => {
     if (selected) cell.current?.scrollIntoView({ block: 'nearest' })

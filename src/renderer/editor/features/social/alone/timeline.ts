@@ -8,7 +8,7 @@ import { shownPost } from '../../../social/camera.ts'
  * Whether to show the timeline, because the selected design is animated. On a board, this is only the case while a
  * single post is open.
  */
-function isShown(ed: EditorController): boolean {
+function hasTimeline(ed: EditorController): boolean {
   const { engine } = ed
   if (engine.destroyed || ed.ui.get().mode !== 'social' || !ed.selection.length) return false
   if (onBoard(ed)) {
@@ -31,7 +31,7 @@ export function attachTimeline(ed: EditorController): () => void {
   const { ui, store } = ed
   let segments = ui.get().motion?.selectedSegments
   const follow = () => {
-    const shown = isShown(ed)
+    const shown = hasTimeline(ed)
     if (shown === (ui.get().socialTimeline === true)) return
     ui.set({ socialTimeline: shown })
     syncEngine(ed)

@@ -19,10 +19,10 @@ import './board.css'
 export function BoardLabels() {
   const ed = useEditor()
   const alone = useUi((ui) => ui.socialView === 'asset')
-  return onBoard(ed) && !alone ? <Containers /> : null
+  return onBoard(ed) && !alone ? <ContainersLayer /> : null
 }
 
-function Containers() {
+function ContainersLayer() {
   const locale = useLocale()
   const ed = useEditor()
   const board = useSocialBoard()
@@ -44,7 +44,12 @@ function Containers() {
 }
 
 /** Returns the areas of a container's background. It's drawn over the canvas, so the areas leave out the posts. */
-function groundOf({ frame, ring, place, empty }: Pick<BoardContainer, 'frame' | 'ring' | 'place' | 'empty'>) {
+function backgroundAreasOf({
+  frame,
+  ring,
+  place,
+  empty,
+}: Pick<BoardContainer, 'frame' | 'ring' | 'place' | 'empty'>) {
   const { x, y, width: w, height: h } = frame
   const { pad } = BOARD
   return [
@@ -68,7 +73,7 @@ function Container({ formatId, name, ids, frame, place, ...rest }: Omit<BoardCon
   return (
     <>
       <div className="social-ground">
-        {groundOf({ frame, place, ...rest }).map((area, i) => (
+        {backgroundAreasOf({ frame, place, ...rest }).map((area, i) => (
           <i key={i} {...box(area)} />
         ))}
       </div>

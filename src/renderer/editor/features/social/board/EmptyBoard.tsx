@@ -13,7 +13,7 @@ declare module '../../../controller/ui-state.ts' {
   }
 }
 
-const STARTERS = ['instagram.post', 'instagram.story', 'instagram.reel', 'linkedin.landscape']
+const STARTER_FORMATS = ['instagram.post', 'instagram.story', 'instagram.reel', 'linkedin.landscape']
 
 /** Offers formats and templates for the first post of an empty board. */
 export function EmptyBoard() {
@@ -38,7 +38,7 @@ export function EmptyBoard() {
         />
       </header>
       <div className="social-starter-formats">
-        {STARTERS.flatMap((id) => formatById(id) ?? []).map(({ id, name, width, height }) => (
+        {STARTER_FORMATS.flatMap((id) => formatById(id) ?? []).map(({ id, name, width, height }) => (
           <Button
             key={id}
             size="large"

@@ -20,7 +20,7 @@ import { box, useCanvasBoxes } from './canvas-boxes.ts'
 import { useThrough } from './through.ts'
 
 /** Distance in px that the pointer may move during a click. */
-const SLIP = 4
+const CLICK_TOLERANCE_PX = 4
 
 /**
  * On a board, shows a badge on each post for opening it. While a single post is open, shows a pin for each problem that
@@ -38,19 +38,19 @@ export function ReviewPins() {
       ),
     [posts, focus],
   )
-  if (isBoard && !focus) return <Badges rows={posts} />
-  return rows.length > 0 && <Pins rows={rows} />
+  if (isBoard && !focus) return <PostBadges rows={posts} />
+  return rows.length > 0 && <ProblemPins rows={rows} />
 }
 
 // ---------------------------------------------------------------- badges that open a post
 
-function Badges({ rows }: { rows: readonly BoardPost[] }) {
+function PostBadges({ rows }: { rows: readonly BoardPost[] }) {
   const t = useT()
   const ed = useEditor()
   const layer = useRef<HTMLDivElement>(null)
   const { refs } = useEngineSelection(ed.store)
   useCanvasBoxes(ed, layer, [rows])
-  usePressedBadge(ed, layer, rows)
+  useBadgePointer(ed, layer, rows)
   const selected = new Set(refs)
   const label = t('Open in the asset view')
   return (
@@ -81,14 +81,14 @@ const PostBadge = memo(function PostBadge({ ed, post, label, selected }: PostBad
   )
 })
 
-const holds = (post: BoardPost, x: number, y: number) =>
+const containsPoint = (post: BoardPost, x: number, y: number) =>
   x >= post.x && x <= post.x + post.width && y >= post.y && y <= post.y + post.height
 
 /**
  * Makes the badges react to the pointer. The canvas still receives all pointer events, so this only observes whether
  * they happen over a badge.
  */
-function usePressedBadge(
+function useBadgePointer(
   ed: EditorController,
   layer: RefObject<HTMLDivElement | null>,
   rows: readonly BoardPost[],
@@ -114,7 +114,7 @@ function usePressedBadge(
       if (!area || ed.engine.destroyed) return
       const { x, y } = toPage(ed, event.clientX - area.left, event.clientY - area.top)
       const over =
-        event.target === ed.canvas ? (rows.findLast((post) => holds(post, x, y))?.id ?? null) : null
+        event.target === ed.canvas ? (rows.findLast((post) => containsPoint(post, x, y))?.id ?? null) : null
       if (over !== hovered) {
         if (hovered) cellOf(hovered)?.removeAttribute('data-hovered')
         if (over) cellOf(over)?.setAttribute('data-hovered', '')
@@ -138,7 +138,7 @@ function usePressedBadge(
       const began = press
       press = null
       if (!began || ed.store.tool !== 'MOVE') return
-      if (Math.hypot(event.clientX - began.x, event.clientY - began.y) > SLIP) return
+      if (Math.hypot(event.clientX - began.x, event.clientY - began.y) > CLICK_TOLERANCE_PX) return
       // the canvas must process the end of the press first
       setTimeout(() => !ed.engine.destroyed && openPost(ed, began.post))
     }
@@ -164,7 +164,7 @@ declare module '../../../controller/ui-state.ts' {
   }
 }
 
-interface Card {
+interface OpenProblemCard {
   post: string
   problem: string
   anchor: HTMLElement
@@ -174,7 +174,7 @@ interface Card {
  * Positions the pins of a post for a camera. The post's element is moved as a whole, so that only zooming changes the
  * pins inside it.
  */
-function placePins(element: HTMLElement, { x, y }: BoardPost, camera: Camera) {
+function positionPins(element: HTMLElement, { x, y }: BoardPost, camera: Camera) {
   element.style.transform = `translate(${x * camera.zoom + camera.x}px, ${y * camera.zoom + camera.y}px)`
   for (const pin of element.querySelectorAll<HTMLElement>('[data-x]')) {
     pin.style.left = `${Number(pin.dataset.x) * camera.zoom}px`
@@ -186,7 +186,7 @@ function useCameraPlacement(
   ed: EditorController,
   layer: RefObject<HTMLElement | null>,
   rows: readonly BoardPost[],
-  place: typeof placePins,
+  place: typeof positionPins,
 ) {
   useEffect(() => {
     const byId = new Map(rows.map((row) => [row.id, row]))
@@ -202,20 +202,20 @@ function useCameraPlacement(
 }
 
 /** Returns a pin's position relative to the post's bounds on the page, which also works for rotated posts. */
-function pinPlace({ x, y, transform }: Pick<BoardPost, 'x' | 'y' | 'transform'>, box: ProblemBox) {
+function pinPosition({ x, y, transform }: Pick<BoardPost, 'x' | 'y' | 'transform'>, box: ProblemBox) {
   const seen = boundsOf(transform, box.x, box.y, box.width, box.height)
   return { 'data-x': seen.x - x, 'data-y': seen.y - y }
 }
 
-const isSamePlace = ({ box: a }: PostProblem, { box: b }: PostProblem) => a?.x === b?.x && a?.y === b?.y
+const isSamePosition = ({ box: a }: PostProblem, { box: b }: PostProblem) => a?.x === b?.x && a?.y === b?.y
 
-function Pins({ rows }: { rows: readonly BoardPost[] }) {
+function ProblemPins({ rows }: { rows: readonly BoardPost[] }) {
   const t = useT()
   const ed = useEditor()
   const layer = useRef<HTMLDivElement>(null)
   const through = useThrough(ed)
-  const [card, setCard] = useState<Card | null>(null)
-  useCameraPlacement(ed, layer, rows, placePins)
+  const [card, setCard] = useState<OpenProblemCard | null>(null)
+  useCameraPlacement(ed, layer, rows, positionPins)
   const press = (post: string, problem: string, anchor: HTMLElement) => {
     const isOpen = card?.post === post && card.problem === problem
     applySelection(ed, [layerOf(ed, problem) ?? post])
@@ -234,10 +234,10 @@ function Pins({ rows }: { rows: readonly BoardPost[] }) {
                 key={problem.id}
                 type="button"
                 className="social-pin"
-                {...pinPlace(post, problem.box!)}
+                {...pinPosition(post, problem.box!)}
                 // pins for the same position are shown next to each other
                 style={{
-                  translate: `${20 * all.slice(0, index).filter((other) => isSamePlace(other, problem)).length}px`,
+                  translate: `${20 * all.slice(0, index).filter((other) => isSamePosition(other, problem)).length}px`,
                 }}
                 aria-label={t('Problem {n}: {detail}', { n: index + 1, detail: problemText(problem) })}
                 aria-expanded={card?.post === id && card.problem === problem.id}

@@ -35,19 +35,19 @@ interface Placed {
   /** The camera for which the element was positioned last. */
   view: Camera
 }
-const placed = new WeakMap<HTMLElement, Placed>()
+const placedBoxes = new WeakMap<HTMLElement, Placed>()
 
 /**
  * Returns the box of an element that has to be positioned again. Null if neither its box nor the camera has changed,
  * which is the case for most elements.
  */
-function boxToPlace(element: HTMLElement, view: Camera): CanvasBox | null {
+function boxIfMoved(element: HTMLElement, view: Camera): CanvasBox | null {
   const text = element.dataset.box
   if (!text) return null
-  const known = placed.get(element)
+  const known = placedBoxes.get(element)
   if (known?.text !== text) {
     const place = JSON.parse(text) as CanvasBox
-    placed.set(element, { text, box: place, view })
+    placedBoxes.set(element, { text, box: place, view })
     return place
   }
   const { x, y, zoom } = known.view
@@ -56,11 +56,11 @@ function boxToPlace(element: HTMLElement, view: Camera): CanvasBox | null {
   return known.box
 }
 
-function placeAll({ store }: EditorController, layer: HTMLElement) {
+function positionElements({ store }: EditorController, layer: HTMLElement) {
   const view = store.camera
   const { x: left, y: top, zoom } = view
   for (const element of layer.querySelectorAll<HTMLElement>('[data-box]')) {
-    const place = boxToPlace(element, view)
+    const place = boxIfMoved(element, view)
     if (!place) continue
     const { x, y, dx = 0, dy = 0, above, center, w, grow = 0, h } = place
     const { style } = element
@@ -84,7 +84,7 @@ export function useCanvasBoxes(
   deps: readonly unknown[],
 ): void {
   useLayoutEffect(() => {
-    const place = () => layer.current && placeAll(ed, layer.current)
+    const place = () => layer.current && positionElements(ed, layer.current)
     place()
     return ed.store.subscribe('camera', place)
   }, [ed, ...deps])

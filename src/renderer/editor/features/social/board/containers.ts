@@ -22,7 +22,7 @@ export interface BoardContainer {
   empty: Area[]
 }
 
-const CLOSE = 0.5
+const TOLERANCE = 0.5
 
 /** Returns the containers of a board. `posts` contains the size of each post, by its id. */
 export function containersOf(
@@ -58,7 +58,7 @@ export function containersOf(
       ]
       const empty: Area[] = []
       const [end, edge] = [next.x + column, x + width]
-      if (end < edge - CLOSE) empty.push({ x: end, y: next.y, w: edge - end, h: nextHeight })
+      if (end < edge - TOLERANCE) empty.push({ x: end, y: next.y, w: edge - end, h: nextHeight })
       // height of the tallest post in each row, by the row's position
       const rows = new Map<number, number>()
       for (const id of ids) {
@@ -71,9 +71,9 @@ export function containersOf(
         const bottom = place.y + rows.get(place.y)!
         const { width: own, height } = sizeOf(id)
         const end = place.y + height
-        if (bottom > end + CLOSE) empty.push({ x: place.x, y: end, w: column, h: bottom - end })
+        if (bottom > end + TOLERANCE) empty.push({ x: place.x, y: end, w: column, h: bottom - end })
         // a rotated post makes all columns of its grid wider, so other posts don't fill their cells
-        if (column > own + CLOSE) empty.push({ x: place.x + own, y: place.y, w: column - own, h: height })
+        if (column > own + TOLERANCE) empty.push({ x: place.x + own, y: place.y, w: column - own, h: height })
       }
       const place = { ...next, w: column, h: nextHeight }
       return { key: formatId, formatId, name, ids, frame, ring, place, empty }

@@ -2,7 +2,7 @@ import { type PointerEvent, useMemo } from 'react'
 import type { EditorController } from '../../../controller/controller.ts'
 
 /** Distance in px that the pointer may move during a click. */
-const SLIP = 4
+const CLICK_TOLERANCE_PX = 4
 
 /**
  * Returns event handlers for a button over the canvas. The button only handles clicks. The wheel, drags and other mouse
@@ -31,7 +31,8 @@ export function useThrough(ed: EditorController) {
         currentTarget.setPointerCapture(nativeEvent.pointerId)
       },
       onPointerMove: ({ clientX, clientY }: PointerEvent) => {
-        if (!press || Math.hypot(clientX - press.clientX, clientY - press.clientY) <= SLIP) return
+        if (!press || Math.hypot(clientX - press.clientX, clientY - press.clientY) <= CLICK_TOLERANCE_PX)
+          return
         const began = press
         press = null
         toCanvas(began)

@@ -10,12 +10,12 @@ import { shows } from '../../../social/camera.ts'
 import { SAFE_COLORS } from '../toolbar/safe-area-look.ts'
 
 /** Length in px of the longer side of the image in which colours are counted. */
-const SAMPLE = 96
+const SAMPLE_SIDE_PX = 96
 /** Time in ms to wait after the last change before colours are counted again. */
 const DELAY_MS = 600
 const IDLE_MS = 2000
 /** A colour is suitable if it covers less than this share of the bands. */
-const SHARE = 0.15
+const MAX_SHARE = 0.15
 
 export type Tone = (typeof SAFE_COLORS)[number]['id']
 
@@ -31,7 +31,7 @@ function hueOf(r: number, g: number, b: number): number | null {
   return sixth * 60
 }
 
-const isIn = (hue: number, [from, to]: readonly [number, number]) =>
+const isInHueRange = (hue: number, [from, to]: readonly [number, number]) =>
   from < to ? hue >= from && hue < to : hue >= from || hue < to
 
 /**
@@ -54,18 +54,19 @@ export function bandTone(
       const at = (y * width + x) * 4
       const hue = hueOf(pixels[at]! / 255, pixels[at + 1]! / 255, pixels[at + 2]! / 255)
       if (hue === null) continue
-      for (const { id, hues } of SAFE_COLORS) if (isIn(hue, hues)) counts.set(id, (counts.get(id) ?? 0) + 1)
+      for (const { id, hues } of SAFE_COLORS)
+        if (isInHueRange(hue, hues)) counts.set(id, (counts.get(id) ?? 0) + 1)
     }
   }
   const count = ({ id }: { id: Tone }) => counts.get(id) ?? 0
   if (!total) return 'red'
-  const free = SAFE_COLORS.find((tone) => count(tone) / total < SHARE)
+  const free = SAFE_COLORS.find((tone) => count(tone) / total < MAX_SHARE)
   return (free ?? SAFE_COLORS.reduce((least, tone) => (count(tone) < count(least) ? tone : least))).id
 }
 
-const toneOf = ({ engine }: EditorController, post: BoardPost): Tone => {
+const measureTone = ({ engine }: EditorController, post: BoardPost): Tone => {
   try {
-    const picture = engine.renderNodeThumbnailPixels({ node: post.id, maxSize: SAMPLE })
+    const picture = engine.renderNodeThumbnailPixels({ node: post.id, maxSize: SAMPLE_SIDE_PX })
     return picture ? bandTone(picture, { width: post.size.x, height: post.size.y }, bandsOf(post)) : 'red'
   } catch {
     return 'red'
@@ -103,11 +104,11 @@ export function useBandTones(ed: EditorController, rows: readonly BoardPost[]): 
       const row = rows.find(
         (post) => known.get(post.id)?.version !== pictures.version(post.id) && shows(view, post),
       )
-      if (!row) return setTones((now) => (isSame(now, known) ? now : tonesIn(known)))
+      if (!row) return setTones((now) => (areTonesEqual(now, known) ? now : tonesIn(known)))
       // process one post at a time, because drawing its image takes a while without a graphics card
       cancelIdle = whenIdle(() => {
         if (ed.engine.destroyed) return
-        known.set(row.id, { version: pictures.version(row.id), tone: toneOf(ed, row) })
+        known.set(row.id, { version: pictures.version(row.id), tone: measureTone(ed, row) })
         next()
       }, IDLE_MS)
     }
@@ -128,5 +129,5 @@ export function useBandTones(ed: EditorController, rows: readonly BoardPost[]): 
 
 const tonesIn = (known: ReadonlyMap<string, Measured>) =>
   new Map([...known].map(([id, { tone }]) => [id, tone] as const))
-const isSame = (now: ReadonlyMap<string, Tone>, known: ReadonlyMap<string, Measured>) =>
+const areTonesEqual = (now: ReadonlyMap<string, Tone>, known: ReadonlyMap<string, Measured>) =>
   now.size === known.size && [...known].every(([id, { tone }]) => now.get(id) === tone)

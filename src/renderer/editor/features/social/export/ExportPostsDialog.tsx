@@ -19,7 +19,7 @@ import { PostThumb } from '../alone/SocialFocus.tsx'
 import './export.css'
 
 /** Describes a planned file in one line: its size, format, quality and maximum file size. */
-function planSummary(plan: PostExportPlan): string {
+function describePlan(plan: PostExportPlan): string {
   const { width, height, still, animated, slides, codec, fps, bitrate = 0, durationSec, maxBytes } = plan
   const parts = [`${width} × ${height}`]
   if (still) {
@@ -41,12 +41,12 @@ function planSummary(plan: PostExportPlan): string {
 
 export function ExportPostsDialog() {
   const ids = useUi((ui) => ui.socialExport)
-  return ids?.length ? <ExportPosts ids={ids} /> : null
+  return ids?.length ? <ExportPostsForm ids={ids} /> : null
 }
 
-const QUALITY: Readonly<Record<Quality, string>> = { LOW: 'Low', MEDIUM: 'Medium', HIGH: 'High' }
+const QUALITY_LABELS: Readonly<Record<Quality, string>> = { LOW: 'Low', MEDIUM: 'Medium', HIGH: 'High' }
 
-function ExportPosts({ ids }: { ids: readonly string[] }) {
+function ExportPostsForm({ ids }: { ids: readonly string[] }) {
   const t = useT()
   const ed = useEditor()
   const [presets, setPresets] = useState<Readonly<Record<string, string>>>({})
@@ -106,7 +106,7 @@ function ExportPosts({ ids }: { ids: readonly string[] }) {
       running.current = null
     }
   }
-  if (noted) return <Results result={noted} onClose={close} />
+  if (noted) return <ExportResults result={noted} onClose={close} />
   /** Sets the preset of a post. For a carousel, this applies to all slides, because they are exported as one post. */
   const choose = (post: string, preset: string) => {
     const data = readPost(ed, post)
@@ -189,7 +189,7 @@ function PlanRow({ plan, disabled, onPreset, onChange }: PlanRowProps) {
       <PostThumb post={plan.post} asPlaced={plan.still !== undefined} />
       <div className="social-export-what">
         <strong>{plan.name}</strong>
-        <small>{planSummary(plan)}</small>
+        <small>{describePlan(plan)}</small>
         {plan.warnings.map((warning) => (
           <small key={warning} className="social-warning">
             {warning}
@@ -236,7 +236,10 @@ function QualityFields({ plan, disabled, onChange }: Omit<PlanRowProps, 'onPrese
         label={t('Quality')}
         disabled={disabled}
         value={plan.animated.quality}
-        options={(['LOW', 'MEDIUM', 'HIGH'] as const).map((value) => ({ value, label: t(QUALITY[value]) }))}
+        options={(['LOW', 'MEDIUM', 'HIGH'] as const).map((value) => ({
+          value,
+          label: t(QUALITY_LABELS[value]),
+        }))}
         onChange={(videoQuality) => onChange({ videoQuality: videoQuality as Quality })}
       />
       <Select
@@ -251,7 +254,7 @@ function QualityFields({ plan, disabled, onChange }: Omit<PlanRowProps, 'onPrese
 }
 
 /** Lists the exported posts with their errors and new warnings. It's only shown if there are any. */
-function Results({ result, onClose }: { result: PostExportResult; onClose: () => void }) {
+function ExportResults({ result, onClose }: { result: PostExportResult; onClose: () => void }) {
   const t = useT()
   return (
     <Dialog

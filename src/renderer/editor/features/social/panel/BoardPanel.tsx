@@ -16,7 +16,7 @@ import { canvasSize, glide } from '../../../social/camera.ts'
 import { formatName } from '../../../social/format-name.ts'
 import { canExport, exportPostsDialog } from '../../../social/menu.ts'
 
-function goToGrid(ed: EditorController, { x, y, width, height }: SectionGrid) {
+function zoomToGrid(ed: EditorController, { x, y, width, height }: SectionGrid) {
   const room = canvasSize()
   const zoom = Math.min((room.width - 120) / width, (room.height - 160) / Math.max(1, height), 1)
   glide(ed, { x: x + width / 2, y: y + height / 2, zoom })
@@ -82,7 +82,7 @@ export function BoardPanel() {
         <PanelSection title={t('Grids')}>
           <div className="social-grids">
             {grids.map(({ platform, grid }) => (
-              <button key={grid.formatId} type="button" onClick={() => goToGrid(ed, grid)}>
+              <button key={grid.formatId} type="button" onClick={() => zoomToGrid(ed, grid)}>
                 <span>{label(platform, grid.formatId)}</span>
                 <small>{grid.ids.length}</small>
               </button>

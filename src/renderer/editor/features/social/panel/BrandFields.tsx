@@ -7,7 +7,7 @@ import { applyBrandNow, setProduct } from '../../../social/templates/fill.ts'
 import { commitPost, commitPosts } from './commit.ts'
 import { Field } from './fields.tsx'
 
-const NONE = ''
+const NO_CHOICE = ''
 
 /** Fields for the brand of the given posts, and for the product that they are about. */
 export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; disabled: boolean }) {
@@ -16,14 +16,14 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
   const { brands } = useBrands()
   const ids = posts.map(({ id }) => id)
   const same = (values: readonly string[]) => (new Set(values).size === 1 ? values[0]! : MIXED)
-  const brandId = same(posts.map(({ data }) => data.brandId ?? NONE))
-  const productId = same(posts.map(({ data }) => data.productIds[0] ?? NONE))
+  const brandId = same(posts.map(({ data }) => data.brandId ?? NO_CHOICE))
+  const productId = same(posts.map(({ data }) => data.productIds[0] ?? NO_CHOICE))
   const brand = brands?.find(({ id }) => id === brandId)
   const isKnown =
-    productId === NONE || productId === MIXED || brand?.products.some(({ id }) => id === productId)
-  if (!brands?.length && (brandId === NONE || brandId === MIXED)) return null
+    productId === NO_CHOICE || productId === MIXED || brand?.products.some(({ id }) => id === productId)
+  if (!brands?.length && (brandId === NO_CHOICE || brandId === MIXED)) return null
   const tell = (error: unknown) => showToast({ kind: 'error', message: problemText(error) })
-  const wear = (id: string) => {
+  const applyBrand = (id: string) => {
     const next = brands?.find((each) => each.id === id)
     if (!next) return commitPost(ed, ids, { brandId: null, productIds: [] })
     try {
@@ -33,7 +33,7 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
     }
   }
   const options = (list: readonly { id: string; name: string }[], none: string): SelectOption<string>[] => [
-    { value: NONE, label: none, valueLabel: t('None') },
+    { value: NO_CHOICE, label: none, valueLabel: t('None') },
     ...(list.length ? (['-'] as const) : []),
     ...list.map(({ id, name }) => ({ value: id, label: name })),
   ]
@@ -46,14 +46,14 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
           value={brandId !== MIXED && brandId && !brand ? null : brandId}
           placeholder={t('Unknown brand')}
           options={options(brands ?? [], t('No brand'))}
-          onChange={wear}
+          onChange={applyBrand}
         />
       </Field>
       <Field label={t('Product')}>
         <Select
           label={t('Product')}
           disabled={disabled || !brand?.products.length}
-          value={!brand ? NONE : isKnown ? productId : null}
+          value={!brand ? NO_CHOICE : isKnown ? productId : null}
           placeholder={t('Unknown product')}
           options={options(brand?.products ?? [], t('No product'))}
           onChange={(id) => {

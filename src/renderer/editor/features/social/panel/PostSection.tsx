@@ -50,7 +50,7 @@ export function PostSection() {
   const { refs } = useEngineSelection(ed.store)
   const chosen = new Set(refs)
   const selected = board.posts.filter(({ id }) => chosen.has(id))
-  const slot = selected.length ? null : selectedSlot(ed, board.posts)
+  const slot = selected.length ? null : readSelectedSlot(ed, board.posts)
   useDocumentVersion(slot ? 255 : 0)
   if (slot) return <SlotInfo slot={slot} />
   // if a layer inside a post is selected, show the fields of that post
@@ -61,7 +61,7 @@ export function PostSection() {
 }
 
 /** Returns the value that all posts have in common, or `MIXED` if they differ. */
-function common<Value extends string | number | null>(
+function commonValue<Value extends string | number | null>(
   posts: readonly BoardPost[],
   read: (data: PostData) => Value,
 ) {
@@ -80,12 +80,12 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
   useBrands()
   const ids = posts.map(({ id }) => id)
   const [first] = posts as [BoardPost]
-  const formatId = common(posts, (data) => data.formatId)
+  const formatId = commonValue(posts, (data) => data.formatId)
   const format = typeof formatId === 'string' ? formatById(formatId) : null
-  const caption = common(posts, (data) => data.caption)
-  const altText = common(posts, (data) => data.altText)
-  const scheduledAt = common(posts, (data) => data.scheduledAt)
-  const publishedAt = common(posts, (data) => data.publishedAt)
+  const caption = commonValue(posts, (data) => data.caption)
+  const altText = commonValue(posts, (data) => data.altText)
+  const scheduledAt = commonValue(posts, (data) => data.scheduledAt)
+  const publishedAt = commonValue(posts, (data) => data.publishedAt)
   const set = (patch: Partial<PostData>) => commitPost(ed, ids, patch)
   const resize = (id: string) => {
     try {
@@ -106,7 +106,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
         }
       })
     })
-  const campaignId = common(posts, (data) => data.campaignId)
+  const campaignId = commonValue(posts, (data) => data.campaignId)
   const campaign = board.campaigns.find(({ id }) => id === campaignId)
   const moveTo = (id: string) => {
     if (id === NEW_CAMPAIGN) commitPosts(ed, () => void moveToNewCampaign(ed, ids, ed.store.page))
@@ -143,7 +143,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
           <Select
             label={t('Status')}
             disabled={disabled}
-            value={common(posts, (data) => data.status)}
+            value={commonValue(posts, (data) => data.status)}
             options={POST_STATUSES.map((value) => ({ value, label: t(STATUS_LABEL[value]) }))}
             onChange={(status) => set({ status: status as PostData['status'] })}
           />
@@ -152,7 +152,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
           <Select
             label={t('Campaign')}
             disabled={disabled}
-            value={common(posts, (data) =>
+            value={commonValue(posts, (data) =>
               board.campaigns.some(({ id }) => id === data.campaignId) ? data.campaignId! : NO_CAMPAIGN,
             )}
             options={[
@@ -199,7 +199,9 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
           onCommit={(text) => set({ altText: text })}
         />
       </Field>
-      {posts.length > 1 && format?.items && <OneCarousel board={board} posts={posts} disabled={disabled} />}
+      {posts.length > 1 && format?.items && (
+        <CarouselSwitch board={board} posts={posts} disabled={disabled} />
+      )}
       {posts.length === 1 && first.data.problems.length > 0 && <Problems post={first} disabled={disabled} />}
     </PanelSection>
   )
@@ -244,7 +246,7 @@ function CampaignName({ page, campaign, disabled }: CampaignNameProps) {
  * A switch that combines the selected posts into one carousel, or separates them again. The slides are in the same
  * order as on the board.
  */
-function OneCarousel({
+function CarouselSwitch({
   board,
   posts,
   disabled,
@@ -288,7 +290,7 @@ interface SelectedSlot {
  * Returns the settings of the selected slot. Null if several layers are selected, or if the selected layer isn't a slot
  * of a post.
  */
-function selectedSlot(ed: EditorController, board: readonly BoardPost[]): SelectedSlot | null {
+function readSelectedSlot(ed: EditorController, board: readonly BoardPost[]): SelectedSlot | null {
   const { selection } = ed
   const [id] = selection
   if (!id || selection.length > 1 || !board.length) return null

@@ -23,7 +23,7 @@ declare module '../../../controller/ui-state.ts' {
 }
 
 /** Returns a value that depends on the selection and on the board, and keeps it up to date. */
-function useChosen<Value>(read: (ed: EditorController) => Value): Value {
+function useBoardValue<Value>(read: (ed: EditorController) => Value): Value {
   const ed = useEditor()
   const subscribe = useMemo(
     () => (listener: () => void) => {
@@ -35,10 +35,10 @@ function useChosen<Value>(read: (ed: EditorController) => Value): Value {
   return useSyncExternalStore(subscribe, () => read(ed))
 }
 
-const useSelectedPostCount = (): number => useChosen((ed) => selectedPosts(ed).length)
+const useSelectedPostCount = (): number => useBoardValue((ed) => selectedPosts(ed).length)
 
 /** Opens the Post tab when a single post is selected, and the Design tab when a layer inside a post is selected. */
-function useFittingTab() {
+function useAutomaticTab() {
   const ed = useEditor()
   useEffect(() => {
     const follow = () => {
@@ -60,10 +60,10 @@ function useFittingTab() {
 export function SocialRightPanel() {
   const t = useT()
   const ed = useEditor()
-  useFittingTab()
-  const focus = useChosen((editor) => focusedPost(editor)?.id ?? null)
+  useAutomaticTab()
+  const focus = useBoardValue((editor) => focusedPost(editor)?.id ?? null)
   const count = useSelectedPostCount()
-  const isAny = useChosen((editor) => editor.selection.length > 0)
+  const isAny = useBoardValue((editor) => editor.selection.length > 0)
   const wanted = useUi((ui) => ui.socialPanelTab)
   const view = focus ? 'design' : count > 1 ? 'bulk' : isAny ? 'design' : 'board'
   const phone = useUi((ui) => ui.socialSideTab === 'prototype')
@@ -107,7 +107,7 @@ export function SocialRightPanel() {
           {view === 'board' ? (
             <BoardPanel />
           ) : view === 'bulk' ? (
-            <BulkPanel />
+            <MultiplePostsPanel />
           ) : tab === 'post' ? (
             <PostSection />
           ) : (
@@ -120,7 +120,7 @@ export function SocialRightPanel() {
 }
 
 /** Fields and actions for several selected posts. */
-function BulkPanel() {
+function MultiplePostsPanel() {
   const t = useT()
   const ed = useEditor()
   const viewOnly = useUi((ui) => ui.viewOnly === true)

@@ -11,8 +11,8 @@ import { editorWriter } from '../../../social/records.ts'
 import { fixOrAsk } from '../board/ReviewPins.tsx'
 import { useLeaving } from './commit.ts'
 
-const number = (value: number) => value.toLocaleString(intlLocale())
-const keepKeys = (event: KeyboardEvent) => event.stopPropagation()
+const formatNumber = (value: number) => value.toLocaleString(intlLocale())
+const stopKeyEvent = (event: KeyboardEvent) => event.stopPropagation()
 
 function FieldLabel({ label, counter, over }: { label: string; counter?: string; over?: boolean }) {
   return (
@@ -25,14 +25,14 @@ function FieldLabel({ label, counter, over }: { label: string; counter?: string;
 
 // ---------------------------------------------------------------- date and time
 
-const two = (value: number) => String(value).padStart(2, '0')
+const twoDigits = (value: number) => String(value).padStart(2, '0')
 
 /** Converts a timestamp to the format of a `datetime-local` field, in the device's time zone. */
-function localDateTime(ms: number | null): string {
+function toLocalDateTime(ms: number | null): string {
   if (ms === null) return ''
   const at = new Date(ms)
-  const day = `${String(at.getFullYear()).padStart(4, '0')}-${two(at.getMonth() + 1)}-${two(at.getDate())}`
-  return `${day}T${two(at.getHours())}:${two(at.getMinutes())}`
+  const day = `${String(at.getFullYear()).padStart(4, '0')}-${twoDigits(at.getMonth() + 1)}-${twoDigits(at.getDate())}`
+  return `${day}T${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`
 }
 
 interface DateTimeInputProps {
@@ -47,7 +47,7 @@ interface DateTimeInputProps {
  * types, for example a year that starts with 2.
  */
 export function DateTimeInput({ label, value, disabled, onCommit }: DateTimeInputProps) {
-  const shown = localDateTime(value)
+  const shown = toLocalDateTime(value)
   const [draft, setDraft] = useState<string | null>(null)
   const commit = (text: string) => {
     if (text === shown) return
@@ -83,7 +83,7 @@ export function DateTimeInput({ label, value, disabled, onCommit }: DateTimeInpu
         event.stopPropagation()
         if (event.key === 'Enter') event.currentTarget.blur()
       }}
-      onKeyUp={keepKeys}
+      onKeyUp={stopKeyEvent}
     />
   )
 }
@@ -161,12 +161,12 @@ export function CommitArea(props: CommitAreaProps) {
           event.currentTarget.blur()
         } else if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) event.currentTarget.blur()
       }}
-      onKeyUp={keepKeys}
+      onKeyUp={stopKeyEvent}
     />
   )
 }
 
-const limitsOf = (format: SocialFormat | BrandFormat | null): SocialFormat | null =>
+const platformFormatOf = (format: SocialFormat | BrandFormat | null): SocialFormat | null =>
   format && 'caption' in format ? format : null
 
 interface CaptionProps {
@@ -182,13 +182,13 @@ export function Caption({ post, format, disabled, placeholder, inPauses, onCommi
   const t = useT()
   const [draft, setDraft] = useState<string | null>(null)
   const text = draft ?? post.caption
-  const { count, max, fold, over } = captionReport(text, post.hashtags, limitsOf(format))
+  const { count, max, fold, over } = captionReport(text, post.hashtags, platformFormatOf(format))
   const share = (part: number) => `${Math.min(100, (part / max) * 100)}%`
   return (
     <div className="social-field">
       <FieldLabel
         label={t('Caption')}
-        counter={max > 0 ? `${number(count)} / ${number(max)}` : number(count)}
+        counter={max > 0 ? `${formatNumber(count)} / ${formatNumber(max)}` : formatNumber(count)}
         over={over}
       />
       <CommitArea
@@ -258,13 +258,13 @@ export function Hashtags({ hashtags, format, disabled, onChange }: HashtagsProps
       if (key !== '#') event.preventDefault()
     } else if (key === 'Backspace' && !text && hashtags.length > 0) onChange(hashtags.slice(0, -1))
   }
-  const most = limitsOf(format)?.caption.hashtags
+  const most = platformFormatOf(format)?.caption.hashtags
   const n = hashtags.length
   return (
     <div className="social-field">
       <FieldLabel
         label={t('Hashtags')}
-        counter={most ? `${number(n)} / ${number(most)}` : number(n)}
+        counter={most ? `${formatNumber(n)} / ${formatNumber(most)}` : formatNumber(n)}
         over={!!most && n > most}
       />
       {/* when a hashtag is removed, the focus moves from its button to the field */}
@@ -292,7 +292,7 @@ export function Hashtags({ hashtags, format, disabled, onChange }: HashtagsProps
             value={text}
             onChange={(event) => edit(event.target.value)}
             onKeyDown={onKeyDown}
-            onKeyUp={keepKeys}
+            onKeyUp={stopKeyEvent}
             onBlur={commit}
           />
         )}

@@ -18,13 +18,13 @@ export function CanvasProfile() {
   const ed = useEditor()
   const alone = useUi((ui) => ui.socialView === 'asset')
   const { posts } = useSocialBoard()
-  return hasBrands() && onBoard(ed) && !alone && posts.length > 0 ? <Card /> : null
+  return hasBrands() && onBoard(ed) && !alone && posts.length > 0 ? <ProfileCard /> : null
 }
 
 /** Distance between the profile and the first container, in px, which leaves space for the container's name. */
-const ABOVE = 48
+const DISTANCE_PX = 48
 
-function Card() {
+function ProfileCard() {
   const t = useT()
   const ed = useEditor()
   const board = useSocialBoard()
@@ -39,7 +39,7 @@ function Card() {
     if (!card) return
     const { engine } = ed
     const observer = new ResizeObserver(() => {
-      if (!engine.destroyed) engine.setBoardCard(ABOVE + card.offsetHeight)
+      if (!engine.destroyed) engine.setBoardCard(DISTANCE_PX + card.offsetHeight)
     })
     observer.observe(card)
     return () => {
@@ -50,7 +50,7 @@ function Card() {
   if (!frame) return null
   return (
     <div ref={layer} className="social-containers">
-      <div className="canvas-profile" {...box({ x: frame.x, y: frame.y, above: ABOVE })}>
+      <div className="canvas-profile" {...box({ x: frame.x, y: frame.y, above: DISTANCE_PX })}>
         <button
           type="button"
           aria-label={t('Choose the profile picture')}

@@ -30,7 +30,7 @@ declare module '../../../controller/ui-state.ts' {
 type Screen = { at: 'profile' } | { at: 'post'; id: string } | { at: 'story'; ring: string; index: number }
 
 /** Ratio of a phone's height to its width. */
-const PHONE = 19.5 / 9
+const PHONE_RATIO = 19.5 / 9
 const [NARROWEST, WIDEST] = [320, 437]
 
 /**
@@ -48,7 +48,7 @@ export function SocialPreview() {
     const element = root.current
     if (!element) return
     const fit = () => {
-      const width = Math.round(Math.min(WIDEST, Math.max(NARROWEST, element.clientHeight / PHONE)))
+      const width = Math.round(Math.min(WIDEST, Math.max(NARROWEST, element.clientHeight / PHONE_RATIO)))
       if (element.clientHeight > 0) ed.ui.set({ socialPreviewWidth: width })
     }
     const observer = new ResizeObserver(fit)
@@ -74,7 +74,7 @@ export function SocialPreview() {
           }
         />
       ) : (
-        <Profile
+        <ProfileScreen
           profile={profile}
           count={board.posts.length}
           who={who}
@@ -94,7 +94,7 @@ interface ProfileProps {
   onRing: (id: string) => void
 }
 
-function Profile({ profile: { feed, rings, approved }, count, who, onPost, onRing }: ProfileProps) {
+function ProfileScreen({ profile: { feed, rings, approved }, count, who, onPost, onRing }: ProfileProps) {
   const t = useT()
   const ed = useEditor()
   const writes = !useUi((ui) => ui.viewOnly === true)
@@ -211,13 +211,13 @@ function PostScreen({ post, who, onBack }: { post: BoardPost; who: BrandProfile;
         <div className="phone-media" style={{ aspectRatio: `1 / ${ratio}` }}>
           <NodeImage id={post.id} size={WIDEST * Math.max(1, ratio)} />
         </div>
-        <Caption key={post.id} post={post} handle={who.handle} />
+        <PostCaption key={post.id} post={post} handle={who.handle} />
       </div>
     </>
   )
 }
 
-function Caption({ post, handle }: { post: BoardPost; handle: string }) {
+function PostCaption({ post, handle }: { post: BoardPost; handle: string }) {
   const t = useT()
   const ed = useEditor()
   const { caption, hashtags } = post.data

@@ -12,16 +12,19 @@ import { formatItems } from '../../../social/menu.ts'
 import { newPost } from '../../../social/posts.ts'
 import { editorWriter, readPost } from '../../../social/records.ts'
 
-const ITEM = 'format:'
+const FORMAT_PREFIX = 'format:'
 
 /** Returns the menu entries for creating a post in one of the platforms' formats, or in one of the brand's own. */
 export function newPostEntries(brand: Brand | null): MenuEntry[] {
   const own = (brand?.formats ?? []).map(({ id, name, width, height }) => ({
-    id: ITEM + brandFormatId(brand!.id, id),
+    id: FORMAT_PREFIX + brandFormatId(brand!.id, id),
     label: name,
     hint: `${width} × ${height}`,
   }))
-  return [...formatItems(ITEM), ...(own.length ? ['-' as const, { header: brand!.name }, ...own] : [])]
+  return [
+    ...formatItems(FORMAT_PREFIX),
+    ...(own.length ? ['-' as const, { header: brand!.name }, ...own] : []),
+  ]
 }
 
 interface MakeOptions {
@@ -60,5 +63,5 @@ export function makePost(
 }
 
 export function pickNewPost(ed: EditorController, id: string, campaignId: string | null = null): void {
-  if (id.startsWith(ITEM)) makePost(ed, id.slice(ITEM.length), { campaignId })
+  if (id.startsWith(FORMAT_PREFIX)) makePost(ed, id.slice(FORMAT_PREFIX.length), { campaignId })
 }

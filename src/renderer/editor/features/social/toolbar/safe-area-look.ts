@@ -31,10 +31,10 @@ export const SAFE_COLORS = [
   { id: 'violet', label: 'Violet', token: 'folder-purple', hues: [250, 345] },
 ] as const
 
-const FIRST: SafeAreaLook = { opacity: 0.25, color: 'auto' }
+const DEFAULT_APPEARANCE: SafeAreaLook = { opacity: 0.25, color: 'auto' }
 
 export const safeAreaLook = ({ safeAreaLook: look }: { safeAreaLook?: SafeAreaLook }): SafeAreaLook =>
-  look ?? FIRST
+  look ?? DEFAULT_APPEARANCE
 
 export const toggleSafeAreas = ({ ui }: EditorController): void =>
   ui.set({ socialSafeAreas: ui.get().socialSafeAreas === false })
@@ -73,7 +73,7 @@ export function safeAreaEntries(ed: EditorController): MenuEntry[] {
   ]
 }
 
-const isLook = (value: unknown): value is SafeAreaLook => {
+const isAppearance = (value: unknown): value is SafeAreaLook => {
   const { opacity, color } = (value ?? {}) as Partial<Record<keyof SafeAreaLook, unknown>>
   return typeof opacity === 'number' && opacity > 0 && opacity <= 1 && typeof color === 'string'
 }
@@ -86,7 +86,7 @@ export function keepSafeAreaLook({ ui, source }: EditorController): () => void {
   const { socialSafeAreas, safeAreaLook: kept } = source.uiState ?? {}
   ui.set({
     ...(typeof socialSafeAreas === 'boolean' && { socialSafeAreas }),
-    ...(isLook(kept) && { safeAreaLook: kept }),
+    ...(isAppearance(kept) && { safeAreaLook: kept }),
   })
   let last = ui.get()
   return ui.subscribe(() => {

@@ -22,9 +22,9 @@ export const nameArg = (value: unknown): string => (typeof value === 'string' ? 
 export const textsArg = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((each): each is string => typeof each === 'string') : []
 
-const count = (ids: readonly string[], one: string, many: string) =>
+const countText = (ids: readonly string[], one: string, many: string) =>
   `${ids.join(', ')} ${ids.length === 1 ? one : many}`
-export const arentPosts = (ids: readonly string[]): string => count(ids, "isn't a post", "aren't posts")
+export const arentPosts = (ids: readonly string[]): string => countText(ids, "isn't a post", "aren't posts")
 
 export const layersArg = (env: ToolEnv, args: Args, tool: string): string[] => [
   ...new Set(writeTargets(env, args, tool, 'get_board or get_metadata')),

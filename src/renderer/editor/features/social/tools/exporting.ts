@@ -8,9 +8,9 @@ import { canWritePosts, readBoard } from '../../../social/board.ts'
 import { exportPosts, markExported } from '../../../social/export/run.ts'
 import { type Args, nameArg, postsArg } from './args.ts'
 
-const lastName = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+const fileNameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
-function postsOfCampaign(env: ToolEnv, id: string): string[] {
+function postIdsOfCampaign(env: ToolEnv, id: string): string[] {
   const { groups } = readBoard(env.ed, pageOf(env))
   const group =
     groups.find(({ campaign }) => campaign?.id === id) ??
@@ -24,7 +24,7 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
   const { ed } = env
   const campaign = nameArg(args.campaignId)
   const ids = campaign
-    ? postsOfCampaign(env, campaign)
+    ? postIdsOfCampaign(env, campaign)
     : postsArg(env, args, 'export_posts').map(({ id }) => id)
   const preset = nameArg(args.preset) || AUTO_PRESET
   if (preset !== AUTO_PRESET && !presetById(preset))
@@ -51,7 +51,7 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
       `export_posts: ${heavy.name} is larger than ${inMegabytes(MAX_TOOL_FILE_BYTES)} MB — export fewer posts at once, or a lower preset.`,
     )
   const save = env.saveFiles ?? refuse("export_posts: files can't be saved from here.")
-  const lying = await save(files.map(({ name, bytes }) => ({ name: lastName(name), data: bytes })))
+  const lying = await save(files.map(({ name, bytes }) => ({ name: fileNameOf(name), data: bytes })))
   // Mark the posts as exported only now that the files are saved. This waits until the user has finished a drag,
   // because it would fail otherwise, and the export would have to be repeated.
   if (exported.length > 0 && canWritePosts(ed) && (await ed.whenFree()))
@@ -62,7 +62,7 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
     lacking && lackingText(lacking),
   ].filter(Boolean)
   const told = textResult({
-    files: files.map(({ name, bytes }) => ({ file: lastName(name), bytes: bytes.length })),
+    files: files.map(({ name, bytes }) => ({ file: fileNameOf(name), bytes: bytes.length })),
     posts: posts.map(({ post, name, preset: used, file, bytes, warnings, error }) => ({
       nodeId: post,
       name,

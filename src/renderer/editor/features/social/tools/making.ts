@@ -28,7 +28,7 @@ import {
 } from './args.ts'
 
 /** Everything that is needed for creating a post from a template. It's loaded before anything is written. */
-interface Prepared {
+interface PreparedTemplate {
   template: HeldTemplate
   brand: Brand | null
   picture: ImportedImage | null
@@ -36,7 +36,7 @@ interface Prepared {
   problem: string | null
 }
 
-async function prepare({ ed }: ToolEnv, args: Args, tool: string): Promise<Prepared> {
+async function prepareTemplate({ ed }: ToolEnv, args: Args, tool: string): Promise<PreparedTemplate> {
   const key = nameArg(args.templateKey)
   // the template may belong to a library that was added only a moment ago
   if (!templateByKey(ed, key)) await librariesOf(ed).refresh()
@@ -54,7 +54,7 @@ async function prepare({ ed }: ToolEnv, args: Args, tool: string): Promise<Prepa
 }
 
 /** Returns the last slide of the carousel to which the new post is added. Null if the arguments don't ask for that. */
-function lastSlide(env: ToolEnv, args: Args, formatId: string) {
+function lastSlideOfCarousel(env: ToolEnv, args: Args, formatId: string) {
   if (!nameArg(args.behind)) return null
   const [{ id, data }] = postsArg(env, { nodeId: args.behind }, 'new_post') as [
     ReturnType<typeof postsArg>[0],
@@ -79,18 +79,18 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
       `new_post: no campaign ${wanted} on this page (get_board lists them; campaign: "‹name›" makes one).`,
     )
   knownCampaign(pageOf(env))
-  const prepared = nameArg(args.templateKey) ? await prepare(env, args, 'new_post') : null
+  const prepared = nameArg(args.templateKey) ? await prepareTemplate(env, args, 'new_post') : null
   const campaign: Campaign | null =
     named && !wanted ? { id: socialId(), name: named, brandId, created: Date.now() } : null
   const campaignId = campaign?.id ?? (wanted || null)
-  lastSlide(env, args, formatId)
+  lastSlideOfCarousel(env, args, formatId)
   const { x, y } = args
   const nodeId = env.write('New post', () => {
     const { page } = ed.store
     // the current page may have changed while the template was loading, so check the campaign again
     knownCampaign(page)
     if (campaign) setCampaign(ed, withinWrite, page, campaign)
-    const slide = lastSlide(env, args, formatId)
+    const slide = lastSlideOfCarousel(env, args, formatId)
     return newPost(ed, withinWrite, {
       formatId,
       format,
@@ -123,7 +123,7 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
 export async function applyTemplateTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const ids = postsArg(env, args, 'apply_template').map(({ id }) => id)
   if (!nameArg(args.templateKey)) refuse('apply_template: templateKey (list_templates lists them).')
-  const { template, brand, picture, problem } = await prepare(env, args, 'apply_template')
+  const { template, brand, picture, problem } = await prepareTemplate(env, args, 'apply_template')
   if (problem) refuse(`apply_template: ${problem}`)
   const { key, node, data } = template
   const [variant, productId] = [nameArg(args.variant) || null, nameArg(args.productId) || null]

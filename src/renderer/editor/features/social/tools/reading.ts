@@ -16,16 +16,16 @@ import { type BoardPost, readBoard } from '../../../social/board.ts'
 import { allTemplates, slotsOfTemplate } from '../../../social/templates/list.ts'
 import { type Args, nameArg } from './args.ts'
 
-const problemView = ({ id, kind, detail, fix, box }: PostData['problems'][number]) => ({
+const describeProblem = ({ id, kind, detail, fix, box }: PostData['problems'][number]) => ({
   id,
   kind,
   detail,
   fix,
   ...(box && { box }),
 })
-export const problemViews = (problems: PostData['problems']) => problems.map(problemView)
+export const problemViews = (problems: PostData['problems']) => problems.map(describeProblem)
 
-function postView({ ed }: ToolEnv, brands: readonly Brand[], post: BoardPost) {
+function describePost({ ed }: ToolEnv, brands: readonly Brand[], post: BoardPost) {
   const { id: nodeId, name, data, duplicateOf, animated } = post
   const { formatId, brandId, productIds, template, group, status, caption, hashtags, altText } = data
   const format = resolveFormat(formatId, brands)
@@ -50,7 +50,7 @@ function postView({ ed }: ToolEnv, brands: readonly Brand[], post: BoardPost) {
     altText,
     animated,
     durationSec: timeline && Math.round(timeline.durationUs / 10_000) / 100,
-    problems: data.problems.map((problem) => ({ ...problemView(problem), source: problem.source })),
+    problems: data.problems.map((problem) => ({ ...describeProblem(problem), source: problem.source })),
     ...(duplicateOf && { duplicateOf }),
   }
 }
@@ -64,7 +64,7 @@ export async function getBoard(env: ToolEnv, args: Args): Promise<ToolResult> {
   const board = readBoard(ed, page)
   const brandId = board.brandId ?? ed.ui.get().socialBrandId
   const brand = brands.find(({ id }) => id === brandId)
-  const view = (posts: readonly BoardPost[]) => posts.map((post) => postView(env, brands, post))
+  const view = (posts: readonly BoardPost[]) => posts.map((post) => describePost(env, brands, post))
   const postsOf = (campaign: string | null) =>
     view(board.groups.find((group) => (group.campaign?.id ?? null) === campaign)?.posts ?? [])
   return textResult({

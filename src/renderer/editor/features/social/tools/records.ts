@@ -25,7 +25,7 @@ import {
 } from './args.ts'
 import { problemViews } from './reading.ts'
 
-function patchOf(env: ToolEnv, args: Args): Partial<PostData> {
+function postPatchOf(env: ToolEnv, args: Args): Partial<PostData> {
   const patch: Partial<PostData> = {}
   if (args.brandId !== undefined) patch.brandId = nameArg(args.brandId) || null
   if (args.productIds !== undefined) patch.productIds = textsArg(args.productIds)
@@ -45,7 +45,7 @@ function patchOf(env: ToolEnv, args: Args): Partial<PostData> {
   return patch
 }
 
-const captionView = ({ caption, hashtags: tags, formatId }: PostData) => {
+const describeCaption = ({ caption, hashtags: tags, formatId }: PostData) => {
   const { count, max, unit, fold, over, hashtags, mentions } = captionReport(
     caption,
     tags,
@@ -68,7 +68,7 @@ export async function setPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
   for (const node of mustAll(env, fresh, ['parentIndex', 'isStateGroup']))
     if (!POST_TYPES.includes(node.type) || node.isStateGroup || node.parentIndex?.guid !== page)
       refuse(`set_post: ${node.guid} isn't a top-level frame of the current page — only those can be posts.`)
-  const patch = patchOf(env, args)
+  const patch = postPatchOf(env, args)
   env.write(
     'Edit post',
     () => {
@@ -85,7 +85,9 @@ export async function setPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
     ...textResult({
       posts: ids.flatMap((nodeId) => {
         const data = readPost(ed, nodeId)
-        return data ? [{ nodeId, formatId: data.formatId, status: data.status, ...captionView(data) }] : []
+        return data
+          ? [{ nodeId, formatId: data.formatId, status: data.status, ...describeCaption(data) }]
+          : []
       }),
     }),
     touched: ids,

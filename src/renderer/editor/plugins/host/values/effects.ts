@@ -109,7 +109,7 @@ export function effectToApi(effect: Effect): Record<string, unknown> {
   }
 }
 
-function noiseSizeFrom(value: Fields, path: string, usual: number): { x: number; y: number } {
+function parseNoiseSize(value: Fields, path: string, usual: number): { x: number; y: number } {
   const one = isNumber(value.noiseSize) ? value.noiseSize : undefined
   const limited = (size: number) => clamp(size, 0, 100)
   const vector = value.noiseSizeVector
@@ -120,10 +120,10 @@ function noiseSizeFrom(value: Fields, path: string, usual: number): { x: number;
   return { x: limited(x), y: limited(num(vector.y, x)) }
 }
 
-const vector = (value: unknown, usual: { x: number; y: number }) =>
+const parseVector = (value: unknown, usual: { x: number; y: number }) =>
   isObject(value) ? { x: num(value.x, usual.x), y: num(value.y, usual.y) } : usual
 
-function shadowFrom(value: Fields, path: string, node: NodeRecord | null, warn: Warn): Effect {
+function parseShadow(value: Fields, path: string, node: NodeRecord | null, warn: Warn): Effect {
   const asked = num(value.radius)
   const radius = clamp(asked, 0, 250)
   if (radius !== asked) warn(`${path}.radius: ${asked} is out of range; clamped to ${radius} (0–250)`)
@@ -136,7 +136,7 @@ function shadowFrom(value: Fields, path: string, node: NodeRecord | null, warn: 
   }
   return {
     color: needColor(value.color, `${path}.color`, true),
-    offset: vector(value.offset, NO_OFFSET),
+    offset: parseVector(value.offset, NO_OFFSET),
     radius,
     spread,
     blendMode: needBlend(value.blendMode, path),
@@ -145,27 +145,27 @@ function shadowFrom(value: Fields, path: string, node: NodeRecord | null, warn: 
   }
 }
 
-function blurFrom(value: Fields): Effect {
+function parseBlur(value: Fields): Effect {
   const radius = { radius: Math.max(0, num(value.radius)), ...boundFields(value, BLUR_BINDINGS) }
   if (value.blurType !== 'PROGRESSIVE') return radius
   return {
     ...radius,
     blurOpType: 'PROGRESSIVE',
     startRadius: clamp(num(value.startRadius), 0, 100),
-    startOffset: vector(value.startOffset, START),
-    endOffset: vector(value.endOffset, END),
+    startOffset: parseVector(value.startOffset, START),
+    endOffset: parseVector(value.endOffset, END),
   }
 }
 
 const FAINT: Color = { r: 0, g: 0, b: 0, a: 0.25 }
 
-function noiseFrom(value: Fields, path: string): Effect {
+function parseNoise(value: Fields, path: string): Effect {
   const noiseType = needName(value.noiseType, NOISE_TYPES, `${path}.noiseType`, 'MONOTONE')
   return {
     noiseType,
     color: needColor(value.color ?? FAINT, `${path}.color`, true),
     density: clamp(num(value.density, 1), 0, 1),
-    noiseSize: noiseSizeFrom(value, path, 0.5),
+    noiseSize: parseNoiseSize(value, path, 0.5),
     blendMode: needBlend(value.blendMode, path),
     ...(value.secondaryColor != null && {
       secondaryColor: needColor(value.secondaryColor, `${path}.secondaryColor`, true),
@@ -174,7 +174,7 @@ function noiseFrom(value: Fields, path: string): Effect {
   }
 }
 
-const seedFrom = ({ seed }: Fields) => isNumber(seed) && { seed: Math.max(0, Math.floor(seed)) }
+const parseSeed = ({ seed }: Fields) => isNumber(seed) && { seed: Math.max(0, Math.floor(seed)) }
 
 function effectFromApi(value: unknown, path: string, node: NodeRecord | null, warn: Warn): Effect {
   if (!isObject(value)) return refuse(`${path}: expected an Effect object`)
@@ -183,19 +183,19 @@ function effectFromApi(value: unknown, path: string, node: NodeRecord | null, wa
   switch (asked) {
     case 'DROP_SHADOW':
     case 'INNER_SHADOW':
-      return { ...common, ...shadowFrom(value, path, node, warn) }
+      return { ...common, ...parseShadow(value, path, node, warn) }
     case 'LAYER_BLUR':
     case 'BACKGROUND_BLUR':
-      return { ...common, ...blurFrom(value) }
+      return { ...common, ...parseBlur(value) }
     case 'NOISE':
-      return { ...common, ...noiseFrom(value, path), ...seedFrom(value) }
+      return { ...common, ...parseNoise(value, path), ...parseSeed(value) }
     case 'TEXTURE':
       return {
         ...common,
-        noiseSize: noiseSizeFrom(value, path, 4),
+        noiseSize: parseNoiseSize(value, path, 4),
         radius: clamp(num(value.radius), 0, 100),
         clipToShape: Boolean(value.clipToShape),
-        ...seedFrom(value),
+        ...parseSeed(value),
       }
     case 'GLASS': {
       const fields = GLASS.map(([name, field, usual, low, high]) => [

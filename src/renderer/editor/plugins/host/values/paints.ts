@@ -56,7 +56,7 @@ export function needName<Name extends string>(
 export const needBlend = (value: unknown, path: string) =>
   needName(value, PAINT_BLEND_MODES, `${path}.blendMode`, 'NORMAL')
 
-const needVector = (value: unknown, path: string, otherwise: { x: number; y: number }) => {
+const requireVector = (value: unknown, path: string, otherwise: { x: number; y: number }) => {
   if (value == null) return otherwise
   if (!isObject(value) || !isNumber(value.x) || !isNumber(value.y)) return refuse(`${path}: expected {x, y}`)
   return { x: value.x, y: value.y }
@@ -247,7 +247,7 @@ export function paintFromApi(value: unknown, path: string): Paint {
         color: needColor(value.color ?? FAINT, `${path}.color`, true),
         noiseType: needName(value.noiseType, NOISE_TYPES, `${path}.noiseType`, 'MONOTONE'),
         density: num(value.density, 1),
-        noiseSize: needVector(value.noiseSize, `${path}.noiseSize`, HALF),
+        noiseSize: requireVector(value.noiseSize, `${path}.noiseSize`, HALF),
       }
     case 'PATTERN':
       if (typeof value.sourceNodeId !== 'string') refuse(`${path}.sourceNodeId: required`)
@@ -257,7 +257,7 @@ export function paintFromApi(value: unknown, path: string): Paint {
         sourceNodeId: value.sourceNodeId as string,
         patternTileType: needName(value.tileType, TILES, `${path}.tileType`, 'RECTANGULAR'),
         scale: num(value.scalingFactor, 1),
-        patternSpacing: needVector(value.spacing, `${path}.spacing`, NO_GAP),
+        patternSpacing: requireVector(value.spacing, `${path}.spacing`, NO_GAP),
         horizontalAlignment: needName(
           value.horizontalAlignment,
           ALIGNMENTS,
@@ -284,7 +284,7 @@ export function paintFromApi(value: unknown, path: string): Paint {
 
 export const paintsToApi = (paints: readonly Paint[] | undefined) => (paints ?? []).map(paintToApi)
 
-const reread = (paint: Paint) => unlessRefused(() => paintFromApi(paintToApi(paint), ''))
+const convertThereAndBack = (paint: Paint) => unlessRefused(() => paintFromApi(paintToApi(paint), ''))
 
 /**
  * Converts paints from the plugin interface to the document's format. Details of the `old` paints that plugins can't
@@ -293,7 +293,7 @@ const reread = (paint: Paint) => unlessRefused(() => paintFromApi(paintToApi(pai
 export function paintsFromApi(value: unknown, name: string, old: readonly Paint[] = []): Paint[] {
   if (!Array.isArray(value)) return refuse(`in set_${name}: Expected an array of paints`)
   const given = value.map((each: unknown, i) => paintFromApi(each, `${name}[${i}]`))
-  const paints = writtenBack('Paint', [...old], old.map(reread), given)
+  const paints = writtenBack('Paint', [...old], old.map(convertThereAndBack), given)
   // plugins can keep an existing shader, but they can't create one
   const unknown = paints.findIndex(({ type, customEffectId }) => type === 'CUSTOM' && !customEffectId)
   if (unknown >= 0) refuse(`${name}[${unknown}].type: invalid enum value 'CUSTOM'`)
